@@ -1,0 +1,73 @@
+# The few kinds of target that this project has. A folder is a unit: its sources are the .cpp files
+# in it, and a file's tests sit beside it as NAME_test.cpp.
+
+# Sets `result` to the sources of the folders given, without their tests.
+function(folder_sources result)
+  list(TRANSFORM ARGN APPEND "/*.cpp" OUTPUT_VARIABLE patterns)
+  file(GLOB sources CONFIGURE_DEPENDS ${patterns})
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  set(${result} ${sources} PARENT_SCOPE)
+endfunction()
+
+# add_contract_library(NAME [SOURCES ...] [LINK ...] [INSTALL])
+# A shared library that exports only the C names declared with default visibility.
+function(add_contract_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "INSTALL" "" "SOURCES;LINK")
+  add_library(${name} SHARED ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LINK})
+  target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions
+                      LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  if(arg_INSTALL)
+    install(TARGETS ${name} LIBRARY DESTINATION lib)
+  endif()
+endfunction()
+
+# add_unit_tests(NAME [FOLDERS ...] [SOURCES ...] [LINK ...] [NEEDS ...])
+# One GoogleTest program from the *_test.cpp files of FOLDERS (default: this folder). NEEDS names
+# targets that it loads or runs. It finds them through LIBRARY_FOLDER and PROGRAM_FOLDER, and the
+# project's files through SOURCE_FOLDER.
+function(add_unit_tests name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FOLDERS;SOURCES;LINK;NEEDS")
+  if(NOT arg_FOLDERS)
+    set(arg_FOLDERS ${CMAKE_CURRENT_SOURCE_DIR})
+  endif()
+  list(TRANSFORM arg_FOLDERS APPEND "/*_test.cpp" OUTPUT_VARIABLE patterns)
+  file(GLOB tests CONFIGURE_DEPENDS ${patterns})
+  if(NOT tests)
+    return()
+  endif()
+  add_executable(${name} ${tests} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gmock GTest::gtest_main)
+  use_built_files(${name} ${arg_NEEDS})
+  add_test(NAME ${name} COMMAND ${name} --gtest_brief=1)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 900)
+endfunction()
+
+# add_benchmark(NAME SOURCES ... [LINK ...] [NEEDS ...])
+# A program in the folder "bench" of the build; `./run bench` runs them all.
+function(add_benchmark name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;NEEDS")
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_LINK})
+  use_built_files(${name} ${arg_NEEDS})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench)
+endfunction()
+
+function(use_built_files name)
+  target_compile_definitions(${name} PRIVATE
+    LIBRARY_FOLDER="${CMAKE_LIBRARY_OUTPUT_DIRECTORY}"
+    PROGRAM_FOLDER="${CMAKE_RUNTIME_OUTPUT_DIRECTORY}"
+    SOURCE_FOLDER="${PROJECT_SOURCE_DIR}")
+  if(ARGN)
+    add_dependencies(${name} ${ARGN})
+  endif()
+endfunction()
+
+# Adds every subfolder that has a CMakeLists.txt.
+function(add_subfolders)
+  file(GLOB lists CONFIGURE_DEPENDS */CMakeLists.txt)
+  foreach(list ${lists})
+    cmake_path(GET list PARENT_PATH folder)
+    add_subdirectory(${folder})
+  endforeach()
+endfunction()
