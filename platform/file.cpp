@@ -1,0 +1,222 @@
+// Every transfer runs through one loop that resumes it until it is whole.
+#include "platform/file.h"
+
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <utility>
+
+#include "platform/paths.h"
+
+namespace platform {
+namespace {
+
+[[noreturn]] void fail(const char* action, const std::string& path, int number = errno) {
+  throw std::system_error(number, std::generic_category(), std::string(action) + " " + path);
+}
+
+template <typename Call>
+auto uninterrupted(Call call) {
+  auto result = call();
+  while (result < 0 && errno == EINTR) result = call();
+  return result;
+}
+
+// Repeats `step(done)` until `size` bytes have moved or a step moves none.
+template <typename Step>
+size_t transfer(const char* action, const std::string& path, size_t size, Step step) {
+  size_t done = 0;
+  while (done < size) {
+    const ssize_t moved = uninterrupted([&] { return step(done); });
+    if (moved < 0) fail(action, path);
+    if (moved == 0) break;
+    done += moved;
+  }
+  return done;
+}
+
+constexpr const char* kCannotRead = "Cannot read";
+constexpr const char* kCannotWrite = "Cannot write";
+
+}  // namespace
+
+File::File(File&& other) noexcept
+    : descriptor_(std::exchange(other.descriptor_, -1)), path_(std::move(other.path_)) {}
+
+File& File::operator=(File&& other) noexcept {
+  File taken(std::move(other));
+  std::swap(descriptor_, taken.descriptor_);
+  path_.swap(taken.path_);
+  return *this;
+}
+
+File::~File() {
+  if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+File File::tryOpen(const std::string& path, int flags, unsigned permissions) {
+  File file(-1, path);
+  file.descriptor_ =
+      uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, permissions); });
+  return file;
+}
+
+File File::open(const std::string& path, int flags, unsigned permissions) {
+  File file = tryOpen(path, flags, permissions);
+  if (!file) fail("Cannot open", path);
+  return file;
+}
+
+File File::temporary(const std::string& folder) {
+  const std::string place = folder.empty() ? temporaryFolder() : folder;
+  if (File file = tryOpen(place, O_TMPFILE | O_RDWR | O_EXCL, 0600)) return file;
+  // Not every file system can make a file without a name.
+  std::string name = joinPath(place, "tmpXXXXXX");
+  const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+  if (descriptor < 0) fail("Cannot create a temporary file in", place);
+  unlink(name.c_str());
+  return {descriptor, place};
+}
+
+size_t File::read(void* target, size_t size) {
+  return transfer(kCannotRead, path_, size, [&](size_t done) {
+    return ::read(descriptor_, static_cast<char*>(target) + done, size - done);
+  });
+}
+
+size_t File::readAt(uint64_t offset, void* target, size_t size) const {
+  return transfer(kCannotRead, path_, size, [&](size_t done) {
+    return pread(descriptor_, static_cast<char*>(target) + done, size - done, offset + done);
+  });
+}
+
+void File::readExactlyAt(uint64_t offset, void* target, size_t size) const {
+  if (readAt(offset, target, size) != size) fail("Unexpected end of", path_, EIO);
+}
+
+std::string File::readRest() {
+  constexpr size_t kFirstPiece = 8192;
+  std::string content;
+  for (size_t piece = kFirstPiece;; piece = content.size()) {
+    const size_t start = content.size();
+    content.resize(start + piece);
+    content.resize(start + read(&content[start], piece));
+    if (content.size() < start + piece) return content;
+  }
+}
+
+void File::write(const void* bytes, size_t size) {
+  const size_t written = transfer(kCannotWrite, path_, size, [&](size_t done) {
+    return ::write(descriptor_, static_cast<const char*>(bytes) + done, size - done);
+  });
+  if (written != size) fail(kCannotWrite, path_, ENOSPC);
+}
+
+void File::writeAt(uint64_t offset, const void* bytes, size_t size) const {
+  const size_t written = transfer(kCannotWrite, path_, size, [&](size_t done) {
+    return pwrite(descriptor_, static_cast<const char*>(bytes) + done, size - done, offset + done);
+  });
+  if (written != size) fail(kCannotWrite, path_, ENOSPC);
+}
+
+uint64_t File::seek(int64_t offset, int whence) {
+  const off_t position = lseek(descriptor_, offset, whence);
+  if (position < 0) fail("Cannot seek in", path_);
+  return position;
+}
+
+uint64_t File::size() const {
+  struct stat status;
+  if (fstat(descriptor_, &status) != 0) fail("Cannot examine", path_);
+  return status.st_size;
+}
+
+void File::resize(uint64_t size) {
+  if (uninterrupted([&] { return ftruncate(descriptor_, size); }) != 0) fail(kCannotWrite, path_);
+}
+
+void File::sync() {
+  if (uninterrupted([&] { return fsync(descriptor_); }) != 0) fail(kCannotWrite, path_);
+}
+
+bool File::changeLock(int operation) {
+  if (uninterrupted([&] { return flock(descriptor_, operation); }) == 0) return true;
+  if (errno != EWOULDBLOCK) fail("Cannot lock", path_);
+  return false;
+}
+
+void File::lock(Lock kind) { changeLock(kind == Lock::kShared ? LOCK_SH : LOCK_EX); }
+bool File::tryLock(Lock kind) {
+  return changeLock((kind == Lock::kShared ? LOCK_SH : LOCK_EX) | LOCK_NB);
+}
+void File::unlock() { changeLock(LOCK_UN); }
+
+void File::close() {
+  if (descriptor_ >= 0 && ::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR)
+    fail(kCannotWrite, path_);
+}
+
+std::string readFile(const std::string& path) { return File::open(path).readRest(); }
+
+std::optional<std::string> tryReadFile(const std::string& path) {
+  try {
+    if (File file = File::tryOpen(path)) return file.readRest();
+  } catch (const std::system_error&) {
+    // A folder opens but cannot be read.
+  }
+  return std::nullopt;
+}
+
+void writeFile(const std::string& path, std::string_view content) {
+  File file = File::open(path, O_WRONLY | O_CREAT | O_TRUNC);
+  file.write(content);
+  file.close();
+}
+
+void replaceFile(const std::string& path, std::string_view content) {
+  static std::atomic<unsigned> serial;
+  const std::string target = canonicalPath(path);  // a link stays a link
+  struct stat old;
+  const bool exists = stat(target.c_str(), &old) == 0;
+  File draft;
+  while (!draft) {
+    const auto name = target + ".new" + std::to_string(getpid()) + "-" + std::to_string(++serial);
+    draft = File::tryOpen(name, O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
+    if (!draft && errno != EEXIST) fail(kCannotWrite, path);
+  }
+  try {
+    if (exists && fchmod(draft.descriptor(), old.st_mode & 07777) != 0) fail(kCannotWrite, path);
+    draft.write(content);
+    draft.sync();
+    draft.close();
+    renameFile(draft.path(), target);
+  } catch (...) {
+    unlink(draft.path().c_str());
+    throw;
+  }
+}
+
+std::string systemErrorText(int number) { return std::generic_category().message(number); }
+
+TemporaryFolder::TemporaryFolder() : path_(joinPath(temporaryFolder(), "scratchXXXXXX")) {
+  if (!mkdtemp(path_.data())) fail("Cannot create", path_);
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+std::string TemporaryFolder::pathOf(std::string_view name) const { return joinPath(path_, name); }
+
+std::string TemporaryFolder::write(std::string_view name, std::string_view content) const {
+  const std::string path = pathOf(name);
+  createFolders(std::string(folderOf(path)));
+  writeFile(path, content);
+  return path;
+}
+
+}  // namespace platform

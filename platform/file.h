@@ -1,0 +1,100 @@
+// Open files. A transfer is done whole or fails: interrupted and short system calls are resumed,
+// and every failure is a std::system_error whose code is the errno and whose text names the file.
+// Nothing is buffered here, and no descriptor is inherited by a child program.
+#pragma once
+
+#include <fcntl.h>
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace platform {
+
+// Owns one descriptor. The "At" transfers don't use the file position, so threads may share them.
+class File {
+ public:
+  File() = default;
+  File(File&& other) noexcept;
+  File& operator=(File&& other) noexcept;
+  ~File();
+
+  // `flags` are those of open(2); `permissions` apply to a new file, less the umask.
+  static File open(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
+  // The same without an exception: a failure gives a closed file and leaves its reason in errno.
+  static File tryOpen(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
+  // A private file without a name, which vanishes when it is closed or the process dies. The
+  // default folder is temporaryFolder().
+  static File temporary(const std::string& folder = {});
+
+  explicit operator bool() const { return descriptor_ >= 0; }
+  int descriptor() const { return descriptor_; }
+  const std::string& path() const { return path_; }
+
+  // Returns the bytes read, fewer than `size` only at the end of the file.
+  size_t read(void* target, size_t size);
+  size_t readAt(uint64_t offset, void* target, size_t size) const;
+  // Takes the end of the file for a failure (EIO).
+  void readExactlyAt(uint64_t offset, void* target, size_t size) const;
+  std::string readRest();
+
+  void write(const void* bytes, size_t size);
+  void write(std::string_view bytes) { write(bytes.data(), bytes.size()); }
+  void writeAt(uint64_t offset, const void* bytes, size_t size) const;
+
+  // Returns the new position.
+  uint64_t seek(int64_t offset, int whence = SEEK_SET);
+  uint64_t size() const;
+  void resize(uint64_t size);
+  // Returns when the data is on the disk.
+  void sync();
+
+  // An advisory lock on the whole file that belongs to this File, so it also keeps out other
+  // threads. It ends with `unlock` or with the File.
+  enum class Lock { kShared, kExclusive };
+  void lock(Lock kind);
+  bool tryLock(Lock kind);
+  void unlock();
+
+  // Unlike the destructor, reports a write that failed late.
+  void close();
+
+ private:
+  File(int descriptor, std::string path) : descriptor_(descriptor), path_(std::move(path)) {}
+  bool changeLock(int operation);
+
+  int descriptor_ = -1;
+  std::string path_;
+};
+
+std::string readFile(const std::string& path);
+// Gives nothing when the file cannot be read.
+std::optional<std::string> tryReadFile(const std::string& path);
+void writeFile(const std::string& path, std::string_view content);
+// Writes beside the file and renames: readers, and a crash, see the old content or the new. An
+// existing file keeps its permissions.
+void replaceFile(const std::string& path, std::string_view content);
+
+// The system's text for an errno value.
+std::string systemErrorText(int number);
+
+// A fresh folder that is removed with all its content when this object goes.
+class TemporaryFolder {
+ public:
+  TemporaryFolder();
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+  ~TemporaryFolder();
+
+  const std::string& path() const { return path_; }
+  std::string pathOf(std::string_view name) const;
+  // Creates a file in the folder and returns its path.
+  std::string write(std::string_view name, std::string_view content) const;
+
+ private:
+  std::string path_;
+};
+
+}  // namespace platform
