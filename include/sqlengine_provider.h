@@ -11,20 +11,370 @@
 
 #ifdef __cplusplus
 typedef char16_t DAM_WCHAR;
+#define DAM_HANDLE(Record, Name) \
+  namespace engine {             \
+  struct Record;                 \
+  }                              \
+  typedef engine::Record* Name
 extern "C" {
 #else
 typedef uint16_t DAM_WCHAR;
+#define DAM_HANDLE(Record, Name) typedef struct Record* Name
 #endif
 
 /* ---- Handles and results ------------------------------------------------------------------- */
+
+/* A handle is the address of an engine object. The engine owns it, and doesn't check it. */
+DAM_HANDLE(XmTree, XM_TREE);
+DAM_HANDLE(DamConn, DAM_HDBC);
+DAM_HANDLE(DamStmt, DAM_HDRVSTMT);  /* a whole statement, of the sqldrv_* functions */
+DAM_HANDLE(SqlStmtNode, DAM_HSTMT); /* the part of a statement that the provider is to run */
+DAM_HANDLE(SqlColNode, DAM_HCOL);
+
+/* The provider's own handles, which the engine only passes back. */
+typedef void* IP_HENV;
+typedef void* IP_HDBC;
+
+enum {
+  DAM_SUCCESS = 0,
+  DAM_FAILURE = 1,
+  DAM_NOT_AVAILABLE = 2,
+  DAM_ABORT_OPERATION = 3, /* stop producing rows */
+  DAM_RESULT_PENDING = 4,  /* success, and more follows */
+  DAM_NO_DATA_FOUND = 7,
+  DAM_TRANSACTION_COMPLETE = 8, /* from a prepare: there is nothing left to commit */
+  DAM_MORE_RESULT_SETS = 9
+};
+enum { DAM_FALSE = 0, DAM_TRUE = 1, DAM_ERROR = -1 };
+
+/* Lengths with a meaning of their own. */
+enum { DAM_NULL_DATA = -1, DAM_NTS = -3 };
+
+typedef enum DamStmtType {
+  DAM_SELECT = 1,
+  DAM_INSERT = 2,
+  DAM_UPDATE = 3,
+  DAM_DELETE = 4,
+  DAM_SELECT_FOR_UPDATE = 5,
+  DAM_FETCH = 6,
+  DAM_CLOSE = 7,
+  DAM_START_QUERY = 8,
+  DAM_END_QUERY = 9,
+  DAM_TABLE = 10,
+  DAM_CREATE_TABLE = 11,
+  DAM_DROP_TABLE = 12,
+  DAM_CREATE_INDEX = 13,
+  DAM_DROP_INDEX = 14,
+  DAM_CALL = 15,
+  DAM_CREATE_VIEW = 16,
+  DAM_DROP_VIEW = 17,
+  DAM_CREATE_USER = 18,
+  DAM_DROP_USER = 19,
+  DAM_CREATE_ROLE = 20,
+  DAM_DROP_ROLE = 21,
+  DAM_GRANT = 22,
+  DAM_REVOKE = 23,
+  DAM_ALTER_TABLE = 24,
+  DAM_SET_QUERY_MODE = 25,
+  DAM_NATIVE_COMMAND = 50
+} DamStmtType;
 
 /* ---- Data types ---------------------------------------------------------------------------- */
 
 /* ---- Memory trees, tracing, strings, mutexes and errors ------------------------------------ */
 
+/* A tree owns items and other trees; freeing it frees them all. Without a parent, a node belongs to
+ * the connection or environment that is being served. Null means that memory is exhausted. */
+enum { XM_ZEROED = 1 };
+DAM_API XM_TREE _xm_allocTree(XM_TREE parent);
+DAM_API void _xm_freeTree(XM_TREE tree);
+DAM_API void* _xm_allocItem(XM_TREE tree, size_t size, int flags);
+DAM_API void* _xm_allocItemWithTree(size_t size, int flags);
+DAM_API void _xm_freeItem(void* item);
+DAM_API XM_TREE xm_getParentOfItem(void* item);
+DAM_API XM_TREE xm_getParentOfTree(XM_TREE tree);
+/* Cheaper than an item, but can only go with its tree. */
+DAM_API void* xm_allocItemFromPage(XM_TREE tree, size_t size, int flags);
+
+enum {
+  TM_FATAL = 0x1,
+  TM_WARNING = 0x2,
+  TM_ERROR = 0x8,
+  TM_INFORMATION = 0x10,
+  TM_PROVIDER_RESULT = 0x20,
+  TM_DETAIL = 0x40,
+  TM_CALL = 0x80,
+  TM_INTERNAL_CALL = 0x100,
+  TM_TIMESTAMPS = 0x200, /* in a mask only */
+  TM_HEX_DUMPS = 0x400   /* in a mask only: after each wide line */
+};
+enum { TM_FLAG_HEADER = 1, TM_FLAG_PREFIX = 2 };
+typedef struct TmModule {
+  const char* name;
+  const char* prefix;
+  uint32_t mask;
+  uint32_t flags;
+} TmModule;
+DAM_API extern TmModule** tmModule;
+DAM_API extern int tmNumModules;
+DAM_API extern int tmlocked;
+DAM_API extern void* hSerializeTmMutex;
+#define TM_ENABLED(module, level)                                               \
+  ((module) >= 0 && (module) < tmNumModules && !tmlocked && tmModule[module] && \
+   (__atomic_load_n(&tmModule[module]->mask, __ATOMIC_RELAXED) & (level)))
+
+/* A line is traced in two steps, after testing TM_ENABLED: its arguments, which are integers and
+ * addresses, then its format. The format is printf's, with %ls for wide text. */
+DAM_API void tm_setArgs(intptr_t a1, intptr_t a2, intptr_t a3, intptr_t a4, intptr_t a5,
+                        intptr_t a6, intptr_t a7, intptr_t a8, intptr_t a9, intptr_t a10);
+DAM_API void _tm_trace(int module, int level, const char* file, int line, const char* format);
+DAM_API void _tm_tracew(int module, int level, const char* file, int line, const DAM_WCHAR* format);
+DAM_API void tm_dump(int module, int level, const char* title, const void* data, int bytes,
+                     const char* file, int line, int lock);
+DAM_API int tm_openModule(const char* prefix, const char* name); /* its index, or -1 */
+DAM_API void tm_closeModule(int module);
+DAM_API void tm_setModuleLevel(int module, uint32_t mask);
+DAM_API int tm_redirect(const char* file, int append, int closeAfterWrite);
+DAM_API void timerStart(void);
+DAM_API double timerStop(void); /* seconds since timerStart */
+
+/* The comparisons by which the engine matches names; dam_setInfo replaces them. */
+DAM_API extern int (*glf_strcmp)(const char*, const char*);
+DAM_API extern int (*glf_strncmp)(const char*, const char*, size_t);
+DAM_API extern int (*glf_stricmp)(const char*, const char*);
+DAM_API extern int (*glf_strnicmp)(const char*, const char*, size_t);
+DAM_API extern int (*glf_wstrcmp)(const DAM_WCHAR*, const DAM_WCHAR*);
+DAM_API extern int (*glf_wstrncmp)(const DAM_WCHAR*, const DAM_WCHAR*, size_t);
+DAM_API extern int (*glf_wstricmp)(const DAM_WCHAR*, const DAM_WCHAR*);
+DAM_API extern int (*glf_wstrnicmp)(const DAM_WCHAR*, const DAM_WCHAR*, size_t);
+
+/* The C library's functions, for 16-bit characters and whatever the locale. */
+DAM_API DAM_WCHAR* lfwcscpy(DAM_WCHAR* target, const DAM_WCHAR* source);
+DAM_API DAM_WCHAR* lfwcsncpy(DAM_WCHAR* target, const DAM_WCHAR* source, size_t count);
+DAM_API DAM_WCHAR* lfwcscat(DAM_WCHAR* target, const DAM_WCHAR* source);
+DAM_API DAM_WCHAR* lfwcsncat(DAM_WCHAR* target, const DAM_WCHAR* source, size_t count);
+DAM_API int lfwcscmp(const DAM_WCHAR* a, const DAM_WCHAR* b);
+DAM_API int lfwcsncmp(const DAM_WCHAR* a, const DAM_WCHAR* b, size_t count);
+DAM_API int lfwcsicmp(const DAM_WCHAR* a, const DAM_WCHAR* b);
+DAM_API int lfwcsnicmp(const DAM_WCHAR* a, const DAM_WCHAR* b, size_t count);
+DAM_API DAM_WCHAR* lfwcschr(const DAM_WCHAR* text, DAM_WCHAR wanted);
+DAM_API DAM_WCHAR* lfwcsstr(const DAM_WCHAR* text, const DAM_WCHAR* wanted);
+DAM_API DAM_WCHAR* lfwcsistr(const DAM_WCHAR* text, const DAM_WCHAR* wanted);
+DAM_API char* cv_stristr(const char* text, const char* wanted);
+DAM_API int32_t lfwcstol(const DAM_WCHAR* text, DAM_WCHAR** end, int base);
+DAM_API int lfiswspace(DAM_WCHAR character);
+DAM_API size_t lfwcslen(const DAM_WCHAR* text);
+DAM_API size_t lfmbstowcs(DAM_WCHAR* target, const char* source, size_t count);
+DAM_API size_t lfwcstombs(char* target, const DAM_WCHAR* source, size_t count);
+/* These two always terminate the target, which needs room for `count` units and the terminator. */
+DAM_API size_t _lfmbstowcs(DAM_WCHAR* target, const char* source, size_t count);
+DAM_API size_t _lfwcstombs(char* target, const DAM_WCHAR* source, size_t count);
+/* The units written, with the terminator if the length is DAM_NTS, or needed if the size is 0;
+ * 0 when the target is too small. What is malformed becomes U+FFFD. */
+DAM_API int utf8towcs(const char* source, int length, DAM_WCHAR* target, int size);
+DAM_API int wcstoutf8(const DAM_WCHAR* source, int length, char* target, int size);
+DAM_API int plib_tolower(int character);
+DAM_API int plib_wtolower(int character);
+DAM_API int plib_stricmp(const char* a, const char* b);
+DAM_API int plib_strnicmp(const char* a, const char* b, size_t count);
+DAM_API int plib_wcsnicmp(const DAM_WCHAR* a, const DAM_WCHAR* b, size_t count);
+DAM_API char* plib_strupr(char* text);
+DAM_API char* plib_strlwr(char* text);
+DAM_API int lf_getopt(int count, char* const* arguments, const char* letters);
+DAM_API extern char* lf_optarg;
+/* Sets the engine's own locale, never the process's. A null name only asks. */
+DAM_API const char* lfsetlocale(int category, const char* name);
+
+/* Type 1 is the configuration file's path. Returns 1, 2 if it doesn't fit, 0 for another type. */
+enum { LF_INFO_CONFIGURATION_FILE = 1 };
+DAM_API int lf_getInfo(int type, void* unused, char* buffer, int size, int traceModule);
+DAM_API const char* lf_getPlatformName(void);
+DAM_API const char* lf_getVersionText(void);
+
+/* Recursive mutexes. */
+DAM_API int LfIsMultiThreaded(void);
+DAM_API void* LfCreateMutex(void);
+DAM_API int LfWaitForSingleObject(void* mutex); /* 0 once the mutex is held */
+DAM_API int LfReleaseMutex(void* mutex);        /* 1 on success */
+DAM_API int LfCloseHandle(void* mutex);
+
+/* An error goes to the statement if one is given, else to the connection. The message index gives
+ * the SQLSTATE, the text if `text` is null, and the native error if that is 0. */
+enum { DAM_IP_ERROR = 200 };
+DAM_API void dam_addError(DAM_HDBC hdbc, DAM_HSTMT hstmt, int index, int nativeError,
+                          const char* text);
+DAM_API void dam_addErrorW(DAM_HDBC hdbc, DAM_HSTMT hstmt, int index, int nativeError,
+                           const DAM_WCHAR* text);
+DAM_API void dam_addErrorEx(DAM_HDBC hdbc, DAM_HSTMT hstmt, const char* sqlState, int nativeError,
+                            const char* text);
+DAM_API void dam_addErrorExW(DAM_HDBC hdbc, DAM_HSTMT hstmt, const DAM_WCHAR* sqlState,
+                             int nativeError, const DAM_WCHAR* text);
+DAM_API void dam_clearError(DAM_HDBC hdbc, DAM_HSTMT hstmt);
+
 /* ---- Schema objects ------------------------------------------------------------------------ */
 
+DAM_HANDLE(DamObj, DAM_OBJ);
+DAM_HANDLE(DamObjList, DAM_OBJ_LIST);
+
 /* ---- The provider's entry points ----------------------------------------------------------- */
+
+/* The questions of LFIP_getSupport. One that is left unanswered counts as 0. */
+enum {
+  IP_TABLE_SUPPORT_SELECT = 1,
+  IP_TABLE_SUPPORT_INSERT = 2,
+  IP_TABLE_SUPPORT_UPDATE = 3,
+  IP_TABLE_SUPPORT_DELETE = 4,
+  IP_SUPPORT_DYNAMIC_SCHEMA = 5,
+  IP_TABLE_SUPPORT_PRIVILEGES = 6,
+  IP_SUPPORT_OP_EQUAL = 7,
+  IP_SUPPORT_OP_NOT = 8,
+  IP_SUPPORT_OP_GREATER = 9,
+  IP_SUPPORT_OP_SMALLER = 10,
+  IP_SUPPORT_OP_BETWEEN = 11,
+  IP_SUPPORT_OP_LIKE = 12,
+  IP_SUPPORT_OP_NULL = 13,
+  IP_TABLE_SUPPORT_SELECT_FOR_UPDATE = 14,
+  IP_TABLE_SUPPORT_START_QUERY = 15,
+  IP_TABLE_SUPPORT_END_QUERY = 16,
+  IP_TABLE_SUPPORT_UNION_CONDLIST = 17,
+  IP_TABLE_SUPPORT_CREATE_TABLE = 18,
+  IP_TABLE_SUPPORT_DROP_TABLE = 19,
+  IP_TABLE_SUPPORT_CREATE_INDEX = 20,
+  IP_TABLE_SUPPORT_DROP_INDEX = 21,
+  IP_TABLE_SUPPORT_PROCEDURE = 22,
+  IP_TABLE_SUPPORT_CREATE_VIEW = 23,
+  IP_TABLE_SUPPORT_DROP_VIEW = 24,
+  IP_TABLE_SUPPORT_QUERY_VIEW = 25,
+  IP_TABLE_SUPPORT_CREATE_USER = 26,
+  IP_TABLE_SUPPORT_DROP_USER = 27,
+  IP_TABLE_SUPPORT_CREATE_ROLE = 28,
+  IP_TABLE_SUPPORT_DROP_ROLE = 29,
+  IP_TABLE_SUPPORT_GRANT = 30,
+  IP_TABLE_SUPPORT_REVOKE = 31,
+  IP_SUPPORT_PASSTHROUGH_QUERY = 32,
+  IP_SUPPORT_NATIVE_COMMAND = 33,
+  IP_TABLE_SUPPORT_ALTER_TABLE = 34,
+  IP_SUPPORT_BLOCK_JOIN = 35,
+  IP_SUPPORT_XA = 36,
+  IP_SUPPORT_QUERY_MODE_SELECTION = 37,
+  IP_SUPPORT_VALIDATE_SCHEMA_OBJECTS = 38,
+  IP_SUPPORT_UNICODE_INFO = 39
+};
+
+/* The items of LFIP_getInfo: texts for names and terms, 32 bits for the isolation, else 16 bits. */
+enum {
+  IP_INFO_QUALIFIER_NAME = 2,
+  IP_INFO_FILTER_VIEWS_WITH_QUALIFIER_NAME = 3,
+  IP_INFO_MULTI_COLUMN_INDEX_FILTER = 4,
+  IP_INFO_SUPPORT_SCHEMA_SEARCH_PATTERN = 5,
+  IP_INFO_SUPPORT_VALUE_FOR_RESULT_ALIAS = 6,
+  IP_INFO_VALIDATE_TABLE_WITH_OWNER = 7,
+  IP_INFO_OWNER_NAME = 8,
+  IP_INFO_CONVERT_NUMERIC_VAL = 9,
+  IP_INFO_TABLE_ROWSET_REPORT_MEMSIZE_LIMIT = 10,
+  IP_INFO_COND_LIST_NORMALIZATION_LIMIT = 11,
+  IP_INFO_QUALIFIER_TERM = 12,
+  IP_INFO_OWNER_TERM = 13,
+  IP_INFO_TXN_ISOLATION = 14,
+  IP_INFO_ERROR_COUNT_LIMIT = 15,
+  IP_INFO_USE_PKEY_FOR_INDEX_OPTIMIZATION = 16,
+  IP_INFO_USE_ROWID_FOR_INDEX_OPTIMIZATION = 17,
+  IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND = 18,
+  IP_INFO_VALIDATE_TABLE_WITH_QUALIFIER = 19,
+  IP_INFO_USE_CURRENT_QUALIFIER_FOR_SYSTEM_SCHEMA = 20,
+  IP_INFO_JOIN_ORDER_UNORDERED_PERCENT_LIMIT = 21,
+  IP_INFO_ALLOW_SCHEMA_UPDATE = 22,
+  IP_INFO_QUALIFIER_NAMEW = 23,
+  IP_INFO_OWNER_NAMEW = 24,
+  IP_INFO_QUALIFIER_TERMW = 25,
+  IP_INFO_OWNER_TERMW = 26,
+  IP_INFO_VALIDATE_SCALAR_FUNC = 27,
+  IP_INFO_IN_COND_LIST_NORMALIZATION_LIMIT = 28,
+  IP_INFO_VALIDATE_QUERY_SEMANTICS = 29
+};
+
+enum { DAM_COMMIT = 1, DAM_ROLLBACK = 2, DAM_PREPARE_TO_COMMIT = 3 };
+enum { DAM_NC_VALIDATE = 1, DAM_NC_EXECUTE = 2 };
+enum {
+  DAM_XA_START = 1,
+  DAM_XA_END = 2,
+  DAM_XA_PREPARE = 3,
+  DAM_XA_COMMIT = 4,
+  DAM_XA_ROLLBACK = 5,
+  DAM_XA_FORGET = 6,
+  DAM_XA_RECOVER = 7 /* add the prepared branches as rows of LF_XA_LOG */
+};
+typedef struct DamXid {
+  int32_t formatId;
+  int32_t globalLength;
+  int32_t branchLength;
+  char data[128];
+} DamXid;
+
+DAM_HANDLE(ScalarFunctionList, DAM_HSCALARLIST);
+
+/* An entry returns DAM_SUCCESS, or DAM_FAILURE after dam_addError. Where there is a wide twin and
+ * the provider has both, the engine calls the wide one. These must exist (one of the connects): */
+DAM_API int LFIP_init(int traceModule, XM_TREE tree, IP_HENV* henv);
+DAM_API int LFIP_exit(IP_HENV henv);
+/* DAM_NOT_AVAILABLE leaves the engine's default in force. */
+DAM_API int LFIP_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void* unused, int item, void* buffer,
+                         int size, int* length);
+DAM_API int LFIP_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSource,
+                         const char* user, const char* password, const char* catalog,
+                         const char* properties, const char* customProperties, IP_HDBC* ipHdbc);
+DAM_API int LFIP_connectW(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const DAM_WCHAR* dataSource,
+                          const DAM_WCHAR* user, const DAM_WCHAR* password,
+                          const DAM_WCHAR* catalog, const DAM_WCHAR* properties,
+                          const DAM_WCHAR* customProperties, IP_HDBC* ipHdbc);
+DAM_API int LFIP_disconnect(DAM_HDBC hdbc, IP_HDBC ipHdbc);
+DAM_API int LFIP_startTransaction(DAM_HDBC hdbc, IP_HDBC ipHdbc);
+DAM_API int LFIP_endTransaction(DAM_HDBC hdbc, IP_HDBC ipHdbc, int kind);
+/* Runs one table's part of a statement. After DAM_RESULT_PENDING, DAM_FETCH or DAM_CLOSE follows.
+ */
+DAM_API int LFIP_execute(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, DAM_HCOL searchColumn,
+                         int64_t* rows);
+
+/* These are optional. */
+DAM_API void DllEnsureInit(void); /* called once after loading */
+DAM_API int LFIP_setInfo(IP_HENV henv, IP_HDBC ipHdbc, void* unused, int item, const void* value,
+                         int length);
+DAM_API int LFIP_getSupport(IP_HDBC ipHdbc, int question, int* answer);
+/* Adds the objects of a kind that match `search` (all, if it is null) to `list`. */
+DAM_API int LFIP_schema(DAM_HDBC hdbc, IP_HDBC ipHdbc, XM_TREE tree, int kind, DAM_OBJ_LIST list,
+                        DAM_OBJ search);
+DAM_API int LFIP_schemaW(DAM_HDBC hdbc, IP_HDBC ipHdbc, XM_TREE tree, int kind, DAM_OBJ_LIST list,
+                         DAM_OBJ search);
+DAM_API int LFIP_schemaEx(DAM_HSTMT hstmt, XM_TREE tree, int kind, DAM_OBJ_LIST list,
+                          DAM_OBJ search);
+DAM_API int LFIP_schemaExW(DAM_HSTMT hstmt, XM_TREE tree, int kind, DAM_OBJ_LIST list,
+                           DAM_OBJ search);
+DAM_API int LFIP_procedure(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+DAM_API int LFIP_procedure_dynamic(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+DAM_API int LFIP_ddl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+DAM_API int LFIP_dcl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+/* 0 allows the user to run a statement of this type on the object. */
+DAM_API int LFIP_privilege(IP_HDBC ipHdbc, int type, const char* user, const char* qualifier,
+                           const char* owner, const char* name);
+DAM_API int LFIP_privilegeW(IP_HDBC ipHdbc, int type, const DAM_WCHAR* user,
+                            const DAM_WCHAR* qualifier, const DAM_WCHAR* owner,
+                            const DAM_WCHAR* name);
+/* Is offered the texts that aren't SQL; DAM_NOT_AVAILABLE declines one. */
+DAM_API int LFIP_native(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int mode, const char* command,
+                        int64_t* rows);
+DAM_API int LFIP_nativeW(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int mode, const DAM_WCHAR* command,
+                         int64_t* rows);
+/* Flags and results are those of X/Open XA. */
+DAM_API int LFIP_xa(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int operation, const DamXid* xid,
+                    int32_t flags);
+DAM_API int LFIP_init_scalar(IP_HDBC ipHdbc, XM_TREE tree, DAM_HSCALARLIST functions);
+/* These replace the engine's own LF_TYPES and LF_INFO. The last one gives wide text, and returns
+ * DAM_FAILURE for a buffer that is too small, DAM_NOT_AVAILABLE for an unknown number. */
+DAM_API int LFIP_execute_system_table_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows);
+DAM_API const char* LFIP_map_system_table_lf_types(int16_t dataType);
+DAM_API int LFIP_execute_system_table_lf_info(DAM_HSTMT hstmt, int type, int64_t* rows);
+DAM_API int LFIP_get_system_table_lf_info(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size,
+                                          int16_t* length);
 
 /* ---- Callbacks ----------------------------------------------------------------------------- */
 

@@ -1,0 +1,95 @@
+// How the engine fails.
+//
+// An error is recorded where it is noticed, on the list of the statement, connection or environment
+// that the thread is serving, and `Failure` is thrown to abandon the work. The exception says
+// nothing: the reasons wait on the list for LFDS_error. It never leaves the engine or crosses a
+// provider's frames, because every exported function runs its work under `guarded`.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/format.h"
+
+namespace engine {
+
+struct DamConn;
+struct DamStmt;
+
+enum class Message {
+#define MESSAGE(index, name, sqlState, text) name = index,
+#include "engine/base/messages.inc"
+#undef MESSAGE
+};
+
+struct DamError {
+  std::string sqlState;
+  int32_t nativeError = 0;
+  std::string text;
+};
+
+// Oldest first.
+using ErrorList = std::vector<DamError>;
+
+struct Failure {};
+
+// The message's SQLSTATE, and its template in the client's language if the message file has it.
+std::string_view sqlStateOf(Message message);
+std::string damdrv_getErrorString(Message message);
+
+// Adds to the statement's list, else the connection's, else `currentErrors()`, unless the list has
+// reached the connection's limit. A native error of 0 becomes the message's own.
+void damdrv_addError(DamConn* connection, DamStmt* statement, Message message, int32_t nativeError,
+                     std::string_view text);
+void damdrv_addErrorEx(DamConn* connection, DamStmt* statement, std::string_view sqlState,
+                       int32_t nativeError, std::string_view text);
+
+// The list of what the thread is serving. Shortening it takes errors back.
+ErrorList& currentErrors();
+
+void addFormattedError(Message message, FormatArguments arguments);
+
+// Records and traces a message, its template filled with the arguments.
+template <class... Arguments>
+[[gnu::cold]] void addError(Message message, const Arguments&... arguments) {
+  addFormattedError(message, formatArguments(arguments...));
+}
+
+// fail(Message::ColumnNotFound, name);
+template <class... Arguments>
+[[noreturn, gnu::cold]] void fail(Message message, const Arguments&... arguments) {
+  addError(message, arguments...);
+  throw Failure{};
+}
+
+// Fails under a message's SQLSTATE and number, but with a text of one's own.
+[[noreturn]] void failWithText(Message message, std::string_view text);
+// Fails with 22003, "Numeric value out of range.".
+[[noreturn]] void failOutOfRange();
+
+// Inside a handler: records the exception's reason, unless it is a Failure, which has done so.
+void recordException() noexcept;
+
+// Runs the work of an exported function: its result, or `failed` if it throws.
+template <class Result, class Work>
+auto guarded(Result failed, Work&& work) noexcept -> decltype(work()) {
+  try {
+    return work();
+  } catch (...) {
+    recordException();
+    return failed;
+  }
+}
+
+template <class Work>
+void guarded(Work&& work) noexcept {
+  try {
+    work();
+  } catch (...) {
+    recordException();
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,61 @@
+// The engine's statement: a text, the query made of it, and one execution at a time.
+//
+// Three trees hold its memory. `tree` lasts as long as the statement, `queryTree` until the next
+// prepare, `executionTree` until the execution is closed.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+
+#include "engine/base/connection.h"
+
+namespace engine {
+
+struct DamStmt {
+  DamStmt(DamConn& connection, XmTree& tree)
+      : connection(connection), tree(tree), fetchBlockSize(connection.properties.fetchBlockSize) {}
+
+  // Fails if the statement was cancelled or its time is up. Cheap enough for every row: it reads
+  // the clock only now and then.
+  void checkAbort() {
+    if (cancelled.load(std::memory_order_relaxed) || (deadline && ++abortChecks_ % 256 == 0)) {
+      checkCancelAndTimeout();
+    }
+  }
+  void checkCancelAndTimeout();
+  // Starts the time-out of an execution.
+  void startClock();
+
+  DamConn& connection;
+  XmTree& tree;
+  XmTree* queryTree = nullptr;
+  XmTree* executionTree = nullptr;
+  ErrorList errors;
+
+  std::u16string text;
+  SqlStmtNode* query = nullptr;
+  SqlStmtNode* currentTableStatement = nullptr;  // the one last handed to the provider
+  void* providerData = nullptr;                  // DAM_INFO_IP_STMT_DATA
+
+  int64_t maxRows = 0;  // 0 is no limit
+  int fetchBlockSize;
+  int queryTimeout = 0;  // seconds; 0 is none
+  bool uniqueResultRequested = false;
+
+  // Cleared by each prepare.
+  bool passThrough = false;  // the provider asked for it
+  int subqueryTableCount = 0;
+  int derivedTableCount = 0;
+
+  int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs
+  std::atomic<bool> cancelled = false;
+
+ private:
+  unsigned abortChecks_ = 0;
+};
+
+// The check before each call for rows: time-out, cancel, and whether the client is still there.
+void dam_checkQueryAbort(DamStmt& statement);
+
+}  // namespace engine

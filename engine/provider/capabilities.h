@@ -1,0 +1,32 @@
+// What a provider can do: the questions asked when it connects, and the answers for one statement.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "engine/base/statement.h"
+
+namespace engine {
+
+// Fills both support masks.
+void dam_get_connection_support(ProviderConnection& provider);
+// Fills the properties of a connection that its provider has just accepted.
+void dam_init_connect_properties(DamConn& connection);
+
+// The provider's answer to an item that has a narrow and a wide form; none if it has no answer.
+std::optional<std::u16string> providerText(DamConn& connection, int narrowItem, int wideItem);
+
+// Whether one kSupport* bit holds for the first table of `node`, or for the connection.
+bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node, uint32_t bit);
+// Whether the provider takes conditions with all these operator bits on a column of `table`.
+bool dam_isIPOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
+                               const SqlColNode& column, uint32_t operators);
+// Fails unless the prepared statement is of a type that the provider or the engine runs.
+void dam_verify_stmt_support(DamStmt& statement);
+
+bool dam_isPassThroughMode(const DamStmt& statement);
+// Whether the provider, in pass-through mode, has also taken over all post-processing.
+bool dam_isPassThroughPostProcessing(const DamStmt& statement);
+
+}  // namespace engine
