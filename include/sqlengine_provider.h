@@ -81,6 +81,54 @@ typedef enum DamStmtType {
 
 /* ---- Data types ---------------------------------------------------------------------------- */
 
+/* Type codes ("XoType"). They are the SQL type codes of ODBC 2, so this header and <sql.h> can be
+ * included together. Beside each: the form in which a value is passed. */
+#define SQL_CHAR 1             /* narrow text */
+#define SQL_NUMERIC 2          /* decimal text of at most 43 characters */
+#define SQL_DECIMAL 3          /* the same */
+#define SQL_INTEGER 4          /* int32_t */
+#define SQL_SMALLINT 5         /* int16_t */
+#define SQL_FLOAT 6            /* double */
+#define SQL_REAL 7             /* float */
+#define SQL_DOUBLE 8           /* double */
+#define SQL_DATE 9             /* SqlDateTime */
+#define SQL_TIME 10            /* SqlDateTime */
+#define SQL_TIMESTAMP 11       /* SqlDateTime */
+#define SQL_VARCHAR 12         /* narrow text */
+#define SQL_LONGVARCHAR (-1)   /* narrow text, piece by piece */
+#define SQL_BINARY (-2)        /* bytes */
+#define SQL_VARBINARY (-3)     /* bytes */
+#define SQL_LONGVARBINARY (-4) /* bytes, piece by piece */
+#define SQL_BIGINT (-5)        /* int64_t */
+#define SQL_TINYINT (-6)       /* uint8_t */
+#define SQL_BIT (-7)           /* uint8_t, 0 or 1 */
+#define SQL_WCHAR (-8)         /* wide text */
+#define SQL_WVARCHAR (-9)      /* wide text */
+#define SQL_WLONGVARCHAR (-10) /* wide text, piece by piece */
+#define XO_TYPE_ANY (-12)      /* of a column: it takes values of any type unchanged */
+#define XO_TYPE_COLUMN 99      /* of a value: it has the type of its column */
+#define XO_TYPE_ARRAY 256      /* of a value: an array handle */
+#define XO_TYPE_NONE (-999)
+
+/* Lengths count bytes, and 16-bit units for wide text. Two have a meaning of their own: */
+#define XO_NULL_DATA (-1) /* the value is NULL */
+#define XO_NTS (-3)       /* the text ends at its terminator */
+
+typedef struct SqlDateTime {
+  int32_t second, minute, hour;
+  int32_t day;     /* from 1 */
+  int32_t month;   /* from 0 */
+  int32_t year;    /* in full, such as 2024 */
+  int32_t weekday; /* these three are never read by the engine */
+  int32_t yearDay;
+  int32_t daylight;
+  int32_t fraction; /* nanoseconds */
+} SqlDateTime;
+
+/* The type of an array of `elementType`, and back. */
+DAM_API int xo_make_array_type(int elementType);
+DAM_API int xo_get_element_type(int arrayType);
+
 /* ---- Memory trees, tracing, strings, mutexes and errors ------------------------------------ */
 
 /* A tree owns items and other trees; freeing it frees them all. Without a parent, a node belongs to

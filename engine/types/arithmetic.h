@@ -1,0 +1,50 @@
+// The four operations on numbers, and + on texts. Nothing wraps: a result outside its type fails
+// with "Numeric value out of range." (22003), a zero divisor with "Division by zero." (22012).
+#pragma once
+
+#include "engine/types/arena.h"
+#include "engine/types/decimal.h"
+#include "engine/types/value.h"
+
+namespace engine {
+
+enum class Arithmetic : uint8_t { Add = 1, Subtract, Multiply, Divide };
+
+[[noreturn]] void failOutOfRange();
+[[noreturn]] void failDivisionByZero();
+
+// xo_itype_f_arith: whether values of the type can be operands at all.
+constexpr bool hasArithmetic(XoType t) { return isNumber(t) || isText(t) || isDateTime(t); }
+
+// `a` op `b` for literals of the family of `type`, which is the type of the result. A decimal
+// result is rounded to `scale` places when that is above 0. For dates see arithtsm.
+Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena,
+              int scale = -1);
+
+Value negate(const Value& number, Arena& arena);
+
+// The running sum of SUM and AVG (xo_itype_add, xo_itype_div). It needs no memory beside itself,
+// and all zero bytes are an empty sum.
+class Sum {
+ public:
+  // Adds a literal of the family of `type`, which must be the same in every call.
+  void add(XoType type, const Value& number) {
+    if (type == SQL_DOUBLE) {
+      real_ += number.floating();
+    } else {
+      addAny(type, number);
+    }
+  }
+  // Fails when the total is outside `type`.
+  Value total(XoType type, Arena& arena, int scale = -1) const;
+  // The total over `count`, which is above 0. Integers are cut toward zero.
+  Value average(XoType type, int64_t count, Arena& arena, int scale = -1) const;
+
+ private:
+  void addAny(XoType type, const Value& number);
+
+  Decimal exact_;  // integers too
+  double real_ = 0;
+};
+
+}  // namespace engine

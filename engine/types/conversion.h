@@ -1,0 +1,56 @@
+// Conversions between the types of values. A conversion makes a new value and leaves its input as
+// it is; the result may point to the input's data or into the arena given.
+#pragma once
+
+#include "engine/types/arena.h"
+#include "engine/types/value.h"
+
+namespace engine {
+
+enum class Conversion : uint8_t {
+  Done,
+  Unsupported,  // not between these two types
+  BadText,      // the text is no value of the type
+  BadDecimal,
+  BadDateTime,
+  DateTimeTooLong,
+  OutOfRange,
+};
+
+// Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
+// changes nothing. Fractions are cut off toward zero. Chains convert like their joined pieces;
+// conversion to a long type gives a chain, except between texts of one width.
+Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& result);
+
+// xo_itype_stat_val: converts narrow text that need not be terminated, as the text of a provider's
+// column is. A result of narrow text, decimal text or plain bytes points to `text` itself and so
+// may be unterminated: store it in a row, or copy it. `12abc` is 12, `abc` is refused.
+Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);
+
+// The same for the text of a parameter: text that is no number counts as 0, and the result is a
+// copy.
+Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result);
+
+// Records what made a conversion fail, where that has a message of its own: an invalid date, an
+// invalid decimal, a number out of range. Returns whether it had.
+bool recordCause(Conversion outcome);
+
+// Converts or fails, with the cause or else "Error converting value from type...".
+Value convert(const Value& value, XoType type, Arena& arena);
+
+// A chain as one literal; any other value as it is.
+Value flatten(const Value& value, Arena& arena);
+
+// Writes a number or a date as a conversion to text does; returns what it wrote.
+struct ShortText {
+  char bytes[48];
+};
+std::string_view formatValue(const Value& value, ShortText& buffer);
+
+// Any value as UTF-8, for messages, dumps and tests: "NULL", bytes as 0x..., arrays in brackets.
+std::string displayText(const Value& value);
+
+// The number at the start of `text`, after blanks, with '.' as its point; 0 when there is none.
+double xo_atof(std::string_view text);
+
+}  // namespace engine

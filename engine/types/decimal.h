@@ -1,0 +1,78 @@
+// NUMERIC and DECIMAL. At every boundary such a value is decimal text: blanks, a sign, digits with
+// at most one point, an exponent. Texts are compared digit by digit. For arithmetic they become an
+// integer of up to 38 digits and a power of ten; no double is involved anywhere.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/types/arena.h"
+#include "engine/types/value.h"
+
+namespace engine {
+
+enum class Rounding : uint8_t { HalfAwayFromZero, TowardZero, Up, Down };
+
+// Every result keeps at most 38 digits, rounded half away from zero. More than 38 before the point
+// fail with "Numeric value out of range.".
+class Decimal {
+ public:
+  static constexpr int kMaxDigits = 38;
+
+  Decimal() = default;
+  explicit Decimal(int64_t integer) : coefficient_(integer) {}
+  // The number at the start of `text`; 0 when there is none.
+  static Decimal parse(std::string_view text);
+
+  friend Decimal operator+(const Decimal& a, const Decimal& b);
+  friend Decimal operator-(const Decimal& a, const Decimal& b) { return a + -b; }
+  friend Decimal operator*(const Decimal& a, const Decimal& b);
+  friend Decimal operator/(const Decimal& a, const Decimal& b);  // fails for a zero divisor
+  Decimal operator-() const { return {-coefficient_, exponent_}; }
+
+  int sign() const { return (coefficient_ > 0) - (coefficient_ < 0); }
+  // Keeps `places` digits after the point; below 0, it clears digits before it.
+  Decimal rounded(int64_t places, Rounding rounding = Rounding::HalfAwayFromZero) const;
+  // The whole part, if that fits.
+  std::optional<int64_t> toInteger() const;
+  double toDouble() const;
+  // Plain text without exponent and without zeros at the end of the fraction.
+  Value toValue(XoType type, Arena& arena) const;
+
+ private:
+  struct Wide;
+  Decimal(__int128 coefficient, int exponent) : coefficient_(coefficient), exponent_(exponent) {}
+
+  // Memory trees and arenas align to 8 bytes only.
+  typedef __int128 Coefficient __attribute__((aligned(8)));
+  Coefficient coefficient_ = 0;
+  int exponent_ = 0;
+};
+
+// What a decimal text means: the value is 0.DIGITS times ten to the power of `magnitude`, where the
+// digits are `head` and then `tail`, without zeros at either end. Zero has no digits and no sign.
+// Equal numbers have equal digits, sign and magnitude, however they were written.
+struct DecimalDigits {
+  explicit DecimalDigits(std::string_view text);
+  size_t size() const { return head.size() + tail.size(); }
+  char operator[](size_t i) const { return i < head.size() ? head[i] : tail[i - head.size()]; }
+
+  std::string_view head, tail;
+  int magnitude = 0;
+  bool negative = false;
+};
+
+// Compares two decimal texts by their exact values.
+int deccmp(std::string_view a, std::string_view b);
+
+// Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0.
+bool xo_validate_numeric(std::string_view text);
+
+// The character that the engine's locale writes for the point. It is accepted beside '.' wherever
+// text becomes a decimal.
+void setLocaleDecimalPoint(char point);
+char localeDecimalPoint();
+
+}  // namespace engine
