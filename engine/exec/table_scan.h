@@ -1,0 +1,39 @@
+// The direct road to a table's rows. Where a plug-in is called and pushes its rows, the built-in
+// store, a subquery in FROM and a query without a table are pulled from, one record at a time, and
+// know nothing of conditions or joins.
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "sqlengine_provider.h"
+
+namespace engine {
+
+struct Value;
+
+struct ScanColumn {
+  const SqlColNode* column;
+  int slot;  // the cell that takes its value
+};
+
+// A scan delivers its columns in two steps, so that a record which fails the conditions costs only
+// the fields that they read. The text of the cells stays valid until `next` or `rewind`.
+class TableScan {
+ public:
+  virtual ~TableScan() = default;
+
+  // Moves to the next record and fills the cells of the early columns; false at the end.
+  virtual bool next(Value* cells) = 0;
+  // Fills the cells of the late columns from the same record.
+  virtual void complete(Value* cells) = 0;
+  // Starts again, with the same records.
+  virtual void rewind() = 0;
+};
+
+// The built-in store's scan of the table of `node`, whose query has been started. Both lists may
+// be empty, and they outlive the scan.
+std::unique_ptr<TableScan> openStoreScan(SqlStmtNode& node, std::span<const ScanColumn> early,
+                                         std::span<const ScanColumn> late);
+
+}  // namespace engine
