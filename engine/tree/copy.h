@@ -1,0 +1,18 @@
+// Deep copies of query trees.
+#pragma once
+
+#include "engine/tree/nodes.h"
+
+namespace engine {
+
+SqlNode* sql_copy_node(XmTree& tree, const SqlNode* source);
+
+// A whole copy of `source` (null for null) that shares no memory with it. A reference to a table or
+// statement inside `source` leads to its copy, one to a node outside stays. The copy has the
+// source's parent. Plans (join statements, result tables, runs) are left behind.
+template <class T>
+T* sql_copy(XmTree& tree, const T* source) {
+  return static_cast<T*>(sql_copy_node(tree, source));
+}
+
+}  // namespace engine

@@ -1,0 +1,22 @@
+// Writes query trees back as SQL that parses again to a tree of the same meaning. A tree that SQL
+// cannot express (an UPDATE, a name that no quotes can hold) fails with an error record. Callers
+// that have a limit check the length of what they get.
+#pragma once
+
+#include <string>
+
+#include "engine/tree/nodes.h"
+
+namespace engine {
+
+// A SELECT with its UNION chain and ORDER BY, or an INSERT. View mode takes a validated statement
+// and puts the query of every table with kTableMerged in that table's place.
+std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode = false);
+
+std::u16string sql_rebuild_table_list(const SqlTableList& tables);
+std::u16string sql_rebuild_logic_exp(SqlLogicExp* exp);
+std::u16string sql_rebuild_val_exp(SqlValExp& exp);
+std::u16string sql_rebuild_val_exp_list(const SqlValExpList& list);
+std::u16string quotedName(std::u16string_view name);
+
+}  // namespace engine
