@@ -1,8 +1,8 @@
 // Planning: from a parsed statement to one that can be executed any number of times.
 //
-// The stages run in a fixed order: links between the nodes, rewrites of the syntax, validation
-// (which has each statement's plan generated as soon as its tables are in order), the provider's
-// choice of a query mode, the replacement of views, and the rewrites that need to know types.
+// The stages run in a fixed order: links between the nodes, rewrites of the syntax, validation, the
+// join chains and result tables, the provider's choice of a query mode, the replacement of views,
+// and the rewrites that need to know types.
 // What depends on a single execution, such as the provider's passes, is planned when that starts.
 #pragma once
 
@@ -11,19 +11,11 @@
 namespace engine {
 
 // Plans `statement.query` in `statement.queryTree`. Replacing views gives it another root.
+// Markers get their types here; binding them is the caller's business.
 void dam_plan_stmt(DamStmt& statement);
 
 // The rewrites that precede validation, for a statement and all that is nested in it. Validation
 // calls it for a query that it has parsed itself, such as a view's.
 void dam_transform_stmt_syntax(DamStmt& statement, SqlStmtNode& node);
-
-// Builds the table statements of a join and the result tables of one validated statement.
-void dam_generate_plan_stmt(DamStmt& statement, SqlStmtNode& node);
-
-// Lays the rows out again after a column has become used.
-void dam_update_result_table(DamStmt& statement, SqlStmtNode& node);
-
-// Lays out the result set of a procedure call from its columns as they now stand.
-void dam_update_proc_result_table(DamStmt& statement, SqlStmtNode& call);
 
 }  // namespace engine

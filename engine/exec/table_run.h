@@ -1,0 +1,109 @@
+// What a provider works on while it runs one table's statement, a pass-through query or a
+// procedure: the conditions of the current pass, the rows it builds, the row test, and the way of a
+// row into the result. `SqlStmtNode::run` leads here from the start of an execution to its end, for
+// every table of a join; outside an execution, as in the choice of a query mode, it is null.
+#pragma once
+
+#include <vector>
+
+#include "engine/plan/result_table.h"
+#include "engine/plan/search_plan.h"
+
+namespace engine {
+
+class TableRun;
+
+// Rows that a provider gathers to hand them over together with their outer row.
+struct SqlRowList {
+  TableRun* owner;
+  std::vector<SqlRow*> rows;
+};
+
+class TableRun {
+ public:
+  // The run that made `row`.
+  static TableRun& of(const SqlRow& row) { return *resultTableOf(row).statement->run; }
+
+  // ---- What the provider may ask
+
+  virtual const SearchPlan& plan() const = 0;
+  // The pass in progress; null when there is none, or no condition.
+  virtual SqlSubquery* currentPass() = 0;
+  // Lets the provider of the table before see this table's conditions, to join the two itself.
+  // False when there are several passes.
+  virtual bool offerForPushdownJoin() = 0;
+  virtual bool isOfferedForPushdownJoin() const = 0;
+
+  // The row of the tables before this one that is being joined. Null on the first table, and in a
+  // block join unless the block has one row.
+  virtual const SqlRow* outerRow() const = 0;
+  virtual int64_t outerRowCount() const = 0;
+  virtual bool isBlockJoin() const = 0;
+
+  // The Step bits that the provider may take over.
+  virtual uint32_t offeredSteps() const = 0;
+  // The number of rows after which the provider may stop; 0 when it must not.
+  virtual int64_t dam_get_top_rows_for_ip() const = 0;
+
+  // For what is handed to the provider: emptied before each call that is not a FETCH or a CLOSE.
+  virtual XmTree& callTree() = 0;
+
+  // The best index for the current pass, with a UNION set of AND lists on its columns, IN spelled
+  // out; both null when the table is to be scanned. It is not yet expanded for a block join.
+  struct IndexConditions {
+    SqlIndex* index = nullptr;
+    SqlSetOfCondLists* set = nullptr;
+  };
+  virtual IndexConditions dam_get_optimal_index_conds() = 0;
+
+  // In a block join, the conditions on outer columns repeated with the values of each distinct key
+  // of the block, or left out for a table row set. Otherwise the argument. Null: no restriction.
+  virtual SqlCondList* dam_expand_blockjoin_cond_list(SqlCondList* list) = 0;
+  virtual SqlSetOfCondLists* dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) = 0;
+
+  // ---- What the provider may decide
+
+  // Takes one step over, if it is offered, or gives it back.
+  virtual void takeOver(Step step, bool byProvider) = 0;
+  // Announces that the whole table follows, once for all blocks. False where that isn't possible.
+  virtual bool startTableRowSet() = 0;
+
+  // ---- Rows
+
+  // An empty row. A procedure's has the layout of its current result set or its output parameters.
+  virtual SqlRow* newRow() = 0;
+  virtual SqlRow* newOutputRow() = 0;
+  virtual void freeRow(SqlRow* row) = 0;
+
+  // Whether the row is wanted from the current pass. Fails if a column of the conditions is
+  // missing.
+  virtual bool sql_isTargetRow(SqlRow& row) = 0;
+  virtual bool satisfies(SqlRow& row, const SqlCondList& list) = 0;
+  // Fills the calculated slots that are empty; for an UPDATE these are the SET values.
+  virtual void dam_completeCalcRow(SqlRow& row) = 0;
+
+  // These take the row unless they throw. With `mayHoldResultsOnly`, a row that has all result
+  // columns needs no table columns. False: a table row set has passed its limit, which is recorded.
+  virtual bool sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly = false) = 0;
+  virtual void addOutputRow(SqlRow* row) = 0;
+
+  virtual SqlRowList* newRowSet() = 0;
+  // With its rows. Call it on the set's owner.
+  virtual void freeRowSet(SqlRowList* set) = 0;
+  // Makes `set` the candidates of the next table for `row`, which is one of this run's.
+  virtual void attachRowSet(SqlRow& row, SqlRowList* set) = 0;
+
+  // The places of the provider's "get first", "get next" walks, cleared with the call tree.
+  struct Cursors {
+    int column = 0;
+    int insertRow = 0;
+  } cursors;
+  // Set while catalog rows are read that count only under the current qualifier.
+  bool filtersByQualifier = false;
+  void* providerStatement = nullptr;  // of dam_setIP_hstmt
+
+ protected:
+  ~TableRun() = default;
+};
+
+}  // namespace engine

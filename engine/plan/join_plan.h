@@ -1,0 +1,17 @@
+// A SELECT over several tables runs as a chain of statements of one table each, in process order.
+// Each takes the conditions that can be decided when its table is read; what none can take is the
+// join expression, decided on the last. The last also carries the select list and its clauses.
+#pragma once
+
+#include "engine/tree/nodes.h"
+
+namespace engine {
+
+// Fills `joinStmts` and `joinExp` of `join`.
+void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join);
+
+// What `exp` demands of `table`, given the tables before it in process order, as new nodes over the
+// same conditions; null when that is nothing.
+SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp);
+
+}  // namespace engine
