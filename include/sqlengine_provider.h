@@ -261,8 +261,260 @@ DAM_API void dam_clearError(DAM_HDBC hdbc, DAM_HSTMT hstmt);
 
 /* ---- Schema objects ------------------------------------------------------------------------ */
 
+/* A schema object describes one table, column, index column, key column, procedure or procedure
+ * column. The engine hands one to a provider as a request (a "search object", whose NULL fields
+ * mean "any"), and the provider answers by adding objects to a list. The objects of a data-
+ * definition statement describe what is to be created or dropped.
+ *
+ * Providers read and write the records directly. Every field `x` has an indicator `x_ind`:
+ * DAMOBJ_PRESENT, or DAMOBJ_NULL, in which case the value means nothing. An object lives in the
+ * memory tree it was made in. */
+
+#define DAMOBJ_TYPE_TABLE 1
+#define DAMOBJ_TYPE_COLUMN 2
+#define DAMOBJ_TYPE_STAT 3
+#define DAMOBJ_TYPE_FKEY 4
+#define DAMOBJ_TYPE_PROC 5
+#define DAMOBJ_TYPE_PROC_COLUMN 6
+#define DAMOBJ_TYPE_CATALOG 7   /* table records of which only the qualifier counts */
+#define DAMOBJ_TYPE_SCHEMA 8    /* table records of which only the owner counts */
+#define DAMOBJ_TYPE_TABLETYPE 9 /* table records of which only the type counts */
+#define DAMOBJ_TYPE_PKEY 10     /* foreign-key records whose foreign-key fields are NULL */
+
+#define DAMOBJ_PRESENT 0
+#define DAMOBJ_NULL (-1)             /* as an indicator, and as a number given to a setter */
+#define DAMOBJ_NULL_DATA_TYPE (-999) /* the NULL of data types, among which -1 is valid */
+#define DAMOBJ_MAX_NAME 128
+#define DAMOBJ_MAX_TEXT 255
+
+/* The `lf_type` of an index that the engine may use but never shows in LF_STATISTICS. */
+#define DAM_INDEX_QUERY_OPTIMIZATION 8
+/* The `lf_type` of the keys of a table definition. */
+#define DAM_KEY_PRIMARY 4
+#define DAM_KEY_UNIQUE 5
+#define DAM_KEY_PRIMARY_AND_UNIQUE 6
+
 DAM_HANDLE(DamObj, DAM_OBJ);
 DAM_HANDLE(DamObjList, DAM_OBJ_LIST);
+
+/* The start of every record, so a DAM_OBJ can be cast to the record of its kind. */
+#ifdef __cplusplus
+#define DAMOBJ_HEADER struct engine::DamObj
+#else
+#define DAMOBJ_HEADER struct DamObj
+#endif
+DAMOBJ_HEADER {
+  int32_t kind;
+  void* reserved;
+  DAM_OBJ next;
+  DAM_OBJ previous;
+  XM_TREE tree;
+};
+
+/* clang-format off */
+#define DAMOBJ_FIELD(type, x) int32_t x##_ind; type x
+#define DAMOBJ_NAME(unit, x) int32_t x##_ind; unit x[DAMOBJ_MAX_NAME + 1]
+#define DAMOBJ_TEXT(unit, x) int32_t x##_ind; unit x[DAMOBJ_MAX_TEXT + 1]
+/* A text in an item of the object's tree; its capacity is in bytes. */
+#define DAMOBJ_ALLOCATED(unit, x) int32_t x##_ind; unit* x; int32_t x##_capacity
+
+/* Everything below exists for wide text (DamTableObjW, dam_add_damobj_tableW ...) and for narrow
+ * text (DamTableObj, dam_add_damobj_table ...). `is_pattern` is 1 in a search object whose names
+ * are LIKE patterns, with the backslash as escape. The two `lf_support` texts hold a mask of
+ * support bits as a decimal, octal or hexadecimal number. */
+#define DAMOBJ_RECORDS(unit, W)                  \
+  typedef struct DamTableObj##W {                \
+    DAMOBJ_HEADER header;                        \
+    int32_t is_pattern;                          \
+    DAMOBJ_NAME(unit, table_qualifier);          \
+    DAMOBJ_NAME(unit, table_owner);              \
+    DAMOBJ_NAME(unit, table_name);               \
+    DAMOBJ_NAME(unit, table_type);               \
+    DAMOBJ_TEXT(unit, table_path);               \
+    DAMOBJ_TEXT(unit, lf_userdata);              \
+    DAMOBJ_NAME(unit, lf_support);               \
+    DAMOBJ_TEXT(unit, remarks);                  \
+  } DamTableObj##W;                              \
+  typedef struct DamColumnObj##W {               \
+    DAMOBJ_HEADER header;                        \
+    int32_t is_pattern;                          \
+    DAMOBJ_ALLOCATED(unit, table_qualifier);     \
+    DAMOBJ_ALLOCATED(unit, table_owner);         \
+    DAMOBJ_ALLOCATED(unit, table_name);          \
+    DAMOBJ_ALLOCATED(unit, column_name);         \
+    DAMOBJ_FIELD(int16_t, data_type);            \
+    DAMOBJ_ALLOCATED(unit, type_name);           \
+    DAMOBJ_FIELD(int32_t, lf_length);            \
+    DAMOBJ_FIELD(int32_t, lf_precision);         \
+    DAMOBJ_FIELD(int16_t, lf_radix);             \
+    DAMOBJ_FIELD(int16_t, lf_scale);             \
+    DAMOBJ_FIELD(int16_t, lf_nullable);          \
+    DAMOBJ_FIELD(int16_t, lf_scope);             \
+    DAMOBJ_ALLOCATED(unit, lf_userdata);         \
+    DAMOBJ_ALLOCATED(unit, lf_support);          \
+    DAMOBJ_FIELD(int16_t, pseudo_column);        \
+    DAMOBJ_FIELD(int16_t, lf_columntype);        \
+    DAMOBJ_ALLOCATED(unit, remarks);             \
+  } DamColumnObj##W;                             \
+  typedef struct DamStatObj##W {                 \
+    DAMOBJ_HEADER header;                        \
+    DAMOBJ_NAME(unit, table_qualifier);          \
+    DAMOBJ_NAME(unit, table_owner);              \
+    DAMOBJ_NAME(unit, table_name);               \
+    DAMOBJ_FIELD(int16_t, non_unique);           \
+    DAMOBJ_NAME(unit, index_qualifier);          \
+    DAMOBJ_NAME(unit, index_name);               \
+    DAMOBJ_FIELD(int16_t, lf_type);              \
+    DAMOBJ_FIELD(int16_t, seq_in_index);         \
+    DAMOBJ_NAME(unit, column_name);              \
+    DAMOBJ_FIELD(char, lf_collation)[2];         \
+    DAMOBJ_FIELD(int32_t, lf_cardinality);       \
+    DAMOBJ_FIELD(int32_t, lf_pages);             \
+    DAMOBJ_NAME(char, filter_conditions);        \
+  } DamStatObj##W;                               \
+  typedef struct DamFkeyObj##W {                 \
+    DAMOBJ_HEADER header;                        \
+    DAMOBJ_NAME(unit, pktable_qualifier);        \
+    DAMOBJ_NAME(unit, pktable_owner);            \
+    DAMOBJ_NAME(unit, pktable_name);             \
+    DAMOBJ_NAME(unit, pkcolumn_name);            \
+    DAMOBJ_NAME(unit, fktable_qualifier);        \
+    DAMOBJ_NAME(unit, fktable_owner);            \
+    DAMOBJ_NAME(unit, fktable_name);             \
+    DAMOBJ_NAME(unit, fkcolumn_name);            \
+    DAMOBJ_FIELD(int16_t, key_seq);              \
+    DAMOBJ_FIELD(int16_t, update_rule);          \
+    DAMOBJ_FIELD(int16_t, delete_rule);          \
+    DAMOBJ_NAME(unit, fk_name);                  \
+    DAMOBJ_NAME(unit, pk_name);                  \
+  } DamFkeyObj##W;                               \
+  typedef struct DamProcObj##W {                 \
+    DAMOBJ_HEADER header;                        \
+    int32_t is_pattern;                          \
+    DAMOBJ_NAME(unit, lf_qualifier);             \
+    DAMOBJ_NAME(unit, lf_owner);                 \
+    DAMOBJ_NAME(unit, lf_name);                  \
+    DAMOBJ_FIELD(int32_t, num_input_params);     \
+    DAMOBJ_FIELD(int32_t, num_output_params);    \
+    DAMOBJ_FIELD(int32_t, num_result_sets);      \
+    DAMOBJ_FIELD(int16_t, procedure_type);       \
+    DAMOBJ_TEXT(unit, lf_userdata);              \
+    DAMOBJ_TEXT(unit, remarks);                  \
+  } DamProcObj##W;                               \
+  typedef struct DamProcColumnObj##W {           \
+    DAMOBJ_HEADER header;                        \
+    int32_t is_pattern;                          \
+    DAMOBJ_NAME(unit, lf_qualifier);             \
+    DAMOBJ_NAME(unit, lf_owner);                 \
+    DAMOBJ_NAME(unit, lf_name);                  \
+    DAMOBJ_NAME(unit, column_name);              \
+    DAMOBJ_FIELD(int16_t, lf_columntype);        \
+    DAMOBJ_FIELD(int16_t, data_type);            \
+    DAMOBJ_NAME(unit, type_name);                \
+    DAMOBJ_FIELD(int32_t, lf_precision);         \
+    DAMOBJ_FIELD(int32_t, lf_length);            \
+    DAMOBJ_FIELD(int16_t, lf_scale);             \
+    DAMOBJ_FIELD(int16_t, lf_radix);             \
+    DAMOBJ_FIELD(int16_t, lf_nullable);          \
+    DAMOBJ_TEXT(unit, lf_userdata);              \
+    DAMOBJ_TEXT(unit, remarks);                  \
+  } DamProcColumnObj##W;
+
+DAMOBJ_RECORDS(DAM_WCHAR, W)
+DAMOBJ_RECORDS(char, )
+
+/* The values of each record, as arguments. A null text, DAMOBJ_NULL and, for a data type,
+ * DAMOBJ_NULL_DATA_TYPE make a field NULL. A text is cut to its field. */
+#define DAMOBJ_TABLE_VALUES(unit)                                                                  \
+  const unit* qualifier, const unit* owner, const unit* table, const unit* type, const unit* path, \
+  const unit* userData, const unit* support, const unit* remarks
+#define DAMOBJ_COLUMN_VALUES(unit)                                                                 \
+  const unit* qualifier, const unit* owner, const unit* table, const unit* column, int dataType,   \
+  const unit* typeName, int length, int precision, int radix, int scale, int nullable, int scope,  \
+  const unit* userData, const unit* support, int pseudoColumn, int columnType, const unit* remarks
+#define DAMOBJ_STAT_VALUES(unit)                                                                   \
+  const unit* qualifier, const unit* owner, const unit* table, int nonUnique,                      \
+  const unit* indexQualifier, const unit* index, int type, int sequence, const unit* column,       \
+  const char* collation, int cardinality, int pages, const char* filter
+#define DAMOBJ_FKEY_VALUES(unit)                                                                   \
+  const unit* pkQualifier, const unit* pkOwner, const unit* pkTable, const unit* pkColumn,         \
+  const unit* fkQualifier, const unit* fkOwner, const unit* fkTable, const unit* fkColumn,         \
+  int sequence, int updateRule, int deleteRule, const unit* fkName, const unit* pkName
+#define DAMOBJ_PROC_VALUES(unit)                                                                   \
+  const unit* qualifier, const unit* owner, const unit* procedure, int inputs, int outputs,        \
+  int resultSets, int type, const unit* userData, const unit* remarks
+#define DAMOBJ_PROC_COLUMN_VALUES(unit)                                                            \
+  const unit* qualifier, const unit* owner, const unit* procedure, const unit* column,             \
+  int columnType, int dataType, const unit* typeName, int precision, int length, int scale,        \
+  int radix, int nullable, const unit* userData, const unit* remarks
+/* clang-format on */
+
+/* A new object whose fields are all NULL; null when memory is exhausted. */
+DAM_API DamTableObjW* dam_new_damobj_tableW(XM_TREE tree);
+DAM_API DamColumnObjW* dam_new_damobj_columnW(XM_TREE tree);
+DAM_API DamStatObjW* dam_new_damobj_statW(XM_TREE tree);
+DAM_API DamFkeyObjW* dam_new_damobj_fkeyW(XM_TREE tree);
+DAM_API DamProcObjW* dam_new_damobj_procW(XM_TREE tree);
+DAM_API DamProcColumnObjW* dam_new_damobj_proc_columnW(XM_TREE tree);
+
+/* Set every field of an object. */
+DAM_API int dam_set_damobj_tableW(DamTableObjW* object, DAMOBJ_TABLE_VALUES(DAM_WCHAR));
+DAM_API int dam_set_damobj_columnW(DamColumnObjW* object, DAMOBJ_COLUMN_VALUES(DAM_WCHAR));
+DAM_API int dam_set_damobj_statW(DamStatObjW* object, DAMOBJ_STAT_VALUES(DAM_WCHAR));
+DAM_API int dam_set_damobj_fkeyW(DamFkeyObjW* object, DAMOBJ_FKEY_VALUES(DAM_WCHAR));
+DAM_API int dam_set_damobj_procW(DamProcObjW* object, DAMOBJ_PROC_VALUES(DAM_WCHAR));
+DAM_API int dam_set_damobj_proc_columnW(DamProcColumnObjW* object,
+                                        DAMOBJ_PROC_COLUMN_VALUES(DAM_WCHAR));
+
+/* Hands a wide object over to a list, if it matches `search` (which may be null). The object is no
+ * longer the caller's. Anything but DAM_SUCCESS tells the provider to stop adding and to return
+ * that result. */
+DAM_API int dam_add_damobjW(int kind, DAM_OBJ_LIST list, const void* search, void* object);
+
+/* Make, set and add an object in one call. `search` has the same form as the texts. */
+DAM_API int dam_add_damobj_tableW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                  DAMOBJ_TABLE_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_table(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                 DAMOBJ_TABLE_VALUES(char));
+DAM_API int dam_add_damobj_columnW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                   DAMOBJ_COLUMN_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_column(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                  DAMOBJ_COLUMN_VALUES(char));
+DAM_API int dam_add_damobj_statW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                 DAMOBJ_STAT_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_stat(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                DAMOBJ_STAT_VALUES(char));
+DAM_API int dam_add_damobj_fkeyW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                 DAMOBJ_FKEY_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_fkey(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                DAMOBJ_FKEY_VALUES(char));
+DAM_API int dam_add_damobj_procW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                 DAMOBJ_PROC_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_proc(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                DAMOBJ_PROC_VALUES(char));
+DAM_API int dam_add_damobj_proc_columnW(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                        DAMOBJ_PROC_COLUMN_VALUES(DAM_WCHAR));
+DAM_API int dam_add_damobj_proc_column(XM_TREE tree, DAM_OBJ_LIST list, const void* search,
+                                       DAMOBJ_PROC_COLUMN_VALUES(char));
+
+/* Walk a list; null at its end. A list has one cursor. The narrow forms return copies, which go
+ * with the object's tree or with dam_free_damobj. */
+DAM_API void* dam_getFirstSchemaObjectW(DAM_OBJ_LIST list);
+DAM_API void* dam_getNextSchemaObjectW(DAM_OBJ_LIST list);
+DAM_API void* dam_getFirstSchemaObject(DAM_OBJ_LIST list);
+DAM_API void* dam_getNextSchemaObject(DAM_OBJ_LIST list);
+
+/* 1 when the names of a search object are patterns. */
+DAM_API int dam_isSearchPatternObject(const void* search);
+DAM_API int dam_isSearchPatternObjectW(const void* search);
+
+/* Frees an object that is in no list, with its texts; and a list with its objects. */
+DAM_API void dam_free_damobj(void* object);
+DAM_API void dam_free_damobj_list(DAM_OBJ_LIST list);
+
+/* The tables, columns, index columns or foreign-key columns (kinds 1 to 4) that a data-definition
+ * statement speaks of. They are the statement's. Null for another kind. */
+DAM_API DAM_OBJ_LIST dam_getSchemaObjectList(DAM_HSTMT hstmt, int kind);
 
 /* ---- The provider's entry points ----------------------------------------------------------- */
 

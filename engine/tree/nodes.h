@@ -11,7 +11,7 @@
 
 namespace engine {
 
-struct DamObjSet;       // engine/catalog: the schema objects of a definition statement
+struct DamObjListSet;   // engine/catalog: the schema objects of a definition statement
 struct DamStmt;         // engine/base
 struct SqlResultTable;  // the layout of a statement's rows
 struct SqlScalarDesc;   // engine/eval: a built-in or provider function
@@ -416,7 +416,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlValueRows rows;              // TABLE
   SqlUpdateSetList setRow;        // UPDATE: the assignments. CALL: the arguments
   SqlProcCall* procedure = nullptr;
-  DamObjSet* ddl = nullptr;
+  DamObjListSet* ddl = nullptr;
   SqlDclNode* dcl = nullptr;
 
   // On the root only.

@@ -1,0 +1,29 @@
+// CREATE and DROP of tables and indexes in the schema database, for the built-in store and for a
+// plug-in with a static schema.
+//
+// A table exists when LF_TABLES lists it, so that row is written last and deleted first. Whatever a
+// killed process leaves under the name of a table that is not listed is cleared by the next CREATE.
+#pragma once
+
+#include <string>
+
+#include "engine/catalog/table_definition.h"
+
+namespace engine {
+
+struct SqlStmtNode;
+
+// The file of a table of the built-in store. Fails for a name that would leave the folder.
+std::string csv_build_data_file_name(const std::string& folder, std::u16string_view owner,
+                                     std::u16string_view table, std::u16string_view tablePath);
+
+// Who keeps the rows of the table: the store, in a data file, or a plug-in.
+enum class TableData { kInFolder, kWithProvider };
+
+// Carries out one data-definition statement. Views and ALTER TABLE need nothing here.
+void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data);
+
+// The DDL entry of a plug-in with a static schema.
+int dam_ip_ddl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+
+}  // namespace engine

@@ -1,0 +1,37 @@
+// What planning and execution know of the built-in store beyond the provider contract. Its
+// indexes are only filters and its keys are not enforced: one pass over a table is always the
+// fastest, and an UPDATE or DELETE must be one pass.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace engine {
+
+struct DamConn;
+struct DamStmt;
+struct SqlTableNode;
+
+// Whether the provider is the store, and the engine may read its tables in any way it likes. Not so
+// in a test mode or with progress lines, where the calls themselves are what is wanted.
+bool takesDirectRoad(const DamConn& connection);
+
+// The size of a table's data file; 0 when it has none.
+uint64_t storedTableBytes(const DamConn& connection, const SqlTableNode& table);
+
+// Spans one INSERT, UPDATE or DELETE with all its subqueries. On the built-in store it keeps other
+// writers out, and takes back what the statement wrote unless it is committed. On any other
+// provider it does nothing.
+class StoreChange {
+ public:
+  explicit StoreChange(DamStmt& statement);
+  ~StoreChange();
+
+  void commit();
+
+ private:
+  DamStmt& statement_;
+  std::unique_ptr<class FileChanges> changes_;
+};
+
+}  // namespace engine
