@@ -33,6 +33,7 @@ struct OutputFile {
 };
 
 struct TraceOutput {
+  bool started = false;  // until then nothing is written
   OutputFile file;
   bool closeAfterWrite = false;
   int64_t maxBytes = 0;

@@ -38,6 +38,8 @@ struct Failure {};
 // The message's SQLSTATE, and its template in the client's language if the message file has it.
 std::string_view sqlStateOf(Message message);
 std::string damdrv_getErrorString(Message message);
+// The message file's template alone; empty if it has none.
+std::string translatedText(Message message);
 
 // Adds to the statement's list, else the connection's, else `currentErrors()`, unless the list has
 // reached the connection's limit. A native error of 0 becomes the message's own.

@@ -35,7 +35,7 @@ struct XmTree {
   static void free(XmTree* child) noexcept;
   XmTree* parent() const { return parent_; }
 
-  // Frees everything in the tree, but keeps a page: a loop that resets it calls no allocator.
+  // Frees everything in the tree, but keeps its pages: a loop that resets it calls no allocator.
   void reset() noexcept;
 
   // A block that is not cleared and goes with the tree.
@@ -70,7 +70,9 @@ struct XmTree {
   std::string_view copy(std::string_view text) { return copyText(text); }
   std::u16string_view copy(std::u16string_view text) { return copyText(text); }
 
-  void* allocateItem(size_t size);
+  void* allocateItem(size_t size) { return allocateItem(this, size); }
+  // Without a tree the item is nobody's.
+  static void* allocateItem(XmTree* tree, size_t size);
   static void freeItem(void* item) noexcept;
   static XmTree* parentOfItem(void* item);
 
@@ -109,7 +111,8 @@ struct XmTree {
   char* next_ = nullptr;  // the free part of the current page
   char* end_ = nullptr;
   Page* pages_ = nullptr;  // the current one first
-  size_t pageSize_;        // 0 without paging: every block is an item
+  Page* sparePages_ = nullptr;
+  size_t pageSize_;  // 0 without paging: every block is an item
   XmTree* parent_;
   Link owned_;
   Link inParent_;

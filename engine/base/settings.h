@@ -16,6 +16,7 @@ inline constexpr int kEngineLevel = 3;
 struct Settings {
   Settings() : Settings(SqlEngineConfig SQL_ENGINE_CONFIG_DEFAULTS) {}
   explicit Settings(const SqlEngineConfig& record);
+  void setConfig(const SqlEngineConfig& record);
 
   // The host's numbers and switches. Its texts are null here: they are the four below.
   SqlEngineConfig config;

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/text.h"
 #include "sqlengine_provider.h"
 
 namespace engine {
@@ -51,10 +52,14 @@ std::basic_string_view<Char> textOf(const Char* text, ptrdiff_t length = DAM_NTS
 
 // Fills a caller's buffer of `size` units, if there is one: converted to its width, cut at a whole
 // character, terminated. Returns the units written before the terminator.
-size_t copyOut(std::string_view text, char* buffer, size_t size);
-size_t copyOut(std::string_view text, char16_t* buffer, size_t size);
-size_t copyOut(std::u16string_view text, char* buffer, size_t size);
-size_t copyOut(std::u16string_view text, char16_t* buffer, size_t size);
+template <class Char>
+size_t copyOut(std::string_view text, Char* buffer, size_t size) {
+  return buffer ? platform::copyTerminated(text, buffer, size) : 0;
+}
+template <class Char>
+size_t copyOut(std::u16string_view text, Char* buffer, size_t size) {
+  return buffer ? platform::copyTerminated(text, buffer, size) : 0;
+}
 
 // Fills an output that the caller may have left out.
 template <class Output, class Value>

@@ -10,6 +10,7 @@
 
 #include "engine/base/context.h"
 #include "engine/base/format.h"
+#include "engine/base/masking.h"
 #include "sqlengine_provider.h"
 
 // TRACE(TM_INFORMATION, "Table:%ls has %d rows", name, rows); the line end may be left out.
@@ -54,11 +55,6 @@ void lfds_trace_setup(const TraceOptions& options);
 
 // The index in `tmModule` of the module that providers trace to.
 int driverTraceIndex();
-
-// The text with "********" for the value of every key that has "password" or "pwd" in its name.
-std::string maskProperties(std::string_view text);
-// The statement with "********" for what follows IDENTIFIED BY.
-std::string maskStatement(std::u16string_view sql);
 
 // Bits of the verbose mode.
 enum : unsigned {

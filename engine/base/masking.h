@@ -1,0 +1,16 @@
+// Keeps passwords out of traces, dumps and messages: each is shown as "********".
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace engine {
+
+// Masks the value of every key that has "password" or "pwd" in its name, in pairs separated by ";".
+std::string maskProperties(std::string_view text);
+// The same for an INI file, where the value of a line's own key runs to the end of the line.
+std::string maskConfiguration(std::string_view text);
+// Masks what follows IDENTIFIED BY.
+std::string maskStatement(std::u16string_view sql);
+
+}  // namespace engine

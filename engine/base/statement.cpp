@@ -1,0 +1,38 @@
+#include "engine/base/statement.h"
+
+#include <ctime>
+
+#include "engine/base/trace.h"
+
+namespace engine {
+namespace {
+
+int64_t coarseMilliseconds() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+  return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
+}
+
+}  // namespace
+
+void DamStmt::startClock() {
+  deadline = 0;
+  if (queryTimeout <= 0) return;
+  deadline = coarseMilliseconds() + int64_t{queryTimeout} * 1000;
+  TRACE(TM_INFORMATION, "sqldrv_open_cursor() QueryTimeout is set for <%d> seconds.", queryTimeout);
+}
+
+void DamStmt::checkCancelAndTimeout() {
+  if (deadline && coarseMilliseconds() > deadline) fail(Message::QueryTimeout);
+  if (cancelled) {
+    TRACE(TM_INFORMATION, "Statement:0x%lx was found marked for Cancel.", this);
+    fail(Message::QueryCancelled);
+  }
+}
+
+void dam_checkQueryAbort(DamStmt& statement) {
+  statement.checkCancelAndTimeout();
+  if (!dam_isConnectionAlive(statement.connection)) throw Failure{};
+}
+
+}  // namespace engine

@@ -1,0 +1,313 @@
+#include "engine/base/trace.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+#include <mutex>
+
+#include "engine/base/masking.h"
+#include "engine/base/strings.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace engine {
+
+constexpr uint32_t kAllFlags = TM_FLAG_HEADER | TM_FLAG_PREFIX;
+
+constinit TmModule utilityTrace{"util", "UTIL   : ", 0, kAllFlags};
+constinit TmModule memoryTrace{"xm", "XM     : ", 0, kAllFlags};
+constinit TmModule driverTrace{"sqld", "SQLDRV : ", 0, kAllFlags};
+
+namespace {
+
+constexpr unsigned kSeriousLevels = 0x00F;
+constexpr unsigned kChattyLevels = 0xFF0;
+constexpr unsigned kMaskOfVerbosity[] = {0x003, 0x00F, 0x23F, 0x2FF};
+constexpr unsigned kEveryLevel = 0x7FF;
+constexpr int kDefaultKilobytes = 8192;
+constexpr char kHeaderRule[] = "********************************************************\n";
+
+// Slots are given out from the end. The engine's own modules are always open, which leaves one for
+// a provider.
+constexpr int kProviderSlot = 0;
+constexpr int kDriverSlot = 1;
+constinit TmModule* moduleTable[] = {nullptr, &driverTrace, &memoryTrace, &utilityTrace};
+
+struct ProviderModule {
+  std::string name, prefix;
+  TmModule module;
+} providerModule;
+
+std::recursive_mutex traceMutex;
+
+constexpr size_t kArgumentWords = 10;
+constinit thread_local int64_t argumentWords[kArgumentWords];
+
+std::atomic<double> stopwatchStart;
+
+void setMask(TmModule& module, uint32_t mask) {
+  __atomic_store_n(&module.mask, mask, __ATOMIC_RELAXED);
+}
+
+TmModule* moduleAt(int index) {
+  return index >= 0 && index < tmNumModules ? moduleTable[index] : nullptr;
+}
+
+// Tracing never fails its caller, so what can't be written is dropped.
+void writeAll(int descriptor, std::string_view text) {
+  while (!text.empty()) {
+    const ssize_t written = ::write(descriptor, text.data(), text.size());
+    if (written < 0 && errno != EINTR) return;
+    if (written > 0) text.remove_prefix(written);
+  }
+}
+
+void emit(TraceOutput& output, std::string_view text) {
+  const int descriptor = output.file.descriptor();
+  if (descriptor < 0) return writeAll(STDERR_FILENO, text);
+
+  struct stat status;
+  if (!output.maxBytes || ::fstat(descriptor, &status) != 0 || status.st_size < output.maxBytes) {
+    writeAll(descriptor, text);
+  } else if (!std::exchange(output.truncated, true)) {
+    writeAll(descriptor, "================ LOG FILE TRUNCATED ================\n");
+  }
+  if (output.closeAfterWrite) output.file.close();
+}
+
+std::string header() {
+  const std::string& file = configurationFile();
+  std::string text = format(
+      "Product Version: %s\nLumenforge IP Configuration file: <%s>\nPlatform: %s\n"
+      "Architecture: 64-bit\nBuild: Unicode\n",
+      lf_getVersionText(), file, lf_getPlatformName());
+  if (const auto content = platform::tryReadFile(file)) {
+    text += format("\n**********Contents of file:<%s>*********\n", file);
+    text += maskConfiguration(*content);
+    if (!text.ends_with('\n')) text += '\n';
+    text += kHeaderRule;
+  }
+  text += "\n**********Environment Variables  *********\n";
+  for (const char* name : {"PATH", "LD_LIBRARY_PATH", "SHLIB_PATH", "CLASSPATH", "ODBCINI"}) {
+    const char* value = std::getenv(name);
+    text += format("%s = <%.1024s>\n", name, value ? value : "NOT_SET");
+  }
+  return text + kHeaderRule;
+}
+
+void writeHeaderIfDue(TraceOutput& output, unsigned level) {
+  const bool due = level & kSeriousLevels || tracing(kChattyLevels);
+  if (due && !std::exchange(output.headerWritten, true)) emit(output, header());
+}
+
+// As "Wed Mar 16 12:00:00.000 2011", whatever the locale.
+std::string timestamp() {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  char text[32];
+  constexpr size_t kYearStart = 20;
+  const std::string_view standard = textOf(ctime_r(&now.tv_sec, text));
+  if (standard.size() <= kYearStart) return {};
+  return format("%s.%03d %s", standard.substr(0, kYearStart - 1), now.tv_nsec / 1'000'000,
+                standard.substr(kYearStart, 4));
+}
+
+std::string prefixOf(const TmModule& module) {
+  return module.flags & TM_FLAG_PREFIX ? format("%s ", module.prefix) : "";
+}
+
+// Runs `write` on the trace of the current context, if it has one.
+template <class Write>
+void withOutput(Write write) noexcept {
+  if (!currentContext || !currentContext->trace.started) return;
+  try {
+    write(currentContext->trace);
+  } catch (const std::exception&) {
+    // Out of memory: the line is lost.
+  }
+}
+
+void writeLine(TraceOutput& output, const TmModule& module, unsigned level, const char* file,
+               int line, std::string_view text) {
+  writeHeaderIfDue(output, level);
+  std::string whole = prefixOf(module);
+  if (module.flags & TM_FLAG_HEADER) {
+    const bool stamped = level & kSeriousLevels || tracing(TM_TIMESTAMPS, module);
+    whole += format("[TID: %lX]:[%s] %s:%d: ", ::gettid(), stamped ? timestamp() : "",
+                    platform::fileNameOf(textOf(file)), line);
+  }
+  emit(output, whole.append(text));
+}
+
+std::string hexRows(std::string_view data) {
+  constexpr size_t kRowBytes = 16;
+  std::string rows;
+  for (size_t offset = 0; offset < data.size(); offset += kRowBytes) {
+    std::string numbers, characters;
+    for (const unsigned char byte : data.substr(offset, kRowBytes)) {
+      numbers += format("%02x ", byte);
+      characters += byte >= ' ' && byte <= '~' ? static_cast<char>(byte) : '.';
+    }
+    rows += format("%5x: %-48s  |  %s\n", offset, numbers, characters);
+  }
+  return rows;
+}
+
+std::string withProviderArguments(std::string_view pattern) {
+  FormatArgument arguments[kArgumentWords];
+  for (size_t i = 0; i < kArgumentWords; ++i) {
+    arguments[i] = {FormatArgument::Kind::Word, std::exchange(argumentWords[i], 0)};
+  }
+  return formatText(pattern, arguments);
+}
+
+double secondsNow() {
+  timespec now;
+  clock_gettime(CLOCK_MONOTONIC, &now);
+  return static_cast<double>(now.tv_sec * 1000 + now.tv_nsec / 1'000'000) / 1000;
+}
+
+}  // namespace
+
+void writeTrace(const TmModule& module, unsigned level, const char* file, int line,
+                std::string_view pattern, FormatArguments arguments) noexcept {
+  withOutput([&](TraceOutput& output) {
+    std::string text = formatText(pattern, arguments);
+    if (!text.ends_with('\n')) text += '\n';
+    writeLine(output, module, level, file, line, text);
+  });
+}
+
+void lfds_trace_setup(const TraceOptions& options) {
+  const bool quiet = options.verbosity < 2;
+  TraceOutput& output = dam_getTls().trace;
+  output.started = true;
+  output.headerWritten = output.truncated = false;
+  output.file.redirect(options.file.size() >= 2 ? options.file : "", options.append);
+  output.closeAfterWrite = options.closeAfterWrite < 0 ? quiet : options.closeAfterWrite != 0;
+  const int defaultKilobytes = quiet ? kDefaultKilobytes : 0;
+  output.maxBytes =
+      int64_t{1024} * (options.maxKilobytes < 0 ? defaultKilobytes : options.maxKilobytes);
+
+  const auto verbosity = static_cast<size_t>(options.verbosity);
+  for (TmModule* module : {&utilityTrace, &memoryTrace, &driverTrace}) {
+    setMask(*module,
+            verbosity < std::size(kMaskOfVerbosity) ? kMaskOfVerbosity[verbosity] : kEveryLevel);
+  }
+  writeHeaderIfDue(output, 0);
+}
+
+int driverTraceIndex() { return kDriverSlot; }
+
+void dumpText(std::string_view text) {
+  OutputFile& file = dam_getTls().dumpFile;
+  if (file.path.empty()) {
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fflush(stdout);
+  } else if (file.descriptor() >= 0) {
+    writeAll(file.descriptor(), text);
+  }
+}
+
+}  // namespace engine
+
+using namespace engine;
+
+TmModule** tmModule = moduleTable;
+int tmNumModules = std::size(moduleTable);
+int tmlocked = 0;  // no descriptor is ever freed, so no site needs to be kept away
+void* hSerializeTmMutex = &traceMutex;
+
+void tm_setArgs(intptr_t a1, intptr_t a2, intptr_t a3, intptr_t a4, intptr_t a5, intptr_t a6,
+                intptr_t a7, intptr_t a8, intptr_t a9, intptr_t a10) {
+  const int64_t words[] = {a1, a2, a3, a4, a5, a6, a7, a8, a9, a10};
+  std::copy(std::begin(words), std::end(words), argumentWords);
+}
+
+void _tm_trace(int index, int level, const char* file, int line, const char* pattern) {
+  withOutput([&](TraceOutput& output) {
+    if (const TmModule* module = moduleAt(index)) {
+      writeLine(output, *module, level, file, line, withProviderArguments(textOf(pattern)));
+    }
+  });
+}
+
+void _tm_tracew(int index, int level, const char* file, int line, const DAM_WCHAR* pattern) {
+  withOutput([&](TraceOutput& output) {
+    const TmModule* module = moduleAt(index);
+    if (!module) return;
+    const std::string text = withProviderArguments(platform::toUtf8(textOf(pattern)));
+    writeLine(output, *module, level, file, line, text);
+    if (tracing(TM_HEX_DUMPS, *module)) {
+      const std::u16string wide = platform::toUtf16(text);
+      tm_dump(index, level, "<Unicode Trace:Hex>", wide.data(),
+              static_cast<int>(wide.size() * sizeof(char16_t)), file, line, false);
+    }
+  });
+}
+
+// The dump reaches the file in one write, so it needs no lock to stay in one piece.
+void tm_dump(int index, int level, const char* title, const void* data, int bytes, const char* file,
+             int line, int) {
+  const TmModule* module = moduleAt(index);
+  if (!module || !tracing(level & ~TM_TIMESTAMPS, *module)) return;
+  withOutput([&](TraceOutput& output) {
+    std::string text = prefixOf(*module);
+    if (module->flags & TM_FLAG_HEADER) {
+      text += format("%s:%d ", platform::fileNameOf(textOf(file)), line);
+    }
+    text += format("%s\n", title);
+    emit(output, text + hexRows(textOf(static_cast<const char*>(data), std::max(bytes, 0))));
+  });
+}
+
+int tm_openModule(const char* prefix, const char* name) {
+  const std::lock_guard lock(traceMutex);
+  const auto refuse = [](const char* reason) {
+    writeAll(STDERR_FILENO, reason);
+    return -1;
+  };
+  for (const TmModule* module : moduleTable) {
+    if (module && module->name == textOf(name)) return refuse("TM: Duplicate getoptName\n");
+  }
+  if (moduleTable[kProviderSlot]) return refuse("TM: All Modules in use\n");
+  try {
+    providerModule.name = textOf(name);
+    providerModule.prefix = textOf(prefix);
+  } catch (const std::bad_alloc&) {
+    return refuse("TM: Memory allocation error\n");
+  }
+  providerModule.module = {providerModule.name.c_str(), providerModule.prefix.c_str(), 0,
+                           kAllFlags};
+  moduleTable[kProviderSlot] = &providerModule.module;
+  return kProviderSlot;
+}
+
+void tm_closeModule(int index) {
+  const std::lock_guard lock(traceMutex);
+  tm_setModuleLevel(index, 0);
+  if (index == kProviderSlot) moduleTable[index] = nullptr;
+}
+
+void tm_setModuleLevel(int index, uint32_t mask) {
+  if (TmModule* module = moduleAt(index)) setMask(*module, mask);
+}
+
+int tm_redirect(const char* file, int append, int closeAfterWrite) {
+  bool redirected = false;
+  withOutput([&](TraceOutput& output) {
+    output.file.redirect(std::string(textOf(file)), append);
+    output.closeAfterWrite = closeAfterWrite;
+    redirected = true;
+  });
+  return redirected;
+}
+
+void timerStart() { stopwatchStart = secondsNow(); }
+
+double timerStop() { return secondsNow() - stopwatchStart; }

@@ -1,0 +1,71 @@
+#include "engine/base/trace.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/file.h"
+#include "platform/paths.h"
+
+namespace engine {
+namespace {
+
+using testing::ContainsRegex;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+struct Trace : testing::Test {
+  ~Trace() override { lfds_trace_setup({}); }
+  std::string written() { return platform::readFile(file); }
+
+  platform::TemporaryFolder folder;
+  std::string file = folder.pathOf("trace.log");
+  Settings settings;
+  DamTls context{settings};
+  ContextScope scope{context};
+};
+
+TEST_F(Trace, ALevelThatIsOffTouchesNeitherArgumentsNorFile) {
+  lfds_trace_setup({.file = file, .verbosity = 0});
+  int evaluated = 0;
+  TRACE(TM_ERROR, "%d", ++evaluated);
+  EXPECT_EQ(evaluated, 0);
+  EXPECT_FALSE(platform::pathExists(file));
+}
+
+TEST_F(Trace, TheHeaderShowsTheConfigurationWithoutItsPasswords) {
+  settings.configurationFile = folder.write("lfsql.ini", "[A]\nAdminPwd=secret\nTestMode=1\n");
+  lfds_trace_setup({.file = file, .verbosity = 2});
+  TRACE(TM_INFORMATION, "%ls", u"größe");
+  EXPECT_THAT(written(), HasSubstr("Platform: ILINUX\n"));
+  EXPECT_THAT(written(), HasSubstr("AdminPwd=********\nTestMode=1\n"));
+  EXPECT_THAT(written(), Not(HasSubstr("secret")));
+  EXPECT_THAT(written(), ContainsRegex("SQLDRV :  \\[TID: [0-9A-F]+\\]:\\[.{19}\\.[0-9]{3} "
+                                       "[0-9]{4}\\] trace_test.cpp:[0-9]+: größe\n"));
+}
+
+TEST_F(Trace, StopsAtTheSizeLimitWithOneNotice) {
+  lfds_trace_setup({.file = file, .verbosity = 1, .maxKilobytes = 8});
+  for (int i = 0; i < 1000; ++i) TRACE(TM_ERROR, "line");
+  EXPECT_THAT(written(), EndsWith("line\n================ LOG FILE TRUNCATED ================\n"));
+  EXPECT_LT(written().size(), 9000u);
+}
+
+TEST_F(Trace, AProviderTracesWideLinesThroughAModuleOfItsOwn) {
+  lfds_trace_setup({.file = file, .verbosity = 1});
+  const int module = tm_openModule("IP:", "ip");
+  EXPECT_EQ(tm_openModule("X:", "another"), -1);
+  tm_setModuleLevel(module, TM_INFORMATION | TM_HEX_DUMPS);
+  ASSERT_TRUE(TM_ENABLED(module, TM_INFORMATION));
+  tm_setArgs(reinterpret_cast<intptr_t>(u"wide"), reinterpret_cast<intptr_t>("ab"), -5, 0, 0, 0, 0,
+             0, 0, 0);
+  _tm_tracew(module, TM_INFORMATION, "src/ip.c", 7, u"%ls %s%d\n");
+  tm_closeModule(module);
+  EXPECT_THAT(
+      written(),
+      EndsWith("]:[] ip.c:7: wide ab-5\nIP: ip.c:7 <Unicode Trace:Hex>\n"
+               "    0: 77 00 69 00 64 00 65 00 20 00 61 00 62 00 2d 00   |  w.i.d.e. .a.b.-.\n"
+               "   10: 35 00 0a 00                                       |  5...\n"));
+}
+
+}  // namespace
+}  // namespace engine
