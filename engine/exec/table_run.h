@@ -45,6 +45,10 @@ class TableRun {
   // The number of rows after which the provider may stop; 0 when it must not.
   virtual int64_t dam_get_top_rows_for_ip() const = 0;
 
+  // The checked values of this execution, in the types of their columns. For an INSERT, each row to
+  // insert by `insertColumns`; for a CALL, one row by `setRow`, in which outputs are NULL.
+  virtual const std::vector<std::span<Value>>& inputRows() const = 0;
+
   // For what is handed to the provider: emptied before each call that is not a FETCH or a CLOSE.
   virtual XmTree& callTree() = 0;
 
