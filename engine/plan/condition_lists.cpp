@@ -1,0 +1,78 @@
+// The normal form is computed on lists, not by rewriting the tree. With the set's outer operator
+// the lists of the operands follow each other; with its inner one they are multiplied out. Every
+// intermediate result is at most as large as the final one, so the limit can stop the work early.
+#include "engine/plan/condition_lists.h"
+
+#include <optional>
+
+#include "engine/tree/walk.h"
+
+namespace engine {
+namespace {
+
+using Conditions = std::vector<SqlCond*>;
+using NormalForm = std::vector<Conditions>;
+
+NormalForm product(NormalForm left, const NormalForm& right) {
+  if (right.size() == 1) {
+    for (Conditions& list : left) list.insert(list.end(), right[0].begin(), right[0].end());
+    return left;
+  }
+  // The side that is being distributed comes first in each list.
+  const bool rightFirst = left.size() == 1;
+  NormalForm lists;
+  for (const Conditions& a : left) {
+    for (const Conditions& b : right) {
+      Conditions& list = lists.emplace_back(rightFirst ? b : a);
+      const Conditions& tail = rightFirst ? a : b;
+      list.insert(list.end(), tail.begin(), tail.end());
+    }
+  }
+  return lists;
+}
+
+std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_t maxLists) {
+  if (exp->type == SqlLogicType::kCond) return NormalForm{{exp->cond}};
+  if (exp->type == SqlLogicType::kNot) return std::nullopt;
+  const bool concatenate = exp->type == outer;
+  NormalForm lists(concatenate ? 0 : 1);
+  for (SqlLogicExp* operand : chainOperands(exp, exp->type)) {
+    std::optional<NormalForm> more = normalForm(operand, outer, maxLists);
+    if (!more) return std::nullopt;
+    const size_t size = concatenate ? lists.size() + more->size() : lists.size() * more->size();
+    if (size > maxLists) return std::nullopt;
+    if (concatenate) {
+      std::move(more->begin(), more->end(), std::back_inserter(lists));
+    } else {
+      lists = product(std::move(lists), *more);
+    }
+  }
+  return lists;
+}
+
+}  // namespace
+
+SqlCondList* dam_generate_cond_list(XmTree& tree, SqlLogicExp* exp, ListType type) {
+  auto* list = tree.make<SqlCondList>(type);
+  const SqlLogicType chain = type == ListType::kAnd ? SqlLogicType::kAnd : SqlLogicType::kOr;
+  for (SqlLogicExp* leaf : chainOperands(exp, chain)) list->conditions.append(tree, leaf->cond);
+  return list;
+}
+
+SqlSetOfCondLists* dam_generate_list_of_cond_list(XmTree& tree, SqlLogicExp* exp, SetType type,
+                                                  int limit) {
+  const SqlLogicType outer = type == SetType::kUnion ? SqlLogicType::kOr : SqlLogicType::kAnd;
+  const std::optional<NormalForm> lists =
+      normalForm(exp, outer, limit > 0 ? static_cast<size_t>(limit) + 1 : SIZE_MAX);
+  if (!lists) return nullptr;
+  auto* set = tree.make<SqlSetOfCondLists>(type);
+  for (const Conditions& conditions : *lists) {
+    auto* list = tree.make<SqlCondList>(set->listType());
+    list->conditions.reserve(tree, static_cast<int>(conditions.size()));
+    for (SqlCond* cond : conditions) list->conditions.append(tree, cond);
+    set->lists.append(tree, list);
+  }
+  return set;
+}
+
+}  // namespace engine

@@ -1,0 +1,149 @@
+#include "engine/plan/join_plan.h"
+
+#include <set>
+
+#include "engine/base/trace.h"
+#include "engine/plan/chains.h"
+#include "engine/tree/print.h"
+
+namespace engine {
+namespace {
+
+// What an expression needs, seen from one table.
+enum class Needs { kUnavailable, kOwnTable, kNothingNew };
+
+Needs combined(Needs a, Needs b) {
+  if (a == b) return a;
+  return a == Needs::kUnavailable || b == Needs::kUnavailable ? Needs::kUnavailable
+                                                              : Needs::kNothingNew;
+}
+
+bool isOwn(const SqlColNode* column, const SqlTableNode& table) {
+  return column && !column->isCorrelated() && column->tableNumber == table.number;
+}
+
+Needs needsOf(const SqlValNode& value, const SqlTableNode& table, bool admitEarlier) {
+  if (value.query) return value.query->isCorrelated() ? Needs::kUnavailable : Needs::kNothingNew;
+  if (!value.column || value.column->isCorrelated()) return Needs::kNothingNew;
+  if (isOwn(value.column, table)) return Needs::kOwnTable;
+  const int order = value.column->table->processOrder;
+  return admitEarlier && order != kNotSet && order < table.processOrder ? Needs::kNothingNew
+                                                                        : Needs::kUnavailable;
+}
+
+Needs needsOf(SqlValExp* exp, const SqlTableNode& table, bool admitEarlier) {
+  if (!exp || exp->evalClass == EvalClass::kConstantCall) return Needs::kNothingNew;
+  if (exp->value) return needsOf(*exp->value, table, admitEarlier);
+  if (exp->isArithmetic()) {
+    const std::vector<SqlValExp*> chain = arithmeticChain(exp);
+    Needs needs = needsOf(chain.front()->left, table, admitEarlier);
+    for (SqlValExp* step : chain)
+      needs = combined(needs, needsOf(step->right, table, admitEarlier));
+    return needs;
+  }
+  if (!exp->call) return Needs::kUnavailable;
+  Needs needs = Needs::kNothingNew;
+  for (SqlValExp* argument : exp->call->arguments) {
+    needs = std::min(needs, needsOf(argument, table, admitEarlier));
+  }
+  return needs;
+}
+
+// A table takes a condition that has an operand of its own and needs no later table.
+bool takes(const SqlTableNode& table, const SqlCond& cond) {
+  bool own = false;
+  for (SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (needsOf(operand, table, true) == Needs::kUnavailable) return false;
+    own |= needsOf(operand, table, false) == Needs::kOwnTable;
+  }
+  return own;
+}
+
+bool isNullWithout(const SqlTableNode& table, SqlValExp* exp) {
+  for (; exp && exp->isArithmetic(); exp = exp->left) {
+    if (isNullWithout(table, exp->right)) return true;
+  }
+  return exp && isOwn(exp->column(), table);
+}
+
+// Only such a WHERE condition may be applied before a LEFT JOIN has looked for its matches: if it
+// hides the only match, it also rejects the NULL row that wrongly takes its place.
+bool rejectsNullRow(const SqlTableNode& table, const SqlCond& cond) {
+  const bool trueOverNoRows = (cond.op & kOpAll) || ((cond.op & kOpIn) && (cond.op & kOpNot));
+  if (trueOverNoRows || (cond.op & kOpIsNull)) return false;
+  return isNullWithout(table, cond.left) || isNullWithout(table, cond.right);
+}
+
+// Gives the table what it can take of each conjunct, and notes those that it takes whole.
+SqlLogicExp* takeFrom(XmTree& tree, const SqlTableNode& table, const Operands& conjuncts,
+                      std::set<SqlLogicExp*>& takenWhole) {
+  SqlLogicExp* taken = nullptr;
+  for (SqlLogicExp* conjunct : conjuncts) {
+    SqlLogicExp* part = dam_generate_table_exp(tree, table, conjunct);
+    if (part == conjunct) takenWhole.insert(conjunct);
+    taken = both(tree, taken, part);
+  }
+  return taken;
+}
+
+SqlLogicExp* leftOver(XmTree& tree, Operands conjuncts, const std::set<SqlLogicExp*>& takenWhole) {
+  std::erase_if(conjuncts, [&](SqlLogicExp* conjunct) { return takenWhole.contains(conjunct); });
+  return chainOf(tree, SqlLogicType::kAnd, conjuncts);
+}
+
+SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const SqlTableNode& table) {
+  auto* copy = tree.make<SqlTableNode>(table);
+  SqlStmtNode* node = sql_create_stmt(tree, DAM_SELECT);
+  node->tables.append(tree, copy);
+  node->parent = &join;
+  node->hstmt = join.hstmt;
+  node->flags |= kStmtJoinMember | (join.joinStmts.empty() ? 0u : kStmtInnerJoinMember);
+  if (table.joinType == SqlJoinType::kInner && table.joinCondition) {
+    const Operands conjuncts = conjunctsOf(table.joinCondition);
+    std::set<SqlLogicExp*> takenWhole;
+    copy->joinCondition = takeFrom(tree, table, conjuncts, takenWhole);
+    node->joinExp = leftOver(tree, conjuncts, takenWhole);
+  }
+  return node;
+}
+
+void dumpJoinPlan(SqlStmtNode& join) {
+  dump("********** Execution Plan for JOIN *************\n%s%s", sql_print_stmt(&join),
+       sql_print_stmt_list(join.joinStmts));
+  dump("************************************\nJoin Expression:\n%s\n",
+       join.joinExp ? sql_print_logic_exp(join.joinExp) : "<Empty>");
+  dump("**************************************************\n");
+}
+
+}  // namespace
+
+SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp) {
+  return weakened(tree, exp, [&](const SqlCond& cond) {
+    return takes(table, cond) &&
+           (table.joinType != SqlJoinType::kLeft || rejectsNullRow(table, cond));
+  });
+}
+
+void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
+  TRACE_CALL();
+  const Operands conjuncts = conjunctsOf(join.where);
+  std::set<SqlLogicExp*> takenWhole;
+  for (const SqlTableNode* table : join.tables) {
+    SqlStmtNode* node = dam_generate_select_stmt(tree, join, *table);
+    node->where = takeFrom(tree, *table, conjuncts, takenWhole);
+    join.joinStmts.append(tree, node);
+  }
+  join.joinExp = leftOver(tree, conjuncts, takenWhole);
+
+  SqlStmtNode& last = *join.joinStmts.back();
+  last.joinExp = both(tree, last.joinExp, join.joinExp);
+  last.selectList = join.selectList;
+  last.resultColumnCount = join.resultColumnCount;
+  last.distinct = join.distinct;
+  last.groupBy = join.groupBy;
+  last.having = join.having;
+  last.orderBy = join.orderBy;
+  if (verbose(kVerboseStatements)) dumpJoinPlan(join);
+}
+
+}  // namespace engine

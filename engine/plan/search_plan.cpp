@@ -1,0 +1,325 @@
+#include "engine/plan/search_plan.h"
+
+#include <tuple>
+
+#include "engine/base/trace.h"
+#include "engine/plan/chains.h"
+#include "engine/plan/result_table.h"
+#include "engine/provider/capabilities.h"
+#include "engine/tree/print.h"
+
+namespace engine {
+namespace {
+
+// A pass before its conditions are turned into lists.
+struct Branch {
+  SqlLogicExp* search;
+  Operands rest;
+};
+
+const SqlCond& firstCondition(const SqlLogicExp* exp) {
+  while (!exp->cond) exp = exp->left;
+  return *exp->cond;
+}
+
+class Splitter {
+ public:
+  Splitter(XmTree& tree, const SqlStmtNode& node)
+      : tree_(tree), node_(node), table_(*node.tables.front()) {}
+
+  // The indexed column on which all alternatives of `exp` can be looked up, or kNotSet.
+  int searchColumnOf(SqlLogicExp* exp) const {
+    int number = kNotSet;
+    for (SqlLogicExp* leaf : alternativesOf(exp)) {
+      const SqlCond* cond = leaf->cond;
+      if (!cond || cond->op == (kOpNot | kOpIn) || !dam_is_col_restriction(node_, nullptr, *cond)) {
+        return kNotSet;
+      }
+      const int column = cond->left->column()->columnNumber;
+      if (!dam_find_index_on_col(table_, column) || (number != kNotSet && column != number)) {
+        return kNotSet;
+      }
+      number = column;
+    }
+    return number;
+  }
+
+  // Adds the passes that together find the rows meeting all of `conjuncts`.
+  void split(Operands conjuncts, std::vector<Branch>& branches) const {
+    if (const auto best = bestSearch(conjuncts); best != conjuncts.end()) {
+      SqlLogicExp* search = *best;
+      conjuncts.erase(best);
+      branches.push_back({search, std::move(conjuncts)});
+      return;
+    }
+    const auto divided = std::ranges::find_if(conjuncts, [&](auto* e) { return optimizable(e); });
+    if (divided == conjuncts.end()) {
+      branches.push_back({nullptr, std::move(conjuncts)});
+      return;
+    }
+    SqlLogicExp* alternatives = *divided;
+    conjuncts.erase(divided);
+    for (SqlLogicExp* alternative : groupedBySearchColumn(alternatives)) {
+      Operands all = conjunctsOf(alternative);
+      all.insert(all.end(), conjuncts.begin(), conjuncts.end());
+      split(std::move(all), branches);
+    }
+  }
+
+ private:
+  // Whether every row that meets `exp` can be found through indexes.
+  bool optimizable(SqlLogicExp* exp) const {
+    if (exp->cond) return searchColumnOf(exp) != kNotSet;
+    const Operands operands = chainOperands(exp, exp->type);
+    const auto test = [&](SqlLogicExp* operand) { return optimizable(operand); };
+    return exp->type == SqlLogicType::kAnd ? std::ranges::any_of(operands, test)
+                                           : std::ranges::all_of(operands, test);
+  }
+
+  // Equality beats other operators, then a unique index, then more distinct keys, then the first.
+  Operands::iterator bestSearch(Operands& conjuncts) const {
+    auto best = conjuncts.end();
+    std::tuple<bool, bool, int32_t> bestRank;
+    for (auto each = conjuncts.begin(); each != conjuncts.end(); ++each) {
+      const int column = searchColumnOf(*each);
+      if (column == kNotSet) continue;
+      const uint32_t op = firstCondition(*each).op;
+      const SqlIndexCol& index = *dam_find_index_on_col(table_, column)->front();
+      const std::tuple rank(op == kOpEqual || op == kOpIn, index.nonUnique == 0, index.cardinality);
+      if (best == conjuncts.end() || rank > bestRank)
+        std::tie(best, bestRank) = std::tie(each, rank);
+    }
+    return best;
+  }
+
+  // The branches of an OR, with neighbours that search the same column kept together.
+  Operands groupedBySearchColumn(SqlLogicExp* exp) const {
+    Operands groups;
+    int previous = kNotSet;
+    for (SqlLogicExp* alternative : alternativesOf(exp)) {
+      const int column = searchColumnOf(alternative);
+      if (column != kNotSet && column == previous) {
+        groups.back() = sql_create_logic_exp(tree_, SqlLogicType::kOr, groups.back(), alternative);
+      } else {
+        groups.push_back(alternative);
+      }
+      previous = column;
+    }
+    return groups;
+  }
+
+  XmTree& tree_;
+  const SqlStmtNode& node_;
+  const SqlTableNode& table_;
+};
+
+// A later pass recognises the rows of an earlier one by their values, so these must not change.
+bool changesItsOwnConditions(const SqlStmtNode& node) {
+  return node.type == DAM_UPDATE && node.setRow.find([&](const SqlUpdateSet* assignment) {
+    return node.tables.front()->columns[assignment->column->columnNumber]->usage & kUsedInCondition;
+  });
+}
+
+bool allowsPasses(const SqlStmtNode& node, size_t count) {
+  const DamConn& connection = node.hstmt->connection;
+  const int limit = connection.properties.conditionListNormalizationLimit;
+  if (limit > 0 && count > static_cast<size_t>(limit)) return false;
+  // The store rewrites its file for each pass of a change, and its indexes only filter.
+  if (connection.usesBuiltInStore() && !node.isQuery()) return false;
+  return !changesItsOwnConditions(node);
+}
+
+std::vector<Branch> dam_split_query(XmTree& tree, const SqlStmtNode& node) {
+  SqlLogicExp* on = node.tables.front()->joinCondition;
+  const Operands all = conjunctsOf(both(tree, on, node.where));
+  if (!node.hstmt->connection.hasOption(kIgnoreIndexes)) {
+    const Splitter splitter(tree, node);
+    if (splitter.searchColumnOf(on) != kNotSet) return {{on, conjunctsOf(node.where)}};
+    std::vector<Branch> branches;
+    splitter.split(all, branches);
+    if (branches.size() == 1 || allowsPasses(node, branches.size())) return branches;
+  }
+  return {{nullptr, all}};
+}
+
+std::string printed(const SqlCondList& list) {
+  return sql_print_cond_list({list.conditions.begin(), list.conditions.end()},
+                             list.type == ListType::kAnd);
+}
+
+std::string printed(const SqlSubquery& pass) {
+  std::string text = pass.searchList ? format("Search List:\n%s\n\n", printed(*pass.searchList))
+                                     : "No Search List\n\n";
+  for (int i = 0; pass.set && i < pass.set->lists.size(); ++i) {
+    if (i > 0) text += pass.set->type == SetType::kUnion ? "OR " : "AND ";
+    text += format("Condition List:%d\n%s\n", i + 1, printed(*pass.set->lists[i]));
+  }
+  if (pass.rest && !pass.set) {
+    text += format("Condition Expression (Search expression which could not be normalized):\n%s\n",
+                   sql_print_logic_exp(pass.rest));
+  }
+  return text + "\n";
+}
+
+bool isColumnOf(const SqlStmtNode& node, const SqlColNode& column) {
+  return sql_find_table_by_num(column.tableNumber, node.tables);
+}
+
+}  // namespace
+
+SearchPlan dam_generate_subquery_list(XmTree& tree, const SqlStmtNode& node) {
+  TRACE_CALL();
+  SearchPlan plan;
+  if (!node.where && !node.tables.front()->joinCondition) {
+    TRACE(TM_INFORMATION, "No smart plan can be generated as there is no search condition");
+    return plan;
+  }
+  const bool unionSets = dam_isIPTableOpSupported(*node.hstmt, node, kSupportUnionCondList);
+  plan.setType = unionSets ? SetType::kUnion : SetType::kIntersect;
+  TRACE(TM_INFORMATION, "%s() %s condition lists will be generated.", __func__,
+        unionSets ? "UNION" : "INTERSECT");
+  const int limit = node.hstmt->connection.properties.conditionListNormalizationLimit;
+  for (const Branch& branch : dam_split_query(tree, node)) {
+    SqlSubquery& pass = plan.passes.emplace_back();
+    pass.search = branch.search;
+    if (pass.search) pass.searchList = dam_generate_cond_list(tree, pass.search, ListType::kOr);
+    pass.rest = chainOf(tree, SqlLogicType::kAnd, branch.rest);
+    if (pass.rest) pass.set = dam_generate_list_of_cond_list(tree, pass.rest, plan.setType, limit);
+    if (pass.rest && !pass.set) {
+      TRACE(TM_INFORMATION,
+            "Query normalization exceeds resource limits. Query will be processed without "
+            "normalization.");
+    }
+  }
+  return plan;
+}
+
+std::string dam_print_plan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps) {
+  std::string text =
+      "\n********** Execution Plan for SIMPLE STMT *************\n" + sql_print_stmt(&node);
+  const std::tuple<bool, Step, const char*> clauses[] = {
+      {!node.groupBy.empty(), kStepGroupBy, "GROUP BY"},
+      {!node.orderBy.empty(), kStepOrderBy, "ORDER BY"},
+      {node.distinct, kStepDistinct, "DISTINCT"}};
+  for (const auto& [present, step, name] : clauses) {
+    if (!present) continue;
+    text += format("**********\n%s processing %s\n**********\n", name,
+                   offeredSteps & step ? "is OPTIMIZABLE by IP" : "can only be handled by DAM");
+  }
+  if (plan.passes.empty()) return text + "--  Sub Query has no WHERE expression  --\n\n";
+  int number = 0;
+  for (const SqlSubquery& pass : plan.passes) {
+    text += format("**************  Sub Query:%d  **************\n%s", ++number, printed(pass));
+  }
+  return text + "\n***************** End of Plan ******************\n\n";
+}
+
+bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
+  for (; exp && exp->isArithmetic(); exp = exp->left) {
+    if (!dam_isExpValLiteral(column, exp->right)) return false;
+  }
+  if (!exp) return true;
+  if (exp->evalClass == EvalClass::kColumn) {
+    const int order = exp->column()->table->processOrder;
+    return order != kNotSet && order < column.table->processOrder;
+  }
+  if (exp->evalClass != EvalClass::kPerRow) return true;
+  return exp->call && exp->call->constant && !exp->call->arguments.find([&](SqlValExp* argument) {
+    return !dam_isExpValLiteral(column, argument);
+  });
+}
+
+SqlIndex* dam_find_index_on_col(const SqlTableNode& table, int columnNumber) {
+  return table.indexes.find([&](const SqlIndex* index) {
+    return !index->empty() && index->front()->type != 0 &&
+           index->front()->columnNumber == columnNumber;
+  });
+}
+
+bool dam_is_col_restriction(const SqlStmtNode& node, const SqlColNode* column,
+                            const SqlCond& cond) {
+  if (cond.left->evalClass != EvalClass::kColumn || (cond.op & kOpQuantifier)) return false;
+  const SqlColNode& left = *cond.left->column();
+  if (!isColumnOf(node, left) || left.arrayIndex != kNotSet) return false;
+  if (column && (column->columnNumber != left.columnNumber || !isColumnOf(node, *column))) {
+    return false;
+  }
+  return dam_isExpValLiteral(left, cond.right) && dam_isExpValLiteral(left, cond.third) &&
+         dam_isIPOperatorSupported(*node.hstmt, node, left, cond.op);
+}
+
+bool dam_is_col_restriction_list(const SqlStmtNode& node, const SqlColNode* column,
+                                 const SqlCondList& list) {
+  return std::ranges::all_of(list.conditions, [&](const SqlCond* cond) {
+    return dam_is_col_restriction(node, column, *cond);
+  });
+}
+
+SqlCondList* dam_get_partial_cond_list(XmTree& tree, const SqlStmtNode& node,
+                                       const SqlColNode* column, const SqlCondList& list) {
+  auto* partial = tree.make<SqlCondList>(ListType::kAnd);
+  for (SqlCond* cond : list.conditions) {
+    if (dam_is_col_restriction(node, column, *cond)) partial->conditions.append(tree, cond);
+  }
+  return partial->conditions.empty() ? nullptr : partial;
+}
+
+bool dam_is_join_col_in(SqlNode* root, const SqlStmtNode& node) {
+  return std::ranges::any_of(nodesOf<SqlColNode>(root, Reach::kOwnStatement),
+                             [&](const SqlColNode* column) {
+                               return !column->isCorrelated() && !isColumnOf(node, *column);
+                             });
+}
+
+IndexedCondition dam_get_search_cond_and_index(DamStmt& statement, XmTree& tree,
+                                               SqlTableNode& table, SqlLogicExp* exp) {
+  SqlStmtNode node;
+  node.hstmt = &statement;
+  node.tables.append(tree, &table);
+  std::vector<Branch> branches;
+  Splitter(tree, node).split(conjunctsOf(exp), branches);
+  SqlLogicExp* search = branches.front().search;
+  if (!search) return {};
+  SqlCond* cond = alternativesOf(search).front()->cond;
+  return {cond, dam_find_index_on_col(table, cond->left->column()->columnNumber)->front()};
+}
+
+std::vector<SqlCond*> dam_get_fkey_cond_list(SqlLogicExp* exp) {
+  std::vector<SqlCond*> equalities;
+  for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
+    SqlCond* cond = conjunct->cond;
+    if (cond && cond->op == kOpEqual && cond->left->evalClass == EvalClass::kColumn &&
+        cond->right->evalClass == EvalClass::kColumn &&
+        cond->left->column()->tableNumber != cond->right->column()->tableNumber) {
+      equalities.push_back(cond);
+    }
+  }
+  return equalities;
+}
+
+TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& node) {
+  TablePushdown whole{.tableExp = node.where};
+  bool withheld = false;
+  if (node.flags & kStmtInnerJoinMember) {
+    const SqlTableNode& table = *node.tables.front();
+    // A LEFT JOIN must see its matches before the join expression filters them.
+    withheld = table.joinType == SqlJoinType::kLeft && node.joinExp;
+    whole = {.joinExp = table.joinCondition};
+    for (auto* conjunct : conjunctsOf(both(tree, node.where, withheld ? nullptr : node.joinExp))) {
+      SqlLogicExp*& side = dam_is_join_col_in(conjunct, node) ? whole.joinExp : whole.tableExp;
+      side = both(tree, side, conjunct);
+    }
+  }
+  const auto keep = [](SqlCond& cond) { return !hasCorrelatedSubquery(&cond); };
+  TablePushdown given{weakened(tree, whole.tableExp, keep), weakened(tree, whole.joinExp, keep)};
+  given.partial = withheld || given.tableExp != whole.tableExp || given.joinExp != whole.joinExp;
+  if (verbose(kVerboseStatements)) {
+    dump(
+        "Split search expression for Table expressions:\nSplit Join Expression:\n%s\n"
+        "Split Table Expression:\n%s\n",
+        sql_print_logic_exp(given.joinExp), sql_print_logic_exp(given.tableExp));
+  }
+  return given;
+}
+
+}  // namespace engine

@@ -1,0 +1,125 @@
+#include <utility>
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/plan/chains.h"
+#include "engine/plan/rewrites.h"
+#include "engine/tree/copy.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+SqlLogicExp* leaf(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* right) {
+  return sql_create_logic_exp(tree, sql_create_cond(tree, op, left, right));
+}
+
+// An operand for one more comparison. A literal is copied, since each comparison gives it its own
+// type; anything else is shared, so that markers and subqueries stay single.
+SqlValExp* reused(XmTree& tree, SqlValExp* operand) {
+  return operand->holds(SqlValType::kLiteral) ? sql_copy(tree, operand) : operand;
+}
+
+SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
+  for (; exp->type == SqlLogicType::kNot; exp = exp->left) negated = !negated;
+  if (!exp->cond) {
+    Operands operands = chainOperands(exp, exp->type);
+    for (SqlLogicExp*& operand : operands) operand = withoutNot(tree, operand, negated);
+    const bool isAnd = (exp->type == SqlLogicType::kAnd) != negated;
+    return chainOf(tree, isAnd ? SqlLogicType::kAnd : SqlLogicType::kOr, operands);
+  }
+  SqlCond& cond = *exp->cond;
+  if (negated) {
+    cond.op ^= kOpNot;
+    if (const uint32_t quantifier = cond.op & kOpQuantifier) {
+      cond.op ^= quantifier | (quantifier == kOpAll ? kOpAny : kOpAll);
+    }
+  }
+  if (!(cond.op & kOpNot)) return exp;
+  if (cond.op & (kOpLess | kOpGreater)) cond.op ^= kOpNot | kOpComparison;
+  if (!(cond.op & kOpBetween)) return exp;
+  return sql_create_logic_exp(tree, SqlLogicType::kOr, leaf(tree, kOpLess, cond.left, cond.right),
+                              leaf(tree, kOpGreater, reused(tree, cond.left), cond.third));
+}
+
+bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::any_of(names, [&](std::string_view each) { return sameName(name, each); });
+}
+
+SqlValExp* textLiteral(XmTree& tree, const std::string& text) {
+  return sql_create_val_exp(tree, Value::ofText(text, SQL_CHAR));
+}
+
+void turnWordIntoText(XmTree& tree, SqlValExp*& argument) {
+  if (const SqlColNode* word = argument->column()) {
+    argument = textLiteral(tree, platform::toUtf8(word->name));
+  }
+}
+
+// VARCHAR(20) has been parsed as a call.
+void turnSizedTypeIntoText(XmTree& tree, SqlValExp*& argument) {
+  const SqlScalarCall* type = argument->call;
+  if (!type || type->function || !dam_map_ipsql_result_spec(type->name)) return;
+  const SqlValExp* size = type->arguments.size() == 1 ? type->arguments.front() : nullptr;
+  if (!size || !size->holds(SqlValType::kLiteral) || size->value->value.type != SQL_INTEGER) {
+    fail(Message::ConvertInput);
+  }
+  const std::string text = format("%s(%d)", type->name.c_str(), size->value->value.integer);
+  TRACE(TM_INFORMATION, "dam_modify_scalar_exp()Length was specified for CONVERT. CONVERT(%s).",
+        text);
+  argument = textLiteral(tree, text);
+}
+
+}  // namespace
+
+SqlLogicExp* dam_transform_not_exp(XmTree& tree, SqlLogicExp* exp) {
+  return exp ? withoutNot(tree, exp, false) : nullptr;
+}
+
+SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
+  for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
+    const SqlCond* cond = node->cond;
+    const SqlStmtNode* list = cond && (cond->op & kOpIn) ? cond->right->query() : nullptr;
+    if (!list || list->type != DAM_TABLE || list->rows.empty()) continue;
+    const uint32_t negation = cond->op & kOpNot;
+    Operands comparisons;
+    for (const SqlUpdateSetList* row : list->rows) {
+      SqlValExp* element = row->front()->value;
+      const uint32_t op = negation | (element->query() ? kOpIn : kOpEqual);
+      comparisons.push_back(leaf(tree, op, reused(tree, cond->left), element));
+    }
+    *node = *chainOf(tree, negation ? SqlLogicType::kAnd : SqlLogicType::kOr, comparisons);
+  }
+  return exp;
+}
+
+void dam_transform_inner_join(XmTree& tree, SqlStmtNode& node) {
+  if (node.type != DAM_SELECT || node.tables.size() < 2) return;
+  for (const SqlTableNode* table : node.tables) {
+    if (table->joinType == SqlJoinType::kInner || table->joinType == SqlJoinType::kNone) continue;
+    TRACE(TM_INFORMATION, "%s() Skipping transformation as query has mixed INNER/OUTER joins.",
+          __func__);
+    return;
+  }
+  for (SqlTableNode* table : node.tables) {
+    if (!table->joinCondition) continue;
+    TRACE(TM_INFORMATION, "%s() Transforming INNER JOIN as OLD_STYLE JOIN.", __func__);
+    node.where = both(tree, node.where, std::exchange(table->joinCondition, nullptr));
+    table->joinType = SqlJoinType::kNone;
+  }
+}
+
+void dam_modify_scalar_exp(XmTree& tree, SqlScalarCall& call) {
+  const SqlValExpList& arguments = call.arguments;
+  if (arguments.empty()) return;
+  if (isOneOf(call.name, {"DATEDIFF", "DATEADD", "TIMESTAMPDIFF", "TIMESTAMPADD"})) {
+    turnWordIntoText(tree, arguments[0]);
+  } else if (sameName(call.name, "CONVERT") && arguments.size() == 2) {
+    turnWordIntoText(tree, arguments[1]);
+  } else if (sameName(call.name, "CONVERT") && arguments.size() == 3) {
+    turnWordIntoText(tree, arguments[0]);
+    turnSizedTypeIntoText(tree, arguments[0]);
+  }
+}
+
+}  // namespace engine
