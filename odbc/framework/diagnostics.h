@@ -1,0 +1,135 @@
+// The diagnostics of a handle as the application reads them: records with row and column numbers,
+// the header fields, the prefix that names the driver, and the states of ODBC 2.
+//
+// Every ODBC function runs inside `BaseErrorList::serve`, which makes the handle's list the current
+// one of the thread. Throughout the framework, and in every hook, a function that answers false has
+// posted why.
+#pragma once
+
+#include <string>
+#include <type_traits>
+
+#include "odbc/base/errors.h"
+#include "odbc/framework/odbc_api.h"
+
+namespace odbc {
+
+class BaseConnection;
+
+class BaseError final : public KvError {
+ public:
+  using KvError::KvError;
+  // By row, then lost connections, row markers, errors and warnings.
+  int compare(const KvError& other) const override;
+
+  SQLLEN rowNumber = SQL_NO_ROW_NUMBER;
+  SQLINTEGER columnNumber = SQL_NO_COLUMN_NUMBER;
+  bool fromDataSource = false;  // its text names its origin already
+};
+
+// The five characters of a record's SQLSTATE.
+std::u16string_view stateOf(const KvError& record);
+// Rewrites a state of ODBC 3, reported by `function`, into that of ODBC 2.
+std::u16string mapToOdbc2State(std::u16string_view state, SQLUSMALLINT function);
+
+// Posts an error with the parameters of its message, and answers false.
+template <typename... Parameters>
+bool postFailure(SqlState state, MessageId id = message::kDefault, const Parameters&... values) {
+  [[maybe_unused]] KvError& record = basePostError(state, id);
+  (record.addParam(values), ...);
+  return false;
+}
+
+// These post what the data source reported. A `stateText` of five characters goes before `state`.
+KvError& basePostErrorText(SqlState state, int64_t nativeCode, std::u16string_view text,
+                           std::u16string_view stateText = {}, bool fromDataSource = false);
+KvError& basePostWarningText(SqlState state, int64_t nativeCode, std::u16string_view text,
+                             std::u16string_view stateText = {}, bool fromDataSource = false);
+
+// Turns the exception in flight into a diagnostic.
+void postCurrentException() noexcept;
+
+// Runs `body`, which answers an ODBC return code or a bool. An exception gives SQL_ERROR.
+template <typename Body>
+SQLRETURN guarded(Body&& body) noexcept {
+  try {
+    if constexpr (std::is_same_v<decltype(body()), bool>) {
+      return body() ? SQL_SUCCESS : SQL_ERROR;
+    } else {
+      return body();
+    }
+  } catch (...) {
+    postCurrentException();
+    return SQL_ERROR;
+  }
+}
+
+class BaseErrorList final : public KvErrorList {
+ public:
+  // `connection` is null for the list of an environment.
+  explicit BaseErrorList(BaseConnection* connection) : KvErrorList(connection) {}
+
+  // Runs `body` as the ODBC function `function` and answers its return code: a success with records
+  // is SQL_SUCCESS_WITH_INFO, and a failure without an error gets HY000.
+  template <typename Body>
+  SQLRETURN serve(SQLUSMALLINT function, Body&& body) noexcept {
+    clear();
+    function_ = function;
+    const KvErrorScope scope(*this);
+    const SQLRETURN result = guarded(body);
+    rowNumber = SQL_NO_ROW_NUMBER;
+    columnNumber = SQL_NO_COLUMN_NUMBER;
+    return empty() && result != SQL_ERROR ? result : conclude(result);
+  }
+
+  SQLRETURN getDiagRec(SQLSMALLINT number, SQLWCHAR* state, SQLINTEGER* nativeCode, SQLWCHAR* text,
+                       SQLSMALLINT textUnits, SQLSMALLINT* textLength, bool odbc2);
+  SQLRETURN getDiagField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
+                         SQLSMALLINT bufferLength, SQLSMALLINT* length, bool odbc2);
+
+  // Makes warnings of the records from `first` on.
+  void demoteSince(size_t first);
+  // Appends " Error in column 3." or the like to the records from `first` on.
+  void tagSince(size_t first, MessageId tag, int number);
+  // Whether one of the records from `first` on has that state.
+  bool hasStateSince(size_t first, std::u16string_view state) const;
+
+  std::unique_ptr<KvError> newError(MessageId id, std::u16string_view text, Severity severity,
+                                    SqlState state, int64_t nativeCode) override;
+  std::u16string messageText(MessageId id) override;
+
+  // What new records are tagged with; both count from 1.
+  SQLLEN rowNumber = SQL_NO_ROW_NUMBER;
+  SQLINTEGER columnNumber = SQL_NO_COLUMN_NUMBER;
+  // The header of a statement's list.
+  SQLINTEGER dynamicFunctionCode = SQL_DIAG_UNKNOWN_STATEMENT;
+  SQLLEN rowCount = 0;
+  SQLLEN cursorRowCount = 0;
+
+ private:
+  BaseConnection* connection() const { return static_cast<BaseConnection*>(owner()); }
+  SQLRETURN conclude(SQLRETURN result) noexcept;
+  const KvError* recordAt(int number);
+  std::u16string driverName() const;
+  std::u16string messageWithPrefix(const KvError& record) const;
+  SQLRETURN deliverMessage(const KvError& record, void* buffer, SQLLEN units, size_t& length) const;
+
+  SQLUSMALLINT function_ = 0;
+};
+
+// Gives a variable another value until the end of the scope.
+template <typename T>
+class ScopedValue {
+ public:
+  ScopedValue(T& variable, T value) : variable_(variable), saved_(std::move(variable)) {
+    variable = std::move(value);
+  }
+  ScopedValue(const ScopedValue&) = delete;
+  ~ScopedValue() { variable_ = std::move(saved_); }
+
+ private:
+  T& variable_;
+  T saved_;
+};
+
+}  // namespace odbc

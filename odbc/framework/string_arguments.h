@@ -1,0 +1,109 @@
+// Text and buffers in the forms in which ODBC passes them. An input is a pointer with a length that
+// may be SQL_NTS. An output is a buffer with a length variable of 16, 32 or 64 bits and perhaps an
+// indicator of its own. Every output follows one rule: copy what fits, terminate it, report the
+// full length and warn with 01004.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <string_view>
+
+#include "odbc/framework/odbc_api.h"
+
+namespace odbc {
+
+// A view of the application's text. A null pointer and an invalid length both read as empty.
+template <typename Char>
+class BasicInString : public std::basic_string_view<Char> {
+  using View = std::basic_string_view<Char>;
+
+ public:
+  BasicInString() = default;
+  BasicInString(View text) : View(text) {}
+  // `length` counts units, or is SQL_NTS.
+  BasicInString(const void* text, SQLLEN length)
+      : valid_(!text || length >= 0 || length == SQL_NTS) {
+    if (!text || !valid_) return;
+    const auto* units = static_cast<const Char*>(text);
+    View::operator=(length == SQL_NTS ? View(units) : View(units, length));
+  }
+
+  bool isNull() const { return !this->data(); }
+  // False for a negative length other than SQL_NTS, which callers answer with HY090.
+  bool valid() const { return valid_; }
+
+ private:
+  bool valid_ = true;
+};
+using BaseInStringW = BasicInString<char16_t>;
+using BaseInString = BasicInString<char>;
+
+// The application's output buffer. Any of its pointers may be null or unaligned.
+class BaseOutString {
+ public:
+  // `Length` is SQLSMALLINT, SQLINTEGER or SQLLEN.
+  template <typename Length>
+  BaseOutString(void* data, SQLLEN bytes, Length* length, SQLLEN* indicator = nullptr)
+      : buffer(static_cast<char*>(data)),
+        bufferLength(bytes),
+        length_(length),
+        indicator_(indicator == length_ ? nullptr : indicator),
+        lengthBytes_(sizeof(Length)) {}
+
+  char* buffer;
+  SQLLEN bufferLength;  // bytes
+
+  // Reports the length of a value that is not NULL.
+  void setLength(SQLLEN length) {
+    if (length_ && lengthBytes_ == sizeof length) {
+      std::memcpy(length_, &length, sizeof length);
+    } else if (length_) {
+      setShortLength(length);
+    }
+    if (indicator_) std::memset(indicator_, 0, sizeof *indicator_);
+    reported_ = length;
+  }
+  // What the last `setLength` or `setNull` reported, also where the application has no variable.
+  SQLLEN length() const { return reported_; }
+
+  // Reports SQL_NULL_DATA and empties the buffer with a terminator of that many bytes. Fails with
+  // 22002 when there is nowhere to report it.
+  [[nodiscard]] bool setNull(int terminatorWidth = 0);
+
+  // Delivers UTF-16 text and reports its length in characters.
+  void setWideText(std::u16string_view text);
+  // Delivers UTF-16 text and reports its length in bytes.
+  void setWideBytes(std::u16string_view text) { setBytes(text.data(), 2 * text.size(), 2); }
+  // Delivers bytes followed by `terminatorWidth` zero bytes and reports their number. With a
+  // terminator of two bytes the cut falls between whole units.
+  void setBytes(const void* data, size_t size, int terminatorWidth = 0);
+  // As `setBytes`; with `swap` the two bytes of every unit change places.
+  void setText(const void* data, size_t size, int terminatorWidth, bool swap);
+
+ private:
+  void setShortLength(SQLLEN length);
+
+  void* length_;
+  SQLLEN* indicator_;
+  SQLLEN reported_ = 0;
+  uint8_t lengthBytes_;
+};
+
+// Copies as much of `text` as `units` hold with a terminator, never half a surrogate pair, and
+// posts nothing: the rule of descriptor and diagnostic fields.
+void copyTruncated(std::u16string_view text, void* buffer, SQLLEN units);
+
+// Stores a number at an address of the application, which may be null or unaligned.
+template <typename T>
+void storeValue(void* address, T value) {
+  if (address) std::memcpy(address, &value, sizeof value);
+}
+
+template <typename T>
+T loadValue(const void* address) {
+  T value;
+  std::memcpy(&value, address, sizeof value);
+  return value;
+}
+
+}  // namespace odbc
