@@ -1,7 +1,7 @@
 // Schema objects as text: in the trace, and in the dump of a parsed statement.
 #pragma once
 
-#include <cstdio>
+#include <string>
 
 #include "engine/catalog/table_definition.h"
 
@@ -10,6 +10,6 @@ namespace engine {
 // Traces the fields of a wide object that are not NULL. `object` may be null.
 void dam_print_damobj(const DamObj* object, bool isSearchObject);
 
-void dam_print_schema_object_set(FILE* stream, const DamObjListSet& set);
+std::string dam_print_schema_object_set(const DamObjListSet& set);
 
 }  // namespace engine

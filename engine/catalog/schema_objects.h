@@ -4,6 +4,8 @@
 // What is declared here throws where the exported functions return a status.
 #pragma once
 
+#include <initializer_list>
+#include <memory>
 #include <string_view>
 
 #include "engine/base/memory_tree.h"
@@ -100,6 +102,21 @@ void dam_release_damobj(DamObj* object);
 // dam_add_damobjW: the object goes into the list, becomes a row, or is freed because it doesn't
 // match. Returns DAM_SUCCESS, or the status that tells a source to stop.
 int addObject(int kind, DamObjList& list, const DamObj* search, DamObj& object);
+
+// Frees an object when a scope is left before a list has taken it.
+struct ObjectReleaser {
+  void operator()(DamObj* object) const { dam_release_damobj(object); }
+};
+using OwnedObject = std::unique_ptr<DamObj, ObjectReleaser>;
+
+// Adds a new object that is set from the arguments of its kind's setter.
+struct FieldValue;
+int addObject(XmTree& tree, int kind, DamObjList& list, const DamObj* search,
+              std::initializer_list<FieldValue> arguments);
+
+// A name of a search object with the pattern flag: % and _, with the backslash as escape.
+inline constexpr char16_t kSearchEscape = u'\\';
+bool matchesSearchPattern(std::u16string_view pattern, std::u16string_view name);
 
 // Whether every name that `search` sets is met by `object`; both are wide and of kind `kind`.
 bool dam_match_damobj(int kind, const DamObj& search, const DamObj& object);

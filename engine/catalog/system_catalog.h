@@ -12,6 +12,9 @@ struct DamStmt;
 
 inline constexpr char16_t kSystemQualifier[] = u"SCHEMA";
 inline constexpr char16_t kSystemOwner[] = u"SYSTEM";
+inline constexpr char16_t kSystemTableType[] = u"SYSTEM TABLE";
+inline constexpr char16_t kTableType[] = u"TABLE";
+inline constexpr char16_t kViewType[] = u"VIEW";
 
 // Adds the system tables (kind 1) or their columns (kind 2) that match `search`; other kinds add
 // nothing. A `qualifier` replaces "SCHEMA". Returns what addObject does.
@@ -21,7 +24,6 @@ int dam_system_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& li
 // The same without a connection. LF_XA_LOG exists only `withXa`.
 struct SystemCatalogOptions {
   bool withXa = false;
-  bool narrowTypes = false;  // for ODBC 2, which knows no wide text
   const char16_t* qualifier = kSystemQualifier;
 };
 int addSystemObjects(XmTree& tree, int kind, DamObjList& list, const DamObj* search,
@@ -32,8 +34,6 @@ bool dam_is_schema_object(int kind, const DamObj* search);
 
 bool dam_is_system_table_name(bool isPattern, std::u16string_view name);
 
-// CHAR for WCHAR and VARCHAR for WVARCHAR; any other type stays.
-int narrowedType(int dataType);
 // The ODBC 3 code of a date or time type; any other type stays.
 int odbc3Type(int dataType);
 
