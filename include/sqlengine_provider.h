@@ -678,6 +678,11 @@ DAM_API int LFIP_get_system_table_lf_info(DAM_HDBC hdbc, int16_t number, void* b
 
 /* ---- Callbacks ----------------------------------------------------------------------------- */
 
+DAM_HANDLE(SqlValNode, DAM_HVAL);
+DAM_HANDLE(SqlNode, DAM_HVALEXP_LIST);
+
+typedef DAM_HVAL (*DAM_SCALAR_FUNCTION)(DAM_HSTMT hstmt, XM_TREE tree, DAM_HVALEXP_LIST arguments);
+
 #ifdef __cplusplus
 }
 #endif

@@ -10,9 +10,6 @@ namespace engine {
 
 enum class Arithmetic : uint8_t { Add = 1, Subtract, Multiply, Divide };
 
-[[noreturn]] void failOutOfRange();
-[[noreturn]] void failDivisionByZero();
-
 // xo_itype_f_arith: whether values of the type can be operands at all.
 constexpr bool hasArithmetic(XoType t) { return isNumber(t) || isText(t) || isDateTime(t); }
 

@@ -19,7 +19,7 @@ enum class Conversion : uint8_t {
 
 // Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
 // changes nothing. Fractions are cut off toward zero. Chains convert like their joined pieces;
-// conversion to a long type gives a chain, except between texts of one width.
+// a value of a long type that comes out may be a chain or a literal.
 Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& result);
 
 // xo_itype_stat_val: converts narrow text that need not be terminated, as the text of a provider's

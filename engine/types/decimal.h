@@ -67,12 +67,8 @@ struct DecimalDigits {
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 
-// Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0.
+// Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0. The
+// locale's point passes too, and is replaced where the text becomes a value.
 bool xo_validate_numeric(std::string_view text);
-
-// The character that the engine's locale writes for the point. It is accepted beside '.' wherever
-// text becomes a decimal.
-void setLocaleDecimalPoint(char point);
-char localeDecimalPoint();
 
 }  // namespace engine

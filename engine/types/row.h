@@ -23,6 +23,9 @@ struct RowLayout {
     SqlValExp* expression;
   };
 
+  // The query as it was written, also for the rows of one of its joined tables: this is how a
+  // correlated column finds its row.
+  const SqlStmtNode* query = nullptr;
   int slotCount = 0;
   std::span<int> columnBase;  // by table number: where the table begins in columnMap; -1: not here
   std::span<int> columnMap;   // by base plus column number: the slot, or kNoSlot if unused

@@ -1,0 +1,46 @@
+// The rules by which the two sides of a condition are compared: in which type, whether case and
+// trailing blanks count, and what happens to a value that the type can't hold.
+#pragma once
+
+#include <string_view>
+
+#include "engine/base/connection.h"
+#include "engine/tree/nodes.h"
+#include "engine/types/compare.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+
+// Sets `compareType` unless it is set; fails for types that can't be compared. The evaluator does
+// this itself for a condition that planning hasn't seen.
+void dam_set_cond_cmp_type(SqlCond& condition);
+
+// The flags for xo_itype_f_cmp and compareValues: the connection's options, and those of `column`
+// or of the column that `left` is. Either may be null.
+unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
+unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left);
+
+// dam_get_like_flags: the same as LikeFlags.
+unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
+
+// Makes `value` fit for a comparison in `type`; false if it can't be converted. Where an integer
+// type or DATE can't hold it exactly (2.5, a time of day) it keeps its true value in a wider type,
+// so results are to be compared with compareValues.
+bool makeComparable(Value& value, XoType type, Arena& arena);
+
+// Whether a comparison that came out as `order` satisfies the operator bits.
+constexpr bool dam_is_cmp_true(uint32_t op, int order) {
+  const uint32_t wanted = order == 0 ? kOpEqual | kOpLike : order < 0 ? kOpLess : kOpGreater;
+  return ((op & wanted) != 0) != ((op & kOpNot) != 0);
+}
+
+// Whether the expression has one value throughout an execution.
+inline bool isConstant(const SqlValExp& e) {
+  return e.evalClass == EvalClass::kConstant || e.evalClass == EvalClass::kConstantCall ||
+         e.evalClass == EvalClass::kConstantArithmetic;
+}
+
+// Whether a catalog pattern has a % or _ that no backslash escapes.
+bool dam_has_like_wildcards(std::u16string_view pattern);
+
+}  // namespace engine

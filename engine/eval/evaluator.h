@@ -1,0 +1,124 @@
+// Computes expressions and decides conditions for rows.
+//
+// One evaluator serves one execution. The first time that it meets a condition it settles all that
+// doesn't depend on the row (the comparison, constants in their converted form, a prepared LIKE
+// pattern, the sorted values of an IN) and notes it in the node; constant expressions are likewise
+// computed when they are first needed. The notes lapse with the evaluator, so the next execution
+// sees new markers and a new clock.
+//
+// A failure is recorded and thrown. A value that can't be converted for a comparison is no failure:
+// like a NULL, it makes the comparison unknown.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "engine/base/statement.h"
+#include "engine/tree/nodes.h"
+#include "engine/types/row.h"
+
+namespace engine {
+
+// How the evaluator has subqueries run. Value lists never come here.
+class Subqueries {
+ public:
+  static constexpr size_t kAllRows = SIZE_MAX;
+
+  // The result of `query`, of which only the first `enough` rows will be looked at. A correlated
+  // query is run anew, and its rows must last until it is run again; its correlated columns are
+  // read through the evaluator, which knows the enclosing rows. Any other is asked for once.
+  virtual std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) = 0;
+
+ protected:
+  ~Subqueries() = default;
+};
+
+class Evaluator {
+ public:
+  // It is `statement.evaluator` for as long as it lives. Without `subqueries` a subquery fails.
+  explicit Evaluator(DamStmt& statement, Subqueries* subqueries = nullptr);
+  ~Evaluator();
+  Evaluator(const Evaluator&) = delete;
+
+  // dam_get_literal_val_of_val_exp. `row` may be null if no column of the query is read. A set
+  // function gives its result if the row holds results, and otherwise its operand. The value points
+  // into the row, the tree or scratch(): put an Arena::Scope around the call and the value's use.
+  Value evaluate(const SqlValExp& expression, const SqlRow* row);
+
+  // dam_evaluate_exp and dam_evaluate_row_cond: whether it is true. No expression is true. These
+  // leave nothing behind in scratch().
+  bool holds(const SqlLogicExp* expression, const SqlRow* row) {
+    return !expression || comesOut(Truth::True, *expression, row);
+  }
+  bool holds(const SqlCond& condition, const SqlRow* row) {
+    return test(condition, row) == Truth::True;
+  }
+  // The same without notes, for a condition that is made for one use or whose literals change.
+  bool holdsOnce(const SqlCond& condition, const SqlRow* row);
+
+  // dam_evaluate_const_exp: whether constants alone show that no row can satisfy `where`.
+  bool neverHolds(const SqlLogicExp* where);
+
+  // dam_completeCalcRow: fills the calculated slots that are still empty, except those of COUNT(*).
+  void completeCalculatedSlots(SqlRow& row);
+
+  // The values of a value list, or the first column of a subquery, in scratch().
+  std::span<const Value> valuesOf(SqlStmtNode& query, const SqlRow* row);
+
+  // dam_get_cur_ordinal: counts the calls that have come in a row with this name.
+  int nextOrdinal(std::u16string_view name);
+
+  Arena& scratch() { return scratch_; }
+  DamStmt& statement() const { return statement_; }
+
+ private:
+  friend class Call;
+  friend class BoundCondition;
+  enum class Truth : uint8_t { False, True, Unknown };
+  // A row whose correlated subquery is running.
+  struct EnclosingRow {
+    const SqlRow* row;
+    const EnclosingRow* outer;
+  };
+
+  Value compute(const SqlValExp& expression, const SqlRow* row);
+  Value computeChain(const SqlValExp& expression, const SqlRow* row);
+  Value combine(const SqlValExp& operation, Value left, Value right);
+  Value choose(const SqlValExp& expression, const SqlRow* row);
+  Value readLeaf(const SqlValNode& leaf, const SqlRow* row);
+  Value readColumn(const SqlColNode& column, const SqlRow* row) const;
+  Value readSubquery(SqlStmtNode& query, const SqlRow* row);
+  std::span<SqlRow* const> run(SqlStmtNode& query, const SqlRow* row, size_t enough);
+
+  bool comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row);
+  Truth test(const SqlCond& condition, const SqlRow* row);
+
+  template <class T>
+  T* noted(const ExecutionNote& note) const {
+    return note.execution == execution_ ? static_cast<T*>(note.data) : nullptr;
+  }
+  template <class T>
+  T* note(ExecutionNote& note, T* data) const {
+    note.execution = execution_;
+    note.data = data;
+    return data;
+  }
+
+  DamStmt& statement_;
+  Subqueries* subqueries_;
+  Evaluator* previous_;
+  uint64_t execution_;
+  Arena scratch_;
+  XmTree notes_;
+  const EnclosingRow* enclosing_ = nullptr;
+  XmTree providerMemory_;  // for registered functions; emptied when the outermost returns
+  int providerCalls_ = 0;
+  std::u16string ordinalName_;
+  int ordinal_ = 0;
+};
+
+// dam_isRowComplete: fails unless the row has a value for every column that is used in one of the
+// ways of `usageMask`, or for those of the statement's own table only.
+void requireComplete(const SqlRow& row, unsigned usageMask, bool ownColumnsOnly);
+
+}  // namespace engine

@@ -1,0 +1,45 @@
+// The scalar functions that a statement can call: the built-in ones and those that the provider of
+// its connection has registered.
+#pragma once
+
+#include <deque>
+#include <string_view>
+
+#include "engine/types/value.h"
+
+namespace engine {
+
+class Call;
+
+struct SqlScalarDesc {
+  // A result type at or below this stands for the type of an argument. CONCAT and CONVERT say
+  // "argument 1" and have rules of their own.
+  static constexpr XoType kArgumentTypes = -801;
+  static constexpr XoType typeOfArgument(int number) { return number - 900; }
+  // The argument, counted from 1, whose type the result has; 0 if it has a type of its own.
+  int typingArgument() const {
+    return resultType <= kArgumentTypes && resultType != XO_TYPE_NONE ? resultType + 900 : 0;
+  }
+
+  std::string_view name;
+  Value (*body)(Call&) = nullptr;
+  XoType resultType = XO_TYPE_NONE;
+  int argumentCount = 0;         // -n: at most n
+  std::string_view messageName;  // what errors call it
+  bool constant = true;          // equal arguments give equal results throughout an execution
+  bool mapAsColumn = false;
+  int length = -1, precision = -1, scale = -1;
+  DAM_SCALAR_FUNCTION registered = nullptr;  // what `body` calls, for a provider's function
+};
+
+// In the order of registration.
+struct ScalarFunctionList {
+  std::deque<SqlScalarDesc> functions;
+};
+
+// The function of this name, in any case, or null. The provider's shadow the built-in ones, CONVERT
+// only for its own argument count. The result lasts as long as the connection.
+const SqlScalarDesc* dam_find_scalar_func(const DamConn& connection, std::string_view name,
+                                          int argumentCount);
+
+}  // namespace engine

@@ -1,0 +1,50 @@
+// The blocks of an arena form a list, in which those behind the current one are free.
+#include "engine/types/arena.h"
+
+#include <algorithm>
+#include <new>
+
+namespace engine {
+namespace {
+constexpr size_t kSmallestBlock = 4 << 10, kLargestUsualBlock = 256 << 10;
+}
+
+struct Arena::Block {
+  Block* next;
+  size_t size;
+  char* bytes() { return reinterpret_cast<char*>(this + 1); }
+};
+
+void Arena::enter(Block* block) {
+  current_ = block;
+  next_ = block ? block->bytes() : nullptr;
+  end_ = block ? next_ + block->size : nullptr;
+}
+
+void Arena::moveToBlockFor(size_t bytes) {
+  Block*& following = current_ ? current_->next : first_;
+  // A free block that is too small is replaced, so that ever larger requests leave no trail.
+  if (following && following->size < bytes) {
+    Block* small = following;
+    following = small->next;
+    reserved_ -= small->size;
+    ::operator delete(small);
+  }
+  if (!following || following->size < bytes) {
+    const size_t size = std::max(bytes, std::clamp(reserved_, kSmallestBlock, kLargestUsualBlock));
+    following = new (::operator new(sizeof(Block) + size)) Block{following, size};
+    reserved_ += size;
+  }
+  enter(following);
+}
+
+void Arena::release() {
+  while (Block* block = first_) {
+    first_ = block->next;
+    ::operator delete(block);
+  }
+  reserved_ = 0;
+  reset();
+}
+
+}  // namespace engine

@@ -1,0 +1,87 @@
+// Arithmetic for each family of types.
+#include "engine/types/arithmetic.h"
+
+#include <algorithm>
+
+#include "engine/base/errors.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+template <class Number>
+Number apply(Arithmetic op, const Number& a, const Number& b) {
+  switch (op) {
+    case Arithmetic::Add: return a + b;
+    case Arithmetic::Subtract: return a - b;
+    case Arithmetic::Multiply: return a * b;
+    case Arithmetic::Divide: break;
+  }
+  if constexpr (!std::is_same_v<Number, Decimal>) {
+    if (b == 0) fail(Message::DivisionByZero);
+  }
+  return a / b;
+}
+
+Value integerResult(__int128 n, XoType type) {
+  if (type == SQL_BIT) return Value::ofInteger(n > 0, type);
+  if (n != static_cast<int64_t>(n) || !fitsInteger(n, type)) failOutOfRange();
+  return Value::ofInteger(n, type);
+}
+
+Value exactResult(const Decimal& number, XoType type, Arena& arena, int scale) {
+  if (isDecimal(type)) return (scale > 0 ? number.rounded(scale) : number).toValue(type, arena);
+  const std::optional<int64_t> whole = number.toInteger();
+  if (!whole) failOutOfRange();
+  return integerResult(*whole, type);
+}
+
+Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {
+  const size_t size = a.text().size() + b.text().size();
+  if (size > INT32_MAX) failOutOfRange();
+  char* text = arena.allocateArray<char>(size + kTerminatorSize);
+  std::fill_n(std::copy_n(b.bytes, b.length, std::copy_n(a.bytes, a.length, text)), kTerminatorSize,
+              0);
+  return Value::pointingTo(text, size, type);
+}
+
+}  // namespace
+
+Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena, int scale) {
+  if (isInteger(type)) return integerResult(apply<__int128>(op, a.integer, b.integer), type);
+  if (type == SQL_REAL) return Value::ofDouble(apply<float>(op, a.floating(), b.floating()), type);
+  if (isFloating(type)) return Value::ofDouble(apply(op, a.floating(), b.floating()), type);
+  if (isDecimal(type))
+    return exactResult(apply(op, Decimal::parse(a.text()), Decimal::parse(b.text())), type, arena,
+                       scale);
+  if (isText(type) && op == Arithmetic::Add) return concatenate(type, a, b, arena);
+  failWithText(Message::General,
+               format("Invalid arithmetic operation:%d on data of type:%d.", op, type));
+}
+
+Value negate(const Value& number, Arena& arena) {
+  if (number.isNull()) return number;
+  if (isFloating(number.type)) return Value::ofDouble(-number.floating(), number.type);
+  return compute(Arithmetic::Subtract, number.type,
+                 isInteger(number.type) ? Value::ofInteger(0) : Value::ofText("0"), number, arena);
+}
+
+void Sum::addAny(XoType type, const Value& number) {
+  if (isFloating(type)) {
+    real_ += number.floating();
+  } else {
+    exact_ =
+        exact_ + (isInteger(number.type) ? Decimal(number.integer) : Decimal::parse(number.text()));
+  }
+}
+
+Value Sum::total(XoType type, Arena& arena, int scale) const {
+  return isFloating(type) ? Value::ofDouble(real_, type) : exactResult(exact_, type, arena, scale);
+}
+
+Value Sum::average(XoType type, int64_t count, Arena& arena, int scale) const {
+  if (isFloating(type)) return Value::ofDouble(real_ / count, type);
+  return exactResult(exact_ / Decimal(count), type, arena, scale);
+}
+
+}  // namespace engine

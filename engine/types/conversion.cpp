@@ -1,0 +1,295 @@
+// Conversions, by the family of the source. Narrow text is the hub: wide text is narrowed first,
+// and numbers and dates become any kind of text by way of it.
+#include "engine/types/conversion.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "engine/base/errors.h"
+#include "engine/types/date_time.h"
+#include "engine/types/decimal.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+constexpr int kRealDigits = 7, kDoubleDigits = 15;
+constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+
+// What a text must look like to count as 0 when no other number can be read from it.
+enum class ZeroRule { AnyText, ZeroText, SingleZero };
+
+bool countsAsZero(std::string_view text, ZeroRule rule) {
+  if (rule == ZeroRule::SingleZero) return text == "0";
+  return rule == ZeroRule::AnyText ||
+         platform::trim(text).find_first_not_of("+-.0eE") == std::string_view::npos;
+}
+
+// Skips what the C library skips before a number and from_chars doesn't.
+std::string_view startOfNumber(std::string_view text) {
+  if (text.empty() || text[0] > '+') return text;
+  text = platform::trim(text, kWhiteSpace);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  return text;
+}
+
+Conversion fromInteger(int64_t n, XoType type, Value& result) {
+  if (isInteger(type) && !fitsInteger(n, type)) return Conversion::OutOfRange;
+  result = isInteger(type) ? Value::ofInteger(n, type) : Value::ofDouble(n, type);
+  return Conversion::Done;
+}
+
+Conversion fromDouble(double x, XoType type, Value& result) {
+  if (isInteger(type)) {
+    return x >= -0x1p63 && x < 0x1p63 ? fromInteger(x, type, result) : Conversion::OutOfRange;
+  }
+  const Value number = Value::ofDouble(x, type);
+  if (std::isinf(number.floating()) && !std::isinf(x)) return Conversion::OutOfRange;
+  result = number;
+  return Conversion::Done;
+}
+
+// False for a number that is too large; `x` is then infinite.
+bool readDouble(std::string_view text, double& x) {
+  text = startOfNumber(text);
+  x = 0;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), x);
+  if (error == std::errc::result_out_of_range) {
+    const DecimalDigits digits(text);
+    if (digits.magnitude > 0) x = digits.negative ? -HUGE_VAL : HUGE_VAL;
+    return digits.magnitude <= 0;
+  }
+  if (!std::isfinite(x) && !platform::trim({end, text.end()}).empty()) x = 0;  // as in "information"
+  return true;
+}
+
+Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value& result) {
+  if (isInteger(type)) {
+    const std::string_view digits = startOfNumber(text);
+    int64_t n = 0;
+    if (std::from_chars(digits.begin(), digits.end(), n).ec == std::errc::result_out_of_range)
+      return Conversion::OutOfRange;
+    return n || countsAsZero(text, rule) ? fromInteger(n, type, result) : Conversion::BadText;
+  }
+  double x;
+  if (!readDouble(text, x)) return Conversion::OutOfRange;
+  if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::ZeroText))) return Conversion::BadText;
+  return fromDouble(x, type, result);
+}
+
+Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
+  if (!xo_validate_numeric(text)) return Conversion::BadDecimal;
+  auto isLocalePoint = [](char c) { return (c < '0' || c > '9') && !std::strchr(".-+ eE", c); };
+  if (std::any_of(text.begin(), text.end(), isLocalePoint)) {
+    char* copy = copyBytes(text.data(), text.size(), arena);
+    std::replace_if(copy, copy + text.size(), isLocalePoint, '.');
+    text = {copy, text.size()};
+  }
+  result = Value::ofText(text, type);
+  return Conversion::Done;
+}
+
+Conversion fromBytes(std::string_view bytes, XoType type, Arena& arena, Value& result) {
+  result = isLong(type) ? copyData(type, bytes.data(), bytes.size(), arena)
+                        : Value::ofText(bytes, type);
+  return Conversion::Done;
+}
+
+Conversion textToBytes(std::string_view text, XoType type, Arena& arena, Value& result) {
+  if (!text.starts_with("0x") && !text.starts_with("0X"))
+    return fromBytes(text, type, arena, result);
+  if (text.size() % 2) return Conversion::BadText;
+  const size_t size = text.size() / 2 - 1;
+  char* bytes = copyBytes(text.data(), size, arena);
+  for (size_t i = 0; i < size; ++i) {
+    const char* pair = &text[2 * i + 2];
+    uint8_t byte = 0;
+    if (std::from_chars(pair, pair + 2, byte, 16).ptr != pair + 2) return Conversion::BadText;
+    bytes[i] = byte;
+  }
+  return fromBytes({bytes, size}, type, arena, result);
+}
+
+Conversion widen(std::string_view text, XoType type, Arena& arena, Value& result) {
+  if (text.size() > INT32_MAX / sizeof(char16_t)) return Conversion::OutOfRange;
+  auto* units = arena.allocateArray<char16_t>(text.size() + 1);
+  const size_t count = platform::toUtf16(text, {units, text.size()}).written;
+  units[count] = 0;
+  result = Value::ofText({units, count}, type);
+  return Conversion::Done;
+}
+
+std::string_view narrow(std::u16string_view text, Arena& arena) {
+  const size_t size = platform::utf8Length(text);
+  if (size > INT32_MAX) failOutOfRange();
+  char* bytes = arena.allocateArray<char>(size + 1);
+  platform::toUtf8(text, {bytes, size});
+  bytes[size] = 0;
+  return {bytes, size};
+}
+
+// A DATE has no time of day and a TIME no day that counts, so neither lets one through.
+Conversion fromDateTime(SqlDateTime time, XoType from, XoType type, Arena& arena, Value& result) {
+  if (from == SQL_DATE || type == SQL_DATE) time.hour = time.minute = time.second = 0;
+  if (from == SQL_DATE || type == SQL_DATE || !xo_validate_date_time(time, SQL_TIME) ||
+      time.fraction < 0 || time.fraction >= kNanosecondsPerSecond)
+    time.fraction = 0;
+  if (from == SQL_TIME && !xo_validate_date_time(time, SQL_DATE)) {
+    const SqlDateTime today = xo_get_current_datetime();
+    time.year = today.year, time.month = today.month, time.day = today.day;
+  }
+  result = copyDateTime(time, type, arena);
+  return Conversion::Done;
+}
+
+Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& arena,
+                    Value& result) {
+  if (isInteger(type) || isFloating(type)) return textToNumber(text, type, rule, result);
+  if (isNarrowText(type) || type == XO_TYPE_ANY) {
+    result = Value::ofText(text, type == XO_TYPE_ANY ? SQL_VARCHAR : type);
+    return Conversion::Done;
+  }
+  if (isDecimal(type)) return textToDecimal(text, type, arena, result);
+  if (isWideText(type)) return widen(text, type, arena, result);
+  if (isBinary(type)) return textToBytes(text, type, arena, result);
+  if (!isDateTime(type)) return Conversion::Unsupported;
+  SqlDateTime time;
+  const Conversion outcome = parseDateTime(text, time);
+  if (outcome != Conversion::Done) return outcome;
+  return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
+}
+
+Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result) {
+  const XoType from = value.type;
+  const bool toPlainNumber = isInteger(type) || isFloating(type);
+  if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
+  if (isFloating(from) && toPlainNumber) return fromDouble(value.floating(), type, result);
+  if (isDecimal(from) && isInteger(type) && xo_validate_numeric(value.text())) {
+    const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
+    return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
+  }
+  if (isNarrowText(from) || isDecimal(from))
+    return fromText(value.text(), type, ZeroRule::ZeroText, arena, result);
+  if ((isWideText(from) || isBinary(from)) && isBinary(type))
+    return fromBytes(value.text(), type, arena, result);
+  if (isWideText(from) && isWideText(type)) {
+    result = Value::ofText(value.wideText(), type);
+    return Conversion::Done;
+  }
+  if (isWideText(from))
+    return fromText(narrow(value.wideText(), arena), type, ZeroRule::SingleZero, arena, result);
+  if (isDateTime(from) && isDateTime(type))
+    return fromDateTime(*value.dateTime, from, type, arena, result);
+  if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {
+    ShortText buffer;
+    const Value text = copyText(formatValue(value, buffer), SQL_VARCHAR, arena);
+    return fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
+  }
+  return Conversion::Unsupported;
+}
+
+}  // namespace
+
+Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& result) {
+  if (value.type == type || type == XO_TYPE_ANY ||
+      (value.kind == ValueKind::Array && isArray(type))) {
+    result = value;
+  } else if (value.isNull()) {
+    result = Value::null(type);
+  } else if (value.isLiteral() || value.kind == ValueKind::Chain) {
+    return fromLiteral(flatten(value, arena), type, arena, result);
+  } else {
+    return Conversion::Unsupported;
+  }
+  return Conversion::Done;
+}
+
+Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result) {
+  return fromText(text, type, ZeroRule::ZeroText, arena, result);
+}
+
+Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result) {
+  return fromText(copyText(text, SQL_VARCHAR, arena).text(), type, ZeroRule::AnyText, arena, result);
+}
+
+bool recordCause(Conversion outcome) {
+  switch (outcome) {
+    case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
+    case Conversion::BadDateTime: addError(Message::InvalidDateTimeLiteral); return true;
+    case Conversion::DateTimeTooLong:
+      damdrv_addError(nullptr, nullptr, Message::InvalidDateTimeLiteral, 0,
+                      "Invalid date/time literal. Literal value is too long.");
+      return true;
+    case Conversion::OutOfRange: guarded(failOutOfRange); return true;
+    default: return false;
+  }
+}
+
+Value convert(const Value& value, XoType type, Arena& arena) {
+  Value result;
+  const Conversion outcome = xo_itype_cvrt(value, type, arena, result);
+  if (outcome == Conversion::Done) return result;
+  if (recordCause(outcome)) throw Failure{};
+  fail(Message::ValueConversion, value.type, type);
+}
+
+Value flatten(const Value& value, Arena& arena) {
+  if (value.kind != ValueKind::Chain) return value;
+  const DataChain& chain = *value.chain;
+  if (chain.size > INT32_MAX) failOutOfRange();
+  if (chain.first && !chain.first->next)
+    return Value::pointingTo(chain.first->bytes(), chain.size, value.type);
+  char* whole = arena.allocateArray<char>(chain.size + kTerminatorSize);
+  char* end = whole;
+  for (const DataChain::Piece* piece = chain.first; piece; piece = piece->next)
+    end = std::copy_n(piece->bytes(), piece->size, end);
+  std::fill_n(end, kTerminatorSize, 0);
+  return Value::pointingTo(whole, chain.size, value.type);
+}
+
+std::string_view formatValue(const Value& value, ShortText& buffer) {
+  if (isDateTime(value.type)) return xo_datetime_to_str(*value.dateTime, value.type, buffer);
+  if (isDecimal(value.type)) return value.text();
+  char *start = buffer.bytes, *end = std::end(buffer.bytes) - 1;
+  if (isInteger(value.type)) {
+    end = std::to_chars(start, end, value.integer).ptr;
+  } else {
+    const double x = std::isnan(value.floating()) ? NAN : value.floating();  // without its sign
+    const int digits = value.type == SQL_REAL ? kRealDigits : kDoubleDigits;
+    end = std::to_chars(start, end, x, std::chars_format::general, digits).ptr;
+    std::transform(start, end, start, platform::asciiUpper<char>);
+  }
+  *end = 0;
+  return {start, end};
+}
+
+std::string displayText(const Value& value) {
+  if (value.isNull() || value.isEmpty()) return "NULL";
+  if (value.kind == ValueKind::Interval) return std::string(value.interval->text);
+  if (value.kind == ValueKind::Array) {
+    std::string text = "[";
+    for (int i = 0; i < value.array->count; ++i)
+      text += (i ? "," : "") + displayText(value.array->elements[i]);
+    return text + "]";
+  }
+  Arena arena;
+  const Value whole = flatten(value, arena);
+  if (isWideText(value.type)) return platform::toUtf8(whole.wideText());
+  if (isNarrowText(value.type)) return std::string(whole.text());
+  if (isBinary(value.type)) {
+    std::string text = "0x";
+    for (unsigned char byte : whole.text()) text += format("%02X", byte);
+    return text;
+  }
+  ShortText buffer;
+  return std::string(formatValue(value, buffer));
+}
+
+double xo_atof(std::string_view text) {
+  double x;
+  readDouble(text, x);
+  return x;
+}
+
+}  // namespace engine

@@ -1,0 +1,287 @@
+// Dates and times as text, and the calendar. The texts that are read:
+//
+//   literal = date [time] | time [date] | "*"
+//   date    = NUMBER (-|/) NUMBER (-|/) NUMBER          year first
+//           | MONTH [x] NUMBER [[x] NUMBER]             x: a character without a meaning of its own
+//           | NUMBER [x] MONTH [[x] NUMBER]
+//   time    = NUMBER : NUMBER : NUMBER [(.|x) DIGITS] [AM|PM]
+//
+// A number that is followed by a colon always begins the time.
+#include "engine/types/date_time.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <ctime>
+
+#include "engine/base/errors.h"
+#include "engine/base/trace.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+constexpr size_t kLongestLiteral = 128;
+constexpr int kLastYear = 9999, kMonthsPerYear = 12, kFractionDigits = 9;
+constexpr unsigned kVerboseDateLiterals = 0x20;
+
+class DateTimeParser {
+ public:
+  DateTimeParser(std::string_view text, SqlDateTime& result) : rest_(text), result_(result) {
+    advance();
+  }
+
+  bool parse() {
+    bool ok;
+    if (accept('*')) {
+      ok = true;
+    } else if (atTime()) {
+      ok = time() && (token_ == kEnd || date());
+    } else {
+      ok = date() && (token_ == kEnd || time());
+    }
+    return ok && token_ == kEnd;
+  }
+  bool sawDay() const { return sawDay_; }
+  bool sawYear() const { return sawYear_; }
+
+ private:
+  // The characters * . - / : are their own tokens.
+  enum Token : int { kEnd = 256, kNumber, kMonth, kAm, kPm, kWord, kOther };
+
+  static bool isDigit(char c) { return c >= '0' && c <= '9'; }
+  static bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+  static bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+
+  std::string_view takeWhile(bool (*belongs)(char)) {
+    const std::string_view run(rest_.begin(), std::find_if_not(rest_.begin(), rest_.end(), belongs));
+    rest_.remove_prefix(run.size());
+    return run;
+  }
+
+  void advance() {
+    takeWhile(isSpace);
+    if (rest_.empty()) {
+      token_ = kEnd;
+    } else if (isDigit(rest_[0])) {
+      token_ = kNumber;
+      digits_ = takeWhile(isDigit);
+      value_ = INT32_MAX;
+      std::from_chars(digits_.begin(), digits_.end(), value_);
+    } else if (isLetter(rest_[0])) {
+      token_ = wordToken(takeWhile(isLetter));
+    } else {
+      token_ = std::string_view("*.-/:").find(rest_[0]) == rest_.npos ? +kOther : rest_[0];
+      rest_.remove_prefix(1);
+    }
+  }
+
+  Token wordToken(std::string_view word) {
+    if (platform::equalsIgnoreCase(word, "AM")) return kAm;
+    if (platform::equalsIgnoreCase(word, "PM")) return kPm;
+    for (value_ = 1; word.size() >= 3 && value_ <= kMonthsPerYear; ++value_)
+      if (platform::startsWithIgnoreCase(kMonthNames[value_ - 1], word)) return kMonth;
+    return kWord;
+  }
+
+  bool accept(int token, int32_t* value = nullptr) {
+    if (token_ != token) return false;
+    if (value) *value = value_;
+    advance();
+    return true;
+  }
+
+  bool atTime() const {
+    const auto next = std::find_if_not(rest_.begin(), rest_.end(), isSpace);
+    return token_ == kNumber && next != rest_.end() && *next == ':';
+  }
+  bool dateNumber(int32_t& field) { return !atTime() && accept(kNumber, &field); }
+  bool dateSeparator() { return accept('-') || accept('/'); }
+
+  bool date() {
+    sawDay_ = true;
+    int32_t month = 0;
+    bool ok;
+    if (accept(kMonth, &month)) {
+      accept(kOther);
+      ok = dateNumber(result_.day) && optionalYear();
+    } else if (!dateNumber(result_.day)) {
+      ok = false;
+    } else if (dateSeparator()) {
+      sawYear_ = true;
+      result_.year = result_.day;
+      ok = dateNumber(month) && dateSeparator() && dateNumber(result_.day);
+    } else {
+      accept(kOther);
+      ok = accept(kMonth, &month) && optionalYear();
+    }
+    result_.month = month - 1;
+    return ok;
+  }
+
+  bool optionalYear() {
+    const bool separated = accept(kOther);
+    sawYear_ = dateNumber(result_.year);
+    return sawYear_ || !separated;
+  }
+
+  bool time() {
+    if (!(accept(kNumber, &result_.hour) && accept(':') && accept(kNumber, &result_.minute) &&
+          accept(':') && accept(kNumber, &result_.second)))
+      return false;
+    if (accept('.') || accept(kOther)) {
+      const std::string_view digits = digits_;
+      if (!accept(kNumber)) return false;
+      for (size_t i = 0; i < kFractionDigits; ++i)
+        result_.fraction = result_.fraction * 10 + (i < digits.size() ? digits[i] - '0' : 0);
+    }
+    if (accept(kAm)) {
+      result_.hour %= 12;
+    } else if (accept(kPm)) {
+      result_.hour = result_.hour % 12 + 12;
+    }
+    return true;
+  }
+
+  std::string_view rest_;
+  SqlDateTime& result_;
+  int token_ = kEnd;
+  int32_t value_ = 0;
+  std::string_view digits_;
+  bool sawDay_ = false, sawYear_ = false;
+};
+
+int64_t floorDivide(int64_t a, int64_t b) { return a / b - (a % b < 0); }
+
+}  // namespace
+
+Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
+  if (text.size() > kLongestLiteral) return Conversion::DateTimeTooLong;
+  result = {.daylight = -1};
+  DateTimeParser parser(text, result);
+  if (!parser.parse()) return Conversion::BadDateTime;
+  if (!parser.sawYear()) {
+    const SqlDateTime today = xo_get_current_datetime();
+    result.year = today.year;
+    if (!parser.sawDay()) result.month = today.month, result.day = today.day;
+  }
+  if (!xo_validate_date_time(result, SQL_TIMESTAMP)) return Conversion::BadDateTime;
+  if (ShortText buffer; verbose(kVerboseDateLiterals)) {
+    dump("cvrt_tsmstr2tsmxotm(): TimeStampStr='%s' XoTimeVal='%s':\n", text,
+         xo_datetime_to_str(result, SQL_TIMESTAMP, buffer));
+  }
+  return Conversion::Done;
+}
+
+bool xo_validate_date_time(const SqlDateTime& t, XoType type) {
+  auto within = [](int n, int low, int high) { return n >= low && n <= high; };
+  if (type != SQL_DATE && !(within(t.hour, 0, 23) && within(t.minute, 0, 59) && within(t.second, 0, 59)))
+    return false;
+  if (type == SQL_TIMESTAMP && !within(t.fraction, 0, kNanosecondsPerSecond - 1)) return false;
+  return type == SQL_TIME || (within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
+                              within(t.day, 1, xo_days_in_month(t.year, t.month + 1)));
+}
+
+std::string_view xo_datetime_to_str(const SqlDateTime& t, XoType type, ShortText& buffer) {
+  char* end = buffer.bytes;
+  auto field = [&](char before, unsigned n, int width) {
+    if (before) *end++ = before;
+    for (int i = width - 1; i >= 0; --i, n /= 10) end[i] = '0' + n % 10;
+    end += width;
+  };
+  if (type != SQL_TIME) {
+    end = std::to_chars(end, std::end(buffer.bytes), t.year).ptr;
+    field('-', t.month + 1u, 2);
+    field('-', t.day, 2);
+  }
+  if (type != SQL_DATE) {
+    field(type == SQL_TIME ? 0 : ' ', t.hour, 2);
+    field(':', t.minute, 2);
+    field(':', t.second, 2);
+  }
+  if (type == SQL_TIMESTAMP && t.fraction > 0) field('.', t.fraction / 1'000'000, 3);
+  *end = 0;
+  return {buffer.bytes, end};
+}
+
+SqlDateTime xo_get_current_datetime() {
+  const time_t now = time(nullptr);
+  tm t{};
+  localtime_r(&now, &t);
+  return {std::min(t.tm_sec, 59), t.tm_min,  t.tm_hour, t.tm_mday,  t.tm_mon,
+          t.tm_year + 1900,       t.tm_wday, t.tm_yday, t.tm_isdst, 0};
+}
+
+int xo_days_in_month(int year, int month) {
+  using namespace std::chrono;
+  return unsigned{(std::chrono::year(year) / month / last).day()};
+}
+
+int64_t dayNumber(const SqlDateTime& date) {
+  using namespace std::chrono;
+  return sys_days(year(date.year) / month(date.month + 1u) / day(date.day))
+      .time_since_epoch()
+      .count();
+}
+
+int weekdayOf(int64_t dayNumber) {
+  using namespace std::chrono;
+  return weekday(sys_days(days(dayNumber))).c_encoding();
+}
+
+std::optional<SqlDateTime> addSeconds(const SqlDateTime& time, int64_t seconds,
+                                      int64_t nanoseconds) {
+  using namespace std::chrono;
+  nanoseconds += time.fraction;
+  const int64_t carried = floorDivide(nanoseconds, kNanosecondsPerSecond);
+  seconds += carried + secondOfDay(time);
+  const int64_t wholeDays = floorDivide(seconds, kSecondsPerDay);
+  const sys_days day{days(dayNumber(time) + wholeDays)};
+  if (day < sys_days(year(0) / 1 / 1) || day > sys_days(year(kLastYear) / 12 / 31))
+    return std::nullopt;
+  const year_month_day date(day);
+  const int inDay = seconds - wholeDays * kSecondsPerDay;
+  return SqlDateTime{
+      .second = inDay % 60,
+      .minute = inDay / 60 % 60,
+      .hour = inDay / 3600,
+      .day = static_cast<int>(unsigned{date.day()}),
+      .month = static_cast<int>(unsigned{date.month()}) - 1,
+      .year = int{date.year()},
+      .weekday = static_cast<int>(weekday(day).c_encoding()),
+      .yearDay = static_cast<int>((day - sys_days(date.year() / 1 / 1)).count()),
+      .daylight = -1,
+      .fraction = static_cast<int>(nanoseconds - carried * kNanosecondsPerSecond)};
+}
+
+std::optional<SqlDateTime> addMonths(const SqlDateTime& time, int64_t months) {
+  months += int64_t{time.year} * kMonthsPerYear + time.month;
+  if (months < 0 || months / kMonthsPerYear > kLastYear) return std::nullopt;
+  SqlDateTime result = time;
+  result.year = months / kMonthsPerYear;
+  result.month = months % kMonthsPerYear;
+  return result;
+}
+
+SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& interval,
+                     bool subtract) {
+  const int64_t sign = subtract != interval.negative ? -1 : 1;
+  const int64_t months = int64_t{interval.year} * kMonthsPerYear + interval.month;
+  int64_t seconds =
+      ((int64_t{interval.day} * 24 + interval.hour) * 60 + interval.minute) * 60 + interval.second;
+  SqlDateTime start = time;
+  if (type == SQL_DATE) start.hour = start.minute = start.second = start.fraction = 0;
+  if (type == SQL_TIME) {  // goes round the clock
+    seconds %= kSecondsPerDay;
+    if (!xo_validate_date_time(start, SQL_DATE)) start.year = 2000, start.month = 0, start.day = 1;
+  }
+  std::optional<SqlDateTime> result =
+      months ? addMonths(start, sign * months)
+             : addSeconds(start, sign * seconds, sign * interval.fraction);
+  if (!result) fail(Message::DateArithmetic);
+  if (!xo_validate_date_time(*result, type)) fail(Message::InvalidDateTimeLiteral);
+  if (type == SQL_DATE) result->hour = result->minute = result->second = result->fraction = 0;
+  return *result;
+}
+
+}  // namespace engine

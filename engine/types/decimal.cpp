@@ -1,0 +1,277 @@
+// Exact decimal arithmetic. Operations whose operands are small work in 128 bits; the others in an
+// integer wide enough for any exact intermediate result, which is then rounded once.
+#include "engine/types/decimal.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/base/errors.h"
+#include "engine/base/settings.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+using Unsigned = unsigned __int128;
+
+constexpr auto kPowers = [] {
+  std::array<__int128, Decimal::kMaxDigits + 1> powers{1};
+  for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
+  return powers;
+}();
+constexpr __int128 kLimit = kPowers.back();
+constexpr int kSmallDigits = 18;         // fit into 64 bits
+constexpr int kLargestExponent = 99999;  // written ones beyond it count as it
+
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+Unsigned magnitudeOf(__int128 n) { return n < 0 ? -n : n; }
+bool isSmall(__int128 n) { return n == static_cast<int64_t>(n); }
+
+int digitCount(Unsigned n) {
+  return std::upper_bound(kPowers.begin(), kPowers.end(), static_cast<__int128>(n)) -
+         kPowers.begin();
+}
+
+std::string_view takeDigits(std::string_view& text) {
+  const std::string_view digits(text.begin(), std::find_if_not(text.begin(), text.end(), isDigit));
+  text.remove_prefix(digits.size());
+  return digits;
+}
+
+bool take(std::string_view& text, char c) {
+  if (!text.starts_with(c)) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+// True for a minus.
+bool takeSign(std::string_view& text) { return !take(text, '+') && take(text, '-'); }
+
+// The digits of `n` at the end of `buffer`.
+std::string_view digitsOf(Unsigned n, ShortText& buffer) {
+  char* start = std::end(buffer.bytes);
+  for (; n > UINT64_MAX; n /= 10) *--start = '0' + n % 10;
+  for (uint64_t rest = n; rest; rest /= 10) *--start = '0' + rest % 10;
+  return {start, std::end(buffer.bytes)};
+}
+
+}  // namespace
+
+// An unsigned integer of 134 digits.
+struct Decimal::Wide {
+  // A sum whose operands lie further apart than this is its larger operand.
+  static constexpr int kLongestShift = 80;
+  std::array<uint64_t, 7> limbs;  // lowest first
+
+  explicit Wide(Unsigned n) : limbs{static_cast<uint64_t>(n), static_cast<uint64_t>(n >> 64)} {}
+  Unsigned low() const { return Unsigned{limbs[1]} << 64 | limbs[0]; }
+  bool fits() const {
+    return std::all_of(limbs.begin() + 2, limbs.end(), [](uint64_t limb) { return !limb; }) &&
+           low() < Unsigned{kLimit};
+  }
+  bool isBelow(const Wide& other) const {
+    return std::lexicographical_compare(limbs.rbegin(), limbs.rend(), other.limbs.rbegin(),
+                                        other.limbs.rend());
+  }
+
+  Wide& multiply(uint64_t factor) {
+    Unsigned carry = 0;
+    for (uint64_t& limb : limbs) {
+      limb = carry += Unsigned{limb} * factor;
+      carry >>= 64;
+    }
+    return *this;
+  }
+  Wide& shift(int digits) {
+    for (; digits > 0; digits -= kSmallDigits) multiply(kPowers[std::min(digits, kSmallDigits)]);
+    return *this;
+  }
+  // Subtracts for a `sign` of -1.
+  Wide& add(const Wide& other, int sign = 1) {
+    __int128 carry = 0;
+    for (size_t i = 0; i < limbs.size(); ++i) {
+      limbs[i] = carry += limbs[i] + sign * __int128{other.limbs[i]};
+      carry >>= 64;
+    }
+    return *this;
+  }
+  // Returns the remainder.
+  Unsigned divide(Unsigned divisor) {
+    const int step = divisor <= UINT64_MAX ? 64 : 1;  // bits that the remainder has room for
+    Unsigned rest = 0;
+    for (auto limb = limbs.rbegin(); limb != limbs.rend(); ++limb) {
+      if (!rest && !*limb) continue;
+      Unsigned quotient = 0;
+      for (int bit = 64 - step; bit >= 0; bit -= step) {
+        rest = rest << step | (*limb >> bit & ((Unsigned{1} << step) - 1));
+        quotient = quotient << step | rest / divisor;
+        rest %= divisor;
+      }
+      *limb = quotient;
+    }
+    return rest;
+  }
+
+  // This times ten to the `exponent`, as a result.
+  Decimal result(bool negative, int exponent) {
+    int dropped = 0;
+    for (; !fits() || (exponent < -kMaxDigits && low()); ++exponent) dropped = divide(10);
+    if (exponent < -kMaxDigits) return {};
+    __int128 coefficient = low() + (dropped >= 5);
+    if (!coefficient) return {};
+    if (coefficient == kLimit) coefficient /= 10, ++exponent;
+    if (digitCount(coefficient) + exponent > kMaxDigits) failOutOfRange();
+    return {negative ? -coefficient : coefficient, exponent};
+  }
+};
+
+DecimalDigits::DecimalDigits(std::string_view text) {
+  while (take(text, ' ')) continue;
+  negative = takeSign(text);
+  while (take(text, '0')) continue;
+  head = takeDigits(text);
+  magnitude = head.size();
+  if (take(text, '.')) {
+    while (head.empty() && take(text, '0')) --magnitude;
+    tail = takeDigits(text);
+  }
+  if (take(text, 'E') || take(text, 'e')) {
+    const bool downward = takeSign(text);
+    int exponent = 0;
+    for (char c : takeDigits(text)) exponent = std::min(exponent * 10 + c - '0', kLargestExponent);
+    magnitude += downward ? -exponent : exponent;
+  }
+  while (tail.ends_with('0')) tail.remove_suffix(1);
+  while (tail.empty() && head.ends_with('0')) head.remove_suffix(1);
+  if (size() == 0) magnitude = 0, negative = false;
+}
+
+int deccmp(std::string_view a, std::string_view b) {
+  const DecimalDigits x(a), y(b);
+  auto signOf = [](const DecimalDigits& d) { return d.negative ? -1 : d.size() > 0; };
+  const int sign = signOf(x);
+  if (sign != signOf(y)) return sign < signOf(y) ? -1 : 1;
+  if (x.magnitude != y.magnitude) return x.magnitude < y.magnitude ? -sign : sign;
+  for (size_t i = 0; i < x.size() && i < y.size(); ++i)
+    if (x[i] != y[i]) return x[i] < y[i] ? -sign : sign;
+  return x.size() == y.size() ? 0 : x.size() < y.size() ? -sign : sign;
+}
+
+bool xo_validate_numeric(std::string_view text) {
+  if (text.size() > kMaxDecimalText) return false;
+  while (take(text, ' ')) continue;
+  while (text.ends_with(' ')) text.remove_suffix(1);
+  if (text.empty() || text[0] == 'e' || text[0] == 'E') return false;
+  takeSign(text);
+  takeDigits(text);
+  if (take(text, '.') || (!text.empty() && take(text, settings().decimalPoint))) takeDigits(text);
+  if (take(text, 'E') || take(text, 'e')) {
+    takeSign(text);
+    takeDigits(text);
+  }
+  return text.empty();
+}
+
+Decimal Decimal::parse(std::string_view text) {
+  const DecimalDigits digits(text);
+  int count = std::min<size_t>(digits.size(), kMaxDigits);
+  __int128 coefficient = 0;
+  for (int i = 0; i < count; ++i) coefficient = coefficient * 10 + (digits[i] - '0');
+  if (digits.size() > kMaxDigits && digits[count] >= '5' && ++coefficient == kLimit)
+    coefficient /= 10, --count;
+  return {digits.negative ? -coefficient : coefficient, digits.magnitude - count};
+}
+
+Decimal operator+(const Decimal& a, const Decimal& b) {
+  if (a.exponent_ < b.exponent_) return b + a;
+  const int shift = a.exponent_ - b.exponent_;
+  if (b.exponent_ <= 0 && b.exponent_ >= -Decimal::kMaxDigits &&
+      (shift == 0 || (shift <= kSmallDigits && isSmall(a.coefficient_)))) {
+    __int128 sum;
+    if (!__builtin_add_overflow(a.coefficient_ * kPowers[shift], b.coefficient_, &sum) &&
+        sum > -kLimit && sum < kLimit)
+      return {sum, b.exponent_};
+  }
+  Decimal::Wide x(magnitudeOf(a.coefficient_)), y(magnitudeOf(b.coefficient_));
+  if (a.sign() == 0) return y.result(b.sign() < 0, b.exponent_);
+  if (shift > Decimal::Wide::kLongestShift) return x.result(a.sign() < 0, a.exponent_);
+  x.shift(shift);
+  if (a.sign() == b.sign()) return x.add(y).result(a.sign() < 0, b.exponent_);
+  if (x.isBelow(y)) return y.add(x, -1).result(b.sign() < 0, b.exponent_);
+  return x.add(y, -1).result(a.sign() < 0, b.exponent_);
+}
+
+Decimal operator*(const Decimal& a, const Decimal& b) {
+  const Unsigned factor = magnitudeOf(b.coefficient_);
+  Decimal::Wide low(magnitudeOf(a.coefficient_)), high = low;
+  high.multiply(factor >> 64).multiply(1ull << 32).multiply(1ull << 32);
+  return low.multiply(factor).add(high).result(a.sign() != b.sign(), a.exponent_ + b.exponent_);
+}
+
+Decimal operator/(const Decimal& a, const Decimal& b) {
+  if (b.sign() == 0) fail(Message::DivisionByZero);
+  const Unsigned dividend = magnitudeOf(a.coefficient_), divisor = magnitudeOf(b.coefficient_);
+  // One digit more than a result keeps decides its rounding.
+  const int shift = Decimal::kMaxDigits + 1 + digitCount(divisor) - digitCount(dividend);
+  Decimal::Wide quotient(dividend);
+  quotient.shift(shift).divide(divisor);
+  return quotient.result(a.sign() != b.sign(), a.exponent_ - b.exponent_ - shift);
+}
+
+Decimal Decimal::rounded(int64_t places, Rounding rounding) const {
+  const int exponent = -std::clamp<int64_t>(places, -2 * kLargestExponent, 2 * kLargestExponent);
+  const int dropped = exponent - exponent_;
+  if (dropped <= 0) return *this;
+  const bool dropsAll = dropped > kMaxDigits;
+  __int128 kept = dropsAll ? 0 : coefficient_ / kPowers[dropped];
+  const __int128 rest = dropsAll ? coefficient_ : coefficient_ % kPowers[dropped];
+  switch (rounding) {
+    case Rounding::HalfAwayFromZero:
+      if (!dropsAll && magnitudeOf(rest) >= magnitudeOf(kPowers[dropped] / 2)) kept += sign();
+      break;
+    case Rounding::Up: kept += rest > 0; break;
+    case Rounding::Down: kept -= rest < 0; break;
+    case Rounding::TowardZero: break;
+  }
+  return {kept, kept ? exponent : 0};
+}
+
+std::optional<int64_t> Decimal::toInteger() const {
+  const Decimal whole = rounded(0, Rounding::TowardZero);
+  if (whole.sign() == 0) return 0;
+  if (!isSmall(whole.coefficient_) || whole.exponent_ > kSmallDigits) return std::nullopt;
+  const __int128 n = whole.coefficient_ * kPowers[whole.exponent_];
+  return isSmall(n) ? std::optional<int64_t>(n) : std::nullopt;
+}
+
+double Decimal::toDouble() const {
+  if (sign() == 0) return 0;
+  ShortText digits, exponent;
+  const std::string_view parts[] = {digitsOf(magnitudeOf(coefficient_), digits),
+                                    exponent_ < 0 ? "e-0" : "e0",
+                                    digitsOf(std::abs(exponent_), exponent)};
+  char text[2 * sizeof(ShortText)];
+  char* end = text;
+  for (std::string_view part : parts) end = std::copy(part.begin(), part.end(), end);
+  return sign() * xo_atof({text, end});
+}
+
+Value Decimal::toValue(XoType type, Arena& arena) const {
+  const Decimal number = Wide(magnitudeOf(coefficient_)).result(sign() < 0, exponent_);
+  if (number.sign() == 0) return Value::ofText("0", type);
+  ShortText buffer, text;
+  std::string_view digits = digitsOf(magnitudeOf(number.coefficient_), buffer);
+  const int whole = static_cast<int>(digits.size()) + number.exponent_;  // digits before the point
+  while (digits.ends_with('0')) digits.remove_suffix(1);
+  char* end = text.bytes;
+  if (number.sign() < 0) *end++ = '-';
+  const int count = digits.size();
+  for (int i = std::min(whole - 1, 0); i < std::max(count, whole); ++i) {
+    if (i == whole) *end++ = '.';
+    *end++ = i >= 0 && i < count ? digits[i] : '0';
+  }
+  return copyText(std::string_view(text.bytes, end), type, arena);
+}
+
+}  // namespace engine

@@ -1,0 +1,57 @@
+// Values made from the data of providers and hosts.
+#include "engine/types/value.h"
+
+namespace engine {
+namespace {
+
+// The data may lie at any address.
+template <class T>
+T load(const void* data) {
+  T value;
+  std::memcpy(&value, data, sizeof value);
+  return value;
+}
+
+template <class Char>
+Value viewOfText(XoType type, const void* data, int length) {
+  using Text = std::basic_string_view<Char>;
+  const auto* start = static_cast<const Char*>(data);
+  if (length < 0) return Value::ofText(Text(start), type);
+  const Text text(start, length);
+  return Value::ofText(text.substr(0, text.find(Char())), type);
+}
+
+}  // namespace
+
+std::string DataChain::joined() const {
+  std::string whole;
+  whole.reserve(size);
+  for (const Piece* piece = first; piece; piece = piece->next)
+    whole.append(piece->bytes(), piece->size);
+  return whole;
+}
+
+Value viewOfData(XoType type, const void* data, int length) {
+  if (length == XO_NULL_DATA || (!data && (length != 0 || fixedSize(type))))
+    return Value::null(type);
+  if (!data) data = u"";
+  switch (type) {
+    case SQL_BIT: return Value::ofInteger(load<uint8_t>(data) != 0, type);
+    case SQL_TINYINT: return Value::ofInteger(load<uint8_t>(data), type);
+    case SQL_SMALLINT: return Value::ofInteger(load<int16_t>(data), type);
+    case SQL_INTEGER: return Value::ofInteger(load<int32_t>(data), type);
+    case SQL_BIGINT: return Value::ofInteger(load<int64_t>(data), type);
+    case SQL_REAL: return Value::ofDouble(load<float>(data), type);
+    case SQL_FLOAT:
+    case SQL_DOUBLE: return Value::ofDouble(load<double>(data), type);
+    default: break;
+  }
+  if (isDateTime(type)) return Value::pointingTo(data, sizeof(SqlDateTime), type);
+  if (isWideText(type)) return viewOfText<char16_t>(type, data, length);
+  if (isBinary(type) && length >= 0) return Value::pointingTo(data, length, type);
+  if (isNarrowText(type) || isDecimal(type) || isBinary(type))
+    return viewOfText<char>(type, data, length);
+  return Value::null(type);
+}
+
+}  // namespace engine
