@@ -12,6 +12,8 @@
 
 namespace engine {
 
+class Evaluator;
+
 struct DamStmt {
   DamStmt(DamConn& connection, XmTree& tree)
       : connection(connection), tree(tree), fetchBlockSize(connection.properties.fetchBlockSize) {}
@@ -35,6 +37,7 @@ struct DamStmt {
 
   std::u16string text;
   SqlStmtNode* query = nullptr;
+  Evaluator* evaluator = nullptr;                // of the running execution
   SqlStmtNode* currentTableStatement = nullptr;  // the one last handed to the provider
   void* providerData = nullptr;                  // DAM_INFO_IP_STMT_DATA
 

@@ -34,6 +34,16 @@ constexpr int kMaxNameLength = 128;
 // A table number, column number, position or process order that nothing has decided yet.
 constexpr int kNotSet = -1;
 
+// What the evaluator has worked out about a node during one execution. A copy starts without it.
+struct ExecutionNote {
+  ExecutionNote() = default;
+  ExecutionNote(const ExecutionNote&) {}
+  ExecutionNote& operator=(const ExecutionNote&) { return execution = 0, *this; }
+
+  uint64_t execution = 0;
+  void* data = nullptr;
+};
+
 struct SqlTypeInfo {
   XoType code = XO_TYPE_NONE;
   WideText name;
@@ -183,6 +193,7 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
 
   // From planning: the slot of the row that holds this set function's result.
   int32_t resultSlot = kNotSet;
+  mutable ExecutionNote note;
 
   bool isArithmetic() const { return type >= SqlExpType::kAdd && type <= SqlExpType::kDiv; }
   bool holds(SqlValType valueType) const { return value && value->type == valueType; }
@@ -260,6 +271,7 @@ struct SqlCond : NodeOfKind<SqlNodeKind::kCond> {
 
   // From planning.
   XoType compareType = XO_TYPE_NONE;
+  mutable ExecutionNote note;
 };
 
 enum class SqlLogicType : int32_t { kCond = 1, kAnd, kOr, kNot };
