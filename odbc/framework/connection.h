@@ -15,6 +15,7 @@
 #include <span>
 #include <vector>
 
+#include "odbc/base/char_conv.h"
 #include "odbc/base/value_parser.h"
 #include "odbc/framework/connection_settings.h"
 #include "odbc/framework/descriptor.h"
@@ -253,9 +254,9 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
 
   [[nodiscard]] bool beginTransactionIfNeeded();
   [[nodiscard]] bool endTransaction(SQLSMALLINT completion);
-  // Makes one transaction of a parameter array, and ends it; autocommit is then on in any case.
+  // Makes one transaction of a parameter array, and commits it; autocommit is then on in any case.
   [[nodiscard]] bool suspendAutocommit();
-  [[nodiscard]] bool resumeAutocommit(SQLSMALLINT completion);
+  [[nodiscard]] bool resumeAutocommit();
 
   StatementAttributes statementDefaults() const;
   // The largest value of a statement attribute, 0 for any; nothing when it isn't supported.
@@ -341,6 +342,8 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   std::vector<std::shared_ptr<BaseStatement>> statements_;
   std::vector<std::unique_ptr<BaseAXD>> descriptors_;
   StatementAttributes statementDefaults_;
+  std::mutex codePagesLock_;
+  KvIcuCache codePages_;
   CursorCapabilities cursors_[4];  // by cursor type
   std::vector<BaseBufferedAttr> bufferedAttributes_;
   std::optional<BrowseState> browse_;

@@ -74,6 +74,11 @@ class BaseErrorList final : public KvErrorList {
   template <typename Body>
   SQLRETURN serve(SQLUSMALLINT function, Body&& body) noexcept {
     clear();
+    return resume(function, body);
+  }
+  // The same for a function that goes on where it left off: its records so far stay.
+  template <typename Body>
+  SQLRETURN resume(SQLUSMALLINT function, Body&& body) noexcept {
     function_ = function;
     const KvErrorScope scope(*this);
     const SQLRETURN result = guarded(body);
@@ -89,8 +94,6 @@ class BaseErrorList final : public KvErrorList {
 
   // Makes warnings of the records from `first` on.
   void demoteSince(size_t first);
-  // Appends " Error in column 3." or the like to the records from `first` on.
-  void tagSince(size_t first, MessageId tag, int number);
   // Whether one of the records from `first` on has that state.
   bool hasStateSince(size_t first, std::u16string_view state) const;
 
@@ -116,6 +119,11 @@ class BaseErrorList final : public KvErrorList {
 
   SQLUSMALLINT function_ = 0;
 };
+
+// The list of the function that is running on this thread.
+inline BaseErrorList& currentDiagnostics() {
+  return static_cast<BaseErrorList&>(*kvThreadErrorList());
+}
 
 // Gives a variable another value until the end of the scope.
 template <typename T>

@@ -18,12 +18,12 @@
 #include <mutex>
 
 #include "odbc/framework/connection.h"
-#include "odbc/framework/conversion/value_kind.h"
+#include "odbc/framework/conversion/results.h"
 
 namespace odbc {
 
 class RowCache;
-struct ColumnConverters;
+
 struct PositionedSearch;
 
 enum class StatementKind { kNone, kPrepared, kDirect, kCatalog };
@@ -56,12 +56,16 @@ struct RowValue {
 };
 
 // How far the value of a column has been read.
-struct GetDataProgress {
+struct GetDataProgress : PieceProgress {
   int column = -1;
   SQLSMALLINT cType = 0;
-  SQLLEN offset = 0;    // where in the value the next piece begins
-  SQLLEN returned = 0;  // bytes that the application has received
   bool allReturned = false;
+
+  void restart(int newColumn) {
+    reset();
+    column = newColumn;
+    allReturned = false;
+  }
 };
 
 // A result that the framework holds itself, and that is fetched in place of the driver's.
@@ -211,8 +215,8 @@ class BaseStatement {
   // The number of rows of a scrollable cursor. The default finds it by probing.
   virtual bool countRows(SQLLEN& count);
   // Delivers a column of the current row, usually by `convertColumnValue`. A driver that reads a
-  // long value itself goes on from `progress.offset`, advances that, and warns with 01004 while
-  // more remains.
+  // long value itself keeps `progress` as the conversions do, and warns with 01004 while more
+  // remains.
   virtual bool getColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) = 0;
   // A binding has passed its check, with a rowset of one row; one or all columns were unbound.
   virtual bool columnBound(SQLUSMALLINT /*column*/) { return true; }
@@ -274,6 +278,7 @@ class BaseStatement {
   // The bytes of a value whose length may be SQL_NTS.
   SQLLEN measure(SQLSMALLINT cType, const void* value, SQLLEN length) const;
   int terminatorSize(SQLSMALLINT cType) const;
+  ConversionContext conversionContext();
   // SQL_C_DEFAULT becomes the usual C type of `sqlType`.
   SQLSMALLINT resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const;
 
@@ -315,7 +320,8 @@ class BaseStatement {
   SQLRETURN call(SQLUSMALLINT function, Body&& body) {
     cancelRequested.store(false, std::memory_order_relaxed);
     const HandleLock held = lock();
-    return leaveFunction(diagnostics.serve(function, [&] {
+    if (!asyncPending || function != pendingFunction_) diagnostics.clear();
+    return leaveFunction(diagnostics.resume(function, [&] {
       return finishFunction(enterFunction(function) ? guarded(body) : SQL_ERROR);
     }));
   }
@@ -348,6 +354,8 @@ class BaseStatement {
     return connection.cursorCapabilities(attributes.cursorType);
   }
   BufferPools& pools();
+  // Takes over the connection's encodings.
+  void refreshEncodings();
 
   BaseConnection& connection;
   BaseErrorList diagnostics;
@@ -387,7 +395,164 @@ class BaseStatement {
   GetDataProgress progress;
 
  private:
-#include "odbc/framework/statement_private.inc"
+  // A binding, resolved for the current result.
+  struct BoundColumn {
+    SQLUSMALLINT column;
+    SQLSMALLINT cType;
+    SQLLEN elementSize;
+    BoundValue binding;
+  };
+
+  // A walk over the rows of a rowset, which may be left and taken up again.
+  struct RowWalk {
+    SQLULEN end = 0;
+    size_t watermark = 0;       // the diagnostics before the current row's
+    bool anySucceeded = false;  // otherwise the function fails, with:
+    std::optional<size_t> firstError;
+  };
+
+  // SQLSetPos or SQLBulkOperations in progress.
+  struct RowOperation : RowWalk {
+    SQLUSMALLINT operation = SQL_POSITION;
+    bool allRows = false;
+    SQLULEN index = 0;
+    SQLULEN rememberedIndex = 0;
+    bool changing = false;  // the current row's change has begun
+  };
+
+  // statement.cpp
+  bool enterFunction(SQLUSMALLINT function);
+  SQLRETURN finishFunction(SQLRETURN result);
+  SQLRETURN leaveFunction(SQLRETURN result);
+  SQLRETURN concludeStep(SQLRETURN result);
+  void pauseWhilePending();
+  bool closeOrReset();
+  void abandonWork();
+  void forgetResolvedColumns();
+
+  // prepare.cpp
+  bool rewriteText(std::u16string_view text);
+  bool prepareSqlText(BaseSqlStringW& text);
+
+  // execute.cpp
+  SQLRETURN prepareAndExecute(bool mustPrepare);
+  SQLRETURN finishExecution();
+  bool beginExecution();
+  bool continueExecution(int firstParameter);
+  bool executeRows(int firstParameter);
+  bool executeOnce(bool wholeArray);
+  bool openResult();
+  bool resumeAutocommit();
+  void downgradeConcurrency();
+
+  // parameters.cpp
+  bool checkParametersBound();
+  bool validateParameterBinding(BaseIPDRecord& record, bool atExecution);
+  bool checkValue(BaseIPDRecord& record, const BoundValue& value, SQLLEN& length);
+  bool checkSignature(BaseIPDRecord& record);
+  bool handOver(int parameter, const void* value, SQLLEN length, ValuePiece piece, MessageId tag);
+  bool sendParameterRow(int firstParameter);
+  bool sendParameterColumns(bool& sent);
+  bool reportMissingOutputs();
+
+  // data_at_execution.cpp
+  BaseIXDRecord& wantedRecord();
+  SQLSMALLINT wantedCType();
+  bool streamsWantedValue();
+  bool takePiece(const void* data, SQLLEN length);
+  bool deliverWantedValue();
+  SQLPOINTER wantedToken();
+  void dropCollectedValues();
+
+  // fetch.cpp
+  SQLRETURN fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched);
+  bool beginFetch(SQLSMALLINT orientation, SQLLEN offset, bool& noData);
+  bool moveRowset(SQLSMALLINT orientation, SQLLEN offset, bool& noData);
+  bool fetchNextRow(SQLUSMALLINT& status);
+  bool fetchRowByNumber(SQLLEN row, SQLUSMALLINT& status, bool lock);
+  bool prepareBindings();
+  bool transferBoundColumns(SQLULEN index);
+  bool unbindColumns();
+  bool unlockCurrentRow();
+  void noteFailedRow(RowWalk& walk);
+  bool concludeWalk(const RowWalk& walk);
+  void setRowStatus(SQLULEN index, SQLUSMALLINT status);
+  int highestBoundColumn() const;
+  SQLULEN rowsetSize() const;
+  SQLUSMALLINT* applicationRowStatus() const;
+  bool locksRows() const { return forUpdate || attributes.concurrency == SQL_CONCUR_LOCK; }
+  bool scrollable() const { return attributes.cursorType != SQL_CURSOR_FORWARD_ONLY; }
+  bool onRowset() const { return rowsetStart != kBeforeFirst && rowsetStart != kAfterLast; }
+  SQLLEN currentRowNumber() const { return rowsetStart + static_cast<SQLLEN>(rowIndex); }
+
+  // get_data.cpp
+  bool checkRowReadable();
+  bool checkColumnOrder(SQLUSMALLINT column);
+  bool getData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
+  bool getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
+  bool readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
+
+  // result_description.cpp
+  bool findResultColumn(SQLUSMALLINT column);
+
+  // positioned_statements.cpp
+  bool setUpPositioned();
+  bool buildPositionedSearch(BaseStatement& target);
+  std::shared_ptr<BaseStatement> positionedTarget();
+  bool checkPositionedTarget();
+  bool repreparePositioned();
+
+  // row_operations.cpp
+  bool checkRowChange(SQLUSMALLINT operation);
+  SQLRETURN startRowOperation(SQLULEN row, SQLUSMALLINT operation);
+  SQLRETURN performRowOperation();
+  bool operateOnRow(RowOperation& work);
+  bool changeRowByHooks(RowOperation& work, bool fresh);
+  bool changeRowBySql(RowOperation& work, bool fresh);
+  bool prepareRowChange(const RowOperation& work);
+  bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
+
+  // row_cache.cpp
+  bool buildRowCache();
+  bool getCachedColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
+
+  std::recursive_mutex statementLock_;
+  std::recursive_mutex* lock_;  // its own, the connection's, the driver's, or none
+  std::mutex cancelLock_;       // held while `cancelRunning` may reach the running function
+  std::function<SQLRETURN()> continuation_;
+  SQLUSMALLINT pendingFunction_ = kIdle;
+  std::unique_ptr<BaseAXD> implicitArd_;
+  std::unique_ptr<BaseAXD> implicitApd_;
+  KvIcuCache codePages_;
+  std::unique_ptr<BufferPools> pools_;
+
+  bool isCall_ = false;
+  bool forUpdateAppended_ = false;
+  bool executedSincePrepare_ = false;
+  std::atomic<bool> planLost_ = false;  // a commit has deleted the driver's prepared statement
+  bool preparing_ = false;              // what is pending within an execution
+  ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
+  size_t executionWatermark_ = 0;
+  bool autocommitSuspended_ = false;
+  int currentParameter_ = 0;  // or column: the one that data at execution is wanted for
+  SQLLEN bytesPut_ = 0;       // for it so far, or SQL_NULL_DATA
+  std::optional<std::weak_ptr<BaseStatement>> positionedTarget_;
+  std::shared_ptr<PositionedSearch> search_;
+
+  std::vector<BoundColumn> boundColumns_;
+  std::optional<uint64_t> boundVersion_;     // of the ARD that `boundColumns_` were made from
+  std::vector<ResultConverter> converters_;  // by column
+  uint64_t convertersVersion_ = 0;
+  bool bufferedColumns_ = false;                 // values take the road with the special cases
+  std::vector<SQLUSMALLINT> rowStatus_;          // of the last rowset
+  std::optional<SQLUSMALLINT*> extendedStatus_;  // once SQLExtendedFetch is in use
+  RowWalk fetchWalk_;
+  bool endOfData_ = false;
+  SQLLEN lockedRow_ = 0;
+  std::optional<SQLLEN> lastRow_;
+  std::shared_ptr<RowCache> rowCache_;
+  std::optional<RowOperation> rowOperation_;
+  std::unique_ptr<BaseStatement> childStatement_;  // runs the SQL of an emulated row change
 };
 
 }  // namespace odbc

@@ -18,6 +18,7 @@ enum class Workaround : uint64_t {
   kSingleConnection = 0x100,      // the driver sees a limit of one, the application none
   kHideExtendedFetch = 0x400,     // SQLGetFunctions denies it
   kShareCount = 0xF000,           // a number: how many more handles share the connection
+  kTrimFractionZeros = 0x10000,   // in the text of a decimal number
   kQuotesToBackquotes = 0x20000,  // in statement texts
   kLargeDecimalParameters = 0x80000,      // always precision 40, scale 20
   kDefaultZeroSize = 0x100000,            // a parameter of size 0 gets a usual size

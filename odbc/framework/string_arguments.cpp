@@ -1,0 +1,70 @@
+// Delivering values into the application's buffers.
+#include "odbc/framework/string_arguments.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "odbc/framework/diagnostics.h"
+#include "platform/text.h"
+
+namespace odbc {
+namespace {
+
+template <typename Narrow>
+void storeClamped(void* address, SQLLEN length) {
+  storeValue<Narrow>(address, std::min<SQLLEN>(length, std::numeric_limits<Narrow>::max()));
+}
+
+}  // namespace
+
+void BaseOutString::setShortLength(SQLLEN length) {
+  if (lengthBytes_ == sizeof(SQLSMALLINT)) {
+    storeClamped<SQLSMALLINT>(length_, length);
+  } else {
+    storeClamped<SQLINTEGER>(length_, length);
+  }
+}
+
+bool BaseOutString::setNull(int terminatorWidth) {
+  if (!length_ && !indicator_) return postFailure(SqlState::k22002);
+  setLength(SQL_NULL_DATA);
+  storeValue<SQLLEN>(indicator_, SQL_NULL_DATA);
+  if (buffer && bufferLength > 0) {
+    std::memset(buffer, 0, std::min<SQLLEN>(terminatorWidth, bufferLength));
+  }
+  return true;
+}
+
+void BaseOutString::setWideText(std::u16string_view text) {
+  setWideBytes(text);
+  setLength(text.size());
+}
+
+void BaseOutString::setBytes(const void* data, size_t size, int terminatorWidth) {
+  setText(data, size, terminatorWidth, false);
+}
+
+void BaseOutString::setText(const void* data, size_t size, int terminatorWidth, bool swap) {
+  setLength(size);
+  if (!buffer) return;
+  const size_t capacity = std::max<SQLLEN>(bufferLength, 0);
+  const size_t terminator = std::min<size_t>(terminatorWidth, capacity);
+  if (size + terminatorWidth > capacity) {
+    basePostWarning(SqlState::k01004);
+    size = capacity - terminator;
+    if (terminatorWidth == 2) size -= size % 2;
+  }
+  if (size) std::memcpy(buffer, data, size);
+  for (size_t i = 1; swap && i < size; i += 2) std::swap(buffer[i - 1], buffer[i]);
+  std::memset(buffer + size, 0, terminator);
+}
+
+void copyTruncated(std::u16string_view text, void* buffer, SQLLEN units) {
+  if (!buffer || units < 1) return;
+  text = platform::cutText(text, units - 1);
+  if (!text.empty()) std::memcpy(buffer, text.data(), 2 * text.size());
+  storeValue<char16_t>(static_cast<char*>(buffer) + 2 * text.size(), 0);
+}
+
+}  // namespace odbc
