@@ -54,8 +54,16 @@ inline KvStringW kvWiden(KvSubString ascii) { return {ascii.begin(), ascii.end()
 // Decodes UTF-8. Malformed text posts a diagnostic (01004).
 [[nodiscard]] bool kvDecodeUtf8(KvSubString text, KvStringW& decoded);
 
-// The text between two `quote`s, with every `quote` inside it doubled.
-KvStringW kvStrQuoteW(KvSubStringW text, char16_t quote);
+// The text between `open` and `close`, with every `close` inside it doubled.
+template <class Char>
+std::basic_string<Char> kvEnclose(std::basic_string_view<Char> text, Char open, Char close) {
+  std::basic_string<Char> enclosed(1, open);
+  for (const Char unit : text) enclosed.append(unit == close ? 2 : 1, unit);
+  return enclosed + close;
+}
+inline KvStringW kvStrQuoteW(KvSubStringW text, char16_t quote) {
+  return kvEnclose(text, quote, quote);
+}
 // The reverse. A text that doesn't begin and end with `quote` is answered as it is.
 KvStringW kvStrUnquoteW(KvSubStringW text, char16_t quote);
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "odbc/base/containers.h"
+#include "odbc/base/errors.h"
 #include "odbc/base/scanner.h"
 
 namespace odbc {
@@ -72,7 +73,8 @@ class KvBasicValueParser {
   bool parseAttribute();
   bool readValue(View keyword, Value& value);
   bool usesBraces() const { return scanner_.quotes == std::array<Char, 3>{}; }
-  bool failAt(size_t offset);
+  Value valueToWrite(View keyword, View content) const;
+  KvError& postSyntaxError(size_t position) const;
 
   KvBasicScanner<Char> scanner_;
   KvBasicToken<Char> token_;
@@ -82,6 +84,17 @@ class KvBasicValueParser {
   String listName_;
   bool allowDuplicates_;
 };
+
+// Reads the value in braces with which `text` begins into `content`, and answers the units that it
+// takes up; 0 when the brace isn't closed.
+template <class Char>
+size_t kvReadBraced(std::basic_string_view<Char> text, std::basic_string<Char>& content) {
+  content.clear();
+  for (size_t at = 1; at < text.size(); content += text[at++]) {
+    if (text[at] == '}' && (++at == text.size() || text[at] != '}')) return at;
+  }
+  return 0;
+}
 
 using KvValueParserW = KvBasicValueParser<char16_t>;
 using KvValueParser = KvBasicValueParser<char>;

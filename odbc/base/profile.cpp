@@ -1,0 +1,202 @@
+// The three routes of a setting: the driver manager, the registry store and plain INI files.
+#include "odbc/base/profile.h"
+
+#include <odbcinst.h>
+
+#include <algorithm>
+#include <charconv>
+#include <functional>
+#include <optional>
+
+#include "platform/file.h"
+#include "platform/ini_file.h"
+#include "platform/paths.h"
+#include "platform/registry.h"
+
+namespace odbc {
+namespace {
+
+using platform::RegistryRoot;
+
+struct Route {
+  enum Kind { kDriverManager, kRegistry, kFile } kind;
+  std::string name;  // of the file, or of the registry key above the sections
+  RegistryRoot root = RegistryRoot::kCurrentUser;
+
+  platform::RegistryKey key(KvSubString section) const { return {root, name + KvString(section)}; }
+};
+
+struct KnownName {
+  std::string_view iniName;
+  const char* registryPath;  // null for the driver manager's files
+  RegistryRoot root;
+};
+constexpr KnownName kKnownNames[] = {
+    {"ODBC.INI"},
+    {"ODBCINST.INI"},
+    {"CONTROL.INI", R"(Control Panel\)", RegistryRoot::kCurrentUser},
+    {"EXCHANGE.INI", R"(SOFTWARE\VELOMARCH\EXCHANGE.INI\)", RegistryRoot::kCurrentUser},
+    {"EXCHINST.INI", R"(SOFTWARE\VELOMARCH\EXCHINST.INI\)", RegistryRoot::kLocalMachine},
+    {"BMEXP15.INI", R"(SOFTWARE\VELOMARCH\BMEXP15.INI\)", RegistryRoot::kCurrentUser},
+    {"KVLIB.INI", R"(SOFTWARE\VELOMARCH\KVLIB.INI\)", RegistryRoot::kCurrentUser},
+    {"VELOMARCH.INI", R"(SOFTWARE\VELOMARCH\)", RegistryRoot::kLocalMachine},
+    {"BRIGHTMOSS.INI", R"(SOFTWARE\Brightmoss\)", RegistryRoot::kLocalMachine},
+};
+constexpr std::pair<std::string_view, RegistryRoot> kRootNames[] = {
+    {R"(HKEY_LOCAL_MACHINE\)", RegistryRoot::kLocalMachine},
+    {R"(HKEY_CURRENT_USER\)", RegistryRoot::kCurrentUser},
+};
+
+// The first known name in which the base name occurs decides: it is meant only when it begins so.
+Route routeOf(KvSubString iniName, bool allowRegistryPaths) {
+  const KvSubString baseName = iniName.substr(iniName.find_last_of("/\\") + 1);
+  for (const KnownName& known : kKnownNames) {
+    const size_t at = known.iniName.find(baseName);
+    if (at == KvSubString::npos) continue;
+    if (at > 0 || baseName.empty()) break;
+    if (!known.registryPath) return {Route::kDriverManager, KvString(known.iniName)};
+    return {Route::kRegistry, known.registryPath, known.root};
+  }
+  for (const auto& [prefix, root] : kRootNames) {
+    if (allowRegistryPaths && iniName.starts_with(prefix)) {
+      return {Route::kRegistry, KvString(iniName.substr(prefix.size())), root};
+    }
+  }
+  return {Route::kFile, KvString(iniName)};
+}
+
+const char* orNull(const KvString& text) { return text.empty() ? nullptr : text.c_str(); }
+
+// A list of names; nothing when it is empty.
+template <class Items, class Name = std::identity>
+std::optional<KvString> listOf(const Items& items, Name name = {}) {
+  KvString list;
+  for (const auto& item : items) list += std::invoke(name, item) + '\0';
+  return list.empty() ? std::nullopt : std::optional(list);
+}
+
+std::optional<KvString> readFromDriverManager(const KvString& section, const KvString& key,
+                                              const KvString& fallback, const KvString& file) {
+  constexpr size_t kMaxValue = 2048, kMaxList = 1 << 16;
+  const bool isList = section.empty() || key.empty();
+  KvString text((isList ? kMaxList : kMaxValue) + 2, '\0');
+  SQLGetPrivateProfileString(orNull(section), section.empty() ? nullptr : orNull(key),
+                             isList ? "" : fallback.c_str(), text.data(), text.size() - 2,
+                             file.c_str());
+  if (text[0] == '\0') return isList ? std::nullopt : std::optional(KvString());
+  text.resize(isList ? text.find(KvSubString("\0\0", 2)) + 1 : text.find('\0'));
+  return text;
+}
+
+std::optional<KvString> readFromRegistry(const platform::RegistryKey& section, bool listSections,
+                                         KvSubString key) {
+  if (listSections) return listOf(section.subkeyNames());
+  return key.empty() ? listOf(section.valueNames()) : section.text(key);
+}
+
+std::optional<KvString> readFromFile(KvSubString sectionName, KvSubString key,
+                                     const KvString& path) {
+  using platform::IniFile;
+  const IniFile file = IniFile::read(path).value_or(IniFile());
+  if (sectionName.empty()) return listOf(file.sections(), &IniFile::Section::name);
+  const IniFile::Section* section = file.section(sectionName);
+  if (!section) return std::nullopt;
+  if (key.empty()) return listOf(section->entries, &IniFile::Entry::key);
+  const KvString* value = section->find(key);
+  return value ? std::optional(*value) : std::nullopt;
+}
+
+void writeToRegistry(const platform::RegistryKey& section, KvSubString key, KvSubString value) {
+  if (key.empty()) {
+    section.removeTree();
+  } else if (value.empty()) {
+    section.removeValue(key);
+  } else {
+    section.setText(key, value);
+  }
+}
+
+void writeToFile(KvSubString section, KvSubString key, KvSubString value, const KvString& path) {
+  const auto given = [](KvSubString text) {
+    return text.empty() ? std::nullopt : std::optional(text);
+  };
+  const KvString old = platform::pathExists(path) ? platform::readFile(path) : "";
+  const KvString changed = platform::editIniText(old, section, given(key), given(value));
+  if (changed != old) platform::replaceFile(path, changed);
+}
+
+int64_t readNumber(KvSubString section, KvSubString key, int64_t fallback, KvSubString iniName) {
+  const KvString text = bosGetProfileStringA(section, key, "&", iniName);
+  if (text.starts_with('&')) return fallback;
+  const KvSubString digits = kvTrimLeft(KvSubString(text));
+  int64_t number = 0;
+  std::from_chars(digits.begin(), digits.end(), number);
+  return number;
+}
+
+}  // namespace
+
+KvString bosGetProfileStringA(KvSubString section, KvSubString key, KvSubString fallback,
+                              KvSubString iniName, bool allowRegistryPaths) {
+  const Route route = routeOf(iniName, allowRegistryPaths);
+  std::optional<KvString> found;
+  switch (route.kind) {
+    case Route::kDriverManager:
+      found =
+          readFromDriverManager(KvString(section), KvString(key), KvString(fallback), route.name);
+      break;
+    case Route::kRegistry:
+      found = readFromRegistry(route.key(section), section.empty(), key);
+      break;
+    case Route::kFile: found = readFromFile(section, key, route.name); break;
+  }
+  return found ? std::move(*found) : KvString(fallback);
+}
+
+KvStringW bosGetProfileStringW(KvSubStringW section, KvSubStringW key, KvSubStringW fallback,
+                               KvSubStringW iniName, bool allowRegistryPaths) {
+  using platform::toUtf8;
+  return platform::toUtf16(bosGetProfileStringA(toUtf8(section), toUtf8(key), toUtf8(fallback),
+                                                toUtf8(iniName), allowRegistryPaths));
+}
+
+size_t bosGetProfileStringA(KvSubString section, KvSubString key, KvSubString fallback,
+                            std::span<char> buffer, KvSubString iniName, bool allowRegistryPaths) {
+  const KvString text = bosGetProfileStringA(section, key, fallback, iniName, allowRegistryPaths);
+  const bool isCutList = text.ends_with('\0') && text.size() >= buffer.size() && buffer.size() > 1;
+  const size_t copied = platform::copyTerminated(text, buffer.data(), buffer.size() - isCutList);
+  if (isCutList) buffer[copied + 1] = '\0';
+  return copied;
+}
+
+int bosWriteProfileStringA(KvSubString section, KvSubString key, KvSubString value,
+                           KvSubString iniName, bool allowRegistryPaths) {
+  const Route route = routeOf(iniName, allowRegistryPaths);
+  if (section.empty()) return 1;
+  if (route.kind == Route::kDriverManager) {
+    return !SQLWritePrivateProfileString(KvString(section).c_str(), orNull(KvString(key)),
+                                         orNull(KvString(value)), route.name.c_str());
+  }
+  try {
+    if (route.kind == Route::kRegistry) {
+      writeToRegistry(route.key(section), key, value);
+    } else {
+      writeToFile(section, key, value, route.name);
+    }
+    return 0;
+  } catch (const std::system_error&) {
+    return 1;
+  } catch (const std::invalid_argument&) {
+    return 1;
+  }
+}
+
+int64_t kvGetOdbcIniInt(KvSubString section, KvSubString key, int64_t fallback) {
+  return readNumber(section, key, fallback, "ODBC.INI");
+}
+
+int64_t kvGetOdbcInstIniInt(KvSubString section, KvSubString key, int64_t fallback) {
+  return readNumber(section, key, fallback, "ODBCINST.INI");
+}
+
+}  // namespace odbc
