@@ -131,7 +131,8 @@ uint32_t stepsToOffer(const SqlStmtNode& node, const SqlResultTable& table) {
   const bool grouped = !table.groupBy.empty() || table.setFunctions;
   uint32_t steps = 0;
   if (onColumns(table.groupBy)) steps |= kStepGroupBy;
-  if (onColumns(table.orderBy) && !grouped && !node.nextUnion) steps |= kStepOrderBy;
+  if (onColumns(table.orderBy) && !grouped && !node.distinct && !node.nextUnion)
+    steps |= kStepOrderBy;
   if (node.distinct && table.calculated.empty() && !grouped) steps |= kStepDistinct;
   return steps;
 }

@@ -174,7 +174,7 @@ SearchPlan dam_generate_subquery_list(XmTree& tree, const SqlStmtNode& node) {
     TRACE(TM_INFORMATION, "No smart plan can be generated as there is no search condition");
     return plan;
   }
-  const bool unionSets = dam_isIPTableOpSupported(*node.hstmt, node, kSupportUnionCondList);
+  const bool unionSets = dam_isIPTableOpSupported(*node.hstmt, node, kSupportUnionConditionLists);
   plan.setType = unionSets ? SetType::kUnion : SetType::kIntersect;
   TRACE(TM_INFORMATION, "%s() %s condition lists will be generated.", __func__,
         unionSets ? "UNION" : "INTERSECT");

@@ -1,0 +1,213 @@
+#include "engine/cache/disk_cache.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "engine/base/trace.h"
+
+namespace engine {
+namespace {
+
+struct BlockHeader {
+  uint16_t recordCount;
+  uint16_t usedBytes;
+  uint32_t reserved;
+  uint32_t nextBlock;
+};
+constexpr size_t kHeaderBytes = sizeof(BlockHeader);
+constexpr size_t kLargestBlock = 64 << 10;
+constexpr uint16_t kLongRecord = 0xFFFF;
+constexpr int kNamesToTry = 100;
+
+[[noreturn]] void failTransfer(Message message, const std::system_error& cause) {
+  TRACE(TM_ERROR, "%s", cause.what());
+  fail(message);
+}
+
+platform::File createUnnamed(const std::string& path) {
+  for (int attempt = 0; attempt < kNamesToTry; ++attempt) {
+    const std::string name = attempt ? format("%s.%d", path, attempt) : path;
+    if (auto file = platform::File::tryOpen(name, O_RDWR | O_CREAT | O_EXCL, 0600)) {
+      ::unlink(name.c_str());
+      return file;
+    }
+    if (errno != EEXIST) break;
+  }
+  fail(Message::CacheOpen, path);
+}
+
+std::string pathOf(const DamConn& connection, std::string_view name) {
+  return format("%sp%dc%d%s.dat", connection.cacheOptions.folder, ::getpid(),
+                static_cast<int32_t>(reinterpret_cast<intptr_t>(&connection)), name);
+}
+
+template <class T>
+T loaded(const char* bytes) {
+  T value;
+  std::memcpy(&value, bytes, sizeof value);
+  return value;
+}
+
+}  // namespace
+
+BlockFile::BlockFile(const std::string& path, const DiskCacheOptions& options, int64_t maxBytes)
+    : file_(createUnnamed(path)),
+      blockBytes_(options.dataBlockBytes > 0
+                      ? std::min<size_t>(options.dataBlockBytes, kLargestBlock)
+                      : kLargestBlock),
+      incrementBytes_(options.incrementBytes),
+      maxBytes_(maxBytes) {
+  TRACE(TM_DETAIL, "Block size:%ld.", blockBytes_);
+  grow(options.initialBytes);
+}
+
+void BlockFile::grow(int64_t bytes) {
+  const int64_t blocks = bytes / static_cast<int64_t>(blockBytes_);
+  if (blocks < 1) fail(Message::CacheFileSize);
+  if (blocks > UINT32_MAX - blockCount_) fail(Message::CacheSizeLimit);
+  try {
+    file_.resize((blockCount_ + blocks) * blockBytes_);
+  } catch (const std::system_error& cause) {
+    failTransfer(Message::CacheWrite, cause);
+  }
+  free_.reserve(blockCount_ + blocks);
+  blockCount_ += static_cast<uint32_t>(blocks);
+}
+
+uint32_t BlockFile::allocate() {
+  if (!free_.empty()) {
+    const uint32_t block = free_.back();
+    free_.pop_back();
+    return block;
+  }
+  if (everUsed_ == blockCount_) {
+    if (maxBytes_ && fileBytes() + incrementBytes_ > maxBytes_) fail(Message::CacheSizeLimit);
+    grow(incrementBytes_);
+  }
+  return ++everUsed_;
+}
+
+void BlockFile::release(const std::vector<uint32_t>& blocks) noexcept {
+  free_.insert(free_.end(), blocks.rbegin(), blocks.rend());
+}
+
+void BlockFile::write(uint32_t block, const char* bytes, size_t size) {
+  try {
+    file_.writeAt((block - 1) * blockBytes_, bytes, size);
+  } catch (const std::system_error& cause) {
+    failTransfer(Message::CacheWrite, cause);
+  }
+}
+
+void BlockFile::read(uint32_t block, char* bytes, size_t size) const {
+  try {
+    file_.readExactlyAt((block - 1) * blockBytes_, bytes, size);
+  } catch (const std::system_error& cause) {
+    failTransfer(Message::CacheRead, cause);
+  }
+}
+
+std::shared_ptr<BlockFile> DiskCache::resultFile(DamConn& connection) {
+  if (!connection.diskCache) connection.diskCache = std::make_shared<DiskCache>();
+  std::shared_ptr<BlockFile> file = connection.diskCache->resultFile_.lock();
+  if (file) return file;
+  const DiskCacheOptions& options = connection.cacheOptions;
+  try {
+    file = std::make_shared<BlockFile>(pathOf(connection, "result"), options, options.maxBytes);
+  } catch (const Failure&) {
+    fail(Message::CacheInitialization);
+  }
+  connection.diskCache->resultFile_ = file;
+  return file;
+}
+
+std::shared_ptr<BlockFile> DiskCache::sortFile(DamConn& connection, int number) {
+  return std::make_shared<BlockFile>(pathOf(connection, format("sort%d", number)),
+                                     connection.cacheOptions, 0);
+}
+
+void RecordChain::append(std::string_view record) {
+  if (filled_ == block_.size()) startBlock();
+  ++recordsInBlock_;
+  const auto length =
+      static_cast<uint16_t>(std::min<size_t>(record.size() + sizeof(uint16_t), kLongRecord));
+  put(&length, sizeof length);
+  if (length == kLongRecord) {
+    const auto longLength = static_cast<uint32_t>(record.size() + sizeof length + sizeof(uint32_t));
+    put(&longLength, sizeof longLength);
+  }
+  put(record.data(), record.size());
+}
+
+void RecordChain::put(const void* bytes, size_t size) {
+  for (const char* rest = static_cast<const char*>(bytes); size > 0;) {
+    if (filled_ == block_.size()) startBlock();
+    const size_t part = std::min(size, block_.size() - filled_);
+    std::memcpy(block_.data() + filled_, rest, part);
+    filled_ += part;
+    rest += part;
+    size -= part;
+  }
+}
+
+void RecordChain::startBlock() {
+  block_.resize(file_->blockBytes());
+  blocks_.push_back(file_->allocate());
+  if (blocks_.size() > 1) writeBlock(blocks_[blocks_.size() - 2], blocks_.back());
+  filled_ = kHeaderBytes;
+  recordsInBlock_ = 0;
+}
+
+void RecordChain::writeBlock(uint32_t block, uint32_t next) {
+  const BlockHeader header{recordsInBlock_, static_cast<uint16_t>(filled_ - kHeaderBytes), 0, next};
+  std::memcpy(block_.data(), &header, kHeaderBytes);
+  file_->write(block, block_.data(), filled_);
+}
+
+void RecordChain::finish() {
+  if (!block_.empty()) writeBlock(blocks_.back(), 0);
+  block_ = std::vector<char>();
+}
+
+std::optional<std::string_view> RecordChain::Reader::next() {
+  if (position_ == block_.size() && blocksRead_ == chain_.blocks_.size()) return std::nullopt;
+  size_t prefix = sizeof(uint16_t);
+  size_t length = loaded<uint16_t>(take(sizeof(uint16_t)));
+  if (length == kLongRecord) {
+    prefix += sizeof(uint32_t);
+    length = loaded<uint32_t>(take(sizeof(uint32_t)));
+  }
+  if (length < prefix) fail(Message::CacheRecordLength, format("%d", length));
+  return std::string_view(take(length - prefix), length - prefix);
+}
+
+const char* RecordChain::Reader::take(size_t size) {
+  if (size <= block_.size() - position_)
+    return block_.data() + std::exchange(position_, position_ + size);
+  joined_.clear();
+  while (joined_.size() < size) {
+    if (position_ == block_.size()) readNextBlock();
+    const size_t part = std::min(size - joined_.size(), block_.size() - position_);
+    joined_.insert(joined_.end(), &block_[position_], &block_[position_] + part);
+    position_ += part;
+  }
+  return joined_.data();
+}
+
+void RecordChain::Reader::readNextBlock() {
+  const std::vector<uint32_t>& blocks = chain_.blocks_;
+  if (blocksRead_ == blocks.size()) fail(Message::CacheChainCorrupted);
+  const bool last = blocksRead_ + 1 == blocks.size();
+  block_.resize(last ? chain_.filled_ : chain_.file_->blockBytes());
+  chain_.file_->read(blocks[blocksRead_++], block_.data(), block_.size());
+  const auto header = loaded<BlockHeader>(block_.data());
+  if (header.usedBytes + kHeaderBytes != block_.size() ||
+      header.nextBlock != (last ? 0 : blocks[blocksRead_])) {
+    fail(Message::CacheChainCorrupted);
+  }
+  position_ = kHeaderBytes;
+}
+
+}  // namespace engine

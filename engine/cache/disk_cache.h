@@ -1,0 +1,102 @@
+// The disk cache: files of equal blocks, and chains of records in them.
+//
+// A connection has one result file, which its statements share. It is made by the first chain that
+// needs it and goes with the last. No file has a name for longer than it takes to open it, so not
+// even a killed process leaves one behind, and for the same reason the list of free blocks need
+// not be on disk.
+//
+// A block begins with 12 bytes: the number of records that start in it, the bytes used (16 bits
+// each), four bytes of zero, and the number of the chain's next block, or 0. Blocks count from 1.
+// Records follow each other without gaps and run on into the next block. Each begins with its
+// length, itself included: 16 bits, or 0xFFFF and 32 bits.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/connection.h"
+#include "platform/file.h"
+
+namespace engine {
+
+// Whatever fails here records its cause and throws.
+class BlockFile {
+ public:
+  // `maxBytes` of 0 is no limit.
+  BlockFile(const std::string& path, const DiskCacheOptions& options, int64_t maxBytes);
+
+  size_t blockBytes() const { return blockBytes_; }
+  int64_t fileBytes() const { return static_cast<int64_t>(blockCount_ * blockBytes_); }
+
+  // The block freed last, else the next that was never used; grows the file when there is none.
+  uint32_t allocate();
+  void release(const std::vector<uint32_t>& blocks) noexcept;
+  void write(uint32_t block, const char* bytes, size_t size);
+  void read(uint32_t block, char* bytes, size_t size) const;
+
+ private:
+  void grow(int64_t bytes);
+
+  platform::File file_;
+  size_t blockBytes_;
+  int64_t incrementBytes_, maxBytes_;
+  uint32_t blockCount_ = 0;
+  uint32_t everUsed_ = 0;
+  std::vector<uint32_t> free_;  // always has room for every block
+};
+
+class DiskCache {
+ public:
+  static std::shared_ptr<BlockFile> resultFile(DamConn& connection);
+  // One of the two files between which a long merge goes back and forth. It has no size limit.
+  static std::shared_ptr<BlockFile> sortFile(DamConn& connection, int number);
+
+ private:
+  std::weak_ptr<BlockFile> resultFile_;
+};
+
+// Records that are written once, in order, and then read any number of times. The blocks go back
+// to the file with the chain, also after a failed write.
+class RecordChain {
+ public:
+  explicit RecordChain(std::shared_ptr<BlockFile> file) : file_(std::move(file)) {}
+  RecordChain(const RecordChain&) = delete;
+  ~RecordChain() { file_->release(blocks_); }
+
+  void append(std::string_view record);
+  // Writes the last block. From here on the chain takes no memory but the numbers of its blocks.
+  void finish();
+
+  // Holds one block, and the current record if that is split.
+  class Reader {
+   public:
+    explicit Reader(const RecordChain& chain) : chain_(chain) {}
+    // Valid until the next call; none at the end.
+    std::optional<std::string_view> next();
+
+   private:
+    const char* take(size_t size);
+    void readNextBlock();
+
+    const RecordChain& chain_;
+    size_t blocksRead_ = 0;
+    std::vector<char> block_, joined_;
+    size_t position_ = 0;
+  };
+
+ private:
+  void put(const void* bytes, size_t size);
+  void startBlock();
+  void writeBlock(uint32_t block, uint32_t next);
+
+  std::shared_ptr<BlockFile> file_;
+  std::vector<uint32_t> blocks_;
+  std::vector<char> block_;  // being written
+  size_t filled_ = 0;        // of the last block, its header included
+  uint16_t recordsInBlock_ = 0;
+};
+
+}  // namespace engine
