@@ -676,6 +676,54 @@ DAM_API int LFIP_execute_system_table_lf_info(DAM_HSTMT hstmt, int type, int64_t
 DAM_API int LFIP_get_system_table_lf_info(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size,
                                           int16_t* length);
 
+/* ---- Running statements and transactions oneself -------------------------------------------- */
+
+/* The layer below the host's function table (sqlengine.h describes the values and the order of the
+ * calls). These return 0, -1 after an error, 100 for no more data, 101 at the end of a block. */
+DAM_API int sqldrv_start_transaction(DAM_HDBC hdbc, int nested, const char* information);
+DAM_API int sqldrv_commit(DAM_HDBC hdbc);
+DAM_API int sqldrv_rollback(DAM_HDBC hdbc);
+/* `information` is "(GUID,length,data)". */
+DAM_API int sqldrv_prepare_to_commit(DAM_HDBC hdbc, const char* information, int* completed);
+/* A text command: XA, TXN_GUID, STMT_MAXROWS, STMT_OPTIONS, SQL_AUTOCOMMIT, SQL_CURRENT_QUALIFIER
+ * or SQL_TXN_ISOLATION, a blank, and its value, which but for XA stands in apostrophes. */
+DAM_API int sqldrv_set_info(DAM_HDBC hdbc, DAM_HDRVSTMT statement, const char* command);
+enum { SQLDRV_INFO_NEXT_RESULT_SET = 1, SQLDRV_INFO_OUTPUT_RESULT_SET, SQLDRV_INFO_TABLE_NAME };
+/* An int32_t, or for the table's name a wide text of at most `size` units. */
+DAM_API int sqldrv_get_info(DAM_HDBC hdbc, DAM_HDRVSTMT statement, int type, void* value, int size);
+
+DAM_API int sqldrv_alloc_stmt(DAM_HDBC hdbc, DAM_HDRVSTMT* statement);
+DAM_API int sqldrv_prepare_stmt(DAM_HDRVSTMT statement, const DAM_WCHAR* sql);
+DAM_API DAM_HSTMT sqldrv_getQuery(DAM_HDRVSTMT statement);
+DAM_API int sqldrv_get_numparams(DAM_HDRVSTMT statement, int* count);
+DAM_API int sqldrv_get_paramspec(DAM_HDRVSTMT statement, int number, void* unused, int* type,
+                                 int* nullable, int* length, int* precision, int* scale, int* kind,
+                                 int* zero);
+DAM_API int sqldrv_init_param(DAM_HDRVSTMT statement, int index, int indicator, const void* value,
+                              int type, int length);
+DAM_API int sqldrv_execute_stmt(DAM_HDRVSTMT statement, int* rows); /* one without a result */
+DAM_API int sqldrv_declare_cursor(const char* name, DAM_HDRVSTMT statement);
+DAM_API int sqldrv_open_cursor(DAM_HDRVSTMT statement, int* rows);
+DAM_API int sqldrv_open_next_cursor(DAM_HDRVSTMT statement, int* rows);
+DAM_API int sqldrv_open_output_cursor(DAM_HDRVSTMT statement, int* rows);
+DAM_API int sqldrv_get_numcols(DAM_HDRVSTMT statement, int* count);
+typedef struct SqlColumnSource {
+  DAM_WCHAR baseName[129], table[129], qualifier[129], owner[129], unused[257], typeName[129];
+} SqlColumnSource;
+/* The name is a copy in `tree`. */
+DAM_API int sqldrv_get_colspec(DAM_HDRVSTMT statement, int column, int* arraySize, int* type,
+                               int* nullable, DAM_WCHAR** name, int* precision, int* length,
+                               int* scale, int* digits, int* exponentRange, XM_TREE tree,
+                               SqlColumnSource* source, int* resultFlags);
+DAM_API int sqldrv_fetch_row(DAM_HDRVSTMT statement);
+/* The value lasts until the next fetch, or if it is long and a tree is given, as long as that. */
+DAM_API int sqldrv_get_colval(DAM_HDRVSTMT statement, int column, int requestedType, int* type,
+                              int* indicator, const void** value, int* length, XM_TREE tree);
+DAM_API int sqldrv_close_cursor(DAM_HDRVSTMT statement);
+DAM_API int sqldrv_close_stmt(DAM_HDRVSTMT statement);
+DAM_API int sqldrv_free_stmt(DAM_HDRVSTMT statement);
+DAM_API int sqldrv_cancel(DAM_HDBC hdbc, DAM_HDRVSTMT statement); /* from any thread */
+
 /* ---- Callbacks ----------------------------------------------------------------------------- */
 
 DAM_HANDLE(SqlValNode, DAM_HVAL);

@@ -94,4 +94,13 @@ void guarded(Work&& work) noexcept {
   }
 }
 
+// The same for work whose failure the caller has to see to.
+template <class Work>
+bool succeeds(Work&& work) noexcept {
+  return guarded(false, [&] {
+    work();
+    return true;
+  });
+}
+
 }  // namespace engine

@@ -4,6 +4,7 @@
 #include <langinfo.h>
 
 #include <algorithm>
+#include <atomic>
 #include <clocale>
 #include <cstdlib>
 #include <cstring>
@@ -80,7 +81,7 @@ struct {
   std::mutex mutex;
   std::set<std::string> names;
   const char* name = "C";
-  char decimalPoint = '.';
+  std::atomic<char> decimalPoint = '.';
 } ownLocale;
 
 std::string localeOfEnvironment() {
@@ -218,10 +219,7 @@ const char* lfsetlocale(int, const char* name) {
   });
 }
 
-char engine::localeDecimalPoint() {
-  const std::lock_guard lock(ownLocale.mutex);
-  return ownLocale.decimalPoint;
-}
+char engine::localeDecimalPoint() { return ownLocale.decimalPoint.load(std::memory_order_relaxed); }
 
 int LfIsMultiThreaded() { return 1; }
 

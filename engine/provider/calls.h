@@ -11,8 +11,11 @@
 
 namespace engine {
 
-// The only road to a table's rows. It also serves system tables, and hands queries without a table
-// and FROM subqueries back to the executor. Returns DAM_SUCCESS or DAM_RESULT_PENDING.
+// Throws, after recording `message` if the provider has not said why it failed.
+[[noreturn]] void failForProvider(DamConn& connection, Message message = Message::ProviderError);
+
+// The only road to a table's rows. It also serves the system tables.
+// Returns DAM_SUCCESS or DAM_RESULT_PENDING.
 int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& table, int type, SqlColNode* searchColumn,
                      int64_t* rows);
 // Lets the provider choose pass-through mode for `query`, if that is a SELECT on its tables.
@@ -40,6 +43,9 @@ void dam_call_ip_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& 
 void dam_call_ip_schemaEx(DamStmt& statement, SqlStmtNode& node, XmTree& tree, int kind,
                           DamObjList& list, DamObj* search);
 
+// Lets the provider register its scalar functions.
+void dam_call_ip_init_scalar(DamConn& connection);
+
 // These two don't throw: they return the provider's status, DAM_NOT_AVAILABLE without an entry.
 int dam_call_ip_getinfo(DamConn& connection, int item, void* buffer, int size, int* length);
 int dam_call_ip_setinfo(DamConn& connection, int item, const void* value, int length);
@@ -49,5 +55,7 @@ enum : int { kXaAutomaticForget = 1, kXaReportRollback = 2, kXaStrictRollback = 
 // Returns the XA result, after recording an error if it isn't 0.
 int dam_call_ip_xa(DamConn& connection, SqlStmtNode* node, int operation, const DamXid* xid,
                    int32_t flags, int options);
+// Records an XA result as an error, and returns it.
+int addXaError(int result);
 
 }  // namespace engine

@@ -16,6 +16,10 @@ void dam_init_connect_properties(DamConn& connection);
 
 // The provider's answer to an item that has a narrow and a wide form; none if it has no answer.
 std::optional<std::u16string> providerText(DamConn& connection, int narrowItem, int wideItem);
+// The same with the provider's status.
+int askProviderText(DamConn& connection, int narrowItem, int wideItem, std::u16string& text);
+
+bool isOnSystemTable(const SqlStmtNode& node);
 
 // Whether one kSupport* bit holds for the first table of `node`, or for the connection.
 bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node, uint32_t bit);

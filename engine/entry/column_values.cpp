@@ -1,0 +1,152 @@
+// The columns of a statement's result, and their values in the form that callers take.
+
+#include "engine/base/trace.h"
+#include "engine/entry/statement_driver.h"
+#include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+// Whether a value may be handed out as it is for a column of the other type.
+bool dam_are_types_compatible(XoType a, XoType b) {
+  const auto isNarrow = [](XoType type) { return isNarrowText(type) || type == SQL_NUMERIC; };
+  return a == b || a == XO_TYPE_ANY || b == XO_TYPE_ANY || (isNarrow(a) && isNarrow(b)) ||
+         (isWideText(a) && isWideText(b));
+}
+
+// Cuts a decimal text to `scale` places, or pads it with zeros as far as its length allows.
+Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
+  constexpr size_t kLongestPadded = kMaxDecimalText - 1;
+  if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
+  if (value.text().find_first_of("eE") != std::string_view::npos) {
+    value = Decimal::parse(value.text()).toValue(value.type, arena);
+  }
+  const std::string_view text = platform::trim(value.text());
+  const char points[] = {'.', settings().decimalPoint, 0};
+  const size_t point = std::min(text.find_last_of(points), text.size());
+  const std::string_view fraction = text.substr(std::min(point + 1, text.size()), scale);
+  const size_t room = kLongestPadded - std::min(point + 1, kLongestPadded);
+  const size_t places = std::max(fraction.size(), std::min<size_t>(scale, room));
+
+  char* const start = arena.allocateArray<char>(point + places + 3);
+  char* end = std::copy_n(text.begin(), point, start);
+  if (places > 0) {
+    *end++ = '.';
+    end = std::fill_n(std::copy(fraction.begin(), fraction.end(), end), places - fraction.size(),
+                      '0');
+  } else if (end == start || end[-1] < '0') {
+    *end++ = '0';
+  }
+  *end = 0;
+  return Value::ofText(std::string_view(start, end), value.type);
+}
+
+template <class Memory>
+LfdsDataChain* dam_value_to_data_chain(const Value& value, Memory& memory) {
+  auto* chain = new (memory.allocate(sizeof(LfdsDataChain))) LfdsDataChain{};
+  auto* const ring = reinterpret_cast<LfdsDataPiece*>(chain);
+  chain->first = chain->last = ring;
+  const auto append = [&](const char* bytes, size_t size) {
+    if (size > static_cast<size_t>(INT32_MAX - chain->bytes)) failOutOfRange();
+    auto* piece = new (memory.allocate(sizeof(LfdsDataPiece)))
+        LfdsDataPiece{ring, chain->last, static_cast<int32_t>(size), bytes};
+    (chain->count++ ? chain->last->next : chain->first) = piece;
+    chain->last = piece;
+    chain->bytes += piece->bytes;
+  };
+  if (value.isLiteral()) {
+    append(value.bytes, value.length);
+  } else {
+    for (auto* piece = value.chain->first; piece; piece = piece->next) {
+      append(piece->bytes(), piece->size);
+    }
+  }
+  return chain;
+}
+
+XoType reported(XoType type) { return type == SQL_DECIMAL ? SQL_NUMERIC : type; }
+
+}  // namespace
+
+const SqlColNode& StatementDriver::column(int index) const {
+  if (index < 0 || index >= columnCount_) failWithText(Message::General, "Invalid column number.");
+  return *result_->outputColumns[index];
+}
+
+ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
+  TRACE(TM_CALL, "sqldrv_get_colval() called.");
+  const SqlColNode& described = column(index);
+  if (!row_) failWithText(Message::General, "Invalid cursor state.");
+  const Value* value = &row_->read(result_->outputSlots[index]);
+  // A number is handed out by its address, so a value made here must last too.
+  const auto replace = [&](const Value& made) {
+    value = new (rowMemory_.allocate(sizeof(Value))) Value(made);
+  };
+
+  XoType type = described.type.code;
+  if (!value->isLiteral() || value->type != type) [[unlikely]] {
+    if (value->isEmpty()) {
+      failWithText(Message::FreeText, format("Internal error. Row does not have value for "
+                                             "Column:%ls.",
+                                             described.name));
+    }
+    if (isArray(type)) type = xo_get_element_type(type);
+    if (value->kind == ValueKind::Array) {
+      const ValueArray& array = *value->array;
+      const int element = described.arrayIndex;
+      if (element == kNotSet) return {XO_TYPE_ARRAY, array.count ? &array.count : nullptr};
+      if (element >= array.capacity) fail(Message::ArrayElement, described.name);
+      replace(element < array.count ? array.elements[element] : Value::null(type));
+    }
+    const bool compatible = dam_are_types_compatible(value->type, type);
+    if (value->isNull() || value->isEmpty()) {
+      const XoType own = compatible ? value->type : type;
+      return {own == XO_TYPE_ANY ? SQL_VARCHAR : reported(own)};
+    }
+    if (!compatible) {
+      Value converted;
+      if (const Conversion outcome = xo_itype_cvrt(*value, type, rowMemory_, converted);
+          outcome != Conversion::Done) {
+        recordCause(outcome);
+        fail(Message::IncompatibleResultValue, index, type, value->type);
+      }
+      replace(converted);
+    }
+  }
+
+  if (isLong(value->type)) {
+    const LfdsDataChain* chain = tree ? dam_value_to_data_chain(copyValue(*value, *tree), *tree)
+                                      : dam_value_to_data_chain(*value, rowMemory_);
+    return {value->type, chain, chain->bytes};
+  }
+  if (!value->isLiteral()) replace(flatten(*value, rowMemory_));
+  if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
+      connection.properties.convertNumericValues) {
+    replace(dam_cvrtNumStr(*value, described.type.scale, rowMemory_));
+  }
+  const int size = fixedSize(value->type);
+  return {reported(value->type), value->data(), size ? size : value->length};
+}
+
+ColumnDescription StatementDriver::describeColumn(int index) const {
+  const SqlColNode& described = column(index);
+  const SqlTypeInfo& type = described.type;
+  ColumnDescription description{.column = described, .type = type.code};
+  if (isArray(type.code)) {
+    description.arraySize = type.length;
+    if (described.arrayIndex != kNotSet) description.type = xo_get_element_type(type.code);
+  }
+  description.type = reported(description.type);
+  if (verbose(kVerboseStatements)) {
+    if (index == 0) {
+      dump("********************* Query Result Specification  **********************\n");
+    }
+    dump("Result Column:%d - Name:%ls, XoType=%d, Nullable=%d, Precision = %d, Scale=%d\n", index,
+         described.name, description.type, type.nullable, type.precision, type.scale);
+  }
+  return description;
+}
+
+}  // namespace engine

@@ -1,0 +1,256 @@
+#include "engine/entry/statement_driver.h"
+
+#include "engine/base/trace.h"
+#include "engine/entry/connection_driver.h"
+#include "engine/entry/transactions.h"
+#include "engine/parse/parse.h"
+#include "engine/plan/planner.h"
+#include "engine/provider/capabilities.h"
+
+namespace engine {
+namespace {
+
+constexpr unsigned kStep = TM_CALL | TM_INFORMATION;
+
+[[noreturn]] void failForCallOrder(const char* reason) {
+  TRACE(TM_WARNING, "sqldrv_open_cursor() %s", reason);
+  failWithText(Message::General, reason);
+}
+
+const char* description(ResultState state) {
+  switch (state) {
+    case ResultState::kPending: return "partial result set";
+    case ResultState::kOnDisk: return "the entire result set (Result cached to disk)";
+    case ResultState::kMoreResultSets:
+      return "the entire result set (More ResultSets are available)";
+    default: return "the entire result set";
+  }
+}
+
+// Gives a tree for the next use, keeping the pages of the last.
+XmTree* emptied(XmTree*& child, XmTree& parent) {
+  if (child) child->reset();
+  return child ? child : child = parent.newChild();
+}
+
+}  // namespace
+
+void StatementDriver::prepare(std::u16string_view sql) {
+  TRACE(kStep, "sqldrv_prepare_stmt() called with statmemt (%ls).", maskStatement(sql));
+  TRACE(kStep, "sqldrv_prepare_stmt() Query Length:%d", sql.size());
+  ConnectionDriver::of(connection).requireConnected();
+  close();
+  prepared_ = passThrough = false;
+  subqueryTableCount = derivedTableCount = 0;
+  query = currentTableStatement = nullptr;
+  parameters.collect(nullptr);
+  describeResult(nullptr, 0);
+  text = sql;
+  try {
+    query = sql_parse_stmt(this, *emptied(queryTree, tree), text);
+    dam_plan_stmt(*this);
+    dam_verify_stmt_support(*this);
+    parameters.collect(query);
+  } catch (...) {
+    TRACE(TM_ERROR, "sqldrv_prepare_stmt() Error parsing the query");
+    // The parser has said where; this says what.
+    if (!query && !currentErrors().empty()) addError(Message::SyntaxError);
+    query = nullptr;
+    throw;
+  }
+  prepared_ = true;
+  describeResult(query->resultTable, query->resultColumnCount);
+  TRACE(TM_INFORMATION,
+        "sqldrv_prepare_stmt() Query is parsed successfully. Result Column Count = %d",
+        columnCount_);
+}
+
+void StatementDriver::declareCursor(std::string_view name) {
+  TRACE(TM_CALL, "sqldrv_declare_cursor() called.");
+  if (std::exchange(cursorDeclared_, true)) {
+    TRACE(TM_DETAIL, "sqldrv_declare_cursor () Warning: Statement already declared as cursor %s.",
+          name);
+  }
+}
+
+void StatementDriver::requireReady() {
+  if (!prepared_) failForCallOrder("Statement has not been prepared.");
+  parameters.dam_check_params_set();
+}
+
+ResultState StatementDriver::startExecution() {
+  endExecution();
+  cancelled = false;
+  startClock();
+  emptied(executionTree, tree);
+  execution_ = &dam_execute_stmt(*this);
+  try {
+    const ResultState state = execution_->open();
+    deadline = 0;
+    return state;
+  } catch (...) {
+    TRACE(TM_ERROR, "sqldrv_execute_stmt() Error executing query");
+    executionFailed_ = true;
+    guarded([&] { close(); });
+    throw;
+  }
+}
+
+// The parameters stay: a caller may have set them for the next execution.
+void StatementDriver::endExecution() {
+  if (!execution_) return;
+  row_ = pendingOutputRow_ = nullptr;
+  deadline = 0;
+  bool ended = succeeds([&] { execution_->close(); });
+  execution_ = nullptr;
+  executionTree->reset();
+  describeResult(query->resultTable, query->resultColumnCount);
+
+  const bool failed = std::exchange(executionFailed_, false);
+  const Transaction& transaction = connection.transaction;
+  if (!query->isQuery() && transaction.autocommit && !transaction.enlisted()) {
+    if (ended && !failed) ended = succeeds([&] { commit(connection); });
+    if ((!ended || failed) && transaction.active) rollback(connection);
+  }
+  if (!ended) throw Failure{};
+}
+
+int64_t StatementDriver::openCursor() {
+  TRACE(kStep, "sqldrv_open_cursor() called.");
+  if (prepared_) endExecution();
+  if (!needsCursor()) return execute();
+  requireReady();
+  if (!cursorDeclared_) failForCallOrder("Statement has no cursor declared.");
+  return beginResult(startExecution());
+}
+
+int64_t StatementDriver::execute() {
+  TRACE(kStep, "sqldrv_execute_stmt() called.");
+  requireReady();
+  if (query->isQuery()) failWithText(Message::General, "Invalid SQL statement type.");
+  startExecution();
+  const int64_t rows = execution_->rowCount();
+  close();
+  TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Query executed successfully. Rows Affected = %d",
+        rows);
+  return rows;
+}
+
+int64_t StatementDriver::beginResult(ResultState state) {
+  const int64_t rows = execution_->rowCount();
+  TRACE(TM_INFORMATION,
+        "sqldrv_open_cursor() Query executed successfully. IP has returned %s. NumResRows=%d",
+        description(state), rows);
+  describeResult(query->resultTable, query->resultColumnCount);
+  row_ = pendingOutputRow_ = nullptr;
+  rowsReturned_ = rowsInBlock_ = 0;
+  atEnd_ = false;
+  rowLimit_ = maxRows > 0 ? maxRows : INT64_MAX;
+  if (query->top != kNotSet && query->top <= rowLimit_) {
+    TRACE(TM_INFORMATION, "sqldrv_open_cursor() SELECT TOP %d rows will be applied", query->top);
+    rowLimit_ = query->top;
+  }
+  return rows;
+}
+
+void StatementDriver::describeResult(const SqlResultTable* table, int columns) {
+  result_ = table;
+  columnCount_ = table ? std::min<int>(columns, std::ssize(table->outputColumns)) : 0;
+}
+
+int64_t StatementDriver::openNextResultSet() {
+  TRACE(kStep, "sqldrv_open_next_cursor() called.");
+  row_ = nullptr;
+  startClock();
+  try {
+    const ResultState state = execution_->openNextResultSet();
+    deadline = 0;
+    return beginResult(state);
+  } catch (...) {
+    TRACE(TM_ERROR, "sqldrv_open_next_cursor() Error opening the cursor.");
+    executionFailed_ = true;
+    guarded([&] { close(); });
+    throw;
+  }
+}
+
+bool StatementDriver::hasOutputValues() const {
+  return prepared_ && query->resultTable && query->resultTable->outputParameters;
+}
+
+void StatementDriver::openOutputCursor() {
+  TRACE(kStep, "sqldrv_open_output_cursor() called.");
+  pendingOutputRow_ = execution_ ? execution_->outputRow() : nullptr;
+  if (!pendingOutputRow_) {
+    failWithText(Message::General, "The procedure has not returned its output values.");
+  }
+  row_ = nullptr;
+  atEnd_ = true;
+  describeResult(query->resultTable->outputParameters, INT32_MAX);
+}
+
+int StatementDriver::fetch() {
+  TRACE(TM_CALL, "sqldrv_fetch_row() called.");
+  if (!execution_) failWithText(Message::General, "Cursor is not open.");
+  rowMemory_.reset();
+  if ((row_ = std::exchange(pendingOutputRow_, nullptr))) {
+    TRACE(TM_DETAIL, "sqldrv_fetch_row() Returning output row.");
+    return LFDS_SUCCESS;
+  }
+  if (executionFailed_) failWithText(Message::General, "Invalid cursor state.");
+  if (rowsReturned_ >= rowLimit_) {
+    TRACE(TM_INFORMATION, "sqldrv_fetch_row() Reached limit of result set after returning:%d rows",
+          rowsReturned_);
+    return LFDS_NO_DATA;
+  }
+  if (!atEnd_ && rowsInBlock_ > 0 && rowsInBlock_ >= fetchBlockSize) {
+    TRACE(TM_DETAIL, "sqldrv_fetch_row() Reached end of rows in current buffer");
+    rowsInBlock_ = 0;
+    return LFDS_END_OF_BLOCK;
+  }
+  try {
+    if (!atEnd_) row_ = execution_->nextRow();
+  } catch (...) {
+    TRACE(TM_ERROR, "sqldrv_fetch_row() Error fetching result set");
+    executionFailed_ = true;
+    throw;
+  }
+  if (!row_) {
+    TRACE(TM_DETAIL, "sqldrv_fetch_row() Reached end of result set");
+    atEnd_ = true;
+    return LFDS_NO_DATA;
+  }
+  ++rowsReturned_;
+  ++rowsInBlock_;
+  return LFDS_SUCCESS;
+}
+
+void StatementDriver::closeCursor() {
+  TRACE(TM_CALL, "sqldrv_close_cursor() called.");
+  if (!execution_ && needsCursor()) failWithText(Message::General, "Cursor is not open.");
+  close();
+  TRACE(TM_DETAIL, "sqldrv_close_cursor() Result set closed successfully");
+}
+
+void StatementDriver::close() {
+  if (!execution_) return;
+  cursorDeclared_ = false;
+  try {
+    endExecution();
+  } catch (...) {
+    parameters.reset();
+    throw;
+  }
+  parameters.reset();
+}
+
+void StatementDriver::abandon() noexcept {
+  guarded([&] { close(); });
+  prepared_ = false;
+}
+
+void StatementDriver::cancel() {
+  if (connection.settings().config.cancelSupport) cancelled = true;
+}
+
+}  // namespace engine

@@ -1,0 +1,407 @@
+#include "engine/provider/calls.h"
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/catalog/catalog_queries.h"
+#include "engine/catalog/object_dumps.h"
+#include "engine/catalog/object_fields.h"
+#include "engine/catalog/system_catalog.h"
+#include "engine/eval/comparison.h"
+#include "engine/exec/table_run.h"
+#include "engine/provider/capabilities.h"
+#include "engine/provider/condition_dumps.h"
+#include "engine/provider/xa.h"
+
+namespace engine {
+namespace {
+
+// Those that a statement's caller would be shown.
+size_t errorCount(const DamStmt& statement) {
+  return statement.errors.size() + statement.connection.context.ownErrors.size();
+}
+
+// A connection made for recovery may only run XA commands.
+void dam_checkXaRecoveryAuth(const DamStmt& statement) {
+  if (statement.connection.user == u"XA_RECOVERY") fail(Message::NoPrivilegeForCommand);
+}
+
+bool carriesRows(int status) { return status == DAM_SUCCESS || status == DAM_RESULT_PENDING; }
+
+// How one of the entries that take (connection, statement, type, rows) is called.
+struct StatementEntry {
+  const char* wrapper;
+  const char* name;
+  decltype(&LFIP_ddl) DamIpInterface::*entry;
+  Message missing;
+  Message failed;
+  bool hasResults = false;
+};
+
+int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, int type,
+              int64_t* rows) {
+  const ProviderConnection& provider = statement.connection.provider;
+  TRACE(TM_CALL | TM_INFORMATION, "%s(StmtType=%d) called.", row.wrapper, type);
+  if (!(provider.entries.*row.entry)) fail(row.missing);
+  dam_checkXaRecoveryAuth(statement);
+  statement.currentTableStatement = &node;
+
+  TRACE(TM_INFORMATION, "%s(): Calling IP %s(ip_hdbc=0x%lx, dam_hstmt=0x%lx, iStmtType=%d).",
+        row.wrapper, row.name, provider.hdbc, &node, type);
+  int64_t count = 0;
+  const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
+  setOut(rows, count);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP %s().Return code=%d", row.wrapper, row.name,
+        status);
+  if (status == DAM_SUCCESS ||
+      (row.hasResults && (status == DAM_RESULT_PENDING || status == DAM_MORE_RESULT_SETS))) {
+    return status;
+  }
+  TRACE(TM_ERROR, "%s() IP %s function returned error. Return status=%d.", row.wrapper, row.name,
+        status);
+  failForProvider(statement.connection, row.failed);
+}
+
+int executeOnProvider(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode* searchColumn,
+                      int64_t* rows) {
+  if (verbose(kVerbosePrompt) && (type == DAM_SELECT || type == DAM_UPDATE || type == DAM_DELETE)) {
+    dam_debug_conditions_prompt(node);
+  }
+  dam_checkXaRecoveryAuth(statement);
+  const ProviderConnection& provider = statement.connection.provider;
+  const SqlTableNode& table = *node.tables.front();
+  TRACE(TM_INFORMATION,
+        "dam_call_ip_exec() Calling IP execute() function for Table:%ls(%ls) with (ip_hdbc=0x%lx, "
+        "dam_hstmt=0x%lx, StmtType=%d)",
+        table.qualifier, table.name, provider.hdbc, &node, type);
+  const int status = provider.entries.execute(provider.hdbc, &node, type, searchColumn, rows);
+  TRACE(TM_INFORMATION,
+        "dam_call_ip_exec() Returning from IP execute() function. Return status=%d. ResultRows=%d",
+        status, *rows);
+  return status;
+}
+
+int executeOnXaLog(DamConn& connection, SqlStmtNode& node, int type) {
+  if (!connection.properties.xa) return DAM_FAILURE;
+  if (type == DAM_START_QUERY || type == DAM_END_QUERY || type == DAM_CLOSE) return DAM_SUCCESS;
+  if (node.type != DAM_SELECT) fail(Message::SchemaTableStatementType, node.type);
+  const int result =
+      dam_call_ip_xa(connection, &node, DAM_XA_RECOVER, nullptr, TMSTARTRSCAN | TMENDRSCAN, 0);
+  return result == XA_OK ? DAM_SUCCESS : DAM_FAILURE;
+}
+
+int executeOnSystemTable(DamConn& connection, SqlStmtNode& node, int type, SqlColNode* searchColumn,
+                         int64_t* rows) {
+  const SqlTableNode& table = *node.tables.front();
+  TRACE(TM_INFORMATION, "dam_call_ip_exec() Processing query on Schema Table:%ls(%ls)",
+        table.qualifier, table.name);
+  const DamIpInterface& hooks = connection.provider.entries;
+  const auto is = [&](const char16_t* name) {
+    return platform::equalsIgnoreCase(table.name, name);
+  };
+  if (is(u"LF_TYPES")) return hooks.execute_system_table_lf_types(&node, type, rows);
+  if (is(u"LF_INFO")) return hooks.execute_system_table_lf_info(&node, type, rows);
+  if (is(u"LF_XA_LOG")) return executeOnXaLog(connection, node, type);
+
+  const ProviderConnection& server = *connection.schemaServer;
+  const ConnectionProperties& properties = connection.properties;
+  if (!properties.dynamicSchema) {
+    TRACE(TM_INFORMATION, "dam_call_ip_exec() Processing STATIC schema records.");
+    return server.entries.execute(server.hdbc, &node, type, searchColumn, rows);
+  }
+
+  TRACE(TM_INFORMATION, "dam_call_ip_exec() Processing DYNAMIC schema records.");
+  // A dynamic schema gives all its rows at once: only the views can have left some pending.
+  if (type != DAM_FETCH && type != DAM_CLOSE) dam_schema_execute(node, type, searchColumn, *rows);
+  if (!properties.viewsInEngine || !(is(u"LF_TABLES") || is(u"LF_COLUMNS"))) return DAM_SUCCESS;
+
+  TRACE(TM_INFORMATION, "dam_call_ip_exec()Processing VIEW schema records.");
+  node.run->filtersByQualifier = is(u"LF_TABLES") && properties.filterViewsWithQualifierName;
+  int64_t viewRows = 0;
+  const int status = server.entries.execute(server.hdbc, &node, type, searchColumn, &viewRows);
+  node.run->filtersByQualifier = false;
+  *rows += viewRows;
+  return status;
+}
+
+void checkPrivilege(DamConn& connection, int command, WideText qualifier, WideText owner,
+                    WideText name) {
+  const ProviderConnection& provider = connection.provider;
+  TRACE(TM_INFORMATION, "Check privilege for command %d or object %ls for user %ls", command, name,
+        connection.user);
+  TRACE(TM_INFORMATION, "dam_call_ip_authority(): Calling IP privilege().");
+  using platform::toUtf8;
+  const int refused =
+      provider.entries.privilegeW
+          ? provider.entries.privilegeW(provider.hdbc, command, connection.user.c_str(),
+                                        qualifier.c_str(), owner.c_str(), name.c_str())
+          : provider.entries.privilege(provider.hdbc, command, toUtf8(connection.user).c_str(),
+                                       toUtf8(qualifier).c_str(), toUtf8(owner).c_str(),
+                                       toUtf8(name).c_str());
+  TRACE(TM_INFORMATION, "dam_call_ip_authority(): Returning from IP privilege().Return code=%d",
+        refused);
+  if (!refused) return;
+  if (!name.empty()) fail(Message::NoPrivilegeOnObject, name);
+  failWithText(Message::NoPrivilegeOnObject, damdrv_getErrorString(Message::NoPrivilegeForCommand));
+}
+
+int callNative(const char* wrapper, DamStmt& statement, SqlStmtNode& node, int mode,
+               const std::u16string& text, int64_t* rows) {
+  const ProviderConnection& provider = statement.connection.provider;
+  dam_checkXaRecoveryAuth(statement);
+  if (!provider.entries.native && !provider.entries.nativeW) fail(Message::NoNativeEntry);
+  TRACE(TM_INFORMATION, "%s(): Calling IP native(ip_hdbc=0x%lx, dam_hstmt=0x%lx, %s).", wrapper,
+        provider.hdbc, &node, mode == DAM_NC_VALIDATE ? "DAM_NC_VALIDATE" : "DAM_NC_EXECUTE");
+  const int status = provider.entries.nativeW
+                         ? provider.entries.nativeW(provider.hdbc, &node, mode, text.c_str(), rows)
+                         : provider.entries.native(provider.hdbc, &node, mode,
+                                                   platform::toUtf8(text).c_str(), rows);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP native().Return code=%d", wrapper, status);
+  if (status == DAM_SUCCESS || (mode == DAM_NC_VALIDATE && status == DAM_NOT_AVAILABLE)) {
+    return status;
+  }
+  TRACE(TM_ERROR, "%s() IP native command function returned error. Return status=%d.", wrapper,
+        status);
+  failForProvider(statement.connection);
+}
+
+// Whether a search object can match one table name only.
+bool dam_is_table_name_defined(int kind, const DamObj* search) {
+  const bool describesTables = kind <= DAMOBJ_TYPE_FKEY || kind == DAMOBJ_TYPE_PKEY;
+  if (!search || !describesTables) return false;
+  const char16_t* name = getField(*search, layoutOf(kind)->fields[kNameField]).wide;
+  return name && !(isPatternObject(*search) && dam_has_like_wildcards(name));
+}
+
+void endSchemaCall(const char* wrapper, const char* name, DamStmt& statement, int status,
+                   const DamObjList& list, Message failed) {
+  TRACE(TM_INFORMATION, "%s(): Returning from IP %s().Return code=%d", wrapper, name, status);
+  if (status != DAM_SUCCESS) {
+    TRACE(TM_ERROR, "%s() IP %s function returned error. Return status=%d.", wrapper, name, status);
+    failForProvider(statement.connection, failed);
+  }
+  TRACE(TM_INFORMATION, "%s() IP %s function returned %d schema objects.", wrapper, name,
+        list.size());
+}
+
+}  // namespace
+
+void failForProvider(DamConn& connection, Message message) {
+  if (currentErrors().empty() && connection.errors.empty() &&
+      connection.context.ownErrors.empty()) {
+    addError(message);
+  }
+  throw Failure{};
+}
+
+int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode* searchColumn,
+                     int64_t* rows) {
+  TRACE(TM_CALL | TM_INFORMATION, "%s(StmtType=%d) called.", __func__, type);
+  assert(!node.tables.empty());
+  int64_t uncounted;
+  if (!rows) rows = &uncounted;
+  *rows = 0;
+  if (type == DAM_SELECT || type == DAM_SELECT_FOR_UPDATE || type == DAM_FETCH) {
+    dam_checkQueryAbort(statement);
+  }
+  statement.currentTableStatement = &node;
+  if (type == DAM_START_QUERY || type == DAM_END_QUERY) {
+    const uint32_t bit = type == DAM_START_QUERY ? kSupportStartQuery : kSupportEndQuery;
+    if (!dam_isIPTableOpSupported(statement, node, bit)) return DAM_SUCCESS;
+  }
+
+  const size_t errorsBefore = errorCount(statement);
+  const int status =
+      isOnSystemTable(node)
+          ? executeOnSystemTable(statement.connection, node, type, searchColumn, rows)
+          : executeOnProvider(statement, node, type, searchColumn, rows);
+  if (!carriesRows(status)) {
+    TRACE(TM_ERROR, "%s() IP execute function returned error. Return Status=%d", __func__, status);
+    failForProvider(statement.connection, Message::ExecuteEntryFailed);
+  }
+  // A provider that raised an error has failed, whatever it returns.
+  if (errorCount(statement) > errorsBefore) throw Failure{};
+  return status;
+}
+
+void dam_call_ip_exec_query_mode(DamStmt& statement, SqlStmtNode& query) {
+  if (!query.isQuery() || query.tables.empty() || isOnSystemTable(query)) return;
+  const ProviderConnection& provider = statement.connection.provider;
+  statement.currentTableStatement = &query;
+  TRACE(TM_INFORMATION,
+        "Calling IP execute() function to select query mode (ip_hdbc=0x%lx, dam_hstmt=0x%lx, "
+        "StmtType=%d)",
+        provider.hdbc, &query, DAM_SET_QUERY_MODE);
+  int64_t rows = 0;
+  const int status =
+      provider.entries.execute(provider.hdbc, &query, DAM_SET_QUERY_MODE, nullptr, &rows);
+  if (status == DAM_SUCCESS) return;
+  TRACE(TM_ERROR, "%s() IP execute function returned error. Return Status=%d", __func__, status);
+  failForProvider(statement.connection, Message::ExecuteEntryFailed);
+}
+
+int dam_call_ip_proc(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
+  return callEntry({__func__, "proc", &DamIpInterface::procedure, Message::NoProcedureEntry,
+                    Message::ProcedureEntryFailed, true},
+                   statement, call, type, rows);
+}
+
+int dam_call_ip_proc_dynamic(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
+  return callEntry({__func__, "proc_dynamic", &DamIpInterface::procedure_dynamic,
+                    Message::NoProcedureEntry, Message::DynamicProcedureEntryFailed, true},
+                   statement, call, type, rows);
+}
+
+void dam_call_ip_ddl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
+  callEntry({__func__, "ddl", &DamIpInterface::ddl, Message::NoDdlEntry, Message::DdlEntryFailed},
+            statement, node, type, rows);
+}
+
+void dam_call_ip_dcl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
+  callEntry({__func__, "dcl", &DamIpInterface::dcl, Message::NoDclEntry, Message::ProviderError},
+            statement, node, type, rows);
+}
+
+void dam_call_ip_authority(DamStmt& statement, SqlStmtNode& query, int command) {
+  DamConn& connection = statement.connection;
+  const DamIpInterface& entries = connection.provider.entries;
+  if (!entries.privilege && !entries.privilegeW) fail(Message::NoPrivilegeEntry);
+  if (command < DAM_SELECT || command > DAM_ALTER_TABLE) return;
+
+  const auto check = [&](const auto* object) {
+    checkPrivilege(connection, command, object->qualifier, object->owner, object->name);
+  };
+  if (query.procedure) return check(query.procedure);
+  if (query.dcl) {
+    if (query.dcl->objects.empty()) checkPrivilege(connection, command, {}, {}, {});
+    for (const SqlGrantObject* object : query.dcl->objects) check(object);
+    return;
+  }
+  for (const SqlTableNode* table : query.tables) {
+    // A derived table is no object: its own query is checked.
+    if (table->flags & (kTableNamed | kTableView) || !table->query) check(table);
+  }
+}
+
+bool dam_verify_native_command_support(DamStmt& statement, SqlStmtNode& node,
+                                       std::u16string_view text) {
+  return statement.connection.properties.nativeCommands &&
+         callNative(__func__, statement, node, DAM_NC_VALIDATE, std::u16string(text), nullptr) ==
+             DAM_SUCCESS;
+}
+
+void dam_call_ip_native(DamStmt& statement, SqlStmtNode& node, int64_t* rows) {
+  int64_t count = 0;
+  callNative(__func__, statement, node, DAM_NC_EXECUTE, statement.text, &count);
+  setOut(rows, count);
+}
+
+void dam_call_ip_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list,
+                        DamObj* search) {
+  DamConn& connection = statement.connection;
+  const ProviderConnection& provider = connection.provider;
+  const bool namesOneTable = dam_is_table_name_defined(kind, search);
+  const bool namesSystemTable = namesOneTable && dam_is_schema_object(kind, search);
+  if (!namesSystemTable && !provider.entries.schema && !provider.entries.schemaW) {
+    fail(Message::NoSchemaEntry);
+  }
+  if (namesSystemTable || !namesOneTable) {
+    TRACE(TM_INFORMATION, "%s(): Calling System schema(%s).", __func__,
+          dam_get_damobj_type_name(kind));
+    const char16_t* qualifier = connection.properties.useCurrentQualifierForSystemSchema
+                                    ? connection.currentQualifier.c_str()
+                                    : nullptr;
+    if (dam_system_schema(statement, tree, kind, list, search, qualifier) != DAM_SUCCESS) {
+      failForProvider(connection, Message::SchemaEntryFailed);
+    }
+    if (namesSystemTable) return;
+  }
+
+  TRACE(TM_INFORMATION, "%s(): Calling IP schema(%s).", __func__, dam_get_damobj_type_name(kind));
+  dam_print_damobj(search, true);
+  const int status =
+      provider.entries.schemaW
+          ? provider.entries.schemaW(&connection, provider.hdbc, &tree, kind, &list, search)
+          : provider.entries.schema(&connection, provider.hdbc, &tree, kind, &list,
+                                    dam_damobjW_to_damobj(tree, search));
+  endSchemaCall(__func__, "schema", statement, status, list, Message::SchemaEntryFailed);
+}
+
+void dam_call_ip_schemaEx(DamStmt& statement, SqlStmtNode& node, XmTree& tree, int kind,
+                          DamObjList& list, DamObj* search) {
+  const DamIpInterface& entries = statement.connection.provider.entries;
+  const bool wide = entries.schemaW != nullptr;
+  const auto entry = wide ? entries.schemaExW : entries.schemaEx;
+  if (!entry) fail(Message::NoSchemaEntry);
+  TRACE(TM_INFORMATION, "%s(): Calling IP schemaEx().", __func__);
+  const int status =
+      entry(&node, &tree, kind, &list, wide ? search : dam_damobjW_to_damobj(tree, search));
+  endSchemaCall(__func__, "schemaEx", statement, status, list, Message::SchemaExEntryFailed);
+}
+
+void dam_call_ip_init_scalar(DamConn& connection) {
+  const ProviderConnection& provider = connection.provider;
+  if (!provider.entries.init_scalar) return;
+  TRACE(TM_INFORMATION, "%s(): Calling IP init_scalar().", __func__);
+  const int status =
+      provider.entries.init_scalar(provider.hdbc, &connection.tree, connection.scalarFunctions);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP init_scalar().Return code=%d", __func__, status);
+  if (status == DAM_SUCCESS) return;
+  TRACE(TM_ERROR, "%s() IP init_scalar function returned error. Return status=%d.", __func__,
+        status);
+  failForProvider(connection);
+}
+
+int dam_call_ip_getinfo(DamConn& connection, int item, void* buffer, int size, int* length) {
+  const ProviderConnection& provider = connection.provider;
+  *length = DAM_NTS;
+  if (!provider.entries.getInfo) return DAM_NOT_AVAILABLE;
+  TRACE(TM_INFORMATION, "%s(): Calling IP getInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
+        __func__, provider.entries.henv, provider.hdbc, item);
+  const int status = provider.entries.getInfo(provider.entries.henv, provider.hdbc, nullptr, item,
+                                              buffer, size, length);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP getInfo().Return code=%d", __func__, status);
+  return status;
+}
+
+int dam_call_ip_setinfo(DamConn& connection, int item, const void* value, int length) {
+  const ProviderConnection& provider = connection.provider;
+  if (!provider.entries.setInfo) return DAM_NOT_AVAILABLE;
+  TRACE(TM_INFORMATION, "%s(): Calling IP setInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
+        __func__, provider.entries.henv, provider.hdbc, item);
+  const int status =
+      provider.entries.setInfo(provider.entries.henv, provider.hdbc, nullptr, item, value, length);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP setInfo().Return code=%d", __func__, status);
+  return status;
+}
+
+int dam_call_ip_xa(DamConn& connection, SqlStmtNode* node, int operation, const DamXid* xid,
+                   int32_t flags, int options) {
+  const ProviderConnection& provider = connection.provider;
+  if (!provider.entries.xa) {
+    addError(Message::NoXaEntry, provider.entries.name);
+    return DAM_FAILURE;
+  }
+  TRACE(TM_INFORMATION, "%s(): Calling IP xa().", __func__);
+  const int result = provider.entries.xa(provider.hdbc, node, operation, xid, flags);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP xa().Return code=%d", __func__, result);
+  if (result == XA_OK) return XA_OK;
+  if (operation == DAM_XA_FORGET && options & kXaAutomaticForget) {
+    TRACE(TM_INFORMATION, "Changing rc %d to XA_OK for automatic xa_forget", result);
+    return XA_OK;
+  }
+  if (operation == DAM_XA_END && isRolledBack(result) && !(options & kXaReportRollback)) {
+    TRACE(TM_INFORMATION, "Changing rc %d to XA_OK (use xaOptions=2 to let real rc be returned)",
+          result);
+    return XA_OK;
+  }
+  return addXaError(result);
+}
+
+int addXaError(int result) {
+  const std::string text = format(damdrv_getErrorString(Message::XaError), result);
+  TRACE(result < 0 ? TM_ERROR : TM_DETAIL, "%s", text);
+  damdrv_addError(nullptr, nullptr, Message::XaError, result, text);
+  return result;
+}
+
+}  // namespace engine
