@@ -68,13 +68,14 @@ int compareTexts(const Value& a, const Value& b) {
   auto textOf = [](const Value& v) {
     std::basic_string_view<Char> text(reinterpret_cast<const Char*>(v.bytes),
                                       v.length / sizeof(Char));
-    return flags & kIgnoreTrailingBlanks ? text.substr(0, text.find_last_not_of(' ') + 1) : text;
+    return flags & kCompareIgnoresBlanks ? text.substr(0, text.find_last_not_of(' ') + 1) : text;
   };
   if constexpr (replaced && sizeof(Char) == 1) {
-    return compareAsProviderDoes(textOf(a), textOf(b), narrowFunctions, flags & kIgnoreCase);
+    return compareAsProviderDoes(textOf(a), textOf(b), narrowFunctions,
+                                 flags & kCompareIgnoresCase);
   } else if constexpr (replaced) {
-    return compareAsProviderDoes(textOf(a), textOf(b), wideFunctions, flags & kIgnoreCase);
-  } else if constexpr (flags & kIgnoreCase) {
+    return compareAsProviderDoes(textOf(a), textOf(b), wideFunctions, flags & kCompareIgnoresCase);
+  } else if constexpr (flags & kCompareIgnoresCase) {
     return platform::compareIgnoreCase(textOf(a), textOf(b));
   } else {
     return textOf(a).compare(textOf(b));
@@ -149,11 +150,11 @@ Compare xo_itype_f_cmp(XoType type, unsigned flags) {
   if (isDecimal(type)) return compareDecimals;
   if (isDateTime(type)) return compareDateTimes;
   if (isBinary(type)) return compareBytes;
-  switch (flags & (kIgnoreCase | kIgnoreTrailingBlanks)) {
+  switch (flags & (kCompareIgnoresCase | kCompareIgnoresBlanks)) {
     case 0: return comparisonOfTexts<0>(type);
-    case kIgnoreCase: return comparisonOfTexts<kIgnoreCase>(type);
-    case kIgnoreTrailingBlanks: return comparisonOfTexts<kIgnoreTrailingBlanks>(type);
-    default: return comparisonOfTexts<kIgnoreCase | kIgnoreTrailingBlanks>(type);
+    case kCompareIgnoresCase: return comparisonOfTexts<kCompareIgnoresCase>(type);
+    case kCompareIgnoresBlanks: return comparisonOfTexts<kCompareIgnoresBlanks>(type);
+    default: return comparisonOfTexts<kCompareIgnoresCase | kCompareIgnoresBlanks>(type);
   }
 }
 

@@ -8,8 +8,8 @@
 namespace engine {
 
 // How texts compare. The bits are those of a column's comparison flags.
-inline constexpr unsigned kIgnoreCase = 0x2000;
-inline constexpr unsigned kIgnoreTrailingBlanks = 0x4000;
+inline constexpr unsigned kCompareIgnoresCase = 0x2000;
+inline constexpr unsigned kCompareIgnoresBlanks = 0x4000;
 inline constexpr unsigned kLikeIgnoresCase = 0x8000;
 
 using Compare = int (*)(const Value& a, const Value& b);
