@@ -729,6 +729,8 @@ DAM_API int sqldrv_cancel(DAM_HDBC hdbc, DAM_HDRVSTMT statement); /* from any th
 DAM_HANDLE(SqlValNode, DAM_HVAL);
 DAM_HANDLE(SqlNode, DAM_HVALEXP_LIST);
 
+DAM_API int dam_strlikecmp(const char* pattern, const char* text);
+DAM_API int dam_strlikecmpW(const DAM_WCHAR* pattern, const DAM_WCHAR* text);
 typedef DAM_HVAL (*DAM_SCALAR_FUNCTION)(DAM_HSTMT hstmt, XM_TREE tree, DAM_HVALEXP_LIST arguments);
 
 #ifdef __cplusplus

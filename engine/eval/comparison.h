@@ -15,6 +15,9 @@ namespace engine {
 // this itself for a condition that planning hasn't seen.
 void dam_set_cond_cmp_type(SqlCond& condition);
 
+// The type that it would set for these operands; `right` and `third` may be null.
+XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third);
+
 // The flags for xo_itype_f_cmp and compareValues: the connection's options, and those of `column`
 // or of the column that `left` is. Either may be null.
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);

@@ -12,6 +12,7 @@
 
 #include <span>
 #include <string>
+#include <unordered_map>
 
 #include "engine/base/statement.h"
 #include "engine/tree/nodes.h"
@@ -65,6 +66,9 @@ class Evaluator {
   // The values of a value list, or the first column of a subquery, in scratch().
   std::span<const Value> valuesOf(SqlStmtNode& query, const SqlRow* row);
 
+  // dam_get_colval_in_row. A correlated column is read from the row of its own query.
+  Value readColumn(const SqlColNode& column, const SqlRow* row) const;
+
   // dam_get_cur_ordinal: counts the calls that have come in a row with this name.
   int nextOrdinal(std::u16string_view name);
 
@@ -81,12 +85,12 @@ class Evaluator {
     const EnclosingRow* outer;
   };
 
+  Value evaluateQuietly(const SqlValExp& expression, const SqlRow* row);
   Value compute(const SqlValExp& expression, const SqlRow* row);
   Value computeChain(const SqlValExp& expression, const SqlRow* row);
   Value combine(const SqlValExp& operation, Value left, Value right);
   Value choose(const SqlValExp& expression, const SqlRow* row);
   Value readLeaf(const SqlValNode& leaf, const SqlRow* row);
-  Value readColumn(const SqlColNode& column, const SqlRow* row) const;
   Value readSubquery(SqlStmtNode& query, const SqlRow* row);
   std::span<SqlRow* const> run(SqlStmtNode& query, const SqlRow* row, size_t enough);
 
@@ -110,6 +114,7 @@ class Evaluator {
   uint64_t execution_;
   Arena scratch_;
   XmTree notes_;
+  std::unordered_map<const SqlStmtNode*, std::span<SqlRow* const>> fixedResults_;
   const EnclosingRow* enclosing_ = nullptr;
   XmTree providerMemory_;  // for registered functions; emptied when the outermost returns
   int providerCalls_ = 0;

@@ -1,0 +1,115 @@
+// The comparison rules, and the LIKE that providers may borrow.
+#include "engine/eval/comparison.h"
+
+#include "engine/tree/like.h"
+#include "engine/types/decimal.h"
+
+namespace engine {
+namespace {
+
+const SqlColNode* plainColumn(const SqlValExp* e) {
+  return e && e->evalClass == EvalClass::kColumn ? e->column() : nullptr;
+}
+
+XoType typeOf(const SqlValExp& e) {
+  return e.resultType.code == XO_TYPE_NONE ? XO_TYPE_ANY : e.resultType.code;
+}
+
+XoType combined(XoType a, XoType b) {
+  const XoType type = xo_get_result_type(a, b);
+  if (type == XO_TYPE_NONE) fail(Message::IncompatibleConditionTypes, a, b);
+  return type;
+}
+
+bool converts(Value& value, XoType type, Arena& arena) {
+  Value converted;
+  if (xo_itype_cvrt(value, type, arena, converted) != Conversion::Done) return false;
+  value = converted;
+  return true;
+}
+
+void narrowIfExact(Value& value, XoType type, Arena& arena) {
+  Value narrowed = value;
+  if (converts(narrowed, type, arena) && compareValues(narrowed, value) == 0) value = narrowed;
+}
+
+template <class Char>
+int matchLoosely(const Char* pattern, const Char* text) {
+  if (!pattern || !text) return -1;
+  return guarded(-1, [&]() -> int {
+    return !LikePattern<Char>(pattern, '\\', kLikeIgnoreTrailingBlanks | kLikeIgnoreCase)
+                .matches(text);
+  });
+}
+
+}  // namespace
+
+XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third) {
+  XoType type = typeOf(left);
+  if (!right) return type;
+  const bool columnDecides =
+      plainColumn(&left) && type != XO_TYPE_ANY && right->evalClass == EvalClass::kConstant;
+  if (!columnDecides) type = combined(type, typeOf(*right));
+  return third ? combined(type, typeOf(*third)) : type;
+}
+
+void dam_set_cond_cmp_type(SqlCond& condition) {
+  if (condition.compareType == XO_TYPE_NONE)
+    condition.compareType = comparisonType(*condition.left, condition.right, condition.third);
+}
+
+unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column) {
+  return (column ? column->operatorSupport & (kCompareIgnoresCase | kCompareIgnoresBlanks) : 0) |
+         (connection.hasOption(kIgnoreCase) ? kCompareIgnoresCase : 0) |
+         (connection.hasOption(kIgnoreTrailingBlanks) ? kCompareIgnoresBlanks : 0);
+}
+
+unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left) {
+  return comparisonFlags(connection, plainColumn(left));
+}
+
+unsigned likeFlags(const DamConn& connection, const SqlValExp* left) {
+  const SqlColNode* column = plainColumn(left);
+  unsigned flags = 0;
+  if (connection.hasOption(kIgnoreCaseInLike) ||
+      (column && column->operatorSupport & kLikeIgnoresCase))
+    flags |= kLikeIgnoreCase;
+  if (comparisonFlags(connection, column) & kCompareIgnoresBlanks)
+    flags |= kLikeIgnoreTrailingBlanks;
+  return flags;
+}
+
+bool makeComparable(Value& value, XoType type, Arena& arena) {
+  value = flatten(value, arena);
+  if (value.type == type || value.isNull()) return converts(value, type, arena);
+  if (isInteger(type) &&
+      (isNumber(value.type) || (isText(value.type) && converts(value, SQL_NUMERIC, arena)))) {
+    narrowIfExact(value, type, arena);
+    return true;
+  }
+  if (type == SQL_DATE) {
+    if (!converts(value, SQL_TIMESTAMP, arena)) return false;
+    narrowIfExact(value, type, arena);
+    return true;
+  }
+  if (!converts(value, type, arena)) return isNumber(type) && isNumber(value.type);
+  value = flatten(value, arena);
+  return true;
+}
+
+bool dam_has_like_wildcards(std::u16string_view pattern) {
+  for (size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] == '%' || pattern[i] == '_') return true;
+    if (pattern[i] == '\\') ++i;
+  }
+  return false;
+}
+
+}  // namespace engine
+
+int dam_strlikecmp(const char* pattern, const char* text) {
+  return engine::matchLoosely(pattern, text);
+}
+int dam_strlikecmpW(const DAM_WCHAR* pattern, const DAM_WCHAR* text) {
+  return engine::matchLoosely(pattern, text);
+}

@@ -1,0 +1,324 @@
+// The truth of conditions. A condition is true, false or unknown; unknown is what a NULL or a value
+// that can't be converted makes of it, and stays unknown under NOT.
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <tuple>
+#include <vector>
+
+#include "engine/eval/comparison.h"
+#include "engine/eval/evaluator.h"
+#include "engine/tree/like.h"
+#include "engine/tree/walk.h"
+#include "platform/text.h"
+
+namespace engine {
+
+// A condition with all that doesn't depend on the row worked out.
+class BoundCondition {
+  using Truth = Evaluator::Truth;
+
+ public:
+  // Constants are kept only if it `lasts`.
+  BoundCondition(Evaluator& evaluator, const SqlCond& condition, bool lasts)
+      : evaluator_(evaluator),
+        op_(condition.op),
+        lasts_(lasts),
+        left_(condition.left, lasts),
+        right_(condition.right, lasts),
+        third_(condition.third, lasts) {
+    if (op_ & (kOpIsNull | kOpExists | kOpUnique | kOpLike)) return;
+    type_ = condition.compareType != XO_TYPE_NONE
+                ? condition.compareType
+                : comparisonType(*condition.left, condition.right, condition.third);
+    flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
+    compare_ = xo_itype_f_cmp(type_, flags_);
+  }
+
+  Truth test(const SqlRow* row) {
+    const Arena::Scope scope(evaluator_.scratch());
+    if (!(op_ & ~(kOpComparison | kOpNot))) return compare(op_, fetch(left_, row), right_, row);
+    if (op_ & (kOpIn | kOpQuantifier)) return compareWithMany(row);
+    Truth truth;
+    if (op_ & kOpIsNull) {
+      truth = truthOf(fetch(left_, row).isNull());
+    } else if (op_ & kOpLike) {
+      truth = like(row);
+    } else if (op_ & kOpBetween) {
+      truth = between(row);
+    } else if (op_ & kOpExists) {
+      truth = truthOf(!evaluator_.run(*left_.expression->query(), row, 1).empty());
+    } else {
+      truth = unique(row);
+    }
+    return op_ & kOpNot && truth != Truth::Unknown ? truthOf(truth == Truth::False) : truth;
+  }
+
+ private:
+  struct Operand {
+    Operand(const SqlValExp* e, bool lasts)
+        : expression(e), constant(lasts && (!e || isConstant(*e))) {
+      const SqlColNode* c = e && !e->setFunctions && !e->negated ? e->column() : nullptr;
+      if (c && !c->isCorrelated() && c->arrayIndex == kNotSet && e->resultSlot == kNotSet)
+        table = c->tableNumber, column = c->columnNumber;
+    }
+
+    const SqlValExp* expression;
+    bool constant;
+    int table = kNotSet, column = kNotSet;  // of a column that can be read straight from the row
+    Value known;                            // a constant, once it has been needed
+  };
+
+  // The values on the right of IN, ALL, SOME or ANY.
+  struct Candidates {
+    std::span<Value> values;  // without the NULLs
+    bool hasNull = false;
+    bool sorted = false;
+  };
+
+  static Truth truthOf(bool b) { return b ? Truth::True : Truth::False; }
+
+  // The operand in the type of the comparison; NULL if it can't be had in it.
+  Value fetch(Operand& operand, const SqlRow* row) {
+    if (!operand.known.isEmpty()) return operand.known;
+    if (operand.table != kNotSet && row) {
+      const int slot = row->layout->slotOf(operand.table, operand.column);
+      if (slot != RowLayout::kNoSlot) {
+        const Value& value = row->read(slot);
+        if (value.isLiteral() && (value.type == type_ || type_ == XO_TYPE_ANY)) return value;
+      }
+    }
+    Value value = evaluator_.evaluate(*operand.expression, row);
+    if (!makeComparable(value, type_, evaluator_.scratch())) value = Value::null(type_);
+    if (operand.constant) operand.known = copyValue(value, evaluator_.notes_);
+    return value;
+  }
+
+  int orderOf(const Value& a, const Value& b) const {
+    return a.type == type_ && b.type == type_ ? compare_(a, b) : compareValues(a, b, flags_);
+  }
+
+  Truth compare(uint32_t op, const Value& a, Operand& operand, const SqlRow* row) {
+    Value b = fetch(operand, row);
+    if (a.isNull() || b.isNull()) return Truth::Unknown;
+    if (type_ == XO_TYPE_ANY && !makeComparable(b, a.type, evaluator_.scratch()))
+      return Truth::Unknown;
+    return truthOf(dam_is_cmp_true(op, orderOf(a, b)));
+  }
+
+  Truth between(const SqlRow* row) {
+    const Value value = fetch(left_, row);
+    const Truth low =
+        compare(op_ & kOpOpenLeft ? +kOpGreater : kOpGreater | kOpEqual, value, right_, row);
+    if (low == Truth::False) return low;
+    const Truth high =
+        compare(op_ & kOpOpenRight ? +kOpLess : kOpLess | kOpEqual, value, third_, row);
+    return high == Truth::True ? low : high;
+  }
+
+  // IN is "= ANY", and NOT IN is "<> ALL".
+  Truth compareWithMany(const SqlRow* row) {
+    const uint32_t op = op_ & kOpIn ? kOpEqual | (op_ & kOpNot) : op_ & (kOpComparison | kOpNot);
+    const bool all = op_ & kOpIn ? op_ & kOpNot : op_ & kOpAll;
+    const Value value = fetch(left_, row);
+    const Candidates candidates = known_ ? *known_ : gatherCandidates(value, row);
+    const std::span<Value> values = candidates.values;
+    if (values.empty() && !candidates.hasNull) return truthOf(all);
+    if (value.isNull()) return Truth::Unknown;
+
+    auto decides = [&](const Value& other) {
+      return dam_is_cmp_true(op, orderOf(value, other)) != all;
+    };
+    bool decided;
+    if (candidates.sorted &&
+        !values.empty()) {  // the least, the greatest and an equal one tell all
+      const auto nearest = std::partition_point(
+          values.begin(), values.end() - 1, [&](auto& other) { return orderOf(value, other) > 0; });
+      decided = decides(*nearest) || decides(values.front()) || decides(values.back());
+    } else {
+      decided = std::any_of(values.begin(), values.end(), decides);
+    }
+    return decided ? truthOf(!all) : candidates.hasNull ? Truth::Unknown : truthOf(all);
+  }
+
+  Candidates gatherCandidates(const Value& left, const SqlRow* row) {
+    Arena& scratch = evaluator_.scratch();
+    SqlStmtNode& query = *right_.expression->query();
+    const bool isList = query.type == DAM_TABLE;
+    const std::span<const Value> given = evaluator_.valuesOf(query, row);
+    const XoType type = type_ == XO_TYPE_ANY && !left.isNull() ? left.type : type_;
+    const bool keep = lasts_ && type_ != XO_TYPE_ANY && !query.isCorrelated() &&
+                      !query.rows.find([](auto* r) { return !isConstant(*r->front()->value); });
+
+    Candidates candidates;
+    Value* values = keep ? evaluator_.notes_.makeArray<Value>(given.size()).data()
+                         : scratch.allocateArray<Value>(given.size());
+    size_t count = 0;
+    for (Value value : given) {
+      if (!makeComparable(value, type, scratch))
+        value = isList ? Value::null(type) : convert(value, type, scratch);
+      if (value.isNull()) {
+        candidates.hasNull = true;
+      } else {
+        values[count++] = keep ? copyValue(value, evaluator_.notes_) : value;
+      }
+    }
+    candidates.values = {values, count};
+    if (keep) {
+      // Unlike std::sort, this stays in bounds whatever a provider's comparison answers.
+      std::stable_sort(values, values + count, [&](auto& a, auto& b) { return orderOf(a, b) < 0; });
+      candidates.sorted = true;
+      known_ = candidates;
+    }
+    return candidates;
+  }
+
+  Truth like(const SqlRow* row) {
+    const Value subject = fetch(left_, row);
+    return isWideText(subject.type) ? like<char16_t>(subject, row) : like<char>(subject, row);
+  }
+
+  template <class Char>
+  Truth like(const Value& subject, const SqlRow* row) {
+    using Text = std::basic_string_view<Char>;
+    auto textOf = [&](Value value) -> std::optional<Text> {
+      const bool fits = sizeof(Char) == 1 ? isNarrowText(value.type) : isWideText(value.type);
+      const XoType type = sizeof(Char) == 1 ? SQL_VARCHAR : SQL_WVARCHAR;
+      if (value.isNull() || (!fits && !makeComparable(value, type, evaluator_.scratch())))
+        return std::nullopt;
+      return Text(reinterpret_cast<const Char*>(value.bytes), value.length / sizeof(Char));
+    };
+    const std::optional<Text> text = textOf(subject);
+    if (!text) return Truth::Unknown;
+
+    auto& prepared = std::get<std::optional<LikePattern<Char>>>(patterns_);
+    if (!prepared || !right_.constant || !third_.constant) {
+      const std::optional<Text> pattern = textOf(fetch(right_, row));
+      char32_t escape = '\\';
+      if (third_.expression) {
+        const std::optional<Text> given = textOf(fetch(third_, row));
+        if (!given) return Truth::Unknown;
+        size_t start = 0;
+        escape = given->empty() ? 0 : platform::nextCharacter(*given, start);
+      }
+      if (!pattern) return Truth::Unknown;
+      checkEscapes(*pattern, escape);
+      prepared.emplace(*pattern, escape,
+                       likeFlags(evaluator_.statement().connection, left_.expression));
+    }
+    return truthOf(prepared->matches(*text));
+  }
+
+  static void checkEscapes(std::string_view pattern, char32_t escape) {
+    const size_t bad = sql_like_find_bad_escape(pattern, escape);
+    if (bad == pattern.npos) return;
+    size_t next = bad;
+    fail(Message::InvalidEscapeSequence, bad,
+         bad < pattern.size() ? platform::nextCharacter(pattern, next) : U' ');
+  }
+  static void checkEscapes(std::u16string_view pattern, char32_t escape) {
+    if (sql_like_find_bad_escapeW(pattern, escape) == pattern.npos) return;
+    failWithText(Message::InvalidEscapeSequence,
+                 "Invalid escape sequence. Valid characters after ESC are: an ESC pair, "
+                 "underscore, percent sign");
+  }
+
+  // Rows are equal as for DISTINCT: two NULLs are.
+  Truth unique(const SqlRow* row) {
+    if (unique_ != Truth::Unknown) return unique_;
+    SqlStmtNode& query = *left_.expression->query();
+    const std::span<SqlRow* const> result = evaluator_.run(query, row, Subqueries::kAllRows);
+    std::vector<const SqlRow*> rows(result.begin(), result.end());
+    auto less = [&](const SqlRow* a, const SqlRow* b) {
+      for (size_t i = 0; i < a->layout->outputSlots.size(); ++i) {
+        const Value &x = (*a)[a->layout->outputSlots[i]], &y = (*b)[b->layout->outputSlots[i]];
+        const unsigned flags =
+            comparisonFlags(evaluator_.statement().connection, query.selectList[i]);
+        const int order =
+            x.isNull() || y.isNull() ? y.isNull() - x.isNull() : compareValues(x, y, flags);
+        if (order) return order < 0;
+      }
+      return false;
+    };
+    std::stable_sort(rows.begin(), rows.end(), less);
+    const Truth truth =
+        truthOf(std::adjacent_find(rows.begin(), rows.end(), std::not_fn(less)) == rows.end());
+    if (!query.isCorrelated()) unique_ = truth;
+    return truth;
+  }
+
+  Evaluator& evaluator_;
+  const uint32_t op_;
+  const bool lasts_;
+  XoType type_ = XO_TYPE_ANY;
+  unsigned flags_ = 0;
+  Compare compare_ = nullptr;
+  Operand left_, right_, third_;
+  std::optional<Candidates> known_;
+  std::tuple<std::optional<LikePattern<char>>, std::optional<LikePattern<char16_t>>> patterns_;
+  Truth unique_ = Truth::Unknown;
+};
+
+Evaluator::Truth Evaluator::test(const SqlCond& condition, const SqlRow* row) {
+  auto* bound = noted<BoundCondition>(condition.note);
+  if (!bound) [[unlikely]]
+    bound = note(condition.note, notes_.make<BoundCondition>(*this, condition, true));
+  return bound->test(row);
+}
+
+bool Evaluator::holdsOnce(const SqlCond& condition, const SqlRow* row) {
+  return BoundCondition(*this, condition, false).test(row) == Truth::True;
+}
+
+// Asks only whether the expression is `wanted`, true or false, which lets an unknown operand end an
+// AND as a false one does. Chains may be thousands deep on either side and are walked in loops.
+bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row) {
+  for (const SqlLogicExp* e = &expression;;) {
+    if (e->type == SqlLogicType::kCond) return test(*e->cond, row) == wanted;
+    if (e->type == SqlLogicType::kNot) {
+      wanted = wanted == Truth::True ? Truth::False : Truth::True;
+      e = e->left;
+      continue;
+    }
+    // What one operand must answer to decide for all.
+    const bool decisive = (e->type == SqlLogicType::kOr) == (wanted == Truth::True);
+    size_t inner = 0;
+    const SqlLogicExp* first = e->left;
+    for (; first->type == e->type; first = first->left) ++inner;
+    if (comesOut(wanted, *first, row) == decisive) return decisive;
+    if (inner) {
+      const Arena::Scope scope(scratch_);
+      const std::span operands(scratch_.allocateArray<const SqlLogicExp*>(inner), inner);
+      for (const SqlLogicExp* link = e->left; inner; link = link->left)
+        operands[--inner] = link->right;
+      for (const SqlLogicExp* operand : operands)
+        if (comesOut(wanted, *operand, row) == decisive) return decisive;
+    }
+    e = e->right;
+  }
+}
+
+bool Evaluator::neverHolds(const SqlLogicExp* where) {
+  if (!where || where->type == SqlLogicType::kNot) return false;
+  if (where->type != SqlLogicType::kCond) {
+    const std::vector operands = chainOperands(const_cast<SqlLogicExp*>(where), where->type);
+    auto never = [&](const SqlLogicExp* operand) { return neverHolds(operand); };
+    return where->type == SqlLogicType::kAnd ? std::any_of(operands.begin(), operands.end(), never)
+                                             : std::all_of(operands.begin(), operands.end(), never);
+  }
+  const SqlCond& condition = *where->cond;
+  auto isPlain = [](const SqlValExp* e) {
+    const SqlStmtNode* query = e ? e->query() : nullptr;
+    return !e ||
+           (e->evalClass == EvalClass::kConstant &&
+            !(query && query->rows.find([](auto* r) { return !isConstant(*r->front()->value); })));
+  };
+  if (!isPlain(condition.right) || !isPlain(condition.third)) return false;
+  if (isPlain(condition.left)) return !holds(condition, nullptr);
+  SqlStmtNode* query = condition.right ? condition.right->query() : nullptr;
+  return query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&
+         !(condition.op & (kOpNot | kOpQuantifier)) &&
+         run(*query, nullptr, condition.op & kOpIn ? Subqueries::kAllRows : 2).empty();
+}
+
+}  // namespace engine

@@ -1,0 +1,289 @@
+// The values of expressions. Conditions are in conditions.cpp, calls in functions/.
+#include "engine/eval/evaluator.h"
+
+#include <atomic>
+#include <cmath>
+
+#include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
+#include "engine/eval/functions/call.h"
+#include "engine/tree/print.h"
+#include "engine/types/arithmetic.h"
+#include "engine/types/date_time.h"
+
+namespace engine {
+namespace {
+
+std::atomic<uint64_t> lastExecution;
+
+// The type of the expression before any set function is applied.
+XoType ownType(const SqlValExp& e) { return e.setFunctions ? e.operandType : e.resultType.code; }
+
+Arithmetic operationOf(const SqlValExp& e) {
+  return static_cast<Arithmetic>(static_cast<int>(e.type) - static_cast<int>(SqlExpType::kVal));
+}
+
+Value operandAs(const Value& value, XoType type, Arena& arena) {
+  if (value.type == type && value.isLiteral()) return value;
+  Value converted;
+  const Conversion outcome = xo_itype_cvrt(flatten(value, arena), type, arena, converted);
+  if (outcome == Conversion::Done) return converted;
+  recordCause(outcome);
+  fail(Message::ExpressionConversion);
+}
+
+// dam_num_to_interval_val: a number of days, and of its fraction the whole hours.
+SqlInterval intervalOfDays(const Value& number) {
+  double days;
+  if (isInteger(number.type)) {
+    days = number.integer;
+  } else if (isFloating(number.type)) {
+    days = number.floating();
+  } else if (number.type == SQL_CHAR || number.type == SQL_VARCHAR) {
+    days = xo_atof(number.text());
+  } else {
+    fail(Message::IntervalConversion, number.type);
+  }
+  if (!(std::abs(days) < INT32_MAX)) fail(Message::DateArithmetic);
+  double whole;
+  const double fraction = std::modf(std::abs(days), &whole);
+  return {.negative = days < 0,
+          .day = static_cast<int32_t>(whole),
+          .hour = static_cast<int32_t>(fraction * 24),
+          .leading = IntervalField::Day,
+          .trailing = IntervalField::Hour};
+}
+
+// dam_evaluate_interval_val_exp
+Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena) {
+  auto isInterval = [](const Value& v) { return v.kind == ValueKind::Interval; };
+  SqlInterval days;
+  if (!isInterval(left) && !isInterval(right)) {
+    if (isDateTime(left.type) && isDateTime(right.type)) fail(Message::InvalidDateTimeExpression);
+    Value& number = isDateTime(left.type) ? right : left;
+    days = intervalOfDays(number);
+    number = Value::ofInterval(&days);
+  }
+  if ((isInterval(left) && isInterval(right)) || !isDateTime(type)) fail(Message::IntervalOperands);
+  if (op != Arithmetic::Add && op != Arithmetic::Subtract) fail(Message::IntervalOperator);
+  if (isInterval(left)) {
+    if (op == Arithmetic::Subtract) fail(Message::DateTimeSubtractedFromInterval);
+    std::swap(left, right);
+  }
+  const SqlDateTime& start = *operandAs(left, type, arena).dateTime;
+  return copyDateTime(arithtsm(start, type, *right.interval, op == Arithmetic::Subtract), type,
+                      arena);
+}
+
+}  // namespace
+
+Evaluator::Evaluator(DamStmt& statement, Subqueries* subqueries)
+    : statement_(statement),
+      subqueries_(subqueries),
+      previous_(std::exchange(statement.evaluator, this)),
+      execution_(lastExecution.fetch_add(1, std::memory_order_relaxed) + 1) {}
+
+Evaluator::~Evaluator() {
+  // Evaluators need not end in the reverse order of their beginning.
+  Evaluator** link = &statement_.evaluator;
+  while (*link != this) link = &(*link)->previous_;
+  *link = previous_;
+}
+
+Value Evaluator::evaluate(const SqlValExp& expression, const SqlRow* row) {
+  if (!verbose(kVerboseEvaluation)) [[likely]]
+    return evaluateQuietly(expression, row);
+  constexpr char kName[] = "dam_get_literal_val_of_val_exp";
+  dump("%s(): Evaluating expression:\n%s\n", kName,
+       sql_print_val_exp(const_cast<SqlValExp*>(&expression)));
+  const Value value = evaluateQuietly(expression, row);
+  dump("%s(): Returns Value:\n%s\n", kName, sql_print_val(value));
+  return value;
+}
+
+Value Evaluator::evaluateQuietly(const SqlValExp& expression, const SqlRow* row) {
+  if (expression.resultSlot != kNotSet && row && row->flags & SqlRow::kHoldsResults) {
+    const Value& result = row->read(expression.resultSlot);
+    if (result.isEmpty()) fail(Message::ResultNotFound);
+    return result;
+  }
+  if (expression.type == SqlExpType::kVal || !isConstant(expression))
+    return compute(expression, row);
+  if (const Value* known = noted<Value>(expression.note)) return *known;
+  return *note(expression.note, notes_.make<Value>(copyValue(compute(expression, row), notes_)));
+}
+
+Value Evaluator::compute(const SqlValExp& expression, const SqlRow* row) {
+  Value value;
+  switch (expression.type) {
+    case SqlExpType::kVal:
+      value = expression.value->type == SqlValType::kNull ? Value::null(ownType(expression))
+                                                          : readLeaf(*expression.value, row);
+      break;
+    case SqlExpType::kScalar: value = Call::run(*this, *expression.call, row); break;
+    case SqlExpType::kCase: value = choose(expression, row); break;
+    default: value = computeChain(expression, row);
+  }
+  return expression.negated ? negate(value, scratch_) : value;
+}
+
+// a + b - c + ... leans left and may be thousands deep, so it is walked in a loop.
+Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
+  auto continuesChain = [&](const SqlValExp& e) {
+    return e.isArithmetic() && !e.negated && !e.setFunctions &&
+           isConstant(e) == isConstant(expression);
+  };
+  size_t length = 1;
+  for (const SqlValExp* e = expression.left; continuesChain(*e); e = e->left) ++length;
+  auto** chain = scratch_.allocateArray<const SqlValExp*>(length);
+  chain[0] = &expression;
+  for (size_t i = 1; i < length; ++i) chain[i] = chain[i - 1]->left;
+
+  Value value = evaluate(*chain[length - 1]->left, row);
+  while (length--) value = combine(*chain[length], value, evaluate(*chain[length]->right, row));
+  return value;
+}
+
+// dam_evaluate_val_exp
+Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
+  XoType type = ownType(operation);
+  if (left.isNull() || right.isNull()) return Value::null(type);
+  if (!isScalar(type)) type = xo_get_result_type(left.type, right.type);
+  if (type == XO_TYPE_NONE) fail(Message::ExpressionConversion);
+  if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
+    return moveDate(operationOf(operation), type, left, right, scratch_);
+
+  const DamConn& connection = statement_.connection;
+  const bool rounds = type == SQL_NUMERIC && connection.hasOption(kRoundNumericResults);
+  left = operandAs(left, type, scratch_);
+  right = operandAs(right, type, scratch_);
+  const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
+                                       rounds ? operation.resultType.scale : -1);
+  if (isFloating(type) && result.floating() == 0 && connection.hasOption(kConvertNegativeZero))
+    return Value::ofDouble(0, type);
+  return result;
+}
+
+// dam_evaluate_case_exp
+Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
+  const SqlCase& choice = *expression.caseExp;
+  const Value operand = choice.operand ? evaluate(*choice.operand, row) : Value{};
+  const SqlCaseWhen* chosen = choice.whens.find([&](const SqlCaseWhen* when) {
+    if (!choice.operand) return holds(when->condition, row);
+    const Arena::Scope scope(scratch_);
+    Value a = operand, b = evaluate(*when->match, row);
+    if (a.isNull() || b.isNull()) return false;
+    XoType type = comparisonType(*choice.operand, when->match, nullptr);
+    if (type == XO_TYPE_ANY) type = a.type;
+    return makeComparable(a, type, scratch_) && makeComparable(b, type, scratch_) &&
+           compareValues(a, b, comparisonFlags(statement_.connection, choice.operand)) == 0;
+  });
+
+  const XoType type = ownType(expression);
+  const SqlValExp* result = chosen ? chosen->result : choice.otherwise;
+  if (!result) return Value::null(type);
+  // The branches may differ in type. A value takes that of the whole unless it would change by it.
+  const Value value = evaluate(*result, row);
+  Value converted;
+  if (value.type == type || xo_itype_cvrt(value, type, scratch_, converted) != Conversion::Done)
+    return value;
+  const bool changed =
+      !value.isNull() && areOfOneFamily(value.type, type) && compareValues(value, converted) != 0;
+  return changed ? value : converted;
+}
+
+Value Evaluator::readLeaf(const SqlValNode& leaf, const SqlRow* row) {
+  if (leaf.type == SqlValType::kColumn) return readColumn(*leaf.column, row);
+  if (leaf.type == SqlValType::kQuery) return readSubquery(*leaf.query, row);
+  if (leaf.value.isEmpty()) fail(Message::ParameterNotSet, leaf.param.number + 1);
+  return leaf.value;
+}
+
+Value Evaluator::readColumn(const SqlColNode& column, const SqlRow* row) const {
+  if (column.isCorrelated()) {
+    const EnclosingRow* found = enclosing_;
+    while (found && !(found->row && found->row->layout->query == column.outerStmt))
+      found = found->outer;
+    row = found ? found->row : enclosing_ ? enclosing_->row : nullptr;
+  }
+  const int slot =
+      row ? row->layout->slotOf(column.tableNumber, column.columnNumber) : RowLayout::kNoSlot;
+  if (slot == RowLayout::kNoSlot || row->read(slot).isEmpty())
+    fail(Message::IncompleteRow, column.name);
+  const Value& value = row->read(slot);
+  if (column.arrayIndex == kNotSet || value.isNull()) return value;
+  if (value.kind != ValueKind::Array || column.arrayIndex < 0 ||
+      column.arrayIndex >= value.array->count)
+    fail(Message::ArrayElement, column.name);
+  return value.array->elements[column.arrayIndex];
+}
+
+Value Evaluator::readSubquery(SqlStmtNode& query, const SqlRow* row) {
+  if (query.type == DAM_TABLE) {
+    if (query.rows.size() != 1) fail(Message::SubqueryReturnedSeveralValues);
+    return evaluate(*query.rows.front()->front()->value, row);
+  }
+  const std::span<SqlRow* const> rows = run(query, row, 2);
+  if (rows.size() > 1) fail(Message::SubqueryReturnedSeveralValues);
+  if (rows.empty())
+    return Value::null(query.selectList.empty() ? XO_TYPE_ANY
+                                                : query.selectList.front()->resultType.code);
+  return query.isCorrelated() ? copyValue(rows[0]->firstOutput(), scratch_)
+                              : rows[0]->firstOutput();
+}
+
+std::span<SqlRow* const> Evaluator::run(SqlStmtNode& query, const SqlRow* row, size_t enough) {
+  if (!subqueries_) fail(Message::ResultNotFound);
+  if (!query.isCorrelated()) {
+    if (const auto known = fixedResults_.find(&query); known != fixedResults_.end())
+      return known->second;
+    const std::span<SqlRow* const> rows = subqueries_->rowsOf(query, enough);
+    return fixedResults_[&query] = rows;
+  }
+  struct Entered : EnclosingRow {
+    const EnclosingRow*& innermost;
+    ~Entered() { innermost = outer; }
+  } entered{{row, enclosing_}, enclosing_};
+  enclosing_ = &entered;
+  return subqueries_->rowsOf(query, enough);
+}
+
+std::span<const Value> Evaluator::valuesOf(SqlStmtNode& query, const SqlRow* row) {
+  if (query.type == DAM_TABLE) {
+    const std::span values(scratch_.allocateArray<Value>(query.rows.size()), query.rows.size());
+    for (size_t i = 0; i < values.size(); ++i)
+      values[i] = evaluate(*query.rows[i]->front()->value, row);
+    return values;
+  }
+  const std::span<SqlRow* const> rows = run(query, row, Subqueries::kAllRows);
+  const std::span values(scratch_.allocateArray<Value>(rows.size()), rows.size());
+  for (size_t i = 0; i < values.size(); ++i) values[i] = rows[i]->firstOutput();
+  return values;
+}
+
+void Evaluator::completeCalculatedSlots(SqlRow& row) {
+  for (const auto [slot, expression] : row.layout->calculated) {
+    if (!row[slot].isEmpty() || expression->setFunctions & kSetCountAll) continue;
+    const Arena::Scope scope(scratch_);
+    row.set(slot, evaluate(*expression, &row));
+  }
+}
+
+int Evaluator::nextOrdinal(std::u16string_view name) {
+  if (name != ordinalName_) {
+    ordinalName_ = name;
+    ordinal_ = 0;
+  }
+  return ++ordinal_;
+}
+
+void requireComplete(const SqlRow& row, unsigned usageMask, bool ownColumnsOnly) {
+  const RowLayout& layout = *row.layout;
+  for (int slot : layout.columnMap.subspan(ownColumnsOnly ? layout.ownColumnBase : 0)) {
+    if (slot == RowLayout::kNoSlot || !row.read(slot).isEmpty()) continue;
+    const SqlColNode& column = *layout.slotColumns[slot];
+    if (column.usage & usageMask) fail(Message::IncompleteRow, column.name);
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,120 @@
+// Finds functions, runs them and serves their arguments.
+#include "engine/eval/functions/call.h"
+
+#include <memory>
+
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+constinit thread_local Call* innermostServed = nullptr;
+}
+
+const SqlScalarDesc* dam_find_scalar_func(const DamConn& connection, std::string_view name,
+                                          int argumentCount) {
+  if (connection.scalarFunctions) {
+    const bool countMatters = platform::equalsIgnoreCase(name, "CONVERT");
+    for (const SqlScalarDesc& function : connection.scalarFunctions->functions)
+      if (platform::equalsIgnoreCase(function.name, name) &&
+          (!countMatters || function.argumentCount == argumentCount))
+        return &function;
+  }
+  for (auto family : {stringFunctions, numericFunctions, dateFunctions, generalFunctions})
+    for (const SqlScalarDesc& function : family())
+      if (platform::equalsIgnoreCase(function.name, name)) return &function;
+  return nullptr;
+}
+
+Call::Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row)
+    : evaluator_(evaluator),
+      node_(node),
+      row_(row),
+      values_(arena().allocateArray<Value>(count())) {
+  std::uninitialized_default_construct_n(values_, count());
+}
+
+Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row) {
+  if (!node.function) fail(Message::UnsupportedFunction, node.name);
+  Call call(evaluator, node, row);
+  const Value value =
+      explained([&] { return node.function->body(call); }, Message::FunctionFailed, node.name);
+  if (value.type == node.resultType || !isScalar(node.resultType)) return value;
+  Value result;
+  const Conversion outcome = xo_itype_cvrt(value, node.resultType, call.arena(), result);
+  if (outcome == Conversion::Done) return result;
+  recordCause(outcome);
+  fail(Message::FunctionResultConversion, node.name, value.type, node.resultType);
+}
+
+Value Call::runRegistered(Call& call) {
+  struct Serving {
+    Call& call;
+    explicit Serving(Call& call) : call(call) {
+      call.outerServed_ = std::exchange(innermostServed, &call);
+      ++call.evaluator_.providerCalls_;
+    }
+    ~Serving() {
+      innermostServed = call.outerServed_;
+      if (--call.evaluator_.providerCalls_ == 0) call.evaluator_.providerMemory_.reset();
+    }
+  } serving(call);
+  Evaluator& evaluator = call.evaluator_;
+  const SqlValNode* result =
+      call.node_.function->registered(evaluator.statement().query, &evaluator.providerMemory_,
+                                      const_cast<SqlValExpList*>(&call.node_.arguments));
+  if (!result) throw Failure{};  // run() says so
+  return copyValue(result->value, call.arena());
+}
+
+Call* Call::served(const SqlNode* arguments) {
+  Call* call = innermostServed;
+  while (call && &call->node_.arguments != arguments) call = call->outerServed_;
+  return call;
+}
+
+const Value& Call::raw(int i) {
+  if (values_[i].isEmpty()) values_[i] = evaluator_.evaluate(*node_.arguments[i], row_);
+  return values_[i];
+}
+
+Value Call::valueOf(const SqlValExp& expression) {
+  const auto found = std::find(node_.arguments.begin(), node_.arguments.end(), &expression);
+  return found == node_.arguments.end() ? evaluator_.evaluate(expression, row_)
+                                        : raw(found - node_.arguments.begin());
+}
+
+Value Call::converted(int i, XoType type) {
+  const Value& value = raw(i);
+  if (value.isLiteral() && value.type == type) return value;
+  return flatten(convert(value, type, arena()), arena());
+}
+
+Value Call::argument(int i, XoType type) {
+  try {
+    if (i < count()) return converted(i, type);
+  } catch (const Failure&) {
+    // The cause is recorded; what follows says where.
+  }
+  failInput();
+}
+
+Value Call::required(int i, XoType type) {
+  const Value value = argument(i, type);
+  if (value.isNull()) fail(Message::NullFunctionArgument, messageName());
+  return value;
+}
+
+XoType Call::declaredType(int i) {
+  const XoType type = i < count() ? node_.arguments[i]->resultType.code : XO_TYPE_NONE;
+  return isScalar(type) ? type : actualType(i);
+}
+
+void Call::failInput() const { fail(Message::InvalidFunctionInput, messageName()); }
+
+std::string Call::messageName() const {
+  std::string name(node_.function->messageName);
+  if (wide_) name += name[0] == platform::asciiUpper(name[0]) ? 'W' : 'w';
+  return name;
+}
+
+}  // namespace engine

@@ -1,0 +1,77 @@
+// One call of a scalar function, as its body sees it. Arguments are counted from 0. Each is
+// computed when it is first asked for and at most once; one that is never asked for is never
+// computed.
+#pragma once
+
+#include <span>
+
+#include "engine/eval/evaluator.h"
+#include "engine/eval/functions/function_table.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+
+// Runs `work`; if that fails, `message` follows the error that it has recorded.
+template <class Work, class... Arguments>
+auto explained(Work&& work, Message message, const Arguments&... arguments) {
+  try {
+    return work();
+  } catch (const Failure&) {
+    fail(message, arguments...);
+  }
+}
+
+class Call {
+ public:
+  // The result in the call's type. It lies in the evaluator's scratch memory.
+  static Value run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row);
+
+  // The body of every function that a provider has registered.
+  static Value runRegistered(Call& call);
+  // The call that a provider's function is serving on this thread with these arguments, or null.
+  static Call* served(const SqlNode* arguments);
+
+  const SqlScalarCall& node() const { return node_; }
+  Evaluator& evaluator() const { return evaluator_; }
+  Arena& arena() const { return evaluator_.scratch(); }
+  int count() const { return node_.arguments.size(); }
+
+  // The argument as it is, and converted. Whatever goes wrong is reported as it is.
+  const Value& raw(int i);
+  Value converted(int i, XoType type);
+  // Any expression for the row of the call.
+  Value valueOf(const SqlValExp& expression);
+
+  // dam_get_scalar_arg: these add "Invalid input to scalar function". XO_TYPE_ANY converts nothing.
+  Value argument(int i, XoType type);
+  Value required(int i, XoType type);  // refuses a NULL
+  int64_t requiredInteger(int i) { return required(i, SQL_INTEGER).integer; }
+  XoType actualType(int i) { return argument(i, XO_TYPE_ANY).type; }
+  // The type that validation found, or the actual one where it found none.
+  XoType declaredType(int i);
+
+  [[noreturn]] void failInput() const;
+  // Errors name the function's wide form from now on.
+  void useWideName() { wide_ = true; }
+
+ private:
+  Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row);
+  std::string messageName() const;
+
+  Evaluator& evaluator_;
+  const SqlScalarCall& node_;
+  const SqlRow* row_;
+  Value* values_;  // empty until computed
+  bool wide_ = false;
+  Call* outerServed_ = nullptr;
+};
+
+// The built-in functions, by family.
+std::span<const SqlScalarDesc> stringFunctions(), numericFunctions(), dateFunctions(),
+    generalFunctions();
+
+inline constexpr XoType kTypeOfFirst = SqlScalarDesc::typeOfArgument(1);
+inline constexpr XoType kTypeOfThird = SqlScalarDesc::typeOfArgument(3);
+inline constexpr bool kPerRow = false;  // for SqlScalarDesc::constant
+
+}  // namespace engine

@@ -1,0 +1,108 @@
+// The functions that choose between values or convert them, those that describe the connection, and
+// the lf_ functions with which the catalog queries compute the columns that no table holds.
+#include "engine/eval/functions/call.h"
+#include "engine/types/compare.h"
+
+namespace engine {
+namespace {
+
+// The type that the call's value is to have. Where validation knew none, it keeps its own.
+XoType resultType(const Call& call) {
+  return isScalar(call.node().resultType) ? call.node().resultType : XO_TYPE_ANY;
+}
+
+template <std::u16string DamConn::*name>
+Value connectionName(Call& call) {
+  return Value::ofText(call.evaluator().statement().connection.*name);
+}
+
+Value cardinality(Call& call) {
+  const Value value = explained([&] { return call.raw(0); }, Message::CardinalityInput);
+  return Value::ofInteger(value.kind == ValueKind::Array ? value.array->count : -1);
+}
+
+Value ifNull(Call& call) {
+  return explained(
+      [&] { return call.raw(0).isNull() ? call.converted(1, resultType(call)) : call.raw(0); },
+      Message::IfNullInput);
+}
+
+template <Message refusal>
+Value cast(Call& call) {
+  return explained([&] { return call.converted(0, resultType(call)); }, refusal);
+}
+
+// DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.
+Value decode(Call& call) {
+  auto read = [&](int i, XoType type, Message refusal) {
+    return explained([&] { return call.argument(i, type); }, refusal, type);
+  };
+  XoType type = call.declaredType(1);
+  if (!isScalar(type)) type = call.actualType(0);
+  const Value x = read(0, type, Message::DecodeInput);
+  int i = 1;
+  for (; i + 1 < call.count(); i += 2) {
+    const Value search = read(i, type, Message::DecodeSearch);
+    if (x.isNull() || search.isNull() ? x.isNull() == search.isNull()
+                                      : compareValues(x, search) == 0)
+      return read(i + 1, resultType(call), Message::DecodeResult);
+  }
+  return i < call.count() ? read(i, resultType(call), Message::DecodeResult)
+                          : Value::null(resultType(call));
+}
+
+Value null(Call&) { return Value::null(SQL_SMALLINT); }
+
+template <int n>
+Value always(Call&) {
+  return Value::ofInteger(n);
+}
+constexpr int kNotDeferrable = 7;
+
+Value radix(Call& call) {
+  const XoType type = call.requiredInteger(0);
+  const bool has = isNumber(type) && type != SQL_BIT && type != SQL_DECIMAL && type != SQL_FLOAT;
+  return has ? Value::ofInteger(10) : Value::null(SQL_INTEGER);
+}
+
+Value isNullable(Call& call) {
+  constexpr int kNullable = 1, kUnknown = 2;
+  const int64_t code = call.requiredInteger(0);
+  return Value::ofText(code == kNullable ? "YES" : code == kUnknown ? "" : "NO");
+}
+
+Value ordinalPosition(Call& call) {
+  const Value name = call.argument(0, SQL_WVARCHAR);
+  return Value::ofInteger(call.evaluator().nextOrdinal(name.isNull() ? u"" : name.wideText()));
+}
+
+Value octetLength(Call& call) {
+  const XoType type = call.requiredInteger(0);
+  return isText(type) || isBinary(type) ? call.required(1, SQL_INTEGER) : Value::null(SQL_INTEGER);
+}
+
+constexpr SqlScalarDesc kFunctions[] = {
+    {"DATABASE", connectionName<&DamConn::dataSource>, SQL_VARCHAR, 0},
+    {"USER", connectionName<&DamConn::user>, SQL_VARCHAR, 0},
+    {"CARDINALITY", cardinality, SQL_INTEGER, 1},
+    {"DECODE", decode, kTypeOfThird, -255, "decode", kPerRow},
+    {"IFNULL", ifNull, kTypeOfFirst, 2},
+    {"NVL", ifNull, kTypeOfFirst, 2},
+    {"ISNULL", ifNull, kTypeOfFirst, 2},
+    {"CONVERT", cast<Message::ConvertInput>, kTypeOfFirst, 2},
+    {"CAST", cast<Message::CastInput>, SQL_VARCHAR, 1},
+    {"lf_sql_datetime_sub", null, SQL_SMALLINT, 0},
+    {"lf_num_prec_radix", radix, SQL_INTEGER, 1, "lf_num_prec_radix"},
+    {"lf_interval_precision", null, SQL_SMALLINT, 0},
+    {"lf_column_def", always<1>, SQL_WVARCHAR, 0},
+    {"lf_ordinal_position", ordinalPosition, SQL_INTEGER, 1, "lf_ordinal_position", kPerRow},
+    {"lf_is_nullable", isNullable, SQL_VARCHAR, 1, "lf_is_nullable"},
+    {"lf_deferrability", always<kNotDeferrable>, SQL_SMALLINT, 0},
+    {"lf_octet_length", octetLength, SQL_INTEGER, 2, "lf_octet_length", kPerRow},
+};
+
+}  // namespace
+
+std::span<const SqlScalarDesc> generalFunctions() { return kFunctions; }
+
+}  // namespace engine

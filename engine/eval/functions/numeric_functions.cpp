@@ -1,0 +1,148 @@
+// The functions on numbers. Some always work on doubles; the others follow the type of their first
+// argument, and lose no digit of an integer or a NUMERIC where the result can be exact. As in the C
+// library, an argument outside a function's domain gives NaN or infinity and no error.
+#include <charconv>
+#include <cmath>
+#include <numbers>
+
+#include "engine/base/trace.h"
+#include "engine/eval/functions/call.h"
+#include "engine/types/arithmetic.h"
+
+namespace engine {
+namespace {
+
+using std::numbers::pi;
+
+template <double (*function)(double)>
+Value ofDouble(Call& call) {
+  const Value x = call.argument(0, SQL_DOUBLE);
+  return x.isNull() ? x : Value::ofDouble(function(x.real));
+}
+
+double cotangent(double x) { return 1 / std::tan(x); }
+
+Value arcTangent2(Call& call) {
+  const Value y = call.argument(0, SQL_DOUBLE);
+  const Value x = y.isNull() ? y : call.argument(1, SQL_DOUBLE);
+  return x.isNull() ? x : Value::ofDouble(std::atan2(y.real, x.real));
+}
+
+Value sign(Call& call) {
+  const Value x = call.argument(0, SQL_DOUBLE);
+  return x.isNull() ? x : Value::ofInteger((x.real > 0) - (x.real < 0));
+}
+
+// One step of a linear congruential generator: a whole number below 32768 that the seed decides.
+Value random(Call& call) {
+  const Value seed = call.argument(0, SQL_INTEGER);
+  if (seed.isNull()) return seed;
+  return Value::ofDouble((static_cast<uint32_t>(seed.integer) * 214013 + 2531011) >> 16 & 0x7FFF);
+}
+
+Value modulo(Call& call) {
+  const Value a = call.argument(0, SQL_INTEGER);
+  const Value b = a.isNull() ? a : call.argument(1, SQL_INTEGER);
+  if (b.isNull()) return b;
+  if (b.integer == 0) fail(Message::FunctionDivisionByZero, "mod");
+  return Value::ofInteger(a.integer % b.integer);
+}
+
+// Runs `body` on the first argument, as an integer, a floating-point number or a NUMERIC, and on
+// the second if there is one, which is an integer.
+template <Value (*body)(const Value&, int64_t, Arena&)>
+Value followingType(Call& call) {
+  XoType type = call.declaredType(0);
+  if (type == SQL_CHAR || type == SQL_VARCHAR || !isScalar(type)) type = SQL_DOUBLE;
+  if (!isNumber(type) || type == SQL_DECIMAL || type == SQL_TINYINT || type == SQL_BIT) {
+    TRACE(TM_ERROR, "%s() Result expression of type:%d is not supported",
+          call.node().function->messageName, type);
+    throw Failure{};  // the caller reports the function as failed
+  }
+  const Value x = call.argument(0, type);
+  const Value n = x.isNull() || call.count() < 2 ? x : call.argument(1, SQL_INTEGER);
+  return n.isNull() ? n : body(x, call.count() < 2 ? 0 : n.integer, call.arena());
+}
+
+// `function` of x as a double, back in the type of x.
+template <class Function>
+Value throughDouble(const Value& x, Arena& arena, Function function) {
+  const double result = function(convert(x, SQL_DOUBLE, arena).real);
+  return isFloating(x.type) ? Value::ofDouble(result, x.type)
+                            : convert(Value::ofDouble(result), x.type, arena);
+}
+
+Value absolute(const Value& x, int64_t, Arena& arena) {
+  if (isFloating(x.type)) return Value::ofDouble(std::abs(x.floating()), x.type);
+  if (isInteger(x.type)) return x.integer < 0 ? negate(x, arena) : x;
+  const std::string_view text = x.text();
+  const size_t first = text.find_first_not_of(' ');
+  return text[first] == '-' && first + 1 < text.size()
+             ? Value::ofText(text.substr(first + 1), x.type)
+             : x;
+}
+
+// A floating-point number is rounded as the shortest decimal that reads back as it, which is what
+// the user wrote: TRUNCATE(2.3, 1) is 2.3 although the nearest double lies just below.
+template <Rounding rounding>
+Value round(const Value& x, int64_t places, Arena& arena) {
+  if (isInteger(x.type)) return x;
+  if (isDecimal(x.type))
+    return Decimal::parse(x.text()).rounded(places, rounding).toValue(x.type, arena);
+  if (!std::isfinite(x.floating())) return x;
+  ShortText buffer;
+  char *start = buffer.bytes, *end = std::end(buffer.bytes);
+  end =
+      (x.type == SQL_REAL ? std::to_chars(start, end, x.single) : std::to_chars(start, end, x.real))
+          .ptr;
+  return Value::ofDouble(Decimal::parse({start, end}).rounded(places, rounding).toDouble(), x.type);
+}
+
+Value degrees(const Value& x, int64_t, Arena& arena) {
+  return throughDouble(x, arena, [](double angle) { return angle * 180 / pi; });
+}
+Value radians(const Value& x, int64_t, Arena& arena) {
+  return throughDouble(x, arena, [](double angle) { return angle * pi / 180; });
+}
+
+Value power(const Value& x, int64_t exponent, Arena& arena) {
+  if (!isInteger(x.type) || exponent < 0 || (x.integer >= -1 && x.integer <= 1))
+    return throughDouble(x, arena, [&](double base) { return std::pow(base, exponent); });
+  Value result = Value::ofInteger(1, x.type);
+  while (exponent--)
+    result = compute(Arithmetic::Multiply, x.type, result, x, arena);  // soon overflows
+  return result;
+}
+
+constexpr SqlScalarDesc kFunctions[] = {
+    {"MOD", modulo, SQL_INTEGER, 2, "mod"},
+    {"ABS", followingType<absolute>, kTypeOfFirst, 1, "abs"},
+    {"CEILING", followingType<round<Rounding::Up>>, kTypeOfFirst, 1, "ceiling"},
+    {"FLOOR", followingType<round<Rounding::Down>>, kTypeOfFirst, 1, "floor"},
+    {"RAND", random, SQL_DOUBLE, 1, "rand"},
+    {"ACOS", ofDouble<::acos>, SQL_DOUBLE, 1, "acos"},
+    {"ASIN", ofDouble<::asin>, SQL_DOUBLE, 1, "asin"},
+    {"ATAN", ofDouble<::atan>, SQL_DOUBLE, 1, "atan"},
+    {"ATAN2", arcTangent2, SQL_DOUBLE, 2, "atan2"},
+    {"COS", ofDouble<::cos>, SQL_DOUBLE, 1, "cos"},
+    {"COT", ofDouble<cotangent>, SQL_DOUBLE, 1, "cot"},
+    {"SIN", ofDouble<::sin>, SQL_DOUBLE, 1, "sin"},
+    {"DEGREES", followingType<degrees>, kTypeOfFirst, 1, "degrees"},
+    {"EXP", ofDouble<::exp>, SQL_DOUBLE, 1, "exp"},
+    {"LOG", ofDouble<::log>, SQL_DOUBLE, 1, "log"},
+    {"LOG10", ofDouble<::log10>, SQL_DOUBLE, 1, "log10"},
+    {"PI", [](Call&) { return Value::ofDouble(pi); }, SQL_DOUBLE, 0},
+    {"POWER", followingType<power>, kTypeOfFirst, 2, "power"},
+    {"RADIANS", followingType<radians>, kTypeOfFirst, 1, "radians"},
+    {"SQRT", ofDouble<::sqrt>, SQL_DOUBLE, 1, "sqrt"},
+    {"ROUND", followingType<round<Rounding::HalfAwayFromZero>>, kTypeOfFirst, 2, "round"},
+    {"TRUNCATE", followingType<round<Rounding::TowardZero>>, kTypeOfFirst, 2, "truncate"},
+    {"TAN", ofDouble<::tan>, SQL_DOUBLE, 1, "tan"},
+    {"SIGN", sign, SQL_INTEGER, 1, "sign"},
+};
+
+}  // namespace
+
+std::span<const SqlScalarDesc> numericFunctions() { return kFunctions; }
+
+}  // namespace engine
