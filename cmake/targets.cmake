@@ -9,6 +9,9 @@ function(folder_sources result)
   set(${result} ${sources} PARENT_SCOPE)
 endfunction()
 
+# All that an application needs, without tests and tools.
+add_custom_target(driver)
+
 # add_contract_library(NAME [SOURCES ...] [LINK ...] [INSTALL])
 # A shared library that exports only the C names declared with default visibility.
 function(add_contract_library name)
@@ -19,6 +22,7 @@ function(add_contract_library name)
                       LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
   if(arg_INSTALL)
     install(TARGETS ${name} LIBRARY DESTINATION lib)
+    add_dependencies(driver ${name})
   endif()
 endfunction()
 
