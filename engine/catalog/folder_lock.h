@@ -11,6 +11,8 @@
 
 #include <string>
 
+#include "platform/file.h"
+
 namespace engine {
 
 struct DamStmt;
@@ -22,14 +24,15 @@ class FolderLock {
   enum Purpose { kRead, kChange };
 
   // The wait ends with a failure when `statement` (may be null) is cancelled or times out. A folder
-  // that doesn't exist is not locked: opening a file in it is what fails.
+  // that can't be opened can't be changed, and is read without the lock.
   FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement);
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;
   ~FolderLock();
 
  private:
-  int descriptor_ = -1;  // -1 when an outer lock does the work
+  platform::File folder_;
+  bool held_ = false;  // false when an outer lock does the work
   dev_t device_ = 0;
   ino_t inode_ = 0;
   FolderLock* outer_ = nullptr;  // the thread's previous lock

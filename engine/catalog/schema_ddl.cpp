@@ -1,0 +1,373 @@
+// The four definition statements. They write the rows of the system tables straight into the schema
+// files, where SQL would compare names more loosely than the lookups do.
+#include "engine/catalog/schema_ddl.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "engine/base/statement.h"
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/catalog/default_rows.h"
+#include "engine/catalog/schema_files.h"
+#include "engine/catalog/system_catalog.h"
+#include "engine/tree/nodes.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr char16_t kDefaultOwner[] = u"LFUSER";
+constexpr int kOtherIndexType = 3;
+constexpr int kBestRowIdentifier = 1;
+
+template <class... Arguments>
+[[noreturn]] void refuse(std::string_view pattern, const Arguments&... arguments) {
+  failWithText(Message::General, format(pattern, arguments...));
+}
+
+Text orElse(Text text, Text otherwise) { return text.empty() ? otherwise : text; }
+
+bool staysInFolder(Text owner, Text table) {
+  return owner != u"." && owner != u".." && owner.find('/') == Text::npos &&
+         table.find('/') == Text::npos;
+}
+
+ColumnSize sizeOf(const DamColumnObjW& column) {
+  const int type = column.data_type;
+  const int length = DAMOBJ_NUMBER_OF(column, lf_length, 0);
+  const int precision = DAMOBJ_NUMBER_OF(column, lf_precision, 0);
+  if (isText(type) && !isLong(type) && length > 0) return {length, 0, length};
+  if (isDecimal(type) && precision > 0) {
+    constexpr int kSignAndPoint = 2;
+    return {precision, static_cast<int16_t>(DAMOBJ_NUMBER_OF(column, lf_scale, 0)),
+            std::min(precision, INT32_MAX - kSignAndPoint) + kSignAndPoint};
+  }
+  return dam_get_type_defaults(type);
+}
+
+bool hasScale(int type) {
+  return isDecimal(type) || type == SQL_INTEGER || type == SQL_SMALLINT || type == SQL_BIGINT ||
+         type == SQL_TIMESTAMP;
+}
+
+bool isPrimaryKey(const DamStatObjW& key) {
+  const int type = DAMOBJ_NUMBER_OF(key, lf_type, 0);
+  return type == DAM_KEY_PRIMARY || type == DAM_KEY_PRIMARY_AND_UNIQUE;
+}
+
+std::u16string generatedIndexName(const DamStatObjW& key, int number, Text table) {
+  const bool unique = DAMOBJ_NUMBER_OF(key, lf_type, 0) == DAM_KEY_UNIQUE;
+  const std::string name = isPrimaryKey(key)
+                               ? format("LF_PK_%ls", table)
+                               : format(unique ? "LF_UK%d_%ls" : "LF_OK%d_%ls", number, table);
+  return std::u16string(platform::cutText(platform::toUtf16(name), DAMOBJ_MAX_NAME));
+}
+
+const char* collationOf(const DamStatObjW& column) {
+  return column.lf_collation_ind != DAMOBJ_NULL && column.lf_collation[0] ? column.lf_collation
+                                                                          : "A";
+}
+
+std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index,
+                        const DamStatObjW& column, const char* collation) {
+  return makeRecord(table.qualifier, table.owner, table.name,
+                    DAMOBJ_NUMBER_OF(column, non_unique, 0), indexQualifier, index, kOtherIndexType,
+                    DAMOBJ_NUMBER_OF(column, seq_in_index, 1), DAMOBJ_TEXT_OF(column, column_name),
+                    collation, "", "", "");
+}
+
+// A data file can't go in the same step as its table's row. So DROP first gives it a second name,
+// by which CREATE knows a file that a killed DROP has left from one that somebody put there.
+class DataFile {
+ public:
+  explicit DataFile(std::string path) : path_(std::move(path)), mark_(path_ + kReplacementSuffix) {}
+
+  bool hasContent() const {
+    struct stat file, mark;
+    if (lstat(path_.c_str(), &file) != 0) return false;
+    const bool dropped = lstat(mark_.c_str(), &mark) == 0 && mark.st_ino == file.st_ino;
+    return !dropped && (file.st_size > 0 || !S_ISREG(file.st_mode));
+  }
+
+  void create() const {
+    mkdir(std::string(platform::folderOf(path_)).c_str(), ACCESSPERMS);
+    remove();
+    if (platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL)) return;
+    TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
+    RecordFile{path_}.failToOpen();
+  }
+
+  void markAsDropped() const {
+    unmark();
+    std::ignore = link(path_.c_str(), mark_.c_str());  // not every file system has links
+  }
+  void unmark() const { unlink(mark_.c_str()); }
+
+  void remove() const {
+    if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
+    TRACE(TM_ERROR, "Error deleting file<%s>. Errno=%d()", path_, errno);
+  }
+
+ private:
+  std::string path_;
+  std::string mark_;
+};
+
+class Definition {
+ public:
+  Definition(SqlStmtNode& node, TableData data)
+      : connection_(node.hstmt->connection),
+        objects_(*node.ddl),
+        folder_(connection_.schemaPath),
+        keepsData_(data == TableData::kInFolder),
+        changes_(folder_, node.hstmt) {
+    createSchemaFiles(changes_, folder_, connection_.properties.xa);
+  }
+
+  void createTable() {
+    const auto* table = objectsOf<DamTableObjW>(objects_.tables).first();
+    if (!table) return;
+    const ObjectName name = fullNameOf(*table);
+    const bool isSystemName = dam_is_system_table_name(false, name.name);
+    if (isSystemName || isListed(name)) {
+      refuse("Table <%ls> already exists in the schema of user <%ls>.", name.name,
+             isSystemName ? kSystemOwner : name.owner);
+    }
+    std::optional<DataFile> data;
+    if (keepsData_ || staysInFolder(name.owner, name.name)) {
+      const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
+      data.emplace(path);
+      if (data->hasContent() || (keepsData_ && belongsToAnother(path, name)))
+        refuse("Unexpected error. Datafile <%s> already exists.", path);
+    }
+    removeDetails(name, false);
+    changes_.commit();
+
+    addColumns(name);
+    addKeys(name);
+    addReferences(name);
+    append(DAMOBJ_TYPE_TABLE, makeRecord(name.qualifier, name.owner, name.name, kTableType, "", "",
+                                         "", DAMOBJ_TEXT_OF(*table, lf_userdata)));
+    if (!keepsData_) return changes_.commit();
+    data->create();
+    commitOr([&] { data->remove(); });
+  }
+
+  void dropTable() {
+    const auto* table = objectsOf<DamTableObjW>(objects_.tables).first();
+    if (!table) return;
+    const ObjectName name = fullNameOf(*table);
+    bool ownsFile = keepsData_ && staysInFolder(name.owner, name.name);
+    const bool found = removeRows(changes_, file(DAMOBJ_TYPE_TABLE), [&](SchemaRow& row) {
+      if (!row.belongsTo(name.owner, name.name) || row.is(kTableTypeField, kViewType)) return false;
+      if (row.is(kTableTypeField, kSystemTableType) || dam_is_system_table_name(false, name.name))
+        refuse("System table <%ls> cannot be dropped.", name.name);
+      if (!row.text(kTablePathField).empty()) ownsFile = false;
+      return true;
+    });
+    if (!found) refuseMissing(name);
+    removeDetails(name, true);
+
+    const std::string path =
+        ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
+    if (ownsFile && !belongsToAnother(path, name)) {
+      const DataFile data(path);
+      data.markAsDropped();
+      commitOr([&] { data.unmark(); });
+      data.remove();
+    } else {
+      changes_.commit();
+    }
+    TRACE(TM_INFORMATION, "Table '%ls' successfully dropped.", name.name);
+  }
+
+  void createIndex() {
+    const auto* first = objectsOf<DamStatObjW>(objects_.stats).first();
+    if (!first) return;
+    const ObjectName table = fullNameOf(*first);
+    const Text qualifier = orElse(DAMOBJ_TEXT_OF(*first, index_qualifier), table.qualifier);
+    const Text index = DAMOBJ_TEXT_OF(*first, index_name);
+    if (!isListed(table)) refuseMissing(table);
+    if (hasIndex(qualifier, index)) refuse("Index <%s.%s> already exists.", qualifier, index);
+    // Not an append, of which a kill could leave some columns.
+    RecordEditor& editor = changes_.edit(file(DAMOBJ_TYPE_STAT));
+    for (const auto& column : objectsOf<DamStatObjW>(objects_.stats))
+      editor.append(indexRecord(table, qualifier, index, column, collationOf(*first)));
+    changes_.commit();
+  }
+
+  void dropIndex() {
+    const auto* first = objectsOf<DamStatObjW>(objects_.stats).first();
+    if (!first) return;
+    const Text qualifier =
+        orElse(DAMOBJ_TEXT_OF(*first, index_qualifier), connection_.currentQualifier);
+    const Text index = DAMOBJ_TEXT_OF(*first, index_name);
+    if (!hasIndex(qualifier, index)) refuse("Index <%ls.%ls> does not exist.", qualifier, index);
+    removeRows(changes_, file(DAMOBJ_TYPE_STAT),
+               [&](SchemaRow& row) { return row.is(kIndexNameField, index); });
+    changes_.commit();
+  }
+
+ private:
+  RecordFile file(int kind) const { return schemaFile(folder_, kind); }
+  void append(int kind, const std::string& record) { changes_.appendTo(file(kind)).add(record); }
+  bool hasRow(int kind, const RowTest& test) { return findRow(changes_.lock(), file(kind), test); }
+
+  template <class Undo>
+  void commitOr(Undo undo) {
+    try {
+      changes_.commit();
+    } catch (...) {
+      undo();
+      throw;
+    }
+  }
+
+  template <class Record>
+  ObjectName fullNameOf(const Record& object) const {
+    return {orElse(DAMOBJ_TEXT_OF(object, table_qualifier), connection_.currentQualifier),
+            orElse(DAMOBJ_TEXT_OF(object, table_owner), connection_.currentOwner),
+            DAMOBJ_TEXT_OF(object, table_name)};
+  }
+
+  [[noreturn]] static void refuseMissing(const ObjectName& table) {
+    refuse("Table <%ls> does not exist in the schema of user: <%ls>.", table.name, table.owner);
+  }
+
+  bool isListed(const ObjectName& table) {
+    return hasRow(DAMOBJ_TYPE_TABLE,
+                  [&](SchemaRow& row) { return row.belongsTo(table.owner, table.name); });
+  }
+
+  bool hasIndex(Text qualifier, Text index) {
+    return hasRow(DAMOBJ_TYPE_STAT, [&](SchemaRow& row) {
+      return row.is(kIndexNameField, index) && row.is(kIndexQualifierField, qualifier);
+    });
+  }
+
+  // Two owners share the folder itself, and a table path can name any file.
+  bool belongsToAnother(const std::string& path, const ObjectName& table) {
+    const std::string wanted = platform::canonicalPath(path);
+    return hasRow(DAMOBJ_TYPE_TABLE, [&](SchemaRow& row) {
+      if (row.belongsTo(table.owner, table.name) || row.is(kTableTypeField, kViewType))
+        return false;
+      const std::u16string owner(row.text(kOwnerField)), name(row.text(kNameField));
+      const Text tablePath = row.text(kTablePathField);
+      if (tablePath.empty() && !staysInFolder(owner, name)) return false;
+      const std::string other = csv_build_data_file_name(folder_, owner, name, tablePath);
+      return tablePath.empty() ? other == path : platform::canonicalPath(other) == wanted;
+    });
+  }
+
+  // The foreign keys of other tables may refer to a table before it is created.
+  void removeDetails(const ObjectName& table, bool withReferencesToIt) {
+    auto isOfTable = [&](SchemaRow& row) { return row.belongsTo(table.owner, table.name); };
+    removeRows(changes_, file(DAMOBJ_TYPE_COLUMN), isOfTable);
+    removeRows(changes_, file(DAMOBJ_TYPE_STAT), isOfTable);
+    removeRows(changes_, file(DAMOBJ_TYPE_FKEY), [&](SchemaRow& row) {
+      return (isOfTable(row) && (withReferencesToIt || row.text(kReferringNameField).empty())) ||
+             (row.is(kReferringNameField, table.name) && row.is(kReferringOwnerField, table.owner));
+    });
+  }
+
+  void addColumns(const ObjectName& table) {
+    for (const auto& column : objectsOf<DamColumnObjW>(objects_.columns)) {
+      const ColumnSize size = sizeOf(column);
+      append(DAMOBJ_TYPE_COLUMN,
+             makeRecord(table.qualifier, table.owner, table.name,
+                        DAMOBJ_TEXT_OF(column, column_name), column.data_type,
+                        DAMOBJ_TEXT_OF(column, type_name), size.length, size.precision, "",
+                        hasScale(column.data_type) ? std::to_string(size.scale) : "",
+                        DAMOBJ_NUMBER_OF(column, lf_nullable, 1), 0,
+                        DAMOBJ_TEXT_OF(column, lf_userdata), "", "", kBestRowIdentifier, ""));
+    }
+  }
+
+  void addKeys(const ObjectName& table) {
+    int number = 0;
+    for (const auto& key : objectsOf<DamStatObjW>(objects_.stats)) {
+      const int sequence = DAMOBJ_NUMBER_OF(key, seq_in_index, 1);
+      if (sequence == 1) ++number;
+      const std::u16string generated = generatedIndexName(key, number, table.name);
+      append(DAMOBJ_TYPE_STAT,
+             indexRecord(table, table.qualifier, orElse(DAMOBJ_TEXT_OF(key, index_name), generated),
+                         key, collationOf(key)));
+      if (!isPrimaryKey(key)) continue;
+      append(DAMOBJ_TYPE_FKEY,
+             makeRecord(table.qualifier, table.owner, table.name, DAMOBJ_TEXT_OF(key, column_name),
+                        "", "", "", "", sequence, "", "", "", ""));
+    }
+  }
+
+  void addReferences(const ObjectName& table) {
+    for (const auto& key : objectsOf<DamFkeyObjW>(objects_.fkeys)) {
+      const Text column = DAMOBJ_TEXT_OF(key, fkcolumn_name);
+      append(DAMOBJ_TYPE_FKEY,
+             makeRecord(
+                 orElse(DAMOBJ_TEXT_OF(key, pktable_qualifier), connection_.currentQualifier),
+                 orElse(DAMOBJ_TEXT_OF(key, pktable_owner), connection_.currentOwner),
+                 DAMOBJ_TEXT_OF(key, pktable_name),
+                 orElse(DAMOBJ_TEXT_OF(key, pkcolumn_name), column), table.qualifier, table.owner,
+                 table.name, column, DAMOBJ_NUMBER_OF(key, key_seq, 1), "", "", "", ""));
+    }
+  }
+
+  const DamConn& connection_;
+  const DamObjListSet& objects_;
+  const std::string& folder_;
+  const bool keepsData_;
+  FileChanges changes_;
+};
+
+struct Command {
+  int type;
+  const char* words;
+  void (Definition::*run)();
+};
+constexpr Command kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definition::createTable},
+                                 {DAM_DROP_TABLE, "DROP TABLE", &Definition::dropTable},
+                                 {DAM_CREATE_INDEX, "CREATE INDEX", &Definition::createIndex},
+                                 {DAM_DROP_INDEX, "DROP INDEX", &Definition::dropIndex},
+                                 {DAM_CREATE_VIEW, "CREATE VIEW", nullptr},
+                                 {DAM_DROP_VIEW, "DROP VIEW", nullptr},
+                                 {DAM_ALTER_TABLE, "ALTER TABLE", nullptr}};
+
+}  // namespace
+
+std::string csv_build_data_file_name(const std::string& folder, Text owner, Text table,
+                                     Text tablePath) {
+  if (!tablePath.empty()) return folder + platform::toUtf8(tablePath) + ".csv";
+  if (!staysInFolder(owner, table))
+    refuse("The name of table <%ls> of user <%ls> cannot be used as a file name.", table, owner);
+  std::u16string name;
+  if (!owner.empty() && !platform::equalsIgnoreCase(owner, kDefaultOwner) &&
+      !platform::equalsIgnoreCase(owner, kSystemOwner)) {
+    name.append(owner) += '/';
+  }
+  return folder + platform::toUtf8(platform::toLower(name.append(table))) + ".csv";
+}
+
+void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
+  const Command* command = std::ranges::find(kCommands, statementType, &Command::type);
+  if (command == std::end(kCommands)) refuse("Invalid DDL command:%d", statementType);
+  TRACE(TM_INFORMATION, "%s():%s command is being %s", __func__, command->words,
+        command->run ? "processed" : "ignored");
+  if (command->run && node.ddl) (Definition(node, data).*command->run)();
+}
+
+int dam_ip_ddl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t* rows) {
+  TRACE_CALL();
+  return guarded(DAM_FAILURE, [&] {
+    if (!hstmt->hstmt->connection.properties.allowSchemaUpdate)
+      fail(Message::SchemaChangesNotAllowed);
+    lfip_schema_ddl(*hstmt, type, TableData::kWithProvider);
+    setOut(rows, 0);
+    return DAM_SUCCESS;
+  });
+}
+
+}  // namespace engine
