@@ -726,12 +726,668 @@ DAM_API int sqldrv_cancel(DAM_HDBC hdbc, DAM_HDRVSTMT statement); /* from any th
 
 /* ---- Callbacks ----------------------------------------------------------------------------- */
 
-DAM_HANDLE(SqlValNode, DAM_HVAL);
-DAM_HANDLE(SqlNode, DAM_HVALEXP_LIST);
+/* Call these only from inside an entry point, on its thread. An output may be null unless it is
+ * said to be required. Buffers for names hold DAM_NAME_SIZE characters, those for paths and user
+ * data DAM_TEXT_SIZE; what is longer is cut, and always terminated. A "first" function restarts a
+ * walk and a "next" function gives null or DAM_NO_DATA_FOUND at its end. Data that is handed out
+ * belongs to the engine; unless more is said, it lasts until the entry point returns. */
+enum { DAM_NAME_SIZE = 129, DAM_TEXT_SIZE = 255 };
 
+DAM_HANDLE(SqlStmtNode, DAM_HQUERY);
+DAM_HANDLE(SqlTableNode, DAM_HTABLE);
+DAM_HANDLE(SqlIndexCol, DAM_HINDEX_COL);
+DAM_HANDLE(SqlSetOfCondLists, DAM_HSET_OF_CONDLIST);
+DAM_HANDLE(SqlCondList, DAM_HCONDLIST);
+DAM_HANDLE(SqlCond, DAM_HCOND);
+DAM_HANDLE(SqlLogicExp, DAM_HLOGEXP);
+DAM_HANDLE(SqlValExp, DAM_HVALEXP);
+DAM_HANDLE(SqlValNode, DAM_HVAL);
+DAM_HANDLE(SqlScalarCall, DAM_HSCALAR_VALEXP);
+DAM_HANDLE(SqlCase, DAM_HCASE_VALEXP);
+DAM_HANDLE(SqlCaseWhen, DAM_HCASE_ELEM);
+DAM_HANDLE(SqlRow, DAM_HROW);
+DAM_HANDLE(SqlRowList, DAM_HROWSET);
+DAM_HANDLE(SqlValueSet, DAM_HVALUESET);
+DAM_HANDLE(ValueArray, DAM_HARRAY);
+DAM_HANDLE(SqlNode, DAM_HLIST);
+typedef DAM_HLIST DAM_HINDEX, DAM_HVALEXP_LIST, DAM_HCOL_LIST, DAM_HCASE_ELEM_LIST, DAM_HROW_LIST;
+
+/* -- The statement */
+
+/* A tree that goes when the statement is freed or prepared anew. */
+DAM_API XM_TREE dam_getMemTree(DAM_HSTMT hstmt);
+DAM_API DAM_HQUERY dam_getQuery(DAM_HSTMT hstmt);
+/* A place for the provider's own handle, null at first. It outlasts an execution. */
+DAM_API void dam_setIP_hstmt(DAM_HSTMT hstmt, void* ip_hstmt);
+DAM_API void* dam_getIP_hstmt(DAM_HSTMT hstmt);
+/* Asks the provider's own LFIP_getInfo. `length` is required. */
+DAM_API int dam_getIPInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int item, void* buffer, int size,
+                          int* length);
+
+DAM_API int dam_getParamCount(DAM_HSTMT hstmt, int* count);
+/* Markers count from 0; DAM_ERROR for one that isn't there. The length is XO_NULL_DATA, the size of
+ * binary data, or XO_NTS. A long value comes piece by piece, with DAM_RESULT_PENDING before the
+ * last. */
+DAM_API int dam_get_param_val(DAM_HSTMT hstmt, int iParam, int* type, const void** data,
+                              int* length);
+
+/* The comments of the SQL text. Both widths share one walk. */
+DAM_API const char* dam_getFirstComment(DAM_HSTMT hstmt);
+DAM_API const char* dam_getNextComment(DAM_HSTMT hstmt);
+DAM_API const DAM_WCHAR* dam_getFirstCommentW(DAM_HSTMT hstmt);
+DAM_API const DAM_WCHAR* dam_getNextCommentW(DAM_HSTMT hstmt);
+
+/* -- Information and options */
+
+/* What dam_getInfo answers, with the type of the answer and the handle that it needs: S is hstmt,
+ * and C is hdbc or, in its place, hstmt. */
+enum {
+  DAM_INFO_FETCH_BLOCK_SIZE = 0,      /* C int16_t */
+  DAM_INFO_QUERY_TYPE = 1,            /* S int16_t */
+  DAM_INFO_ESTIMATED_SUBQUERIES = 2,  /* S int32_t */
+  DAM_INFO_GROUP_BY_COLUMNS = 3,      /* S int16_t: 0 unless the provider may group */
+  DAM_INFO_ORDER_BY_COLUMNS = 4,      /* S int16_t: 0 unless it may order */
+  DAM_INFO_CLIENT_ADDRESS = 5,        /* C text */
+  DAM_INFO_CONFIGURATION_FILE = 6,    /* text */
+  DAM_INFO_USER = 8,                  /* C text */
+  DAM_INFO_SEARCH_CONDITION = 9,      /* S int16_t */
+  DAM_INFO_NO_WAIT = 10,              /* S int16_t */
+  DAM_INFO_SERVER_MODE = 11,          /* int16_t */
+  DAM_INFO_TABLE_PROCESS_ORDER = 12,  /* S int16_t */
+  DAM_INFO_IP_STMT_DATA = 13,         /* S void*: what dam_setInfo has stored */
+  DAM_INFO_DISTINCT = 14,             /* S int16_t: 1 if it may remove duplicates */
+  DAM_INFO_IP_HDBC = 15,              /* C void* */
+  DAM_INFO_QUERY_STRING = 16,         /* S text; the length counts the terminator */
+  DAM_INFO_DATABASE_NAME = 17,        /* C text */
+  DAM_INFO_SCHEMA_PATH = 18,          /* C text */
+  DAM_INFO_SET_FUNCTIONS = 19,        /* S int32_t: SQL_F_* bits */
+  DAM_INFO_TXN_ID = 31,               /* C text */
+  DAM_INFO_TXN_INFO = 32,             /* C text */
+  DAM_INFO_RM_GUID = 33,              /* C text */
+  DAM_INFO_DTC_GUID = 34,             /* C text */
+  DAM_INFO_CONNECT_CONTEXT = 36,      /* C void* */
+  DAM_INFO_NESTED_QUERY = 37,         /* S int16_t */
+  DAM_INFO_TXN_TYPE = 38,             /* C int16_t: DAM_TXN_* */
+  DAM_INFO_CONNECTION_MODEL = 39,     /* C int16_t */
+  DAM_INFO_JOIN_TABLE_COUNT = 42,     /* S int16_t */
+  DAM_INFO_QUERY_TIMEOUT = 43,        /* S int32_t */
+  DAM_INFO_TXN_NESTING_LEVEL = 44,    /* C int16_t */
+  DAM_INFO_TXN_ISO_LEVEL = 45,        /* C int32_t */
+  DAM_INFO_QUERY_STRINGW = 57,        /* S wide text */
+  DAM_INFO_HDBC = 60,                 /* S void* */
+  DAM_INFO_XA_XID = 61,               /* C DamXid */
+  DAM_INFO_BLOCK_JOIN = 62,           /* S int16_t */
+  DAM_INFO_OUTER_TABLE_ROWCOUNT = 63, /* S int32_t */
+  DAM_INFO_ODBC_VERSION = 64,         /* C int16_t */
+  DAM_INFO_PASSTHROUGH_MODE = 65,     /* S int16_t */
+  DAM_INFO_CANCEL_PENDING = 66,       /* S int16_t */
+  DAM_INFO_TOP_ROWS = 67,             /* S int32_t: where it may stop; 0: nowhere */
+  DAM_INFO_IP_CLASS = 68,             /* C text */
+  DAM_INFO_CLIENT_TYPE = 69,          /* C int16_t */
+  DAM_INFO_CLIENT_APPLICATION = 70,   /* C text */
+  DAM_INFO_SESSION_TOKEN = 71,        /* C text */
+  DAM_INFO_UNICODE_INFO_OPTIONS = 72, /* C int16_t */
+  DAM_INFO_CONNECTION_ALIVE = 73,     /* C int16_t */
+  DAM_INFO_CLIENT_LANGUAGE = 74,      /* C text */
+  DAM_INFO_SERVICE_IP_PATH = 75,      /* C text */
+  /* For dam_setInfo: the string functions of the whole process, to be replaced at start-up. */
+  DAM_INFO_STRCMP = 20,
+  DAM_INFO_STRNCMP = 21,
+  DAM_INFO_STRICMP = 22,
+  DAM_INFO_STRNICMP = 23,
+  DAM_INFO_MEMCMP = 24,
+  DAM_INFO_ISLOWER = 25,
+  DAM_INFO_ISUPPER = 26,
+  DAM_INFO_STRLWR = 27,
+  DAM_INFO_STRUPR = 28,
+  DAM_INFO_TOLOWER = 29,
+  DAM_INFO_TOUPPER = 30,
+  DAM_INFO_WSTRCMP = 46,
+  DAM_INFO_WSTRNCMP = 47,
+  DAM_INFO_WSTRICMP = 48,
+  DAM_INFO_WSTRNICMP = 49,
+  DAM_INFO_WMEMCMP = 50,
+  DAM_INFO_ISWLOWER = 51,
+  DAM_INFO_ISWUPPER = 52,
+  DAM_INFO_WSTRLWR = 53,
+  DAM_INFO_WSTRUPR = 54,
+  DAM_INFO_TOWLOWER = 55,
+  DAM_INFO_TOWUPPER = 56
+};
+enum { DAM_TXN_AUTOCOMMIT = 1, DAM_TXN_MANUAL = 2, DAM_TXN_DISTRIBUTED = 3, DAM_TXN_XA = 4 };
+/* `size` counts the characters of a text's buffer. A text that doesn't fit is DAM_FAILURE. */
+DAM_API int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int size,
+                        int* length);
+DAM_API int dam_setInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* value);
+
+enum { DAM_CONN_OPTION = 1, DAM_STMT_OPTION = 2, DAM_CONDLIST_OPTION = 3 };
+enum {
+  DAM_CONN_OPTION_BLANKS_IN_STRINGS = 1,
+  DAM_CONN_OPTION_INDEX_OPTIMIZATION = 2,
+  DAM_CONN_OPTION_CASE_IN_STRINGS = 3,
+  DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT = 4,
+  DAM_CONN_OPTION_POST_PROCESSING = 5,
+  DAM_CONN_OPTION_CASE_IN_LIKE = 6,
+  DAM_CONN_OPTION_JOINORDER_USING_SEARCHCONDITION = 7,
+  DAM_CONN_OPTION_JOINORDER_USING_FKEY = 8,
+  DAM_CONN_OPTION_JOINORDER_VERIFY_INDEX_ON_JOIN_CONDITION = 9,
+  DAM_CONN_OPTION_NUMERIC_RESULT = 10,
+  DAM_CONN_OPTION_JOINORDER_USING_STARJOIN = 11
+};
+/* DAM_PROCESSING_OFF tells the engine that the provider groups, orders, removes duplicates or
+ * applies conditions itself. That counts only for steps that dam_getInfo offers, and for conditions
+ * that were handed out exactly. The two other options are switched on. */
+enum {
+  DAM_STMT_OPTION_GROUP_BY = 1,
+  DAM_STMT_OPTION_ORDER_BY = 2,
+  DAM_STMT_OPTION_DISTINCT = 3,
+  DAM_STMT_OPTION_TABLE_ROWSET = 4, /* DAM_NOT_AVAILABLE where it isn't possible */
+  DAM_STMT_OPTION_SUBQUERY_CONDLISTS = 5,
+  DAM_STMT_OPTION_PASSTHROUGH_QUERY = 6
+};
+enum { DAM_CONDLIST_OPTION_EVALUATION = 1 };
+enum { DAM_PROCESSING_OFF = 0, DAM_PROCESSING_ON = 1 };
+enum { DAM_BIS_IGNORE_NONE = 0, DAM_BIS_IGNORE_TRAILING = 1 };
+enum { DAM_INDEX_IGNORE_NONE = 0, DAM_INDEX_IGNORE_ALL = 1 };
+enum { DAM_CIS_IGNORE_NONE = 0, DAM_CIS_IGNORE_ALL = 1 };
+enum { DAM_CIL_IGNORE_NONE = 0, DAM_CIL_IGNORE_ALL = 1 };
+enum { DAM_NZR_CONVERT_NONE = 0, DAM_NZR_CONVERT_ALL = 1 };
+enum { DAM_NR_ROUND_NONE = 0, DAM_NR_ROUND_ALL = 1 };
+/* `object` is a DAM_HDBC, a DAM_HSTMT or a DAM_HCONDLIST, as the option's type says. */
+DAM_API int dam_setOption(int iOptionType, void* object, int iOption, int lOptionValue);
+
+/* -- Tables, views and procedures */
+
+DAM_API void dam_describeTable(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name,
+                               char* path, char* userData);
+DAM_API void dam_describeTableW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                                DAM_WCHAR* name, DAM_WCHAR* path, DAM_WCHAR* userData);
+DAM_API void dam_describeTableCorrelationName(DAM_HSTMT hstmt, char* name);
+DAM_API void dam_describeTableCorrelationNameW(DAM_HSTMT hstmt, DAM_WCHAR* name);
+/* Another table of the join: DAM_NOT_AVAILABLE if none has that place. Outside a join the first
+ * pair fails, and the second knows the statement's own table. */
+DAM_API int dam_describeJoinTable(DAM_HSTMT hstmt, int iTableProcessOrder, char* qualifier,
+                                  char* owner, char* name, char* path, char* userData);
+DAM_API int dam_describeJoinTableW(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_WCHAR* qualifier,
+                                   DAM_WCHAR* owner, DAM_WCHAR* name, DAM_WCHAR* path,
+                                   DAM_WCHAR* userData);
+DAM_API int dam_describeTableByProcessOrder(DAM_HSTMT hstmt, int iTableProcessOrder, int* number,
+                                            char* qualifier, char* owner, char* name, char* path,
+                                            char* userData);
+DAM_API int dam_describeTableByProcessOrderW(DAM_HSTMT hstmt, int iTableProcessOrder, int* number,
+                                             DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                                             DAM_WCHAR* name, DAM_WCHAR* path, DAM_WCHAR* userData);
+DAM_API void dam_describeView(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name);
+DAM_API void dam_describeViewW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                               DAM_WCHAR* name);
+DAM_API DAM_HQUERY dam_getViewQuery(DAM_HSTMT hstmt);
+DAM_API void dam_describeProcedure(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name,
+                                   char* userData);
+DAM_API void dam_describeProcedureW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                                    DAM_WCHAR* name, DAM_WCHAR* userData);
+/* The views that the engine keeps for the connection. */
+DAM_API int dam_getFirstView(DAM_HDBC hdbc, char* qualifier, char* owner, char* name);
+DAM_API int dam_getNextView(DAM_HDBC hdbc, char* qualifier, char* owner, char* name);
+
+/* -- Columns, of the statement's table or procedure */
+
+/* How the statement uses a column, and the filters made of that. */
+enum {
+  DAM_COL_ALL = 0,
+  DAM_COL_IN_RESULT = 1,
+  DAM_COL_IN_CONDITION = 2,
+  DAM_COL_IN_PROC_RESULT = 4,
+  DAM_COL_IN_PROC_OUTPUT = 8,
+  DAM_COL_IN_UPDATE_SET = 16,
+  DAM_COL_IN_USE = 19,        /* a row needs a value for each of these */
+  DAM_COL_IN_RESULT_ONLY = 99 /* for dam_getFirstCol only */
+};
+DAM_API int dam_getColCount(DAM_HSTMT hstmt, int iColType, int* count);
+DAM_API DAM_HCOL dam_getFirstCol(DAM_HSTMT hstmt, int iColType);
+DAM_API DAM_HCOL dam_getNextCol(DAM_HSTMT hstmt);
+DAM_API DAM_HCOL dam_getCol(DAM_HSTMT hstmt, const char* name);
+DAM_API DAM_HCOL dam_getColW(DAM_HSTMT hstmt, const DAM_WCHAR* name);
+DAM_API DAM_HCOL dam_getColByNum(DAM_HSTMT hstmt, int iColNum);
+DAM_API DAM_HCOL dam_getColByNameAndType(DAM_HSTMT hstmt, const char* name, int iColType);
+DAM_API DAM_HCOL dam_getColByNameAndTypeW(DAM_HSTMT hstmt, const DAM_WCHAR* name, int iColType);
+/* One column may have several handles; this is 1 if the two mean the same. */
+DAM_API int dam_compareCol(DAM_HCOL hcol1, DAM_HCOL hcol2);
+DAM_API int dam_setIP_hcol(DAM_HSTMT hstmt, DAM_HCOL hcol, void* ip_hcol);
+DAM_API void* dam_getIP_hcol(DAM_HSTMT hstmt, DAM_HCOL hcol);
+
+typedef struct DamTypeInfo {
+  int32_t type;
+  const DAM_WCHAR* name;
+  int32_t length, precision, radix, scale, nullable;
+} DamTypeInfo;
+DAM_API void dam_describeCol(DAM_HCOL hcol, int* number, char* name, int* type, int* usage);
+DAM_API void dam_describeColW(DAM_HCOL hcol, int* number, DAM_WCHAR* name, int* type, int* usage);
+DAM_API void dam_describeColDetail(DAM_HCOL hcol, const DamTypeInfo** type, int* pseudoColumn,
+                                   int* columnType, char* userData);
+/* 1 and its name if the column stands for a function that was registered to be mapped as one. */
+DAM_API int dam_describeColScalar(DAM_HCOL hcol, char* functionName);
+enum {
+  DAM_COL_OPTION_CASE_IN_STRINGS = 1,
+  DAM_COL_OPTION_BLANKS_IN_STRINGS = 2,
+  DAM_COL_OPTION_CASE_IN_LIKE = 3
+};
+/* 1 if comparisons on the column ignore that. */
+DAM_API int dam_getColOption(DAM_HDBC hdbc, DAM_HCOL hcol, int option, int* value);
+
+enum { SQL_ORDER_ASC = 1, SQL_ORDER_DESC = 2 };
+DAM_API int dam_getOrderByCol(DAM_HSTMT hstmt, int iOrderByColNum, int* number, char* name,
+                              int* sortOrder);
+DAM_API int dam_getOrderByColW(DAM_HSTMT hstmt, int iOrderByColNum, int* number, DAM_WCHAR* name,
+                               int* sortOrder);
+DAM_API int dam_getGroupByCol(DAM_HSTMT hstmt, int iGroupByColNum, int* number, char* name);
+DAM_API int dam_getGroupByColW(DAM_HSTMT hstmt, int iGroupByColNum, int* number, DAM_WCHAR* name);
+/* These only set `type` to null. */
+DAM_API void dam_describeResCol(DAM_HSTMT hstmt, int iResColNum, char* name,
+                                const DamTypeInfo** type);
+DAM_API void dam_describeResColW(DAM_HSTMT hstmt, int iResColNum, DAM_WCHAR* name,
+                                 const DamTypeInfo** type);
+/* With IP_INFO_SUPPORT_VALUE_FOR_RESULT_ALIAS: the first or next select item that is this column.
+ */
+DAM_API int dam_describeColResAlias(DAM_HSTMT hstmt, DAM_HCOL hcol, int bFirst, char* alias,
+                                    DAM_HCOL* hcolAlias);
+
+/* -- Indexes */
+
+/* The index on the column of the search list; null without such a list. */
+DAM_API int dam_getSearchIndex(DAM_HSTMT hstmt, DAM_HINDEX* hindex);
+DAM_API DAM_HINDEX_COL dam_getFirstIndexCol(DAM_HINDEX hindex);
+DAM_API DAM_HINDEX_COL dam_getNextIndexCol(DAM_HINDEX hindex);
+DAM_API int dam_describeIndex(DAM_HINDEX hindex, char* qualifier, char* name, int* type,
+                              int* nonUnique, int* columnCount);
+DAM_API int dam_describeIndexW(DAM_HINDEX hindex, DAM_WCHAR* qualifier, DAM_WCHAR* name, int* type,
+                               int* nonUnique, int* columnCount);
+DAM_API int dam_describeIndexCol(DAM_HINDEX_COL hindex_col, int* sequence, char* name,
+                                 int* collation);
+DAM_API int dam_describeIndexColW(DAM_HINDEX_COL hindex_col, int* sequence, DAM_WCHAR* name,
+                                  int* collation);
+
+/* -- Conditions. Whatever is handed out admits every row that qualifies, and may admit more: the
+ * row test decides. Null means no restriction. Sets and lists last until the provider has given
+ * its last row for this call, so through DAM_FETCH. */
+
+/* An INTERSECT set is an AND of OR lists, a UNION set an OR of AND lists. A provider gets the
+ * second kind if it supports IP_TABLE_SUPPORT_UNION_CONDLIST, else the first. */
+enum { SQL_SET_INTERSECT = 1, SQL_SET_UNION = 2 };
+enum { SQL_CONDLIST_AND = 1, SQL_CONDLIST_OR = 2 };
+enum {
+  SQL_OP_EQUAL = 0x1,
+  SQL_OP_SMALLER = 0x2,
+  SQL_OP_GREATER = 0x4,
+  SQL_OP_LIKE = 0x8,
+  SQL_OP_ISNULL = 0x10,
+  SQL_OP_NOT = 0x20,
+  /* Only damex_describeCond reports the following. */
+  SQL_OP_BETWEEN = 0x40,
+  SQL_OP_IN = 0x80,
+  SQL_OP_OPEN_LEFT = 0x100,
+  SQL_OP_OPEN_RIGHT = 0x200,
+  SQL_OP_ALL = 0x400,
+  SQL_OP_SOME = 0x800,
+  SQL_OP_ANY = 0x1000,
+  SQL_OP_EXISTS = 0x2000,
+  SQL_OP_UNIQUE = 0x4000
+};
+
+/* The alternatives on the search column. They are not part of the sets. */
+DAM_API DAM_HCONDLIST dam_getSearchList(DAM_HSTMT hstmt);
+/* Alternatives on one column. */
+DAM_API DAM_HCONDLIST dam_getRestrictionList(DAM_HSTMT hstmt, DAM_HCOL hcol);
+/* The conditions on one column, or on all if `hcol` is null. A partial set has weakened lists; the
+ * first function gives null in its place. */
+DAM_API DAM_HSET_OF_CONDLIST dam_getSetOfConditionLists(DAM_HSTMT hstmt, int iType, DAM_HCOL hcol);
+DAM_API DAM_HSET_OF_CONDLIST dam_getSetOfConditionListsEx(DAM_HSTMT hstmt, int iType, DAM_HCOL hcol,
+                                                          int* pbPartialLists);
+/* Also the conditions that only damex_describeCond can describe. */
+DAM_API DAM_HSET_OF_CONDLIST damex_getSetOfConditionLists(DAM_HSTMT hstmt, int iType);
+/* The best index and a UNION set on its columns, or null twice. */
+DAM_API int dam_getOptimalIndexAndConditions(DAM_HSTMT hstmt, DAM_HINDEX* phindex,
+                                             DAM_HSET_OF_CONDLIST* phset_of_condlist);
+DAM_API int dam_freeSetOfConditionList(DAM_HSET_OF_CONDLIST hset_of_condlist);
+
+DAM_API DAM_HCONDLIST dam_getFirstCondList(DAM_HSET_OF_CONDLIST hset_of_condlist);
+DAM_API DAM_HCONDLIST dam_getNextCondList(DAM_HSET_OF_CONDLIST hset_of_condlist);
+/* IN comes as one equality for each value. */
+DAM_API DAM_HCOND dam_getFirstCond(DAM_HSTMT hstmt, DAM_HCONDLIST hlist);
+DAM_API DAM_HCOND dam_getNextCond(DAM_HSTMT hstmt, DAM_HCONDLIST hlist);
+DAM_API DAM_HCOL dam_getColInCond(DAM_HCOND hcond);
+/* A condition has up to two parts, each an operator and a value in the column's type, with null
+ * data for NULL. The second is the upper bound of BETWEEN, or LIKE's escape as SQL_CHAR without an
+ * operator. NOT BETWEEN has SQL_OP_NOT in both, of which one must hold. The first function requires
+ * the outputs of the parts that the condition has, an escape aside; the second requires all. */
+DAM_API int dam_describeCond(DAM_HCOND hcond, int* piType, const void** ppLeftData,
+                             int* piLeftXoType, int* piRightType, const void** ppRightData,
+                             int* piRightXoType);
+DAM_API int dam_describeCondEx(DAM_HSTMT hstmt, DAM_HCOND hcond, int iCondPart, int* piType,
+                               const void** ppData, int* piXoType, int* plValLen, DAM_HVAL* phVal);
+
+/* These answer DAM_TRUE, DAM_FALSE or DAM_ERROR. A row needs its DAM_COL_IN_CONDITION values. */
+DAM_API int dam_isTargetRow(DAM_HSTMT hstmt, DAM_HROW hrow);
+DAM_API int dam_isTargetRowForConditionList(DAM_HSTMT hstmt, DAM_HROW hrow,
+                                            DAM_HCONDLIST hCondList);
+DAM_API int dam_evaluateColCond(DAM_HSTMT hstmt, DAM_HCOND hcond, int type, const void* data,
+                                int length);
+
+/* 0 if the text matches, whatever its case and trailing blanks. The escape is the backslash. */
 DAM_API int dam_strlikecmp(const char* pattern, const char* text);
 DAM_API int dam_strlikecmpW(const DAM_WCHAR* pattern, const DAM_WCHAR* text);
+
+/* -- Rows. A row is the provider's until it is added or freed. Values are copied and converted to
+ * their column's type; a long value may come in several calls. A column that the statement doesn't
+ * use takes anything and keeps nothing. */
+
+DAM_API DAM_HROW dam_allocRow(DAM_HSTMT hstmt);
+DAM_API DAM_HROW dam_copyRow(DAM_HSTMT hstmt, DAM_HROW hrow);
+DAM_API int dam_freeRow(DAM_HROW hrow);
+DAM_API int dam_addValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
+                            const void* data, int length);
+DAM_API int dam_addColAliasValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcolAlias, int type,
+                                    const void* data, int length);
+/* For distributed connections; it fails on any other. */
+DAM_API int dam_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int resultColumn, int type,
+                               const void* data, int length);
+/* Wide text as SQL_CHAR, through the function that the flags choose. With `passThrough` and
+ * `resultColumn`, `hcol` is the number of a result column. */
+DAM_API int dam_addCharValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
+                                const DAM_WCHAR* data, int length, int alias, int passThrough,
+                                int resultColumn);
+/* DAM_ABORT_OPERATION: stop, and fail the entry point; the reason is recorded. Free the row only
+ * after DAM_FAILURE. */
+DAM_API int dam_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow);
+/* A procedure's output parameters. */
+DAM_API DAM_HROW dam_allocOutputRow(DAM_HSTMT hstmt);
+DAM_API int dam_addOutputRow(DAM_HSTMT hstmt, DAM_HROW hrow);
+
+/* The rows of a pass-through query, which need only the values of the result columns. */
+DAM_API DAM_HROW damex_allocRow(DAM_HSTMT hstmt);
+DAM_API int damex_freeRow(DAM_HROW hrow);
+DAM_API int damex_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int resultColumn, int type,
+                                 const void* data, int length);
+DAM_API int damex_addColValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
+                                 const void* data, int length);
+DAM_API int damex_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow);
+
+/* Fill an array, then store its handle as data of the type XO_TYPE_ARRAY. It ends at the element
+ * stored last. A capacity below 1 means the column's. Blocks are of integers or floating-point
+ * numbers. */
+DAM_API DAM_HARRAY dam_allocArray(DAM_HSTMT hstmt, DAM_HCOL hcol, int capacity);
+DAM_API int dam_addValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int element,
+                              int type, const void* data, int length);
+DAM_API int dam_addBlockValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int count,
+                                      int firstElement, int type, const void* block, int length);
+DAM_API DAM_HARRAY damex_allocArray(DAM_HSTMT hstmt, int capacity);
+DAM_API int damex_addResValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int resultColumn,
+                                   int element, int type, const void* data, int length);
+DAM_API int damex_addBlockResValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int resultColumn,
+                                           int count, int firstElement, int type, const void* block,
+                                           int length);
+
+/* -- Joins */
+
+enum {
+  SQL_JOIN_INNER = 1,
+  SQL_JOIN_LEFT_OUTER = 2,
+  SQL_JOIN_RIGHT_OUTER = 3,
+  SQL_JOIN_FULL_OUTER = 4,
+  SQL_JOIN_NONE = 5
+};
+/* The next table's statement, if the provider may join it itself: it then gathers that table's rows
+ * for each of its own in a row set, and attaches the set, which is the engine's from then on. */
+DAM_API DAM_HSTMT dam_getNextJoinStmt(DAM_HSTMT hstmt);
+DAM_API DAM_HROWSET dam_allocRowSet(DAM_HSTMT hstmt);
+DAM_API int dam_addRowToRowSet(DAM_HROWSET hrowset, DAM_HROW hrow);
+DAM_API int dam_addJoinRowSet(DAM_HROWSET hrowset, DAM_HROW hrow);
+DAM_API int dam_freeRowSet(DAM_HROWSET hrowset);
+DAM_API DAM_HSTMT dam_getTableStmt(DAM_HSTMT hstmt, int iTableNum);
+/* A table's own conditions and those that join it, for the damex_ functions. */
+DAM_API int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* phSearchExp,
+                                  int* piJoinType, DAM_HLOGEXP* phJoinExp, int* pbPartialExp);
+/* A condition between a column of this table and one of an earlier table, whose values the first
+ * one's type holds exactly; DAM_NOT_AVAILABLE without one. */
+DAM_API int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType,
+                                 int* piOuterTableProcessOrder, int* piOuterColNum);
+/* A value of the outer row, handed out as by dam_getValueToSet. */
+DAM_API int dam_getJoinColValue(DAM_HSTMT hstmt, DAM_HCOL hcol, int iXoType, const void** data,
+                                int* length);
+
+/* -- The values of INSERT, UPDATE and CALL. These rows are lists of pairs of a column and a value.
+ * They are the engine's, and are not for the functions on rows above. */
+
+DAM_API DAM_HROW dam_getFirstInsertRow(DAM_HSTMT hstmt);
+DAM_API DAM_HROW dam_getNextInsertRow(DAM_HSTMT hstmt);
+/* The new values for `hrow`, which holds the old ones. They last until the next call. */
+DAM_API DAM_HROW dam_getUpdateRow(DAM_HSTMT hstmt, DAM_HROW hrow);
+/* The assignments as they were written, for damex_getFirstUpdateSet. */
+DAM_API DAM_HROW dam_getUpdateRowAsExp(DAM_HSTMT hstmt);
+DAM_API DAM_HROW dam_getInputRow(DAM_HSTMT hstmt);
+/* A pair lasts until the next walk begins. */
+DAM_API DAM_HVALUESET dam_getFirstValueSet(DAM_HSTMT hstmt, DAM_HROW hrow);
+DAM_API DAM_HVALUESET dam_getNextValueSet(DAM_HSTMT hstmt);
+DAM_API DAM_HCOL dam_getColToSet(DAM_HVALUESET hValueSet);
+/* The value in the type asked for. The length is XO_NULL_DATA, XO_NTS for text and decimals, or the
+ * size. A value that is held in pieces can be had only as a binary type, piece by piece, with
+ * DAM_RESULT_PENDING before the last. Both outputs are required. */
+DAM_API int dam_getValueToSet(DAM_HVALUESET hValueSet, int type, const void** data, int* length);
+
+/* -- Scalar functions. Register them in LFIP_init_scalar. One returns a value made in `tree`, or
+ * null after dam_addError. An argument count of -n means at most n. */
+
 typedef DAM_HVAL (*DAM_SCALAR_FUNCTION)(DAM_HSTMT hstmt, XM_TREE tree, DAM_HVALEXP_LIST arguments);
+DAM_API int dam_add_scalar(XM_TREE tree, DAM_HSCALARLIST functions, const char* name,
+                           int iConstantFunc, int iResXoType, int iNumInputParams,
+                           DAM_SCALAR_FUNCTION function);
+DAM_API int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name,
+                             int iMapAsColumn, int iConstantFunc, int iResXoType, int iLength,
+                             int iPrecision, int iScale, int iNumInputParams,
+                             DAM_SCALAR_FUNCTION function);
+DAM_API int dam_describeScalar(DAM_HVALEXP_LIST hValExpList, char* name, int* argumentCount);
+DAM_API int dam_describeScalarEx(DAM_HVALEXP_LIST hValExpList, char* name, int* argumentCount,
+                                 int* type, int* length, int* precision, int* scale);
+DAM_API DAM_HVALEXP dam_getFirstValExp(DAM_HVALEXP_LIST hValExpList);
+DAM_API DAM_HVALEXP dam_getNextValExp(DAM_HVALEXP_LIST hValExpList);
+/* An argument, handed out as by dam_getValueToSet. It lies in `tree`; the second function gives a
+ * handle with which dam_freeVal takes it out again. */
+DAM_API int dam_getValueOfExp(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp,
+                              int type, const void** data, int* length);
+DAM_API int dam_getValueOfExpEx(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp,
+                                int type, const void** data, int* length, DAM_HVAL* hval);
+/* 0 if it can't be computed. */
+DAM_API int dam_getValueTypeOfExp(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp);
+DAM_API DAM_HVAL dam_createVal(XM_TREE tree, int type, const void* data, int length);
+/* Harmless for any value. */
+DAM_API void dam_freeVal(DAM_HVAL hval);
+/* Counts, from 1, the calls that have come in a row with this name. */
+DAM_API int dam_get_cur_ordinal(DAM_HSTMT hstmt, const DAM_WCHAR* name);
+
+/* -- Users, roles and privileges, in LFIP_dcl. DAM_NO_DATA_FOUND: the statement has no such part.
+ */
+
+/* A privilege is one on objects if the statement names any, else one on the system. */
+enum {
+  DAM_PRIVILEGE_ROLE = 0, /* the role that is named */
+  DAM_OBJECT_PRIVILEGE_ALTER = 1,
+  DAM_OBJECT_PRIVILEGE_DELETE = 2,
+  DAM_OBJECT_PRIVILEGE_EXECUTE = 3,
+  DAM_OBJECT_PRIVILEGE_INDEX = 4,
+  DAM_OBJECT_PRIVILEGE_INSERT = 5,
+  DAM_OBJECT_PRIVILEGE_SELECT = 6,
+  DAM_OBJECT_PRIVILEGE_UPDATE = 7,
+  DAM_OBJECT_PRIVILEGE_ALL = 255,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_INDEX = 1,
+  DAM_SYSTEM_PRIVILEGE_ALTER_ANY_INDEX = 2,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_INDEX = 3,
+  DAM_SYSTEM_PRIVILEGE_GRANT_ANY_PRIVILEGE = 4,
+  DAM_SYSTEM_PRIVILEGE_CREATE_PROCEDURE = 5,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_PROCEDURE = 6,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_PROCEDURE = 7,
+  DAM_SYSTEM_PRIVILEGE_EXECUTE_ANY_PROCEDURE = 8,
+  DAM_SYSTEM_PRIVILEGE_GRANT_ANY_ROLE = 9,
+  DAM_SYSTEM_PRIVILEGE_CREATE_TABLE = 10,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_TABLE = 11,
+  DAM_SYSTEM_PRIVILEGE_ALTER_ANY_TABLE = 12,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_TABLE = 13,
+  DAM_SYSTEM_PRIVILEGE_SELECT_ANY_TABLE = 14,
+  DAM_SYSTEM_PRIVILEGE_INSERT_ANY_TABLE = 15,
+  DAM_SYSTEM_PRIVILEGE_UPDATE_ANY_TABLE = 16,
+  DAM_SYSTEM_PRIVILEGE_DELETE_ANY_TABLE = 17,
+  DAM_SYSTEM_PRIVILEGE_CREATE_VIEW = 18,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_VIEW = 19,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_VIEW = 20,
+  DAM_SYSTEM_PRIVILEGE_CREATE_USER = 21,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_USER = 22,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_USER = 23,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ROLE = 24,
+  DAM_SYSTEM_PRIVILEGE_CREATE_ANY_ROLE = 25,
+  DAM_SYSTEM_PRIVILEGE_DROP_ANY_ROLE = 26
+};
+DAM_API int dam_getUser(DAM_HSTMT hstmt, char* qualifier, char* name, char* password,
+                        char* userData);
+DAM_API int dam_getUserW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* name,
+                         DAM_WCHAR* password, DAM_WCHAR* userData);
+DAM_API int dam_getRole(DAM_HSTMT hstmt, char* qualifier, char* name);
+DAM_API int dam_getRoleW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* name);
+DAM_API int dam_getFirstPrivilege(DAM_HSTMT hstmt, int* code, char* qualifier, char* name);
+DAM_API int dam_getFirstPrivilegeW(DAM_HSTMT hstmt, int* code, DAM_WCHAR* qualifier,
+                                   DAM_WCHAR* name);
+DAM_API int dam_getNextPrivilege(DAM_HSTMT hstmt, int* code, char* qualifier, char* name);
+DAM_API int dam_getNextPrivilegeW(DAM_HSTMT hstmt, int* code, DAM_WCHAR* qualifier,
+                                  DAM_WCHAR* name);
+DAM_API int dam_getFirstGrantee(DAM_HSTMT hstmt, char* qualifier, char* name);
+DAM_API int dam_getFirstGranteeW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* name);
+DAM_API int dam_getNextGrantee(DAM_HSTMT hstmt, char* qualifier, char* name);
+DAM_API int dam_getNextGranteeW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* name);
+DAM_API int dam_getFirstGrantedObject(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name);
+DAM_API int dam_getFirstGrantedObjectW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                                       DAM_WCHAR* name);
+DAM_API int dam_getNextGrantedObject(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name);
+DAM_API int dam_getNextGrantedObjectW(DAM_HSTMT hstmt, DAM_WCHAR* qualifier, DAM_WCHAR* owner,
+                                      DAM_WCHAR* name);
+
+/* -- The query tree, for providers that run whole queries. A clause that isn't there is null. */
+
+enum { SQL_SELECT_ALL = 1, SQL_SELECT_DISTINCT = 2 };
+enum { SQL_EXP_COND = 1, SQL_EXP_AND = 2, SQL_EXP_OR = 3, SQL_EXP_NOT = 4 };
+enum {
+  SQL_VAL_EXP_VAL = 1,
+  SQL_VAL_EXP_ADD = 2,
+  SQL_VAL_EXP_SUBTRACT = 3,
+  SQL_VAL_EXP_MULTIPLY = 4,
+  SQL_VAL_EXP_DIVIDE = 5,
+  SQL_VAL_EXP_SCALAR = 6,
+  SQL_VAL_EXP_CASE = 7
+};
+enum {
+  SQL_F_COUNT_ALL = 0x1,
+  SQL_F_COUNT = 0x2,
+  SQL_F_AVG = 0x4,
+  SQL_F_MAX = 0x8,
+  SQL_F_MIN = 0x10,
+  SQL_F_SUM = 0x20,
+  SQL_F_DISTINCT = 0x1000
+};
+enum {
+  SQL_VAL_NULL = 1,
+  SQL_VAL_PARAMETER = 2,
+  SQL_VAL_QUERY = 3,
+  SQL_VAL_COL = 4,
+  SQL_VAL_LITERAL = 5,
+  SQL_VAL_DATA_CHAIN = 7,
+  SQL_VAL_INTERVAL = 8,
+  SQL_VAL_ARRAY = 9
+};
+
+/* The whole statement, whichever of its tables `hstmt` is. */
+DAM_API DAM_HQUERY damex_getQuery(DAM_HSTMT hstmt);
+DAM_API DAM_HQUERY damex_getParentQuery(DAM_HQUERY hquery);
+DAM_API int damex_getQueryType(DAM_HQUERY hquery);
+/* 0 on a connection that isn't distributed. */
+DAM_API int damex_isDQPViewTranslateMode(DAM_HSTMT hstmt);
+DAM_API int damex_describeSelectQuery(DAM_HQUERY hquery, int* quantifier,
+                                      DAM_HVALEXP_LIST* selectList, DAM_HLOGEXP* where,
+                                      DAM_HVALEXP_LIST* groupBy, DAM_HLOGEXP* having,
+                                      DAM_HVALEXP_LIST* orderBy);
+/* -1 rows without TOP. */
+DAM_API int damex_describeSelectTopClause(DAM_HQUERY hquery, int* rows, int* percent);
+DAM_API int damex_describeUnionQuery(DAM_HQUERY hquery, int* all, DAM_HQUERY* next);
+DAM_API int damex_describeInsertQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HCOL_LIST* columns,
+                                      DAM_HROW_LIST* rows, DAM_HQUERY* source);
+DAM_API int damex_describeUpdateQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HROW* assignments,
+                                      DAM_HLOGEXP* where);
+DAM_API int damex_describeDeleteQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HLOGEXP* where);
+/* The list of an IN is a query of the type DAM_TABLE. The walks give its values, or those of the
+ * first column of a subquery that isn't correlated; they last until the next walk begins. */
+DAM_API int damex_describeTableQuery(DAM_HQUERY hquery, DAM_HROW_LIST* rows);
+DAM_API DAM_HVAL damex_getFirstTableQueryVal(DAM_HQUERY hquery);
+DAM_API DAM_HVAL damex_getNextTableQueryVal(DAM_HQUERY hquery);
+DAM_API int dam_getQueryFirstResultValue(DAM_HQUERY hquery, int* type, const void** data,
+                                         int* length);
+DAM_API int dam_getQueryNextResultValue(DAM_HQUERY hquery, int* type, const void** data,
+                                        int* length);
+
+DAM_API DAM_HTABLE damex_getTable(DAM_HSTMT hstmt, const char* name);
+DAM_API DAM_HTABLE damex_getTableW(DAM_HSTMT hstmt, const DAM_WCHAR* name);
+DAM_API DAM_HTABLE damex_getTableByNum(DAM_HQUERY hquery, int iTableNum);
+DAM_API DAM_HTABLE damex_getFirstTable(DAM_HQUERY hquery);
+DAM_API DAM_HTABLE damex_getNextTable(DAM_HQUERY hquery);
+DAM_API void damex_describeTable(DAM_HTABLE hTable, int* number, char* qualifier, char* owner,
+                                 char* name, char* path, char* userData);
+DAM_API void damex_describeTableW(DAM_HTABLE hTable, int* number, DAM_WCHAR* qualifier,
+                                  DAM_WCHAR* owner, DAM_WCHAR* name, DAM_WCHAR* path,
+                                  DAM_WCHAR* userData);
+DAM_API DAM_HQUERY damex_isTableSubQuery(DAM_HTABLE hTable);
+DAM_API void damex_describeTableJoinInfo(DAM_HTABLE hTable, int* joinType, DAM_HLOGEXP* condition);
+
+DAM_API DAM_HCOL damex_getFirstCol(DAM_HTABLE hTable, int iColType);
+DAM_API DAM_HCOL damex_getNextCol(DAM_HTABLE hTable);
+DAM_API DAM_HCOL damex_getCol(DAM_HTABLE hTable, const char* name);
+DAM_API DAM_HCOL damex_getColW(DAM_HTABLE hTable, const DAM_WCHAR* name);
+DAM_API DAM_HCOL damex_getColByNum(DAM_HTABLE hTable, int number);
+DAM_API DAM_HCOL damex_getFirstColInList(DAM_HCOL_LIST hColList);
+DAM_API DAM_HCOL damex_getNextColInList(DAM_HCOL_LIST hColList);
+DAM_API int damex_describeCol(DAM_HCOL hCol, int* tableNumber, int* number, char* name, int* type,
+                              int* usage, char* userData, int* rowPosition);
+DAM_API int damex_describeColW(DAM_HCOL hCol, int* tableNumber, int* number, DAM_WCHAR* name,
+                               int* type, int* usage, DAM_WCHAR* userData, int* rowPosition);
+DAM_API int damex_isCorrelatedCol(DAM_HCOL hCol);
+
+DAM_API DAM_HVALEXP damex_getFirstValExp(DAM_HVALEXP_LIST hValExpList);
+DAM_API DAM_HVALEXP damex_getNextValExp(DAM_HVALEXP_LIST hValExpList);
+/* A set function has no node of its own: SUM(a + b) is the addition with SQL_F_SUM. */
+DAM_API int damex_describeValExp(DAM_HVALEXP hValExp, int* type, int* setFunctions,
+                                 DAM_HVALEXP* left, DAM_HVALEXP* right, DAM_HVAL* value,
+                                 DAM_HSCALAR_VALEXP* call, DAM_HCASE_VALEXP* choice);
+DAM_API int damex_describeValExpEx(DAM_HVALEXP hValExp, char* alias, int* negated);
+DAM_API int damex_describeValExpExW(DAM_HVALEXP hValExp, DAM_WCHAR* alias, int* negated);
+DAM_API int damex_describeScalarValExp(DAM_HSCALAR_VALEXP hScalarValExp, char* name,
+                                       DAM_HVALEXP_LIST* arguments);
+DAM_API int damex_describeCaseValExp(DAM_HCASE_VALEXP hCaseValExp, DAM_HVALEXP* operand,
+                                     DAM_HCASE_ELEM_LIST* elements, DAM_HVALEXP* otherwise);
+DAM_API DAM_HCASE_ELEM damex_getFirstCaseElem(DAM_HCASE_ELEM_LIST hCaseElemList);
+DAM_API DAM_HCASE_ELEM damex_getNextCaseElem(DAM_HCASE_ELEM_LIST hCaseElemList);
+DAM_API int damex_describeCaseElem(DAM_HCASE_ELEM hCaseElem, DAM_HVALEXP* match,
+                                   DAM_HLOGEXP* condition, DAM_HVALEXP* result);
+/* The result column is -1 unless the item stands for a select item. */
+DAM_API int damex_describeOrderByExp(DAM_HVALEXP hValExp, int* resultColumn, int* sortOrder);
+DAM_API int damex_describeLogicExp(DAM_HLOGEXP hLogExp, int* type, DAM_HLOGEXP* left,
+                                   DAM_HLOGEXP* right, DAM_HCOND* condition);
+DAM_API int damex_describeCond(DAM_HCOND hCond, int* op, DAM_HVALEXP* left, DAM_HVALEXP* right,
+                               DAM_HVALEXP* third);
+/* A marker is described as its value, once it has one. An interval's data is its text. */
+DAM_API int damex_describeVal(DAM_HVAL hVal, int* kind, int* type, const void** data, int* length,
+                              DAM_HCOL* column, DAM_HQUERY* query);
+DAM_API int damex_describeDataChainVal(DAM_HVAL hVal, const void** data, int* length);
+DAM_API int damex_describeParamVal(DAM_HVAL hVal, int* number);
+
+DAM_API DAM_HROW damex_getFirstInsertRow(DAM_HROW_LIST hRowList);
+DAM_API DAM_HROW damex_getNextInsertRow(DAM_HROW_LIST hRowList);
+DAM_API DAM_HVALEXP damex_getFirstInsertValueExp(DAM_HQUERY hquery, DAM_HROW hrow);
+DAM_API DAM_HVALEXP damex_getNextInsertValueExp(DAM_HQUERY hquery);
+DAM_API DAM_HVALEXP damex_getFirstUpdateSet(DAM_HQUERY hquery, DAM_HROW hrow, DAM_HCOL* column);
+DAM_API DAM_HVALEXP damex_getNextUpdateSet(DAM_HQUERY hquery, DAM_HCOL* column);
 
 #ifdef __cplusplus
 }

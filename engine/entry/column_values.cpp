@@ -16,33 +16,6 @@ bool dam_are_types_compatible(XoType a, XoType b) {
          (isWideText(a) && isWideText(b));
 }
 
-// Cuts a decimal text to `scale` places, or pads it with zeros as far as its length allows.
-Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
-  constexpr size_t kLongestPadded = kMaxDecimalText - 1;
-  if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
-  if (value.text().find_first_of("eE") != std::string_view::npos) {
-    value = Decimal::parse(value.text()).toValue(value.type, arena);
-  }
-  const std::string_view text = platform::trim(value.text());
-  const char points[] = {'.', settings().decimalPoint, 0};
-  const size_t point = std::min(text.find_last_of(points), text.size());
-  const std::string_view fraction = text.substr(std::min(point + 1, text.size()), scale);
-  const size_t room = kLongestPadded - std::min(point + 1, kLongestPadded);
-  const size_t places = std::max(fraction.size(), std::min<size_t>(scale, room));
-
-  char* const start = arena.allocateArray<char>(point + places + 3);
-  char* end = std::copy_n(text.begin(), point, start);
-  if (places > 0) {
-    *end++ = '.';
-    end = std::fill_n(std::copy(fraction.begin(), fraction.end(), end), places - fraction.size(),
-                      '0');
-  } else if (end == start || end[-1] < '0') {
-    *end++ = '0';
-  }
-  *end = 0;
-  return Value::ofText(std::string_view(start, end), value.type);
-}
-
 template <class Memory>
 LfdsDataChain* dam_value_to_data_chain(const Value& value, Memory& memory) {
   auto* chain = new (memory.allocate(sizeof(LfdsDataChain))) LfdsDataChain{};

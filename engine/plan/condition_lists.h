@@ -19,6 +19,11 @@ struct SqlCondList {
   ListType type;
   NodeList<SqlCond, SqlNodeKind::kCondList> conditions;
   bool appliedByProvider = false;  // the row test takes the list as satisfied
+
+  // Providers get copies. A copy that means just what the planner's list does knows that list, and
+  // the list knows that its last copy did.
+  SqlCondList* origin = nullptr;
+  bool handedOutExactly = false;
 };
 
 struct SqlSetOfCondLists {
@@ -28,6 +33,7 @@ struct SqlSetOfCondLists {
   SetType type;
   NodeList<SqlCondList, SqlNodeKind::kItem> lists;
   bool appliedByProvider = false;
+  bool claimedByProvider = false;  // it says that it applies what it was handed of this set
 };
 
 // One pass of a provider over its table. A row belongs to it when it meets `search` and `rest`.

@@ -151,7 +151,7 @@ class NodeList : public NodeOfKind<Kind> {
   T** items_ = nullptr;
   int size_ = 0;
   int capacity_ = 0;
-  int cursor_ = 0;
+  int cursor_ = INT32_MAX;  // no walk has begun
 };
 
 }  // namespace engine

@@ -12,6 +12,7 @@
 namespace engine {
 
 struct DamObjListSet;   // engine/catalog: the schema objects of a definition statement
+struct CallbackState;   // engine/provider: what the callbacks remember about a statement
 struct DamStmt;         // engine/base
 struct SqlResultTable;  // the layout of a statement's rows
 struct SqlScalarDesc;   // engine/eval: a built-in or provider function
@@ -105,6 +106,10 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   // From planning: the table column's own name behind a result column's alias.
   WideText baseName;
 
+  // For the provider: its own handle, and the type in the form in which it reads it.
+  void* providerColumn = nullptr;
+  DamTypeInfo publicType{};
+
   static constexpr int16_t kPseudo = 2;
   bool isPseudo() const { return pseudoColumn == kPseudo; }
   bool isCorrelated() const { return outerStmt != nullptr; }
@@ -141,6 +146,7 @@ struct SqlValNode : NodeOfKind<SqlNodeKind::kVal> {
   SqlColNode* column = nullptr;  // kColumn
   SqlStmtNode* query = nullptr;  // kQuery: a subquery, or a value list as a TABLE statement
   SqlParam param;                // kParam
+  bool freeAfterUse = false;     // an item of its own, which dam_freeVal frees
 };
 
 // ---- Value expressions
@@ -337,6 +343,8 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   int32_t number = kNotSet;        // the place in FROM as written
   int32_t processOrder = kNotSet;  // the place in the join
 
+  int32_t walkedUsage = 0;  // the filter of a provider's walk over the columns
+
   WideText visibleName() const { return alias.empty() ? name : alias; }
 };
 
@@ -449,6 +457,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlLogicExp* joinExp = nullptr;
   SqlResultTable* resultTable = nullptr;
   TableRun* run = nullptr;
+  CallbackState* callbackState = nullptr;
 
   bool isQuery() const { return type == DAM_SELECT || type == DAM_SELECT_FOR_UPDATE; }
   bool isCorrelated() const { return flags & kStmtCorrelated; }
