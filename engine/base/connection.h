@@ -137,6 +137,7 @@ struct DamConn {
   Transaction transaction;
 
   ScalarFunctionList* scalarFunctions = nullptr;  // the provider's, in `tree`
+  bool storeIsObserved = false;  // the built-in store runs in a test mode, or prints its progress
   std::shared_ptr<BinarySchema> binarySchema;
   std::shared_ptr<DiskCache> diskCache;  // made on first use, dropped at disconnect
   int viewCursor = 0;                    // of dam_getFirstView and dam_getNextView

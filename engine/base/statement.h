@@ -41,6 +41,8 @@ struct DamStmt {
   SqlStmtNode* currentTableStatement = nullptr;  // the one last handed to the provider
   void* providerData = nullptr;                  // DAM_INFO_IP_STMT_DATA
 
+  class FileChanges* fileChanges = nullptr;  // while it changes the built-in store
+
   int64_t maxRows = 0;  // 0 is no limit
   int fetchBlockSize;
   int queryTimeout = 0;  // seconds; 0 is none

@@ -1,0 +1,123 @@
+// The conversions between fields and values.
+#include "engine/csv/data_table.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "engine/base/statement.h"
+#include "engine/base/trace.h"
+#include "engine/catalog/schema_ddl.h"
+#include "engine/types/conversion.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+// No line has as many fields, since each takes three bytes.
+constexpr uint32_t kFieldBeyondAnyLine = kMaxRecordBytes / 3 + 1;
+
+[[noreturn]] void failUnsupported(const SqlColNode& column) {
+  failWithText(Message::General, format("Column:[%s] has unsupported schema type:<%d>.\n",
+                                        column.name, column.type.code));
+}
+
+bool isStorable(XoType type) { return isText(type) || isNumber(type) || isDateTime(type); }
+
+// The usual 7 or 15 digits, or as many more as it takes to get the same number back.
+std::string_view exactText(const Value& number, ShortText& buffer) {
+  constexpr int kRealDigits = 7, kDoubleDigits = 15;
+  std::string_view text = formatValue(number, buffer);
+  const double x = number.floating();
+  if (!std::isfinite(x)) return text;
+  int digits = number.type == SQL_REAL ? kRealDigits : kDoubleDigits;
+  while (Value::ofDouble(xo_atof(text), number.type).floating() != x) {
+    char* end = std::to_chars(buffer.bytes, std::end(buffer.bytes), x, std::chars_format::general, ++digits).ptr;
+    platform::makeUpper(std::span(buffer.bytes, end));
+    text = {buffer.bytes, end};
+  }
+  return text;
+}
+
+}  // namespace
+
+DataTable::DataTable(const SqlStmtNode& node)
+    : folder_(node.hstmt->connection.schemaPath),
+      fieldsByUserData_(node.hstmt->connection.usesBuiltInStore() &&
+                        node.hstmt->connection.properties.validateSchemaObjects) {
+  const SqlTableNode& table = *node.tables.front();
+  file_.path = csv_build_data_file_name(folder_, table.owner, table.name, table.path);
+  fieldCount_ = file_.fieldCount = table.columns.size();
+  if (!fieldsByUserData_) return;
+  for (const SqlColNode* column : table.columns)
+    fieldCount_ = std::max<size_t>(fieldCount_, describe(*column).field + 1);
+}
+
+CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {
+  uint32_t field = column.columnNumber;
+  if (fieldsByUserData_) {
+    char16_t* end;
+    const uint32_t given = lfwcstol(column.userData.c_str(), &end, 10);
+    if (end != column.userData.c_str()) field = std::min(given, kFieldBeyondAnyLine);
+  }
+  using enum CsvColumnInfo::Reading;
+  const XoType type = column.type.code;
+  const auto reading = isInteger(type)                       ? kInteger
+                       : isFloating(type)                    ? kDouble
+                       : isNarrowText(type) && !isLong(type) ? kText
+                                                             : kOther;
+  return {&column, field, slot, type, reading};
+}
+
+void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooLong) {
+  if (tooLong) {
+    TRACE(TM_ERROR, "Data for Column:[%d] exceeds supported length of %d. Data length is %d",
+          column.field, kMaxFieldBytes, tooLong->size);
+  }
+  failWithText(Message::General,
+               format("Invalid data line. Data for Column:[%s] is not found.\n", column.column->name));
+}
+
+Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& field) {
+  const XoType type = column.type;
+  if (!isStorable(type)) failUnsupported(*column.column);
+  arenaUsed_ = true;
+  std::string_view text = field.raw();
+  if (field.hasQuotes) {
+    char* copy = arena_.allocateArray<char>(field.size + 1);
+    text = field.unquoted(copy);
+    copy[text.size()] = 0;
+  }
+
+  // In the wide numeric types, text that is no number has always counted as 0.
+  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(xo_atof(text), type);
+  Value value;
+  const Conversion outcome = type == SQL_INTEGER || type == SQL_BIGINT
+                                 ? xo_itype_str_to_val(text, type, arena_, value)
+                                 : convertText(text, type, arena_, value);
+  if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.column->name);
+  if (isWideText(type) && value.wideText().size() > kMaxWideUnits) {
+    failWithText(Message::General, format("Data for Column:[%d] exceeds supported length of %d",
+                                          column.field, kMaxWideUnits));
+  }
+  if (type == SQL_NUMERIC) return dam_cvrtNumStr(value, column.column->type.scale, arena_);
+  if (!isLong(type)) return value;
+  DataChain* chain = newChain(arena_);
+  appendPiece(*chain, value.bytes, value.length, arena_);
+  return Value::ofChain(chain, type);
+}
+
+void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch) {
+  if (value.isNull()) return record.add("");
+  const XoType type = column.type.code;
+  if (!isStorable(type)) failUnsupported(column);
+  const Arena::Scope scope(scratch);
+  const Value whole = flatten(convert(value, type, scratch), scratch);
+  if (isText(type) && whole.length == 0 && !column.type.nullable)
+    fail(Message::NullForNotNull, column.name);
+  if (isWideText(type)) return record.add(whole.wideText());
+  if (isNarrowText(type)) return record.add(whole.text());
+  ShortText buffer;
+  record.add(isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer));
+}
+
+}  // namespace engine

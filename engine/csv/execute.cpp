@@ -1,0 +1,194 @@
+// The store's execute entry: one table's part of a statement, between START QUERY and END QUERY. A
+// SELECT hands over a block of rows a call and keeps its place in the file for the next.
+#include "engine/base/statement.h"
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/csv/row_changes.h"
+#include "engine/csv/test_modes.h"
+#include "platform/paths.h"
+
+namespace engine {
+namespace {
+
+class CsvStatement {
+ public:
+  CsvStatement(const CsvEnvironment& environment, SqlStmtNode& node, XmTree* tree)
+      : environment_(environment), node_(node), name_(node.tables.front()->name), tree_(tree) {}
+
+  XmTree* tree() const { return tree_; }
+
+  int select(int64_t& rows) {
+    close();
+    const DataTable table(node_);
+    if (isAbsentViewList(table)) return DAM_SUCCESS;
+    startPass(table);
+    reader_.emplace(FolderLock(table.folder(), FolderLock::kRead, node_.hstmt), table.file());
+    return addBlock(rows);
+  }
+
+  int fetch(int64_t& rows) {
+    progress("[CSV IP] Processing query on Table:%s - return next set of results.\n", name_);
+    if (environment_.joinsInBlocks()) {
+      progress("[CSV IP] Block Join Test: IP Execute called with table <%s> for more data - Fetch Mode\n", name_);
+    }
+    return reader_ ? addBlock(rows) : DAM_SUCCESS;
+  }
+
+  int64_t change(int type) {
+    const DataTable table(node_);
+    // A plug-in's statement on a system table has no changes of its own to join.
+    std::optional<FileChanges> own;
+    FileChanges* changes = node_.hstmt->fileChanges;
+    if (!changes) changes = &own.emplace(table.folder(), node_.hstmt);
+    int64_t rows;
+    if (type == DAM_INSERT) {
+      progress("[CSV IP] Processing query on Table:%s\n", name_);
+      rows = insertRows(node_, table, *changes);
+    } else {
+      startPass(table);
+      rows = (type == DAM_UPDATE ? updateRows : deleteRows)(node_, table, *source_, *changes);
+      close();
+    }
+    if (own) own->commit();
+    return rows;
+  }
+
+  void close() {
+    reader_.reset();
+    source_.reset();
+  }
+
+ private:
+  template <class... Arguments>
+  void progress(std::string_view pattern, const Arguments&... arguments) const {
+    if (environment_.verbose) printProgress(pattern, arguments...);
+  }
+
+  // Beside a dynamic schema, the schema files come with the first view.
+  bool isAbsentViewList(const DataTable& table) const {
+    return (node_.tables.front()->flags & kTableSystem) &&
+           node_.hstmt->connection.properties.dynamicSchema && !platform::pathExists(table.file().path);
+  }
+
+  void startPass(const DataTable& table) {
+    TableRun& run = *node_.run;
+    const TestMode mode = environment_.testMode;
+    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Block Join is  %s", run.isBlockJoin() ? "Enabled" : "Disabled");
+    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Outer Table RowCount=%d", run.outerRowCount());
+    if (environment_.joinsInBlocks())
+      progress("[CSV IP] Block Join Test: IP Execute called with table <%s> \n", name_);
+    if (mode == TestMode::kPrintLists) printConditionLists(node_);
+    progress("[CSV IP] Processing query on Table:%s\n", name_);
+
+    source_.emplace(node_, table);
+    if (mode == TestMode::kTestEachList) source_->reportOn(unionListsOf(node_));
+    if (mode == TestMode::kTableRowSet && node_.tables.front()->processOrder > 0 && run.startTableRowSet()) {
+      progress("[CSV IP] Block Join Test: ** Table Rowset option enabled **\n");
+    } else if (const auto [index, set] = run.dam_get_optimal_index_conds(); index && set) {
+      const std::u16string_view indexName = index->front()->name;
+      TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s", indexName);
+      progress("[CSV IP] Indexed processing using Index:%s\n", indexName);
+      if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set)) source_->filterBy(*index, *lists);
+      return;
+    }
+    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query cannot be optimized");
+    progress("[CSV IP] Non-Indexed processing\n");
+  }
+
+  int addBlock(int64_t& rows) {
+    for (std::string_view line; reader_->next(line);) {
+      OwnedRow row = source_->wantedRow(line);
+      if (!row) continue;
+      const bool withinLimit = node_.run->sql_addRowToTable(row.get());
+      row.release();
+      if (!withinLimit) throw Failure{};
+      if (++rows >= node_.hstmt->fetchBlockSize) return DAM_RESULT_PENDING;
+    }
+    close();
+    return DAM_SUCCESS;
+  }
+
+  const CsvEnvironment& environment_;
+  SqlStmtNode& node_;
+  std::u16string_view name_;
+  XmTree* tree_;  // that holds it, and nothing else
+  std::optional<RowSource> source_;
+  std::optional<RecordReader> reader_;
+};
+
+const char* nameOfCall(int type) {
+  static constexpr const char* kNames[] = {"SELECT", "INSERT", "UPDATE", "DELETE", "SELECT FOR UPDATE",
+                                           "FETCH", "CLOSE", "START QUERY", "END QUERY"};
+  return type >= DAM_SELECT && type <= DAM_END_QUERY ? kNames[type - DAM_SELECT] : "NOT DOCUMENTED";
+}
+
+void traceQuery(const SqlStmtNode& node) {
+  const SqlTableNode& table = *node.tables.front();
+  constexpr int kLevel = TM_PROVIDER_RESULT;
+  TRACE(kLevel, "csv_alloc_stmt(). Executing query on table:<%s>.<%s>.<%s> AS <%s>. ", table.qualifier,
+        table.owner, table.name, table.alias);
+  TRACE(kLevel, "csv_alloc_stmt().  Query is %s", node.flags & kStmtNested ? "Nested query" : "not a Nested query");
+  TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
+  TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
+  TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);
+  if (node.noWait) TRACE(kLevel, "csv_alloc_stmt():Query has NO WAIT clause");
+  TRACE(kLevel, "csv_alloc_stmt():Query has %s search condition", node.where ? "" : "NO");
+}
+
+CsvStatement* statementOf(const SqlStmtNode& node) {
+  return static_cast<CsvStatement*>(node.run->providerStatement);
+}
+
+void endQuery(SqlStmtNode& node) {
+  if (statementOf(node)) XmTree::free(statementOf(node)->tree());
+  node.run->providerStatement = nullptr;
+}
+
+void startQuery(const CsvEnvironment& environment, SqlStmtNode& node) {
+  endQuery(node);
+  traceQuery(node);
+  if (environment.testMode == TestMode::kComments) traceComments(*node.hstmt->query);
+  // The execution's tree closes the file if the end of the query never comes.
+  XmTree* tree = node.hstmt->executionTree->newChild();
+  node.run->providerStatement = tree->make<CsvStatement>(environment, node, tree);
+}
+
+int processRows(const CsvEnvironment& environment, SqlStmtNode& node, int type, int64_t& rows) {
+  // Whether a system table's query is announced depends on the plug-in.
+  if (!statementOf(node) && (node.tables.front()->flags & kTableSystem)) startQuery(environment, node);
+  CsvStatement* statement = statementOf(node);
+  if (!statement) failWithText(Message::General, "Statement is not initailized. START_QUERY was not called.");
+  rows = 0;
+  try {
+    if (type == DAM_FETCH) return statement->fetch(rows);
+    if (type == DAM_SELECT || type == DAM_SELECT_FOR_UPDATE) return statement->select(rows);
+    rows = statement->change(type);
+    return DAM_SUCCESS;
+  } catch (...) {
+    TRACE(TM_DETAIL, "csv_ip_execute() Error processing the query");
+    statement->close();
+    throw;
+  }
+}
+
+}  // namespace
+
+int csv_ip_execute(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t* rows) {
+  TRACE(TM_CALL, "csv_ip_execute() has been called.");
+  if (type == DAM_SET_QUERY_MODE) return DAM_SUCCESS;
+  TRACE(TM_PROVIDER_RESULT, "csv_ip() has been called for %s. ", nameOfCall(type));
+  const CsvEnvironment& environment = static_cast<const CsvConnection*>(ipHdbc)->environment;
+  return guarded(DAM_FAILURE, [&]() -> int {
+    if (type == DAM_END_QUERY) endQuery(*hstmt);
+    failOnPurpose(environment.testMode, type);
+    if (type == DAM_START_QUERY) startQuery(environment, *hstmt);
+    if (type == DAM_CLOSE && statementOf(*hstmt)) statementOf(*hstmt)->close();
+    if (type < DAM_SELECT || type > DAM_FETCH) return DAM_SUCCESS;
+    int64_t count;
+    const int status = processRows(environment, *hstmt, type, count);
+    setOut(rows, count);
+    return status;
+  });
+}
+
+}  // namespace engine

@@ -1,0 +1,124 @@
+// Turning the rows and assignments of a statement into records.
+#include "engine/csv/row_changes.h"
+
+#include "engine/base/statement.h"
+#include "engine/base/trace.h"
+#include "engine/validate/validate.h"
+
+namespace engine {
+namespace {
+
+// For each field, the value of a statement that goes there.
+class Targets {
+ public:
+  static constexpr int kNone = -1;
+  struct Target {
+    CsvColumnInfo info{};
+    int value = kNone;
+  };
+
+  Targets(const SqlStmtNode& node, const DataTable& table)
+      : columns_(node.tables.front()->columns), table_(table), byField_(table.fieldCount()) {}
+
+  void add(const SqlColNode& reference) {
+    const CsvColumnInfo info = table_.describe(*columns_[reference.columnNumber]);
+    byField_[info.field] = {info, count_++};
+  }
+
+  std::span<const Target> all() const { return byField_; }
+  std::span<const Target> upToLast() const {
+    std::span<const Target> targets = byField_;
+    while (!targets.empty() && targets.back().value == kNone) targets = targets.first(targets.size() - 1);
+    return targets;
+  }
+
+ private:
+  const SqlColList& columns_;
+  const DataTable& table_;
+  std::vector<Target> byField_;
+  int count_ = 0;
+};
+
+std::string_view withQuotes(const RawField& field) { return {field.start - 1, field.size + 2u}; }
+
+// A statement that has the word anywhere in its text leaves its rows as deleted lines.
+bool deletesAll(const SqlStmtNode& node) {
+  return !node.where && !lfwcsistr(node.hstmt->text.c_str(), u"WHERE");
+}
+
+}  // namespace
+
+int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& changes) {
+  Targets targets(node, table);
+  for (const SqlColNode* column : node.insertColumns) targets.add(*column);
+  RecordAppender& file = changes.appendTo(table.file());
+  RecordBuilder record;
+  Arena scratch;
+  const auto& rows = node.run->inputRows();
+  for (const std::span<Value> row : rows) {
+    node.hstmt->checkAbort();
+    record.clear();
+    for (const auto& [info, value] : targets.all())
+      value == Targets::kNone ? record.add("") : addValue(record, *info.column, row[value], scratch);
+    file.add(record.line());
+  }
+  return rows.size();
+}
+
+int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes) {
+  Targets targets(node, table);
+  for (const SqlUpdateSet* assignment : node.setRow) targets.add(*assignment->column);
+  const auto changed = targets.upToLast();
+  RecordEditor& file = changes.edit(table.file());
+  RecordBuilder record;
+  Arena scratch;
+  XmTree checked;
+  int64_t count = 0;
+  for (std::string_view line; file.next(line);) {
+    const OwnedRow row = rows.wantedRow(line);
+    if (!row) continue;
+    node.run->dam_completeCalcRow(*row);
+
+    RecordFields& old = rows.fields();
+    const RawField* last = old.find(changed.size() - 1);
+    if (!last) RecordValues::failMissing(changed.back().info, nullptr);
+    record.clear();
+    for (size_t field = 0; field < changed.size(); ++field) {
+      const auto& [info, value] = changed[field];
+      if (value == Targets::kNone) {
+        record.addRaw(withQuotes(*old.find(field)));
+      } else {
+        const Value& given = row->read(node.resultTable->outputSlots[value]);
+        addValue(record, *info.column, dam_preexec_validate_col_value(checked, *info.column, given), scratch);
+      }
+    }
+    const size_t restAt = withQuotes(*last).end() - line.begin();
+    if (restAt < line.size()) record.addRaw(line.substr(restAt + 1));
+    file.replace(record.line());
+    checked.reset();
+    ++count;
+  }
+  return count;
+}
+
+int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes) {
+  RecordEditor& file = changes.edit(table.file());
+  const bool all = deletesAll(node);
+  int64_t count = 0;
+  for (std::string_view line; file.next(line);) {
+    if (all) {
+      node.hstmt->checkAbort();
+      ++count;
+    } else if (rows.wantedRow(line)) {
+      file.remove();
+      ++count;
+    }
+  }
+  if (all) {
+    TRACE(TM_INFORMATION, "csv_delete_all():Query is DELETE ALL");
+    file.removeAll();
+  }
+  return count;
+}
+
+}  // namespace engine

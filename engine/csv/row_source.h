@@ -1,0 +1,52 @@
+// The road of the provider contract from a record to a row that the statement wants: build the row,
+// and ask the engine. The conditions of an index are asked first, so that the other fields are
+// converted only for records that can qualify.
+#pragma once
+
+#include "engine/csv/connection.h"
+#include "engine/csv/data_table.h"
+#include "engine/exec/table_run.h"
+
+namespace engine {
+
+struct RowFreer {
+  TableRun* run;
+  void operator()(SqlRow* row) const { run->freeRow(row); }
+};
+using OwnedRow = std::unique_ptr<SqlRow, RowFreer>;
+
+// For one pass over the table.
+class RowSource {
+ public:
+  RowSource(SqlStmtNode& node, const DataTable& table);
+
+  // Keeps out records that satisfy none of the lists.
+  void filterBy(const SqlIndex& index, const SqlSetOfCondLists& conditions);
+  // Prints how each row fares with each of the lists.
+  void reportOn(const SqlSetOfCondLists* conditions) { reported_ = conditions; }
+
+  // Null when the statement doesn't want the record.
+  OwnedRow wantedRow(std::string_view line);
+  // Of that record.
+  RecordFields& fields() { return values_.fields(); }
+
+ private:
+  void prepareForSystemTable(const DataTable& table);
+  bool isHidden();
+  void fill(SqlRow& row, std::span<const CsvColumnInfo> columns);
+
+  SqlStmtNode& node_;
+  TableRun& run_;
+  RecordValues values_;
+  std::vector<CsvColumnInfo> columns_;  // those of the index first
+  size_t indexColumnCount_ = 0;
+  const SqlSetOfCondLists* indexConditions_ = nullptr;
+  const SqlSetOfCondLists* reported_ = nullptr;
+
+  // Columns of the system tables that have rules of their own.
+  const SqlColNode* dataTypeColumn_ = nullptr;
+  std::optional<CsvColumnInfo> indexType_;
+  std::optional<CsvColumnInfo> tableName_;
+};
+
+}  // namespace engine

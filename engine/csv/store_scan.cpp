@@ -1,0 +1,54 @@
+// The direct road through a data file: fields are found where they lie in the read buffer, and
+// converted straight into the executor's cells.
+#include "engine/base/statement.h"
+#include "engine/csv/data_table.h"
+#include "engine/exec/table_scan.h"
+
+namespace engine {
+namespace {
+
+class StoreScan final : public TableScan {
+ public:
+  StoreScan(DamStmt& statement, const DataTable& table, std::span<const ScanColumn> early,
+            std::span<const ScanColumn> late)
+      : reader_(FolderLock(table.folder(), FolderLock::kRead, &statement), table.file()),
+        values_(table) {
+    for (const auto [column, slot] : early) early_.push_back(table.describe(*column, slot));
+    for (const auto [column, slot] : late) late_.push_back(table.describe(*column, slot));
+  }
+
+  bool next(Value* cells) override {
+    std::string_view line;
+    if (!reader_.next(line)) return false;
+    values_.start(line);
+    fill(early_, cells);
+    return true;
+  }
+
+  void complete(Value* cells) override { fill(late_, cells); }
+  void rewind() override { reader_.rewind(); }
+
+ private:
+  void fill(const std::vector<CsvColumnInfo>& columns, Value* cells) {
+    for (const CsvColumnInfo& column : columns) {
+      const RawField& field = values_.fieldOf(column);
+      // The closing quote has done its work, and makes room for a terminator.
+      const_cast<char*>(field.start)[field.size] = 0;
+      cells[column.slot] = values_.valueOf(column, field);
+    }
+  }
+
+  RecordReader reader_;
+  RecordValues values_;
+  std::vector<CsvColumnInfo> early_;
+  std::vector<CsvColumnInfo> late_;
+};
+
+}  // namespace
+
+std::unique_ptr<TableScan> openStoreScan(SqlStmtNode& node, std::span<const ScanColumn> early,
+                                         std::span<const ScanColumn> late) {
+  return std::make_unique<StoreScan>(*node.hstmt, DataTable(node), early, late);
+}
+
+}  // namespace engine
