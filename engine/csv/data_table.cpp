@@ -8,6 +8,7 @@
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_ddl.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -31,7 +32,9 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
   if (!std::isfinite(x)) return text;
   int digits = number.type == SQL_REAL ? kRealDigits : kDoubleDigits;
   while (Value::ofDouble(xo_atof(text), number.type).floating() != x) {
-    char* end = std::to_chars(buffer.bytes, std::end(buffer.bytes), x, std::chars_format::general, ++digits).ptr;
+    char* end =
+        std::to_chars(buffer.bytes, std::end(buffer.bytes), x, std::chars_format::general, ++digits)
+            .ptr;
     platform::makeUpper(std::span(buffer.bytes, end));
     text = {buffer.bytes, end};
   }
@@ -73,8 +76,8 @@ void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooL
     TRACE(TM_ERROR, "Data for Column:[%d] exceeds supported length of %d. Data length is %d",
           column.field, kMaxFieldBytes, tooLong->size);
   }
-  failWithText(Message::General,
-               format("Invalid data line. Data for Column:[%s] is not found.\n", column.column->name));
+  failWithText(Message::General, format("Invalid data line. Data for Column:[%s] is not found.\n",
+                                        column.column->name));
 }
 
 Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& field) {

@@ -1,0 +1,134 @@
+// sqltest: runs SQL scripts and compares their results with those that they state.
+#include <algorithm>
+#include <iostream>
+
+#include "tests/support/engine_client.h"
+#include "tools/sqltest/runner.h"
+
+namespace sqltest {
+namespace {
+
+constexpr char kUsage[] = R"(Usage: sqltest [OPTION]... FILE...
+Runs each script on a fresh database, by default on the engine's built-in store.
+
+  --provider LIBRARY    on a plug-in
+  --properties TEXT     the properties that the provider gets when it connects
+  --config FILE         the engine's configuration file
+  --cache               with the disk cache, in a temporary folder
+  --set NAME=NUMBER     a number of SqlEngineConfig, such as fetchBlockSize=1
+  --odbc STRING         through the driver of this connection string; $FOLDER is an empty folder
+  --allow-unsupported   a refusal is no failure (for scripts written for other databases)
+
+Records, in the sqllogictest format, with blank lines between them:
+
+  statement ok | statement count ROWS | statement error [PART OF SQLSTATE AND MESSAGE]
+  SQL
+
+  query TYPES [nosort | rowsort | valuesort] [LABEL]      TYPES: I, R or T for each column
+  SQL
+  ----
+  one value a line, or "N values hashing to MD5"
+
+  skipif NAME, onlyif NAME (before a record; the name here is lumen), hash-threshold N, halt
+)";
+
+struct Setting {
+  std::string_view name;
+  int32_t SqlEngineConfig::*member;
+};
+#define SETTING(name) \
+  { #name, &SqlEngineConfig::name }
+constexpr Setting kSettings[] = {SETTING(cacheBlockRows),
+                                 SETTING(cacheMemoryKilobytes),
+                                 SETTING(cacheMaxMegabytes),
+                                 SETTING(cacheDataBlockKilobytes),
+                                 SETTING(fetchBlockSize),
+                                 SETTING(joinBlockSize),
+                                 SETTING(joinInQueryOrder),
+                                 SETTING(joinOrderUsingSearchCondition),
+                                 SETTING(pageSize),
+                                 SETTING(queryMaxSize),
+                                 SETTING(subqueryTransform),
+                                 SETTING(viewTransform),
+                                 SETTING(pooling)};
+#undef SETTING
+
+struct Options {
+  support::EngineOptions engine;
+  support::ConnectOptions connection;
+  std::string odbc;
+  bool cache = false;
+  bool allowUnsupported = false;
+  bool help = false;
+  std::vector<std::string> files;
+};
+
+void applySetting(SqlEngineConfig& config, const std::string& assignment) {
+  const size_t sign = assignment.find('=');
+  const Setting* setting = std::ranges::find(kSettings, assignment.substr(0, sign), &Setting::name);
+  if (sign == std::string::npos || setting == std::end(kSettings))
+    throw std::invalid_argument("no such setting: " + assignment);
+  config.*setting->member = std::stoi(assignment.substr(sign + 1));
+}
+
+Options readOptions(int count, char** arguments) {
+  Options options;
+  for (int i = 1; i < count; ++i) {
+    const std::string word = arguments[i];
+    auto value = [&]() -> std::string {
+      if (++i == count) throw std::invalid_argument(word + " needs a value");
+      return arguments[i];
+    };
+    if (word == "--provider")
+      options.engine.providerModule = value();
+    else if (word == "--properties")
+      options.connection.properties = value();
+    else if (word == "--config")
+      options.engine.configurationFile = value();
+    else if (word == "--cache")
+      options.cache = true;
+    else if (word == "--set")
+      applySetting(options.engine.config, value());
+    else if (word == "--odbc")
+      options.odbc = value();
+    else if (word == "--allow-unsupported")
+      options.allowUnsupported = true;
+    else if (word == "--help")
+      options.help = true;
+    else if (word.starts_with("--"))
+      throw std::invalid_argument("no such option: " + word);
+    else
+      options.files.push_back(word);
+  }
+  return options;
+}
+
+int run(Options options) {
+  if (options.help || options.files.empty()) {
+    std::cout << kUsage;
+    return options.help ? EXIT_SUCCESS : EXIT_FAILURE;
+  }
+  const platform::TemporaryFolder cache;
+  if (options.cache) options.engine.cacheFolder = cache.path();
+  Runner runner(std::cout, options.allowUnsupported);
+  for (const std::string& file : options.files) {
+    const std::vector<Record> records = parseScript(platform::readFile(file));
+    const auto database = options.odbc.empty() ? openEngine(options.engine, options.connection)
+                                               : openOdbc(options.odbc);
+    runner.run(file, records, *database);
+  }
+  runner.printSummary();
+  return runner.succeeded() ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+}  // namespace
+}  // namespace sqltest
+
+int main(int count, char** arguments) {
+  try {
+    return sqltest::run(sqltest::readOptions(count, arguments));
+  } catch (const std::exception& error) {
+    std::cerr << "sqltest: " << error.what() << '\n';
+    return EXIT_FAILURE;
+  }
+}
