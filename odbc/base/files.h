@@ -26,6 +26,9 @@ class KvFile {
   };
   static constexpr uint64_t kCurrentPosition = ~uint64_t{0};
 
+  KvFile() = default;
+  explicit KvFile(platform::File file) : file_(std::move(file)) {}
+
   [[nodiscard]] bool open(const std::string& path, unsigned flags = kReadOnly);
   // A private file in TMPDIR without a name: it vanishes when it is closed or the process dies.
   [[nodiscard]] bool openTemporary();

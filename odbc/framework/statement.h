@@ -17,11 +17,13 @@
 #include <memory>
 #include <mutex>
 
+#include "odbc/framework/catalog/request.h"
 #include "odbc/framework/connection.h"
 #include "odbc/framework/conversion/results.h"
 
 namespace odbc {
 
+class CatalogCall;
 class RowCache;
 
 struct PositionedSearch;
@@ -152,6 +154,18 @@ class BaseStatement {
   SQLRETURN tablePrivileges(Name catalog, Name schema, Name table);
   SQLRETURN tables(Name catalog, Name schema, Name table, Name tableTypes);
   [[nodiscard]] bool persistAsXml(BaseInStringW fileName);
+
+  // Opens a result with the columns of the catalog function `request.kind`, which the IRD describes
+  // already; the driver may change the records' `encoding`. The framework reads all rows with
+  // `fetchRowset` and `getColumnData`, then calls `closeDriverResult`. The default declines
+  // SQLSpecialColumns and fails the others.
+  virtual bool driverCatalog(CatalogRequest& request);
+  virtual bool driverCatalogNarrow(NarrowCatalogRequest& request);  // without `wideDriverHooks`
+  // Fills the connection's `typeTable`, unless that is done. If it stays empty, SQLGetTypeInfo goes
+  // to `driverCatalog`.
+  virtual bool loadTypeInfo(SQLSMALLINT /*sqlType*/) { return true; }
+  // Runs when the result of SQLGetTypeInfo is open.
+  virtual bool typeInfoHook() { return true; }
 
   // ---- Hooks: life ----
 
@@ -512,6 +526,10 @@ class BaseStatement {
   bool prepareRowChange(const RowOperation& work);
   bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
+  // catalog/functions.cpp
+  template <typename Fill>
+  SQLRETURN callCatalog(CatalogKind kind, Fill fill);
+
   // row_cache.cpp
   bool buildRowCache();
   bool getCachedColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
@@ -551,6 +569,7 @@ class BaseStatement {
   SQLLEN lockedRow_ = 0;
   std::optional<SQLLEN> lastRow_;
   std::shared_ptr<RowCache> rowCache_;
+  std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending
   std::optional<RowOperation> rowOperation_;
   std::unique_ptr<BaseStatement> childStatement_;  // runs the SQL of an emulated row change
 };

@@ -16,6 +16,7 @@ enum class Workaround : uint64_t {
   kNameUnnamedColumns = 0x40,     // "C" and the column number
   kEmptyIsNull = 0x80,            // an empty value is fetched as NULL
   kSingleConnection = 0x100,      // the driver sees a limit of one, the application none
+  kComputeRowIdentifier = 0x200,  // SQLSpecialColumns doesn't ask the driver
   kHideExtendedFetch = 0x400,     // SQLGetFunctions denies it
   kShareCount = 0xF000,           // a number: how many more handles share the connection
   kTrimFractionZeros = 0x10000,   // in the text of a decimal number
@@ -23,6 +24,7 @@ enum class Workaround : uint64_t {
   kLargeDecimalParameters = 0x80000,      // always precision 40, scale 20
   kDefaultZeroSize = 0x100000,            // a parameter of size 0 gets a usual size
   kDefaultUnknownSize = 0x200000,         // a parameter of size -1 gets 2000
+  kUpperCaseSearchNames = 0x400000,       // unquoted arguments of catalog functions
   kEmptyCatalogName = 0x800000,           // no current catalog where catalogs aren't supported
   kNarrowForWide = 0x1000000,             // wide types default to SQL_C_CHAR
   kQuietMessageTruncation = 0x2000000,    // a cut diagnostic text is SQL_SUCCESS
@@ -39,9 +41,11 @@ enum class Workaround2 : uint64_t {
   kNameDefaultDataSource = 0x20,  // the output connection string always has a DSN
   kHideStatementLimit = 0x80,
   kSkipLengthProbes = 0x100,  // a long value isn't read just to learn its length
+  kBraceLiterals = 0x200,     // SQLGetTypeInfo encloses date literals in bare braces
   kHideMultipleResults = 0x400,
   kOdbc2DateTypes = 0x800,     // SQLBindCol takes them from ODBC 3 applications too
   kEmptyIsZeroByte = 0x1000,   // an empty value is fetched as one zero byte
+  kNarrowSortOrder = 0x2000,   // ASC_OR_DESC comes as one byte into a buffer of two
   kAlwaysPrepare = 0x4000,     // even the text that is prepared already
   kCloseOpenCursor = 0x10000,  // in place of 24000
   kCancelCloses = 0x40000,     // as for ODBC 2 applications
