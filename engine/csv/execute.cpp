@@ -99,9 +99,7 @@ class CsvStatement {
     for (std::string_view line; reader_->next(line);) {
       OwnedRow row = source_->wantedRow(line);
       if (!row) continue;
-      const bool withinLimit = node_.run->sql_addRowToTable(row.get());
-      row.release();
-      if (!withinLimit) throw Failure{};
+      addToResult(std::move(row));
       if (++rows >= node_.hstmt->fetchBlockSize) return DAM_RESULT_PENDING;
     }
     close();

@@ -69,7 +69,7 @@ OwnedRow RowSource::wantedRow(std::string_view line) {
   values_.start(line);
   if (isHidden()) return nullptr;
 
-  OwnedRow row(run_.newRow(), {&run_});
+  OwnedRow row = newOwnedRow(run_);
   auto satisfies = [&](const SqlCondList* list) { return run_.satisfies(*row, *list); };
   fill(*row, std::span(columns_).first(indexColumnCount_));
   if (indexConditions_ && std::ranges::none_of(indexConditions_->lists, satisfies)) return nullptr;

@@ -3,17 +3,11 @@
 // converted only for records that can qualify.
 #pragma once
 
+#include "engine/catalog/owned_row.h"
 #include "engine/csv/connection.h"
 #include "engine/csv/data_table.h"
-#include "engine/exec/table_run.h"
 
 namespace engine {
-
-struct RowFreer {
-  TableRun* run;
-  void operator()(SqlRow* row) const { run->freeRow(row); }
-};
-using OwnedRow = std::unique_ptr<SqlRow, RowFreer>;
 
 // For one pass over the table.
 class RowSource {
