@@ -29,7 +29,10 @@ class CsvStatement {
   int fetch(int64_t& rows) {
     progress("[CSV IP] Processing query on Table:%s - return next set of results.\n", name_);
     if (environment_.joinsInBlocks()) {
-      progress("[CSV IP] Block Join Test: IP Execute called with table <%s> for more data - Fetch Mode\n", name_);
+      progress(
+          "[CSV IP] Block Join Test: IP Execute called with table <%s> for more data - Fetch "
+          "Mode\n",
+          name_);
     }
     return reader_ ? addBlock(rows) : DAM_SUCCESS;
   }
@@ -67,28 +70,34 @@ class CsvStatement {
   // Beside a dynamic schema, the schema files come with the first view.
   bool isAbsentViewList(const DataTable& table) const {
     return (node_.tables.front()->flags & kTableSystem) &&
-           node_.hstmt->connection.properties.dynamicSchema && !platform::pathExists(table.file().path);
+           node_.hstmt->connection.properties.dynamicSchema &&
+           !platform::pathExists(table.file().path);
   }
 
   void startPass(const DataTable& table) {
     TableRun& run = *node_.run;
     const TestMode mode = environment_.testMode;
-    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Block Join is  %s", run.isBlockJoin() ? "Enabled" : "Disabled");
+    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Block Join is  %s",
+          run.isBlockJoin() ? "Enabled" : "Disabled");
     TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Outer Table RowCount=%d", run.outerRowCount());
     if (environment_.joinsInBlocks())
       progress("[CSV IP] Block Join Test: IP Execute called with table <%s> \n", name_);
-    if (mode == TestMode::kPrintLists) printConditionLists(node_);
+    const auto* takenOver = mode == TestMode::kPrintLists ? printConditionLists(node_) : nullptr;
     progress("[CSV IP] Processing query on Table:%s\n", name_);
 
     source_.emplace(node_, table);
+    if (takenOver) source_->filterBy(nullptr, *takenOver);
     if (mode == TestMode::kTestEachList) source_->reportOn(unionListsOf(node_));
-    if (mode == TestMode::kTableRowSet && node_.tables.front()->processOrder > 0 && run.startTableRowSet()) {
+    if (mode == TestMode::kTableRowSet && node_.tables.front()->processOrder > 0 &&
+        run.startTableRowSet()) {
       progress("[CSV IP] Block Join Test: ** Table Rowset option enabled **\n");
     } else if (const auto [index, set] = run.dam_get_optimal_index_conds(); index && set) {
       const std::u16string_view indexName = index->front()->name;
-      TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s", indexName);
+      TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s",
+            indexName);
       progress("[CSV IP] Indexed processing using Index:%s\n", indexName);
-      if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set)) source_->filterBy(*index, *lists);
+      if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set))
+        source_->filterBy(index, *lists);
       return;
     }
     TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query cannot be optimized");
@@ -115,17 +124,19 @@ class CsvStatement {
 };
 
 const char* nameOfCall(int type) {
-  static constexpr const char* kNames[] = {"SELECT", "INSERT", "UPDATE", "DELETE", "SELECT FOR UPDATE",
-                                           "FETCH", "CLOSE", "START QUERY", "END QUERY"};
+  static constexpr const char* kNames[] = {
+      "SELECT", "INSERT", "UPDATE",      "DELETE",   "SELECT FOR UPDATE",
+      "FETCH",  "CLOSE",  "START QUERY", "END QUERY"};
   return type >= DAM_SELECT && type <= DAM_END_QUERY ? kNames[type - DAM_SELECT] : "NOT DOCUMENTED";
 }
 
 void traceQuery(const SqlStmtNode& node) {
   const SqlTableNode& table = *node.tables.front();
   constexpr int kLevel = TM_PROVIDER_RESULT;
-  TRACE(kLevel, "csv_alloc_stmt(). Executing query on table:<%s>.<%s>.<%s> AS <%s>. ", table.qualifier,
-        table.owner, table.name, table.alias);
-  TRACE(kLevel, "csv_alloc_stmt().  Query is %s", node.flags & kStmtNested ? "Nested query" : "not a Nested query");
+  TRACE(kLevel, "csv_alloc_stmt(). Executing query on table:<%s>.<%s>.<%s> AS <%s>. ",
+        table.qualifier, table.owner, table.name, table.alias);
+  TRACE(kLevel, "csv_alloc_stmt().  Query is %s",
+        node.flags & kStmtNested ? "Nested query" : "not a Nested query");
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
   TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
   TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);
@@ -153,9 +164,11 @@ void startQuery(const CsvEnvironment& environment, SqlStmtNode& node) {
 
 int processRows(const CsvEnvironment& environment, SqlStmtNode& node, int type, int64_t& rows) {
   // Whether a system table's query is announced depends on the plug-in.
-  if (!statementOf(node) && (node.tables.front()->flags & kTableSystem)) startQuery(environment, node);
+  if (!statementOf(node) && (node.tables.front()->flags & kTableSystem))
+    startQuery(environment, node);
   CsvStatement* statement = statementOf(node);
-  if (!statement) failWithText(Message::General, "Statement is not initailized. START_QUERY was not called.");
+  if (!statement)
+    failWithText(Message::General, "Statement is not initailized. START_QUERY was not called.");
   rows = 0;
   try {
     if (type == DAM_FETCH) return statement->fetch(rows);

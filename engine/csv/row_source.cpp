@@ -11,9 +11,10 @@ namespace engine {
 RowSource::RowSource(SqlStmtNode& node, const DataTable& table)
     : node_(node), run_(*node.run), values_(table) {
   for (const SqlColNode* column : node.resultTable->ownColumns) {
-    const CsvColumnInfo& info = columns_.emplace_back(table.describe(*column, node.resultTable->slotOf(*column)));
-    TRACE(TM_DETAIL, "csv_buildColumnInfo(): ColumnName:[%s] FieldNum:[%d] ColType:[%d]", column->name,
-          info.field, info.type);
+    const CsvColumnInfo& info =
+        columns_.emplace_back(table.describe(*column, node.resultTable->slotOf(*column)));
+    TRACE(TM_DETAIL, "csv_buildColumnInfo(): ColumnName:[%s] FieldNum:[%d] ColType:[%d]",
+          column->name, info.field, info.type);
   }
   if (node.tables.front()->flags & kTableSystem) prepareForSystemTable(table);
 }
@@ -35,29 +36,36 @@ void RowSource::prepareForSystemTable(const DataTable& table) {
   if (node_.hstmt->connection.properties.dynamicSchema) tableName_ = described(u"TABLE_NAME");
 }
 
-void RowSource::filterBy(const SqlIndex& index, const SqlSetOfCondLists& conditions) {
+void RowSource::filterBy(const SqlIndex* index, const SqlSetOfCondLists& conditions) {
   const auto others = std::ranges::stable_partition(columns_, [&](const CsvColumnInfo& info) {
-    return index.find([&](const SqlIndexCol* each) { return each->columnNumber == info.column->columnNumber; }) != nullptr;
+    return !index || index->find([&](const SqlIndexCol* each) {
+      return each->columnNumber == info.column->columnNumber;
+    });
   });
   indexColumnCount_ = others.begin() - columns_.begin();
   indexConditions_ = &conditions;
 }
 
 bool RowSource::isHidden() {
-  auto read = [&](const CsvColumnInfo& column) { return values_.valueOf(column, values_.fieldOf(column)); };
+  auto read = [&](const CsvColumnInfo& column) {
+    return values_.valueOf(column, values_.fieldOf(column));
+  };
   if (indexType_ && read(*indexType_).integer == DAM_INDEX_QUERY_OPTIMIZATION) {
-    TRACE(TM_INFORMATION, "db3_build_row() Ignoring LF_STATISTICS record of type DAM_INDEX_QUERY_OPTIMIZATION.");
+    TRACE(TM_INFORMATION,
+          "db3_build_row() Ignoring LF_STATISTICS record of type DAM_INDEX_QUERY_OPTIMIZATION.");
     return true;
   }
   if (!tableName_) return false;
   const Value name = read(*tableName_);
-  return name.isLiteral() && isWideText(name.type) && dam_is_system_table_name(false, name.wideText());
+  return name.isLiteral() && isWideText(name.type) &&
+         dam_is_system_table_name(false, name.wideText());
 }
 
 void RowSource::fill(SqlRow& row, std::span<const CsvColumnInfo> columns) {
   for (const CsvColumnInfo& column : columns) {
     Value value = values_.valueOf(column, values_.fieldOf(column));
-    if (dataTypeColumn_ && column.column->columnNumber == dataTypeColumn_->columnNumber && isInteger(value.type))
+    if (dataTypeColumn_ && column.column->columnNumber == dataTypeColumn_->columnNumber &&
+        isInteger(value.type))
       value.integer = odbc3Type(value.integer);
     row.set(column.slot, value);
   }

@@ -14,8 +14,9 @@ class RowSource {
  public:
   RowSource(SqlStmtNode& node, const DataTable& table);
 
-  // Keeps out records that satisfy none of the lists.
-  void filterBy(const SqlIndex& index, const SqlSetOfCondLists& conditions);
+  // Keeps out records that satisfy none of the lists, which are on the columns of `index` or,
+  // without one, on any.
+  void filterBy(const SqlIndex* index, const SqlSetOfCondLists& conditions);
   // Prints how each row fares with each of the lists.
   void reportOn(const SqlSetOfCondLists* conditions) { reported_ = conditions; }
 

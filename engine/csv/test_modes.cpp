@@ -11,7 +11,8 @@ namespace {
 // One long error ends just below the length of a message buffer, the other beyond it.
 [[noreturn]] void failWithLongText(size_t letters, const char* end) {
   constexpr int kNativeError = 99;
-  damdrv_addError(nullptr, nullptr, Message::General, kNativeError, "Start" + std::string(letters, 'A') + end);
+  damdrv_addError(nullptr, nullptr, Message::General, kNativeError,
+                  "Start" + std::string(letters, 'A') + end);
   throw Failure{};
 }
 
@@ -24,15 +25,18 @@ void failOnPurpose(TestMode mode, int type) {
     failWithText(Message::CannotOpenFile, "END_QUERY error check");
   if (mode != TestMode::kManyErrors) return;
   for (int code = 0; code < 10; ++code)
-    damdrv_addError(nullptr, nullptr, Message::General, code, format("Query has encountered error:%d", code));
+    damdrv_addError(nullptr, nullptr, Message::General, code,
+                    format("Query has encountered error:%d", code));
   throw Failure{};
 }
 
 void traceComments(const SqlStmtNode& query) {
   TRACE(TM_PROVIDER_RESULT, "[CSV IP] Comments as ASCII strings:");
-  for (const SqlComment* comment : query.comments) TRACE(TM_PROVIDER_RESULT, "Comments:<%s>", comment->narrow);
+  for (const SqlComment* comment : query.comments)
+    TRACE(TM_PROVIDER_RESULT, "Comments:<%s>", comment->narrow);
   TRACE(TM_PROVIDER_RESULT, "[CSV IP] Comments as Unicode strings:");
-  for (const SqlComment* comment : query.comments) TRACE(TM_PROVIDER_RESULT, "Unicode Comments:<%ls>", comment->wide);
+  for (const SqlComment* comment : query.comments)
+    TRACE(TM_PROVIDER_RESULT, "Unicode Comments:<%ls>", comment->wide);
 }
 
 const SqlSetOfCondLists* unionListsOf(SqlStmtNode& node) {
@@ -40,25 +44,27 @@ const SqlSetOfCondLists* unionListsOf(SqlStmtNode& node) {
   return dam_getSetOfConditionListsEx(&node, SQL_SET_UNION, nullptr, &partial);
 }
 
-void printConditionLists(SqlStmtNode& node) {
+const SqlSetOfCondLists* printConditionLists(SqlStmtNode& node) {
   constexpr char kRule[] = "******************************\n";
   printProgress(kRule);
   int partial = 0;
-  const SqlSetOfCondLists* set = dam_getSetOfConditionListsEx(&node, SQL_SET_UNION, nullptr, &partial);
+  const SqlSetOfCondLists* set =
+      dam_getSetOfConditionListsEx(&node, SQL_SET_UNION, nullptr, &partial);
   if (!set) {
     printProgress("IP did not get any Condition list.\n");
   } else if (partial) {
     printProgress("IP gets partial Condition list. Cannot mark list as evaluated.\n");
   } else {
-    // The mark is the point of this mode. Nobody tests the lists then, so all rows come back.
     dam_setOption(DAM_STMT_OPTION, &node, DAM_STMT_OPTION_SUBQUERY_CONDLISTS, DAM_PROCESSING_OFF);
     printProgress("IP gets complete Condition list. Condition list is marked evaluated by IP.\n");
   }
   for (int i = 0; set && i < set->lists.size(); ++i) {
     const auto& conditions = set->lists[i]->conditions;
-    dump("%s%s\n", i ? "OR\n" : "", sql_print_cond_list({conditions.begin(), conditions.end()}, true));
+    dump("%s%s\n", i ? "OR\n" : "",
+         sql_print_cond_list({conditions.begin(), conditions.end()}, true));
   }
   printProgress(kRule);
+  return partial ? nullptr : set;
 }
 
 }  // namespace engine

@@ -13,6 +13,8 @@ void traceComments(const SqlStmtNode& query);
 
 // The conditions of the table as an OR of AND lists; null without any.
 const SqlSetOfCondLists* unionListsOf(SqlStmtNode& node);
-void printConditionLists(SqlStmtNode& node);
+
+// Prints them. If they are complete it tells the engine not to test them, and returns them.
+const SqlSetOfCondLists* printConditionLists(SqlStmtNode& node);
 
 }  // namespace engine
