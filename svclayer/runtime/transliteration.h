@@ -10,9 +10,10 @@ struct TranslitCharSizes {
 };
 
 struct TransliterationHandle {
-  // Converts a whole text and returns the bytes written, at most `capacity` (or kNoLimit). Only a
-  // handle between equal code pages may cut inside a character. Several threads may call it at
-  // once, source and target may overlap, and the incremental state is left alone.
+  // Converts a whole text and returns the bytes written, at most `capacity` (or kNoLimit), or -1
+  // without memory. Only a handle between equal code pages may cut inside a character. Several
+  // threads may call it at once, source and target may overlap, and the incremental state is left
+  // alone.
   using Block = int32_t (*)(TransliterationHandle*, const void* source, int32_t length,
                             void* target, uint32_t capacity, ERRLIB_ErrorStack*);
   // Converts a text piece by piece, for one thread, and advances both cursors. A piece may end
