@@ -17,9 +17,10 @@ std::span<T> keep(XmTree& tree, const std::vector<T>& items) {
 // Hands out slots, and at the end copies what it has gathered into the statement's tree.
 class LayoutBuilder {
  public:
-  LayoutBuilder(XmTree& tree, SqlStmtNode& node)
+  LayoutBuilder(XmTree& tree, SqlStmtNode& node, const SqlStmtNode& query)
       : tree_(tree), table_(*tree.make<SqlResultTable>()) {
     table_.statement = &node;
+    table_.query = &query;
   }
 
   // The last table added is the statement's own.
@@ -51,6 +52,11 @@ class LayoutBuilder {
   void addOutput(int slot, SqlColNode* column) {
     outputSlots_.push_back(slot);
     outputColumns_.push_back(column);
+  }
+
+  // In a UNION a column that is selected twice stands for two values.
+  bool takesOtherMembersValues(const SqlColNode& column) const {
+    return table_.query->nextUnion && std::ranges::count(outputSlots_, slotOf(column));
   }
 
   std::span<SqlResultTable::Key> addKeys(const SqlValExpList& clause) {
@@ -106,10 +112,15 @@ SqlColNode* resultColumnOf(XmTree& tree, const SqlValExp& item, int position) {
 
 void addSelect(XmTree& tree, LayoutBuilder& builder, const SqlStmtNode& node) {
   const bool aliasValues = node.hstmt->connection.properties.supportValueForResultAlias;
+  // The element of an array is picked when it is fetched, unless some step needs it before.
+  const bool elementAtFetch = builder.table().query == node.hstmt->query &&
+                              !node.hstmt->query->nextUnion && !node.distinct &&
+                              node.orderBy.empty();
   int position = 0;
   for (SqlValExp* item : node.selectList) {
     const bool direct = item->evalClass == EvalClass::kColumn && !item->negated && !aliasValues &&
-                        item->column()->arrayIndex == kNotSet;
+                        (elementAtFetch || item->column()->arrayIndex == kNotSet) &&
+                        !builder.takesOtherMembersValues(*item->column());
     builder.addOutput(direct ? builder.slotOf(*item->column()) : builder.addCalculated(item),
                       resultColumnOf(tree, *item, position++));
   }
@@ -139,7 +150,7 @@ uint32_t stepsToOffer(const SqlStmtNode& node, const SqlResultTable& table) {
 
 SqlResultTable* procedureTable(XmTree& tree, SqlStmtNode& call,
                                const std::vector<SqlColNode*>& columns) {
-  LayoutBuilder builder(tree, call);
+  LayoutBuilder builder(tree, call, call);
   builder.addTable(0, columns);
   for (SqlColNode* column : columns) {
     if (column->usage != kExcludedFromResult) builder.addOutput(builder.slotOf(*column), column);
@@ -179,7 +190,7 @@ void dam_init_result_table(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* j
     TRACE(TM_INFORMATION, "Statement does not require a plan");
     return;
   }
-  LayoutBuilder builder(tree, node);
+  LayoutBuilder builder(tree, node, join ? *join : node);
   for (const SqlTableNode* table : (join ? *join : node).tables) {
     builder.addTable(table->number, table->columns);
     if (table->number == node.tables.back()->number) break;

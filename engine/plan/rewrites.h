@@ -21,7 +21,7 @@ void dam_modify_scalar_exp(XmTree& tree, SqlScalarCall& call);
 // ---- After validation
 
 // Puts the column on the left, decides the comparison's type and gives it to markers and literals.
-void dam_transform_simple_cond(DamStmt& statement, SqlCond& cond);
+void dam_transform_simple_cond(XmTree& tree, SqlCond& cond);
 // Merges neighbours that bound one column from both sides.
 SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp);
 

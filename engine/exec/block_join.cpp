@@ -1,0 +1,216 @@
+#include "engine/exec/block_join.h"
+
+#include "engine/base/trace.h"
+#include "engine/exec/index_conditions.h"
+#include "engine/plan/chains.h"
+#include "engine/tree/print.h"
+
+namespace engine {
+namespace {
+
+std::optional<JoinKeys::Equality> dam_is_block_join_cond(const SqlCond* cond,
+                                                         const SqlResultTable& table) {
+  if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
+  const int inner = plainSlotOf(*cond->left, table), outer = plainSlotOf(*cond->right, table);
+  if (inner < table.firstOwnSlot || outer == RowLayout::kNoSlot || outer >= table.firstOwnSlot) {
+    return std::nullopt;
+  }
+  return JoinKeys::Equality{cond, inner, cond->right};
+}
+
+}  // namespace
+
+std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tree,
+                                                                      SqlStmtNode& node,
+                                                                      const SearchPlan& plan) {
+  const SqlTableNode& table = *node.tables.front();
+  std::vector<JoinKeys::Equality> equalities;
+  SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
+  bool joinsUnderOr = false;
+  SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
+  for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
+    if (const auto equality = dam_is_block_join_cond(conjunct->cond, *node.resultTable)) {
+      equalities.push_back(*equality);
+      joinExp = both(tree, joinExp, conjunct);
+      continue;
+    }
+    tableExp = both(tree, tableExp, conjunct);
+    if (!dam_is_join_col_in(conjunct, node)) continue;
+    further = both(tree, further, conjunct);
+    joinsUnderOr |= !conjunct->cond;
+  }
+  if (verbose(kVerboseStatements)) {
+    dump(
+        "********************* Block Join  **********************\n"
+        "Split search expression for block joins:\nSplit Join Expression:\n%s\n"
+        "Split Table Expression:\n%s\n********************************************************\n",
+        sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
+  }
+
+  const SqlStmtNode& join = *node.resultTable->query;
+  const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
+  const std::pair<bool, const char*> obstacles[] = {
+      {join.isCorrelated() || hasCorrelatedSubquery(join.where) || hasCorrelatedSubquery(condition),
+       "Found correlated subquery in"},
+      {plan.passes.size() > 1, "Found multiple subqueries in query plan of"},
+      {!plan.passes.empty() && plan.passes[0].rest && !plan.passes[0].set,
+       "Found non-normalized search condition for query plan of"},
+      {equalities.empty(), "There is no JoinExp on"},
+      {further && (joinsUnderOr || !furtherAllowed),
+       "Found incompatible join conditions in TableExp of"}};
+  for (const auto& [present, reason] : obstacles) {
+    if (!present) continue;
+    TRACE(TM_INFORMATION, "%s() %s inner table:%ls. BlockJoin will be disabled.", __func__, reason,
+          table.name);
+    return nullptr;
+  }
+  TRACE(TM_INFORMATION,
+        "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
+        __func__, table.name);
+  return std::make_unique<BlockJoin>(node, std::move(equalities), further);
+}
+
+BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities,
+                     SqlLogicExp* further)
+    : node_(node),
+      keys_(*node.hstmt->evaluator, *node.resultTable, equalities),
+      further_(further),
+      blockKeys_(keys_.encoder()),
+      innerRows_(keys_.encoder(), node.resultTable->firstOwnSlot, node.resultTable->slotCount) {
+  for (const JoinKeys::Equality& equality : equalities) joining_.insert(equality.cond);
+  for (const SqlLogicExp* conjunct : conjunctsOf(further)) joining_.insert(conjunct->cond);
+}
+
+size_t BlockJoin::blockSize() const {
+  return further_ ? 1 : std::max(node_.hstmt->connection.properties.joinBlockSize, 1);
+}
+
+void BlockJoin::reset() {
+  rowSet_ = RowSet::kPossible;
+  distinctRows_.clear();
+}
+
+void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
+  if (blockSize() == 1) return;
+  struct Keyed {
+    std::optional<std::string> key;
+    SqlRow* row;
+  };
+  std::vector<Keyed> keyed;
+  for (SqlRow* row : outerRows)
+    keyed.push_back({std::optional<std::string>(keys_.outerKey(*row)), row});
+  std::ranges::stable_sort(keyed, [&](const Keyed& a, const Keyed& b) {
+    return b.key && (!a.key || keys_.encoder().compare(*a.key, *b.key) < 0);
+  });
+  std::ranges::transform(keyed, outerRows.begin(), &Keyed::row);
+}
+
+bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
+  if (rowSet_ == RowSet::kHeld) return false;
+  innerRows_.clear();
+  blockKeys_.clear();
+  distinctRows_.clear();
+  bool keylessSeen = false;
+  for (const SqlRow* row : outerRows) {
+    const size_t known = blockKeys_.size();
+    const JoinKeys::Key key = keys_.outerKey(*row);
+    if (key ? blockKeys_.insert(*key) == known : !std::exchange(keylessSeen, true)) {
+      distinctRows_.push_back(row);
+    }
+  }
+  return true;
+}
+
+bool BlockJoin::startTableRowSet() {
+  if (rowSet_ == RowSet::kOverflowed) return false;
+  if (std::exchange(rowSet_, RowSet::kHeld) == RowSet::kPossible) rowSetBytes_ = 0;
+  return true;
+}
+
+bool BlockJoin::add(const SqlRow& row) {
+  const JoinKeys::Key key = keys_.innerKey(row);
+  if (rowSet_ != RowSet::kHeld) {
+    if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) innerRows_.add(key, row);
+    return true;
+  }
+  innerRows_.add(key, row);
+  const DamConn& connection = node_.hstmt->connection;
+  rowSetBytes_ += row.countedSize();
+  if (static_cast<int64_t>(rowSetBytes_) <= connection.cacheOptions.memoryBytes) return true;
+
+  const std::string notice = format(
+      "Size of Table Rowset(Rows=%d) exceeds CacheMemSize. Mapping TableRowset to BlockJoinRowset",
+      innerRows_.size());
+  TRACE(TM_INFORMATION, "sql_addRowToTableRowSet() %s", notice);
+  if (verbose(kVerboseRows)) dump("********** %s\n", notice);
+  if (connection.properties.rowSetReportMemoryLimit) {
+    addError(Message::RowSetMemoryLimit, innerRows_.size());
+    return false;
+  }
+  rowSet_ = RowSet::kOverflowed;
+  return true;
+}
+
+bool BlockJoin::joins(const SqlCondList& list) const {
+  return list.conditions.find([&](const SqlCond* cond) { return joins(cond); });
+}
+
+SqlCond* BlockJoin::dam_create_outer_val_cond(XmTree& tree, const SqlCond& cond,
+                                              const SqlRow& outerRow) {
+  Evaluator& evaluator = *node_.hstmt->evaluator;
+  const Arena::Scope scope(evaluator.scratch());
+  SqlCond* copy = tree.make<SqlCond>(cond);
+  for (SqlValExp** operand : {&copy->right, &copy->third}) {
+    if (*operand) *operand = constantOf(tree, evaluator.evaluate(**operand, &outerRow));
+  }
+  return copy;
+}
+
+// Without rows, the conditions on outer columns are left out.
+SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
+                                 std::span<const SqlRow* const> rows) {
+  auto* copy = tree.make<SqlCondList>(list.type);
+  for (SqlCond* cond : list.conditions) {
+    if (!joins(cond)) {
+      copy->conditions.append(tree, cond);
+      continue;
+    }
+    for (const SqlRow* row : rows) {
+      copy->conditions.append(tree, dam_create_outer_val_cond(tree, *cond, *row));
+    }
+  }
+  return copy;
+}
+
+SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
+  if (!joins(*list)) return list;
+  if (rowSet_ == RowSet::kHeld || distinctRows_.empty()) return nullptr;
+  if (verbose(kVerboseConditions)) dump("Condition List is expanded for BlockJoin.\n");
+  return expanded(tree, *list, distinctRows_);
+}
+
+SqlSetOfCondLists* BlockJoin::expand(XmTree& tree, SqlSetOfCondLists* set) {
+  if (!set->lists.find([&](const SqlCondList* list) { return joins(*list); })) return set;
+  const bool withoutOuterRows = rowSet_ == RowSet::kHeld || distinctRows_.empty();
+  auto* result = tree.make<SqlSetOfCondLists>(set->type);
+  for (SqlCondList* list : set->lists) {
+    if (!joins(*list)) {
+      result->lists.append(tree, list);
+    } else if (set->type == SetType::kIntersect) {
+      if (!withoutOuterRows) result->lists.append(tree, expanded(tree, *list, distinctRows_));
+    } else if (withoutOuterRows) {
+      result->lists.append(tree, expanded(tree, *list, {}));
+      // An alternative that demands nothing any more admits every row.
+      if (result->lists.back()->conditions.empty()) return nullptr;
+    } else {
+      for (const SqlRow* row : distinctRows_)
+        result->lists.append(tree, expanded(tree, *list, {&row, 1}));
+    }
+  }
+  if (verbose(kVerboseConditions)) {
+    dump("********** Set of Condition List is expanded for BlockJoin.\n");
+  }
+  return result->lists.empty() ? nullptr : result;
+}
+
+}  // namespace engine

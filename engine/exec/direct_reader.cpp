@@ -1,0 +1,526 @@
+// The direct road: tables that the engine can scan at will are read as few times as memory allows.
+//
+// The first table of a query is simply scanned. Any other is joined in one of three ways.
+//  - If it fits into memory it is hashed by the join's equalities, once for the whole execution,
+//  and
+//    the outer rows stream past it. So is the first table of a correlated subquery, whose outer row
+//    is that of the enclosing query.
+//  - Otherwise as many outer rows as fit are hashed, and the table streams past them.
+//  - If that leaves outer rows, and there is an equality and a disk cache, the table and the rest
+//  of
+//    the outer rows are sorted and merged. Without these the second way is repeated.
+// Neither side's size is known beforehand, so the first attempt at the table gets only a part of
+// the memory: little is lost when it fails, and the first pass tells whether the whole would do.
+#include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
+#include "engine/exec/external_sort.h"
+#include "engine/exec/join_table.h"
+#include "engine/exec/table_reader.h"
+#include "engine/plan/chains.h"
+
+namespace engine {
+namespace {
+
+constexpr size_t kFirstAttemptShare = 8;
+
+// The one empty record of a query without a table.
+class ConstantScan final : public TableScan {
+ public:
+  bool next(Value*) override { return !std::exchange(read_, true); }
+  void complete(Value*) override {}
+  void rewind() override { read_ = false; }
+
+ private:
+  bool read_ = false;
+};
+
+class DerivedScan final : public TableScan {
+ public:
+  DerivedScan(RowBuffer& rows, std::span<const ScanColumn> early, std::span<const ScanColumn> late)
+      : rows_(rows), early_(early), late_(late) {
+    rewind();
+  }
+
+  bool next(Value* cells) override {
+    current_ = rows_.next();
+    if (current_) fill(early_, cells);
+    return current_;
+  }
+  void complete(Value* cells) override { fill(late_, cells); }
+  void rewind() override { rows_.finish(); }
+
+ private:
+  void fill(std::span<const ScanColumn> columns, Value* cells) const {
+    for (const auto& [column, slot] : columns) {
+      cells[slot] = (*current_)[current_->layout->outputSlots[column->columnNumber]];
+      cells[slot].flags = 0;
+    }
+  }
+
+  RowBuffer& rows_;
+  std::span<const ScanColumn> early_, late_;
+  const SqlRow* current_ = nullptr;
+};
+
+// The conditions of a joined table, by when they are decided.
+struct JoinConditions {
+  Operands local;  // on the table's record alone, before any outer row is known
+  std::vector<JoinKeys::Equality> equalities;
+  Operands matching;   // with an outer row; together these three decide what is a match
+  Operands filtering;  // on a joined row, also on a LEFT JOIN's NULL row
+};
+
+bool isOwnColumn(const SqlValExp& exp, const SqlResultTable& table) {
+  return plainSlotOf(exp, table) >= table.firstOwnSlot;
+}
+
+// A record is tested before it is known to be joined, so only by what can't fail.
+bool isLocal(SqlLogicExp* exp, const SqlResultTable& table) {
+  for (const SqlCond* cond : nodesOf<SqlCond>(exp, Reach::kOwnStatement)) {
+    for (const SqlValExp* operand : {cond->left, cond->right, cond->third}) {
+      if (operand && !isConstant(*operand) && !isOwnColumn(*operand, table)) return false;
+    }
+  }
+  return true;
+}
+
+// Whether the outer row alone decides the value.
+bool isOuterSide(SqlValExp* side, const SqlResultTable& table) {
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(side, Reach::kOwnStatement)) {
+    const SqlColNode* column = exp->column();
+    if (exp->query() || (exp->call && !exp->call->constant)) return false;
+    if (column && !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot)
+      return false;
+  }
+  return true;
+}
+
+std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table) {
+  if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
+  for (const auto& [own, outer] : {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
+    if (isOwnColumn(*own, table) && isOuterSide(outer, table)) {
+      return JoinKeys::Equality{cond, plainSlotOf(*own, table), outer};
+    }
+  }
+  return std::nullopt;
+}
+
+JoinConditions conditionsOf(const SqlStmtNode& node) {
+  const SqlResultTable& table = *node.resultTable;
+  const bool left = node.tables.front()->joinType == SqlJoinType::kLeft;
+  JoinConditions conditions;
+  if (left) conditions.filtering = conjunctsOf(node.joinExp);
+  for (SqlLogicExp* exp :
+       {node.tables.front()->joinCondition, node.where, left ? nullptr : node.joinExp}) {
+    for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
+      if (isLocal(conjunct, table)) {
+        conditions.local.push_back(conjunct);
+      } else if (const auto equality = equalityOf(conjunct->cond, table)) {
+        conditions.equalities.push_back(*equality);
+      } else {
+        conditions.matching.push_back(conjunct);
+      }
+    }
+  }
+  return conditions;
+}
+
+// What both kinds of reader share: the row that is filled again and again, and the scan behind it.
+class DirectReader : public TableReader, public RowSource {
+ public:
+  DirectReader(SqlStmtNode& node, RowBuffer* derived)
+      : node_(node),
+        table_(*node.resultTable),
+        statement_(*node.hstmt),
+        evaluator_(*statement_.evaluator),
+        row_(table_),
+        derived_(derived) {
+    for (int slot = table_.firstOwnSlot; slot < table_.columnSlotCount; ++slot) {
+      const SqlColNode* column = table_.slotColumns[slot];
+      (column->usage & kUsedInCondition ? early_ : late_).push_back({column, slot});
+    }
+    for (const auto& [slot, exp] : table_.calculated) {
+      if (!(exp->setFunctions & kSetCountAll))
+        calculated_.push_back({slot, exp, plainSlotOf(*exp, table_)});
+    }
+  }
+
+  RowSource* asSource() override { return this; }
+
+ protected:
+  template <class Next>
+  bool produceFrom(Next next, BatchSink& sink) {
+    while (next()) {
+      const Arena::Scope scope(evaluator_.scratch());
+      for (const auto& [slot, exp, source] : calculated_) {
+        row_->cells()[slot] =
+            source == RowLayout::kNoSlot ? evaluator_.evaluate(*exp, &*row_) : row_->read(source);
+      }
+      sink.add(*row_);
+      if (sink.full()) return true;
+    }
+    return false;
+  }
+
+  bool allHold(const Operands& conjuncts) {
+    for (const SqlLogicExp* conjunct : conjuncts) {
+      if (!(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
+                           : evaluator_.holds(conjunct, &*row_))) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  void startScan() {
+    dam_checkQueryAbort(statement_);
+    if (scan_) {
+      scan_->rewind();
+    } else if (derived_) {
+      scan_ = std::make_unique<DerivedScan>(*derived_, early_, late_);
+    } else if (node_.tables.empty()) {
+      scan_ = std::make_unique<ConstantScan>();
+    } else {
+      scan_ = openStoreScan(node_, early_, late_);
+    }
+  }
+
+  // Puts the next record that meets `conditions` into the row's own slots.
+  bool nextRecord(const Operands& conditions) {
+    while (scan_->next(row_->cells())) {
+      statement_.checkAbort();
+      if (!allHold(conditions)) continue;
+      if (!late_.empty()) scan_->complete(row_->cells());
+      return true;
+    }
+    return false;
+  }
+
+  SqlStmtNode& node_;
+  const SqlResultTable& table_;
+  DamStmt& statement_;
+  Evaluator& evaluator_;
+  ScratchRow row_;
+
+ private:
+  struct Calculated {
+    int slot;
+    const SqlValExp* expression;
+    int source;
+  };
+
+  RowBuffer* derived_;
+  std::vector<ScanColumn> early_, late_;
+  std::vector<Calculated> calculated_;
+  std::unique_ptr<TableScan> scan_;
+};
+
+class ScanReader final : public DirectReader {
+ public:
+  ScanReader(SqlStmtNode& node, RowBuffer* derived)
+      : DirectReader(node, derived), conditions_(conjunctsOf(node.where)) {}
+
+  void open() override { started_ = false; }
+  bool produce(BatchSink& sink) override {
+    return produceFrom([this] { return next(); }, sink);
+  }
+  const SqlRow* next() override {
+    if (!std::exchange(started_, true)) startScan();
+    return nextRecord(conditions_) ? &*row_ : nullptr;
+  }
+
+ private:
+  const Operands conditions_;
+  bool started_ = false;
+};
+
+// The sorted records of a table, visited in the order of their keys.
+class SortedRecords {
+ public:
+  SortedRecords(DamStmt& statement, const SqlResultTable& table, const KeyEncoder& keys,
+                MemoryLimit limit)
+      : keys_(keys),
+        sorter_(statement, table, keys, slotRange(table.firstOwnSlot, table.columnSlotCount),
+                limit),
+        matches_(statement.connection, table, slotRange(table.firstOwnSlot, table.columnSlotCount),
+                 limit) {}
+
+  void add(std::string_view key, const SqlRow& row) { sorter_.add(key, row); }
+  void finish() {
+    sorter_.finish();
+    ahead_ = sorter_.next();
+  }
+
+  // The records with this key, which is not below any asked for before.
+  RowBuffer& matchesOf(std::string_view key) {
+    if (!key_ || keys_.compare(key, *key_) != 0) {
+      key_ = key;
+      matches_.clear();
+      for (int order; ahead_ && (order = keys_.compare(sorter_.key(), key)) <= 0;
+           ahead_ = sorter_.next()) {
+        if (order == 0) matches_.add(*ahead_);
+      }
+    }
+    matches_.finish();
+    return matches_;
+  }
+
+ private:
+  const KeyEncoder& keys_;
+  RowSorter sorter_;
+  const SqlRow* ahead_ = nullptr;
+  std::optional<std::string> key_;
+  RowBuffer matches_;
+};
+
+class JoinReader final : public DirectReader {
+ public:
+  // Without `outer` there is one outer row, which has no columns.
+  JoinReader(SqlStmtNode& node, RowSource* outer, RowBuffer* derived)
+      : DirectReader(node, derived),
+        outer_(outer),
+        left_(node.tables.front()->joinType == SqlJoinType::kLeft),
+        conditions_(conditionsOf(node)),
+        keys_(evaluator_, table_, conditions_.equalities),
+        limit_(memoryFor(statement_.connection.cacheOptions)),
+        records_(keys_.encoder(), table_.firstOwnSlot, table_.columnSlotCount),
+        outerRows_(keys_.encoder(), 0, table_.firstOwnSlot),
+        noColumns_(table_) {}
+
+  void open() override {
+    way_ = Way::kUndecided;
+    outerEnded_ = false;
+    entry_ = nullptr;
+    matches_ = nullptr;
+    row_->outer = nullptr;
+  }
+
+  bool produce(BatchSink& sink) override {
+    return produceFrom([this] { return next(); }, sink);
+  }
+
+  const SqlRow* next() override {
+    if (way_ == Way::kUndecided) chooseFirstWay();
+    while (way_ == Way::kHashedOuterRows) {
+      if (nextPastOuterRows()) return &*row_;
+      chooseNextWay();
+    }
+    return way_ != Way::kDone && nextForOuterRow() ? &*row_ : nullptr;
+  }
+
+ private:
+  enum class Way { kUndecided, kHashedTable, kHashedOuterRows, kMerge, kDone };
+
+  // Hashing needs no disk, so it keeps to the memory size even without a cache.
+  static MemoryLimit memoryFor(const DiskCacheOptions& cache) {
+    if (cache.enabled()) return MemoryLimit::of(cache);
+    return {.bytes =
+                static_cast<size_t>(std::max(cache.memoryBytes, DiskCacheOptions().memoryBytes))};
+  }
+
+  bool isCorrelated() const { return table_.query->isCorrelated(); }
+
+  const SqlRow* nextOuterRow() {
+    if (outerEnded_) return nullptr;
+    const SqlRow* row = outer_ ? outer_->next() : &*noColumns_;
+    outerEnded_ = !outer_ || !row;
+    return row;
+  }
+
+  // ---- Choosing
+
+  void chooseFirstWay() {
+    waiting_ = nextOuterRow();
+    if (!waiting_) {
+      way_ = Way::kDone;
+    } else if (hashed_ ||
+               (!tooLarge_ &&
+                hashTable(isCorrelated() ? limit_ : limit_.dividedBy(kFirstAttemptShare)))) {
+      way_ = Way::kHashedTable;
+    } else {
+      tooLarge_ = isCorrelated();
+      hashOuterRows();
+    }
+  }
+
+  void chooseNextWay() {
+    outerRows_.clear();
+    if (!waiting_) {
+      way_ = Way::kDone;
+    } else if (!limit_.reachedBy(recordsSeen_, recordsSeen_ * bytesPerRecord_) &&
+               hashTable(limit_)) {
+      way_ = Way::kHashedTable;
+    } else if (!keys_.empty() && statement_.connection.cacheOptions.enabled()) {
+      sortBothSides();
+    } else {
+      hashOuterRows();
+    }
+  }
+
+  bool hashTable(MemoryLimit limit) {
+    for (startScan(); nextRecord(conditions_.local);) {
+      if (limit.reachedBy(records_.size(), records_.bytes())) {
+        bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
+        records_.clear();
+        return false;
+      }
+      if (const JoinKeys::Key key = keys_.innerKey(*row_)) records_.add(key, *row_);
+    }
+    traceWay("its rows are hashed");
+    return hashed_ = true;
+  }
+
+  void hashOuterRows() {
+    traceWay("the outer rows are hashed");
+    outerRows_.clear();
+    do {
+      outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
+      waiting_ = nextOuterRow();
+    } while (waiting_ && !limit_.reachedBy(outerRows_.size(), outerRows_.bytes()));
+    way_ = Way::kHashedOuterRows;
+    scanning_ = true;
+    recordsSeen_ = 0;
+    startScan();
+  }
+
+  void sortBothSides() {
+    traceWay("both sides are sorted");
+    const MemoryLimit half = limit_.dividedBy(2);
+    const Slots outerSlots = slotRange(0, table_.firstOwnSlot);
+    sortedOuterRows_.emplace(statement_, table_, keys_.encoder(), outerSlots, half);
+    keylessOuterRows_.emplace(statement_.connection, table_, outerSlots, half);
+    for (; waiting_; waiting_ = nextOuterRow()) {
+      if (const JoinKeys::Key key = keys_.outerKey(*waiting_)) {
+        sortedOuterRows_->add(*key, *waiting_);
+      } else if (left_) {
+        keylessOuterRows_->add(*waiting_);
+      }
+    }
+    sortedOuterRows_->finish();
+    keylessOuterRows_->finish();
+    sortedRecords_.emplace(statement_, table_, keys_.encoder(), half);
+    for (startScan(); nextRecord(conditions_.local);) {
+      if (const JoinKeys::Key key = keys_.innerKey(*row_)) sortedRecords_->add(*key, *row_);
+    }
+    sortedRecords_->finish();
+    way_ = Way::kMerge;
+  }
+
+  void traceWay(const char* way) const {
+    TRACE(TM_INFORMATION, "Joining table:%ls, %s.", node_.tables.front()->name, way);
+  }
+
+  // ---- Joining
+
+  bool acceptsMatch(bool& matched) {
+    statement_.checkAbort();
+    if (!allHold(conditions_.matching)) return false;
+    matched = true;
+    return allHold(conditions_.filtering);
+  }
+
+  // A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.
+  bool acceptsNullRow() {
+    if (!left_ || node_.where) return false;
+    fillWithNulls(*row_);
+    return allHold(conditions_.filtering);
+  }
+
+  bool nextForOuterRow() {
+    for (;;) {
+      while (loadCandidate()) {
+        if (acceptsMatch(matched_)) return true;
+      }
+      if (row_->outer && !std::exchange(matched_, true) && acceptsNullRow()) return true;
+      if (!moveToNextOuterRow()) return false;
+    }
+  }
+
+  bool loadCandidate() {
+    if (entry_) {
+      records_.load(*std::exchange(entry_, entry_->next), *row_);
+      return true;
+    }
+    const SqlRow* record = matches_ ? matches_->next() : nullptr;
+    if (!record) return false;
+    std::copy(record->cells() + table_.firstOwnSlot, record->cells() + table_.columnSlotCount,
+              row_->cells() + table_.firstOwnSlot);
+    return true;
+  }
+
+  bool moveToNextOuterRow() {
+    matched_ = false;
+    if (!row_->outer) std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
+    if (way_ == Way::kHashedTable) {
+      row_->outer = waiting_ ? std::exchange(waiting_, nullptr) : nextOuterRow();
+      if (row_->outer) entry_ = records_.find(keys_.outerKey(*row_->outer));
+    } else if ((row_->outer = sortedOuterRows_->next())) {
+      matches_ = &sortedRecords_->matchesOf(sortedOuterRows_->key());
+    } else {
+      matches_ = nullptr;
+      row_->outer = keylessOuterRows_->next();
+    }
+    return row_->outer;
+  }
+
+  bool nextPastOuterRows() {
+    while (scanning_) {
+      while (entry_) {
+        JoinTable::Entry& outerRow = *std::exchange(entry_, entry_->next);
+        outerRows_.load(outerRow, *row_);
+        if (acceptsMatch(outerRow.matched)) return true;
+      }
+      scanning_ = nextRecord(conditions_.local);
+      if (scanning_) entry_ = outerRows_.find(keys_.innerKey(*row_));
+      ++recordsSeen_;
+      nextList_ = 0;
+    }
+    while (left_ && (entry_ || nextList_ < outerRows_.listCount())) {
+      if (!entry_) {
+        entry_ = outerRows_.listAt(nextList_++);
+      } else if (const auto& outerRow = *std::exchange(entry_, entry_->next); !outerRow.matched) {
+        outerRows_.load(outerRow, *row_);
+        if (acceptsNullRow()) return true;
+      }
+    }
+    return false;
+  }
+
+  RowSource* const outer_;
+  const bool left_;
+  const JoinConditions conditions_;
+  JoinKeys keys_;
+  const MemoryLimit limit_;
+
+  Way way_ = Way::kUndecided;
+  const SqlRow* waiting_ = nullptr;  // an outer row that has been read and not yet dealt with
+  bool outerEnded_ = false;
+  JoinTable::Entry* entry_ = nullptr;  // the next candidate
+  bool matched_ = false;
+
+  JoinTable records_;
+  bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
+  size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
+
+  JoinTable outerRows_;
+  bool scanning_ = false;
+  size_t nextList_ = 0;
+
+  std::optional<RowSorter> sortedOuterRows_;
+  std::optional<RowBuffer> keylessOuterRows_;
+  std::optional<SortedRecords> sortedRecords_;
+  RowBuffer* matches_ = nullptr;
+
+  ScratchRow noColumns_;
+};
+
+}  // namespace
+
+std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowSource* outer,
+                                              RowBuffer* derived) {
+  const bool runsOften = node.resultTable->query->isCorrelated() && !node.tables.empty();
+  if (outer || runsOften) return std::make_unique<JoinReader>(node, outer, derived);
+  return std::make_unique<ScanReader>(node, derived);
+}
+
+}  // namespace engine

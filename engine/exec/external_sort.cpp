@@ -1,0 +1,209 @@
+// On disk an entry is the size of its key in 32 bits, the key, and the payload.
+#include "engine/exec/external_sort.h"
+
+#include <algorithm>
+
+#include "engine/base/trace.h"
+
+namespace engine {
+namespace {
+
+constexpr size_t kPrefixBytes = 2 * sizeof(uint64_t);
+// An entry, and its share of the room that a stable sort borrows.
+constexpr size_t kBytesPerEntry = sizeof(SortEntry) * 3 / 2;
+constexpr size_t kFewestOpenRuns = 8, kMostOpenRuns = 256;
+constexpr size_t kPrefetchDistance = 8;
+
+int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
+  if (keys.comparesAsBytes()) {
+    if (a.high != b.high) return a.high < b.high ? -1 : 1;
+    if (a.low != b.low) return a.low < b.low ? -1 : 1;
+    if (a.keySize <= kPrefixBytes) return 0;  // no key is the beginning of another
+  }
+  return keys.compare(a.key(), b.key());
+}
+
+// Adds the sort's own error behind the cause.
+template <class Work>
+auto asPartOfTheSort(Work work) {
+  try {
+    return work();
+  } catch (const Failure&) {
+    fail(Message::ExternalSort);
+  }
+}
+
+}  // namespace
+
+SortEntry::SortEntry(const char* bytes, size_t keySize, size_t payloadSize)
+    : bytes(bytes),
+      keySize(static_cast<uint32_t>(keySize)),
+      payloadSize(static_cast<uint32_t>(payloadSize)) {
+  uint64_t prefix[2] = {};
+  if (keySize >= kPrefixBytes) {
+    std::memcpy(prefix, bytes, kPrefixBytes);
+  } else {
+    std::copy_n(bytes, keySize, reinterpret_cast<char*>(prefix));
+  }
+  high = __builtin_bswap64(prefix[0]);
+  low = __builtin_bswap64(prefix[1]);
+}
+
+void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys) {
+  TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
+  const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
+  if (!std::ranges::is_sorted(entries, less)) std::ranges::stable_sort(entries, less);
+}
+
+// A heap of the runs by their current entries; of equal ones, the earlier run's comes first.
+class ExternalSort::Merge {
+ public:
+  Merge(std::span<const std::unique_ptr<RecordChain>> runs, const KeyEncoder& keys) : keys_(keys) {
+    inputs_.reserve(runs.size());
+    for (const auto& run : runs) {
+      Input& input = inputs_.emplace_back(Input{RecordChain::Reader(*run), {}});
+      if (advance(input)) heap_.push_back(&input);
+    }
+    for (size_t i = heap_.size(); i-- > 0;) siftDown(i);
+  }
+
+  const SortEntry* next() {
+    if (std::exchange(started_, true) && !heap_.empty()) {
+      if (!advance(*heap_.front())) {
+        heap_.front() = heap_.back();
+        heap_.pop_back();
+      }
+      siftDown(0);
+    }
+    return heap_.empty() ? nullptr : &heap_.front()->entry;
+  }
+
+ private:
+  struct Input {
+    RecordChain::Reader reader;
+    SortEntry entry;
+  };
+
+  static bool advance(Input& input) {
+    const std::optional<std::string_view> record = input.reader.next();
+    if (!record) return false;
+    uint32_t keySize = 0;
+    if (record->size() >= sizeof keySize) std::memcpy(&keySize, record->data(), sizeof keySize);
+    if (record->size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
+    input.entry = {record->data() + sizeof keySize, keySize,
+                   record->size() - sizeof keySize - keySize};
+    return true;
+  }
+
+  bool before(const Input* a, const Input* b) const {
+    const int order = compare(a->entry, b->entry, keys_);
+    return order ? order < 0 : a < b;
+  }
+
+  void siftDown(size_t parent) {
+    for (size_t child; (child = 2 * parent + 1) < heap_.size(); parent = child) {
+      if (child + 1 < heap_.size() && before(heap_[child + 1], heap_[child])) ++child;
+      if (!before(heap_[child], heap_[parent])) return;
+      std::swap(heap_[parent], heap_[child]);
+    }
+  }
+
+  const KeyEncoder& keys_;
+  std::vector<Input> inputs_;
+  std::vector<Input*> heap_;
+  bool started_ = false;
+};
+
+ExternalSort::ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit)
+    : statement_(statement), keys_(keys), limit_(limit) {}
+
+ExternalSort::~ExternalSort() = default;
+
+void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const int> slots) {
+  if (limit_.reachedBy(entries_.size(), heldBytes_)) writeRun();
+  const std::string_view payload = writer_.encode(row, slots);
+  const size_t size = key.size() + payload.size();
+  char* bytes = static_cast<char*>(memory_.allocate(size + 1));
+  std::ranges::copy(payload, std::ranges::copy(key, bytes).out);
+  entries_.emplace_back(bytes, key.size(), payload.size());
+  heldBytes_ += size + Arena::kAlignment + kBytesPerEntry;
+  ++size_;
+}
+
+void ExternalSort::append(RecordChain& run, const SortEntry& entry) {
+  statement_.checkAbort();
+  record_.clear();
+  record_.put(entry.keySize);
+  record_.append({entry.bytes, size_t{entry.keySize} + entry.payloadSize});
+  run.append(record_.view());
+}
+
+void ExternalSort::writeRun() {
+  if (runs_.empty()) TRACE(TM_INFORMATION, "Starting external sorting...");
+  writer_.checkFieldLengths();
+  sortEntries(entries_, keys_);
+  runs_.push_back(std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection)));
+  asPartOfTheSort([&] {
+    for (size_t i = 0; i < entries_.size(); ++i) {
+      if (i + kPrefetchDistance < entries_.size()) {
+        __builtin_prefetch(entries_[i + kPrefetchDistance].bytes);
+      }
+      append(*runs_.back(), entries_[i]);
+    }
+    runs_.back()->finish();
+  });
+  entries_.clear();
+  memory_.reset();
+  heldBytes_ = 0;
+}
+
+void ExternalSort::mergeUntilFewRuns() {
+  const size_t blockBytes = std::max<int64_t>(statement_.connection.cacheOptions.dataBlockBytes, 1);
+  const size_t width = limit_.limitsBytes()
+                           ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
+                           : kFewestOpenRuns;
+  for (int pass = 0; runs_.size() > width; ++pass) {
+    TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
+    const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
+    Runs merged;
+    for (size_t first = 0; first < runs_.size(); first += width) {
+      Merge merge({&runs_[first], std::min(width, runs_.size() - first)}, keys_);
+      RecordChain& run = *merged.emplace_back(std::make_unique<RecordChain>(file));
+      while (const SortEntry* entry = merge.next()) append(run, *entry);
+      run.finish();
+    }
+    runs_ = std::move(merged);
+  }
+}
+
+void ExternalSort::finish() {
+  if (runs_.empty()) return sortEntries(entries_, keys_);
+  writeRun();
+  entries_ = std::vector<SortEntry>();
+  memory_.release();
+  asPartOfTheSort([&] {
+    mergeUntilFewRuns();
+    merge_ = std::make_unique<Merge>(runs_, keys_);
+  });
+}
+
+const SortEntry* ExternalSort::next() {
+  if (merge_) {
+    statement_.checkAbort();
+    return asPartOfTheSort([&] { return merge_->next(); });
+  }
+  if (position_ + kPrefetchDistance < entries_.size()) {
+    __builtin_prefetch(entries_[position_ + kPrefetchDistance].bytes);
+  }
+  return position_ < entries_.size() ? &entries_[position_++] : nullptr;
+}
+
+const SqlRow* RowSorter::next() {
+  current_ = sort_.next();
+  if (!current_) return nullptr;
+  memory_.reset();
+  RecordReader(current_->payload(), memory_).decode(slots_, row_->cells());
+  return &*row_;
+}
+
+}  // namespace engine

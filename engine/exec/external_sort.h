@@ -1,0 +1,101 @@
+// Sorts records by their keys, in bounded memory. Records gather until the limit is reached; each
+// such batch is sorted and written to the disk cache as a run. The runs are merged many at a time
+// while they are read. Only if there are more than can be open together do they first go through
+// passes between two sort files.
+//
+// The sort is stable, so rows with equal keys come in the same order whatever the limit is.
+#pragma once
+
+#include <memory>
+
+#include "engine/cache/disk_cache.h"
+#include "engine/exec/keys.h"
+
+namespace engine {
+
+// A key and what goes with it. Most comparisons are decided by the key's first bytes, which are
+// kept here as numbers, so that sorting rarely leaves the array of entries.
+struct SortEntry {
+  SortEntry() = default;
+  // The payload lies directly behind the key.
+  SortEntry(const char* bytes, size_t keySize, size_t payloadSize);
+
+  std::string_view key() const { return {bytes, keySize}; }
+  std::string_view payload() const { return {bytes + keySize, payloadSize}; }
+
+  uint64_t high = 0, low = 0;
+  const char* bytes = nullptr;
+  uint32_t keySize = 0, payloadSize = 0;
+};
+
+void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys);
+
+class ExternalSort {
+ public:
+  ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit);
+  ~ExternalSort();
+
+  // Adds the values in `slots` of `row` under `key`.
+  void add(std::string_view key, const SqlRow& row, std::span<const int> slots);
+  void finish();
+  // Valid until the next call; null at the end.
+  const SortEntry* next();
+
+  int64_t size() const { return size_; }
+  bool onDisk() const { return !runs_.empty(); }
+
+ private:
+  class Merge;
+  using Runs = std::vector<std::unique_ptr<RecordChain>>;
+
+  void writeRun();
+  void mergeUntilFewRuns();
+  void append(RecordChain& run, const SortEntry& entry);
+
+  DamStmt& statement_;
+  const KeyEncoder& keys_;
+  const MemoryLimit limit_;
+  int64_t size_ = 0;
+
+  RecordWriter writer_;
+  ByteBuffer record_;
+  Arena memory_;
+  size_t heldBytes_ = 0;
+  std::vector<SortEntry> entries_;
+  size_t position_ = 0;
+
+  Runs runs_;
+  std::unique_ptr<Merge> merge_;
+};
+
+// ORDER BY.
+class RowSorter final : public RowStage {
+ public:
+  RowSorter(DamStmt& statement, const RowLayout& layout, KeyEncoder keys, Slots slots,
+            MemoryLimit limit)
+      : keys_(std::move(keys)),
+        slots_(std::move(slots)),
+        sort_(statement, keys_, limit),
+        row_(layout) {}
+
+  void add(const SqlRow& row) override { add(keys_.keyOf(row), row); }
+  // Under a key that the caller has made with an equal encoder.
+  void add(std::string_view key, const SqlRow& row) { sort_.add(key, row, slots_); }
+  void finish() override { sort_.finish(); }
+  int64_t size() const override { return sort_.size(); }
+  bool onDisk() const override { return sort_.onDisk(); }
+
+  const SqlRow* next() override;
+  // Of the row last given.
+  std::string_view key() const { return current_->key(); }
+
+ private:
+  KeyEncoder keys_;
+  const Slots slots_;
+  ExternalSort sort_;
+  const SortEntry* current_ = nullptr;
+  ScratchRow row_;
+  Arena memory_;
+};
+
+}  // namespace engine

@@ -1,0 +1,123 @@
+#include "engine/exec/grouping.h"
+
+#include "engine/base/trace.h"
+#include "engine/eval/evaluator.h"
+
+namespace engine {
+namespace {
+
+// The group's place in `groups_` and, later, in `order_`.
+constexpr size_t kBytesPerGroup = sizeof(void*) + sizeof(SortEntry) * 3 / 2;
+
+Slots joined(Slots slots, const Slots& more) {
+  slots.insert(slots.end(), more.begin(), more.end());
+  return slots;
+}
+
+}  // namespace
+
+Grouping::Grouping(DamStmt& statement, const SqlResultTable& table, Options options,
+                   SetFunctions functions)
+    : statement_(statement),
+      table_(table),
+      functions_(std::move(functions)),
+      carried_(std::move(options.carried)),
+      limit_(options.limit.dividedBy(2)),
+      keys_(options.consecutive ? std::vector<KeyPart>{{0, SQL_BIGINT}} : options.keys),
+      overflow_(statement, table, keys_, joined(carried_, functions_.operandSlots()), limit_),
+      result_(table, SqlRow::kHoldsResults) {
+  if (options.consecutive) runKeys_.emplace(options.keys);
+}
+
+std::string_view Grouping::keyOf(const SqlRow& row) {
+  if (!runKeys_) return keys_.keyOf(row);
+  const std::string_view key = runKeys_->keyOf(row);
+  if (runs_ == 0 || runKeys_->compare(key, currentKey_) != 0) {
+    currentKey_ = key;
+    keys_.begin();
+    keys_.append(0, Value::ofInteger(++runs_, SQL_BIGINT));
+  }
+  return keys_.key();
+}
+
+Grouping::Group* Grouping::newGroup(const SqlRow& first, Arena& memory) {
+  const std::string_view record = writer_.encode(first, carried_);
+  const size_t stateBytes = functions_.stateBytes();
+  auto* group =
+      new (memory.allocate(sizeof(Group) + stateBytes + record.size())) Group{record.size()};
+  std::ranges::copy(record, std::fill_n(group->state(), stateBytes, '\0'));
+  return group;
+}
+
+void Grouping::add(const SqlRow& row) {
+  uint32_t number = 0;
+  if (!keys_.parts().empty()) {
+    const std::string_view key = keyOf(row);
+    number = full_ ? index_.find(key) : index_.insert(key);
+    if (number == KeyIndex::kAbsent) return overflow_.add(key, row);
+  }
+  if (number == groups_.size()) {
+    groups_.push_back(newGroup(row, memory_));
+    full_ = limit_.reachedBy(
+        groups_.size(), index_.bytes() + memory_.reservedBytes() + groups_.size() * kBytesPerGroup);
+  }
+  functions_.accumulate(groups_[number]->state(), number, row, memory_);
+}
+
+void Grouping::finish() {
+  if (keys_.parts().empty()) {
+    order_.emplace_back();
+    if (!groups_.empty()) return;
+    // Without any row, what stands beside the set functions can only be constants.
+    Evaluator& evaluator = *statement_.evaluator;
+    const Arena::Scope scope(evaluator.scratch());
+    for (const auto& [slot, exp] : table_.calculated) {
+      if (!exp->setFunctions) result_->cells()[slot] = evaluator.evaluate(*exp, nullptr);
+    }
+    groups_.push_back(newGroup(*result_, memory_));
+    return;
+  }
+  TRACE(TM_INFORMATION, "Result set is grouped into %d sets", groups_.size());
+  order_.reserve(groups_.size());
+  for (uint32_t number = 0; number < groups_.size(); ++number) {
+    const std::string_view key = index_.keyAt(number);
+    order_.emplace_back(key.data(), key.size(), number);
+  }
+  sortEntries(order_, keys_);
+  overflow_.finish();
+  overflowRow_ = overflow_.next();
+}
+
+int64_t Grouping::size() const {
+  return overflow_.size() ? kUnknownSize : static_cast<int64_t>(order_.size());
+}
+
+Grouping::Group* Grouping::gatherFromOverflow() {
+  currentKey_ = overflow_.key();
+  Group* group = newGroup(*overflowRow_, resultMemory_);
+  do {
+    // Functions with DISTINCT, the only ones to need the group's number, never overflow.
+    functions_.accumulate(group->state(), 0, *overflowRow_, resultMemory_);
+    overflowRow_ = overflow_.next();
+  } while (overflowRow_ && keys_.compare(overflow_.key(), currentKey_) == 0);
+  return group;
+}
+
+const SqlRow* Grouping::rowOf(Group& group) {
+  const std::string_view record(group.state() + functions_.stateBytes(), group.recordSize);
+  RecordReader(record, resultMemory_).decode(carried_, result_->cells());
+  functions_.finish(group.state(), result_->cells(), resultMemory_);
+  return &*result_;
+}
+
+const SqlRow* Grouping::next() {
+  statement_.checkAbort();
+  resultMemory_.reset();
+  if (position_ < order_.size() &&
+      (!overflowRow_ || keys_.compare(order_[position_].key(), overflow_.key()) < 0)) {
+    return rowOf(*groups_[order_[position_++].payloadSize]);
+  }
+  return overflowRow_ ? rowOf(*gatherFromOverflow()) : nullptr;
+}
+
+}  // namespace engine

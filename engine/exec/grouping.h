@@ -1,0 +1,70 @@
+// GROUP BY, set functions and DISTINCT: one row for each key, in the order of the keys, made of the
+// key's first row and the results of its set functions.
+//
+// Rows are hashed as they arrive and only the groups are sorted. Once the table is full, the rows
+// of keys that are not in it go to an external sort, and at the end the two are merged. So a group
+// is wholly in one or the other, and no partial results are ever combined.
+#pragma once
+
+#include "engine/exec/external_sort.h"
+#include "engine/exec/set_functions.h"
+
+namespace engine {
+
+class Grouping final : public RowStage {
+ public:
+  struct Options {
+    std::vector<KeyPart> keys;  // none: all rows are one group, which exists even without rows
+    // The rows come grouped: each run of equal keys is a group, and the groups keep their order.
+    bool consecutive = false;
+    Slots carried;  // what is kept of a group's first row
+    MemoryLimit limit;
+  };
+
+  Grouping(DamStmt& statement, const SqlResultTable& table, Options options,
+           SetFunctions functions = {});
+
+  void add(const SqlRow& row) override;
+  void finish() override;
+  const SqlRow* next() override;
+  int64_t size() const override;
+  bool onDisk() const override { return overflow_.onDisk(); }
+
+ private:
+  // The state of the set functions lies directly behind, and behind that the first row's record.
+  struct Group {
+    uint64_t recordSize;
+    char* state() { return reinterpret_cast<char*>(this + 1); }
+  };
+
+  std::string_view keyOf(const SqlRow& row);
+  Group* newGroup(const SqlRow& first, Arena& memory);
+  Group* gatherFromOverflow();
+  const SqlRow* rowOf(Group& group);
+
+  DamStmt& statement_;
+  const SqlResultTable& table_;
+  SetFunctions functions_;
+  const Slots carried_;
+  const MemoryLimit limit_;
+
+  std::optional<KeyEncoder> runKeys_;  // only for consecutive groups, whose key is their number
+  std::string currentKey_;
+  int64_t runs_ = 0;
+
+  KeyEncoder keys_;
+  KeyIndex index_{keys_};
+  std::vector<Group*> groups_;
+  Arena memory_;
+  RecordWriter writer_;
+  bool full_ = false;
+  RowSorter overflow_;
+
+  std::vector<SortEntry> order_;  // of the hashed groups; the payload's size is the group's number
+  size_t position_ = 0;
+  const SqlRow* overflowRow_ = nullptr;
+  ScratchRow result_;
+  Arena resultMemory_;
+};
+
+}  // namespace engine

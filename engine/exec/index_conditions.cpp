@@ -1,0 +1,131 @@
+#include "engine/exec/index_conditions.h"
+
+#include "engine/eval/evaluator.h"
+#include "engine/tree/factory.h"
+
+namespace engine {
+namespace {
+
+using Alternatives = std::vector<SqlCond*>;
+
+// Bits of the provider's filter on the further columns of an index.
+enum : int { kNoLike = 0x1, kNoIsNull = 0x2, kNoNot = 0x4, kOneDirection = 0x8 };
+constexpr int kAscending = 1, kDescending = 2;
+
+// IN becomes an equality for each value, or one with NULL if it has none.
+Alternatives dam_expand_in_cond_list(XmTree& tree, Evaluator& evaluator, const Alternatives& list) {
+  Alternatives expanded;
+  for (SqlCond* cond : list) {
+    if (cond->op != kOpIn) {
+      expanded.push_back(cond);
+      continue;
+    }
+    const Arena::Scope scope(evaluator.scratch());
+    const Value none = Value::null(cond->compareType);
+    const std::span<const Value> values = evaluator.valuesOf(*cond->right->query(), nullptr);
+    for (const Value& value : values.empty() ? std::span(&none, 1) : values) {
+      expanded.push_back(sql_create_cond(tree, kOpEqual, cond->left, constantOf(tree, value)));
+      expanded.back()->compareType = cond->compareType;
+    }
+  }
+  return expanded;
+}
+
+// Conditions on `column` of which every wanted row meets one. A branch of a UNION set says nothing
+// about the rows of the other branches.
+Alternatives dam_find_col_restriction_list(const SqlStmtNode& node, const SqlColNode& column,
+                                           const SqlSetOfCondLists& set) {
+  const auto usable = [&](const SqlCond* cond) {
+    return cond->op != (kOpNot | kOpIn) && dam_is_col_restriction(node, &column, *cond);
+  };
+  if (set.type == SetType::kUnion) {
+    SqlCond* cond = set.lists.size() == 1 ? set.lists.front()->conditions.find(usable) : nullptr;
+    return cond ? Alternatives{cond} : Alternatives{};
+  }
+  for (const SqlCondList* list : set.lists) {
+    if (std::ranges::all_of(list->conditions, usable)) {
+      return {list->conditions.begin(), list->conditions.end()};
+    }
+  }
+  return {};
+}
+
+bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alternatives& list,
+                               int& lastDirection) {
+  const uint32_t refused = (filter & kNoLike ? kOpLike : 0u) |
+                           (filter & kNoIsNull ? kOpIsNull : 0u) | (filter & kNoNot ? kOpNot : 0u);
+  int direction = 0;
+  for (const SqlCond* cond : list) {
+    if (cond->op & refused) return false;
+    if (cond->op & (kOpGreater | kOpBetween)) {
+      direction = column.collation == kAscending ? 1 : -1;
+    } else if (cond->op & kOpLess) {
+      direction = column.collation == kDescending ? 1 : -1;
+    }
+    if ((filter & kOneDirection) && direction * lastDirection < 0) return false;
+    lastDirection = direction;
+  }
+  return true;
+}
+
+void dam_cross_set_with_cond_list(XmTree& tree, SqlSetOfCondLists& set, const Alternatives& list) {
+  const auto lookups = std::exchange(set.lists, {});
+  for (SqlCond* cond : list) {
+    for (const SqlCondList* lookup : lookups) {
+      set.lists.append(tree, tree.make<SqlCondList>(*lookup));
+      set.lists.back()->conditions.append(tree, cond);
+    }
+  }
+}
+
+}  // namespace
+
+SqlValExp* constantOf(XmTree& tree, const Value& value) {
+  SqlValExp* exp = value.isNull() ? sql_create_val_exp(tree, SqlValType::kNull)
+                                  : sql_create_val_exp(tree, value);
+  exp->evalClass = EvalClass::kConstant;
+  exp->resultType.code = exp->operandType = value.type;
+  return exp;
+}
+
+TableRun::IndexConditions optimalIndexConditions(XmTree& tree, const SqlStmtNode& node,
+                                                 const SqlSubquery& pass) {
+  if (!pass.searchList) return {};
+  Evaluator& evaluator = *node.hstmt->evaluator;
+  const ConnectionProperties& properties = node.hstmt->connection.properties;
+  const SqlTableNode& table = *node.tables.front();
+  const Alternatives search(pass.searchList->conditions.begin(), pass.searchList->conditions.end());
+  SqlIndex* first = dam_find_index_on_col(table, search.front()->left->column()->columnNumber);
+
+  auto* set = tree.make<SqlSetOfCondLists>(SetType::kUnion);
+  set->lists.append(tree, tree.make<SqlCondList>(ListType::kAnd));
+  dam_cross_set_with_cond_list(tree, *set, dam_expand_in_cond_list(tree, evaluator, search));
+  if (!pass.set) return {first, set};
+
+  int direction = 0;
+  for (SqlIndex* index : table.indexes) {
+    if (index->size() < 2 || index->front()->type == 0 ||
+        index->front()->columnNumber != first->front()->columnNumber) {
+      continue;
+    }
+    int used = 1;
+    for (; used < index->size(); ++used) {
+      const SqlIndexCol& key = *(*index)[used];
+      const SqlColNode* column = sql_find_col_by_num(key.columnNumber, table.columns);
+      Alternatives list =
+          column ? dam_find_col_restriction_list(node, *column, *pass.set) : Alternatives{};
+      if (list.empty() ||
+          !dam_check_index_col_conds(properties.multiColumnIndexFilter, key, list, direction)) {
+        break;
+      }
+      list = dam_expand_in_cond_list(tree, evaluator, list);
+      const size_t limit = std::max(properties.inListNormalizationLimit, 0);
+      if (limit && list.size() > 1 && list.size() * set->lists.size() > limit) break;
+      dam_cross_set_with_cond_list(tree, *set, list);
+    }
+    if (used > 1) return {index, set};
+  }
+  return {first, set};
+}
+
+}  // namespace engine

@@ -1,0 +1,97 @@
+#include "engine/exec/join_table.h"
+
+#include "engine/eval/comparison.h"
+
+namespace engine {
+namespace {
+
+std::vector<KeyPart> partsOf(const DamConn& connection,
+                             const std::vector<JoinKeys::Equality>& equalities) {
+  std::vector<KeyPart> parts;
+  for (const auto& [cond, slot, outer] : equalities) {
+    parts.push_back({slot, cond->compareType, comparisonFlags(connection, cond->left)});
+  }
+  return parts;
+}
+
+}  // namespace
+
+int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
+  const SqlColNode* column = exp.column();
+  const bool plain =
+      column && !exp.negated && !column->isCorrelated() && column->arrayIndex == kNotSet;
+  return plain ? table.slotOf(*column) : RowLayout::kNoSlot;
+}
+
+JoinKeys::JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
+                   std::vector<Equality> equalities)
+    : evaluator_(evaluator),
+      equalities_(std::move(equalities)),
+      encoder_(partsOf(evaluator.statement().connection, equalities_)) {
+  for (const Equality& equality : equalities_) {
+    outerSlots_.push_back(plainSlotOf(*equality.outer, table));
+  }
+}
+
+bool JoinKeys::append(size_t part, Value value) {
+  if (value.isNull()) return false;
+  const XoType type = encoder_.parts()[part].type;
+  // A value that stays wider than the comparison's type equals none that is of that type.
+  if (value.type != type &&
+      !(makeComparable(value, type, evaluator_.scratch()) && encodeAlike(value.type, type))) {
+    return false;
+  }
+  encoder_.append(part, value);
+  return true;
+}
+
+JoinKeys::Key JoinKeys::innerKey(const SqlRow& row) {
+  const Arena::Scope scope(evaluator_.scratch());
+  encoder_.begin();
+  for (size_t i = 0; i < equalities_.size(); ++i) {
+    if (!append(i, row[equalities_[i].innerSlot])) return std::nullopt;
+  }
+  return encoder_.key();
+}
+
+JoinKeys::Key JoinKeys::outerKey(const SqlRow& row) {
+  const Arena::Scope scope(evaluator_.scratch());
+  encoder_.begin();
+  for (size_t i = 0; i < equalities_.size(); ++i) {
+    const int slot = outerSlots_[i];
+    const bool computed = slot == RowLayout::kNoSlot;
+    if (!append(i, computed ? evaluator_.evaluate(*equalities_[i].outer, &row) : row.read(slot))) {
+      return std::nullopt;
+    }
+  }
+  return encoder_.key();
+}
+
+void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
+  auto* entry = new (memory_.allocate(sizeof(Entry) + slotCount_ * sizeof(Value))) Entry{};
+  auto* cells = reinterpret_cast<Value*>(entry + 1);
+  for (int i = 0; i < slotCount_; ++i)
+    new (cells + i) Value(copyValue(row.read(firstSlot_ + i), memory_));
+  const size_t number = key ? index_.insert(*key) + 1 : 0;
+  List& list = number == lists_.size() ? lists_.emplace_back() : lists_[number];
+  (list.last ? list.last->next : list.first) = entry;
+  list.last = entry;
+  ++size_;
+}
+
+void JoinTable::clear() {
+  index_.clear();
+  memory_.release();
+  lists_ = std::vector<List>(1);
+  size_ = 0;
+}
+
+void fillWithNulls(SqlRow& row) {
+  const SqlResultTable& table = resultTableOf(row);
+  for (int slot = table.firstOwnSlot; slot < table.columnSlotCount; ++slot) {
+    row.cells()[slot] = Value::null(table.slotColumns[slot]->type.code);
+    row.cells()[slot].flags = Value::kOuterJoinNull;
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,194 @@
+#include "engine/exec/post_processing.h"
+
+#include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
+#include "engine/exec/grouping.h"
+#include "engine/exec/provider_run.h"
+#include "engine/plan/chains.h"
+
+namespace engine {
+namespace {
+
+using Keys = std::span<SqlResultTable::Key>;
+
+class Having final : public RowSink {
+ public:
+  Having(const SqlStmtNode& node, RowSink& next) : node_(node), next_(next) {}
+
+  void add(const SqlRow& row) override {
+    if (node_.hstmt->evaluator->holds(node_.having, &row)) next_.add(row);
+  }
+
+ private:
+  const SqlStmtNode& node_;
+  RowSink& next_;
+};
+
+DamStmt& statementOf(const SqlResultTable& table) { return *table.statement->hstmt; }
+
+int outputNumberOf(const SqlResultTable& table, int slot) {
+  const auto found = std::ranges::find(table.outputSlots, slot);
+  return found == table.outputSlots.end() ? kNotSet : found - table.outputSlots.begin();
+}
+
+KeyPart outputPart(const SqlResultTable& table, int number) {
+  const SqlColNode* column = table.outputColumns[number];
+  const XoType type = column->type.code;
+  return {table.outputSlots[number], column->arrayIndex == kNotSet ? type : XO_TYPE_ANY,
+          comparisonFlags(statementOf(table).connection, column)};
+}
+
+std::vector<KeyPart> partsOf(const SqlResultTable& table, Keys keys) {
+  std::vector<KeyPart> parts;
+  for (const auto& [slot, exp] : keys) {
+    const int output = outputNumberOf(table, slot);
+    parts.push_back(output != kNotSet
+                        ? outputPart(table, output)
+                        : KeyPart{slot, exp->resultType.code,
+                                  comparisonFlags(statementOf(table).connection, exp)});
+    parts.back().descending = exp->sortOrder == SqlSortOrder::kDescending;
+  }
+  return parts;
+}
+
+Slots withoutRepeats(Slots slots) {
+  std::ranges::sort(slots);
+  slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
+  return slots;
+}
+
+Slots outputSlotsOf(const SqlResultTable& table) {
+  return withoutRepeats({table.outputSlots.begin(), table.outputSlots.end()});
+}
+
+Slots slotsUpToOrderBy(const SqlResultTable& table) {
+  Slots slots = outputSlotsOf(table);
+  for (const auto& key : table.orderBy) slots.push_back(key.slot);
+  return withoutRepeats(std::move(slots));
+}
+
+// What the later steps read of a group's first row.
+Slots slotsCarriedByGroups(const SqlStmtNode& node) {
+  const SqlResultTable& table = *node.resultTable;
+  Slots slots = slotsUpToOrderBy(table);
+  if (hasCorrelatedSubquery(node.having)) {
+    std::ranges::copy(slotRange(0, table.columnSlotCount), std::back_inserter(slots));
+  } else if (node.having) {
+    for (const auto& key : table.groupBy) slots.push_back(key.slot);
+  }
+  for (const auto& [slot, exp] : table.calculated) {
+    if (exp->setFunctions) std::erase(slots, slot);
+  }
+  return withoutRepeats(std::move(slots));
+}
+
+bool dam_checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
+  return table.orderBy.size() <= table.groupBy.size() &&
+         std::equal(table.orderBy.begin(), table.orderBy.end(), table.groupBy.begin(),
+                    [](const auto& order, const auto& group) {
+                      return order.slot == group.slot &&
+                             order.expression->sortOrder != SqlSortOrder::kDescending;
+                    });
+}
+
+}  // namespace
+
+uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
+  const SqlResultTable& table = *node.resultTable;
+  const std::pair<bool, Step> written[] = {{!table.groupBy.empty(), kStepGroupBy},
+                                           {table.setFunctions, kStepSetFunctions},
+                                           {node.having, kStepHaving},
+                                           {node.distinct, kStepDistinct},
+                                           {table.query->nextUnion, kStepUnion},
+                                           {!table.orderBy.empty(), kStepOrderBy}};
+  const uint32_t skipped = takenOver == kAllSteps ? takenOver : takenOver & ~kStepGroupBy;
+  uint32_t steps = 0;
+  for (const auto& [present, step] : written) {
+    if (present && !(skipped & step)) steps |= step;
+  }
+  const bool groupsComeSorted = !(takenOver & kStepGroupBy) && !(steps & kStepDistinct);
+  if ((steps & kStepUnion) || (groupsComeSorted && dam_checkOrderByIsPartOfGroupBy(table))) {
+    steps &= ~kStepOrderBy;
+  }
+  return steps;
+}
+
+MemoryLimit memoryLimitOf(const SqlStmtNode& node, uint32_t takenOver) {
+  const SqlResultTable& table = *node.resultTable;
+  const SqlStmtNode& query = *table.query;
+  const uint32_t steps = stepsLeft(node, takenOver);
+  const auto selected = [&](const auto& key) { return outputNumberOf(table, key.slot) != kNotSet; };
+  const bool staysInMemory =
+      query.type != DAM_SELECT ||
+      ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery)) ||
+      (steps & kStepUnion) ||
+      ((steps & kStepDistinct) &&
+       !std::ranges::all_of(table.groupBy.empty() ? table.orderBy : table.groupBy, selected)) ||
+      (table.setFunctions & kSetDistinct) ||
+      ((steps & kStepHaving) && hasCorrelatedSubquery(node.having));
+  return staysInMemory ? MemoryLimit{} : MemoryLimit::of(node.hstmt->connection.cacheOptions);
+}
+
+std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit) {
+  Grouping::Options options{.carried = slotsUpToOrderBy(table), .limit = limit};
+  for (size_t i = 0; i < table.outputSlots.size(); ++i)
+    options.keys.push_back(outputPart(table, i));
+  return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
+}
+
+std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit) {
+  TRACE(TM_INFORMATION, "dam_post_process_stmt(): Performing ORDER BY on result set");
+  return std::make_unique<RowSorter>(statementOf(table), table,
+                                     KeyEncoder(partsOf(table, table.orderBy)),
+                                     outputSlotsOf(table), limit);
+}
+
+std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryLimit limit) {
+  return std::make_unique<RowBuffer>(statementOf(table).connection, table, outputSlotsOf(table),
+                                     limit);
+}
+
+void drain(RowSource& source, RowSink& sink) {
+  while (const SqlRow* row = source.next()) sink.add(*row);
+}
+
+void PostProcessing::settleSteps() {
+  const SqlResultTable& table = *node_.resultTable;
+  const uint32_t takenOver = run_ ? run_->takenOver() : 0;
+  const uint32_t steps = stepsLeft(node_, takenOver);
+  const MemoryLimit limit = memoryLimitOf(node_, takenOver);
+  RowSink* sink = &result_;
+  if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
+  if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
+  if (steps & kStepHaving) sink = (having_ = std::make_unique<Having>(node_, *sink)).get();
+  if (steps & (kStepGroupBy | kStepSetFunctions)) {
+    Grouping::Options options{partsOf(table, table.groupBy), (takenOver & kStepGroupBy) != 0,
+                              slotsCarriedByGroups(node_), limit};
+    grouping_ = std::make_unique<Grouping>(*node_.hstmt, table, std::move(options),
+                                           SetFunctions(node_.hstmt->connection, table));
+    sink = grouping_.get();
+  }
+  first_ = sink;
+}
+
+std::unique_ptr<RowStage> PostProcessing::finish() {
+  if (!first_) settleSteps();
+  std::unique_ptr<RowStage> last = std::move(grouping_);
+  // Empties the stage so far into the next, and lets go of its memory.
+  const auto passOnTo = [&](RowSink& next) {
+    if (!last) return;
+    last->finish();
+    drain(*last, next);
+    last.reset();
+  };
+  if (having_) passOnTo(*having_);
+  for (std::unique_ptr<RowStage>* stage : {&distinct_, &orderBy_}) {
+    if (!*stage) continue;
+    passOnTo(**stage);
+    last = std::move(*stage);
+  }
+  if (last) last->finish();
+  return last;
+}
+
+}  // namespace engine

@@ -1,0 +1,55 @@
+// What happens to the rows of one SELECT after its tables: GROUP BY and the set functions, HAVING,
+// DISTINCT and ORDER BY, in this order, each unless the provider has taken it over.
+#pragma once
+
+#include <memory>
+
+#include "engine/exec/keys.h"
+#include "engine/exec/table_reader.h"
+
+namespace engine {
+
+// The Step bits that the engine has to do for `node`, the last table statement of its query. Rows
+// that the provider has grouped still have to be told apart; a UNION is ordered as a whole.
+uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver);
+
+// dam_enable_cache_mode: the limit above which the rows of `node` go to disk; none if they can't.
+MemoryLimit memoryLimitOf(const SqlStmtNode& node, uint32_t takenOver);
+
+// Stages that take rows in the layout of `table` and keep its output.
+std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit);
+std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit);
+std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryLimit limit);
+
+void drain(RowSource& source, RowSink& sink);
+
+// The steps are settled with the first row, since a provider decides during its first call.
+class PostProcessing final : public BatchSink {
+ public:
+  // `run` is null when no provider has a say. Rows that need no step go to `result` at once.
+  PostProcessing(const SqlStmtNode& node, const ProviderRun* run, BatchSink& result)
+      : node_(node), run_(run), result_(result) {}
+
+  void add(const SqlRow& row) override {
+    if (!first_) [[unlikely]]
+      settleSteps();
+    first_->add(row);
+  }
+  bool full() const override { return first_ == &result_ && result_.full(); }
+
+  // Runs the steps. Returns the last of them with the finished rows still in it, or null if they
+  // have gone to `result`.
+  std::unique_ptr<RowStage> finish();
+
+ private:
+  void settleSteps();
+
+  const SqlStmtNode& node_;
+  const ProviderRun* run_;
+  BatchSink& result_;
+  RowSink* first_ = nullptr;
+  std::unique_ptr<RowStage> grouping_, distinct_, orderBy_;
+  std::unique_ptr<RowSink> having_;
+};
+
+}  // namespace engine

@@ -1,0 +1,103 @@
+// Reading a table through its provider. The first table of a query is called until it has nothing
+// more; an inner one so for each outer row, or for each block of them. A reader can stop between
+// any two calls and go on there later.
+#include "engine/base/trace.h"
+#include "engine/exec/provider_run.h"
+#include "engine/exec/table_reader.h"
+
+namespace engine {
+namespace {
+
+class FirstTableReader final : public TableReader {
+ public:
+  explicit FirstTableReader(ProviderRun& run) : run_(run) {}
+
+  void open() override {}
+  bool produce(BatchSink& sink) override {
+    run_.sendRowsTo(&sink);
+    while (run_.callProvider()) {
+      if (sink.full()) return true;
+    }
+    return false;
+  }
+
+ private:
+  ProviderRun& run_;
+};
+
+class InnerTableReader final : public TableReader {
+ public:
+  InnerTableReader(ProviderRun& run, OuterRows& outer, ProviderRun* before)
+      : run_(run), outer_(outer), before_(before) {}
+
+  void open() override {
+    waiting_ = {};
+    calling_ = false;
+    outerRowsDone_ = 0;
+  }
+
+  bool produce(BatchSink& sink) override {
+    run_.sendRowsTo(&sink);
+    do {
+      if (waiting_.empty() && !takeOuterRows()) {
+        if (sink.hasRowsToJoin()) return true;
+        if (!outer_.nextBatch()) return false;
+        run_.setOuterRowCount(outer_.batch().size());
+      } else if (const BlockJoin* blockJoin = run_.blockJoin()) {
+        const size_t size = std::min(blockJoin->blockSize(), waiting_.size());
+        run_.joinBlock(waiting_.first(size));
+        pass(size);
+      } else {
+        stepThroughOuterRow();
+      }
+    } while (!sink.full());
+    return true;
+  }
+
+ private:
+  bool takeOuterRows() {
+    waiting_ = outer_.batch().nextBlock();
+    if (run_.blockJoin() && before_ && before_->hasHandedOverRowSets()) {
+      TRACE(TM_INFORMATION,
+            "Outer table results include Rowset. Disabling BlockJoin mode for inner table:%ls.",
+            run_.node().tables.front()->name);
+      run_.disableBlockJoin();
+    }
+    if (run_.blockJoin()) run_.blockJoin()->sortByKeys(waiting_);
+    return !waiting_.empty();
+  }
+
+  // Makes one call at most.
+  void stepThroughOuterRow() {
+    if (!calling_) {
+      run_.beginOuterRow(waiting_.front());
+      calling_ = !run_.joinWithoutCall(before_ ? before_->takeRowSet(outerRowsDone_) : nullptr);
+    }
+    calling_ = calling_ && run_.callProvider();
+    if (calling_) return;
+    run_.endOuterRow();
+    pass(1);
+  }
+
+  void pass(size_t rows) {
+    waiting_ = waiting_.subspan(rows);
+    outerRowsDone_ += static_cast<int64_t>(rows);
+  }
+
+  ProviderRun& run_;
+  OuterRows& outer_;
+  ProviderRun* before_;
+  std::span<SqlRow*> waiting_;
+  bool calling_ = false;  // the first of the waiting rows needs more calls
+  int64_t outerRowsDone_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<TableReader> makeProviderReader(ProviderRun& run, OuterRows* outer,
+                                                ProviderRun* before) {
+  if (!outer) return std::make_unique<FirstTableReader>(run);
+  return std::make_unique<InnerTableReader>(run, *outer, before);
+}
+
+}  // namespace engine

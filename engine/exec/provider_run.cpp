@@ -1,0 +1,448 @@
+#include "engine/exec/provider_run.h"
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/exec/index_conditions.h"
+#include "engine/exec/post_processing.h"
+#include "engine/plan/chains.h"
+#include "engine/provider/calls.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+constexpr unsigned kUsedAtAll = kUsedInResult | kUsedInCondition | kUsedInSetValue;
+
+bool hasMarks(const SqlSubquery& pass) {
+  if (pass.searchList && pass.searchList->appliedByProvider) return true;
+  return pass.set && (pass.set->appliedByProvider ||
+                      pass.set->lists.find([](auto* list) { return list->appliedByProvider; }));
+}
+
+void dam_reset_cond_list_marks(SqlSubquery& pass) {
+  const auto reset = [](SqlCondList* list) {
+    list->appliedByProvider = list->handedOutExactly = false;
+  };
+  if (pass.searchList) reset(pass.searchList);
+  if (!pass.set) return;
+  pass.set->appliedByProvider = pass.set->claimedByProvider = false;
+  std::ranges::for_each(pass.set->lists, reset);
+}
+
+// A catalog row counts if it is a system table's or has the current qualifier.
+bool dam_isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
+  const auto valueOf = [&](std::u16string_view name) {
+    const SqlColNode* column = sql_find_col_by_name(name, node.tables.front()->columns);
+    if (!column || !(column->usage & kUsedAtAll)) return Value{};
+    const Value& value = row[node.resultTable->slotOf(*column)];
+    return value.isLiteral() ? convert(value, SQL_WVARCHAR, scratch) : value;
+  };
+  const Arena::Scope scope(scratch);
+  const Value qualifier = valueOf(u"table_qualifier"), owner = valueOf(u"table_owner");
+  if (qualifier.isEmpty() || owner.isEmpty()) return true;
+  if (qualifier.isNull()) return false;
+  return sameName(qualifier.wideText(), node.hstmt->connection.currentQualifier) ||
+         (sameName(qualifier.wideText(), u"SCHEMA") && owner.isLiteral() &&
+          sameName(owner.wideText(), u"SYSTEM"));
+}
+
+}  // namespace
+
+ProviderRun::ProviderRun(SqlStmtNode& node)
+    : node_(node), statement_(*node.hstmt), evaluator_(*statement_.evaluator) {
+  node_.run = this;
+}
+
+ProviderRun::~ProviderRun() { node_.run = nullptr; }
+
+// ---- Calls
+
+void ProviderRun::planPasses() {
+  testsRows_ = true;
+  plan_ = dam_generate_subquery_list(planTree_, node_);
+  if (verbose(kVerboseStatements)) dumpText(dam_print_plan(node_, plan_, offeredSteps()));
+  if (!(node_.flags & kStmtInnerJoinMember)) return;
+  findShortCuts();
+  if (!statement_.connection.properties.blockJoins) return;
+  blockJoin_ = BlockJoin::dam_verify_blockjoin_compatible(planTree_, node_, plan_);
+  if (verbose(kVerboseStatements)) {
+    dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
+         blockJoin_ ? "Enabled" : "Disabled");
+  }
+}
+
+void ProviderRun::findShortCuts() {
+  const SqlTableNode& table = *node_.tables.front();
+  const SqlResultTable& layout = *node_.resultTable;
+  const auto outerSlotOf = [&](const SqlValExp* exp) {
+    const int slot = exp ? plainSlotOf(*exp, layout) : RowLayout::kNoSlot;
+    return slot < layout.firstOwnSlot ? slot : RowLayout::kNoSlot;
+  };
+  for (const SqlLogicExp* conjunct : conjunctsOf(table.joinCondition)) {
+    const SqlCond* cond = conjunct->cond;
+    if (!cond || (cond->op & (kOpIsNull | kOpIn | kOpAll))) continue;
+    for (const int slot : {outerSlotOf(cond->left), outerSlotOf(cond->right)}) {
+      if (slot != RowLayout::kNoSlot) neededByOn_.push_back(slot);
+    }
+  }
+
+  // The built-in store doesn't enforce its keys.
+  if (plan_.passes.size() != 1 || statement_.connection.usesBuiltInStore()) return;
+  const SqlSubquery& pass = plan_.passes.front();
+  const SqlCond* cond = pass.search && !pass.rest ? pass.search->cond : nullptr;
+  if (!cond || cond->op != kOpEqual || outerSlotOf(cond->right) == RowLayout::kNoSlot) return;
+  const SqlIndex* index = table.indexes.find([&](const SqlIndex* each) {
+    return each->size() == 1 && each->front()->type != 0 &&
+           each->front()->columnNumber == cond->left->column()->columnNumber;
+  });
+  if (!index || index->front()->nonUnique) return;
+  uniqueKey_ = cond;
+  TRACE(TM_CALL,
+        "dam_optimize_execution_of_single_table_stmt(): Queries to table:%ls will be optimized.",
+        table.name);
+  if (verbose(kVerboseStatements)) dump("Queries to the table:%ls will be optimized\n", table.name);
+}
+
+void ProviderRun::dam_notify_ip(int type) {
+  TRACE(TM_DETAIL, "dam_notify_ip() calling IP execute to Notify %s Query on Table:<%ls>",
+        type == DAM_START_QUERY ? "Start" : "End", node_.tables.front()->name);
+  int64_t rows = 0;
+  dam_call_ip_exec(statement_, node_, type, nullptr, &rows);
+}
+
+void ProviderRun::start() {
+  for (SqlSubquery& pass : plan_.passes) dam_reset_cond_list_marks(pass);
+  if (blockJoin_) blockJoin_->reset();
+  pass_ = nullptr;
+  outerRow_ = nullptr;
+  inBlock_ = false;
+  takenOver_ = 0;
+  rowsAdded_ = 0;
+  while (hasHandedOverRowSets()) {
+    SqlRowList* unused = takeRowSet(handedOver_.begin()->first);
+    unused->owner->freeRowSet(unused);
+  }
+  dam_notify_ip(DAM_START_QUERY);
+  started_ = true;
+}
+
+void ProviderRun::close() {
+  if (std::exchange(pending_, false)) {
+    // Whatever the provider says to CLOSE, its query ends.
+    const size_t errors = currentErrors().size();
+    int64_t rows = 0;
+    guarded([&] { dam_call_ip_exec(statement_, node_, DAM_CLOSE, nullptr, &rows); });
+    if (currentErrors().size() > errors) currentErrors().resize(errors);
+  }
+  if (std::exchange(started_, false)) dam_notify_ip(DAM_END_QUERY);
+}
+
+void ProviderRun::announceCall(const SqlColNode* searchColumn) const {
+  const std::u16string_view table = node_.tables.front()->name;
+  const std::u16string_view column = searchColumn ? searchColumn->name : u"NULL";
+  TRACE(TM_INFORMATION,
+        "dam_execute_subquery() calling IP execute on Table:<%ls> with Search Column:<%ls>.", table,
+        column);
+  if (!verbose(kVerboseStatements)) return;
+  dump(
+      "********** IP is being called to %s SubQuery on Table:<%ls> with Search Column:<%ls>. "
+      "hstmt:<0x%lx>\n",
+      pending_ ? "fetch pending results of" : "execute", table, column, &node_);
+}
+
+bool ProviderRun::callProvider() {
+  if (!pass_ && !plan_.passes.empty()) pass_ = &plan_.passes.front();
+  SqlColNode* searchColumn =
+      pass_ && pass_->search ? pass_->searchList->conditions.front()->left->column() : nullptr;
+  announceCall(searchColumn);
+  const int type = pending_ && node_.isQuery() ? DAM_FETCH : node_.type;
+  if (type != DAM_FETCH) callTree_.reset();
+
+  int64_t rows = 0;
+  statement_.currentTableStatement = nullptr;
+  try {
+    pending_ = dam_call_ip_exec(statement_, node_, type, searchColumn, &rows) == DAM_RESULT_PENDING;
+  } catch (...) {
+    // A provider that has failed holds nothing; one that a cancel kept from being called still
+    // does.
+    if (statement_.currentTableStatement) pending_ = false;
+    throw;
+  }
+  rowsAffected_ += rows;
+  if (pending_) return true;
+  pass_ = !pass_ || pass_ == &plan_.passes.back() ? nullptr : pass_ + 1;
+  return pass_;
+}
+
+// ---- Questions and decisions
+
+bool ProviderRun::offerForPushdownJoin() {
+  if (!testsRows_ || plan_.passes.size() > 1) return false;
+  pass_ = plan_.passes.empty() ? nullptr : &plan_.passes.front();
+  return offeredForPushdownJoin_ = true;
+}
+
+uint32_t ProviderRun::offeredSteps() const {
+  return node_.resultTable && plan_.passes.size() <= 1 ? node_.resultTable->offeredSteps : 0;
+}
+
+void ProviderRun::takeOver(Step step, bool byProvider) {
+  if (!(offeredSteps() & step)) return;
+  takenOver_ = byProvider ? takenOver_ | step : takenOver_ & ~step;
+}
+
+int64_t ProviderRun::dam_get_top_rows_for_ip() const {
+  const bool firstRowsCount = node_.isQuery() && !(node_.flags & kStmtJoinMember) &&
+                              plan_.passes.size() <= 1 && !stepsLeft(node_, takenOver_);
+  return firstRowsCount ? std::max(node_.top, 0) : 0;
+}
+
+TableRun::IndexConditions ProviderRun::dam_get_optimal_index_conds() {
+  return pass_ ? optimalIndexConditions(callTree_, node_, *pass_) : IndexConditions{};
+}
+
+SqlCondList* ProviderRun::dam_expand_blockjoin_cond_list(SqlCondList* list) {
+  return blockJoin_ && list ? blockJoin_->expand(callTree_, list) : list;
+}
+
+SqlSetOfCondLists* ProviderRun::dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) {
+  return blockJoin_ && set ? blockJoin_->expand(callTree_, set) : set;
+}
+
+// ---- The row test
+
+// While the rows of a block arrive there is no outer row, and the conditions on one count as met.
+bool ProviderRun::listHolds(const SqlCondList& list, const SqlRow& row) {
+  if (list.appliedByProvider) return true;
+  const auto holds = [&](const SqlCond* cond) {
+    return (inBlock_ && blockJoin_->joins(cond)) || evaluator_.holds(*cond, &row);
+  };
+  return list.type == ListType::kAnd ? std::ranges::all_of(list.conditions, holds)
+                                     : std::ranges::any_of(list.conditions, holds);
+}
+
+bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
+  const SqlSubquery& pass = *pass_;
+  // The expression is shorter than its normal form, and has its conditions in the written order.
+  if (!inBlock_ && !hasMarks(pass)) {
+    return evaluator_.holds(pass.search, &row) && evaluator_.holds(pass.rest, &row);
+  }
+  if (pass.searchList && !listHolds(*pass.searchList, row)) return false;
+  if (!pass.set) return evaluator_.holds(pass.rest, &row);
+  if (pass.set->appliedByProvider) return true;
+  const auto holds = [&](const SqlCondList* list) { return listHolds(*list, row); };
+  return pass.set->type == SetType::kUnion ? std::ranges::any_of(pass.set->lists, holds)
+                                           : std::ranges::all_of(pass.set->lists, holds);
+}
+
+bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
+  return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
+           return evaluator_.holds(earlier.search, &row) && evaluator_.holds(earlier.rest, &row);
+         });
+}
+
+bool ProviderRun::sql_isTargetRow(SqlRow& row) {
+  statement_.checkAbort();
+  if (filtersByQualifier && !dam_isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
+  if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
+  requireComplete(row, kUsedInCondition, true);
+  if (inBlock_) return meetsCurrentPass(row);
+  if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
+  row.outer = outerRow_;
+  if (pass_ && (!meetsCurrentPass(row) || dam_wasAlreadyTargetRow(row))) return false;
+  matched_ = true;
+  if (!evaluator_.holds(node_.joinExp, &row)) return false;
+  lastAccepted_ = &row;
+  return true;
+}
+
+bool ProviderRun::satisfies(SqlRow& row, const SqlCondList& list) {
+  row.outer = outerRow_;
+  return listHolds(list, row);
+}
+
+// For rows that no call has brought.
+bool ProviderRun::meetsWholeCondition(SqlRow& row) {
+  requireComplete(row, kUsedInCondition, true);
+  row.outer = outerRow_;
+  if (!evaluator_.holds(node_.tables.front()->joinCondition, &row) ||
+      !evaluator_.holds(node_.where, &row)) {
+    return false;
+  }
+  matched_ = true;
+  return evaluator_.holds(node_.joinExp, &row);
+}
+
+// ---- Rows
+
+SqlRow* ProviderRun::newOutputRow() {
+  const SqlResultTable* layout = node_.resultTable ? node_.resultTable->outputParameters : nullptr;
+  return layout ? pool_.newRow(*layout) : nullptr;
+}
+
+void ProviderRun::addOutputRow(SqlRow* row) {
+  if (node_.procedure->ignoreReturnValue) row->borrow(0, Value::null((*row)[0].type));
+  if (outputRow_) return freeRow(row);
+  outputRow_ = row;
+}
+
+void ProviderRun::freeRow(SqlRow* row) {
+  if (row == lastAccepted_) lastAccepted_ = nullptr;
+  if (!attached_.empty()) {
+    if (const auto set = attached_.extract(row)) set.mapped()->owner->freeRowSet(set.mapped());
+  }
+  RowPool::freeRow(row);
+}
+
+void ProviderRun::dam_completeCalcRow(SqlRow& row) { evaluator_.completeCalculatedSlots(row); }
+
+bool ProviderRun::holdsAllResults(const SqlRow& row) const {
+  const auto filled = [&](int slot) { return !row[slot].isEmpty(); };
+  return std::ranges::all_of(row.layout->outputSlots, filled) &&
+         (statement_.connection.hasOption(kNoPostProcessing) ||
+          std::ranges::all_of(row.layout->calculated, filled, &RowLayout::Calculated::slot));
+}
+
+bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
+  statement_.checkAbort();
+  if (node_.type == DAM_CALL || (mayHoldResultsOnly && !testsRows_ && holdsAllResults(*row))) {
+    if (sink_) sink_->add(*row);
+    freeRow(row);
+    return true;
+  }
+  requireComplete(*row, kUsedAtAll, testsRows_);
+  if (inBlock_) {
+    if (!blockJoin_->add(*row)) return false;
+    freeRow(row);
+    return true;
+  }
+  row->outer = outerRow_;
+  matched_ = true;
+  // A provider that skips the row test can't know what the engine has kept to itself.
+  if (testsRows_ && row != lastAccepted_ &&
+      (dam_wasAlreadyTargetRow(*row) || !evaluator_.holds(node_.joinExp, row))) {
+    freeRow(row);
+    return true;
+  }
+  if (uniqueKey_) {
+    if (uniqueRow_) freeRow(std::exchange(uniqueRow_, nullptr));
+    uniqueRow_ = newRow();
+    const SqlResultTable& table = *node_.resultTable;
+    for (int slot = table.firstOwnSlot; slot < table.columnSlotCount; ++slot) {
+      uniqueRow_->set(slot, (*row)[slot]);
+    }
+  }
+  deliver(row);
+  return true;
+}
+
+void ProviderRun::deliver(SqlRow* row) {
+  if (!row->layout->calculated.empty()) evaluator_.completeCalculatedSlots(*row);
+  if (sink_) sink_->add(*row);
+  if (!attached_.empty()) {
+    if (const auto set = attached_.extract(row)) handedOver_[rowsAdded_] = set.mapped();
+  }
+  ++rowsAdded_;
+  freeRow(row);
+}
+
+SqlRowList* ProviderRun::newRowSet() {
+  if (spareRowSets_.empty()) return &rowSets_.emplace_back(SqlRowList{this, {}});
+  SqlRowList* set = spareRowSets_.back();
+  spareRowSets_.pop_back();
+  return set;
+}
+
+void ProviderRun::freeRowSet(SqlRowList* set) {
+  for (SqlRow* row : std::exchange(set->rows, {})) TableRun::of(*row).freeRow(row);
+  spareRowSets_.push_back(set);
+}
+
+void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) { attached_[&row] = set; }
+
+SqlRowList* ProviderRun::takeRowSet(int64_t number) {
+  if (handedOver_.empty()) return nullptr;
+  const auto set = handedOver_.extract(number);
+  return set ? set.mapped() : nullptr;
+}
+
+// ---- Joining
+
+void ProviderRun::beginOuterRow(const SqlRow* row) {
+  outerRow_ = row;
+  matched_ = false;
+}
+
+bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
+  if (candidates) {
+    TRACE(TM_INFORMATION, "dam_execute_stmt_with_pushdown_rowset() Pushdown rowset size=%d.",
+          candidates->rows.size());
+    for (SqlRow* row : std::exchange(candidates->rows, {})) {
+      if (row->layout != node_.resultTable) {
+        failWithText(Message::General, "A join row set holds a row of another table.");
+      }
+      if (meetsWholeCondition(*row)) {
+        requireComplete(*row, kUsedAtAll, true);
+        deliver(row);
+      } else {
+        freeRow(row);
+      }
+    }
+    candidates->owner->freeRowSet(candidates);
+    return true;
+  }
+  for (const int slot : neededByOn_) {
+    if (outerRow_->read(slot).flags & Value::kOuterJoinNull) return true;
+  }
+  if (!uniqueRow_) return false;
+  uniqueRow_->outer = outerRow_;
+  if (!evaluator_.holds(*uniqueKey_, uniqueRow_)) return false;
+  if (meetsWholeCondition(*uniqueRow_)) deliver(pool_.copyRow(*uniqueRow_));
+  return true;
+}
+
+// A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.
+void ProviderRun::endOuterRow() {
+  if (!matched_ && node_.tables.front()->joinType == SqlJoinType::kLeft && !node_.where) {
+    SqlRow* row = newRow();
+    row->outer = outerRow_;
+    fillWithNulls(*row);
+    if (evaluator_.holds(node_.joinExp, row)) {
+      deliver(row);
+    } else {
+      freeRow(row);
+    }
+  }
+  outerRow_ = nullptr;
+}
+
+void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
+  if (blockJoin_->beginBlock(outerRows)) {
+    outerRow_ = blockJoin_->blockSize() == 1 ? outerRows.front() : nullptr;
+    inBlock_ = true;
+    while (callProvider()) continue;
+    inBlock_ = false;
+  }
+  const JoinTable& innerRows = blockJoin_->innerRows();
+  TRACE(TM_INFORMATION, "dam_combine_block_join_results() Combining inner result rows=%d.",
+        innerRows.size());
+  for (const SqlRow* outerRow : outerRows) {
+    beginOuterRow(outerRow);
+    for (const auto* entry = blockJoin_->matchesOf(*outerRow); entry; entry = entry->next) {
+      statement_.checkAbort();
+      SqlRow* row = newRow();
+      row->outer = outerRow;
+      innerRows.load(*entry, *row);
+      const bool match = evaluator_.holds(blockJoin_->furtherConditions(), row);
+      matched_ |= match;
+      if (match && evaluator_.holds(node_.joinExp, row)) {
+        deliver(row);
+      } else {
+        freeRow(row);
+      }
+    }
+    endOuterRow();
+  }
+}
+
+}  // namespace engine

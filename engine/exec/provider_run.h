@@ -1,0 +1,142 @@
+// The engine's side of a provider's work on one statement node: the calls, with what has to be
+// remembered between them, and the way of each row from the provider's hands to a sink.
+#pragma once
+
+#include <list>
+#include <unordered_map>
+
+#include "engine/eval/evaluator.h"
+#include "engine/exec/block_join.h"
+#include "engine/exec/table_run.h"
+
+namespace engine {
+
+class ProviderRun final : public TableRun {
+ public:
+  // It is `node.run` for as long as it lives.
+  explicit ProviderRun(SqlStmtNode& node);
+  ~ProviderRun();
+  ProviderRun(const ProviderRun&) = delete;
+
+  SqlStmtNode& node() const { return node_; }
+
+  // ---- The life of a table's query
+
+  // Decides the passes, the block join and the re-use of unique rows. Without it there is one pass,
+  // whose rows are taken as they come.
+  void planPasses();
+  // Forgets what the provider has decided, and sends START QUERY.
+  void start();
+  // Sends CLOSE if the provider holds rows, and END QUERY if the query was started.
+  void close();
+
+  void sendRowsTo(RowSink* sink) { sink_ = sink; }
+  // Makes one call, in the current pass. False when that was the end of the last pass.
+  bool callProvider();
+  int64_t rowsAffected() const { return rowsAffected_; }
+
+  uint32_t takenOver() const { return takenOver_; }
+  void leaveToProvider(uint32_t steps) { takenOver_ = steps; }
+  void setInputRows(std::vector<std::span<Value>> rows) { inputRows_ = std::move(rows); }
+  const SqlRow* outputRow() const { return outputRow_; }
+
+  // ---- Joining row by row
+
+  void setOuterRowCount(int64_t rows) { outerRowCount_ = rows; }
+  void beginOuterRow(const SqlRow* row);
+  // Adds the rows for the outer row if they can be known without a call, and tells whether so.
+  bool joinWithoutCall(SqlRowList* candidates);
+  // Adds the NULL row of a LEFT JOIN if nothing has matched.
+  void endOuterRow();
+
+  bool hasHandedOverRowSets() const { return !handedOver_.empty(); }
+  // What the provider attached to the row that this run added as its `number`th, from 0.
+  SqlRowList* takeRowSet(int64_t number);
+
+  // ---- Joining in blocks
+
+  BlockJoin* blockJoin() const { return blockJoin_.get(); }
+  void disableBlockJoin() { blockJoin_.reset(); }
+  void joinBlock(std::span<SqlRow* const> outerRows);
+
+  // ---- TableRun
+
+  const SearchPlan& plan() const override { return plan_; }
+  SqlSubquery* currentPass() override { return pass_; }
+  bool offerForPushdownJoin() override;
+  bool isOfferedForPushdownJoin() const override { return offeredForPushdownJoin_; }
+  const SqlRow* outerRow() const override { return outerRow_; }
+  int64_t outerRowCount() const override { return outerRowCount_; }
+  bool isBlockJoin() const override { return blockJoin_ != nullptr; }
+  uint32_t offeredSteps() const override;
+  int64_t dam_get_top_rows_for_ip() const override;
+  const std::vector<std::span<Value>>& inputRows() const override { return inputRows_; }
+  XmTree& callTree() override { return callTree_; }
+  IndexConditions dam_get_optimal_index_conds() override;
+  SqlCondList* dam_expand_blockjoin_cond_list(SqlCondList* list) override;
+  SqlSetOfCondLists* dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) override;
+
+  void takeOver(Step step, bool byProvider) override;
+  bool startTableRowSet() override { return inBlock_ && blockJoin_->startTableRowSet(); }
+
+  SqlRow* newRow() override { return pool_.newRow(*node_.resultTable); }
+  SqlRow* newOutputRow() override;
+  void freeRow(SqlRow* row) override;
+  bool sql_isTargetRow(SqlRow& row) override;
+  bool satisfies(SqlRow& row, const SqlCondList& list) override;
+  void dam_completeCalcRow(SqlRow& row) override;
+  bool sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) override;
+  void addOutputRow(SqlRow* row) override;
+  SqlRowList* newRowSet() override;
+  void freeRowSet(SqlRowList* set) override;
+  void attachRowSet(SqlRow& row, SqlRowList* set) override;
+
+ private:
+  void dam_notify_ip(int type);
+  void announceCall(const SqlColNode* searchColumn) const;
+  void findShortCuts();
+
+  bool listHolds(const SqlCondList& list, const SqlRow& row);
+  bool meetsCurrentPass(const SqlRow& row);
+  bool dam_wasAlreadyTargetRow(const SqlRow& row);
+  bool meetsWholeCondition(SqlRow& row);
+  bool holdsAllResults(const SqlRow& row) const;
+  void deliver(SqlRow* row);
+
+  SqlStmtNode& node_;
+  DamStmt& statement_;
+  Evaluator& evaluator_;
+  XmTree planTree_, callTree_;
+  RowPool pool_;
+  RowSink* sink_ = nullptr;
+
+  bool testsRows_ = false;
+  SearchPlan plan_;
+  SqlSubquery* pass_ = nullptr;
+  bool started_ = false;
+  bool pending_ = false;  // the provider expects FETCH or CLOSE
+  uint32_t takenOver_ = 0;
+  int64_t rowsAffected_ = 0;
+  std::vector<std::span<Value>> inputRows_;
+  SqlRow* outputRow_ = nullptr;
+
+  const SqlRow* outerRow_ = nullptr;
+  int64_t outerRowCount_ = 0;
+  bool matched_ = false;
+  const SqlRow* lastAccepted_ = nullptr;
+  Slots neededByOn_;                    // outer columns without which ON can't be true
+  const SqlCond* uniqueKey_ = nullptr;  // the whole condition, if it finds one row at most
+  SqlRow* uniqueRow_ = nullptr;
+
+  std::unique_ptr<BlockJoin> blockJoin_;
+  bool inBlock_ = false;  // the provider is being called for a block
+
+  bool offeredForPushdownJoin_ = false;
+  std::list<SqlRowList> rowSets_;
+  std::vector<SqlRowList*> spareRowSets_;
+  std::unordered_map<const SqlRow*, SqlRowList*> attached_;
+  std::unordered_map<int64_t, SqlRowList*> handedOver_;
+  int64_t rowsAdded_ = 0;
+};
+
+}  // namespace engine

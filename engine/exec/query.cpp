@@ -1,0 +1,251 @@
+#include "engine/exec/query.h"
+
+#include "engine/base/trace.h"
+#include "engine/catalog/store_access.h"
+#include "engine/tree/walk.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+size_t topOf(const SqlStmtNode& node) { return node.top == kNotSet ? SIZE_MAX : node.top; }
+
+// Takes the rows of a UNION's member, and passes them on as rows of the first member.
+class UnionSink final : public BatchSink {
+ public:
+  UnionSink(const SqlResultTable& result, size_t wantedRows, RowSink& next)
+      : result_(result), wantedRows_(wantedRows), next_(next), row_(result) {}
+
+  void add(const SqlRow& row) override {
+    if (wantedRows_ == 0) return;
+    --wantedRows_;
+    memory_.reset();
+    for (size_t i = 0; i < result_.outputSlots.size(); ++i) {
+      const Value& value = row.read(row.layout->outputSlots[i]);
+      const SqlColNode& column = *result_.outputColumns[i];
+      const bool fits = value.type == column.type.code || column.arrayIndex != kNotSet;
+      row_->cells()[result_.outputSlots[i]] =
+          fits ? value : convert(value, column.type.code, memory_);
+    }
+    next_.add(*row_);
+  }
+  bool full() const override { return false; }
+
+ private:
+  const SqlResultTable& result_;
+  size_t wantedRows_;
+  RowSink& next_;
+  ScratchRow row_;
+  Arena memory_;
+};
+
+}  // namespace
+
+// ---- Select
+
+Select::Select(SqlStmtNode& node, NestedQueries& nested, bool passThrough)
+    : node_(node), passThrough_(passThrough) {
+  if (passThrough) {
+    Link& link = links_.emplace_back(Link{.run = std::make_unique<ProviderRun>(lastNode())});
+    link.reader = makeProviderReader(*link.run, nullptr, nullptr);
+  } else if (node.joinStmts.empty()) {
+    addLink(node, nested);
+  } else {
+    for (SqlStmtNode* table : node.joinStmts) addLink(*table, nested);
+  }
+}
+
+void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
+  const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
+  const bool derived = table && (table->flags & kTableSubquery);
+  Link link;
+  if (table && !derived) link.run = std::make_unique<ProviderRun>(node);
+  link.direct =
+      !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));
+
+  Link* before = links_.empty() ? nullptr : &links_.back();
+  RowSource* outer = before && link.direct ? before->reader->asSource() : nullptr;
+  if (before && !outer) {
+    link.outerRows =
+        std::make_unique<OuterRows>(*before->reader, *node_.joinStmts[links_.size() - 1]);
+    outer = link.outerRows.get();
+  }
+  if (link.direct) {
+    link.reader =
+        makeDirectReader(node, outer, derived ? &nested.resultOf(*table->query) : nullptr);
+  } else {
+    link.reader =
+        makeProviderReader(*link.run, link.outerRows.get(), before ? before->run.get() : nullptr);
+  }
+  // The direct road needs no passes, but whoever asks for dumps wants to see them.
+  if (link.run && (!link.direct || verbose(kVerboseStatements))) link.run->planPasses();
+  links_.push_back(std::move(link));
+}
+
+bool Select::callsProvider() const {
+  return std::ranges::any_of(links_, [](const Link& link) { return !link.direct; });
+}
+
+bool Select::open() {
+  if (passThrough_) {
+    const bool byProvider = node_.hstmt->connection.hasOption(kNoPostProcessing);
+    TRACE(TM_INFORMATION, byProvider
+                              ? "Pass Through query - IP will handle post processing."
+                              : "Pass Through query - SQL Engine will handle post processing "
+                                "(except UNION)");
+    links_.back().run->leaveToProvider(byProvider ? kAllSteps : kStepUnion);
+    return true;
+  }
+  for (Link& link : links_) {
+    if (link.run && !(link.direct && std::exchange(link.started, true))) link.run->start();
+    if (link.outerRows) link.outerRows->open();
+    link.reader->open();
+  }
+  if (!node_.hstmt->evaluator->neverHolds(node_.where)) return true;
+  TRACE(TM_INFORMATION,
+        "dam_execute_single_stmt() Detected FALSE Search Condition. Query Processing will be "
+        "skipped.");
+  return false;
+}
+
+void Select::close(bool forGood) {
+  closeAll(links_, [&](Link& link) {
+    if (link.run && (forGood || !link.direct)) link.run->close();
+  });
+}
+
+// ---- Query
+
+Query::Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough) : node_(node) {
+  for (SqlStmtNode* member = &node; member; member = passThrough ? nullptr : member->nextUnion) {
+    members_.push_back(std::make_unique<Select>(*member, nested, passThrough));
+  }
+  buffer_ = makeResultBuffer(*node.resultTable, memoryLimitOf(members_.front()->lastNode(),
+                                                              passThrough ? kStepUnion : 0u));
+}
+
+void Query::add(const SqlRow& row) {
+  if (static_cast<size_t>(buffer_->size()) < wantedRows_) buffer_->add(row);
+}
+
+bool Query::full() const {
+  return isFullBlock(node_, buffer_->size()) ||
+         (stopsEarly_ && static_cast<size_t>(buffer_->size()) >= wantedRows_);
+}
+
+// Duplicates go from all members up to the last one that is joined without ALL.
+std::unique_ptr<RowStage> Query::combineUnion() {
+  const SqlResultTable& table = *node_.resultTable;
+  size_t distinctMembers = members_.size();
+  while (distinctMembers > 1 && members_[distinctMembers - 2]->node().unionAll) --distinctMembers;
+  std::unique_ptr<RowStage> distinct = distinctMembers > 1 ? makeDistinct(table, {}) : nullptr;
+  std::unique_ptr<RowStage> ordered = table.orderBy.empty() ? nullptr : makeOrderBy(table, {});
+  RowSink& combined = ordered ? *ordered : static_cast<RowSink&>(*this);
+
+  for (size_t i = 0; i < members_.size(); ++i) {
+    Select& member = *members_[i];
+    UnionSink sink(table, i > 0 ? topOf(member.node()) : SIZE_MAX, distinct ? *distinct : combined);
+    PostProcessing steps(member.lastNode(), member.lastRun(), sink);
+    for (bool more = member.open(); more;) more = member.produce(steps);
+    if (const auto last = steps.finish()) drain(*last, sink);
+    if (distinct && i + 1 == distinctMembers) {
+      distinct->finish();
+      drain(*distinct, combined);
+      distinct.reset();
+    }
+  }
+  if (ordered) ordered->finish();
+  return ordered;
+}
+
+void Query::run(size_t wantedRows) {
+  wantedRows_ = wantedRows;
+  buffer_->clear();
+  if (members_.size() > 1) {
+    lastStep_ = combineUnion();
+    return;
+  }
+  Select& select = *members_.front();
+  steps_.emplace(select.lastNode(), select.lastRun(), static_cast<BatchSink&>(*this));
+  pending_ = select.open() && select.produce(*steps_);
+  if (!pending_) lastStep_ = steps_->finish();
+}
+
+RowBuffer& Query::collect(size_t enough) {
+  // A provider is called to the end even when the first rows decide.
+  stopsEarly_ = !members_.front()->callsProvider();
+  run(std::min(enough, topOf(node_)));
+  if (const auto last = std::move(lastStep_)) drain(*last, *this);
+  buffer_->finish();
+  return *buffer_;
+}
+
+ResultState Query::open() {
+  run(SIZE_MAX);
+  // The caller is told the number of rows.
+  if (lastStep_ && lastStep_->size() == RowStage::kUnknownSize) {
+    drain(*lastStep_, *buffer_);
+    lastStep_.reset();
+  }
+  buffer_->finish();
+  result_ = lastStep_ ? lastStep_.get() : buffer_.get();
+  if (pending_) return ResultState::kPending;
+  return result_->onDisk() ? ResultState::kOnDisk : ResultState::kComplete;
+}
+
+void Query::nextBlock() {
+  buffer_->clear();
+  pending_ = false;  // also if the block fails
+  pending_ = members_.front()->produce(*steps_);
+  buffer_->finish();
+}
+
+void Query::close(bool forGood) {
+  pending_ = false;
+  closeAll(members_, [&](auto& member) { member->close(forGood); });
+}
+
+// ---- NestedQueries
+
+Query& NestedQueries::queryOf(SqlStmtNode& node, bool& isNew) {
+  isNew = !byNode_.contains(&node);
+  if (isNew) {
+    auto query = std::make_unique<Query>(node, *this);
+    byNode_[&node] = queries_.emplace_back(std::move(query)).get();
+  }
+  return *byNode_[&node];
+}
+
+void NestedQueries::runAhead(SqlStmtNode& root) {
+  for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
+    const SqlStmtNode* parent = nodeCast<SqlStmtNode>(node->parent);
+    const bool laterMember = parent && parent->nextUnion == node;
+    if (node != &root && node->isQuery() && !node->isCorrelated() && !laterMember) resultOf(*node);
+  }
+}
+
+RowBuffer& NestedQueries::resultOf(SqlStmtNode& node) {
+  bool isNew = false;
+  Query& query = queryOf(node, isNew);
+  return isNew ? query.collect(kAllRows) : query.collected();
+}
+
+std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough) {
+  if (!node.isCorrelated()) return resultOf(node).rows();
+  // This happens inside a call of the enclosing query's provider.
+  SqlStmtNode* const enclosing = statement_.currentTableStatement;
+  bool isNew = false;
+  Query& query = queryOf(node, isNew);
+  const RowBuffer& rows = query.collect(enough);
+  TRACE(TM_CALL, "dam_execute_single_correlated_stmt() Correlated query has %d result rows.",
+        rows.size());
+  query.close(false);
+  statement_.currentTableStatement = enclosing;
+  return rows.rows();
+}
+
+void NestedQueries::close() {
+  closeAll(queries_, [](auto& query) { query->close(true); });
+}
+
+}  // namespace engine

@@ -1,0 +1,110 @@
+// Queries at work. A Select is the chain of readers of one SELECT. A Query is what the statement or
+// an expression sees: one Select or a UNION of them, with its finished rows. NestedQueries holds
+// all those below the root of one execution.
+#pragma once
+
+#include <unordered_map>
+
+#include "engine/exec/execution.h"
+#include "engine/exec/post_processing.h"
+#include "engine/exec/provider_run.h"
+
+namespace engine {
+
+class NestedQueries;
+
+class Select {
+ public:
+  Select(SqlStmtNode& node, NestedQueries& nested, bool passThrough);
+
+  // Starts the query of every table. False if no row can meet the condition.
+  bool open();
+  bool produce(BatchSink& sink) { return links_.back().reader->produce(sink); }
+  // Ends the queries; those of the direct road only `forGood`, since they are scanned again.
+  void close(bool forGood);
+
+  SqlStmtNode& node() const { return node_; }
+  SqlStmtNode& lastNode() const { return *node_.resultTable->statement; }
+  const ProviderRun* lastRun() const { return links_.back().run.get(); }
+  bool callsProvider() const;
+
+ private:
+  struct Link {
+    std::unique_ptr<ProviderRun> run;  // null where there is no provider
+    bool direct = false, started = false;
+    std::unique_ptr<OuterRows> outerRows;
+    std::unique_ptr<TableReader> reader;
+  };
+
+  void addLink(SqlStmtNode& node, NestedQueries& nested);
+
+  SqlStmtNode& node_;
+  const bool passThrough_;
+  std::vector<Link> links_;
+};
+
+class Query : private BatchSink {
+ public:
+  Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough = false);
+
+  // Runs a nested query to its end, or until it has `enough` rows.
+  RowBuffer& collect(size_t enough);
+  RowBuffer& collected() const { return *buffer_; }
+
+  // Runs the root as far as its first block.
+  ResultState open();
+  int64_t rowCount() const { return result_->size(); }
+  // The rows of the current block, and whether a further block may follow.
+  RowSource& rows() const { return *result_; }
+  bool pending() const { return pending_; }
+  void nextBlock();
+
+  void close(bool forGood);
+
+ private:
+  void run(size_t wantedRows);
+  std::unique_ptr<RowStage> combineUnion();
+  void add(const SqlRow& row) override;
+  bool full() const override;
+
+  SqlStmtNode& node_;
+  std::vector<std::unique_ptr<Select>> members_;
+  std::optional<PostProcessing> steps_;
+  std::unique_ptr<RowBuffer> buffer_;
+  std::unique_ptr<RowStage> lastStep_;
+  RowStage* result_ = nullptr;
+  size_t wantedRows_ = SIZE_MAX;
+  bool stopsEarly_ = false;
+  bool pending_ = false;
+};
+
+class NestedQueries final : public Subqueries {
+ public:
+  explicit NestedQueries(DamStmt& statement) : statement_(statement), evaluator_(statement, this) {}
+
+  // Runs every query below `root` that isn't correlated, the innermost first.
+  void runAhead(SqlStmtNode& root);
+  RowBuffer& resultOf(SqlStmtNode& query);
+  std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) override;
+  void close();
+
+  Evaluator& evaluator() { return evaluator_; }
+
+ private:
+  Query& queryOf(SqlStmtNode& node, bool& isNew);
+
+  DamStmt& statement_;
+  Evaluator evaluator_;
+  std::vector<std::unique_ptr<Query>> queries_;
+  std::unordered_map<const SqlStmtNode*, Query*> byNode_;
+};
+
+// Does `close` for every item, and afterwards fails if any of them did.
+template <class Items, class Close>
+void closeAll(Items&& items, Close close) {
+  bool closed = true;
+  for (auto& item : items) closed &= guarded(false, [&] { return close(item), true; });
+  if (!closed) throw Failure{};
+}
+
+}  // namespace engine

@@ -1,0 +1,188 @@
+#include "engine/exec/set_functions.h"
+
+#include "engine/eval/comparison.h"
+#include "engine/types/arithmetic.h"
+
+namespace engine {
+namespace {
+
+struct Total {
+  int64_t count;
+  Sum sum;
+};
+
+// Where the operands' types are not known beforehand, exact and floating-point numbers are added
+// apart, and the result is of the type that they all have in common.
+struct OpenTotal {
+  Total exact;
+  double floating;
+  XoType type;
+};
+
+struct Extreme {
+  Value value;
+  char* room;  // for the value's data, used again while the next one fits
+  size_t roomSize;
+};
+
+// The operands that a function with DISTINCT has met, each with the number of its group.
+struct SeenValues {
+  SeenValues(XoType type, unsigned flags) : encoder({{0, SQL_BIGINT}, {0, type, flags}}) {}
+
+  bool isNew(int64_t group, const Value& value) {
+    encoder.begin();
+    encoder.append(0, Value::ofInteger(group, SQL_BIGINT));
+    encoder.append(1, value);
+    const size_t before = index.size();
+    return index.insert(encoder.key()) == before;
+  }
+
+  KeyEncoder encoder;
+  KeyIndex index{encoder};
+};
+
+template <class State>
+State& stateAt(const char* bytes) {
+  return *reinterpret_cast<State*>(const_cast<char*>(bytes));
+}
+
+void keep(Extreme& extreme, const Value& value, Arena& memory) {
+  if (value.isSelfContained() || !value.isLiteral()) {
+    extreme.value = copyValue(value, memory);
+    return;
+  }
+  const size_t size = value.length + kTerminatorSize;
+  if (size > extreme.roomSize) {
+    extreme.roomSize = std::max(size, 2 * extreme.roomSize);
+    extreme.room = static_cast<char*>(memory.allocate(extreme.roomSize));
+  }
+  std::fill_n(std::copy_n(value.bytes, value.length, extreme.room), kTerminatorSize, '\0');
+  extreme.value = Value::pointingTo(extreme.room, value.length, value.type);
+}
+
+void add(OpenTotal& total, Value value, Arena& scratch) {
+  if (!isNumber(value.type)) value = convert(value, SQL_DOUBLE, scratch);
+  total.type = total.exact.count++ ? xo_get_result_type(total.type, value.type) : value.type;
+  if (isFloating(value.type)) {
+    total.floating += value.floating();
+  } else {
+    total.exact.sum.add(SQL_NUMERIC, value);
+  }
+}
+
+Value resultOf(const Total& total, bool average, XoType type, int scale, Arena& memory) {
+  if (total.count == 0) return Value::null(type);
+  return average ? total.sum.average(type, total.count, memory, scale)
+                 : total.sum.total(type, memory, scale);
+}
+
+Value resultOf(const OpenTotal& total, bool average, Arena& memory) {
+  if (total.exact.count == 0) return Value::null(XO_TYPE_ANY);
+  if (!isFloating(total.type) && total.floating == 0) {
+    return resultOf(total.exact, average, total.type, -1, memory);
+  }
+  const Value exact = convert(total.exact.sum.total(SQL_NUMERIC, memory), SQL_DOUBLE, memory);
+  const double divisor = average ? static_cast<double>(total.exact.count) : 1;
+  return Value::ofDouble((exact.real + total.floating) / divisor);
+}
+
+}  // namespace
+
+struct SetFunctions::Function {
+  bool isSum() const { return kind & (kSetSum | kSetAvg); }
+  size_t stateBytes() const {
+    if (isSum()) return type == XO_TYPE_ANY ? sizeof(OpenTotal) : sizeof(Total);
+    return kind & (kSetMin | kSetMax) ? sizeof(Extreme) : sizeof(int64_t);
+  }
+
+  uint32_t kind;
+  int slot;
+  size_t offset;
+  XoType type;
+  int scale;
+  Compare compare;
+  std::unique_ptr<SeenValues> seen;
+};
+
+SetFunctions::SetFunctions() = default;
+SetFunctions::SetFunctions(SetFunctions&&) noexcept = default;
+SetFunctions::~SetFunctions() = default;
+
+SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& table)
+    : scratch_(std::make_unique<Arena>()) {
+  for (const auto& [slot, exp] : table.calculated) {
+    if (!exp->setFunctions) continue;
+    const SqlTypeInfo& type = exp->resultType;
+    Function& function = functions_.emplace_back(
+        Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
+                 connection.hasOption(kRoundNumericResults) ? type.scale : -1,
+                 xo_itype_f_cmp(type.code), nullptr});
+    if (exp->setFunctions & kSetDistinct) {
+      function.seen = std::make_unique<SeenValues>(exp->operandType,
+                                                   comparisonFlags(connection, exp->column()));
+    }
+    stateBytes_ += function.stateBytes();
+  }
+}
+
+Slots SetFunctions::operandSlots() const {
+  Slots slots;
+  for (const Function& function : functions_) {
+    if (function.kind != kSetCountAll) slots.push_back(function.slot);
+  }
+  return slots;
+}
+
+void SetFunctions::accumulate(char* state, int64_t group, const SqlRow& row, Arena& memory) {
+  for (const Function& function : functions_) {
+    char* own = state + function.offset;
+    if (function.kind == kSetCountAll) {
+      ++stateAt<int64_t>(own);
+      continue;
+    }
+    Value value = row.read(function.slot);
+    if (value.isNull() || (function.seen && !function.seen->isNew(group, value))) continue;
+    if (function.kind == kSetCount) {
+      ++stateAt<int64_t>(own);
+      continue;
+    }
+    const Arena::Scope scope(*scratch_);
+    if (value.type != function.type && !encodeAlike(value.type, function.type)) {
+      value = convert(value, function.type, *scratch_);
+    }
+    if (!function.isSum()) {
+      Extreme& extreme = stateAt<Extreme>(own);
+      const int order = extreme.value.isEmpty() ? 0 : function.compare(value, extreme.value);
+      if (extreme.value.isEmpty() || (function.kind == kSetMax ? order > 0 : order < 0)) {
+        keep(extreme, value, memory);
+      }
+    } else if (function.type == XO_TYPE_ANY) {
+      add(stateAt<OpenTotal>(own), value, *scratch_);
+    } else {
+      Total& total = stateAt<Total>(own);
+      ++total.count;
+      total.sum.add(function.type, value);
+    }
+  }
+}
+
+void SetFunctions::finish(const char* state, Value* cells, Arena& memory) const {
+  for (const Function& function : functions_) {
+    const char* own = state + function.offset;
+    const bool average = function.kind == kSetAvg;
+    Value& result = cells[function.slot];
+    if (function.kind & (kSetCountAll | kSetCount)) {
+      result = Value::ofInteger(stateAt<int64_t>(own));
+      if (!fitsInteger(result.integer, SQL_INTEGER)) failOutOfRange();
+    } else if (!function.isSum()) {
+      const Value& extreme = stateAt<Extreme>(own).value;
+      result = extreme.isEmpty() ? Value::null(function.type) : extreme;
+    } else if (function.type == XO_TYPE_ANY) {
+      result = resultOf(stateAt<OpenTotal>(own), average, memory);
+    } else {
+      result = resultOf(stateAt<Total>(own), average, function.type, function.scale, memory);
+    }
+  }
+}
+
+}  // namespace engine

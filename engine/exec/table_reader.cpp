@@ -1,0 +1,37 @@
+#include "engine/exec/table_reader.h"
+
+namespace engine {
+
+bool isFullBlock(const SqlStmtNode& node, int64_t rows) {
+  const DamStmt& statement = *node.hstmt;
+  if (rows < std::max(statement.fetchBlockSize, 1) || (node.flags & kStmtNested)) return false;
+  return statement.deadline == 0 || (statement.maxRows > 0 && rows > statement.maxRows);
+}
+
+OuterRows::OuterRows(TableReader& reader, SqlStmtNode& node)
+    : reader_(reader),
+      node_(node),
+      batch_(node.hstmt->connection, *node.resultTable,
+             slotRange(0, node.resultTable->columnSlotCount),
+             MemoryLimit::of(node.hstmt->connection.cacheOptions)) {}
+
+void OuterRows::open() {
+  batch_.clear();
+  more_ = true;
+}
+
+bool OuterRows::full() const { return isFullBlock(node_, batch_.size()); }
+
+bool OuterRows::nextBatch() {
+  batch_.clear();
+  while (more_ && batch_.size() == 0) more_ = reader_.produce(*this);
+  batch_.finish();
+  return batch_.size() > 0;
+}
+
+const SqlRow* OuterRows::next() {
+  const SqlRow* row = batch_.next();
+  return row || !nextBatch() ? row : batch_.next();
+}
+
+}  // namespace engine

@@ -1,0 +1,69 @@
+// One link of a join's chain: it reads one table and joins it with the rows of the link before.
+// The first link has none before it, and a query on one table has only that.
+#pragma once
+
+#include <memory>
+
+#include "engine/exec/row_buffer.h"
+#include "engine/exec/table_scan.h"
+
+namespace engine {
+
+class ProviderRun;
+
+// A sink that takes its rows in batches.
+class BatchSink : public RowSink {
+ public:
+  // Whether the reader should stop as soon as it can.
+  virtual bool full() const = 0;
+  // Whether it should stop rather than ask the link before it for more.
+  virtual bool hasRowsToJoin() const { return false; }
+};
+
+class TableReader {
+ public:
+  virtual ~TableReader() = default;
+
+  // Starts from the beginning; a correlated subquery does so many times.
+  virtual void open() = 0;
+  // Adds rows until the sink is full. Returns whether more may follow.
+  virtual bool produce(BatchSink& sink) = 0;
+  // The same rows one by one, if the reader can give them without keeping any.
+  virtual RowSource* asSource() { return nullptr; }
+};
+
+// A reader's rows, kept batch by batch for the next link.
+class OuterRows final : public RowSource, private BatchSink {
+ public:
+  OuterRows(TableReader& reader, SqlStmtNode& node);
+
+  void open();
+  // False at the end.
+  bool nextBatch();
+  RowBuffer& batch() { return batch_; }
+  const SqlRow* next() override;
+
+ private:
+  void add(const SqlRow& row) override { batch_.add(row); }
+  bool full() const override;
+  bool hasRowsToJoin() const override { return batch_.size() > 0; }
+
+  TableReader& reader_;
+  SqlStmtNode& node_;
+  RowBuffer batch_;
+  bool more_ = false;
+};
+
+// Whether `rows` are a block at which `node` may pause. A nested statement never does, nor one that
+// runs against a time-out, which ends when the first rows are handed out.
+bool isFullBlock(const SqlStmtNode& node, int64_t rows);
+
+// Calls the provider. `outer` and `before` are null for the first table.
+std::unique_ptr<TableReader> makeProviderReader(ProviderRun& run, OuterRows* outer,
+                                                ProviderRun* before);
+
+// Pulls from the store, or from `derived`, the rows of a subquery in FROM.
+std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowSource* outer,
+                                              RowBuffer* derived);
+
+}  // namespace engine

@@ -1,0 +1,155 @@
+#include "engine/plan/planner.h"
+
+#include "engine/base/trace.h"
+#include "engine/parse/parse.h"
+#include "engine/plan/join_plan.h"
+#include "engine/plan/result_table.h"
+#include "engine/plan/rewrites.h"
+#include "engine/provider/calls.h"
+#include "engine/provider/capabilities.h"
+#include "engine/tree/print.h"
+#include "engine/tree/rebuild.h"
+#include "engine/tree/walk.h"
+#include "engine/validate/validate.h"
+
+namespace engine {
+namespace {
+
+// A text with its views replaced may be this many times as long as the one written.
+constexpr size_t kViewGrowth = 6;
+
+// Puts `rewrite` of each search condition that `node` itself holds in that condition's place.
+template <class Rewrite>
+void rewriteConditions(SqlStmtNode& node, Rewrite rewrite) {
+  for (SqlLogicExp** exp : {&node.where, &node.having, &node.joinExp}) *exp = rewrite(*exp);
+  for (SqlTableNode* table : node.tables) table->joinCondition = rewrite(table->joinCondition);
+}
+
+template <class Rewrite>
+void rewriteAllConditions(SqlStmtNode& root, Rewrite rewrite) {
+  for (SqlCaseWhen* when : nodesOf<SqlCaseWhen>(&root)) when->condition = rewrite(when->condition);
+  for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
+    rewriteConditions(*node, rewrite);
+    for (SqlStmtNode* table : node->joinStmts) rewriteConditions(*table, rewrite);
+  }
+}
+
+void dam_validate_object_reference(DamStmt& statement, SqlTableNode& view) {
+  const DamConn& connection = statement.connection;
+  XmTree& tree = *statement.queryTree;
+  if (view.qualifier.empty()) view.qualifier = WideText(tree, connection.currentQualifier);
+  if (!view.owner.empty()) return;
+  view.owner = connection.user.empty() ? WideText(u"LFUSER") : WideText(tree, connection.user);
+}
+
+void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
+  if (node.tables.size() < 2) return dam_init_result_table(tree, node);
+  dam_generate_plan_join_stmt(tree, node);
+  for (SqlStmtNode* table : node.joinStmts) dam_init_result_table(tree, *table, &node);
+  node.resultTable = node.joinStmts.back()->resultTable;
+  // A provider may give the value of a result's alias with the rows of any table.
+  if (!node.hstmt->connection.properties.supportValueForResultAlias) return;
+  for (SqlStmtNode* table : node.joinStmts)
+    table->resultTable->slotCount = node.resultTable->slotCount;
+}
+
+// Views are replaced as text: the statement is written out with their queries, and read again.
+bool dam_replace_view_references(DamStmt& statement) {
+  SqlStmtNode& root = *statement.query;
+  if (!root.hasTableQueries || root.viewsReplaced ||
+      std::ranges::none_of(nodesOf<SqlTableNode>(&root),
+                           [](const SqlTableNode* table) { return table->flags & kTableMerged; })) {
+    return false;
+  }
+  TRACE(TM_INFORMATION,
+        "%s() Detected VIEWS in query. Query will be transformed to use base tables.", __func__);
+  const std::u16string text = sql_rebuild_select_stmt(root, true);
+  const size_t limit =
+      std::max<size_t>(kViewGrowth * statement.text.size(),
+                       statement.connection.settings().config.translatedQueryMaxSize);
+  if (text.size() > limit) fail(Message::TranslatedQueryTooLong, limit);
+  TRACE(TM_INFORMATION, "New Query:<%ls>", text);
+  SqlStmtNode* replaced = nullptr;
+  try {
+    replaced = sql_parse_generated(&statement, *statement.queryTree, text);
+  } catch (const Failure&) {
+    fail(Message::SyntaxErrorToo);
+  }
+  replaced->comments = root.comments;
+  replaced->viewsReplaced = true;
+  statement.query = replaced;
+  return true;
+}
+
+void dam_transform_stmt_semantics(XmTree& tree, SqlStmtNode& root) {
+  for (SqlCond* cond : nodesOf<SqlCond>(&root)) dam_transform_simple_cond(tree, *cond);
+  rewriteAllConditions(
+      root, [&](SqlLogicExp* exp) { return dam_transform_and_exp_to_between(tree, exp); });
+}
+
+// Returns false when nothing is left to plan.
+bool planDefinition(DamStmt& statement, SqlStmtNode& root) {
+  const bool view = root.type == DAM_CREATE_VIEW || root.type == DAM_DROP_VIEW;
+  if (view) dam_validate_object_reference(statement, *root.tables.front());
+  if (root.type < DAM_CREATE_TABLE || root.type == DAM_CALL || root.type == DAM_CREATE_VIEW)
+    return true;
+  if (!root.dcl) dam_validate_ddl(statement, root);
+  dam_check_stmt_authority(statement, root);
+  return false;
+}
+
+}  // namespace
+
+void dam_transform_stmt_syntax(DamStmt& statement, SqlStmtNode& root) {
+  XmTree& tree = *statement.queryTree;
+  const bool passThrough = dam_isPassThroughMode(statement);
+  for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
+    node->hstmt = &statement;
+    if (!passThrough) dam_transform_inner_join(tree, *node);
+  }
+  for (SqlScalarCall* call : nodesOf<SqlScalarCall>(&root)) dam_modify_scalar_exp(tree, *call);
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return dam_transform_not_exp(tree, exp); });
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return dam_transform_in_cond(tree, exp); });
+  sql_set_parent(&root, root.parent);
+}
+
+void dam_plan_stmt(DamStmt& statement) {
+  TRACE_CALL();
+  XmTree& tree = *statement.queryTree;
+  SqlStmtNode& root = *statement.query;
+  root.hstmt = &statement;
+  sql_set_parent(&root, nullptr);
+  if (root.type == DAM_NATIVE_COMMAND || !planDefinition(statement, root)) return;
+
+  root.hasNestedStmts = nodesOf<SqlStmtNode>(&root).size() > 1;
+  if (root.hasNestedStmts) TRACE(TM_INFORMATION, "Detected Nested Queries.");
+  dam_transform_stmt_syntax(statement, root);
+  dam_validate_stmt(statement, tree, root);
+  if (root.type != DAM_CREATE_VIEW && !dam_isPassThroughMode(statement) &&
+      dam_replace_view_references(statement)) {
+    return dam_plan_stmt(statement);
+  }
+
+  for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
+    node->hstmt = &statement;
+    if (!node->resultTable) dam_generate_plan_stmt(tree, *node);
+  }
+  if (!root.hasTableQueries && statement.connection.properties.queryModeSelection) {
+    dam_call_ip_exec_query_mode(statement, root);
+    if (statement.passThrough) {
+      TRACE(TM_INFORMATION, "%s() Query will be processed in Pass Through mode.", __func__);
+    }
+  }
+  dam_transform_stmt_semantics(tree, root);
+  sql_set_parent(&root, nullptr);
+  if (verbose(kVerboseStatements)) {
+    dump(
+        "********************* Validated Query  **********************\n%s%s"
+        "******************* End Validated Query ********************\n",
+        sql_print_stmt(&root), sql_print_stmt_list(root.joinStmts));
+  }
+  root.flags &= ~kStmtNested;
+  for (SqlStmtNode* table : root.joinStmts) table->flags &= ~kStmtNested;
+}
+
+}  // namespace engine

@@ -1,0 +1,137 @@
+#include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
+#include "engine/plan/chains.h"
+#include "engine/plan/rewrites.h"
+
+namespace engine {
+namespace {
+
+struct DefaultSize {
+  XoType type;
+  int32_t length, precision;
+};
+constexpr DefaultSize kDefaultSizes[] = {
+    {0, 1, 1},
+    {SQL_BIT, 1, 1},
+    {SQL_TINYINT, 1, 3},
+    {SQL_SMALLINT, 2, 5},
+    {SQL_INTEGER, 4, 10},
+    {SQL_BIGINT, 8, 19},
+    {SQL_REAL, 4, 7},
+    {SQL_FLOAT, 8, 15},
+    {SQL_DOUBLE, 8, 15},
+    {SQL_NUMERIC, 43, 41},
+    {SQL_DATE, 6, 10},
+    {SQL_TIME, 6, 8},
+    {SQL_TIMESTAMP, 16, 19},
+    {SQL_LONGVARCHAR, INT32_MAX, INT32_MAX},
+    {SQL_LONGVARBINARY, INT32_MAX, INT32_MAX},
+    {SQL_WLONGVARCHAR, INT32_MAX, INT32_MAX},
+};
+constexpr int32_t kOtherSize = 255;
+
+const SqlColNode* columnOf(const SqlValExp* exp) {
+  return exp && exp->evalClass == EvalClass::kColumn ? exp->column() : nullptr;
+}
+
+// The column that is read last goes to the left. The two sides of LIKE are not alike.
+void dam_reverse_cond_if_needed(SqlCond& cond) {
+  const SqlColNode *left = columnOf(cond.left), *right = columnOf(cond.right);
+  if (!right || !(cond.op & kOpComparison)) return;
+  if (left && left->table->processOrder >= right->table->processOrder) return;
+  std::swap(cond.left, cond.right);
+  if (const uint32_t order = cond.op & (kOpLess | kOpGreater);
+      order == kOpLess || order == kOpGreater) {
+    cond.op ^= kOpLess | kOpGreater;
+  }
+}
+
+void typeMarkers(SqlValExp* exp, XoType type) {
+  for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type);
+  if (exp->holds(SqlValType::kParam)) dam_get_type_length_and_precision(type, exp->value->param);
+  if (!exp->query()) return;
+  for (const SqlUpdateSetList* row : exp->query()->rows) typeMarkers(row->front()->value, type);
+}
+
+// A number that the type can't hold exactly stays as it is, and is compared by its true value.
+void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type) {
+  if (!exp.holds(SqlValType::kLiteral) || exp.setFunctions || exp.negated || isLong(type)) return;
+  Arena arena;
+  Value value = exp.value->value;
+  if (!makeComparable(value, type, arena)) {
+    recordCause(xo_itype_cvrt(exp.value->value, type, arena, value));
+    fail(Message::NoRightOperand);
+  }
+  if (value.type == type) exp.value->value = copyValue(value, tree);
+}
+
+bool bounds(const SqlCond* cond, uint32_t direction) {
+  return cond && (cond->op & ~kOpEqual) == direction && columnOf(cond->left);
+}
+
+SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCond* high) {
+  if (!bounds(low, kOpGreater) || !bounds(high, kOpLess)) return nullptr;
+  const SqlColNode &a = *low->left->column(), &b = *high->left->column();
+  if (a.tableNumber != b.tableNumber || a.columnNumber != b.columnNumber ||
+      a.arrayIndex != b.arrayIndex || low->compareType != high->compareType) {
+    return nullptr;
+  }
+  TRACE(TM_INFORMATION, "%s(): Transforming conditions into BETWEEN conditions", __func__);
+  const uint32_t op = kOpBetween | (low->op & kOpEqual ? 0u : kOpOpenLeft) |
+                      (high->op & kOpEqual ? 0u : kOpOpenRight);
+  SqlCond* between = sql_create_cond(tree, op, low->left, low->right, high->right);
+  between->compareType = low->compareType;
+  return between;
+}
+
+}  // namespace
+
+void dam_get_type_length_and_precision(XoType type, SqlParam& param) {
+  const DefaultSize* size = std::ranges::find(kDefaultSizes, type, &DefaultSize::type);
+  const bool listed = size != std::end(kDefaultSizes);
+  param = {.number = param.number,
+           .type = type,
+           .kind = kProcInput,
+           .nullable = 1,
+           .length = listed ? size->length : kOtherSize,
+           .precision = listed ? size->precision : kOtherSize};
+}
+
+void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {
+  dam_reverse_cond_if_needed(cond);
+  for (const SqlColNode* column : {columnOf(cond.left), columnOf(cond.right)}) {
+    if (column && isLong(column->type.code) && !(cond.op & kOpIsNull)) {
+      fail(Message::OperatorOnLongData, cond.op);
+    }
+  }
+  dam_set_cond_cmp_type(cond);
+  const XoType type = cond.compareType;
+  if ((cond.op & kOpLike) && !isText(type)) fail(Message::LikeNeedsText);
+  if (type == XO_TYPE_ANY || type == SQL_LONGVARBINARY) return;
+  for (SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (!operand) continue;
+    typeMarkers(operand, type);
+    typeLiteral(tree, *operand, type);
+  }
+}
+
+SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp) {
+  if (!exp || exp->cond) return exp;
+  const Operands operands = chainOperands(exp, exp->type);
+  Operands merged;
+  for (SqlLogicExp* operand : operands) {
+    SqlCond* between = nullptr;
+    if (exp->type == SqlLogicType::kAnd && !merged.empty()) {
+      between = dam_generate_between_cond(tree, merged.back()->cond, operand->cond);
+      if (!between) between = dam_generate_between_cond(tree, operand->cond, merged.back()->cond);
+    }
+    if (between) {
+      merged.back() = sql_create_logic_exp(tree, between);
+    } else {
+      merged.push_back(dam_transform_and_exp_to_between(tree, operand));
+    }
+  }
+  return merged == operands ? exp : chainOf(tree, exp->type, merged);
+}
+
+}  // namespace engine
