@@ -319,6 +319,12 @@ enum SqlTableFlags : uint16_t {
 
 enum class SqlJoinType : int16_t { kInner = 1, kLeft, kRight, kFull, kNone };
 
+// The same join, seen from its other side.
+constexpr SqlJoinType mirrored(SqlJoinType type) {
+  using enum SqlJoinType;
+  return type == kLeft ? kRight : type == kRight ? kLeft : type;
+}
+
 struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   uint16_t flags = 0;  // SqlTableFlags bits
   WideText qualifier;
@@ -326,6 +332,7 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   WideText name;
   WideText alias;                // the correlation name
   SqlStmtNode* query = nullptr;  // of a derived table, or of a view that the engine keeps
+  int32_t writtenPosition = 0;  // orders the tables as the text does; a nested join can differ
   // How this table is joined to those before it.
   SqlJoinType joinType = SqlJoinType::kNone;
   SqlLogicExp* joinCondition = nullptr;
@@ -340,7 +347,7 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   WideText viewText;
 
   // From validation.
-  int32_t number = kNotSet;        // the place in FROM as written
+  int32_t number = kNotSet;        // the place in FROM as parsed
   int32_t processOrder = kNotSet;  // the place in the join
 
   int32_t walkedUsage = 0;  // the filter of a provider's walk over the columns
@@ -377,6 +384,7 @@ struct SqlUser : SqlDclName<SqlNodeKind::kUser> {
   WideText userData;
 };
 struct SqlPrivilege : SqlDclName<SqlNodeKind::kPrivilege> {
+  static constexpr int32_t kAll = 255;
   int32_t code = 0;  // 0: the role that is named
 };
 struct SqlRole : SqlDclName<SqlNodeKind::kRole> {};

@@ -13,6 +13,11 @@ namespace engine {
 // and puts the query of every table with kTableMerged in that table's place.
 std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode = false);
 
+// A validated query in view mode, with `positionalName`s for its result columns.
+std::u16string rebuildWithPositionalNames(SqlStmtNode& query);
+// "ResCol1" for the position 0.
+std::u16string positionalName(int position);
+
 std::u16string sql_rebuild_table_list(const SqlTableList& tables);
 std::u16string sql_rebuild_logic_exp(SqlLogicExp* exp);
 std::u16string sql_rebuild_val_exp(SqlValExp& exp);

@@ -1,0 +1,166 @@
+// The constructors of nodes, and the lookups in their lists.
+#include "engine/tree/factory.h"
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "platform/text.h"
+
+namespace engine {
+
+SqlTypeInfo sql_create_type_info(XmTree& tree, XoType code, std::u16string_view name, int length,
+                                 int precision, int radix, int scale, int nullable) {
+  const WideText kept =
+      name.empty() ? WideText(tree, platform::toUtf16(textOf(dam_get_sql_type_name(code))))
+                   : WideText(tree, platform::cutText(name, kMaxNameLength));
+  return {code, kept, length, precision, radix, scale, nullable};
+}
+
+SqlTableNode* sql_create_table(XmTree& tree, std::u16string_view name) {
+  constexpr std::u16string_view kOwnerPrefix = u"LFUSER.";
+  auto* table = tree.make<SqlTableNode>();
+  table->flags = kTableNamed;
+  if (name.starts_with(kOwnerPrefix)) {
+    table->owner = u"LFUSER";
+    name.remove_prefix(kOwnerPrefix.size());
+  }
+  table->name = {tree, name};
+  return table;
+}
+
+SqlColNode* sql_create_col(XmTree& tree, SqlTableNode* qualifier, std::u16string_view name) {
+  auto* column = tree.make<SqlColNode>();
+  column->qualifier = qualifier;
+  column->name = {tree, name};
+  return column;
+}
+
+SqlValExp* sql_create_val_exp(XmTree& tree, SqlValType type) {
+  auto* exp = tree.make<SqlValExp>();
+  exp->value = tree.make<SqlValNode>();
+  exp->value->parent = exp;
+  exp->value->type = type;
+  if (type == SqlValType::kNull) exp->value->value = Value::null(SQL_CHAR);
+  return exp;
+}
+
+SqlValExp* sql_create_val_exp(XmTree& tree, const Value& literal) {
+  SqlValExp* exp =
+      sql_create_val_exp(tree, literal.isNull() ? SqlValType::kNull : SqlValType::kLiteral);
+  exp->value->value = copyValue(literal, tree);
+  return exp;
+}
+
+SqlValExp* sql_create_val_exp(XmTree& tree, SqlColNode* column) {
+  SqlValExp* exp = sql_create_val_exp(tree, SqlValType::kColumn);
+  exp->value->column = column;
+  column->parent = exp->value;
+  return exp;
+}
+
+SqlValExp* sql_create_val_exp(XmTree& tree, SqlStmtNode* query) {
+  SqlValExp* exp = sql_create_val_exp(tree, SqlValType::kQuery);
+  exp->value->query = query;
+  query->parent = exp->value;
+  return exp;
+}
+
+SqlValExp* sql_create_val_exp(XmTree& tree, SqlExpType type, SqlValExp* left, SqlValExp* right) {
+  auto* exp = tree.make<SqlValExp>();
+  exp->type = type;
+  exp->left = left;
+  exp->right = right;
+  return exp;
+}
+
+SqlValExp* sql_create_scalar_call(XmTree& tree, std::string_view name, SqlValExpList arguments) {
+  auto* exp = tree.make<SqlValExp>();
+  exp->type = SqlExpType::kScalar;
+  exp->call = tree.make<SqlScalarCall>();
+  exp->call->parent = exp;
+  exp->call->name = {tree, name};
+  exp->call->arguments = arguments;
+  return exp;
+}
+
+SqlCond* sql_create_cond(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* right,
+                         SqlValExp* third) {
+  auto* cond = tree.make<SqlCond>();
+  cond->op = op;
+  cond->left = left;
+  cond->right = right;
+  cond->third = third;
+  return cond;
+}
+
+SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlCond* cond) {
+  auto* exp = tree.make<SqlLogicExp>();
+  exp->cond = cond;
+  return exp;
+}
+
+SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlLogicType type, SqlLogicExp* left,
+                                  SqlLogicExp* right) {
+  if (type != SqlLogicType::kNot && (!left || !right)) return left ? left : right;
+  auto* exp = tree.make<SqlLogicExp>();
+  exp->type = type;
+  exp->left = left;
+  exp->right = right;
+  return exp;
+}
+
+SqlStmtNode* sql_create_stmt(XmTree& tree, DamStmtType type, SqlTableList tables) {
+  auto* stmt = tree.make<SqlStmtNode>();
+  stmt->type = type;
+  stmt->tables = tables;
+  return stmt;
+}
+
+SqlStmtNode* sql_last_union_stmt(SqlStmtNode* stmt) {
+  while (stmt->nextUnion) stmt = stmt->nextUnion;
+  return stmt;
+}
+
+bool sql_join_table_lists(XmTree& tree, SqlTableList& left, const SqlTableList& right,
+                          SqlJoinType type, SqlLogicExp* condition) {
+  const bool nested = right.size() > 1;
+  if (nested && left.size() > 1) {
+    TRACE(TM_ERROR, "dam_order_join_table_list()Unsupported join syntax.");
+    return false;
+  }
+  SqlTableNode* inner = nested ? left.front() : right.front();
+  if (nested) left = right;
+  inner->joinType = nested ? mirrored(type) : type;
+  inner->joinCondition = condition;
+  TRACE(TM_INFORMATION, "dam_order_join_table_list() %sSetting OuterTable:<%ls>. InnerTable:<%ls>.",
+        nested ? "Nested query syntax. " : "", left.back()->name, inner->name);
+  left.append(tree, inner);
+  return true;
+}
+
+SqlTableNode* sql_find_table_by_num(int number, const SqlTableList& tables) {
+  return tables.find([&](SqlTableNode* table) { return table->number == number; });
+}
+
+SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& columns) {
+  return columns.find([&](SqlColNode* c) { return sameName(c->name, name); });
+}
+
+SqlColNode* sql_find_col_by_name_and_type(std::u16string_view name, uint16_t usageMask,
+                                          const SqlColList& columns) {
+  return columns.find([&](SqlColNode* c) { return c->usage & usageMask && sameName(c->name, name); });
+}
+
+SqlColNode* sql_find_col_by_num(int number, const SqlColList& columns) {
+  return columns.find([&](SqlColNode* c) { return c->columnNumber == number; });
+}
+
+SqlColNode* sql_find_col_by_num_and_type(int number, int columnType, const SqlColList& columns) {
+  return columns.find(
+      [&](SqlColNode* c) { return c->columnNumber == number && c->columnType == columnType; });
+}
+
+SqlColNode* sql_find_col_by_row_pos(int position, const SqlColList& columns) {
+  return columns.find([&](SqlColNode* c) { return c->resultPosition == position; });
+}
+
+}  // namespace engine
