@@ -1,0 +1,198 @@
+// The lexer reads each character once and looks at most two ahead.
+#include "engine/parse/lexer.h"
+
+#include "engine/base/errors.h"
+#include "engine/base/trace.h"
+#include "engine/parse/grammar.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+struct Keyword {
+  std::string_view word;
+  int token;
+};
+constexpr Keyword kKeywords[] = {
+#include "engine/parse/keywords.inc"
+};
+static_assert(std::size(kKeywords) == 139 && std::ranges::is_sorted(kKeywords, {}, &Keyword::word));
+
+int sql_keyword_lookup(std::u16string_view word) {
+  char upper[sizeof "LONGVARBINARY"];
+  if (word.size() > sizeof upper) return TOKEN_IDENTIFIER;
+  for (size_t i = 0; i < word.size(); ++i) {
+    if (word[i] >= 0x80) return TOKEN_IDENTIFIER;
+    upper[i] = platform::asciiUpper(static_cast<char>(word[i]));
+  }
+  const std::string_view key(upper, word.size());
+  const Keyword* found = std::ranges::lower_bound(kKeywords, key, {}, &Keyword::word);
+  return found != std::end(kKeywords) && found->word == key ? found->token : TOKEN_IDENTIFIER;
+}
+
+bool isDigit(char32_t c) { return c >= '0' && c <= '9'; }
+bool isHexDigit(char16_t c) {
+  return isDigit(c) || (platform::asciiLower(c) >= 'a' && platform::asciiLower(c) <= 'f');
+}
+bool isExponent(char16_t c) { return c == 'e' || c == 'E'; }
+bool continuesWord(char32_t c) {
+  return platform::isLetter(c) || isDigit(c) || std::u32string_view(U"_@#^$&~%").find(c) != ~0ul;
+}
+
+}  // namespace
+
+Lexer::Lexer(XmTree& tree, std::u16string_view text, char decimalPoint)
+    : tree_(tree), text_(text.substr(0, text.find(u'\0'))), decimalPoint_(decimalPoint) {}
+
+int Lexer::sql_yylex(const char16_t*& value) {
+  if (tracing(TM_INTERNAL_CALL)) traceCall();
+  const int token = scan();
+  value = lastText_.data();
+  watchForPassword(token);
+  return token;
+}
+
+void Lexer::sql_yyerror(std::string_view message) const {
+  fail(Message::SyntaxErrorAtToken, message, line_, lastIsSecret_ ? u"********" : lastText_);
+}
+
+// The rest of a text can't be masked once IDENTIFIED has been read, so the whole stands in for it.
+void Lexer::traceCall() const {
+  const std::string masked = maskStatement(text_);
+  TRACE(TM_INTERNAL_CALL, "sql_yylex(\"%ls\") has been called",
+        masked == platform::toUtf8(text_) ? platform::toUtf8(text_.substr(at_)) : masked);
+}
+
+// A password that is wrongly quoted may take any number of tokens.
+void Lexer::watchForPassword(int token) {
+  if (++tokenCount_ == 2) aboutUser_ = token == TOKEN_USER;
+  if (!aboutUser_) return;
+  if (inPassword_ && token != TOKEN_YYEOF) lastIsSecret_ = lastIsSecret_ || token != TOKEN_BY;
+  if (token == TOKEN_IDENTIFIED) inPassword_ = true;
+}
+
+int Lexer::scan() {
+  do {
+    for (; platform::isSpace(peek()); ++at_) line_ += peek() == '\n';
+  } while (skipComment());
+  if (at_ == text_.size()) {
+    TRACE(TM_INTERNAL_CALL, "sql_yylex() returning EOF");
+    return TOKEN_YYEOF;
+  }
+  if (isDigit(peek()) || (peek() == '.' && isDigit(peek(1)))) return number();
+  size_t end = at_;
+  if (peek() == '_' || platform::isLetter(platform::nextCharacter(text_, end))) return word();
+
+  switch (const char16_t sign = text_[at_++]) {
+    case '=': return take('>') ? +TOKEN_GREATER_EQUAL : take('<') ? +TOKEN_LESS_EQUAL : '=';
+    case '>': return take('=') ? +TOKEN_GREATER_EQUAL : '>';
+    case '<': return take('=') ? +TOKEN_LESS_EQUAL : take('>') ? +TOKEN_NOT_EQUAL : '<';
+    case '|': return take('|') ? '+' : +TOKEN_INVALID;
+    case '!':
+      if (take('=')) return TOKEN_NOT_EQUAL;
+      TRACE(TM_ERROR, "Error. Found ! symbol without an equal sign.");
+      return TOKEN_INVALID;
+    case '.':
+      if (peek()) return '.';
+      TRACE(TM_ERROR, "Error. Found sign at EOF.");
+      return TOKEN_INVALID;
+    // What skipComment has left of "--" opens an escape, and of "/*" is not closed.
+    case '-': return lineComments && take('-') ? +TOKEN_LONG_ESCAPE_OPEN : '-';
+    case '/': return peek() == '*' ? +TOKEN_INVALID : '/';
+    case '\'': return string();
+    case '"': return platform::isSpace(peek()) ? TOKEN_DQUOTE_BLANK : quotedName('"');
+    case '[':
+      return platform::isSpace(peek()) || isDigit(peek()) ? TOKEN_LBRACKET_BLANK : quotedName(']');
+    default: return sign < 0x80 ? sign : +TOKEN_INVALID;
+  }
+}
+
+bool Lexer::skipComment() {
+  const size_t start = at_ + 2;
+  std::u16string comment;
+  if (peek() == '-' && peek(1) == '-' && peek(2) != '(' && lineComments) {
+    at_ = std::min(text_.find('\n', start), text_.size());
+    comment = text_.substr(start, at_ - start);
+    std::erase(comment, '\r');
+  } else if (peek() == '/' && peek(1) == '*') {
+    const size_t end = text_.find(u"*/", start);
+    if (end == text_.npos) return false;
+    comment = text_.substr(start, end - start);
+    moveTo(end + 2);
+  } else {
+    return false;
+  }
+  auto* node = tree_.make<SqlComment>();
+  node->narrow = {tree_, platform::toUtf8(comment)};
+  node->wide = {tree_, comment};
+  comments.append(tree_, node);
+  lastText_ = node->wide;
+  return true;
+}
+
+int Lexer::word() {
+  const size_t start = at_;
+  for (size_t next = at_; at_ < text_.size(); at_ = next) {
+    if (!continuesWord(peek() < 0x80 ? text_[next++] : platform::nextCharacter(text_, next))) break;
+  }
+  const std::u16string_view word = text_.substr(start, at_ - start);
+  return keep(sql_keyword_lookup(word), word);
+}
+
+int Lexer::number() {
+  const size_t start = at_;
+  if (peek() == '0' && platform::asciiLower(peek(1)) == 'x') {
+    for (at_ += 2; isHexDigit(peek());) ++at_;
+    return keep(TOKEN_STRING_LITERAL, u"0x" + std::u16string(text_.substr(start + 2, at_ - start - 2)));
+  }
+  int token = TOKEN_INTEGER_LITERAL;
+  skipDigits();
+  if (peek() == '.' || (peek() == decimalPoint_ && isDigit(peek(1)))) {
+    token = TOKEN_DECIMAL_LITERAL;
+    ++at_;
+    skipDigits();
+  }
+  if (isExponent(peek())) {
+    if (++at_ < text_.size()) token = TOKEN_DECIMAL_LITERAL;
+    if (!take('+')) take('-');
+    skipDigits();
+  }
+  return keep(token, text_.substr(start, at_ - start));
+}
+
+// The first character belongs to the name whatever it is.
+int Lexer::quotedName(char16_t closing) {
+  const size_t start = at_;
+  const size_t end = text_.find(closing, start + 1);
+  if (end == text_.npos) return TOKEN_INVALID;
+  moveTo(end + 1);
+  return keep(TOKEN_IDENTIFIER, text_.substr(start, end - start));
+}
+
+int Lexer::string() {
+  std::u16string value;
+  while (true) {
+    const size_t end = text_.find('\'', at_);
+    if (end == text_.npos) return TOKEN_INVALID;
+    value += text_.substr(at_, end - at_);
+    moveTo(end + 1);
+    if (!take('\'')) return keep(TOKEN_STRING_LITERAL, value);
+    value += '\'';
+  }
+}
+
+void Lexer::skipDigits() {
+  while (isDigit(peek())) ++at_;
+}
+
+void Lexer::moveTo(size_t position) {
+  line_ += std::count(text_.begin() + at_, text_.begin() + position, '\n');
+  at_ = position;
+}
+
+int Lexer::keep(int token, std::u16string_view text) {
+  lastText_ = tree_.copy(text);
+  return token;
+}
+
+}  // namespace engine
