@@ -329,6 +329,16 @@ std::u16string_view trim(std::u16string_view text, std::u16string_view blanks) {
   return trimmed(text, blanks);
 }
 
+bool isLetter(char32_t character) {
+  if (character < 0x80) return asciiLower(character) >= 'a' && asciiLower(character) <= 'z';
+  return u_isUAlphabetic(static_cast<UChar32>(character));
+}
+
+bool isSpace(char32_t character) {
+  if (character < 0x80) return character == ' ' || (character >= '\t' && character <= '\r');
+  return u_isWhitespace(static_cast<UChar32>(character));
+}
+
 char32_t simpleLower(char32_t c) { return c < 0x80 ? asciiLower(c) : u_tolower(c); }
 char32_t simpleUpper(char32_t c) { return c < 0x80 ? asciiUpper(c) : u_toupper(c); }
 

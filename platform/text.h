@@ -95,6 +95,10 @@ constexpr Char asciiUpper(Char unit) {
   return unit >= 'a' && unit <= 'z' ? static_cast<Char>(unit - ('a' - 'A')) : unit;
 }
 
+// Unicode's letters, and its white space without the no-break spaces.
+bool isLetter(char32_t character);
+bool isSpace(char32_t character);
+
 // Unicode's simple case mapping: one character gives one character of the same UTF-16 length.
 char32_t simpleLower(char32_t character);
 char32_t simpleUpper(char32_t character);

@@ -77,7 +77,8 @@ Objects defineKey(Objects columns, int type) {
 
 Objects defineForeignKey(TreeBuilder& build, const char16_t* kind, const SqlColList& columns,
                          const SqlTableNode& table, const SqlColList& referenced) {
-  if (!referenced.empty() && referenced.size() != columns.size()) fail(Message::InvalidForeignKeyList);
+  if (!referenced.empty() && referenced.size() != columns.size())
+    fail(Message::InvalidForeignKeyList);
   Objects set = newObjects(build);
   for (int i = 0; i < columns.size(); ++i) {
     dam_parse_add_fkey_obj(build.tree, *set, nameOf(table),

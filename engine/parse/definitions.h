@@ -1,5 +1,5 @@
-// The grammar's actions for data definition and access control. A definition reaches the provider as
-// a set of schema objects; functions that take a set add to it and return it.
+// The grammar's actions for data definition and access control. A definition reaches the provider
+// as a set of schema objects; functions that take a set add to it and return it.
 #pragma once
 
 #include "engine/catalog/table_definition.h"
@@ -27,7 +27,8 @@ Objects addKey(TreeBuilder& build, Objects set, int type, const char16_t* name,
 Objects addReference(TreeBuilder& build, Objects set, const SqlTableNode& table,
                      const char16_t* column);
 Objects addIndexColumn(TreeBuilder& build, Objects set, const char16_t* column, int sortOrder);
-Objects defineColumn(TreeBuilder& build, Objects constraints, const char16_t* name, DeclaredType type);
+Objects defineColumn(TreeBuilder& build, Objects constraints, const char16_t* name,
+                     DeclaredType type);
 Objects defineKey(Objects columns, int type);
 Objects defineForeignKey(TreeBuilder& build, const char16_t* kind, const SqlColList& columns,
                          const SqlTableNode& table, const SqlColList& referenced);

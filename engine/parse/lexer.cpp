@@ -2,6 +2,7 @@
 #include "engine/parse/lexer.h"
 
 #include "engine/base/errors.h"
+#include "engine/base/masking.h"
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
 #include "platform/text.h"
@@ -143,7 +144,8 @@ int Lexer::number() {
   const size_t start = at_;
   if (peek() == '0' && platform::asciiLower(peek(1)) == 'x') {
     for (at_ += 2; isHexDigit(peek());) ++at_;
-    return keep(TOKEN_STRING_LITERAL, u"0x" + std::u16string(text_.substr(start + 2, at_ - start - 2)));
+    return keep(TOKEN_STRING_LITERAL,
+                u"0x" + std::u16string(text_.substr(start + 2, at_ - start - 2)));
   }
   int token = TOKEN_INTEGER_LITERAL;
   skipDigits();

@@ -1,6 +1,7 @@
 // The two entries of the parser.
 #include "engine/parse/parse.h"
 
+#include "engine/base/masking.h"
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
 #include "engine/provider/calls.h"
@@ -24,13 +25,15 @@ SqlStmtNode* parse(DamStmt* hstmt, XmTree& tree, std::u16string_view text, bool 
   SqlStmtNode* root = build.root;
   root->comments = build.lexer.comments;
   root->paramCount = build.markerCount;
-  for (const SqlComment* comment : root->comments) TRACE(TM_INFORMATION, "Comment=<%ls>", comment->wide);
+  for (const SqlComment* comment : root->comments)
+    TRACE(TM_INFORMATION, "Comment=<%ls>", comment->wide);
   if (root->paramCount > 0) TRACE(TM_DETAIL, "The stmt has %d paramters", root->paramCount);
   TRACE(TM_DETAIL, "Query successfuly checked...");
   if (hstmt && verbose(kVerboseStatements)) {
-    dump("\n*******************  Query  ****************************\nQuery:<%ls>\n"
-         "********************* Parsed Query  **********************\n%s",
-         maskStatement(text), sql_print_stmt(root));
+    dump(
+        "\n*******************  Query  ****************************\nQuery:<%ls>\n"
+        "********************* Parsed Query  **********************\n%s",
+        maskStatement(text), sql_print_stmt(root));
   }
   return root;
 }

@@ -260,7 +260,8 @@ SqlValExp* TreeBuilder::dateTime(XoType type, const char16_t* text) {
   const std::string narrow = platform::toUtf8(text);
   Arena arena;
   Value value;
-  if (const Conversion outcome = convertText(narrow, type, arena, value); outcome != Conversion::Done) {
+  if (const Conversion outcome = convertText(narrow, type, arena, value);
+      outcome != Conversion::Done) {
     if (recordCause(outcome)) throw Failure{};
     fail(Message::InvalidDateTimeLiteral);
   }

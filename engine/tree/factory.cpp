@@ -9,9 +9,9 @@ namespace engine {
 
 SqlTypeInfo sql_create_type_info(XmTree& tree, XoType code, std::u16string_view name, int length,
                                  int precision, int radix, int scale, int nullable) {
-  const WideText kept =
-      name.empty() ? WideText(tree, platform::toUtf16(textOf(dam_get_sql_type_name(code))))
-                   : WideText(tree, platform::cutText(name, kMaxNameLength));
+  const WideText kept = name.empty()
+                            ? WideText(tree, platform::toUtf16(textOf(dam_get_sql_type_name(code))))
+                            : WideText(tree, platform::cutText(name, kMaxNameLength));
   return {code, kept, length, precision, radix, scale, nullable};
 }
 
@@ -147,7 +147,8 @@ SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& col
 
 SqlColNode* sql_find_col_by_name_and_type(std::u16string_view name, uint16_t usageMask,
                                           const SqlColList& columns) {
-  return columns.find([&](SqlColNode* c) { return c->usage & usageMask && sameName(c->name, name); });
+  return columns.find(
+      [&](SqlColNode* c) { return c->usage & usageMask && sameName(c->name, name); });
 }
 
 SqlColNode* sql_find_col_by_num(int number, const SqlColList& columns) {

@@ -110,7 +110,8 @@ bool LikePattern<Char>::endsWith(const Segment& segment, Text subject) const {
 
 template <class Char>
 bool LikePattern<Char>::matches(Text subject) const {
-  if (flags_ & kLikeIgnoreTrailingBlanks) subject = subject.substr(0, subject.find_last_not_of(' ') + 1);
+  if (flags_ & kLikeIgnoreTrailingBlanks)
+    subject = subject.substr(0, subject.find_last_not_of(' ') + 1);
   size_t at = matchAt(segments_.front(), subject, 0);
   if (segments_.size() == 1) return at == subject.size();
   for (size_t i = 1; at != kNoMatch && i + 1 < segments_.size(); ++i) {

@@ -2,7 +2,7 @@
 #include "engine/tree/print.h"
 
 #include "engine/base/format.h"
-#include "engine/catalog/object_dump.h"
+#include "engine/catalog/object_dumps.h"
 #include "engine/tree/spelling.h"
 #include "engine/tree/walk.h"
 #include "engine/types/date_time.h"
@@ -13,13 +13,14 @@ namespace {
 
 // By privilege code, from 1.
 constexpr const char* kSystemPrivileges[] = {
-    "CREATE_ANY_INDEX", "ALTER_ANY_INDEX", "DROP_ANY_INDEX", "GRANT_ANY_PRIVILEGE",
+    "CREATE_ANY_INDEX", "ALTER_ANY_INDEX",      "DROP_ANY_INDEX",     "GRANT_ANY_PRIVILEGE",
     "CREATE_PROCEDURE", "CREATE_ANY_PROCEDURE", "DROP_ANY_PROCEDURE", "EXECUTE_ANY_PROCEDURE",
-    "GRANT_ANY_ROLE", "CREATE_TABLE", "CREATE_ANY_TABLE", "ALTER_ANY_TABLE", "DROP_ANY_TABLE",
-    "SELECT_ANY_TABLE", "INSERT_ANY_TABLE", "UPDATE_ANY_TABLE", "DELETE_ANY_TABLE", "CREATE_VIEW",
-    "CREATE_ANY_VIEW", "DROP_ANY_VIEW", "CREATE_USER", "CREATE_ANY_USER", "DROP_ANY_USER",
-    "CREATE_ROLE", "CREATE_ANY_ROLE", "DROP_ANY_ROLE"};
-constexpr const char* kObjectPrivileges[] = {"ALTER", "DELETE", "EXECUTE", "INDEX",
+    "GRANT_ANY_ROLE",   "CREATE_TABLE",         "CREATE_ANY_TABLE",   "ALTER_ANY_TABLE",
+    "DROP_ANY_TABLE",   "SELECT_ANY_TABLE",     "INSERT_ANY_TABLE",   "UPDATE_ANY_TABLE",
+    "DELETE_ANY_TABLE", "CREATE_VIEW",          "CREATE_ANY_VIEW",    "DROP_ANY_VIEW",
+    "CREATE_USER",      "CREATE_ANY_USER",      "DROP_ANY_USER",      "CREATE_ROLE",
+    "CREATE_ANY_ROLE",  "DROP_ANY_ROLE"};
+constexpr const char* kObjectPrivileges[] = {"ALTER",  "DELETE", "EXECUTE", "INDEX",
                                              "INSERT", "SELECT", "UPDATE"};
 
 const char* privilegeWord(int code, bool onObjects) {
@@ -221,7 +222,8 @@ class Printer {
     }
     print(cond.left, word(kOpNot, " NOT "), word(kOpLess, " < "), word(kOpGreater, " > "),
           word(kOpEqual, " = "));
-    for (const Spelling& quantifier : kQuantifierWords) print(word(quantifier.bit, quantifier.word));
+    for (const Spelling& quantifier : kQuantifierWords)
+      print(word(quantifier.bit, quantifier.word));
     print(word(kOpLike, " LIKE "), word(kOpIsNull, " IS NULL "), word(kOpIn, " IN "),
           word(kOpBetween, " BETWEEN "), word(kOpOpenLeft, " OPEN_LEFT "),
           word(kOpOpenRight, " OPEN_RIGHT "), cond.right);
@@ -230,7 +232,8 @@ class Printer {
 
   void show(SqlValExp& exp) {
     for (const Spelling& function : kSetFunctionWords) {
-      if (exp.setFunctions & function.bit) print(function.word, function.bit == kSetCountAll ? " * " : " ");
+      if (exp.setFunctions & function.bit)
+        print(function.word, function.bit == kSetCountAll ? " * " : " ");
     }
     print(exp.setFunctions & kSetDistinct ? "DISTINCT " : "", exp.negated ? "-" : "");
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
@@ -239,7 +242,8 @@ class Printer {
     } else {
       for (size_t i = 0; i < chain.size(); ++i) print("( ");
       print(chain.front()->left);
-      for (SqlValExp* link : chain) print(std::string(1, operatorSign(link->type)), link->right, ")");
+      for (SqlValExp* link : chain)
+        print(std::string(1, operatorSign(link->type)), link->right, ")");
     }
     if (exp.sortOrder == SqlSortOrder::kNone) return;
     print(exp.sortOrder == SqlSortOrder::kAscending ? " ASC" : " DESC");
@@ -279,7 +283,8 @@ std::string sql_print_val(const Value& value) {
   if (value.kind == ValueKind::Interval) return format("INTERVAL '%s'", value.interval->text);
   if (!value.isLiteral()) return format("Invalid Value Type:%d", value.kind);
   if (!isPrintable(value.type)) return format("Invalid Xo Value Type:%d", value.type);
-  if (isFloating(value.type)) return format(value.type == SQL_REAL ? "%.7G" : "%.15G", value.floating());
+  if (isFloating(value.type))
+    return format(value.type == SQL_REAL ? "%.7G" : "%.15G", value.floating());
   if (isInteger(value.type)) return displayText(value);
   std::string text = "'" + displayText(value) + "'";
   if (!isWideText(value.type)) return text;
@@ -312,7 +317,8 @@ std::string sql_print_stmt_list(const SqlStmtList& list) {
 std::string sql_print_cond_list(std::span<SqlCond* const> conds, bool joinedByAnd) {
   Printer printer;
   const char* separator = "";
-  for (SqlCond* cond : conds) printer.print(std::exchange(separator, joinedByAnd ? " AND " : " OR "), cond);
+  for (SqlCond* cond : conds)
+    printer.print(std::exchange(separator, joinedByAnd ? " AND " : " OR "), cond);
   return printer.take();
 }
 

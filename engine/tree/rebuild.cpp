@@ -25,7 +25,9 @@ using Text = std::u16string_view;
 // Joins of more tables than this go without their parentheses.
 constexpr int kMaxParenthesizedJoin = 32;
 
-bool fitsQuotes(Text name) { return name.find('"', 1) == Text::npos && !platform::isSpace(name[0]); }
+bool fitsQuotes(Text name) {
+  return name.find('"', 1) == Text::npos && !platform::isSpace(name[0]);
+}
 bool fitsBrackets(Text name) {
   return name.find(']', 1) == Text::npos && !platform::isSpace(name[0]) &&
          (name[0] < '0' || name[0] > '9');
@@ -152,6 +154,13 @@ class SqlWriter {
     list(items, opening, [&](SqlValExp* exp) { expression(*exp); });
   }
 
+  void alias(Text name) {
+    if (name.empty()) return;
+    put(" AS ");
+    isQuotable(name) ? put(quotedName(name)) : string(name);
+    put(' ');
+  }
+
  private:
   template <class... Arguments>
   [[noreturn]] static void refuse(const char* pattern, const Arguments&... arguments) {
@@ -178,13 +187,6 @@ class SqlWriter {
     put('\'');
     for (char16_t unit : text) out_.append(unit == '\'' ? 2 : 1, unit);
     put('\'');
-  }
-
-  void alias(Text name) {
-    if (name.empty()) return;
-    put(" AS ");
-    isQuotable(name) ? put(quotedName(name)) : string(name);
-    put(' ');
   }
 
   void insert(SqlStmtNode& stmt) {
@@ -494,6 +496,10 @@ std::u16string quotedName(std::u16string_view name) {
   }
   const bool inBrackets = name.find('"') != name.npos && fitsBrackets(name);
   return (inBrackets ? u"[" : u"\"") + std::u16string(name) + (inBrackets ? u"]" : u"\"");
+}
+
+std::u16string aliasClause(std::u16string_view name) {
+  return written([&](SqlWriter& writer) { writer.alias(name); });
 }
 
 std::u16string positionalName(int position) {

@@ -23,5 +23,7 @@ std::u16string sql_rebuild_logic_exp(SqlLogicExp* exp);
 std::u16string sql_rebuild_val_exp(SqlValExp& exp);
 std::u16string sql_rebuild_val_exp_list(const SqlValExpList& list);
 std::u16string quotedName(std::u16string_view name);
+// " AS name ", which can hold any name.
+std::u16string aliasClause(std::u16string_view name);
 
 }  // namespace engine

@@ -1,0 +1,36 @@
+// The views that the engine keeps itself. A view is a row and its columns in the schema database,
+// and a text in the view file. The text has one member for each query of a UNION,
+//
+//   1;FROM text;WHERE text;GROUP BY text [HAVING text]      (2 in front for DISTINCT)
+//
+// with "#LF#", 1 for UNION ALL or 0, and a blank between two. Each column's user data holds its
+// expression in every member, joined by "#LF#" too. Separators count only outside quotes.
+#pragma once
+
+#include <string>
+
+#include "engine/base/errors.h"
+#include "engine/catalog/view_file.h"
+#include "engine/tree/nodes.h"
+
+namespace engine {
+
+// Carries out a validated CREATE VIEW, wholly or not at all.
+void dam_set_view_info(DamStmt& statement, SqlStmtNode& node);
+
+// Carries out DROP VIEW. Fails when there is no such view.
+void dropView(DamStmt& statement, const SqlTableNode& view);
+
+// The query of a view whose `viewText` and `columns` have been read.
+std::u16string sql_rebuild_view_query(const SqlTableNode& view);
+
+// The select item at `position` in each member of a UNION, joined as in a view column's user data.
+std::u16string columnDefinition(SqlStmtNode& query, int position);
+
+// Fails with `message` when a generated clause is longer than a view's may be.
+void checkClauseLength(std::u16string_view text, Message message);
+
+// The GROUP BY field of one member.
+std::u16string groupingText(SqlStmtNode& member);
+
+}  // namespace engine
