@@ -187,7 +187,7 @@ void dropView(DamStmt& statement, const SqlTableNode& view) {
   ViewFile file(folder);
   const bool wasListed = removeViewRows(statement, name);
   if (file.remove(name)) file.save();
-  if (!wasListed) fail(Message::TableNotFound, view.name);
+  if (!wasListed) fail(Message::ViewNotFound, view.name);
 }
 
 }  // namespace engine
