@@ -32,6 +32,12 @@ struct ObjectName {
   std::u16string_view name;
 };
 
+// Of any node that has these three.
+template <class Named>
+ObjectName nameOf(const Named& node) {
+  return {node.qualifier, node.owner, node.name};
+}
+
 DamObjListSet& dam_new_schema_object_set(XmTree& tree);
 
 // Moves all objects to the ends of the target's lists, and returns the target.

@@ -160,7 +160,7 @@ std::u16string sql_rebuild_view_query(const SqlTableNode& view) {
 void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
   TRACE_CALL();
   const SqlTableNode& view = *node.tables.front();
-  const ObjectName name{view.qualifier, view.owner, view.name};
+  const ObjectName name = nameOf(view);
   const Definition definition = define(statement, node);
 
   const std::string& folder = statement.connection.schemaPath;
@@ -181,7 +181,7 @@ void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
 }
 
 void dropView(DamStmt& statement, const SqlTableNode& view) {
-  const ObjectName name{view.qualifier, view.owner, view.name};
+  const ObjectName name = nameOf(view);
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kChange, &statement);
   ViewFile file(folder);

@@ -10,8 +10,6 @@ namespace {
 constexpr int kNone = DAMOBJ_NULL;
 constexpr size_t kMaxDefaultText = 254;
 
-ObjectName nameOf(const SqlTableNode& table) { return {table.qualifier, table.owner, table.name}; }
-
 SqlStmtNode* definition(TreeBuilder& build, DamStmtType type, SqlTableNode* target, Objects set) {
   SqlStmtNode* stmt = build.statement(type, target);
   stmt->ddl = set;

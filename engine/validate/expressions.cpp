@@ -1,0 +1,330 @@
+// The one validator of expressions and conditions. It binds columns and functions, validates
+// subqueries, and gives every node its type and class, operands first. What a clause allows, and
+// the words in which it refuses the rest, is the table below.
+#include "engine/base/strings.h"
+#include "engine/eval/functions/function_table.h"
+#include "engine/tree/copy.h"
+#include "engine/tree/interval.h"
+#include "engine/validate/validation.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+// The default allows.
+struct Refusal {
+  Message recordedAs = Message::NoError;
+  Message text = Message::NoError;
+  const char* ownText = nullptr;
+
+  template <class... Arguments>
+  void raise(const Arguments&... arguments) const {
+    if (ownText) failWithText(recordedAs, format(ownText, arguments...));
+    if (recordedAs != Message::NoError) failUnder(recordedAs, text, arguments...);
+  }
+};
+
+struct Rules {
+  const char* clause = "";
+  uint16_t usage = kUsedInResult;
+  bool seesOuterColumns = false;
+  bool lendsColumns = false;  // to its subqueries
+  Refusal setFunction, setFunctionAsOperand, column, unknownColumn, marker, subquery;
+  Refusal interval, loneInterval, intervalField, caseExpression;
+};
+
+using enum Message;
+constexpr Refusal plain(Message message) { return {message, message}; }
+constexpr Refusal worded(const char* text) { return {FreeText, NoError, text}; }
+constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invalid value type:%d."};
+constexpr Refusal kInvalidExpression{General, NoError,
+                                     "dam_validate_val_exp() Invalid expression type:%d."};
+
+constexpr Rules searchRules(uint16_t usage, bool lendsColumns) {
+  return {.usage = usage,
+          .seesOuterColumns = true,
+          .lendsColumns = lendsColumns,
+          .setFunction = {IntervalOutsideDateExpression, SetFunctionInCondition},
+          .unknownColumn = plain(ColumnNotFound),
+          .loneInterval = plain(IntervalOutsideDateExpression),
+          .intervalField = {IntervalOutsideDateExpression, IntervalFieldMissingToo}};
+}
+
+// By Place.
+constexpr Rules kRules[] = {
+    {.lendsColumns = true,
+     .setFunctionAsOperand = plain(SetFunctionInExpression),
+     .unknownColumn = plain(ColumnNotFound),
+     .marker = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
+     .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
+     .loneInterval = {SetFunctionInExpression, IntervalOutsideDateExpression},
+     .intervalField = {SetFunctionInExpression, IntervalFieldMissing}},
+    searchRules(kUsedInCondition, true),
+    searchRules(kUsedInCondition, false),
+    searchRules(kUsedInSetValue, true),
+    {.clause = "GROUP BY",
+     .setFunction = worded("Invalid syntax. Aggregate functions are not allowed in GROUP BY"),
+     .unknownColumn = plain(InvalidColumn),
+     .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
+     .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in GROUP BY"),
+     .interval = worded("Invalid syntax. Interval literals are not allowed in GROUP BY"),
+     .caseExpression = plain(CaseInGroupBy)},
+    {.clause = "HAVING",
+     .lendsColumns = true,
+     .setFunctionAsOperand = plain(SetFunctionInExpression),
+     .unknownColumn = plain(InvalidColumn),
+     .interval = kInvalidValue,
+     .caseExpression = kInvalidExpression},
+    {.setFunctionAsOperand = plain(NestedSetFunctionInOrderBy),
+     .unknownColumn = plain(ColumnNotFound),
+     .marker = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
+     .subquery = worded("Invalid syntax. Parameters and Subquery are not allowed in ORDER BY"),
+     .interval = worded("Invalid syntax. Interval literals are not allowed in ORDER BY"),
+     .caseExpression = plain(CaseInOrderBy)},
+    {.setFunction = plain(SetFunctionInInsertList),
+     .column = {SetFunctionInInsertList, ColumnInInsertList},
+     .subquery = kInvalidValue,
+     .interval = kInvalidValue,
+     .caseExpression = kInvalidExpression},
+};
+
+// What a marker is described with when nothing tells its type.
+constexpr SqlTypeInfo kUntypedMarker{
+    .code = SQL_VARCHAR, .length = 255, .precision = 255, .nullable = 1};
+
+class ExpressionValidator {
+ public:
+  ExpressionValidator(Validation& v, const Scope& scope, Place place)
+      : v_(v), scope_(scope), place_(place), rules_(kRules[static_cast<int>(place)]) {}
+
+  // What an expression is a part of.
+  enum class Within { kClause, kExistence, kArithmetic, kCallOrCase };
+
+  void condition(SqlLogicExp* root, Within within) {
+    std::vector<SqlLogicExp*> pending{root};
+    while (!pending.empty()) {
+      SqlLogicExp& exp = *pending.back();
+      pending.pop_back();
+      if (exp.right) pending.push_back(exp.right);
+      if (exp.left) pending.push_back(exp.left);
+      if (!exp.cond) continue;
+      const bool existence = exp.cond->op & (kOpExists | kOpUnique);
+      for (SqlValExp* operand : {exp.cond->left, exp.cond->right, exp.cond->third}) {
+        if (operand) expression(*operand, existence ? Within::kExistence : within);
+      }
+    }
+  }
+
+  void expression(SqlValExp& exp, Within within) {
+    // The comparisons that spell out an IN list share their left operand.
+    if (exp.evalClass != EvalClass::kUnknown) return;
+    if (exp.setFunctions) checkSetFunction(exp, within);
+    const bool wasInSetFunction = std::exchange(inSetFunction_, inSetFunction_ || exp.setFunctions);
+    switch (exp.type) {
+      case SqlExpType::kVal: value(exp, within); break;
+      case SqlExpType::kScalar: call(exp); break;
+      case SqlExpType::kCase: caseExpression(*exp.caseExp); break;
+      default: arithmetic(exp);
+    }
+    inSetFunction_ = wasInSetFunction;
+    if (exp.evalClass == EvalClass::kUnknown) finish(exp);
+  }
+
+ private:
+  void finish(SqlValExp& exp) {
+    dam_generate_xo_type(v_.tree, exp);
+    dam_set_val_exp_class(exp);
+  }
+
+  void checkSetFunction(const SqlValExp& exp, Within within) const {
+    rules_.setFunction.raise();
+    if (within > Within::kExistence && !v_.providerComputes) rules_.setFunctionAsOperand.raise();
+    if (exp.nestedSetFunction || !std::has_single_bit(exp.setFunctions & ~kSetDistinct)) {
+      failUnder(SetFunctionInExpression, NestedSetFunction);
+    }
+  }
+
+  void arithmetic(SqlValExp& exp) {
+    const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
+    expression(*chain.front()->left, Within::kArithmetic);
+    for (SqlValExp* link : chain) {
+      expression(*link->right, Within::kArithmetic);
+      finish(*link);
+    }
+  }
+
+  void caseExpression(SqlCase& node) {
+    rules_.caseExpression.raise(SqlExpType::kCase);
+    if (node.operand) expression(*node.operand, Within::kCallOrCase);
+    for (SqlCaseWhen* when : node.whens) {
+      when->match ? expression(*when->match, Within::kCallOrCase)
+                  : condition(when->condition, Within::kCallOrCase);
+      expression(*when->result, Within::kCallOrCase);
+    }
+    if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
+  }
+
+  void value(SqlValExp& exp, Within within) {
+    SqlValNode& node = *exp.value;
+    if (node.column) {
+      column(exp, within);
+    } else if (node.query) {
+      subquery(*node.query, within);
+    } else if (node.type == SqlValType::kParam) {
+      rules_.marker.raise();
+      if (node.param.type == XO_TYPE_NONE) {
+        TRACE(TM_INFORMATION,
+              "dam_validate_search_val_exp(): Found parameter without value type specification.");
+        describeMarker(node.param, kUntypedMarker);
+      }
+    } else if (node.type == SqlValType::kInterval) {
+      rules_.interval.raise(node.type);
+      if (within != Within::kArithmetic) rules_.loneInterval.raise();
+      SqlInterval interval = *node.value.interval;
+      const IntervalField missing = sql_validate_interval_literal(interval);
+      if (missing != IntervalField::None)
+        rules_.intervalField.raise(interval.text, intervalFieldName(missing));
+    }
+  }
+
+  void subquery(SqlStmtNode& query, Within within) {
+    const bool allowedHere =
+        place_ == Place::kSelectList && (query.type == DAM_TABLE || v_.providerComputes);
+    if (!allowedHere) rules_.subquery.raise(SqlValType::kQuery);
+    if (!query.validated) dam_validate_single_stmt(v_, query, &scope_, rules_.lendsColumns);
+    if (within != Within::kExistence && query.resultColumnCount > 1)
+      fail(SubqueryWithSeveralColumns);
+  }
+
+  void column(SqlValExp& exp, Within within) {
+    SqlColNode& reference = *exp.column();
+    rules_.column.raise();
+    if (reference.isStar() || reference.table) return;
+    // In ORDER BY the name of a select item comes first, but SUM(a) AS a ... SUM(a) means the
+    // column.
+    if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
+    if (dam_validate_col(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
+      if (reference.arrayIndex != kNotSet && !isArray(reference.type.code)) {
+        fail(ArrayReferenceOnColumn, reference.name);
+      }
+    } else if (!replaceBySelectItem(exp, within) && !dam_validate_col_as_scalar_func(exp)) {
+      rules_.unknownColumn.raise(reference.name, rules_.clause);
+    }
+  }
+
+  bool replaceBySelectItem(SqlValExp& exp, Within within) {
+    const SqlValExp* item =
+        place_ == Place::kOrderBy ? selectItemNamed(scope_.stmt, *exp.column()) : nullptr;
+    if (!item) return false;
+    if (item->setFunctions && !v_.providerComputes &&
+        (within != Within::kClause || exp.setFunctions)) {
+      rules_.setFunctionAsOperand.raise();
+    }
+    SqlValExp& copy = *sql_copy(v_.tree, item);
+    copy.name = {};
+    copy.unionType = nullptr;
+    copy.selectPosition = kNotSet;
+    copy.sortOrder = exp.sortOrder;
+    copy.negated ^= exp.negated;
+    copy.setFunctions |= exp.setFunctions;
+    if (copy.column()) copy.column()->resultFlags = 0;
+    finish(exp = copy);
+    return true;
+  }
+
+  // A bare name that is no column may be a function without arguments.
+  bool dam_validate_col_as_scalar_func(SqlValExp& exp) {
+    const SqlColNode& reference = *exp.column();
+    const std::string name = platform::toUtf8(reference.name);
+    const SqlScalarDesc* function = dam_find_scalar_func(v_.connection, name, 0);
+    if (reference.qualifier || reference.arrayIndex != kNotSet || !function ||
+        function->argumentCount > 0) {
+      return false;
+    }
+    TRACE(TM_INFORMATION, "%s() Identifier:%s is being validated as as Scalar Function.", __func__,
+          name);
+    exp.type = SqlExpType::kScalar;
+    exp.value = nullptr;
+    exp.call = sql_create_scalar_call(v_.tree, name, {})->call;
+    call(exp);
+    return true;
+  }
+
+  void call(SqlValExp& exp) {
+    SqlScalarCall& node = *exp.call;
+    dam_validate_scalar_func(v_, node);
+    // The provider gives the result in place of the column, which it then needn't give too.
+    const bool mayMap = std::exchange(node.mapAsColumn, false) && node.arguments.size() == 1 &&
+                        node.arguments.front()->column() && !node.arguments.front()->setFunctions;
+    const uint16_t usage = std::exchange(usage_, mayMap ? 0 : usage_);
+    for (SqlValExp* argument : node.arguments) expression(*argument, Within::kCallOrCase);
+    usage_ = usage;
+    dam_validate_scalar_func_result_type(node);
+    if (mayMap) dam_map_scalar_func_as_col(exp);
+  }
+
+  void dam_map_scalar_func_as_col(SqlValExp& exp) {
+    const NarrowText function = exp.call->name;
+    TRACE(TM_INFORMATION, "Called to map Scalar function:%s as column.", function);
+    SqlValExp& argument = *exp.call->arguments.front();
+    SqlColNode* reference = argument.column();
+    if (!reference || reference->isCorrelated()) return;
+    SqlTableNode& table = *reference->table;
+    SqlColNode& base = *table.columns[reference->columnNumber];
+    if (table.query || reference->arrayIndex != kNotSet || !base.elementText.empty() ||
+        argument.negated) {
+      return bindColumn(*reference, table, base, usage_);
+    }
+    SqlColNode* mapped = table.columns.find([&](SqlColNode* column) {
+      return sameName(column->name, base.name) && sameName(column->elementText, function);
+    });
+    if (!mapped) {
+      mapped = v_.tree.make<SqlColNode>(base);
+      mapped->usage = 0;
+      mapped->elementText = function;
+      mapped->type = typeOfCall(v_.tree, *exp.call);
+      addColumn(v_.tree, table, mapped);
+    }
+    reference->elementText = function;
+    bindColumn(*reference, table, *mapped, usage_);
+    exp.type = SqlExpType::kVal;
+    exp.call = nullptr;
+    exp.value = argument.value;
+    TRACE(TM_INFORMATION, "Scalar function:%s has been mapped as column.", function);
+  }
+
+  Validation& v_;
+  const Scope& scope_;
+  const Place place_;
+  const Rules& rules_;
+  uint16_t usage_ = rules_.usage;
+  bool inSetFunction_ = false;
+};
+
+}  // namespace
+
+void validateExpression(Validation& v, const Scope& scope, SqlValExp& exp, Place place) {
+  ExpressionValidator(v, scope, place).expression(exp, ExpressionValidator::Within::kClause);
+}
+
+void validateCondition(Validation& v, const Scope& scope, SqlLogicExp* exp, Place place) {
+  if (exp)
+    ExpressionValidator(v, scope, place).condition(exp, ExpressionValidator::Within::kClause);
+}
+
+SqlValExp* selectItemNamed(const SqlStmtNode& stmt, const SqlColNode& reference) {
+  if (reference.qualifier || reference.arrayIndex != kNotSet) return nullptr;
+  return stmt.selectList.find(
+      [&](SqlValExp* item) { return sameName(item->name, reference.name); });
+}
+
+void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind) {
+  marker.kind = kind;
+  marker.type = type.code;
+  marker.nullable = type.nullable;
+  marker.length = type.length;
+  marker.precision = type.precision;
+  marker.scale = type.scale;
+}
+
+}  // namespace engine

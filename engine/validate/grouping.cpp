@@ -1,0 +1,117 @@
+// The rules of grouping: once a query has groups or set functions, whatever it returns, tests or
+// sorts by must have one value for each group.
+#include "engine/base/strings.h"
+#include "engine/tree/children.h"
+#include "engine/types/compare.h"
+#include "engine/validate/validation.h"
+
+namespace engine {
+namespace {
+
+bool sameValue(const SqlValNode& a, const SqlValNode& b) {
+  if (a.type != b.type) return false;
+  if (a.column) {
+    return a.column->table == b.column->table && a.column->columnNumber == b.column->columnNumber &&
+           a.column->arrayIndex == b.column->arrayIndex;
+  }
+  if (a.type != SqlValType::kLiteral) return a.type == SqlValType::kNull;
+  // a / 2 is not a / 2.0.
+  return isInteger(a.value.type) == isInteger(b.value.type) &&
+         areOfOneFamily(a.value.type, b.value.type) && compareValues(a.value, b.value) == 0;
+}
+
+bool sameFunction(const SqlScalarCall& a, const SqlScalarCall& b) {
+  return sameName(a.name, b.name) && a.arguments.size() == b.arguments.size() &&
+         a.resultType == b.resultType && a.precision == b.precision && a.scale == b.scale;
+}
+
+// The values at or below `root` that are no part of a set function.
+std::vector<const SqlValExp*> ungroupedValues(SqlNode* root) {
+  std::vector<const SqlValExp*> values;
+  std::vector<SqlNode*> pending{root};
+  while (!pending.empty()) {
+    SqlNode* node = pending.back();
+    pending.pop_back();
+    const SqlValExp* exp = nodeCast<SqlValExp>(node);
+    if (exp && exp->setFunctions) continue;
+    if (exp && exp->value) {
+      values.push_back(exp);
+    } else {
+      forEachChild(*node, [&](SqlNode* child) { pending.push_back(child); });
+    }
+  }
+  return values;
+}
+
+bool isGroupKey(const SqlValExp& exp, const SqlValExpList& groupBy) {
+  return groupBy.find([&](SqlValExp* key) { return dam_match_val_exp(exp, *key); });
+}
+
+bool dam_is_exp_in_group_by(SqlValExp& exp, const SqlValExpList& groupBy) {
+  return isGroupKey(exp, groupBy) ||
+         std::ranges::all_of(ungroupedValues(&exp), [&](const SqlValExp* value) {
+           if (value->holds(SqlValType::kParam) || value->holds(SqlValType::kInterval))
+             return false;
+           return !value->column() || isGroupKey(*value, groupBy);
+         });
+}
+
+void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(root, Reach::kOwnStatement)) {
+    const XoType type = exp->operandType;
+    const bool numeric = (isNumber(type) && type != SQL_BIT) || type == XO_TYPE_ANY;
+    if (exp->setFunctions & (kSetAvg | kSetSum) && !numeric) {
+      failUnder(recordedAs, Message::SetFunctionNeedsNumber);
+    }
+  }
+}
+
+}  // namespace
+
+bool dam_match_val_exp(const SqlValExp& first, const SqlValExp& second) {
+  for (const SqlValExp *a = &first, *b = &second;; a = a->left, b = b->left) {
+    if (a->type != b->type || a->setFunctions != b->setFunctions || a->negated != b->negated)
+      return false;
+    if (a->value) return sameValue(*a->value, *b->value);
+    if (a->call) {
+      return sameFunction(*a->call, *b->call) &&
+             std::ranges::equal(
+                 a->call->arguments, b->call->arguments,
+                 [](SqlValExp* x, SqlValExp* y) { return dam_match_val_exp(*x, *y); });
+    }
+    if (a->caseExp || !dam_match_val_exp(*a->right, *b->right)) return false;
+  }
+}
+
+void dam_validate_having_exp(Validation& v, const Scope& scope) {
+  SqlLogicExp* having = scope.stmt.having;
+  if (!having) return;
+  validateCondition(v, scope, having, Place::kHaving);
+  for (const SqlValExp* value : ungroupedValues(having)) {
+    if (value->column() && !isGroupKey(*value, scope.stmt.groupBy)) {
+      failUnder(Message::SetFunctionInExpression, Message::InvalidHavingColumn);
+    }
+  }
+  checkSumsAreOfNumbers(having, Message::SetFunctionInExpression);
+}
+
+void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt) {
+  const bool hasGroups = !stmt.groupBy.empty();
+  if (!hasGroups && !hasSetFunction(&stmt.selectList) && !hasSetFunction(&stmt.orderBy)) return;
+  auto check = [&](SqlValExp* item) {
+    if (item->evalClass == EvalClass::kConstant || dam_is_exp_in_group_by(*item, stmt.groupBy))
+      return;
+    failUnder(Message::ColumnNotGrouped,
+              hasGroups ? Message::ColumnNotGrouped : Message::ColumnBesideSetFunction);
+  };
+  std::ranges::for_each(stmt.selectList, check);
+  if (hasGroups || !v.providerComputes || v.connection.properties.validateQuerySemantics) {
+    for (SqlValExp* key : stmt.orderBy) {
+      if (!key->column() || key->column()->resultPosition == kNotSet) check(key);
+    }
+  }
+  checkSumsAreOfNumbers(&stmt.selectList, Message::ColumnNotGrouped);
+  checkSumsAreOfNumbers(&stmt.orderBy, Message::ColumnNotGrouped);
+}
+
+}  // namespace engine

@@ -1,0 +1,147 @@
+// Decides the order in which the tables of a join are read. An outer join keeps its written order.
+// Otherwise a hint decides, or else the first strategy that places every table.
+#include "engine/base/strings.h"
+#include "engine/plan/join_plan.h"
+#include "engine/plan/search_plan.h"
+#include "engine/tree/print.h"
+#include "engine/validate/join_strategies.h"
+
+namespace engine {
+namespace {
+
+// The entry of a hint that means `table`, by its name or by its alias.
+int dam_find_table_in_list(const SqlTableNode& table, const SqlTableList& hint) {
+  for (const bool byAlias : {true, false}) {
+    for (int i = 0; i < hint.size(); ++i) {
+      const SqlTableNode& entry = *hint[i];
+      if (!haveSameSchema(table, entry)) continue;
+      if (byAlias
+              ? sameName(table.visibleName(), entry.visibleName())
+              : sameName(table.name, entry.name) && (table.alias.empty() || entry.alias.empty())) {
+        return i;
+      }
+    }
+  }
+  return kNotSet;
+}
+
+bool dam_process_join_order_hint(SqlStmtNode& stmt) {
+  TRACE(TM_INFORMATION | TM_CALL, "%s() called.", __func__);
+  for (SqlTableNode* table : stmt.tables) {
+    table->processOrder = dam_find_table_in_list(*table, stmt.joinOrderHint);
+    if (table->processOrder != kNotSet) continue;
+    TRACE(TM_ERROR, damdrv_getErrorString(Message::IncompleteJoinHint), table->name);
+    for (SqlTableNode* other : stmt.tables) other->processOrder = kNotSet;
+    return false;
+  }
+  return true;
+}
+
+// The setting JoinInQueryOrder stands in for a hint: 1 is the written order, any other its reverse.
+bool orderAsTold(const Validation& v, SqlStmtNode& stmt) {
+  const int setting = v.connection.settings().config.joinInQueryOrder;
+  const bool hasHint = !stmt.joinOrderHint.empty();
+  if (setting)
+    TRACE(TM_INFORMATION, "The JOIN_IN_QUERY_ORDER configuration option is being %s",
+          hasHint ? "ignored" : "used");
+  if (hasHint ? !dam_process_join_order_hint(stmt) : !setting) return false;
+  for (SqlTableNode* table : stmt.tables) {
+    if (!hasHint)
+      table->processOrder = setting == 1 ? table->number : stmt.tables.size() - table->number;
+  }
+  TRACE(TM_INFORMATION, "The HINT for the JOIN ORDER is being used");
+  return true;
+}
+
+JoinOrderTableInfo describe(Validation& v, SqlTableNode& table, SqlLogicExp* where) {
+  JoinOrderTableInfo info{&table, dam_generate_table_exp(v.tree, table, where)};
+  if (info.restriction) {
+    const IndexedCondition found =
+        dam_get_search_cond_and_index(v.hstmt, v.tree, table, info.restriction);
+    info.searchCond = found.cond;
+    info.searchIndex = found.indexColumn;
+  }
+  if (verbose(kVerboseStatements)) {
+    dump(
+        "********** TABLE conditions used for deciding join order *************\n"
+        "Table:%s\nSearch Exp:%s\nSearch Cond:%s\n********** END *************\n",
+        sql_print_table(&table), sql_print_logic_exp(info.restriction),
+        sql_print_cond(info.searchCond));
+  }
+  return info;
+}
+
+void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
+  TRACE(TM_INFORMATION, "****** Join order - Checking for search conditions in query.");
+  std::vector<JoinOrderTableInfo> tables;
+  int best = kNotSet;
+  for (SqlTableNode* table : stmt.tables) {
+    tables.push_back(describe(v, *table, stmt.where));
+    if (!tables.back().searchCond) continue;
+    TRACE(TM_INFORMATION, "****** Join order - Found search condition on Table:%d", table->number);
+    if (best == kNotSet || dam_cmp_search_info(tables.back(), tables[best]) > 0)
+      best = table->number;
+    TRACE(TM_INFORMATION,
+          "****** Join order - Marking search condition on Table:%d to be the best condition.",
+          best);
+  }
+  const std::vector<SqlCond*> joinConds = dam_get_fkey_cond_list(stmt.where);
+  if (verbose(kVerboseStatements)) {
+    dump(
+        "********** FKEY conditions used for deciding join order *************\n%s\n"
+        "********** END *************\n",
+        sql_print_cond_list(joinConds, true));
+  }
+
+  JoinStrategies strategies(v, std::move(tables), joinConds);
+  if (!v.connection.hasOption(kNoStarJoin)) {
+    TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
+    if (strategies.dam_order_tables_with_starjoin_info()) return;
+  }
+  if (!v.connection.hasOption(kNoJoinOrderBySearchCondition) && best != kNotSet) {
+    TRACE(TM_INFORMATION, "****** Join order will be checked using search conditions");
+    if (strategies.dam_order_tables_with_search_cond(best)) return;
+  }
+  if (!v.connection.hasOption(kNoJoinOrderByForeignKeys)) {
+    TRACE(TM_INFORMATION, "****** Join order will be checked using FKEY information");
+    if (strategies.dam_order_tables_with_fkey_info()) return;
+  }
+  TRACE(TM_INFORMATION, "****** Join order will be checked using Indexed Join Conditions in query");
+  if (strategies.dam_order_tables_with_indexed_join_cond()) return;
+  TRACE(TM_INFORMATION,
+        "****** Join order will be checked using Join Conditions (No Index Check) in query");
+  if (strategies.dam_order_tables_with_join_cond()) return;
+  TRACE(TM_INFORMATION,
+        "****** Join order for all undecided tables will be at the end in query order");
+  strategies.placeUndecidedLast();
+}
+
+void arrange(Validation& v, SqlStmtNode& stmt) {
+  TRACE(TM_INFORMATION | TM_CALL, "************* Join Order Information ********************.");
+  TRACE(TM_INFORMATION | TM_CALL, "dam_order_join_table_list() called.");
+  dam_dump_banner("Join Order Information");
+  for (auto [name, bit] : {std::pair("bSkipSearchOrder", kNoJoinOrderBySearchCondition),
+                           {"bSkipFkeyOrder", kNoJoinOrderByForeignKeys},
+                           {"bSkipStarJoinOrder", kNoStarJoin},
+                           {"bCheckIndexOnJoinCond", kVerifyIndexOnJoinCondition}}) {
+    TRACE(TM_INFORMATION, "****** Join order options. %s=%d", name, v.connection.hasOption(bit));
+  }
+  if (stmt.tables.find([](SqlTableNode* table) { return table->joinType != SqlJoinType::kNone; })) {
+    TRACE(TM_INFORMATION,
+          "The JOIN tables will not be re-ordered since an OUTER JOIN is requested");
+    return;
+  }
+  if (!orderAsTold(v, stmt)) orderByStrategies(v, stmt);
+  TRACE(TM_INFORMATION, "Arrange the table list in process order. Start..");
+  std::ranges::stable_sort(stmt.tables, {}, &SqlTableNode::processOrder);
+  TRACE(TM_INFORMATION, "Arrange the table list in process order. Done.");
+}
+
+}  // namespace
+
+void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt) {
+  if (stmt.tables.size() > 1) arrange(v, stmt);
+  for (int i = 0; i < stmt.tables.size(); ++i) stmt.tables[i]->processOrder = i;
+}
+
+}  // namespace engine

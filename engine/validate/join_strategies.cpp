@@ -1,0 +1,497 @@
+// The five strategies. Conditions and foreign keys are looked up by the pair of tables, so even the
+// relaxation, which may pass over all pairs once for each table, takes cubic time at most. Users
+// tune their queries by the trace lines, so those tell every step.
+#include "engine/validate/join_strategies.h"
+
+#include "engine/base/strings.h"
+
+namespace engine {
+namespace {
+
+constexpr unsigned kEntry = TM_INFORMATION | TM_CALL;
+
+bool isEqualityLike(const SqlCond& cond) { return cond.op == kOpEqual || cond.op == kOpIn; }
+
+const SqlIndexCol* indexLedBy(const SqlColNode& column) {
+  const SqlIndex* index = column.table->indexes.find([&](SqlIndex* candidate) {
+    return candidate->front()->type != 0 && candidate->front()->columnNumber == column.columnNumber;
+  });
+  return index ? index->front() : nullptr;
+}
+
+int dam_cmp_index_info(const SqlIndexCol& a, const SqlIndexCol& b) {
+  if (!a.nonUnique != !b.nonUnique) return a.nonUnique ? -1 : 1;
+  return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
+}
+
+bool dam_is_same_table(const SqlTableNode& a, const SqlTableNode& b) {
+  return haveSameSchema(a, b) && sameName(a.name, b.name);
+}
+
+}  // namespace
+
+int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
+  TRACE(TM_CALL, "Comparing search information for TableName:%ls and TableName:%ls", a.table->name,
+        b.table->name);
+  int verdict;
+  if (!a.searchCond || !b.searchCond) {
+    verdict = !b.searchCond - !a.searchCond;
+  } else if (isEqualityLike(*a.searchCond) != isEqualityLike(*b.searchCond)) {
+    verdict = isEqualityLike(*a.searchCond) ? 1 : -1;
+  } else if (a.searchIndex->nonUnique == b.searchIndex->nonUnique) {
+    verdict = a.searchIndex->cardinality > b.searchIndex->cardinality ? 1 : -1;
+  } else {
+    verdict = !a.searchIndex->nonUnique;
+  }
+  if (verdict) {
+    TRACE(TM_DETAIL, "%ls() Table:%ls will be processed before Table:%ls", __func__,
+          (verdict > 0 ? a : b).table->name, (verdict > 0 ? b : a).table->name);
+  }
+  return verdict;
+}
+
+void dam_dump_banner(std::string_view text) {
+  if (!verbose(kVerboseStatements)) return;
+  const std::string line(71, '*');
+  dump("%s\n*********** %s *************\n%s\n", line, text, line);
+}
+
+JoinStrategies::JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
+                               const std::vector<SqlCond*>& joinConds)
+    : v_(v),
+      tables_(std::move(tables)),
+      count_(static_cast<int>(tables_.size())),
+      verifyIndex_(v.connection.hasOption(kVerifyIndexOnJoinCondition)),
+      links_(count_ * count_) {
+  for (const SqlCond* cond : joinConds) {
+    const SqlColNode& a = *cond->left->column();
+    const SqlColNode& b = *cond->right->column();
+    links_[a.tableNumber * count_ + b.tableNumber].push_back({&a, indexLedBy(a)});
+    links_[b.tableNumber * count_ + a.tableNumber].push_back({&b, indexLedBy(b)});
+  }
+}
+
+// ---- Shared steps
+
+void JoinStrategies::setOrder(int table, int number, const char* role) {
+  order(table) = number;
+  TRACE(TM_INFORMATION, "*** Setting order of %stable:%ls. OrderNum:%d", role, name(table), number);
+}
+
+void JoinStrategies::resetOrders() {
+  for (int i = 0; i < count_; ++i) order(i) = kNotSet;
+}
+
+int JoinStrategies::countUndecided() const {
+  int undecided = 0;
+  TRACE(TM_INFORMATION, "\n");
+  for (int i = 0; i < count_; ++i) {
+    undecided += !isSet(i);
+    TRACE(TM_INFORMATION,
+          isSet(i) ? "* Join order of table:%ls is %d."
+                   : "* Join order of table:%ls could not be decided.",
+          name(i), order(i));
+  }
+  return undecided;
+}
+
+bool JoinStrategies::announce(const char* strategy) const {
+  TRACE(TM_INFORMATION, "********* Join order decided using %s", strategy);
+  if (verbose(kVerboseStatements)) dam_dump_banner(format("Join order decided using %s", strategy));
+  return true;
+}
+
+int JoinStrategies::startingMaxOrder() const {
+  int maxOrder = count_;
+  for (int i = 0; i < count_; ++i) maxOrder = std::max(maxOrder, order(i) + 1);
+  TRACE(TM_INFORMATION, "MaxOrder being used is %d", maxOrder);
+  return maxOrder;
+}
+
+void JoinStrategies::traceChecking(int pivot) const {
+  TRACE(TM_INFORMATION, "Checking order of tables relative to table:%ls. ProcessOrder=%d",
+        name(pivot), order(pivot));
+}
+
+// Asks for the foreign keys when they are first needed. Keys count up to the first that has more
+// than one column.
+const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
+  if (relations_) return *relations_;
+  DamObjList& keys = newObjectList(v_.tree, DAMOBJ_TYPE_FKEY);
+  for (const JoinOrderTableInfo& info : tables_) dam_get_table_fkey_info(v_, *info.table, keys);
+  relations_.emplace();
+  hasKeyRows_ = !keys.empty();
+  bool counts = true;
+  for (const DamFkeyObjW& key : objectsOf<DamFkeyObjW>(keys)) {
+    Relation relation;
+    relation.primary.qualifier = {v_.tree, DAMOBJ_TEXT_OF(key, pktable_qualifier)};
+    relation.primary.owner = {v_.tree, DAMOBJ_TEXT_OF(key, pktable_owner)};
+    relation.primary.name = {v_.tree, DAMOBJ_TEXT_OF(key, pktable_name)};
+    relation.foreign.qualifier = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_qualifier)};
+    relation.foreign.owner = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_owner)};
+    relation.foreign.name = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_name)};
+    TRACE(TM_PROVIDER_RESULT, "Found PKEY_TABLE:%s FKEY_TABLE:%s", relation.primary.name,
+          relation.foreign.name);
+    counts = counts && key.key_seq == 1;
+    if (counts && !relation.foreign.name.empty()) relations_->push_back(relation);
+  }
+  isReferenced_.resize(links_.size());
+  for (const Relation& relation : *relations_) {
+    for (int p = 0; p < count_; ++p) {
+      if (!dam_is_same_table(relation.primary, *tables_[p].table)) continue;
+      for (int f = 0; f < count_; ++f) {
+        if (dam_is_same_table(relation.foreign, *tables_[f].table))
+          isReferenced_[p * count_ + f] = true;
+      }
+    }
+  }
+  return *relations_;
+}
+
+// ---- Rules for pairs
+
+// Whether `candidate` may follow `pivot`.
+bool JoinStrategies::dam_check_join_cond(int pivot, int candidate, bool verifyIndex) const {
+  TRACE(kEntry, "Checking FKEY condition for OuterTable:%ls and InnerTable:%ls", name(pivot),
+        name(candidate));
+  for (const Link& link : links(candidate, pivot)) {
+    TRACE(TM_INFORMATION, "Found join condition between table:%ls and table:%ls", name(pivot),
+          name(candidate));
+    if (!verifyIndex) return true;
+    TRACE(TM_INFORMATION, "Index %savailable on join condition of table:%ls and col:%ls",
+          link.index ? "" : "not ", name(candidate), link.column->name);
+    if (link.index) return true;
+    if (tables_[candidate].searchCond) {
+      TRACE(TM_INFORMATION, "Search condition is available for table:%ls", name(candidate));
+      return true;
+    }
+  }
+  return false;
+}
+
+// Whether `a` could come before `b` without becoming a product with the tables up to there.
+bool JoinStrategies::dam_check_join_cond_with_outer_tables(int a, int b) const {
+  TRACE(TM_CALL,
+        "Checking join conditions between TableName:%ls and other tables already ordered except "
+        "Table:%ls",
+        name(a), name(b));
+  bool hasOuter = false;
+  for (int outer = 0; outer < count_; ++outer) {
+    if (outer == a || outer == b || !isSet(outer) || order(outer) > order(b)) continue;
+    hasOuter = true;
+    if (links(a, outer).empty()) continue;
+    TRACE(TM_INFORMATION, "%s() Found Join condition between Tables:%ls and %ls", __func__, name(a),
+          name(outer));
+    return true;
+  }
+  if (hasOuter)
+    TRACE(TM_INFORMATION, "%s() Did not find any Join condition for Table:%ls", __func__, name(a));
+  return !hasOuter;
+}
+
+// The table that can be looked up through an index goes second.
+JoinStrategies::Verdict JoinStrategies::dam_get_order_with_join_cond(int a, int b) const {
+  TRACE(TM_CALL, "Checking indexed join conditions between TableName:%ls and TableName:%ls",
+        name(a), name(b));
+  for (size_t i = 0; i < links(a, b).size(); ++i) {
+    TRACE(TM_INFORMATION, "Found Join condition between Tables:%ls and %ls", name(a), name(b));
+    const SqlIndexCol* ofA = links(a, b)[i].index;
+    const SqlIndexCol* ofB = links(b, a)[i].index;
+    if (!ofA && !ofB) {
+      TRACE(TM_CALL, "Index was not found for Join condition between Tables:%ls and %ls", name(a),
+            name(b));
+      continue;
+    }
+    bool aFirst = !ofA;
+    if (!ofA || !ofB) {
+      TRACE(TM_DETAIL, "Table:%ls does not have index on join condition.", name(aFirst ? a : b));
+    } else {
+      TRACE(TM_DETAIL, "%ls() Index found on join column of both Table:%ls and Table:%ls", __func__,
+            name(a), name(b));
+      if (dam_check_join_cond_with_outer_tables(a, b)) {
+        if (isSet(a)) {
+          TRACE(TM_INFORMATION,
+                "%ls()Order of tables is not being changed. Table:%ls and Table:%ls", __func__,
+                name(a), name(b));
+          return Verdict::kNone;
+        }
+        if (dam_cmp_index_info(*ofA, *ofB) == 0) {
+          TRACE(TM_INFORMATION, "%ls() Table:%ls and Table:%ls can be processed in any order",
+                __func__, name(a), name(b));
+          return Verdict::kEither;
+        }
+        aFirst = dam_cmp_index_info(*ofA, *ofB) > 0;
+      }
+    }
+    TRACE(TM_INFORMATION, "%ls() Table:%ls will be processed before Table:%ls", __func__,
+          name(aFirst ? a : b), name(aFirst ? b : a));
+    return aFirst ? Verdict::kFirstBefore : Verdict::kSecondBefore;
+  }
+  return Verdict::kNone;
+}
+
+// The table with the primary key goes first.
+JoinStrategies::Verdict JoinStrategies::dam_get_order_with_fkey_info(int a, int b) const {
+  TRACE(TM_CALL, "Checking FKEY information for PKTableName:%ls and FKTableName:%ls", name(a),
+        name(b));
+  if (!isReferenced_[a * count_ + b]) return Verdict::kNone;
+  TRACE(TM_DETAIL, "Found FKEY for PKTableName:%ls and FKTableName:%ls", name(a), name(b));
+  const Verdict verdict = verifyIndex_                    ? dam_get_order_with_join_cond(a, b)
+                          : isReferenced_[b * count_ + a] ? Verdict::kEither
+                                                          : Verdict::kFirstBefore;
+  constexpr const char* kLines[] = {"", "%ls() Table:%ls should be processed before Table:%ls",
+                                    "%ls() Table:%ls should be processed after Table:%ls",
+                                    "%ls() Table:%ls and Table:%ls can be processed in any order"};
+  if (verdict != Verdict::kNone)
+    TRACE(TM_INFORMATION, kLines[static_cast<int>(verdict)], __func__, name(a), name(b));
+  return verdict;
+}
+
+// ---- Star join
+
+// The table with the most foreign keys, if that is more than one; else kNotSet.
+int JoinStrategies::findFactTable(std::vector<bool>& isDimension) {
+  int fact = kNotSet;
+  int most = 1;
+  for (int i = 0; i < count_; ++i) {
+    TRACE(TM_INFORMATION, "Searching for relationships of FKEY table:%ls", name(i));
+    int count = 0;
+    for (const Relation& relation : relations()) {
+      if (!dam_is_same_table(relation.foreign, *tables_[i].table)) continue;
+      TRACE(TM_INFORMATION, "Found FKEY for PKTableName:%ls and FKTableName:%ls",
+            relation.primary.name, name(i));
+      ++count;
+    }
+    TRACE(TM_INFORMATION, "*** FKEY table:%ls has %d relations", name(i), count);
+    if (count > most) {
+      most = count;
+      fact = i;
+    }
+  }
+  for (int i = 0; fact != kNotSet && i < count_; ++i) {
+    isDimension[i] = isReferenced_[i * count_ + fact];
+    if (isDimension[i]) TRACE(TM_INFORMATION, "PKEY table:%ls", name(i));
+  }
+  return fact;
+}
+
+// The best dimension, the facts, and then the other dimensions: those with conditions first.
+void JoinStrategies::placeDimensions(int fact, const std::vector<bool>& isDimension, int& next) {
+  TRACE(TM_INFORMATION, "****** Setting order of dimension tables with indexed search condition");
+  int best;
+  do {
+    best = kNotSet;
+    for (int i = 0; i < count_; ++i) {
+      if (!isDimension[i] || isSet(i) || !tables_[i].searchCond) continue;
+      if (best == kNotSet || dam_cmp_search_info(tables_[i], tables_[best]) > 0) best = i;
+    }
+    if (best != kNotSet) setOrder(best, next++, "dimension ");
+    if (!isSet(fact)) setOrder(fact, next++, "fact ");
+  } while (best != kNotSet);
+  for (const bool restricted : {true, false}) {
+    TRACE(TM_INFORMATION, "****** Setting order of dimension tables with %s",
+          restricted ? "search condition" : "no conditions");
+    const int number = next;
+    for (int i = 0; i < count_; ++i) {
+      if (!isDimension[i] || isSet(i) || (restricted && !tables_[i].restriction)) continue;
+      setOrder(i, number, "dimension ");
+      next = number + 1;
+    }
+  }
+}
+
+bool JoinStrategies::dam_order_tables_with_starjoin_info() {
+  std::vector<bool> isDimension(count_);
+  const int fact = findFactTable(isDimension);
+  if (fact == kNotSet) return false;
+  TRACE(TM_INFORMATION, "****** Join query is a Star Join");
+  TRACE(kEntry, "%s() called.", __func__);
+  TRACE(TM_INFORMATION, "*** Table:%ls is selected as Fact table.", name(fact));
+  int next = 0;
+  if (tables_[fact].restriction) {
+    TRACE(TM_INFORMATION, "Fact table:%ls has condition.", name(fact));
+    setOrder(fact, next++, "fact ");
+  }
+  placeDimensions(fact, isDimension, next);
+
+  TRACE(TM_INFORMATION, "****** Setting order of other tables based on join conditions");
+  for (bool placed = true; std::exchange(placed, false); ++next) {
+    for (int i = 0; i < count_; ++i) {
+      if (!isSet(i) || order(i) == next) continue;
+      TRACE(TM_INFORMATION, "* Checking order of tables relative to table:%ls. ProcessOrder=%d",
+            name(i), order(i));
+      for (int j = 0; j < count_; ++j) {
+        if (isSet(j) || !dam_check_join_cond(i, j, false)) continue;
+        setOrder(j, next, "");
+        placed = true;
+      }
+    }
+  }
+  const int undecided = countUndecided();
+  const double limit =
+      static_cast<double>(count_) * v_.connection.properties.joinOrderUnorderedPercentLimit / 100;
+  if (undecided > limit) {
+    TRACE(TM_INFORMATION, "*** Unordered TableCount of %d exceeds allowed limit of %f", undecided,
+          limit);
+    TRACE(TM_INFORMATION, "*** Join order could not be decided using Star Join information");
+    resetOrders();
+    return false;
+  }
+  for (int i = 0; i < count_; ++i) {
+    if (!isSet(i)) setOrder(i, next, "unordered ");
+  }
+  return announce("Star Join information");
+}
+
+// ---- Search condition: breadth first from the best table
+
+bool JoinStrategies::dam_order_tables_with_search_cond(int best) {
+  TRACE(kEntry, "%s() called.", __func__);
+  order(best) = 0;
+  TRACE(TM_INFORMATION, "*** Setting order of BestSearchTable:%ls is set to %d.", name(best), 0);
+  for (int level = 0; level < count_; ++level) {
+    TRACE(TM_INFORMATION, "\nChecking order of tables relative to tables with ProcessOrder=%d",
+          level);
+    for (int i = 0; i < count_; ++i) {
+      if (order(i) != level) continue;
+      traceChecking(i);
+      for (int j = 0; j < count_; ++j) {
+        if (!isSet(j) && dam_check_join_cond(i, j, verifyIndex_)) setOrder(j, level + 1, "");
+      }
+    }
+  }
+  if (countUndecided() == 0) return announce("search condition");
+  TRACE(TM_INFORMATION,
+        "*** Join order could not be decided using search condition. Ordering will be reset.");
+  resetOrders();
+  return false;
+}
+
+// ---- Relaxation: tables are moved until `rule` is content with every pair
+
+// The working upper order; nothing, and no order left, when the tables never come to rest.
+std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, int) const,
+                                         const char* strategy, const char* pivotNote) {
+  TRACE(kEntry, "%s() called.", strategy);
+  int maxOrder = startingMaxOrder();
+  for (int attempt = 1; attempt <= count_; ++attempt) {
+    TRACE(TM_INFORMATION, "*** %s() %d attempt at ordering.", strategy, attempt);
+    bool stable = true;
+    for (int pivot = 0; pivot < count_; ++pivot) {
+      TRACE(TM_INFORMATION, "\n");
+      bool unrelated = !isSet(pivot);
+      if (unrelated) {
+        order(pivot) = maxOrder;
+        TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d%s", name(pivot),
+              maxOrder, pivotNote);
+      }
+      traceChecking(pivot);
+      for (int j = 0; j < count_; ++j) {
+        const Verdict verdict = j == pivot ? Verdict::kNone : (this->*rule)(j, pivot);
+        if (verdict == Verdict::kNone) continue;
+        const int step = verdict == Verdict::kFirstBefore ? -1 : verdict == Verdict::kSecondBefore;
+        if (step == 0 || (isSet(j) && (order(j) - order(pivot)) * step > 0)) {
+          TRACE(TM_INFORMATION, "No change to process order of table:%ls. Existing order:%d",
+                name(j), order(j));
+        } else {
+          TRACE(TM_INFORMATION, "%sSetting the process order of table:%ls to %d",
+                isSet(j) ? "Re-" : "", name(j), order(pivot) + step);
+          stable = stable && !isSet(j);
+          order(j) = order(pivot) + step;
+        }
+        if (step > 0 && order(j) >= maxOrder) {
+          maxOrder = order(j) + 1;
+          TRACE(TM_INFORMATION, "MaxOrder being changed to %d", maxOrder);
+        }
+        unrelated = unrelated && step == 0;
+      }
+      if (!unrelated) continue;
+      order(pivot) = kNotSet;
+      TRACE(TM_INFORMATION,
+            "Re-Setting the process order of table:%ls to NOT_SET. No relationships were found.",
+            name(pivot));
+    }
+    if (stable) return maxOrder;
+  }
+  resetOrders();
+  return std::nullopt;
+}
+
+bool JoinStrategies::dam_order_tables_with_fkey_info() {
+  relations();
+  if (!hasKeyRows_) {
+    TRACE(TM_INFORMATION,
+          "*** Join order could not be decided using FKEY conditions. There are no FKEY entries.");
+    return false;
+  }
+  const std::optional<int> maxOrder =
+      relax(&JoinStrategies::dam_get_order_with_fkey_info, __func__, " and checking relationships");
+  if (!maxOrder) {
+    TRACE(TM_INFORMATION,
+          "*** Join order could not be decided using FKEY conditions. There appears to be "
+          "conflicting FKEY information. Ordering will be reset.");
+    return false;
+  }
+  if (countUndecided() == 0) return announce("FKEY information");
+  TRACE(TM_INFORMATION, "*** Join order could not be decided using FKEY information");
+  for (int i = 0; i < count_; ++i) {
+    if (!isSet(i)) continue;
+    order(i) += *maxOrder;
+    TRACE(TM_INFORMATION, "* Join order of table:%ls is updated to %d.", name(i), order(i));
+  }
+  return false;
+}
+
+bool JoinStrategies::dam_order_tables_with_indexed_join_cond() {
+  const bool stable =
+      relax(&JoinStrategies::dam_get_order_with_join_cond, __func__, "").has_value();
+  if (stable && countUndecided() == 0) return announce("Indexed Join Conditions");
+  TRACE(TM_INFORMATION, "*** Join order could not be decided using Indexed Join Conditions%s",
+        stable ? "" : ". Ordering will be reset.");
+  return false;
+}
+
+// ---- Join conditions: each table after one that it is joined to
+
+bool JoinStrategies::dam_order_tables_with_join_cond() {
+  TRACE(kEntry, "%s() called.", __func__);
+  int placed = std::ranges::count_if(
+      tables_, [](auto& info) { return info.table->processOrder != kNotSet; });
+  if (placed == 0) {
+    order(0) = count_;
+    ++placed;
+    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(0), count_);
+  }
+  int maxOrder = startingMaxOrder();
+  for (int before = 0; placed < count_ && std::exchange(before, placed) < placed;) {
+    for (int i = 0; i < count_ && placed < count_; ++i) {
+      if (!isSet(i)) continue;
+      TRACE(TM_INFORMATION, "\n");
+      traceChecking(i);
+      for (int j = 0; j < count_; ++j) {
+        if (isSet(j)) continue;
+        TRACE(TM_DETAIL, "Index %sfound on join column of table:%ls or table:%ls",
+              links(j, i).empty() ? "not " : "", name(j), name(i));
+        if (links(j, i).empty()) continue;
+        order(j) = maxOrder++;
+        ++placed;
+        TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d", name(j), order(j));
+      }
+    }
+  }
+  if (countUndecided() == 0) return announce("Join Conditions");
+  TRACE(TM_INFORMATION, "*** Join order could not be decided using Join Conditions");
+  return false;
+}
+
+void JoinStrategies::placeUndecidedLast() {
+  int last = 0;
+  for (int i = 0; i < count_; ++i) last = std::max(last, order(i));
+  for (int i = 0; i < count_; ++i) {
+    if (isSet(i)) continue;
+    order(i) = last + 1;
+    TRACE(TM_INFORMATION, "Setting process order for undecided table:%ls to %d", name(i), order(i));
+  }
+}
+
+}  // namespace engine

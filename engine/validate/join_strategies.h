@@ -1,0 +1,83 @@
+// The strategies that order the tables of a join. Each gives tables relative numbers, lower first,
+// and tells whether every table has got one; some leave a part of their work to the next.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "engine/validate/validation.h"
+
+namespace engine {
+
+struct JoinOrderTableInfo {
+  SqlTableNode* table;
+  SqlLogicExp* restriction = nullptr;  // what WHERE demands of this table alone
+  SqlCond* searchCond = nullptr;       // one of those conditions that an index serves
+  SqlIndexCol* searchIndex = nullptr;
+};
+
+// Above 0 when `a` is the better table to start from.
+int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b);
+
+void dam_dump_banner(std::string_view text);
+
+class JoinStrategies {
+ public:
+  // `tables` are in the order of their numbers; `joinConds` are equalities between two of them.
+  JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
+                 const std::vector<SqlCond*>& joinConds);
+
+  bool dam_order_tables_with_starjoin_info();
+  bool dam_order_tables_with_search_cond(int best);
+  bool dam_order_tables_with_fkey_info();
+  bool dam_order_tables_with_indexed_join_cond();
+  bool dam_order_tables_with_join_cond();
+  void placeUndecidedLast();
+
+ private:
+  // What a rule says about two tables.
+  enum class Verdict { kNone, kFirstBefore, kSecondBefore, kEither };
+  // A join condition as one of its tables sees it: its own column, and the index that this leads.
+  struct Link {
+    const SqlColNode* column;
+    const SqlIndexCol* index;
+  };
+  // A foreign key whose primary key is of a table of the join.
+  struct Relation {
+    SqlTableNode primary, foreign;
+  };
+
+  int& order(int table) const { return tables_[table].table->processOrder; }
+  bool isSet(int table) const { return order(table) != kNotSet; }
+  WideText name(int table) const { return tables_[table].table->name; }
+  const std::vector<Link>& links(int from, int to) const { return links_[from * count_ + to]; }
+
+  void setOrder(int table, int number, const char* role);
+  void resetOrders();
+  int countUndecided() const;
+  bool announce(const char* strategy) const;
+  int startingMaxOrder() const;
+  void traceChecking(int pivot) const;
+
+  const std::vector<Relation>& relations();
+  bool dam_check_join_cond(int pivot, int candidate, bool verifyIndex) const;
+  bool dam_check_join_cond_with_outer_tables(int a, int b) const;
+  Verdict dam_get_order_with_join_cond(int a, int b) const;
+  Verdict dam_get_order_with_fkey_info(int a, int b) const;
+  std::optional<int> relax(Verdict (JoinStrategies::*rule)(int, int) const, const char* strategy,
+                           const char* pivotNote);
+  int findFactTable(std::vector<bool>& isDimension);
+  void placeDimensions(int fact, const std::vector<bool>& isDimension, int& next);
+
+  Validation& v_;
+  const std::vector<JoinOrderTableInfo> tables_;
+  const int count_;
+  const bool verifyIndex_;
+  std::vector<std::vector<Link>> links_;  // for each pair of tables
+  std::optional<std::vector<Relation>> relations_;
+  bool hasKeyRows_ = false;
+  std::vector<bool>
+      isReferenced_;  // for each pair: the first has the key that the second refers to
+};
+
+}  // namespace engine

@@ -1,0 +1,322 @@
+// The type and the evaluation class of an expression, from those of its operands. Clients size
+// their buffers by these types, and decimals are rounded to their scale: a type must hold every
+// value.
+#include <climits>
+
+#include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
+#include "engine/eval/functions/function_table.h"
+#include "engine/types/arithmetic.h"
+#include "engine/types/date_time.h"
+#include "engine/validate/validation.h"
+
+namespace engine {
+namespace {
+
+constexpr int kMaxDigits = 38;
+constexpr int kSignAndPoint = 2;
+constexpr int kDoubleDigits = 15;
+constexpr int kNullLength = 32;
+
+struct DefaultSize {
+  XoType code;
+  int length, precision, scale = 0;
+};
+constexpr DefaultSize kDefaultSizes[] = {
+    {SQL_INTEGER, 4, 10},     {SQL_VARCHAR, 8000, 8000},
+    {SQL_NUMERIC, 34, 32, 5}, {SQL_DECIMAL, 34, 32},
+    {SQL_SMALLINT, 2, 5},     {SQL_FLOAT, 8, 15},
+    {SQL_DOUBLE, 8, 15},      {SQL_REAL, 4, 7},
+    {SQL_DATE, 6, 10},        {SQL_TIME, 6, 8},
+    {SQL_TIMESTAMP, 16, 19},  {SQL_CHAR, 255, 255},
+    {SQL_BINARY, 255, 255},   {SQL_VARBINARY, 8000, 8000},
+    {SQL_WCHAR, 510, 255},    {SQL_LONGVARCHAR, 1000000, 1000000},
+    {SQL_BIT, 1, 1},          {SQL_LONGVARBINARY, 1000000, 1000000},
+    {SQL_TINYINT, 1, 3},      {SQL_WVARCHAR, 16000, 8000},
+    {SQL_BIGINT, 19, 19},     {SQL_WLONGVARCHAR, 2000000, 1000000},
+};
+
+DefaultSize defaultSize(XoType code) {
+  const DefaultSize* row = std::ranges::find(kDefaultSizes, code, &DefaultSize::code);
+  return row == std::end(kDefaultSizes) ? DefaultSize{code, 0, 0} : *row;
+}
+
+SqlTypeInfo defaultType(XmTree& tree, XoType code, bool nullable) {
+  const DefaultSize size = defaultSize(code);
+  return sql_create_type_info(tree, code, {}, size.length, size.precision, 0, size.scale, nullable);
+}
+
+SqlTypeInfo nullable(SqlTypeInfo type) {
+  type.nullable = 1;
+  return type;
+}
+
+// Sizes a text or binary type for `count` characters or bytes.
+SqlTypeInfo withCount(SqlTypeInfo type, int64_t count) {
+  type.precision = std::min<int64_t>(count, INT_MAX);
+  type.length =
+      std::min<int64_t>(isWideText(type.code) ? count * sizeof(char16_t) : count, INT_MAX);
+  return type;
+}
+int64_t countOf(const SqlTypeInfo& type) {
+  return std::max(type.precision, isWideText(type.code) ? type.length / 2 : type.length);
+}
+
+// The digits that values need before and behind the point.
+struct Digits {
+  int whole, scale;
+};
+Digits digitsOf(const SqlTypeInfo& type) {
+  if (isInteger(type.code)) return {defaultSize(type.code).precision, 0};
+  if (!isDecimal(type.code)) return {kDoubleDigits, kDoubleDigits};
+  const int scale = std::clamp(type.scale, 0, kMaxDigits);
+  return {std::clamp(type.precision - scale, 0, kMaxDigits), scale};
+}
+// 1.5 is a DOUBLE, but beside a decimal it counts with the digits it has.
+Digits digitsOf(const SqlValExp& exp) {
+  if (exp.holds(SqlValType::kNull)) return {0, 0};
+  if (!exp.holds(SqlValType::kLiteral)) return digitsOf(exp.resultType);
+  const std::string text =
+      exp.value->text.empty() ? displayText(exp.value->value) : std::string(exp.value->text);
+  if (text.find_first_of("eE") != text.npos) return digitsOf(exp.resultType);
+  const int size = std::min<size_t>(text.size(), 2 * kMaxDigits);
+  const int point = std::min<size_t>(text.find('.'), size);
+  return {point - text.starts_with('-'), std::max(size - point - 1, 0)};
+}
+SqlTypeInfo withDigits(SqlTypeInfo type, Digits digits) {
+  type.scale = std::min(digits.scale, kMaxDigits);
+  type.precision = std::max(type.precision, std::min(digits.whole + digits.scale, kMaxDigits));
+  type.length = std::max(type.length, std::min(type.precision, kMaxDigits) + kSignAndPoint);
+  return type;
+}
+
+SqlTypeInfo typeOfLiteral(XmTree& tree, const SqlValExp& exp) {
+  const Value& value = exp.value->value;
+  SqlTypeInfo type = defaultType(tree, value.type, false);
+  if (isWideText(type.code)) return withCount(type, value.wideText().size());
+  if (isText(type.code) || isBinary(type.code)) return withCount(type, value.length);
+  return isDecimal(type.code) ? withDigits(type, digitsOf(exp)) : type;
+}
+
+SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
+  const SqlValNode& node = *exp.value;
+  switch (node.type) {
+    case SqlValType::kLiteral: return typeOfLiteral(tree, exp);
+    case SqlValType::kColumn: {
+      const SqlColNode& column = *node.column;
+      if (column.isStar()) return defaultType(tree, SQL_INTEGER, false);
+      if (column.arrayIndex == kNotSet) return column.type;
+      SqlTypeInfo element = column.type;
+      element.code = xo_get_element_type(element.code);
+      return element;
+    }
+    case SqlValType::kParam:
+      if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
+      return sql_create_type_info(tree, node.param.type, {}, node.param.length,
+                                  node.param.precision, 0, node.param.scale, 1);
+    case SqlValType::kInterval: {
+      const SqlInterval& interval = *node.value.interval;
+      return defaultType(tree,
+                         interval.leading >= IntervalField::Hour    ? SQL_TIME
+                         : interval.trailing >= IntervalField::Hour ? SQL_TIMESTAMP
+                                                                    : SQL_DATE,
+                         true);
+    }
+    default:
+      if (node.query && node.query->isQuery())
+        return nullable(node.query->selectList.front()->describedType());
+      return withCount(defaultType(tree, SQL_CHAR, true), kNullLength);
+  }
+}
+
+XoType commonType(XoType a, XoType b) {
+  const XoType common = a == b ? a : xo_get_result_type(a, b);
+  if (common == XO_TYPE_NONE) fail(Message::IncompatibleTypes, a, b);
+  return common;
+}
+
+SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
+  const SqlTypeInfo& left = exp.left->resultType;
+  const SqlTypeInfo& right = exp.right->resultType;
+  const XoType code = commonType(left.code, right.code);
+  if (code != left.code && code != right.code) {
+    fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
+  }
+  if (!hasArithmetic(code) || (isText(code) && exp.type != SqlExpType::kAdd) ||
+      (isDateTime(code) && exp.type >= SqlExpType::kMul)) {
+    fail(Message::UnsupportedArithmetic, code);
+  }
+  SqlTypeInfo type = code == left.code ? left : right;
+  type.nullable = left.nullable || right.nullable;
+  if (isText(code)) return withCount(type, countOf(left) + countOf(right));
+  if (!isDecimal(code)) return type;
+  const Digits a = digitsOf(*exp.left), b = digitsOf(*exp.right);
+  if (exp.type == SqlExpType::kMul) return withDigits(type, {a.whole + b.whole, a.scale + b.scale});
+  const int whole =
+      exp.type == SqlExpType::kDiv ? a.whole + b.scale : std::max(a.whole, b.whole) + 1;
+  return withDigits(type, {whole, std::max(a.scale, b.scale)});
+}
+
+SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
+  std::vector<const SqlValExp*> branches;
+  for (const SqlCaseWhen* when : node.whens) branches.push_back(when->result);
+  if (node.otherwise) branches.push_back(node.otherwise);
+  std::erase_if(branches, [](const SqlValExp* branch) { return branch->holds(SqlValType::kNull); });
+  if (branches.empty()) return node.whens.front()->result->resultType;
+  SqlTypeInfo type = branches.front()->resultType;
+  for (const SqlValExp* branch : branches) {
+    type = widened(tree, commonType(type.code, branch->resultType.code), type, branch->resultType);
+  }
+  if (isDecimal(type.code)) {
+    Digits most{0, 0};
+    for (const SqlValExp* branch : branches) {
+      const Digits digits = digitsOf(*branch);
+      most = {std::max(most.whole, digits.whole), std::max(most.scale, digits.scale)};
+    }
+    type = withDigits(type, most);
+  }
+  return nullable(type);
+}
+
+SqlTypeInfo dam_update_xo_type(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
+  if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
+  if (setFunctions & (kSetAvg | kSetSum)) {
+    if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
+      return defaultType(tree, SQL_INTEGER, true);
+    if (operand.code == SQL_REAL) return defaultType(tree, SQL_DOUBLE, true);
+  }
+  return nullable(operand);
+}
+
+// CONVERT(value, SQL_INTEGER), or CONVERT(VARCHAR(20), value, style).
+XoType typeOfConvert(SqlScalarCall& call) {
+  if (call.arguments.empty()) return XO_TYPE_NONE;
+  const bool odbcForm = call.arguments.size() == 2;
+  const SqlValExp& target = *call.arguments[odbcForm ? 1 : 0];
+  if (!target.holds(SqlValType::kLiteral)) return XO_TYPE_NONE;
+  const std::string name = displayText(target.value->value);
+  if (odbcForm) {
+    if (const XoType code = dam_get_sql_type_code(name); code != XO_TYPE_NONE) return code;
+  } else if (const std::optional<ResultSpec> spec = dam_map_ipsql_result_spec(name)) {
+    call.length = spec->length;
+    call.precision = spec->precision;
+    call.scale = spec->scale;
+    return spec->type;
+  }
+  fail(Message::UnknownSystemType, name);
+}
+
+XoType dam_get_scalar_func_result_type(SqlScalarCall& call, int argument) {
+  TRACE(TM_INFORMATION, "%s() Scalar Function:%s result is set to type of argument:%d", __func__,
+        call.name, argument);
+  if (sameName(call.name, "CONVERT")) return typeOfConvert(call);
+  if (sameName(call.name, "CONCAT")) {
+    for (int i = 0; i < std::min(2, call.arguments.size()); ++i) {
+      if (isWideText(call.arguments[i]->resultType.code)) return SQL_WVARCHAR;
+    }
+    return SQL_VARCHAR;
+  }
+  if (argument < 1 || argument > call.arguments.size())
+    fail(Message::WrongArgumentCount, call.name, argument);
+  const SqlTypeInfo& type = call.arguments[argument - 1]->resultType;
+  if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
+    call.scale = type.scale;
+  }
+  return type.code;
+}
+
+}  // namespace
+
+SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
+  SqlTypeInfo type = code == a.code ? a : code == b.code ? b : defaultType(tree, code, false);
+  type.nullable = a.nullable || b.nullable;
+  if (isText(code) || isBinary(code)) return withCount(type, std::max(countOf(a), countOf(b)));
+  if (isDecimal(a.code) && isDecimal(b.code)) {
+    const Digits x = digitsOf(a), y = digitsOf(b);
+    return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
+  }
+  if (a.code == b.code) {
+    type.length = std::max(a.length, b.length);
+    type.precision = std::max(a.precision, b.precision);
+    type.scale = std::max(a.scale, b.scale);
+  }
+  return type;
+}
+
+SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
+  SqlTypeInfo type = defaultType(tree, call.resultType, true);
+  if (call.length != kNotSet) type.length = call.length;
+  if (call.precision != kNotSet) type.precision = call.precision;
+  if (call.scale != kNotSet) type.scale = call.scale;
+  // CAST(x AS WCHAR(n)) gives its length in characters.
+  return isWideText(type.code) && type.length == type.precision ? withCount(type, type.precision)
+                                                                : type;
+}
+
+void dam_generate_xo_type(XmTree& tree, SqlValExp& exp) {
+  const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
+                           : exp.call    ? typeOfCall(tree, *exp.call)
+                           : exp.caseExp ? typeOfCase(tree, *exp.caseExp)
+                                         : typeOfArithmetic(exp);
+  exp.operandType = type.code;
+  exp.resultType = exp.setFunctions ? dam_update_xo_type(tree, exp.setFunctions, type) : type;
+}
+
+void dam_set_val_exp_class(SqlValExp& exp) {
+  using enum EvalClass;
+  auto variesForCall = [](SqlValExp* e) {
+    return e->evalClass != kConstant && e->evalClass != kConstantCall;
+  };
+  exp.evalClass = kPerRow;
+  if (exp.setFunctions) return;
+  if (exp.column()) {
+    exp.evalClass = exp.column()->isCorrelated() ? kOuterColumn : kColumn;
+  } else if (exp.value) {
+    if (!exp.query() || !exp.query()->isCorrelated()) exp.evalClass = kConstant;
+  } else if (exp.call) {
+    if (exp.call->constant && !exp.call->arguments.find(variesForCall))
+      exp.evalClass = kConstantCall;
+  } else if (exp.isArithmetic() && isConstant(*exp.left) && isConstant(*exp.right)) {
+    exp.evalClass = kConstantArithmetic;
+  }
+}
+
+void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
+  const int count = call.arguments.size();
+  const SqlScalarDesc* function = dam_find_scalar_func(v.connection, call.name, count);
+  if (!function) {
+    if (v.connection.properties.validateScalarFunctions && !v.passThrough) {
+      fail(Message::UnsupportedFunction, call.name);
+    }
+    TRACE(TM_DETAIL, "%s() Skipping validation of function %s.", __func__, call.name);
+    call.resultType = SQL_VARCHAR;
+    return;
+  }
+  const int wanted = function->argumentCount;
+  if (wanted < 0 ? count > -wanted : count != wanted) {
+    failUnder(Message::UnsupportedFunction,
+              wanted < 0 ? Message::TooManyArguments : Message::WrongArgumentCount, call.name,
+              std::abs(wanted));
+  }
+  call.function = function;
+  call.constant = function->constant;
+  call.mapAsColumn = function->mapAsColumn;
+  if (call.resultType == XO_TYPE_NONE) call.resultType = function->resultType;
+  if (call.length == kNotSet) call.length = function->length;
+  if (call.precision == kNotSet) call.precision = function->precision;
+  if (call.scale == kNotSet) call.scale = function->scale;
+}
+
+void dam_validate_scalar_func_result_type(SqlScalarCall& call) {
+  if (call.resultType <= SqlScalarDesc::kArgumentTypes && call.resultType != XO_TYPE_NONE) {
+    call.resultType = dam_get_scalar_func_result_type(call, call.function->typingArgument());
+  }
+  if (call.resultType == XO_TYPE_NONE) {
+    failWithText(Message::UnsupportedFunction,
+                 format("Scalar Function:%s result type is not valid", call.name));
+  }
+  TRACE(TM_INFORMATION, "%s() Scalar Function:%s will have result type:%d", __func__, call.name,
+        call.resultType);
+}
+
+}  // namespace engine

@@ -1,0 +1,294 @@
+// SELECT, clause by clause: FROM, WHERE, the order of the join, the select list, GROUP BY, HAVING
+// and ON for each member of a UNION; then the members' common types, and ORDER BY.
+#include "engine/tree/print.h"
+#include "engine/validate/validation.h"
+
+namespace engine {
+namespace {
+
+constexpr unsigned kVerboseJoinOrderOnly = 0x200;
+
+const SqlColNode* starOf(const SqlValExp& item) {
+  return item.column() && item.column()->isStar() ? item.column() : nullptr;
+}
+
+void bindTables(Validation& v, Scope& scope) {
+  SqlStmtNode& stmt = scope.stmt;
+  int number = 0;
+  for (SqlTableNode* table : stmt.tables) {
+    table->number = number++;
+    dam_validate_tbl_hdr(v, scope, *table);
+    if (!v.passThrough &&
+        (table->joinType == SqlJoinType::kRight || table->joinType == SqlJoinType::kFull)) {
+      fail(Message::OuterJoinNotSupported,
+           table->joinType == SqlJoinType::kRight ? "RIGHT" : "FULL");
+    }
+  }
+  const int limit = v.connection.properties.maxTablesInSelect;
+  if (limit > 0 && number > limit)
+    failUnder(Message::FreeText, Message::TablesInSelectLimit, limit);
+  scope.tables.assign(stmt.tables.begin(), stmt.tables.end());
+  std::ranges::stable_sort(scope.tables, {}, &SqlTableNode::writtenPosition);
+
+  // Before any single column is loaded on demand, so that * gives them in the schema's order.
+  for (const SqlValExp* item : stmt.selectList) {
+    if (!starOf(*item) || item->setFunctions) continue;
+    for (SqlTableNode* table : tablesOfStar(scope, *item->column()))
+      dam_get_dynamic_column_info(v, *table);
+  }
+  for (SqlTableNode* table : stmt.tables) dam_bind_index_cols(v, *table);
+}
+
+// ---- a.x = b.y (+)
+
+bool dam_is_outer_join_cond(const SqlCond* cond) {
+  return cond && cond->op == kOpEqual && cond->left->evalClass == EvalClass::kColumn &&
+         cond->right->evalClass == EvalClass::kColumn && cond->right->column()->outerJoinMarker;
+}
+
+void dam_move_outer_join_exp(SqlLogicExp& leaf) {
+  SqlTableNode& table = *leaf.cond->right->column()->table;
+  if (table.joinCondition) fail(Message::SeveralOuterJoinConditions, __func__, table.name);
+  if (table.number == 0 && leaf.cond->left->column()->table == &table) {
+    fail(Message::InvalidOuterJoinCondition, __func__);
+  }
+  table.joinCondition = &leaf;
+  table.joinType = SqlJoinType::kLeft;
+  for (SqlColNode* column : table.columns) column->type.nullable = 1;
+}
+
+void dam_rearrange_outer_join_search_exp(XmTree& tree, SqlStmtNode& stmt) {
+  const std::vector<SqlLogicExp*> conjuncts = chainOperands(stmt.where, SqlLogicType::kAnd);
+  if (std::ranges::any_of(conjuncts, dam_is_outer_join_cond, &SqlLogicExp::cond)) {
+    stmt.where = nullptr;
+    for (SqlLogicExp* conjunct : conjuncts) {
+      if (dam_is_outer_join_cond(conjunct->cond)) {
+        dam_move_outer_join_exp(*conjunct);
+      } else {
+        stmt.where = sql_create_logic_exp(tree, SqlLogicType::kAnd, stmt.where, conjunct);
+      }
+    }
+  }
+  if (std::ranges::any_of(nodesOf<SqlCond>(stmt.where, Reach::kOwnStatement),
+                          dam_is_outer_join_cond)) {
+    fail(Message::InvalidOuterJoinCondition, "dam_validate_outer_join_search_exp");
+  }
+}
+
+// ---- The join
+
+void reportJoinOrder(const SqlStmtNode& stmt) {
+  TRACE(TM_INFORMATION | TM_CALL, "************* Join Order ********************.");
+  TRACE(TM_INFORMATION, "Query will be procesed in the following order:");
+  for (SqlTableNode* table : stmt.tables)
+    TRACE(TM_INFORMATION, "Table:%ls(%ls)", table->name, table->alias);
+  TRACE(TM_INFORMATION | TM_CALL, "************* End Join Order *****************.");
+  if (verbose(kVerboseStatements)) {
+    dumpText(
+        "******************************************************\n\n"
+        "Query will be procesed in the following order:\n");
+    for (SqlTableNode* table : stmt.tables) dump("%s\n", sql_print_table(table));
+    dumpText("********** END *************\n");
+  }
+  if (stmt.tables.size() > 1 && verbose(kVerboseJoinOrderOnly)) {
+    failWithText(Message::FreeText, "Join Order Debug mode. Query execution is aborted.");
+  }
+}
+
+// ON is decided when its table is joined, so it can't name a later one.
+void validateJoinCondition(Validation& v, const Scope& scope, const SqlTableNode& table) {
+  validateCondition(v, scope, table.joinCondition, Place::kOn);
+  for (const SqlColNode* column : nodesOf<SqlColNode>(table.joinCondition, Reach::kOwnStatement)) {
+    if (column->table && !column->isCorrelated() &&
+        column->table->processOrder > table.processOrder) {
+      fail(Message::ColumnNotFound, column->name);
+    }
+  }
+}
+
+// ---- The select list
+
+SqlColNode* appendColumn(Validation& v, const Scope& scope, SqlTableNode& table,
+                         SqlColNode& column) {
+  SqlColNode* reference = sql_create_col(v.tree, nullptr, column.name);
+  if (scope.tables.size() > 1) {
+    reference->qualifier = v.tree.make<SqlTableNode>();
+    reference->qualifier->name = table.visibleName();
+  }
+  bindColumn(*reference, table, column, kUsedInResult);
+  scope.stmt.selectList.append(v.tree, sql_create_val_exp(v.tree, reference));
+  validateExpression(v, scope, *scope.stmt.selectList.back(), Place::kSelectList);
+  return reference;
+}
+
+void dam_expand_all_cols(Validation& v, const Scope& scope, const SqlColNode& star) {
+  const int before = scope.stmt.selectList.size();
+  for (SqlTableNode* table : tablesOfStar(scope, star)) {
+    for (SqlColNode* column : table->columns) {
+      if (!column->isPseudo() && column->elementText.empty())
+        appendColumn(v, scope, *table, *column);
+    }
+  }
+  if (scope.stmt.selectList.size() == before) fail(Message::NoMatchingColumns);
+}
+
+// For COUNT(*): a provider gives a row only with some column in it.
+void useFirstColumns(Validation& v, const Scope& scope) {
+  for (SqlTableNode* table : scope.tables) {
+    if (table->columns.empty()) dam_get_dynamic_column_info(v, *table);
+    if (table->columns.empty()) fail(Message::NoColumnInformation, table->name);
+    table->columns.front()->usage |= kUsedInResult;
+  }
+}
+
+// Makes sure that the result has the columns of a unique index, for clients that update through it.
+void dam_make_result_set_unique(Validation& v, const Scope& scope) {
+  TRACE_CALL();
+  SqlStmtNode& stmt = scope.stmt;
+  const char* obstacle = stmt.tables.size() != 1            ? "Join queries"
+                         : stmt.nextUnion                   ? "Union queries"
+                         : stmt.distinct                    ? "Queries with DISTINCT"
+                         : !stmt.groupBy.empty()            ? "Queries with GROUP BY"
+                         : hasSetFunction(&stmt.selectList) ? "Queries with Set Functions"
+                                                            : nullptr;
+  if (obstacle) {
+    TRACE(TM_DETAIL, "%s() %s will not be processed.", __func__, obstacle);
+    return;
+  }
+  SqlTableNode& table = *stmt.tables.front();
+  const SqlIndex* index = table.indexes.find(
+      [](SqlIndex* i) { return i->front()->type != 0 && !i->front()->nonUnique; });
+  if (!index) {
+    TRACE(TM_DETAIL, "dam_get_unique_index() Table does not have %s.",
+          table.indexes.empty() ? "indexes" : "Unique index");
+    return;
+  }
+  TRACE(TM_INFORMATION, "%s() Using Index:%s to make Result Unique.", __func__,
+        index->front()->name);
+  for (const SqlIndexCol* key : *index) {
+    const SqlValExp* item = stmt.selectList.find([&](SqlValExp* exp) {
+      return exp->evalClass == EvalClass::kColumn &&
+             exp->column()->columnNumber == key->columnNumber;
+    });
+    if (item) {
+      item->column()->resultFlags |= kUniqueKeyColumn;
+    } else {
+      appendColumn(v, scope, table, *table.columns[key->columnNumber])->resultFlags =
+          kAddedByEngine | kUniqueKeyColumn;
+    }
+  }
+}
+
+void dam_validate_select_list(Validation& v, const Scope& scope) {
+  SqlStmtNode& stmt = scope.stmt;
+  for (SqlValExp* item : std::exchange(stmt.selectList, {})) {
+    if (starOf(*item) && !item->setFunctions) {
+      dam_expand_all_cols(v, scope, *item->column());
+      continue;
+    }
+    validateExpression(v, scope, *item, Place::kSelectList);
+    stmt.selectList.append(v.tree, item);
+    if (starOf(*item)) useFirstColumns(v, scope);
+  }
+  if (&stmt == &v.root && v.hstmt.uniqueResultRequested) dam_make_result_set_unique(v, scope);
+  stmt.resultColumnCount = 0;
+  for (SqlValExp* item : stmt.selectList) {
+    item->selectPosition = stmt.resultColumnCount++;
+    if (item->name.empty())
+      item->name = {v.tree, dam_make_result_col_name(*item, item->selectPosition)};
+  }
+}
+
+// ---- UNION and ORDER BY
+
+void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
+  if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
+  for (SqlValExp* item : first.selectList) {
+    const SqlTypeInfo& a = item->describedType();
+    const SqlTypeInfo& b = member.selectList[item->selectPosition]->resultType;
+    const bool alike = a.code == b.code || (isNarrowText(a.code) && isNarrowText(b.code)) ||
+                       (isWideText(a.code) && isWideText(b.code));
+    XoType code = a.code == b.code ? a.code : xo_get_result_type(a.code, b.code);
+    if (alike && code == XO_TYPE_NONE) code = isLong(a.code) ? a.code : b.code;
+    if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
+      fail(Message::UnionColumnType, item->selectPosition + 1);
+    }
+    if (code != a.code || code != b.code) {
+      TRACE(TM_INFORMATION,
+            "dam_validate_union_result_type() Result type of Union is set to %d. Input Types are "
+            "%d, %d",
+            code, a.code, b.code);
+    }
+    item->unionType = v.tree.make<SqlTypeInfo>(widened(v.tree, code, a, b));
+  }
+}
+
+// The select item that an ORDER BY item numbers, names or equals; else null, and it is validated.
+const SqlValExp* selectItemOf(Validation& v, const Scope& scope, SqlValExp& key) {
+  const SqlValExpList& items = scope.stmt.selectList;
+  if (!key.setFunctions && !key.negated) {
+    if (key.holds(SqlValType::kLiteral) && key.value->value.type == SQL_INTEGER) {
+      const int64_t number = key.value->value.integer;
+      if (number < 1 || number > items.size())
+        fail(Message::InvalidOrderByNumber, number, items.size());
+      return items[number - 1];
+    }
+    const SqlValExp* named = key.column() ? selectItemNamed(scope.stmt, *key.column()) : nullptr;
+    if (named) return named;
+  }
+  validateExpression(v, scope, key, Place::kOrderBy);
+  return items.find([&](SqlValExp* item) { return dam_match_val_exp(key, *item); });
+}
+
+SqlValExp* referenceTo(XmTree& tree, const SqlValExp& item) {
+  auto* column = item.evalClass == EvalClass::kColumn ? tree.make<SqlColNode>(*item.column())
+                                                      : tree.make<SqlColNode>();
+  column->qualifier = nullptr;
+  column->resultPosition = item.selectPosition;
+  SqlValExp* reference = sql_create_val_exp(tree, column);
+  reference->resultType = column->type = item.describedType();
+  reference->operandType = column->type.code;
+  reference->evalClass = EvalClass::kColumn;
+  return reference;
+}
+
+void dam_validate_order_by(Validation& v, const Scope& scope) {
+  for (SqlValExp*& key : scope.stmt.orderBy) {
+    const bool descending = key->sortOrder == SqlSortOrder::kDescending;
+    if (const SqlValExp* item = selectItemOf(v, scope, *key)) {
+      key = referenceTo(v.tree, *item);
+    } else if (scope.stmt.distinct) {
+      fail(Message::OrderByWithDistinct);
+    } else if (scope.stmt.nextUnion) {
+      failUnder(Message::OrderByWithDistinct, Message::OrderByWithUnion);
+    }
+    key->sortOrder = descending ? SqlSortOrder::kDescending : SqlSortOrder::kAscending;
+  }
+}
+
+}  // namespace
+
+void dam_validate_select_stmt(Validation& v, Scope& scope) {
+  SqlStmtNode& stmt = scope.stmt;
+  if (stmt.type == DAM_SELECT_FOR_UPDATE && stmt.tables.size() > 1) fail(Message::ForUpdateInJoin);
+  if (stmt.topPercent && !v.passThrough) fail(Message::PercentNotSupported);
+  bindTables(v, scope);
+  validateCondition(v, scope, stmt.where, Place::kWhere);
+  dam_rearrange_outer_join_search_exp(v.tree, stmt);
+  dam_order_join_table_list(v, stmt);
+  reportJoinOrder(stmt);
+  dam_validate_select_list(v, scope);
+  for (SqlValExp* key : stmt.groupBy) validateExpression(v, scope, *key, Place::kGroupBy);
+  dam_validate_having_exp(v, scope);
+  for (const SqlTableNode* table : stmt.tables) validateJoinCondition(v, scope, *table);
+}
+
+void validateUnionAndOrder(Validation& v, const Scope& firstMember) {
+  SqlStmtNode& first = firstMember.stmt;
+  for (SqlStmtNode* member = first.nextUnion; member; member = member->nextUnion) {
+    dam_validate_union_query(v, first, *member);
+  }
+  dam_validate_order_by(v, firstMember);
+}
+
+}  // namespace engine

@@ -1,0 +1,265 @@
+// The entry of validation, and the statements other than SELECT: INSERT, UPDATE, DELETE, CALL, the
+// rows of VALUES, and the limits on definitions.
+#include "engine/base/strings.h"
+#include "engine/provider/calls.h"
+#include "engine/provider/capabilities.h"
+#include "engine/tree/copy.h"
+#include "engine/types/conversion.h"
+#include "engine/validate/validate.h"
+#include "engine/validate/validation.h"
+
+namespace engine {
+namespace {
+
+// In a column's operator support: the provider fills the column when INSERT leaves it out.
+constexpr uint32_t kHasOwnDefault = 0x1000;
+
+SqlTableNode& bindTarget(Validation& v, Scope& scope) {
+  SqlTableNode& table = *scope.stmt.tables.front();
+  table.number = table.processOrder = 0;
+  dam_get_table_schema_info(v, table, scope.stmt.type != DAM_DELETE);
+  if (scope.stmt.type != DAM_INSERT) dam_bind_index_cols(v, table);
+  scope.tables = {&table};
+  return table;
+}
+
+void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int position) {
+  if (!dam_validate_col(v, scope, column, kUsedInResult))
+    fail(Message::ColumnNotFound, column.name);
+  column.resultPosition = position;
+}
+
+void dam_validate_table_stmt(Validation& v, const Scope& scope) {
+  for (SqlUpdateSetList* row : scope.stmt.rows) {
+    for (SqlUpdateSet* item : *row) {
+      SqlValExp& value = *item->value;
+      validateExpression(v, scope, value, Place::kValues);
+      if (v.passThrough) continue;
+      if (value.call && !value.call->function) fail(Message::UnsupportedFunction, value.call->name);
+      if (value.isArithmetic()) {
+        failWithText(
+            Message::General,
+            "dam_validate_table_stmt: Invalid syntax of values in Result Table/Insert List");
+      }
+    }
+  }
+}
+
+bool dam_is_insert_value_null(const SqlStmtNode& source, int position) {
+  return source.type == DAM_TABLE && !source.rows.find([&](SqlUpdateSetList* row) {
+    return position >= row->size() || !(*row)[position]->value->holds(SqlValType::kNull);
+  });
+}
+
+void dam_validate_insert_stmt(Validation& v, Scope& scope) {
+  SqlStmtNode& source = *scope.stmt.source;
+  SqlColList& targets = scope.stmt.insertColumns;
+  dam_validate_single_stmt(v, source);
+  SqlTableNode& table = bindTarget(v, scope);
+  for (int i = 0; i < targets.size(); ++i) {
+    bindTargetColumn(v, scope, *targets[i], i);
+    if (targets[i]->isPseudo() && !dam_is_insert_value_null(source, i)) {
+      fail(Message::PseudoColumnAsTarget, targets[i]->name);
+    }
+  }
+  if (targets.empty()) {
+    for (SqlColNode* column : table.columns) {
+      if (column->isPseudo()) continue;
+      column->usage = kUsedInResult;
+      column->resultPosition = targets.size();
+      targets.append(v.tree, v.tree.make<SqlColNode>(*column));
+    }
+  }
+  if (source.isQuery() && source.resultColumnCount != targets.size())
+    fail(Message::InsertListMismatch);
+  for (SqlUpdateSetList* row : source.rows) {
+    if (row->size() != targets.size()) fail(Message::InsertListMismatch);
+    for (int i = 0; i < targets.size(); ++i) {
+      SqlUpdateSet& item = *(*row)[i];
+      item.column = targets[i];
+      if (item.value->holds(SqlValType::kParam))
+        describeMarker(item.value->value->param, item.column->type);
+    }
+  }
+  for (const SqlColNode* column : table.columns) {
+    if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
+        !(column->operatorSupport & kHasOwnDefault)) {
+      fail(Message::MissingValueForNotNull, column->name);
+    }
+  }
+}
+
+// In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
+void dam_set_update_exp_param_info(SqlValExp& value, const SqlColNode& target) {
+  std::vector<SqlValExp*> pending{&value};
+  while (!pending.empty()) {
+    SqlValExp& exp = *pending.back();
+    pending.pop_back();
+    if (exp.holds(SqlValType::kParam)) describeMarker(exp.value->param, target.type);
+    if (exp.isArithmetic()) pending.insert(pending.end(), {exp.left, exp.right});
+  }
+}
+
+// DELETE is an UPDATE without assignments.
+void validateChange(Validation& v, Scope& scope) {
+  bindTarget(v, scope);
+  int position = 0;
+  for (SqlUpdateSet* assignment : scope.stmt.setRow) {
+    SqlColNode& target = *assignment->column;
+    bindTargetColumn(v, scope, target, position++);
+    if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
+    dam_set_update_exp_param_info(*assignment->value, target);
+    validateExpression(v, scope, *assignment->value, Place::kSetValue);
+  }
+  validateCondition(v, scope, scope.stmt.where, Place::kWhere);
+}
+
+void numberResultColumns(SqlStmtNode& call) {
+  call.resultColumnCount = 0;
+  for (SqlColNode* column : call.procedure->columns) {
+    if (column->columnType != kProcResultColumn) continue;
+    column->tableNumber = 0;
+    column->usage = kUsedInResult;
+    column->columnNumber = call.resultColumnCount++;
+  }
+}
+
+void dam_validate_proc_stmt(Validation& v, const Scope& scope) {
+  SqlStmtNode& call = scope.stmt;
+  SqlProcCall& procedure = *call.procedure;
+  dam_validate_proc_hdr(v, procedure);
+  std::vector<SqlColNode*> parameters;
+  for (SqlColNode* column : procedure.columns) {
+    if (column->columnType == kProcInput || column->columnType == kProcOutput)
+      parameters.push_back(column);
+  }
+  if (call.setRow.size() != std::ssize(parameters)) {
+    fail(Message::WrongParameterCount, call.setRow.size(), parameters.size());
+  }
+  const SqlColNode* returned =
+      procedure.columns.find([](SqlColNode* c) { return c->columnType == kProcReturnValue; });
+  if (procedure.returnValue) {
+    if (!returned) fail(Message::NoReturnValue);
+    describeMarker(procedure.returnValue->param, returned->type, kProcReturnValue);
+  }
+  procedure.ignoreReturnValue = returned && !procedure.returnValue;
+  for (int i = 0; i < call.setRow.size(); ++i) {
+    SqlUpdateSet& argument = *call.setRow[i];
+    argument.column = sql_copy(v.tree, parameters[i]);
+    if (argument.value->holds(SqlValType::kParam)) {
+      describeMarker(argument.value->value->param, parameters[i]->type, parameters[i]->columnType);
+    }
+    validateExpression(v, scope, *argument.value, Place::kValues);
+  }
+  numberResultColumns(call);
+}
+
+void validateOwnClauses(Validation& v, Scope& scope) {
+  switch (scope.stmt.type) {
+    case DAM_SELECT:
+    case DAM_SELECT_FOR_UPDATE: return dam_validate_select_stmt(v, scope);
+    case DAM_INSERT: return dam_validate_insert_stmt(v, scope);
+    case DAM_UPDATE:
+    case DAM_DELETE: return validateChange(v, scope);
+    case DAM_TABLE: return dam_validate_table_stmt(v, scope);
+    case DAM_CALL: return dam_validate_proc_stmt(v, scope);
+    case DAM_CREATE_VIEW: return dam_validate_create_view(v, scope.stmt);
+    default: fail(Message::UnsupportedStatementType, "dam_validate_single_stmt", scope.stmt.type);
+  }
+}
+
+void checkLimit(size_t amount, int limit, Message message) {
+  if (limit > 0 && amount > static_cast<size_t>(limit))
+    failUnder(Message::FreeText, message, limit);
+}
+
+}  // namespace
+
+Validation::Validation(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root)
+    : hstmt(hstmt),
+      connection(hstmt.connection),
+      tree(tree),
+      root(root),
+      passThrough(dam_isPassThroughMode(hstmt)),
+      providerComputes(dam_isPassThroughPostProcessing(hstmt)) {}
+
+void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* outer,
+                              bool mayUseOuter) {
+  Scope first{stmt, outer, mayUseOuter};
+  uint32_t correlated = 0;
+  for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
+    Scope later{*member, outer, mayUseOuter};
+    member->hstmt = &v.hstmt;
+    validateOwnClauses(v, member == &stmt ? first : later);
+    correlated |= member->flags & kStmtCorrelated;
+  }
+  if (stmt.isQuery()) validateUnionAndOrder(v, first);
+  for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
+    member->flags |= correlated;
+    if (member->isQuery()) dam_validate_grouping(v, *member);
+    if (member->type != DAM_TABLE && !v.root.viewsReplaced)
+      dam_check_stmt_authority(v.hstmt, *member);
+    chooseMergedTables(v, *member);
+    member->validated = true;
+  }
+}
+
+void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
+  TRACE_CALL();
+  Validation v(hstmt, tree, root);
+  dam_validate_single_stmt(v, root);
+  sql_set_parent(&root, root.parent);
+  // WHERE, with its subqueries, is bound before the order of the tables is known.
+  for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
+    if (column->table) column->tableProcessOrder = column->table->processOrder;
+  }
+}
+
+void dam_check_stmt_authority(DamStmt& hstmt, SqlStmtNode& stmt) {
+  if (hstmt.connection.provider.functionSupport & kSupportPrivileges) {
+    dam_call_ip_authority(hstmt, stmt, stmt.type);
+  }
+}
+
+void dam_validate_ddl(DamStmt& hstmt, SqlStmtNode& stmt) {
+  TRACE_CALL();
+  const ConnectionProperties& limits = hstmt.connection.properties;
+  if (stmt.type == DAM_CREATE_INDEX) {
+    checkLimit(stmt.ddl->stats.size(), limits.maxColumnsInIndex, Message::ColumnsInIndexLimit);
+  }
+  if (stmt.type != DAM_CREATE_TABLE) return;
+  checkLimit(stmt.tables.front()->name.size(), limits.maxTableNameLength, Message::TableNameLimit);
+  checkLimit(stmt.ddl->columns.size(), limits.maxColumnsInTable, Message::ColumnsInTableLimit);
+  for (const DamColumnObjW& column : objectsOf<DamColumnObjW>(stmt.ddl->columns)) {
+    checkLimit(DAMOBJ_TEXT_OF(column, column_name).size(), limits.maxColumnNameLength,
+               Message::ColumnNameLimit);
+  }
+}
+
+Value dam_preexec_validate_col_value(Arena& arena, const SqlColNode& column, const Value& value) {
+  const XoType type = column.type.code;
+  if (value.isNull()) {
+    if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
+    return Value::null(type);
+  }
+  if (!value.isLiteral() && value.kind != ValueKind::Chain) {
+    fail(Message::UnexpectedValueForColumn, value.kind, column.name);
+  }
+  if (value.type == type) return value;
+  if (value.isLiteral()) {
+    Value converted;
+    const Conversion outcome = xo_itype_cvrt(value, type, arena, converted);
+    if (outcome == Conversion::Done) return converted;
+    recordCause(outcome);
+  }
+  fail(Message::InvalidValueForColumn, value.type, column.name, type);
+}
+
+void dam_get_proc_dynamic_info(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
+  TRACE_CALL();
+  if (hstmt.connection.properties.dynamicSchema) reloadResultColumns(hstmt, tree, call);
+  numberResultColumns(call);
+  if (call.resultColumnCount == 0) fail(Message::NoProcedureResultColumn);
+}
+
+}  // namespace engine

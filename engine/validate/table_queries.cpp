@@ -1,0 +1,217 @@
+// Views and derived tables. Each is validated as a query of its own, whose result is the table:
+// that is always right. Merging it into the statement around it lets the provider see its tables
+// and indexes, and is chosen, once all is validated, only where the rows can't change.
+#include "engine/catalog/views.h"
+#include "engine/parse/parse.h"
+#include "engine/plan/planner.h"
+#include "engine/tree/rebuild.h"
+#include "engine/types/compare.h"
+#include "engine/validate/validation.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+constexpr size_t kMaxDefinitionLength = 1024;
+constexpr int kMaxViewDepth = 32;
+constexpr int kSettingNotSet = -1;
+constexpr int16_t kNotPseudo = 1;
+constexpr uint32_t kComparisonFlags = kIgnoreCase | kIgnoreTrailingBlanks | kLikeIgnoresCase;
+
+WideText generatedName(Validation& v) {
+  return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
+}
+
+void dam_set_translated_col_defs(XmTree& tree, SqlTableNode& table) {
+  table.columns = {};
+  for (const SqlValExp* item : table.query->selectList) {
+    SqlColNode* column = sql_create_col(tree, nullptr, item->name);
+    column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
+    if (column->userData.size() > kMaxDefinitionLength) {
+      fail(Message::TranslatedSelectItemLimit, kMaxDefinitionLength);
+    }
+    column->type = item->describedType();
+    column->pseudoColumn = kNotPseudo;
+    // A column compares alike whether or not its table is merged.
+    column->operatorSupport =
+        kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);
+    addColumn(tree, table, column);
+  }
+  table.columnsComplete = true;
+}
+
+void dam_prepare_tablequery_preexec(Validation& v, SqlTableNode& table, const Scope* outer) {
+  v.root.hasTableQueries = v.root.hasNestedStmts = true;
+  dam_validate_single_stmt(v, *table.query, outer);
+  table.flags |= kTableSubquery;
+  table.functionSupport |= kSupportSelect;
+  table.query->flags |= kStmtTableSubquery;
+  dam_set_translated_col_defs(v.tree, table);
+}
+
+void dam_translate_view_to_tablequery(Validation& v, SqlTableNode& view) {
+  TRACE_CALL();
+  if (view.viewText.empty()) {
+    failWithText(
+        Message::FreeText,
+        format("dam_check_view_to_tablequery(): Table:%ls does not have view text\n", view.name));
+  }
+  if (++v.viewDepth > kMaxViewDepth)
+    failWithText(Message::FreeText, "Nested view definitions are not supported");
+  const std::u16string text = sql_rebuild_view_query(view);
+  TRACE(TM_INFORMATION, "View Definition Query:<%ls>", text);
+  view.query = sql_parse_generated(&v.hstmt, v.tree, text);
+  sql_set_parent(view.query, &view);
+  dam_transform_stmt_syntax(v.hstmt, *view.query);
+  dam_prepare_tablequery_preexec(v, view, nullptr);
+  --v.viewDepth;
+}
+
+bool dam_has_comment_hint(const SqlStmtNode& root, std::string_view hint) {
+  return root.comments.find([&](SqlComment* comment) {
+    return platform::toLower(comment->narrow).find(platform::toLower(hint)) != std::string::npos;
+  });
+}
+
+bool hasJoinSyntax(const SqlStmtNode& stmt) {
+  return stmt.tables.find([](SqlTableNode* table) { return table->joinCondition; });
+}
+
+// Whether the item can stand wherever its column does, and be computed any number of times.
+bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNode& parent) {
+  if (item.evalClass == EvalClass::kColumn && !item.negated)
+    return item.column()->arrayIndex == kNotSet;
+  if (column.usage & kUsedInCondition || !parent.groupBy.empty() || parent.having) return false;
+  bool hasColumn = false;
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&item)) {
+    if (exp->caseExp || exp->holds(SqlValType::kInterval) || (exp->call && !exp->call->constant))
+      return false;
+    hasColumn |= exp->column() != nullptr;
+  }
+  return hasColumn;
+}
+
+// Why the rows could change if the table were merged; null if they can't.
+const char* obstacleToMerging(const Validation& v, const SqlTableNode& table,
+                              const SqlStmtNode& parent) {
+  SqlStmtNode& query = *table.query;
+  if (parent.type != DAM_SELECT || (v.root.type != DAM_SELECT && v.root.type != DAM_INSERT)) {
+    return "Query is not a SELECT query";
+  }
+  if (query.distinct) return "Subquery has DISTINCT quantifier";
+  if (!query.groupBy.empty() || query.having) {
+    return parent.tables.size() > 1 ? "Subquery has GROUP BY and parent query is a JOIN"
+                                    : "Subquery has GROUP BY";
+  }
+  if (hasSetFunction(&query.selectList)) return "Subquery has set functions";
+  if (query.nextUnion) return "Subquery has Union";
+  if (query.top != kNotSet) return "Subquery has TOP";
+  if (query.type != DAM_SELECT || query.tables.empty())
+    return "Subquery is not a plain query on tables";
+  if (hasJoinSyntax(parent)) return "Parent query has Outer Joins";
+  if (hasJoinSyntax(query) && parent.tables.size() > 1)
+    return "Subquery has Outer Joins and parent query is a join";
+  for (const SqlColNode* column : table.columns) {
+    if (column->usage &&
+        !isSubstitutable(*query.selectList[column->columnNumber], *column, parent)) {
+      return "Subquery has expressions that the parent query cannot take";
+    }
+  }
+  return nullptr;
+}
+
+// What the mode, the hints and the settings wish.
+bool isMergingWanted(const Validation& v, const SqlTableNode& table) {
+  auto decided = [](const char* by, bool wanted) {
+    TRACE(TM_INFORMATION, "dam_check_tablequery()%s. %s.", by,
+          wanted ? "Marking it for Transform" : "Cannot be transformed");
+    return wanted;
+  };
+  const SqlEngineConfig& config = v.connection.settings().config;
+  if (v.passThrough) return decided("Pass Through query mode", false);
+  if (table.flags & kTableView && config.viewTransform != kSettingNotSet) {
+    TRACE(TM_INFORMATION,
+          "dam_check_view_to_tablequery()Configuration for view to subquery transform is set. %s.",
+          config.viewTransform ? "Marking it for Transform" : "Cannot be transformed");
+    // A view that is not treated as a subquery is one to be replaced by its text.
+    if (!config.viewTransform) return true;
+  }
+  constexpr const char* kByComment = "Comment for subquery transform is set";
+  if (dam_has_comment_hint(v.root, "LF_SubQueryTransform=0")) return decided(kByComment, false);
+  if (dam_has_comment_hint(v.root, "LF_SubQueryTransform=1")) return decided(kByComment, true);
+  return config.subqueryTransform == kSettingNotSet ||
+         decided("Configuration for subquery transform is set", config.subqueryTransform);
+}
+
+void dam_translate_tablequery_to_view(Validation& v, SqlTableNode& table) {
+  TRACE(TM_INFORMATION | TM_CALL, "%s() called.", __func__);
+  checkClauseLength(sql_rebuild_table_list(table.query->tables), Message::TranslatedFromLimit);
+  checkClauseLength(sql_rebuild_logic_exp(table.query->where), Message::TranslatedWhereLimit);
+  table.flags |= kTableMerged;
+  table.alias = table.visibleName();
+  table.name = generatedName(v);
+  TRACE(TM_INFORMATION, "Table:%ls(%ls) will be merged into its query.", table.name, table.alias);
+}
+
+}  // namespace
+
+void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table) {
+  if (table.query) {
+    // It sees the names of the queries further out, if only to refuse them, but not its neighbours.
+    dam_prepare_tablequery_preexec(v, table, scope.outer);
+    if (table.alias.empty()) {
+      const SqlTableNode* first = sql_find_table_by_num(0, table.query->tables);
+      table.alias = !first                        ? generatedName(v)
+                    : first->flags & kTableMerged ? first->alias
+                                                  : first->name;
+    }
+    table.name = table.alias;
+    return;
+  }
+  dam_get_table_schema_info(v, table, false);
+  if (!(table.flags & kTableView)) return;
+  if ((table.functionSupport | v.connection.provider.functionSupport) & kSupportQueryView) {
+    TRACE(TM_INFORMATION,
+          "dam_check_view_to_tablequery()Views will be supported by IP. View cannot be translated "
+          "to subquery.");
+    return;
+  }
+  TRACE(TM_INFORMATION, "%s() View will be translated as table subquery.", __func__);
+  dam_translate_view_to_tablequery(v, table);
+}
+
+void chooseMergedTables(Validation& v, SqlStmtNode& stmt) {
+  for (SqlTableNode* table : stmt.tables) {
+    if (!table->query) continue;
+    if (!v.root.viewsReplaced && isMergingWanted(v, *table)) {
+      const char* obstacle = obstacleToMerging(v, *table, stmt);
+      if (!obstacle) {
+        dam_translate_tablequery_to_view(v, *table);
+        continue;
+      }
+      TRACE(TM_INFORMATION, "dam_check_tablequery()%s. Cannot be transformed.", obstacle);
+    }
+    TRACE(TM_INFORMATION, "dam_validate_tbl_hdr() Table subquery will be pre-executed.");
+  }
+}
+
+void dam_validate_create_view(Validation& v, SqlStmtNode& stmt) {
+  SqlStmtNode& query = *stmt.source;
+  const SqlTableNode& view = *stmt.tables.front();
+  dam_validate_single_stmt(v, query);
+  const bool keptByEngine = !(v.connection.provider.functionSupport & kSupportCreateView);
+  if (keptByEngine) {
+    if (!v.connection.properties.viewsInEngine) fail(Message::CreateViewNotSupported);
+    if (isInSchema(v, view)) fail(Message::ViewExists, view.name);
+  }
+  if (!stmt.insertColumns.empty() && stmt.insertColumns.size() != query.resultColumnCount) {
+    fail(Message::DerivedTableDegree);
+  }
+  // A marker would have no value when the view is read.
+  if (query.type != DAM_SELECT || (keptByEngine && stmt.paramCount > 0)) {
+    failWithText(Message::DerivedTableDegree,
+                 "Unsupported View Definition. Only SELECT queries are supported");
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,409 @@
+// Fills tables and procedures from the schema. A dynamic schema is asked through the provider's
+// entry; otherwise, and for the engine's own views, the schema database answers. Both give schema
+// objects, so the rest is the same.
+#include "engine/base/strings.h"
+#include "engine/catalog/object_fields.h"
+#include "engine/catalog/schema_database.h"
+#include "engine/catalog/view_file.h"
+#include "engine/provider/calls.h"
+#include "engine/validate/validation.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using Text = std::u16string_view;
+
+constexpr int kNone = DAMOBJ_NULL;
+constexpr size_t kMaxColumnUserData = 1025;
+constexpr int kTableStatistics = 0;
+constexpr int kRowIdIndex = 7;
+constexpr int kBestRowIdentifier = 1;
+constexpr int16_t kAscending = 1, kDescending = 2;
+
+const char16_t* orNull(WideText text) { return text.empty() ? nullptr : text.c_str(); }
+
+// A request for the objects of one table or procedure, or of one of its columns.
+template <class Named>
+DamObj* searchFor(XmTree& tree, int kind, const Named& named, WideText column = {}) {
+  DamObj& search = newObject(tree, kind);
+  const std::span<const ObjectField> fields = layoutOf(kind)->fields;
+  putField(search, fields[kQualifierField], orNull(named.qualifier));
+  putField(search, fields[kOwnerField], orNull(named.owner));
+  putField(search, fields[kNameField], orNull(named.name));
+  if (!column.empty()) putField(search, layoutOf(kind)->field("column_name"), column.c_str());
+  return &search;
+}
+
+template <class Named>
+DamObjList& ask(DamStmt& hstmt, XmTree& tree, int kind, const Named& named, WideText column = {}) {
+  DamObjList& list = newObjectList(tree, kind);
+  dam_call_ip_schema(hstmt, tree, kind, list, searchFor(tree, kind, named, column));
+  return list;
+}
+
+NameDefaults nameDefaults(const DamConn& connection) {
+  NameDefaults defaults;
+  if (connection.properties.validateTableWithQualifier)
+    defaults.qualifier = connection.currentQualifier;
+  if (connection.properties.validateTableWithOwner) defaults.owner = connection.currentOwner;
+  return defaults;
+}
+
+// A part that the statement leaves out must be the connection's, if the provider wants that.
+template <class Named>
+bool isAcceptable(const DamConn& connection, const Named& named, Text qualifier, Text owner) {
+  const NameDefaults defaults = nameDefaults(connection);
+  return (!defaults.qualifier || !named.qualifier.empty() ||
+          sameName(qualifier, *defaults.qualifier)) &&
+         (!defaults.owner || !named.owner.empty() || sameName(owner, *defaults.owner));
+}
+
+uint16_t typeFlagOf(const DamTableObjW& object) {
+  const Text type = DAMOBJ_TEXT_OF(object, table_type);
+  return platform::equalsIgnoreCase(type, u"SYSTEM TABLE") ? kTableSystem
+         : platform::equalsIgnoreCase(type, u"VIEW")       ? kTableView
+                                                           : kTableBase;
+}
+
+const DamTableObjW* dam_select_table_damobj(const DamConn& connection, const SqlTableNode& table,
+                                            const DamObjList& list) {
+  for (const DamTableObjW& object : objectsOf<DamTableObjW>(list)) {
+    if (typeFlagOf(object) == kTableSystem ||
+        isAcceptable(connection, table, DAMOBJ_TEXT_OF(object, table_qualifier),
+                     DAMOBJ_TEXT_OF(object, table_owner))) {
+      return &object;
+    }
+  }
+  return nullptr;
+}
+
+void describeTable(XmTree& tree, SqlTableNode& table, const DamTableObjW& object) {
+  if (table.qualifier.empty()) table.qualifier = {tree, DAMOBJ_TEXT_OF(object, table_qualifier)};
+  if (table.owner.empty()) table.owner = {tree, DAMOBJ_TEXT_OF(object, table_owner)};
+  table.flags |= typeFlagOf(object);
+  table.path = {tree, DAMOBJ_TEXT_OF(object, table_path)};
+  table.userData = {tree, DAMOBJ_TEXT_OF(object, lf_userdata)};
+  table.functionSupport = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
+}
+
+void dam_check_col_type_lengths(const SqlColNode& column) {
+  const SqlTypeInfo& type = column.type;
+  const int64_t length = int64_t{type.precision} * (isWideText(type.code) ? sizeof(char16_t) : 1);
+  if ((isText(type.code) || isBinary(type.code)) && type.length != length) {
+    TRACE(TM_INFORMATION, damdrv_getErrorString(Message::InvalidColumnSchema), column.name,
+          type.length, type.precision, type.code);
+  }
+}
+
+// What the columns of tables and of procedures have in common.
+template <class Record>
+SqlColNode* dam_create_col_from_info(XmTree& tree, const Record& object) {
+  const Text userData = DAMOBJ_TEXT_OF(object, lf_userdata);
+  if (userData.size() > kMaxColumnUserData) {
+    failWithText(Message::General,
+                 format("Column Userdata exceeds buffr limit of %d", kMaxColumnUserData));
+  }
+  SqlColNode* column = sql_create_col(tree, nullptr, DAMOBJ_TEXT_OF(object, column_name));
+  column->type = sql_create_type_info(
+      tree, DAMOBJ_NUMBER_OF(object, data_type, XO_TYPE_NONE), DAMOBJ_TEXT_OF(object, type_name),
+      DAMOBJ_NUMBER_OF(object, lf_length, 0), DAMOBJ_NUMBER_OF(object, lf_precision, 0),
+      DAMOBJ_NUMBER_OF(object, lf_radix, 0), DAMOBJ_NUMBER_OF(object, lf_scale, 0),
+      DAMOBJ_NUMBER_OF(object, lf_nullable, 1));
+  column->userData = {tree, userData};
+  column->columnType = DAMOBJ_NUMBER_OF(object, lf_columntype, 0);
+  dam_check_col_type_lengths(*column);
+  return column;
+}
+
+// Columns that were loaded before keep their places, since references know them by number.
+void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
+  const SqlColList known = table.columns;
+  for (const DamColumnObjW& object : objectsOf<DamColumnObjW>(objects)) {
+    if (sql_find_col_by_name(DAMOBJ_TEXT_OF(object, column_name), known)) continue;
+    SqlColNode* column = dam_create_col_from_info(tree, object);
+    column->operatorSupport = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
+    column->pseudoColumn = DAMOBJ_NUMBER_OF(object, pseudo_column, 0);
+    const SqlTypeInfo& type = column->type;
+    TRACE(TM_DETAIL,
+          "Column:%ls Data_Type=%d Precision=%d, Length=%d, Scale=%d, Nullable=%d "
+          "OperatorSupport=0x%x",
+          column->name, type.code, type.precision, type.length, type.scale, type.nullable,
+          column->operatorSupport);
+    addColumn(tree, table, column);
+  }
+}
+
+void dam_add_index_col_to_statistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
+  SqlIndex* index = nullptr;
+  if (row->type != kTableStatistics) {
+    const char* flaw = row->columnName.empty()   ? "COLUMN_NAME is not set"
+                       : row->name.empty()       ? "INDEX_NAME is not set"
+                       : row->nonUnique == kNone ? "NON_UNIQUE is not set"
+                                                 : nullptr;
+    if (flaw) fail(Message::InvalidIndexInformation, table.name, row->name, flaw);
+    index = table.indexes.find([&](SqlIndex* other) {
+      return other->front()->type == row->type && sameName(other->front()->name, row->name);
+    });
+    const int expected = index ? index->back()->ordinal + 1 : 1;
+    if (row->ordinal != expected) {
+      fail(Message::InvalidIndexSequence, row->name, row->ordinal, row->columnName, expected);
+    }
+  }
+  if (!index) table.indexes.append(tree, index = tree.make<SqlIndex>());
+  index->append(tree, row);
+}
+
+void addStatistics(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
+  for (const DamStatObjW& object : objectsOf<DamStatObjW>(objects)) {
+    auto* row = tree.make<SqlIndexCol>();
+    row->type = DAMOBJ_NUMBER_OF(object, lf_type, kNone);
+    row->nonUnique = DAMOBJ_NUMBER_OF(object, non_unique, kNone);
+    row->qualifier = {tree, DAMOBJ_TEXT_OF(object, index_qualifier)};
+    row->name = {tree, DAMOBJ_TEXT_OF(object, index_name)};
+    row->ordinal = DAMOBJ_NUMBER_OF(object, seq_in_index, kNone);
+    row->columnName = {tree, DAMOBJ_TEXT_OF(object, column_name)};
+    row->collation = object.lf_collation_ind != kNone && object.lf_collation[0] == 'A'
+                         ? kAscending
+                         : kDescending;
+    row->cardinality = DAMOBJ_NUMBER_OF(object, lf_cardinality, kNone);
+    row->pages = DAMOBJ_NUMBER_OF(object, lf_pages, kNone);
+    if (object.filter_conditions_ind != kNone) row->filter = {tree, object.filter_conditions};
+    dam_add_index_col_to_statistics(tree, table, row);
+    TRACE(TM_INFORMATION,
+          "Statistics: IndexName:<%ls> NonUnique=%d Type=%d SeqInIndex=%d ColumnName:<%ls> "
+          "Cardinality=%ld",
+          row->name, row->nonUnique, row->type, row->ordinal, row->columnName, row->cardinality);
+  }
+}
+
+// A column of a unique index that the engine derives. One that doesn't fit is left out.
+void addDerivedIndexColumn(XmTree& tree, SqlTableNode& table, int type, Text name, int ordinal,
+                           Text column) {
+  auto* row = tree.make<SqlIndexCol>();
+  row->type = type;
+  row->qualifier = table.qualifier.empty() ? WideText(u"SCHEMA") : table.qualifier;
+  row->name = {tree, name};
+  row->ordinal = ordinal;
+  row->columnName = {tree, column};
+  row->collation = kAscending;
+  guarded([&] { dam_add_index_col_to_statistics(tree, table, row); });
+}
+
+void dam_add_primary_index_to_statistics(Validation& v, SqlTableNode& table,
+                                         const DamObjList& keys) {
+  const int wanted = v.connection.properties.usePrimaryKeyAsIndex;
+  TRACE(TM_INFORMATION | TM_CALL, "%s(UsePkeyForIndexOptimization=%d) called.", __func__, wanted);
+  for (const DamFkeyObjW& key : objectsOf<DamFkeyObjW>(keys)) {
+    if (!wanted || !DAMOBJ_TEXT_OF(key, fktable_name).empty()) continue;
+    const Text name = DAMOBJ_TEXT_OF(key, pk_name).empty() ? u"PrimaryKey" : key.pk_name;
+    const Text column = DAMOBJ_TEXT_OF(key, pkcolumn_name);
+    addDerivedIndexColumn(v.tree, table, DAM_KEY_PRIMARY, name, key.key_seq, column);
+    TRACE(TM_INFORMATION, "Primary Index: IndexName:<%ls> SeqInIndex=%d ColumnName:<%ls>", name,
+          key.key_seq, column);
+  }
+}
+
+void dam_add_rowid_pseudo_column_to_statistics(Validation& v, SqlTableNode& table) {
+  const int wanted = v.connection.properties.useRowIdAsIndex;
+  TRACE(TM_INFORMATION | TM_CALL, "%s(UseRowIDForIndexOptimization=%d) called.", __func__, wanted);
+  for (const SqlColNode* column : table.columns) {
+    if (!wanted || !column->isPseudo() || column->columnType != kBestRowIdentifier) continue;
+    addDerivedIndexColumn(v.tree, table, kRowIdIndex, column->name, 1, column->name);
+    TRACE(TM_INFORMATION, "ROWID Index: IndexName:<%ls> ColumnName:<%ls>", column->name,
+          column->name);
+  }
+}
+
+void bindFromSchemaDatabase(Validation& v, SqlTableNode& table, XmTree& scratch) {
+  const StoredTable stored =
+      ip_get_table_schema(v.hstmt, scratch, nameOf(table), nameDefaults(v.connection));
+  describeTable(v.tree, table, stored.table);
+  // Beside a dynamic schema the database counts only for its views.
+  if (v.connection.properties.dynamicSchema && !(table.flags & kTableView)) {
+    fail(Message::TableNotFound, table.name);
+  }
+  addColumns(v.tree, table, stored.columns);
+  table.columnsComplete = true;
+  dam_add_primary_index_to_statistics(v, table, stored.keys);
+  addStatistics(v.tree, table, stored.indexes);
+  if (!(table.flags & kTableView)) return;
+  const ViewFile file(v.connection.schemaPath);
+  const ViewRecord* record = file.find(nameOf(table));
+  if (!record) {
+    failWithText(Message::General,
+                 format("view_record_operation_nts():View %s not found", table.name));
+  }
+  table.viewText = {v.tree, platform::toUtf16(record->text)};
+}
+
+// False when the provider doesn't know the table.
+bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
+                           bool needsAllColumns) {
+  auto objects = [&](int kind) -> DamObjList& { return ask(v.hstmt, scratch, kind, table); };
+  const DamTableObjW* object =
+      dam_select_table_damobj(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
+  if (!object) return false;
+  describeTable(v.tree, table, *object);
+  TRACE(TM_DETAIL,
+        "Dynamic Schema Info for Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. FunctionSupport=<%x>",
+        table.qualifier, table.owner, table.name, table.userData, table.functionSupport);
+  const ConnectionProperties& properties = v.connection.properties;
+  table.columnsComplete =
+      needsAllColumns || !properties.validateSchemaObjects || !(table.flags & kTableBase);
+  if (table.columnsComplete) addColumns(v.tree, table, objects(DAMOBJ_TYPE_COLUMN));
+  const DamObjList& statistics = objects(DAMOBJ_TYPE_STAT);
+  dam_add_primary_index_to_statistics(
+      v, table,
+      properties.usePrimaryKeyAsIndex ? objects(DAMOBJ_TYPE_PKEY) : newObjectList(scratch));
+  addStatistics(v.tree, table, statistics);
+  return true;
+}
+
+void addProcedureColumns(XmTree& tree, SqlProcCall& procedure, const DamObjList& objects) {
+  for (const DamProcColumnObjW& object : objectsOf<DamProcColumnObjW>(objects)) {
+    SqlColNode* column = dam_create_col_from_info(tree, object);
+    column->parent = &procedure;
+    procedure.columns.append(tree, column);
+    TRACE(TM_DETAIL,
+          "Column:%ls ColumnType:%d Data_Type=%d Length=%d Precision=%d Scale=%d "
+          "OperatorSupport=<%x>",
+          column->name, column->columnType, column->type.code, column->type.length,
+          column->type.precision, column->type.scale, 0);
+  }
+}
+
+void describeProcedure(XmTree& tree, SqlProcCall& procedure, const DamProcObjW& object) {
+  if (procedure.qualifier.empty())
+    procedure.qualifier = {tree, DAMOBJ_TEXT_OF(object, lf_qualifier)};
+  if (procedure.owner.empty()) procedure.owner = {tree, DAMOBJ_TEXT_OF(object, lf_owner)};
+  procedure.userData = {tree, DAMOBJ_TEXT_OF(object, lf_userdata)};
+  procedure.resultSetCount = DAMOBJ_NUMBER_OF(object, num_result_sets, 0);
+}
+
+void dam_get_proc_schema_info(Validation& v, SqlProcCall& procedure) {
+  XmTree scratch;
+  if (!v.connection.properties.dynamicSchema) {
+    const StoredProcedure stored =
+        ip_get_proc_schema(v.hstmt, scratch, nameOf(procedure), nameDefaults(v.connection));
+    describeProcedure(v.tree, procedure, stored.procedure);
+    return addProcedureColumns(v.tree, procedure, stored.columns);
+  }
+  for (const DamProcObjW& object :
+       objectsOf<DamProcObjW>(ask(v.hstmt, scratch, DAMOBJ_TYPE_PROC, procedure))) {
+    if (!isAcceptable(v.connection, procedure, DAMOBJ_TEXT_OF(object, lf_qualifier),
+                      DAMOBJ_TEXT_OF(object, lf_owner))) {
+      continue;
+    }
+    describeProcedure(v.tree, procedure, object);
+    TRACE(TM_DETAIL,
+          "Dynamic Schema Info for Procedure:<%ls>.<%ls>.<%ls>. UserData:<%ls>; NumResultSets=%d",
+          procedure.qualifier, procedure.owner, procedure.name, procedure.userData,
+          procedure.resultSetCount);
+    return addProcedureColumns(v.tree, procedure,
+                               ask(v.hstmt, scratch, DAMOBJ_TYPE_PROC_COLUMN, procedure));
+  }
+  fail(Message::InvalidProcedure, procedure.name);
+}
+
+}  // namespace
+
+void addColumn(XmTree& tree, SqlTableNode& table, SqlColNode* column) {
+  column->parent = column->table = &table;
+  column->tableNumber = table.number;
+  column->tableProcessOrder = table.processOrder;
+  column->columnNumber = table.columns.size();
+  if (table.joinType == SqlJoinType::kLeft) column->type.nullable = 1;
+  table.columns.append(tree, column);
+}
+
+void dam_get_table_schema_info(Validation& v, SqlTableNode& table, bool needsAllColumns) {
+  XmTree scratch;
+  const ConnectionProperties& properties = v.connection.properties;
+  if (!properties.dynamicSchema || !bindFromDynamicSchema(v, table, scratch, needsAllColumns)) {
+    if (properties.dynamicSchema && !properties.viewsInEngine)
+      fail(Message::TableNotFound, table.name);
+    bindFromSchemaDatabase(v, table, scratch);
+  }
+  if (table.columnsComplete && table.columns.empty())
+    fail(Message::NoColumnInformation, table.name);
+  dam_add_rowid_pseudo_column_to_statistics(v, table);
+}
+
+bool isInSchema(Validation& v, const SqlTableNode& table) {
+  XmTree scratch;
+  return isTableListed(v.hstmt, nameOf(table)) ||
+         (v.connection.properties.dynamicSchema &&
+          !ask(v.hstmt, scratch, DAMOBJ_TYPE_TABLE, table).empty());
+}
+
+void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText nameOrAll) {
+  if (table.columnsComplete) return;
+  TRACE(TM_DETAIL,
+        "Dynamic Schema Info for column of Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. "
+        "FunctionSupport=<%x>",
+        table.qualifier, table.owner, table.name, table.userData, table.functionSupport);
+  XmTree scratch;
+  addColumns(v.tree, table, ask(v.hstmt, scratch, DAMOBJ_TYPE_COLUMN, table, nameOrAll));
+  table.columnsComplete = nameOrAll.empty();
+}
+
+SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name) {
+  SqlColNode* column = sql_find_col_by_name(name, table.columns);
+  if (column || table.columnsComplete) return column;
+  dam_get_dynamic_column_info(v, table, name);
+  return sql_find_col_by_name(name, table.columns);
+}
+
+void dam_bind_index_cols(Validation& v, SqlTableNode& table) {
+  for (SqlIndex* index : table.indexes) {
+    for (SqlIndexCol* row : *index) {
+      if (row->type == kTableStatistics) continue;
+      const SqlColNode* column = dam_find_table_col(v, table, row->columnName);
+      if (!column) fail(Message::InvalidStatisticsColumn, row->columnName, table.name);
+      row->columnNumber = column->columnNumber;
+    }
+  }
+}
+
+void dam_get_table_fkey_info(Validation& v, const SqlTableNode& table, DamObjList& keys) {
+  TRACE(TM_CALL, "Checking FKEY information for Table:%ls ", table.name);
+  if (table.query) {
+    TRACE(TM_INFORMATION, "Skipping check for FKEY information. TableTable:%ls is a SubQuery",
+          table.name);
+  } else if (v.connection.properties.dynamicSchema) {
+    dam_call_ip_schema(v.hstmt, v.tree, DAMOBJ_TYPE_FKEY, keys,
+                       searchFor(v.tree, DAMOBJ_TYPE_FKEY, table));
+  } else {
+    ip_get_table_fkeys(v.hstmt, v.tree, nameOf(table), keys);
+  }
+}
+
+void dam_validate_proc_hdr(Validation& v, SqlProcCall& procedure) {
+  dam_get_proc_schema_info(v, procedure);
+  for (const SqlColNode* column : procedure.columns) {
+    const int type = column->columnType;
+    if (type < kProcInput || type > kProcReturnValue || type == kProcInputOutput) {
+      fail(Message::InvalidProcedureColumn, column->name, type);
+    }
+  }
+}
+
+void reloadResultColumns(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
+  SqlProcCall& procedure = *call.procedure;
+  XmTree scratch;
+  DamObjList& objects = newObjectList(scratch, DAMOBJ_TYPE_PROC_COLUMN);
+  dam_call_ip_schemaEx(hstmt, call, scratch, DAMOBJ_TYPE_PROC_COLUMN, objects,
+                       searchFor(scratch, DAMOBJ_TYPE_PROC_COLUMN, procedure));
+  for (SqlColNode* column : std::exchange(procedure.columns, {})) {
+    if (column->columnType != kProcResultColumn) {
+      procedure.columns.append(tree, column);
+    } else {
+      TRACE(TM_DETAIL,
+            "dam_get_proc_dynamic_info() Clearing dynamic SP result column information.");
+    }
+  }
+  addProcedureColumns(tree, procedure, objects);
+}
+
+}  // namespace engine

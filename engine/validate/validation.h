@@ -1,0 +1,126 @@
+// What the files of this folder share: the state of one validation, the scope in which names are
+// looked up, and each file's entries.
+#pragma once
+
+#include <vector>
+
+#include "engine/base/statement.h"
+#include "engine/base/trace.h"
+#include "engine/catalog/table_definition.h"
+#include "engine/tree/factory.h"
+#include "engine/tree/walk.h"
+
+namespace engine {
+
+struct Validation {
+  Validation(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root);
+
+  DamStmt& hstmt;
+  const DamConn& connection;
+  XmTree& tree;
+  SqlStmtNode& root;
+  const bool passThrough;
+  // The provider computes all expressions itself, so some of the dialect's limits don't apply.
+  const bool providerComputes;
+  int viewDepth = 0;
+};
+
+// A statement whose tables are bound, and the one around it.
+struct Scope {
+  SqlStmtNode& stmt;
+  const Scope* outer = nullptr;
+  bool mayUseOuter = false;           // its conditions may name the columns of `outer`
+  std::vector<SqlTableNode*> tables;  // in written order
+};
+
+// The clause in which an expression stands.
+enum class Place { kSelectList, kWhere, kOn, kSetValue, kGroupBy, kHaving, kOrderBy, kValues };
+
+// Fails with the text of one message under the SQLSTATE and number of another.
+template <class... Arguments>
+[[noreturn]] void failUnder(Message recordedAs, Message text, const Arguments&... arguments) {
+  failWithText(recordedAs, format(damdrv_getErrorString(text), arguments...));
+}
+
+// ---- statements.cpp
+
+// Any statement, with the rest of its UNION.
+void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* outer = nullptr,
+                              bool mayUseOuter = false);
+
+// ---- select.cpp
+
+void dam_validate_select_stmt(Validation& v, Scope& scope);
+// What concerns all members of a UNION, or a single query: common types, and ORDER BY.
+void validateUnionAndOrder(Validation& v, const Scope& firstMember);
+
+// ---- tables.cpp
+
+// Whether the schema database or the provider has a table of this name.
+bool isInSchema(Validation& v, const SqlTableNode& table);
+// Fills a named table from the schema. Its columns may be left to be loaded on demand.
+void dam_get_table_schema_info(Validation& v, SqlTableNode& table, bool needsAllColumns);
+void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText nameOrAll = {});
+SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name);
+void dam_bind_index_cols(Validation& v, SqlTableNode& table);
+// Numbers `column` and makes it the table's last.
+void addColumn(XmTree& tree, SqlTableNode& table, SqlColNode* column);
+void dam_get_table_fkey_info(Validation& v, const SqlTableNode& table, DamObjList& keys);
+void dam_validate_proc_hdr(Validation& v, SqlProcCall& procedure);
+void reloadResultColumns(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
+
+// ---- table_queries.cpp
+
+// Binds any table of FROM: a named one, a view, or a derived table.
+void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table);
+// Once `stmt` is validated: marks those of its views and derived tables that are to be merged.
+void chooseMergedTables(Validation& v, SqlStmtNode& stmt);
+void dam_validate_create_view(Validation& v, SqlStmtNode& stmt);
+
+// ---- columns.cpp
+
+// Binds a reference and records its use. False when there is no such column.
+bool dam_validate_col(Validation& v, const Scope& scope, SqlColNode& reference, uint16_t usage,
+                      bool mayBeCorrelated = false);
+void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, uint16_t usage);
+// The tables that * or t.* stands for.
+std::vector<SqlTableNode*> tablesOfStar(const Scope& scope, const SqlColNode& star);
+// Whether the qualifiers and owners of two tables are equal where both have them.
+bool haveSameSchema(const SqlTableNode& a, const SqlTableNode& b);
+
+// ---- expressions.cpp
+
+void validateExpression(Validation& v, const Scope& scope, SqlValExp& exp, Place place);
+void validateCondition(Validation& v, const Scope& scope, SqlLogicExp* exp, Place place);
+// The first select item that goes by the name of an unqualified reference, or null.
+SqlValExp* selectItemNamed(const SqlStmtNode& stmt, const SqlColNode& reference);
+void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind = kProcInput);
+
+// ---- result_types.cpp
+
+// Both need the operands done.
+void dam_generate_xo_type(XmTree& tree, SqlValExp& exp);
+void dam_set_val_exp_class(SqlValExp& exp);
+// Binds a call to its function; then, once the arguments are typed, settles its result type.
+void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call);
+void dam_validate_scalar_func_result_type(SqlScalarCall& call);
+SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
+// A type of `code` that holds every value of `a` and of `b`.
+SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
+
+// ---- grouping.cpp
+
+bool dam_match_val_exp(const SqlValExp& a, const SqlValExp& b);
+void dam_validate_having_exp(Validation& v, const Scope& scope);
+void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt);
+
+// ---- result_names.cpp
+
+std::u16string dam_make_result_col_name(SqlValExp& item, int position);
+
+// ---- join_order.cpp
+
+// Gives each table its process order, and sorts the statement's list by it.
+void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt);
+
+}  // namespace engine
