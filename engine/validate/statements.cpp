@@ -236,7 +236,7 @@ void dam_validate_ddl(DamStmt& hstmt, SqlStmtNode& stmt) {
   }
 }
 
-Value dam_preexec_validate_col_value(Arena& arena, const SqlColNode& column, const Value& value) {
+Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, const Value& value) {
   const XoType type = column.type.code;
   if (value.isNull()) {
     if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
@@ -247,9 +247,10 @@ Value dam_preexec_validate_col_value(Arena& arena, const SqlColNode& column, con
   }
   if (value.type == type) return value;
   if (value.isLiteral()) {
+    Arena arena;
     Value converted;
     const Conversion outcome = xo_itype_cvrt(value, type, arena, converted);
-    if (outcome == Conversion::Done) return converted;
+    if (outcome == Conversion::Done) return copyValue(converted, tree);
     recordCause(outcome);
   }
   fail(Message::InvalidValueForColumn, value.type, column.name, type);

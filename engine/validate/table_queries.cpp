@@ -16,7 +16,7 @@ constexpr size_t kMaxDefinitionLength = 1024;
 constexpr int kMaxViewDepth = 32;
 constexpr int kSettingNotSet = -1;
 constexpr int16_t kNotPseudo = 1;
-constexpr uint32_t kComparisonFlags = kIgnoreCase | kIgnoreTrailingBlanks | kLikeIgnoresCase;
+constexpr uint32_t kComparisonFlags = kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
 
 WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
