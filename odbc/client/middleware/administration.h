@@ -1,0 +1,104 @@
+// The four verbs that carry batches of administration requests over a connection, and as much of
+// the administration client as it takes to ask a connected service about itself. Each record holds
+// a request and receives its answer. `replyWord` (may be null) is the service's word on the batch.
+#pragma once
+
+#include "odbc/client/middleware/client.h"
+#include "svclayer/config/attribute_wire.h"
+
+namespace odbc::middleware {
+
+struct CCAdminRecord {
+  AdminVerb subVerb;
+  int32_t entityType = 0;
+  svclayer::AttributeList keys = {};
+  svclayer::AttributeList values = {};
+
+  int32_t resultCode = 0;
+  svclayer::EntityListPointer entities = svclayer::makeEntityList();
+  svclayer::AttributeList attributes = {};
+};
+Status CQAdmin(Handle connection, std::span<CCAdminRecord> records, uint32_t* replyWord);
+
+struct CCManagementRecord {
+  int32_t action;
+  std::string serviceName = {};
+  std::string secondName = {};
+  BRADM_NamedEntity event = {};
+
+  int32_t resultCode = 0;
+  bool isSuccess = false;
+};
+Status CQManagement(Handle connection, std::span<CCManagementRecord> records, uint32_t* replyWord);
+
+// A node of the monitor tree. The top one is named "root".
+struct CCMonitorNode {
+  std::string name;
+  svclayer::AttributeList attributes = {};
+  std::vector<CCMonitorNode> children = {};
+};
+enum class MonitorVerb : int32_t { ObjectGet = 102, ObjectGetAll, ObjectList, ObjectListAll };
+struct CCMonitorRecord {
+  MonitorVerb subVerb;
+  std::string path;     // of a node that the tree has, as in "root.Services"
+  CCMonitorNode* tree;  // the answer is stored in that node
+
+  int32_t resultCode = 0;
+};
+Status CQMonitor(Handle connection, std::span<CCMonitorRecord> records, uint32_t* replyWord);
+
+// Those between GetPrevious and GetSingleService move the position or ask for a number.
+enum class EventLogVerb : int32_t {
+  GetFirst = 1,
+  GetLast,
+  GetNext,
+  GetPrevious,
+  GetSingleService = 11,
+  GetService
+};
+struct CCEventLogRecord {
+  EventLogVerb subVerb;
+  uint32_t argument = 0;
+  std::string filter = {};
+
+  int32_t resultCode = 0;
+  uint32_t count = 0;
+  std::vector<BRADM_NamedEntity> events = {};  // of GetFirst to GetPrevious
+  uint8_t flag = 0;                            // of GetSingleService
+  std::string origin[2] = {};                  // of GetService
+};
+Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view serviceName,
+                       std::span<CCEventLogRecord> records, uint32_t* replyWord);
+
+// ---- The administration client ----
+
+// Messages of the server administrator's module.
+enum class BRADMCLT_Result : int32_t {
+  Success = 0,
+  NoVersion = 1,
+  ListFull = 2,
+  NoMemory = 5,
+  InvalidHandle = 20,
+  WrongVersion = 22,
+  RequestFailed = 30,  // the connection's diagnostics say why
+};
+
+// Owns nothing, so it needs no destruction; nor does a list.
+struct BRADMCLT_Admin {
+  Handle connection = 0;
+};
+using BRADMCLT_AdminList = std::vector<CCAdminRecord>;
+
+// Binds the handle to a connection and checks that both sides speak of the same data model.
+BRADMCLT_Result BRADMCLT_Admin_CreateRemote(BRADMCLT_Admin& admin, Handle connection);
+BRADMCLT_Result BRADMCLT_Admin_GetVersion(const BRADMCLT_Admin& admin, int32_t& version);
+BRADMCLT_Result BRADMCLT_Admin_CheckVersion(const BRADMCLT_Admin& admin);
+inline Handle BRADMCLT_Admin_GetSession(const BRADMCLT_Admin& admin) { return admin.connection; }
+// Copies `keys` and `values`, which may be null.
+BRADMCLT_Result BRADMCLT_AdminList_Add(BRADMCLT_AdminList& list, AdminVerb subVerb,
+                                       int32_t entityType, const BREM_AttrList* keys,
+                                       const BREM_AttrList* values);
+// Sends the whole list in one request.
+BRADMCLT_Result BRADMCLT_Admin_Execute(const BRADMCLT_Admin& admin, BRADMCLT_AdminList& list);
+
+}  // namespace odbc::middleware
