@@ -192,7 +192,17 @@ class Definition {
     const Text qualifier = orElse(DAMOBJ_TEXT_OF(*first, index_qualifier), table.qualifier);
     const Text index = DAMOBJ_TEXT_OF(*first, index_name);
     if (!isListed(table)) refuseMissing(table);
-    if (hasIndex(qualifier, index)) refuse("Index <%s.%s> already exists.", qualifier, index);
+    auto isOfTable = [&](SchemaRow& row) { return row.belongsTo(table.owner, table.name); };
+    if (hasIndex(qualifier, index) || hasRow(DAMOBJ_TYPE_STAT, [&](SchemaRow& row) {
+          return isOfTable(row) && row.is(kIndexNameField, index);
+        })) {
+      refuseRepeatedIndex(qualifier, index);
+    }
+    requireIndexColumns(table, [&](Text column) {
+      return hasRow(DAMOBJ_TYPE_COLUMN, [&](SchemaRow& row) {
+        return isOfTable(row) && row.is(kColumnNameField, column);
+      });
+    });
     // Not an append, of which a kill could leave some columns.
     RecordEditor& editor = changes_.edit(file(DAMOBJ_TYPE_STAT));
     for (const auto& column : objectsOf<DamStatObjW>(objects_.stats))
@@ -236,6 +246,19 @@ class Definition {
 
   [[noreturn]] static void refuseMissing(const ObjectName& table) {
     refuse("Table <%ls> does not exist in the schema of user: <%ls>.", table.name, table.owner);
+  }
+
+  // A table can't be bound, and so not be read, while two of its indexes have one name or one of
+  // them has a column that the table lacks.
+  [[noreturn]] static void refuseRepeatedIndex(Text qualifier, Text index) {
+    refuse("Index <%s.%s> already exists.", qualifier, index);
+  }
+
+  void requireIndexColumns(const ObjectName& table, const std::function<bool(Text)>& exists) const {
+    for (const auto& column : objectsOf<DamStatObjW>(objects_.stats)) {
+      const Text name = DAMOBJ_TEXT_OF(column, column_name);
+      if (!exists(name)) fail(Message::InvalidStatisticsColumn, name, table.name);
+    }
   }
 
   bool isListed(const ObjectName& table) {
@@ -288,14 +311,23 @@ class Definition {
   }
 
   void addKeys(const ObjectName& table) {
-    int number = 0;
+    requireIndexColumns(table, [&](Text name) {
+      for (const auto& column : objectsOf<DamColumnObjW>(objects_.columns))
+        if (sameName(DAMOBJ_TEXT_OF(column, column_name), name)) return true;
+      return false;
+    });
+    std::vector<std::u16string> names;
     for (const auto& key : objectsOf<DamStatObjW>(objects_.stats)) {
       const int sequence = DAMOBJ_NUMBER_OF(key, seq_in_index, 1);
-      if (sequence == 1) ++number;
-      const std::u16string generated = generatedIndexName(key, number, table.name);
+      if (sequence == 1 || names.empty()) {
+        const std::u16string name(orElse(DAMOBJ_TEXT_OF(key, index_name),
+                                         generatedIndexName(key, names.size() + 1, table.name)));
+        if (std::ranges::any_of(names, [&](Text other) { return sameName(other, name); }))
+          refuseRepeatedIndex(table.qualifier, name);
+        names.push_back(name);
+      }
       append(DAMOBJ_TYPE_STAT,
-             indexRecord(table, table.qualifier, orElse(DAMOBJ_TEXT_OF(key, index_name), generated),
-                         key, collationOf(key)));
+             indexRecord(table, table.qualifier, names.back(), key, collationOf(key)));
       if (!isPrimaryKey(key)) continue;
       append(DAMOBJ_TYPE_FKEY,
              makeRecord(table.qualifier, table.owner, table.name, DAMOBJ_TEXT_OF(key, column_name),

@@ -13,6 +13,7 @@ namespace engine {
 // Fields that are asked for by their place.
 inline constexpr size_t kTableTypeField = 3;
 inline constexpr size_t kTablePathField = 4;
+inline constexpr size_t kColumnNameField = 3;
 inline constexpr size_t kIndexQualifierField = 4;
 inline constexpr size_t kIndexNameField = 5;
 inline constexpr size_t kReferringOwnerField = kReferringQualifierField + kOwnerField;
