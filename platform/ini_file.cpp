@@ -16,6 +16,7 @@ struct Line {
   std::string_view whole;  // with its line end
   std::string_view name;
   std::string_view value;
+  bool isBlank = false;  // or a comment
 };
 
 // Takes the next line off the front of `text`.
@@ -29,7 +30,8 @@ Line takeLine(std::string_view& text, IniFile::Dialect dialect) {
 
   const bool lenient = dialect == IniFile::Dialect::kLenient;
   if (lenient) content = trim(content);
-  if (content.starts_with(';') || (lenient && content.starts_with('#'))) return line;
+  line.isBlank = content.empty() || content[0] == ';' || (lenient && content[0] == '#');
+  if (line.isBlank) return line;
   if (content.starts_with('[')) {
     const size_t bracket = content.find(']');
     line.kind = bracket == content.npos ? Line::kBrokenHeader : Line::kHeader;
@@ -61,13 +63,16 @@ IniFile IniFile::parse(std::string_view text, Dialect dialect) {
   for (size_t number = 1; !text.empty(); ++number) {
     const Line line = takeLine(text, dialect);
     if (line.kind == Line::kHeader) {
-      file.sections_.push_back({std::string(line.name), {}});
+      file.sections_.push_back({std::string(line.name), {}, number});
     } else if (line.kind == Line::kEntry && !file.sections_.empty()) {
-      file.sections_.back().entries.push_back({std::string(line.name), std::string(line.value)});
+      file.sections_.back().entries.push_back(
+          {std::string(line.name), std::string(line.value), number});
     } else if (line.kind != Line::kOther && dialect == Dialect::kStrict) {
       file.sections_.clear();
       file.errorLine_ = number;
       break;
+    } else if (!line.isBlank && file.firstSkippedLine_ == 0) {
+      file.firstSkippedLine_ = number;
     }
   }
   return file;

@@ -27,10 +27,12 @@ class IniFile {
   struct Entry {
     std::string key;
     std::string value;
+    size_t line = 0;  // counted from 1
   };
   struct Section {
     std::string name;
     std::vector<Entry> entries;
+    size_t line = 0;
     const std::string* find(std::string_view key) const;
   };
 
@@ -46,10 +48,13 @@ class IniFile {
                     std::string_view fallback = {}) const;
   // The line, counted from 1, at which a strict parse failed; else 0.
   size_t errorLine() const { return errorLine_; }
+  // The first line that was skipped although it is neither blank nor a comment; else 0.
+  size_t firstSkippedLine() const { return firstSkippedLine_; }
 
  private:
   std::vector<Section> sections_;
   size_t errorLine_ = 0;
+  size_t firstSkippedLine_ = 0;
 };
 
 // Returns the INI text with one change; all other lines, comments included, stay as they are.

@@ -17,6 +17,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "svclayer/runtime/api.h"
 #include "svclayer/runtime/buffers.h"
@@ -186,6 +187,14 @@ struct STRM_Stream {
   uint64_t remaining() const { return position <= readLimit ? readLimit - position : 0; }
   // The bytes that can be put without growing.
   uint64_t room() const { return position <= writeLimit ? writeLimit - position : 0; }
+
+  // Lets gets go up to `end` only, a position that the payload reaches; returns the limit before.
+  uint64_t limitReadsTo(uint64_t end) { return std::exchange(readLimit, end); }
+  // Takes back what was put after `earlier`, a former position, and clears the error.
+  void truncateTo(uint64_t earlier) {
+    commitPosition = position = earlier;
+    error = kSound;
+  }
 
   // Steps over `count` bytes, at least one, for the caller to fill or to read; null on failure.
   uint8_t* claim(uint64_t count) {

@@ -1,0 +1,37 @@
+// One entity of a model, read as settings: what the file doesn't say has its default, a choice is
+// its number and a path is absolute.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "svclayer/config/data_model.h"
+
+namespace svclayer {
+
+// Keeps its model alive, and is cheap to copy. Every identifier asked for must have a definition.
+class Settings {
+ public:
+  Settings(std::shared_ptr<const BREMDM_Handle> model, const BRADM_Entity& entity)
+      : model_(std::move(model)), entity_(&entity) {}
+
+  std::string text(uint32_t id) const;
+  // Of an integer, a boolean or a choice. A text that is none of the choices counts as not set.
+  int32_t number(uint32_t id) const;
+  std::vector<std::string> list(uint32_t id) const;
+
+  // Another entity of the same model.
+  Settings of(const BRADM_Entity& entity) const { return {model_, entity}; }
+  // Only what the file says.
+  const AttributeList& attributes() const { return entity_->attributes; }
+  const BREMDM_Handle& model() const { return *model_; }
+  // The absolute form of a path that the file gives; empty stays empty.
+  std::string absolutePath(const std::string& path) const;
+
+ private:
+  std::shared_ptr<const BREMDM_Handle> model_;
+  const BRADM_Entity* entity_;
+};
+
+}  // namespace svclayer

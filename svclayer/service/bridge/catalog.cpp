@@ -1,0 +1,350 @@
+// Catalog requests. ODBC, JDBC and OLE DB ask for the same nine things that the engine can list,
+// each in its own terms. A request is one row of a table: which engine function, where each of its
+// arguments comes from, and what shape the rows are to have.
+#include <algorithm>
+
+#include "svclayer/service/bridge/catalog_rows.h"
+#include "svclayer/service/bridge/database_statement.h"
+
+namespace svclayer {
+namespace {
+
+enum Function {
+  kTables,
+  kColumns,
+  kStatistics,
+  kPrimaryKeys,
+  kForeignKeys,
+  kSpecialColumns,
+  kProcedures,
+  kProcedureColumns,
+  kTypeInfo,
+  // The engine keeps no privileges.
+  kPrivileges,
+  kRefused,
+};
+
+struct Argument {
+  enum Source {
+    kUnused,
+    kFixedText,  // `text`, which may be null
+    kFixedNumber,
+    // These come from the parameter `number`, which the request must have.
+    kText,
+    kTableTypes,
+    kNumber,
+    kNegatedFlag,
+    // An OLE DB restriction, which may be missing; `text` then stands in for it.
+    kRestriction,
+    kEscapedRestriction,
+    kSchemaRestriction,  // the user stands in
+    kNumberRestriction,
+  };
+  Source source = kUnused;
+  int number = 0;
+  const char16_t* text = nullptr;
+};
+
+constexpr Argument text(int position) { return {Argument::kText, position}; }
+constexpr Argument number(int position) { return {Argument::kNumber, position}; }
+constexpr Argument fixed(const char16_t* text) { return {Argument::kFixedText, 0, text}; }
+constexpr Argument constant(int value) { return {Argument::kFixedNumber, value}; }
+constexpr Argument exact(int position, const char16_t* absent = nullptr) {
+  return {Argument::kRestriction, position, absent};
+}
+constexpr Argument escaped(int position) { return {Argument::kEscapedRestriction, position}; }
+constexpr Argument schema(int position) { return {Argument::kSchemaRestriction, position}; }
+constexpr Argument kNone = fixed(nullptr), kEmpty = fixed(u""), kAll = fixed(u"%");
+
+constexpr char16_t kDefaultTableTypes[] = u"TABLE,VIEW,SYNONYM,SYSTEM TABLE,ALIAS";
+constexpr char16_t kOleDbTableTypes[] = u"TABLE, VIEW, SYSTEM TABLE, ALIAS, SYNONYM";
+// Passed for a restriction that is NULL, which no name is to match.
+constexpr char16_t kNoMatch[] = u"~^|]";
+constexpr int kBestRowIdentifier = 1, kRowVersion = 2, kAllIndexes = 1, kQuick = 0, kAllTypes = 0;
+constexpr int16_t kProviderTypesRequest = 218;
+
+struct CatalogRequest {
+  int16_t id;
+  const char* name;
+  Function function = kRefused;
+  // In the engine's order.
+  Argument arguments[CatalogContext::kMaxParameters] = {};
+  RowShape* shape = nullptr;
+  // When the client is to see only the first columns of the engine's result.
+  int32_t columnCount = 0;
+};
+
+#define THREE_TEXTS text(1), text(2), text(3)
+#define SIX_TEXTS THREE_TEXTS, text(4), text(5), text(6)
+#define PATTERNS exact(1), escaped(2), escaped(3)
+
+constexpr CatalogRequest kRequests[] = {
+    {1, "ODBC3 COLUMN PRIVILEGES", kPrivileges},
+    {2, "ODBC3 COLUMNS", kColumns, {THREE_TEXTS, text(4)}},
+    {3, "ODBC3 FOREIGH KEYS", kForeignKeys, {SIX_TEXTS}},
+    {4, "ODBC3 PRIMARY KEYS", kPrimaryKeys, {THREE_TEXTS}},
+    {5, "ODBC3 PROCEDURE COLUMNS", kProcedureColumns, {THREE_TEXTS, text(4)}},
+    {6, "ODBC3 PROCEDURES", kProcedures, {THREE_TEXTS}, shapeProcedure},
+    {7,
+     "ODBC3 SPECIAL COLUMNS",
+     kSpecialColumns,
+     {number(1), text(2), text(3), text(4), number(5), number(6)}},
+    {8, "ODBC3 STATISTICS", kStatistics, {THREE_TEXTS, number(4), number(5)}},
+    {9, "ODBC3 TABLE PRIVILEGES", kPrivileges},
+    {10, "ODBC3 TABLES", kTables, {THREE_TEXTS, {Argument::kTableTypes, 4}}, BRLF_TablesFilterRow},
+    {11, "ODBC3 TYPEINFO", kTypeInfo, {number(1)}, nullptr, 15},
+
+    {101, "JDBC2 PROCEDURES", kProcedures, {THREE_TEXTS}, shapeProcedure},
+    {102, "JDBC2 PROCEDURE COLUMNS", kProcedureColumns, {THREE_TEXTS, text(4)}},
+    {103, "JDBC2 TABLES", kTables, {THREE_TEXTS, {Argument::kTableTypes, 4}}, BRLF_TablesFilterRow},
+    {104, "JDBC2 SCHEMAS", kTables, {kEmpty, kAll, kEmpty, kNone}, shapeJdbcSchema},
+    {105, "JDBC2 CATALOGS", kTables, {kAll, kEmpty, kEmpty, kNone}},
+    {106, "JDBC2 TABLE TYPES", kTables, {kEmpty, kEmpty, kEmpty, kAll}, shapeJdbcTableType},
+    {107, "JDBC2 COLUMNS", kColumns, {THREE_TEXTS, text(4)}},
+    {108, "JDBC2 COLUMN PRIVILEGES", kPrivileges},
+    {109, "JDBC2 TABLE PRIVILEGES", kPrivileges},
+    {110,
+     "JDBC2 BEST ROW IDENTIFIER",
+     kSpecialColumns,
+     {constant(kBestRowIdentifier), THREE_TEXTS, number(4), number(5)}},
+    {111,
+     "JDBC2 VERSION COLUMNS",
+     kSpecialColumns,
+     {constant(kRowVersion), THREE_TEXTS, constant(0), constant(0)}},
+    {112, "JDBC2 PRIMARY KEYS", kPrimaryKeys, {THREE_TEXTS}},
+    {113, "JDBC2 IMPORTED KEYS", kForeignKeys, {kNone, kNone, kNone, THREE_TEXTS}},
+    {114, "JDBC2 EXPORTED KEYS", kForeignKeys, {THREE_TEXTS, kNone, kNone, kNone}},
+    {115, "JDBC2 CROSS REFERENCE", kForeignKeys, {SIX_TEXTS}},
+    {116, "JDBC2 TYPE INFO", kTypeInfo, {constant(kAllTypes)}, nullptr, 18},
+    {117,
+     "JDBC2 INDEX INFO",
+     kStatistics,
+     {THREE_TEXTS, {Argument::kNegatedFlag, 4}, number(5)},
+     shapeJdbcIndex},
+    {118, "JDBC3 SCHEMAS", kTables, {kEmpty, kAll, kEmpty, kNone}, shapeJdbcSchema},
+
+    {201, "OLEDB2 ASSERTIONS"},
+    {202, "OLEDB2 CATALOGS"},
+    {203, "OLEDB2 CHARACTER_SETS"},
+    {204, "OLEDB2 CHECK_CONSTRAINTS"},
+    {205, "OLEDB2 COLLATIONS"},
+    {206, "OLEDB2 COLUMN_DOMAIN_USAGE"},
+    {207, "OLEDB2 COLUMN_PRIVILEGES"},
+    {208, "OLEDB2 COLUMNS", kColumns, {PATTERNS, escaped(4)}, oledb::shapeColumn},
+    {209, "OLEDB2 CONSTRAINT_COLUMN_USAGE"},
+    {210, "OLEDB2 CONSTRAINT_TABLE_USAGE"},
+    {211,
+     "OLEDB2 FOREIGN_KEYS",
+     kForeignKeys,
+     {exact(1), schema(2), exact(3, u"%"), exact(4), schema(5), exact(6, u"%")},
+     oledb::shapeForeignKey},
+    {212,
+     "OLEDB2 INDEXES",
+     kStatistics,
+     {exact(1), schema(2), exact(5, u"%"), constant(kAllIndexes), constant(kQuick)},
+     oledb::shapeIndex},
+    {213, "OLEDB2 KEY_COLUMN_USAGE"},
+    {214,
+     "OLEDB2 PRIMARY_KEYS",
+     kPrimaryKeys,
+     {exact(1), schema(2), exact(3, u"%")},
+     oledb::shapePrimaryKey},
+    {215,
+     "OLEDB2 PROCEDURE_COLUMNS",
+     kProcedureColumns,
+     {PATTERNS, escaped(4)},
+     oledb::shapeProcedureColumn},
+    {216,
+     "OLEDB2 PROCEDURE_PARAMETERS",
+     kProcedureColumns,
+     {PATTERNS, escaped(4)},
+     oledb::shapeProcedureParameter},
+    {217, "OLEDB2 PROCEDURES", kProcedures, {PATTERNS}, oledb::shapeProcedure},
+    {kProviderTypesRequest,
+     "OLEDB2 PROVIDER_TYPES",
+     kTypeInfo,
+     {{Argument::kNumberRestriction, 1}}},
+    {219, "OLEDB2 REFERENTIAL_CONSTRAINTS"},
+    {220, "OLEDB2 SCHEMATA", kTables, {kEmpty, kAll, kEmpty, kEmpty}, oledb::shapeSchema},
+    {221, "OLEDB2 SQL_LANGUAGES"},
+    {222,
+     "OLEDB2 STATISTICS",
+     kTables,
+     {exact(1), exact(2, u"%"), exact(3, u"%"), fixed(kOleDbTableTypes)},
+     oledb::shapeStatistic},
+    {223, "OLEDB2 TABLE_CONSTRAINTS"},
+    {224, "OLEDB2 TABLE_PRIVILEGES"},
+    {225, "OLEDB2 TABLES", kTables, {PATTERNS, exact(4, kOleDbTableTypes)}, oledb::shapeTable},
+    {226, "OLEDB2 TABLES_INFO"},
+    {227, "OLEDB2 TRANSLATIONS"},
+    {228, "OLEDB2 USAGE_PRIVILEGES"},
+    {229, "OLEDB2 VIEW_COLUMN_USAGE"},
+    {230, "OLEDB2 VIEW_TABLE_USAGE"},
+    {231, "OLEDB2 VIEWS", kTables, {PATTERNS, fixed(u"VIEW")}, oledb::shapeView},
+};
+
+using Text = std::optional<std::u16string>;
+
+// The texts and the numbers of an engine call, each in their order.
+struct Arguments {
+  std::vector<Text> texts;
+  std::vector<int16_t> numbers;
+};
+
+Text optionalText(const char16_t* text) { return text ? Text(text) : std::nullopt; }
+Text textOf(const Value& value) { return value.isNull() ? std::nullopt : Text(value.wideText()); }
+
+// An empty list of table types means all of them, except in the requests for a list of catalogs and
+// for a list of schemas.
+Text tableTypesOf(const Value& value, const std::vector<Text>& before) {
+  const auto listsAll = [&](size_t wanted, size_t other) {
+    return before[wanted] && before[wanted]->starts_with(u'%') && before[other] == u"" &&
+           before[2] == u"";
+  };
+  const Text types = textOf(value);
+  return types == u"" && !listsAll(0, 1) && !listsAll(1, 0) ? kDefaultTableTypes : types;
+}
+
+// Makes a name a pattern that matches only itself.
+std::u16string escapeWildcards(std::u16string_view name) {
+  std::u16string pattern;
+  for (char16_t unit : name) {
+    if (unit == u'%' || unit == u'_') pattern += u'\\';
+    pattern += unit;
+  }
+  return pattern;
+}
+
+Text restrictionOf(const Argument& argument, const CatalogContext& context) {
+  const std::optional<Value>& value = context.parameter(argument.number);
+  const std::u16string& user = context.logon.database->user;
+  if (!value)
+    return argument.source == Argument::kSchemaRestriction && !user.empty()
+               ? user
+               : optionalText(argument.text);
+  if (value->isNull()) return kNoMatch;
+  return argument.source == Argument::kEscapedRestriction ? escapeWildcards(value->wideText())
+                                                          : value->wideText();
+}
+
+Arguments argumentsOf(const CatalogRequest& request, const CatalogContext& context) {
+  Arguments result;
+  auto& [texts, numbers] = result;
+  for (const Argument& argument : request.arguments) {
+    const auto required = [&]() -> const Value& {
+      if (!context.parameter(argument.number))
+        BREMERROR_Raise(message::kStepFailed, std::string(request.name) + " lacks its parameter " +
+                                                  std::to_string(argument.number));
+      return *context.parameter(argument.number);
+    };
+    const auto numberOf = [](const Value& value) {
+      return value.form == Value::kInteger ? value.integer : 0;
+    };
+    switch (argument.source) {
+      case Argument::kUnused: break;
+      case Argument::kFixedText: texts.push_back(optionalText(argument.text)); break;
+      case Argument::kFixedNumber: numbers.push_back(argument.number); break;
+      case Argument::kText: texts.push_back(textOf(required())); break;
+      case Argument::kTableTypes: texts.push_back(tableTypesOf(required(), texts)); break;
+      case Argument::kNumber: numbers.push_back(numberOf(required())); break;
+      case Argument::kNegatedFlag: numbers.push_back(numberOf(required()) != 1); break;
+      case Argument::kNumberRestriction:
+        numbers.push_back(numberOf(context.parameter(argument.number).value_or(Value())));
+        break;
+      default: texts.push_back(restrictionOf(argument, context));
+    }
+  }
+  for (const Text& each : texts)
+    if (each && each->size() > INT16_MAX)
+      BREMERROR_Raise(message::kArgumentTooLong, std::string("argument of ") + request.name);
+  return result;
+}
+
+LFDS_STATUS callEngine(const EngineStatement& engine, Function function,
+                       const Arguments& arguments) {
+  const std::vector<Text>& texts = arguments.texts;
+  const std::vector<int16_t>& numbers = arguments.numbers;
+#define TEXT(index) \
+  texts[index] ? texts[index]->c_str() : nullptr, texts[index] ? texts[index]->size() : 0
+#define NAME TEXT(0), TEXT(1), TEXT(2)
+  switch (function) {
+    case kTables: return LONG_CALL(engine, LFDS_Tables_odbc3, NAME, TEXT(3));
+    case kColumns: return LONG_CALL(engine, LFDS_Columns_odbc3, NAME, TEXT(3));
+    case kStatistics: return LONG_CALL(engine, LFDS_Statistics_odbc3, NAME, numbers[0], numbers[1]);
+    case kPrimaryKeys: return LONG_CALL(engine, LFDS_PrimaryKeys_odbc3, NAME);
+    case kForeignKeys:
+      return LONG_CALL(engine, LFDS_ForeignKeys_odbc3, NAME, TEXT(3), TEXT(4), TEXT(5));
+    case kSpecialColumns:
+      return LONG_CALL(engine, LFDS_SpecialColumns_odbc3, numbers[0], NAME, numbers[1], numbers[2]);
+    case kProcedures: return LONG_CALL(engine, LFDS_Procedures_odbc3, NAME);
+    case kProcedureColumns: return LONG_CALL(engine, LFDS_ProcedureColumns_odbc3, NAME, TEXT(3));
+    default: return LONG_CALL(engine, LFDS_TypeInfo_odbc3, numbers[0]);
+  }
+}
+
+const CatalogRequest& servedRequest(int32_t id) {
+  const CatalogRequest* request = std::ranges::find(kRequests, id, &CatalogRequest::id);
+  if (request == std::end(kRequests))
+    BREMERROR_Raise(message::kInvalidRequest,
+                    "BREMSTMT_ExecRSN unknown RSNId=" + std::to_string(id));
+  if (request->function == kRefused)
+    BREMERROR_Raise(message::kStepFailed, std::string(request->name) + " is not supported");
+  if (request->function == kPrivileges)
+    throw Diagnostic(protocol::DiagnosticType::Error, protocol::Component::Engine, u"IM001",
+                     u"[Lumenforge]Driver does not support this function");
+  return *request;
+}
+
+auto rowsFromEngine(const EngineStatement& engine, const CatalogRequest& request,
+                    CatalogContext context) {
+  return [&engine, &request, context = std::move(context)](CatalogRow& row) {
+    while (engine.fetch()) {
+      engine.readRow(row);
+      if (request.columnCount) row.resize(request.columnCount);
+      if (row.size() < kMaxCatalogColumns) row.resize(kMaxCatalogColumns);
+      if (!request.shape || request.shape(context, row)) return true;
+    }
+    return false;
+  };
+}
+
+auto rowsFromList(std::vector<CatalogRow> rows) {
+  return [rows = std::move(rows), next = size_t{0}](CatalogRow& row) mutable {
+    if (next == rows.size()) return false;
+    row = std::move(rows[next++]);
+    return true;
+  };
+}
+
+}  // namespace
+
+void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
+  BREMDBSTMT& database = *statement.database;
+  database.closeResult();
+  statement.outputAvailable = false;
+  const CatalogRequest& request = servedRequest(requestId);
+  TraceScope scope(statement.logon.trace, request.name);
+
+  CatalogContext context{statement.logon};
+  for (size_t position = 1; position <= CatalogContext::kMaxParameters; ++position)
+    if (const BREMRECFLD* field = statement.parameters.find(position))
+      context.parameters[position - 1] = field->value;
+  const Arguments arguments = argumentsOf(request, context);
+
+  const EngineStatement& engine = database.engine();
+  try {
+    engine.check(callEngine(engine, request.function, arguments), request.name);
+  } catch (const Diagnostic&) {
+    database.discard();
+    throw;
+  }
+  database.isSelect = database.isCursorOpen = true;
+  if (request.columnCount)
+    database.columnCount = std::min(request.columnCount, engine.columnCount());
+  if (request.id == kProviderTypesRequest)
+    database.nextCatalogRow = rowsFromList(oledb::providerTypes(statement.logon.database->types));
+  else
+    database.nextCatalogRow = rowsFromEngine(engine, request, std::move(context));
+}
+
+}  // namespace svclayer

@@ -1,0 +1,67 @@
+// The data source's filters, and the small differences between the engine's catalog results and
+// those of ODBC and JDBC.
+#include "svclayer/service/bridge/catalog_rows.h"
+
+#include <algorithm>
+
+#include "platform/wildcard.h"
+
+namespace svclayer {
+namespace {
+
+// Places in the engine's rows.
+constexpr size_t kCatalog = 0, kSchema = 1, kName = 2, kTableType = 3;
+constexpr size_t kNonUnique = 3, kOrdinalPosition = 7;
+constexpr int16_t kInfoUserName = 47;
+
+// NULL passes: a list of catalogs or of table types has no schema to judge.
+template <typename Pattern>
+bool passes(const std::vector<FilterEntry>& filter, const Value& value, Pattern patternOf) {
+  if (filter.empty() || value.isNull()) return true;
+  const std::u16string text = value.wideText();
+  return std::ranges::any_of(filter, [&](const FilterEntry& entry) {
+    return platform::matchesWildcards(text, patternOf(entry), {.escape = '\\'});
+  });
+}
+
+bool hasWantedSchema(const BREMLOGON& logon, const CatalogRow& row) {
+  return passes(logon.schemaFilter, row[kSchema], [&](const FilterEntry& entry) {
+    if (!entry.isCurrentSchema) return entry.pattern;
+    const auto user = infoText(*logon.database, kInfoUserName);
+    if (!user) BREMERROR_Raise(message::kStepFailed, "the engine doesn't name the current user");
+    return *user;
+  });
+}
+
+}  // namespace
+
+bool BRLF_TablesFilterRow(const CatalogContext& context, CatalogRow& row) {
+  return hasWantedSchema(context.logon, row) &&
+         passes(context.logon.tableTypeFilter, row[kTableType],
+                [](const FilterEntry& entry) { return entry.pattern; });
+}
+
+// Some databases number the procedures of one name; the first goes by the name alone.
+bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
+  if (const std::u16string name = row[kName].wideText(); name.ends_with(u";1"))
+    row[kName] = Value::ofText(name.substr(0, name.size() - 2));
+  return hasWantedSchema(context.logon, row);
+}
+
+bool shapeJdbcSchema(const CatalogContext&, CatalogRow& row) {
+  row = {row[kSchema], row[kCatalog]};
+  return true;
+}
+
+bool shapeJdbcTableType(const CatalogContext&, CatalogRow& row) {
+  row = {row[kTableType]};
+  return true;
+}
+
+bool shapeJdbcIndex(const CatalogContext&, CatalogRow& row) {
+  for (size_t place : {kNonUnique, kOrdinalPosition})
+    if (row[place].isNull()) row[place].setInteger(0);
+  return true;
+}
+
+}  // namespace svclayer

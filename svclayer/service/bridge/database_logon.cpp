@@ -1,0 +1,270 @@
+// Opens and closes the engine connection of a logon, and turns the engine's errors into
+// diagnostics. Passwords and both texts of properties, which may hold passwords, are never traced.
+#include "svclayer/service/bridge/database_logon.h"
+
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "svclayer/service/bridge/sql_types.h"
+#include "svclayer/service/connection.h"
+
+namespace svclayer {
+namespace {
+
+using protocol::DiagnosticType;
+
+constexpr char kBuiltInStore[] = "LFCSV";
+constexpr char kNetIdentification[] = "LF6_LumenforgeSDKforNET";
+constexpr int16_t kInfoDbmsVersion = 18;
+
+// The most UTF-16 units that the engine takes for the arguments of its connect.
+constexpr size_t kMaxName = 64;
+constexpr size_t kMaxCredential = 512;
+constexpr size_t kMaxIpType = 32;
+constexpr size_t kMaxProperties = 1024;
+
+void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database) {
+  BREMCONN& connection = logon.connection;
+  BREMIPENV& environment = database.environment;
+  const auto set = [&](int32_t key, const void* value, size_t length, int64_t number) {
+    database.check(ENGINE_CALL(environment, LFDS_set_connect_info, database.connection, key, value,
+                               length, number),
+                   "LFDS_set_connect_info");
+  };
+  const auto setText = [&](int32_t key, const std::string& text) {
+    if (!text.empty()) set(key, text.c_str(), text.size(), 0);
+  };
+  // The log settings follow the file while the service runs; the others stay as at its start.
+  const auto current = connection.service->settings();
+  const auto setNumber = [&](int32_t key, uint32_t id) {
+    set(key, nullptr, 0, current->service.number(id));
+  };
+
+  setText(LFDS_CONN_INFO_LANGUAGE_ID, logon.diagnostics.locale);
+  setText(LFDS_CONN_INFO_SERVICEIPPATH, environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
+  set(LFDS_CONN_INFO_CLIENT_TYPE, nullptr, 0, connection.clientType);
+  setText(LFDS_CONN_INFO_CLIENT_APPLICATION, connection.applicationName);
+  set(LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0);
+  setText(LFDS_CONN_INFO_LOGFILE, environment.logFile(connection.number, "IP"));
+  setNumber(LFDS_CONN_INFO_LOGOPTION, kBREM_ATTRIB_BREMLF_IPLOGOPTION);
+  setNumber(LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGLEVEL,
+            kBREM_ATTRIB_BREMLF_IPSQLENGINEVERBOSELOGLEVEL);
+  setText(LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGFILE,
+          environment.logFile(connection.number, "sqlverbose"));
+  setNumber(LFDS_CONN_INFO_LOGJVM, kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM);
+  setNumber(LFDS_CONN_INFO_LOGCLR, kBREM_ATTRIB_BREMLF_NETIPTRACEJVM);
+}
+
+void checkCredentials(const BREMLOGON& logon, const LogonArguments& arguments) {
+  const std::string& name = logon.connection.dataSourceName;
+  if (logon.method == LogonMethod::OsIntegrated) {
+    if (arguments.user || arguments.password)
+      BREMERROR_Raise(message::kStepFailed,
+                      "the data source " + name + " takes no user name or password");
+  } else if (logon.method != LogonMethod::Anonymous && arguments.user.value_or("").empty()) {
+    BREMERROR_Raise(message::kUserMissing, name);
+  }
+}
+
+std::u16string connectArgument(const char* name, std::string_view text, size_t limit) {
+  std::u16string wide = platform::toUtf16(text);
+  if (wide.size() > limit) BREMERROR_Raise(message::kArgumentTooLong, name);
+  return wide;
+}
+
+void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& arguments) {
+  const Settings& service = database.environment.settings;
+  const Settings& dataSource = logon.dataSource;
+  const std::string& name = logon.connection.dataSourceName;
+  const std::string type = dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE);
+  const std::string schemaPath = dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
+  std::string ipClass = dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_IPCLASS);
+  if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kNetIdentification)
+    ipClass = platform::joinPath(service.text(kBREM_ATTRIB_BREMLF_IPPATH), ipClass);
+  if (platform::equalsIgnoreCase(type, kBuiltInStore) && !platform::isFolder(schemaPath))
+    BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
+
+  SERVICE_TRACE(logon.trace, kTraceDebug,
+                "Lumenforge : LFDS_connect Info: DataSourceName: %s, UID: %s, psPwd: ********, "
+                "IPType: %s, IPSchemaPath: %s, IPClass: %s",
+                name.c_str(), arguments.user.value_or("").c_str(), type.c_str(), schemaPath.c_str(),
+                ipClass.c_str());
+  database.check(
+      ENGINE_CALL(
+          database.environment, LFDS_connect, database.connection,
+          connectArgument("data source name", name, kMaxName).c_str(),
+          connectArgument("user name", arguments.user.value_or(""), kMaxCredential).c_str(),
+          connectArgument("password", arguments.password.value_or(""), kMaxCredential).c_str(),
+          connectArgument("current catalog", arguments.catalog, kMaxName).c_str(),
+          connectArgument("IP type", type, kMaxIpType).c_str(),
+          platform::toUtf16(schemaPath).c_str(), platform::toUtf16(ipClass).c_str(),
+          connectArgument("text of IP properties",
+                          dataSource.text(kBREM_ATTRIB_BREMLF_IPPROPERTIES), kMaxProperties)
+              .c_str(),
+          platform::toUtf16(arguments.customProperties).c_str(), nullptr),
+      "LFDS_connect");
+  database.isConnected = true;
+}
+
+void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
+  const std::string version = platform::toUtf8(infoText(database, kInfoDbmsVersion).value_or(u""));
+  const auto isDigit = [&](size_t at) { return version[at] >= '0' && version[at] <= '9'; };
+  if (version.size() >= 5 && isDigit(0) && isDigit(1) && version[2] == '.' && isDigit(3) &&
+      isDigit(4)) {
+    database.majorVersion = std::stoi(version.substr(0, 2));
+    database.minorVersion = std::stoi(version.substr(3, 2));
+  } else {
+    SERVICE_TRACE(database.environment.trace, kTraceWarning,
+                  "BRLF_Logon_CacheInfo : Invalid Format of databaseVersion(%s) detected, valid "
+                  "format is 99.99",
+                  version.c_str());
+  }
+}
+
+}  // namespace
+
+BREMDBLOGON::~BREMDBLOGON() {
+  if (isConnected && ENGINE_CALL(environment, LFDS_disconnect, connection) != LFDS_SUCCESS) {
+    ENGINE_CALL(environment, LFDS_rollback, connection);
+    if (ENGINE_CALL(environment, LFDS_disconnect, connection) != LFDS_SUCCESS)
+      SERVICE_TRACE(environment.trace, kTraceError, "BREMDB_Logoff : LFDS_disconnect failed");
+  }
+  if (connection && ENGINE_CALL(environment, LFDS_free_connect, connection) != LFDS_SUCCESS)
+    SERVICE_TRACE(environment.trace, kTraceWarning, "BREMDB_Logoff : LFDS_free_connect failed");
+}
+
+Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, const char* call,
+                                     LfdsStmt* statement) const {
+  SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
+                "%s failed", call);
+  char16_t state[LFDS_SQLSTATE_SIZE] = u"", text[LFDS_MESSAGE_SIZE] = u"";
+  int32_t code = 0;
+  const LFDS_STATUS status =
+      ENGINE_CALL(environment, LFDS_error, nullptr, connection, statement, state, &code, text);
+  if (status == LFDS_SUCCESS || status == LFDS_NOT_CONVERTED)
+    return {type, protocol::Component::Engine, state, text, code};
+  return diagnostics.make(
+      type,
+      type == DiagnosticType::Error ? message::kSilentEngineError : message::kSilentEngineWarning,
+      call);
+}
+
+void BREMDBLOGON::check(LFDS_STATUS status, const char* call, LfdsStmt* statement) const {
+  if (status != LFDS_SUCCESS) throw BRLF_LFError(DiagnosticType::Error, call, statement);
+}
+
+bool BREMDBLOGON::warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement) const {
+  if (status != LFDS_SUCCESS)
+    diagnostics.add(BRLF_LFError(DiagnosticType::Warning, call, statement));
+  return status == LFDS_SUCCESS;
+}
+
+std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments& arguments) {
+  TraceScope scope(logon.trace);
+  checkCredentials(logon, arguments);
+  BREMIPENV& environment = logon.connection.service->database();
+  auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics);
+  database->check(
+      ENGINE_CALL(environment, LFDS_alloc_connect, environment.handle, &database->connection),
+      "LFDS_alloc_connect");
+  handOverSettings(logon, *database);
+  connect(logon, *database, arguments);
+
+  database->user = platform::toUtf16(logon.method == LogonMethod::OsIntegrated
+                                         ? logon.connection.authentication.user()
+                                         : arguments.user.value_or(""));
+  database->keysetType = engineTypeOf(
+      BRLF_SQLTypeFromName(logon.dataSource.text(kBREM_ATTRIB_BREMSOC_KEYSETDATATYPE)));
+  if (const int32_t isolation =
+          logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_TRANSACTIONISOLATION))
+    database->warnUnless(ENGINE_CALL(environment, LFDS_set_connect_info, database->connection,
+                                     LFDS_CONN_INFO_TXN_ISOLATION, nullptr, 0, isolation),
+                         "LFDS_set_connect_info");
+  // The engine takes one set of parameters at a time.
+  if (logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_BATCHPROCESSING))
+    SERVICE_TRACE(logon.trace, kTraceWarning, "Resetting batchProcessing to emulated");
+  database->types = BRLF_TypeInfoArray_Create(*database);
+  BRLF_Logon_CacheInfo(*database);
+  return database;
+}
+
+void BREMDB_Logoff(BREMLOGON& logon) {
+  TraceScope scope(logon.trace);
+  const std::unique_ptr<BREMDBLOGON> database = std::move(logon.database);
+  BREMIPENV& environment = database->environment;
+  database->isConnected = false;
+  if (database->warnUnless(ENGINE_CALL(environment, LFDS_disconnect, database->connection),
+                           "LFDS_disconnect"))
+    return;
+  // An open transaction is the usual obstacle.
+  database->warnUnless(ENGINE_CALL(environment, LFDS_rollback, database->connection),
+                       "LFDS_rollback");
+  database->check(ENGINE_CALL(environment, LFDS_disconnect, database->connection),
+                  "LFDS_disconnect");
+}
+
+void applyLogoffBehaviour(BREMLOGON& logon) {
+  BREMDBLOGON& database = *logon.database;
+  SERVICE_TRACE(logon.trace, kTraceDebug, "Abnormal logoff detected");
+  switch (LogoffBehaviour(logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_LOGOFFBEHAVIOUR))) {
+    case LogoffBehaviour::Commit:
+      SERVICE_TRACE(logon.trace, kTraceDebug, "Logoff behaviour COMMIT detected");
+      ENGINE_CALL(database.environment, LFDS_commit, database.connection);
+      break;
+    case LogoffBehaviour::Rollback:
+      SERVICE_TRACE(logon.trace, kTraceDebug, "Logoff behaviour ROLLBACK detected");
+      ENGINE_CALL(database.environment, LFDS_rollback, database.connection);
+      break;
+    case LogoffBehaviour::NotSet:
+      SERVICE_TRACE(logon.trace, kTraceDebug, "Logoff behaviour not set, using database default");
+  }
+}
+
+void BREMDB_Commit(BREMLOGON& logon) {
+  BREMDBLOGON& database = *logon.database;
+  database.check(ENGINE_CALL(database.environment, LFDS_commit, database.connection),
+                 "LFDS_commit");
+}
+
+void BREMDB_Rollback(BREMLOGON& logon) {
+  BREMDBLOGON& database = *logon.database;
+  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
+                 "LFDS_rollback");
+}
+
+void BREMDB_InterruptLogon(BREMLOGON& logon) {
+  BREMDBLOGON& database = *logon.database;
+  std::lock_guard lock(database.interruptMutex);
+  LfdsStmt* active = database.activeStatement.load(std::memory_order_acquire);
+  if (active &&
+      ENGINE_CALL(database.environment, LFDS_cancel, database.connection, active) != LFDS_SUCCESS)
+    SERVICE_TRACE(logon.trace, kTraceError, "BREMDB_InterruptLogon : LFDS_cancel failed");
+}
+
+int16_t BRLF_SQLTypeFromName(std::string_view name) {
+  // What follows "SQL_" is told apart by as few letters as will do; "?" is any letter.
+  static constexpr std::pair<std::string_view, int16_t> kStarts[] = {
+      {"B", LFDS_TYPE_BINARY},
+      {"C", LFDS_TYPE_CHAR},
+      {"DE", LFDS_TYPE_DECIMAL},
+      {"DO", LFDS_TYPE_DOUBLE},
+      {"F", LFDS_TYPE_FLOAT},
+      {"I", LFDS_TYPE_INTEGER},
+      {"L??????C", LFDS_TYPE_LONGVARCHAR},
+      {"L??????B", LFDS_TYPE_LONGVARBINARY},
+      {"N", LFDS_TYPE_NUMERIC},
+      {"R", LFDS_TYPE_REAL},
+      {"S", LFDS_TYPE_SMALLINT},
+      {"T????D", kSqlDate},
+      {"T????T????????", kSqlTimestamp},
+      {"T????T???", kSqlTime},
+      {"V??B", LFDS_TYPE_VARBINARY}};
+  name.remove_prefix(std::min(name.size(), std::string_view("SQL_").size()));
+  for (const auto& [start, type] : kStarts)
+    if (name.size() >= start.size() &&
+        std::equal(start.begin(), start.end(), name.begin(),
+                   [](char wanted, char given) { return wanted == '?' || wanted == given; }))
+      return type;
+  return LFDS_TYPE_VARCHAR;
+}
+
+}  // namespace svclayer

@@ -1,0 +1,210 @@
+// Starts and ends the engine of a service. Whatever a failed start has acquired, the destructor of
+// the half-built record gives back.
+#include "svclayer/service/bridge/environment.h"
+
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "svclayer/service/bridge/java_vm.h"
+#include "svclayer/service/connection.h"
+
+namespace svclayer {
+namespace {
+
+constexpr char kEngineLibrary[] = "libsqlengine.so";
+constexpr char kDefaultEngineMark[] = "lfdssqlip";
+constexpr char kJavaIdentification[] = "LF6_LumenforgeSDKforJava";
+
+// Which attribute fills which field of the two configuration blocks.
+constexpr std::pair<uint32_t, const char * SqlEngineConfig::*> kEngineTexts[] = {
+    {305, &SqlEngineConfig::cachePath},
+    {311, &SqlEngineConfig::errorFile},
+    {313, &SqlEngineConfig::providerMessagePrefix},
+    {325, &SqlEngineConfig::locale},
+    {326, &SqlEngineConfig::messagePrefix},
+    {327, &SqlEngineConfig::verboseMode},
+};
+constexpr std::pair<uint32_t, int32_t SqlEngineConfig::*> kEngineNumbers[] = {
+    {303, &SqlEngineConfig::cacheBlockRows},
+    {304, &SqlEngineConfig::cacheMemoryKilobytes},
+    {306, &SqlEngineConfig::cacheInitialMegabytes},
+    {307, &SqlEngineConfig::cacheIncrementMegabytes},
+    {308, &SqlEngineConfig::cacheMaxMegabytes},
+    {309, &SqlEngineConfig::cacheDataBlockKilobytes},
+    {310, &SqlEngineConfig::readSqlMaxLimits},
+    {312, &SqlEngineConfig::fetchBlockSize},
+    {314, &SqlEngineConfig::joinBlockSize},
+    {315, &SqlEngineConfig::joinInQueryOrder},
+    {316, &SqlEngineConfig::joinOrderUsingSearchCondition},
+    {319, &SqlEngineConfig::pageSize},
+    {320, &SqlEngineConfig::queryMaxSize},
+    {321, &SqlEngineConfig::rowBlockSize},
+    {322, &SqlEngineConfig::valueBlockSize},
+    {323, &SqlEngineConfig::schemaCacheMaxSize},
+    {324, &SqlEngineConfig::schemaUpdateAllowed},
+    {328, &SqlEngineConfig::subqueryTransform},
+    {329, &SqlEngineConfig::checkAlive},
+    {330, &SqlEngineConfig::localeDecimalPoint},
+    {331, &SqlEngineConfig::cancelSupport},
+    {332, &SqlEngineConfig::translatedQueryMaxSize},
+    {333, &SqlEngineConfig::pooling},
+    {334, &SqlEngineConfig::viewTransform},
+    {335, &SqlEngineConfig::catalogHideQualifierOwner},
+};
+constexpr uint32_t kJavaTexts[] = {337, 338};
+constexpr uint32_t kJavaNumbers[] = {336, 339, 340, 341, 342, 343};
+
+void fillConfigurationBlocks(BREMIPENV& environment) {
+  const Settings& settings = environment.settings;
+  const auto keptText = [&](uint32_t id) {
+    return environment.blockTexts.emplace_back(settings.text(id)).c_str();
+  };
+  for (const auto& [id, field] : kEngineTexts) environment.engineConfig.*field = keptText(id);
+  for (const auto& [id, field] : kEngineNumbers)
+    environment.engineConfig.*field = settings.number(id);
+  for (size_t i = 0; i < std::size(kJavaTexts); ++i)
+    environment.javaConfig.texts[i] = keptText(kJavaTexts[i]);
+  for (size_t i = 0; i < std::size(kJavaNumbers); ++i)
+    environment.javaConfig.numbers[i] = settings.number(kJavaNumbers[i]);
+}
+
+// A file of the engine or the provider: in the IP path, else beside the configuration file. A bare
+// name that isn't there is left to the search of whoever opens it.
+std::string providerFile(const Settings& settings, uint32_t id) {
+  const std::string name = settings.text(id);
+  const std::string folder = settings.text(kBREM_ATTRIB_BREMLF_IPPATH);
+  if (name.empty()) return name;
+  if (!folder.empty()) return platform::joinPath(folder, name);
+  const std::string beside = settings.absolutePath(name);
+  return name.find('/') != name.npos || platform::pathExists(beside) ? beside : name;
+}
+
+// The folder above the IP path.
+std::string installPath(const Settings& settings) {
+  std::string path = settings.text(kBREM_ATTRIB_BREMLF_IPPATH);
+  path.erase(path.find_last_not_of('/') + 1);
+  return std::string(platform::folderOf(path));
+}
+
+void BRLF_GetLFDSFunctions(BREMIPENV& environment) {
+  std::string name = platform::sharedLibraryName(
+      providerFile(environment.settings, kBREM_ATTRIB_BREMLF_IPSQLENGINE));
+  if (name.empty()) name = platform::joinPath(platform::ownLibraryFolder(), kEngineLibrary);
+  SERVICE_TRACE(environment.trace, kTraceDebug, "BREMDBSRVC_Init: IPSQLEngine: %s", name.c_str());
+
+  environment.library = platform::Library::load(name);
+  if (!environment.library)
+    BREMERROR_Raise(message::kStepFailed, "SHLBLoad of IPSQLEngine='" + name +
+                                              "' failed: " + environment.library.reason());
+  const auto getFunctions =
+      environment.library.find<decltype(LFDS_GetFunctions)>("LFDS_GetFunctions");
+  if (!getFunctions)
+    BREMERROR_Raise(message::kStepFailed,
+                    "SHLBGetEntryPoint: " + name + " has no LFDS_GetFunctions");
+  if (getFunctions(nullptr, &environment.functions) != LFDS_SUCCESS)
+    BREMERROR_Raise(message::kStepFailed, "LFDS_GetFunctions of " + name + " failed");
+}
+
+// Inside the process a client cannot send anything while it waits for its reply.
+int16_t BRLF_CheckClient(void* connection, int32_t* hasSentMore) {
+  *hasSentMore = 0;
+  return connection && static_cast<BREMCONN*>(connection)->isServing() ? LFDS_SUCCESS : LFDS_ERROR;
+}
+
+void handOverSettings(BREMIPENV& environment) {
+  const Settings& settings = environment.settings;
+  const std::string logFile = environment.logFile(0, "IP");
+  const std::string identification = settings.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION);
+  const std::string messageFile = settings.text(kBREM_ATTRIB_BREMSERVICE_MESSAGEFILE);
+  const struct {
+    int32_t key;
+    // Null when the start goes on without the setting.
+    const char* needed;
+    int64_t number;
+    const void* value = nullptr;
+    size_t length = 0;
+  } rows[] = {
+      {LFDS_ENV_INFO_LOGFILE, "IPLogFile", 0, logFile.c_str(), logFile.size()},
+      {LFDS_ENV_INFO_LOGOPTION, "IPLogOption", settings.number(kBREM_ATTRIB_BREMLF_IPLOGOPTION)},
+      {LFDS_ENV_INFO_LOGFILE_CLOSE, nullptr, settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILECLOSE)},
+      {LFDS_ENV_INFO_LOGFILE_MAXSIZE, nullptr,
+       settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILEMAXSIZE)},
+      {LFDS_ENV_INFO_CONNECTION_MODEL, "Connection Model",
+       settings.number(kBREM_ATTRIB_BREMSERVICE_CONNECTIONMODEL)},
+      {LFDS_ENV_INFO_SERVICE_ID, nullptr, 0, identification.c_str(), identification.size()},
+      {LFDS_ENV_INFO_MESSAGE_FILE, "Message File", 0, messageFile.c_str(), messageFile.size()},
+      {LFDS_ENV_INFO_MODE, "mode", LFDS_MODE_LOCAL},
+      {LFDS_ENV_INFO_BREM_CHECKCLIENT_CB, "checkClient callback", 0,
+       reinterpret_cast<const void*>(&BRLF_CheckClient), sizeof(void*)},
+      {LFDS_ENV_INFO_SQL_ENGINE_CONFIG, nullptr, 0, &environment.engineConfig,
+       sizeof environment.engineConfig},
+      {LFDS_ENV_INFO_JAVA_SQL_CONFIG, nullptr, 0, &environment.javaConfig,
+       sizeof environment.javaConfig},
+  };
+  for (const auto& row : rows)
+    if (ENGINE_CALL(environment, LFDS_set_env_info, environment.handle, row.key, row.value,
+                    row.length, row.number) != LFDS_SUCCESS &&
+        row.needed)
+      BREMERROR_Raise(message::kStepFailed,
+                      std::string("LFDS_set_env_info could not set the ") + row.needed);
+}
+
+void startEngine(BREMIPENV& environment) {
+  const Settings& settings = environment.settings;
+  const std::string install = installPath(settings);
+  const std::string configuration = providerFile(settings, kBREM_ATTRIB_BREMLF_IPCONFIGFILE);
+  const std::string module =
+      platform::sharedLibraryName(providerFile(settings, kBREM_ATTRIB_BREMLF_IPMODULE));
+  SERVICE_TRACE(environment.trace, kTraceDebug,
+                "BREMDBSRVC_Init : pInstallPath '%s', pLfds_ini '%s', pIPModulePath '%s'",
+                install.c_str(), configuration.c_str(), module.c_str());
+
+  using platform::toUtf16;
+  environment.isStarted =
+      ENGINE_CALL(environment, LFDS_init, environment.handle, toUtf16(install).c_str(),
+                  toUtf16(configuration).c_str(), toUtf16(module).c_str()) == LFDS_SUCCESS;
+  if (environment.isStarted) return;
+
+  char16_t state[LFDS_SQLSTATE_SIZE], reason[LFDS_MESSAGE_SIZE] = u"";
+  int32_t code;
+  ENGINE_CALL(environment, LFDS_error, environment.handle, nullptr, nullptr, state, &code, reason);
+  BREMERROR_Raise(message::kStepFailed, "LFDS_init failed: " + platform::toUtf8(reason));
+}
+
+}  // namespace
+
+BREMIPENV::~BREMIPENV() {
+  if (isStarted && ENGINE_CALL(*this, LFDS_exit, handle) != LFDS_SUCCESS)
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_exit() failed.");
+  if (handle && ENGINE_CALL(*this, LFDS_free_env, handle) != LFDS_SUCCESS)
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_free_env() failed.");
+}
+
+std::string BREMIPENV::logFile(uint32_t connectionNumber, std::string_view suffix) const {
+  const std::string folder = settings.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+  return BREMTRACE_BuildFileName(folder.empty() ? settings.model().folder : folder,
+                                 settings.text(kBREM_ATTRIB_BREMSERVICE_NAME), connectionNumber,
+                                 suffix);
+}
+
+std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace) {
+  TraceScope scope(trace);
+  auto environment = std::make_unique<BREMIPENV>(service, trace);
+  fillConfigurationBlocks(*environment);
+  if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kJavaIdentification)
+    startJavaVm(service, trace);
+
+  BRLF_GetLFDSFunctions(*environment);
+  if (ENGINE_CALL(*environment, LFDS_alloc_env, &environment->handle) != LFDS_SUCCESS)
+    BREMERROR_Raise(message::kStepFailed, "LFDS_alloc_env failed");
+  handOverSettings(*environment);
+  startEngine(*environment);
+  environment->isDefaultEngine =
+      service.text(kBREM_ATTRIB_BREMLF_IPSQLENGINE).find(kDefaultEngineMark) != std::string::npos;
+  return environment;
+}
+
+std::string BREMDBSRVC_GetBanner() {
+  return "Brightmoss Lumenforge SDK 6.0 - Local Client for ODBC and IP SDK. Build 0063\n";
+}
+
+}  // namespace svclayer

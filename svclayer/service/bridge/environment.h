@@ -1,0 +1,58 @@
+// The bridge is the service's only road to the SQL engine. This is its anchor: the engine library
+// of one service, bound through its function table, with one started engine environment.
+#pragma once
+
+#include <list>
+#include <memory>
+
+#include "platform/library.h"
+#include "sqlengine.h"
+#include "svclayer/config/settings.h"
+#include "svclayer/service/trace.h"
+
+namespace svclayer {
+
+// Doesn't change once started, so all sessions of the service share it without a lock.
+struct BREMIPENV {
+  BREMIPENV(const Settings& settings, BREMTRACE& trace) : settings(settings), trace(trace) {}
+  BREMIPENV(const BREMIPENV&) = delete;
+  // Ends the engine environment and unloads the library.
+  ~BREMIPENV();
+
+  // The log of the service's engine, or with a number that of one connection.
+  std::string logFile(uint32_t connectionNumber, std::string_view suffix) const;
+
+  // Use ENGINE_CALL.
+  LFDS_STATUS traced(const char* entry, LFDS_STATUS status) const {
+    SERVICE_TRACE(trace, kTraceDebug, "Lumenforge : %s called. (lfRc=%d)", entry, status);
+    return status;
+  }
+
+  // As they were at the start.
+  const Settings settings;
+  BREMTRACE& trace;
+  // An engine of this kind takes output parameters like all others, and leaves them in place.
+  bool isDefaultEngine = false;
+
+  // The engine keeps the addresses of the two blocks, and they point into `blockTexts`.
+  std::list<std::string> blockTexts;
+  SqlEngineConfig engineConfig = {};
+  JavaSqlConfig javaConfig = {};
+
+  platform::Library library;
+  LfdsFunctionTable functions = {};
+  LfdsEnv* handle = nullptr;
+  bool isStarted = false;
+};
+
+// Calls an entry of the function table and traces its result.
+#define ENGINE_CALL(environment, entry, ...) \
+  (environment).traced(#entry, (environment).functions.entry(__VA_ARGS__))
+
+// Loads and starts the engine that the service's settings name. Throws ServiceError.
+std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace);
+
+// The line that opens a service's trace.
+std::string BREMDBSRVC_GetBanner();
+
+}  // namespace svclayer

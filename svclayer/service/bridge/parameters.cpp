@@ -1,0 +1,151 @@
+// Parameters on their way to the engine and back. A value is passed in the form in which the client
+// sent it, binary as bytes and all else as text, and the engine converts it to the marker's type.
+// The stored value is never changed, so it serves the next execution as well.
+#include <algorithm>
+
+#include "svclayer/service/bridge/database_statement.h"
+#include "svclayer/service/bridge/sql_types.h"
+
+namespace svclayer {
+namespace {
+
+using protocol::ValueType;
+using protocol::VariableKind;
+
+// The type under which the engine gets a parameter of an SQL type; 0 for one that clients may not
+// use. They fold the wide types into the narrow ones.
+int16_t engineTypeOfParameter(int16_t sqlType) {
+  if (sqlType == LFDS_TYPE_BIGINT || isDecimal(sqlType)) return LFDS_TYPE_NUMERIC;
+  if (sqlType == LFDS_TYPE_FLOAT) return LFDS_TYPE_DOUBLE;
+  if (sqlType >= kSqlDate && sqlType <= kSqlTimestamp) return engineTypeOf(sqlType);
+  return isNumber(sqlType) || isNarrowText(sqlType) || isBinary(sqlType) ? sqlType : 0;
+}
+
+// The declared type, where it suits the form of the value.
+int16_t typeToPass(const Value& value, int16_t declared) {
+  switch (value.form) {
+    case Value::kNull: return declared;
+    case Value::kInteger:
+      return isInteger(declared) || declared == LFDS_TYPE_BIT ? declared
+                                                              : int16_t{LFDS_TYPE_INTEGER};
+    case Value::kReal: return LFDS_TYPE_REAL;
+    case Value::kDouble: return LFDS_TYPE_DOUBLE;
+    case Value::kDecimal: return LFDS_TYPE_CHAR;
+    case Value::kNarrowText:
+    case Value::kWideText: return isNarrowText(declared) ? declared : int16_t{LFDS_TYPE_VARCHAR};
+    case Value::kBinary: return isBinary(declared) ? declared : int16_t{LFDS_TYPE_VARBINARY};
+    case Value::kDate: return LFDS_TYPE_DATE;
+    case Value::kTime: return LFDS_TYPE_TIME;
+    case Value::kTimestamp: break;
+  }
+  return LFDS_TYPE_TIMESTAMP;
+}
+
+// The wire's integers are signed; the SQL type says what their bits mean.
+int64_t integerOf(const BREMRECFLD& field, const TypeInfoArray& types) {
+  const int64_t number = field.value.integer;
+  if (field.engineType == LFDS_TYPE_BIT) return number != 0;
+  if (!types.isUnsigned(field.engineType)) return number;
+  if (field.engineType == LFDS_TYPE_TINYINT && field.wireType == ValueType::Int8)
+    return uint8_t(number);
+  if (field.engineType == LFDS_TYPE_SMALLINT && field.wireType == ValueType::Int16)
+    return uint16_t(number);
+  return field.engineType == LFDS_TYPE_INTEGER && field.wireType == ValueType::Int32
+             ? uint32_t(number)
+             : number;
+}
+
+void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
+                  const BREMRECFLD& field) {
+  if (field.bytesToCome > 0) BREMERROR_Raise(message::kPiecesMissing, field.name());
+  Value converted;
+  const Value* value = &field.value;
+  if (field.kind == VariableKind::Output) {
+    value = &converted;
+  } else if (value->form == Value::kInteger) {
+    converted.setInteger(integerOf(field, types));
+    value = &converted;
+  } else if (field.serviceType == protocol::kKeysetSqlType && value->form == Value::kBinary) {
+    if (!decodeEngineValue(field.engineType, value->bytes, types, converted))
+      BREMERROR_Raise(message::kUnsuitableValue, field.name());
+    value = &converted;
+  }
+  std::string scratch;
+  // Both the scratch text and a value's own bytes are terminated.
+  const std::string_view bytes = value->narrowText(scratch);
+  CHECKED_CALL(engine, LFDS_init_param, field.position - 1, value->isNull() ? LFDS_NULL_DATA : 0,
+               value->isNull() ? nullptr : bytes.data(), typeToPass(*value, field.engineType),
+               bytes.size());
+}
+
+}  // namespace
+
+void BRLF_ExtendedDefine_SetFldTypeInfo(BREMSTMT& statement, BREMRECFLD& field) {
+  const bool isColumn = field.kind == VariableKind::Column;
+  if (field.position < 1 || field.size < 0 || !isValid(field.wireType) ||
+      !(isColumn || field.isInput() || field.isOutput()))
+    BREMERROR_Raise(message::kInvalidRequest, "the definition of " + field.name());
+  if (field.serviceType == protocol::kKeysetSqlType)
+    field.engineType = statement.logon.database->keysetType;
+  else if (isColumn)
+    field.serviceType = 0;
+  else if (!(field.engineType = engineTypeOfParameter(field.serviceType)))
+    BREMERROR_Raise(message::kInvalidRequest,
+                    "the SQL type " + std::to_string(field.serviceType) + " of " + field.name());
+}
+
+void BREMDB_PartialBind(BREMSTMT& statement, BREMRECFLD definition, size_t totalSize, Value piece) {
+  BREMRECFLD* field = statement.parameters.find(definition.position);
+  if (!field || !field->isDefined) {
+    BRLF_ExtendedDefine_SetFldTypeInfo(statement, definition);
+    field = &statement.parameters.add(std::move(definition));
+  }
+  field->cameInPieces = true;
+  const size_t size = piece.bytes.size();
+  const bool isDivisible = piece.form == Value::kWideText || piece.form == Value::kBinary;
+  if (!isDivisible || (totalSize == 0 && size == 0)) {
+    field->bytesToCome = 0;
+    field->value = std::move(piece);
+    return;
+  }
+  if (totalSize > 0) {
+    field->bytesToCome = totalSize;
+    field->value.setBytes(piece.form, {});
+  }
+  if (size > field->bytesToCome || piece.form != field->value.form) {
+    // What has arrived must not pass for the whole value.
+    field->bytesToCome = 1;
+    field->value = {};
+    BREMERROR_Raise(message::kPiecesTooLong, field->name());
+  }
+  field->bytesToCome -= size;
+  field->value.bytes += piece.bytes;
+}
+
+void BRLF_PutParams(BREMSTMT& statement) {
+  const EngineStatement& engine = statement.database->engine();
+  for (BREMRECFLD& field : statement.parameters.fields) field.cameInPieces = false;
+  for (const BREMRECFLD& field : statement.parameters.fields)
+    if (field.isInput() || engine.environment().isDefaultEngine)
+      putParameter(engine, statement.logon.database->types, field);
+}
+
+void BRLF_GetDataForOutVar(BREMSTMT& statement) {
+  const EngineStatement& engine = statement.database->engine();
+  int64_t rowCount = 0;
+  const LFDS_STATUS status = LONG_CALL(engine, LFDS_open_output_cursor, &rowCount);
+  if (status != LFDS_NO_DATA) engine.check(status, "LFDS_open_output_cursor");
+  if (status == LFDS_NO_DATA || rowCount == 0 || !engine.fetch()) return;
+
+  // The engine's row has the output parameters in the order of their markers.
+  std::vector<BREMRECFLD*> outputs;
+  for (BREMRECFLD& field : statement.parameters.fields)
+    if (field.isOutput()) outputs.push_back(&field);
+  std::ranges::stable_sort(outputs, {}, &BREMRECFLD::position);
+  outputs.resize(std::min<size_t>(outputs.size(), engine.columnCount()));
+  for (size_t column = 0; column < outputs.size(); ++column)
+    engine.read(column, outputs[column]->value);
+  statement.outputAvailable = true;
+}
+
+}  // namespace svclayer

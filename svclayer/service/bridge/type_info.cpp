@@ -1,0 +1,90 @@
+// Reads and searches the type information of a logon. It has a few dozen rows, so a search walks
+// them and doesn't rely on their order.
+#include "svclayer/service/bridge/type_info.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "svclayer/service/bridge/engine_statement.h"
+#include "svclayer/service/bridge/sql_types.h"
+
+namespace svclayer {
+namespace {
+
+// In the order of their bits in the map.
+constexpr int16_t kMappedTypes[] = {LFDS_TYPE_TINYINT, LFDS_TYPE_SMALLINT, LFDS_TYPE_INTEGER,
+                                    LFDS_TYPE_BIGINT,  LFDS_TYPE_NUMERIC,  LFDS_TYPE_DECIMAL};
+constexpr size_t kColumnsUsed = 15;
+constexpr int16_t kAllTypes = 0;
+
+int32_t bitOf(int16_t type) {
+  const int16_t* found = std::ranges::find(kMappedTypes, type);
+  return found == std::end(kMappedTypes) ? 0 : 1 << (found - kMappedTypes);
+}
+
+TypeInfoRow rowOf(const std::vector<Value>& values) {
+  const Value* next = values.data();
+  const auto text = [&] {
+    return (next++)->isNull() ? std::nullopt : std::optional(next[-1].wideText());
+  };
+  const auto number = [&] {
+    return (next++)->isNull() ? std::nullopt : std::optional<int32_t>(next[-1].integer);
+  };
+  const auto given = [&] { return number().value_or(0); };
+  return {text().value_or(u""),
+          given(),
+          number(),
+          text(),
+          text(),
+          text(),
+          given(),
+          given(),
+          given(),
+          number(),
+          given(),
+          number(),
+          text(),
+          number(),
+          number()};
+}
+
+}  // namespace
+
+TypeInfoArray::TypeInfoArray(std::vector<TypeInfoRow> rows) : rows_(std::move(rows)) {
+  for (auto row = rows_.begin(); row != rows_.end(); ++row) {
+    if (std::ranges::find(rows_, row->dataType, &TypeInfoRow::dataType) != row)
+      hasDuplicates_ = true;
+    else if (row->unsignedAttribute != 0)
+      unsignedTypes_ |= bitOf(row->dataType);
+  }
+}
+
+const TypeInfoRow* TypeInfoArray::find(int16_t type, std::u16string_view name) const {
+  for (const int16_t code : {type, clientTypeOf(type)})
+    for (const TypeInfoRow& row : rows_)
+      if (row.dataType == code &&
+          (!hasDuplicates_ || name.empty() || platform::equalsIgnoreCase(row.typeName, name)))
+        return &row;
+  return nullptr;
+}
+
+bool TypeInfoArray::isUnsigned(int16_t type) const { return unsignedTypes_ & bitOf(type); }
+
+TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
+  BREMTRACE& trace = database.environment.trace;
+  TraceScope scope(trace);
+  const EngineStatement statement(database);
+  CHECKED_CALL(statement, LFDS_TypeInfo_odbc3, kAllTypes);
+  std::vector<TypeInfoRow> rows;
+  for (std::vector<Value> values; statement.fetch();) {
+    statement.readRow(values);
+    values.resize(kColumnsUsed);
+    const TypeInfoRow& row = rows.emplace_back(rowOf(values));
+    SERVICE_TRACE(trace, kTraceDebug, "=== ROW %02zu === typeName=%s dataType= %d columnSize= %s",
+                  rows.size() - 1, platform::toUtf8(row.typeName).c_str(), row.dataType,
+                  row.columnSize ? std::to_string(*row.columnSize).c_str() : "<Null>");
+  }
+  return TypeInfoArray(std::move(rows));
+}
+
+}  // namespace svclayer

@@ -1,0 +1,178 @@
+// The handshake, and the numbered objects of a connection.
+#include "svclayer/service/connection.h"
+
+#include <algorithm>
+
+#include "svclayer/service/bridge/database_logon.h"
+#include "svclayer/service/request.h"
+
+namespace svclayer {
+namespace {
+
+using namespace protocol;
+
+constexpr size_t kMaxObjects = UINT16_MAX;
+constexpr size_t kMaxLocaleLength = 128;
+constexpr int32_t kNoScrambling = 0;
+
+struct Offer {
+  int32_t lowestLevel = 0, highestLevel = 0, clientType = 0, features = kAllFeatures;
+  std::string locale;
+};
+
+Offer readOffer(Reader& in) {
+  STRM_GetASCIILumenforge(&in.stream);
+  if (in.stream.error != STRM_Stream::kSound)
+    BREMERROR_Raise(message::kHandshakeRefused, "the client is of another product line");
+  Offer offer;
+  for (size_t left = in.checkedCount(in.fullNumber()); left > 0; --left) {
+    const auto item = HandshakeItem(in.fullNumber());
+    const std::string_view value = in.binary();
+    const auto number = [&] {
+      if (value.size() < sizeof(int32_t))
+        BREMERROR_Raise(message::kMalformedPacket, "an item of the handshake is too short");
+      return STRM_Stream::load<int32_t>(reinterpret_cast<const uint8_t*>(value.data()));
+    };
+    switch (item) {
+      case HandshakeItem::LowestLevel: offer.lowestLevel = number(); break;
+      case HandshakeItem::HighestLevel: offer.highestLevel = number(); break;
+      case HandshakeItem::ClientType: offer.clientType = number(); break;
+      case HandshakeItem::OfferedFeatures: offer.features = number(); break;
+      case HandshakeItem::Locale: {
+        const size_t length = std::min<size_t>(number(), kMaxLocaleLength);
+        offer.locale = value.substr(sizeof(int32_t), length);
+        break;
+      }
+      default: break;
+    }
+  }
+  return offer;
+}
+
+void writeAgreement(Writer& out, int32_t level, int32_t features) {
+  const std::pair<HandshakeItem, int32_t> numbers[] = {
+      {HandshakeItem::Level, level},
+      {HandshakeItem::ServerType, kDatabaseServerType},
+      {HandshakeItem::ServerVersion, kServerVersion},
+      {HandshakeItem::AgreedFeatures, features},
+      {HandshakeItem::ScramblingMode, kNoScrambling},
+      {HandshakeItem::DataModelVersion, kBREMDM_VERSION}};
+  STRM_PutASCIILumenforge(&out.stream);
+  out.fullNumber(std::size(numbers) + 1);
+  for (const auto& [item, number] : numbers)
+    for (int32_t word : {int32_t(item), int32_t(sizeof number), number}) out.fullNumber(word);
+  out.fullNumber(int32_t(HandshakeItem::CodePage));
+  out.fullNumber(sizeof(int32_t) + std::strlen(kNarrowCodePage));
+  STRM_PutASCIIString(&out.stream, kNarrowCodePage);
+}
+
+template <typename Object>
+using Places = std::vector<std::unique_ptr<Object>>;
+
+// The lowest number that is free; its place exists afterwards.
+template <typename Object>
+uint16_t freeNumber(Places<Object>& places, const char* what) {
+  const size_t index = std::find(places.begin(), places.end(), nullptr) - places.begin();
+  if (index == kMaxObjects) BREMERROR_Raise(message::kTooManyObjects, what);
+  if (index == places.size()) places.emplace_back();
+  return index + 1;
+}
+
+template <typename Object>
+std::unique_ptr<Object>& placeOf(Places<Object>& places, uint32_t number,
+                                 const ServiceMessage& unknown) {
+  if (number < 1 || number > places.size() || !places[number - 1])
+    BREMERROR_Raise(unknown, std::to_string(number));
+  return places[number - 1];
+}
+
+}  // namespace
+
+BREMCONN::BREMCONN(std::shared_ptr<BREMSRVC> owner)
+    : service(std::move(owner)),
+      trace(service->trace()),
+      number(service->nextConnectionNumber()),
+      authentication(*service) {}
+
+BREMCONN::~BREMCONN() {
+  statements_.clear();
+  logons_.clear();
+  SERVICE_TRACE(trace, kTraceInfo, "Connection %u ends", number);
+}
+
+void BREMCONN::handshake(STRM_Stream& request, STRM_Stream& reply) {
+  Reader in(request, false);
+  Writer out(reply, false);
+  const Offer offer = readOffer(in);
+  level = std::min(offer.highestLevel, kHighestLevel);
+  if (level < std::max(offer.lowestLevel, kLowestLevel))
+    BREMERROR_Raise(message::kHandshakeRefused, "the client speaks protocol levels " +
+                                                    std::to_string(offer.lowestLevel) + " to " +
+                                                    std::to_string(offer.highestLevel));
+  clientType = offer.clientType;
+  diagnostics.locale = offer.locale;
+  writeAgreement(out, level, offer.features & kAllFeatures);
+  SERVICE_TRACE(trace, kTraceInfo, "Connection %u begins at protocol level %d", number, level);
+}
+
+void BREMCONN::serve(STRM_Stream& request, STRM_Stream& reply) {
+  if (hasLoggedOn && !transliterator_) {
+    const TranslitCodePages codePages{kNarrowCodePage, kWideCodePage};
+    transliterator_.reset(AllocTransliterationHandleIcu(&codePages, nullptr));
+    if (!transliterator_) throw std::bad_alloc();
+  }
+  STRM_SetTransliterator(&request, transliterator_.get());
+  STRM_SetTransliterator(&reply, transliterator_.get());
+  diagnostics.records.clear();
+  CVPREQUEST served{*this, diagnostics, {request, hasLoggedOn}, {reply, hasLoggedOn}};
+
+  wasInterrupted_ = false;
+  isServing_ = true;
+  const auto endServing = [](BREMCONN* connection) { connection->isServing_ = false; };
+  const std::unique_ptr<BREMCONN, decltype(endServing)> serving(this);
+  BREMSRVC_RecvCVPVerb(served);
+}
+
+bool BREMCONN::interrupt() {
+  if (!isServing_) return false;
+  wasInterrupted_ = true;
+  std::lock_guard lock(logonsMutex_);
+  for (const auto& logon : logons_)
+    if (logon) BREMDB_InterruptLogon(*logon);
+  return true;
+}
+
+uint16_t BREMCONN::addLogon(std::unique_ptr<BREMLOGON> logon) {
+  std::lock_guard lock(logonsMutex_);
+  const uint16_t logonNumber = freeNumber(logons_, "logons");
+  logons_[logonNumber - 1] = std::move(logon);
+  return logonNumber;
+}
+
+BREMLOGON& BREMCONN::logon(uint32_t logonNumber) {
+  return *placeOf(logons_, logonNumber, message::kUnknownLogon);
+}
+
+std::unique_ptr<BREMLOGON> BREMCONN::takeLogon(uint32_t logonNumber) {
+  auto& place = placeOf(logons_, logonNumber, message::kUnknownLogon);
+  for (auto& statement : statements_)
+    if (statement && &statement->logon == place.get()) statement.reset();
+  std::lock_guard lock(logonsMutex_);
+  return std::move(place);
+}
+
+uint16_t BREMCONN::openStatement(BREMLOGON& logon) {
+  const uint16_t cursor = freeNumber(statements_, "cursors");
+  statements_[cursor - 1] = std::make_unique<BREMSTMT>(logon);
+  return cursor;
+}
+
+BREMSTMT& BREMCONN::statement(uint32_t cursor) {
+  return *placeOf(statements_, cursor, message::kUnknownCursor);
+}
+
+void BREMCONN::closeStatement(uint32_t cursor) {
+  if (cursor >= 1 && cursor <= statements_.size()) statements_[cursor - 1].reset();
+}
+
+}  // namespace svclayer

@@ -1,0 +1,268 @@
+// The verbs that address the connection or one of its logons.
+#include <algorithm>
+
+#include "platform/text.h"
+#include "svclayer/config/attribute_wire.h"
+#include "svclayer/runtime/strings.h"
+#include "svclayer/service/bridge/database_statement.h"
+#include "svclayer/service/request.h"
+
+namespace svclayer::verbs {
+namespace {
+
+using namespace protocol;
+
+// What a client must know to choose a mechanism.
+constexpr uint32_t kPublicAttributes[] = {
+    kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS,
+    kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL, kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL};
+
+struct AdminRequest {
+  AdminVerb verb;
+  int32_t entityType;
+  AttributeList keys, values;
+};
+
+struct AdminReply {
+  AdminResult result = AdminResult::Success;
+  EntityListPointer entities = makeEntityList();
+  AttributeList attributes = {};
+};
+
+// Some clients send the identifiers that they want as values, others send attributes that have
+// them.
+std::vector<uint32_t> wantedAttributes(const AdminRequest& request) {
+  std::vector<uint32_t> wanted;
+  for (const AttributeList* list : {&request.keys, &request.values})
+    for (const BREM_Attr* attribute : *list)
+      wanted.push_back(attribute->id == kBREM_ATTRIB_ATTRIBUTEID ? BREM_Attr_GetInteger(attribute)
+                                                                 : attribute->id);
+  return wanted;
+}
+
+void addValuesOf(uint32_t id, const ServiceSettings& settings, const Settings* dataSource,
+                 AttributeList& answer) {
+  if (id == kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS) {
+    for (const std::string& mechanism : settings.authMethods) answer.add(id, mechanism);
+  } else if (id == kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL) {
+    if (!settings.kerberosPrincipal.empty()) answer.add(id, settings.kerberosPrincipal);
+  } else {
+    const Settings& owner =
+        dataSource && dataSource->attributes().find(id) ? *dataSource : settings.service;
+    for (const BREM_Attr* attribute : owner.attributes())
+      if (attribute->id == id) answer.add(attribute);
+  }
+}
+
+AdminReply answer(const CVPREQUEST& request, const AdminRequest& asked) {
+  const BREMCONN& connection = request.connection;
+  const auto settings = connection.service->settings();
+  AdminReply reply;
+  switch (asked.verb) {
+    case AdminVerb::GetVersion:
+      reply.attributes.add(kBREM_ATTRIB_DATAMODELVERSION, kBREMDM_VERSION);
+      break;
+    case AdminVerb::CheckVersion:
+      if (asked.values.integer(kBREM_ATTRIB_DATAMODELVERSION) != kBREMDM_VERSION)
+        reply.result = AdminResult::WrongVersion;
+      break;
+    case AdminVerb::ListKeysOfThisService: {
+      request.requireAuthentication();
+      AttributeList ofThisService;
+      ofThisService.add(kBREM_ATTRIB_BREMSERVICE_NAME, connection.service->name());
+      if (BRADM_Admin_FindEntities(&settings->service.model(), asked.entityType,
+                                   ofThisService.get(), reply.entities.get(), false, nullptr) != 0)
+        throw std::bad_alloc();
+      break;
+    }
+    case AdminVerb::FindAttributesOfThisConnection:
+      for (uint32_t id : wantedAttributes(asked)) {
+        if (std::ranges::count(kPublicAttributes, id) == 0) request.requireAuthentication();
+        if (!reply.attributes.find(id))
+          addValuesOf(id, *settings, settings->findDataSource(connection.dataSourceName),
+                      reply.attributes);
+      }
+      break;
+    default: request.requireAuthentication(); reply.result = AdminResult::NotImplemented;
+  }
+  return reply;
+}
+
+struct Item {
+  int32_t id;
+  ValueType type;
+  Value value = {};
+};
+
+std::vector<Item> readItems(Reader& in, Direction direction) {
+  std::vector<Item> items;
+  for (size_t left = in.checkedCount(in.number()); left > 0; --left) {
+    Item& item = items.emplace_back(Item{in.fullNumber(), in.code<ValueType>()});
+    if (item.type != ValueType::Int32 && item.type != ValueType::Text &&
+        !(item.type == ValueType::Binary && direction == Direction::Set))
+      BREMERROR_Raise(message::kInvalidRequest, "the type of item " + std::to_string(item.id));
+    if (direction == Direction::Get) continue;
+    if (item.type == ValueType::Text)
+      item.value = Value::ofText(in.text());
+    else
+      in.value(item.type, item.value);
+  }
+  return items;
+}
+
+// Null for an item that a connection doesn't have.
+std::string* connectionItem(BREMCONN& connection, int32_t id) {
+  return id == kCVP_PID_DATASOURCENAME    ? &connection.dataSourceName
+         : id == kCVP_PID_APPLICATIONNAME ? &connection.applicationName
+                                          : nullptr;
+}
+
+std::vector<DescribeField> readDescribeFields(Reader& in) {
+  std::vector<DescribeField> fields;
+  for (size_t left = in.checkedCount(in.number()); left > 0; --left) {
+    const DescribeField& field =
+        fields.emplace_back(DescribeField{in.code<DescribeId>(), in.code<ValueType>()});
+    in.size();  // the client cuts texts to its room itself
+    if (field.type != ValueType::Int32 && field.type != ValueType::Text)
+      BREMERROR_Raise(message::kInvalidRequest,
+                      "the type of describe item " + std::to_string(int32_t(field.id)));
+  }
+  return fields;
+}
+
+const char* currentVerbName(const CVPREQUEST& request) {
+  return CVPASSTR_cvpVerbAsString(uint32_t(request.diagnostics.currentVerb), "");
+}
+
+}  // namespace
+
+void admin(CVPREQUEST& request) {
+  Reader& in = request.in;
+  Writer& out = request.out;
+  const size_t count = in.checkedCount(in.unsignedNumber());
+  out.unsignedNumber(0);  // the reply word
+  out.unsignedNumber(count);
+  for (size_t done = 0; done < count; ++done) {
+    const AdminReply reply = answer(request, {in.code<AdminVerb>(), int32_t(in.unsignedNumber()),
+                                              in.attributes(), in.attributes()});
+    out.number(reply.result);
+    BRADM_Stream_PutEntityList(&out.stream, reply.entities.get());
+    BRADM_Stream_PutAttrList(&out.stream, reply.attributes.get());
+  }
+}
+
+void authenticate(CVPREQUEST& request) {
+  request.connection.authentication.step(request.in, request.out, request.diagnostics);
+}
+
+void provide(CVPREQUEST& request) {
+  BREMCONN& connection = request.connection;
+  const uint32_t number = request.in.unsignedNumber();
+  const auto context = request.in.code<protocol::ContextType>();
+  const auto direction = request.in.code<Direction>();
+  if (context < protocol::ContextType::Connection || context > protocol::ContextType::Cursor ||
+      direction < Direction::Set || direction > Direction::SetAndGet)
+    BREMERROR_Raise(message::kInvalidRequest, "the context or direction of Provide");
+  const std::vector<Item> items = readItems(request.in, direction);
+  if (context != protocol::ContextType::Connection) request.requireAuthentication();
+  BREMLOGON* logon = context == protocol::ContextType::Logon ? &connection.logon(number) : nullptr;
+  BREMSTMT* statement = context == protocol::ContextType::Cursor
+                            ? &connection.statement(request.cursorNumber(number))
+                            : nullptr;
+
+  if (direction != Direction::Set) request.out.fullNumber(items.size());
+  for (const Item& item : items) {
+    std::string* own = context == protocol::ContextType::Connection
+                           ? connectionItem(connection, item.id)
+                           : nullptr;
+    if (direction != Direction::Get) {
+      if (own) *own = platform::toUtf8(item.value.wideText());
+      if (logon) logon->setItem(item.id, item.value);
+      if (statement) BREMDB_SetStmtInfo(*statement, item.id, item.value.integer);
+    }
+    if (direction == Direction::Set) continue;
+    const Value value = own     ? Value::ofBytes(Value::kNarrowText, *own)
+                        : logon ? logon->item(item.id)
+                                : Value();
+    if (item.type == ValueType::Text)
+      request.out.text(value.wideText());
+    else
+      request.out.fullNumber(value.integer);
+  }
+}
+
+void logon(CVPREQUEST& request) {
+  BREMCONN& connection = request.connection;
+  const AttributeList attributes = request.in.attributes(true);
+  // An older client could not be told that the code page changes.
+  if (connection.level < kLogonCodePageLevel)
+    BREMERROR_Raise(message::kLevelTooLow, std::to_string(connection.level));
+  const auto settings = connection.service->settings();
+  const Settings* dataSource = settings->findDataSource(connection.dataSourceName);
+  if (!dataSource)
+    BREMERROR_Raise(
+        message::kUnknownDataSource,
+        '"' + connection.dataSourceName + "\" of the service " + connection.service->name());
+
+  request.out.unsignedNumber(
+      connection.addLogon(std::make_unique<BREMLOGON>(connection, *dataSource, attributes)));
+  request.out.stream.putRawString(kWideCodePage);
+  connection.hasLoggedOn = true;
+}
+
+void logoff(CVPREQUEST& request) {
+  BREMDB_Logoff(*request.connection.takeLogon(request.in.unsignedNumber()));
+}
+void commit(CVPREQUEST& request) { BREMDB_Commit(request.readLogon()); }
+void rollback(CVPREQUEST& request) { BREMDB_Rollback(request.readLogon()); }
+
+void defineDescribe(CVPREQUEST& request) {
+  BREMLOGON& logon = request.readLogon();
+  logon.columnDescribeFields = readDescribeFields(request.in);
+}
+
+void defineDescribeParam(CVPREQUEST& request) {
+  BREMLOGON& logon = request.readLogon();
+  logon.parameterDescribeFields = readDescribeFields(request.in);
+}
+
+void nImmediate(CVPREQUEST& request) {
+  const uint32_t logonNumber = request.in.unsignedNumber();
+  std::vector<std::u16string> statements;
+  for (size_t left = request.in.checkedCount(request.in.number()); left > 0; --left)
+    statements.push_back(request.in.text());
+
+  // The number of the statement that failed, a row count for each, and the kind of result.
+  std::vector<int32_t> rowCounts;
+  const auto reply = [&](int32_t failing) {
+    std::vector<int32_t> numbers = rowCounts;
+    numbers.resize(statements.size(), -1);
+    numbers.insert(numbers.begin(), failing);
+    numbers.push_back(int32_t(ResultKind::RowCount));
+    return numbers;
+  };
+  try {
+    BREMDB_NImmediate(request.connection.logon(logonNumber), statements, rowCounts);
+  } catch (...) {
+    request.failureCounts = reply(rowCounts.size() + 1);
+    throw;
+  }
+  for (int32_t number : reply(0)) request.out.number(number);
+}
+
+// The engine takes no part in distributed transactions.
+void refuseXa(CVPREQUEST& request) {
+  request.readLogon();
+  SERVICE_TRACE(request.connection.trace, kTraceDebug, "BREMDB_%s not implemented",
+                currentVerbName(request));
+  request.out.number(kXaResourceManagerError);
+}
+
+// Nor has it savepoints or locators of large objects, whose verbs are accepted without effect.
+void doNothing(CVPREQUEST& request) {
+  for (const char* moment : {"entry", "exit"})
+    SERVICE_TRACE(request.connection.trace, kTraceDebug, "BREMDB_%s %s", currentVerbName(request),
+                  moment);
+}
+
+}  // namespace svclayer::verbs

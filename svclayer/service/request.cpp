@@ -1,0 +1,260 @@
+// Takes a packet apart, hands each sub-request to its verb and puts the reply together. The frame
+// of a chain is checked before its first verb runs, so a packet that was cut short has no effect.
+#include "svclayer/service/request.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "svclayer/runtime/strings.h"
+
+namespace svclayer {
+namespace {
+
+using namespace protocol;
+
+enum VerbFlag {
+  // The verb decides itself what it does for a client that has not authenticated.
+  kOpenToAll = 1,
+  // Its bodies may hold passwords, and stay out of the trace.
+  kSecret = 2,
+};
+
+struct VerbRow {
+  Verb verb;
+  void (*serve)(CVPREQUEST&);
+  // What the client reads of the reply even when the verb has failed.
+  std::initializer_list<int32_t> failureCounts = {};
+  int flags = 0;
+};
+
+const VerbRow kVerbs[] = {
+    // Two numbers of four bytes: no rows, and no more.
+    {Verb::Fetch, verbs::fetch, {0, 0, 0, 0, 0, 0, 0, 0}},
+    {Verb::Exec, verbs::exec, {-1, 0, 0}},
+    {Verb::ExecDirect, verbs::execDirect, {-1, 0, 0}},
+    {Verb::ExecArray, verbs::execArray, {0, 0}},
+    {Verb::ExecRSN, verbs::execRsn},
+    {Verb::NextResult, verbs::nextResult, {-1, int32_t(ResultKind::NoMoreResults)}},
+    {Verb::NImmediate, verbs::nImmediate, {0, 0}},
+    {Verb::Associate, verbs::associate},
+    {Verb::Open, verbs::open},
+    {Verb::Close, verbs::close},
+    {Verb::CloseCursor, verbs::closeCursor},
+    {Verb::DefineDescribe, verbs::defineDescribe},
+    {Verb::DefineDescribeParam, verbs::defineDescribeParam},
+    {Verb::GetDescribe, verbs::getDescribe},
+    {Verb::GetDescribeParam, verbs::getDescribeParam},
+    {Verb::ExtendedDefine, verbs::extendedDefine},
+    {Verb::FreeVariables, verbs::freeVariables},
+    {Verb::PartialBind, verbs::partialBind},
+    {Verb::PartialFetch, verbs::partialFetch},
+    {Verb::Commit, verbs::commit},
+    {Verb::Rollback, verbs::rollback},
+    {Verb::Logon, verbs::logon, {}, kSecret},
+    {Verb::Logoff, verbs::logoff},
+    {Verb::Provide, verbs::provide, {}, kOpenToAll},
+    {Verb::Admin, verbs::admin, {}, kOpenToAll | kSecret},
+    {Verb::Authenticate, verbs::authenticate, {}, kOpenToAll | kSecret},
+    {Verb::XaOpen, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaClose, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaStart, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaPrepare, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaCommit, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaRollback, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaEnd, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaRecover, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::XaForget, verbs::refuseXa, {kXaResourceManagerError}},
+    {Verb::SetSavepoint, verbs::doNothing},
+    {Verb::RollbackToSavepoint, verbs::doNothing},
+    {Verb::ReleaseSavepoint, verbs::doNothing},
+    {Verb::GetLobLength, verbs::doNothing},
+    {Verb::GetLobPosition, verbs::doNothing},
+    {Verb::GetLobData, verbs::doNothing},
+    {Verb::SetLobData, verbs::doNothing},
+    {Verb::LobTruncate, verbs::doNothing},
+};
+
+const char* nameOf(Verb verb) { return CVPASSTR_cvpVerbAsString(uint32_t(verb), "unknown"); }
+
+void refuseVerb(CVPREQUEST& request) {
+  const Verb verb = request.diagnostics.currentVerb;
+  BREMERROR_Raise(message::kUnknownVerb,
+                  std::to_string(uint32_t(verb)) + " (" + nameOf(verb) + ")");
+}
+
+const VerbRow& rowOf(Verb verb) {
+  static const VerbRow kUnknown{{}, refuseVerb, {}, kSecret};
+  const VerbRow* row = std::ranges::find(kVerbs, verb, &VerbRow::verb);
+  return row == std::end(kVerbs) ? kUnknown : *row;
+}
+
+// Where the body of a sub-request lies in the packet.
+struct SubRequest {
+  Verb verb;
+  uint64_t start, end;
+};
+
+std::vector<SubRequest> readChain(Reader& in) {
+  std::vector<SubRequest> chain;
+  for (size_t left = in.checkedCount(in.fullNumber()); left > 0; --left) {
+    const auto verb = Verb(in.unsignedNumber());
+    const size_t length = in.binary().size();
+    chain.push_back({verb, in.stream.position - length, in.stream.position});
+    if (in.number() != kSubRequestEndMark)
+      BREMERROR_Raise(message::kMalformedPacket, "a sub-request lacks its end mark");
+  }
+  in.expectEnd();
+  return chain;
+}
+
+void traceBody(CVPREQUEST& request, const VerbRow& row, const char* what, const STRM_Stream& stream,
+               uint64_t start, uint64_t end) {
+  BREMTRACE& trace = request.connection.trace;
+  if (!trace.wants(kTracePackets)) return;
+  trace.write(kTracePackets, "Connection %u: %s of %s, %zu bytes", request.connection.number, what,
+              nameOf(request.diagnostics.currentVerb), end - start);
+  if (!(row.flags & kSecret))
+    trace.dump({reinterpret_cast<const char*>(stream.payload) + start, end - start});
+}
+
+// Runs one verb and writes the body of its reply. False when it has failed.
+bool serveVerb(CVPREQUEST& request, const SubRequest& subRequest) {
+  STRM_Stream &in = request.in.stream, &out = request.out.stream;
+  BREMDIAG& diagnostics = request.diagnostics;
+  const VerbRow& row = rowOf(subRequest.verb);
+  const uint64_t replyStart = out.position;
+  diagnostics.currentVerb = subRequest.verb;
+  request.failureCounts = row.failureCounts;
+  SERVICE_TRACE(request.connection.trace, kTraceRequests, "Connection %u: %s",
+                request.connection.number, nameOf(subRequest.verb));
+  traceBody(request, row, "request", in, subRequest.start, subRequest.end);
+  in.limitReadsTo(subRequest.end);
+  STRM_SkipBytes(&in, subRequest.start - in.position);
+
+  try {
+    if (!(row.flags & kOpenToAll)) request.requireAuthentication();
+    row.serve(request);
+    traceBody(request, row, "reply", out, replyStart, out.position);
+    return true;
+  } catch (const ServiceError& error) {
+    if (error.message.isFatal()) throw;
+    diagnostics.add(diagnostics.make(DiagnosticType::Error, error.message, error.argument));
+  } catch (const Diagnostic& error) {
+    diagnostics.add(error);
+  }
+  out.truncateTo(replyStart);
+  for (int32_t count : request.failureCounts) request.out.number(count);
+  return false;
+}
+
+void writeDiagnostics(CVPREQUEST& request) {
+  Writer& out = request.out;
+  out.number(request.diagnostics.records.size());
+  for (const Diagnostic& record : request.diagnostics.records) {
+    SERVICE_TRACE(request.connection.trace,
+                  record.type == DiagnosticType::Error ? kTraceError : kTraceWarning,
+                  "Connection %u: %s: %s", request.connection.number, nameOf(record.verb),
+                  platform::toUtf8(record.text).c_str());
+    out.text(record.text);
+    out.number(record.nativeCode);
+    out.number(record.type);
+    out.number(record.component);
+    out.unsignedNumber(uint32_t(record.verb));
+    out.number(record.column);
+    out.number(0);  // the row
+  }
+}
+
+template <typename WriteBody>
+void writeSubReply(Writer& out, Verb verb, WriteBody writeBody) {
+  out.unsignedNumber(uint32_t(verb));
+  const size_t lengthPlace = out.placeholder();
+  writeBody();
+  out.fill(lengthPlace, out.stream.position - lengthPlace - sizeof(int32_t));
+  out.number(kSubRequestEndMark);
+  if (out.stream.error != STRM_Stream::kSound) throw std::bad_alloc();
+}
+
+void serveChain(CVPREQUEST& request) {
+  const std::vector<SubRequest> chain = readChain(request.in);
+  Writer& out = request.out;
+  const size_t countPlace = out.placeholder();
+  const size_t failingPlace = out.placeholder();
+  int32_t count = 0;
+  bool succeeded = true;
+  for (const SubRequest& subRequest : chain) {
+    writeSubReply(out, subRequest.verb, [&] { succeeded = serveVerb(request, subRequest); });
+    ++count;
+    if (!succeeded) break;
+  }
+  if (!succeeded) out.fill(failingPlace, count);
+  if (!request.diagnostics.records.empty()) {
+    writeSubReply(out, Verb::GetDiagnostic, [&] { writeDiagnostics(request); });
+    ++count;
+  }
+  out.fill(countPlace, count);
+}
+
+// A verb outside a chain has its diagnostics right behind its reply.
+void serveAlone(CVPREQUEST& request, Verb verb) {
+  const STRM_Stream& in = request.in.stream;
+  serveVerb(request, {verb, in.position, in.position + in.remaining()});
+  if (!request.diagnostics.records.empty()) writeDiagnostics(request);
+}
+
+void servePacket(CVPREQUEST& request) {
+  if (request.in.fullNumber() != request.connection.level)
+    BREMERROR_Raise(message::kMalformedPacket, "it is not of the agreed protocol level");
+  const auto verb = Verb(request.in.fullNumber());
+  const size_t codePlace = request.out.placeholder();
+  if (verb == Verb::Chain)
+    serveChain(request);
+  else
+    serveAlone(request, verb);
+  request.out.fill(codePlace, int32_t(request.diagnostics.returnCode()));
+  if (request.out.stream.error != STRM_Stream::kSound) throw std::bad_alloc();
+}
+
+ServiceError currentFatalError() {
+  try {
+    throw;
+  } catch (const ServiceError& error) {
+    return error;
+  } catch (const std::bad_alloc&) {
+    return {message::kNoMemory, {}};
+  } catch (const std::exception& error) {
+    return {message::kStepFailed, error.what()};
+  }
+}
+
+}  // namespace
+
+void CVPREQUEST::requireAuthentication() const {
+  if (!connection.authentication.isComplete())
+    BREMERROR_Raise(message::kNotAuthenticated, nameOf(diagnostics.currentVerb));
+}
+
+void BREMSRVC_RecvCVPVerb(CVPREQUEST& request) {
+  BREMCONN& connection = request.connection;
+  const bool hadLoggedOn = connection.hasLoggedOn;
+  request.out.fullNumber(connection.level);
+  const uint64_t afterLevel = request.out.stream.position;
+  try {
+    servePacket(request);
+  } catch (...) {
+    const ServiceError error = currentFatalError();
+    // The client will not learn the numbers of these cursors, nor of a new code page.
+    for (uint16_t cursor : request.openedCursors) connection.closeStatement(cursor);
+    connection.hasLoggedOn = hadLoggedOn;
+
+    const std::u16string text =
+        messageText(error.message, error.argument, request.diagnostics.locale);
+    SERVICE_TRACE(connection.trace, kTraceFatal, "Connection %u: %s", connection.number,
+                  platform::toUtf8(text).c_str());
+    request.out.stream.truncateTo(afterLevel);
+    request.out.fullNumber(int32_t(ReturnCode::Failure));
+    request.out.text(text);
+  }
+}
+
+}  // namespace svclayer

@@ -1,0 +1,255 @@
+// The session interface inside the process. Connecting finds or starts the service that the address
+// names; sending runs the request on the caller's thread and leaves the reply in its buffer.
+#include "svclayer/protocol/session.h"
+
+#include <map>
+
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "svclayer/service/connection.h"
+
+using namespace svclayer;
+
+// One service for each file and name. Each starts under a lock of its own, so that a slow start
+// keeps only those waiting who want that service.
+struct SESMGR_Manager {
+  std::shared_ptr<BREMSRVC> serviceAt(const std::string& address) {
+    const size_t colon = address.rfind(':');
+    if (colon == address.npos) BREMERROR_Raise(message::kInvalidAddress, address);
+    const Key key{platform::canonicalPath(address.substr(0, colon)), address.substr(colon + 1)};
+    const std::shared_ptr<Instance> instance = instanceOf(key);
+
+    std::unique_lock starting(instance->mutex);
+    try {
+      if (!instance->service)
+        return instance->service = std::make_shared<BREMSRVC>(key.first, key.second);
+    } catch (...) {
+      std::lock_guard lock(mutex_);
+      // Unless another thread waits to try for itself.
+      if (instance.use_count() == 2) instances_.erase(key);
+      throw;
+    }
+    starting.unlock();
+    instance->service->refresh();
+    return instance->service;
+  }
+
+ private:
+  using Key = std::pair<std::string, std::string>;
+  struct Instance {
+    std::mutex mutex;
+    std::shared_ptr<BREMSRVC> service;
+  };
+
+  std::shared_ptr<Instance> instanceOf(const Key& key) {
+    std::lock_guard lock(mutex_);
+    std::shared_ptr<Instance>& instance = instances_[key];
+    if (!instance) instance = std::make_shared<Instance>();
+    return instance;
+  }
+
+  std::mutex mutex_;
+  std::map<Key, std::shared_ptr<Instance>> instances_;
+};
+
+struct SESMGR_Session {
+  explicit SESMGR_Session(SESMGR_Manager& manager) : manager(manager) {}
+
+  // Lets `answer` turn the request in `packet` into a reply, which then takes its place.
+  template <typename Answer>
+  void exchange(BUFMGR_Buffer& packet, Answer answer) {
+    if (!spare || spare->manager != packet.manager)
+      spare = makeBuffer(packet.manager, protocol::kPacketSize);
+    spare->dataOffset = 0;
+    {
+      const Attachment request(*requestStream, packet, STRM_SetGetMode);
+      const Attachment reply(*replyStream, *spare, STRM_SetPutMode);
+      STRM_SetGrowSize(replyStream.get(), protocol::kPacketSize);
+      answer(*requestStream, *replyStream);
+      if (replyStream->error != STRM_Stream::kSound) throw std::bad_alloc();
+    }
+    std::swap(packet, *spare);
+    if (spare->size > kLargestSpare) spare.reset();
+  }
+
+  // Returns the connection that was there, for the caller to end outside the lock.
+  std::unique_ptr<BREMCONN> replaceConnection(std::unique_ptr<BREMCONN> next) {
+    std::lock_guard lock(cancelMutex);
+    return std::exchange(connection, std::move(next));
+  }
+
+  SESMGR_Manager& manager;
+  std::string address;
+  Owned<STRM_Stream> requestStream = makeStream(), replyStream = makeStream();
+  Owned<BUFMGR_Buffer> spare, reply;
+  // A cancel holds it while it uses the connection, which is replaced only under it.
+  std::mutex cancelMutex;
+  std::unique_ptr<BREMCONN> connection;
+
+ private:
+  static constexpr uint32_t kLargestSpare = 1 << 20;
+
+  // Lends a buffer to a stream, which would otherwise own it.
+  class Attachment {
+   public:
+    Attachment(STRM_Stream& stream, BUFMGR_Buffer& buffer,
+               void (*setMode)(STRM_Stream*, BUFMGR_Buffer*))
+        : stream_(stream), buffer_(buffer), payloadLength_(buffer.length) {
+      setMode(&stream, &buffer);
+    }
+    ~Attachment() {
+      const bool wasRead = stream_.mode == STRM_Stream::kGet;
+      BUFMGR_Buffer* detached;
+      STRM_GetBuffer(&stream_, &detached);
+      STRM_SetTransliterator(&stream_, nullptr);
+      if (wasRead) buffer_.length = payloadLength_;
+    }
+
+   private:
+    STRM_Stream& stream_;
+    BUFMGR_Buffer& buffer_;
+    const uint32_t payloadLength_;
+  };
+};
+
+namespace {
+
+constexpr char kNoAddress[] = "0.0.0.0:0";
+
+void require(bool condition, SESMGR_Message otherwise = kSESMGR_ERR_INVALID_ARGUMENT) {
+  if (!condition) throw otherwise;
+}
+
+// Runs the body of an exported function and turns what it throws into a record.
+template <typename Body>
+int guarded(ERRLIB_ErrorStack* errors, ERRLIB_ErrorStack* sessionErrors, Body body,
+            const char* function = __builtin_FUNCTION()) {
+  try {
+    body();
+    return kOk;
+  } catch (SESMGR_Message number) {
+    return pushError(number == kSESMGR_ERR_INVALID_ARGUMENT ? errors : sessionErrors,
+                     kSESMGR_MODULE, number, {}, function);
+  } catch (const ServiceError& error) {
+    return pushError(sessionErrors, error.message.module, error.message.number,
+                     {.params = error.argument.c_str()}, function);
+  } catch (const std::bad_alloc&) {
+    return pushError(errors, kSESMGR_MODULE, kSESMGR_ERR_NO_MEMORY, {}, function);
+  } catch (const std::exception& error) {
+    return pushError(sessionErrors, message::kStepFailed.module, message::kStepFailed.number,
+                     {.params = error.what()}, function);
+  }
+}
+
+}  // namespace
+
+int SESMGR_Create(CNTXT_Context*, SESMGR_Manager** manager, ERRLIB_ErrorStack* errors) {
+  return guarded(errors, errors, [&] {
+    require(manager);
+    *manager = std::make_unique<SESMGR_Manager>().release();
+  });
+}
+
+int SESMGR_Destroy(SESMGR_Manager* manager, ERRLIB_ErrorStack*) {
+  std::unique_ptr<SESMGR_Manager> owned(manager);
+  return kOk;
+}
+
+int SESMGR_Session_Create(SESMGR_Manager* manager, SESMGR_Session** session,
+                          ERRLIB_ErrorStack* errors) {
+  return guarded(errors, errors, [&] {
+    require(manager && session);
+    *session = std::make_unique<SESMGR_Session>(*manager).release();
+  });
+}
+
+int SESMGR_Session_Destroy(SESMGR_Session* session, ERRLIB_ErrorStack*) {
+  std::unique_ptr<SESMGR_Session> owned(session);
+  return kOk;
+}
+
+int SESMGR_Session_Attribute_Set(SESMGR_Session* session, int32_t id, const void* value,
+                                 uint32_t length, ERRLIB_ErrorStack* errors,
+                                 ERRLIB_ErrorStack* sessionErrors) {
+  return guarded(errors, sessionErrors, [&] {
+    require(session);
+    if (id != kSESMGR_ATTR_CONNECT_ADDRESS) return;
+    require(value);
+    const char* text = static_cast<const char*>(value);
+    session->address.assign(text, strnlen(text, length));
+  });
+}
+
+int SESMGR_Session_Attribute_Get(SESMGR_Session* session, int32_t id, void* value, uint32_t size,
+                                 uint32_t* length, ERRLIB_ErrorStack* errors,
+                                 ERRLIB_ErrorStack* sessionErrors) {
+  return guarded(errors, sessionErrors, [&] {
+    const auto give = [&](const auto& answer) {
+      require(session && value && size >= sizeof answer);
+      std::memcpy(value, &answer, sizeof answer);
+      if (length) *length = sizeof answer;
+    };
+    if (id == kSESMGR_ATTR_HEADER_SIZE) return give(uint32_t{0});
+    require(id == kSESMGR_ATTR_LOCAL_ADDRESS || id == kSESMGR_ATTR_PEER_ADDRESS);
+    give(kNoAddress);
+  });
+}
+
+int SESMGR_Session_Connect(SESMGR_Session* session, BUFMGR_Buffer** packet, int32_t,
+                           ERRLIB_ErrorStack* errors, ERRLIB_ErrorStack* sessionErrors) {
+  const int result = guarded(errors, sessionErrors, [&] {
+    require(session && packet && *packet);
+    require(!session->connection, kSESMGR_ERR_ALREADY_CONNECTED);
+    auto connection = std::make_unique<BREMCONN>(session->manager.serviceAt(session->address));
+    session->exchange(**packet, [&](STRM_Stream& request, STRM_Stream& reply) {
+      connection->handshake(request, reply);
+    });
+    session->replaceConnection(std::move(connection));
+  });
+  if (result == kOk || !session) return result;
+  session->spare.reset();
+  return pushError(sessionErrors, kSESMGR_MODULE, kSESMGR_ERR_CONNECT_FAILED,
+                   {.params = session->address.c_str()});
+}
+
+int SESMGR_Session_Send(SESMGR_Session* session, BUFMGR_Buffer* request, int32_t,
+                        ERRLIB_ErrorStack* errors, ERRLIB_ErrorStack* sessionErrors) {
+  Owned<BUFMGR_Buffer> packet(request);
+  return guarded(errors, sessionErrors, [&] {
+    require(session && packet);
+    require(session->connection != nullptr, kSESMGR_ERR_NOT_CONNECTED);
+    session->reply.reset();
+    session->exchange(
+        *packet, [&](STRM_Stream& in, STRM_Stream& out) { session->connection->serve(in, out); });
+    session->reply = std::move(packet);
+  });
+}
+
+int SESMGR_Session_Recv(SESMGR_Session* session, BUFMGR_Buffer** reply, ERRLIB_ErrorStack* errors,
+                        ERRLIB_ErrorStack* sessionErrors) {
+  return guarded(errors, sessionErrors, [&] {
+    require(session && reply);
+    require(session->reply != nullptr, kSESMGR_ERR_NO_REPLY);
+    *reply = session->reply.release();
+  });
+}
+
+int SESMGR_Session_Cancel(SESMGR_Session* session, int32_t, ERRLIB_ErrorStack* errors,
+                          ERRLIB_ErrorStack* sessionErrors) {
+  return guarded(errors, sessionErrors, [&] {
+    require(session);
+    std::lock_guard lock(session->cancelMutex);
+    require(session->connection != nullptr, kSESMGR_ERR_NOT_CONNECTED);
+    require(session->connection->interrupt(), kSESMGR_ERR_NOTHING_TO_CANCEL);
+  });
+}
+
+int SESMGR_Session_Disconnect(SESMGR_Session* session, ERRLIB_ErrorStack* errors,
+                              ERRLIB_ErrorStack* sessionErrors) {
+  return guarded(errors, sessionErrors, [&] {
+    require(session);
+    require(session->replaceConnection(nullptr) != nullptr, kSESMGR_ERR_NOT_CONNECTED);
+    session->spare.reset();
+    session->reply.reset();
+  });
+}

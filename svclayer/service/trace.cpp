@@ -1,0 +1,94 @@
+// Writes trace lines. A trace that cannot be written never fails the work that it reports on: its
+// lines go to the system log instead.
+#include "svclayer/service/trace.h"
+
+#include <syslog.h>
+#include <unistd.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+
+#include "platform/paths.h"
+
+namespace svclayer {
+namespace {
+
+constexpr size_t kMaxLineLength = 8192;
+constexpr size_t kMaxNameLength = 64;
+constexpr size_t kBytesPerLine = 16;
+constexpr unsigned kOwnerOnly = 0600;  // a trace holds statements and data
+
+// The time and the thread.
+std::string lineHead() {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  tm local;
+  char head[64];
+  const size_t length = strftime(head, sizeof head, "%F %T", localtime_r(&now.tv_sec, &local));
+  snprintf(head + length, sizeof head - length, ".%03ld [%d] ", now.tv_nsec / 1'000'000, gettid());
+  return head;
+}
+
+int priorityOf(TraceLevel level) {
+  switch (level) {
+    case kTraceFatal:
+    case kTraceError: return LOG_ERR;
+    case kTraceWarning: return LOG_WARNING;
+    case kTraceInfo: return LOG_INFO;
+    default: return LOG_DEBUG;
+  }
+}
+
+}  // namespace
+
+void BREMTRACE::write(TraceLevel level, const char* format, ...) {
+  char line[kMaxLineLength];
+  va_list arguments;
+  va_start(arguments, format);
+  vsnprintf(line, sizeof line, format, arguments);
+  va_end(arguments);
+  writeLine(level, line);
+}
+
+void BREMTRACE::dump(std::string_view bytes) {
+  for (size_t start = 0; wants(kTracePackets) && start < bytes.size(); start += kBytesPerLine) {
+    std::string line;
+    for (unsigned char byte : bytes.substr(start, kBytesPerLine)) {
+      constexpr char kDigits[] = "0123456789ABCDEF";
+      line += {' ', kDigits[byte >> 4], kDigits[byte & 15]};
+    }
+    writeLine(kTracePackets, line);
+  }
+}
+
+void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
+  if (!path_.empty()) {
+    std::lock_guard lock(mutex_);
+    try {
+      if (!file_) {
+        file_ = platform::File::open(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
+        file_.write(banner_);
+      }
+      return file_.write(lineHead() + line + '\n');
+    } catch (const std::system_error&) {
+      file_ = {};
+    }
+  }
+  if (level <= kTraceDebug) syslog(LOG_USER | priorityOf(level), "%s", line.c_str());
+}
+
+std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,
+                                    std::string_view suffix) {
+  std::string file(name.substr(0, kMaxNameLength));
+  for (char& each : file)
+    if (each < ' ' || each > '~' || std::string_view("/\\*.").find(each) != std::string_view::npos)
+      each = ' ';
+  char numbers[32];
+  snprintf(numbers, sizeof numbers, number ? "_%d_%07u" : "_%d", getpid(), number);
+  file += numbers;
+  if (!suffix.empty()) file.append("-").append(suffix);
+  return platform::joinPath(folder, file + ".log");
+}
+
+}  // namespace svclayer

@@ -1,0 +1,72 @@
+// The trace of a service: lines of seven kinds, each switched by one bit of a mask. They go to a
+// file in the logging folder or, without one, to the system log. Threads may share a trace.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/file.h"
+
+namespace svclayer {
+
+enum TraceLevel : uint32_t {
+  kTraceFatal = 0x01,
+  kTraceError = 0x02,
+  kTraceWarning = 0x04,
+  kTraceInfo = 0x08,
+  kTraceDebug = 0x10,
+  // These two never go to the system log.
+  kTracePackets = 0x20,
+  kTraceRequests = 0x40,
+};
+
+class BREMTRACE {
+ public:
+  // `path` may be empty. The file is made when there is a first line for it, and opens with
+  // `banner`.
+  BREMTRACE(std::string path, std::string banner, uint32_t mask)
+      : path_(std::move(path)), banner_(std::move(banner)), mask_(mask) {}
+
+  void setMask(uint32_t mask) { mask_ = mask; }
+  bool wants(TraceLevel level) const { return mask_.load(std::memory_order_relaxed) & level; }
+
+  // Use SERVICE_TRACE, which tests the mask before it works out the arguments.
+  void write(TraceLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+  // Sixteen bytes a line in hexadecimal, at the level of packets.
+  void dump(std::string_view bytes);
+
+ private:
+  void writeLine(TraceLevel level, const std::string& line);
+
+  const std::string path_;
+  const std::string banner_;
+  std::atomic<uint32_t> mask_;
+  std::mutex mutex_;
+  platform::File file_;
+};
+
+#define SERVICE_TRACE(trace, level, ...) \
+  ((trace).wants(level) ? (trace).write(level, __VA_ARGS__) : void())
+
+// Traces the entry and the exit of the function that holds it.
+class TraceScope {
+ public:
+  explicit TraceScope(BREMTRACE& trace, const char* function = __builtin_FUNCTION())
+      : trace_(trace), function_(function) {
+    SERVICE_TRACE(trace_, kTraceDebug, "%s entry", function_);
+  }
+  ~TraceScope() { SERVICE_TRACE(trace_, kTraceDebug, "%s exit", function_); }
+
+ private:
+  BREMTRACE& trace_;
+  const char* function_;
+};
+
+// "folder/name_pid[_number][-suffix].log", with what doesn't belong in a file name blanked out.
+std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,
+                                    std::string_view suffix);
+
+}  // namespace svclayer
