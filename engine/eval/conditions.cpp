@@ -58,7 +58,8 @@ class BoundCondition {
   struct Operand {
     Operand(const SqlValExp* e, bool lasts)
         : expression(e), constant(lasts && (!e || isConstant(*e))) {
-      const SqlColNode* c = e && !e->setFunctions && !e->negated ? e->column() : nullptr;
+      const bool plain = e && e->holds(SqlValType::kColumn) && !e->setFunctions && !e->negated;
+      const SqlColNode* c = plain ? e->column() : nullptr;
       if (c && !c->isCorrelated() && c->arrayIndex == kNotSet && e->resultSlot == kNotSet)
         table = c->tableNumber, column = c->columnNumber;
     }

@@ -97,14 +97,9 @@ class TableRun {
   // Makes `set` the candidates of the next table for `row`, which is one of this run's.
   virtual void attachRowSet(SqlRow& row, SqlRowList* set) = 0;
 
-  // The places of the provider's "get first", "get next" walks, cleared with the call tree.
-  struct Cursors {
-    int column = 0;
-    int insertRow = 0;
-  } cursors;
   // Set while catalog rows are read that count only under the current qualifier.
   bool filtersByQualifier = false;
-  void* providerStatement = nullptr;  // of dam_setIP_hstmt
+  void* providerStatement = nullptr;  // the built-in store's, for one execution
 
  protected:
   ~TableRun() = default;

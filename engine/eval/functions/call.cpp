@@ -58,6 +58,7 @@ Value Call::runRegistered(Call& call) {
       if (--call.evaluator_.providerCalls_ == 0) call.evaluator_.providerMemory_.reset();
     }
   } serving(call);
+  if (!call.node_.function->registered) fail(Message::UnsupportedFunction, call.node_.name);
   Evaluator& evaluator = call.evaluator_;
   const SqlValNode* result =
       call.node_.function->registered(evaluator.statement().query, &evaluator.providerMemory_,
