@@ -47,7 +47,8 @@ SqlColNode& ownColumn(const SqlStmtNode& node, const SqlColNode& column) {
   SqlColNode* own = column.tableNumber == table.number
                         ? sql_find_col_by_num(column.columnNumber, table.columns)
                         : nullptr;
-  if (!own) fail(Message::ColumnOfOtherTable, column.tableNumber, column.columnNumber, table.number);
+  if (!own)
+    fail(Message::ColumnOfOtherTable, column.tableNumber, column.columnNumber, table.number);
   return *own;
 }
 
@@ -75,7 +76,7 @@ int describeKey(SqlStmtNode& node, const SqlValExpList& keys, int index, Message
 
 int readView(DamConn& connection, char* qualifier, char* owner, char* name) {
   return guarded(DAM_FAILURE, [&]() -> int {
-    const std::optional<ViewName> view = viewNameAt(connection, connection.viewCursor - 1);
+    const std::optional<ViewRecord> view = dam_readView(connection, connection.viewCursor);
     if (!view) return DAM_NO_DATA_FOUND;
     copyOut(view->qualifier, qualifier, DAM_NAME_SIZE);
     copyOut(view->owner, owner, DAM_NAME_SIZE);
@@ -86,39 +87,48 @@ int readView(DamConn& connection, char* qualifier, char* owner, char* name) {
 
 }  // namespace
 
-#define TABLE_CALLBACKS(W, Char) \
-  void dam_describeTable##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name, Char* path, Char* userData) { \
-    TRACE_HANDLE(hstmt); \
-    putNames(tableOf(*hstmt), qualifier, owner, name, path, userData); \
-  } \
-  void dam_describeView##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name) { \
-    TRACE_HANDLE(hstmt); \
-    putNames(tableOf(*hstmt), qualifier, owner, name, nullptr, nullptr); \
-  } \
-  void dam_describeTableCorrelationName##W(DAM_HSTMT hstmt, Char* name) { \
-    TRACE_HANDLE(hstmt); \
-    putName(tableOf(*hstmt).alias, name); \
-  } \
-  int dam_describeTableByProcessOrder##W(DAM_HSTMT hstmt, int iTableProcessOrder, int* number, Char* qualifier, Char* owner, Char* name, Char* path, Char* userData) { \
-    TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt, iTableProcessOrder); \
-    const SqlStmtNode* node = tableStatement(*hstmt, &SqlTableNode::processOrder, iTableProcessOrder); \
-    if (!node) return DAM_NOT_AVAILABLE; \
-    setOut(number, tableOf(*node).number); \
-    putNames(tableOf(*node), qualifier, owner, name, path, userData); \
-    return DAM_SUCCESS; \
-  } \
-  int dam_describeJoinTable##W(DAM_HSTMT hstmt, int iTableProcessOrder, Char* qualifier, Char* owner, Char* name, Char* path, Char* userData) { \
-    TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt, iTableProcessOrder); \
-    if (!joinOf(*hstmt)) return DAM_FAILURE; \
-    return dam_describeTableByProcessOrder##W(hstmt, iTableProcessOrder, nullptr, qualifier, owner, name, path, userData); \
-  } \
-  void dam_describeProcedure##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name, Char* userData) { \
-    TRACE_HANDLE(hstmt); \
-    if (!hstmt->procedure) return; \
-    putName(hstmt->procedure->qualifier, qualifier); \
-    putName(hstmt->procedure->owner, owner); \
-    putName(hstmt->procedure->name, name); \
-    putText(hstmt->procedure->userData, userData); \
+#define TABLE_CALLBACKS(W, Char)                                                                   \
+  void dam_describeTable##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name, Char* path, \
+                            Char* userData) {                                                      \
+    TRACE_HANDLE(hstmt);                                                                           \
+    putNames(tableOf(*hstmt), qualifier, owner, name, path, userData);                             \
+  }                                                                                                \
+  void dam_describeView##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name) {            \
+    TRACE_HANDLE(hstmt);                                                                           \
+    putNames(tableOf(*hstmt), qualifier, owner, name, nullptr, nullptr);                           \
+  }                                                                                                \
+  void dam_describeTableCorrelationName##W(DAM_HSTMT hstmt, Char* name) {                          \
+    TRACE_HANDLE(hstmt);                                                                           \
+    putName(tableOf(*hstmt).alias, name);                                                          \
+  }                                                                                                \
+  int dam_describeTableByProcessOrder##W(DAM_HSTMT hstmt, int iTableProcessOrder, int* number,     \
+                                         Char* qualifier, Char* owner, Char* name, Char* path,     \
+                                         Char* userData) {                                         \
+    TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt,              \
+          iTableProcessOrder);                                                                     \
+    const SqlStmtNode* node =                                                                      \
+        tableStatement(*hstmt, &SqlTableNode::processOrder, iTableProcessOrder);                   \
+    if (!node) return DAM_NOT_AVAILABLE;                                                           \
+    setOut(number, tableOf(*node).number);                                                         \
+    putNames(tableOf(*node), qualifier, owner, name, path, userData);                              \
+    return DAM_SUCCESS;                                                                            \
+  }                                                                                                \
+  int dam_describeJoinTable##W(DAM_HSTMT hstmt, int iTableProcessOrder, Char* qualifier,           \
+                               Char* owner, Char* name, Char* path, Char* userData) {              \
+    TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt,              \
+          iTableProcessOrder);                                                                     \
+    if (!joinOf(*hstmt)) return DAM_FAILURE;                                                       \
+    return dam_describeTableByProcessOrder##W(hstmt, iTableProcessOrder, nullptr, qualifier,       \
+                                              owner, name, path, userData);                        \
+  }                                                                                                \
+  void dam_describeProcedure##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name,         \
+                                Char* userData) {                                                  \
+    TRACE_HANDLE(hstmt);                                                                           \
+    if (!hstmt->procedure) return;                                                                 \
+    putName(hstmt->procedure->qualifier, qualifier);                                               \
+    putName(hstmt->procedure->owner, owner);                                                       \
+    putName(hstmt->procedure->name, name);                                                         \
+    putText(hstmt->procedure->userData, userData);                                                 \
   }
 TABLE_CALLBACKS(, char)
 TABLE_CALLBACKS(W, DAM_WCHAR)
@@ -140,40 +150,46 @@ int dam_getNextView(DAM_HDBC hdbc, char* qualifier, char* owner, char* name) {
   return readView(*hdbc, qualifier, owner, name);
 }
 
-#define COLUMN_CALLBACKS(W, Char) \
-  DAM_HCOL dam_getCol##W(DAM_HSTMT hstmt, const Char* name) { \
-    TRACE(TM_CALL, "%s(hstmt=0x%lx, sColName=%s) called.", __func__, hstmt, name); \
-    return found(__func__, findByName(columnsOf(*hstmt), name)); \
-  } \
-  DAM_HCOL dam_getColByNameAndType##W(DAM_HSTMT hstmt, const Char* name, int iColType) { \
-    TRACE(TM_CALL, "%s(hstmt=0x%lx, sColName=%s, iColType=%d) called.", __func__, hstmt, name, iColType); \
-    return found(__func__, findByName(columnsOf(*hstmt), name, [&](auto& column) { return column.usage & iColType; })); \
-  } \
-  void dam_describeCol##W(DAM_HCOL hcol, int* number, Char* name, int* type, int* usage) { \
-    TRACE_HANDLE(hcol); \
-    setOut(number, hcol->columnNumber); \
-    putName(hcol->name, name); \
-    setOut(type, hcol->type.code); \
-    setOut(usage, hcol->usage); \
-  } \
-  int dam_getOrderByCol##W(DAM_HSTMT hstmt, int iOrderByColNum, int* number, Char* name, int* sortOrder) { \
+#define COLUMN_CALLBACKS(W, Char)                                                                  \
+  DAM_HCOL dam_getCol##W(DAM_HSTMT hstmt, const Char* name) {                                      \
+    TRACE(TM_CALL, "%s(hstmt=0x%lx, sColName=%s) called.", __func__, hstmt, name);                 \
+    return found(__func__, findByName(columnsOf(*hstmt), name));                                   \
+  }                                                                                                \
+  DAM_HCOL dam_getColByNameAndType##W(DAM_HSTMT hstmt, const Char* name, int iColType) {           \
+    TRACE(TM_CALL, "%s(hstmt=0x%lx, sColName=%s, iColType=%d) called.", __func__, hstmt, name,     \
+          iColType);                                                                               \
+    return found(__func__, findByName(columnsOf(*hstmt), name,                                     \
+                                      [&](auto& column) { return column.usage & iColType; }));     \
+  }                                                                                                \
+  void dam_describeCol##W(DAM_HCOL hcol, int* number, Char* name, int* type, int* usage) {         \
+    TRACE_HANDLE(hcol);                                                                            \
+    setOut(number, hcol->columnNumber);                                                            \
+    putName(hcol->name, name);                                                                     \
+    setOut(type, hcol->type.code);                                                                 \
+    setOut(usage, hcol->usage);                                                                    \
+  }                                                                                                \
+  int dam_getOrderByCol##W(DAM_HSTMT hstmt, int iOrderByColNum, int* number, Char* name,           \
+                           int* sortOrder) {                                                       \
     TRACE(TM_CALL, "%s(hstmt=0x%lx, iOrderByColNum=%d) called.", __func__, hstmt, iOrderByColNum); \
-    return describeKey(*hstmt, hstmt->orderBy, iOrderByColNum, Message::OrderByNotAColumn, number, name, sortOrder); \
-  } \
-  int dam_getGroupByCol##W(DAM_HSTMT hstmt, int iGroupByColNum, int* number, Char* name) { \
+    return describeKey(*hstmt, hstmt->orderBy, iOrderByColNum, Message::OrderByNotAColumn, number, \
+                       name, sortOrder);                                                           \
+  }                                                                                                \
+  int dam_getGroupByCol##W(DAM_HSTMT hstmt, int iGroupByColNum, int* number, Char* name) {         \
     TRACE(TM_CALL, "%s(hstmt=0x%lx, iGroupByColNum=%d) called.", __func__, hstmt, iGroupByColNum); \
-    return describeKey(*hstmt, hstmt->groupBy, iGroupByColNum, Message::GroupByNotAColumn, number, name, nullptr); \
-  } \
-  void dam_describeResCol##W(DAM_HSTMT hstmt, int iResColNum, Char*, const DamTypeInfo** type) { \
-    TRACE(TM_CALL, "%s(hstmt=0x%lx, iResColNum=%d) called.", __func__, hstmt, iResColNum); \
-    setOut(type, nullptr); \
+    return describeKey(*hstmt, hstmt->groupBy, iGroupByColNum, Message::GroupByNotAColumn, number, \
+                       name, nullptr);                                                             \
+  }                                                                                                \
+  void dam_describeResCol##W(DAM_HSTMT hstmt, int iResColNum, Char*, const DamTypeInfo** type) {   \
+    TRACE(TM_CALL, "%s(hstmt=0x%lx, iResColNum=%d) called.", __func__, hstmt, iResColNum);         \
+    setOut(type, nullptr);                                                                         \
   }
 COLUMN_CALLBACKS(, char)
 COLUMN_CALLBACKS(W, DAM_WCHAR)
 
 int dam_getColCount(DAM_HSTMT hstmt, int iColType, int* count) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, iColType=%d) called.", __func__, hstmt, iColType);
-  setOut(count, std::ranges::count_if(columnsOf(*hstmt), [&](auto* c) { return passes(*c, iColType); }));
+  setOut(count,
+         std::ranges::count_if(columnsOf(*hstmt), [&](auto* c) { return passes(*c, iColType); }));
   return DAM_SUCCESS;
 }
 
@@ -297,23 +313,25 @@ DAM_HINDEX_COL dam_getNextIndexCol(DAM_HINDEX hindex) {
   return nextOf<SqlIndex>(hindex);
 }
 
-#define INDEX_CALLBACKS(W, Char) \
-  int dam_describeIndex##W(DAM_HINDEX hindex, Char* qualifier, Char* name, int* type, int* nonUnique, int* columnCount) { \
-    TRACE_HANDLE(hindex); \
-    const SqlIndex& index = *static_cast<SqlIndex*>(hindex); \
-    putName(index.front()->qualifier, qualifier); \
-    putName(index.front()->name, name); \
-    setOut(type, index.front()->type); \
-    setOut(nonUnique, index.front()->nonUnique); \
-    setOut(columnCount, index.size()); \
-    return DAM_SUCCESS; \
-  } \
-  int dam_describeIndexCol##W(DAM_HINDEX_COL hindex_col, int* sequence, Char* name, int* collation) { \
-    TRACE_HANDLE(hindex_col); \
-    setOut(sequence, hindex_col->ordinal); \
-    putName(hindex_col->columnName, name); \
-    setOut(collation, hindex_col->collation); \
-    return DAM_SUCCESS; \
+#define INDEX_CALLBACKS(W, Char)                                                      \
+  int dam_describeIndex##W(DAM_HINDEX hindex, Char* qualifier, Char* name, int* type, \
+                           int* nonUnique, int* columnCount) {                        \
+    TRACE_HANDLE(hindex);                                                             \
+    const SqlIndex& index = *static_cast<SqlIndex*>(hindex);                          \
+    putName(index.front()->qualifier, qualifier);                                     \
+    putName(index.front()->name, name);                                               \
+    setOut(type, index.front()->type);                                                \
+    setOut(nonUnique, index.front()->nonUnique);                                      \
+    setOut(columnCount, index.size());                                                \
+    return DAM_SUCCESS;                                                               \
+  }                                                                                   \
+  int dam_describeIndexCol##W(DAM_HINDEX_COL hindex_col, int* sequence, Char* name,   \
+                              int* collation) {                                       \
+    TRACE_HANDLE(hindex_col);                                                         \
+    setOut(sequence, hindex_col->ordinal);                                            \
+    putName(hindex_col->columnName, name);                                            \
+    setOut(collation, hindex_col->collation);                                         \
+    return DAM_SUCCESS;                                                               \
   }
 INDEX_CALLBACKS(, char)
 INDEX_CALLBACKS(W, DAM_WCHAR)

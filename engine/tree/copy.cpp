@@ -109,6 +109,7 @@ class Copier {
     n.joinExp = nullptr;
     n.resultTable = nullptr;
     n.run = nullptr;
+    n.callbackState = nullptr;
     // A hint's tables are only names, and no children: a walk must not meet them.
     n.joinOrderHint.reserve(tree_, 0);
     for (SqlTableNode*& table : n.joinOrderHint) table = static_cast<SqlTableNode*>(clone(*table));
