@@ -20,7 +20,6 @@ namespace {
 
 using enum BaseValueKind;
 
-constexpr int kDoubleDigits = 15, kFloatDigits = 7;
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 bool isIntegerKind(BaseValueKind kind) { return kind >= kBit && kind <= kUInt64; }

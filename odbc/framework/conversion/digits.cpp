@@ -120,7 +120,8 @@ FixedForm writeFixedForm(const BaseDigitRecord& number, int scale, std::span<cha
   return form;
 }
 
-// Answers the length of the form with that many digits.
+}  // namespace
+
 size_t writeScientificForm(const BaseDigitRecord& number, size_t digitCount, std::span<char> room) {
   CountingWriter writer(room);
   if (number.negative) writer.put('-');
@@ -132,8 +133,6 @@ size_t writeScientificForm(const BaseDigitRecord& number, size_t digitCount, std
   writer.put({exponent, std::to_chars(exponent, std::end(exponent), number.pointPosition - 1).ptr});
   return writer.length();
 }
-
-}  // namespace
 
 bool parseNumberText(std::string_view text, BaseDigitRecord& number) {
   begin(number, text.starts_with('-'));

@@ -10,6 +10,7 @@ namespace odbc {
 using UInt128 = unsigned __int128;
 
 inline constexpr int kMaxUInt128Digits = 39;
+inline constexpr int kDoubleDigits = 15, kFloatDigits = 7;  // that their texts show
 
 inline std::string_view digitsOf(const BaseDigitRecord& number) {
   return {number.digits, number.digitCount};
@@ -38,6 +39,8 @@ bool cutToScale(BaseDigitRecord& number, int scale);
 // Fills `bytes` with a number that fits them at this scale.
 void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes);
 
+// With an exponent and the first `digitCount` digits, as far as it fits. Answers the whole length.
+size_t writeScientificForm(const BaseDigitRecord& number, size_t digitCount, std::span<char> room);
 // Fixed notation, an exact number padded to the target's scale. An approximate number that doesn't
 // fit so may be written with an exponent.
 std::optional<Written> writeNumberText(const BaseDigitRecord& number, const TargetValue& target,

@@ -1,0 +1,52 @@
+// Saving a statement's static cursor as an XML record set. The rows are visited by their numbers and
+// read beside the application's bindings, so its buffers and its rowset stay as they are.
+#include "odbc/framework/statement.h"
+#include "odbc/framework/xml/writer.h"
+
+namespace odbc {
+namespace {
+
+std::vector<XPstColumn> baseXmlColumnList(const BaseStatement& statement) {
+  std::vector<XPstColumn> columns;
+  for (int number = 1; number <= statement.visibleColumnCount(); ++number) {
+    const BaseIRDRecord& record = statement.ird->record(number);
+    columns.push_back({record.name, record.type, record.size(), record.scale,
+                       record.nullable != SQL_NO_NULLS, record.isUnsigned});
+  }
+  return columns;
+}
+
+bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns, XPstPersist& writer) {
+  std::vector<std::optional<std::string>> values(columns.size());
+  const size_t diagnosticsBefore = statement.diagnostics.size();
+  for (SQLLEN row = 1;; ++row) {
+    statement.diagnostics.truncate(diagnosticsBefore);  // the warnings of reading aren't reported
+    SQLUSMALLINT status = SQL_ROW_SUCCESS;
+    if (!statement.moveToRow(row, status)) return false;
+    if (status == SQL_ROW_NOROW) return true;
+    if (status == SQL_ROW_DELETED) continue;
+    if (status == SQL_ROW_ERROR) return postFailure(SqlState::kHY109);
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const SQLSMALLINT cType = baseXmlCType(columns[i].sqlType, columns[i].isUnsigned);
+      if (!statement.readWholeValue(i + 1, cType, values[i])) return false;
+    }
+    if (!writer.writeRecord(values)) return false;
+  }
+}
+
+}  // namespace
+
+bool BaseStatement::persistAsXml(BaseInStringW fileName) {
+  const bool hasLengthZero = !fileName.isNull() && fileName.empty();
+  const std::vector<XPstColumn> columns = baseXmlColumnList(*this);
+  XPstPersist writer;
+  if (!writer.begin(hasLengthZero ? "InternalError" : platform::toUtf8(fileName), xmlLayout) ||
+      !writer.defineColumns(columns)) {
+    return false;
+  }
+  const bool saved = guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
+  SQLUSMALLINT status = SQL_ROW_SUCCESS;
+  return (!onRowset() || moveToRow(currentRowNumber(), status)) && saved;
+}
+
+}  // namespace odbc

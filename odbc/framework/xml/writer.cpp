@@ -1,0 +1,183 @@
+// The two layouts of a record set, and the files that they are written to.
+#include "odbc/framework/xml/writer.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <random>
+
+#include "odbc/base/errors.h"
+#include "odbc/base/numbers.h"
+
+namespace odbc {
+namespace {
+
+// Their texts are in the message catalogue.
+enum : MessageId {
+  kDefinitionNotWritten = 1005,
+  kValueNotWritten = 1012,
+  kDataFileNotMoved = 1014,
+  kSchemaFileNotMoved = 1015,
+  kArgumentMissing = 1022,
+  kTypeUnsupported = 1023,
+  kNullNotAllowed = 1032,
+  kInvalidLayout = 1034,
+  kTargetIsSchemaFile = 1035,
+  kNoTemporaryFile = 1036,
+};
+
+constexpr size_t kFlushSize = 1 << 16;
+
+#define SCHEMA_NAMESPACE "http://www.w3.org/1999/XMLSchema"
+#define INSTANCE_NAMESPACE "http://www.w3.org/1999/XMLSchema-instance"
+#define RECORD_SET_NAMESPACE "urn:tabulon:recordset"
+
+constexpr std::string_view kDeclaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n";
+// Each of the two roots is followed by the base name.
+constexpr std::string_view kInlineRoot =
+    "<table xmlns=\"" SCHEMA_NAMESPACE "\"\r\n"
+    "       xmlns:xsi=\"" INSTANCE_NAMESPACE "\"\r\n"
+    "       xmlns:rs =\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "       targetNamespace=\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "       xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
+constexpr std::string_view kSeparateRoot =
+    "<table xmlns =\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "xmlns:xsi=\"" INSTANCE_NAMESPACE "\"\r\n"
+    "xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
+constexpr std::string_view kInlineSchemaStart =
+    "    <schema elementFormDefault=\"qualified\"\r\n"
+    "            attributeFormDefault=\"qualified\">\r\n"
+    "        <element name=\"table\" type=\"rs:tableType\"/>\r\n"
+    "        <complexType name=\"tableType\">\r\n"
+    "            <element ref=\"schema\"/>\r\n"
+    "            <element name=\"data\" type=\"rs:dataType\"/>\r\n"
+    "        </complexType>\r\n"
+    "        <complexType name=\"dataType\">\r\n"
+    "            <element name=\"record\" minOccurs=\"0\" maxOccurs=\"unbounded\" "
+    "type=\"rs:recordType\"/>\r\n"
+    "        </complexType>\r\n"
+    "        <complexType name=\"recordType\">\r\n";
+constexpr std::string_view kSeparateSchemaStart =
+    "<schema targetNamespace=\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "xmlns=\"" SCHEMA_NAMESPACE "\"\r\n"
+    "xmlns:rs=\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "elementFormDefault=\"qualified\"\r\n"
+    "attributeFormDefault=\"qualified\">\r\n"
+    "<element name=\"table\" type=\"rs:tableType\"/>\r\n"
+    "<complexType name=\"tableType\">\r\n"
+    "<element name=\"record\" minOccurs=\"0\" maxOccurs=\"unbounded\" type=\"rs:recordType\"/>\r\n"
+    "</complexType>\r\n"
+    "<complexType name=\"recordType\">\r\n";
+
+struct Layout {
+  std::string_view root, rootEnd, schemaStart, schemaEnd, dataEnd;
+  size_t recordIndent, columnIndent;  // the latter of definitions and of values
+};
+constexpr Layout kInline = {kInlineRoot, ".xml\">\r\n", kInlineSchemaStart,
+                            "        </complexType>\r\n    </schema>\r\n    <data>\r\n",
+                            "    </data>\r\n</table>\r\n", 8, 12};
+constexpr Layout kSeparate = {kSeparateRoot, ".xsd\">\r\n", kSeparateSchemaStart,
+                              "</complexType>\r\n</schema>\r\n", "</table>\r\n", 4, 8};
+
+template <class... Parameters>
+bool fail(MessageId id, const Parameters&... parameters) {
+  [[maybe_unused]] KvError& error = kvPostError(id);
+  (error.addParam(parameters), ...);
+  return false;
+}
+
+}  // namespace
+
+XPstPersist::Draft::~Draft() {
+  if (!path_.empty()) unlink(path_.c_str());
+}
+
+bool XPstPersist::Draft::create(const std::string& folder, std::string_view extension) {
+  for (std::random_device random;;) {
+    const uint32_t number = random();
+    char digits[2 * sizeof number];
+    kvHexify(digits, &number, sizeof number);
+    std::string path = folder + "xps" + std::string(digits, sizeof digits).append(extension);
+    if (platform::File file = platform::File::tryOpen(path, O_WRONLY | O_CREAT | O_EXCL)) {
+      path_ = std::move(path);
+      file_ = KvFile(std::move(file));
+      return true;
+    }
+    if (const int reason = errno; reason != EEXIST) return fail(kNoTemporaryFile, folder, reason);
+  }
+}
+
+bool XPstPersist::Draft::flush() {
+  const bool written = file_.write(text);
+  text.clear();
+  return written;
+}
+
+bool XPstPersist::Draft::moveTo(const std::string& path) {
+  if (!bosRenameFile(path_, path)) return false;
+  path_.clear();
+  return true;
+}
+
+bool XPstPersist::begin(const std::string& target, SQLULEN layout) {
+  if (target.empty() || target.find('\0') != target.npos) return fail(kArgumentMissing);
+  if (layout != SQL_XML_LAYOUT_INLINE && layout != SQL_XML_LAYOUT_SEPARATE) return fail(kInvalidLayout);
+  const auto parts = bosSplitPath(target);
+  if (!parts) return false;
+  target_ = target;
+  if (layout == SQL_XML_LAYOUT_SEPARATE) schemaPath_ = parts->folder + parts->baseName + ".xsd";
+  if (schemaPath_ == target_) return fail(kTargetIsSchemaFile, target);
+  writeHeaders(parts->baseName);
+  return data_.create(parts->folder, ".xml") && (isInline() || schema_.create(parts->folder, ".xsd"));
+}
+
+void XPstPersist::writeHeaders(std::string_view baseName) {
+  const Layout& layout = isInline() ? kInline : kSeparate;
+  appendEscaped(data_.text.append(kDeclaration).append(layout.root), baseName);
+  data_.text += layout.rootEnd;
+  (isInline() ? data_ : schema_).text += layout.schemaStart;
+}
+
+bool XPstPersist::defineColumns(std::vector<XPstColumn> columns) {
+  if (columns.empty()) return fail(kArgumentMissing);
+  const Layout& layout = isInline() ? kInline : kSeparate;
+  std::string& schema = (isInline() ? data_ : schema_).text;
+  columns_ = std::move(columns);
+  for (const XPstColumn& column : columns_) {
+    if (!baseXmlCType(column.sqlType, column.isUnsigned)) {
+      fail(kTypeUnsupported);
+      return fail(kDefinitionNotWritten, column.name);
+    }
+    elementNames_.push_back(xmlElementName(column.name, elementNames_.size() + 1));
+    appendColumnDefinition(schema, layout.columnIndent, elementNames_.back(), column);
+  }
+  schema += layout.schemaEnd;
+  return true;
+}
+
+bool XPstPersist::writeRecord(std::span<const std::optional<std::string>> values) {
+  const Layout& layout = isInline() ? kInline : kSeparate;
+  std::string& text = data_.text;
+  appendLine(text, layout.recordIndent, "<record>");
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const XPstColumn& column = columns_[i];
+    if (!values[i]) {
+      if (column.nullable) continue;
+      return fail(kNullNotAllowed, column.name);
+    }
+    text.append(layout.columnIndent, ' ').append("<").append(elementNames_[i]).append(">");
+    if (!appendValueText(text, column, *values[i])) return fail(kValueNotWritten, column.name);
+    text.append("</").append(elementNames_[i]).append(">\r\n");
+  }
+  appendLine(text, layout.recordIndent, "</record>");
+  return text.size() < kFlushSize || data_.flush();
+}
+
+bool XPstPersist::finish() {
+  data_.text += (isInline() ? kInline : kSeparate).dataEnd;
+  if (!data_.close() || (!isInline() && !schema_.close())) return false;
+  if (!data_.moveTo(target_)) return fail(kDataFileNotMoved);
+  return isInline() || schema_.moveTo(schemaPath_) || fail(kSchemaFileNotMoved);
+}
+
+}  // namespace odbc

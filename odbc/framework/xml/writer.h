@@ -1,0 +1,57 @@
+// Writes an XML record set: a schema that describes the columns, and a record for each row. The
+// schema stands inside the document, or in a file beside it with the extension "xsd".
+//
+// The text goes, as it comes, into temporary files in the target's folder, which take their final
+// names only when all is written. A writer that is destroyed before that leaves nothing behind and
+// has changed nothing. Its functions are called in the order in which they stand here.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "odbc/base/files.h"
+#include "odbc/base/messages.h"
+#include "odbc/framework/xml/markup.h"
+
+namespace odbc {
+
+inline constexpr SQLULEN SQL_XML_LAYOUT_INLINE = 1;
+inline constexpr SQLULEN SQL_XML_LAYOUT_SEPARATE = 2;
+
+class XPstPersist {
+ public:
+  [[nodiscard]] bool begin(const std::string& target, SQLULEN layout);
+  [[nodiscard]] bool defineColumns(std::vector<XPstColumn> columns);
+  // One value for each column, in the type that baseXmlCType names; nothing for NULL.
+  [[nodiscard]] bool writeRecord(std::span<const std::optional<std::string>> values);
+  [[nodiscard]] bool finish();
+
+ private:
+  // A file that is being written under a temporary name.
+  class Draft {
+   public:
+    ~Draft();
+    bool create(const std::string& folder, std::string_view extension);
+    bool flush();
+    bool close() { return flush() && file_.close(); }
+    bool moveTo(const std::string& path);
+
+    std::string text;  // not yet written
+
+   private:
+    std::string path_;
+    KvFile file_;
+  };
+
+  bool isInline() const { return schemaPath_.empty(); }
+  void writeHeaders(std::string_view baseName);
+
+  std::string target_;
+  std::string schemaPath_;
+  Draft data_;
+  Draft schema_;
+  std::vector<XPstColumn> columns_;
+  std::vector<std::string> elementNames_;
+};
+
+}  // namespace odbc
