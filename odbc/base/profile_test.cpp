@@ -1,0 +1,76 @@
+// Settings on all three routes, and the application's code page, which is found among them.
+#include "odbc/base/profile.h"
+
+#include <gtest/gtest.h>
+
+#include "odbc/base/code_pages.h"
+#include "platform/file.h"
+#include "platform/registry.h"
+
+namespace odbc {
+namespace {
+
+using namespace std::string_literals;
+
+// The driver manager looks its folders up once, so all tests of this program share them.
+const platform::TemporaryFolder settings;
+const bool redirected = setenv("ODBCSYSINI", settings.path().c_str(), 1) == 0 &&
+                        setenv("ODBCINI", settings.write("user.ini", "").c_str(), 1) == 0 &&
+                        setenv("TABULON_REGISTRY", settings.path().c_str(), 1) == 0;
+
+TEST(Profile, EveryRouteWritesListsAndDeletes) {
+  for (const std::string& name : {"ODBC.INI"s, "ODBCINST.INI"s, "/any/KVLIB"s,
+                                  "HKEY_CURRENT_USER\\Own\\"s, settings.pathOf("kvlib.ini")}) {
+    SCOPED_TRACE(name);
+    const auto get = [&](const char* section, const char* key) {
+      return bosGetProfileStringA(section, key, "none", name, true);
+    };
+    ASSERT_EQ(bosWriteProfileStringA("Büro", "Path", "/größe/日本", name, true), 0);
+    ASSERT_EQ(bosWriteProfileStringA("Büro", "Other", "1", name, true), 0);
+    EXPECT_EQ(get("Büro", "path"), "/größe/日本");
+    EXPECT_EQ(bosGetProfileStringW(u"Büro", u"Path", {}, platform::toUtf16(name), true),
+              u"/größe/日本");
+    EXPECT_EQ(get("", ""), "Büro\0"s);
+    EXPECT_EQ(get("Büro", ""), "Path\0Other\0"s);
+
+    char cut[9];
+    EXPECT_EQ(bosGetProfileStringA("Büro", "", "", cut, name, true), 7u);
+    EXPECT_EQ(std::string(cut, 9), "Path\0Ot\0\0"s);
+
+    ASSERT_EQ(bosWriteProfileStringA("Büro", "Path", "", name, true), 0);
+    EXPECT_EQ(get("Büro", "Path"), "none");
+    ASSERT_EQ(bosWriteProfileStringA("Büro", "", "", name, true), 0);
+    EXPECT_EQ(get("Büro", "Other"), "none");
+  }
+  EXPECT_NE(bosWriteProfileStringA("s", "k", "v", settings.pathOf("missing/file.ini")), 0);
+}
+
+TEST(Profile, AKnownNameStandsForItsRegistryKey) {
+  platform::RegistryKey(platform::RegistryRoot::kLocalMachine, "SOFTWARE\\VELOMARCH\\S")
+      .setText("k", "v");
+  EXPECT_EQ(bosGetProfileStringA("S", "k", "", "VELOMARCH"), "v");
+  EXPECT_EQ(bosGetProfileStringA("S", "k", "", "MARCH.INI"), "");
+  EXPECT_EQ(bosGetProfileStringA("S", "k", "", "HKEY_LOCAL_MACHINE\\SOFTWARE\\VELOMARCH\\"), "");
+}
+
+TEST(ApplicationCodePage, TheNearestSettingWins) {
+  const auto set = [](const char* file, const char* section, const char* key, const char* value) {
+    ASSERT_EQ(bosWriteProfileStringA(section, key, value, file), 0);
+  };
+  EXPECT_EQ(kvGetAppCodePage(u"DSN=a;b"), kCodePageUtf8);
+  set("ODBCINST.INI", "ODBC", "AppCodePage", "1250");
+  set("ODBC.INI", "a;b", "AppCodePage", "99");  // unknown, so passed over
+  EXPECT_EQ(kvGetAppCodePage(u"DSN={a;b}"), 2250);
+  set("ODBC.INI", "ODBC", "IANAAppCodePage", "5");
+  EXPECT_EQ(kvGetAppCodePage(u"DSN={a;b}"), 5);
+  set("ODBC.INI", "a;b", "IANAAppCodePage", "6");
+  EXPECT_EQ(kvGetAppCodePage(u"DSN={a;b};PWD={;IACP=7};ACP=2;ACP=99"), 6);
+  EXPECT_EQ(kvGetAppCodePage(u"DSN={a;b};acp=3"), 2011);
+  EXPECT_EQ(kvGetAppCodePage(u"ACP=3; IanaAppCodePage = 8"), 8);
+  set("ODBC.INI", "a;b", "", "");
+  set("ODBC.INI", "ODBC", "", "");
+  set("ODBCINST.INI", "ODBC", "", "");
+}
+
+}  // namespace
+}  // namespace odbc

@@ -1,0 +1,57 @@
+// What the tests of the driver's libraries share: a current error list to look into, and a disk
+// that fills up.
+#pragma once
+
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "odbc/base/errors.h"
+#include "platform/text.h"
+
+namespace odbc {
+
+// The thread's current error list while it lives.
+class CapturedErrors : public KvErrorList {
+ public:
+  // Both empty the list. The first gives the texts, the second the SQLSTATEs, with "|" between
+  // them.
+  std::string takeTexts() {
+    return take([](const KvError& error) { return error.getText(); });
+  }
+  std::string takeStates() {
+    return take([](const KvError& error) { return kvSqlStateText(error.state); });
+  }
+
+ private:
+  template <class Part>
+  std::string take(Part part) {
+    std::string joined;
+    for (const auto& error : *this)
+      joined += (joined.empty() ? "" : "|") + platform::toUtf8(part(*error));
+    clear();
+    return joined;
+  }
+
+  KvErrorScope scope_{*this};
+};
+
+// While it lives, no file of this process can grow beyond that many bytes.
+class FullDisk {
+ public:
+  explicit FullDisk(rlim_t bytes) : handler_(signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &saved_);
+    const rlimit limit{bytes, saved_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &saved_);
+    signal(SIGXFSZ, handler_);
+  }
+
+ private:
+  sighandler_t handler_;
+  rlimit saved_;
+};
+
+}  // namespace odbc
