@@ -43,13 +43,13 @@ void appendData(ByteBuffer& record, const Value& value, size_t size) {
 
 }  // namespace
 
-std::string_view RecordWriter::encode(const SqlRow& row, std::span<const int> slots) {
+std::string_view FieldWriter::encode(const SqlRow& row, std::span<const int> slots) {
   record_.clear();
   for (size_t i = 0; i < slots.size(); ++i) appendField(record_, i, row.read(slots[i]));
   return record_.view();
 }
 
-void RecordWriter::appendField(ByteBuffer& record, size_t number, const Value& value) {
+void FieldWriter::appendField(ByteBuffer& record, size_t number, const Value& value) {
   if (number + 1 < kFirstWideNumber) {
     record.put(static_cast<uint8_t>(number + 1));
   } else {
@@ -59,7 +59,7 @@ void RecordWriter::appendField(ByteBuffer& record, size_t number, const Value& v
   appendValue(record, value);
 }
 
-void RecordWriter::appendValue(ByteBuffer& record, const Value& value) {
+void FieldWriter::appendValue(ByteBuffer& record, const Value& value) {
   const size_t size = dataSizeOf(value);
   if (!isOrdinary(value, size)) return appendExtended(record, value);
   record.put(static_cast<int8_t>(value.type));
@@ -71,7 +71,7 @@ void RecordWriter::appendValue(ByteBuffer& record, const Value& value) {
   appendData(record, value, size);
 }
 
-void RecordWriter::appendExtended(ByteBuffer& record, const Value& value) {
+void FieldWriter::appendExtended(ByteBuffer& record, const Value& value) {
   const size_t size = dataSizeOf(value);
   record.put(kExtendedField);
   record.put(value.type);
@@ -87,11 +87,11 @@ void RecordWriter::appendExtended(ByteBuffer& record, const Value& value) {
   }
 }
 
-void RecordWriter::checkFieldLengths() const {
+void FieldWriter::checkFieldLengths() const {
   if (longestField_ > kLongestField) fail(Message::CacheFieldTooLong, longestField_);
 }
 
-const char* RecordReader::take(size_t size) {
+const char* FieldReader::take(size_t size) {
   if (size > rest_.size()) fail(Message::CacheRecordLength, format("%d", rest_.size()));
   const char* bytes = rest_.data();
   rest_.remove_prefix(size);
@@ -99,18 +99,18 @@ const char* RecordReader::take(size_t size) {
 }
 
 template <class T>
-T RecordReader::take() {
+T FieldReader::take() {
   T value;
   std::memcpy(&value, take(sizeof value), sizeof value);
   return value;
 }
 
-Value RecordReader::nextField() {
+Value FieldReader::nextField() {
   if (take<uint8_t>() == 0) take<uint16_t>();
   return value();
 }
 
-Value RecordReader::value() {
+Value FieldReader::value() {
   const XoType type = take<int8_t>();
   if (type == kExtendedField) {
     const XoType trueType = take<int16_t>();
@@ -125,7 +125,7 @@ Value RecordReader::value() {
   return valueOf(type, isLong(type) ? ValueKind::Chain : ValueKind::Literal, length);
 }
 
-Value RecordReader::valueOf(XoType type, ValueKind kind, size_t length) {
+Value FieldReader::valueOf(XoType type, ValueKind kind, size_t length) {
   switch (kind) {
     case ValueKind::Empty: return {};
     case ValueKind::Null: return Value::null(type);

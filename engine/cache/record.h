@@ -14,7 +14,7 @@
 
 namespace engine {
 
-class RecordWriter {
+class FieldWriter {
  public:
   // The values in `slots` of `row`. Valid until the next call.
   std::string_view encode(const SqlRow& row, std::span<const int> slots);
@@ -35,9 +35,9 @@ class RecordWriter {
 
 // Takes a record apart. What the values point to is put into `memory`. A record that contradicts
 // the format fails.
-class RecordReader {
+class FieldReader {
  public:
-  RecordReader(std::string_view record, Arena& memory) : rest_(record), memory_(memory) {}
+  FieldReader(std::string_view record, Arena& memory) : rest_(record), memory_(memory) {}
 
   Value nextField();
   void decode(std::span<const int> slots, Value* cells) {

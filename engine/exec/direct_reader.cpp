@@ -126,7 +126,7 @@ JoinConditions conditionsOf(const SqlStmtNode& node) {
 }
 
 // What both kinds of reader share: the row that is filled again and again, and the scan behind it.
-class DirectReader : public TableReader, public RowSource {
+class DirectReader : public TableReader, public RowStream {
  public:
   DirectReader(SqlStmtNode& node, RowBuffer* derived)
       : node_(node),
@@ -145,7 +145,7 @@ class DirectReader : public TableReader, public RowSource {
     }
   }
 
-  RowSource* asSource() override { return this; }
+  RowStream* asSource() override { return this; }
 
  protected:
   template <class Next>
@@ -276,7 +276,7 @@ class SortedRecords {
 class JoinReader final : public DirectReader {
  public:
   // Without `outer` there is one outer row, which has no columns.
-  JoinReader(SqlStmtNode& node, RowSource* outer, RowBuffer* derived)
+  JoinReader(SqlStmtNode& node, RowStream* outer, RowBuffer* derived)
       : DirectReader(node, derived),
         outer_(outer),
         left_(node.tables.front()->joinType == SqlJoinType::kLeft),
@@ -486,7 +486,7 @@ class JoinReader final : public DirectReader {
     return false;
   }
 
-  RowSource* const outer_;
+  RowStream* const outer_;
   const bool left_;
   const JoinConditions conditions_;
   JoinKeys keys_;
@@ -516,7 +516,7 @@ class JoinReader final : public DirectReader {
 
 }  // namespace
 
-std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowSource* outer,
+std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowStream* outer,
                                               RowBuffer* derived) {
   const bool runsOften = node.resultTable->query->isCorrelated() && !node.tables.empty();
   if (outer || runsOften) return std::make_unique<JoinReader>(node, outer, derived);

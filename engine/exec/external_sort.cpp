@@ -202,7 +202,7 @@ const SqlRow* RowSorter::next() {
   current_ = sort_.next();
   if (!current_) return nullptr;
   memory_.reset();
-  RecordReader(current_->payload(), memory_).decode(slots_, row_->cells());
+  FieldReader(current_->payload(), memory_).decode(slots_, row_->cells());
   return &*row_;
 }
 

@@ -57,7 +57,7 @@ class ExternalSort {
   const MemoryLimit limit_;
   int64_t size_ = 0;
 
-  RecordWriter writer_;
+  FieldWriter writer_;
   ByteBuffer record_;
   Arena memory_;
   size_t heldBytes_ = 0;

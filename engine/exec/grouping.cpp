@@ -105,7 +105,7 @@ Grouping::Group* Grouping::gatherFromOverflow() {
 
 const SqlRow* Grouping::rowOf(Group& group) {
   const std::string_view record(group.state() + functions_.stateBytes(), group.recordSize);
-  RecordReader(record, resultMemory_).decode(carried_, result_->cells());
+  FieldReader(record, resultMemory_).decode(carried_, result_->cells());
   functions_.finish(group.state(), result_->cells(), resultMemory_);
   return &*result_;
 }

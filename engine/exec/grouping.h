@@ -56,7 +56,7 @@ class Grouping final : public RowStage {
   KeyIndex index_{keys_};
   std::vector<Group*> groups_;
   Arena memory_;
-  RecordWriter writer_;
+  FieldWriter writer_;
   bool full_ = false;
   RowSorter overflow_;
 

@@ -141,7 +141,7 @@ void KeyEncoder::appendLiteral(const KeyPart& part, const Value& value) {
 
 int KeyEncoder::compareRecords(std::string_view a, std::string_view b) const {
   const Arena::Scope scope(scratch_);
-  RecordReader left(a, scratch_), right(b, scratch_);
+  FieldReader left(a, scratch_), right(b, scratch_);
   for (const KeyPart& part : parts_) {
     const Value x = left.nextField(), y = right.nextField();
     const bool noX = x.isNull() || x.isEmpty(), noY = y.isNull() || y.isEmpty();

@@ -52,7 +52,7 @@ class KeyEncoder {
   const std::vector<KeyPart> parts_;
   const bool asBytes_;
   ByteBuffer key_;
-  RecordWriter writer_;
+  FieldWriter writer_;
   mutable Arena scratch_;
 };
 

@@ -148,7 +148,7 @@ std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryL
                                      limit);
 }
 
-void drain(RowSource& source, RowSink& sink) {
+void drain(RowStream& source, RowSink& sink) {
   while (const SqlRow* row = source.next()) sink.add(*row);
 }
 

@@ -21,7 +21,7 @@ std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit 
 std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit);
 std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryLimit limit);
 
-void drain(RowSource& source, RowSink& sink);
+void drain(RowStream& source, RowSink& sink);
 
 // The steps are settled with the first row, since a provider decides during its first call.
 class PostProcessing final : public BatchSink {

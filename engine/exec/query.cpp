@@ -64,7 +64,7 @@ void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
       !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));
 
   Link* before = links_.empty() ? nullptr : &links_.back();
-  RowSource* outer = before && link.direct ? before->reader->asSource() : nullptr;
+  RowStream* outer = before && link.direct ? before->reader->asSource() : nullptr;
   if (before && !outer) {
     link.outerRows =
         std::make_unique<OuterRows>(*before->reader, *node_.joinStmts[links_.size() - 1]);

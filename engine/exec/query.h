@@ -55,7 +55,7 @@ class Query : private BatchSink {
   ResultState open();
   int64_t rowCount() const { return result_->size(); }
   // The rows of the current block, and whether a further block may follow.
-  RowSource& rows() const { return *result_; }
+  RowStream& rows() const { return *result_; }
   bool pending() const { return pending_; }
   void nextBlock();
 

@@ -72,7 +72,7 @@ std::span<SqlRow*> RowBuffer::nextBlock() {
     const std::optional<std::string_view> record = reader_->next();
     if (!record) break;
     SqlRow* row = newRow();
-    RecordReader(*record, memory_).decode(slots_, row->cells());
+    FieldReader(*record, memory_).decode(slots_, row->cells());
     hold(row);
   }
   TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache.", rows_.size());

@@ -50,7 +50,7 @@ class RowBuffer final : public RowStage {
   std::vector<SqlRow*> rows_;
   size_t countedBytes_ = 0;
 
-  RecordWriter writer_;
+  FieldWriter writer_;
   std::unique_ptr<RecordChain> chain_;
   std::optional<RecordChain::Reader> reader_;
 

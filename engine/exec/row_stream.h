@@ -15,15 +15,15 @@ class RowSink {
   virtual void add(const SqlRow& row) = 0;
 };
 
-class RowSource {
+class RowStream {
  public:
-  virtual ~RowSource() = default;
+  virtual ~RowStream() = default;
   // Valid until the next call; null at the end.
   virtual const SqlRow* next() = 0;
 };
 
 // Takes all its rows, and after `finish` gives its own.
-class RowStage : public RowSink, public RowSource {
+class RowStage : public RowSink, public RowStream {
  public:
   static constexpr int64_t kUnknownSize = -1;
 

@@ -29,11 +29,11 @@ class TableReader {
   // Adds rows until the sink is full. Returns whether more may follow.
   virtual bool produce(BatchSink& sink) = 0;
   // The same rows one by one, if the reader can give them without keeping any.
-  virtual RowSource* asSource() { return nullptr; }
+  virtual RowStream* asSource() { return nullptr; }
 };
 
 // A reader's rows, kept batch by batch for the next link.
-class OuterRows final : public RowSource, private BatchSink {
+class OuterRows final : public RowStream, private BatchSink {
  public:
   OuterRows(TableReader& reader, SqlStmtNode& node);
 
@@ -63,7 +63,7 @@ std::unique_ptr<TableReader> makeProviderReader(ProviderRun& run, OuterRows* out
                                                 ProviderRun* before);
 
 // Pulls from the store, or from `derived`, the rows of a subquery in FROM.
-std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowSource* outer,
+std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowStream* outer,
                                               RowBuffer* derived);
 
 }  // namespace engine

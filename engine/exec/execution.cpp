@@ -1,0 +1,184 @@
+// The kinds of execution: a query, a change of rows, and a statement that is a single call.
+#include "engine/exec/execution.h"
+
+#include "engine/base/trace.h"
+#include "engine/catalog/store_access.h"
+#include "engine/catalog/views.h"
+#include "engine/exec/procedure.h"
+#include "engine/exec/query.h"
+#include "engine/provider/calls.h"
+#include "engine/provider/capabilities.h"
+#include "engine/validate/validate.h"
+
+namespace engine {
+namespace {
+
+// Nested queries end before the statement that holds them.
+template <class CloseRoot>
+void closeStatement(NestedQueries& nested, CloseRoot closeRoot) {
+  const bool closed = guarded(false, [&] { return nested.close(), true; });
+  closeRoot();
+  if (!closed) throw Failure{};
+}
+
+class QueryExecution final : public Execution {
+ public:
+  explicit QueryExecution(DamStmt& statement) : statement_(statement), nested_(statement) {}
+
+  ResultState open() override {
+    const bool passThrough = dam_isPassThroughMode(statement_);
+    if (!passThrough) nested_.runAhead(*statement_.query);
+    const ResultState state = query_.emplace(*statement_.query, nested_, passThrough).open();
+    rowCount_ = query_->rowCount();
+    if (!query_->pending()) close();
+    return state;
+  }
+
+  int64_t rowCount() const override { return rowCount_; }
+
+  const SqlRow* nextRow() override {
+    // After a failure the rest of the rows would look like all of them.
+    if (std::exchange(failed_, true))
+      failWithText(Message::General, "An earlier fetch has failed.");
+    const SqlRow* row = query_->rows().next();
+    for (; !row && query_->pending(); row = query_->rows().next()) {
+      query_->nextBlock();
+      if (!query_->pending()) close();
+    }
+    failed_ = false;
+    return row;
+  }
+
+  void close() override {
+    closeStatement(nested_, [&] {
+      if (query_) query_->close(true);
+    });
+  }
+
+ private:
+  DamStmt& statement_;
+  NestedQueries nested_;
+  std::optional<Query> query_;
+  int64_t rowCount_ = 0;
+  bool failed_ = false;
+};
+
+// INSERT, UPDATE and DELETE.
+class ChangeExecution final : public Execution {
+ public:
+  explicit ChangeExecution(DamStmt& statement)
+      : statement_(statement), node_(*statement.query), nested_(statement), run_(node_) {}
+
+  ResultState open() override {
+    StoreChange change(statement_);
+    bool more = true;
+    if (!dam_isPassThroughMode(statement_)) {
+      nested_.runAhead(node_);
+      if (node_.type == DAM_INSERT) run_.setInputRows(rowsToInsert());
+      run_.planPasses();
+      run_.start();
+      more = !nested_.evaluator().neverHolds(node_.where);
+    }
+    while (more) more = run_.callProvider();
+    close();
+    change.commit();
+    return ResultState::kComplete;
+  }
+
+  int64_t rowCount() const override { return run_.rowsAffected(); }
+  const SqlRow* nextRow() override { return nullptr; }
+  void close() override {
+    closeStatement(nested_, [&] { run_.close(); });
+  }
+
+ private:
+  std::vector<std::span<Value>> rowsToInsert() {
+    XmTree& tree = *statement_.executionTree;
+    const SqlColList& columns = node_.insertColumns;
+    std::vector<std::span<Value>> rows;
+    const auto addRow = [&](auto valueAt) {
+      const std::span<Value> values = rows.emplace_back(tree.makeArray<Value>(columns.size()));
+      for (int i = 0; i < columns.size(); ++i) values[i] = valueAt(i);
+    };
+    for (const SqlUpdateSetList* row : node_.source->rows) {
+      addRow(
+          [&](int i) { return checkedValue(nested_.evaluator(), *columns[i], *(*row)[i]->value); });
+    }
+    if (!node_.source->isQuery()) return rows;
+    for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
+      addRow([&](int i) {
+        return dam_preexec_validate_col_value(tree, *columns[i],
+                                              (*row)[row->layout->outputSlots[i]]);
+      });
+    }
+    return rows;
+  }
+
+  DamStmt& statement_;
+  SqlStmtNode& node_;
+  NestedQueries nested_;
+  ProviderRun run_;
+};
+
+// Definitions, grants and native commands.
+class CommandExecution final : public Execution {
+ public:
+  explicit CommandExecution(DamStmt& statement)
+      : statement_(statement), node_(*statement.query), evaluator_(statement), run_(node_) {}
+
+  ResultState open() override {
+    if (node_.type == DAM_NATIVE_COMMAND) {
+      dam_call_ip_native(statement_, node_, &rows_);
+    } else if (node_.dcl) {
+      dam_call_ip_dcl(statement_, node_, node_.type, &rows_);
+    } else if (isViewLeftToEngine()) {
+      changeView();
+    } else {
+      dam_call_ip_ddl(statement_, node_, node_.type, &rows_);
+    }
+    return ResultState::kComplete;
+  }
+
+  int64_t rowCount() const override { return rows_; }
+  const SqlRow* nextRow() override { return nullptr; }
+  void close() override {}
+
+ private:
+  bool isViewLeftToEngine() const {
+    const auto lacks = [&](uint32_t bit) {
+      return !dam_isIPTableOpSupported(statement_, node_, bit);
+    };
+    return (node_.type == DAM_CREATE_VIEW && lacks(kSupportCreateView)) ||
+           (node_.type == DAM_DROP_VIEW && lacks(kSupportDropView));
+  }
+
+  void changeView() {
+    if (!statement_.connection.properties.allowSchemaUpdate) fail(Message::SchemaChangesNotAllowed);
+    if (node_.type == DAM_CREATE_VIEW) return dam_set_view_info(statement_, node_);
+    dropView(statement_, *node_.tables.front());
+  }
+
+  DamStmt& statement_;
+  SqlStmtNode& node_;
+  Evaluator evaluator_;
+  ProviderRun run_;
+  int64_t rows_ = 0;
+};
+
+}  // namespace
+
+Execution& dam_execute_stmt(DamStmt& statement) {
+  TRACE_CALL();
+  XmTree& tree = *statement.executionTree;
+  switch (statement.query->type) {
+    case DAM_SELECT:
+    case DAM_SELECT_FOR_UPDATE: return *tree.make<QueryExecution>(statement);
+    case DAM_INSERT:
+    case DAM_UPDATE:
+    case DAM_DELETE: return *tree.make<ChangeExecution>(statement);
+    case DAM_CALL: return dam_execute_proc_stmt(statement);
+    default: return *tree.make<CommandExecution>(statement);
+  }
+}
+
+}  // namespace engine
