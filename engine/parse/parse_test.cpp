@@ -17,7 +17,7 @@ using testing::HasSubstr;
 
 const char* const kAccepted[] = {
     "SELECT 1", "select distinct top 10 percent a from t;", "SELECT a AS select, t.select, 'x' = b, c d FROM t",
-    "SELECT date, TRUE, \" a \", [order], \"my col\", é_#$, c[ 2] FROM t 'alias'",
+    "SELECT date, TRUE, \" a \" , [order], \"my col\", é_#$, c[ 2] FROM t 'alias'",
     "SELECT - -5, a * -5, a || b, 1., .5e-3, 0x1F FROM t WHERE a => b AND a =< b AND NOT (NOT a != b)",
     "SELECT * FROM {oj a LEFT OUTER JOIN b ON a.x = b.x}, (c JOIN d ON 1 = 1) HINT JOIN QUERY ORDER ORDER BY 1",
     "SELECT --(*vendor(a),product(b) d '2020-01-02' *)-- FROM t -- note",

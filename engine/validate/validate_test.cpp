@@ -31,9 +31,9 @@ const Column kColumns[] = {
 std::string askedColumns;
 
 // d1 and d2 have a unique index on id, to which the two columns of fact refer.
-int schema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, void* search) {
+int schema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
   if (kind == DAMOBJ_TYPE_COLUMN) {
-    const auto& wanted = *static_cast<DamColumnObjW*>(search);
+    const auto& wanted = recordOf<DamColumnObjW>(*search);
     askedColumns += format("<%s>", DAMOBJ_TEXT_OF(wanted, column_name));
   }
   const char16_t *q = u"SCHEMA", *o = u"LFUSER";
@@ -216,6 +216,14 @@ TEST_F(Validate, KeepsToTheProvidersLimits) {
   connection.properties.maxColumnNameLength = 2;
   EXPECT_THROW(dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, u"CREATE TABLE u (abc INT)")), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("MAX_COLUMN_NAME_LEN limit of 2"));
+}
+
+TEST_F(Validate, AsksForPrivilegesOnTablesThatWillBeMerged) {
+  connection.provider.functionSupport = kSupportPrivileges;
+  connection.provider.entries.privilege = [](IP_HDBC, int, const char*, const char*, const char*,
+                                             const char* name) -> int { return sameName(name, "d1"); };
+  EXPECT_EQ(errorOf("SELECT * FROM (SELECT x FROM d1) v"), "");
+  EXPECT_THAT(errorOf("SELECT * FROM (SELECT x FROM d2) v"), HasSubstr("privilege on object:d2"));
 }
 
 TEST_F(Validate, MergesOnlyWhereWishedAndSafe) {
