@@ -22,7 +22,7 @@ struct Column {
   int type = SQL_INTEGER, precision = 10, scale = 0, pseudo = 1, columnType = 0;
 };
 const Column kColumns[] = {
-    {u"t", u"i"}, {u"t", u"s", SQL_SMALLINT, 5}, {u"t", u"n", SQL_NUMERIC, 6, 2},
+    {u"t", u"i"}, {u"t", u"s", SQL_SMALLINT, 5}, {u"t", u"k", SQL_NUMERIC, 6, 2},
     {u"t", u"m", SQL_NUMERIC, 9, 4}, {u"t", u"c", SQL_VARCHAR, 7}, {u"t", u"rowid", SQL_INTEGER, 10, 0, 2, 1},
     {u"fact", u"a"}, {u"fact", u"b"}, {u"d1", u"id"}, {u"d1", u"x"}, {u"d2", u"id"}, {u"d2", u"x"},
     {u"p", u"returned", SQL_SMALLINT, 5, 0, 0, kProcReturnValue}, {u"p", u"in", SQL_VARCHAR, 9, 0, 0, kProcInput},
@@ -116,14 +116,14 @@ class Validate : public testing::Test {
 };
 
 TEST_F(Validate, TypesHoldEveryValue) {
-  EXPECT_EQ(types("SELECT n + m, n * m, n * 1.125, i + n FROM t"),
+  EXPECT_EQ(types("SELECT k + m, k * m, k * 1.125, i + k FROM t"),
             "NUMERIC(10,4) NUMERIC(15,6) NUMERIC(10,5) NUMERIC(13,2)");
   EXPECT_EQ(types("SELECT 'abc', c + N'xy', CAST(i AS CHAR(4)) FROM t"), "VARCHAR(3,0) WVARCHAR(9,0) CHAR(4,0)?");
   EXPECT_EQ(types("SELECT CASE WHEN i = 1 THEN NULL WHEN i = 2 THEN 1 ELSE 2.5 END, "
                   "CASE i WHEN 1 THEN 'a' ELSE c END FROM t"),
             "DOUBLE(15,0)? VARCHAR(7,0)?");
-  EXPECT_EQ(types("SELECT COUNT(c), AVG(s), MAX(n) FROM t"), "INTEGER(10,0) INTEGER(10,0)? NUMERIC(6,2)?");
-  EXPECT_EQ(types("SELECT 'a', n FROM t UNION SELECT 'b', n FROM t UNION SELECT MAX(c), MAX(m) FROM t"),
+  EXPECT_EQ(types("SELECT COUNT(c), AVG(s), MAX(k) FROM t"), "INTEGER(10,0) INTEGER(10,0)? NUMERIC(6,2)?");
+  EXPECT_EQ(types("SELECT 'a', k FROM t UNION SELECT 'b', k FROM t UNION SELECT MAX(c), MAX(m) FROM t"),
             "VARCHAR(7,0)? NUMERIC(9,4)?");
   EXPECT_EQ(types("SELECT i, v.x FROM t LEFT JOIN (SELECT x FROM d1) v ON i = x"), "INTEGER(10,0) INTEGER(10,0)?");
 }
@@ -136,7 +136,7 @@ TEST_F(Validate, NamesItemsAfterTheirExpressions) {
 
 TEST_F(Validate, DescribesMarkersByWhatTheyFeed) {
   EXPECT_EQ(markers("INSERT INTO t VALUES (?, ABS(?), 1, 1, ?)"), "1:INTEGER(10) 1:VARCHAR(255) 1:VARCHAR(7)");
-  EXPECT_EQ(markers("UPDATE t SET n = ? + 1, i = ABS(?)"), "1:NUMERIC(6) 1:VARCHAR(255)");
+  EXPECT_EQ(markers("UPDATE t SET k = ? + 1, i = ABS(?)"), "1:NUMERIC(6) 1:VARCHAR(255)");
   EXPECT_EQ(markers("{? = CALL p(?, ?)}"), "5:SMALLINT(5) 1:VARCHAR(9) 4:INTEGER(10)");
 }
 
@@ -152,11 +152,11 @@ TEST_F(Validate, LoadsColumnsOnDemandAndStarGivesEachOnce) {
   connection.properties.validateSchemaObjects = true;
   validated("SELECT c FROM t WHERE s = 1 AND c = 'a'");
   EXPECT_EQ(askedColumns, "<s><c>");
-  EXPECT_EQ(names("SELECT c, * FROM t WHERE m = 1"), "c i s n m c");
+  EXPECT_EQ(names("SELECT c, * FROM t WHERE m = 1"), "c i s k m c");
 }
 
 TEST_F(Validate, PseudoColumnsTakeNoValues) {
-  EXPECT_EQ(errorOf("INSERT INTO t (rowid, i, s, n, m, c) VALUES (NULL, 1, 1, 1, 1, 'a')"), "");
+  EXPECT_EQ(errorOf("INSERT INTO t (rowid, i, s, k, m, c) VALUES (NULL, 1, 1, 1, 1, 'a')"), "");
   for (const char* sql : {"INSERT INTO t (rowid) VALUES (5)", "INSERT INTO t (rowid) SELECT NULL", "UPDATE t SET rowid = 1"}) {
     EXPECT_THAT(errorOf(sql), HasSubstr("Pseudo Column:rowid"));
   }
@@ -221,7 +221,7 @@ TEST_F(Validate, KeepsToTheProvidersLimits) {
 TEST_F(Validate, AsksForPrivilegesOnTablesThatWillBeMerged) {
   connection.provider.functionSupport = kSupportPrivileges;
   connection.provider.entries.privilege = [](IP_HDBC, int, const char*, const char*, const char*,
-                                             const char* name) -> int { return sameName(name, "d1"); };
+                                             const char* name) -> int { return sameName(name, "d1") ? DAM_SUCCESS : DAM_FAILURE; };
   EXPECT_EQ(errorOf("SELECT * FROM (SELECT x FROM d1) v"), "");
   EXPECT_THAT(errorOf("SELECT * FROM (SELECT x FROM d2) v"), HasSubstr("privilege on object:d2"));
 }
