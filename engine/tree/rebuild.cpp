@@ -161,6 +161,8 @@ class SqlWriter {
     put(' ');
   }
 
+  bool keepsViews = false;  // view mode leaves them as names
+
  private:
   template <class... Arguments>
   [[noreturn]] static void refuse(const char* pattern, const Arguments&... arguments) {
@@ -256,7 +258,9 @@ class SqlWriter {
 
   void table(SqlTableNode& table) {
     if (viewMode_ && isMerged(&table)) return tableList(table.query->tables);
-    const bool asQuery = table.query && (viewMode_ || !(table.flags & kTableView));
+    const bool isView = table.flags & kTableView;
+    const bool asQuery =
+        table.query && (!isView || (viewMode_ && !(keepsViews && hasUsableNames(table))));
     if (asQuery) {
       put(" ( ");
       statement(*table.query, viewMode_ && !hasUsableNames(table));
@@ -515,6 +519,7 @@ std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode) {
 
 std::u16string rebuildWithPositionalNames(SqlStmtNode& query) {
   return written([&](SqlWriter& writer) {
+    writer.keepsViews = true;
     writer.nameTables(query);
     writer.statement(query, true);
   });

@@ -13,7 +13,8 @@ namespace engine {
 // and puts the query of every table with kTableMerged in that table's place.
 std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode = false);
 
-// A validated query in view mode, with `positionalName`s for its result columns.
+// A validated query in view mode, with `positionalName`s for its result columns. It is to be
+// stored, so the views that it reads keep their names.
 std::u16string rebuildWithPositionalNames(SqlStmtNode& query);
 // "ResCol1" for the position 0.
 std::u16string positionalName(int position);
