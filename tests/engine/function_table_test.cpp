@@ -83,7 +83,7 @@ class FunctionTable : public testing::Test {
   }
 
   void makeNumbers(int count) {
-    run("CREATE TABLE t (n INTEGER)");
+    run("CREATE TABLE t (v INTEGER)");
     for (int n = 1; n <= count; ++n) run("INSERT INTO t VALUES (" + std::to_string(n) + ")");
   }
 
@@ -159,12 +159,12 @@ TEST_F(FunctionTable, FetchesInBlocksUpToTheSmallerOfTopAndMaximumRows) {
   config.fetchBlockSize = 2;
   connect();
   makeNumbers(5);
-  run("SELECT n FROM t");
+  run("SELECT v FROM t");
   std::vector<int> statuses;
   for (int i = 0; i < 9; ++i) statuses.push_back(LFDS_fetch_row(stmt));
   EXPECT_THAT(statuses, ElementsAre(0, 0, 101, 0, 0, 101, 0, 100, 100));
 
-  ASSERT_EQ(LFDS_prepare_stmt(stmt, u"SELECT TOP 3 n FROM t"), 0);
+  ASSERT_EQ(LFDS_prepare_stmt(stmt, u"SELECT TOP 3 v FROM t"), 0);
   for (const auto& [maxRows, expected] : {std::pair{2, 2u}, {0, 3u}, {4, 3u}}) {
     LFDS_set_stmt_info(stmt, LFDS_STMT_INFO_MAX_ROWS, nullptr, 0, maxRows);
     ASSERT_EQ(LFDS_execute_stmt(stmt, nullptr), 0);
@@ -175,7 +175,7 @@ TEST_F(FunctionTable, FetchesInBlocksUpToTheSmallerOfTopAndMaximumRows) {
 TEST_F(FunctionTable, CallsInTheWrongOrderFailAndLeaveTheStatementUsable) {
   connect();
   makeNumbers(1);
-  ASSERT_EQ(LFDS_prepare_stmt(stmt, u"SELECT n FROM t"), 0);
+  ASSERT_EQ(LFDS_prepare_stmt(stmt, u"SELECT v FROM t"), 0);
   EXPECT_EQ(LFDS_fetch_row(stmt), LFDS_ERROR);
   EXPECT_EQ(LFDS_close_cursor(stmt), LFDS_ERROR);
   ASSERT_EQ(LFDS_execute_stmt(stmt, nullptr), 0);
@@ -188,10 +188,10 @@ TEST_F(FunctionTable, CallsInTheWrongOrderFailAndLeaveTheStatementUsable) {
   EXPECT_EQ(LFDS_execute_stmt(stmt, nullptr), LFDS_ERROR);
   EXPECT_THAT(error(), HasSubstr("not been prepared"));
 
-  run("SELECT n FROM t");
+  run("SELECT v FROM t");
   EXPECT_EQ(LFDS_disconnect(conn), 0);
   EXPECT_EQ(LFDS_fetch_row(stmt), LFDS_ERROR);
-  EXPECT_EQ(execute("SELECT n FROM t"), LFDS_ERROR);
+  EXPECT_EQ(execute("SELECT v FROM t"), LFDS_ERROR);
 }
 
 TEST_F(FunctionTable, ParametersAreConvertedAndLastForOneExecution) {
@@ -226,7 +226,7 @@ TEST_F(FunctionTable, ParametersAreConvertedAndLastForOneExecution) {
 TEST_F(FunctionTable, ACancelOrATimeOutEndsALongQueryAndNotTheNext) {
   connect();
   makeNumbers(100);
-  const char* endless = "SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f WHERE a.n + f.n < 0";
+  const char* endless = "SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f WHERE a.v + f.v < 0";
   std::atomic<bool> ended = false;
   std::thread canceller([&] {
     while (!ended) LFDS_cancel(conn, stmt), std::this_thread::yield();
