@@ -257,7 +257,7 @@ TEST_F(FunctionTable, EachCatalogQueryRunsAndNumbersColumnsWithinTheirTable) {
   ASSERT_EQ(LFDS_Tables_odbc3(stmt, nullptr, 0, nullptr, 0, nullptr, 0, u"'TABLE', VIEW", kAll), 0);
   EXPECT_THAT(rows({1, 2}), ElementsAre("ann t", "bob t"));
   ASSERT_EQ(LFDS_Tables_odbc3(stmt, u"", 0, u"%", 1, u"", 0, nullptr, 0), 0) << error();
-  EXPECT_THAT(rows({0, 1}), ElementsAre("NULL SYSTEM", "NULL ann", "NULL bob"));
+  EXPECT_THAT(rows({0, 1}), ElementsAre("NULL ann", "NULL bob", "NULL SYSTEM"));
   ASSERT_EQ(LFDS_PrimaryKeys_odbc3(stmt, nullptr, 0, u"ann", kAll, u"t", kAll), 0) << error();
   EXPECT_THAT(rows({3, 4}), ElementsAre("a 1"));
   ASSERT_EQ(LFDS_TypeInfo_odbc3(stmt, 0), 0) << error();
