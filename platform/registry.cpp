@@ -46,7 +46,7 @@ std::string unescape(std::string_view text) {
   std::string plain;
   for (const char *at = text.begin(), *end = text.end(); at < end; ++at) {
     unsigned char byte = *at;
-    if (unsigned char coded;
+    if (unsigned char coded = 0;
         byte == '%' && end - at > 2 && std::from_chars(at + 1, at + 3, coded, 16).ptr == at + 3) {
       byte = coded;
       at += 2;
