@@ -20,7 +20,8 @@ struct Part {
 };
 
 // The operand as a node that holds its value in `type`. In a copy made for the provider it is one.
-SqlValNode* literalOf(SqlStmtNode* node, const SqlCond& condition, SqlValExp& operand, XoType type) {
+SqlValNode* literalOf(SqlStmtNode* node, const SqlCond& condition, SqlValExp& operand,
+                      XoType type) {
   if (operand.holds(SqlValType::kNull) ||
       (operand.holds(SqlValType::kLiteral) && !operand.negated &&
        (operand.value->value.type == type || type == XO_TYPE_ANY)))
@@ -49,7 +50,8 @@ Part describe(SqlStmtNode* node, const SqlCond& condition, int number) {
   if (!operand) return number == 1 ? part : Part{};
   if (op & kOpBetween) {
     const bool open = op & (number == 1 ? kOpOpenLeft : kOpOpenRight);
-    part.op = (number == 1 ? SQL_OP_GREATER : SQL_OP_SMALLER) | (open ? 0 : SQL_OP_EQUAL) | (op & kOpNot);
+    part.op =
+        (number == 1 ? SQL_OP_GREATER : SQL_OP_SMALLER) | (open ? 0 : SQL_OP_EQUAL) | (op & kOpNot);
   } else if (number == 2) {
     part = {0, SQL_CHAR};
   }
@@ -75,7 +77,8 @@ Restriction handOutSet(const char* entry, SqlStmtNode& node, int type, const Sql
     if (verbose(kVerboseConditions)) dumpSet(entry, node, columnHeading(column), found);
     return found;
   });
-  TRACE(TM_CALL, "%s(hcol=0x%lx) returns. hset_of_cond_list=0x%lx. bPartialLists=%d", entry, column, result.set, result.partial);
+  TRACE(TM_CALL, "%s(hcol=0x%lx) returns. hset_of_cond_list=0x%lx. bPartialLists=%d", entry, column,
+        result.set, result.partial);
   return result;
 }
 
@@ -97,14 +100,16 @@ DAM_HSET_OF_CONDLIST dam_getSetOfConditionLists(DAM_HSTMT hstmt, int iType, DAM_
   return handOutSet(__func__, *hstmt, iType, hcol, false).set;
 }
 
-DAM_HSET_OF_CONDLIST dam_getSetOfConditionListsEx(DAM_HSTMT hstmt, int iType, DAM_HCOL hcol, int* pbPartialLists) {
+DAM_HSET_OF_CONDLIST dam_getSetOfConditionListsEx(DAM_HSTMT hstmt, int iType, DAM_HCOL hcol,
+                                                  int* pbPartialLists) {
   const Restriction result = handOutSet(__func__, *hstmt, iType, hcol, true);
   setOut(pbPartialLists, result.partial);
   return result.set;
 }
 
 DAM_HSET_OF_CONDLIST damex_getSetOfConditionLists(DAM_HSTMT hstmt, int iType) {
-  TRACE(kCallOrInformation, "%s(SetType=%s) called.", __func__, iType == SQL_SET_INTERSECT ? "INTERSECT" : "UNION");
+  TRACE(kCallOrInformation, "%s(SetType=%s) called.", __func__,
+        iType == SQL_SET_INTERSECT ? "INTERSECT" : "UNION");
   return guarded(nullptr, [&] {
     SqlSetOfCondLists* set = wholeSet(*hstmt, static_cast<SetType>(iType));
     if (verbose(kVerboseConditions)) dumpSet("damex_getSetOfConditionLists", *hstmt, "", {set});
@@ -116,7 +121,8 @@ DAM_HCONDLIST dam_getRestrictionList(DAM_HSTMT hstmt, DAM_HCOL hcol) {
   TRACE(kCallOrInformation, "%s(hcol=0x%lx) called.", __func__, hcol);
   return guarded(nullptr, [&] {
     SqlCondList* list = restrictionList(*hstmt, hcol);
-    if (verbose(kVerboseConditions)) dumpList("dam_getRestrictionList", *hstmt, columnHeading(hcol), list);
+    if (verbose(kVerboseConditions))
+      dumpList("dam_getRestrictionList", *hstmt, columnHeading(hcol), list);
     return list;
   });
 }
@@ -130,17 +136,20 @@ DAM_HCONDLIST dam_getSearchList(DAM_HSTMT hstmt) {
   });
 }
 
-int dam_getOptimalIndexAndConditions(DAM_HSTMT hstmt, DAM_HINDEX* phindex, DAM_HSET_OF_CONDLIST* phset_of_condlist) {
+int dam_getOptimalIndexAndConditions(DAM_HSTMT hstmt, DAM_HINDEX* phindex,
+                                     DAM_HSET_OF_CONDLIST* phset_of_condlist) {
   TRACE(kCallOrInformation, "%s(hstmt=0x%lx) called.", __func__, hstmt);
-  TableRun::IndexConditions found;
-  guarded([&] {
-    found = indexConditions(*hstmt);
+  const auto found = guarded(TableRun::IndexConditions{}, [&] {
+    const TableRun::IndexConditions best = indexConditions(*hstmt);
     if (verbose(kVerboseConditions))
-      dumpSet("dam_getOptimalIndexAndConditions", *hstmt, found.index ? format("INDEX:%ls\n", found.index->front()->name) : "", {found.set});
+      dumpSet("dam_getOptimalIndexAndConditions", *hstmt,
+              best.index ? format("INDEX:%ls\n", best.index->front()->name) : "", {best.set});
+    return best;
   });
   setOut(phindex, found.index);
   setOut(phset_of_condlist, found.set);
-  TRACE(TM_CALL, "%s() returns. hindex=0x%lx, hset_of_condlist=0x%lx", __func__, found.index, found.set);
+  TRACE(TM_CALL, "%s() returns. hindex=0x%lx, hset_of_condlist=0x%lx", __func__, found.index,
+        found.set);
   return DAM_SUCCESS;
 }
 
@@ -175,7 +184,8 @@ DAM_HCOL dam_getColInCond(DAM_HCOND hcond) {
   return hcond && hcond->left->evalClass == EvalClass::kColumn ? hcond->left->column() : nullptr;
 }
 
-int dam_describeCond(DAM_HCOND hcond, int* piType, const void** ppLeftData, int* piLeftXoType, int* piRightType, const void** ppRightData, int* piRightXoType) {
+int dam_describeCond(DAM_HCOND hcond, int* piType, const void** ppLeftData, int* piLeftXoType,
+                     int* piRightType, const void** ppRightData, int* piRightXoType) {
   TRACE_HANDLE(hcond);
   put({}, piType, ppLeftData, piLeftXoType);
   put({}, piRightType, ppRightData, piRightXoType);
@@ -189,12 +199,15 @@ int dam_describeCond(DAM_HCOND hcond, int* piType, const void** ppLeftData, int*
   });
 }
 
-int dam_describeCondEx(DAM_HSTMT hstmt, DAM_HCOND hcond, int iCondPart, int* piType, const void** ppData, int* piXoType, int* plValLen, DAM_HVAL* phVal) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, hcond=0x%lx, iCondPart=%d) called.", __func__, hstmt, hcond, iCondPart);
+int dam_describeCondEx(DAM_HSTMT hstmt, DAM_HCOND hcond, int iCondPart, int* piType,
+                       const void** ppData, int* piXoType, int* plValLen, DAM_HVAL* phVal) {
+  TRACE(TM_CALL, "%s(hstmt=0x%lx, hcond=0x%lx, iCondPart=%d) called.", __func__, hstmt, hcond,
+        iCondPart);
   put({}, piType, ppData, piXoType, plValLen);
   setOut(phVal, nullptr);
   return guarded(DAM_FAILURE, [&] {
-    if (!piType || !ppData || !piXoType || !plValLen || !phVal) fail(Message::InvalidLeftValueArguments);
+    if (!piType || !ppData || !piXoType || !plValLen || !phVal)
+      fail(Message::InvalidLeftValueArguments);
     const Part part = describe(hstmt, *hcond, iCondPart);
     put(part, piType, ppData, piXoType, plValLen);
     *phVal = part.value;
@@ -239,12 +252,15 @@ DAM_HSTMT dam_getTableStmt(DAM_HSTMT hstmt, int iTableNum) {
   return tableStatement(*hstmt, &SqlTableNode::number, iTableNum);
 }
 
-int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* phSearchExp, int* piJoinType, DAM_HLOGEXP* phJoinExp, int* pbPartialExp) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt, iTableProcessOrder);
+int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* phSearchExp,
+                          int* piJoinType, DAM_HLOGEXP* phJoinExp, int* pbPartialExp) {
+  TRACE(TM_CALL, "%s(hstmt=0x%lx, iTableProcessOrder=%d) called.", __func__, hstmt,
+        iTableProcessOrder);
   const SqlStmtNode* node = tableStatement(*hstmt, &SqlTableNode::processOrder, iTableProcessOrder);
   if (!node) return DAM_NOT_AVAILABLE;
   return guarded(DAM_FAILURE, [&] {
-    const TablePushdown split = dam_generate_table_pushdown_exp(hstmt->run ? hstmt->run->callTree() : *hstmt->hstmt->queryTree, *node);
+    const TablePushdown split = dam_generate_table_pushdown_exp(
+        hstmt->run ? hstmt->run->callTree() : *hstmt->hstmt->queryTree, *node);
     setOut(phSearchExp, split.tableExp);
     setOut(piJoinType, node->tables.front()->joinType);
     setOut(phJoinExp, split.joinExp);
@@ -253,7 +269,8 @@ int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* 
   });
 }
 
-int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType, int* piOuterTableProcessOrder, int* piOuterColNum) {
+int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType,
+                         int* piOuterTableProcessOrder, int* piOuterColNum) {
   TRACE_HANDLE(hstmt);
   const SqlSubquery* pass = hstmt->run ? hstmt->run->currentPass() : nullptr;
   auto joins = [&](const SqlCondList* list) {
@@ -271,12 +288,15 @@ int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType, int* piO
   return DAM_SUCCESS;
 }
 
-int dam_getJoinColValue(DAM_HSTMT hstmt, DAM_HCOL hcol, int iXoType, const void** data, int* length) {
+int dam_getJoinColValue(DAM_HSTMT hstmt, DAM_HCOL hcol, int iXoType, const void** data,
+                        int* length) {
   TRACE(TM_CALL, "%s(iXoType=%d) called.", __func__, iXoType);
   handOut(Value::null(iXoType), data, length);
   if (!hstmt->run) return DAM_FAILURE;
   const SqlRow* outer = hstmt->run->outerRow();
-  if (!hcol->isCorrelated() && (!outer || outer->layout->slotOf(hcol->tableNumber, hcol->columnNumber) == RowLayout::kNoSlot)) {
+  if (!hcol->isCorrelated() &&
+      (!outer ||
+       outer->layout->slotOf(hcol->tableNumber, hcol->columnNumber) == RowLayout::kNoSlot)) {
     TRACE(TM_ERROR, "%s(): Row does not have the value for column :%s", __func__, hcol->name);
     return DAM_FAILURE;
   }
