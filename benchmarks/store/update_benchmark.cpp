@@ -22,14 +22,16 @@ void fill(const std::string& path, long rows) {
 
 double measure(long rows) {
   support::ScratchDatabase database;
-  database.execute("CREATE TABLE t (id INTEGER, n INTEGER, s VARCHAR(20))");
+  database.execute("CREATE TABLE t (id INTEGER, k INTEGER, s VARCHAR(20))");
   fill(database.folder.pathOf("t.csv"), rows);
   const auto start = std::chrono::steady_clock::now();
-  if (database.execute("UPDATE t SET n = n + 1") != rows) throw std::runtime_error("rows were missed");
+  if (database.execute("UPDATE t SET k = k + 1") != rows)
+    throw std::runtime_error("rows were missed");
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);
-  std::printf("UPDATE of %9ld rows: %6.2f s, peak memory %ld KB\n", rows, time.count(), usage.ru_maxrss);
+  std::printf("UPDATE of %9ld rows: %6.2f s, peak memory %ld KB\n", rows, time.count(),
+              usage.ru_maxrss);
   return time.count();
 }
 

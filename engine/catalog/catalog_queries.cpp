@@ -28,15 +28,21 @@ struct FixedQuery {
 };
 constexpr FixedQuery kFixedQueries[] = {
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_CATALOG,
-     u"SELECT DISTINCT TABLE_QUALIFIER, NULL AS TABLE_OWNER, NULL AS TABLE_NAME, NULL AS TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_QUALIFIER LIKE '%' ORDER BY TABLE_QUALIFIER"},
+     u"SELECT DISTINCT TABLE_QUALIFIER, NULL AS TABLE_OWNER, NULL AS TABLE_NAME, NULL AS "
+     u"TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_QUALIFIER LIKE '%' ORDER BY "
+     u"TABLE_QUALIFIER"},
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_CATALOG,
-     u"SELECT DISTINCT TABLE_QUALIFIER as TABLE_CAT FROM LF_TABLES WHERE TABLE_QUALIFIER LIKE '%' ORDER BY TABLE_CAT"},
+     u"SELECT DISTINCT TABLE_QUALIFIER as TABLE_CAT FROM LF_TABLES WHERE TABLE_QUALIFIER LIKE '%' "
+     u"ORDER BY TABLE_CAT"},
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_SCHEMA,
-     u"SELECT DISTINCT NULL AS TABLE_QUALIFIER, TABLE_OWNER, NULL AS TABLE_NAME, NULL AS TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_OWNER LIKE '%' ORDER BY TABLE_OWNER"},
+     u"SELECT DISTINCT NULL AS TABLE_QUALIFIER, TABLE_OWNER, NULL AS TABLE_NAME, NULL AS "
+     u"TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_OWNER LIKE '%' ORDER BY TABLE_OWNER"},
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_SCHEMA,
-     u"SELECT DISTINCT TABLE_OWNER as TABLE_SCHEM FROM LF_TABLES WHERE TABLE_OWNER LIKE '%' ORDER BY TABLE_SCHEM"},
+     u"SELECT DISTINCT TABLE_OWNER as TABLE_SCHEM FROM LF_TABLES WHERE TABLE_OWNER LIKE '%' ORDER "
+     u"BY TABLE_SCHEM"},
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_TABLETYPE,
-     u"SELECT DISTINCT NULL AS TABLE_QUALIFIER, NULL AS TABLE_OWNER, NULL AS TABLE_NAME, TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_TYPE LIKE '%' ORDER BY TABLE_TYPE"},
+     u"SELECT DISTINCT NULL AS TABLE_QUALIFIER, NULL AS TABLE_OWNER, NULL AS TABLE_NAME, "
+     u"TABLE_TYPE, NULL AS REMARKS FROM LF_TABLES WHERE TABLE_TYPE LIKE '%' ORDER BY TABLE_TYPE"},
     {DAMOBJ_TYPE_TABLE, DAMOBJ_TYPE_TABLETYPE,
      u"SELECT DISTINCT TABLE_TYPE FROM LF_TABLES WHERE TABLE_TYPE LIKE '%' ORDER BY TABLE_TYPE"},
     {DAMOBJ_TYPE_FKEY, DAMOBJ_TYPE_PKEY, u"FKTABLE_NAME is null"}};
@@ -55,31 +61,35 @@ bool holdsField(const SqlColNode& column, const ObjectField& field) {
 
 std::optional<std::u16string> textValue(const void* data, XoType type) {
   if (!data || !isText(type)) return std::nullopt;
-  return isWideText(type) ? static_cast<const char16_t*>(data) : platform::toUtf16(static_cast<const char*>(data));
+  return isWideText(type) ? static_cast<const char16_t*>(data)
+                          : platform::toUtf16(static_cast<const char*>(data));
 }
 
 // The one equality or LIKE that every wanted row meets in this column, if there is one.
-std::optional<Restriction> dam_get_schema_restriction(SqlStmtNode& node, SqlColNode& column, size_t field) {
+std::optional<NameRestriction> dam_get_schema_restriction(SqlStmtNode& node, SqlColNode& column,
+                                                          size_t field) {
   SqlCondList* list = dam_getRestrictionList(&node, &column);
   if (!list || list->conditions.size() != 1) return std::nullopt;
   int op = 0, type = 0, secondOp = 0, escapeType = 0;
   const void *data = nullptr, *escapeData = nullptr;
-  if (dam_describeCond(dam_getFirstCond(&node, list), &op, &data, &type, &secondOp, &escapeData, &escapeType) != DAM_SUCCESS)
+  if (dam_describeCond(dam_getFirstCond(&node, list), &op, &data, &type, &secondOp, &escapeData,
+                       &escapeType) != DAM_SUCCESS)
     return std::nullopt;
   const auto value = textValue(data, type);
   if (!value) return std::nullopt;
-  if (op == SQL_OP_EQUAL) return Restriction{field, *value};
+  if (op == SQL_OP_EQUAL) return NameRestriction{field, *value};
   const std::u16string escape = textValue(escapeData, escapeType).value_or(u"\\");
   if (op != SQL_OP_LIKE || escape.size() != 1) return std::nullopt;
-  return Restriction{field, *value, escape[0]};
+  return NameRestriction{field, *value, escape[0]};
 }
 
 OwnedObject searchObjectOf(SqlStmtNode& node, int kind) {
-  std::vector<Restriction> restrictions;
+  std::vector<NameRestriction> restrictions;
   for (const size_t field : kRestrictedFields[kind - 1]) {
     for (SqlColNode* column : node.resultTable->ownColumns) {
       if (!holdsField(*column, layoutOf(kind)->fields[field])) continue;
-      if (auto restriction = dam_get_schema_restriction(node, *column, field)) restrictions.push_back(*restriction);
+      if (auto restriction = dam_get_schema_restriction(node, *column, field))
+        restrictions.push_back(*restriction);
     }
   }
   return makeSearchObject(node.run->callTree(), kind, restrictions,
@@ -91,17 +101,20 @@ class RowWriter final : public ObjectSink {
   RowWriter(SqlStmtNode& node, int kind) : node_(node), layout_(*layoutOf(kind)) {
     const bool hidesOwners = node.hstmt->connection.settings().config.catalogHideQualifierOwner;
     for (const SqlColNode* column : node.resultTable->ownColumns) {
-      const auto field = std::ranges::find_if(layout_.fields, [&](auto& each) { return holdsField(*column, each); });
+      const auto field = std::ranges::find_if(
+          layout_.fields, [&](auto& each) { return holdsField(*column, each); });
       if (field == layout_.fields.end()) fail(Message::MissingSchemaColumn);
       size_t place = field - layout_.fields.begin();
-      if (kind == DAMOBJ_TYPE_FKEY && place >= kReferringQualifierField) place -= kReferringQualifierField;
+      if (kind == DAMOBJ_TYPE_FKEY && place >= kReferringQualifierField)
+        place -= kReferringQualifierField;
       cells_.push_back({hidesOwners && place < kNameField ? nullptr : &*field, column->type.code,
                         node.resultTable->slotOf(*column)});
     }
   }
 
   int take(const DamObj& object) override {
-    if (layoutOf(object.kind) != &layout_) failWithText(Message::General, format("Invalid Object Type:%d", object.kind));
+    if (layoutOf(object.kind) != &layout_)
+      failWithText(Message::General, format("Invalid Object Type:%d", object.kind));
     node_.hstmt->checkAbort();
     OwnedRow row = newOwnedRow(*node_.run);
     for (const Cell& cell : cells_) {
@@ -146,7 +159,8 @@ template <class... Arguments>
 
 }  // namespace
 
-int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn, int64_t& rows) {
+int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn,
+                       int64_t& rows) {
   TRACE_CALL();
   const std::string table = platform::toUtf8(node.tables.front()->name);
   int tableKind = DAMOBJ_TYPE_TABLE;
@@ -160,10 +174,12 @@ int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* s
   DamObjList list;
   list.sink = &writer;
   const int kind = kindAskedFor(tableKind, node.hstmt->text);
-  const OwnedObject search = kind == tableKind || kind == DAMOBJ_TYPE_PKEY ? searchObjectOf(node, tableKind) : nullptr;
+  const OwnedObject search =
+      kind == tableKind || kind == DAMOBJ_TYPE_PKEY ? searchObjectOf(node, tableKind) : nullptr;
   dam_call_ip_schema(*node.hstmt, node.run->callTree(), kind, list, search.get());
   rows = writer.rows();
-  TRACE(TM_INFORMATION, "%s() IP schema function finished processing. ResultRows=%d.", __func__, rows);
+  TRACE(TM_INFORMATION, "%s() IP schema function finished processing. ResultRows=%d.", __func__,
+        rows);
   return tableKind;
 }
 

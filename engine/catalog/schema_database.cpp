@@ -68,8 +68,8 @@ class Lookup {
   XmTree& tree_;
 };
 
-// Beside a dynamic schema, the files exist only once something has been written to them.
-bool hasNoFilesYet(const DamConn& connection) {
+// A dynamic schema needs the files only if it is to have views.
+bool goesWithoutFiles(const DamConn& connection) {
   return connection.properties.dynamicSchema &&
          !platform::pathExists(schemaFile(connection.schemaPath, DAMOBJ_TYPE_TABLE).path);
 }
@@ -107,13 +107,11 @@ void prepareSchemaFolder(DamConn& connection) {
       faccessat(AT_FDCWD, folder.c_str(), R_OK | W_OK | X_OK, AT_EACCESS) != 0) {
     return;
   }
-  FileChanges changes(folder, nullptr);
-  createSchemaFiles(changes, folder, connection.properties.xa);
+  createSchemaFiles(folder, connection.properties.xa);
 }
 
 StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                 const NameDefaults& defaults) {
-  if (hasNoFilesYet(statement.connection)) fail(Message::TableNotFound, name.name);
   Lookup lookup(statement, tree);
   DamObj* found = lookup.find(DAMOBJ_TYPE_TABLE, name, defaults);
   if (!found) fail(Message::TableNotFound, name.name);
@@ -134,7 +132,7 @@ StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectNa
 
 void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,
                         DamObjList& list) {
-  if (!hasNoFilesYet(statement.connection))
+  if (!goesWithoutFiles(statement.connection))
     Lookup(statement, tree).addAll(DAMOBJ_TYPE_FKEY, table, list);
 }
 
@@ -153,7 +151,7 @@ StoredProcedure ip_get_proc_schema(DamStmt& statement, XmTree& tree, const Objec
 }
 
 bool isTableListed(DamStmt& statement, const ObjectName& name) {
-  if (hasNoFilesYet(statement.connection)) return false;
+  if (goesWithoutFiles(statement.connection)) return false;
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kRead, &statement);
   return dam_is_system_table_name(false, name.name) ||
@@ -165,7 +163,6 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   const RecordFile columns = schemaFile(folder, DAMOBJ_TYPE_COLUMN);
   const auto& [qualifier, owner, name] = view.name;
   FileChanges changes(folder, &statement);
-  createSchemaFiles(changes, folder, statement.connection.properties.xa);
   if (isTableListed(statement, view.name)) fail(Message::ViewExists, name);
   removeRows(changes, columns, rowsOfView(view.name));
   changes.commit();
@@ -188,7 +185,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
 }
 
 bool removeViewRows(DamStmt& statement, const ObjectName& name) {
-  if (hasNoFilesYet(statement.connection)) return false;
+  if (goesWithoutFiles(statement.connection)) return false;
   const std::string& folder = statement.connection.schemaPath;
   FileChanges changes(folder, &statement);
   std::optional<std::u16string> owner;

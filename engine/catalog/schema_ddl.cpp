@@ -125,7 +125,8 @@ class Definition {
         folder_(connection_.schemaPath),
         keepsData_(data == TableData::kInFolder),
         changes_(folder_, node.hstmt) {
-    createSchemaFiles(changes_, folder_, connection_.properties.xa);
+    // The binary schema is read-only, and the files are not what the connection sees.
+    if (connection_.properties.dynamicSchema) fail(Message::SchemaTablesReadOnly);
   }
 
   void createTable() {

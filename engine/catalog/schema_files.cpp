@@ -54,7 +54,8 @@ RecordFile schemaFile(const std::string& folder, int kind) {
   return {folder + platform::toLower(table) + ".csv", layoutOf(kind)->fields.size(), table};
 }
 
-void createSchemaFiles(FileChanges& changes, const std::string& folder, bool withXa) {
+void createSchemaFiles(const std::string& folder, bool withXa) {
+  FileChanges changes(folder, nullptr);
   const RecordFile tables = schemaFile(folder, DAMOBJ_TYPE_TABLE);
   if (platform::pathExists(tables.path)) return;
   for (int kind = DAMOBJ_TYPE_COLUMN; kind <= DAMOBJ_TYPE_PROC_COLUMN; ++kind) {

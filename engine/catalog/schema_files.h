@@ -23,7 +23,7 @@ inline constexpr size_t kReferringNameField = kReferringQualifierField + kNameFi
 RecordFile schemaFile(const std::string& folder, int kind);
 
 // Writes the files that make an empty schema database, unless the folder has one.
-void createSchemaFiles(FileChanges& changes, const std::string& folder, bool withXa);
+void createSchemaFiles(const std::string& folder, bool withXa);
 
 // A field that is missing, too long or no UTF-8 fails the statement when it is asked for.
 class SchemaRow {

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 class SchemaObjects : public testing::Test {
  protected:
   // The tables, of those with these names, that the search object made of `restriction` lets in.
-  std::vector<std::string> found(const Restriction& restriction, bool takesPatterns = true) {
+  std::vector<std::string> found(const NameRestriction& restriction, bool takesPatterns = true) {
     const OwnedObject search =
         makeSearchObject(tree_, DAMOBJ_TYPE_TABLE, {&restriction, 1}, takesPatterns);
     DamObjList list;

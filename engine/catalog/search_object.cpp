@@ -19,7 +19,7 @@ struct Name {
 
 bool isWildcard(char16_t unit) { return unit == '%' || unit == '_'; }
 
-std::optional<Name> translate(const ObjectLayout& layout, const Restriction& restriction) {
+std::optional<Name> translate(const ObjectLayout& layout, const NameRestriction& restriction) {
   const auto fields = searchFieldsOf(layout);
   const auto field = std::ranges::find(fields, restriction.field, &SearchField::field);
   Name name{restriction.field, field != fields.end() && field->takesPattern};
@@ -41,11 +41,11 @@ std::optional<Name> translate(const ObjectLayout& layout, const Restriction& res
 
 }  // namespace
 
-OwnedObject makeSearchObject(XmTree& tree, int kind, std::span<const Restriction> restrictions,
+OwnedObject makeSearchObject(XmTree& tree, int kind, std::span<const NameRestriction> restrictions,
                              bool sourceTakesPatterns) {
   const ObjectLayout& layout = *layoutOf(kind);
   std::vector<Name> names;
-  for (const Restriction& restriction : restrictions) {
+  for (const NameRestriction& restriction : restrictions) {
     const auto name = translate(layout, restriction);
     if (name && (sourceTakesPatterns || !name->hasWildcards)) names.push_back(*name);
   }

@@ -10,14 +10,14 @@
 
 namespace engine {
 
-struct Restriction {
+struct NameRestriction {
   size_t field;  // its place in the record
   std::u16string value;
   std::optional<char16_t> likeEscape;  // none for an equality
 };
 
 // Null when it would restrict nothing.
-OwnedObject makeSearchObject(XmTree& tree, int kind, std::span<const Restriction> restrictions,
+OwnedObject makeSearchObject(XmTree& tree, int kind, std::span<const NameRestriction> restrictions,
                              bool sourceTakesPatterns);
 
 }  // namespace engine

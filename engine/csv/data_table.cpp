@@ -7,6 +7,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_ddl.h"
+#include "engine/csv/connection.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -20,6 +21,12 @@ constexpr uint32_t kFieldBeyondAnyLine = kMaxRecordBytes / 3 + 1;
 [[noreturn]] void failUnsupported(const SqlColNode& column) {
   failWithText(Message::General, format("Column:[%s] has unsupported schema type:<%d>.\n",
                                         column.name, column.type.code));
+}
+
+bool takesFieldsFromUserData(const DamConn& connection) {
+  return connection.usesBuiltInStore() &&
+         static_cast<const CsvConnection*>(connection.provider.hdbc)
+             ->environment.validateSchemaObjects;
 }
 
 bool isStorable(XoType type) { return isText(type) || isNumber(type) || isDateTime(type); }
@@ -45,8 +52,7 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
 
 DataTable::DataTable(const SqlStmtNode& node)
     : folder_(node.hstmt->connection.schemaPath),
-      fieldsByUserData_(node.hstmt->connection.usesBuiltInStore() &&
-                        node.hstmt->connection.properties.validateSchemaObjects) {
+      fieldsByUserData_(takesFieldsFromUserData(node.hstmt->connection)) {
   const SqlTableNode& table = *node.tables.front();
   file_.path = csv_build_data_file_name(folder_, table.owner, table.name, table.path);
   fieldCount_ = file_.fieldCount = table.columns.size();

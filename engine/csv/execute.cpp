@@ -5,7 +5,6 @@
 #include "engine/base/trace.h"
 #include "engine/csv/row_changes.h"
 #include "engine/csv/test_modes.h"
-#include "platform/paths.h"
 
 namespace engine {
 namespace {
@@ -20,7 +19,6 @@ class CsvStatement {
   int select(int64_t& rows) {
     close();
     const DataTable table(node_);
-    if (isAbsentViewList(table)) return DAM_SUCCESS;
     startPass(table);
     reader_.emplace(FolderLock(table.folder(), FolderLock::kRead, node_.hstmt), table.file());
     return addBlock(rows);
@@ -65,13 +63,6 @@ class CsvStatement {
   template <class... Arguments>
   void progress(std::string_view pattern, const Arguments&... arguments) const {
     if (environment_.verbose) printProgress(pattern, arguments...);
-  }
-
-  // Beside a dynamic schema, the schema files come with the first view.
-  bool isAbsentViewList(const DataTable& table) const {
-    return (node_.tables.front()->flags & kTableSystem) &&
-           node_.hstmt->connection.properties.dynamicSchema &&
-           !platform::pathExists(table.file().path);
   }
 
   void startPass(const DataTable& table) {

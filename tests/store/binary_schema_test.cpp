@@ -156,10 +156,14 @@ TEST_F(BinarySchema, AnswersEveryKindOfCatalogQuery) {
       {"SELECT DISTINCT TABLE_TYPE FROM LF_TABLES WHERE TABLE_TYPE LIKE '%' ORDER BY TABLE_TYPE",
        {"SYSTEM TABLE", "TABLE", "VIEW"}}};
   for (const auto& [sql, rows] : cases) EXPECT_EQ(db.rows(sql), rows) << sql;
+  EXPECT_EQ(db.errorOf("CREATE TABLE t (a INTEGER)").sqlState, "HYC00");
   EXPECT_THAT(platform::listFolder(folder_.path()), ElementsAre("lfschema.bin", "sale.csv"));
 }
 
 TEST_F(BinarySchema, AViewJoinsTheCatalogWithoutRepeatingTheSystemTables) {
+  platform::removeFile(folder_.pathOf("lfschema.bin"));
+  support::Connection(engine_, {.folder = folder_.path()});  // writes the schema files
+  folder_.write("lfschema.bin", file_);
   support::Connection db(engine_, {.folder = folder_.path()});
   db.execute("CREATE VIEW ids AS SELECT id FROM sale");
   EXPECT_THAT(db.rows("SELECT * FROM ids"), ElementsAre("1"));

@@ -39,13 +39,15 @@ TEST(StoreConfiguration, ObservingModesPrintButChangeNoAnswer) {
       db.execute("CREATE TABLE t (a INTEGER, b INTEGER)");
       db.execute("CREATE INDEX i ON t (a)");
       db.execute("CREATE INDEX j ON t (b)");
-      db.execute("INSERT INTO t VALUES (1, 2), (2, 3), (3, 1), (1, 3), (NULL, 9)");
+      db.execute("INSERT INTO t VALUES ((1, 2), (2, 3), (3, 1), (1, 3), (NULL, 9))");
       EXPECT_EQ(db.execute("UPDATE t SET a = a + 1, b = b + 1 WHERE a = 1 OR b = 3"), 3);
       EXPECT_EQ(db.execute("DELETE FROM t WHERE b > 8"), 1);
       EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("2|3", "3|4", "3|1", "2|4"));
       EXPECT_THAT(db.rows("SELECT b FROM t WHERE a = 3 /* why */"), ElementsAre("4", "1"));
-      EXPECT_THAT(db.rows("SELECT b FROM t WHERE a = 2 OR b = 4 ORDER BY b"), ElementsAre("3", "4", "4"));
-      EXPECT_THAT(db.rows("SELECT x.a, y.b FROM t x, t y WHERE x.b = y.a ORDER BY 2"), ElementsAre("2|1", "2|4"));
+      EXPECT_THAT(db.rows("SELECT b FROM t WHERE a = 2 OR b = 4 ORDER BY b"),
+                  ElementsAre("3", "4", "4"));
+      EXPECT_THAT(db.rows("SELECT x.a, y.b FROM t x, t y WHERE x.b = y.a ORDER BY 2"),
+                  ElementsAre("2|1", "2|4"));
     });
     EXPECT_THAT(printed, HasSubstr(line));
   }
@@ -72,8 +74,10 @@ TEST(StoreConfiguration, FailingModesReportTheirErrors) {
 
 TEST(StoreConfiguration, TermsCanBeWithheld) {
   const char* sql = "SELECT INFO_TEXT FROM LF_INFO WHERE INFO_NUM IN (39, 42)";
-  EXPECT_THAT(Store(Configuration("TestMode=11").options).rows(sql), ElementsAre("owner", Not("database")));
-  EXPECT_THAT(Store(Configuration("TestMode=12").options).rows(sql), ElementsAre(Not("owner"), "database"));
+  EXPECT_THAT(Store(Configuration("TestMode=11").options).rows(sql),
+              ElementsAre("owner", Not("database")));
+  EXPECT_THAT(Store(Configuration("TestMode=12").options).rows(sql),
+              ElementsAre(Not("owner"), "database"));
 }
 
 TEST(StoreConfiguration, WithMultipleSchemasEachUserSeesHisOwnTables) {
@@ -99,15 +103,22 @@ TEST(StoreConfiguration, UserDataCanNameTheFieldOfAColumn) {
 
 TEST(StoreProcedure, UpdatesOneEmployee) {
   Store db;
-  const std::string file = db.folder.write("emp.csv", "!\"7\",\"Ann\",\"c\",\"d\",\"10\",\"f\",\"g\"\n!\"8\",\"Bob\",\"\",\"\",\"\",\"\",\"\"\n");
-  db.execute("INSERT INTO LF_PROC VALUES ('SCHEMA', 'LFUSER', 'UPDATE_EMP', 3, 0, 1, NULL, 1, '" + file + "')");
+  const std::string file = db.folder.write(
+      "emp.csv",
+      "!\"7\",\"Ann\",\"c\",\"d\",\"10\",\"f\",\"g\"\n!\"8\",\"Bob\",\"\",\"\",\"\",\"\",\"\"\n");
+  db.execute("INSERT INTO LF_PROC VALUES ('SCHEMA', 'LFUSER', 'UPDATE_EMP', 3, 0, 1, NULL, 1, '" +
+             file + "')");
   for (const char* column : {"'EMPNO', 1, 4", "'ENAME', 1, 12", "'SAL', 1, 8", "'NEWNO', 3, 4"})
-    db.execute(std::string("INSERT INTO LF_PROCCOLUMNS VALUES ('SCHEMA', 'LFUSER', 'UPDATE_EMP', ") + column + ", 'T', 10, 10, 0, 10, 1, NULL, NULL)");
+    db.execute(
+        std::string("INSERT INTO LF_PROCCOLUMNS VALUES ('SCHEMA', 'LFUSER', 'UPDATE_EMP', ") +
+        column + ", 'T', 10, 10, 0, 10, 1, NULL, NULL)");
   const std::string printed = printedBy([&] {
     EXPECT_THAT(db.rows("{CALL update_emp(7, 'Anne', 12.5)}"), ElementsAre("7"));
     EXPECT_THAT(db.rows("{CALL update_emp(9, NULL, 1)}"), ElementsAre("9"));
   });
-  EXPECT_THAT(printed, HasSubstr("[CSV IP]Param EMPNO, #1 = <9> Param ENAME, #2 = <NULL> Param SAL, #3 = <1> \n"));
+  EXPECT_THAT(
+      printed,
+      HasSubstr("[CSV IP]Param EMPNO, #1 = <9> Param ENAME, #2 = <NULL> Param SAL, #3 = <1> \n"));
   EXPECT_EQ(db.read("emp.csv"), R"(#"7","Ann","c","d","10","f","g"
 !"8","Bob","","","","",""
 !"7","Anne","c","d","12.5","f","g"

@@ -20,7 +20,8 @@ namespace {
 using std::to_string;
 
 // Runs `work` on a connection of its own, in a process of its own.
-pid_t startProcess(const std::string& folder, const std::function<void(support::Connection&)>& work) {
+pid_t startProcess(const std::string& folder,
+                   const std::function<void(support::Connection&)>& work) {
   const pid_t child = fork();
   if (child != 0) return child;
   try {
@@ -52,11 +53,12 @@ const std::string kPadding(1500, 'p');
 
 State observe(support::Connection& db) {
   State state;
-  for (const std::string& row : db.rows("SELECT id, n, pad FROM t")) {
+  for (const std::string& row : db.rows("SELECT id, k, pad FROM t")) {
     EXPECT_TRUE(row.ends_with("|" + kPadding));
     state.rows.emplace_back(std::stoi(row), std::stoi(row.substr(row.find('|') + 1)));
   }
-  state.indexColumns = db.rows("SELECT COLUMN_NAME FROM LF_STATISTICS WHERE INDEX_NAME = 'i'").size();
+  state.indexColumns =
+      db.rows("SELECT COLUMN_NAME FROM LF_STATISTICS WHERE INDEX_NAME = 'i'").size();
   if (!db.rows("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_NAME = 'u'").empty()) {
     const auto rows = db.rows("SELECT * FROM u");
     EXPECT_THAT(rows, testing::Each("1|2"));
@@ -73,13 +75,13 @@ std::string nextStatement(State& state, std::mt19937& random) {
     case 0: rows.clear(); return "DELETE FROM t";
     case 1:
       for (auto& [id, n] : rows) n += id > lastId - 5;
-      return "UPDATE t SET n = n + 1 WHERE id > " + to_string(lastId - 5);
+      return "UPDATE t SET k = k + 1 WHERE id > " + to_string(lastId - 5);
     case 2:
       std::erase_if(rows, [&](auto row) { return row.first == lastId - 1; });
       return "DELETE FROM t WHERE id = " + to_string(lastId - 1);
     case 3:
       state.indexColumns = 2 - state.indexColumns;
-      return state.indexColumns ? "CREATE INDEX i ON t (id, n)" : "DROP INDEX i";
+      return state.indexColumns ? "CREATE INDEX i ON t (id, k)" : "DROP INDEX i";
     case 4:
     case 5:
       state.rowsOfU = (state.rowsOfU + 2) % 3 - 1;
@@ -87,12 +89,12 @@ std::string nextStatement(State& state, std::mt19937& random) {
              : state.rowsOfU == 1 ? "INSERT INTO u VALUES (1, 2)"
                                   : "DROP TABLE u";
     default:
-      std::string sql = "INSERT INTO t VALUES ";
+      std::string sql = "INSERT INTO t VALUES (";
       for (int id = lastId + 1; id <= lastId + 4; ++id) {
         rows.emplace_back(id, 0);
         sql += "(" + to_string(id) + ", 0, '" + kPadding + "'),";
       }
-      sql.pop_back();
+      sql.back() = ')';
       return sql;
   }
 }
@@ -107,7 +109,8 @@ TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
   constexpr int kKillsPerFolder = 50;
   const std::string asked = platform::environmentValue("STORE_KILLS");
   const int kills = asked.empty() ? 150 : std::stoi(asked);
-  void* shared = mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  void* shared =
+      mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   auto& acknowledged = *new (shared) std::atomic<int>;
   std::mt19937 moments(1);
   std::optional<Store> db;
@@ -115,7 +118,7 @@ TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
   for (int round = 0; round < kills; ++round) {
     if (round % kKillsPerFolder == 0) {
       db.emplace();
-      db->execute("CREATE TABLE t (id INTEGER, n INTEGER, pad VARCHAR(2000))");
+      db->execute("CREATE TABLE t (id INTEGER, k INTEGER, pad VARCHAR(2000))");
       state = {};
     }
     std::mt19937 random(round);
@@ -161,22 +164,26 @@ class FileSizeLimit {
 
 std::map<std::string, std::string> contentOf(const Store& db) {
   std::map<std::string, std::string> files;
-  for (const std::string& name : platform::listFolder(db.folder.path())) files[name] = db.read(name);
+  for (const std::string& name : platform::listFolder(db.folder.path()))
+    files[name] = db.read(name);
   return files;
 }
 
 TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER, b VARCHAR(9))");
-  db.execute("INSERT INTO t VALUES (1, 'one'), (2, 'two')");
-  for (const char* sql : {"INSERT INTO t VALUES (3, 'three'), (4, 'four')", "INSERT INTO t SELECT a + 4, b FROM t",
-                          "UPDATE t SET b = 'even' WHERE a = 2 OR a = 6", "DELETE FROM t WHERE a = 3",
-                          "CREATE INDEX i ON t (a, b)", "CREATE TABLE u (a INTEGER PRIMARY KEY)", "DROP TABLE u"}) {
+  db.execute("INSERT INTO t VALUES ((1, 'one'), (2, 'two'))");
+  for (const char* sql :
+       {"INSERT INTO t VALUES ((3, 'three'), (4, 'four'))", "INSERT INTO t SELECT a + 4, b FROM t",
+        "UPDATE t SET b = 'even' WHERE a = 2 OR a = 6", "DELETE FROM t WHERE a = 3",
+        "CREATE INDEX i ON t (a, b)", "CREATE TABLE u (a INTEGER PRIMARY KEY)", "DROP TABLE u"}) {
     SCOPED_TRACE(sql);
     const auto before = contentOf(db);
     // Every byte of the small files, and of the end of the one large file.
     const size_t smallFiles = 1500, largeFile = before.at("lf_columns.csv").size();
-    for (size_t room = 0;; room = room == smallFiles ? largeFile - 100 : room + (room < 300 || room > smallFiles ? 1 : 20)) {
+    for (size_t room = 0;; room = room == smallFiles
+                                      ? largeFile - 100
+                                      : room + (room < 300 || room > smallFiles ? 1 : 20)) {
       const int errors = (FileSizeLimit(room), db.errorOf(sql).count);
       if (!errors) {
         EXPECT_GT(room, 0u);
@@ -186,16 +193,18 @@ TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
       ASSERT_LT(room, 2 * largeFile);
     }
   }
-  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
+  EXPECT_THAT(db.rows("SELECT * FROM t"),
+              ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
 }
 
 TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {
   Store db;
-  db.execute("CREATE TABLE t (n INTEGER)");
-  db.execute("INSERT INTO t VALUES (0), (0), (0)");
+  db.execute("CREATE TABLE t (k INTEGER)");
+  db.execute("INSERT INTO t VALUES ((0), (0), (0))");
   std::vector<pid_t> writers;
-  for (const char* sql : {"UPDATE t SET n = n + 1", "UPDATE t SET n = n + 1", "UPDATE t SET n = n + 1",
-                          "UPDATE t SET n = (SELECT MAX(n) FROM t) + 1"}) {
+  for (const char* sql :
+       {"UPDATE t SET k = k + 1", "UPDATE t SET k = k + 1", "UPDATE t SET k = k + 1",
+        "UPDATE t SET k = (SELECT MAX(k) FROM t) + 1"}) {
     writers.push_back(startProcess(db.folder.path(), [&](support::Connection& connection) {
       for (int i = 0; i < 500; ++i) connection.execute(sql);
     }));
@@ -203,12 +212,12 @@ TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {
   for (const pid_t writer : writers) {
     int status;
     while (waitpid(writer, &status, WNOHANG) == 0) {
-      const auto rows = db.rows("SELECT n FROM t");
+      const auto rows = db.rows("SELECT k FROM t");
       EXPECT_TRUE(rows.size() == 3 && rows[0] == rows[1] && rows[1] == rows[2]);
     }
     EXPECT_EQ(status, 0);
   }
-  EXPECT_THAT(db.rows("SELECT n FROM t"), ElementsAre("2000", "2000", "2000"));
+  EXPECT_THAT(db.rows("SELECT k FROM t"), ElementsAre("2000", "2000", "2000"));
 }
 
 TEST(StoreDurability, FirstConnectsAtOnceMakeOneCatalog) {
@@ -240,7 +249,9 @@ TEST(StoreDurability, ACursorBlocksNobodyAndKeepsItsRows) {
   ASSERT_TRUE(cursor.fetch());
 
   support::Connection other(db.engine(), {.folder = db.folder.path()});
-  for (const char* sql : {"INSERT INTO t VALUES (2)", "UPDATE t SET a = 3", "DELETE FROM t", "DROP TABLE t"}) other.execute(sql);
+  for (const char* sql :
+       {"INSERT INTO t VALUES (2)", "UPDATE t SET a = 3", "DELETE FROM t", "DROP TABLE t"})
+    other.execute(sql);
   EXPECT_TRUE(cursor.rows() == std::vector<std::string>(kRows - 1, "1000000"));
 }
 
@@ -248,18 +259,24 @@ TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   support::Statement insert(db, "INSERT INTO t VALUES (1)");
-  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1));
+  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 1));
   platform::File holder = platform::File::open(db.folder.path());
   holder.lock(platform::File::Lock::kExclusive);
-  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  EXPECT_THAT([&] { insert.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
   holder.unlock();
   EXPECT_EQ(insert.execute(), 1);
 }
 
 TEST(StoreDurability, DamagedFilesGiveRowsOrAnError) {
   Store db;
-  db.execute("CREATE TABLE t (a INTEGER PRIMARY KEY, b NUMERIC(9,2), c WVARCHAR(9), d TIMESTAMP, e REAL, f LONGVARCHAR)");
-  db.execute("INSERT INTO t VALUES (1, 2.5, 'é\"', {ts '2020-01-02 03:04:05'}, 1.5, 'long'), (2, 0, 'x', NULL, 0, NULL)");
+  db.execute(
+      "CREATE TABLE t (a INTEGER PRIMARY KEY, b NUMERIC(9,2), c WVARCHAR(9), d TIMESTAMP, e REAL, "
+      "f LONGVARCHAR)");
+  db.execute(
+      "INSERT INTO t VALUES ((1, 2.5, 'é\"', {ts '2020-01-02 03:04:05'}, 1.5, 'long'), (2, 0, 'x', "
+      "NULL, 0, NULL))");
   const auto sound = contentOf(db);
   std::mt19937 random(1);
   int refusals = 0, answers = 0;
@@ -268,13 +285,17 @@ TEST(StoreDurability, DamagedFilesGiveRowsOrAnError) {
     auto [name, content] = *std::next(sound.begin(), random() % sound.size());
     if (content.empty()) continue;
     // The rows of t are the last ones of each file.
-    auto place = [&] { return content.size() - 1 - random() % std::min<size_t>(content.size(), 500); };
+    auto place = [&] {
+      return content.size() - 1 - random() % std::min<size_t>(content.size(), 500);
+    };
     constexpr std::string_view kTelling = "\"\n,#-099";
-    for (int i = random() % 4; i >= 0; --i) content[place()] = random() % 3 ? kTelling[random() % kTelling.size()] : random();
+    for (int i = random() % 4; i >= 0; --i)
+      content[place()] = random() % 3 ? kTelling[random() % kTelling.size()] : random();
     if (random() % 4 == 0) content.resize(place());
     db.folder.write(name, content);
-    for (const char* sql : {"SELECT * FROM t WHERE a > 0", "SELECT * FROM LF_STATISTICS", "UPDATE t SET b = b + 1 WHERE a = 1",
-                            "INSERT INTO t (a) VALUES (3)", "DROP TABLE t"}) {
+    for (const char* sql :
+         {"SELECT * FROM t WHERE a > 0", "SELECT * FROM LF_STATISTICS",
+          "UPDATE t SET b = b + 1 WHERE a = 1", "INSERT INTO t (a) VALUES (3)", "DROP TABLE t"}) {
       const support::EngineError error = db.errorOf(sql);
       ASSERT_EQ(error.count > 0, *error.what() != 0) << sql << " failed without an error record";
       ++(error.count ? refusals : answers);

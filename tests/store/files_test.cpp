@@ -10,7 +10,9 @@ namespace {
 TEST(StoreFiles, ChangesLeaveTheirLinesInPlace) {
   Store db;
   db.execute("CREATE TABLE Emp (id INTEGER, name VARCHAR(20), hired DATE)");
-  db.execute("INSERT INTO emp VALUES (1, 'a \"b\", c', {d '2020-02-29'}), (2, '', NULL), (3, 'x', NULL)");
+  db.execute(
+      "INSERT INTO emp VALUES ((1, 'a \"b\", c', {d '2020-02-29'}), (2, '', NULL), (3, 'x', "
+      "NULL))");
   ASSERT_EQ(chmod(db.folder.pathOf("emp.csv").c_str(), 0664), 0);
   EXPECT_EQ(db.execute("UPDATE emp SET name = 'new' WHERE id = 1"), 1);
   EXPECT_EQ(db.execute("DELETE FROM emp WHERE name IS NULL"), 1);
@@ -35,15 +37,21 @@ TEST(StoreFiles, ChangesLeaveTheirLinesInPlace) {
 
 TEST(StoreFiles, ADefinitionBecomesRowsOfTheSchemaFiles) {
   Store db;
-  db.execute("CREATE TABLE kit (a INTEGER NOT NULL, b DECIMAL(8,2) REFERENCES other (z), c CHAR(10), d DOUBLE, "
-             "PRIMARY KEY (a, b), UNIQUE (c))");
-  EXPECT_THAT(db.linesWith("lf_tables.csv", "kit"), ElementsAre(R"(!"SCHEMA","LFUSER","kit","TABLE","","","","")"));
-  EXPECT_THAT(db.linesWith("lf_columns.csv", "kit"),
-              ElementsAre(R"(!"SCHEMA","LFUSER","kit","a","4","INTEGER","4","10","","0","0","0","","","","1","")",
-                          R"(!"SCHEMA","LFUSER","kit","b","3","DECIMAL","10","8","","2","1","0","","","","1","")",
-                          R"(!"SCHEMA","LFUSER","kit","c","1","CHAR","10","10","","","1","0","","","","1","")",
-                          R"(!"SCHEMA","LFUSER","kit","d","8","DOUBLE","8","15","","","1","0","","","","1","")"));
-  EXPECT_EQ(db.read("lf_statistics.csv"), R"(!"SCHEMA","LFUSER","kit","0","SCHEMA","LF_PK_kit","3","1","a","A","","",""
+  db.execute(
+      "CREATE TABLE kit (a INTEGER NOT NULL, b DECIMAL(8,2) REFERENCES other (z), c CHAR(10), d "
+      "DOUBLE, "
+      "PRIMARY KEY (a, b), UNIQUE (c))");
+  EXPECT_THAT(db.linesWith("lf_tables.csv", "kit"),
+              ElementsAre(R"(!"SCHEMA","LFUSER","kit","TABLE","","","","")"));
+  EXPECT_THAT(
+      db.linesWith("lf_columns.csv", "kit"),
+      ElementsAre(
+          R"(!"SCHEMA","LFUSER","kit","a","4","INTEGER","4","10","","0","0","0","","","","1","")",
+          R"(!"SCHEMA","LFUSER","kit","b","3","DECIMAL","10","8","","2","1","0","","","","1","")",
+          R"(!"SCHEMA","LFUSER","kit","c","1","CHAR","10","10","","","1","0","","","","1","")",
+          R"(!"SCHEMA","LFUSER","kit","d","8","DOUBLE","8","15","","","1","0","","","","1","")"));
+  EXPECT_EQ(db.read("lf_statistics.csv"),
+            R"(!"SCHEMA","LFUSER","kit","0","SCHEMA","LF_PK_kit","3","1","a","A","","",""
 !"SCHEMA","LFUSER","kit","0","SCHEMA","LF_PK_kit","3","2","b","A","","",""
 !"SCHEMA","LFUSER","kit","0","SCHEMA","LF_UK2_kit","3","1","c","A","","",""
 )");
@@ -81,7 +89,8 @@ TEST(StoreFiles, EachTableHasAFileOfItsOwnInsideTheFolder) {
       {"DROP TABLE lf_tables", "does not exist"},
       {"CREATE TABLE \"../out\" (a INTEGER)", "cannot be used as a file name"},
       {"CREATE TABLE \"..\".away (a INTEGER)", "cannot be used as a file name"}};
-  for (const auto& [sql, message] : refused) EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
+  for (const auto& [sql, message] : refused)
+    EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
 }
 
 TEST(StoreFiles, CreateClearsLeftoversButNeverSomebodysData) {
@@ -91,10 +100,13 @@ TEST(StoreFiles, CreateClearsLeftoversButNeverSomebodysData) {
   EXPECT_EQ(db.read("t.csv"), "!\"precious\"\n");
 
   db.folder.write("t.csv", "");
-  db.execute("INSERT INTO LF_COLUMNS (TABLE_QUALIFIER, TABLE_OWNER, TABLE_NAME, COLUMN_NAME, DATA_TYPE, TYPE_NAME, LF_NULLABLE) "
-             "VALUES ('SCHEMA', 'LFUSER', 'T', 'ghost', 4, 'INTEGER', 1)");
+  db.execute(
+      "INSERT INTO LF_COLUMNS (TABLE_QUALIFIER, TABLE_OWNER, TABLE_NAME, COLUMN_NAME, DATA_TYPE, "
+      "TYPE_NAME, LF_NULLABLE) "
+      "VALUES ('SCHEMA', 'LFUSER', 'T', 'ghost', 4, 'INTEGER', 1)");
   db.execute("CREATE TABLE t (a INTEGER)");
-  EXPECT_THAT(db.rows("SELECT COLUMN_NAME FROM LF_COLUMNS WHERE TABLE_OWNER = 'LFUSER'"), ElementsAre("a"));
+  EXPECT_THAT(db.rows("SELECT COLUMN_NAME FROM LF_COLUMNS WHERE TABLE_OWNER = 'LFUSER'"),
+              ElementsAre("a"));
 }
 
 TEST(StoreFiles, DropLeavesAFileThatATablePathNames) {
@@ -110,36 +122,45 @@ TEST(StoreFiles, DropLeavesAFileThatATablePathNames) {
 
 TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
   Store db;
-  db.execute("CREATE TABLE t (a VARCHAR(4000), w WVARCHAR(300), b VARBINARY(9), n VARCHAR(9) NOT NULL, "
-             "c VARCHAR(4000), d VARCHAR(4000), e VARCHAR(4000), f VARCHAR(4000))");
-  auto text = [](size_t length, char letter = 'x') { return "'" + std::string(length, letter) + "'"; };
+  db.execute(
+      "CREATE TABLE t (a VARCHAR(4000), w WVARCHAR(300), b VARBINARY(9), k VARCHAR(9) NOT NULL, "
+      "c VARCHAR(4000), d VARCHAR(4000), e VARCHAR(4000), f VARCHAR(4000))");
+  auto text = [](size_t length, char letter = 'x') {
+    return "'" + std::string(length, letter) + "'";
+  };
   const std::string longest = text(2048);
-  db.execute("INSERT INTO t (n, a, w) VALUES ('n', " + longest + ", " + text(254) + ")");
+  db.execute("INSERT INTO t (k, a, w) VALUES ('n', " + longest + ", " + text(254) + ")");
   db.execute("UPDATE t SET c = a, d = a, e = a");
   const std::string before = db.read("t.csv");
   const std::pair<std::string, const char*> refused[] = {
-      {"INSERT INTO t (n, a) VALUES ('n', 'fine'), ('n', 'two\nlines')", "line feed"},
-      {"INSERT INTO t (n, a) VALUES ('n', " + text(2049) + ")", "Column:[0] exceeds supported length of 2048"},
-      {"INSERT INTO t (n, a) VALUES ('n', " + text(1025, '"') + ")", "exceeds supported length of 2048"},
-      {"INSERT INTO t (n, w) VALUES ('n', " + text(255) + ")", "Column:[1] exceeds supported length of 254"},
-      {"INSERT INTO t (n, b) VALUES ('n', 0x01)", "unsupported schema type:<-3>"},
-      {"INSERT INTO t (n) VALUES ('')", "23000"},
+      {"INSERT INTO t (k, a) VALUES (('n', 'fine'), ('n', 'two\nlines'))", "line feed"},
+      {"INSERT INTO t (k, a) VALUES ('n', " + text(2049) + ")",
+       "Column:[0] exceeds supported length of 2048"},
+      {"INSERT INTO t (k, a) VALUES ('n', " + text(1025, '"') + ")",
+       "exceeds supported length of 2048"},
+      {"INSERT INTO t (k, w) VALUES ('n', " + text(255) + ")",
+       "Column:[1] exceeds supported length of 254"},
+      {"INSERT INTO t (k, b) VALUES ('n', 0x01)", "unsupported schema type:<-3>"},
+      {"INSERT INTO t (k) VALUES ('')", "23000"},
       {"INSERT INTO t (a) VALUES ('no n')", "23000"},
-      {"UPDATE t SET n = ''", "23000"},
+      {"UPDATE t SET k = ''", "23000"},
       {"UPDATE t SET f = a", "exceeds supported limit of 10239"}};
-  for (const auto& [sql, message] : refused) EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql.substr(0, 50);
+  for (const auto& [sql, message] : refused)
+    EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql.substr(0, 50);
   EXPECT_EQ(db.read("t.csv"), before);
 }
 
 TEST(StoreFiles, FloatingPointNumbersGetMoreDigitsOnlyWhereTheyNeedThem) {
   Store db;
   db.execute("CREATE TABLE t (r REAL, d DOUBLE)");
-  db.execute("INSERT INTO t VALUES (0.1, 0.1), (16777216, 0.30000000000000004E0), (1E30, -1E-300)");
+  db.execute(
+      "INSERT INTO t VALUES ((0.1, 0.1), (16777216, 0.30000000000000004E0), (1E30, -1E-300))");
   EXPECT_EQ(db.read("t.csv"), R"(!"0.1","0.1"
 !"16777216","0.30000000000000004"
 !"1E+30","-1E-300"
 )");
-  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("0.1|0.1", "16777216|0.30000000000000004", "1e+30|-1e-300"));
+  EXPECT_THAT(db.rows("SELECT * FROM t"),
+              ElementsAre("0.1|0.1", "16777216|0.30000000000000004", "1e+30|-1e-300"));
 }
 
 TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
@@ -153,7 +174,8 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
       {"!\"1\",\"1\"\n\n!\"2\",\"2\"\n", "Error reading record"}};
   for (const auto& [content, message] : cases) {
     db.folder.write("t.csv", content);
-    for (const char* sql : {"SELECT * FROM t WHERE b = 1", "UPDATE t SET a = 5 WHERE b = 1", "DELETE FROM t WHERE b = 1"})
+    for (const char* sql : {"SELECT * FROM t WHERE b = 1", "UPDATE t SET a = 5 WHERE b = 1",
+                            "DELETE FROM t WHERE b = 1"})
       EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
     EXPECT_EQ(db.read("t.csv"), content);
   }
