@@ -261,6 +261,12 @@ size_t utf8Length(std::u16string_view text) {
 
 size_t asciiLength(std::string_view text) {
   size_t length = 0;
+  for (constexpr size_t kBlock = 16 * kRun; text.size() - length >= kBlock; length += kBlock) {
+    uint64_t seen = 0;
+#pragma GCC unroll 16
+    for (size_t at = 0; at < kBlock; at += kRun) seen |= load(&text[length + at]);
+    if (seen & kHighBitOfBytes) break;
+  }
   while (text.size() - length >= kRun && !(load(&text[length]) & kHighBitOfBytes)) length += kRun;
   while (length < text.size() && static_cast<uint8_t>(text[length]) < 0x80) ++length;
   return length;

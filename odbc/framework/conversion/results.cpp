@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <utility>
 
 #include "odbc/base/numbers.h"
@@ -306,6 +307,11 @@ bool convertToInterval(const ResultConverter& how, std::string_view value, BaseO
 
 // Short cuts.
 
+bool wantsUtf8(const ResultConverter& how) {
+  return how.context.terminatorSize(how.cType) &&
+         how.context.encodingOf(how.cType) == kCodePageUtf8;
+}
+
 template <size_t size>
 bool copyFixed(const ResultConverter&, std::string_view value, BaseOutString& output,
                PieceProgress*) {
@@ -363,14 +369,38 @@ bool printInteger(const ResultConverter& how, std::string_view value, BaseOutStr
   return formatText(how, value, output, progress);
 }
 
+// For doubles of everyday size, whose shortest digits need no rounding or a simple one.
+bool printDouble(const ResultConverter& how, std::string_view value, BaseOutString& output,
+                 PieceProgress* progress) {
+  const double number = loadValue<double>(value.data()), magnitude = std::fabs(number);
+  const auto general = [&] { return formatText(how, value, output, progress); };
+  if (!(magnitude >= 1e-4 && magnitude < 1e14) || !output.buffer) return general();
+  char text[32];
+  char* start = text + 1;
+  char* end = std::to_chars(start, std::end(text), magnitude, std::chars_format::fixed).ptr;
+  start += magnitude < 1;
+  char* limit = magnitude < 1 ? start + std::strspn(start, ".0") : start + 1;
+  if (limit += kDoubleDigits; end > limit) {
+    const bool roundsUp = *limit >= '5';
+    if (roundsUp && (limit[-1] == '9' || (*limit == '5' && end == limit + 1))) return general();
+    limit[-1] += roundsUp;
+    for (end = limit; end[-1] == '0';) --end;
+    end -= end[-1] == '.';
+  }
+  if (number < 0) *--start = '-';
+  if (end - start >= output.bufferLength) return general();
+  *std::copy(start, end, output.buffer) = 0;
+  output.setLength(end - start);
+  return true;
+}
+
 template <class Source>
 Routine* integerShortCut(const ResultConverter& how, BaseValueKind wanted) {
   switch (wanted) {
     case kSInt16: return castInteger<Source, int16_t>;
     case kSInt32: return castInteger<Source, int32_t>;
     case kSInt64: return castInteger<Source, int64_t>;
-    case kChar:
-      return how.context.encodingOf(how.cType) == kCodePageUtf8 ? printInteger<Source> : nullptr;
+    case kChar: return wantsUtf8(how) ? printInteger<Source> : nullptr;
     default: return nullptr;
   }
 }
@@ -387,6 +417,9 @@ Routine* chooseShortCut(const ResultConverter& how) {
       case 8: return copyFixed<8>;
       case 16: return copyFixed<16>;
     }
+  }
+  if (how.kind == kDouble && (sqlType == SQL_DOUBLE || sqlType == SQL_FLOAT) && wantsUtf8(how)) {
+    return printDouble;
   }
   if (!isIntegerType(sqlType) && !isDecimalType(sqlType)) return nullptr;
   switch (how.kind) {

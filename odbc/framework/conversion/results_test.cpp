@@ -201,6 +201,20 @@ TEST_F(Results, NumbersBecomeText) {
          {integer(12), SQL_C_CHAR, "\xF1\xF2 (2)"}});
 }
 
+// Narrow text takes the short cut, wide text the general road.
+TEST_F(Results, TheShortCutForDoublesGivesTheGeneralText) {
+  std::mt19937_64 random(6);
+  for (int round = 0; round < 30'000; ++round) {
+    const int64_t digits = int64_t(random()) >> random() % 64;
+    const double nearlyWhole = std::nextafter(round % 1000, round % 3 - 1e9 * (round % 2));
+    const Held held = real(round % 5 ? digits / std::pow(10, random() % 24) : nearlyWhole);
+    const int room = round % 4 ? 30 : 1 + random() % 20;
+    const std::string narrow = fetch(held, SQL_C_CHAR, room),
+                      general = fetch(held, SQL_C_WCHAR, 2 * room);
+    ASSERT_EQ(narrow.substr(0, narrow.find('(')), general.substr(0, general.find('(')));
+  }
+}
+
 TEST_F(Results, TheNumericStructureHoldsWhat128BitsCan) {
   const std::string largest = "340282366920938463463374607431768211455";
   check({{text("0.001"), SQL_C_NUMERIC, "1 p3 s3"},
