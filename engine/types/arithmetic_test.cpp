@@ -1,0 +1,91 @@
+#include "engine/types/arithmetic.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/base/errors.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+// The result as text, or the SQLSTATE of the failure.
+template <class Work>
+std::string outcomeOf(Work work) {
+  try {
+    return displayText(work());
+  } catch (const Failure&) {
+    return std::exchange(currentErrors(), {}).front().sqlState;
+  }
+}
+
+const std::string kNines(Decimal::kMaxDigits, '9');
+
+TEST(Arithmetic, IsExactOrFails) {
+  const struct {
+    XoType type;
+    std::string a;
+    char op;
+    std::string b, result;
+    int scale = -1;
+  } kCases[] = {
+      {SQL_NUMERIC, "0.1", '+', "0.2", "0.3"},
+      {SQL_NUMERIC, "1.50", '+', "1.50", "3"},
+      {SQL_NUMERIC, "0.001", '-', "1e2", "-99.999"},
+      {SQL_NUMERIC, "-5", '+', "5.0", "0"},
+      {SQL_NUMERIC, kNines, '+', "0.4", kNines},
+      {SQL_NUMERIC, kNines, '+', "0.5", "22003"},
+      {SQL_NUMERIC, kNines, '+', kNines, "22003"},
+      {SQL_NUMERIC, "1e37", '-', "0.05", "10000000000000000000000000000000000000"},
+      {SQL_NUMERIC, "1e37", '-', "0.06", "9999999999999999999999999999999999999.9"},
+      {SQL_NUMERIC, "1", '+', "1e-200", "1"},
+      {SQL_NUMERIC, "1e200", '-', "1e200", "0"},
+      {SQL_NUMERIC, "12345678901234567890.123", '*', "-98765432109876543.21", "-1219326311370217952249611949260778341.7"},
+      {SQL_NUMERIC, "0." + kNines, '*', "0." + kNines, "0." + kNines.substr(1) + "8"},
+      {SQL_NUMERIC, "1e19", '*', "1e19", "22003"},
+      {SQL_NUMERIC, "5e-20", '*', "1e-19", "0." + std::string(37, '0') + "1"},
+      {SQL_NUMERIC, "4e-20", '*', "1e-19", "0"},
+      {SQL_NUMERIC, "-2", '/', "3", "-0." + std::string(37, '6') + "7"},
+      {SQL_NUMERIC, "1", '/', "8", "0.125"},
+      {SQL_NUMERIC, kNines, '/', "33333333333333333333333333333333333333", "3"},
+      {SQL_NUMERIC, "0", '/', "7", "0"},
+      {SQL_NUMERIC, "1", '/', "-0.00", "22012"},
+      {SQL_NUMERIC, "-0.996", '+', "0", "-1", 2},
+      {SQL_NUMERIC, "1234567890.55", '*', "1", "1234567890.6", 1},
+      {SQL_TINYINT, "200", '/', "2", "100"},
+      {SQL_TINYINT, "1", '-', "2", "22003"},
+      {SQL_BIT, "1", '+', "1", "1"},
+      {SQL_SMALLINT, "-32768", '/', "-1", "22003"},
+      {SQL_BIGINT, "-9223372036854775808", '/', "-1", "22003"},
+      {SQL_BIGINT, "4294967296", '*', "4294967296", "22003"},
+      {SQL_DOUBLE, "1", '/', "0", "22012"},
+      {SQL_WVARCHAR, "ä", '+', "b", "äb"},
+  };
+  for (const auto& c : kCases) {
+    Arena arena;
+    auto operand = [&](const std::string& text) { return convert(Value::ofText(text), c.type, arena); };
+    const auto op = static_cast<Arithmetic>(std::string_view(" +-*/").find(c.op));
+    EXPECT_EQ(outcomeOf([&] { return compute(op, c.type, operand(c.a), operand(c.b), arena, c.scale); }), c.result)
+        << c.a << ' ' << c.op << ' ' << c.b;
+  }
+}
+
+TEST(Sum, OnlyItsResultHasToFitTheType) {
+  Arena arena;
+  Sum sum;
+  for (int i = 0; i < 3; ++i) sum.add(SQL_BIGINT, Value::ofInteger(INT64_MAX, SQL_BIGINT));
+  EXPECT_EQ(outcomeOf([&] { return sum.total(SQL_BIGINT, arena); }), "22003");
+  EXPECT_EQ(sum.average(SQL_BIGINT, 3, arena).integer, INT64_MAX);
+  EXPECT_EQ(sum.average(SQL_BIGINT, 4, arena).integer, 6917529027641081855);
+}
+
+TEST(Decimal, TextsCompareByValue) {
+  EXPECT_EQ(deccmp("007.50", " +75e-1"), 0);
+  EXPECT_EQ(deccmp("-0", ".000"), 0);
+  EXPECT_EQ(deccmp("100", "1e2"), 0);
+  EXPECT_LT(deccmp("-10", "-9.99"), 0);
+  EXPECT_LT(deccmp("0.05", "0.5"), 0);
+  EXPECT_LT(deccmp(kNines + ".1", kNines + ".11"), 0);
+}
+
+}  // namespace
+}  // namespace engine

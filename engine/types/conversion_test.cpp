@@ -1,0 +1,130 @@
+#include "engine/types/conversion.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/types/compare.h"
+
+namespace engine {
+namespace {
+
+Value text(std::string_view t, XoType type = SQL_VARCHAR) { return Value::ofText(t, type); }
+Value wide(std::u16string_view t) { return Value::ofText(t); }
+
+TEST(Conversion, GivesTheValueOrSaysWhyNot) {
+  using enum Conversion;
+  const struct {
+    Value from;
+    XoType to;
+    Conversion outcome;
+    std::string_view shown = {};
+  } kCases[] = {
+      {text(" +12abc"), SQL_INTEGER, Done, "12"},
+      {text("0.0"), SQL_INTEGER, Done, "0"},
+      {text(""), SQL_INTEGER, Done, "0"},
+      {text("abc"), SQL_INTEGER, BadText},
+      {wide(u"00"), SQL_INTEGER, BadText},
+      {wide(u"00"), SQL_DOUBLE, Done, "0"},
+      {text("2147483648"), SQL_INTEGER, OutOfRange},
+      {text("9223372036854775808"), SQL_BIGINT, OutOfRange},
+      {text("-9223372036854775808"), SQL_BIGINT, Done, "-9223372036854775808"},
+      {text("1e999"), SQL_DOUBLE, OutOfRange},
+      {text("information"), SQL_DOUBLE, BadText},
+      {text("-INF"), SQL_DOUBLE, Done, "-INF"},
+      {text("0x4142"), SQL_VARBINARY, Done, "0x4142"},
+      {text("AB"), SQL_LONGVARBINARY, Done, "0x4142"},
+      {text("0x414"), SQL_VARBINARY, BadText},
+      {text("0x4G"), SQL_VARBINARY, BadText},
+      {wide(u"A"), SQL_BINARY, Done, "0x4100"},
+      {text(" -12.5e+3 "), SQL_NUMERIC, Done, " -12.5e+3 "},
+      {text("1.2.3"), SQL_NUMERIC, BadDecimal},
+      {text("1 2"), SQL_NUMERIC, BadDecimal},
+      {text("e5"), SQL_DECIMAL, BadDecimal},
+      {text("0.5", SQL_NUMERIC), SQL_INTEGER, Done, "0"},
+      {text("1.5E+3", SQL_NUMERIC), SQL_SMALLINT, Done, "1500"},
+      {Value::ofInteger(255), SQL_TINYINT, Done, "255"},
+      {Value::ofInteger(-1), SQL_TINYINT, OutOfRange},
+      {Value::ofInteger(2), SQL_BIT, OutOfRange},
+      {Value::ofDouble(-2.5, SQL_REAL), SQL_INTEGER, Done, "-2"},
+      {Value::ofDouble(0x1p63), SQL_BIGINT, OutOfRange},
+      {Value::ofDouble(NAN), SQL_INTEGER, OutOfRange},
+      {Value::ofDouble(NAN), SQL_NUMERIC, BadDecimal},
+      {Value::ofDouble(1e300), SQL_REAL, OutOfRange},
+      {Value::ofDouble(1e20), SQL_WCHAR, Done, "1E+20"},
+      {Value::ofDouble(1.0 / 3, SQL_REAL), SQL_CHAR, Done, "0.3333333"},
+      {Value::ofInteger(1), SQL_DATE, Unsupported},
+      {text("AB", SQL_BINARY), SQL_CHAR, Unsupported},
+  };
+  for (const auto& [from, to, outcome, shown] : kCases) {
+    SCOPED_TRACE(displayText(from) + " to " + dam_get_sql_type_name(to));
+    Arena arena;
+    Value result;
+    ASSERT_EQ(xo_itype_cvrt(from, to, arena, result), outcome);
+    if (outcome != Done) continue;
+    EXPECT_EQ(result.type, to);
+    EXPECT_EQ(displayText(result), shown);
+  }
+}
+
+TEST(Compare, OrdersValuesOfAllTypesExactly) {
+  Arena arena;
+  DataChain* pieces = newChain(arena);
+  appendPiece(*pieces, "a", 1, arena);
+  appendPiece(*pieces, "c", 1, arena);
+  const Value ascending[] = {
+      Value::ofDouble(-HUGE_VAL),
+      text("-1e300", SQL_NUMERIC),
+      text("-0.5", SQL_DECIMAL),
+      Value::ofInteger(0, SQL_BIT),
+      Value::ofDouble(0.1),
+      text("0.10000000000000000000000000000001", SQL_NUMERIC),
+      Value::ofDouble(0x1p53),
+      Value::ofInteger((1ll << 53) + 1, SQL_BIGINT),
+      Value::ofDouble(HUGE_VAL),
+      Value::ofDouble(NAN),
+      text("ab"),
+      wide(u"ab "),
+      Value::ofChain(pieces, SQL_LONGVARCHAR),
+      text("\xFF\xFF", SQL_BINARY),
+      text({"\0\0\0", 3}, SQL_VARBINARY),
+  };
+  for (const Value& a : ascending) {
+    for (const Value& b : ascending) {
+      const int order = compareValues(a, b);
+      EXPECT_EQ((order > 0) - (order < 0), (&a > &b) - (&a < &b)) << displayText(a) << " and " << displayText(b);
+    }
+  }
+}
+
+TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
+  EXPECT_EQ(compareValues(text("ab  "), text("ab"), kCompareIgnoresBlanks), 0);
+  EXPECT_NE(compareValues(text("AB "), text("ab"), kCompareIgnoresBlanks), 0);
+  EXPECT_NE(compareValues(text("AB "), text("ab"), kCompareIgnoresCase), 0);
+  EXPECT_EQ(compareValues(wide(u"Ä "), wide(u"ä"), kCompareIgnoresCase | kCompareIgnoresBlanks), 0);
+}
+
+TEST(Types, CombineAsymmetrically) {
+  const int kCases[][3] = {
+      {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER}, {SQL_BIT, SQL_BIT, XO_TYPE_NONE},
+      {SQL_TIME, SQL_TIMESTAMP, SQL_TIMESTAMP}, {SQL_TIMESTAMP, SQL_TIME, XO_TYPE_NONE},
+      {SQL_BIGINT, SQL_REAL, SQL_BIGINT}, {SQL_REAL, SQL_BIGINT, SQL_REAL},
+      {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104}, {0x104, SQL_INTEGER, XO_TYPE_NONE}};
+  for (const auto& [a, b, common] : kCases) EXPECT_EQ(xo_get_result_type(a, b), common) << a << ", " << b;
+  EXPECT_EQ(xo_make_array_type(SQL_WCHAR), -264);
+  EXPECT_EQ(xo_get_element_type(-264), SQL_WCHAR);
+}
+
+TEST(Types, ForeignNamesBringTheirSizes) {
+  auto sizes = [](std::string_view name) {
+    const ResultSpec spec = dam_map_ipsql_result_spec(name).value();
+    return std::tuple(spec.type, spec.length, spec.precision, spec.scale);
+  };
+  EXPECT_EQ(sizes("nvarchar(50)"), std::tuple(SQL_WVARCHAR, 100, 50, 0));
+  EXPECT_EQ(sizes("MONEY"), std::tuple(SQL_NUMERIC, 21, 19, 4));
+  EXPECT_EQ(sizes("TEXT(10)"), std::tuple(SQL_LONGVARCHAR, -1, -1, -1));
+  EXPECT_FALSE(dam_map_ipsql_result_spec("UNKNOWN(5)"));
+}
+
+}  // namespace
+}  // namespace engine
