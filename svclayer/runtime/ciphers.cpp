@@ -4,13 +4,11 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <chrono>
 #include <mutex>
 #include <numeric>
 #include <random>
 
-#include "platform/text.h"
 #include "svclayer/runtime/owned.h"
 
 using namespace svclayer;
@@ -121,7 +119,7 @@ enum ScramblerMessage : uint32_t { kTextBufferTooSmall = 3, kBlockTooSmall = 4 }
 constexpr uint8_t kLongLength = 255;
 constexpr uint32_t kShortHeader = 2, kLongHeader = 6;
 
-using KeyTable = std::array<uint8_t, 256>;
+using KeyTable = std::array<uint8_t, SCRYP_KEY_TABLE_SIZE>;
 constexpr KeyTable kDefaultKeyTable = [] {
   KeyTable table;
   SharedGenerator generator(0x5C0DE);
@@ -161,17 +159,9 @@ uint8_t randomByte() {
 
 }  // namespace
 
-uint32_t SCRYP_SetKeyTable(const char* hexadecimal) {
-  const std::string_view digits = platform::viewOf(hexadecimal);
-  KeyTable table = kDefaultKeyTable;
-  if (!digits.empty() && digits.size() != 2 * table.size()) return kFailed;
-  for (size_t i = 0; i < digits.size(); i += 2)
-    if (const char* end = &digits[i] + 2;
-        std::from_chars(&digits[i], end, table[i / 2], 16).ptr != end)
-      return kFailed;
+void SCRYP_SetKeyTable(const uint8_t* table) {
   const std::lock_guard lock(keyTableMutex);
-  keyTable = table;
-  return kOk;
+  std::copy_n(table ? table : kDefaultKeyTable.data(), keyTable.size(), keyTable.begin());
 }
 
 uint32_t SCRYP_sCode_Encrypt(const void* text, uint32_t length, void* block, uint32_t blockSize,

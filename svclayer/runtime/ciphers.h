@@ -43,9 +43,9 @@ SVCLAYER_API uint32_t SCRYP_sCode_Encrypt(const void* text, uint32_t length, voi
 SVCLAYER_API uint32_t SCRYP_sCode_Decrypt(const void* block, uint32_t blockSize, void* text,
                                           uint32_t capacity, uint32_t* length,
                                           ERRLIB_ErrorStack* stack);
-// Replaces the key table, which all parties must share, by 256 bytes given as 512 hexadecimal
-// digits; null or an empty text restores the default. Fails, and changes nothing, for another text.
-SVCLAYER_API uint32_t SCRYP_SetKeyTable(const char* hexadecimal);
+// Replaces the key table, which all parties must share; null restores the default.
+inline constexpr size_t SCRYP_KEY_TABLE_SIZE = 256;
+SVCLAYER_API void SCRYP_SetKeyTable(const uint8_t* table);
 
 // The results are blocks to give to MMFLAT_Free; the text is terminated.
 SVCLAYER_API uint32_t BASE64_Encode(const void* data, uint32_t length, char** text,

@@ -185,6 +185,11 @@ struct STRM_Stream {
   }
   // The payload bytes that have not been read.
   uint64_t remaining() const { return position <= readLimit ? readLimit - position : 0; }
+  // Confines reading to the bytes from `start` to `end`, which must lie in the payload.
+  void readWithin(uint64_t start, uint64_t end) {
+    position = start;
+    readLimit = end;
+  }
   // The bytes that can be put without growing.
   uint64_t room() const { return position <= writeLimit ? writeLimit - position : 0; }
 

@@ -227,7 +227,7 @@ struct CCVariableDescription {
   int16_t sqlType = 0;
   int32_t columnSize = 0;
   int32_t decimalDigits = 0;
-  // Of a text in the arrays, where they differ from the connection's.
+  // Of a text, where they differ from the connection's. Pass a column's Encoding as the server's.
   const char* serverCodePage = nullptr;
   const char* clientCodePage = nullptr;
 };
@@ -294,7 +294,7 @@ Status CQFetch(Handle cursor, FetchMode mode, uint32_t* rows);
 
 // ---- Long values, in pieces ----
 
-// Of a text; null or empty is the connection's.
+// Of a text; null or empty is the connection's. Pass a column's Encoding as the server's.
 struct CCCodePages {
   const char* client = nullptr;
   const char* server = nullptr;

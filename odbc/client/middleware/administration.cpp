@@ -1,0 +1,234 @@
+// All four batches have one frame: a count and the records; back come a reply word, a count and the
+// answers. A verb differs only in how it writes and reads one record.
+#include "odbc/client/middleware/administration.h"
+
+#include <algorithm>
+
+#include "odbc/client/middleware/chain.h"
+#include "platform/text.h"
+
+namespace odbc::middleware {
+namespace {
+
+using Head = platform::Callback<void(STRM_Stream&)>;
+
+template <typename Record, typename Write, typename Read>
+Status runBatch(Verb verb, const char* reader, Handle connection, std::span<Record> records,
+                uint32_t* replyWord, Write writeRecord, Read readRecord, Head writeHead = {},
+                Head readHead = {}) {
+  return LAMBIC_Dispatch(verb, connection, [&](CCWorkArea& work) {
+    const auto write = [&](STRM_Stream& stream) {
+      if (writeHead) writeHead(stream);
+      stream.putUnsigned(records.size());
+      for (const Record& record : records) writeRecord(stream, record);
+    };
+    const auto read = [&](STRM_Stream& stream) {
+      setIfWanted(replyWord, stream.getUnsigned());
+      if (readHead) readHead(stream);
+      const size_t count = stream.getUnsigned();
+      if (count > records.size())
+        CCU_Log(kLogVerbs, "ADCLIENT", std::string(reader) + ": nr of subverbs mismatch");
+      for (Record& record : records.first(std::min(count, records.size()))) {
+        record.resultCode = stream.getSigned();
+        readRecord(work, stream, record);
+      }
+    };
+    CCQ_Exchange(work, {write, read, read});
+  });
+}
+
+// Messages of the common library's module.
+enum TreeResult : int32_t { kFound = 0, kBadPath = 4, kNoSuchNode = 10 };
+
+struct Place {
+  TreeResult result;
+  CCMonitorNode* node = nullptr;
+  CCMonitorNode* parent = nullptr;
+};
+
+Place findByPath(CCMonitorNode* tree, std::string_view path) {
+  const auto takeName = [&path] {
+    const std::string_view name = path.substr(0, path.find('.'));
+    path.remove_prefix(std::min(name.size() + 1, path.size()));
+    return name;
+  };
+  if (!tree || !platform::equalsIgnoreCase(takeName(), "root")) return {kBadPath};
+  Place place{kFound, tree};
+  while (!path.empty()) {
+    const auto child =
+        std::ranges::find_if(place.node->children, [name = takeName()](const CCMonitorNode& node) {
+          return platform::equalsIgnoreCase(node.name, name);
+        });
+    if (child == place.node->children.end()) return {kNoSuchNode};
+    place = {kFound, &*child, place.node};
+  }
+  return place;
+}
+
+std::vector<CCMonitorNode> getTree(STRM_Stream& stream, int depth = 0) {
+  constexpr int kDeepest = 64;  // real trees have six levels
+  if (depth > kDeepest) stream.fail(STRM_Stream::kBadValue);
+  std::vector<CCMonitorNode> nodes;
+  for (int32_t count = stream.getFixed<int32_t>(); count > 0 && stream.error == STRM_Stream::kSound;
+       --count) {
+    CCMonitorNode& node = nodes.emplace_back(stream.getString());
+    BRADM_Stream_GetAttrList(&stream, node.attributes.address());
+    node.children = getTree(stream, depth + 1);
+  }
+  return nodes;
+}
+
+void storeTree(const Place& place, MonitorVerb verb, bool hasFailed,
+               std::vector<CCMonitorNode> answer) {
+  const bool isGet = verb == MonitorVerb::ObjectGet || verb == MonitorVerb::ObjectGetAll;
+  CCMonitorNode& node = *place.node;
+  if (verb != MonitorVerb::ObjectGet) node.children.clear();
+  if (!answer.empty()) {
+    if (!isGet) node.name = answer[0].name;
+    if (verb != MonitorVerb::ObjectGet) node.children = std::move(answer[0].children);
+    node.attributes = std::move(answer[0].attributes);
+  }
+  if (isGet && hasFailed && place.parent)
+    place.parent->children.erase(place.parent->children.begin() +
+                                 (&node - place.parent->children.data()));
+}
+
+template <typename Work>
+BRADMCLT_Result guarded(Work work) {
+  return svclayer::reportingMemory(nullptr, work, BRADMCLT_Result::NoMemory);
+}
+
+}  // namespace
+
+Status CQAdmin(Handle connection, std::span<CCAdminRecord> records, uint32_t* replyWord) {
+  const auto write = [](STRM_Stream& stream, const CCAdminRecord& record) {
+    putEnum(stream, record.subVerb);
+    stream.putUnsigned(record.entityType);
+    BRADM_Stream_PutAttrList(&stream, record.keys.get());
+    BRADM_Stream_PutAttrList(&stream, record.values.get());
+  };
+  const auto read = [](CCWorkArea&, STRM_Stream& stream, CCAdminRecord& record) {
+    BRADM_Stream_GetEntityList(&stream, record.entities.get());
+    BRADM_Stream_GetAttrList(&stream, record.attributes.address());
+  };
+  return runBatch(Verb::Admin, "CL_RcveAdmin", connection, records, replyWord, write, read);
+}
+
+Status CQManagement(Handle connection, std::span<CCManagementRecord> records, uint32_t* replyWord) {
+  const auto write = [](STRM_Stream& stream, const CCManagementRecord& record) {
+    stream.putString(record.serviceName);
+    stream.putString(record.secondName);
+    BRADM_Stream_PutEntity(&stream, &record.event);
+    stream.putSigned(record.action);
+  };
+  const auto read = [](CCWorkArea&, STRM_Stream& stream, CCManagementRecord& record) {
+    record.isSuccess = record.resultCode == 0 && stream.error == STRM_Stream::kSound;
+  };
+  return runBatch(Verb::Management, "CL_RcveManagement", connection, records, replyWord, write,
+                  read);
+}
+
+Status CQMonitor(Handle connection, std::span<CCMonitorRecord> records, uint32_t* replyWord) {
+  const auto write = [](STRM_Stream& stream, const CCMonitorRecord& record) {
+    putEnum(stream, record.subVerb);
+    stream.putString(record.path);
+  };
+  const auto read = [&](CCWorkArea& work, STRM_Stream& stream, CCMonitorRecord& record) {
+    std::vector<CCMonitorNode> answer = getTree(stream);
+    if (stream.error != STRM_Stream::kSound) return;
+    const Place place = findByPath(record.tree, record.path);
+    if (place.result == kFound)
+      return storeTree(place, record.subVerb, record.resultCode != 0, std::move(answer));
+    record.resultCode = place.result;
+    setIfWanted(replyWord, &record - records.data() + 1);
+    work.post(svclayer::kCommonLibraryModule, place.result,
+              messageText(svclayer::kCommonLibraryModule, place.result));
+  };
+  return runBatch(Verb::Monitor, "CL_RcveMonitoring", connection, records, replyWord, write, read);
+}
+
+Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view serviceName,
+                       std::span<CCEventLogRecord> records, uint32_t* replyWord) {
+  uint8_t flag = 0;
+  std::string origin[2];
+  const auto writeHead = [&](STRM_Stream& stream) {
+    STRM_PutBinary(&stream, &option, sizeof option);
+    stream.putString(serviceName);
+  };
+  const auto readHead = [&](STRM_Stream& stream) {
+    if (const std::string_view bytes = stream.getBinary(); !bytes.empty()) flag = bytes[0];
+    for (std::string& text : origin) text = stream.getString();
+  };
+  const auto write = [](STRM_Stream& stream, const CCEventLogRecord& record) {
+    putEnum(stream, record.subVerb);
+    stream.putUnsigned(record.argument);
+    stream.putString(record.filter);
+  };
+  const auto read = [&](CCWorkArea&, STRM_Stream& stream, CCEventLogRecord& record) {
+    using enum EventLogVerb;
+    record.count = stream.getUnsigned();
+    record.events.clear();
+    if (record.subVerb == GetSingleService) record.flag = flag;
+    if (record.subVerb == GetService) std::ranges::copy(origin, record.origin);
+    if (record.subVerb < GetFirst || record.subVerb > GetPrevious) return;
+    while (record.events.size() < record.count && stream.error == STRM_Stream::kSound)
+      BRADM_Stream_GetEntity(&stream, &record.events.emplace_back());
+  };
+  return runBatch(Verb::QueryEventLog, "CL_RcveQueryEvlog", connection, records, replyWord, write,
+                  read, writeHead, readHead);
+}
+
+BRADMCLT_Result BRADMCLT_AdminList_Add(BRADMCLT_AdminList& list, AdminVerb subVerb,
+                                       int32_t entityType, const BREM_AttrList* keys,
+                                       const BREM_AttrList* values) {
+  if (list.size() >= INT16_MAX) return BRADMCLT_Result::ListFull;
+  return guarded([&] {
+    list.push_back(
+        {subVerb, entityType, svclayer::AttributeList(keys), svclayer::AttributeList(values)});
+    return BRADMCLT_Result::Success;
+  });
+}
+
+BRADMCLT_Result BRADMCLT_Admin_Execute(const BRADMCLT_Admin& admin, BRADMCLT_AdminList& list) {
+  if (admin.connection == 0) return BRADMCLT_Result::InvalidHandle;
+  return list.empty() || succeeded(CQAdmin(admin.connection, list, nullptr))
+             ? BRADMCLT_Result::Success
+             : BRADMCLT_Result::RequestFailed;
+}
+
+BRADMCLT_Result BRADMCLT_Admin_GetVersion(const BRADMCLT_Admin& admin, int32_t& version) {
+  if (admin.connection == 0) return BRADMCLT_Result::InvalidHandle;
+  auto fromHandshake = CCProvideItem::ofInteger(kCVP_PID_HANDSHAKEITEM13);
+  CQProvide(admin.connection, ContextType::Connection, Direction::Get, {&fromHandshake, 1});
+  if ((version = fromHandshake.integer) > 0) return BRADMCLT_Result::Success;
+  return guarded([&] {
+    CCAdminRecord question{AdminVerb::GetVersion, kBREMDM_VERSION};
+    if (!succeeded(CQAdmin(admin.connection, {&question, 1}, nullptr)))
+      return BRADMCLT_Result::RequestFailed;
+    const BREM_Attr* answer = *question.attributes.begin();
+    version = BREM_Attr_GetInteger(answer);
+    return answer ? BRADMCLT_Result::Success : BRADMCLT_Result::NoVersion;
+  });
+}
+
+BRADMCLT_Result BRADMCLT_Admin_CheckVersion(const BRADMCLT_Admin& admin) {
+  int32_t version;
+  const BRADMCLT_Result result = BRADMCLT_Admin_GetVersion(admin, version);
+  if (result != BRADMCLT_Result::Success || version == kBREMDM_VERSION) return result;
+  // A newer service may still understand us; an older one cannot.
+  return guarded([&] {
+    CCAdminRecord question{AdminVerb::CheckVersion};
+    question.values.add(kBREM_ATTRIB_DATAMODELVERSION, kBREMDM_VERSION);
+    const bool agrees = version > kBREMDM_VERSION &&
+                        succeeded(CQAdmin(admin.connection, {&question, 1}, nullptr)) &&
+                        question.resultCode == 0;
+    return agrees ? BRADMCLT_Result::Success : BRADMCLT_Result::WrongVersion;
+  });
+}
+
+BRADMCLT_Result BRADMCLT_Admin_CreateRemote(BRADMCLT_Admin& admin, Handle connection) {
+  admin.connection = connection;
+  return BRADMCLT_Admin_CheckVersion(admin);
+}
+
+}  // namespace odbc::middleware
