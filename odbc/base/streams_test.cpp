@@ -8,6 +8,7 @@
 #include "odbc/base/temporary_file.h"
 #include "odbc/base/test_support.h"
 #include "platform/paths.h"
+#include "tests/support/full_disk.h"
 
 namespace odbc {
 namespace {
@@ -80,7 +81,7 @@ TEST(TemporaryStore, AFullDiskIsReportedAndLeavesNoFile) {
   errors.keepAll = true;
   bool written;
   {
-    const FullDisk disk(10'000);
+    const support::FullDisk disk(10'000);
     written = store.write(0, value.data(), value.size()) || sink.write(value.data(), value.size());
   }
   setenv("TMPDIR", oldFolder.c_str(), 1);

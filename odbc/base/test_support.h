@@ -1,10 +1,5 @@
-// What the tests of the driver's libraries share: a current error list to look into, and a disk
-// that fills up.
+// What the tests of the driver's libraries share: a current error list to look into.
 #pragma once
-
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "odbc/base/errors.h"
 #include "platform/text.h"
@@ -34,24 +29,6 @@ class CapturedErrors : public KvErrorList {
   }
 
   KvErrorScope scope_{*this};
-};
-
-// While it lives, no file of this process can grow beyond that many bytes.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t bytes) : handler_(signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &saved_);
-    const rlimit limit{bytes, saved_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &saved_);
-    signal(SIGXFSZ, handler_);
-  }
-
- private:
-  sighandler_t handler_;
-  rlimit saved_;
 };
 
 }  // namespace odbc

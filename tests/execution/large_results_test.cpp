@@ -1,12 +1,12 @@
 // Results that don't fit into memory: the answer is the same, and a failure is a failure.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <csignal>
 #include <filesystem>
 #include <random>
 
 #include "tests/support/engine_client.h"
+#include "tests/support/full_disk.h"
 
 namespace {
 
@@ -158,13 +158,8 @@ TEST_F(CacheFailureTest, TheSizeLimit) {
 }
 
 TEST_F(CacheFailureTest, AFullDisk) {
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full{3 << 19, before.rlim_max};
-  std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &full);
+  const support::FullDisk disk(3 << 19);
   expectFailure(cacheOf(0, 200), "Disk Cache file write error", "Error in external sort process");
-  setrlimit(RLIMIT_FSIZE, &before);
 }
 
 TEST_F(LargeResultsTest, ACancelIsNoticedInsideTheMerge) {

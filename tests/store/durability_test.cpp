@@ -3,7 +3,6 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,6 +12,7 @@
 #include <random>
 
 #include "tests/store/store_fixture.h"
+#include "tests/support/full_disk.h"
 
 namespace store {
 namespace {
@@ -144,24 +144,6 @@ TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
   munmap(shared, sizeof(int));
 }
 
-// While it lives, no file can grow beyond a size.
-class FileSizeLimit {
- public:
-  explicit FileSizeLimit(rlim_t bytes) : handler_(signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit{bytes, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FileSizeLimit() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    signal(SIGXFSZ, handler_);
-  }
-
- private:
-  sighandler_t handler_;
-  rlimit before_;
-};
-
 std::map<std::string, std::string> contentOf(const Store& db) {
   std::map<std::string, std::string> files;
   for (const std::string& name : platform::listFolder(db.folder.path()))
@@ -184,7 +166,7 @@ TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
     for (size_t room = 0;; room = room == smallFiles
                                       ? largeFile - 100
                                       : room + (room < 300 || room > smallFiles ? 1 : 20)) {
-      const int errors = (FileSizeLimit(room), db.errorOf(sql).count);
+      const int errors = (support::FullDisk(room), db.errorOf(sql).count);
       if (!errors) {
         EXPECT_GT(room, 0u);
         break;

@@ -1,11 +1,11 @@
 // Views on disk: they outlast the engine, and a failure leaves every other view as it was.
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <csignal>
 
 #include "tests/support/engine_client.h"
+#include "tests/support/full_disk.h"
 
 namespace {
 
@@ -34,7 +34,8 @@ TEST_F(Views, AnotherEngineReadsThemWithoutWriting) {
   support::Connection connection(engine, {.folder = database.folder.path()});
   EXPECT_THAT(connection.rows("SELECT * FROM v"), ElementsAre("2"));
   stat(file.c_str(), &after);
-  EXPECT_EQ(std::tie(before.st_ino, before.st_mtim.tv_nsec), std::tie(after.st_ino, after.st_mtim.tv_nsec));
+  EXPECT_EQ(std::tie(before.st_ino, before.st_mtim.tv_nsec),
+            std::tie(after.st_ino, after.st_mtim.tv_nsec));
 }
 
 TEST_F(Views, ADamagedFileIsReportedAndLeftAlone) {
@@ -49,14 +50,8 @@ TEST_F(Views, ADamagedFileIsReportedAndLeftAlone) {
 // The smaller limit stops the view file, the larger one the schema rows.
 TEST_F(Views, AFullDiskLeavesNothingOfANewView) {
   const std::string bytes = platform::readFile(file);
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit usual;
-  getrlimit(RLIMIT_FSIZE, &usual);
   for (rlim_t size : {bytes.size(), 2 * bytes.size()}) {
-    const rlimit full{size, usual.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    const support::EngineError error = database.errorOf("CREATE VIEW w AS SELECT 1");
-    setrlimit(RLIMIT_FSIZE, &usual);
+    const auto error = (support::FullDisk(size), database.errorOf("CREATE VIEW w AS SELECT 1"));
     EXPECT_NE(error.sqlState, "");
     EXPECT_EQ(platform::readFile(file), bytes);
     EXPECT_THAT(listedViews(), ElementsAre("v"));
