@@ -2,6 +2,7 @@
 #include "platform/file.h"
 
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -217,6 +218,13 @@ std::string TemporaryFolder::write(std::string_view name, std::string_view conte
   createFolders(std::string(folderOf(path)));
   writeFile(path, content);
   return path;
+}
+
+void reserveFileHandles(unsigned count) {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= count) return;
+  limit.rlim_cur = count < limit.rlim_max ? count : limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 }  // namespace platform

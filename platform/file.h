@@ -80,6 +80,9 @@ void replaceFile(const std::string& path, std::string_view content);
 // The system's text for an errno value.
 std::string systemErrorText(int number);
 
+// Lets the process have that many files open, as far as its hard limit allows. Never lowers it.
+void reserveFileHandles(unsigned count);
+
 // A fresh folder that is removed with all its content when this object goes.
 class TemporaryFolder {
  public:

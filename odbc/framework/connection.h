@@ -262,6 +262,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   // The largest value of a statement attribute, 0 for any; nothing when it isn't supported.
   std::optional<SQLULEN> stmtOptionLimit(SQLINTEGER attribute) const;
   // Lowers `value` to what the data source offers for a statement that has `current`, with 01S02.
+  // For SQL_ATTR_CURSOR_SCROLLABLE it becomes the cursor type to be set.
   [[nodiscard]] bool adjustStmtOption(SQLINTEGER attribute, SQLULEN& value,
                                       const StatementAttributes& current, MessageId aboveLimit);
   BufferPools& pools() { return *pools_; }
@@ -288,8 +289,6 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   bool browsePasswordRequired = false;
 
  private:
-  friend class ConnectAttempts;
-
   // An attribute as it was last set; every connect applies it again.
   struct BaseBufferedAttr {
     SQLINTEGER attribute;
@@ -320,7 +319,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   // Runs `body`, and disconnects unless it made or continues a connection.
   template <typename Body>
   SQLRETURN connecting(Body body) {
-    if (connected) return postFailure(SqlState::k08002), SQL_ERROR;
+    if (connected) return postError(SqlState::k08002);
     const SQLRETURN result = guarded(body);
     if (result == SQL_ERROR || result == SQL_NO_DATA) static_cast<void>(disconnectInternal());
     return result;
@@ -331,6 +330,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   SQLRETURN browseStep(std::u16string_view text, BaseOutString& answer);
   std::u16string browsePrompt();
   bool applyConnectAttr(const BaseBufferedAttr& setting);
+  bool setEncoding(SQLINTEGER attribute, SQLULEN value);
   bool setStatementDefault(SQLINTEGER attribute, SQLULEN value);
   bool lookUpInfo(SQLUSMALLINT type, InfoValue& value);
   void adjustInfoForApplication(SQLUSMALLINT type, InfoValue& value) const;

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -187,6 +188,9 @@ class BaseDescriptor {
                        SQLSMALLINT* nullable);
   SQLRETURN setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype, SQLLEN length,
                        SQLSMALLINT precision, SQLSMALLINT scale, const BoundValue& binding);
+
+  // Its statement's lock, or what the connection's statements share.
+  std::unique_lock<std::recursive_mutex> lock();
 
   // SQL_DESC_COUNT: the highest record number.
   int count() const { return static_cast<int>(records_.size()) - 1; }

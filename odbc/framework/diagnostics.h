@@ -40,6 +40,12 @@ bool postFailure(SqlState state, MessageId id = message::kDefault, const Paramet
   return false;
 }
 
+// The same where a return code is wanted.
+inline SQLRETURN postError(SqlState state, MessageId id = message::kDefault) {
+  basePostError(state, id);
+  return SQL_ERROR;
+}
+
 // These post what the data source reported. A `stateText` of five characters goes before `state`.
 KvError& basePostErrorText(SqlState state, int64_t nativeCode, std::u16string_view text,
                            std::u16string_view stateText = {}, bool fromDataSource = false);

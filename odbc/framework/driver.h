@@ -3,6 +3,7 @@
 // and `BaseStatement`.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -21,11 +22,16 @@ struct DriverPaths {
   static DriverPaths of(const std::string& library);
 };
 
+// The locale that the settings ask for, such as "de_CH"; empty when they name no language.
+std::string messageLocale(const std::string& settingsFile);
+
 // Lives from the first environment until the library is unloaded.
 class Driver {
  public:
   virtual ~Driver() = default;
   virtual std::unique_ptr<BaseConnection> createConnection(BaseEnv& environment) = 0;
+
+  std::atomic<int> environments = 0;  // alive at this moment
 };
 
 // Defined by the driver library. Called once, at the first environment; null fails that allocation,
