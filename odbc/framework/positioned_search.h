@@ -1,0 +1,33 @@
+// What stands in for WHERE CURRENT OF when the data source has no positioned statements: a condition
+// that compares every usable column of the cursor with its value in the current row.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "odbc/framework/descriptor.h"
+
+namespace odbc {
+
+struct PositionedSearch {
+  struct Column {
+    SQLUSMALLINT number;
+    std::u16string quotedName;
+    bool likeOnly;  // the data source compares it with LIKE and nothing else
+  };
+  enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull };
+
+  // The whole statement, with one comparison for each column.
+  std::u16string textFor(const std::vector<Comparison>& comparisons) const;
+
+  std::u16string before, after;  // the statement's text around the clause
+  std::vector<Column> columns;
+  std::unique_ptr<BaseCofC> parameters;  // one for each column that is not NULL
+  std::vector<Comparison> prepared;      // those that the driver has; empty before it has any
+};
+
+// A name as the data source reads it; a blank `quote` means that it knows no quoted names.
+std::u16string quoteIdentifier(std::u16string_view name, char16_t quote);
+
+}  // namespace odbc
