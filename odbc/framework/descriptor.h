@@ -11,8 +11,10 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
+#include "odbc/framework/conversion/type_rules.h"
 #include "odbc/framework/diagnostics.h"
 #include "odbc/framework/string_arguments.h"
 
@@ -21,6 +23,24 @@ namespace odbc {
 class BaseConnection;
 class BaseDescriptor;
 class BaseStatement;
+
+// The C types of text and binary data, whose values have a length of their own.
+constexpr bool comesInPieces(SQLSMALLINT cType) {
+  return cType == SQL_C_CHAR || cType == SQL_C_WCHAR || cType == SQL_C_BINARY;
+}
+constexpr bool isDataAtExecution(SQLLEN length) {
+  return length == SQL_DATA_AT_EXEC || length <= SQL_LEN_DATA_AT_EXEC_OFFSET;
+}
+// ODBC 2 has other codes for the C and SQL types of dates and times.
+constexpr SQLSMALLINT fromOdbc2Type(SQLSMALLINT type) {
+  return type >= SQL_DATE && type <= SQL_TIMESTAMP ? type - SQL_DATE + SQL_TYPE_DATE : type;
+}
+bool hasSeconds(SQLSMALLINT type);
+// The characters of an interval's text after its leading field.
+SQLLEN intervalTailSize(SQLSMALLINT type, SQLSMALLINT scale);
+
+// The value of a descriptor field; pointers count as numbers.
+using FieldValue = std::variant<SQLLEN, std::u16string>;
 
 // One data type of the data source: a row of SQLGetTypeInfo, shared by the columns of that type.
 struct BaseTypeInfo {
@@ -63,6 +83,8 @@ struct BaseRecord : RecordFields {
   void setType(SQLSMALLINT conciseType);
   // The length or the precision, whichever is the size of this type.
   SQLULEN size() const;
+  // The scale as applications see it: never negative for a timestamp.
+  SQLSMALLINT decimalDigits() const;
   SQLLEN displaySize() const;
   int numPrecRadix() const;
 };
@@ -83,6 +105,7 @@ struct BaseAXDRecord : BaseRecord {
 
   // The bytes of one value once `type` is resolved to `cType`.
   SQLLEN elementSize(SQLSMALLINT cType) const;
+  void bind(SQLSMALLINT cType, SQLPOINTER data, SQLLEN bufferLength, SQLLEN* lengthOrIndicator);
 
   BoundValue binding;  // of the first row, without the bind offset
   // Precision and scale were set through the descriptor and so apply to SQL_C_NUMERIC.
@@ -106,6 +129,7 @@ struct BaseIXDRecord : BaseRecord, TypeTraits {
   void copyFrom(const BaseRecord& source) override;
   // Changes the name for this record alone.
   void setTypeName(std::u16string_view typeName);
+  SqlTypeDescription description() const;
 
   std::string collected;  // the pieces that SQLPutData has sent so far
   // How many bytes a long value may have: what the driver should announce or make room for.
@@ -114,6 +138,8 @@ struct BaseIXDRecord : BaseRecord, TypeTraits {
 
 struct BaseIRDRecord : BaseIXDRecord {
   BaseIRDRecord();
+  // A C type in which the column loses nothing.
+  SQLSMALLINT exactCType() const;
   // The base column's name, else the column's; empty when it has neither.
   const std::u16string& effectiveName() const {
     return baseColumnName.empty() ? name : baseColumnName;
@@ -194,10 +220,14 @@ class BaseDescriptor {
 
   // SQL_DESC_COUNT: the highest record number.
   int count() const { return static_cast<int>(records_.size()) - 1; }
-  // Creates or deletes records so that `number` is the highest; -1 deletes record 0 too.
+  // Creates or deletes records so that `number` is the highest.
   void setHighestRecord(int number);
   // Creates the records up to `number` that don't exist yet.
   void ensureRecords(int number);
+  // By the number of a field that this kind of descriptor has, in a record that exists.
+  FieldValue readField(int number, SQLSMALLINT field) const;
+  [[nodiscard]] bool writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
+                                SQLINTEGER length);
 
   BaseConnection& connection;
   BaseStatement* const statement;  // null for a descriptor that the application allocated
@@ -206,6 +236,7 @@ class BaseDescriptor {
   SQLUSMALLINT* arrayStatus = nullptr;
   // Grows with every change to the records, so that what was derived from them can be renewed.
   uint64_t version = 0;
+  bool withoutBookmark = false;  // record 0 may not be set
 
  protected:
   BaseDescriptor(BaseConnection& connection, BaseStatement* statement, Kind kind);
@@ -218,7 +249,8 @@ class BaseDescriptor {
   SQLRETURN call(SQLUSMALLINT function, Body body);
   bool describeIfResult();
   bool mayWrite(SQLSMALLINT number);
-  bool writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value, SQLINTEGER length);
+  SQLRETURN findRecord(SQLSMALLINT number);
+  int visibleCount() const;
 };
 
 // An ARD or APD.

@@ -91,12 +91,14 @@ bool BaseStatement::rewriteText(std::u16string_view text) {
 
   EscapeSummary escapes;
   isCall_ = forUpdateAppended_ = false;
-  if (!attributes.noScan && !connection.translateEscapes(sql.text, EscapeMode::kPrepare, escapes)) return false;
+  if (!attributes.noScan && !connection.translateEscapes(sql.text, EscapeMode::kPrepare, escapes))
+    return false;
   isCall_ = escapes.isCall;
   hasReturnValue = escapes.returnValueRemoved;
   if (!sql.scanClauses()) return false;
   parameterCount = static_cast<int>(sql.markers.size()) + hasReturnValue;
-  if (parameterCount > INT16_MAX) return postFailure(SqlState::kHY000, message::kTooManyParameters, INT16_MAX);
+  if (parameterCount > INT16_MAX)
+    return postFailure(SqlState::kHY000, message::kTooManyParameters, parameterCount, INT16_MAX);
 
   const bool isQuery = sql.statementType == StatementType::kSelect;
   if (isQuery && connection.uses(Workaround::kSelectOrderByColumns) &&
@@ -105,7 +107,8 @@ bool BaseStatement::rewriteText(std::u16string_view text) {
   }
   if (!connection.beginTransactionIfNeeded()) return false;
 
-  const bool mayLock = connection.forUpdateSupported && !(connection.autocommit && connection.forUpdateManualCommitOnly);
+  const bool mayLock = connection.forUpdateSupported &&
+                       !(connection.autocommit && connection.forUpdateManualCommitOnly);
   forUpdate = sql.forUpdatePosition != 0;
   if (!mayLock) {
     sql.removeForUpdate();

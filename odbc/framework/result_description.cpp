@@ -9,13 +9,19 @@ namespace {
 
 // The fields that SQLColAttribute answers as SQLGetDescField does.
 constexpr SQLUSMALLINT kSharedFields[] = {
-    SQL_DESC_DISPLAY_SIZE, SQL_DESC_UNSIGNED, SQL_DESC_FIXED_PREC_SCALE, SQL_DESC_AUTO_UNIQUE_VALUE,
-    SQL_DESC_CASE_SENSITIVE, SQL_DESC_SEARCHABLE, SQL_DESC_TYPE_NAME, SQL_DESC_TABLE_NAME,
-    SQL_DESC_BASE_TABLE_NAME, SQL_DESC_SCHEMA_NAME, SQL_DESC_CATALOG_NAME, SQL_DESC_LABEL,
-    SQL_DESC_BASE_COLUMN_NAME, SQL_DESC_LITERAL_PREFIX, SQL_DESC_LITERAL_SUFFIX,
-    SQL_DESC_LOCAL_TYPE_NAME, SQL_DESC_NUM_PREC_RADIX, SQL_DESC_TYPE, SQL_DESC_LENGTH,
-    SQL_DESC_PRECISION, SQL_DESC_NULLABLE, SQL_DESC_NAME, SQL_DESC_UNNAMED, SQL_DESC_OCTET_LENGTH,
-    SQL_DESC_ROW_IDENTIFYING, SQL_DESC_COUNT,
+    SQL_DESC_DISPLAY_SIZE,     SQL_DESC_UNSIGNED,
+    SQL_DESC_FIXED_PREC_SCALE, SQL_DESC_AUTO_UNIQUE_VALUE,
+    SQL_DESC_CASE_SENSITIVE,   SQL_DESC_SEARCHABLE,
+    SQL_DESC_TYPE_NAME,        SQL_DESC_TABLE_NAME,
+    SQL_DESC_BASE_TABLE_NAME,  SQL_DESC_SCHEMA_NAME,
+    SQL_DESC_CATALOG_NAME,     SQL_DESC_LABEL,
+    SQL_DESC_BASE_COLUMN_NAME, SQL_DESC_LITERAL_PREFIX,
+    SQL_DESC_LITERAL_SUFFIX,   SQL_DESC_LOCAL_TYPE_NAME,
+    SQL_DESC_NUM_PREC_RADIX,   SQL_DESC_TYPE,
+    SQL_DESC_LENGTH,           SQL_DESC_PRECISION,
+    SQL_DESC_NULLABLE,         SQL_DESC_NAME,
+    SQL_DESC_UNNAMED,          SQL_DESC_OCTET_LENGTH,
+    SQL_DESC_ROW_IDENTIFYING,  SQL_DESC_COUNT,
 };
 
 SQLSMALLINT typeForApplication(SQLSMALLINT type, bool odbc2) {
@@ -24,7 +30,8 @@ SQLSMALLINT typeForApplication(SQLSMALLINT type, bool odbc2) {
 
 SQLLEN transferLength(const BaseIRDRecord& record) {
   if (isLengthFieldType(record.type)) return record.length;
-  const bool withoutSign = isDecimalType(record.type) && (record.isUnsigned || record.noSignPosition);
+  const bool withoutSign =
+      isDecimalType(record.type) && (record.isUnsigned || record.noSignPosition);
   return baseOctetLength(record.type, record.precision, record.scale, 0) - withoutSign;
 }
 
@@ -36,7 +43,8 @@ std::optional<FieldValue> columnAttribute(const BaseIRD& ird, int column, SQLUSM
     case SQL_COLUMN_PRECISION: return static_cast<SQLLEN>(record.size());
     case SQL_COLUMN_SCALE:
     case SQL_DESC_SCALE: return record.decimalDigits();
-    case SQL_DESC_UPDATABLE: return record.effectiveName().empty() ? SQL_ATTR_READONLY : record.updatable;
+    case SQL_DESC_UPDATABLE:
+      return record.effectiveName().empty() ? SQL_ATTR_READONLY : record.updatable;
   }
   if (std::ranges::count(kSharedFields, field)) return ird.readField(column, field);
   return std::nullopt;
@@ -46,7 +54,6 @@ std::optional<FieldValue> columnAttribute(const BaseIRD& ird, int column, SQLUSM
 
 void BaseStatement::resetResultColumns() {
   ird->setHighestRecord(0);
-  ird->ensureRecords(0);
   described = false;
   forgetResolvedColumns();
 }
@@ -59,7 +66,8 @@ void BaseStatement::setResultColumns(int count) {
 
 bool BaseStatement::describeResult() {
   using enum StatementType;
-  if (sql.statementType != kSelect && sql.statementType != kOther && sql.statementType != kNone) setResultColumns(0);
+  if (sql.statementType != kSelect && sql.statementType != kOther && sql.statementType != kNone)
+    setResultColumns(0);
   return true;
 }
 
@@ -77,7 +85,8 @@ void BaseStatement::completeColumnTypes() {
     const SQLSMALLINT type = record.type;
     if (isDecimalType(type) || isIntervalType(type) || hasSeconds(type)) continue;
     const BigintSize bigint = record.isUnsigned ? BigintSize::kUnsigned : BigintSize::kSigned;
-    record.precision = baseColumnSize(type, record.precision, bigint, connection.settings.reportBinaryPrecision);
+    record.precision =
+        baseColumnSize(type, record.precision, bigint, connection.settings.reportBinaryPrecision);
     record.scale = 0;
   }
   describeBookmark();
@@ -112,7 +121,9 @@ SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQ
     if (asyncPending) return true;
     if (!findResultColumn(column)) return false;
     const BaseIRDRecord& record = ird->record(column);
-    name.setWideText(record.effectiveName().empty() ? std::get<std::u16string>(ird->readField(column, SQL_DESC_NAME)) : record.name);
+    name.setWideText(record.effectiveName().empty()
+                         ? std::get<std::u16string>(ird->readField(column, SQL_DESC_NAME))
+                         : record.name);
     storeValue(type, typeForApplication(record.type, connection.odbc2()));
     storeValue<SQLULEN>(size, record.size() ? record.size() : record.precision);
     storeValue(decimalDigits, record.decimalDigits());

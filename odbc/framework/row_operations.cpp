@@ -1,6 +1,6 @@
 // SQLSetPos and SQLBulkOperations: one walk over the rows asked for. A change goes through the
-// driver's row hooks where the cursor has them, and otherwise through an INSERT, UPDATE or DELETE that
-// a child statement runs with the bound columns as its parameters. The walk stops for data at
+// driver's row hooks where the cursor has them, and otherwise through an INSERT, UPDATE or DELETE
+// that a child statement runs with the bound columns as its parameters. The walk stops for data at
 // execution and for an asynchronous driver, and goes on at the same row.
 #include <algorithm>
 #include <utility>
@@ -16,8 +16,10 @@ using Capability = CursorCapabilities::Operation;
 
 constexpr size_t kLongestTableText = 256;
 // By operation, from SQL_POSITION to SQL_ADD, and by lock type.
-constexpr Capability kOperations[] = {Capability::kPosition, Capability::kRefresh, Capability::kUpdate, Capability::kDelete, Capability::kAdd};
-constexpr Capability kLocks[] = {Capability::kLockNoChange, Capability::kLockExclusive, Capability::kUnlock};
+constexpr Capability kOperations[] = {Capability::kPosition, Capability::kRefresh,
+                                      Capability::kUpdate, Capability::kDelete, Capability::kAdd};
+constexpr Capability kLocks[] = {Capability::kLockNoChange, Capability::kLockExclusive,
+                                 Capability::kUnlock};
 
 bool changesRow(SQLUSMALLINT operation) { return operation >= SQL_UPDATE; }
 
@@ -33,13 +35,16 @@ SQLRETURN BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLIN
     if (asyncPending && rowOperation_) return performRowOperation();
     if (operation != SQL_ADD && !onRowset()) return postError(SqlState::k24000);
     if (operation != SQL_ADD && !scrollable()) return postError(SqlState::kHY109);
-    if (lockType >= std::size(kLocks) || !cursorCapabilities().offers(kLocks[lockType])) return postError(SqlState::kHYC00);
+    if (lockType >= std::size(kLocks) || !cursorCapabilities().offers(kLocks[lockType]))
+      return postError(SqlState::kHYC00);
     if (!checkRowChange(operation)) return SQL_ERROR;
     if (row == 0 && operation == SQL_POSITION) return postError(SqlState::kHY109);
     // SQL_ADD may take its values from beyond the rowset, where the application keeps a spare row.
     if (operation != SQL_ADD && row > rowStatus_.size()) return postError(SqlState::kHY107);
-    if (const auto done = setPosMode(row, operation, lockType)) return *done ? SQL_SUCCESS : SQL_ERROR;
-    if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) && rowsetSize() > 1) return postError(SqlState::kHYC00);
+    if (const auto done = setPosMode(row, operation, lockType))
+      return *done ? SQL_SUCCESS : SQL_ERROR;
+    if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) && rowsetSize() > 1)
+      return postError(SqlState::kHYC00);
     return startRowOperation(row, operation);
   });
 }
@@ -66,13 +71,16 @@ SQLRETURN BaseStatement::startRowOperation(SQLULEN row, SQLUSMALLINT operation) 
   // An application may give up a change whose data was refused, and begin another.
   if (rowOperation_) finishRowOperation(true);
   if (executionState != ExecutionState::kCursorOpen) return postError(SqlState::k24000);
-  if (!prepareBindings() || (changesRow(operation) && !connection.beginTransactionIfNeeded())) return SQL_ERROR;
+  if (!prepareBindings() || (changesRow(operation) && !connection.beginTransactionIfNeeded()))
+    return SQL_ERROR;
   RowOperation& work = rowOperation_.emplace();
   work.operation = operation;
   work.allRows = row == 0;
   work.index = row ? row - 1 : 0;
   // The application's buffers may have shrunk since the fetch.
-  work.end = row ? row : operation == SQL_ADD ? rowsetSize() : std::min<SQLULEN>(rowsetSize(), rowStatus_.size());
+  work.end = row                    ? row
+             : operation == SQL_ADD ? rowsetSize()
+                                    : std::min<SQLULEN>(rowsetSize(), rowStatus_.size());
   work.rememberedIndex = rowIndex;
   affectedRows = 0;
   return performRowOperation();
@@ -110,7 +118,8 @@ SQLRETURN BaseStatement::performRowOperation() {
   const bool moved = finished.allRows || finished.operation == SQL_ADD;
   if (moved && scrollable() && onRowset() && isReadable(rowStatus_[rowIndex])) {
     RowWalk returning{.watermark = diagnostics.size()};
-    const bool lock = locksRows() && finished.operation != SQL_ADD && finished.operation != SQL_REFRESH;
+    const bool lock =
+        locksRows() && finished.operation != SQL_ADD && finished.operation != SQL_REFRESH;
     diagnostics.rowNumber = rowIndex + 1;
     if (SQLUSMALLINT status; !moveToRow(currentRowNumber(), status, lock)) {
       setRowStatus(rowIndex, SQL_ROW_ERROR);
@@ -129,7 +138,8 @@ bool BaseStatement::operateOnRow(RowOperation& work) {
   const bool emulated = cursorCapabilities().emulates(kOperations[work.operation]);
   if (work.operation == SQL_ADD) {
     const SQLUSMALLINT* operations = extendedStatus_.value_or(ard->arrayStatus);
-    if (!emulated && work.allRows && operations && operations[work.index] == SQL_ROW_IGNORE) return true;
+    if (!emulated && work.allRows && operations && operations[work.index] == SQL_ROW_IGNORE)
+      return true;
   } else if (!work.changing) {
     const bool refreshesAll = work.allRows && work.operation == SQL_REFRESH;
     if (!refreshesAll && !unlockCurrentRow()) return false;
@@ -140,14 +150,16 @@ bool BaseStatement::operateOnRow(RowOperation& work) {
     }
     rowIndex = work.index;
     SQLUSMALLINT status;
-    if (!fetchRowByNumber(currentRowNumber(), status, locksRows() && !refreshesAll)) return settle(false, 0);
+    if (!fetchRowByNumber(currentRowNumber(), status, locksRows() && !refreshesAll))
+      return settle(false, 0);
     if (asyncPending) return true;
     if (!isReadable(status)) {
       setRowStatus(work.index, status);
       return postFailure(SqlState::kHY109);
     }
     if (work.operation == SQL_POSITION) return work.anySucceeded = true;
-    if (work.operation == SQL_REFRESH) return settle(transferBoundColumns(work.index), SQL_ROW_SUCCESS);
+    if (work.operation == SQL_REFRESH)
+      return settle(transferBoundColumns(work.index), SQL_ROW_SUCCESS);
   }
 
   const bool fresh = !std::exchange(work.changing, true);
@@ -157,7 +169,9 @@ bool BaseStatement::operateOnRow(RowOperation& work) {
   affectedRows = rows < 0 || affectedRows < 0 ? -1 : affectedRows + rows;
   // The search has warned that somebody else changed the row first.
   if (changed && rows == 0 && work.operation != SQL_ADD) return work.anySucceeded = true;
-  return settle(changed, work.operation == SQL_ADD ? SQL_ROW_ADDED : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED : SQL_ROW_DELETED);
+  return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
+                         : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
+                                                        : SQL_ROW_DELETED);
 }
 
 bool BaseStatement::changeRowByHooks(RowOperation& work, bool fresh) {
@@ -166,7 +180,8 @@ bool BaseStatement::changeRowByHooks(RowOperation& work, bool fresh) {
   if (!asyncPending) {
     if (fresh && !runToEnd([&] { return adding ? beginRowAdd() : beginRowUpdate(); })) return false;
     executionState = ExecutionState::kCursorOpen;
-    const bool sent = fresh ? sendRowColumns(work.index, 0) : deliverWantedValue() && sendRowColumns(work.index, currentParameter_);
+    const bool sent = fresh ? sendRowColumns(work.index, 0)
+                            : deliverWantedValue() && sendRowColumns(work.index, currentParameter_);
     if (!sent) {
       discardRowChanges();
       return false;
@@ -180,7 +195,8 @@ bool BaseStatement::changeRowByHooks(RowOperation& work, bool fresh) {
 bool BaseStatement::sendRowColumns(SQLULEN index, int lastSent) {
   bool any = lastSent > 0;
   for (const BoundColumn& bound : boundColumns_) {
-    if (bound.column <= lastSent || ird->record(bound.column).updatable == SQL_ATTR_READONLY) continue;
+    if (bound.column <= lastSent || ird->record(bound.column).updatable == SQL_ATTR_READONLY)
+      continue;
     const BoundValue value = ard->locate(bound.binding, bound.elementSize, index);
     const SQLLEN length = value.lengthOrIndicator();
     diagnostics.columnNumber = bound.column;
@@ -189,7 +205,8 @@ bool BaseStatement::sendRowColumns(SQLULEN index, int lastSent) {
       askForData(bound.column, length);
       return true;
     }
-    if (!checkRowValue(bound, length) || !sendRowColumn(bound.column, value.data, length)) return false;
+    if (!checkRowValue(bound, length) || !sendRowColumn(bound.column, value.data, length))
+      return false;
     any = true;
   }
   diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
@@ -198,7 +215,8 @@ bool BaseStatement::sendRowColumns(SQLULEN index, int lastSent) {
 
 // The length of a fetched value that was cut is more than its buffer holds.
 bool BaseStatement::checkRowValue(const BoundColumn& bound, SQLLEN length) {
-  const bool beyondBuffer = comesInPieces(bound.cType) && bound.elementSize > 0 && length > bound.elementSize;
+  const bool beyondBuffer =
+      comesInPieces(bound.cType) && bound.elementSize > 0 && length > bound.elementSize;
   return beyondBuffer ? postFailure(SqlState::kHY090) : checkLength(length);
 }
 
@@ -215,7 +233,8 @@ bool BaseStatement::sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN 
   const BaseValueKind kind = baseTransferKind(record.type, record.isUnsigned);
   std::vector<char> target(std::max(kSmallestTarget, kMostGrowth * value.length));
   const size_t watermark = diagnostics.size();
-  const auto written = baseConvertCToSql(conversionContext(), value, record.description(), kind, target);
+  const auto written =
+      baseConvertCToSql(conversionContext(), value, record.description(), kind, target);
   baseTagDiagnostics(diagnostics, watermark, message::kInColumn, column);
   return written && setRowColumn(column, {target.data(), static_cast<SQLLEN>(*written), kind});
 }
@@ -224,9 +243,12 @@ bool BaseStatement::changeRowBySql(RowOperation& work, bool fresh) {
   if (fresh && !prepareRowChange(work)) return false;
   BaseStatement& child = *childStatement_;
   const bool afterData = !fresh && !asyncPending;
-  const bool running = afterData ? child.deliverWantedValue() && child.continueExecution(child.currentParameter_ + 1) : child.executeCore();
+  const bool running =
+      afterData ? child.deliverWantedValue() && child.continueExecution(child.currentParameter_ + 1)
+                : child.executeCore();
   asyncPending = running && child.asyncPending;
-  executionState = running && child.awaitsData() ? ExecutionState::kNeedData : ExecutionState::kCursorOpen;
+  executionState =
+      running && child.awaitsData() ? ExecutionState::kNeedData : ExecutionState::kCursorOpen;
   return running;
 }
 
@@ -237,7 +259,9 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
   const std::u16string table(query.tableText());
   if (table.empty()) return postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
   if (table.size() > kLongestTableText) {
-    basePostError(SqlState::kHY000).appendText(adding ? u" Table name too long for SqlAdd emulation" : u" Table name too long for SqlOp emulation");
+    basePostError(SqlState::kHY000)
+        .appendText(adding ? u" Table name too long for SqlAdd emulation"
+                           : u" Table name too long for SqlOp emulation");
     return false;
   }
   const auto quote = connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
@@ -262,19 +286,29 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
     child.apd->ensureRecords(number);
     child.ipd->record(number).copyFrom(column);
     child.apd->record(number).copyFrom(ard->record(bound.column));
-    child.apd->record(number).binding = value;
-    columns += (number > 1 ? u"," : u"") + quoteIdentifier(column.effectiveName(), *quote) + (adding ? u"" : u"=?");
+    BaseAXDRecord& source = child.apd->record(number);
+    source.binding = value;
+    if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {
+      source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
+    }
+    columns += (number > 1 ? u"," : u"") + quoteIdentifier(column.effectiveName(), *quote) +
+               (adding ? u"" : u"=?");
     markers += number > 1 ? u",?" : u"?";
   }
   diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
   if (columns.empty() && work.operation != SQL_DELETE) return postFailure(SqlState::k21S02);
 
   // A name that the application chose may be more than one word.
-  const bool plain = std::ranges::all_of(cursorName, [](char16_t unit) { return kvIsAlnum(unit) || unit == u'_'; }) && !kvIsDigit(cursorName[0]);
-  const std::u16string currentOf = u" WHERE CURRENT OF " + (plain ? cursorName : kvStrQuoteW(cursorName, u'"'));
-  const std::u16string text = adding ? u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')'
-                              : work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
-                                                             : u"DELETE FROM " + table + currentOf;
+  const bool plain =
+      std::ranges::all_of(cursorName,
+                          [](char16_t unit) { return kvIsAlnum(unit) || unit == u'_'; }) &&
+      !kvIsDigit(cursorName[0]);
+  const std::u16string currentOf =
+      u" WHERE CURRENT OF " + (plain ? cursorName : kvStrQuoteW(cursorName, u'"'));
+  const std::u16string text =
+      adding ? u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')'
+      : work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
+                                     : u"DELETE FROM " + table + currentOf;
   const ScopedValue updatable(forUpdate, true);
   return child.runToEnd([&] { return child.prepareCore(text); });
 }

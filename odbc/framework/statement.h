@@ -205,7 +205,7 @@ class BaseStatement {
   virtual ParameterArrayMode parameterArrayMode() { return ParameterArrayMode::kRowByRow; }
   // Takes the value of `parameterRecord(parameter)` for row `parameterRow`, in the application's C
   // type; `convertInputParameter` converts it. `length` is measured, or SQL_NULL_DATA or
-  // SQL_DEFAULT_PARAM. Output parameters are announced too, with whatever their buffers hold.
+  // SQL_DEFAULT_PARAM. Output parameters are announced too, with length 0.
   virtual bool setParameterValue(SQLUSMALLINT parameter, const void* value, SQLLEN length,
                                  ValuePiece piece) = 0;
   // Executes with the values handed over. Describes the result, unless that is done, and returns
@@ -286,6 +286,10 @@ class BaseStatement {
   // Enters kExecuted or, with result columns, kCursorOpen before the first row.
   void setExecutedState();
 
+  // The rows of the parameter array.
+  SQLULEN parameterRows() const {
+    return statementKind == StatementKind::kCatalog ? 1 : std::max<SQLULEN>(apd->arraySize, 1);
+  }
   // The driver counts parameters without a return value and with the framework's additions.
   int driverParameterCount() const;
   BaseIPDRecord& parameterRecord(SQLUSMALLINT parameter);
@@ -313,10 +317,11 @@ class BaseStatement {
   // Makes a row of a scrollable cursor current, wherever the result is held, and waits for it.
   [[nodiscard]] bool moveToRow(SQLLEN row, SQLUSMALLINT& status, bool lock = false);
   [[nodiscard]] bool lastRowNumber(SQLLEN& row);
-  // Reads a whole value of the current row; nothing for NULL. SQL_C_WCHAR is UTF-16, whatever the
-  // application uses, and neither its buffers nor the progress of SQLGetData are touched.
+  // Reads a whole value of the current row, or somewhat more than `limit` bytes of it; nothing for
+  // NULL. Text is UTF-8 or UTF-16, whatever the application uses, and neither its buffers nor the
+  // progress of SQLGetData are touched.
   [[nodiscard]] bool readWholeValue(SQLUSMALLINT column, SQLSMALLINT cType,
-                                    std::optional<std::string>& bytes);
+                                    std::optional<std::string>& bytes, size_t limit = SIZE_MAX);
 
   // Drops all that an earlier prepare or execution has left.
   [[nodiscard]] bool resetForExecute(bool dropping = false);
@@ -434,6 +439,17 @@ class BaseStatement {
     bool changing = false;  // the current row's change has begun
   };
 
+  // The value that data at execution is wanted for.
+  struct WantedValue {
+    SQLSMALLINT cType = 0;
+    SQLPOINTER token = nullptr;
+    size_t byteLimit = SIZE_MAX;
+    size_t characterLimit = SIZE_MAX;
+    size_t bytes = 0;  // sent so far
+    size_t characters = 0;
+    bool isNull = false;
+  };
+
   // statement.cpp
   bool enterFunction(SQLUSMALLINT function);
   SQLRETURN finishFunction(SQLRETURN result);
@@ -441,54 +457,63 @@ class BaseStatement {
   SQLRETURN concludeStep(SQLRETURN result);
   void pauseWhilePending();
   bool closeOrReset();
-  void abandonWork();
-  void forgetResolvedColumns();
+  bool abandonWork();
+  void dropChildStatement();
+  void generateCursorName();
 
   // prepare.cpp
   bool rewriteText(std::u16string_view text);
-  bool prepareSqlText(BaseSqlStringW& text);
+  bool prepareSqlText();
 
   // execute.cpp
-  SQLRETURN prepareAndExecute(bool mustPrepare);
-  SQLRETURN finishExecution();
+  SQLRETURN prepareAndExecute(bool mustPrepare, bool afterData = false);
   bool beginExecution();
   bool continueExecution(int firstParameter);
   bool executeRows(int firstParameter);
-  bool executeOnce(bool wholeArray);
+  bool executeOnce();
   bool openResult();
   bool resumeAutocommit();
   void downgradeConcurrency();
 
   // parameters.cpp
   bool checkParametersBound();
-  bool validateParameterBinding(BaseIPDRecord& record, bool atExecution);
+  bool validateParameterBinding(BaseIPDRecord& record, bool isNull);
   bool checkValue(BaseIPDRecord& record, const BoundValue& value, SQLLEN& length);
   bool checkSignature(BaseIPDRecord& record);
-  bool handOver(int parameter, const void* value, SQLLEN length, ValuePiece piece, MessageId tag);
+  bool handOver(int parameter, const void* value, SQLLEN length, ValuePiece piece,
+                MessageId tag = message::kInParameter);
   bool sendParameterRow(int firstParameter);
   bool sendParameterColumns(bool& sent);
   bool reportMissingOutputs();
 
   // data_at_execution.cpp
+  BaseStatement& dataReceiver();
   BaseIXDRecord& wantedRecord();
-  SQLSMALLINT wantedCType();
+  void askForData(int number, SQLLEN lengthMark);
   bool streamsWantedValue();
-  bool takePiece(const void* data, SQLLEN length);
+  bool takePiece(const void* data, SQLLEN length, bool first);
   bool deliverWantedValue();
-  SQLPOINTER wantedToken();
+  bool sendWantedValue(const void* data, SQLLEN length, ValuePiece piece);
   void dropCollectedValues();
+  bool awaitsData() const {
+    return executionState >= ExecutionState::kNeedData && executionState <= ExecutionState::kCanPut;
+  }
+
+  // values.cpp
+  void forgetResolvedColumns();
+  void chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind);
 
   // fetch.cpp
   SQLRETURN fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched);
-  bool beginFetch(SQLSMALLINT orientation, SQLLEN offset, bool& noData);
-  bool moveRowset(SQLSMALLINT orientation, SQLLEN offset, bool& noData);
+  bool beginFetch(SQLSMALLINT orientation, SQLLEN offset);
+  bool moveRowset(SQLSMALLINT orientation, SQLLEN offset);
   bool fetchNextRow(SQLUSMALLINT& status);
   bool fetchRowByNumber(SQLLEN row, SQLUSMALLINT& status, bool lock);
   bool prepareBindings();
   bool transferBoundColumns(SQLULEN index);
   bool unbindColumns();
   bool unlockCurrentRow();
-  void noteFailedRow(RowWalk& walk);
+  void noteFailedRow(RowWalk& walk, bool withMarker);
   bool concludeWalk(const RowWalk& walk);
   void setRowStatus(SQLULEN index, SQLUSMALLINT status);
   int highestBoundColumn() const;
@@ -498,16 +523,27 @@ class BaseStatement {
   bool scrollable() const { return attributes.cursorType != SQL_CURSOR_FORWARD_ONLY; }
   bool onRowset() const { return rowsetStart != kBeforeFirst && rowsetStart != kAfterLast; }
   SQLLEN currentRowNumber() const { return rowsetStart + static_cast<SQLLEN>(rowIndex); }
+  bool beyondMaxRows(SQLULEN row) const { return attributes.maxRows && row > attributes.maxRows; }
+  static bool isReadable(SQLUSMALLINT status) {
+    return status != SQL_ROW_DELETED && status != SQL_ROW_NOROW && status != SQL_ROW_ERROR;
+  }
 
   // get_data.cpp
   bool checkRowReadable();
   bool checkColumnOrder(SQLUSMALLINT column);
-  bool getData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
+  bool getData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) {
+    return bufferedColumns_ || column == 0 ? getDataBuffered(column, cType, output)
+                                           : getColumnData(column, cType, output);
+  }
   bool getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
   bool readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
 
   // result_description.cpp
   bool findResultColumn(SQLUSMALLINT column);
+  void describeBookmark();
+
+  // statement_attributes.cpp
+  bool reportResultRows(SQLPOINTER count);
 
   // positioned_statements.cpp
   bool setUpPositioned();
@@ -520,11 +556,14 @@ class BaseStatement {
   bool checkRowChange(SQLUSMALLINT operation);
   SQLRETURN startRowOperation(SQLULEN row, SQLUSMALLINT operation);
   SQLRETURN performRowOperation();
+  void finishRowOperation(bool abandoned);
   bool operateOnRow(RowOperation& work);
   bool changeRowByHooks(RowOperation& work, bool fresh);
+  bool sendRowColumns(SQLULEN index, int lastSent);
+  bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
+  static bool checkRowValue(const BoundColumn& bound, SQLLEN length);
   bool changeRowBySql(RowOperation& work, bool fresh);
   bool prepareRowChange(const RowOperation& work);
-  bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
   // catalog/functions.cpp
   template <typename Fill>
@@ -535,8 +574,9 @@ class BaseStatement {
   bool getCachedColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output);
 
   std::recursive_mutex statementLock_;
-  std::recursive_mutex* lock_;  // its own, the connection's, the driver's, or none
-  std::mutex cancelLock_;       // held while `cancelRunning` may reach the running function
+  std::recursive_mutex* lock_;   // its own, the connection's, the driver's, or none
+  std::mutex cancelLock_;        // held while `cancelRunning` may reach the running function
+  uint64_t cancelsNoticed_ = 0;  // by a function that was running; under `cancelLock_`
   std::function<SQLRETURN()> continuation_;
   SQLUSMALLINT pendingFunction_ = kIdle;
   std::unique_ptr<BaseAXD> implicitArd_;
@@ -544,6 +584,7 @@ class BaseStatement {
   KvIcuCache codePages_;
   std::unique_ptr<BufferPools> pools_;
 
+  bool cursorAttributesChanged_ = false;  // since the prepare
   bool isCall_ = false;
   bool forUpdateAppended_ = false;
   bool executedSincePrepare_ = false;
@@ -553,7 +594,7 @@ class BaseStatement {
   size_t executionWatermark_ = 0;
   bool autocommitSuspended_ = false;
   int currentParameter_ = 0;  // or column: the one that data at execution is wanted for
-  SQLLEN bytesPut_ = 0;       // for it so far, or SQL_NULL_DATA
+  WantedValue wanted_;
   std::optional<std::weak_ptr<BaseStatement>> positionedTarget_;
   std::shared_ptr<PositionedSearch> search_;
 
@@ -561,6 +602,7 @@ class BaseStatement {
   std::optional<uint64_t> boundVersion_;     // of the ARD that `boundColumns_` were made from
   std::vector<ResultConverter> converters_;  // by column
   uint64_t convertersVersion_ = 0;
+  BaseErrorList* foreignList_ = nullptr;         // the current list, while `readWholeValue` runs
   bool bufferedColumns_ = false;                 // values take the road with the special cases
   std::vector<SQLUSMALLINT> rowStatus_;          // of the last rowset
   std::optional<SQLUSMALLINT*> extendedStatus_;  // once SQLExtendedFetch is in use

@@ -23,7 +23,8 @@ ConversionContext BaseStatement::conversionContext() {
 }
 
 SQLSMALLINT BaseStatement::resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const {
-  return cType == SQL_C_DEFAULT ? baseDefaultCType(sqlType, connection.attributes.narrowForWide) : cType;
+  return cType == SQL_C_DEFAULT ? baseDefaultCType(sqlType, connection.attributes.narrowForWide)
+                                : cType;
 }
 
 int BaseStatement::terminatorSize(SQLSMALLINT cType) const {
@@ -49,22 +50,26 @@ bool BaseStatement::convertColumnValue(SQLUSMALLINT column, SQLSMALLINT cType,
                                        BaseOutString& output, const void* value, SQLLEN length,
                                        BaseValueKind kind) {
   if (length == SQL_NULL_DATA) return output.setNull(terminatorSize(cType));
-  if (column >= converters_.size() || converters_[column].cType != cType || converters_[column].kind != kind) [[unlikely]] {
+  if (column >= converters_.size() || converters_[column].cType != cType ||
+      converters_[column].kind != kind) [[unlikely]] {
     chooseConverter(column, cType, kind);
   }
   // A statement that reads another one's row posts on its own list.
   BaseErrorList& list = foreignList_ ? *foreignList_ : diagnostics;
   const size_t watermark = list.size();
   const bool converted = converters_[column].convert(value, length, output, &progress);
-  if (list.size() > watermark) [[unlikely]] baseTagDiagnostics(list, watermark, message::kInColumn, column);
+  if (list.size() > watermark) [[unlikely]]
+    baseTagDiagnostics(list, watermark, message::kInColumn, column);
   return converted;
 }
 
 void BaseStatement::chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind) {
   SqlTypeDescription type = ird->record(column).description();
-  if (rowCache_) type.encoding = isWideCharacterType(type.sqlType) ? kCodePageUtf16Le : kCodePageUtf8;
+  if (rowCache_)
+    type.encoding = isWideCharacterType(type.sqlType) ? kCodePageUtf16Le : kCodePageUtf8;
   if (column >= converters_.size()) converters_.resize(resultColumnCount() + 1);
-  converters_[column] = ResultConverter(conversionContext(), type, kind, cType, shapeOf(*ard, column));
+  converters_[column] =
+      ResultConverter(conversionContext(), type, kind, cType, shapeOf(*ard, column));
 }
 
 bool BaseStatement::convertOutputParameter(SQLUSMALLINT parameter, const void* value, SQLLEN length,
@@ -72,15 +77,16 @@ bool BaseStatement::convertOutputParameter(SQLUSMALLINT parameter, const void* v
   const BaseIPDRecord& record = parameterRecord(parameter);
   const BoundValue target = record.value(parameterRow);
   if (!target.data) return true;
-  BaseOutString output(target.data, record.valueBufferLength(), target.octetLength, target.indicator);
+  BaseOutString output(target.data, record.valueBufferLength(), target.octetLength,
+                       target.indicator);
   const SQLSMALLINT cType = record.valueCType();
   BaseErrorList& list = currentDiagnostics();
   const size_t watermark = list.size();
-  const bool converted =
-      length == SQL_NULL_DATA
-          ? output.setNull(terminatorSize(cType))
-          : ResultConverter(conversionContext(), record.description(), kind, cType, shapeOf(*apd, record.parameterNumber))
-                .convert(value, length, output);
+  const bool converted = length == SQL_NULL_DATA
+                             ? output.setNull(terminatorSize(cType))
+                             : ResultConverter(conversionContext(), record.description(), kind,
+                                               cType, shapeOf(*apd, record.parameterNumber))
+                                   .convert(value, length, output);
   baseTagDiagnostics(list, watermark, message::kInParameter, record.parameterNumber);
   return converted;
 }
@@ -95,8 +101,8 @@ bool BaseStatement::convertInputParameter(SQLUSMALLINT parameter, const void* va
     // The framework's own values, as `readWholeValue` gave them.
     context.narrowEncoding = kCodePageUtf8;
     context.wideEncoding = kCodePageUtf16Le;
-  } else if (const auto shape = shapeOf(*apd, record.parameterNumber)) {
-    source.numericScale = shape->scale;
+  } else if (record.parameterNumber <= apd->count()) {
+    source.numericScale = apd->record(record.parameterNumber).scale;
   }
   const auto written = baseConvertCToSql(context, source, record.description(), kind, target);
   targetLength = written.value_or(0);
