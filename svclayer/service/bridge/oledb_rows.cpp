@@ -167,8 +167,10 @@ Value narrowLength(const Cell& cell) {
              : Value();
 }
 Value characterLength(const Cell& cell) {
-  return isWideText(cell.type()) && !cell.octets().isNull() ? integer(cell.octets().integer / 2)
-                                                            : narrowLength(cell);
+  if (!isWideText(cell.type()) || cell.octets().isNull()) return narrowLength(cell);
+  // The built-in store counts characters even where it is asked for bytes.
+  const int64_t octets = cell.octets().integer;
+  return integer(octets == cell.size().integer ? octets : octets / 2);
 }
 Value declaredPrecision(const Cell& cell) { return isNumber(cell.type()) ? cell.size() : Value(); }
 Value parameterPrecision(const Cell& cell) {

@@ -1,6 +1,6 @@
 // Parameters on their way to the engine and back. A value is passed in the form in which the client
-// sent it, binary as bytes and all else as text, and the engine converts it to the marker's type.
-// The stored value is never changed, so it serves the next execution as well.
+// sent it: text as UTF-16, binary as bytes, numbers and dates written out. The engine converts it
+// to the marker's type. The stored value is never changed, so it serves the next execution as well.
 #include <algorithm>
 
 #include "svclayer/service/bridge/database_statement.h"
@@ -31,8 +31,11 @@ int16_t typeToPass(const Value& value, int16_t declared) {
     case Value::kReal: return LFDS_TYPE_REAL;
     case Value::kDouble: return LFDS_TYPE_DOUBLE;
     case Value::kDecimal: return LFDS_TYPE_CHAR;
-    case Value::kNarrowText:
-    case Value::kWideText: return isNarrowText(declared) ? declared : int16_t{LFDS_TYPE_VARCHAR};
+    case Value::kNarrowText: return isNarrowText(declared) ? declared : int16_t{LFDS_TYPE_VARCHAR};
+    case Value::kWideText:
+      return declared == LFDS_TYPE_CHAR ? LFDS_TYPE_WCHAR
+             : isLong(declared)         ? LFDS_TYPE_WLONGVARCHAR
+                                        : LFDS_TYPE_WVARCHAR;
     case Value::kBinary: return isBinary(declared) ? declared : int16_t{LFDS_TYPE_VARBINARY};
     case Value::kDate: return LFDS_TYPE_DATE;
     case Value::kTime: return LFDS_TYPE_TIME;
@@ -70,9 +73,11 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
       BREMERROR_Raise(message::kUnsuitableValue, field.name());
     value = &converted;
   }
+  const bool isWide = value->form == Value::kWideText;
+  if (isWide && value->bytes.size() % sizeof(char16_t) != 0)
+    BREMERROR_Raise(message::kUnsuitableValue, field.name());
   std::string scratch;
-  // Both the scratch text and a value's own bytes are terminated.
-  const std::string_view bytes = value->narrowText(scratch);
+  const std::string_view bytes = isWide ? value->bytes : value->narrowText(scratch);
   CHECKED_CALL(engine, LFDS_init_param, field.position - 1, value->isNull() ? LFDS_NULL_DATA : 0,
                value->isNull() ? nullptr : bytes.data(), typeToPass(*value, field.engineType),
                bytes.size());

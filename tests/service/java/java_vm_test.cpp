@@ -1,0 +1,65 @@
+// Services for providers that are written in Java, with a real virtual machine.
+#include <jni.h>
+#include <unistd.h>
+
+#include "platform/library.h"
+#include "platform/registry.h"
+#include "tests/service/service_fixture.h"
+
+// The machine lives, with all it has allocated, until the process ends.
+extern "C" LFDS_API const char* __asan_default_options() { return "detect_leaks=0:handle_segv=0"; }
+
+namespace support {
+namespace {
+
+std::string javaProperty(const char* name) {
+  const auto java = platform::Library::load("libjvm.so");
+  JavaVM* machine = nullptr;
+  jsize count = 0;
+  if (java)
+    java.find<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs")(&machine, 1, &count);
+  if (count == 0) return "no machine";
+  JNIEnv* environment;
+  machine->AttachCurrentThread(reinterpret_cast<void**>(&environment), nullptr);
+  const jclass system = environment->FindClass("java/lang/System");
+  const jmethodID getProperty = environment->GetStaticMethodID(
+      system, "getProperty", "(Ljava/lang/String;)Ljava/lang/String;");
+  const auto value = static_cast<jstring>(
+      environment->CallStaticObjectMethod(system, getProperty, environment->NewStringUTF(name)));
+  return value ? environment->GetStringUTFChars(value, nullptr) : "not set";
+}
+
+TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
+#endif
+  const std::string java = "\nServiceIdentification=LF6_LumenforgeSDKforJava\n";
+  Site site(java +
+                "ServiceJVMClassPath=provider.jar:/opt/more\nServiceJVMOptions= -Xmx64m  -CP "
+                "-Dcolour=blue ",
+            "",
+            "[Service_1]\nServiceName=Second" + java +
+                "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + java +
+                "[Service_3]\nServiceName=Elsewhere" + java +
+                "ServiceJVMClassPath=x\nServiceJVMLocation=/nowhere\n");
+  setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
+  unsetenv("CLASSPATH");
+  const auto connect = [&](const char* service) {
+    return REFUSAL_OF(Session(site.manager).connect(site.address(service)));
+  };
+
+  EXPECT_THAT(connect("NoClassPath"), HasSubstr("NoClassPath has no class path"));
+  EXPECT_THAT(connect("Elsewhere"), HasSubstr("/nowhere/libjvm.so"));
+  EXPECT_EQ(javaProperty("colour"), "no machine");
+
+  ASSERT_EQ(connect("Local"), "");
+  ASSERT_EQ(connect("Second"), "");
+  EXPECT_EQ(javaProperty("colour"), "blue");
+  EXPECT_EQ(javaProperty("java.class.path"), site.folder.pathOf("provider.jar") + ":/opt/more");
+  EXPECT_TRUE(platform::RegistryKey(platform::RegistryRoot::kCurrentConfig,
+                                    "Software\\Brightmoss\\Lumenforge\\" + platform::programPath())
+                  .number(std::to_string(getpid())));
+}
+
+}  // namespace
+}  // namespace support

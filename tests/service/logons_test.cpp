@@ -1,0 +1,234 @@
+// Authentication, administration requests, logons and what a logon tells its client.
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "tests/service/service_fixture.h"
+
+namespace support {
+namespace {
+
+constexpr char kRiddle[] =
+    "[Mechanism_0]\nMechanismName=Riddle\nMechanismLocator=libriddle_mechanism."
+    "so\nMechanismInitRoutine=RiddleInit\n";
+
+// The result code, then "id=value" for each attribute of the entities and of the answer.
+std::vector<std::string> admin(Session& session, int32_t verb, int32_t option,
+                               const AttributeList& values = {}) {
+  Body reply = session.call(
+      Verb::Admin, Body().numbers(1, verb).handle(option).attributes({}).attributes(values));
+  reply.number(), reply.number();
+  std::vector<std::string> lines = {std::to_string(reply.number())};
+  const auto readList = [&] {
+    AttributeList list;
+    BRADM_Stream_GetAttrList(reply.stream.get(), list.address());
+    for (const BREM_Attr* each : list)
+      lines.push_back(std::to_string(each->id) + "=" +
+                      (each->type == kBREM_TYPE_STRING
+                           ? BREM_Attr_GetString(each)
+                           : std::to_string(BREM_Attr_GetInteger(each))));
+  };
+  for (int32_t entities = reply.fullNumber(); entities > 0; --entities) reply.number(), readList();
+  readList();
+  return lines;
+}
+
+AttributeList wanted(std::initializer_list<int32_t> ids) {
+  AttributeList list;
+  for (int32_t id : ids) list.add(kBREM_ATTRIB_ATTRIBUTEID, id);
+  return list;
+}
+
+// The server's status and token.
+std::string authenticate(Session& session, std::string_view mechanism, std::string_view token) {
+  Body reply = session.call(Verb::Authenticate, Body().raw(mechanism).numbers(1).binary(token));
+  const int32_t status = reply.number();
+  return std::to_string(status) + " " + reply.readValue(ValueType::Binary);
+}
+
+TEST(Admin, AnswersForTheConnectionsServiceAndDataSource) {
+  Site site("ServiceDescription=Ours", "DataSourceFetchNextOnly=1",
+            "[DataSource_1]\nServiceName=Local\nDataSourceName=Second\n[DataSource_2]\nServiceName="
+            "Other\nDataSourceName=Foreign\n");
+  Session session(site, false);
+  EXPECT_THAT(admin(session, 100, kBREM_ENTITY_DATASOURCE),
+              ElementsAre("0", "20=Local", "59=Default", "20=Local", "59=Second"));
+  EXPECT_THAT(admin(session, 106, 0, wanted({76, 71, 72, 77, 30})),
+              ElementsAre("0", "76=Anonymous", "71=1", "77=Anonymous", "30=Ours"));
+  EXPECT_THAT(admin(session, 106, 0, AttributeList().add(71, 0)), ElementsAre("0", "71=1"));
+  EXPECT_THAT(admin(session, 2, 0x600), ElementsAre("0", "10000=1536"));
+  EXPECT_THAT(admin(session, 9, 0, AttributeList().add(10000, 0x600)), ElementsAre("0"));
+  EXPECT_THAT(admin(session, 9, 0, AttributeList().add(10000, 0x500)), ElementsAre("22"));
+  EXPECT_THAT(admin(session, 12, 0), ElementsAre("4"));
+  REFUSAL_OF(session.logOn("Second"));
+  EXPECT_THAT(admin(session, 106, 0, wanted({71, 77})), ElementsAre("0"));
+}
+
+TEST(Authentication, AGuardedServiceServesAlmostNothingBeforeIt) {
+  Site site("ServiceAuthMethods=Riddle\nServiceAuthMethods=Absent", "", kRiddle);
+  Session session(site, false);
+  const auto isShut = [&] { return REFUSAL_OF(session.logOn()).starts_with("[28000]"); };
+  EXPECT_THAT(admin(session, 106, 0, wanted({76, 276})),
+              ElementsAre("0", "76=Riddle", "76=Absent"));
+  EXPECT_THAT(REFUSAL_OF(admin(session, 106, 0, wanted({76, 284}))), StartsWith("[28000]"));
+  EXPECT_THAT(REFUSAL_OF(admin(session, 100, kBREM_ENTITY_DATASOURCE)), StartsWith("[28000]"));
+  EXPECT_THAT(REFUSAL_OF(authenticate(session, "Anonymous", "")),
+              StartsWith("[28000]The service does not allow"));
+  EXPECT_THAT(REFUSAL_OF(authenticate(session, "Absent", "")),
+              AllOf(StartsWith("[28000]"), HasSubstr("unsupported mechanism")));
+  EXPECT_TRUE(isShut());
+
+  EXPECT_EQ(authenticate(session, "riddle", "ali"), "1 password?");
+  EXPECT_TRUE(isShut());
+  EXPECT_THAT(REFUSAL_OF(authenticate(session, "riddle", "open barley")),
+              StartsWith("[28000]Authentication failed"));
+  EXPECT_TRUE(isShut());
+  EXPECT_EQ(authenticate(session, "Riddle", "ali"), "1 password?");
+  EXPECT_EQ(authenticate(session, "Riddle", "open sesame"), "0 ");
+  EXPECT_EQ(REFUSAL_OF(session.logOn()), "");
+}
+
+TEST(Logon, EachMethodTakesItsOwnCredentials) {
+  AttributeList both;
+  both.add(kBRSEC_ATTRIB_UID, "änn")
+      .add(kBRSEC_ATTRIB_PWD, std::string(300, 'p'))
+      .add(kBRSEC_ATTRIB_DBUID, "bob")
+      .add(kBRSEC_ATTRIB_DBPWD, "q");
+  const struct {
+    std::string lines;
+    AttributeList attributes;
+    std::string outcome;
+  } cases[] = {
+      {"77=Anonymous", both, "LFDS_connect('Default', '', '', '', 'LFCSV', '/"},
+      {"77=DBMSLogon(UID,PWD)", both,
+       "LFDS_connect('Default', 'änn', '" + std::string(300, 'p') + "', "},
+      {"77=dbmslogon(dbuid,dbpwd)", both, "LFDS_connect('Default', 'bob', 'q', "},
+      {"77=OSIntegrated", AttributeList().add(36, "shop").add(291, "a=1"), "'shop', 'LFCSV'"},
+      {"77=OSIntegrated", both, "takes no user name"},
+      {"77=DBMSLogon(UID,PWD)", {}, "[HY000]The data source Default needs a user name"},
+      {"77=DBMSLogon(UID,PWD)", AttributeList().add(kBRSEC_ATTRIB_UID, std::string(513, 'u')),
+       "The user name is too long"},
+      {"DataSourceIPSchemaPath=nowhere",
+       {},
+       "nowhere\" of the data source Default is not a folder"},
+      {"DataSourceIPSchemaPath=", {}, "\"\" of the data source Default is not a folder"},
+  };
+  for (const auto& each : cases) {
+    Site site(WATCHED_ENGINE, each.lines);
+    Session session(site, false);
+    // The second logon of a connection travels in UTF-16.
+    for (int round = 0; round < 2; ++round) {
+      const std::string refusal = REFUSAL_OF(session.logOn("Default", each.attributes));
+      EXPECT_THAT(refusal.empty() ? takeCalls("LFDS_connect").at(0) : refusal,
+                  HasSubstr(each.outcome))
+          << each.lines;
+    }
+  }
+}
+
+TEST(Logon, OnlyALostClientGetsTheLogoffBehaviour) {
+  for (const auto& [behaviour, call] :
+       {std::pair("COMMIT", "LFDS_commit()"), {"ROLLBACK", "LFDS_rollback()"}}) {
+    Site site(WATCHED_ENGINE, std::string("DataSourceLogoffBehaviour=") + behaviour);
+    Session session(site);
+    const auto openCursor = [&] {
+      session.call(Verb::Open, Body().handle(session.logon)), takeCalls("");
+    };
+    openCursor();
+    session.call(Verb::Logoff, Body().handle(session.logon));
+    EXPECT_THAT(takeCalls(""),
+                ElementsAre("LFDS_free_stmt()", "LFDS_disconnect()", "LFDS_free_connect()"));
+    EXPECT_THAT(REFUSAL_OF(session.call(Verb::Commit, Body().handle(session.logon))),
+                HasSubstr("no logon with the number 1"));
+    session.logOn();
+    openCursor();
+    SESMGR_Session_Disconnect(session.session, nullptr, nullptr);
+    EXPECT_THAT(takeCalls(""),
+                ElementsAre("LFDS_free_stmt()", call, "LFDS_disconnect()", "LFDS_free_connect()"));
+  }
+}
+
+TEST(Logon, AFailureAtAnyStepGivesBackWhatTheEngineHadGiven) {
+  Site site(WATCHED_ENGINE);
+  Session session(site, false);
+  for (const char* entry :
+       {"LFDS_alloc_connect", "LFDS_set_connect_info", "LFDS_connect", "LFDS_alloc_stmt",
+        "LFDS_TypeInfo_odbc3", "LFDS_fetch_row", "LFDS_get_colval"}) {
+    takeCalls("");
+    engineWatch()->failAfter[entry] = 0;
+    EXPECT_EQ(REFUSAL_OF(session.logOn()), std::string("[HY000]The SQL engine failed in ") + entry +
+                                               " without giving a reason.");
+    EXPECT_EQ(takeCalls("LFDS_free_connect").size(), entry != std::string("LFDS_alloc_connect"));
+  }
+  session.logOn();
+  EXPECT_EQ(session.logon, 1u);
+}
+
+TEST(Provide, AnswersEveryItemOfALogon) {
+  Site site("", "DataSourceKeysetName=ROWID\nDataSourceKeysetSize=12\nDataSourceQueryTimeout=-1");
+  Session session(site);
+  for (int32_t id = 11000; id <= 11410; ++id) {
+    session.numberItem(id);
+    EXPECT_THAT(session.warnings, IsEmpty()) << id << ": " << session.warnings[0].text;
+  }
+  const std::pair<int32_t, int32_t> numbers[] = {
+      {11014, 0}, {11025, 0x6FE}, {11026, 0},   {11028, 12}, {11103, 1}, {11146, 128},
+      {11166, 1}, {11216, 1},     {11235, 128}, {11101, 1},  {12345, 0}};
+  for (const auto& [id, number] : numbers) EXPECT_EQ(session.numberItem(id), number) << id;
+  const std::pair<int32_t, const char*> texts[] = {
+      {11017, "."}, {11027, "ROWID"}, {11133, "\""}, {11169, "LFUSER"}, {11277, ""}, {12345, ""}};
+  for (const auto& [id, text] : texts) EXPECT_EQ(session.textItem(id), text) << id;
+  EXPECT_EQ(session.textItem(11309).size(), 30u);
+
+  session.setItem(ContextType::Logon, session.logon, kRSRVC_PID_AUTOCOMMIT, 0);
+  EXPECT_EQ(session.numberItem(kRSRVC_PID_AUTOCOMMIT), 0);
+}
+
+TEST(Logon, ServesTransactionsAndDeclinesWhatTheEngineLacks) {
+  Site site(WATCHED_ENGINE);
+  Session session(site);
+  takeCalls("");
+  session.call(Verb::Commit, Body().handle(session.logon));
+  session.call(Verb::Rollback, Body().handle(session.logon));
+  for (uint32_t verb = 21; verb <= 29; ++verb)
+    EXPECT_THAT(session.call(Verb(verb), Body().handle(session.logon).text("").numbers(0, 0))
+                    .remainingNumbers(),
+                ElementsAre(-3));
+  for (uint32_t verb : {38, 39, 40, 43, 44, 45, 46, 49})
+    EXPECT_THAT(session.call(Verb(verb), Body().text("anything")).remainingNumbers(), IsEmpty());
+  EXPECT_THAT(takeCalls(""), ElementsAre("LFDS_commit()", "LFDS_rollback()"));
+  engineWatch()->failAfter["LFDS_commit"] = 0;
+  EXPECT_THAT(REFUSAL_OF(session.call(Verb::Commit, Body().handle(session.logon))),
+              HasSubstr("LFDS_commit"));
+}
+
+TEST(Trace, ShowsTheWorkButNoPassword) {
+  Site site(
+      "ServiceLogging=127\nServiceLoggingPath=logs\nServiceIPLogOption=Enable Verbose "
+      "Tracing\n297=255\n76=Riddle",
+      "77=DBMSLogon(UID,PWD)\nDataSourceIPProperties=PWD=sesame\nDataSourceCustomProperties=PWD="
+      "sesame",
+      kRiddle);
+  platform::createFolders(site.folder.pathOf("logs"));
+  {
+    Session session(site, false);
+    authenticate(session, "Riddle", "ali");
+    authenticate(session, "Riddle", "open sesame");
+    admin(session, 106, 0, wanted({291}));
+    session.logOn("Default", AttributeList()
+                                 .add(kBRSEC_ATTRIB_UID, "ali")
+                                 .add(kBRSEC_ATTRIB_PWD, "sesame")
+                                 .add(291, "Password=sesame"));
+    REFUSAL_OF(session.execute("DELETE FROM missing"));
+  }
+  std::string logs;
+  for (const std::string& name : platform::listFolder(site.folder.pathOf("logs")))
+    logs += platform::readFile(site.folder.pathOf("logs/" + name));
+  for (const char* line :
+       {"Lumenforge SDK 6.0", "Connection 1: ExecDirect", " 44 00 45 00 4C 00 45 00",
+        "LFDS_connect called. (lfRc=0)", "[42S02]", "User ali"})
+    EXPECT_TRUE(logs.find(line) != logs.npos) << line;
+  for (const char* secret : {"sesame", " 73 65 73", " 61 6D 65"})
+    EXPECT_TRUE(logs.find(secret) == logs.npos) << secret;
+}
+
+}  // namespace
+}  // namespace support

@@ -1,0 +1,21 @@
+// The real engine behind a function table that tests can watch and make fail. A service gets it
+// with the line WATCHED_ENGINE. For one thread at a time.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "sqlengine.h"
+
+struct EngineWatch {
+  // The calls so far, with their texts and numbers: "LFDS_init_param(0, 12, 'abc')".
+  std::vector<std::string> calls;
+  // An entry named here lets that many calls pass, and fails the next one without a reason.
+  std::map<std::string, int> failAfter;
+  SqlEngineConfig config;
+};
+
+extern "C" LFDS_API EngineWatch* engineWatch();
+
+#define WATCHED_ENGINE "ServiceIPSQLEngine=" LIBRARY_FOLDER "/libwatched_engine.so\n"
