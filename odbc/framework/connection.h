@@ -145,8 +145,6 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   // The driver's own messages: 1200 to 1499, 3800 to 4099 and its names from 20101 on. Any thread.
   virtual std::u16string getDriverResourceStrW(MessageId id);
   virtual std::string getDriverResourceStr(MessageId id);
-  // Whether the data source takes SQL_C_BINARY parameters in a form of its own.
-  virtual bool hasNativeBinaryForm() { return false; }
 
   // Replaces the escape clauses of `text`. The default has `formatEscapeW` word each one; a driver
   // whose data source reads them itself just answers true. Any thread.
