@@ -109,8 +109,24 @@ Value Evaluator::evaluateQuietly(const SqlValExp& expression, const SqlRow* row)
   }
   if (expression.type == SqlExpType::kVal || !isConstant(expression))
     return compute(expression, row);
-  if (const Value* known = noted<Value>(expression.note)) return *known;
-  return *note(expression.note, notes_.make<Value>(copyValue(compute(expression, row), notes_)));
+  return constant(expression).value;
+}
+
+Evaluator::Constant& Evaluator::constant(const SqlValExp& expression) {
+  if (auto* known = noted<Constant>(expression.note)) return *known;
+  const Value value = copyValue(compute(expression, nullptr), notes_);
+  return *note(expression.note, notes_.make<Constant>(Constant{value, {}}));
+}
+
+const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
+  if (!isConstant(expression)) return nullptr;
+  Constant& known = constant(expression);
+  if (known.converted.isEmpty()) {
+    Value converted;
+    if (xo_itype_cvrt(known.value, type, scratch_, converted) != Conversion::Done) return nullptr;
+    known.converted = copyValue(flatten(converted, scratch_), notes_);
+  }
+  return known.converted.type == type ? &known.converted : nullptr;
 }
 
 Value Evaluator::compute(const SqlValExp& expression, const SqlRow* row) {
@@ -155,8 +171,13 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
 
   const DamConn& connection = statement_.connection;
   const bool rounds = type == SQL_NUMERIC && connection.hasOption(kRoundNumericResults);
-  left = operandAs(left, type, scratch_);
-  right = operandAs(right, type, scratch_);
+  auto prepare = [&](const SqlValExp& operand, Value& value) {
+    if (value.type == type && value.isLiteral()) return;
+    const Value* known = isConstant(operation) ? nullptr : constantAs(operand, type);
+    value = known ? *known : operandAs(value, type, scratch_);
+  };
+  prepare(*operation.left, left);
+  prepare(*operation.right, right);
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
                                        rounds ? operation.resultType.scale : -1);
   if (isFloating(type) && result.floating() == 0 && connection.hasOption(kConvertNegativeZero))

@@ -85,6 +85,14 @@ class Evaluator {
     const EnclosingRow* outer;
   };
 
+  // What is noted about a constant expression: its value, and that in the type first asked for.
+  struct Constant {
+    Value value, converted;
+  };
+
+  Constant& constant(const SqlValExp& expression);
+  // The value of a constant expression in `type`; null for any other, or if it doesn't convert.
+  const Value* constantAs(const SqlValExp& expression, XoType type);
   Value evaluateQuietly(const SqlValExp& expression, const SqlRow* row);
   Value compute(const SqlValExp& expression, const SqlRow* row);
   Value computeChain(const SqlValExp& expression, const SqlRow* row);

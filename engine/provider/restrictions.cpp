@@ -271,7 +271,7 @@ Restriction plannedSet(SqlStmtNode& node, SetType type) {
   const SqlSubquery* pass = passOf(node);
   if (!pass) return {};
   if (pass->set && pass->set->type == type) return {pass->set};
-  if (pass->set) TRACE(TM_WARNING, "dam_getSetOfConditionListsEx() User is requesting invalid type");
+  if (pass->set) TRACE(TM_DETAIL, "dam_getSetOfConditionListsEx() User is requesting invalid type");
   return {nullptr, pass->rest != nullptr};
 }
 

@@ -86,7 +86,8 @@ Value Call::valueOf(const SqlValExp& expression) {
 
 Value Call::converted(int i, XoType type) {
   const Value& value = raw(i);
-  if (value.isLiteral() && value.type == type) return value;
+  if (value.isLiteral() && (value.type == type || type == XO_TYPE_ANY)) return value;
+  if (const Value* known = evaluator_.constantAs(*node_.arguments[i], type)) return *known;
   return flatten(convert(value, type, arena()), arena());
 }
 
