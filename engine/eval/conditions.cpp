@@ -8,11 +8,14 @@
 
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
+#include "engine/tree/factory.h"
 #include "engine/tree/like.h"
 #include "engine/tree/walk.h"
 #include "platform/text.h"
 
 namespace engine {
+
+constexpr int kShortestSearchedList = 4;
 
 // A condition with all that doesn't depend on the row worked out.
 class BoundCondition {
@@ -283,20 +286,48 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
     }
     // What one operand must answer to decide for all.
     const bool decisive = (e->type == SqlLogicType::kOr) == (wanted == Truth::True);
-    size_t inner = 0;
-    const SqlLogicExp* first = e->left;
-    for (; first->type == e->type; first = first->left) ++inner;
-    if (comesOut(wanted, *first, row) == decisive) return decisive;
-    if (inner) {
-      const Arena::Scope scope(scratch_);
-      const std::span operands(scratch_.allocateArray<const SqlLogicExp*>(inner), inner);
-      for (const SqlLogicExp* link = e->left; inner; link = link->left)
-        operands[--inner] = link->right;
-      for (const SqlLogicExp* operand : operands)
+    if (e->left->type == e->type) {
+      for (const SqlLogicExp* operand : operandsOf(*e))
         if (comesOut(wanted, *operand, row) == decisive) return decisive;
+      return !decisive;
     }
+    if (comesOut(wanted, *e->left, row) == decisive) return decisive;
     e = e->right;
   }
+}
+
+// Planning spells an IN list out for the providers' sake. Here it is put together again, so that a
+// row takes one search and not a comparison for each value.
+std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
+  using Operands = std::vector<SqlLogicExp*>;
+  if (const auto* known = noted<Operands>(chain.note)) return *known;
+  const uint32_t negation = chain.type == SqlLogicType::kAnd ? +kOpNot : 0;
+  const Operands all = chainOperands(const_cast<SqlLogicExp*>(&chain), chain.type);
+  auto* operands = notes_.make<Operands>();
+  for (auto start = all.begin(); start != all.end();) {
+    const SqlCond* first = (*start)->cond;
+    const auto end = std::find_if_not(start, all.end(), [&](const SqlLogicExp* operand) {
+      const SqlCond* c = operand->cond;
+      return c && c->op == (kOpEqual | negation) && c->left == first->left &&
+             c->compareType == first->compareType && isScalar(c->compareType) &&
+             isConstant(*c->right) && c->right->value && !c->right->query();
+    });
+    if (end - start < kShortestSearchedList) {
+      operands->push_back(*start++);
+      continue;
+    }
+    SqlStmtNode* list = sql_create_stmt(notes_, DAM_TABLE);
+    for (; start != end; ++start) {
+      list->rows.append(notes_, notes_.make<SqlUpdateSetList>());
+      list->rows.back()->append(notes_, notes_.make<SqlUpdateSet>());
+      list->rows.back()->front()->value = (*start)->cond->right;
+    }
+    SqlCond* in =
+        sql_create_cond(notes_, kOpIn | negation, first->left, sql_create_val_exp(notes_, list));
+    in->compareType = first->compareType;
+    operands->push_back(sql_create_logic_exp(notes_, in));
+  }
+  return *note(chain.note, operands);
 }
 
 bool Evaluator::neverHolds(const SqlLogicExp* where) {

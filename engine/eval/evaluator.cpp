@@ -81,7 +81,10 @@ Evaluator::Evaluator(DamStmt& statement, Subqueries* subqueries)
     : statement_(statement),
       subqueries_(subqueries),
       previous_(std::exchange(statement.evaluator, this)),
-      execution_(lastExecution.fetch_add(1, std::memory_order_relaxed) + 1) {}
+      execution_(lastExecution.fetch_add(1, std::memory_order_relaxed) + 1),
+      dumps_(verbose(kVerboseEvaluation)) {
+  scratch_.allocate(1);  // every row's scope then begins inside the first block, not before it
+}
 
 Evaluator::~Evaluator() {
   // Evaluators need not end in the reverse order of their beginning.
@@ -91,7 +94,7 @@ Evaluator::~Evaluator() {
 }
 
 Value Evaluator::evaluate(const SqlValExp& expression, const SqlRow* row) {
-  if (!verbose(kVerboseEvaluation)) [[likely]]
+  if (!dumps_) [[likely]]
     return evaluateQuietly(expression, row);
   constexpr char kName[] = "dam_get_literal_val_of_val_exp";
   dump("%s(): Evaluating expression:\n%s\n", kName,

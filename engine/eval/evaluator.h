@@ -103,6 +103,7 @@ class Evaluator {
   std::span<SqlRow* const> run(SqlStmtNode& query, const SqlRow* row, size_t enough);
 
   bool comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row);
+  std::span<SqlLogicExp* const> operandsOf(const SqlLogicExp& chain);
   Truth test(const SqlCond& condition, const SqlRow* row);
 
   template <class T>
@@ -120,6 +121,7 @@ class Evaluator {
   Subqueries* subqueries_;
   Evaluator* previous_;
   uint64_t execution_;
+  bool dumps_;
   Arena scratch_;
   XmTree notes_;
   std::unordered_map<const SqlStmtNode*, std::span<SqlRow* const>> fixedResults_;

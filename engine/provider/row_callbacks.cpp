@@ -29,7 +29,7 @@ XoType pieceType(XoType given, XoType column) {
   if (column == SQL_LONGVARCHAR && (isNarrow(given) || isWideText(given))) return column;
   if (isLong(given)) return given;
   return column == SQL_WLONGVARCHAR && (isNarrow(given) || isWideText(given)) ? column
-                                                                               : XO_TYPE_NONE;
+                                                                              : XO_TYPE_NONE;
 }
 
 // dam_addDatachainValToRow
@@ -48,7 +48,8 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
     if (!xo_validate_date_time(*value.dateTime, value.type)) fail(Message::InvalidDateTimeLiteral);
   }
   if (value.type == type || type == XO_TYPE_ANY) {
-    if (value.type == SQL_NUMERIC && convertText(value.text(), SQL_NUMERIC, arena, value) != Conversion::Done)
+    if (value.type == SQL_NUMERIC &&
+        convertText(value.text(), SQL_NUMERIC, arena, value) != Conversion::Done)
       fail(Message::InvalidNumericLiteral);
     return value;
   }
@@ -118,7 +119,8 @@ int storeColumn(const SqlStmtNode& node, SqlRow& row, const SqlColNode* column, 
 SqlColNode* resultColumn(const char* entry, const SqlResultTable* table, int number) {
   const int count = table ? table->outputColumns.size() : 0;
   if (number >= 0 && number < count) return table->outputColumns[number];
-  TRACE(TM_ERROR, "%s() Invalid ResColNum:%d passed. Valid Range is 0-%d", entry, number, count - 1);
+  TRACE(TM_ERROR, "%s() Invalid ResColNum:%d passed. Valid Range is 0-%d", entry, number,
+        count - 1);
   return nullptr;
 }
 
@@ -137,7 +139,8 @@ void dumpValue(DAM_HROW hrow, const SqlColNode* column, Given given) {
        column ? column->name.c_str() : u"NULL", given.type, given.length);
   if (given.type == XO_TYPE_COLUMN && column) given.type = column->type.code;
   Arena arena;
-  const bool readable = given.length == XO_NULL_DATA || xo_is_valid_length(given.type, given.length);
+  const bool readable =
+      given.length == XO_NULL_DATA || xo_is_valid_length(given.type, given.length);
   dump("Value:<%s>\n",
        readable ? displayText(copyData(given.type, given.data, given.length, arena)) : "?");
 }
@@ -145,6 +148,16 @@ void dumpValue(DAM_HROW hrow, const SqlColNode* column, Given given) {
 int freeRow(SqlRow* row) {
   if (row) guarded([&] { TableRun::of(*row).freeRow(row); });
   return DAM_SUCCESS;
+}
+
+int addRow(const SqlStmtNode& node, SqlRow* row, bool mayHoldResultsOnly) {
+  const int status = guarded(DAM_FAILURE, [&] {
+    return runOf(node).sql_addRowToTable(row, mayHoldResultsOnly) ? DAM_SUCCESS
+                                                                  : DAM_ABORT_OPERATION;
+  });
+  const bool timeIsUp = status == DAM_FAILURE && !currentErrors().empty() &&
+                        currentErrors().back().sqlState == sqlStateOf(Message::QueryTimeout);
+  return timeIsUp ? DAM_ABORT_OPERATION : status;
 }
 
 int traceVerdict(const char* entry, int verdict) {
@@ -232,27 +245,35 @@ int damex_freeRow(DAM_HROW hrow) {
   return freeRow(hrow);
 }
 
-int dam_addValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data, int length) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx, XoType=%d, Length=%ld) called.", __func__, hstmt, hrow, hcol, type, length);
+int dam_addValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data,
+                    int length) {
+  TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx, XoType=%d, Length=%ld) called.", __func__,
+        hstmt, hrow, hcol, type, length);
   if (verbose(kVerboseRows)) guarded([&] { dumpValue(hrow, hcol, {type, data, length}); });
-  if (type == XO_TYPE_COLUMN && hcol) type = isArray(hcol->type.code) ? XO_TYPE_ARRAY : hcol->type.code;
+  if (type == XO_TYPE_COLUMN && hcol)
+    type = isArray(hcol->type.code) ? XO_TYPE_ARRAY : hcol->type.code;
   return storeColumn(*hstmt, *hrow, hcol, {type, data, length}, true);
 }
 
-int damex_addColValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data, int length) {
+int damex_addColValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data,
+                         int length) {
   TRACE_HANDLE(hrow);
   return storeColumn(*hstmt, *hrow, hcol, {type, data, length}, false);
 }
 
-int damex_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int resultColumn, int type, const void* data, int length) {
+int damex_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int resultColumn, int type,
+                         const void* data, int length) {
   TRACE_HANDLE(hrow);
-  return storeResult(__func__, *hstmt, *hrow, &resultTableOf(*hrow), resultColumn, {type, data, length});
+  return storeResult(__func__, *hstmt, *hrow, &resultTableOf(*hrow), resultColumn,
+                     {type, data, length});
 }
 
-int dam_addColAliasValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcolAlias, int type, const void* data, int length) {
+int dam_addColAliasValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcolAlias, int type,
+                            const void* data, int length) {
   TRACE_HANDLE(hrow);
   const SqlStmtNode& last = joinOf(*hstmt) ? *joinOf(*hstmt)->joinStmts.back() : *hstmt;
-  return storeResult(__func__, *hstmt, *hrow, last.resultTable, hcolAlias->resultPosition, {type, data, length});
+  return storeResult(__func__, *hstmt, *hrow, last.resultTable, hcolAlias->resultPosition,
+                     {type, data, length});
 }
 
 int dam_addResValToRow(DAM_HSTMT, DAM_HROW hrow, int, int, const void*, int) {
@@ -261,30 +282,32 @@ int dam_addResValToRow(DAM_HSTMT, DAM_HROW hrow, int, int, const void*, int) {
   return DAM_FAILURE;
 }
 
-int dam_addCharValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const DAM_WCHAR* data, int length, int alias, int passThrough, int resultColumn) {
+int dam_addCharValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
+                        const DAM_WCHAR* data, int length, int alias, int passThrough,
+                        int resultColumn) {
   TRACE(TM_CALL,
         "%s(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx, XoType=%d, data=0x%lx, "
         "Length=%ld,AliasFlag=%d,PassThroughFlag=%d,ResColFlag=%d) called.",
-        __func__, hstmt, hrow, hcol, type, static_cast<const void*>(data), length, alias, passThrough, resultColumn);
+        __func__, hstmt, hrow, hcol, type, static_cast<const void*>(data), length, alias,
+        passThrough, resultColumn);
   return guarded(DAM_FAILURE, [&] {
     Evaluation evaluation(*hstmt->hstmt);
-    const Value text = convert(viewOfData(SQL_WCHAR, data, length), SQL_CHAR, evaluation->scratch());
+    const Value text =
+        convert(viewOfData(SQL_WCHAR, data, length), SQL_CHAR, evaluation->scratch());
     const int size = text.isNull() ? XO_NULL_DATA : text.length;
     if (passThrough && resultColumn)
-      return damex_addResValToRow(hstmt, hrow, reinterpret_cast<intptr_t>(hcol), SQL_CHAR, text.bytes, size);
-    const auto add = passThrough ? damex_addColValToRow : alias ? dam_addColAliasValToRow : dam_addValToRow;
+      return damex_addResValToRow(hstmt, hrow, reinterpret_cast<intptr_t>(hcol), SQL_CHAR,
+                                  text.bytes, size);
+    const auto add = passThrough ? damex_addColValToRow
+                     : alias     ? dam_addColAliasValToRow
+                                 : dam_addValToRow;
     return add(hstmt, hrow, hcol, SQL_CHAR, text.bytes, size);
   });
 }
 
 int dam_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx) called.", __func__, hstmt, hrow);
-  int status = DAM_ABORT_OPERATION;
-  guarded([&] {
-    hstmt->hstmt->checkAbort();
-    status = DAM_FAILURE;
-    status = runOf(*hstmt).sql_addRowToTable(hrow) ? DAM_SUCCESS : DAM_ABORT_OPERATION;
-  });
+  const int status = addRow(*hstmt, hrow, false);
   if (verbose(kVerboseRows)) {
     guarded([&] {
       dump("dam_addRowToTable(hrow=0x%lx) returns %s\n", hrow,
@@ -298,9 +321,7 @@ int dam_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow) {
 
 int damex_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx) called.", __func__, hstmt, hrow);
-  return guarded(DAM_FAILURE, [&] {
-    return runOf(*hstmt).sql_addRowToTable(hrow, true) ? DAM_SUCCESS : DAM_ABORT_OPERATION;
-  });
+  return addRow(*hstmt, hrow, true);
 }
 
 int dam_addOutputRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
@@ -313,36 +334,38 @@ int dam_addOutputRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
 
 int dam_isTargetRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx) called.", __func__, hstmt, hrow);
-  const int verdict = guarded(DAM_ERROR, [&]() -> int {
-    hstmt->hstmt->checkAbort();
-    return runOf(*hstmt).sql_isTargetRow(*hrow);
-  });
+  const int verdict =
+      guarded(DAM_ERROR, [&]() -> int { return runOf(*hstmt).sql_isTargetRow(*hrow); });
   if (verbose(kVerboseRows)) {
     guarded([&] {
       dump("dam_isTargetRow(hrow=0x%lx) returns %s\n", hrow,
-           verdict == DAM_ERROR ? "ERROR" : verdict ? "TRUE" : "FALSE");
+           verdict == DAM_ERROR ? "ERROR"
+           : verdict            ? "TRUE"
+                                : "FALSE");
     });
   }
   return traceVerdict(__func__, verdict);
 }
 
 int dam_isTargetRowForConditionList(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCONDLIST hCondList) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx, hCondList=0x%lx) called.", __func__, hstmt, hrow, hCondList);
+  TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx, hCondList=0x%lx) called.", __func__, hstmt, hrow,
+        hCondList);
   if (!hCondList || hCondList->appliedByProvider) return traceVerdict(__func__, DAM_TRUE);
   // The list is a copy that lasts for one call, so the evaluator must keep no notes on it.
-  return traceVerdict(__func__, guarded(DAM_ERROR, [&]() -> int {
-    const SqlRow* attached = hrow->outer;
-    if (!attached) hrow->outer = runOf(*hstmt).outerRow();
-    struct Restore {
-      SqlRow& row;
-      const SqlRow* outer;
-      ~Restore() { row.outer = outer; }
-    } restore{*hrow, attached};
-    const bool any = hCondList->type == ListType::kOr;
-    return any == std::ranges::any_of(hCondList->conditions, [&](const SqlCond* condition) {
-      return hstmt->hstmt->evaluator->holdsOnce(*condition, hrow) == any;
-    });
-  }));
+  return traceVerdict(
+      __func__, guarded(DAM_ERROR, [&]() -> int {
+        const SqlRow* attached = hrow->outer;
+        if (!attached) hrow->outer = runOf(*hstmt).outerRow();
+        struct Restore {
+          SqlRow& row;
+          const SqlRow* outer;
+          ~Restore() { row.outer = outer; }
+        } restore{*hrow, attached};
+        const bool any = hCondList->type == ListType::kOr;
+        return any == std::ranges::any_of(hCondList->conditions, [&](const SqlCond* condition) {
+                 return hstmt->hstmt->evaluator->holdsOnce(*condition, hrow) == any;
+               });
+      }));
 }
 
 DAM_HARRAY dam_allocArray(DAM_HSTMT hstmt, DAM_HCOL hcol, int capacity) {
@@ -360,26 +383,30 @@ DAM_HARRAY damex_allocArray(DAM_HSTMT hstmt, int capacity) {
   return guarded(nullptr, [&] { return allocArray(*hstmt, capacity); });
 }
 
-int dam_addValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int element, int type, const void* data, int length) {
+int dam_addValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int element, int type,
+                      const void* data, int length) {
   TRACE_HANDLE(hArray);
   if (!hcol->usage) return DAM_SUCCESS;
   return storeElement(*hstmt, *hArray, *hcol, element, {type, data, length});
 }
 
-int dam_addBlockValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int count, int firstElement, int type, const void* block, int length) {
+int dam_addBlockValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int count,
+                              int firstElement, int type, const void* block, int length) {
   TRACE_HANDLE(hArray);
   if (!hcol->usage) return DAM_SUCCESS;
   return storeBlock(__func__, *hstmt, *hArray, *hcol, count, firstElement, {type, block, length});
 }
 
-int damex_addResValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int number, int element, int type, const void* data, int length) {
+int damex_addResValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int number, int element, int type,
+                           const void* data, int length) {
   TRACE_HANDLE(hArray);
   const SqlColNode* column = resultColumn(__func__, hstmt->resultTable, number);
   if (!column) return DAM_FAILURE;
   return storeElement(*hstmt, *hArray, *column, element, {type, data, length});
 }
 
-int damex_addBlockResValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int number, int count, int firstElement, int type, const void* block, int length) {
+int damex_addBlockResValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int number, int count,
+                                   int firstElement, int type, const void* block, int length) {
   TRACE_HANDLE(hArray);
   const SqlColNode* column = resultColumn(__func__, hstmt->resultTable, number);
   if (!column) return DAM_FAILURE;

@@ -287,6 +287,7 @@ struct SqlLogicExp : NodeOfKind<SqlNodeKind::kLogicExp> {
   SqlLogicExp* left = nullptr;  // also the operand of NOT; chains may be thousands deep
   SqlLogicExp* right = nullptr;
   SqlCond* cond = nullptr;
+  mutable ExecutionNote note;
 };
 
 // ---- Tables
@@ -332,7 +333,7 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   WideText name;
   WideText alias;                // the correlation name
   SqlStmtNode* query = nullptr;  // of a derived table, or of a view that the engine keeps
-  int32_t writtenPosition = 0;  // orders the tables as the text does; a nested join can differ
+  int32_t writtenPosition = 0;   // orders the tables as the text does; a nested join can differ
   // How this table is joined to those before it.
   SqlJoinType joinType = SqlJoinType::kNone;
   SqlLogicExp* joinCondition = nullptr;

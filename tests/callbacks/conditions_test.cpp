@@ -14,7 +14,12 @@ class Conditions : public ProbeTest {
 
   static std::string operatorText(int op) {
     std::string text;
-    for (const auto& [bit, sign] : {std::pair{SQL_OP_NOT, "!"}, {SQL_OP_SMALLER, "<"}, {SQL_OP_GREATER, ">"}, {SQL_OP_EQUAL, "="}, {SQL_OP_LIKE, "~"}, {SQL_OP_ISNULL, "?"}})
+    for (const auto& [bit, sign] : {std::pair{SQL_OP_NOT, "!"},
+                                    {SQL_OP_SMALLER, "<"},
+                                    {SQL_OP_GREATER, ">"},
+                                    {SQL_OP_EQUAL, "="},
+                                    {SQL_OP_LIKE, "~"},
+                                    {SQL_OP_ISNULL, "?"}})
       if (op & bit) text += sign;
     return text;
   }
@@ -25,7 +30,8 @@ class Conditions : public ProbeTest {
     for (DAM_HCOND c = dam_getFirstCond(hstmt, list); c; c = dam_getNextCond(hstmt, list)) {
       int op[2], type[2];
       const void* data[2];
-      EXPECT_EQ(dam_describeCond(c, &op[0], &data[0], &type[0], &op[1], &data[1], &type[1]), DAM_SUCCESS);
+      EXPECT_EQ(dam_describeCond(c, &op[0], &data[0], &type[0], &op[1], &data[1], &type[1]),
+                DAM_SUCCESS);
       text += (text.empty() ? "" : " ") + nameOf(dam_getColInCond(c)) + operatorText(op[0]);
       if (!(op[0] & SQL_OP_ISNULL)) text += shown(type[0], data[0]);
       if (data[1]) text += "," + operatorText(op[1]) + shown(type[1], data[1]);
@@ -75,7 +81,8 @@ TEST_F(Conditions, IntersectSetsAdmitEveryRowThatQualifies) {
       {"a IN (SELECT y FROM u) OR b = 1", "(a=NULL b=1)"},
       {"a NOT IN (SELECT y FROM u) OR b = 1", "none"},
   };
-  for (const auto& [where, expected] : kCases) EXPECT_EQ(setFor(where, SQL_SET_INTERSECT), expected) << where;
+  for (const auto& [where, expected] : kCases)
+    EXPECT_EQ(setFor(where, SQL_SET_INTERSECT), expected) << where;
   EXPECT_EQ(setFor("a = 1", SQL_SET_UNION), "none partial");
 }
 
@@ -86,8 +93,10 @@ TEST_F(Conditions, UnionSetsSpellOutInWithinTheLimit) {
   auto handedOut = [&](const std::string& where, int values) {
     std::string text;
     run("SELECT a FROM t WHERE " + where, [&](DAM_HSTMT hstmt) {
-      for (int i = 0; i < values && tableName(hstmt) == "u"; ++i) offer(hstmt, {"0", std::to_string(i).c_str()});
-      if (tableName(hstmt) == "t") text = setText(hstmt, dam_getSetOfConditionLists(hstmt, SQL_SET_UNION, nullptr));
+      for (int i = 0; i < values && tableName(hstmt) == "u"; ++i)
+        offer(hstmt, {"0", std::to_string(i).c_str()});
+      if (tableName(hstmt) == "t")
+        text = setText(hstmt, dam_getSetOfConditionLists(hstmt, SQL_SET_UNION, nullptr));
     });
     return text;
   };
@@ -107,10 +116,14 @@ TEST_F(Conditions, AClaimCoversOnlyWhatWasHandedOutExactly) {
   for (const bool wholeSet : {false, true}) {
     auto rows = [&](const std::string& where) {
       return run("SELECT a FROM t WHERE " + where, [&](DAM_HSTMT hstmt) {
-        if (wholeSet) dam_setOption(DAM_STMT_OPTION, hstmt, DAM_STMT_OPTION_SUBQUERY_CONDLISTS, DAM_PROCESSING_OFF);
+        if (wholeSet)
+          dam_setOption(DAM_STMT_OPTION, hstmt, DAM_STMT_OPTION_SUBQUERY_CONDLISTS,
+                        DAM_PROCESSING_OFF);
         DAM_HSET_OF_CONDLIST set = dam_getSetOfConditionLists(hstmt, SQL_SET_INTERSECT, nullptr);
-        for (auto list = dam_getFirstCondList(set); list && !wholeSet; list = dam_getNextCondList(set))
-          dam_setOption(DAM_CONDLIST_OPTION, list, DAM_CONDLIST_OPTION_EVALUATION, DAM_PROCESSING_OFF);
+        for (auto list = dam_getFirstCondList(set); list && !wholeSet;
+             list = dam_getNextCondList(set))
+          dam_setOption(DAM_CONDLIST_OPTION, list, DAM_CONDLIST_OPTION_EVALUATION,
+                        DAM_PROCESSING_OFF);
         for (const char* a : {"1", "2", "3"}) offer(hstmt, {a, "0"});
       });
     };
@@ -143,8 +156,54 @@ TEST_F(Conditions, IndexesComeWithTheirConditions) {
     int sequence, collation;
     dam_getFirstIndexCol(index);
     dam_describeIndexCol(dam_getNextIndexCol(index), &sequence, name, &collation);
-    EXPECT_EQ(std::tuple(sequence, std::string(name), collation), std::tuple(2, "b", +SQL_ORDER_DESC));
+    EXPECT_EQ(std::tuple(sequence, std::string(name), collation),
+              std::tuple(2, "b", +SQL_ORDER_DESC));
     EXPECT_FALSE(dam_getNextIndexCol(index));
+  });
+}
+
+TEST_F(Conditions, ThePromptShowsThemAsTheProviderWouldGetThem) {
+  options.config.verboseMode = "102";
+  connectWithTables();
+  const std::string typed = database->folder.path() + "/typed";
+  platform::replaceFile(typed, "s\nall\n\n");
+  ASSERT_TRUE(std::freopen(typed.c_str(), "r", stdin));
+  testing::internal::CaptureStdout();
+  run("SELECT a FROM t WHERE (a BETWEEN 1 AND 9 OR b IS NULL) AND s NOT LIKE 'x%'",
+      [](DAM_HSTMT) {});
+  const std::string shown = testing::internal::GetCapturedStdout();
+  EXPECT_THAT(shown, HasSubstr("Column:<s>\nCondition List:\ns NOT  LIKE 'x%'\n"));
+  EXPECT_THAT(
+      shown,
+      HasSubstr(
+          "Condition List:1\n( a >  = 1 AND a <  = 9 ) OR b IS NULL \nAND Condition List:2\n"));
+}
+
+TEST_F(Conditions, AWalkingProviderReadsTheResultOfASubquery) {
+  connectWithTables();
+  run("SELECT a FROM t WHERE a IN (SELECT y FROM u)", [](DAM_HSTMT hstmt) {
+    if (tableName(hstmt) == "u") {
+      offer(hstmt, {"0", "4"});
+      return offer(hstmt, {"0", nullptr});
+    }
+    DAM_HLOGEXP where;
+    DAM_HCOND in;
+    DAM_HVALEXP right;
+    DAM_HVAL value;
+    DAM_HQUERY query;
+    dam_getTableSearchExp(hstmt, 0, &where, nullptr, nullptr, nullptr);
+    damex_describeLogicExp(where, nullptr, nullptr, nullptr, &in);
+    damex_describeCond(in, nullptr, nullptr, &right, nullptr);
+    damex_describeValExp(right, nullptr, nullptr, nullptr, nullptr, &value, nullptr, nullptr);
+    damex_describeVal(value, nullptr, nullptr, nullptr, nullptr, nullptr, &query);
+    int type, length;
+    const void* data;
+    EXPECT_EQ(dam_getQueryNextResultValue(query, &type, &data, &length), DAM_FAILURE);
+    ASSERT_EQ(dam_getQueryFirstResultValue(query, &type, &data, &length), DAM_SUCCESS);
+    EXPECT_EQ(shown(type, data), "4");
+    EXPECT_EQ(dam_getQueryNextResultValue(query, &type, &data, &length), DAM_SUCCESS);
+    EXPECT_EQ(length, XO_NULL_DATA);
+    EXPECT_EQ(dam_getQueryNextResultValue(query, &type, &data, &length), DAM_NO_DATA_FOUND);
   });
 }
 
@@ -159,32 +218,40 @@ TEST_F(Conditions, AProviderCanHaveAValueOrARowTested) {
     EXPECT_EQ(dam_isTargetRowForConditionList(hstmt, rowOf(hstmt, {nullptr}), list), DAM_TRUE);
     EXPECT_EQ(dam_isTargetRowForConditionList(hstmt, rowOf(hstmt, {"4"}), list), DAM_FALSE);
   });
-  EXPECT_THAT(errorsOf("SELECT a FROM t WHERE a BETWEEN 2 AND 3", [](DAM_HSTMT hstmt) {
-                DAM_HCOND c = dam_getFirstCond(hstmt, dam_getRestrictionList(hstmt, dam_getCol(hstmt, "a")));
-                int op, type;
-                const void* data;
-                return dam_describeCond(c, &op, &data, &type, nullptr, nullptr, nullptr);
-              }),
+  EXPECT_THAT(errorsOf("SELECT a FROM t WHERE a BETWEEN 2 AND 3",
+                       [](DAM_HSTMT hstmt) {
+                         DAM_HCOND c = dam_getFirstCond(
+                             hstmt, dam_getRestrictionList(hstmt, dam_getCol(hstmt, "a")));
+                         int op, type;
+                         const void* data;
+                         return dam_describeCond(c, &op, &data, &type, nullptr, nullptr, nullptr);
+                       }),
               HasSubstr("Invalid arguments passed for getting RIGHT Value."));
 }
 
 TEST_F(Conditions, AnInnerTableGetsTheOuterValuesAndLeavesThemAsTheyAre) {
   connectWithTables();
   Strings handedOut;
-  const Strings rows = run("SELECT x, a FROM u LEFT OUTER JOIN t ON a < x AND b = y", [&](DAM_HSTMT hstmt) {
-    if (tableName(hstmt) == "u") {
-      offer(hstmt, {"2.5", "7"});
-      return offer(hstmt, {"2", "8"});
-    }
-    handedOut.push_back(setText(hstmt, dam_getSetOfConditionLists(hstmt, SQL_SET_INTERSECT, nullptr)));
-    int column, op, outerTable, outerColumn, length;
-    ASSERT_EQ(dam_describeJoinCond(hstmt, &column, &op, &outerTable, &outerColumn), DAM_SUCCESS);
-    EXPECT_EQ(std::tuple(column, op, outerTable, outerColumn), std::tuple(1, +SQL_OP_EQUAL, 0, 1));
-    const void* data;
-    ASSERT_EQ(dam_getJoinColValue(hstmt, dam_getCol(dam_getTableStmt(hstmt, 0), "x"), SQL_INTEGER, &data, &length), DAM_SUCCESS);
-    EXPECT_EQ(shown(SQL_INTEGER, data), "2");
-    offer(hstmt, {"2", "7"});
-  });
+  const Strings rows =
+      run("SELECT x, a FROM u LEFT OUTER JOIN t ON a < x AND b = y", [&](DAM_HSTMT hstmt) {
+        if (tableName(hstmt) == "u") {
+          offer(hstmt, {"2.5", "7"});
+          return offer(hstmt, {"2", "8"});
+        }
+        handedOut.push_back(
+            setText(hstmt, dam_getSetOfConditionLists(hstmt, SQL_SET_INTERSECT, nullptr)));
+        int column, op, outerTable, outerColumn, length;
+        ASSERT_EQ(dam_describeJoinCond(hstmt, &column, &op, &outerTable, &outerColumn),
+                  DAM_SUCCESS);
+        EXPECT_EQ(std::tuple(column, op, outerTable, outerColumn),
+                  std::tuple(1, +SQL_OP_EQUAL, 0, 1));
+        const void* data;
+        ASSERT_EQ(dam_getJoinColValue(hstmt, dam_getCol(dam_getTableStmt(hstmt, 0), "x"),
+                                      SQL_INTEGER, &data, &length),
+                  DAM_SUCCESS);
+        EXPECT_EQ(shown(SQL_INTEGER, data), "2");
+        offer(hstmt, {"2", "7"});
+      });
   EXPECT_EQ(handedOut, (Strings{"(a<=2)(b=7)", "(a<2)(b=8)"}));
   EXPECT_EQ(rows, (Strings{"2.5|2", "2|NULL"}));
 }
@@ -207,29 +274,34 @@ TEST_F(Conditions, ABlockJoinHandsOutTheValuesOfTheBlock) {
 
 TEST_F(Conditions, AProviderMayJoinTheNextTableItself) {
   connectWithTables();
-  const Strings rows = run("SELECT y, b FROM u LEFT OUTER JOIN t ON a = y AND b > 5", [&](DAM_HSTMT hstmt) {
-    ASSERT_EQ(tableName(hstmt), "u");
-    DAM_HSTMT next = dam_getNextJoinStmt(hstmt);
-    ASSERT_TRUE(next);
-    EXPECT_FALSE(dam_getNextJoinStmt(next));
-    EXPECT_EQ(setText(next, dam_getSetOfConditionLists(next, SQL_SET_INTERSECT, nullptr)), "(b>5)");
-    char name[DAM_NAME_SIZE];
-    EXPECT_EQ(dam_describeJoinTable(hstmt, 1, nullptr, nullptr, name, nullptr, nullptr), DAM_SUCCESS);
-    EXPECT_STREQ(name, "t");
-    EXPECT_EQ(dam_describeJoinTable(hstmt, 2, nullptr, nullptr, name, nullptr, nullptr), DAM_NOT_AVAILABLE);
-    DAM_HLOGEXP joins;
-    int joinType;
-    EXPECT_EQ(dam_getTableSearchExp(hstmt, 1, nullptr, &joinType, &joins, nullptr), DAM_SUCCESS);
-    EXPECT_TRUE(joins && joinType == SQL_JOIN_LEFT_OUTER);
+  const Strings rows =
+      run("SELECT y, b FROM u LEFT OUTER JOIN t ON a = y AND b > 5", [&](DAM_HSTMT hstmt) {
+        ASSERT_EQ(tableName(hstmt), "u");
+        DAM_HSTMT next = dam_getNextJoinStmt(hstmt);
+        ASSERT_TRUE(next);
+        EXPECT_FALSE(dam_getNextJoinStmt(next));
+        EXPECT_EQ(setText(next, dam_getSetOfConditionLists(next, SQL_SET_INTERSECT, nullptr)),
+                  "(b>5)");
+        char name[DAM_NAME_SIZE];
+        EXPECT_EQ(dam_describeJoinTable(hstmt, 1, nullptr, nullptr, name, nullptr, nullptr),
+                  DAM_SUCCESS);
+        EXPECT_STREQ(name, "t");
+        EXPECT_EQ(dam_describeJoinTable(hstmt, 2, nullptr, nullptr, name, nullptr, nullptr),
+                  DAM_NOT_AVAILABLE);
+        DAM_HLOGEXP joins;
+        int joinType;
+        EXPECT_EQ(dam_getTableSearchExp(hstmt, 1, nullptr, &joinType, &joins, nullptr),
+                  DAM_SUCCESS);
+        EXPECT_TRUE(joins && joinType == SQL_JOIN_LEFT_OUTER);
 
-    DAM_HROWSET unused = dam_allocRowSet(next), set = dam_allocRowSet(next);
-    dam_addRowToRowSet(unused, rowOf(next, {"1", "7"}));
-    dam_freeRowSet(unused);
-    for (const char* b : {"5", "6"}) dam_addRowToRowSet(set, rowOf(next, {"1", b}));
-    DAM_HROW row = rowOf(hstmt, {"0", "1"});
-    dam_addJoinRowSet(set, row);
-    dam_addRowToTable(hstmt, row);
-  });
+        DAM_HROWSET unused = dam_allocRowSet(next), set = dam_allocRowSet(next);
+        dam_addRowToRowSet(unused, rowOf(next, {"1", "7"}));
+        dam_freeRowSet(unused);
+        for (const char* b : {"5", "6"}) dam_addRowToRowSet(set, rowOf(next, {"1", b}));
+        DAM_HROW row = rowOf(hstmt, {"0", "1"});
+        dam_addJoinRowSet(set, row);
+        dam_addRowToTable(hstmt, row);
+      });
   EXPECT_EQ(rows, Strings{"1|6"});
 }
 

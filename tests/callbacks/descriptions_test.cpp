@@ -1,4 +1,7 @@
-// What a provider learns about its statement, down to the whole query tree, and the options it sets.
+// What a provider learns about its statement, down to the whole query tree, and the options it
+// sets.
+#include <cstring>
+
 #include "tests/callbacks/probe_fixture.h"
 
 namespace {
@@ -7,12 +10,16 @@ using testing::HasSubstr;
 
 class Descriptions : public ProbeTest {
  protected:
-  void connectWithTables() { connect({"CREATE TABLE t (a INTEGER, b INTEGER, s VARCHAR(9), z INTEGER)", "CREATE TABLE u (x INTEGER)"}); }
+  void connectWithTables() {
+    connect({"CREATE TABLE t (a INTEGER, b INTEGER, s VARCHAR(9), z INTEGER)",
+             "CREATE TABLE u (x INTEGER)"});
+  }
 
   static int smallInfo(DAM_HSTMT hstmt, int type) {
     int16_t answer = -1;
     int length;
-    EXPECT_EQ(dam_getInfo(nullptr, hstmt, type, &answer, sizeof answer, &length), DAM_SUCCESS) << type;
+    EXPECT_EQ(dam_getInfo(nullptr, hstmt, type, &answer, sizeof answer, &length), DAM_SUCCESS)
+        << type;
     EXPECT_EQ(length, 2) << type;
     return answer;
   }
@@ -23,18 +30,22 @@ TEST_F(Descriptions, ColumnsAreWalkedByTheirUse) {
   run("SELECT a, b FROM t other WHERE b = 1 AND s > 'a' /* a hint */", [](DAM_HSTMT hstmt) {
     auto walk = [&](int filter) {
       std::string names;
-      for (DAM_HCOL c = dam_getFirstCol(hstmt, filter); c; c = dam_getNextCol(hstmt)) names += nameOf(c);
+      for (DAM_HCOL c = dam_getFirstCol(hstmt, filter); c; c = dam_getNextCol(hstmt))
+        names += nameOf(c);
       return names;
     };
     EXPECT_FALSE(dam_getNextCol(hstmt));
-    EXPECT_EQ(walk(DAM_COL_ALL) + " " + walk(DAM_COL_IN_CONDITION) + " " + walk(DAM_COL_IN_RESULT_ONLY), "absz bs a");
+    EXPECT_EQ(
+        walk(DAM_COL_ALL) + " " + walk(DAM_COL_IN_CONDITION) + " " + walk(DAM_COL_IN_RESULT_ONLY),
+        "absz bs a");
     int count;
     dam_getColCount(hstmt, DAM_COL_IN_RESULT_ONLY, &count);
     EXPECT_EQ(count, 3);
     EXPECT_FALSE(dam_getColByNameAndTypeW(hstmt, u"S", DAM_COL_IN_RESULT));
 
     DAM_HCOL own = dam_getColW(hstmt, u"S");
-    DAM_HCOL reference = dam_getColInCond(dam_getFirstCond(hstmt, dam_getRestrictionList(hstmt, own)));
+    DAM_HCOL reference =
+        dam_getColInCond(dam_getFirstCond(hstmt, dam_getRestrictionList(hstmt, own)));
     EXPECT_TRUE(dam_compareCol(own, reference));
     dam_setIP_hcol(hstmt, reference, &count);
     EXPECT_EQ(dam_getIP_hcol(hstmt, own), &count);
@@ -45,14 +56,19 @@ TEST_F(Descriptions, ColumnsAreWalkedByTheirUse) {
     char alias[DAM_NAME_SIZE];
     dam_describeTableCorrelationName(hstmt, alias);
     EXPECT_STREQ(alias, "other");
-    EXPECT_EQ(dam_describeJoinTable(hstmt, 0, nullptr, nullptr, alias, nullptr, nullptr), DAM_FAILURE);
-    EXPECT_EQ(dam_describeTableByProcessOrder(hstmt, 0, nullptr, nullptr, nullptr, alias, nullptr, nullptr), DAM_SUCCESS);
+    EXPECT_EQ(dam_describeJoinTable(hstmt, 0, nullptr, nullptr, alias, nullptr, nullptr),
+              DAM_FAILURE);
+    EXPECT_EQ(dam_describeTableByProcessOrder(hstmt, 0, nullptr, nullptr, nullptr, alias, nullptr,
+                                              nullptr),
+              DAM_SUCCESS);
     EXPECT_THAT(dam_getFirstComment(hstmt), HasSubstr("a hint"));
     EXPECT_FALSE(dam_getNextCommentW(hstmt));
   });
-  EXPECT_THAT(errorsOf("SELECT a FROM t, u", [](DAM_HSTMT hstmt) {
-                return dam_setIP_hcol(hstmt, dam_getColByNum(dam_getNextJoinStmt(hstmt), 0), nullptr);
-              }),
+  EXPECT_THAT(errorsOf("SELECT a FROM t, u",
+                       [](DAM_HSTMT hstmt) {
+                         return dam_setIP_hcol(
+                             hstmt, dam_getColByNum(dam_getNextJoinStmt(hstmt), 0), nullptr);
+                       }),
               HasSubstr("does not belong to the current table"));
 }
 
@@ -63,15 +79,19 @@ TEST_F(Descriptions, InformationKeepsToItsBuffer) {
     int answered = 0, length = 0;
     alignas(8) char buffer[4096];
     for (int type = -1; type < 80; ++type)
-      answered += dam_getInfo(probe().connection, hstmt, type, buffer, 2000, &length) == DAM_SUCCESS;
+      answered +=
+          dam_getInfo(probe().connection, hstmt, type, buffer, 2000, &length) == DAM_SUCCESS;
     EXPECT_EQ(answered, 49);
     EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_USER, buffer, 3, &length), DAM_FAILURE);
     EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_USER, buffer, 4, &length), DAM_SUCCESS);
     EXPECT_EQ(std::string(buffer, length), "joe");
-    EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_QUERY_STRING, buffer, sql.size() + 1, &length), DAM_FAILURE);
-    EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_QUERY_STRING, buffer, sql.size() + 2, &length), DAM_SUCCESS);
+    EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_QUERY_STRING, buffer, sql.size() + 1, &length),
+              DAM_FAILURE);
+    EXPECT_EQ(dam_getInfo(nullptr, hstmt, DAM_INFO_QUERY_STRING, buffer, sql.size() + 2, &length),
+              DAM_SUCCESS);
     EXPECT_EQ(std::string(buffer, length), sql + '\0');
-    EXPECT_EQ(dam_getInfo(nullptr, nullptr, DAM_INFO_QUERY_TIMEOUT, buffer, 4, &length), DAM_FAILURE);
+    EXPECT_EQ(dam_getInfo(nullptr, nullptr, DAM_INFO_QUERY_TIMEOUT, buffer, 4, &length),
+              DAM_FAILURE);
     EXPECT_EQ(smallInfo(hstmt, DAM_INFO_TXN_TYPE), DAM_TXN_AUTOCOMMIT);
     EXPECT_EQ(smallInfo(hstmt, DAM_INFO_NESTED_QUERY), 0);
   });
@@ -108,14 +128,23 @@ TEST_F(Descriptions, OptionsChangeHowTheEngineComputes) {
     int option, value;
     const char *sql, *before, *after;
   } kCases[] = {
-      {DAM_CONN_OPTION_CASE_IN_LIKE, DAM_CIL_IGNORE_NONE, "COUNT(*) FROM t WHERE s LIKE 'A%'", "1", "0"},
-      {DAM_CONN_OPTION_BLANKS_IN_STRINGS, DAM_BIS_IGNORE_TRAILING, "COUNT(*) FROM t WHERE s = 'ab'", "0", "1"},
-      {DAM_CONN_OPTION_CASE_IN_STRINGS, DAM_CIS_IGNORE_ALL, "COUNT(*) FROM t WHERE s IN ('AB', 'c')", "0", "1"},
-      {DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT, DAM_NZR_CONVERT_ALL, "CAST(b * -1.0 AS VARCHAR(9)) FROM t", "-0", "0"},
-      {DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL, "CAST(a AS NUMERIC(9,2)) / 3 FROM t", "0.66", "0.67"},
+      {DAM_CONN_OPTION_CASE_IN_LIKE, DAM_CIL_IGNORE_NONE, "COUNT(*) FROM t WHERE s LIKE 'A%'", "1",
+       "0"},
+      {DAM_CONN_OPTION_BLANKS_IN_STRINGS, DAM_BIS_IGNORE_TRAILING, "COUNT(*) FROM t WHERE s = 'ab'",
+       "0", "1"},
+      {DAM_CONN_OPTION_CASE_IN_STRINGS, DAM_CIS_IGNORE_ALL,
+       "COUNT(*) FROM t WHERE s IN ('AB', 'c')", "0", "1"},
+      {DAM_CONN_OPTION_NEGATIVE_ZERO_RESULT, DAM_NZR_CONVERT_ALL,
+       "CAST(b * -1.0 AS VARCHAR(9)) FROM t", "-0", "0"},
+      {DAM_CONN_OPTION_NUMERIC_RESULT, DAM_NR_ROUND_ALL, "CAST(a AS NUMERIC(9,2)) / 3 FROM t",
+       "0.66", "0.67"},
   };
   for (const auto& c : kCases) {
-    auto result = [&] { return run(std::string("SELECT ") + c.sql, [](DAM_HSTMT hstmt) { offer(hstmt, {"2", "0", "ab "}); }); };
+    auto result = [&] {
+      return run(std::string("SELECT ") + c.sql, [](DAM_HSTMT hstmt) {
+        offer(hstmt, {"2", "0", "ab "});
+      });
+    };
     EXPECT_EQ(dam_setOption(DAM_CONN_OPTION, probe().connection, c.option, 2), DAM_SUCCESS);
     EXPECT_EQ(result(), Strings{c.before}) << c.sql;
     dam_setOption(DAM_CONN_OPTION, probe().connection, c.option, c.value);
@@ -126,18 +155,37 @@ TEST_F(Descriptions, OptionsChangeHowTheEngineComputes) {
   EXPECT_NE(dam_strlikecmpW(u"A_\\%", u"abc"), 0);
 }
 
+// The replacement is for the whole process, so this runs in one of its own.
+TEST_F(Descriptions, AProviderMayReplaceTheComparisonOfTexts) {
+  auto rowsWithReversedOrder = [&] {
+    connectWithTables();
+    const auto reversed = +[](const char* a, const char* b) { return std::strcmp(b, a); };
+    dam_setInfo(nullptr, nullptr, DAM_INFO_STRCMP, reinterpret_cast<void*>(reversed));
+    const Strings rows = run("SELECT s FROM t WHERE s > 'c' ORDER BY s", [](DAM_HSTMT hstmt) {
+      for (const char* s : {"a", "b", "d"}) offer(hstmt, {"0", "0", s});
+    });
+    database.reset();
+    return rows;
+  };
+  EXPECT_EXIT(_exit((rowsWithReversedOrder() != Strings{"b", "a"})), testing::ExitedWithCode(0),
+              "");
+}
+
 TEST_F(Descriptions, AProviderThatOrdersIsBelieved) {
   connectWithTables();
-  EXPECT_EQ(run("SELECT b, a FROM t ORDER BY 2 DESC", [](DAM_HSTMT hstmt) {
-              EXPECT_EQ(smallInfo(hstmt, DAM_INFO_ORDER_BY_COLUMNS), 1);
-              int number, order;
-              char name[DAM_NAME_SIZE];
-              ASSERT_EQ(dam_getOrderByCol(hstmt, 0, &number, name, &order), DAM_SUCCESS);
-              EXPECT_EQ(std::tuple(number, std::string(name), order), std::tuple(0, "a", +SQL_ORDER_DESC));
-              EXPECT_EQ(dam_getOrderByCol(hstmt, 1, &number, name, &order), DAM_FAILURE);
-              dam_setOption(DAM_STMT_OPTION, hstmt, DAM_STMT_OPTION_ORDER_BY, DAM_PROCESSING_OFF);
-              for (const char* a : {"1", "2"}) offer(hstmt, {a, "0"});
-            }),
+  EXPECT_EQ(run("SELECT b, a FROM t ORDER BY 2 DESC",
+                [](DAM_HSTMT hstmt) {
+                  EXPECT_EQ(smallInfo(hstmt, DAM_INFO_ORDER_BY_COLUMNS), 1);
+                  int number, order;
+                  char name[DAM_NAME_SIZE];
+                  ASSERT_EQ(dam_getOrderByCol(hstmt, 0, &number, name, &order), DAM_SUCCESS);
+                  EXPECT_EQ(std::tuple(number, std::string(name), order),
+                            std::tuple(0, "a", +SQL_ORDER_DESC));
+                  EXPECT_EQ(dam_getOrderByCol(hstmt, 1, &number, name, &order), DAM_FAILURE);
+                  dam_setOption(DAM_STMT_OPTION, hstmt, DAM_STMT_OPTION_ORDER_BY,
+                                DAM_PROCESSING_OFF);
+                  for (const char* a : {"1", "2"}) offer(hstmt, {a, "0"});
+                }),
             (Strings{"0|1", "0|2"}));
 }
 
@@ -165,7 +213,8 @@ TEST_F(Descriptions, AccessControlStatementsNameTheirParts) {
     EXPECT_EQ(dam_getNextPrivilege(hstmt, &first, a, b), DAM_NO_DATA_FOUND);
     dam_getFirstPrivilege(hstmt, &first, a, b);
     dam_getNextPrivilegeW(hstmt, &second, nullptr, nullptr);
-    EXPECT_EQ(std::pair(first, second), std::pair(+DAM_OBJECT_PRIVILEGE_SELECT, +DAM_OBJECT_PRIVILEGE_UPDATE));
+    EXPECT_EQ(std::pair(first, second),
+              std::pair(+DAM_OBJECT_PRIVILEGE_SELECT, +DAM_OBJECT_PRIVILEGE_UPDATE));
     dam_getFirstGrantedObject(hstmt, nullptr, a, b);
     dam_getFirstGranteeW(hstmt, nullptr, nullptr);
     dam_getNextGrantee(hstmt, nullptr, c);
@@ -190,7 +239,8 @@ struct TreeWriter : ProbeTest {
   }
   static std::string list(DAM_HVALEXP_LIST items) {
     std::string text;
-    for (auto e = damex_getFirstValExp(items); e; e = damex_getNextValExp(items)) text += expression(e) + ",";
+    for (auto e = damex_getFirstValExp(items); e; e = damex_getNextValExp(items))
+      text += expression(e) + ",";
     return text;
   }
   static std::string expression(DAM_HVALEXP e) {
@@ -209,7 +259,8 @@ struct TreeWriter : ProbeTest {
       damex_describeScalarValExp(call, name, &items);
       return text + name + "(" + list(items) + ")";
     }
-    if (!choice) return text + expression(left) + "+-*/"[type - SQL_VAL_EXP_ADD] + expression(right);
+    if (!choice)
+      return text + expression(left) + "+-*/"[type - SQL_VAL_EXP_ADD] + expression(right);
     damex_describeCaseValExp(choice, nullptr, &items, &right);
     for (auto when = damex_getFirstCaseElem(items); when; when = damex_getNextCaseElem(items)) {
       DAM_HLOGEXP condition;
@@ -224,7 +275,8 @@ struct TreeWriter : ProbeTest {
     DAM_HLOGEXP left, right;
     DAM_HCOND condition;
     damex_describeLogicExp(e, &type, &left, &right, &condition);
-    if (type != SQL_EXP_COND) return logic(left) + (type == SQL_EXP_AND ? " & " : " | ") + logic(right);
+    if (type != SQL_EXP_COND)
+      return logic(left) + (type == SQL_EXP_AND ? " & " : " | ") + logic(right);
     DAM_HVALEXP a, b;
     damex_describeCond(condition, &type, &a, &b, nullptr);
     return expression(a) + "[" + std::to_string(type) + "]" + expression(b);
@@ -237,19 +289,22 @@ struct TreeWriter : ProbeTest {
     DAM_HCOL column;
     switch (damex_getQueryType(q)) {
       case DAM_TABLE:
-        for (auto v = damex_getFirstTableQueryVal(q); v; v = damex_getNextTableQueryVal(q)) text += value(v) + ",";
+        for (auto v = damex_getFirstTableQueryVal(q); v; v = damex_getNextTableQueryVal(q))
+          text += value(v) + ",";
         return text;
       case DAM_INSERT:
         damex_describeInsertQuery(q, nullptr, &order, &items, nullptr);
         for (row = damex_getFirstInsertRow(items); row; row = damex_getNextInsertRow(items)) {
           column = damex_getFirstColInList(order);
-          for (auto e = damex_getFirstInsertValueExp(q, row); e; e = damex_getNextInsertValueExp(q), column = damex_getNextColInList(order))
+          for (auto e = damex_getFirstInsertValueExp(q, row); e;
+               e = damex_getNextInsertValueExp(q), column = damex_getNextColInList(order))
             text += nameOf(column) + "=" + expression(e) + ",";
         }
         return text;
       case DAM_UPDATE:
         damex_describeUpdateQuery(q, nullptr, &row, &where);
-        for (auto e = damex_getFirstUpdateSet(q, row, &column); e; e = damex_getNextUpdateSet(q, &column))
+        for (auto e = damex_getFirstUpdateSet(q, row, &column); e;
+             e = damex_getNextUpdateSet(q, &column))
           text += nameOf(column) + "=" + expression(e) + ",";
         return text + " where " + logic(where);
     }
@@ -277,13 +332,22 @@ struct TreeWriter : ProbeTest {
 
 TEST_F(Descriptions, APassThroughProviderSeesTheWholeQueryAndGivesItsResults) {
   probe().support.insert(IP_SUPPORT_PASSTHROUGH_QUERY);
-  describeTables({{"t", "a", SQL_INTEGER}, {"t", "b", SQL_INTEGER}, {"t", "s", SQL_VARCHAR}, {"t", "z", SQL_INTEGER}, {"u", "x", SQL_INTEGER}});
+  describeTables({{"t", "a", SQL_INTEGER},
+                  {"t", "b", SQL_INTEGER},
+                  {"t", "s", SQL_VARCHAR},
+                  {"t", "z", SQL_INTEGER},
+                  {"u", "x", SQL_INTEGER}});
   connect();
-  dam_setOption(DAM_CONN_OPTION, probe().connection, DAM_CONN_OPTION_POST_PROCESSING, DAM_PROCESSING_OFF);
+  dam_setOption(DAM_CONN_OPTION, probe().connection, DAM_CONN_OPTION_POST_PROCESSING,
+                DAM_PROCESSING_OFF);
   const char* kCases[][2] = {
-      {"SELECT DISTINCT s, -a * 2, LEFT(s, 1) FROM t WHERE a IN (1, 2) ORDER BY 1 DESC", "distinct s,-a*2,LEFT(s,1,), from t where a[128](1,2,) order 0 desc"},
-      {"SELECT s, SUM(a) FROM t LEFT OUTER JOIN u ON x = a GROUP BY s HAVING SUM(b) > 1", "s,sum a, from t from u on x[1]a group s,sum b[4]1"},
-      {"SELECT CASE WHEN a < 1 THEN 'x' ELSE s END FROM t WHERE EXISTS (SELECT x FROM u WHERE x = a)", "a[2]1?x:s, from t where (x, from u where x[1]^a nested)[8192]"},
+      {"SELECT DISTINCT s, -a * 2, LEFT(s, 1) FROM t WHERE a > ALL (1, 2) ORDER BY 1 DESC",
+       "distinct s,-a*2,LEFT(s,1,), from t where a[1028](1,2,) order 0 desc"},
+      {"SELECT s, SUM(a) FROM t LEFT OUTER JOIN u ON x = a GROUP BY s HAVING SUM(b) > 1",
+       "s,sum a, from t from u on x[1]a group s,sum b[4]1"},
+      {"SELECT CASE WHEN a < 1 THEN 'x' ELSE s END FROM t WHERE EXISTS (SELECT x FROM u WHERE x = "
+       "a)",
+       "a[2]1?x:s, from t where (x, from u where x[1]^a nested)[8192]"},
       {"SELECT s FROM t UNION ALL SELECT s FROM t", "s, from t all s, from t"},
       {"INSERT INTO t (s, a) VALUES ('x', ABS(2))", "s=x,a=ABS(2,),"},
       {"UPDATE t SET a = b, s = NULL WHERE b = 1 OR z = 2", "a=b,s=NULL, where b[1]1 | z[1]2"},
@@ -293,13 +357,16 @@ TEST_F(Descriptions, APassThroughProviderSeesTheWholeQueryAndGivesItsResults) {
     run(sql, [&](DAM_HSTMT hstmt) { text = TreeWriter::query(damex_getQuery(hstmt)); });
     EXPECT_EQ(text, expected);
   }
-  EXPECT_EQ(run("SELECT s, SUM(a) FROM t GROUP BY s", [](DAM_HSTMT hstmt) {
-              DAM_HROW row = damex_allocRow(hstmt);
-              EXPECT_EQ(damex_addResValToRow(hstmt, row, 2, SQL_CHAR, "?", XO_NTS), DAM_FAILURE);
-              damex_addColValToRow(hstmt, row, damex_getCol(damex_getTable(hstmt, "T"), "S"), SQL_CHAR, "k", XO_NTS);
-              damex_addResValToRow(hstmt, row, 1, SQL_CHAR, "42", XO_NTS);
-              EXPECT_EQ(damex_addRowToTable(hstmt, row), DAM_SUCCESS);
-            }),
+  EXPECT_EQ(run("SELECT s, SUM(a) FROM t GROUP BY s",
+                [](DAM_HSTMT hstmt) {
+                  DAM_HROW row = damex_allocRow(hstmt);
+                  EXPECT_EQ(damex_addResValToRow(hstmt, row, 2, SQL_CHAR, "?", XO_NTS),
+                            DAM_FAILURE);
+                  damex_addColValToRow(hstmt, row, damex_getCol(damex_getTable(hstmt, "T"), "S"),
+                                       SQL_CHAR, "k", XO_NTS);
+                  damex_addResValToRow(hstmt, row, 1, SQL_CHAR, "42", XO_NTS);
+                  EXPECT_EQ(damex_addRowToTable(hstmt, row), DAM_SUCCESS);
+                }),
             Strings{"k|42"});
 }
 

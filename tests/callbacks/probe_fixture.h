@@ -17,15 +17,23 @@ class ProbeTest : public testing::Test {
  protected:
   ProbeTest() {
     probe() = {};
-    probe().support = {IP_TABLE_SUPPORT_SELECT, IP_TABLE_SUPPORT_INSERT, IP_TABLE_SUPPORT_UPDATE, IP_TABLE_SUPPORT_DELETE,
-                       IP_TABLE_SUPPORT_CREATE_TABLE, IP_TABLE_SUPPORT_CREATE_INDEX,
-                       IP_SUPPORT_OP_EQUAL, IP_SUPPORT_OP_NOT, IP_SUPPORT_OP_GREATER, IP_SUPPORT_OP_SMALLER,
-                       IP_SUPPORT_OP_BETWEEN, IP_SUPPORT_OP_LIKE, IP_SUPPORT_OP_NULL};
+    probe().support = {IP_TABLE_SUPPORT_SELECT,
+                       IP_TABLE_SUPPORT_INSERT,
+                       IP_TABLE_SUPPORT_UPDATE,
+                       IP_TABLE_SUPPORT_DELETE,
+                       IP_TABLE_SUPPORT_CREATE_TABLE,
+                       IP_TABLE_SUPPORT_CREATE_INDEX,
+                       IP_SUPPORT_OP_EQUAL,
+                       IP_SUPPORT_OP_NOT,
+                       IP_SUPPORT_OP_GREATER,
+                       IP_SUPPORT_OP_SMALLER,
+                       IP_SUPPORT_OP_BETWEEN,
+                       IP_SUPPORT_OP_LIKE,
+                       IP_SUPPORT_OP_NULL};
   }
 
   void connect(const Strings& definitions = {}) {
-    database.emplace(support::EngineOptions{.providerModule = LIBRARY_FOLDER "/libprobe_provider.so"},
-                     support::ConnectOptions{.user = "joe"});
+    database.emplace(options, support::ConnectOptions{.user = "joe"});
     for (const std::string& sql : definitions) database->execute(sql);
   }
 
@@ -40,9 +48,11 @@ class ProbeTest : public testing::Test {
       std::string_view last;
       for (const auto& [table, name, type] : columns) {
         if (kind == DAMOBJ_TYPE_TABLE && std::exchange(last, table) != table)
-          dam_add_damobj_table(tree, list, search, "SCHEMA", "LFUSER", table, "TABLE", nullptr, nullptr, nullptr, nullptr);
+          dam_add_damobj_table(tree, list, search, "SCHEMA", "LFUSER", table, "TABLE", nullptr,
+                               nullptr, nullptr, nullptr);
         if (kind == DAMOBJ_TYPE_COLUMN)
-          dam_add_damobj_column(tree, list, search, "SCHEMA", "LFUSER", table, name, type, "", 5, 5, 10, 0, 1, 0, nullptr, nullptr, 0, 0, nullptr);
+          dam_add_damobj_column(tree, list, search, "SCHEMA", "LFUSER", table, name, type, "", 5, 5,
+                                10, 0, 1, 0, nullptr, nullptr, 0, 0, nullptr);
       }
     };
   }
@@ -82,14 +92,18 @@ class ProbeTest : public testing::Test {
   static DAM_HROW rowOf(DAM_HSTMT hstmt, const std::vector<const char*>& values) {
     DAM_HROW row = dam_allocRow(hstmt);
     for (size_t i = 0; i < values.size(); ++i) {
-      EXPECT_EQ(dam_addValToRow(hstmt, row, dam_getColByNum(hstmt, i), SQL_CHAR, values[i], values[i] ? XO_NTS : XO_NULL_DATA), DAM_SUCCESS);
+      EXPECT_EQ(dam_addValToRow(hstmt, row, dam_getColByNum(hstmt, i), SQL_CHAR, values[i],
+                                values[i] ? XO_NTS : XO_NULL_DATA),
+                DAM_SUCCESS);
     }
     return row;
   }
 
   static void offer(DAM_HSTMT hstmt, const std::vector<const char*>& values) {
     DAM_HROW row = rowOf(hstmt, values);
-    EXPECT_EQ(dam_isTargetRow(hstmt, row) == DAM_TRUE ? dam_addRowToTable(hstmt, row) : dam_freeRow(row), DAM_SUCCESS);
+    EXPECT_EQ(
+        dam_isTargetRow(hstmt, row) == DAM_TRUE ? dam_addRowToTable(hstmt, row) : dam_freeRow(row),
+        DAM_SUCCESS);
   }
 
   static std::string shown(int type, const void* data) {
@@ -101,5 +115,6 @@ class ProbeTest : public testing::Test {
     return "N" + std::string(wide.begin(), wide.end());
   }
 
+  support::EngineOptions options{.providerModule = LIBRARY_FOLDER "/libprobe_provider.so"};
   std::optional<support::ScratchDatabase> database;
 };
