@@ -50,7 +50,6 @@ struct DamStmt {
 
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
-  int subqueryTableCount = 0;
   int derivedTableCount = 0;
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs

@@ -62,7 +62,7 @@ std::u16string memberText(SqlStmtNode& member) {
   const std::u16string from = sql_rebuild_table_list(member.tables);
   checkClauseLength(from, Message::TranslatedFromLimit);
   return (member.distinct ? u"2;" : u"1;") + from + u";" + sql_rebuild_logic_exp(member.where) +
-         u";" + groupingText(member);
+         u";" + sql_rebuild_val_exp_list(member.groupBy) + (member.having ? u" HAVING " : u"") + sql_rebuild_logic_exp(member.having);
 }
 
 struct Definition {
@@ -106,11 +106,6 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
 
 void checkClauseLength(std::u16string_view text, Message message) {
   if (text.size() > kMaxClauseLength) fail(message, kMaxClauseLength);
-}
-
-std::u16string groupingText(SqlStmtNode& member) {
-  return sql_rebuild_val_exp_list(member.groupBy) + (member.having ? u" HAVING " : u"") +
-         sql_rebuild_logic_exp(member.having);
 }
 
 std::u16string columnDefinition(SqlStmtNode& query, int position) {

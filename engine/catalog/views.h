@@ -30,7 +30,4 @@ std::u16string columnDefinition(SqlStmtNode& query, int position);
 // Fails with `message` when a generated clause is longer than a view's may be.
 void checkClauseLength(std::u16string_view text, Message message);
 
-// The GROUP BY field of one member.
-std::u16string groupingText(SqlStmtNode& member);
-
 }  // namespace engine

@@ -41,7 +41,7 @@ void StatementDriver::prepare(std::u16string_view sql) {
   ConnectionDriver::of(connection).requireConnected();
   close();
   prepared_ = passThrough = false;
-  subqueryTableCount = derivedTableCount = 0;
+  derivedTableCount = 0;
   query = currentTableStatement = nullptr;
   parameters.collect(nullptr);
   describeResult(nullptr, 0);

@@ -4,10 +4,11 @@
 
 #include <random>
 
-#include "engine/base/context.h"
+#include "engine/base/trace.h"
 #include "engine/catalog/table_definition.h"
 #include "engine/tree/print.h"
 #include "engine/tree/walk.h"
+#include "platform/file.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -87,6 +88,16 @@ TEST_F(Parse, SaysWhatIsWrong) {
       {"CREATE TABLE t (FOREIGN KEY (a, b) REFERENCES u (x))", "Invalid column list"},
       {"SELECT 1" + std::string(32761, ' '), "length of 32769 exceeds supported limit of 32768"}};
   for (const auto& [sql, error] : cases) EXPECT_THAT(errorOf(sql), HasSubstr(error));
+}
+
+TEST_F(Parse, TheTraceNeverShowsAPassword) {
+  const platform::TemporaryFolder folder;
+  lfds_trace_setup({.file = folder.pathOf("trace"), .verbosity = 127});
+  parse("CREATE USER u IDENTIFIED BY secret USERDATA 'x'");
+  parse("create user u identified /* c */ \"top secret\" wrong");
+  parse("CREATE USER u IDENTIFIED BY 1secret");
+  lfds_trace_setup({});
+  EXPECT_THAT(platform::readFile(folder.pathOf("trace")), AllOf(HasSubstr("sql_yylex"), Not(HasSubstr("secret"))));
 }
 
 TEST_F(Parse, TypesLiteralsByTheirText) {

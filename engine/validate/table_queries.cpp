@@ -93,7 +93,7 @@ bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNod
 
 // Why the rows could change if the table were merged; null if they can't.
 const char* obstacleToMerging(const Validation& v, const SqlTableNode& table,
-                              const SqlStmtNode& parent) {
+                              SqlStmtNode& parent) {
   SqlStmtNode& query = *table.query;
   if (parent.type != DAM_SELECT || (v.root.type != DAM_SELECT && v.root.type != DAM_INSERT)) {
     return "Query is not a SELECT query";
@@ -103,8 +103,15 @@ const char* obstacleToMerging(const Validation& v, const SqlTableNode& table,
     return parent.tables.size() > 1 ? "Subquery has GROUP BY and parent query is a JOIN"
                                     : "Subquery has GROUP BY";
   }
-  if (hasSetFunction(&query.selectList)) return "Subquery has set functions";
-  if (query.nextUnion) return "Subquery has Union";
+  const bool parentAggregates = hasSetFunction(&parent.selectList);
+  if (hasSetFunction(&query.selectList)) {
+    return parent.tables.size() > 1 ? "Subquery has set functions and parent query is a JOIN"
+           : parent.where ? "Subquery has set functions and parent query has search condition"
+           : parentAggregates ? "Subquery and parent query have set functions" : "Subquery has set functions";
+  }
+  if (query.nextUnion) {
+    return parentAggregates || parent.distinct ? "Subquery has Union and parent query has set functions/Distinct clause" : "Subquery has Union";
+  }
   if (query.top != kNotSet) return "Subquery has TOP";
   if (query.type != DAM_SELECT || query.tables.empty())
     return "Subquery is not a plain query on tables";

@@ -5,11 +5,13 @@
 #include <gmock/gmock.h>
 
 #include "engine/base/strings.h"
+#include "engine/base/trace.h"
 #include "engine/catalog/schema_objects.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/walk.h"
+#include "platform/file.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -182,15 +184,29 @@ TEST_F(Validate, AMappedFunctionBecomesOneColumnOfItsTable) {
   EXPECT_EQ(names("SELECT TWICE(x), * FROM d1"), "TWICE(x) id x");
 }
 
-TEST_F(Validate, EachStrategyDecidesItsKindOfJoin) {
+TEST_F(Validate, EachStrategyDecidesItsKindOfJoinAndSaysSo) {
+  const platform::TemporaryFolder folder;
+  auto decision = [&](const std::string& from) {
+    lfds_trace_setup({.file = folder.pathOf("trace"), .verbosity = 127});
+    const std::string tables = order(from);
+    lfds_trace_setup({});
+    const std::string trace = platform::readFile(folder.pathOf("trace"));
+    const size_t start = trace.rfind("order decided using ");
+    if (start == trace.npos) return tables;
+    const size_t name = trace.find("using ", start);
+    return tables + " " + trace.substr(name, trace.find('\n', name) - name);
+  };
   const std::string star = "d1, fact, d2 WHERE a = d1.id AND b = d2.id";
-  EXPECT_EQ(order(star + " AND d2.id = 1"), "d2 fact d1");  // from the search condition
-  EXPECT_EQ(order(star), "d1 d2 fact");                     // primary keys first
+  EXPECT_EQ(decision(star + " AND d2.id = 1"), "d2 fact d1 using search condition");
+  EXPECT_EQ(decision(star), "d1 d2 fact using FKEY information");
   connection.options |= kNoJoinOrderByForeignKeys;
-  EXPECT_EQ(order(star), "fact d1 d2");  // the table without an index first
+  EXPECT_EQ(decision(star), "fact d1 d2 using Indexed Join Conditions");
   connection.options &= ~kNoStarJoin;
-  EXPECT_EQ(order(star + " AND d2.x = 1"), "fact d2 d1");  // restricted dimensions next to the facts
-  EXPECT_EQ(order("t u, t v, t w, t z WHERE u.i = z.i AND z.s = v.s"), "u z v w");  // along conditions
+  EXPECT_EQ(decision(star + " AND d2.x = 1"), "fact d2 d1 using Star Join information");
+  EXPECT_EQ(decision("t u, t v, t w WHERE u.i = w.i AND w.s = v.s"), "u w v using Join Conditions");
+  EXPECT_EQ(order("t u, t v, t w WHERE u.i = w.i"), "u w v");  // the rest comes last
+  context.verboseMode = 0x200;
+  EXPECT_THAT(errorOf("SELECT 1 FROM d1, d2"), HasSubstr("Join Order Debug mode"));
 }
 
 TEST_F(Validate, IndexVerificationSkipsAStartThatLeadsToScans) {

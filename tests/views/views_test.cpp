@@ -1,6 +1,7 @@
 // Views on disk: they outlast the engine, and a failure leaves every other view as it was.
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -27,15 +28,20 @@ class Views : public testing::Test {
   const std::string file = database.folder.pathOf("view.dat");
 };
 
-TEST_F(Views, AnotherEngineReadsThemWithoutWriting) {
-  struct stat before, after;
-  stat(file.c_str(), &before);
+TEST_F(Views, AnotherEngineReadsThemInAReadOnlyFolder) {
+  constexpr uid_t kNobody = 65534;
+  const uid_t user = geteuid();
   support::Engine engine;
-  support::Connection connection(engine, {.folder = database.folder.path()});
-  EXPECT_THAT(connection.rows("SELECT * FROM v"), ElementsAre("2"));
-  stat(file.c_str(), &after);
-  EXPECT_EQ(std::tie(before.st_ino, before.st_mtim.tv_nsec),
-            std::tie(after.st_ino, after.st_mtim.tv_nsec));
+  chmod(file.c_str(), 0444);
+  chmod(database.folder.path().c_str(), 0555);
+  ASSERT_EQ(seteuid(user == 0 ? kNobody : user), 0);  // permissions don't stop root
+  EXPECT_NO_THROW({
+    support::Connection connection(engine, {.folder = database.folder.path()});
+    EXPECT_THAT(connection.rows("SELECT * FROM v"), ElementsAre("2"));
+    EXPECT_NE(connection.errorOf("DROP VIEW v").sqlState, "");
+  });
+  ASSERT_EQ(seteuid(user), 0);
+  chmod(database.folder.path().c_str(), 0700);
 }
 
 TEST_F(Views, ADamagedFileIsReportedAndLeftAlone) {
