@@ -27,7 +27,10 @@ TEST(Masking, HidesPasswordsAndNothingElse) {
   EXPECT_EQ(maskConfiguration("[A]\nPassword = a;b\nConnect=UID=u;Pwd=p;D=d"),
             "[A]\nPassword =********\nConnect=UID=u;Pwd=********;D=d\n");
   EXPECT_EQ(maskStatement(u"create user u identified /**/ by 'top secret'"),
-            "create user u identified /**/ by ********");
+            "create user u identified ********");
+  EXPECT_EQ(maskStatement(u"CREATE USER u IDENTIFIED BY p"),
+            "CREATE USER u IDENTIFIED BY ********");
+  EXPECT_EQ(maskStatement(u"CREATE USER u IDENTIFIED abby"), "CREATE USER u IDENTIFIED ********");
   EXPECT_EQ(maskStatement(u"SELECT a FROM t ORDER BY a"), "SELECT a FROM t ORDER BY a");
 }
 

@@ -58,10 +58,13 @@ std::string maskConfiguration(std::string_view text) {
 std::string maskStatement(std::u16string_view sql) {
   std::string text = platform::toUtf8(sql);
   const std::string upper = platform::toUpper(text);
-  // A comment may stand between the two words, and the password ends the statement.
-  const size_t by = upper.find("BY", upper.find("IDENTIFIED"));
-  if (by == upper.npos) return text;
-  text.resize(by + 2);
+  // BY may be left out, and comments may stand anywhere, so all that follows counts as the
+  // password.
+  constexpr std::string_view kIdentified = "IDENTIFIED", kBy = " BY ";
+  const size_t at = upper.find(kIdentified, upper.find("USER"));
+  if (at == upper.npos) return text;
+  const size_t end = at + kIdentified.size();
+  text.resize(upper.compare(end, kBy.size(), kBy) == 0 ? end + kBy.size() - 1 : end);
   return text.append(" ").append(kMask);
 }
 
