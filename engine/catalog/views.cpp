@@ -62,7 +62,8 @@ std::u16string memberText(SqlStmtNode& member) {
   const std::u16string from = sql_rebuild_table_list(member.tables);
   checkClauseLength(from, Message::TranslatedFromLimit);
   return (member.distinct ? u"2;" : u"1;") + from + u";" + sql_rebuild_logic_exp(member.where) +
-         u";" + sql_rebuild_val_exp_list(member.groupBy) + (member.having ? u" HAVING " : u"") + sql_rebuild_logic_exp(member.having);
+         u";" + sql_rebuild_val_exp_list(member.groupBy) + (member.having ? u" HAVING " : u"") +
+         sql_rebuild_logic_exp(member.having);
 }
 
 struct Definition {

@@ -17,23 +17,42 @@ namespace {
 using testing::HasSubstr;
 
 const char* const kAccepted[] = {
-    "SELECT 1", "select distinct top 10 percent a from t;", "SELECT a AS select, t.select, 'x' = b, c d FROM t",
+    "SELECT 1",
+    "select distinct top 10 percent a from t;",
+    "SELECT a AS select, t.select, 'x' = b, c d FROM t",
     "SELECT date, TRUE, \" a \" , [order], \"my col\", é_#$, c[ 2] FROM t 'alias'",
-    "SELECT - -5, a * -5, a || b, 1., .5e-3, 0x1F FROM t WHERE a => b AND a =< b AND NOT (NOT a != b)",
-    "SELECT * FROM {oj a LEFT OUTER JOIN b ON a.x = b.x}, (c JOIN d ON 1 = 1) HINT JOIN QUERY ORDER ORDER BY 1",
+    "SELECT - -5, a * -5, a || b, 1., .5e-3, 0x1F FROM t WHERE a => b AND a =< b AND NOT (NOT a != "
+    "b)",
+    "SELECT * FROM {oj a LEFT OUTER JOIN b ON a.x = b.x}, (c JOIN d ON 1 = 1) HINT JOIN QUERY "
+    "ORDER ORDER BY 1",
     "SELECT --(*vendor(a),product(b) d '2020-01-02' *)-- FROM t -- note",
     "SELECT * FROM --(*vendor(a),product(b) oj a JOIN b ON (a.x = 1) *)--",
-    "SELECT a FROM t WHERE a LIKE N'x' {escape '!'} AND UNIQUE (SELECT b FROM u) AND a = ANY (1, 2)",
+    "SELECT a FROM t WHERE a LIKE N'x' {escape '!'} AND UNIQUE (SELECT b FROM u) AND a = ANY (1, "
+    "2)",
     "SELECT d + {INTERVAL '1.5' SECOND(2, 3)}, INTERVAL '1' DAY(2) TO SECOND(3)",
-    "INSERT INTO t; (a) VALUES (1, {fn f(2)}, NULL, ?)", "INSERT INTO t SELECT * FROM u",
-    "UPDATE t AS x; SET a = a + 1, x.b = ? WHERE c = 1;", "DELETE FROM t; WHERE a = 1;",
-    "abc", "abc 1, 2", "CALL p(1, 2", "CALL p 1, 2)", "{? = CALL q.o.p(NULL, {d '2020-01-02'})}",
-    "CREATE TABLE t (a INT NOT NULL PRIMARY KEY, b DOUBLE PRECISION DEFAULT -1.5 REFERENCES u (c), NESTED KEY (a) REFERENCES u)",
-    "ALTER TABLE t ADD (a BIT, b CHAR(2))", "ALTER TABLE t ALTER COLUMN a SET DEFAULT {d '2020-01-01'}",
-    "ALTER TABLE t DROP CONSTRAINT c", "DROP TABLE t CASCADE", "CREATE UNIQUE INDEX o.i ON t (a DESC, b)",
-    "DROP INDEX i FROM t", "CREATE VIEW v (a) AS SELECT 1 UNION SELECT 2", "DROP VIEW v",
-    "CREATE USER u IDENTIFIED EXTERNALLY USERDATA 'x'", "DROP ROLE r",
-    "GRANT CREATE ANY TABLE, r TO a, PUBLIC", "REVOKE ALL PRIVILEGES ON t, q.o.u FROM o.a"};
+    "INSERT INTO t; (a) VALUES (1, {fn f(2)}, NULL, ?)",
+    "INSERT INTO t SELECT * FROM u",
+    "UPDATE t AS x; SET a = a + 1, x.b = ? WHERE c = 1;",
+    "DELETE FROM t; WHERE a = 1;",
+    "abc",
+    "abc 1, 2",
+    "CALL p(1, 2",
+    "CALL p 1, 2)",
+    "{? = CALL q.o.p(NULL, {d '2020-01-02'})}",
+    "CREATE TABLE t (a INT NOT NULL PRIMARY KEY, b DOUBLE PRECISION DEFAULT -1.5 REFERENCES u (c), "
+    "NESTED KEY (a) REFERENCES u)",
+    "ALTER TABLE t ADD (a BIT, b CHAR(2))",
+    "ALTER TABLE t ALTER COLUMN a SET DEFAULT {d '2020-01-01'}",
+    "ALTER TABLE t DROP CONSTRAINT c",
+    "DROP TABLE t CASCADE",
+    "CREATE UNIQUE INDEX o.i ON t (a DESC, b)",
+    "DROP INDEX i FROM t",
+    "CREATE VIEW v (a) AS SELECT 1 UNION SELECT 2",
+    "DROP VIEW v",
+    "CREATE USER u IDENTIFIED EXTERNALLY USERDATA 'x'",
+    "DROP ROLE r",
+    "GRANT CREATE ANY TABLE, r TO a, PUBLIC",
+    "REVOKE ALL PRIVILEGES ON t, q.o.u FROM o.a"};
 
 class Parse : public testing::Test {
  protected:
@@ -41,8 +60,12 @@ class Parse : public testing::Test {
     context.ownErrors.clear();
     return guarded(nullptr, [&] { return sql_parse_stmt(nullptr, tree, platform::toUtf16(sql)); });
   }
-  std::string errorOf(std::string_view sql) { return parse(sql) ? "" : context.ownErrors.at(0).text; }
-  const SqlValNode& literal(const std::string& text) { return *parse("SELECT " + text)->selectList[0]->value; }
+  std::string errorOf(std::string_view sql) {
+    return parse(sql) ? "" : context.ownErrors.at(0).text;
+  }
+  const SqlValNode& literal(const std::string& text) {
+    return *parse("SELECT " + text)->selectList[0]->value;
+  }
 
   Settings settings;
   DamTls context{settings};
@@ -55,17 +78,36 @@ TEST_F(Parse, AcceptsTheDialect) {
 }
 
 TEST_F(Parse, RefusesWhatIsNotTheDialect) {
-  for (const char* sql :
-       {"", "SELECT select FROM t", "SELECT a FROM t AS select", "SELECT - - a", "SELECT - - -5",
-        "SELECT 1 WHERE NOT NOT a = b", "SELECT 1 WHERE a = b = c", "SELECT 1 WHERE a IN ()",
-        "SELECT 1; SELECT 2", "SELECT a FROM t GROUP BY a FOR UPDATE", "SELECT 1 FOR UPDATE",
-        "SELECT * FROM (SELECT a FROM t ORDER BY a) x", "SELECT * FROM (t)", "SELECT a(+)",
-        "SELECT * FROM --(*v(a),p(b) oj a JOIN b ON a.x = 1 *)--", "SELECT 1 ! 2", "SELECT 1 | 2",
-        "INSERT INTO t VALUES (1 + 2)", "INSERT INTO t VALUES (1), (2)", "DELETE FROM t;;",
-        "INSERT INTO t SELECT 1 UNION SELECT 2", "SELECT INTERVAL '1' SECOND TO SECOND",
-        "SELECT 1 'open", "SELECT 1 \"open", "SELECT 1 /* open", "CREATE TABLE t (a INTEGER(3))",
-        "SELECT TOP 4294967297 a", "SELECT :4294967296", "SELECT c[4294967297]",
-        "SELECT CAST(a AS DECIMAL(2147483647))"}) {
+  for (const char* sql : {"",
+                          "SELECT select FROM t",
+                          "SELECT a FROM t AS select",
+                          "SELECT - - a",
+                          "SELECT - - -5",
+                          "SELECT 1 WHERE NOT NOT a = b",
+                          "SELECT 1 WHERE a = b = c",
+                          "SELECT 1 WHERE a IN ()",
+                          "SELECT 1; SELECT 2",
+                          "SELECT a FROM t GROUP BY a FOR UPDATE",
+                          "SELECT 1 FOR UPDATE",
+                          "SELECT * FROM (SELECT a FROM t ORDER BY a) x",
+                          "SELECT * FROM (t)",
+                          "SELECT a(+)",
+                          "SELECT * FROM --(*v(a),p(b) oj a JOIN b ON a.x = 1 *)--",
+                          "SELECT 1 ! 2",
+                          "SELECT 1 | 2",
+                          "INSERT INTO t VALUES (1 + 2)",
+                          "INSERT INTO t VALUES (1), (2)",
+                          "DELETE FROM t;;",
+                          "INSERT INTO t SELECT 1 UNION SELECT 2",
+                          "SELECT INTERVAL '1' SECOND TO SECOND",
+                          "SELECT 1 'open",
+                          "SELECT 1 \"open",
+                          "SELECT 1 /* open",
+                          "CREATE TABLE t (a INTEGER(3))",
+                          "SELECT TOP 4294967297 a",
+                          "SELECT :4294967296",
+                          "SELECT c[4294967297]",
+                          "SELECT CAST(a AS DECIMAL(2147483647))"}) {
     EXPECT_THAT(errorOf(sql), HasSubstr("syntax error line 1")) << sql;
   }
 }
@@ -84,7 +126,8 @@ TEST_F(Parse, SaysWhatIsWrong) {
       {"SELECT " + name, "Identifier exceeds"},
       {"SELECT 1 FROM t '" + name + "'", "Identifier exceeds"},
       {"SELECT {d 'never'}", "Invalid date/time literal"},
-      {"SELECT 1 FROM (a JOIN b ON 1 = 1) JOIN (c JOIN d ON 1 = 1) ON 1 = 1", "Unsupported join syntax"},
+      {"SELECT 1 FROM (a JOIN b ON 1 = 1) JOIN (c JOIN d ON 1 = 1) ON 1 = 1",
+       "Unsupported join syntax"},
       {"CREATE TABLE t (FOREIGN KEY (a, b) REFERENCES u (x))", "Invalid column list"},
       {"SELECT 1" + std::string(32761, ' '), "length of 32769 exceeds supported limit of 32768"}};
   for (const auto& [sql, error] : cases) EXPECT_THAT(errorOf(sql), HasSubstr(error));
@@ -97,13 +140,18 @@ TEST_F(Parse, TheTraceNeverShowsAPassword) {
   parse("create user u identified /* c */ \"top secret\" wrong");
   parse("CREATE USER u IDENTIFIED BY 1secret");
   lfds_trace_setup({});
-  EXPECT_THAT(platform::readFile(folder.pathOf("trace")), AllOf(HasSubstr("sql_yylex"), Not(HasSubstr("secret"))));
+  EXPECT_THAT(platform::readFile(folder.pathOf("trace")),
+              AllOf(HasSubstr("sql_yylex"), Not(HasSubstr("secret"))));
 }
 
 TEST_F(Parse, TypesLiteralsByTheirText) {
-  for (auto [text, type] : {std::pair("2147483647", SQL_INTEGER), {"2147483648", SQL_BIGINT},
-                            {"-2147483647", SQL_BIGINT}, {"9223372036854775808", SQL_NUMERIC},
-                            {"1e3", SQL_DOUBLE}, {"'é'", SQL_VARCHAR}, {"N'a'", SQL_WVARCHAR},
+  for (auto [text, type] : {std::pair("2147483647", SQL_INTEGER),
+                            {"2147483648", SQL_BIGINT},
+                            {"-2147483647", SQL_BIGINT},
+                            {"9223372036854775808", SQL_NUMERIC},
+                            {"1e3", SQL_DOUBLE},
+                            {"'é'", SQL_VARCHAR},
+                            {"N'a'", SQL_WVARCHAR},
                             {"{t '01:02:03'}", SQL_TIME}}) {
     EXPECT_EQ(literal(text).value.type, type) << text;
   }
@@ -127,26 +175,32 @@ TEST_F(Parse, NumbersMarkersAndKeepsComments) {
 }
 
 TEST_F(Parse, MirrorsAnOuterJoinThatMovesBehindANestedOne) {
-  const SqlTableList& tables = parse("SELECT 1 FROM a LEFT JOIN b JOIN c ON 1 = 1 ON 2 = 2")->tables;
+  const SqlTableList& tables =
+      parse("SELECT 1 FROM a LEFT JOIN b JOIN c ON 1 = 1 ON 2 = 2")->tables;
   EXPECT_EQ(tables[2]->name, u"a");
   EXPECT_EQ(tables[2]->joinType, SqlJoinType::kRight);
 }
 
 TEST_F(Parse, DefinitionsBecomeSchemaObjects) {
-  const DamObjListSet& set =
-      *parse("CREATE TABLE o.t (a DECIMAL(10, 2) NOT NULL DEFAULT -1, CONSTRAINT pk PRIMARY KEY (a DESC),"
-             " FOREIGN KEY (a, b) REFERENCES u (x, y))")->ddl;
+  const DamObjListSet& set = *parse(
+                                  "CREATE TABLE o.t (a DECIMAL(10, 2) NOT NULL DEFAULT -1, "
+                                  "CONSTRAINT pk PRIMARY KEY (a DESC),"
+                                  " FOREIGN KEY (a, b) REFERENCES u (x, y))")
+                                  ->ddl;
   ASSERT_EQ(set.columns.size(), 1);
   const DamColumnObjW& a = *objectsOf<DamColumnObjW>(set.columns).first();
-  EXPECT_EQ(format("%s.%s.%s %s %d %d %d %d %s", a.table_owner, a.table_name, a.column_name, a.type_name,
-                   a.lf_length, a.lf_precision, a.lf_scale, a.lf_nullable, a.lf_userdata),
-            "o.t.a DECIMAL 12 10 2 0 DEFAULT -1");
+  EXPECT_EQ(
+      format("%s.%s.%s %s %d %d %d %d %s", a.table_owner, a.table_name, a.column_name, a.type_name,
+             a.lf_length, a.lf_precision, a.lf_scale, a.lf_nullable, a.lf_userdata),
+      "o.t.a DECIMAL 12 10 2 0 DEFAULT -1");
   const DamStatObjW& key = *objectsOf<DamStatObjW>(set.stats).first();
-  EXPECT_EQ(format("%s %d %d %s %d", key.index_name, key.lf_type, key.seq_in_index, key.lf_collation, key.non_unique),
+  EXPECT_EQ(format("%s %d %d %s %d", key.index_name, key.lf_type, key.seq_in_index,
+                   key.lf_collation, key.non_unique),
             "pk 4 1 D 0");
   std::string references;
   for (const DamFkeyObjW& k : objectsOf<DamFkeyObjW>(set.fkeys)) {
-    references += format("%d %s.%s>%s.%s;", k.key_seq, k.fktable_name, k.fkcolumn_name, k.pktable_name, k.pkcolumn_name);
+    references += format("%d %s.%s>%s.%s;", k.key_seq, k.fktable_name, k.fkcolumn_name,
+                         k.pktable_name, k.pkcolumn_name);
   }
   EXPECT_EQ(references, "1 t.a>u.x;2 t.b>u.y;");
 }

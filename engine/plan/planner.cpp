@@ -121,8 +121,8 @@ void dam_plan_stmt(DamStmt& statement) {
   sql_set_parent(&root, nullptr);
   if (root.type == DAM_NATIVE_COMMAND || !planDefinition(statement, root)) return;
 
-  root.hasNestedStmts = nodesOf<SqlStmtNode>(&root).size() > 1;
-  if (root.hasNestedStmts) TRACE(TM_INFORMATION, "Detected Nested Queries.");
+  if (tracing(TM_INFORMATION) && nodesOf<SqlStmtNode>(&root).size() > 1)
+    TRACE(TM_INFORMATION, "Detected Nested Queries.");
   dam_transform_stmt_syntax(statement, root);
   dam_validate_stmt(statement, tree, root);
   if (root.type != DAM_CREATE_VIEW && !dam_isPassThroughMode(statement) &&

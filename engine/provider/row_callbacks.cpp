@@ -1,6 +1,7 @@
 // The road of a provider's data into the engine: rows, the values and arrays that go into them, the
 // tests of a row, and handing it over. Every value is checked and converted to its column's type.
 #include "engine/provider/callbacks.h"
+#include "engine/tree/print.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 
@@ -141,8 +142,9 @@ void dumpValue(DAM_HROW hrow, const SqlColNode* column, Given given) {
   Arena arena;
   const bool readable =
       given.length == XO_NULL_DATA || xo_is_valid_length(given.type, given.length);
-  dump("Value:<%s>\n",
-       readable ? displayText(copyData(given.type, given.data, given.length, arena)) : "?");
+  if (!readable) return dumpText("Value:<?>\n");
+  const Value value = flatten(copyData(given.type, given.data, given.length, arena), arena);
+  dumpText(value.isNull() ? "Value:<NULL>\n" : sql_print_typed_val(value));
 }
 
 int freeRow(SqlRow* row) {

@@ -115,11 +115,6 @@ SqlStmtNode* sql_create_stmt(XmTree& tree, DamStmtType type, SqlTableList tables
   return stmt;
 }
 
-SqlStmtNode* sql_last_union_stmt(SqlStmtNode* stmt) {
-  while (stmt->nextUnion) stmt = stmt->nextUnion;
-  return stmt;
-}
-
 bool sql_join_table_lists(XmTree& tree, SqlTableList& left, const SqlTableList& right,
                           SqlJoinType type, SqlLogicExp* condition) {
   const bool nested = right.size() > 1;
@@ -145,23 +140,8 @@ SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& col
   return columns.find([&](SqlColNode* c) { return sameName(c->name, name); });
 }
 
-SqlColNode* sql_find_col_by_name_and_type(std::u16string_view name, uint16_t usageMask,
-                                          const SqlColList& columns) {
-  return columns.find(
-      [&](SqlColNode* c) { return c->usage & usageMask && sameName(c->name, name); });
-}
-
 SqlColNode* sql_find_col_by_num(int number, const SqlColList& columns) {
   return columns.find([&](SqlColNode* c) { return c->columnNumber == number; });
-}
-
-SqlColNode* sql_find_col_by_num_and_type(int number, int columnType, const SqlColList& columns) {
-  return columns.find(
-      [&](SqlColNode* c) { return c->columnNumber == number && c->columnType == columnType; });
-}
-
-SqlColNode* sql_find_col_by_row_pos(int position, const SqlColList& columns) {
-  return columns.find([&](SqlColNode* c) { return c->resultPosition == position; });
 }
 
 }  // namespace engine

@@ -31,7 +31,6 @@ SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlLogicType type, SqlLogicExp* 
                                   SqlLogicExp* right = nullptr);
 
 SqlStmtNode* sql_create_stmt(XmTree& tree, DamStmtType type, SqlTableList tables = {});
-SqlStmtNode* sql_last_union_stmt(SqlStmtNode* stmt);
 
 // Makes `left` the tables of "left JOIN right ON condition". A single table joined to a nested join
 // moves behind it, and LEFT and RIGHT change places. False when both sides are joins.
@@ -41,10 +40,6 @@ bool sql_join_table_lists(XmTree& tree, SqlTableList& left, const SqlTableList& 
 // The first match, or null. Names are compared as identifiers.
 SqlTableNode* sql_find_table_by_num(int number, const SqlTableList& tables);
 SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& columns);
-SqlColNode* sql_find_col_by_name_and_type(std::u16string_view name, uint16_t usageMask,
-                                          const SqlColList& columns);
 SqlColNode* sql_find_col_by_num(int number, const SqlColList& columns);
-SqlColNode* sql_find_col_by_num_and_type(int number, int columnType, const SqlColList& columns);
-SqlColNode* sql_find_col_by_row_pos(int position, const SqlColList& columns);
 
 }  // namespace engine

@@ -13,20 +13,38 @@ TEST(Like, MatchesAlikeInBothWidths) {
     bool matches;
     unsigned flags = 0;
   };
-  const Case cases[] = {
-      {"", "", true}, {"", "a", false}, {"%%%", "", true}, {"abc%", "abcdef", true},
-      {"%def", "abcdef", true}, {"%bc%", "abcdef", true}, {"%bc", "abcd", false},
-      {"a_c", "abc", true}, {"a_c", "abbc", false}, {"a_c", "ac", false},
-      {"a%a", "a", false}, {"ab%b_", "abc", false}, {"%a_b%b", "aaabb", true}, {"%_%_", "a", false},
-      {"a\\%b", "a%b", true}, {"a\\%b", "axb", false}, {"\\\\\\_", "\\_", true},
-      {"_", "é", true}, {"__", "é", false}, {"%_😀_", "aé😀😀", true}, {"%__", "😀", false},
-      {"ABC", "abc", false}, {"%ÉB%", "aébc", true, kLikeIgnoreCase}, {"Σ", "ς", true, kLikeIgnoreCase},
-      {"abc", "abc   ", false}, {"%c", "abc   ", true, kLikeIgnoreTrailingBlanks},
-      {"", "  ", true, kLikeIgnoreTrailingBlanks}};
+  const Case cases[] = {{"", "", true},
+                        {"", "a", false},
+                        {"%%%", "", true},
+                        {"abc%", "abcdef", true},
+                        {"%def", "abcdef", true},
+                        {"%bc%", "abcdef", true},
+                        {"%bc", "abcd", false},
+                        {"a_c", "abc", true},
+                        {"a_c", "abbc", false},
+                        {"a_c", "ac", false},
+                        {"a%a", "a", false},
+                        {"ab%b_", "abc", false},
+                        {"%a_b%b", "aaabb", true},
+                        {"%_%_", "a", false},
+                        {"a\\%b", "a%b", true},
+                        {"a\\%b", "axb", false},
+                        {"\\\\\\_", "\\_", true},
+                        {"_", "é", true},
+                        {"__", "é", false},
+                        {"%_😀_", "aé😀😀", true},
+                        {"%__", "😀", false},
+                        {"ABC", "abc", false},
+                        {"%ÉB%", "aébc", true, kLikeIgnoreCase},
+                        {"Σ", "ς", true, kLikeIgnoreCase},
+                        {"abc", "abc   ", false},
+                        {"%c", "abc   ", true, kLikeIgnoreTrailingBlanks},
+                        {"", "  ", true, kLikeIgnoreTrailingBlanks}};
   for (const auto& [pattern, subject, matches, flags] : cases) {
     SCOPED_TRACE(std::string(subject) + " LIKE " + pattern);
     EXPECT_EQ(sql_like_match(pattern, '\\', subject, flags), matches);
-    EXPECT_EQ(sql_like_matchW(platform::toUtf16(pattern), '\\', platform::toUtf16(subject), flags), matches);
+    EXPECT_EQ(sql_like_matchW(platform::toUtf16(pattern), '\\', platform::toUtf16(subject), flags),
+              matches);
   }
 }
 

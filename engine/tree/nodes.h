@@ -451,7 +451,6 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   // On the root only.
   int32_t paramCount = 0;
   SqlCommentList comments;
-  bool hasNestedStmts = false;
   bool hasTableQueries = false;  // validation met a derived table or one of the engine's views
   bool viewsReplaced = false;    // parsed from a text that was rebuilt in view mode
 

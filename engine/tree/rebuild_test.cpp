@@ -37,20 +37,29 @@ std::string dumped(std::string_view sql) {
 TEST(Rebuild, ParsesAgainToTheSameTree) {
   // Beside each query, what the dump doesn't show and the text must still hold.
   const std::pair<const char*, const char*> cases[] = {
-      {"SELECT DISTINCT TOP 5 PERCENT a AS b, t.*, COUNT(*) FROM q.o.t ORDER BY 2 DESC", "TOP 5 PERCENT"},
+      {"SELECT DISTINCT TOP 5 PERCENT a AS b, t.*, COUNT(*) FROM q.o.t ORDER BY 2 DESC",
+       "TOP 5 PERCENT"},
       {"SELECT (a + b) * c - d / (e - f) - -5, -a, SUM(DISTINCT a * 2) FROM t", "-5"},
-      {"SELECT CAST(a AS NUMERIC(9, 2)), CAST(b AS VARIANT), {fn LEFT(c[2], 1)}, @@v FROM t", "NUMERIC(9, 2)"},
+      {"SELECT CAST(a AS NUMERIC(9, 2)), CAST(b AS VARIANT), {fn LEFT(c[2], 1)}, @@v FROM t",
+       "NUMERIC(9, 2)"},
       {"SELECT c[2], 2.0, 1e3, 99999999999999999999, 'é''s', N'😀' FROM t", "\"c\"[2]"},
-      {"SELECT {ts '2020-01-02 03:04:05.678901'}, {t '01:02:03'}", "{ts '2020-01-02 03:04:05.678901'}"},
+      {"SELECT {ts '2020-01-02 03:04:05.678901'}, {t '01:02:03'}",
+       "{ts '2020-01-02 03:04:05.678901'}"},
       {"SELECT d + INTERVAL - '1 2' DAY TO HOUR FROM t", "INTERVAL - '1 2' DAY TO HOUR"},
       {"SELECT 1 FROM t WHERE a = :2 AND b = ? AND c = :1", ":2"},
-      {"SELECT 1 FROM t WHERE a <> ALL (1, 2) OR NOT (b >= SOME (SELECT c FROM u) AND c IS NOT NULL)", "ALL"},
-      {"SELECT 1 FROM t WHERE a NOT IN ((1 + 2) * 3, (SELECT 4)) AND b NOT LIKE ? ESCAPE '!'", "ESCAPE '!'"},
-      {"SELECT CASE a WHEN 1 THEN 2 END, CASE WHEN NOT EXISTS (SELECT 1) THEN 1 ELSE NULL END", "NULL"},
-      {"SELECT 1 FROM a, b LEFT JOIN (SELECT 1) x ON 1 = 1, c JOIN d ON 2 = 2 WHERE a.k = b.k(+)", "(+)"},
+      {"SELECT 1 FROM t WHERE a <> ALL (1, 2) OR NOT (b >= SOME (SELECT c FROM u) AND c IS NOT "
+       "NULL)",
+       "ALL"},
+      {"SELECT 1 FROM t WHERE a NOT IN ((1 + 2) * 3, (SELECT 4)) AND b NOT LIKE ? ESCAPE '!'",
+       "ESCAPE '!'"},
+      {"SELECT CASE a WHEN 1 THEN 2 END, CASE WHEN NOT EXISTS (SELECT 1) THEN 1 ELSE NULL END",
+       "NULL"},
+      {"SELECT 1 FROM a, b LEFT JOIN (SELECT 1) x ON 1 = 1, c JOIN d ON 2 = 2 WHERE a.k = b.k(+)",
+       "(+)"},
       {"SELECT * FROM a LEFT JOIN b JOIN c ON 1 = 1 ON 2 = 2", "FROM \"a\" LEFT OUTER JOIN (\"b\""},
       {"SELECT * FROM a JOIN b ON 1 = 1 JOIN c ON 2 = 2 JOIN d ON 3 = 3", "FROM ((\"a\""},
-      {"SELECT a FROM t GROUP BY a HAVING MAX(b) BETWEEN 1 AND 2 UNION ALL SELECT 1 UNION SELECT 2", "UNION ALL"},
+      {"SELECT a FROM t GROUP BY a HAVING MAX(b) BETWEEN 1 AND 2 UNION ALL SELECT 1 UNION SELECT 2",
+       "UNION ALL"},
       {"SELECT [a\"b] AS ' c' FROM t, u HINT JOIN (u, t)", "[a\"b]) AS ' c'"},
       {"SELECT a FROM t FOR UPDATE NOWAIT", "NOWAIT"},
       {"INSERT INTO t (a, b) VALUES ((1, NULL), (?, f(2)))", "NULL"}};
@@ -70,7 +79,8 @@ TEST(Rebuild, RefusesWhatSqlCannotSay) {
 
 TEST(Rebuild, LongChainsNeedLittleStack) {
   auto work = [](void*) -> void* {
-    for (auto [start, link] : {std::pair("SELECT 1", "+1"), {"SELECT 1 WHERE 1=1", "OR 1=1 "},
+    for (auto [start, link] : {std::pair("SELECT 1", "+1"),
+                               {"SELECT 1 WHERE 1=1", "OR 1=1 "},
                                {"SELECT 1", " UNION SELECT 1"}}) {
       std::string sql = std::string(start) + " ";
       while (sql.size() < 32000) sql += link;
@@ -111,15 +121,18 @@ TEST(Walk, GivesChildrenFirstAndCanStayInOneStatement) {
   EXPECT_EQ(names(Reach::kWholeTree), u"abcd");
   EXPECT_EQ(names(Reach::kOwnStatement), u"abd");
   sql_set_parent(stmt, nullptr);
-  EXPECT_EQ(sql_find_ancestor<SqlStmtNode>(nodesOf<SqlColNode>(stmt)[2]), nodesOf<SqlStmtNode>(stmt)[0]);
+  EXPECT_EQ(sql_find_ancestor<SqlStmtNode>(nodesOf<SqlColNode>(stmt)[2]),
+            nodesOf<SqlStmtNode>(stmt)[0]);
 }
 
 TEST(Dump, HasItsFixedLayout) {
-  EXPECT_EQ(dumped("SELECT COUNT(*), a + 1.5 FROM t x WHERE a <> N'a' AND b IS NULL ORDER BY a DESC"),
-            "SELECT COUNT * ( -1.*), ( ( -1.a)+( 1.5)), \nFROM t (-1)AS x , \n\n"
-            "WHERE ( ( ( -1.a) NOT  = ( 'a'(0x6100)) )AND( ( -1.b) IS NULL  ) )\n\n"
-            "ORDER BY ( -1.a) DESC, \n");
-  EXPECT_EQ(dumped("CREATE USER o.u IDENTIFIED BY secret"), "CREATE USER  o.u  IDENTIFIED BY ******** \n");
+  EXPECT_EQ(
+      dumped("SELECT COUNT(*), a + 1.5 FROM t x WHERE a <> N'a' AND b IS NULL ORDER BY a DESC"),
+      "SELECT COUNT * ( -1.*), ( ( -1.a)+( 1.5)), \nFROM t (-1)AS x , \n\n"
+      "WHERE ( ( ( -1.a) NOT  = ( 'a'(0x6100)) )AND( ( -1.b) IS NULL  ) )\n\n"
+      "ORDER BY ( -1.a) DESC, \n");
+  EXPECT_EQ(dumped("CREATE USER o.u IDENTIFIED BY secret"),
+            "CREATE USER  o.u  IDENTIFIED BY ******** \n");
   EXPECT_EQ(dumped("REVOKE SELECT, ALL ON o.t FROM PUBLIC, u"),
             "REVOKE  SELECT , ALL  ON o.t  FROM LF_PUBLIC ,u \n");
   EXPECT_EQ(dumped("GRANT r, DROP ANY ROLE TO u"), "GRANT r , DROP_ANY_ROLE  TO u \n");

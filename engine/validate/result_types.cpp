@@ -13,7 +13,7 @@
 namespace engine {
 namespace {
 
-constexpr int kMaxDigits = 38;
+constexpr int kMaxDigits = Decimal::kMaxDigits;
 constexpr int kSignAndPoint = 2;
 constexpr int kDoubleDigits = 15;
 constexpr int kNullLength = 32;

@@ -16,7 +16,8 @@ constexpr size_t kMaxDefinitionLength = 1024;
 constexpr int kMaxViewDepth = 32;
 constexpr int kSettingNotSet = -1;
 constexpr int16_t kNotPseudo = 1;
-constexpr uint32_t kComparisonFlags = kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
+constexpr uint32_t kComparisonFlags =
+    kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
 
 WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
@@ -41,7 +42,7 @@ void dam_set_translated_col_defs(XmTree& tree, SqlTableNode& table) {
 }
 
 void dam_prepare_tablequery_preexec(Validation& v, SqlTableNode& table, const Scope* outer) {
-  v.root.hasTableQueries = v.root.hasNestedStmts = true;
+  v.root.hasTableQueries = true;
   dam_validate_single_stmt(v, *table.query, outer);
   table.flags |= kTableSubquery;
   table.functionSupport |= kSupportSelect;
@@ -92,8 +93,7 @@ bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNod
 }
 
 // Why the rows could change if the table were merged; null if they can't.
-const char* obstacleToMerging(const Validation& v, const SqlTableNode& table,
-                              SqlStmtNode& parent) {
+const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, SqlStmtNode& parent) {
   SqlStmtNode& query = *table.query;
   if (parent.type != DAM_SELECT || (v.root.type != DAM_SELECT && v.root.type != DAM_INSERT)) {
     return "Query is not a SELECT query";
@@ -106,11 +106,14 @@ const char* obstacleToMerging(const Validation& v, const SqlTableNode& table,
   const bool parentAggregates = hasSetFunction(&parent.selectList);
   if (hasSetFunction(&query.selectList)) {
     return parent.tables.size() > 1 ? "Subquery has set functions and parent query is a JOIN"
-           : parent.where ? "Subquery has set functions and parent query has search condition"
-           : parentAggregates ? "Subquery and parent query have set functions" : "Subquery has set functions";
+           : parent.where     ? "Subquery has set functions and parent query has search condition"
+           : parentAggregates ? "Subquery and parent query have set functions"
+                              : "Subquery has set functions";
   }
   if (query.nextUnion) {
-    return parentAggregates || parent.distinct ? "Subquery has Union and parent query has set functions/Distinct clause" : "Subquery has Union";
+    return parentAggregates || parent.distinct
+               ? "Subquery has Union and parent query has set functions/Distinct clause"
+               : "Subquery has Union";
   }
   if (query.top != kNotSet) return "Subquery has TOP";
   if (query.type != DAM_SELECT || query.tables.empty())

@@ -23,12 +23,22 @@ struct Column {
   const char16_t *table, *name;
   int type = SQL_INTEGER, precision = 10, scale = 0, pseudo = 1, columnType = 0;
 };
-const Column kColumns[] = {
-    {u"t", u"i"}, {u"t", u"s", SQL_SMALLINT, 5}, {u"t", u"k", SQL_NUMERIC, 6, 2},
-    {u"t", u"m", SQL_NUMERIC, 9, 4}, {u"t", u"c", SQL_VARCHAR, 7}, {u"t", u"rowid", SQL_INTEGER, 10, 0, 2, 1},
-    {u"fact", u"a"}, {u"fact", u"b"}, {u"d1", u"id"}, {u"d1", u"x"}, {u"d2", u"id"}, {u"d2", u"x"},
-    {u"p", u"returned", SQL_SMALLINT, 5, 0, 0, kProcReturnValue}, {u"p", u"in", SQL_VARCHAR, 9, 0, 0, kProcInput},
-    {u"p", u"out", SQL_INTEGER, 10, 0, 0, kProcOutput}, {u"p", u"row", SQL_INTEGER, 10, 0, 0, kProcResultColumn}};
+const Column kColumns[] = {{u"t", u"i"},
+                           {u"t", u"s", SQL_SMALLINT, 5},
+                           {u"t", u"k", SQL_NUMERIC, 6, 2},
+                           {u"t", u"m", SQL_NUMERIC, 9, 4},
+                           {u"t", u"c", SQL_VARCHAR, 7},
+                           {u"t", u"rowid", SQL_INTEGER, 10, 0, 2, 1},
+                           {u"fact", u"a"},
+                           {u"fact", u"b"},
+                           {u"d1", u"id"},
+                           {u"d1", u"x"},
+                           {u"d2", u"id"},
+                           {u"d2", u"x"},
+                           {u"p", u"returned", SQL_SMALLINT, 5, 0, 0, kProcReturnValue},
+                           {u"p", u"in", SQL_VARCHAR, 9, 0, 0, kProcInput},
+                           {u"p", u"out", SQL_INTEGER, 10, 0, 0, kProcOutput},
+                           {u"p", u"row", SQL_INTEGER, 10, 0, 0, kProcResultColumn}};
 
 std::string askedColumns;
 
@@ -41,19 +51,24 @@ int schema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ
   const char16_t *q = u"SCHEMA", *o = u"LFUSER";
   for (const Column& c : kColumns) {
     if (kind == DAMOBJ_TYPE_TABLE) {
-      dam_add_damobj_tableW(tree, list, search, q, o, c.table, u"TABLE", nullptr, nullptr, u"0xF", nullptr);
+      dam_add_damobj_tableW(tree, list, search, q, o, c.table, u"TABLE", nullptr, nullptr, u"0xF",
+                            nullptr);
     } else if (kind == DAMOBJ_TYPE_COLUMN) {
-      dam_add_damobj_columnW(tree, list, search, q, o, c.table, c.name, c.type, nullptr, c.precision,
-                             c.precision, 10, c.scale, 0, -1, nullptr, u"0x7F", c.pseudo, c.columnType, nullptr);
+      dam_add_damobj_columnW(tree, list, search, q, o, c.table, c.name, c.type, nullptr,
+                             c.precision, c.precision, 10, c.scale, 0, -1, nullptr, u"0x7F",
+                             c.pseudo, c.columnType, nullptr);
     } else if (kind == DAMOBJ_TYPE_PROC && c.columnType == kProcInput) {
       dam_add_damobj_procW(tree, list, search, q, o, c.table, 1, 1, 1, 0, nullptr, nullptr);
     } else if (kind == DAMOBJ_TYPE_PROC_COLUMN) {
-      dam_add_damobj_proc_columnW(tree, list, search, q, o, c.table, c.name, c.columnType, c.type, nullptr,
-                                  c.precision, c.precision, c.scale, 10, 1, nullptr, nullptr);
+      dam_add_damobj_proc_columnW(tree, list, search, q, o, c.table, c.name, c.columnType, c.type,
+                                  nullptr, c.precision, c.precision, c.scale, 10, 1, nullptr,
+                                  nullptr);
     } else if (kind == DAMOBJ_TYPE_STAT && sameName(c.name, u"id")) {
-      dam_add_damobj_statW(tree, list, search, q, o, c.table, 0, q, u"key", 3, 1, c.name, "A", 5, 1, nullptr);
+      dam_add_damobj_statW(tree, list, search, q, o, c.table, 0, q, u"key", 3, 1, c.name, "A", 5, 1,
+                           nullptr);
     } else if (kind == DAMOBJ_TYPE_FKEY && sameName(c.name, u"id")) {
-      dam_add_damobj_fkeyW(tree, list, search, q, o, c.table, c.name, q, o, u"fact", u"a", 1, -1, -1, nullptr, nullptr);
+      dam_add_damobj_fkeyW(tree, list, search, q, o, c.table, c.name, q, o, u"fact", u"a", 1, -1,
+                           -1, nullptr, nullptr);
     }
   }
   return DAM_SUCCESS;
@@ -94,13 +109,15 @@ class Validate : public testing::Test {
     });
   }
   std::string names(std::string_view sql) {
-    return joined(validated(sql).selectList, [](SqlValExp& item) { return platform::toUtf8(item.name); });
+    return joined(validated(sql).selectList,
+                  [](SqlValExp& item) { return platform::toUtf8(item.name); });
   }
   std::string markers(std::string_view sql) {
     std::vector<SqlValNode*> values = nodesOf<SqlValNode>(&validated(sql));
     std::erase_if(values, [](SqlValNode* value) { return value->type != SqlValType::kParam; });
     return joined(values, [](SqlValNode& v) {
-      return format("%d:%s(%d)", v.param.kind, dam_get_sql_type_name(v.param.type), v.param.precision);
+      return format("%d:%s(%d)", v.param.kind, dam_get_sql_type_name(v.param.type),
+                    v.param.precision);
     });
   }
   std::string order(const std::string& from) {
@@ -120,14 +137,18 @@ class Validate : public testing::Test {
 TEST_F(Validate, TypesHoldEveryValue) {
   EXPECT_EQ(types("SELECT k + m, k * m, k * 1.125, i + k FROM t"),
             "NUMERIC(10,4) NUMERIC(15,6) NUMERIC(10,5) NUMERIC(13,2)");
-  EXPECT_EQ(types("SELECT 'abc', c + N'xy', CAST(i AS CHAR(4)) FROM t"), "VARCHAR(3,0) WVARCHAR(9,0) CHAR(4,0)?");
+  EXPECT_EQ(types("SELECT 'abc', c + N'xy', CAST(i AS CHAR(4)) FROM t"),
+            "VARCHAR(3,0) WVARCHAR(9,0) CHAR(4,0)?");
   EXPECT_EQ(types("SELECT CASE WHEN i = 1 THEN NULL WHEN i = 2 THEN 1 ELSE 2.5 END, "
                   "CASE i WHEN 1 THEN 'a' ELSE c END FROM t"),
             "DOUBLE(15,0)? VARCHAR(7,0)?");
-  EXPECT_EQ(types("SELECT COUNT(c), AVG(s), MAX(k) FROM t"), "INTEGER(10,0) INTEGER(10,0)? NUMERIC(6,2)?");
-  EXPECT_EQ(types("SELECT 'a', k FROM t UNION SELECT 'b', k FROM t UNION SELECT MAX(c), MAX(m) FROM t"),
-            "VARCHAR(7,0)? NUMERIC(9,4)?");
-  EXPECT_EQ(types("SELECT i, v.x FROM t LEFT JOIN (SELECT x FROM d1) v ON i = x"), "INTEGER(10,0) INTEGER(10,0)?");
+  EXPECT_EQ(types("SELECT COUNT(c), AVG(s), MAX(k) FROM t"),
+            "INTEGER(10,0) INTEGER(10,0)? NUMERIC(6,2)?");
+  EXPECT_EQ(
+      types("SELECT 'a', k FROM t UNION SELECT 'b', k FROM t UNION SELECT MAX(c), MAX(m) FROM t"),
+      "VARCHAR(7,0)? NUMERIC(9,4)?");
+  EXPECT_EQ(types("SELECT i, v.x FROM t LEFT JOIN (SELECT x FROM d1) v ON i = x"),
+            "INTEGER(10,0) INTEGER(10,0)?");
 }
 
 TEST_F(Validate, NamesItemsAfterTheirExpressions) {
@@ -137,7 +158,8 @@ TEST_F(Validate, NamesItemsAfterTheirExpressions) {
 }
 
 TEST_F(Validate, DescribesMarkersByWhatTheyFeed) {
-  EXPECT_EQ(markers("INSERT INTO t VALUES (?, ABS(?), 1, 1, ?)"), "1:INTEGER(10) 1:VARCHAR(255) 1:VARCHAR(7)");
+  EXPECT_EQ(markers("INSERT INTO t VALUES (?, ABS(?), 1, 1, ?)"),
+            "1:INTEGER(10) 1:VARCHAR(255) 1:VARCHAR(7)");
   EXPECT_EQ(markers("UPDATE t SET k = ? + 1, i = ABS(?)"), "1:NUMERIC(6) 1:VARCHAR(255)");
   EXPECT_EQ(markers("{? = CALL p(?, ?)}"), "5:SMALLINT(5) 1:VARCHAR(9) 4:INTEGER(10)");
 }
@@ -159,23 +181,28 @@ TEST_F(Validate, LoadsColumnsOnDemandAndStarGivesEachOnce) {
 
 TEST_F(Validate, PseudoColumnsTakeNoValues) {
   EXPECT_EQ(errorOf("INSERT INTO t (rowid, i, s, k, m, c) VALUES (NULL, 1, 1, 1, 1, 'a')"), "");
-  for (const char* sql : {"INSERT INTO t (rowid) VALUES (5)", "INSERT INTO t (rowid) SELECT NULL", "UPDATE t SET rowid = 1"}) {
+  for (const char* sql : {"INSERT INTO t (rowid) VALUES (5)", "INSERT INTO t (rowid) SELECT NULL",
+                          "UPDATE t SET rowid = 1"}) {
     EXPECT_THAT(errorOf(sql), HasSubstr("Pseudo Column:rowid"));
   }
 }
 
 TEST_F(Validate, AUniqueResultHasTheKeyColumns) {
   statement.uniqueResultRequested = true;
-  EXPECT_EQ(validated("SELECT x FROM d1").selectList[1]->column()->resultFlags, kAddedByEngine | kUniqueKeyColumn);
-  EXPECT_EQ(validated("SELECT x, id FROM d1").selectList[1]->column()->resultFlags, kUniqueKeyColumn);
+  EXPECT_EQ(validated("SELECT x FROM d1").selectList[1]->column()->resultFlags,
+            kAddedByEngine | kUniqueKeyColumn);
+  EXPECT_EQ(validated("SELECT x, id FROM d1").selectList[1]->column()->resultFlags,
+            kUniqueKeyColumn);
   EXPECT_EQ(names("SELECT DISTINCT x FROM d1"), "x");
   connection.properties.useRowIdAsIndex = 1;
   EXPECT_EQ(names("SELECT i FROM t"), "i rowid");
 }
 
 TEST_F(Validate, AMappedFunctionBecomesOneColumnOfItsTable) {
-  functions.functions.push_back({.name = "TWICE", .resultType = SQL_DOUBLE, .argumentCount = 1, .mapAsColumn = true});
-  const SqlStmtNode& query = validated("SELECT TWICE(x), COUNT(*) FROM d1 GROUP BY twice(x) HAVING TWICE(x) > 1");
+  functions.functions.push_back(
+      {.name = "TWICE", .resultType = SQL_DOUBLE, .argumentCount = 1, .mapAsColumn = true});
+  const SqlStmtNode& query =
+      validated("SELECT TWICE(x), COUNT(*) FROM d1 GROUP BY twice(x) HAVING TWICE(x) > 1");
   const SqlColList& columns = query.tables[0]->columns;
   ASSERT_EQ(columns.size(), 3);
   EXPECT_EQ(columns[1]->usage, 0);
@@ -230,20 +257,26 @@ TEST_F(Validate, KeepsToTheProvidersLimits) {
   connection.properties.maxTablesInSelect = 1;
   EXPECT_THAT(errorOf("SELECT 1 FROM d1, d2"), HasSubstr("MAX_TABLES_IN_SELECT limit of 1"));
   connection.properties.maxColumnNameLength = 2;
-  EXPECT_THROW(dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, u"CREATE TABLE u (abc INT)")), Failure);
+  EXPECT_THROW(
+      dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, u"CREATE TABLE u (abc INT)")),
+      Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("MAX_COLUMN_NAME_LEN limit of 2"));
 }
 
 TEST_F(Validate, AsksForPrivilegesOnTablesThatWillBeMerged) {
   connection.provider.functionSupport = kSupportPrivileges;
   connection.provider.entries.privilege = [](IP_HDBC, int, const char*, const char*, const char*,
-                                             const char* name) -> int { return sameName(name, "d1") ? DAM_SUCCESS : DAM_FAILURE; };
+                                             const char* name) -> int {
+    return sameName(name, "d1") ? DAM_SUCCESS : DAM_FAILURE;
+  };
   EXPECT_EQ(errorOf("SELECT * FROM (SELECT x FROM d1) v"), "");
   EXPECT_THAT(errorOf("SELECT * FROM (SELECT x FROM d2) v"), HasSubstr("privilege on object:d2"));
 }
 
 TEST_F(Validate, MergesOnlyWhereWishedAndSafe) {
-  auto merged = [&](const char* sql) { return (validated(sql).tables[0]->flags & kTableMerged) != 0; };
+  auto merged = [&](const char* sql) {
+    return (validated(sql).tables[0]->flags & kTableMerged) != 0;
+  };
   EXPECT_TRUE(merged("SELECT * FROM (SELECT i + 1 j FROM t WHERE s = 1) v"));
   EXPECT_FALSE(merged("SELECT * FROM (SELECT i FROM t) v /* lf_subquerytransform=0 */"));
   EXPECT_FALSE(merged("SELECT * FROM (SELECT TOP 1 i FROM t) v /* LF_SubQueryTransform=1 */"));
