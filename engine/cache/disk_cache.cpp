@@ -128,6 +128,11 @@ std::shared_ptr<BlockFile> DiskCache::sortFile(DamConn& connection, int number) 
                                      connection.cacheOptions, 0);
 }
 
+RecordChain::Position RecordChain::end() const {
+  if (filled_ == block_.size()) return {blocks_.size(), kHeaderBytes};
+  return {blocks_.size() - 1, filled_};
+}
+
 void RecordChain::append(std::string_view record) {
   if (filled_ == block_.size()) startBlock();
   ++recordsInBlock_;
@@ -169,6 +174,12 @@ void RecordChain::writeBlock(uint32_t block, uint32_t next) {
 void RecordChain::finish() {
   if (!block_.empty()) writeBlock(blocks_.back(), 0);
   block_ = std::vector<char>();
+}
+
+RecordChain::Reader::Reader(const RecordChain& chain, Position start)
+    : chain_(chain), blocksRead_(start.block) {
+  readNextBlock();
+  position_ = start.offset;
 }
 
 std::optional<std::string_view> RecordChain::Reader::next() {

@@ -66,6 +66,14 @@ class RecordChain {
   RecordChain(const RecordChain&) = delete;
   ~RecordChain() { file_->release(blocks_); }
 
+  struct Position {
+    size_t block;  // counted along the chain, from 0
+    size_t offset;
+  };
+  size_t blockBytes() const { return file_->blockBytes(); }
+  // Where the next record will begin.
+  Position end() const;
+
   void append(std::string_view record);
   // Writes the last block. From here on the chain takes no memory but the numbers of its blocks.
   void finish();
@@ -74,6 +82,8 @@ class RecordChain {
   class Reader {
    public:
     explicit Reader(const RecordChain& chain) : chain_(chain) {}
+    // Begins with the record at `start`.
+    Reader(const RecordChain& chain, Position start);
     // Valid until the next call; none at the end.
     std::optional<std::string_view> next();
 

@@ -58,10 +58,10 @@ void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys) {
 // A heap of the runs by their current entries; of equal ones, the earlier run's comes first.
 class ExternalSort::Merge {
  public:
-  Merge(std::span<const std::unique_ptr<RecordChain>> runs, const KeyEncoder& keys) : keys_(keys) {
+  Merge(const RecordChain& chain, std::span<const Run> runs, const KeyEncoder& keys) : keys_(keys) {
     inputs_.reserve(runs.size());
-    for (const auto& run : runs) {
-      Input& input = inputs_.emplace_back(Input{RecordChain::Reader(*run), {}});
+    for (const Run& run : runs) {
+      Input& input = inputs_.emplace_back(Input{{chain, run.start}, run.size, {}});
       if (advance(input)) heap_.push_back(&input);
     }
     for (size_t i = heap_.size(); i-- > 0;) siftDown(i);
@@ -81,17 +81,19 @@ class ExternalSort::Merge {
  private:
   struct Input {
     RecordChain::Reader reader;
+    size_t unread;
     SortEntry entry;
   };
 
   static bool advance(Input& input) {
-    const std::optional<std::string_view> record = input.reader.next();
-    if (!record) return false;
+    if (input.unread == 0) return false;
+    --input.unread;
+    const std::string_view record = input.reader.next().value_or("");
     uint32_t keySize = 0;
-    if (record->size() >= sizeof keySize) std::memcpy(&keySize, record->data(), sizeof keySize);
-    if (record->size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
-    input.entry = {record->data() + sizeof keySize, keySize,
-                   record->size() - sizeof keySize - keySize};
+    if (record.size() >= sizeof keySize) std::memcpy(&keySize, record.data(), sizeof keySize);
+    if (record.size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
+    input.entry = {record.data() + sizeof keySize, keySize,
+                   record.size() - sizeof keySize - keySize};
     return true;
   }
 
@@ -130,27 +132,28 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
   ++size_;
 }
 
-void ExternalSort::append(RecordChain& run, const SortEntry& entry) {
+void ExternalSort::appendToLastRun(const SortEntry& entry) {
   statement_.checkAbort();
   record_.clear();
   record_.put(entry.keySize);
   record_.append({entry.bytes, size_t{entry.keySize} + entry.payloadSize});
-  run.append(record_.view());
+  chain_->append(record_.view());
+  ++runs_.back().size;
 }
 
 void ExternalSort::writeRun() {
   if (runs_.empty()) TRACE(TM_INFORMATION, "Starting external sorting...");
   writer_.checkFieldLengths();
   sortEntries(entries_, keys_);
-  runs_.push_back(std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection)));
+  if (!chain_) chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection));
+  runs_.push_back({chain_->end(), 0});
   asPartOfTheSort([&] {
     for (size_t i = 0; i < entries_.size(); ++i) {
       if (i + kPrefetchDistance < entries_.size()) {
         __builtin_prefetch(entries_[i + kPrefetchDistance].bytes);
       }
-      append(*runs_.back(), entries_[i]);
+      appendToLastRun(entries_[i]);
     }
-    runs_.back()->finish();
   });
   entries_.clear();
   memory_.reset();
@@ -158,21 +161,21 @@ void ExternalSort::writeRun() {
 }
 
 void ExternalSort::mergeUntilFewRuns() {
-  const size_t blockBytes = std::max<int64_t>(statement_.connection.cacheOptions.dataBlockBytes, 1);
+  const size_t blockBytes = chain_->blockBytes();
   const size_t width = limit_.limitsBytes()
                            ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
                            : kFewestOpenRuns;
   for (int pass = 0; runs_.size() > width; ++pass) {
     TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
     const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
-    Runs merged;
-    for (size_t first = 0; first < runs_.size(); first += width) {
-      Merge merge({&runs_[first], std::min(width, runs_.size() - first)}, keys_);
-      RecordChain& run = *merged.emplace_back(std::make_unique<RecordChain>(file));
-      while (const SortEntry* entry = merge.next()) append(run, *entry);
-      run.finish();
+    const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file));
+    const std::vector<Run> runs = std::exchange(runs_, {});
+    for (size_t first = 0; first < runs.size(); first += width) {
+      Merge merge(*source, {&runs[first], std::min(width, runs.size() - first)}, keys_);
+      runs_.push_back({chain_->end(), 0});
+      while (const SortEntry* entry = merge.next()) appendToLastRun(*entry);
     }
-    runs_ = std::move(merged);
+    chain_->finish();
   }
 }
 
@@ -182,8 +185,9 @@ void ExternalSort::finish() {
   entries_ = std::vector<SortEntry>();
   memory_.release();
   asPartOfTheSort([&] {
+    chain_->finish();
     mergeUntilFewRuns();
-    merge_ = std::make_unique<Merge>(runs_, keys_);
+    merge_ = std::make_unique<Merge>(*chain_, runs_, keys_);
   });
 }
 

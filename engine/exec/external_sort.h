@@ -46,11 +46,15 @@ class ExternalSort {
 
  private:
   class Merge;
-  using Runs = std::vector<std::unique_ptr<RecordChain>>;
+  // The runs of one pass follow each other in one chain, so that short ones share a block.
+  struct Run {
+    RecordChain::Position start;
+    size_t size;
+  };
 
   void writeRun();
   void mergeUntilFewRuns();
-  void append(RecordChain& run, const SortEntry& entry);
+  void appendToLastRun(const SortEntry& entry);
 
   DamStmt& statement_;
   const KeyEncoder& keys_;
@@ -64,7 +68,8 @@ class ExternalSort {
   std::vector<SortEntry> entries_;
   size_t position_ = 0;
 
-  Runs runs_;
+  std::unique_ptr<RecordChain> chain_;
+  std::vector<Run> runs_;
   std::unique_ptr<Merge> merge_;
 };
 

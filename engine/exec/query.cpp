@@ -220,14 +220,18 @@ void NestedQueries::runAhead(SqlStmtNode& root) {
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     const SqlStmtNode* parent = nodeCast<SqlStmtNode>(node->parent);
     const bool laterMember = parent && parent->nextUnion == node;
-    if (node != &root && node->isQuery() && !node->isCorrelated() && !laterMember) resultOf(*node);
+    if (node == &root || !node->isQuery() || node->isCorrelated() || laterMember) continue;
+    const SqlCond* cond = node->parent->kind == SqlNodeKind::kVal
+                              ? nodeCast<SqlCond>(node->parent->parent->parent)
+                              : nullptr;
+    resultOf(*node, cond && (cond->op & kOpExists) ? 1 : kAllRows);
   }
 }
 
-RowBuffer& NestedQueries::resultOf(SqlStmtNode& node) {
+RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
   bool isNew = false;
   Query& query = queryOf(node, isNew);
-  return isNew ? query.collect(kAllRows) : query.collected();
+  return isNew ? query.collect(enough) : query.collected();
 }
 
 std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough) {

@@ -84,7 +84,8 @@ class NestedQueries final : public Subqueries {
 
   // Runs every query below `root` that isn't correlated, the innermost first.
   void runAhead(SqlStmtNode& root);
-  RowBuffer& resultOf(SqlStmtNode& query);
+  // Of a query that isn't correlated, which is run when it is first asked for.
+  RowBuffer& resultOf(SqlStmtNode& query, size_t enough = kAllRows);
   std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) override;
   void close();
 
