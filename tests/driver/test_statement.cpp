@@ -229,6 +229,9 @@ class TestStatement final : public BaseStatement {
   bool driverCatalog(CatalogRequest& request) override {
     closeDriverCursor();
     position_ = 0;
+    for (int column = 1; column <= resultColumnCount(); ++column) {
+      ird->record(column).encoding = kCodePageUtf8;
+    }
     request.declined = request.kind == CatalogKind::kSpecialColumns;
     if (request.kind != CatalogKind::kTables || request.tablesMode != TablesMode::kTables)
       return true;
