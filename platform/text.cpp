@@ -1,5 +1,7 @@
-// The two conversion loops move runs of ASCII eight characters at a time and everything else
-// character by character. They address UTF-16 through `Unit`, so it need not be aligned.
+// The two conversion loops have three gears: runs of ASCII move eight characters at a time; a
+// stretch of other well-formed characters of one UTF-16 unit moves without looking at the room,
+// which was measured before; whatever is left goes one character at a time. They address UTF-16
+// through `Unit`, so it need not be aligned.
 #include "platform/text.h"
 
 #include <unicode/uchar.h>
@@ -9,6 +11,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/bytes.h"
+
 namespace platform {
 namespace {
 
@@ -17,17 +21,15 @@ static_assert(std::endian::native == std::endian::little, "the ASCII runs assume
 using Unit [[gnu::aligned(1), gnu::may_alias]] = char16_t;
 
 constexpr size_t kRun = 8;
+constexpr size_t kStretch = 64;  // units before the next look for a run
 constexpr uint64_t kHighBitOfBytes = 0x8080808080808080;
 constexpr uint64_t kHighBitsOfUnits = 0xFF80FF80FF80FF80;
 constexpr char32_t kMalformed = 0xFFFFFFFF;
 
 #define INLINED [[gnu::always_inline]] inline
 
-INLINED uint64_t load(const void* address) {
-  uint64_t word;
-  std::memcpy(&word, address, sizeof word);
-  return word;
-}
+INLINED uint64_t load(const void* address) { return loadUnaligned<uint64_t>(address); }
+INLINED bool isSurrogate(char32_t unit) { return (unit & 0xF800) == 0xD800; }
 
 using ByteRun [[gnu::vector_size(kRun), gnu::aligned(1), gnu::may_alias]] = uint8_t;
 using UnitRun [[gnu::vector_size(2 * kRun), gnu::aligned(1), gnu::may_alias]] = uint16_t;
@@ -59,7 +61,7 @@ INLINED char32_t decode(const char* text, size_t size, size_t& position) {
 
 INLINED char32_t decode(const Unit* text, size_t size, size_t& position) {
   const char32_t unit = text[position++];
-  if ((unit & 0xF800) != 0xD800) return unit;
+  if (!isSurrogate(unit)) return unit;
   if (isLeadSurrogate(unit) && position < size && isTrailSurrogate(text[position]))
     return joinSurrogates(unit, text[position++]);
   return kReplacementCharacter;
@@ -103,27 +105,41 @@ INLINED size_t encode(char32_t c, Unit* target) {
 }
 
 Converted widen(const char* text, size_t size, Unit* target, size_t capacity) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(text);
   size_t read = 0, written = 0;
   while (read < size && written < capacity) {
-    if (static_cast<uint8_t>(text[read]) < 0x80) {
-      if (size - read >= kRun && capacity - written >= kRun &&
-          !(load(text + read) & kHighBitOfBytes)) {
-        *reinterpret_cast<UnitRun*>(target + written) =
-            __builtin_convertvector(*reinterpret_cast<const ByteRun*>(text + read), UnitRun);
-        read += kRun;
-        written += kRun;
-        continue;
-      }
-      // The run is short: finish it here rather than test for a long one at every byte.
-      do {
-        target[written++] = static_cast<char16_t>(text[read++]);
-      } while (read < size && written < capacity && static_cast<uint8_t>(text[read]) < 0x80);
+    const size_t safe = std::min(size - read, capacity - written);  // no byte gives two units
+    if (safe >= kRun && !(load(text + read) & kHighBitOfBytes)) {
+      *reinterpret_cast<UnitRun*>(target + written) =
+          __builtin_convertvector(*reinterpret_cast<const ByteRun*>(text + read), UnitRun);
+      read += kRun;
+      written += kRun;
       continue;
     }
+    const size_t stop = read + std::min(safe, kStretch);
+    while (read < stop) {
+      const uint32_t lead = bytes[read];
+      if (lead < 0x80) {
+        target[written++] = static_cast<char16_t>(lead);
+        ++read;
+      } else if (lead < 0xE0) {
+        if (lead < 0xC2 || read + 1 == size || !isUtf8Continuation(text[read + 1])) break;
+        target[written++] = static_cast<char16_t>((lead & 0x1F) << 6 | (bytes[read + 1] & 0x3F));
+        read += 2;
+      } else {
+        if (lead > 0xEF || read + 2 >= size) break;
+        const uint32_t second = bytes[read + 1] ^ 0x80, third = bytes[read + 2] ^ 0x80;
+        const uint32_t unit = (lead & 0x0F) << 12 | second << 6 | third;
+        if ((second | third) > 0x3F || unit < 0x800 || isSurrogate(unit)) break;
+        target[written++] = static_cast<char16_t>(unit);
+        read += 3;
+      }
+    }
+    if (read >= stop) continue;
     size_t next = read;
     char32_t character = decode(text, size, next);
     if (character == kMalformed) character = kReplacementCharacter;
-    if (character >= 0x10000 && capacity - written < 2) break;
+    if (capacity - written < unitsOf(character)) break;
     written += encode(character, target + written);
     read = next;
   }
@@ -133,23 +149,26 @@ Converted widen(const char* text, size_t size, Unit* target, size_t capacity) {
 Converted narrow(const Unit* text, size_t size, char* target, size_t capacity) {
   size_t read = 0, written = 0;
   while (read < size && written < capacity) {
-    if (text[read] < 0x80) {
-      if (size - read >= kRun && capacity - written >= kRun &&
-          !((load(text + read) | load(text + read + kRun / 2)) & kHighBitsOfUnits)) {
-        *reinterpret_cast<ByteRun*>(target + written) =
-            __builtin_convertvector(*reinterpret_cast<const UnitRun*>(text + read), ByteRun);
-        read += kRun;
-        written += kRun;
-        continue;
-      }
-      do {
-        target[written++] = static_cast<char>(text[read++]);
-      } while (read < size && written < capacity && text[read] < 0x80);
+    if (size - read >= kRun && capacity - written >= kRun &&
+        !((load(text + read) | load(text + read + kRun / 2)) & kHighBitsOfUnits)) {
+      *reinterpret_cast<ByteRun*>(target + written) =
+          __builtin_convertvector(*reinterpret_cast<const UnitRun*>(text + read), ByteRun);
+      read += kRun;
+      written += kRun;
       continue;
     }
+    const size_t start = read;
+    const size_t stop =
+        read + std::min({size - read, (capacity - written) / kMaxUtf8BytesPerUnit, kStretch});
+    for (; read < stop; ++read) {
+      const char16_t unit = text[read];
+      if (unit >= 0x800 && isSurrogate(unit)) break;
+      written += encode(unit, target + written);
+    }
+    if (read != start) continue;
     size_t next = read;
     const char32_t character = decode(text, size, next);
-    if (capacity - written < kMaxUtf8Bytes && capacity - written < bytesOf(character)) break;
+    if (capacity - written < bytesOf(character)) break;
     written += encode(character, target + written);
     read = next;
   }

@@ -78,13 +78,19 @@ void compareStrings(BUFMGR_Manager* buffers, const char* name, std::string text,
 
 void fill(BUFMGR_Manager* buffers, int megabytes) {
   const int count = megabytes << 18;
-  const double time = bestTime(3, [&] {
-    const auto stream = makeStream();
-    STRM_SetPutMode(stream.get(), makeBuffer(buffers, 512).release());
-    STRM_SetGrowSize(stream.get(), 512);
-    for (int i = 0; i < count; ++i) STRM_PutFullInt32(stream.get(), i);
-  });
-  std::printf("growing to %3d MB: %.2f ns a value\n", megabytes, time / count);
+  const auto timeFrom = [&](uint32_t size) {
+    const auto run = [&] {
+      const auto stream = makeStream();
+      STRM_SetPutMode(stream.get(), makeBuffer(buffers, size).release());
+      STRM_SetGrowSize(stream.get(), 512);
+      for (int i = 0; i < count; ++i) STRM_PutFullInt32(stream.get(), i);
+    };
+    return bestTime(3, run) / count;
+  };
+  // Large blocks are fresh pages, whose first touch costs the same whether the block grew or not.
+  std::printf(
+      "filling %3d MB: %5.2f ns a value from 512 bytes, %5.2f ns with all the room at once\n",
+      megabytes, timeFrom(512), timeFrom(megabytes << 20));
 }
 
 }  // namespace
@@ -109,7 +115,7 @@ int main() {
     compareStrings(buffers, "Russian", "Москва Ленина ", repeats);
     compareStrings(buffers, "Japanese", "東京都千代田区", repeats);
   }
-  for (const int megabytes : {1, 16, 256}) fill(buffers, megabytes);
+  for (const int megabytes : {1, 16, 64, 256}) fill(buffers, megabytes);
   BUFMGR_Stop(buffers, nullptr);
   BUFMGR_Destroy(buffers, nullptr);
   CNTXT_Exit(root, true, nullptr);

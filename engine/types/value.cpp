@@ -1,16 +1,12 @@
 // Values made from the data of providers and hosts.
 #include "engine/types/value.h"
 
+#include "platform/bytes.h"
+
 namespace engine {
 namespace {
 
-// The data may lie at any address.
-template <class T>
-T load(const void* data) {
-  T value;
-  std::memcpy(&value, data, sizeof value);
-  return value;
-}
+using platform::loadUnaligned;
 
 template <class Char>
 Value viewOfText(XoType type, const void* data, int length) {
@@ -36,14 +32,14 @@ Value viewOfData(XoType type, const void* data, int length) {
     return Value::null(type);
   if (!data) data = u"";
   switch (type) {
-    case SQL_BIT: return Value::ofInteger(load<uint8_t>(data) != 0, type);
-    case SQL_TINYINT: return Value::ofInteger(load<uint8_t>(data), type);
-    case SQL_SMALLINT: return Value::ofInteger(load<int16_t>(data), type);
-    case SQL_INTEGER: return Value::ofInteger(load<int32_t>(data), type);
-    case SQL_BIGINT: return Value::ofInteger(load<int64_t>(data), type);
-    case SQL_REAL: return Value::ofDouble(load<float>(data), type);
+    case SQL_BIT: return Value::ofInteger(loadUnaligned<uint8_t>(data) != 0, type);
+    case SQL_TINYINT: return Value::ofInteger(loadUnaligned<uint8_t>(data), type);
+    case SQL_SMALLINT: return Value::ofInteger(loadUnaligned<int16_t>(data), type);
+    case SQL_INTEGER: return Value::ofInteger(loadUnaligned<int32_t>(data), type);
+    case SQL_BIGINT: return Value::ofInteger(loadUnaligned<int64_t>(data), type);
+    case SQL_REAL: return Value::ofDouble(loadUnaligned<float>(data), type);
     case SQL_FLOAT:
-    case SQL_DOUBLE: return Value::ofDouble(load<double>(data), type);
+    case SQL_DOUBLE: return Value::ofDouble(loadUnaligned<double>(data), type);
     default: break;
   }
   if (isDateTime(type)) return Value::pointingTo(data, sizeof(SqlDateTime), type);

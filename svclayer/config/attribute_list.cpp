@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/bytes.h"
 #include "svclayer/runtime/memory.h"
 
 namespace {
@@ -22,12 +23,7 @@ BREM_Attr* entryAt(const BREM_AttrList* list, size_t offset) {
   return reinterpret_cast<BREM_Attr*>(const_cast<char*>(bytesOf(list)) + offset);
 }
 
-template <typename T>
-T load(const void* place) {
-  T value;
-  std::memcpy(&value, place, sizeof value);
-  return value;
-}
+using platform::loadUnaligned;
 
 template <typename T>
 std::string_view viewOfBytes(const T& value) {
@@ -79,7 +75,7 @@ bool isWellFormed(uint32_t type, std::string_view value) {
   if (fixedSizeOf(type) == 0 || value.size() < fixedSizeOf(type)) return false;
   if (type == kBREM_TYPE_STRING) return value.find('\0') != value.npos;
   return type != kBREM_TYPE_BINARY ||
-         load<uint32_t>(value.data()) <= value.size() - sizeof(uint32_t);
+         loadUnaligned<uint32_t>(value.data()) <= value.size() - sizeof(uint32_t);
 }
 
 void* allocate(size_t size) { return size <= kMaxListSize ? MMFLAT_NewClear(size) : nullptr; }
@@ -149,7 +145,7 @@ const BREM_Attr* findFrom(const BREM_AttrList* list, uint32_t id, const BREM_Att
 BREM_Attr* BREM_Attr_Create(uint32_t id, uint32_t type, const void* value) {
   if (!value || fixedSizeOf(type) == 0) return nullptr;
   if (type == kBREM_TYPE_STRING) return create(draftOf(id, bytesOf(value)));
-  const size_t extra = type == kBREM_TYPE_BINARY ? load<uint32_t>(value) : 0;
+  const size_t extra = type == kBREM_TYPE_BINARY ? loadUnaligned<uint32_t>(value) : 0;
   return create({id, type, {bytesOf(value), fixedSizeOf(type) + extra}});
 }
 
@@ -171,8 +167,9 @@ uint32_t BREM_Attr_GetType(const BREM_Attr* attribute) { return attribute ? attr
 
 int32_t BREM_Attr_GetInteger(const BREM_Attr* attribute) {
   const uint32_t type = BREM_Attr_GetType(attribute);
-  return type == kBREM_TYPE_INTEGER || type == kBREM_TYPE_KIND ? load<int32_t>(valueOf(attribute))
-                                                               : 0;
+  return type == kBREM_TYPE_INTEGER || type == kBREM_TYPE_KIND
+             ? loadUnaligned<int32_t>(valueOf(attribute))
+             : 0;
 }
 
 const char* BREM_Attr_GetString(const BREM_Attr* attribute) {
@@ -181,12 +178,14 @@ const char* BREM_Attr_GetString(const BREM_Attr* attribute) {
 
 const void* BREM_Attr_GetBinary(const BREM_Attr* attribute, uint32_t* length) {
   const bool isBinary = BREM_Attr_GetType(attribute) == kBREM_TYPE_BINARY;
-  if (length) *length = isBinary ? load<uint32_t>(valueOf(attribute)) : 0;
+  if (length) *length = isBinary ? loadUnaligned<uint32_t>(valueOf(attribute)) : 0;
   return isBinary ? valueOf(attribute) + sizeof(uint32_t) : "";
 }
 
 double BREM_Attr_GetDouble(const BREM_Attr* attribute) {
-  return BREM_Attr_GetType(attribute) == kBREM_TYPE_DOUBLE ? load<double>(valueOf(attribute)) : 0;
+  return BREM_Attr_GetType(attribute) == kBREM_TYPE_DOUBLE
+             ? loadUnaligned<double>(valueOf(attribute))
+             : 0;
 }
 
 bool BREM_Attr_GetBoolean(const BREM_Attr* attribute) {
@@ -214,7 +213,8 @@ void BREM_AttrList_Init(BREM_AttrList* list) {
 }
 
 int BREM_AttrList_Copy(BREM_AttrList** target, const BREM_AttrList* source) {
-  const auto head = source ? load<BREM_AttrList>(source) : BREM_AttrList{sizeof *source, 0, 0};
+  const auto head =
+      source ? loadUnaligned<BREM_AttrList>(source) : BREM_AttrList{sizeof *source, 0, 0};
   BREM_AttrList* copy = allocateList(head.used);
   if (!copy) return -1;
   copy->used = head.used;
@@ -226,12 +226,12 @@ int BREM_AttrList_Copy(BREM_AttrList** target, const BREM_AttrList* source) {
 
 bool BREM_AttrList_IsValid(const void* block, uint32_t size) {
   if (!block || size < sizeof(BREM_AttrList)) return false;
-  const auto head = load<BREM_AttrList>(block);
+  const auto head = loadUnaligned<BREM_AttrList>(block);
   if (head.used < sizeof head || head.used > head.allocated || head.allocated > size) return false;
   std::string_view rest(bytesOf(block) + sizeof head, head.used - sizeof head);
   for (uint32_t left = head.count; left > 0; --left) {
     if (rest.size() < sizeof(BREM_Attr)) return false;
-    const auto entry = load<BREM_Attr>(rest.data());
+    const auto entry = loadUnaligned<BREM_Attr>(rest.data());
     if (entry.size < sizeof entry || entry.size > rest.size() || entry.size % kAlignment != 0 ||
         !isWellFormed(entry.type, rest.substr(sizeof entry, entry.size - sizeof entry)))
       return false;

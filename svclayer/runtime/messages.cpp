@@ -8,6 +8,7 @@
 #include <unicode/ures.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <optional>
@@ -50,11 +51,14 @@ uint32_t failInIcu(ERRLIB_ErrorStack* stack, UErrorCode status, const char* call
                    {.fromFunction = call, .description = u_errorName(status)}, caller);
 }
 
-// Callers keep the names that they are given, so none is ever changed or freed.
+std::atomic<const char*> currentLocale = nullptr;
+
+// Callers keep the names that they are given, so none is changed or freed while the library lives.
+// A driver that is unloaded at exit may still ask after the names have gone.
 struct Locales {
+  ~Locales() { currentLocale = nullptr; }
   std::mutex mutex;
   std::set<std::string> names;
-  const char* current = nullptr;
 } locales;
 
 std::string canonicalLocale(const char* locale, UErrorCode& status) {
@@ -266,8 +270,8 @@ uint32_t MSGWICU_Init(MSGWICU_Handle* handle, const char* library, const char* t
 void MSGWICU_Destroy(MSGWICU_Handle* handle) { delete handle; }
 
 const char* MSGWICU_GetICULocale() {
-  const std::lock_guard lock(locales.mutex);
-  return locales.current ? locales.current : uloc_getDefault();
+  const char* locale = currentLocale;
+  return locale ? locale : uloc_getDefault();
 }
 
 uint32_t MSGWICU_SetICULocale(const char* locale, ERRLIB_ErrorStack* stack) {
@@ -280,7 +284,7 @@ uint32_t MSGWICU_SetICULocale(const char* locale, ERRLIB_ErrorStack* stack) {
       return kRefused;
     }
     const std::lock_guard lock(locales.mutex);
-    locales.current = locale ? locales.names.insert(name).first->c_str() : nullptr;
+    currentLocale = locale ? locales.names.insert(name).first->c_str() : nullptr;
     return kOk;
   };
   return reportingMemory(stack, set, kRefused);

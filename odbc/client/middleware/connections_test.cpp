@@ -50,6 +50,14 @@ TEST_F(Connections, TheLogSaysWhyStartUpFailedAndOtherwiseOnlyWhatTheMaskAsks) {
   CQLogMessage("TEST", "unwanted");
   EXPECT_THAT(log(), testing::EndsWith(
                          "Failed\nCORE: >> Enter:511 LogMessage\nCORE: << Leave:511 LogMessage\n"));
+
+  const auto stack = svclayer::makeErrorStack();
+  svclayer::pushError(stack.get(), svclayer::kFileModule, 11, {"a.txt"});
+  CCU_DumpErrorStack(stack.get());
+  EXPECT_THAT(log(),
+              testing::ContainsRegex("CORE: # Errors:\t1\n.*CORE: Description:\tFile 'a.txt' "
+                                     "already exists.\nCORE: FromFunction:\t<NULL>\n"));
+  EXPECT_FALSE(svclayer::takeFirstError(stack.get()));
 }
 
 TEST_F(Connections, HandlesHaveKindsAndGoWithTheirParents) {

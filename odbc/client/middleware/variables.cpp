@@ -5,18 +5,14 @@
 #include <algorithm>
 
 #include "odbc/client/middleware/chain.h"
+#include "platform/bytes.h"
 #include "platform/text.h"
 #include "svclayer/runtime/conversions.h"
 
 namespace odbc::middleware {
 namespace {
 
-template <typename T>
-T loadUnaligned(const void* place) {
-  T value;
-  std::memcpy(&value, place, sizeof value);
-  return value;
-}
+using platform::loadUnaligned;
 
 template <typename T>
 [[gnu::always_inline]] inline void hold(CCValueView& view, const T& value) {
