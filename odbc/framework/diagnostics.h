@@ -93,6 +93,9 @@ class BaseErrorList final : public KvErrorList {
     return empty() && result != SQL_ERROR ? result : conclude(result);
   }
 
+  // The function that was served last.
+  SQLUSMALLINT function() const { return function_; }
+
   SQLRETURN getDiagRec(SQLSMALLINT number, SQLWCHAR* state, SQLINTEGER* nativeCode, SQLWCHAR* text,
                        SQLSMALLINT textUnits, SQLSMALLINT* textLength, bool odbc2);
   SQLRETURN getDiagField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,

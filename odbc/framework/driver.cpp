@@ -43,7 +43,9 @@ class LoadedDriver {
 
  private:
   bool start() {
-    const DriverPaths paths = DriverPaths::of(platform::ownLibraryPath());
+    DriverPaths paths = DriverPaths::of(platform::ownLibraryPath());
+    // A driver without messages of its own takes the system's.
+    if (!platform::isFile(paths.messageLibrary)) paths.messageLibrary = svclayer::kMessageLibrary;
     const std::string locale = messageLocale(paths.settingsFile);
     if (!locale.empty()) MSGWICU_SetICULocale(locale.c_str(), nullptr);
     if (!catalogue) catalogue = MSGWICU_Create(nullptr);

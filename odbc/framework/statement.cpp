@@ -30,8 +30,10 @@ SQLINTEGER dynamicFunctionOf(const SqlScan& sql, bool positioned) {
       return byObject(SQL_DIAG_CREATE_TABLE, SQL_DIAG_CREATE_INDEX, SQL_DIAG_CREATE_VIEW);
     case StatementType::kDrop:
       return byObject(SQL_DIAG_DROP_TABLE, SQL_DIAG_DROP_INDEX, SQL_DIAG_DROP_VIEW);
-    case StatementType::kDelete: return positioned ? SQL_DIAG_DYNAMIC_DELETE_CURSOR : SQL_DIAG_DELETE_WHERE;
-    case StatementType::kUpdate: return positioned ? SQL_DIAG_DYNAMIC_UPDATE_CURSOR : SQL_DIAG_UPDATE_WHERE;
+    case StatementType::kDelete:
+      return positioned ? SQL_DIAG_DYNAMIC_DELETE_CURSOR : SQL_DIAG_DELETE_WHERE;
+    case StatementType::kUpdate:
+      return positioned ? SQL_DIAG_DYNAMIC_UPDATE_CURSOR : SQL_DIAG_UPDATE_WHERE;
     case StatementType::kGrant: return SQL_DIAG_GRANT;
     case StatementType::kRevoke: return SQL_DIAG_REVOKE;
     case StatementType::kInsert: return SQL_DIAG_INSERT;
@@ -41,7 +43,8 @@ SQLINTEGER dynamicFunctionOf(const SqlScan& sql, bool positioned) {
 }
 
 bool changesRows(StatementType type) {
-  return type == StatementType::kInsert || type == StatementType::kUpdate || type == StatementType::kDelete;
+  return type == StatementType::kInsert || type == StatementType::kUpdate ||
+         type == StatementType::kDelete;
 }
 
 }  // namespace
@@ -118,7 +121,8 @@ SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
   const bool starts = function == SQL_API_SQLEXECUTE || function == SQL_API_SQLEXECDIRECT;
   const bool executes = starts || function == SQL_API_SQLPARAMDATA;
   const bool opens = executes || function == SQL_API_SQLMORERESULTS;
-  const bool counts = opens || function == SQL_API_SQLSETPOS || function == SQL_API_SQLBULKOPERATIONS;
+  const bool counts =
+      opens || function == SQL_API_SQLSETPOS || function == SQL_API_SQLBULKOPERATIONS;
   diagnostics.rowCount = counts ? affectedRows : 0;
   diagnostics.cursorRowCount = 0;
   if (opens && (rowCache_ || cursorCapabilities().offers(CursorCapabilities::kRowCount))) {
@@ -126,7 +130,8 @@ SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
   }
   diagnostics.dynamicFunctionCode = SQL_DIAG_UNKNOWN_STATEMENT;
   if (starts) {
-    diagnostics.dynamicFunctionCode = isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positionedTarget_.has_value());
+    diagnostics.dynamicFunctionCode =
+        isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positionedTarget_.has_value());
   }
   if (executes && result == SQL_SUCCESS && affectedRows == 0 && changesRows(sql.statementType) &&
       executionState == ExecutionState::kExecuted && !connection.odbc2()) {
@@ -158,7 +163,8 @@ SQLRETURN BaseStatement::concludeStep(SQLRETURN result) {
 void BaseStatement::pauseWhilePending() { bosSleep(kPollMilliseconds); }
 
 SQLRETURN BaseStatement::cancel() {
-  const bool waits = connection.odbc2() && !connection.cancelWithoutConnectionLock && connection.sharedLock();
+  const bool waits =
+      connection.odbc2() && !connection.cancelWithoutConnectionLock && connection.sharedLock();
   HandleLock held = waits ? lock() : HandleLock();
   // Blocking on the lock could mean waiting out the very function that is to be cancelled.
   for (std::optional<uint64_t> noticedBefore;; pauseWhilePending()) {
@@ -175,9 +181,10 @@ SQLRETURN BaseStatement::cancel() {
     if (!lock_ || held || (held = HandleLock(*lock_, std::try_to_lock))) break;
   }
 
-  if (asyncPending) return diagnostics.resume(pendingFunction_, [&] { return cancelAsync(); });
   return diagnostics.serve(SQL_API_SQLCANCEL, [&] {
-    if (!connection.odbc2() && !awaitsData() && !connection.uses(Workaround2::kCancelCloses)) return true;
+    if (asyncPending) return cancelAsync();
+    if (!connection.odbc2() && !awaitsData() && !connection.uses(Workaround2::kCancelCloses))
+      return true;
     if (!closeOrReset()) return false;
     basePostWarning(SqlState::k01S05);
     return true;
@@ -189,7 +196,8 @@ SQLRETURN BaseStatement::cancel() {
 SQLRETURN BaseStatement::freeStmt(SQLUSMALLINT option) {
   const SQLRETURN result = call(SQL_API_SQLFREESTMT, [&] {
     switch (option) {
-      case SQL_CLOSE: return closeOrReset() && (!connection.uses(Workaround::kUnbindOnClose) || unbindColumns());
+      case SQL_CLOSE:
+        return closeOrReset() && (!connection.uses(Workaround::kUnbindOnClose) || unbindColumns());
       case SQL_DROP: return resetForExecute(true);
       case SQL_UNBIND: return unbindColumns();
       case SQL_RESET_PARAMS:
@@ -209,13 +217,15 @@ SQLRETURN BaseStatement::freeStmt(SQLUSMALLINT option) {
 
 SQLRETURN BaseStatement::closeCursor() {
   return call(SQL_API_SQLCLOSECURSOR, [&] {
-    return executionState == ExecutionState::kCursorOpen ? closeOrReset() : postFailure(SqlState::k24000);
+    return executionState == ExecutionState::kCursorOpen ? closeOrReset()
+                                                         : postFailure(SqlState::k24000);
   });
 }
 
 bool BaseStatement::requireClosedCursor() {
   if (executionState != ExecutionState::kCursorOpen) return true;
-  return connection.uses(Workaround2::kCloseOpenCursor) ? closeOrReset() : postFailure(SqlState::k24000);
+  return connection.uses(Workaround2::kCloseOpenCursor) ? closeOrReset()
+                                                        : postFailure(SqlState::k24000);
 }
 
 bool BaseStatement::transactionEnded(uint32_t behavior) {
@@ -239,7 +249,8 @@ bool BaseStatement::closeResult() {
 }
 
 bool BaseStatement::resetForExecute(bool dropping) {
-  if (!unlockCurrentRow() || !releaseParameterData(false) || !closeDriverResult(dropping)) return false;
+  if (!unlockCurrentRow() || !releaseParameterData(false) || !closeDriverResult(dropping))
+    return false;
   statementKind = StatementKind::kNone;
   executionState = ExecutionState::kAllocated;
   sqlText.clear();
@@ -265,12 +276,14 @@ bool BaseStatement::abandonWork() {
   rowOperation_.reset();
   dropChildStatement();
   dropCollectedValues();
-  if (attributes.savedConcurrency) attributes.concurrency = std::exchange(attributes.savedConcurrency, 0);
+  if (attributes.savedConcurrency)
+    attributes.concurrency = std::exchange(attributes.savedConcurrency, 0);
   return resumeAutocommit();
 }
 
 void BaseStatement::dropChildStatement() {
-  if (const auto child = std::move(childStatement_)) static_cast<void>(child->resetForExecute(true));
+  if (const auto child = std::move(childStatement_))
+    static_cast<void>(child->resetForExecute(true));
 }
 
 // ---- Cursor names ----
@@ -298,7 +311,8 @@ SQLRETURN BaseStatement::setCursorName(BaseInStringW name) {
     if (!longest) return false;
     const bool acceptable = (*longest == 0 || name.size() <= *longest) &&
                             !name.starts_with(u"SQLCUR") && !name.starts_with(u"SQL_CUR");
-    return (acceptable && connection.assignCursorName(*this, name)) || postFailure(SqlState::k34000);
+    return (acceptable && connection.assignCursorName(*this, name)) ||
+           postFailure(SqlState::k34000);
   });
 }
 
@@ -315,7 +329,9 @@ bool BaseStatement::columnAttributeHook(SQLUSMALLINT, SQLUSMALLINT, BaseOutStrin
 bool BaseStatement::deleteRow() { return postFailure(SqlState::kHYC00); }
 bool BaseStatement::beginRowUpdate() { return postFailure(SqlState::kHYC00); }
 bool BaseStatement::beginRowAdd() { return postFailure(SqlState::kHYC00); }
-bool BaseStatement::setRowColumn(SQLUSMALLINT, const RowValue&) { return postFailure(SqlState::kHYC00); }
+bool BaseStatement::setRowColumn(SQLUSMALLINT, const RowValue&) {
+  return postFailure(SqlState::kHYC00);
+}
 bool BaseStatement::completeRowUpdate() { return postFailure(SqlState::kHYC00); }
 bool BaseStatement::completeRowAdd() { return postFailure(SqlState::kHYC00); }
 

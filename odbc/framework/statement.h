@@ -339,7 +339,8 @@ class BaseStatement {
   SQLRETURN call(SQLUSMALLINT function, Body&& body) {
     cancelRequested.store(false, std::memory_order_relaxed);
     const HandleLock held = lock();
-    if (!asyncPending || function != pendingFunction_) diagnostics.clear();
+    // A pending function's warnings add up from call to call, as if it had run in one.
+    if (!asyncPending || function != diagnostics.function()) diagnostics.clear();
     return leaveFunction(diagnostics.resume(function, [&] {
       return finishFunction(enterFunction(function) ? guarded(body) : SQL_ERROR);
     }));

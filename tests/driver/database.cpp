@@ -141,6 +141,7 @@ class Parser {
     if (take(u"series")) return {.kind = Command::kSeries, .operands = group(&Parser::operand)};
     command.table = name();
     where(command);
+    if (take(u"ORDER") && take(u"BY")) operand();
     if (take(u"FOR")) expect(u"UPDATE");
     return command;
   }
@@ -228,7 +229,16 @@ Bytes Value::as(const SqlTypeDescription& other) const {
   const auto length = baseConvertCToSql({}, {SQL_C_CHAR, source.data(), source.size()}, other,
                                         baseTransferKind(other.sqlType, other.isUnsigned), target);
   if (!length) throw ConversionError();
-  return target.substr(0, *length);
+  target.resize(*length);
+  Value{other, target}.checkSize();
+  return target;
+}
+
+void Value::checkSize() const {
+  if (bytes && isCharacterType(type.sqlType) && !isLongType(type.sqlType) &&
+      kvCharCount(*bytes) > type.size) {
+    throw SqlError{u"22001", u"The text is too long."};
+  }
 }
 
 size_t Table::find(std::u16string_view column) const {

@@ -2,7 +2,8 @@
 //
 //   CREATE TABLE t (a INTEGER, b VARCHAR(10) [LIKEONLY] [UNSIGNED], ...)
 //   INSERT INTO t [(a, b)] VALUES (v, v)          v is ?, NULL, a number or a 'text'
-//   SELECT * | a, b FROM t [WHERE c] [FOR UPDATE]   c is a = v, a LIKE v or a IS NULL, joined by
+//   SELECT * | a, b FROM t [WHERE c] [ORDER BY 1, which is ignored] [FOR UPDATE]
+//                                             c is a = v, a LIKE v or a IS NULL, joined by
 //   AND UPDATE t SET a = v, ... [WHERE c | WHERE CURRENT OF name] DELETE FROM t [WHERE c | WHERE
 //   CURRENT OF name] SELECT v, v                one row of these values, in the parameters' own
 //   types SELECT * FROM series(n)    n generated rows: two integers, a double and a short text CALL
@@ -40,6 +41,8 @@ struct Value {
   odbc::BaseValueKind kind() const { return odbc::baseTransferKind(type.sqlType, type.isUnsigned); }
   std::string text() const;
   Bytes as(const odbc::SqlTypeDescription& other) const;
+  // Throws for a text that is longer than its type allows.
+  void checkSize() const;
 };
 
 struct TypeName {

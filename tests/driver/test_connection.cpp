@@ -14,6 +14,7 @@ using platform::toUtf8;
 namespace {
 
 constexpr MessageId kDisplayName = 20101;
+constexpr MessageId kTableTerm = 20106;
 constexpr int kNativeCode = 4711;
 
 #define CAPABILITY(name) \
@@ -118,7 +119,7 @@ std::unique_ptr<BaseStatement> TestConnection::createStatement() {
 }
 
 std::u16string TestConnection::getDriverResourceStrW(MessageId id) {
-  return id == kDisplayName ? u"Test" : kvLookupMessage(id);
+  return id == kDisplayName ? u"Test" : id == kTableTerm ? u"Table" : kvLookupMessage(id);
 }
 std::string TestConnection::getDriverResourceStr(MessageId id) {
   return toUtf8(getDriverResourceStrW(id));
@@ -186,6 +187,7 @@ bool TestConnection::openDriverConnection() {
 
 bool TestConnection::closeDriverConnection() {
   database_ = {};
+  wideDriverHooks = true;  // for the next connect to read its capabilities
   return enter("disconnect");
 }
 

@@ -137,7 +137,7 @@ class TestStatement final : public BaseStatement {
         !connection.translateDriverToDataSource(record.type, bytes))
       return false;
     value.bytes = std::move(bytes);
-    return true;
+    return owner_.withDatabase([&](Database&) { value.checkSize(); });
   }
 
   bool executeStatement() override {
@@ -213,7 +213,7 @@ class TestStatement final : public BaseStatement {
 
   bool driverRowCount(SQLLEN& count) override {
     count = result_.count;
-    return true;
+    return owner_.enter("rowCount");
   }
 
   bool closeDriverCursor() override {
@@ -322,7 +322,9 @@ class TestStatement final : public BaseStatement {
     Bytes& bytes = changed_[result_.columns[column - 1]] = {};
     if (value.length != SQL_NULL_DATA)
       bytes.emplace(static_cast<const char*>(value.data), value.length);
-    return true;
+    return owner_.withDatabase([&](Database&) {
+      Value{ird->record(column).description(), bytes}.checkSize();
+    });
   }
   bool completeRowUpdate() override {
     return slowly("updateRow", "",
