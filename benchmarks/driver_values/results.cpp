@@ -51,7 +51,7 @@ void listColumns(benchmark::State& state) {
 }
 
 BENCHMARK(saveAsXml)->Arg(10'000)->Arg(1'000'000)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(listColumns)->Arg(1'000)->Arg(100'000)->MinTime(0.2)->Unit(benchmark::kMillisecond);
+BENCHMARK(listColumns)->RangeMultiplier(10)->Range(1'000, 100'000)->MinTime(0.2)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace odbc
