@@ -33,6 +33,7 @@ enum Module : uint32_t {
   kClientCoreModule = 64,
   kSecurityModule = 69,
   kDesModule = 71,
+  kUserAccessModule = 74,
   kByteSwapModule = 83,
   kTlsModule = 85,
   kBase64Module = 89,

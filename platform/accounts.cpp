@@ -1,0 +1,60 @@
+// The kernel keeps identities for each thread. The C library's setgroups would change them in all
+// threads, so that call is made directly.
+#include "platform/accounts.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <system_error>
+
+namespace platform {
+namespace {
+
+// Asking for this id changes nothing, and like every such call answers with the present one.
+constexpr uid_t kNoId = -1;
+
+Account presentIdentity() {
+  std::vector<gid_t> groups(std::max(getgroups(0, nullptr), 0));
+  groups.resize(std::max(getgroups(groups.size(), groups.data()), 0));
+  return {static_cast<uid_t>(setfsuid(kNoId)), static_cast<gid_t>(setfsgid(kNoId)), groups};
+}
+
+bool assume(const Account& account) {
+  // Who stays the same user needs no right, and keeps the groups of the session.
+  const bool isOtherUser = static_cast<uid_t>(setfsuid(account.user)) != account.user;
+  setfsgid(account.group);
+  const bool hasGroups = !isOtherUser || syscall(SYS_setgroups, account.otherGroups.size(),
+                                                 account.otherGroups.data()) == 0;
+  return hasGroups && static_cast<uid_t>(setfsuid(kNoId)) == account.user &&
+         static_cast<gid_t>(setfsgid(kNoId)) == account.group;
+}
+
+}  // namespace
+
+std::optional<Account> findAccount(const std::string& name) {
+  passwd entry, *found = nullptr;
+  std::vector<char> texts(1024);
+  while (getpwnam_r(name.c_str(), &entry, texts.data(), texts.size(), &found) == ERANGE)
+    texts.resize(2 * texts.size());
+  if (!found) return std::nullopt;
+
+  Account account{entry.pw_uid, entry.pw_gid, {entry.pw_gid}};
+  int count = 1;
+  while (getgrouplist(entry.pw_name, entry.pw_gid, account.otherGroups.data(), &count) < 0)
+    account.otherGroups.resize(count);
+  account.otherGroups.resize(count);
+  return account;
+}
+
+Impersonation::Impersonation(const Account& account) : self_(presentIdentity()) {
+  if (assume(account)) return;
+  assume(self_);
+  throw std::system_error(EPERM, std::generic_category(), "acting as another user");
+}
+
+Impersonation::~Impersonation() { assume(self_); }
+
+}  // namespace platform

@@ -1,0 +1,34 @@
+// The machine's accounts as the system's user database knows them, and a thread that uses files
+// with the rights of one. Passwords are the business of passwords.h.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+struct Account {
+  uid_t user;
+  gid_t group;
+  std::vector<gid_t> otherGroups;
+};
+
+std::optional<Account> findAccount(const std::string& name);
+
+// While it lives, the thread that made it opens and creates files as the account. Other threads are
+// not touched, and it must end on the same thread. Throws std::system_error, with nothing changed,
+// when the process hasn't the right.
+class Impersonation {
+ public:
+  explicit Impersonation(const Account& account);
+  Impersonation(const Impersonation&) = delete;
+  ~Impersonation();
+
+ private:
+  Account self_;
+};
+
+}  // namespace platform
