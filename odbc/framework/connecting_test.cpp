@@ -1,4 +1,6 @@
 // Starting the driver, connecting in its three ways, failing over and disconnecting.
+#include <dlfcn.h>
+
 #include <set>
 
 #include "odbc/framework/buffer_pools.h"
@@ -44,6 +46,33 @@ TEST(Connecting, ReadsTheFrameworksKeywords) {
   EXPECT_EQ(settings.workarounds3, UINT64_MAX);
   EXPECT_EQ(connection.info(1028), 1u);
   EXPECT_EQ(connection.infoText(SQL_USER_NAME), "a");
+}
+
+TEST(Connecting, LooksForAKeywordInOnePlaceAfterAnother) {
+  const platform::TemporaryFolder folder;
+
+  setenv("ODBCINI", folder.write("odbc.ini", "[named]\nDriver=Any\nColour=red\nSize=1\n").c_str(),
+         true);
+  for (const char* keywords : {"DSN=named;AUT=0", "DSN=named;Without=wideDriverHooks"}) {
+    Connection connection(keywords);
+    const auto find = [&](const char16_t* text, const char16_t* shortName,
+                          const char16_t* longName) {
+      KvValueParserW dictionary = KvValueParserW::forConnectString(text);
+      FoundAttribute found;
+      EXPECT_TRUE(
+          dictionary.parse() &&
+          inside(connection).lookupAttribute(&dictionary, shortName, longName, u"usual", found));
+      return std::pair(found.value, found.source);
+    };
+    using Found = std::pair<std::u16string, AttributeSource>;
+    EXPECT_EQ(find(u"C=blue", u"C", u"Colour"), Found(u"blue", AttributeSource::kConnectString));
+    EXPECT_EQ(find(u"", u"C", u"Colour"), Found(u"red", AttributeSource::kDataSource));
+    EXPECT_EQ(find(u"DRIVER=x", u"C", u"Colour"), Found(u"usual", AttributeSource::kDefault));
+    EXPECT_EQ(find(u"", u"RGN", u"Region"), Found(u"Süd", AttributeSource::kDriver));
+    EXPECT_EQ(inside(connection).driverDescription, u"Any");
+    EXPECT_EQ(connection.rows("SELECT 1"), "1");
+  }
+  EXPECT_EQ(Connection("DSN=unknown").infoText(SQL_DATA_SOURCE_NAME), "Default");
 }
 
 TEST(Connecting, AnswersWithAStringThatConnectsAgain) {
@@ -133,6 +162,7 @@ TEST(Browsing, AsksLevelByLevel) {
 }
 
 TEST(ConnectionExit, ReplacesOrRefusesArgumentsWhereItIsAllowed) {
+  ASSERT_TRUE(dlopen(LIBRARY_FOLDER "/libtestplugins.so", RTLD_NOW));
   for (const bool allowed : {true, false}) {
     Connection connection{Connection::Later()};
     const auto connect = [&](const char* text) {

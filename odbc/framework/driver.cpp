@@ -43,6 +43,8 @@ class LoadedDriver {
 
  private:
   bool start() {
+    // It caches the settings that it reads, and would lose that memory at every unload.
+    if (const auto installer = platform::Library::load("libodbcinst.so.2")) installer.pin();
     DriverPaths paths = DriverPaths::of(platform::ownLibraryPath());
     // A driver without messages of its own takes the system's.
     if (!platform::isFile(paths.messageLibrary)) paths.messageLibrary = svclayer::kMessageLibrary;

@@ -57,6 +57,11 @@ TEST(Escapes, OuterJoinsTakeTheOlderForms) {
     Connection connection(std::string("OuterJoins=") + style);
     EXPECT_EQ(translated(connection, query), expected);
   }
+  Connection starred("OuterJoins=2");
+  EXPECT_EQ(translated(starred,
+                       "SELECT 1 FROM {oj a RIGHT OUTER JOIN b ON a.k = b.k}, {oj c FULL OUTER "
+                       "JOIN d ON c.k = d.k}"),
+            "SELECT 1 FROM a, b, c, d WHERE a.k =* b.k AND (c.k *=* d.k)");
   Connection connection("OuterJoins=1");
   EXPECT_EQ(translated(connection,
                        "SELECT 1 FROM {oj a LEFT OUTER JOIN b LEFT OUTER JOIN c ON b.k=c.k ON "

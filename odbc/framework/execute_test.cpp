@@ -74,6 +74,17 @@ TEST(Statements, TheDriverGetsATextThatItCanTake) {
   }
 }
 
+TEST(Statements, TheDriverMayAskForAnotherRound) {
+  Connection connection;
+  Statement statement(connection);
+  const SQLINTEGER value = 5;
+  statement.bind(1, &value);
+  connection.control.fail("settled", "");
+  EXPECT_EQ(statement.run("SELECT ?"), "ok");
+  EXPECT_EQ(connection.control.take("prepare").size(), 2u);
+  EXPECT_EQ(statement.rows(), "5");
+}
+
 TEST(Statements, ColumnsAddedForSortingStayHidden) {
   Connection connection("WA=1073741824");
   connection.run(std::string(kTable) + "; INSERT INTO t VALUES (1, 'x')");
@@ -83,6 +94,26 @@ TEST(Statements, ColumnsAddedForSortingStayHidden) {
   statement.fetch();
   EXPECT_EQ(statement.text(2), "error 07009");
   EXPECT_EQ(statement.text(1), "1");
+}
+
+TEST(Statements, WorkaroundsChangeWhatClosingAndResettingLeave) {
+  for (const bool on : {false, true}) {
+    Connection connection(on ? "WA=40;WA2=16" : "");
+    Statement statement(connection);
+    statement.run(kTable);
+    EXPECT_EQ(statement.rowCount(), on ? 1 : -1);
+
+    SQLINTEGER value = 5, fetched = 0;
+    statement.bind(1, &value);
+    statement.bindColumn(1, SQL_C_LONG, &fetched);
+    statement.close();
+    statement.run("SELECT ?");
+    statement.fetch();
+    EXPECT_EQ(fetched, on ? 0 : 5);
+    statement.close();
+    SQLFreeStmt(statement, SQL_RESET_PARAMS);
+    EXPECT_EQ(statement.run("SELECT ?"), on ? "ok" : "error 07001");
+  }
 }
 
 TEST(Statements, WalkThroughSeveralResults) {

@@ -84,6 +84,20 @@ TEST(Fetching, ChecksTheBindingsAgainstEveryResult) {
   EXPECT_EQ(query.fetch(), "ok");
 }
 
+TEST(Fetching, WorkaroundsChangeWhatACTypeMeans) {
+  Connection connection("WA=16777216;WA2=2048");
+  connection.run(
+      "CREATE TABLE t (n NVARCHAR(3), d DATE); INSERT INTO t VALUES ('ab', '2020-01-31')");
+  Statement query(connection);
+  char text[8];
+  SQL_DATE_STRUCT date;
+  query.bindColumn(1, SQL_C_DEFAULT, text, sizeof text);
+  query.bindColumn(2, SQL_C_DATE, &date);
+  query.run("SELECT * FROM t");
+  ASSERT_EQ(query.fetch(), "ok");
+  EXPECT_EQ(text + std::to_string(date.day), "ab31");
+}
+
 TEST(Fetching, KeepsTheDiagnosticsOfEveryFailingRow) {
   Connection connection;
   connection.run(columnOf("VARCHAR(9)", {"1", "999", "1.5", "NULL", "'x'", "'y'"}));

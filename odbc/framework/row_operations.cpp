@@ -41,6 +41,9 @@ SQLRETURN BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLIN
     if (row == 0 && operation == SQL_POSITION) return postError(SqlState::kHY109);
     // SQL_ADD may take its values from beyond the rowset, where the application keeps a spare row.
     if (operation != SQL_ADD && row > rowStatus_.size()) return postError(SqlState::kHY107);
+    // The application's buffers may have shrunk since the fetch.
+    if ((operation == SQL_REFRESH || operation == SQL_UPDATE) && row > rowsetSize())
+      return postError(SqlState::kHY107);
     if (const auto done = setPosMode(row, operation, lockType))
       return *done ? SQL_SUCCESS : SQL_ERROR;
     if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) && rowsetSize() > 1)
@@ -77,7 +80,6 @@ SQLRETURN BaseStatement::startRowOperation(SQLULEN row, SQLUSMALLINT operation) 
   work.operation = operation;
   work.allRows = row == 0;
   work.index = row ? row - 1 : 0;
-  // The application's buffers may have shrunk since the fetch.
   work.end = row                    ? row
              : operation == SQL_ADD ? rowsetSize()
                                     : std::min<SQLULEN>(rowsetSize(), rowStatus_.size());

@@ -214,6 +214,8 @@ TEST_P(RowOperations, RefuseWhatTheCursorCannotDo) {
   EXPECT_EQ(query_.setPos(1, 9), "error HYC00");
   EXPECT_EQ(query_(SQLSetPos(query_, 1, SQL_POSITION, SQL_LOCK_EXCLUSIVE)), "error HYC00");
   EXPECT_EQ(query_(SQLBulkOperations(query_, SQL_DELETE_BY_BOOKMARK)), "error HYC00");
+  query_.set(SQL_ATTR_ROW_ARRAY_SIZE, 2);
+  EXPECT_EQ(query_.setPos(3, SQL_REFRESH), "error HY107");
   SQLFreeStmt(query_, SQL_UNBIND);
   EXPECT_EQ(query_.setPos(1, SQL_UPDATE), "error 21S02");
   query_.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_READ_ONLY);

@@ -150,6 +150,16 @@ TEST_F(Enlistment, AFailureSaysWhatFailedAndLeavesTheConnectionFree) {
   EXPECT_EQ(enlist(withoutSwitch, transaction.get()), "error HY000");
 }
 
+TEST_F(Enlistment, ADriverMayDoItAllItself) {
+  Connection connection("With=driverEnlistsInDtc");
+  const auto transaction = coordinator_->begin();
+  EXPECT_EQ(enlist(connection, transaction.get()), "ok");
+  EXPECT_EQ(enlist(connection, transaction.get()), "ok");
+  EXPECT_EQ(connection(SQLDisconnect(connection)), "ok");
+  EXPECT_EQ(connection.control.take(),
+            (Lines{"enlist", "unenlist", "enlist", "unenlist", "disconnect"}));
+}
+
 TEST_F(Enlistment, InXaIsTheDriversOwnAffair) {
   Connection connection(keywords());
   EXPECT_EQ(connection.set(SQL_ATTR_ENLIST_IN_XA, 1), "ok");

@@ -44,6 +44,7 @@ const std::map<std::string, bool DriverCapabilities::*> kCapabilities = {
     CAPABILITY(enlistmentLocking),
     CAPABILITY(enlistThroughWorker),
     CAPABILITY(loginTimeoutSupported),
+    CAPABILITY(driverEnlistsInDtc),
 };
 
 constexpr InfoRow kInfo[] = {
@@ -89,6 +90,8 @@ TestConnection::TestConnection(BaseEnv& environment) : BaseConnection(environmen
   resultRowCountAvailable = caseBlindObjectNames = loginTimeoutSupported = true;
   browseAttributes = kBrowseAttributes;
   browsePasswordLevel = 2;
+  own_.add(u"RGN", u"Süd");
+  ownNarrow_.add("RGN", "Süd");
   for (const TypeName& type : typeNames()) {
     BaseTypeInfo info{std::u16string(type.name), 0, type.type, static_cast<SQLINTEGER>(type.size)};
     if (isCharacterType(type.type)) info.literalPrefix = info.literalSuffix = u"'";

@@ -60,6 +60,8 @@ class TestConnection final : public odbc::BaseConnection {
   }
   bool closeDriverConnection() override;
   std::span<const odbc::FailoverKeyword> failoverKeywords() override;
+  odbc::KvValueParserW* getDataSourceDictionary() override { return &own_; }
+  odbc::KvValueParser* getDataSourceDictionaryNarrow() override { return &ownNarrow_; }
   bool browseConnectStep(odbc::KvValueParserW& dictionary) override;
 
   bool translateEscapes(std::u16string& text, odbc::EscapeMode mode,
@@ -72,10 +74,15 @@ class TestConnection final : public odbc::BaseConnection {
     return enter(completion == SQL_COMMIT ? "commit" : "rollback");
   }
   bool getXaOpenInfo(std::string& openString, std::string& library) override;
+  bool enlistInDtc(platform::Transaction* transaction) override {
+    return enter(transaction ? "enlist" : "unenlist");
+  }
   bool enlistInXa() override { return enter("enlistInXa"); }
   bool unenlistFromXa() override { return enter("unenlistFromXa"); }
   odbc::KvWorker* getEnlistWorker() override { return &worker_; }
 
+  odbc::KvValueParserW own_;
+  odbc::KvValueParser ownNarrow_;
   Control* control_ = nullptr;
   std::string server_, xaLibrary_;
   int outerJoins_ = 0;

@@ -151,6 +151,8 @@ class TestStatement final : public BaseStatement {
     return slowly("execute", values, [&] {
       const auto rows = std::exchange(rows_, {});
       results_.clear();
+      // A test asks for another round by letting this fail.
+      if ((executeAgain = !owner_.enter("settled"))) return true;
       for (const Command& command : commands_) {
         if (command.kind == Command::kWait) return waitForCancel();
         SQLLEN count = 0;
