@@ -107,6 +107,7 @@ EngineError Engine::takeErrors(LfdsConn* connection, LfdsStmt* statement) const 
 }
 
 Connection::Connection(const Engine& engine, const ConnectOptions& options) : engine_(engine) {
+  if (options.withSchemaFiles) Connection(engine, {.folder = options.folder, .provider = "LFCSV"});
   const LfdsFunctionTable& api = engine.api();
   engine.check(api.LFDS_alloc_connect(engine.handle(), &handle_));
   const std::string provider = !options.provider.empty()    ? options.provider

@@ -71,6 +71,7 @@ struct ConnectOptions {
   std::string properties;
   std::string customProperties;
   std::string provider;  // empty: the engine's module if it has one, else the built-in store
+  bool withSchemaFiles = false;  // without them the engine keeps no views beside a dynamic schema
 };
 
 class Connection {

@@ -1,6 +1,8 @@
 // sqltest: runs SQL scripts and compares their results with those that they state.
 #include <algorithm>
+#include <fstream>
 #include <iostream>
+#include <sstream>
 
 #include "tests/support/engine_client.h"
 #include "tools/sqltest/runner.h"
@@ -13,6 +15,8 @@ Runs each script on a fresh database, by default on the engine's built-in store.
 
   --provider LIBRARY    on a plug-in
   --properties TEXT     the properties that the provider gets when it connects
+  --read-mode MODE      on the test provider, which must use the mode; tests/provider/README.md
+  --wide                with that, on its wide twin
   --config FILE         the engine's configuration file
   --cache               with the disk cache, in a temporary folder
   --set NAME=NUMBER     a number of SqlEngineConfig, such as fetchBlockSize=1
@@ -57,6 +61,8 @@ struct Options {
   support::EngineOptions engine;
   support::ConnectOptions connection;
   std::string odbc;
+  std::string readMode;
+  bool wide = false;
   bool cache = false;
   bool allowUnsupported = false;
   bool help = false;
@@ -83,6 +89,10 @@ Options readOptions(int count, char** arguments) {
       options.engine.providerModule = value();
     else if (word == "--properties")
       options.connection.properties = value();
+    else if (word == "--read-mode")
+      options.readMode = value();
+    else if (word == "--wide")
+      options.wide = true;
     else if (word == "--config")
       options.engine.configurationFile = value();
     else if (word == "--cache")
@@ -103,6 +113,32 @@ Options readOptions(int count, char** arguments) {
   return options;
 }
 
+void useTestProvider(Options& options, const std::string& tallyFile) {
+  options.engine.providerModule = options.wide ? LIBRARY_FOLDER "/libtest_provider_wide.so"
+                                               : LIBRARY_FOLDER "/libtest_provider.so";
+  options.connection.withSchemaFiles = true;
+  options.connection.customProperties = "mode " + options.readMode + ";tally " + tallyFile;
+}
+
+// Prints how often the provider has used each mode. False if it never used one that was asked for,
+// or was left with a query that had not been ended.
+bool checkTally(const std::string& modes, const std::string& tallyFile) {
+  std::map<std::string, int64_t> counts;
+  std::ifstream tally(tallyFile);
+  std::string word;
+  for (int64_t count; tally >> word >> count;) counts[word] += count;
+  std::cout << "Tables read by:";
+  for (const auto& [mode, count] : counts) std::cout << ' ' << mode << ' ' << count;
+  std::cout << '\n';
+  bool sound = !counts.contains("unended");
+  for (std::istringstream wanted(modes); std::getline(wanted, word, '+');) {
+    if (counts.contains(word)) continue;
+    std::cout << "No query was served in the mode " << word << '\n';
+    sound = false;
+  }
+  return sound;
+}
+
 int run(Options options) {
   if (options.help || options.files.empty()) {
     std::cout << kUsage;
@@ -110,6 +146,8 @@ int run(Options options) {
   }
   const platform::TemporaryFolder cache;
   if (options.cache) options.engine.cacheFolder = cache.path();
+  const std::string tallyFile = cache.path() + "/tally";
+  if (!options.readMode.empty()) useTestProvider(options, tallyFile);
   Runner runner(std::cout, options.allowUnsupported);
   for (const std::string& file : options.files) {
     const std::vector<Record> records = parseScript(platform::readFile(file));
@@ -118,7 +156,8 @@ int run(Options options) {
     runner.run(file, records, *database);
   }
   runner.printSummary();
-  return runner.succeeded() ? EXIT_SUCCESS : EXIT_FAILURE;
+  const bool modesRan = options.readMode.empty() || checkTally(options.readMode, tallyFile);
+  return runner.succeeded() && modesRan ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
 }  // namespace
