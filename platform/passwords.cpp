@@ -83,6 +83,7 @@ class Transaction {
     const auto& transaction = *static_cast<Transaction*>(self);
     for (int i = 0; i < count; ++i)
       if (messages[i]->msg_style == PAM_PROMPT_ECHO_ON) return PAM_CONV_ERR;
+    if (count <= 0) return PAM_CONV_ERR;
     auto* answers = static_cast<pam_response*>(calloc(count, sizeof(pam_response)));
     if (!answers) return PAM_BUF_ERR;
     for (int i = 0; i < count; ++i) {
