@@ -1,0 +1,74 @@
+"""LibreOffice without a window, through its sdbc:odbc: address."""
+
+import os
+import subprocess
+import time
+
+import uno
+from com.sun.star.connection import NoConnectException
+from com.sun.star.sdbc import DataType, SQLException
+from com.sun.star.util import Date, DateTime
+
+
+def desktop_context(pipe):
+    local = uno.getComponentContext()
+    resolver = local.ServiceManager.createInstanceWithContext(
+        "com.sun.star.bridge.UnoUrlResolver", local)
+    for _ in range(600):
+        try:
+            return resolver.resolve(f"uno:{pipe};urp;StarOffice.ComponentContext")
+        except NoConnectException:
+            time.sleep(0.1)
+    raise TimeoutError("LibreOffice did not start")
+
+
+def expect(result, columns, expected):
+    rows = []
+    while result.next():
+        texts = [(result.getString(column), result.wasNull()) for column in columns]
+        rows.append([None if null else text for text, null in texts])
+    assert rows == expected, rows
+
+
+def work(db):
+    db.createStatement().executeUpdate("CREATE TABLE people (id INTEGER, score DOUBLE, "
+                                       "pay NUMERIC(9,2), born DATE, seen TIMESTAMP, name VARCHAR(40))")
+    insert = db.prepareStatement("INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)")
+    insert.setInt(1, 1)
+    insert.setDouble(2, 2.5)
+    insert.setObjectWithInfo(3, "1234567.89", DataType.NUMERIC, 2)
+    insert.setDate(4, Date(31, 12, 1899))
+    insert.setTimestamp(5, DateTime(0, 9, 5, 13, 29, 2, 2024, False))
+    insert.setString(6, "Søren 佐藤")
+    insert.executeUpdate()
+    insert.setInt(1, 2)
+    for number, kind in enumerate(("DOUBLE", "NUMERIC", "DATE", "TIMESTAMP", "VARCHAR"), 2):
+        insert.setNull(number, getattr(DataType, kind))
+    insert.executeUpdate()
+
+    expect(db.createStatement().executeQuery("SELECT * FROM people"), range(1, 7),
+           [["1", "2.5", "1234567.89", "1899-12-31", "2024-02-29 13:05:09", "Søren 佐藤"],
+            ["2"] + [None] * 5])
+    expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
+    expect(db.getMetaData().getColumns(None, "%", "people", "s%"), [4], [["score"], ["seen"]])
+    try:
+        db.createStatement().executeQuery("SELECT * FROM nowhere")
+        raise AssertionError("no error")
+    except SQLException as error:
+        assert error.SQLState == "42S02" and "Base table:nowhere not found" in error.Message, error
+    db.close()
+
+
+pipe = f"pipe,name=tabulon{os.getpid()}"
+office = subprocess.Popen(
+    ["soffice", "--headless", "--norestore", f"--accept={pipe};urp",
+     f"-env:UserInstallation=file://{os.environ['FOLDER']}/profile"],
+    stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True)
+try:
+    context = desktop_context(pipe)
+    manager = context.ServiceManager.createInstanceWithContext(
+        "com.sun.star.sdbc.DriverManager", context)
+    work(manager.getConnection("sdbc:odbc:test"))
+finally:
+    os.killpg(office.pid, 9)
+    office.wait()

@@ -1,0 +1,32 @@
+# Perl with DBD::ODBC.
+use strict;
+use warnings;
+use utf8;
+use DBI;
+
+binmode STDERR, ':utf8';
+my $db = DBI->connect('dbi:ODBC:test', '', '', {RaiseError => 1, PrintError => 0});
+
+sub same {
+  my ($rows, $expected) = @_;
+  my $got = join "\n", map { join '|', map { $_ // 'NULL' } @$_ } @$rows;
+  $got eq $expected or die "expected $expected\ngot $got\n";
+}
+
+$db->do('CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE,
+                              seen TIMESTAMP, name VARCHAR(40))');
+my $insert = $db->prepare('INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)');
+$insert->execute(1, 2.5, '1234567.89', '1899-12-31', '2024-02-29 13:05:09', 'Søren 佐藤');
+$insert->execute(2, (undef) x 5);
+
+my $select = $db->prepare('SELECT * FROM people WHERE id = ?');
+same($db->selectall_arrayref($select, undef, 1),
+     '1|2.5|1234567.89|1899-12-31|2024-02-29 13:05:09|Søren 佐藤');
+same($db->selectall_arrayref($select, undef, 2), '2|NULL|NULL|NULL|NULL|NULL');
+same($db->table_info(undef, undef, '%', 'TABLE')->fetchall_arrayref([2]), 'people');
+same($db->column_info(undef, undef, 'people', 's%')->fetchall_arrayref([3, 5]),
+     "score|DOUBLE\nseen|TIMESTAMP");
+
+eval { $db->do('SELECT * FROM nowhere') };
+$db->state eq '42S02' && $db->errstr =~ /Base table:nowhere not found/ or die $db->errstr;
+$db->disconnect;

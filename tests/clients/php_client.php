@@ -1,0 +1,33 @@
+<?php
+// PHP with PDO_ODBC.
+
+function same($got, $expected) {
+  if ($got !== $expected) throw new Exception(var_export($got, true));
+}
+
+$db = new PDO('odbc:test');
+$db->exec('CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE,
+                                seen TIMESTAMP, name VARCHAR(40))');
+$rows = [['1', '2.5', '1234567.89', '1899-12-31', '2024-02-29 13:05:09', 'Søren 佐藤'],
+         ['2', null, null, null, null, null]];
+$insert = $db->prepare('INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)');
+$select = $db->prepare('SELECT * FROM people WHERE id = ?');
+foreach ($rows as $row) {
+  $insert->execute($row);
+  $select->execute([$row[0]]);
+  same($select->fetchAll(PDO::FETCH_NUM), [$row]);
+}
+
+// PDO has no catalog functions, so it reads the system tables.
+$names = fn($sql) => $db->query($sql)->fetchAll(PDO::FETCH_COLUMN);
+same($names("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_TYPE = 'TABLE'"), ['people']);
+same($names("SELECT COLUMN_NAME FROM LF_COLUMNS WHERE TABLE_NAME = 'people'"),
+     ['id', 'score', 'pay', 'born', 'seen', 'name']);
+
+try {
+  $db->query('SELECT * FROM nowhere');
+  throw new Exception('no error');
+} catch (PDOException $error) {
+  same($error->getCode(), '42S02');
+  same(str_contains($error->getMessage(), 'Base table:nowhere not found'), true);
+}

@@ -1,0 +1,128 @@
+"""pyodbc and pandas with their default settings."""
+
+import datetime
+import decimal
+import io
+import os
+import sys
+import threading
+import unittest
+import warnings
+
+import pandas
+import pyodbc
+
+ROWS = [
+    (1, 0.1, decimal.Decimal("1234567.89"), datetime.date(1899, 12, 31),
+     datetime.datetime(2024, 2, 29, 13, 5, 9), "a"),
+    (-2147483648, -1.7976931348623157e308, decimal.Decimal("-0.05"), datetime.date(2024, 1, 1),
+     datetime.datetime(1970, 1, 1), "Søren 佐藤 😀 'x' \"y\", z"),
+    (3, None, None, None, None, None),
+]
+INSERT = "INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)"
+ENDLESS = "SELECT COUNT(*) FROM " + ", ".join(f"people p{i}" for i in range(24))
+
+
+class Client(unittest.TestCase):
+    def setUp(self):
+        self.connection = pyodbc.connect("DSN=test")
+        self.cursor = self.connection.cursor()
+        self.cursor.execute("CREATE TABLE people (id INTEGER PRIMARY KEY, score DOUBLE, "
+                            "pay NUMERIC(9,2), born DATE, seen TIMESTAMP, name VARCHAR(40))")
+
+    def tearDown(self):
+        self.connection.execute("DROP TABLE people")
+        self.connection.commit()
+        self.connection.close()
+
+    def rows(self, sql="SELECT * FROM people", *parameters):
+        return [tuple(row) for row in self.connection.execute(sql, *parameters)]
+
+    def failure(self, action, *arguments):
+        with self.assertRaises(pyodbc.Error) as caught:
+            action(*arguments)
+        return " ".join(caught.exception.args)
+
+    def test_values_come_back_as_they_went_in(self):
+        self.assertFalse(self.connection.autocommit)
+        for row in ROWS:
+            self.assertEqual(self.cursor.execute(INSERT, row).rowcount, 1)
+        self.connection.commit()
+        self.assertEqual(self.rows(), ROWS)
+        for column, value in zip(("id", "score", "pay", "born", "seen", "name"), ROWS[1]):
+            self.assertEqual(self.rows(f"SELECT * FROM people WHERE {column} = ?", value), [ROWS[1]])
+
+    def test_executemany(self):
+        for fast in (False, True):
+            for rows in (ROWS, ROWS[::-1]):
+                with self.subTest(fast=fast, first=rows[0]):
+                    self.cursor.fast_executemany = fast
+                    self.cursor.execute("DELETE FROM people")
+                    self.cursor.executemany(INSERT, rows * 400)
+                    self.assertEqual(self.rows(), rows * 400)
+
+    def test_tables_columns_and_keys_are_listed(self):
+        self.assertEqual([row.table_name for row in self.cursor.tables(tableType="TABLE")],
+                         ["people"])
+        self.assertEqual([(row.column_name, row.type_name, row.ordinal_position)
+                          for row in self.cursor.columns("people", column="s%")],
+                         [("score", "DOUBLE", 2), ("seen", "TIMESTAMP", 5)])
+        self.assertEqual([row.column_name for row in self.cursor.primaryKeys("people")], ["id"])
+        self.assertIn("id", [row.column_name for row in self.cursor.statistics("people")])
+        self.assertEqual(self.cursor.getTypeInfo(pyodbc.SQL_BIGINT).fetchone().type_name, "BIGINT")
+
+    def test_two_cursors_are_open_at_once(self):
+        self.cursor.executemany("INSERT INTO people (id) VALUES (?)", [(i,) for i in range(9000)])
+        up = self.connection.execute("SELECT id FROM people")
+        down = self.connection.execute("SELECT id FROM people ORDER BY id DESC")
+        self.assertEqual([a.id + b.id for a, b in zip(up, down)], [8999] * 9000)
+
+    def test_a_cancel_from_another_thread_ends_a_query(self):
+        self.cursor.executemany(INSERT, ROWS)
+        ended = threading.Event()
+
+        def cancel():
+            while not ended.wait(0.2):
+                self.cursor.cancel()
+
+        thread = threading.Thread(target=cancel)
+        thread.start()
+        try:
+            self.assertIn("HY008", self.failure(self.cursor.execute, ENDLESS))
+        finally:
+            ended.set()
+            thread.join()
+        self.assertEqual(self.rows(), ROWS)
+
+    def test_a_time_out_ends_a_query(self):
+        self.cursor.executemany(INSERT, ROWS)
+        self.connection.timeout = 1
+        self.assertIn("HYT00", self.failure(self.connection.execute, ENDLESS))
+
+    def test_pandas_reads_a_frame(self):
+        self.cursor.executemany(INSERT, ROWS)
+        with warnings.catch_warnings():
+            warnings.simplefilter("ignore", UserWarning)  # it would rather have SQLAlchemy
+            frame = pandas.read_sql("SELECT id, pay, name FROM people WHERE id > ?",
+                                    self.connection, params=[0])
+        self.assertEqual(frame.to_csv(index=False), "id,pay,name\n1,1234567.89,a\n3,,\n")
+
+    def test_first_mistakes_are_named(self):
+        for sql, parameters, expected in (
+                ("SELECT * FROM pëople", (), "42S02.*Base table:pëople not found"),
+                ("SELECT nmae FROM people", (), "42S22.*Column:nmae not found"),
+                ("SELECT name FORM people WHERE", (), "42000.*<people>"),
+                ("INSERT INTO people (id) VALUES (?)", (3000000000,), "22003.*parameter:1"),
+                ("INSERT INTO people (id, born) VALUES (1, ?)", ("soon",), "parameter:2")):
+            self.assertRegex(self.failure(self.cursor.execute, sql, parameters), expected)
+
+        driver = f"DRIVER={os.environ['LIBRARIES']}/libodbcdriver.so;Port=Local;Host="
+        model = os.environ["FOLDER"] + "/bremdm.ini"
+        for text, expected in (("DSN=unknown", "IM002"), (driver + "/no/where.ini", "/no/where.ini"),
+                               (driver + model + ";ServerDataSource=sales", "sales")):
+            self.assertIn(expected, self.failure(pyodbc.connect, text))
+
+
+report = io.StringIO()
+if not unittest.main(exit=False, testRunner=unittest.TextTestRunner(report)).result.wasSuccessful():
+    sys.exit(report.getvalue())
