@@ -62,8 +62,9 @@ constexpr std::pair<OM_uint32, PackageStatus> kByMajorStatus[] = {
 }  // namespace
 
 PackageStatus nearestStatus(uint32_t major, uint32_t minor) {
+  const auto asKerberosCode = static_cast<krb5_error_code>(minor);
   for (const auto& [code, status] : kByKerberosCode)
-    if (static_cast<uint32_t>(code) == minor) return status;
+    if (code == asKerberosCode) return status;
   for (const auto& [code, status] : kByMajorStatus)
     if (code == GSS_ROUTINE_ERROR(major)) return status;
   return GSS_CALLING_ERROR(major) ? SEC_E_INVALID_TOKEN : SEC_E_LOGON_DENIED;
