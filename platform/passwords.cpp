@@ -81,6 +81,7 @@ class Transaction {
   // PAM frees the answers.
   static int answer(int count, const pam_message** messages, pam_response** result, void* self) {
     const auto& transaction = *static_cast<Transaction*>(self);
+    if (count <= 0) return PAM_CONV_ERR;
     for (int i = 0; i < count; ++i)
       if (messages[i]->msg_style == PAM_PROMPT_ECHO_ON) return PAM_CONV_ERR;
     if (count <= 0) return PAM_CONV_ERR;

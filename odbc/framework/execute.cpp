@@ -44,7 +44,8 @@ SQLRETURN BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
       if (asyncPending) return SQL_STILL_EXECUTING;
       preparing_ = false;
     }
-    if (!(std::exchange(afterData, false) ? continueExecution(currentParameter_ + 1) : executeCore())) {
+    if (!(std::exchange(afterData, false) ? continueExecution(currentParameter_ + 1)
+                                          : executeCore())) {
       if (statementKind == StatementKind::kDirect) static_cast<void>(resetForExecute());
       return SQL_ERROR;
     }
@@ -99,14 +100,16 @@ bool BaseStatement::continueExecution(int firstParameter) {
     if (ipd->arrayStatus && arrayMode_ == ParameterArrayMode::kRowByRow) {
       ipd->arrayStatus[parameterRow] = SQL_PARAM_ERROR;
     }
-    if (search_ && list.size() > watermark) list.at(watermark)->appendMessage(message::kColumnAliasing);
+    if (search_ && list.size() > watermark)
+      list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;
   }
   if (asyncPending || awaitsData() || executeAgain) return true;
 
   if (!resumeAutocommit()) return false;
-  if (executionState == ExecutionState::kExecuted && connection.uses(Workaround::kReprepareAfterCommit) &&
-      connection.autocommit && connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR) == SQL_CB_DELETE) {
+  if (executionState == ExecutionState::kExecuted &&
+      connection.uses(Workaround::kReprepareAfterCommit) && connection.autocommit &&
+      connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR) == SQL_CB_DELETE) {
     for (const auto& statement : connection.statements()) statement->planLost_ = true;
   }
   return true;
@@ -130,7 +133,8 @@ bool BaseStatement::executeRows(int firstParameter) {
     }
     const bool last = parameterRow + 1 >= rows;
     if ((last || arrayMode_ == ParameterArrayMode::kRowByRow) && !executeOnce()) return false;
-    if (last || asyncPending || executeAgain || executionState == ExecutionState::kCursorOpen) return true;
+    if (last || asyncPending || executeAgain || executionState == ExecutionState::kCursorOpen)
+      return true;
   }
 }
 
@@ -144,15 +148,17 @@ bool BaseStatement::executeOnce() {
   if (ipd->arrayStatus) {
     const bool warned = currentDiagnostics().size() > executionWatermark_ && !wholeArray;
     // Rows whose status the driver has set keep it.
-    std::replace(ipd->arrayStatus + (wholeArray ? 0 : parameterRow), ipd->arrayStatus + parameterRow + 1,
-                 SQL_PARAM_UNUSED, warned ? SQL_PARAM_SUCCESS_WITH_INFO : SQL_PARAM_SUCCESS);
+    std::replace(ipd->arrayStatus + (wholeArray ? 0 : parameterRow),
+                 ipd->arrayStatus + parameterRow + 1, SQL_PARAM_UNUSED,
+                 warned ? SQL_PARAM_SUCCESS_WITH_INFO : SQL_PARAM_SUCCESS);
   }
   if (!openResult()) return false;
   if (executionState == ExecutionState::kCursorOpen) return true;
 
   SQLLEN count = -1;
   if (!driverRowCount(count)) return false;
-  if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows)) affectedRows = -1;
+  if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows))
+    affectedRows = -1;
   if (search_ && (count == 0 || count > 1)) {
     const SqlState old = count == 0 ? SqlState::k01S03 : SqlState::k01S04;
     basePostWarning(connection.odbc2() ? old : SqlState::k01001);
@@ -164,7 +170,8 @@ bool BaseStatement::openResult() {
   if (!runToEnd([&] { return describeOnDemand(); })) return false;
   completeColumnTypes();
   setExecutedState();
-  return executionState != ExecutionState::kCursorOpen || !cursorCapabilities().rowCache || buildRowCache();
+  return executionState != ExecutionState::kCursorOpen || !cursorCapabilities().rowCache ||
+         buildRowCache();
 }
 
 void BaseStatement::setExecutedState() {
@@ -189,13 +196,18 @@ void BaseStatement::setExecutedState() {
   if (cursorName.empty()) generateCursorName();
 }
 
-void BaseStatement::downgradeConcurrency() {
-  if (connection.odbc2() || resultColumnCount() == 0 || attributes.concurrency == SQL_CONCUR_READ_ONLY) return;
-  if (!sql.combinesRows() && (!sql.hasSeveralTables || connection.updatableJoins)) {
-    for (int column = 1; column <= resultColumnCount(); ++column) {
-      if (ird->record(column).updatable != SQL_ATTR_READONLY) return;
-    }
+bool BaseStatement::isResultUpdatable() const {
+  if (sql.combinesRows() || (sql.hasSeveralTables && !connection.updatableJoins)) return false;
+  for (int column = 1; column <= resultColumnCount(); ++column) {
+    if (ird->record(column).updatable != SQL_ATTR_READONLY) return true;
   }
+  return false;
+}
+
+void BaseStatement::downgradeConcurrency() {
+  if (connection.odbc2() || resultColumnCount() == 0 ||
+      attributes.concurrency == SQL_CONCUR_READ_ONLY || isResultUpdatable())
+    return;
   attributes.savedConcurrency = std::exchange(attributes.concurrency, SQL_CONCUR_READ_ONLY);
   basePostWarning(SqlState::k01S02);
 }
@@ -204,7 +216,9 @@ SQLRETURN BaseStatement::rowCount(SQLLEN* count) {
   return call(SQL_API_SQLROWCOUNT, [&] {
     SQLLEN rows = -1;
     if (resultColumnCount() == 0) {
-      rows = affectedRows == -1 && connection.uses(Workaround::kUnknownRowCountIsOne) ? 1 : affectedRows;
+      rows = affectedRows == -1 && connection.uses(Workaround::kUnknownRowCountIsOne)
+                 ? 1
+                 : affectedRows;
     } else if (connection.resultRowCountAvailable && statementKind != StatementKind::kCatalog) {
       if (!driverRowCount(rows)) return false;
     }
@@ -215,7 +229,8 @@ SQLRETURN BaseStatement::rowCount(SQLLEN* count) {
 
 SQLRETURN BaseStatement::moreResults() {
   return callResumable(SQL_API_SQLMORERESULTS, [this]() -> SQLRETURN {
-    if (executionState != ExecutionState::kExecuted && executionState != ExecutionState::kCursorOpen) {
+    if (executionState != ExecutionState::kExecuted &&
+        executionState != ExecutionState::kCursorOpen) {
       return SQL_NO_DATA;
     }
     bool noMore = true;

@@ -285,6 +285,10 @@ class BaseStatement {
   void completeColumnTypes();
   // Enters kExecuted or, with result columns, kCursorOpen before the first row.
   void setExecutedState();
+  // Whether a row of the result is a row of a table, and has a column that may be changed.
+  bool isResultUpdatable() const;
+  // Whether this is an emulated WHERE CURRENT OF, which is prepared anew for every execution.
+  bool isPositioned() const { return search_ != nullptr; }
 
   // The rows of the parameter array.
   SQLULEN parameterRows() const {

@@ -192,6 +192,9 @@ void CL_RcveExecution(CCWorkArea& work, STRM_Stream& stream, Verb verb, bool has
     CCOutcome read{stream.getSigned(), static_cast<ResultKind>(stream.getSigned())};
     if (verb != Verb::NextResult) read.transaction = static_cast<int16_t>(stream.getSigned());
     if (stream.error == STRM_Stream::kSound) outcome = read;
+    // A procedure may have been described without columns before it ran.
+    auto& columns = work.cursor().descriptions.columns;
+    if (outcome.result == ResultKind::ResultSet && columns && columns->empty()) columns.reset();
   }
   if (!hasFailed) CL_GetOutputParams(work, stream, work.cursor().parameters);
 }

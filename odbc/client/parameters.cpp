@@ -1,0 +1,365 @@
+// Parameters. A value is converted into its parameter's arrays, from which the client writes the
+// request; a parameter array fills all rows of them and goes in one request. Only long input values
+// take another way: they are sent ahead, in pieces.
+#include <algorithm>
+
+#include "odbc/client/statement.h"
+#include "odbc/framework/conversion/transcoding.h"
+#include "svclayer/runtime/conversions.h"
+
+namespace odbc::client {
+namespace {
+
+constexpr int32_t kUnknownRowCount = -2;
+constexpr SQLULEN kAssumedTextSize = 999;
+// What a number, a date or an interval may need as text.
+constexpr size_t kLongestWrittenValue = 256;
+
+VariableKind kindOf(SQLSMALLINT parameterType) {
+  return parameterType == SQL_PARAM_OUTPUT         ? VariableKind::Output
+         : parameterType == SQL_PARAM_INPUT_OUTPUT ? VariableKind::InputOutput
+                                                   : VariableKind::Input;
+}
+
+PieceMode modeOf(ValuePiece piece) {
+  switch (piece) {
+    case ValuePiece::kFirst: return PieceMode::First;
+    case ValuePiece::kNext: return PieceMode::Next;
+    case ValuePiece::kEnd: return PieceMode::Last;
+    default: return PieceMode::Whole;
+  }
+}
+
+// Gives the text of a floating-point value as many decimals as its parameter has.
+void padToScale(std::string& number, size_t scale) {
+  if (scale == 0 || number.find_first_of("Ee") != number.npos) return;
+  if (number.find('.') == number.npos) number += '.';
+  number.resize(number.find('.') + 1 + scale, '0');
+}
+
+}  // namespace
+
+// ---- Bindings ----
+
+void CorvantisStatement::Binding::reserve(size_t rows, size_t valueSize) {
+  if (rows <= lengths.size() && valueSize <= elementSize) return;
+  rows = std::max(rows, lengths.size());
+  const size_t size = valueSize <= elementSize
+                          ? elementSize
+                          : std::max(valueSize, std::min(2 * elementSize, longestValue));
+  std::vector<char> larger(std::max<size_t>(rows * size, 1));
+  for (size_t row = 0; row < lengths.size(); ++row)
+    std::copy_n(data.data() + row * elementSize, lengths[row], larger.data() + row * size);
+  data = std::move(larger);
+  elementSize = size;
+  lengths.resize(rows);
+  indicators.resize(rows, kNullIndicator);
+  hasMoved = true;
+}
+
+// Without its arrays; nothing for a type that cannot travel.
+std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSMALLINT parameter) {
+  BaseIPDRecord& record = parameterRecord(parameter);
+  record.encoding = kCodePageUtf8;
+  record.isUnsigned =
+      owner_.isUnsignedType(record.type) || (record.type == SQL_BIGINT && record.isUnsigned);
+  std::optional<Transfer> transfer = transferOf(record);
+  if (!transfer) return std::nullopt;
+  const int64_t limit = owner_.switches.limitParameterBindSize;
+  if (limit > 0 && isLengthFieldType(record.type) && !isLongType(record.type))
+    transfer->length = std::min<int64_t>(transfer->length, limit);
+  return Binding{*transfer, record.type, kindOf(record.parameterType)};
+}
+
+bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
+  const BaseIPDRecord& record = parameterRecord(parameter);
+  std::optional<Binding> fresh = bindingFor(parameter);
+  if (!fresh) return postFailure(SqlState::kHY000, kUnsupportedSqlType, record.type);
+  if (bindings_.size() < parameter) bindings_.resize(driverParameterCount());
+  Binding& binding = bindings_.at(parameter - 1) = std::move(*fresh);
+  const bool isOutput = binding.kind != VariableKind::Input;
+
+  size_t longest = binding.transfer.length;
+  if (binding.transfer.type == ValueType::Decimal)
+    longest = isOutput ? svclayer::kMaxBcdSize : kLongestDecimal;
+  if (binding.transfer.type == ValueType::Text) longest *= owner_.bytesPerChar;
+  // Long types are often bound with a size that stands for "any".
+  if (isLongType(record.type) && isOutput) {
+    const size_t needed =
+        platform::kMaxUtf8BytesPerUnit * std::max<SQLLEN>(record.valueBufferLength(), 0);
+    longest = std::min(longest ? longest : SIZE_MAX,
+                       std::max<size_t>(needed, connection.settings.defaultLongDataBytes));
+  }
+  binding.longestValue = std::min<size_t>(longest, INT32_MAX);
+  if (!binding.isLongInput())
+    binding.reserve(1, isOutput || !isLengthFieldType(record.type) ? binding.longestValue : 1);
+  if (!isCharacterType(record.type)) return true;
+
+  binding.serverCodePage = owner_.server.text(kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING);
+  if (!owner_.server.describesParameters() || prepared_ != Prepared::kOwnText ||
+      session_.serverVersion < kVersion54)
+    return true;
+  // A parameter that cannot be described may still be given a value.
+  const std::lock_guard held(session_.requestLock);
+  const CCDescription* description = nullptr;
+  CQGetDescribe(cursor_, DescribeKind::Parameters, parameter, &description, nullptr);
+  if (description) binding.serverCodePage = description->text(DescribeId::Encoding);
+  return true;
+}
+
+bool CorvantisStatement::releaseParameterData(bool) {
+  const bool freed = !std::exchange(parametersDefined_, false) || !cursor_ ||
+                     request([&] { return CQFreeVariables(cursor_, VariableKind::Input); });
+  bindings_.clear();
+  return freed;
+}
+
+// Runs before the first value of an execution. Definitions that no longer fit must go now: later
+// that would also drop the long values that were sent meanwhile.
+ParameterArrayMode CorvantisStatement::parameterArrayMode() {
+  bool isStale = prepared_ == Prepared::kKeysetQuery;
+  arrayMode_ = parameterRows() > 1 && parameterCount > 0 &&
+               sql.statementType != StatementType::kSelect && !isPositioned();
+  for (int parameter = 1; parameter <= driverParameterCount(); ++parameter) {
+    const BaseIPDRecord& record = parameterRecord(parameter);
+    arrayMode_ &= record.parameterType == SQL_PARAM_INPUT && !isLongType(record.type);
+    if (isStale || parameter > std::ssize(bindings_)) continue;
+    const Binding& old = bindings_[parameter - 1];
+    const std::optional<Binding> now = bindingFor(parameter);
+    isStale = !now || now->transfer != old.transfer || now->sqlType != old.sqlType ||
+              now->kind != old.kind;
+  }
+  if (isStale) releaseParameterData(false);
+  return arrayMode_ ? ParameterArrayMode::kCollectRows : ParameterArrayMode::kRowByRow;
+}
+
+// ---- Values ----
+
+bool CorvantisStatement::setParameterValue(SQLUSMALLINT parameter, const void* value, SQLLEN length,
+                                           ValuePiece piece) {
+  if ((bindings_.size() < parameter || !bindings_[parameter - 1].sqlType) &&
+      !setUpBinding(parameter))
+    return false;
+  Binding& binding = bindings_[parameter - 1];
+  if (!isLongType(binding.sqlType)) return storeValueOf(parameter, value, length);
+
+  const SQLSMALLINT cType = parameterRecord(parameter).valueCType();
+  const bool goesUnchanged =
+      binding.isLongInput() && (binding.transfer.type == ValueType::Binary
+                                    ? cType == SQL_C_BINARY
+                                    : terminatorSize(cType) > 0 && !owner_.hasTranslationLibrary());
+  if (goesUnchanged) return sendLongValue(parameter, value, length, piece);
+
+  if (piece == ValuePiece::kFirst)
+    binding.pieces = length == SQL_NULL_DATA ? std::nullopt : std::optional<std::string>("");
+  if (piece == ValuePiece::kFirst || piece == ValuePiece::kNext) {
+    if (length > 0) binding.pieces.value().append(static_cast<const char*>(value), length);
+    return true;
+  }
+  const std::optional<std::string> pieces = std::exchange(binding.pieces, std::nullopt);
+  if (piece == ValuePiece::kEnd) {
+    value = pieces ? pieces->data() : nullptr;
+    length = pieces ? std::ssize(*pieces) : SQL_NULL_DATA;
+  }
+  if (!binding.isLongInput()) return storeValueOf(parameter, value, length);
+  if (length != SQL_NULL_DATA && !convertVarying(parameter, value, length, INT32_MAX)) return false;
+  parametersDefined_ = true;
+  const std::string converted = std::exchange(scratch_, {});
+  return requestCancellable([&] {
+    return CQPartialBind(cursor_, parameter, binding.transfer.type, foldWideType(binding.sqlType),
+                         PieceMode::Whole, converted, length == SQL_NULL_DATA ? kNullIndicator : 0,
+                         {nullptr, binding.serverCodePage.c_str()});
+  });
+}
+
+bool CorvantisStatement::sendLongValue(SQLUSMALLINT parameter, const void* value, SQLLEN length,
+                                       ValuePiece piece) {
+  const Binding& binding = bindings_[parameter - 1];
+  const CodePage encoding = conversionContext().encodingOf(parameterRecord(parameter).valueCType());
+  parametersDefined_ = true;
+  return requestCancellable([&] {
+    return CQPartialBind(
+        cursor_, parameter, binding.transfer.type, foldWideType(binding.sqlType), modeOf(piece),
+        {static_cast<const char*>(value), static_cast<size_t>(std::max<SQLLEN>(length, 0))},
+        length == SQL_NULL_DATA ? kNullIndicator : 0,
+        {getCodePageName(encoding), binding.serverCodePage.c_str()});
+  });
+}
+
+// Leaves the text or the binary data in `scratch_`.
+bool CorvantisStatement::convertVarying(SQLUSMALLINT parameter, const void* value, SQLLEN length,
+                                        size_t limit) {
+  const Binding& binding = bindings_[parameter - 1];
+  scratch_.resize(std::min(limit, platform::kMaxUtf8BytesPerUnit * length + kLongestWrittenValue));
+  if (!convertInputParameter(parameter, value, length, binding.transfer.kind, scratch_, length))
+    return false;
+  scratch_.resize(length);
+  if (isCharacterType(binding.sqlType))
+    return owner_.translateText(TranslationLibrary::kToDataSource, scratch_);
+  const BaseIPDRecord& record = parameterRecord(parameter);
+  if (isDecimalType(binding.sqlType) &&
+      (record.valueCType() == SQL_C_FLOAT || record.valueCType() == SQL_C_DOUBLE))
+    padToScale(scratch_, std::max<int>(record.scale, 0));
+  return true;
+}
+
+bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value, SQLLEN length) {
+  Binding& binding = bindings_[parameter - 1];
+  const size_t row = arrayMode_ ? parameterRow : 0;
+  if (row >= binding.lengths.size()) binding.reserve(parameterRows(), 0);
+  binding.indicators[row] = kNullIndicator;
+  binding.lengths[row] = 0;
+  if (length == SQL_NULL_DATA || binding.kind == VariableKind::Output) return true;
+
+  const auto element = [&] { return binding.data.data() + row * binding.elementSize; };
+  const Transfer& transfer = binding.transfer;
+  if (transfer.type == ValueType::Text || transfer.type == ValueType::Binary) {
+    if (!convertVarying(parameter, value, length, binding.longestValue)) return false;
+    binding.reserve(1, scratch_.size());
+    length = scratch_.copy(element(), scratch_.size());
+  } else if (transfer.type == ValueType::Decimal) {
+    BaseDigitRecord digits;
+    if (!convertInputParameter(parameter, value, length, transfer.kind,
+                               {reinterpret_cast<char*>(&digits), sizeof digits}, length))
+      return false;
+    length = digitsToWire(digits, element());
+  } else if (!convertInputParameter(parameter, value, length, transfer.kind,
+                                    {element(), binding.elementSize}, length)) {
+    return false;
+  }
+  binding.indicators[row] = 0;
+  binding.lengths[row] = length;
+  return true;
+}
+
+// ---- Executing ----
+
+bool CorvantisStatement::defineParameters() {
+  std::vector<CCVariableDescription> variables;
+  for (uint16_t parameter = 1; parameter <= bindings_.size(); ++parameter) {
+    Binding& binding = bindings_[parameter - 1];
+    if (!std::exchange(binding.hasMoved, false)) continue;
+    const BaseIPDRecord& record = parameterRecord(parameter);
+    variables.push_back({.ordinal = parameter,
+                         .kind = std::exchange(binding.sent, true) ? kNewBuffers : binding.kind,
+                         .type = binding.transfer.type,
+                         .length = isLongType(binding.sqlType)
+                                       ? static_cast<int32_t>(binding.longestValue)
+                                       : binding.transfer.length,
+                         .values = binding.data.data(),
+                         .lengths = binding.lengths.data(),
+                         .indicators = binding.indicators.data(),
+                         .elementSize = static_cast<uint32_t>(binding.elementSize),
+                         .sqlType = foldWideType(binding.sqlType),
+                         .columnSize = isLengthFieldType(binding.sqlType) ? binding.transfer.length
+                                                                          : record.precision,
+                         .decimalDigits = record.scale,
+                         .serverCodePage = binding.serverCodePage.c_str()});
+  }
+  if (variables.empty()) return true;
+  parametersDefined_ = true;
+  if (request([&] { return CQExtendedDefine(cursor_, variables); })) return true;
+  releaseParameterData(false);
+  return false;
+}
+
+// The service stops at the first row that fails; the rows before it stay.
+bool CorvantisStatement::executeArray() {
+  std::vector<int32_t> statuses(parameterRows());
+  int32_t total = -1, answered = 0;
+  const bool executed = requestCancellable([&] {
+    const Status status = CQExecArray(cursor_, statuses.size(), &total, statuses, &answered);
+    if (!succeeded(status) && answered > 0) diagnostics.rowNumber = answered;
+    return status;
+  });
+
+  SQLULEN processed = 0;
+  SQLLEN sum = 0;
+  for (int32_t row = 0; row < answered; ++row) {
+    const bool isDone = statuses[row] >= 0 || statuses[row] == kUnknownRowCount;
+    processed += isDone;
+    sum += std::max(statuses[row], 0);
+    if (ipd->arrayStatus) ipd->arrayStatus[row] = isDone ? SQL_PARAM_SUCCESS : SQL_PARAM_ERROR;
+  }
+  storeValue(ipd->rowsProcessed, processed);
+  return executed && openResult({total == kUnknownRowCount ? static_cast<int32_t>(sum) : total,
+                                 ResultKind::RowCount});
+}
+
+// Until a procedure has delivered its results, its outputs read as NULL; they are then returned
+// again.
+bool CorvantisStatement::returnOutputParameters(OutputMoment moment) {
+  if (outputsReturned_ || !(owner_.switches.getOutputParams & moment)) return true;
+  for (uint16_t parameter = 1; parameter <= bindings_.size(); ++parameter) {
+    const Binding& binding = bindings_[parameter - 1];
+    if (!binding.sent || binding.kind == VariableKind::Input) continue;
+    const BaseValueKind kind = binding.transfer.kind;
+    if (binding.indicators[0] < 0) {
+      const BoundValue target = parameterRecord(parameter).value(parameterRow);
+      // Having nowhere to say NULL is an error only once no value can come any more.
+      if (!target.indicator && !target.octetLength && resultColumnCount() > 0) continue;
+      if (!convertOutputParameter(parameter, nullptr, SQL_NULL_DATA, kind)) return false;
+      continue;
+    }
+    outputsReturned_ = true;
+    if (resultColumnCount() == 0) rowCount_ = -1;
+    scratch_.assign(binding.data.data(), binding.lengths[0]);
+    BaseDigitRecord digits;
+    const bool returned =
+        kind == BaseValueKind::kDigitRecord
+            ? wireToDigits(scratch_, digits) &&
+                  convertOutputParameter(parameter, &digits, sizeof digits, kind)
+            : (!isCharacterType(binding.sqlType) ||
+               owner_.translateText(TranslationLibrary::kToDriver, scratch_)) &&
+                  convertOutputParameter(parameter, scratch_.data(), scratch_.size(), kind);
+    if (!returned) return false;
+  }
+  return true;
+}
+
+// ---- Describing ----
+
+bool CorvantisStatement::describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
+                                           SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
+  const auto answer = [&](SQLSMALLINT sqlType, SQLULEN columnSize, SQLSMALLINT scale,
+                          SQLSMALLINT mayBeNull) {
+    storeValue<SQLSMALLINT>(type, connection.odbc2() && isDateTimeType(sqlType)
+                                      ? sqlType - SQL_TYPE_DATE + SQL_DATE
+                                      : sqlType);
+    storeValue(size, columnSize);
+    storeValue(decimalDigits, scale);
+    storeValue(nullable, mayBeNull);
+    return true;
+  };
+  if (owner_.switches.enableDescribeParam)
+    return answer(SQL_VARCHAR, kAssumedTextSize, 0, SQL_NULLABLE);
+  if (!owner_.server.describesParameters()) return postFailure(SqlState::kIM001);
+  if (prepared_ == Prepared::kKeysetQuery && rows_ != Rows::kKeyset &&
+      !(releaseParameterData(false) && associate(text_, Prepared::kOwnText)))
+    return false;
+  if (prepared_ != Prepared::kOwnText) return postFailure(SqlState::kHY010);
+
+  int32_t count = 0;
+  if (!request(
+          [&] { return CQGetDescribe(cursor_, DescribeKind::Parameters, 0, nullptr, &count); }))
+    return false;
+  if (parameter > count) return postFailure(SqlState::k07009);
+  const CCDescription* description = nullptr;
+  if (!request([&] {
+        return CQGetDescribe(cursor_, DescribeKind::Parameters, parameter, &description, nullptr);
+      }))
+    return false;
+
+  using enum DescribeId;
+  const auto sqlType = static_cast<SQLSMALLINT>(description->integer(Type));
+  const auto scale = static_cast<SQLSMALLINT>(description->integer(Scale));
+  int64_t length = description->integer(Length);
+  if (isDecimalType(sqlType) && !owner_.switches.badParamDescribe54)
+    length -= scale < 0 ? 1 : (scale > 0) + (description->integer(Unsigned) != 1);
+  if (isApproximateType(sqlType))
+    length = baseColumnSize(sqlType, length, BigintSize::kGiven,
+                            connection.settings.reportBinaryPrecision);
+  return answer(sqlType, std::max<int64_t>(length, 0), scale, description->integer(Nullable));
+}
+
+}  // namespace odbc::client

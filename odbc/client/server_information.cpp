@@ -1,0 +1,118 @@
+// All items come in one request. One that the service is too old for keeps a preset value, so that
+// nobody else needs to look at its version.
+#include "odbc/client/server_information.h"
+
+#include <algorithm>
+#include <array>
+
+#include "odbc/client/wire_values.h"
+
+namespace odbc::client {
+namespace {
+
+enum Form { kShort, kLong, kYesNo, kText };
+constexpr SQLUSMALLINT kNoType = UINT16_MAX;
+
+struct Item {
+  int32_t id;
+  Form form;
+  SQLUSMALLINT type;
+  int32_t since = 0;
+  int32_t preset = 0;
+};
+constexpr Item kItems[] = {
+#include "odbc/client/server_information.inc"
+};
+static_assert(std::size(kItems) == 138 && std::ranges::is_sorted(kItems, {}, &Item::id));
+
+constexpr auto kInformationTypes = [] {
+  std::array<InfoRow, std::size(kItems) - std::ranges::count(kItems, kNoType, &Item::type)> rows{};
+  auto row = rows.begin();
+  for (const Item& item : kItems) {
+    if (item.type != kNoType) *row++ = {item.type, InfoKind::kAskDriver};
+  }
+  return rows;
+}();
+
+struct Field {
+  DescribeId id;
+  Form form = kLong;
+  int32_t since = 0;
+};
+
+using enum DescribeId;
+constexpr Field kColumnFields[] = {{UniqueValue},
+                                   {CaseSensitive},
+                                   {CatalogName, kText},
+                                   {FixedPrecScale},
+                                   {Label, kText},
+                                   {Length},
+                                   {Name, kText},
+                                   {Nullable},
+                                   {Scale},
+                                   {SchemaName, kText},
+                                   {Searchable},
+                                   {TableName, kText},
+                                   {Type},
+                                   {TypeName, kText},
+                                   {Unsigned},
+                                   {Updatable},
+                                   {ColumnFlags},
+                                   {Encoding, kText, kVersion54},
+                                   {LiteralPrefix, kText, kVersion55},
+                                   {LiteralSuffix, kText, kVersion55},
+                                   {MinimumScale, kLong, kVersion55},
+                                   {MaximumScale, kLong, kVersion55}};
+constexpr Field kParameterFields[] = {{Type},   {Unsigned}, {Nullable},
+                                      {Length}, {Scale},    {Encoding, kText, kVersion54}};
+
+ValueType valueTypeOf(Form form) { return form == kText ? ValueType::Text : ValueType::Int32; }
+
+bool defineDescribe(Session& session, DescribeKind kind, std::span<const Field> wanted) {
+  constexpr int32_t kLongestText = 512;
+  std::vector<CCDescribeField> fields;
+  for (const Field& field : wanted) {
+    if (session.serverVersion >= field.since)
+      fields.push_back({field.id, valueTypeOf(field.form), kLongestText});
+  }
+  return session.requestOnLogon([&] { return CQDefineDescribe(session.logonNo, kind, fields); });
+}
+
+}  // namespace
+
+bool defineColumnDescribe(Session& session) {
+  return defineDescribe(session, DescribeKind::Columns, kColumnFields);
+}
+bool defineParamDescribe(Session& session) {
+  return defineDescribe(session, DescribeKind::Parameters, kParameterFields);
+}
+
+bool ServerInformation::fetchServerInfo(Session& session) {
+  std::vector<CCProvideItem> asked, all;
+  for (const Item& item : kItems) {
+    all.push_back({item.id, valueTypeOf(item.form), item.preset});
+    if (session.serverVersion >= item.since) asked.push_back(all.back());
+  }
+  if (!session.provide(ContextType::Logon, Direction::Get, asked)) return false;
+  for (CCProvideItem& item : asked)
+    *std::ranges::lower_bound(all, item.id, {}, &CCProvideItem::id) = std::move(item);
+  items_ = std::move(all);
+  return true;
+}
+
+const CCProvideItem& ServerInformation::serverInfoItem(int32_t id) const {
+  return items_.at(std::ranges::lower_bound(kItems, id, {}, &Item::id) - kItems);
+}
+
+std::span<const InfoRow> ServerInformation::informationTypes() { return kInformationTypes; }
+
+InfoValue ServerInformation::answer(SQLUSMALLINT type) const {
+  const Item* item = std::ranges::find(kItems, type, &Item::type);
+  const CCProvideItem& value = items_.at(item - kItems);
+  if (item->form == kText) return {InfoKind::kText, 0, utf8ToUtf16(value.bytes)};
+  if (item->form == kYesNo) return {InfoKind::kText, 0, value.integer == 1 ? u"Y" : u"N"};
+  return {item->form == kShort ? InfoKind::kSmallInt : InfoKind::kInteger,
+          static_cast<uint32_t>(value.integer)};
+}
+
+}  // namespace odbc::client
