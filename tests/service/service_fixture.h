@@ -20,6 +20,10 @@ using testing::StartsWith;
 
 #define REFUSAL_OF(...) refusalOf([&] { __VA_ARGS__; })
 
+// Lines of a service, and of a data source, for the test provider.
+#define PROVIDER_MODULE(name) "ServiceIPModule=" LIBRARY_FOLDER "/lib" name ".so\n"
+#define ON_PROVIDER "DataSourceIPType=DAMIP\n"
+
 constexpr Variable kInteger{ValueType::Int32, LFDS_TYPE_INTEGER, 4};
 constexpr Variable kText{ValueType::Text, LFDS_TYPE_VARCHAR, 255};
 

@@ -36,7 +36,7 @@ BUFMGR_Manager* buffers() {
 
 Owned<BUFMGR_Buffer> bufferOf(std::string_view bytes) {
   Owned<BUFMGR_Buffer> buffer = makeBuffer(buffers(), std::max<size_t>(bytes.size(), 1));
-  std::copy(bytes.begin(), bytes.end(), buffer->data);
+  bytes.copy(reinterpret_cast<char*>(buffer->data), bytes.size());
   buffer->length = bytes.size();
   return buffer;
 }

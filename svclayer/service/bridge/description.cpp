@@ -51,14 +51,14 @@ const char16_t* BRLF_TypeInfo_DefaultTypeName(int16_t type) {
 }
 
 // What the engine says of a column or a parameter.
-struct Specification {
+struct EngineFacts {
   int16_t type = 0, nullable = 0, scale = 0;
   int64_t precision = 0, length = 0;
   const char16_t* name = nullptr;
 };
 
-Specification specificationOf(const EngineStatement& engine, int32_t position) {
-  Specification column;
+EngineFacts factsOf(const EngineStatement& engine, int32_t position) {
+  EngineFacts column;
   int32_t arraySize;
   CHECKED_CALL(engine, LFDS_get_colspec, position - 1, &arraySize, &column.type, &column.nullable,
                &column.name, &column.precision, &column.length, &column.scale);
@@ -81,7 +81,7 @@ int64_t decimalLength(int64_t digits, int16_t scale) {
   return digits + (scale > digits || scale < 0 ? 7 : scale == 0 ? 1 : 2);
 }
 
-int32_t columnLength(int16_t type, const Specification& column, const TypeInfoRow* row) {
+int32_t columnLength(int16_t type, const EngineFacts& column, const TypeInfoRow* row) {
   const auto orDefault = [&](int64_t length, int32_t fallback) -> int64_t {
     return length > 0 ? length : row ? row->columnSize.value_or(fallback) : fallback;
   };
@@ -118,18 +118,17 @@ std::u16string columnText(const EngineStatement& engine, int32_t position, int32
 }
 
 // What columns and parameters have in common.
-DescribeItem describeType(int16_t type, const Specification& specification,
-                          const TypeInfoRow* row) {
+DescribeItem describeType(int16_t type, const EngineFacts& facts, const TypeInfoRow* row) {
   DescribeItem item;
   item.number(Type) = type;
-  item.number(Nullable) = specification.nullable;
-  item.number(Scale) = specification.scale;
+  item.number(Nullable) = facts.nullable;
+  item.number(Scale) = facts.scale;
   item.number(Unsigned) = (row ? row->unsignedAttribute : std::nullopt).value_or(!isNumber(type));
   item.text(TypeName) = row ? row->typeName : BRLF_TypeInfo_DefaultTypeName(type);
   return item;
 }
 
-ColumnType columnTypeOf(const BREMDBSTMT& database, const Specification& column) {
+ColumnType columnTypeOf(const BREMDBSTMT& database, const EngineFacts& column) {
   const int16_t type = describedType(column.type, LFDS_TYPE_VARCHAR);
   return {type, isNarrowText(type) && !database.nextCatalogRow};
 }
@@ -137,7 +136,7 @@ ColumnType columnTypeOf(const BREMDBSTMT& database, const Specification& column)
 DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) {
   const BREMLOGON& logon = database.logon;
   const EngineStatement& engine = database.engine();
-  const Specification column = specificationOf(engine, position);
+  const EngineFacts column = factsOf(engine, position);
   const std::u16string name(platform::viewOf(column.name));
   const auto [type, travelsAsUtf8] = columnTypeOf(database, column);
   const std::u16string engineTypeName = columnText(engine, position, LFDS_COL_ATTR_TYPE_NAME);
@@ -173,7 +172,7 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
 }
 
 DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
-  Specification parameter;
+  EngineFacts parameter;
   int16_t direction;
   CHECKED_CALL(database.engine(), LFDS_get_paramspec, position, &parameter.type,
                &parameter.nullable, &parameter.length, &parameter.precision, &parameter.scale,
@@ -201,7 +200,7 @@ int32_t resultColumnCount(BREMDBSTMT& database) {
 }
 
 ColumnType resultColumnType(BREMDBSTMT& database, int32_t position) {
-  return columnTypeOf(database, specificationOf(database.engine(), position));
+  return columnTypeOf(database, factsOf(database.engine(), position));
 }
 
 std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {

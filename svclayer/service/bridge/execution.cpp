@@ -49,6 +49,9 @@ std::u16string takeText(BREMSTMT& statement, const std::u16string& sql) {
   BREMDBSTMT& database = *statement.database;
   database.closeResult();
   statement.outputAvailable = false;
+  // A long value that an earlier text has used is not one of this text.
+  std::erase_if(statement.parameters.fields,
+                [](const BREMRECFLD& field) { return !field.isDefined && !field.cameInPieces; });
   Translation translation = translate(statement.logon, sql);
   database.isSelect = translation.kind == StatementKind::kSelect;
   try {
