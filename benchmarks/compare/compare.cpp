@@ -3,18 +3,15 @@
 //
 // Both sides write every row as text to a file, and the answers must agree. Loading is not timed.
 // Each run is a process of its own, so that its peak memory is that of one query.
-#include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <charconv>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
-#include <functional>
 #include <random>
 
+#include "benchmarks/support/child_process.h"
 #include "tests/support/engine_client.h"
 
 namespace {
@@ -41,33 +38,6 @@ const Query kQueries[] = {
 };
 const std::string kTables[] = {"CREATE TABLE t (id INTEGER, k INTEGER, v DOUBLE, s VARCHAR(20))",
                                "CREATE TABLE d (k INTEGER, label VARCHAR(20))"};
-
-struct Measurement {
-  double seconds = INFINITY;
-  double megabytes = 0;
-};
-
-Measurement inChildProcess(const std::function<void()>& work) {
-  std::fflush(stdout);
-  const auto start = std::chrono::steady_clock::now();
-  const pid_t child = fork();
-  if (child == 0) {
-    try {
-      work();
-      _exit(EXIT_SUCCESS);
-    } catch (const std::exception& error) {
-      std::fprintf(stderr, "%s\n", error.what());
-      _exit(EXIT_FAILURE);
-    }
-  }
-  int status = 0;
-  rusage usage{};
-  if (child < 0 || wait4(child, &status, 0, &usage) < 0 || status != 0) {
-    throw std::runtime_error("a run failed");
-  }
-  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-  return {elapsed.count(), static_cast<double>(usage.ru_maxrss) / 1024};
-}
 
 class Comparison {
  public:

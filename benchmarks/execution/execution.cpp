@@ -1,0 +1,57 @@
+// How time and memory grow on a plug-in when the work grows a hundredfold: the memory should not,
+// and the time in proportion.
+#include <cstdio>
+
+#include "benchmarks/support/child_process.h"
+#include "tests/support/engine_client.h"
+
+namespace {
+
+constexpr int kGrowth = 100;
+
+struct Case {
+  const char* name;
+  const char* sql;
+  int rows;  // of the table s
+  int executions;
+};
+constexpr Case kCases[] = {
+    {"a plain cursor", "SELECT * FROM s", 20'000, 1},
+    {"a join on an indexed column", R"(SELECT s.x, u.label FROM s, u WHERE u."N" = s.half)", 5'000,
+     1},
+    {"a correlated subquery",
+     R"(SELECT x FROM s WHERE EXISTS (SELECT x FROM u WHERE u."N" = s.half))", 2'000, 1},
+    {"executions of a grouped join",
+     R"(SELECT u.label, COUNT(*) FROM s, u WHERE u."N" = s.half GROUP BY u.label)", 10, 500},
+};
+
+void run(const char* sql, int rows, int executions) {
+  support::EngineOptions options{.providerModule = LIBRARY_FOLDER "/libtest_provider.so"};
+  options.config.joinInQueryOrder = 1;
+  const support::Engine engine(options);
+  support::Connection connection(
+      engine,
+      {.properties = "mode search+fetch; series u 1000000; series s " + std::to_string(rows)});
+  support::Statement statement(connection, sql);
+  for (int i = 0; i < executions; ++i) {
+    statement.execute();
+    while (statement.fetch()) continue;
+  }
+}
+
+}  // namespace
+
+int main() {
+  std::printf("%-32s %9s %9s %9s %9s\n", "", "seconds", "x 100", "peak MB", "x 100");
+  for (const Case& each : kCases) {
+    const auto measure = [&](int growth) {
+      const bool repeated = each.executions > 1;
+      return inChildProcess([&] {
+        run(each.sql, each.rows * (repeated ? 1 : growth), repeated ? each.executions * growth : 1);
+      });
+    };
+    const Measurement small = measure(1), large = measure(kGrowth);
+    std::printf("%-32s %9.3f %9.3f %9.1f %9.1f\n", each.name, small.seconds, large.seconds,
+                small.megabytes, large.megabytes);
+  }
+}
