@@ -73,8 +73,10 @@ class Transaction {
   PasswordVerdict verdict() const {
     const void* user = nullptr;
     if (result_ == PAM_SUCCESS) pam_get_item(handle_, PAM_USER, &user);
-    return {kindOf(result_), pam_strerror(handle_, result_),
-            std::string(viewOf(static_cast<const char*>(user)))};
+    // Usual service files give this answer also for an account that is barred or has expired.
+    const bool isRefusedAnyway = isAuthenticated_ && result_ == PAM_AUTH_ERR;
+    return {isRefusedAnyway ? PasswordVerdict::kOther : kindOf(result_),
+            pam_strerror(handle_, result_), std::string(viewOf(static_cast<const char*>(user)))};
   }
 
  private:

@@ -106,14 +106,19 @@ std::string Exchange::userName() const {
   return textOf(text);
 }
 
-void Exchange::impersonate() {
-  const Failure refused{VGSS_S_FAILURE, SEC_E_NO_IMPERSONATION};
+std::optional<platform::Account> Exchange::localAccount() const {
   GssName user;
   findUser(user);
-  GssBuffer localName;
+  GssBuffer name;
   OM_uint32 unused;
-  if (GSS_ERROR(gss_localname(&unused, user.value, GSS_C_NO_OID, &localName.value))) throw refused;
-  const std::optional<platform::Account> account = platform::findAccount(textOf(localName));
+  if (GSS_ERROR(gss_localname(&unused, user.value, GSS_C_NO_OID, &name.value))) return std::nullopt;
+  return platform::findAccount(textOf(name));
+}
+
+void Exchange::impersonate() {
+  const Failure refused{VGSS_S_FAILURE, SEC_E_NO_IMPERSONATION};
+  // GSSAPI reads its settings even to free a name, so it must be done before the rights change.
+  const std::optional<platform::Account> account = localAccount();
   if (!account) throw refused;
   try {
     impersonation_.emplace(*account);

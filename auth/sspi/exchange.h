@@ -58,6 +58,7 @@ class Exchange {
     return gss_delete_sec_context(minor, context, GSS_C_NO_BUFFER);
   }
   void findUser(GssName& user) const;
+  std::optional<platform::Account> localAccount() const;
 
   GssName target_;
   GssOwned<gss_ctx_id_t, deleteContext> context_;

@@ -79,7 +79,8 @@ bool Session::MakeCorvantisConnection(const SessionOptions& options, SQLUSMALLIN
 }
 
 bool Session::addMechanisms(svclayer::AttributeList& credentials) {
-  constexpr uint32_t kMechanisms[] = {kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS};
+  constexpr uint32_t kMechanisms[] = {kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS,
+                                      kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL};
   const auto offered = serverAttributes(kMechanisms);
   if (!offered) return false;
   const BREM_Attr* principal = offered->find(kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL);

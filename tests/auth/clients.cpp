@@ -5,15 +5,18 @@
 #include <sys/stat.h>
 
 #include <sstream>
+#include <thread>
 
 #include "odbc/client/middleware/administration.h"
+#include "platform/ini_file.h"
+#include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/runtime/context_tree.h"
+#include "tests/driver/application.h"
 
 namespace support {
 namespace {
 
-using namespace odbc::middleware;
 using svclayer::into;
 
 constexpr VGSS_MechRow integrated(const char* name) {
@@ -51,6 +54,8 @@ const std::map<std::string, uint32_t> kAttributeOfKeyword = {
     {"HUID", kBRSEC_ATTRIB_HUID},   {"HPWD", kBRSEC_ATTRIB_HPWD},
     {"NPWD", kBRSEC_ATTRIB_NEWPWD}, {"DRIVER", kBRSEC_ATTRIB_DRIVERNAME}};
 
+constexpr const char* kStatements[] = {"CREATE TABLE t (id INTEGER)", "DROP TABLE t"};
+
 // Made before any test forks.
 const platform::TemporaryFolder clientFolder;
 
@@ -66,7 +71,7 @@ void startClient() {
   }
   const std::string settings =
       "[Logging]\nLogging=7\n[LDAP]\nSharedObject=none\n[VGSS]\n" + list + sections;
-  CQInit(
+  odbc::middleware::CQInit(
       {svclayer::kMessageLibrary, clientFolder.path(), clientFolder.write("client.ini", settings)});
 }
 
@@ -81,6 +86,7 @@ AttributeList attributesOf(const std::string& keywords) {
 }
 
 std::string throughSession(const Site& site, const std::string& keywords, VGSS_Prompt prompt) {
+  using namespace odbc::middleware;
   startClient();
   Handle connection, logon = 0;
   CQAllocConnect(&connection);
@@ -107,14 +113,46 @@ std::string throughSession(const Site& site, const std::string& keywords, VGSS_P
 
   AttributeList attributes = attributesOf(keywords);
   for (const BREM_Attr* each : offer.attributes) attributes.add(each);
-  const char* const statements[] = {"CREATE TABLE t (id INTEGER)", "DROP TABLE t"};
   isIn = isIn && passes(CQAuthenticate(connection, prompt, attributes)) &&
          passes(CQLogon(connection, attributes, &logon)) &&
-         passes(CQImmediate(logon, statements, {}, nullptr, nullptr), ContextType::Logon);
+         passes(CQImmediate(logon, kStatements, {}, nullptr, nullptr), ContextType::Logon);
   if (logon) CQLogoff(logon);
   CQDisconnect(connection);
   CQTerm();
   return (isIn ? "ok" : "refused") + texts;
+}
+
+// The driver takes its settings from beside itself, so it takes a copy to switch its log on.
+std::string loggingDriver() {
+  const auto built = [](const char* name) { return platform::joinPath(LIBRARY_FOLDER, name); };
+  const std::string driver = clientFolder.pathOf("libodbcdriver.so");
+  if (platform::isFile(driver)) return driver;
+  for (const char* name : {"libauthanon32.so", "libauthoslogon.so", "libauthsspi.so"})
+    EXPECT_EQ(symlink(built(name).c_str(), clientFolder.pathOf(name).c_str()), 0);
+  clientFolder.write("libodbcdriver.ini",
+                     platform::editIniText(platform::readFile(built("libodbcdriver.ini")),
+                                           "Logging", "Logging", "7"));
+  return clientFolder.write("libodbcdriver.so", platform::readFile(built("libodbcdriver.so")));
+}
+
+std::string throughDriverManager(const Site& site, const std::string& keywords,
+                                 VGSS_Prompt prompt) {
+  using namespace testdriver;
+  setenv("ODBCSYSINI", clientFolder.path().c_str(), 1);
+  Connection connection{Connection::Later()};
+  Wide text("DRIVER=" + loggingDriver() + ";Host=" + site.folder.pathOf("bremdm.ini") +
+            ";Port=Local;" + keywords);
+  const SQLUSMALLINT completion =
+      prompt == VGSS_PROMPT_NEVER ? SQL_DRIVER_NOPROMPT : SQL_DRIVER_COMPLETE;
+  const SQLRETURN result =
+      SQLDriverConnectW(connection, nullptr, text, SQL_NTS, nullptr, 0, nullptr, completion);
+  std::string outcome = SQL_SUCCEEDED(result) ? "ok" : "refused";
+  for (int record = 1; !connection.message(record).empty(); ++record)
+    outcome += " | " + connection.message(record);
+  if (SQL_SUCCEEDED(result))
+    for (const char* sql : kStatements)
+      if (Statement statement(connection); statement.run(sql) != "ok") return statement.message();
+  return outcome;
 }
 
 uid_t ownerOfNewFile(const platform::TemporaryFolder& folder, const char* name) {
@@ -125,8 +163,9 @@ uid_t ownerOfNewFile(const platform::TemporaryFolder& folder, const char* name) 
 
 }  // namespace
 
-std::string logOn(Road, const Site& site, const std::string& keywords, VGSS_Prompt prompt) {
-  return throughSession(site, keywords, prompt);
+std::string logOn(Road road, const Site& site, const std::string& keywords, VGSS_Prompt prompt) {
+  return road == Road::kSession ? throughSession(site, keywords, prompt)
+                                : throughDriverManager(site, keywords, prompt);
 }
 
 std::string clientLogs() { return platform::readFile(clientFolder.pathOf("cvxxxxxx.log")); }
@@ -187,18 +226,21 @@ std::string Peer::textOf(uint32_t status, uint32_t bufferSize) {
 
 void expectImpersonation(Peer& service, const char* account, const char* refusal) {
   const uid_t self = geteuid(), other = getpwnam(account)->pw_uid;
+  const int groupCount = getgroups(0, nullptr);
   const platform::TemporaryFolder folder;
   chmod(folder.path().c_str(), 0777);
   const uint32_t status = VGSS_ImpersonateUser(service, &service.minor);
   if (self == 0 || self == other) {
     EXPECT_EQ(status, VGSS_S_COMPLETE);
     EXPECT_EQ(ownerOfNewFile(folder, "during"), other);
-    EXPECT_EQ(geteuid(), self);
     EXPECT_EQ(VGSS_RevertToSelf(service, &service.minor), VGSS_S_COMPLETE);
+    // Nor does it touch any thread but its own.
+    std::thread([&] { VGSS_ImpersonateUser(service, &service.minor); }).join();
   } else {
     EXPECT_THAT(service.textOf(status), HasSubstr(refusal));
   }
   EXPECT_EQ(ownerOfNewFile(folder, "after"), self);
+  EXPECT_EQ(getgroups(0, nullptr), groupCount);
 }
 
 }  // namespace support

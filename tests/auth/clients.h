@@ -17,7 +17,7 @@ enum class Road { kSession, kDriverManager };
 inline void PrintTo(Road road, std::ostream* out) {
   *out << (road == Road::kSession ? "Session" : "DriverManager");
 }
-inline const auto kBothRoads = testing::Values(Road::kSession);
+inline const auto kBothRoads = testing::Values(Road::kSession, Road::kDriverManager);
 
 // Connects to the site and runs a statement. `keywords` are as in a connection string. Gives "ok"
 // or "refused", then the text of each diagnostic after " | ".

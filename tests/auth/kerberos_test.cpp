@@ -1,6 +1,7 @@
 // Logging on with a ticket from an MIT KDC, which runs in a temporary folder for these tests.
 #include <gssapi/gssapi.h>
 #include <netinet/in.h>
+#include <sanitizer/lsan_interface.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
@@ -125,8 +126,14 @@ TEST_P(KerberosLogon, ATicketLogsOnAndWhatIsMissingIsNamed) {
   EXPECT_EQ(logOn("survey"), "ok");
   EXPECT_EQ(logOnWithPackage("Negotiate"), "ok");
   EXPECT_THAT(logOn("unheard"), refusedWith("SEC_E_TARGET_UNKNOWN"));
-  EXPECT_THAT(logOn("keyless"),
-              AllOf(refusedWith("Authentication failed"), HasSubstr(kNoCredentials)));
+  {
+#ifdef __SANITIZE_ADDRESS__
+    // MIT Kerberos 1.20 loses its copy of a principal for which it finds no key.
+    const __lsan::ScopedDisabler knownLeak;
+#endif
+    EXPECT_THAT(logOn("keyless"),
+                AllOf(refusedWith("Authentication failed"), HasSubstr(kNoCredentials)));
+  }
 
   realm.getTicket();  // without those for the services
   realm.stopKdc();

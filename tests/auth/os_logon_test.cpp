@@ -75,6 +75,7 @@ TEST_P(OsLogon, AdmitsTheRightPasswordOfAUsableAccountAndNothingElse) {
   set("blank", "good:");
   set("gone", "expired:analytic");
   set("barred", "barred:analytic");
+  set("denied", "denied:analytic");
   set("stale", "stale:analytic");
   const Site site = siteWith(kPlain);
 
@@ -92,6 +93,7 @@ TEST_P(OsLogon, AdmitsTheRightPasswordOfAUsableAccountAndNothingElse) {
       {"UID=bob;PWD=analytic", "There is no such user."},
       {"UID=gone;PWD=analytic", "The account has expired."},
       {"UID=gone;PWD=guess", kWrongPassword},
+      {"UID=denied;PWD=analytic", "The system refused the logon"},
       {"UID=barred;PWD=analytic", "Permission denied"},
       {"UID=stale;PWD=analytic", "The referenced credentials have expired."},
       {"UID=D" + longestDomain + "\\ada;PWD=x", "longer than 15 characters"},
@@ -179,16 +181,21 @@ TEST_P(OsLogon, NoLogOrMessageHoldsAPassword) {
   const std::string logs = site.folder.pathOf("logs");
   platform::createFolders(logs);
   set("ada", "good:Secret1");
-  std::string seen = logOn(site, "UID=ada;PWD=Secret0");
-  seen += logOn(site, "UID=ada;PWD=Secret1;NPWD=Secret2");
-  set("ada", "stale:Secret2");
-  seen += typing(site, "UID=ada", {"\n", "Secret2\n", "Secret3\n", "Secret3\n"});
+  // All in the child, as the engine's level of tracing stays with its process.
+  const auto program = [&] {
+    std::string messages = logOn(site, "UID=ada;PWD=Secret0");
+    messages += logOn(site, "UID=ada;PWD=Secret1;NPWD=Secret2");
+    set("ada", "stale:Secret2");
+    return messages + logOn(site, "UID=ada", VGSS_PROMPT_IF_NEEDED);
+  };
+  std::string seen = atTerminal(program, {"\n", "Secret2\n", "Secret3\n", "Secret3\n"});
   ASSERT_EQ(entryOf("ada"), "good:Secret3");
 
   seen += clientLogs();
   for (const std::string& name : platform::listFolder(logs))
     seen += platform::readFile(platform::joinPath(logs, name));
-  EXPECT_THAT(seen, AllOf(HasSubstr("User ada is authenticated"), HasSubstr("CREATE TABLE")));
+  EXPECT_THAT(seen, AllOf(HasSubstr("User ada is authenticated"), HasSubstr("CREATE TABLE"),
+                          HasSubstr("SQLDRV"), HasSubstr("CORE: ")));
   // In UTF-16 and in the hexadecimal of a packet's dump too.
   std::erase_if(seen, [](char byte) { return byte == '\0' || byte == ' '; });
   for (const char* form : {"secret", "s.e.c.r.e.t", "536563726574", "530065006300720065007400"})

@@ -49,6 +49,7 @@ EXPORTED int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char** argument
   return state == "good"      ? PAM_SUCCESS
          : state == "stale"   ? PAM_NEW_AUTHTOK_REQD
          : state == "expired" ? PAM_ACCT_EXPIRED
+         : state == "denied"  ? PAM_AUTH_ERR
                               : PAM_PERM_DENIED;
 }
 

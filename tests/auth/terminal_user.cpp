@@ -27,6 +27,8 @@ std::string converse(const std::function<std::string()>& program,
     alarm(kPatienceInSeconds);
     setsid();
     if (isControlling) ioctl(theirs, TIOCSCTTY, 0);
+    dup2(theirs, STDOUT_FILENO);
+    dup2(theirs, STDERR_FILENO);
     std::string outcome;
     try {
       outcome = program();
