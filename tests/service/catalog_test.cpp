@@ -186,5 +186,12 @@ TEST_F(Catalog, OleDbRowsetsHaveTheirOwnColumns) {
                                             "LONGVARBINARY|128|-1|1|1|0|0"}));
 }
 
+TEST_F(Catalog, OleDbRulesAreTextsOfSingleBytes) {
+  session.execute(
+      "UPDATE LF_FKEYS SET UPDATE_RULE = 1, DELETE_RULE = 0, FK_NAME = 'link', PK_NAME = 'key'");
+  EXPECT_THAT(rows(211, {"-", "-", "a_b", "-", "-", "axb"}, ".............bbtt"),
+              ElementsAre("NULL|CASCADE|key|link"));
+}
+
 }  // namespace
 }  // namespace support

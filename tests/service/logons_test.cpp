@@ -230,5 +230,27 @@ TEST(Trace, ShowsTheWorkButNoPassword) {
     EXPECT_TRUE(logs.find(secret) == logs.npos) << secret;
 }
 
+TEST(Authentication, WithoutMechanismSectionsTheModulesBesideTheLibraryServe) {
+  Site site;
+  Session session(site, false);
+  EXPECT_EQ(authenticate(session, "Anonymous", ""), "0 ");
+  EXPECT_EQ(REFUSAL_OF(session.logOn()), "");
+}
+
+TEST(Logon, PathsAndTheIsolationReachTheEngine) {
+  Site site("ServiceIPPath=" LIBRARY_FOLDER
+            "/\nServiceIPSQLEngine=libwatched_engine.so\nServiceIPModule=libtest_provider.dll\n"
+            "ServiceIdentification=LF6_LumenforgeSDKforNET",
+            ON_PROVIDER "DataSourceIPClass=Shop\nDataSourceTransactionIsolation=RepeatableRead");
+  takeCalls("");
+  Session session(site);
+  const std::string install(platform::folderOf(LIBRARY_FOLDER));
+  EXPECT_THAT(
+      engineWatch()->calls,
+      AllOf(Contains("LFDS_init('" + install + "', '', '" LIBRARY_FOLDER "/libtest_provider.so')"),
+            Contains(HasSubstr("', '" LIBRARY_FOLDER "/Shop', '")),
+            Contains("LFDS_set_connect_info(3, 0, 4)")));
+}
+
 }  // namespace
 }  // namespace support

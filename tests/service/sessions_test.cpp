@@ -249,5 +249,22 @@ TEST(Threads, ACancelEndsALongQueryAndMayMeetADisconnect) {
   EXPECT_THAT(session.rows("SELECT COUNT(*) FROM t"), ElementsAre("300"));
 }
 
+TEST(Threads, ACancelEndsAnArrayOfQuickStatements) {
+  Site site;
+  Session session(site);
+  fillTable(session, 0);
+  Cursor insert(session);
+  insert.prepare("INSERT INTO t (id) VALUES (1)");
+  std::jthread canceller([&](std::stop_token stop) {
+    while (!stop.stop_requested() && !session.cancel()) std::this_thread::yield();
+  });
+  const Reply reply = session.send({{Verb::ExecArray, insert.body().numbers(UINT16_MAX)}});
+  canceller = {};
+  EXPECT_THAT(reply.text, StartsWith("[HY008]"));
+  const std::vector<int32_t> counts = Body(reply.bodies.at(0)).remainingNumbers();
+  EXPECT_EQ(counts.back(), kFailedSetStatus);
+  EXPECT_THAT(session.rows("SELECT COUNT(*) FROM t"), ElementsAre(std::to_string(counts.front())));
+}
+
 }  // namespace
 }  // namespace support

@@ -116,6 +116,7 @@ TEST_F(Statements, RowsTravelInBlocksAndNoneIsLostBetweenThem) {
   EXPECT_THAT(block.size, AllOf(testing::Gt(31'000u), testing::Le(32'000u)));
   // The row that was kept follows the new definitions.
   cursor.defineColumns({kInteger});
+  engineWatch()->emptyBlocks = 3;
   int32_t id = 2 + Body(block.bodies[0]).fullNumber();
   for (const std::string& row : cursor.fetchAll()) ASSERT_EQ(row, std::to_string(++id));
   EXPECT_EQ(id, 500);
@@ -322,6 +323,22 @@ TEST(Keysets, ARowIdentifierFindsItsRowAgain) {
     row.defineDescribedColumns();
     EXPECT_THAT(row.fetchAll(), ElementsAre("260")) << type;
   }
+}
+
+TEST(Descriptions, ADataSourceMayCallItsTimestampsText) {
+  Site site("", "DataSourceTSAsString=1");
+  Session session(site);
+  session.execute("CREATE TABLE s (moment TIMESTAMP)");
+  Cursor cursor(session);
+  cursor.prepare("SELECT moment FROM s WHERE moment = ?");
+  const ColumnDescription column = cursor.describe().at(0);
+  EXPECT_EQ(column.type, 93);
+  EXPECT_EQ(column.typeName, "CHAR");
+  session.call(Verb::DefineDescribeParam,
+               Body().handle(session.logon).numbers(1, DescribeId::Type, ValueType::Int32, 4));
+  Body reply = session.call(Verb::GetDescribeParam, cursor.body());
+  ASSERT_EQ(reply.number(), 1);
+  EXPECT_EQ(reply.fullNumber(), LFDS_TYPE_CHAR);
 }
 
 }  // namespace

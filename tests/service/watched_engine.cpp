@@ -25,6 +25,8 @@ LFDS_STATUS watch(const std::string& name, LFDS_STATUS (*entry)(Arguments...),
   std::string call = name + "(";
   (note(call, arguments), ...);
   state.calls.push_back(call + ")");
+  if (name == "LFDS_fetch_row" && state.emptyBlocks > 0)
+    return --state.emptyBlocks, LFDS_END_OF_BLOCK;
   const auto failure = state.failAfter.find(name);
   if (failure == state.failAfter.end() || failure->second-- > 0) return entry(arguments...);
   state.failAfter.erase(failure);

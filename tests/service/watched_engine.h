@@ -13,6 +13,8 @@ struct EngineWatch {
   std::vector<std::string> calls;
   // An entry named here lets that many calls pass, and fails the next one without a reason.
   std::map<std::string, int> failAfter;
+  // That many fetches only say that a block has ended.
+  int emptyBlocks = 0;
   SqlEngineConfig config;
 };
 
