@@ -41,6 +41,41 @@ std::vector<Text> splitOutsideQuotes(Text text, Text separator) {
 
 [[noreturn]] void failMalformed(const std::string& text) { failWithText(Message::General, text); }
 
+std::u16string queryOf(Text view, Text text, const std::vector<ViewColumn>& columns) {
+  std::vector<std::vector<Text>> definitions;
+  for (const ViewColumn& column : columns) {
+    definitions.push_back(splitOutsideQuotes(column.definition, kViewSeparator));
+  }
+  std::u16string sql;
+  size_t number = 0;
+  for (Text member : splitOutsideQuotes(text, kViewSeparator)) {
+    if (number > 0) {
+      sql += member.starts_with('0') ? u" UNION " : u" UNION ALL ";
+      member.remove_prefix(std::min<size_t>(2, member.size()));
+    }
+    const std::vector<Text> fields = splitOutsideQuotes(member, u";");
+    if (fields.size() != kFieldCount) {
+      failMalformed(
+          format("View text not in correct format. Found %d semicolons instead of %d semicolons.",
+                 fields.size() - 1, kFieldCount - 1));
+    }
+    sql += fields[kQuantifier] == u"2" ? u"SELECT DISTINCT " : u"SELECT ";
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const Text name = columns[i].name;
+      if (number >= definitions[i].size()) {
+        failMalformed(format("Column:%ls of view:%ls has no definition.", name, view));
+      }
+      sql.append(i > 0 ? u" ," : u"").append(definitions[i][number]).append(aliasClause(name));
+    }
+    for (auto [field, words] :
+         {std::pair(kFrom, u" FROM "), {kWhere, u" WHERE "}, {kGroupBy, u" GROUP BY "}}) {
+      if (!platform::trim(fields[field]).empty()) sql.append(words).append(fields[field]);
+    }
+    ++number;
+  }
+  return sql;
+}
+
 // Whether a member is said in full by four fields and its validated select list.
 bool fitsFields(const SqlStmtNode& written) {
   if (written.top != kNotSet || (written.having && written.groupBy.empty())) return false;
@@ -119,38 +154,12 @@ std::u16string columnDefinition(SqlStmtNode& query, int position) {
 }
 
 std::u16string sql_rebuild_view_query(const SqlTableNode& view) {
-  std::vector<std::vector<Text>> definitions;
+  std::vector<ViewColumn> columns;
   for (const SqlColNode* column : view.columns) {
-    definitions.push_back(splitOutsideQuotes(column->userData, kViewSeparator));
+    columns.push_back(
+        {.name = std::u16string(column->name), .definition = std::u16string(column->userData)});
   }
-  std::u16string sql;
-  size_t number = 0;
-  for (Text member : splitOutsideQuotes(view.viewText, kViewSeparator)) {
-    if (number > 0) {
-      sql += member.starts_with('0') ? u" UNION " : u" UNION ALL ";
-      member.remove_prefix(std::min<size_t>(2, member.size()));
-    }
-    const std::vector<Text> fields = splitOutsideQuotes(member, u";");
-    if (fields.size() != kFieldCount) {
-      failMalformed(
-          format("View text not in correct format. Found %d semicolons instead of %d semicolons.",
-                 fields.size() - 1, kFieldCount - 1));
-    }
-    sql += fields[kQuantifier] == u"2" ? u"SELECT DISTINCT " : u"SELECT ";
-    for (int i = 0; i < view.columns.size(); ++i) {
-      const Text name = view.columns[i]->name;
-      if (number >= definitions[i].size()) {
-        failMalformed(format("Column:%ls of view:%ls has no definition.", name, view.name));
-      }
-      sql.append(i > 0 ? u" ," : u"").append(definitions[i][number]).append(aliasClause(name));
-    }
-    for (auto [field, words] :
-         {std::pair(kFrom, u" FROM "), {kWhere, u" WHERE "}, {kGroupBy, u" GROUP BY "}}) {
-      if (!platform::trim(fields[field]).empty()) sql.append(words).append(fields[field]);
-    }
-    ++number;
-  }
-  return sql;
+  return queryOf(view.name, view.viewText, columns);
 }
 
 void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
@@ -166,6 +175,9 @@ void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
   ViewFile after = before;
   after.remove(name);
   after.add(name, definition.text);
+  // A view that is too long or too deeply nested to be read again is not stored.
+  XmTree trial;
+  sql_parse_generated(nullptr, trial, queryOf(view.name, definition.text, definition.columns));
   after.save();
   try {
     storeViewRows(statement,
@@ -182,7 +194,10 @@ void dropView(DamStmt& statement, const SqlTableNode& view) {
   const FolderLock lock(folder, FolderLock::kChange, &statement);
   ViewFile file(folder);
   const bool wasListed = removeViewRows(statement, name);
-  if (file.remove(name)) file.save();
+  // The view is gone with its rows. A text that can't be removed now is one that was left behind.
+  ErrorList errors = currentErrors();
+  if (file.remove(name)) guarded([&] { file.save(); });
+  currentErrors() = std::move(errors);
   if (!wasListed) fail(Message::ViewNotFound, view.name);
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 
@@ -30,7 +31,12 @@ void Parameters::collect(SqlStmtNode* root) {
   if (markers_.empty()) return;
   for (SqlValNode* node : nodesOf<SqlValNode>(root)) {
     if (node->type != SqlValType::kParam) continue;
-    auto& places = markers_.at(node->param.number);
+    if (node->param.number >= count()) {
+      failWithText(Message::General,
+                   format("Invalid parameter number :%d. The statement's markers are :0 to :%d.",
+                          node->param.number, count() - 1));
+    }
+    auto& places = markers_[node->param.number];
     if (std::find(places.begin(), places.end(), node) == places.end()) places.push_back(node);
   }
   reset();
@@ -64,6 +70,10 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
     const XoType described = marker->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : type;
+    if (marker->param.compared && (isInteger(wanted) || wanted == SQL_DATE)) {
+      marker->value = given;
+      if (makeComparable(marker->value, wanted, values_)) continue;
+    }
     const Conversion outcome =
         isNull || arrivesAsItIs(type)
             ? xo_itype_cvrt(given, wanted, values_, marker->value)

@@ -97,6 +97,17 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
   return true;
 }
 
+Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {
+  if (!expression.holds(SqlValType::kLiteral) || expression.setFunctions || expression.negated)
+    return value;
+  const NarrowText written = expression.value->text;
+  if (written.empty() || !isNumber(value.type)) return value;
+  if (isText(wanted)) return Value::ofText(written);
+  const bool fitsDecimal = isDecimal(wanted) && isFloating(value.type) &&
+                           std::abs(DecimalDigits(written).magnitude) < Decimal::kMaxDigits;
+  return fitsDecimal ? Decimal::parse(written).toValue(wanted, arena) : value;
+}
+
 bool dam_has_like_wildcards(std::u16string_view pattern) {
   for (size_t i = 0; i < pattern.size(); ++i) {
     if (pattern[i] == '%' || pattern[i] == '_') return true;

@@ -31,6 +31,11 @@ unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
 // so results are to be compared with compareValues.
 bool makeComparable(Value& value, XoType type, Arena& arena);
 
+// `value`, which is that of `expression`, on its way to the type `wanted`. A number that stands in
+// the statement becomes a decimal or a text from the digits that were written, of which its DOUBLE
+// may have lost some. Anything else comes back as it is.
+Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena);
+
 // Whether a comparison that came out as `order` satisfies the operator bits.
 constexpr bool dam_is_cmp_true(uint32_t op, int order) {
   const uint32_t wanted = order == 0 ? kOpEqual | kOpLike : order < 0 ? kOpLess : kOpGreater;

@@ -158,7 +158,9 @@ class BoundCondition {
     Value* values = keep ? evaluator_.notes_.makeArray<Value>(given.size()).data()
                          : scratch.allocateArray<Value>(given.size());
     size_t count = 0;
-    for (Value value : given) {
+    for (size_t i = 0; i < given.size(); ++i) {
+      Value value =
+          isList ? asWritten(*query.rows[i]->front()->value, given[i], type, scratch) : given[i];
       if (!makeComparable(value, type, scratch))
         value = isList ? Value::null(type) : convert(value, type, scratch);
       if (value.isNull()) {

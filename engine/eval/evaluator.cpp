@@ -126,7 +126,8 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   Constant& known = constant(expression);
   if (known.converted.isEmpty()) {
     Value converted;
-    if (xo_itype_cvrt(known.value, type, scratch_, converted) != Conversion::Done) return nullptr;
+    const Value value = asWritten(expression, known.value, type, scratch_);
+    if (xo_itype_cvrt(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
   return known.converted.type == type ? &known.converted : nullptr;
@@ -177,7 +178,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
     const Value* known = isConstant(operation) ? nullptr : constantAs(operand, type);
-    value = known ? *known : operandAs(value, type, scratch_);
+    value = known ? *known : operandAs(asWritten(operand, value, type, scratch_), type, scratch_);
   };
   prepare(*operation.left, left);
   prepare(*operation.right, right);
@@ -199,6 +200,8 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
     if (a.isNull() || b.isNull()) return false;
     XoType type = comparisonType(*choice.operand, when->match, nullptr);
     if (type == XO_TYPE_ANY) type = a.type;
+    a = asWritten(*choice.operand, a, type, scratch_);
+    b = asWritten(*when->match, b, type, scratch_);
     return makeComparable(a, type, scratch_) && makeComparable(b, type, scratch_) &&
            compareValues(a, b, comparisonFlags(statement_.connection, choice.operand)) == 0;
   });
@@ -206,14 +209,8 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
   const XoType type = ownType(expression);
   const SqlValExp* result = chosen ? chosen->result : choice.otherwise;
   if (!result) return Value::null(type);
-  // The branches may differ in type. A value takes that of the whole unless it would change by it.
-  const Value value = evaluate(*result, row);
-  Value converted;
-  if (value.type == type || xo_itype_cvrt(value, type, scratch_, converted) != Conversion::Done)
-    return value;
-  const bool changed =
-      !value.isNull() && areOfOneFamily(value.type, type) && compareValues(value, converted) != 0;
-  return changed ? value : converted;
+  if (const Value* known = constantAs(*result, type)) return *known;
+  return convert(evaluate(*result, row), type, scratch_);
 }
 
 Value Evaluator::readLeaf(const SqlValNode& leaf, const SqlRow* row) {

@@ -11,7 +11,7 @@ namespace engine {
 
 // Leaves no NOT node, and no NOT bit on an ordering comparison or a BETWEEN.
 SqlLogicExp* dam_transform_not_exp(XmTree& tree, SqlLogicExp* exp);
-// Spells out IN lists as comparisons.
+// Spells out as comparisons the lists of IN, and those of ALL, SOME and ANY that hold expressions.
 SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp);
 // Moves the ON conditions into WHERE when no table is outer joined.
 void dam_transform_inner_join(XmTree& tree, SqlStmtNode& node);

@@ -46,9 +46,12 @@ void dam_reverse_cond_if_needed(SqlCond& cond) {
   }
 }
 
-void typeMarkers(SqlValExp* exp, XoType type) {
-  for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type);
-  if (exp->holds(SqlValType::kParam)) dam_get_type_length_and_precision(type, exp->value->param);
+void typeMarkers(SqlValExp* exp, XoType type, bool compared = true) {
+  for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type, compared = false);
+  if (exp->holds(SqlValType::kParam)) {
+    dam_get_type_length_and_precision(type, exp->value->param);
+    exp->value->param.compared = compared;
+  }
   if (!exp->query()) return;
   for (const SqlUpdateSetList* row : exp->query()->rows) typeMarkers(row->front()->value, type);
 }
@@ -57,7 +60,7 @@ void typeMarkers(SqlValExp* exp, XoType type) {
 void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type) {
   if (!exp.holds(SqlValType::kLiteral) || exp.setFunctions || exp.negated || isLong(type)) return;
   Arena arena;
-  Value value = exp.value->value;
+  Value value = asWritten(exp, exp.value->value, type, arena);
   if (!makeComparable(value, type, arena)) {
     recordCause(xo_itype_cvrt(exp.value->value, type, arena, value));
     fail(Message::NoRightOperand);

@@ -42,6 +42,11 @@ SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
                               leaf(tree, kOpGreater, reused(tree, cond.left), cond.third));
 }
 
+bool holdsExpression(const SqlUpdateSetList* row) {
+  const SqlValExp& element = *row->front()->value;
+  return !element.value || element.column() || element.query() || element.setFunctions;
+}
+
 bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
   return std::ranges::any_of(names, [&](std::string_view each) { return sameName(name, each); });
 }
@@ -79,16 +84,20 @@ SqlLogicExp* dam_transform_not_exp(XmTree& tree, SqlLogicExp* exp) {
 SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
   for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
     const SqlCond* cond = node->cond;
-    const SqlStmtNode* list = cond && (cond->op & kOpIn) ? cond->right->query() : nullptr;
-    if (!list || list->type != DAM_TABLE || list->rows.empty()) continue;
-    const uint32_t negation = cond->op & kOpNot;
+    const SqlStmtNode* list =
+        cond && cond->op & (kOpIn | kOpQuantifier) ? cond->right->query() : nullptr;
+    if (!list || list->type != DAM_TABLE) continue;
+    const bool isIn = cond->op & kOpIn;
+    if (!isIn && !list->rows.find(holdsExpression)) continue;
+    const uint32_t comparison = isIn ? kOpEqual | (cond->op & kOpNot) : cond->op & ~kOpQuantifier;
     Operands comparisons;
     for (const SqlUpdateSetList* row : list->rows) {
       SqlValExp* element = row->front()->value;
-      const uint32_t op = negation | (element->query() ? kOpIn : kOpEqual);
+      const uint32_t op = element->query() ? cond->op : comparison;
       comparisons.push_back(leaf(tree, op, reused(tree, cond->left), element));
     }
-    *node = *chainOf(tree, negation ? SqlLogicType::kAnd : SqlLogicType::kOr, comparisons);
+    const bool all = cond->op & (isIn ? kOpNot : kOpAll);
+    *node = *chainOf(tree, all ? SqlLogicType::kAnd : SqlLogicType::kOr, comparisons);
   }
   return exp;
 }

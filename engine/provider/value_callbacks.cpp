@@ -1,5 +1,6 @@
 // The road of values out to a provider: those of INSERT, UPDATE and CALL, the arguments of its
 // scalar functions, and the results of subqueries. A conversion always works on a copy.
+#include "engine/eval/comparison.h"
 #include "engine/eval/functions/call.h"
 #include "engine/provider/callbacks.h"
 #include "engine/tree/factory.h"
@@ -40,9 +41,12 @@ SqlValueSet* firstPair(SqlStmtNode& node, DAM_HROW hrow) {
   const auto* computed = nodeCast<ValueRow>(pairsOf(hrow));
   const auto* written = nodeCast<SqlUpdateSetList>(pairsOf(hrow));
   const int count = computed ? computed->values.size() : written ? written->size() : 0;
-  XmTree* memory = node.type == DAM_UPDATE || !node.run ? &state.updateMemory : &node.run->callTree();
+  XmTree* memory =
+      node.type == DAM_UPDATE || !node.run ? &state.updateMemory : &node.run->callTree();
   for (int i = 0; i < count; ++i) {
-    const SqlUpdateSet* pair = written ? (*written)[i] : i < node.setRow.size() ? node.setRow[i] : nullptr;
+    const SqlUpdateSet* pair = written                  ? (*written)[i]
+                               : i < node.setRow.size() ? node.setRow[i]
+                                                        : nullptr;
     SqlColNode* column = pair ? pair->column : nullptr;
     if (!column && i < node.insertColumns.size()) column = node.insertColumns[i];
     state.pairs.push_back({column, computed ? &computed->values[i] : nullptr,
@@ -82,8 +86,8 @@ SqlValNode& makeFreeableValue(XmTree& tree, Value value) {
 
 XmTree& orDefault(XM_TREE tree) { return tree ? *tree : dam_getTls().tree; }
 
-// Calls `use` with the value of an expression of `list` and memory that lasts while it runs. Outside
-// a function's call there is no row, and only constants have a value.
+// Calls `use` with the value of an expression of `list` and memory that lasts while it runs.
+// Outside a function's call there is no row, and only constants have a value.
 template <class Use>
 int withArgument(SqlNode* list, const SqlValExp& expression, Use use) {
   if (Call* call = Call::served(list)) {
@@ -102,12 +106,13 @@ int getArgument(XM_TREE tree, SqlNode* list, const SqlValExp* expression, XoType
   if (!expression) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
     return withArgument(list, *expression, [&](const Value& argument, Arena& arena) {
-      Value value = inRequestedType(argument, type, arena);
+      Value value = inRequestedType(asWritten(*expression, argument, type, arena), type, arena);
       // A chain keeps the place of the next piece, so one that is the argument's own isn't copied.
       if (argument.kind != ValueKind::Chain) value = flatten(value, arena);
       XmTree& memory = orDefault(tree);
       if (hval) return handOut((*hval = &makeFreeableValue(memory, value))->value, data, length);
-      return handOut(*memory.make<Value>(value.isLiteral() ? copyValue(value, memory) : value), data, length);
+      return handOut(*memory.make<Value>(value.isLiteral() ? copyValue(value, memory) : value),
+                     data, length);
     });
   });
 }
@@ -140,7 +145,8 @@ SqlValNode* firstResult(SqlStmtNode& query) {
     results.push_back(plain ? element.value : nodeOf(evaluation->evaluate(element, nullptr)));
   }
   if (query.type != DAM_TABLE)
-    for (const Value& value : evaluation->valuesOf(query, nullptr)) results.push_back(nodeOf(value));
+    for (const Value& value : evaluation->valuesOf(query, nullptr))
+      results.push_back(nodeOf(value));
   state.results = memory.makeArray<SqlValNode*>(results.size());
   std::ranges::copy(results, state.results.begin());
   state.nextResult = 0;
@@ -149,7 +155,8 @@ SqlValNode* firstResult(SqlStmtNode& query) {
 
 int describeResult(const SqlValNode* result, int* type, const void** data, int* length) {
   if (!result) return DAM_NO_DATA_FOUND;
-  return damex_describeVal(const_cast<SqlValNode*>(result), nullptr, type, data, length, nullptr, nullptr);
+  return damex_describeVal(const_cast<SqlValNode*>(result), nullptr, type, data, length, nullptr,
+                           nullptr);
 }
 
 }  // namespace
@@ -192,7 +199,8 @@ DAM_HROW dam_getUpdateRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
     hstmt->run->dam_completeCalcRow(*hrow);
     const std::span<Value> values = memory.makeArray<Value>(slots.size());
     for (size_t i = 0; i < slots.size(); ++i)
-      values[i] = dam_preexec_validate_col_value(memory, *hstmt->setRow[i]->column, copyValue((*hrow)[slots[i]], memory));
+      values[i] = dam_preexec_validate_col_value(memory, *hstmt->setRow[i]->column,
+                                                 copyValue((*hrow)[slots[i]], memory));
     return rowOf(values, memory);
   });
 }
@@ -225,7 +233,9 @@ int dam_getValueToSet(DAM_HVALUESET hValueSet, int type, const void** data, int*
     if (pair.value && pair.value->isLiteral() && pair.value->type == type)
       return handOut(*pair.value, data, length);
     Evaluation evaluation(statementOf(*pair.node));
-    auto keep = [&](const Value& v) { return pair.memory->make<Value>(copyValue(v, *pair.memory)); };
+    auto keep = [&](const Value& v) {
+      return pair.memory->make<Value>(copyValue(v, *pair.memory));
+    };
     if (!pair.value) pair.value = keep(evaluation->evaluate(*pair.expression, nullptr));
     const Value value = inRequestedType(*pair.value, type, evaluation->scratch());
     return handOut(pair.value->isLiteral() ? *keep(value) : *pair.value, data, length);
@@ -252,7 +262,9 @@ DAM_HVALEXP damex_getNextUpdateSet(DAM_HQUERY hquery, DAM_HCOL* column) {
   return guarded(nullptr, [&] { return expressionOf(nextPair(*hquery), column); });
 }
 
-int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, int iMapAsColumn, int iConstantFunc, int iResXoType, int iLength, int iPrecision, int iScale, int iNumInputParams, DAM_SCALAR_FUNCTION function) {
+int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, int iMapAsColumn,
+                     int iConstantFunc, int iResXoType, int iLength, int iPrecision, int iScale,
+                     int iNumInputParams, DAM_SCALAR_FUNCTION function) {
   TRACE(TM_CALL | TM_INFORMATION,
         "%s(%s) called. iMapAsColumn=%d, iConstantFunc=%d, iResXoType=%d, iLength=%d, "
         "iPrecision=%d, iScale=%d",
@@ -266,12 +278,17 @@ int dam_add_scalarEx(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, 
   });
 }
 
-int dam_add_scalar(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, int iConstantFunc, int iResXoType, int iNumInputParams, DAM_SCALAR_FUNCTION function) {
-  TRACE(TM_CALL | TM_INFORMATION, "%s(%s) called. iConstantFunc=%d, iResXoType=%d, iNumInputParams=%d", __func__, name, iConstantFunc, iResXoType, iNumInputParams);
-  return dam_add_scalarEx(tree, functions, name, false, iConstantFunc, iResXoType, kNotSet, kNotSet, kNotSet, iNumInputParams, function);
+int dam_add_scalar(XM_TREE tree, DAM_HSCALARLIST functions, const char* name, int iConstantFunc,
+                   int iResXoType, int iNumInputParams, DAM_SCALAR_FUNCTION function) {
+  TRACE(TM_CALL | TM_INFORMATION,
+        "%s(%s) called. iConstantFunc=%d, iResXoType=%d, iNumInputParams=%d", __func__, name,
+        iConstantFunc, iResXoType, iNumInputParams);
+  return dam_add_scalarEx(tree, functions, name, false, iConstantFunc, iResXoType, kNotSet, kNotSet,
+                          kNotSet, iNumInputParams, function);
 }
 
-int dam_describeScalarEx(DAM_HVALEXP_LIST hValExpList, char* name, int* argumentCount, int* type, int* length, int* precision, int* scale) {
+int dam_describeScalarEx(DAM_HVALEXP_LIST hValExpList, char* name, int* argumentCount, int* type,
+                         int* length, int* precision, int* scale) {
   TRACE_HANDLE(hValExpList);
   const SqlScalarCall* call = callOf(hValExpList);
   if (!call) return DAM_FAILURE;
@@ -298,12 +315,14 @@ DAM_HVALEXP dam_getNextValExp(DAM_HVALEXP_LIST hValExpList) {
   return nextOf<SqlValExpList>(hValExpList);
 }
 
-int dam_getValueOfExp(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp, int type, const void** data, int* length) {
+int dam_getValueOfExp(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp, int type,
+                      const void** data, int* length) {
   TRACE_HANDLE(hValExp);
   return getArgument(tree, hValExpList, hValExp, type, data, length, nullptr);
 }
 
-int dam_getValueOfExpEx(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp, int type, const void** data, int* length, DAM_HVAL* hval) {
+int dam_getValueOfExpEx(XM_TREE tree, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hValExp, int type,
+                        const void** data, int* length, DAM_HVAL* hval) {
   TRACE_HANDLE(hValExp);
   return getArgument(tree, hValExpList, hValExp, type, data, length, hval);
 }
@@ -312,7 +331,8 @@ int dam_getValueTypeOfExp(XM_TREE, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hVa
   TRACE_HANDLE(hValExp);
   if (!hValExp) return 0;
   return guarded(0, [&] {
-    return withArgument(hValExpList, *hValExp, [](const Value& value, Arena&) { return value.type; });
+    return withArgument(hValExpList, *hValExp,
+                        [](const Value& value, Arena&) { return value.type; });
   });
 }
 
@@ -350,7 +370,8 @@ DAM_HVAL damex_getNextTableQueryVal(DAM_HQUERY hquery) {
 
 int dam_getQueryFirstResultValue(DAM_HQUERY hquery, int* type, const void** data, int* length) {
   TRACE_HANDLE(hquery);
-  return guarded(DAM_FAILURE, [&] { return describeResult(firstResult(*hquery), type, data, length); });
+  return guarded(DAM_FAILURE,
+                 [&] { return describeResult(firstResult(*hquery), type, data, length); });
 }
 
 int dam_getQueryNextResultValue(DAM_HQUERY hquery, int* type, const void** data, int* length) {

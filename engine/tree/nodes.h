@@ -125,6 +125,8 @@ struct SqlParam {
   int32_t length = 0;
   int32_t precision = 0;
   int32_t scale = 0;
+  // A side of a comparison: a value that `type` can't hold exactly is kept as it is.
+  bool compared = false;
 };
 
 enum class SqlValType : int16_t {

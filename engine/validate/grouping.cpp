@@ -25,15 +25,19 @@ bool sameFunction(const SqlScalarCall& a, const SqlScalarCall& b) {
          a.resultType == b.resultType && a.precision == b.precision && a.scale == b.scale;
 }
 
-// The values at or below `root` that are no part of a set function.
-std::vector<const SqlValExp*> ungroupedValues(SqlNode* root) {
+bool isGroupKey(const SqlValExp& exp, const SqlValExpList& groupBy) {
+  return groupBy.find([&](SqlValExp* key) { return dam_match_val_exp(exp, *key); });
+}
+
+// The values at or below `root` that are no part of a set function or of one of `keys`.
+std::vector<const SqlValExp*> ungroupedValues(SqlNode* root, const SqlValExpList& keys) {
   std::vector<const SqlValExp*> values;
   std::vector<SqlNode*> pending{root};
   while (!pending.empty()) {
     SqlNode* node = pending.back();
     pending.pop_back();
     const SqlValExp* exp = nodeCast<SqlValExp>(node);
-    if (exp && exp->setFunctions) continue;
+    if (exp && (exp->setFunctions || isGroupKey(*exp, keys))) continue;
     if (exp && exp->value) {
       values.push_back(exp);
     } else {
@@ -43,17 +47,20 @@ std::vector<const SqlValExp*> ungroupedValues(SqlNode* root) {
   return values;
 }
 
-bool isGroupKey(const SqlValExp& exp, const SqlValExpList& groupBy) {
-  return groupBy.find([&](SqlValExp* key) { return dam_match_val_exp(exp, *key); });
+bool dam_is_exp_in_group_by(SqlValExp& exp, const SqlValExpList& groupBy) {
+  return std::ranges::none_of(ungroupedValues(&exp, groupBy), [](const SqlValExp* value) {
+    return value->column() || value->holds(SqlValType::kParam) ||
+           value->holds(SqlValType::kInterval);
+  });
 }
 
-bool dam_is_exp_in_group_by(SqlValExp& exp, const SqlValExpList& groupBy) {
-  return isGroupKey(exp, groupBy) ||
-         std::ranges::all_of(ungroupedValues(&exp), [&](const SqlValExp* value) {
-           if (value->holds(SqlValType::kParam) || value->holds(SqlValType::kInterval))
-             return false;
-           return !value->column() || isGroupKey(*value, groupBy);
-         });
+// Whether a column, or a column of `stmt` in a subquery, can differ within a group.
+bool variesInGroup(const SqlValExp& value, const SqlStmtNode& stmt) {
+  if (value.column()) return !isGroupKey(value, stmt.groupBy);
+  return std::ranges::any_of(nodesOf<SqlValExp>(value.query()), [&](const SqlValExp* inner) {
+    return inner->column() && inner->column()->outerStmt == &stmt &&
+           !isGroupKey(*inner, stmt.groupBy);
+  });
 }
 
 void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
@@ -87,8 +94,9 @@ void dam_validate_having_exp(Validation& v, const Scope& scope) {
   SqlLogicExp* having = scope.stmt.having;
   if (!having) return;
   validateCondition(v, scope, having, Place::kHaving);
-  for (const SqlValExp* value : ungroupedValues(having)) {
-    if (value->column() && !isGroupKey(*value, scope.stmt.groupBy)) {
+  // Here a column must be a key itself, not just a part of one.
+  for (const SqlValExp* value : ungroupedValues(having, {})) {
+    if (variesInGroup(*value, scope.stmt)) {
       failUnder(Message::SetFunctionInExpression, Message::InvalidHavingColumn);
     }
   }
@@ -97,7 +105,10 @@ void dam_validate_having_exp(Validation& v, const Scope& scope) {
 
 void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt) {
   const bool hasGroups = !stmt.groupBy.empty();
-  if (!hasGroups && !hasSetFunction(&stmt.selectList) && !hasSetFunction(&stmt.orderBy)) return;
+  if (!hasGroups && !hasSetFunction(&stmt.selectList) && !hasSetFunction(stmt.having) &&
+      !hasSetFunction(&stmt.orderBy)) {
+    return;
+  }
   auto check = [&](SqlValExp* item) {
     if (item->evalClass == EvalClass::kConstant || dam_is_exp_in_group_by(*item, stmt.groupBy))
       return;

@@ -157,6 +157,13 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   return withDigits(type, {whole, std::max(a.scale, b.scale)});
 }
 
+// The table of common types has nothing for long texts, and would make a REAL a BIGINT.
+XoType commonTypeOfBranches(XoType a, XoType b) {
+  if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
+    return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
+  return a == SQL_BIGINT && b == SQL_REAL ? SQL_REAL : commonType(a, b);
+}
+
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   std::vector<const SqlValExp*> branches;
   for (const SqlCaseWhen* when : node.whens) branches.push_back(when->result);
@@ -165,7 +172,8 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   if (branches.empty()) return node.whens.front()->result->resultType;
   SqlTypeInfo type = branches.front()->resultType;
   for (const SqlValExp* branch : branches) {
-    type = widened(tree, commonType(type.code, branch->resultType.code), type, branch->resultType);
+    const SqlTypeInfo& other = branch->resultType;
+    type = widened(tree, commonTypeOfBranches(type.code, other.code), type, other);
   }
   if (isDecimal(type.code)) {
     Digits most{0, 0};

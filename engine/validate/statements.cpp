@@ -1,6 +1,7 @@
 // The entry of validation, and the statements other than SELECT: INSERT, UPDATE, DELETE, CALL, the
 // rows of VALUES, and the limits on definitions.
 #include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/copy.h"
@@ -29,18 +30,22 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
   column.resultPosition = position;
 }
 
+// A number goes into a column of decimals or text with the digits that were written.
+void keepWrittenDigits(XmTree& tree, const SqlUpdateSet& item) {
+  if (!item.column || !item.value->holds(SqlValType::kLiteral)) return;
+  Arena arena;
+  Value& value = item.value->value->value;
+  if (isNumber(value.type))
+    value = copyValue(asWritten(*item.value, value, item.column->type.code, arena), tree);
+}
+
 void dam_validate_table_stmt(Validation& v, const Scope& scope) {
   for (SqlUpdateSetList* row : scope.stmt.rows) {
     for (SqlUpdateSet* item : *row) {
       SqlValExp& value = *item->value;
       validateExpression(v, scope, value, Place::kValues);
-      if (v.passThrough) continue;
-      if (value.call && !value.call->function) fail(Message::UnsupportedFunction, value.call->name);
-      if (value.isArithmetic()) {
-        failWithText(
-            Message::General,
-            "dam_validate_table_stmt: Invalid syntax of values in Result Table/Insert List");
-      }
+      if (!v.passThrough && value.call && !value.call->function)
+        fail(Message::UnsupportedFunction, value.call->name);
     }
   }
 }
@@ -209,6 +214,7 @@ void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   Validation v(hstmt, tree, root);
   dam_validate_single_stmt(v, root);
   sql_set_parent(&root, root.parent);
+  for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root)) keepWrittenDigits(tree, *item);
   // WHERE, with its subqueries, is bound before the order of the tables is known.
   for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
     if (column->table) column->tableProcessOrder = column->table->processOrder;

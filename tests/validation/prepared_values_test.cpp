@@ -18,4 +18,28 @@ TEST(PreparedValues, CallsInValuesSeeEachExecutionsMarkers) {
   EXPECT_THAT(database.rows("SELECT * FROM t"), testing::ElementsAre("ONE", "TWO"));
 }
 
+TEST(PreparedValues, AMarkerIsComparedByItsTrueValue) {
+  support::ScratchDatabase database;
+  database.execute("CREATE TABLE t (a INTEGER, day DATE)");
+  database.execute("INSERT INTO t VALUES ((2, '2024-01-02'), (3, '2024-01-03'))");
+  const struct {
+    std::string condition, value;
+    std::vector<std::string> rows;
+  } cases[] = {{"a = ?", "2.5", {}},
+               {"a = ?", "2.0", {"2"}},
+               {"a >= ?", "2.5", {"3"}},
+               {"a IN (?, 3)", "2.5", {"3"}},
+               {"a < ALL (?, 9)", "2.5", {"2"}},
+               {"a < ?", "4294967298", {"2", "3"}},
+               {"day >= ?", "2024-01-02 12:00:00", {"3"}}};
+  for (const auto& [condition, value, rows] : cases) {
+    support::Statement query(database, "SELECT a FROM t WHERE " + condition);
+    query.bind(0, value);
+    query.execute();
+    EXPECT_EQ(query.rows(), rows) << condition << " with " << value;
+  }
+  EXPECT_THAT(database.errorOf("SELECT a FROM t WHERE a = :1").message,
+              testing::HasSubstr("Invalid parameter number :1"));
+}
+
 }  // namespace

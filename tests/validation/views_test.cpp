@@ -64,6 +64,26 @@ TEST_F(Views, AFullDiskLeavesNothingOfANewView) {
   }
 }
 
+// The long view makes the view file the largest, so that one of the limits stops it alone.
+TEST_F(Views, DropViewOnAFullDiskSaysWhatItDid) {
+  const std::string text(20'000, 'x');
+  database.execute("CREATE VIEW big AS SELECT a FROM t WHERE 'y' <> '" + text + "'");
+  for (rlim_t size : {size_t{1}, text.size()}) {
+    const auto error = (support::FullDisk(size), database.errorOf("DROP VIEW v"));
+    EXPECT_EQ(listedViews().size(), error.sqlState.empty() ? 1u : 2u) << size;
+    EXPECT_THAT(database.rows("SELECT /* LF_SubQueryTransform=0 */ * FROM big"),
+                ElementsAre("1", "2"));
+  }
+  EXPECT_THAT(listedViews(), ElementsAre("big"));
+}
+
+TEST_F(Views, OneThatCouldNotBeReadIsNotStored) {
+  std::string sql = "CREATE VIEW w AS SELECT a FROM t WHERE a=0";
+  while (sql.size() < 14'000) sql += " OR a=0";  // three times as long when it is rebuilt
+  EXPECT_THAT(database.errorOf(sql).message, HasSubstr("32768"));
+  EXPECT_THAT(listedViews(), ElementsAre("v"));
+}
+
 // What a process leaves that is killed between the two steps of CREATE VIEW or DROP VIEW.
 TEST_F(Views, ATextWithoutItsRowsGivesWayToANewView) {
   const std::string bytes = platform::readFile(file);
