@@ -3,6 +3,7 @@
 
 #include "engine/base/settings.h"
 #include "engine/provider/callbacks.h"
+#include "engine/provider/capabilities.h"
 #include "engine/provider/restrictions.h"
 
 using namespace engine;
@@ -37,7 +38,8 @@ struct Question {
   }
 
   int tooSmall() const {
-    TRACE(TM_ERROR, "dam_getInfo(): Insufficient buffer space for returning Information type:%d", type);
+    TRACE(TM_ERROR, "dam_getInfo(): Insufficient buffer space for returning Information type:%d",
+          type);
     return DAM_FAILURE;
   }
 
@@ -47,6 +49,7 @@ struct Question {
                                                : 0;
     return steps & step;
   }
+  bool isNested() const { return (joinOf(*node) ? joinOf(*node) : node) != statement().query; }
   DamStmt& statement() const { return *node->hstmt; }
   const Transaction& transaction() const { return connection->transaction; }
 
@@ -78,32 +81,42 @@ const ClientInformation* clientOf(const Question& q) {
 
 enum Needs { kNothing, kStatement, kConnection, kClient };
 
-#define ANSWER(name, needs, answer) \
-  { DAM_INFO_##name, needs, [](const Question& q) { return q.answer; } }
+#define ANSWER(name, needs, answer)                                    \
+  {                                                                    \
+    DAM_INFO_##name, needs, [](const Question& q) { return q.answer; } \
+  }
 constexpr struct {
   int type;
   Needs needs;
   int (*answer)(const Question&);
 } kAnswers[] = {
     ANSWER(QUERY_TYPE, kStatement, small(q.node->type)),
-    ANSWER(ESTIMATED_SUBQUERIES, kStatement, large(q.node->run ? q.node->run->plan().passes.size() : 0)),
-    ANSWER(GROUP_BY_COLUMNS, kStatement, small(q.offers(kStepGroupBy) ? q.node->groupBy.size() : 0)),
-    ANSWER(ORDER_BY_COLUMNS, kStatement, small(q.offers(kStepOrderBy) ? q.node->orderBy.size() : 0)),
+    ANSWER(ESTIMATED_SUBQUERIES, kStatement,
+           large(q.node->run ? q.node->run->plan().passes.size() : 0)),
+    ANSWER(GROUP_BY_COLUMNS, kStatement,
+           small(q.offers(kStepGroupBy) ? q.node->groupBy.size() : 0)),
+    ANSWER(ORDER_BY_COLUMNS, kStatement,
+           small(q.offers(kStepOrderBy) ? q.node->orderBy.size() : 0)),
     ANSWER(DISTINCT, kStatement, small(q.offers(kStepDistinct))),
     ANSWER(TOP_ROWS, kStatement, large(q.node->run ? q.node->run->dam_get_top_rows_for_ip() : 0)),
     ANSWER(SEARCH_CONDITION, kStatement, small(q.node->where != nullptr)),
     ANSWER(NO_WAIT, kStatement, small(q.node->noWait)),
-    ANSWER(SET_FUNCTIONS, kStatement, large(q.node->resultTable ? q.node->resultTable->setFunctions : 0)),
-    ANSWER(NESTED_QUERY, kStatement, small((joinOf(*q.node) ? joinOf(*q.node) : q.node) != q.statement().query)),
-    ANSWER(TABLE_PROCESS_ORDER, kStatement, small(q.node->tables.empty() ? 0 : q.node->tables.front()->processOrder)),
-    ANSWER(JOIN_TABLE_COUNT, kStatement, small(joinOf(*q.node) ? joinOf(*q.node)->joinStmts.size() : 1)),
-    ANSWER(BLOCK_JOIN, kStatement, small(q.node->run && q.node->run->isBlockJoin())),
+    ANSWER(SET_FUNCTIONS, kStatement,
+           large(q.node->resultTable ? q.node->resultTable->setFunctions : 0)),
+    ANSWER(NESTED_QUERY, kStatement, small(q.isNested())),
+    ANSWER(TABLE_PROCESS_ORDER, kStatement,
+           small(q.node->tables.empty() ? 0 : q.node->tables.front()->processOrder)),
+    ANSWER(JOIN_TABLE_COUNT, kStatement,
+           small(joinOf(*q.node) ? joinOf(*q.node)->joinStmts.size() : 1)),
+    ANSWER(BLOCK_JOIN, kStatement, small(q.node->run&& q.node->run->isBlockJoin())),
     ANSWER(OUTER_TABLE_ROWCOUNT, kStatement, large(q.node->run ? q.node->run->outerRowCount() : 0)),
     ANSWER(IP_STMT_DATA, kStatement, address(q.statement().providerData)),
     ANSWER(QUERY_STRING, kStatement, narrowed(q.statement().text, 1)),
     ANSWER(QUERY_STRINGW, kStatement, text(q.statement().text)),
     ANSWER(QUERY_TIMEOUT, kStatement, large(q.statement().queryTimeout)),
-    ANSWER(PASSTHROUGH_MODE, kStatement, small(q.statement().passThrough)),
+    // A subquery that the engine runs for its post-processing is read table by table.
+    ANSWER(PASSTHROUGH_MODE, kStatement,
+           small(dam_isPassThroughMode(q.statement()) && !q.isNested())),
     ANSWER(CANCEL_PENDING, kStatement, small(q.statement().cancelled)),
     ANSWER(HDBC, kNothing, address(q.node ? &q.statement().connection : nullptr)),
     ANSWER(IP_HDBC, kNothing, address(q.connection ? q.connection->provider.hdbc : nullptr)),
@@ -126,7 +139,8 @@ constexpr struct {
     ANSWER(TXN_INFO, kConnection, text(q.transaction().prepareData)),
     ANSWER(RM_GUID, kConnection, text(q.transaction().resourceManagerGuid)),
     ANSWER(DTC_GUID, kConnection, text(q.transaction().coordinatorGuid)),
-    ANSWER(XA_XID, kConnection, size < static_cast<int>(sizeof(DamXid)) ? q.tooSmall() : q.fixed(q.transaction().xid)),
+    ANSWER(XA_XID, kConnection,
+           size < static_cast<int>(sizeof(DamXid)) ? q.tooSmall() : q.fixed(q.transaction().xid)),
     ANSWER(CONNECTION_MODEL, kClient, small(q.connection->settings().connectionModel)),
     ANSWER(CLIENT_TYPE, kClient, small(clientOf(q)->type)),
     ANSWER(CLIENT_APPLICATION, kClient, text(clientOf(q)->application)),
@@ -148,8 +162,12 @@ struct Option {
   uint32_t bit = 0;
   int setBy = 1;
 };
-#define OPTION(type, name, off, on, ...) \
-  { DAM_##type##_OPTION, DAM_##type##_OPTION_##name, "DAM_" #type "_OPTION, DAM_" #type "_OPTION_" #name, {"DAM_" #off, "DAM_" #on}, __VA_ARGS__ }
+#define OPTION(type, name, off, on, ...)                                                \
+  {                                                                                     \
+    DAM_##type##_OPTION, DAM_##type##_OPTION_##name,                                    \
+        "DAM_" #type "_OPTION, DAM_" #type "_OPTION_" #name, {"DAM_" #off, "DAM_" #on}, \
+        __VA_ARGS__                                                                     \
+  }
 #define SWITCH(type, name, ...) OPTION(type, name, PROCESSING_OFF, PROCESSING_ON, __VA_ARGS__)
 constexpr Option kOptions[] = {
     OPTION(CONN, BLANKS_IN_STRINGS, BIS_IGNORE_NONE, BIS_IGNORE_TRAILING, kIgnoreTrailingBlanks),
@@ -159,7 +177,8 @@ constexpr Option kOptions[] = {
     OPTION(CONN, CASE_IN_LIKE, CIL_IGNORE_NONE, CIL_IGNORE_ALL, kIgnoreCaseInLike),
     OPTION(CONN, NUMERIC_RESULT, NR_ROUND_NONE, NR_ROUND_ALL, kRoundNumericResults),
     SWITCH(CONN, POST_PROCESSING, kNoPostProcessing, DAM_PROCESSING_OFF),
-    SWITCH(CONN, JOINORDER_USING_SEARCHCONDITION, kNoJoinOrderBySearchCondition, DAM_PROCESSING_OFF),
+    SWITCH(CONN, JOINORDER_USING_SEARCHCONDITION, kNoJoinOrderBySearchCondition,
+           DAM_PROCESSING_OFF),
     SWITCH(CONN, JOINORDER_USING_FKEY, kNoJoinOrderByForeignKeys, DAM_PROCESSING_OFF),
     SWITCH(CONN, JOINORDER_USING_STARJOIN, kNoStarJoin, DAM_PROCESSING_OFF),
     SWITCH(CONN, JOINORDER_VERIFY_INDEX_ON_JOIN_CONDITION, kVerifyIndexOnJoinCondition),
@@ -210,7 +229,8 @@ int setOption(const Option& option, void* object, int value) {
 
 int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int size,
                 int* length) {
-  TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt, iInfoType);
+  TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt,
+        iInfoType);
   if (iInfoType < 0 || iInfoType > kLastInfoType) return refuseType(__func__, iInfoType);
   setOut(length, 0);
   DamConn* connection = hdbc || !hstmt ? hdbc : &hstmt->hstmt->connection;
@@ -228,7 +248,8 @@ int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int
 }
 
 int dam_setInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* value) {
-  TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt, iInfoType);
+  TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt,
+        iInfoType);
   if (iInfoType == DAM_INFO_IP_STMT_DATA) {
     if (!hstmt) return DAM_FAILURE;
     hstmt->hstmt->providerData = value;
