@@ -162,6 +162,43 @@ TEST_F(Conditions, IndexesComeWithTheirConditions) {
   });
 }
 
+TEST_F(Conditions, EachPassLooksUpWhatAllItsRowsMeet) {
+  const auto lookupsFor = [&](const std::string& where) {
+    std::string text;
+    run("SELECT a FROM t WHERE " + where, [&](DAM_HSTMT hstmt) {
+      DAM_HINDEX index;
+      DAM_HSET_OF_CONDLIST set;
+      dam_getOptimalIndexAndConditions(hstmt, &index, &set);
+      text += setText(hstmt, set) + ";";
+    });
+    return text;
+  };
+  const auto connectWithIndexes = [&] {
+    connectWithTables();
+    database->execute("CREATE INDEX wide ON t (a, s)");
+    database->execute("CREATE UNIQUE INDEX narrow ON t (b)");
+  };
+  probe().information[IP_INFO_COND_LIST_NORMALIZATION_LIMIT] = 3;
+  connectWithIndexes();
+  const char* const cases[][2] = {
+      {"b > 5 AND a = 1", "(a=1);"},
+      {"a > 1 AND b > 5", "(b>5);"},
+      {"1 < a AND a <= 5", "(a>1,<=5);"},
+      {"a IN (1, 2) AND s IN ('x', 'y')", "(a=1 s=x)(a=2 s=x)(a=1 s=y)(a=2 s=y);"},
+      {"a = 1 AND s LIKE 'x%'", "(a=1);"},
+      {"(a = 1 OR b = 2) AND s = 'x'", "(a=1 s=x);(b=2);"},
+      {"a = 1 OR w IS NULL", "none;"},
+      {"a = 1 OR b = 1 OR a = 2 OR b = 2", "none;"},  // more passes than the limit
+  };
+  for (const auto& [where, lookups] : cases) EXPECT_EQ(lookupsFor(where), lookups) << where;
+
+  probe().information[IP_INFO_MULTI_COLUMN_INDEX_FILTER] = 0;
+  probe().support.insert(IP_TABLE_SUPPORT_UNION_CONDLIST);
+  connectWithIndexes();
+  EXPECT_EQ(lookupsFor("a = 1 AND s LIKE 'x%'"), "(a=1 s~x%);");
+  EXPECT_EQ(lookupsFor("a = 1 AND (s = 'x' OR w IS NULL)"), "(a=1);");
+}
+
 TEST_F(Conditions, ThePromptShowsThemAsTheProviderWouldGetThem) {
   options.config.verboseMode = "102";
   connectWithTables();
