@@ -26,7 +26,7 @@ struct DamStmt {
     }
   }
   void checkCancelAndTimeout();
-  // Starts the time-out of an execution.
+  // Starts the time-out of a prepare or an execution.
   void startClock();
 
   DamConn& connection;
@@ -51,6 +51,7 @@ struct DamStmt {
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
   int derivedTableCount = 0;
+  struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs
   std::atomic<bool> cancelled = false;

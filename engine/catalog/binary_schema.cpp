@@ -133,6 +133,8 @@ class SchemaFile final : public BinarySchema {
     }
     if (kind == DAMOBJ_TYPE_TABLETYPE) return addTableTypes(tree, list);
     const auto name = wantedName(kind, search);
+    TRACE(TM_INFORMATION, "Binary Schema for %s:(%s) is being requested",
+          dam_get_damobj_type_name(kind), name.value_or(u"all"));
     if (!name) return addRange(tree, kind, sections_[kind], list, search);
 
     const bool ofProcedure = kind == DAMOBJ_TYPE_PROC || kind == DAMOBJ_TYPE_PROC_COLUMN;

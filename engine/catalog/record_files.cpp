@@ -42,6 +42,14 @@ platform::File openRecords(const RecordFile& file, int flags) {
   return opened;
 }
 
+// Renaming over a symbolic link would part it from the file that its other users go on reading.
+RecordFile behindLinks(RecordFile file) {
+  struct stat status;
+  if (lstat(file.path.c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+    file.path = platform::canonicalPath(file.path);
+  return file;
+}
+
 std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count) {
   std::string bytes(std::min<uint64_t>(count, end), '\0');
   opened.readExactlyAt(end - bytes.size(), bytes.data(), bytes.size());
@@ -177,7 +185,7 @@ void RecordAppender::flush() {
 // ---- Replacement
 
 Replacement::Replacement(RecordFile file, const platform::File* original)
-    : file_(std::move(file)), path_(file_.path + kReplacementSuffix) {
+    : file_(behindLinks(std::move(file))), path_(file_.path + kReplacementSuffix) {
   // What a killed writer left may be a link to the file itself, so it is never written through.
   unlink(path_.c_str());
   opened_ = platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL, original ? 0600 : 0666);
@@ -189,7 +197,7 @@ Replacement::Replacement(RecordFile file, const platform::File* original)
   if (fchown(descriptor, status.st_uid, status.st_gid) != 0)
     std::ignore = fchown(descriptor, -1, status.st_gid);
   if (fchmod(descriptor, status.st_mode & ALLPERMS) != 0)
-    TRACE(TM_WARNING, "%s keeps its own mode: %s", path_, platform::systemErrorText(errno));
+    TRACE(TM_ERROR, "%s keeps its own mode: %s", path_, platform::systemErrorText(errno));
 }
 
 Replacement::~Replacement() {

@@ -1,6 +1,7 @@
 // Looking up tables and procedures in the schema files, and keeping the rows of views there.
 #include "engine/catalog/schema_database.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "engine/base/statement.h"
@@ -9,10 +10,29 @@
 #include "engine/catalog/binary_schema.h"
 #include "engine/catalog/schema_files.h"
 #include "engine/catalog/system_catalog.h"
+#include "engine/catalog/view_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
 namespace engine {
+
+// Tells the states of the file of columns apart, which every definition and every drop changes.
+struct ColumnsVersion {
+  ino_t inode = 0;
+  off_t bytes = 0;
+  int64_t seconds = 0, nanoseconds = 0;
+  bool operator==(const ColumnsVersion&) const = default;
+};
+
+// A table or view as a statement has found it.
+struct BoundDefinition {
+  BoundDefinition* next;
+  std::u16string qualifier, owner, name;
+  bool isView;
+  std::string fingerprint;
+  ColumnsVersion version;  // in which it was last seen to be so
+};
+
 namespace {
 
 constexpr size_t kMaxViewDefinitionBytes = 254;
@@ -57,6 +77,26 @@ class Lookup {
     });
   }
 
+  // Without its keys and indexes.
+  StoredTable findTable(const ObjectName& name, const NameDefaults& defaults) {
+    DamObj* found = find(DAMOBJ_TYPE_TABLE, name, defaults);
+    if (!found) fail(Message::TableNotFound, name.name);
+    auto& table = recordOf<DamTableObjW>(*found);
+    StoredTable stored{table, newObjectList(tree_), newObjectList(tree_), newObjectList(tree_)};
+    const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};
+    addAll(DAMOBJ_TYPE_COLUMN, fullName, stored.columns);
+    if (stored.columns.empty()) fail(Message::TableColumnsNotFound, name.name);
+    if (!sameName(table.table_type, kViewType)) return stored;
+
+    const ViewFile views(folder_);
+    const ViewRecord* view = views.find(fullName);
+    if (!view)
+      failWithText(Message::General,
+                   format("view_record_operation_nts():View %s not found", name.name));
+    stored.viewText = platform::toUtf16(view->text);
+    return stored;
+  }
+
  private:
   static bool belongsToEverybody(SchemaRow& table) {
     return table.is(kTableTypeField, kSystemTableType) ||
@@ -67,6 +107,43 @@ class Lookup {
   FolderLock lock_;
   XmTree& tree_;
 };
+
+ColumnsVersion columnsVersion(const DamConn& connection) {
+  struct stat status {};
+  stat(schemaFile(connection.schemaPath, DAMOBJ_TYPE_COLUMN).path.c_str(), &status);
+  return {status.st_ino, status.st_size, status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+}
+
+// All that a plan takes from a definition, in one text. Indexes only filter, so they may change.
+std::string fingerprintOf(const StoredTable& stored) {
+  std::string bytes;
+  const auto add = [&](std::u16string_view text) {
+    platform::appendUtf8(bytes, text);
+    bytes += '\0';
+  };
+  add(stored.table.table_path);
+  add(stored.viewText);
+  for (const auto& column : objectsOf<DamColumnObjW>(stored.columns)) {
+    add(column.column_name);
+    add(column.lf_userdata);
+    const int32_t type[] = {column.data_type, column.lf_precision, column.lf_scale,
+                            column.lf_nullable};
+    bytes.append(reinterpret_cast<const char*>(type), sizeof type);
+  }
+  return bytes;
+}
+
+void requireSame(DamStmt& statement, BoundDefinition& bound) {
+  if (columnsVersion(statement.connection) == bound.version) return;
+  XmTree tree;
+  Lookup lookup(statement, tree);
+  if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint) {
+    failWithText(Message::General, format("The definition of <%ls> has changed since the statement "
+                                          "was prepared. Prepare it again.",
+                                          bound.name));
+  }
+  bound.version = columnsVersion(statement.connection);
+}
 
 // A dynamic schema needs the files only if it is to have views.
 bool goesWithoutFiles(const DamConn& connection) {
@@ -113,21 +190,30 @@ void prepareSchemaFolder(DamConn& connection) {
 StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                 const NameDefaults& defaults) {
   Lookup lookup(statement, tree);
-  DamObj* found = lookup.find(DAMOBJ_TYPE_TABLE, name, defaults);
-  if (!found) fail(Message::TableNotFound, name.name);
-
-  auto& table = recordOf<DamTableObjW>(*found);
-  const StoredTable stored{table, newObjectList(tree), newObjectList(tree), newObjectList(tree)};
-  const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};
-  lookup.addAll(DAMOBJ_TYPE_COLUMN, fullName, stored.columns);
-  if (stored.columns.empty()) fail(Message::TableColumnsNotFound, name.name);
-  if (!sameName(table.table_type, kViewType)) {
+  StoredTable stored = lookup.findTable(name, defaults);
+  const DamTableObjW& table = stored.table;
+  const bool isView = sameName(table.table_type, kViewType);
+  if (!isView) {
+    const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};
     lookup.addAll(DAMOBJ_TYPE_FKEY, fullName, stored.keys);
     lookup.addAll(DAMOBJ_TYPE_STAT, fullName, stored.indexes);
   }
+  statement.definitions = statement.queryTree->make<BoundDefinition>(
+      statement.definitions, table.table_qualifier, table.table_owner, table.table_name, isView,
+      fingerprintOf(stored), columnsVersion(statement.connection));
   TRACE(TM_PROVIDER_RESULT, "Schema Info for Table:%ls. UserData=%ls. FunctionSupport=%x",
         name.name, table.lf_userdata, csv_wtoi(table.lf_support));
   return stored;
+}
+
+void requireSameDefinitions(DamStmt& statement) {
+  for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
+    if (bound->isView || !statement.connection.usesBuiltInStore()) requireSame(statement, *bound);
+}
+
+void requireSameDefinition(DamStmt& statement, std::u16string_view table) {
+  for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
+    if (sameName(bound->name, table)) requireSame(statement, *bound);
 }
 
 void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,

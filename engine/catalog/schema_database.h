@@ -34,10 +34,21 @@ struct StoredTable {
   DamObjList& columns;
   DamObjList& keys;  // its primary key, and the foreign keys that refer to it
   DamObjList& indexes;
+  std::u16string viewText;
 };
-// Fails with "Base table not found". Everything returned lives in `tree`.
+// Fails with "Base table not found". The objects live in `tree`. The statement remembers the
+// answer.
 StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                 const NameDefaults& defaults);
+
+// Between the prepare and an execution anybody may drop a table or view and make another of its
+// name, and the old columns would put values into the wrong fields. These fail if a definition that
+// the statement has looked up is no longer the same.
+//
+// The first is for the start of an execution. It leaves out the tables of the built-in store, which
+// calls the second under the lock that it opens the table's file with.
+void requireSameDefinitions(DamStmt& statement);
+void requireSameDefinition(DamStmt& statement, std::u16string_view table);
 
 // Adds the primary key of a table, and the foreign keys that refer to it.
 void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,

@@ -6,6 +6,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "engine/catalog/schema_database.h"
 #include "engine/catalog/schema_ddl.h"
 #include "engine/csv/connection.h"
 #include "engine/types/conversion.h"
@@ -48,17 +49,41 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
   return text;
 }
 
+Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
+  const XoType type = column.type.code;
+  // In the wide numeric types, text that is no number has always counted as 0.
+  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(xo_atof(text), type);
+  Value value;
+  const Conversion outcome = type == SQL_INTEGER || type == SQL_BIGINT
+                                 ? xo_itype_str_to_val(text, type, arena, value)
+                                 : convertText(text, type, arena, value);
+  if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.name);
+  return isDecimal(type) ? dam_cvrtNumStr(value, column.type.scale, arena) : value;
+}
+
 }  // namespace
 
 DataTable::DataTable(const SqlStmtNode& node)
-    : folder_(node.hstmt->connection.schemaPath),
+    : statement_(*node.hstmt),
+      table_(*node.tables.front()),
       fieldsByUserData_(takesFieldsFromUserData(node.hstmt->connection)) {
-  const SqlTableNode& table = *node.tables.front();
-  file_.path = csv_build_data_file_name(folder_, table.owner, table.name, table.path);
-  fieldCount_ = file_.fieldCount = table.columns.size();
+  file_.path = csv_build_data_file_name(folder(), table_.owner, table_.name, table_.path);
+  fieldCount_ = file_.fieldCount = table_.columns.size();
   if (!fieldsByUserData_) return;
-  for (const SqlColNode* column : table.columns)
+  for (const SqlColNode* column : table_.columns)
     fieldCount_ = std::max<size_t>(fieldCount_, describe(*column).field + 1);
+}
+
+const std::string& DataTable::folder() const { return statement_.connection.schemaPath; }
+
+const RecordFile& DataTable::file(const FolderLock&) const {
+  requireSameDefinition(statement_, table_.name);
+  return file_;
+}
+
+RecordReader DataTable::open() const {
+  const FolderLock lock(folder(), FolderLock::kRead, &statement_);
+  return {lock, file(lock)};
 }
 
 CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {
@@ -97,18 +122,11 @@ Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& fi
     copy[text.size()] = 0;
   }
 
-  // In the wide numeric types, text that is no number has always counted as 0.
-  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(xo_atof(text), type);
-  Value value;
-  const Conversion outcome = type == SQL_INTEGER || type == SQL_BIGINT
-                                 ? xo_itype_str_to_val(text, type, arena_, value)
-                                 : convertText(text, type, arena_, value);
-  if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.column->name);
+  const Value value = readField(*column.column, text, arena_);
   if (isWideText(type) && value.wideText().size() > kMaxWideUnits) {
     failWithText(Message::General, format("Data for Column:[%d] exceeds supported length of %d",
                                           column.field, kMaxWideUnits));
   }
-  if (type == SQL_NUMERIC) return dam_cvrtNumStr(value, column.column->type.scale, arena_);
   if (!isLong(type)) return value;
   DataChain* chain = newChain(arena_);
   appendPiece(*chain, value.bytes, value.length, arena_);
@@ -126,7 +144,11 @@ void addValue(RecordBuilder& record, const SqlColNode& column, const Value& valu
   if (isWideText(type)) return record.add(whole.wideText());
   if (isNarrowText(type)) return record.add(whole.text());
   ShortText buffer;
-  record.add(isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer));
+  const std::string_view text =
+      isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer);
+  // One number that is too long for the reader would fail every query of its column.
+  if (isDecimal(type)) readField(column, text, scratch);
+  record.add(text);
 }
 
 }  // namespace engine

@@ -23,14 +23,17 @@ class DataTable {
  public:
   explicit DataTable(const SqlStmtNode& node);
 
-  const std::string& folder() const { return folder_; }
-  const RecordFile& file() const { return file_; }
+  const std::string& folder() const;
+  // These two fail when the table is no longer what it was when the statement was prepared.
+  const RecordFile& file(const FolderLock& lock) const;
+  RecordReader open() const;
   // Enough for every column.
   size_t fieldCount() const { return fieldCount_; }
   CsvColumnInfo describe(const SqlColNode& column, int slot = 0) const;
 
  private:
-  const std::string& folder_;
+  DamStmt& statement_;
+  const SqlTableNode& table_;
   RecordFile file_;
   bool fieldsByUserData_;
   size_t fieldCount_;

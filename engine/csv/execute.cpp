@@ -20,7 +20,7 @@ class CsvStatement {
     close();
     const DataTable table(node_);
     startPass(table);
-    reader_.emplace(FolderLock(table.folder(), FolderLock::kRead, node_.hstmt), table.file());
+    reader_.emplace(table.open());
     return addBlock(rows);
   }
 
@@ -86,6 +86,10 @@ class CsvStatement {
       const std::u16string_view indexName = index->front()->name;
       TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s",
             indexName);
+      for (const SqlIndexCol* column : *index) {
+        TRACE(TM_PROVIDER_RESULT, "csv_optimize_exec(). SeqInIndex:%d. column of index is:%s",
+              column->ordinal, column->columnName);
+      }
       progress("[CSV IP] Indexed processing using Index:%s\n", indexName);
       if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set))
         source_->filterBy(index, *lists);
@@ -131,6 +135,7 @@ void traceQuery(const SqlStmtNode& node) {
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
   TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
   TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);
+  if (node.top != kNotSet) TRACE(kLevel, "csv_init_stmt(). Top Rows=%ld", node.top);
   if (node.noWait) TRACE(kLevel, "csv_alloc_stmt():Query has NO WAIT clause");
   TRACE(kLevel, "csv_alloc_stmt():Query has %s search condition", node.where ? "" : "NO");
 }

@@ -28,7 +28,8 @@ class Targets {
   std::span<const Target> all() const { return byField_; }
   std::span<const Target> upToLast() const {
     std::span<const Target> targets = byField_;
-    while (!targets.empty() && targets.back().value == kNone) targets = targets.first(targets.size() - 1);
+    while (!targets.empty() && targets.back().value == kNone)
+      targets = targets.first(targets.size() - 1);
     return targets;
   }
 
@@ -51,7 +52,7 @@ bool deletesAll(const SqlStmtNode& node) {
 int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& changes) {
   Targets targets(node, table);
   for (const SqlColNode* column : node.insertColumns) targets.add(*column);
-  RecordAppender& file = changes.appendTo(table.file());
+  RecordAppender& file = changes.appendTo(table.file(changes.lock()));
   RecordBuilder record;
   Arena scratch;
   const auto& rows = node.run->inputRows();
@@ -59,17 +60,19 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
     node.hstmt->checkAbort();
     record.clear();
     for (const auto& [info, value] : targets.all())
-      value == Targets::kNone ? record.add("") : addValue(record, *info.column, row[value], scratch);
+      value == Targets::kNone ? record.add("")
+                              : addValue(record, *info.column, row[value], scratch);
     file.add(record.line());
   }
   return rows.size();
 }
 
-int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes) {
+int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
+                   FileChanges& changes) {
   Targets targets(node, table);
   for (const SqlUpdateSet* assignment : node.setRow) targets.add(*assignment->column);
   const auto changed = targets.upToLast();
-  RecordEditor& file = changes.edit(table.file());
+  RecordEditor& file = changes.edit(table.file(changes.lock()));
   RecordBuilder record;
   Arena scratch;
   XmTree checked;
@@ -89,7 +92,8 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, F
         record.addRaw(withQuotes(*old.find(field)));
       } else {
         const Value& given = row->read(node.resultTable->outputSlots[value]);
-        addValue(record, *info.column, dam_preexec_validate_col_value(checked, *info.column, given), scratch);
+        addValue(record, *info.column, dam_preexec_validate_col_value(checked, *info.column, given),
+                 scratch);
       }
     }
     const size_t restAt = withQuotes(*last).end() - line.begin();
@@ -101,8 +105,9 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, F
   return count;
 }
 
-int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes) {
-  RecordEditor& file = changes.edit(table.file());
+int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
+                   FileChanges& changes) {
+  RecordEditor& file = changes.edit(table.file(changes.lock()));
   const bool all = deletesAll(node);
   int64_t count = 0;
   for (std::string_view line; file.next(line);) {

@@ -9,10 +9,9 @@ namespace {
 
 class StoreScan final : public TableScan {
  public:
-  StoreScan(DamStmt& statement, const DataTable& table, std::span<const ScanColumn> early,
+  StoreScan(const DataTable& table, std::span<const ScanColumn> early,
             std::span<const ScanColumn> late)
-      : reader_(FolderLock(table.folder(), FolderLock::kRead, &statement), table.file()),
-        values_(table) {
+      : reader_(table.open()), values_(table) {
     for (const auto [column, slot] : early) early_.push_back(table.describe(*column, slot));
     for (const auto [column, slot] : late) late_.push_back(table.describe(*column, slot));
   }
@@ -48,7 +47,7 @@ class StoreScan final : public TableScan {
 
 std::unique_ptr<TableScan> openStoreScan(SqlStmtNode& node, std::span<const ScanColumn> early,
                                          std::span<const ScanColumn> late) {
-  return std::make_unique<StoreScan>(*node.hstmt, DataTable(node), early, late);
+  return std::make_unique<StoreScan>(DataTable(node), early, late);
 }
 
 }  // namespace engine

@@ -82,7 +82,7 @@ inline LFDS_STATUS setParameter(DamStmt* handle, int index, int indicator, const
           : isWideText(type) || isBinary(type)  ? "..."
                                                 : textOf(static_cast<const char*>(value), length));
     const bool set =
-        statement.parameters.set(index, indicator == LFDS_NULL_DATA, value, type, length);
+        statement.setParameter(index, indicator == LFDS_NULL_DATA, value, type, length);
     return set ? LFDS_SUCCESS : LFDS_NOT_CONVERTED;
   });
 }

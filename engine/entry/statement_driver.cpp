@@ -1,6 +1,7 @@
 #include "engine/entry/statement_driver.h"
 
 #include "engine/base/trace.h"
+#include "engine/catalog/schema_database.h"
 #include "engine/entry/connection_driver.h"
 #include "engine/entry/transactions.h"
 #include "engine/parse/parse.h"
@@ -27,6 +28,10 @@ const char* description(ResultState state) {
   }
 }
 
+bool worksOnRows(const SqlStmtNode& query) {
+  return query.type >= DAM_SELECT && query.type <= DAM_SELECT_FOR_UPDATE;
+}
+
 // Gives a tree for the next use, keeping the pages of the last.
 XmTree* emptied(XmTree*& child, XmTree& parent) {
   if (child) child->reset();
@@ -42,10 +47,14 @@ void StatementDriver::prepare(std::u16string_view sql) {
   close();
   prepared_ = passThrough = false;
   derivedTableCount = 0;
+  definitions = nullptr;
   query = currentTableStatement = nullptr;
   parameters.collect(nullptr);
   describeResult(nullptr, 0);
   text = sql;
+  // Looking tables up may mean waiting for another's change.
+  cancelled = false;
+  startClock();
   try {
     query = sql_parse_stmt(this, *emptied(queryTree, tree), text);
     dam_plan_stmt(*this);
@@ -59,6 +68,7 @@ void StatementDriver::prepare(std::u16string_view sql) {
     throw;
   }
   prepared_ = true;
+  deadline = 0;
   describeResult(query->resultTable, query->resultColumnCount);
   TRACE(TM_INFORMATION,
         "sqldrv_prepare_stmt() Query is parsed successfully. Result Column Count = %d",
@@ -73,18 +83,32 @@ void StatementDriver::declareCursor(std::string_view name) {
   }
 }
 
+bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoType type,
+                                   int64_t bytes) {
+  // An open cursor still reads the markers.
+  endExecution();
+  return parameters.set(index, isNull, data, type, bytes);
+}
+
 void StatementDriver::requireReady() {
   if (!prepared_) failForCallOrder("Statement has not been prepared.");
   parameters.dam_check_params_set();
 }
 
+// A provider that has failed to roll back, or to begin the next, has left the connection without.
+void StatementDriver::resumeTransactions() {
+  const Transaction& transaction = connection.transaction;
+  if (!transaction.active && !transaction.enlisted()) startTransaction(connection);
+}
+
 ResultState StatementDriver::startExecution() {
-  endExecution();
   cancelled = false;
   startClock();
+  resumeTransactions();
   emptied(executionTree, tree);
   execution_ = &dam_execute_stmt(*this);
   try {
+    if (worksOnRows(*query)) requireSameDefinitions(*this);
     const ResultState state = execution_->open();
     deadline = 0;
     return state;
@@ -96,7 +120,6 @@ ResultState StatementDriver::startExecution() {
   }
 }
 
-// The parameters stay: a caller may have set them for the next execution.
 void StatementDriver::endExecution() {
   if (!execution_) return;
   row_ = pendingOutputRow_ = nullptr;
@@ -104,6 +127,7 @@ void StatementDriver::endExecution() {
   bool ended = succeeds([&] { execution_->close(); });
   execution_ = nullptr;
   executionTree->reset();
+  parameters.reset();
   describeResult(query->resultTable, query->resultColumnCount);
 
   const bool failed = std::exchange(executionFailed_, false);
@@ -117,7 +141,7 @@ void StatementDriver::endExecution() {
 
 int64_t StatementDriver::openCursor() {
   TRACE(kStep, "sqldrv_open_cursor() called.");
-  if (prepared_) endExecution();
+  endExecution();
   if (!needsCursor()) return execute();
   requireReady();
   if (!cursorDeclared_) failForCallOrder("Statement has no cursor declared.");
@@ -126,6 +150,7 @@ int64_t StatementDriver::openCursor() {
 
 int64_t StatementDriver::execute() {
   TRACE(kStep, "sqldrv_execute_stmt() called.");
+  endExecution();
   requireReady();
   if (query->isQuery()) failWithText(Message::General, "Invalid SQL statement type.");
   startExecution();
@@ -235,13 +260,7 @@ void StatementDriver::closeCursor() {
 void StatementDriver::close() {
   if (!execution_) return;
   cursorDeclared_ = false;
-  try {
-    endExecution();
-  } catch (...) {
-    parameters.reset();
-    throw;
-  }
-  parameters.reset();
+  endExecution();
 }
 
 void StatementDriver::abandon() noexcept {

@@ -2,8 +2,9 @@
 //
 // Prepared, a statement can be executed any number of times, each time with new parameter values.
 // One without a result is done when it returns. One with a result has an open cursor until it is
-// closed, prepared or executed again. Under autocommit a change is committed when its execution
-// ends well and rolled back when it doesn't; for a CALL that is when its cursor closes.
+// closed, given a value, prepared or executed again. Under autocommit a change is committed when
+// its execution ends well and rolled back when it doesn't; for a CALL that is when its cursor
+// closes.
 //
 // Whatever fails here throws, with the reason recorded, and leaves the statement usable.
 #pragma once
@@ -42,6 +43,8 @@ class StatementDriver : public DamStmt {
 
   void prepare(std::u16string_view sql);
   void declareCursor(std::string_view name);
+  // As Parameters::set, for the next execution.
+  bool setParameter(int index, bool isNull, const void* data, XoType type, int64_t bytes);
   // These return the rows affected, or those of the result that are known so far. `openCursor`
   // takes any statement, `execute` none that is a query.
   int64_t openCursor();
@@ -79,6 +82,7 @@ class StatementDriver : public DamStmt {
  private:
   bool needsCursor() const { return prepared_ && (columnCount_ > 0 || query->type == DAM_CALL); }
   void requireReady();
+  void resumeTransactions();
   ResultState startExecution();
   void endExecution();
   int64_t beginResult(ResultState state);

@@ -4,7 +4,6 @@
 #include "engine/base/strings.h"
 #include "engine/catalog/object_fields.h"
 #include "engine/catalog/schema_database.h"
-#include "engine/catalog/view_file.h"
 #include "engine/provider/calls.h"
 #include "engine/validate/validation.h"
 #include "platform/text.h"
@@ -227,14 +226,7 @@ void bindFromSchemaDatabase(Validation& v, SqlTableNode& table, XmTree& scratch)
   table.columnsComplete = true;
   dam_add_primary_index_to_statistics(v, table, stored.keys);
   addStatistics(v.tree, table, stored.indexes);
-  if (!(table.flags & kTableView)) return;
-  const ViewFile file(v.connection.schemaPath);
-  const ViewRecord* record = file.find(nameOf(table));
-  if (!record) {
-    failWithText(Message::General,
-                 format("view_record_operation_nts():View %s not found", table.name));
-  }
-  table.viewText = {v.tree, platform::toUtf16(record->text)};
+  if (table.flags & kTableView) table.viewText = {v.tree, stored.viewText};
 }
 
 // False when the provider doesn't know the table.

@@ -223,6 +223,21 @@ TEST_F(FunctionTable, ParametersAreConvertedAndLastForOneExecution) {
   EXPECT_THAT(rows({0, 1, 2, 3}), ElementsAre("-9223372036854775808 1.50 größe NULL"));
 }
 
+TEST_F(FunctionTable, ANewValueEndsTheCursorThatReadsTheOld) {
+  config.fetchBlockSize = 1;
+  connect();
+  makeNumbers(4);
+  ASSERT_EQ(LFDS_prepare_stmt(stmt, u"SELECT v FROM t WHERE v > ?"), 0);
+  LFDS_init_param(stmt, 0, 0, "0", LFDS_TYPE_CHAR, LFDS_NTS);
+  ASSERT_EQ(LFDS_execute_stmt(stmt, nullptr), 0);
+  LFDS_init_param(stmt, 0, 0, "3", LFDS_TYPE_CHAR, LFDS_NTS);
+  EXPECT_EQ(LFDS_fetch_row(stmt), LFDS_ERROR);
+  ASSERT_EQ(LFDS_execute_stmt(stmt, nullptr), 0);
+  EXPECT_THAT(rows(), ElementsAre("4"));
+  EXPECT_EQ(LFDS_execute_stmt(stmt, nullptr), LFDS_ERROR);
+  EXPECT_THAT(error(), StartsWith("07001"));
+}
+
 TEST_F(FunctionTable, ACancelOrATimeOutEndsALongQueryAndNotTheNext) {
   connect();
   makeNumbers(100);

@@ -7,9 +7,11 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "tests/store/store_fixture.h"
 #include "tests/support/full_disk.h"
@@ -245,10 +247,69 @@ TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
                                                     nullptr, 0, 1));
   platform::File holder = platform::File::open(db.folder.path());
   holder.lock(platform::File::Lock::kExclusive);
-  EXPECT_THAT([&] { insert.execute(); },
-              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  const auto timesOut = testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00"));
+  EXPECT_THAT([&] { insert.execute(); }, timesOut);
+  // A cancel that came too late for the last call means nothing to this one.
+  db.engine().api().LFDS_cancel(db.handle(), insert.handle());
+  EXPECT_THAT([&] { insert.prepare("INSERT INTO t VALUES (2)"); }, timesOut);
   holder.unlock();
+  insert.prepare("INSERT INTO t VALUES (3)");
   EXPECT_EQ(insert.execute(), 1);
+}
+
+TEST(StoreDurability, AReaderThatComesLaterLetsAWaitingWriterGoFirst) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  support::Statement insert(other, "INSERT INTO t VALUES (1)"), select(db, "SELECT a FROM t");
+  platform::File earlierReader = platform::File::open(db.folder.path());
+  // A late thread can spoil a round, but without a queue the reader wins every one.
+  bool writerWasFirst = false;
+  for (size_t round = 1; round <= 10 && !writerWasFirst; ++round) {
+    earlierReader.lock(platform::File::Lock::kShared);
+    const std::jthread writer([&] { insert.execute(); });
+    usleep(20'000);
+    const std::jthread leaving([&] {
+      usleep(30'000);
+      earlierReader.unlock();
+    });
+    select.execute();
+    writerWasFirst = select.rows().size() == round;
+  }
+  EXPECT_TRUE(writerWasFirst);
+}
+
+TEST(StoreDurability, APreparedStatementNoticesThatItsTableWasMadeAnew) {
+  Store db;
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  const auto define = [&](const std::string& columns, const std::string& condition) {
+    other.errorOf("DROP VIEW v");
+    other.errorOf("DROP TABLE t");
+    other.execute("CREATE TABLE t (" + columns + ")");
+    other.execute("CREATE VIEW v AS SELECT a FROM t WHERE " + condition);
+    other.execute("INSERT INTO t (a, b) VALUES (1, 2)");
+  };
+  const auto fails = [](const char* text) {
+    return testing::ThrowsMessage<support::EngineError>(HasSubstr(text));
+  };
+  define("a INTEGER, b INTEGER", "a > 0");
+  support::Statement ofView(db, "SELECT * FROM v");
+  std::deque<support::Statement> statements;
+  for (const char* sql : {"SELECT a FROM t", "INSERT INTO t (a) VALUES (3)", "UPDATE t SET a = 4",
+                          "DELETE FROM t WHERE a = 2"})
+    statements.emplace_back(db, sql);
+
+  define("a INTEGER, b INTEGER", "a > 5");
+  for (auto& statement : statements) EXPECT_NO_THROW(statement.execute());
+  EXPECT_THAT([&] { ofView.execute(); }, fails("The definition of <v> has changed"));
+
+  define("b INTEGER, a INTEGER", "a > 0");
+  for (auto& statement : statements)
+    EXPECT_THAT([&] { statement.execute(); }, fails("The definition of <t> has changed"));
+  EXPECT_EQ(db.read("t.csv"), "!\"2\",\"1\"\n");
+
+  other.execute("DROP TABLE t");
+  EXPECT_THAT([&] { statements[0].execute(); }, fails("42S02"));
 }
 
 TEST(StoreDurability, DamagedFilesGiveRowsOrAnError) {

@@ -120,11 +120,23 @@ TEST(StoreFiles, DropLeavesAFileThatATablePathNames) {
   EXPECT_TRUE(db.has("shared.csv") && db.has("t.csv"));
 }
 
+TEST(StoreFiles, AChangeGoesThroughASymbolicLink) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const std::string target = db.folder.write("elsewhere/rows", "!\"1\"\n");
+  platform::removeFile(db.folder.pathOf("t.csv"));
+  ASSERT_EQ(symlink(target.c_str(), db.folder.pathOf("t.csv").c_str()), 0);
+  db.execute("UPDATE t SET a = 2");
+  db.execute("INSERT INTO t VALUES (3)");
+  db.execute("DROP TABLE t");
+  EXPECT_EQ(db.read("elsewhere/rows"), "#\"1\"\n!\"2\"\n!\"3\"\n");
+}
+
 TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
   Store db;
   db.execute(
       "CREATE TABLE t (a VARCHAR(4000), w WVARCHAR(300), b VARBINARY(9), k VARCHAR(9) NOT NULL, "
-      "c VARCHAR(4000), d VARCHAR(4000), e VARCHAR(4000), f VARCHAR(4000))");
+      "c VARCHAR(4000), d VARCHAR(4000), e VARCHAR(4000), f VARCHAR(4000), z DECIMAL(9,2))");
   auto text = [](size_t length, char letter = 'x') {
     return "'" + std::string(length, letter) + "'";
   };
@@ -144,6 +156,7 @@ TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
       {"INSERT INTO t (k) VALUES ('')", "23000"},
       {"INSERT INTO t (a) VALUES ('no n')", "23000"},
       {"UPDATE t SET k = ''", "23000"},
+      {"UPDATE t SET z = 1E100", "22003"},
       {"UPDATE t SET f = a", "exceeds supported limit of 10239"}};
   for (const auto& [sql, message] : refused)
     EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql.substr(0, 50);
