@@ -144,8 +144,15 @@ void failWithText(Message message, std::string_view text) {
   throw Failure{};
 }
 
+void addOutOfRange(std::string_view destination) {
+  record("22003", Message::General,
+         format(destination.empty() ? "Numeric value out of range."
+                                    : "Numeric value out of range. %s.",
+                destination));
+}
+
 void failOutOfRange() {
-  record("22003", Message::General, "Numeric value out of range.");
+  addOutOfRange();
   throw Failure{};
 }
 

@@ -68,7 +68,8 @@ template <class... Arguments>
 
 // Fails under a message's SQLSTATE and number, but with a text of one's own.
 [[noreturn]] void failWithText(Message message, std::string_view text);
-// Fails with 22003, "Numeric value out of range.".
+// 22003, "Numeric value out of range.", followed by what the value was meant for, if that is known.
+void addOutOfRange(std::string_view destination = {});
 [[noreturn]] void failOutOfRange();
 
 // Inside a handler: records the exception's reason, unless it is a Failure, which has done so.

@@ -80,7 +80,7 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
             : xo_itype_str_to_val(given.text(), wanted, values_, marker->value);
     if (outcome == Conversion::Done) continue;
     unset();
-    recordCause(outcome);
+    recordCause(outcome, format("Parameter:%d", index + 1));
     if (!arrivesAsItIs(type)) fail(Message::InvalidParameterValue, index + 1);
     addError(Message::ParameterConversion, index + 1, type, wanted);
     return false;

@@ -60,7 +60,8 @@ bool readDouble(std::string_view text, double& x) {
     if (digits.magnitude > 0) x = digits.negative ? -HUGE_VAL : HUGE_VAL;
     return digits.magnitude <= 0;
   }
-  if (!std::isfinite(x) && !platform::trim({end, text.end()}).empty()) x = 0;  // as in "information"
+  if (!std::isfinite(x) && !platform::trim({end, text.end()}).empty())
+    x = 0;  // as in "information"
   return true;
 }
 
@@ -91,8 +92,8 @@ Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value
 }
 
 Conversion fromBytes(std::string_view bytes, XoType type, Arena& arena, Value& result) {
-  result = isLong(type) ? copyData(type, bytes.data(), bytes.size(), arena)
-                        : Value::ofText(bytes, type);
+  result =
+      isLong(type) ? copyData(type, bytes.data(), bytes.size(), arena) : Value::ofText(bytes, type);
   return Conversion::Done;
 }
 
@@ -210,10 +211,11 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 }
 
 Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result) {
-  return fromText(copyText(text, SQL_VARCHAR, arena).text(), type, ZeroRule::AnyText, arena, result);
+  return fromText(copyText(text, SQL_VARCHAR, arena).text(), type, ZeroRule::AnyText, arena,
+                  result);
 }
 
-bool recordCause(Conversion outcome) {
+bool recordCause(Conversion outcome, std::string_view destination) {
   switch (outcome) {
     case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
     case Conversion::BadDateTime: addError(Message::InvalidDateTimeLiteral); return true;
@@ -221,7 +223,7 @@ bool recordCause(Conversion outcome) {
       damdrv_addError(nullptr, nullptr, Message::InvalidDateTimeLiteral, 0,
                       "Invalid date/time literal. Literal value is too long.");
       return true;
-    case Conversion::OutOfRange: guarded(failOutOfRange); return true;
+    case Conversion::OutOfRange: addOutOfRange(destination); return true;
     default: return false;
   }
 }

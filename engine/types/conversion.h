@@ -32,8 +32,9 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result);
 
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an
-// invalid decimal, a number out of range. Returns whether it had.
-bool recordCause(Conversion outcome);
+// invalid decimal, a number out of range. Returns whether it had. The last names the `destination`,
+// since ODBC clients see only the first error.
+bool recordCause(Conversion outcome, std::string_view destination = {});
 
 // Converts or fails, with the cause or else "Error converting value from type...".
 Value convert(const Value& value, XoType type, Arena& arena);

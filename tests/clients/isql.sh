@@ -30,8 +30,8 @@ for version in '' -3; do
   expect "[$missing_table]" 'SELECT * FROM peeple'
   expect 'Base table:peeple not found.' 'SELECT * FROM peeple'
   expect 'Column:nmae not found.' 'SELECT nmae FROM people'
-  expect '<SELCT>' 'SELCT name FROM people'
-  expect 'column:id' 'INSERT INTO people (id) VALUES (3000000000)'
+  expect '<SELCT>' 'SELCT * FROM people'
+  expect 'out of range. Column:id.' 'INSERT INTO people (id) VALUES (3000000000)'
   expect '' 'DROP TABLE people'
 
   expect '[IM002]' '' unknown

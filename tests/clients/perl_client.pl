@@ -1,10 +1,8 @@
-# Perl with DBD::ODBC.
+# Perl with DBD::ODBC. Debian builds it for narrow text, so strings are bytes of UTF-8.
 use strict;
 use warnings;
-use utf8;
 use DBI;
 
-binmode STDERR, ':utf8';
 my $db = DBI->connect('dbi:ODBC:test', '', '', {RaiseError => 1, PrintError => 0});
 
 sub same {

@@ -112,8 +112,8 @@ class Client(unittest.TestCase):
                 ("SELECT * FROM pëople", (), "42S02.*Base table:pëople not found"),
                 ("SELECT nmae FROM people", (), "42S22.*Column:nmae not found"),
                 ("SELECT name FORM people WHERE", (), "42000.*<people>"),
-                ("INSERT INTO people (id) VALUES (?)", (3000000000,), "22003.*parameter:1"),
-                ("INSERT INTO people (id, born) VALUES (1, ?)", ("soon",), "parameter:2")):
+                ("INSERT INTO people (id) VALUES (?)", (3000000000,), "22003.*Parameter:1"),
+                ("INSERT INTO people (id, born) VALUES (1, ?)", ("soon",), "Invalid date/time literal")):
             self.assertRegex(self.failure(self.cursor.execute, sql, parameters), expected)
 
         driver = f"DRIVER={os.environ['LIBRARIES']}/libodbcdriver.so;Port=Local;Host="

@@ -7,7 +7,7 @@ same <- function(got, expected) {
 }
 
 same(sqlQuery(db, "CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE,
-                                        seen TIMESTAMP, name VARCHAR(40))"), character())
+                                        seen TIMESTAMP, name VARCHAR(40))"), "No Data")
 people <- data.frame(id = 1:2, score = c(0.1, NA), pay = c(1234567.89, NA),
                      born = as.Date(c("1899-12-31", NA)),
                      seen = as.POSIXct(c("2024-02-29 13:05:09", NA)), name = c("Søren 佐藤", NA))
