@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// A row of LF_TYPES; a null text is NULL. Every type is nullable, none is unsigned, money or
-// counted up automatically, and its local name is its name.
+// A row of LF_TYPES; a null text is NULL. Every type is nullable, none is money or counted up
+// automatically, and its local name is its name. TINYINT, which runs from 0 to 255, is unsigned.
 struct TypeRow {
   const char* name;
   int16_t dataType;

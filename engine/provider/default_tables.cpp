@@ -102,7 +102,7 @@ int dam_default_execute_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows) {
                                  {u"lf_nullable", 1},
                                  {u"case_sensitive", row.caseSensitive},
                                  {u"lf_searchable", row.searchable},
-                                 {u"unsigned_attrib", 0},
+                                 {u"unsigned_attrib", row.dataType == SQL_TINYINT ? 1 : 0},
                                  {u"lf_money", 0},
                                  {u"auto_increment", 0},
                                  {u"minimum_scale", row.minimumScale},

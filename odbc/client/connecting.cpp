@@ -65,9 +65,8 @@ std::span<const FailoverKeyword> CorvantisConnection::failoverKeywords() {
 
 bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
                                          KvValueParserW* dictionary) {
-  const bool isFirst = !firstAttemptDone_;
+  const bool isFirst = !std::exchange(firstAttemptDone_, true);
   closeDriverConnection();
-  firstAttemptDone_ = true;
 
   KeywordReader reader(*this, dictionary);
   reader.readServer(keywords_);
@@ -242,7 +241,8 @@ bool CorvantisConnection::learnDatabase() {
     return false;
   Item text[] = {Item::ofInteger(kCVP_PID_MAXCHARSIZE), Item::ofText(kCVP_PID_LOGONCODEPAGE)};
   if (!session().provide(ContextType::Connection, Direction::Get, text)) return false;
-  bytesPerChar = text[0].integer;
+  // The client counts a character beyond the basic plane as two; an application may not.
+  bytesPerChar = std::max<int32_t>(text[0].integer, platform::kMaxUtf8Bytes);
   serverCodePage = codePageNamed(text[1].bytes);
 
   if (!defineColumnDescribe(session()) || !server.fetchServerInfo(session()) ||
@@ -277,7 +277,6 @@ bool CorvantisConnection::closeDriverConnection() {
   serverDataSource_ = {};
   server = {};
   pendingLogonId_ = pendingPassword_ = std::nullopt;
-  firstAttemptDone_ = false;
   attemptDiagnostics_.clear();
   typeTable.clear();
   ownTypes_.clear();

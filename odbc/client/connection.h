@@ -45,6 +45,10 @@ class CorvantisConnection final : public BaseConnection {
   std::string getDriverResourceStr(MessageId id) override;
   // The service reads escape clauses itself.
   bool translateEscapes(std::u16string&, EscapeMode, EscapeSummary&) override { return true; }
+  bool entryHook() override {
+    firstAttemptDone_ = false;
+    return true;
+  }
 
   // connecting.cpp
   bool prepareConnect(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
@@ -86,7 +90,7 @@ class CorvantisConnection final : public BaseConnection {
   std::u16string driverName_;                      // its section of odbcinst.ini
   OptionalText pendingLogonId_, pendingPassword_;  // as the authentication changed them
 
-  bool firstAttemptDone_ = false;
+  bool firstAttemptDone_ = false;  // in the function that is running
   Attempt attempt_ = Attempt::kFailed;
   BaseErrorList attemptDiagnostics_{this};  // kept for the moment at which failover looks at them
 

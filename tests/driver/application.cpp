@@ -75,9 +75,15 @@ Connection::~Connection() {
 std::string Connection::connect(const std::string& keywords, SQLUSMALLINT completion) {
   const std::string source =
       keywords.starts_with("DSN=") ? "" : "DRIVER=" LIBRARY_FOLDER "/libtestdriver.so;";
-  Wide text(source + keywords + (keywords.empty() ? "" : ";") + "Control=" + control.address());
+  return connectTo(
+      source + keywords + (keywords.empty() ? "" : ";") + "Control=" + control.address(),
+      completion);
+}
+
+std::string Connection::connectTo(const std::string& text, SQLUSMALLINT completion,
+                                  SQLHWND window) {
   SQLWCHAR output[1024] = {};
-  const SQLRETURN result = SQLDriverConnectW(handle, nullptr, text, SQL_NTS, output,
+  const SQLRETURN result = SQLDriverConnectW(handle, window, Wide(text), SQL_NTS, output,
                                              std::size(output), nullptr, completion);
   completed = narrow(output);
   return (*this)(result);

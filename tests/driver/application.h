@@ -66,6 +66,9 @@ struct Connection : ConnectionParts, OwnedHandle {
   ~Connection();
 
   std::string connect(const std::string& keywords, SQLUSMALLINT completion = SQL_DRIVER_NOPROMPT);
+  // The same with a whole connection string, which may name any driver.
+  std::string connectTo(const std::string& text, SQLUSMALLINT completion = SQL_DRIVER_NOPROMPT,
+                        SQLHWND window = nullptr);
   std::string set(SQLINTEGER attribute, SQLULEN value);
   SQLULEN get(SQLINTEGER attribute);
   SQLUINTEGER info(SQLUSMALLINT type);

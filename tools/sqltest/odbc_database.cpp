@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "platform/file.h"
+#include "platform/text.h"
 #include "tools/sqltest/database.h"
 
 namespace sqltest {
@@ -14,8 +15,9 @@ struct Refusal : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
-SQLCHAR* asArgument(const std::string& text) {
-  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
+// The driver manager would widen narrow text byte by byte.
+SQLWCHAR* asArgument(const std::u16string& text) {
+  return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.c_str()));
 }
 
 class Handle {
@@ -71,8 +73,8 @@ class OdbcDatabase final : public Database {
     constexpr std::string_view kFolderMark = "$FOLDER";
     for (size_t at; (at = text.find(kFolderMark)) != std::string::npos;)
       text.replace(at, kFolderMark.size(), folder_.path());
-    connection_.check(SQLDriverConnect(connection_, nullptr, asArgument(text), SQL_NTS, nullptr, 0,
-                                       nullptr, SQL_DRIVER_NOPROMPT));
+    connection_.check(SQLDriverConnectW(connection_, nullptr, asArgument(platform::toUtf16(text)),
+                                        SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   }
   ~OdbcDatabase() override { SQLDisconnect(connection_); }
 
@@ -81,7 +83,8 @@ class OdbcDatabase final : public Database {
     const Handle statement(SQL_HANDLE_STMT, connection_);
     try {
       // No data: a change that met no row.
-      if (!statement.check(SQLExecDirect(statement, asArgument(sql), SQL_NTS))) return answer;
+      if (!statement.check(SQLExecDirectW(statement, asArgument(platform::toUtf16(sql)), SQL_NTS)))
+        return answer;
       SQLSMALLINT columns = 0;
       statement.check(SQLNumResultCols(statement, &columns));
       answer.columnCount = columns;

@@ -1,0 +1,243 @@
+// Connecting: addresses, keywords from all three sources, failover, prompts and other services.
+#include "tests/odbc/dialogs.h"
+#include "tests/odbc/site.h"
+#include "tests/odbc/tap.h"
+
+namespace stack {
+namespace {
+
+using odbc::client::LogonDialogParams;
+using testing::Not;
+using testing::StartsWith;
+
+const Connection::Later later;
+
+std::string allMessages(const Handle& handle) {
+  return handle.message(1) + handle.message(2) + handle.message(3);
+}
+
+TEST(Connecting, AWrongAddressIsNamedAndTheHandleConnectsAfterwards) {
+  const Site site;
+  Connection connection(later);
+  const struct {
+    std::string keywords, state, text;
+  } cases[] = {
+      {"Host=/no/such.ini;Port=Local", "08S01", "/no/such.ini"},
+      {"Host=" + site.file + ";Port=Remote", "08S01", "Remote"},
+      {"Host=" + site.file + ";Port=Local;SDSN=absent", "HY000", "absent"},
+      {"Port=Local", "HY000", "host"},
+      {"Host=" + site.file + ";Port=Local;PWD=" + std::string(1537, 'x'), "HY000",
+       "Password too long"},
+  };
+  for (const auto& [keywords, state, text] : cases) {
+    EXPECT_THAT(connection.connectTo("DRIVER=Ours;" + keywords),
+                AllOf(StartsWith("error"), HasSubstr(state)));
+    EXPECT_THAT(allMessages(connection), HasSubstr(text));
+  }
+  EXPECT_EQ(connection.connectTo("DRIVER=Ours;Host=/no/such.ini;Port=Local", SQL_DRIVER_COMPLETE)
+                .substr(0, 5),
+            "error");
+  ASSERT_EQ(connection.connectTo(site.store()), "ok");
+  EXPECT_EQ(connection.rows("SELECT 1"), "1");
+  EXPECT_EQ(connection.get(SQL_ATTR_CONNECTION_DEAD), SQL_CD_FALSE);
+}
+
+TEST(Connecting, ADataSourceMayHaveAnyPathAndFailsOver) {
+  const Site site("", "a b:ü😀.ini");
+  addDataSource("odd", "Driver=Ours\nHost=" + site.file + "\nPort=Local\n");
+  const std::string failover =
+      "Driver=Ours\nHost=/no/such.ini\nPort=Local\nConnectionRetryDelay=0\n"
+      "AlternateServers=(Host=\"/nor/this.ini\":Port=Local, Host=\"" +
+      site.file + "\":Port=Local)\n";
+  addDataSource("failing", failover);
+  addDataSource("balanced", failover + "LoadBalancing=1\n");
+  for (const std::string name : {"odd", "failing", "balanced", "balanced", "balanced"}) {
+    Connection byName(later), byString(later);
+    const auto expected = name == "balanced"
+                              ? testing::Matcher<std::string>(testing::AnyOf("ok", "info 01000"))
+                          : name == "odd" ? "ok"
+                                          : "info 01000";
+    EXPECT_THAT(byName(SQLConnectW(byName, Wide(name), SQL_NTS, nullptr, 0, nullptr, 0)), expected)
+        << byName.message();
+    EXPECT_THAT(byString.connectTo("DSN=" + name), expected) << byString.message();
+    EXPECT_EQ(byName.rows("SELECT 1") + byString.rows("SELECT 2"), "12");
+  }
+  // Only a server that cannot be reached makes way for the next.
+  Connection refused(later);
+  EXPECT_EQ(
+      refused.connectTo(site.store("SDSN=absent;ASRV=(Host=\"" + site.file + "\":Port=Local)")),
+      "error HY000");
+}
+
+TEST(Connecting, TheReturnedStringConnectsAgain) {
+  const Site site;
+  const Connected first(site.provider("DatabaseName=SCHEMA;NewPassword=new"));
+  EXPECT_THAT(first.completed, AllOf(HasSubstr("DatabaseName=SCHEMA"), Not(HasSubstr("DB=")),
+                                     Not(HasSubstr("new"))));
+  const Connected second(first.completed);
+}
+
+TEST(Connecting, TheServicesAttributesStandInForKeywords) {
+  const Site site("DataSourceFetchNextOnly=1\nDataSourceQueryTimeout=7\nDataSourceWorkArounds=2");
+  Connected byService(site.store()), byString(site.store("FNO=0"));
+  EXPECT_EQ(byService.info(SQL_FETCH_DIRECTION) & ~SQL_FD_FETCH_BOOKMARK, SQL_FD_FETCH_NEXT);
+  EXPECT_EQ(byString.info(SQL_FETCH_DIRECTION) & ~SQL_FD_FETCH_BOOKMARK, 63);
+  EXPECT_EQ(byService.info(SQL_MAX_CATALOG_NAME_LEN), 0);
+  EXPECT_EQ(Statement(byService).get(SQL_ATTR_QUERY_TIMEOUT), 7);
+
+  const Site untimed("DataSourceQueryTimeout=-1");
+  Connected connection(untimed.store());
+  EXPECT_EQ(Statement(connection).set(SQL_ATTR_QUERY_TIMEOUT, 1), "error HYC00");
+}
+
+TEST(Connecting, TheProviderGetsItsLogonValuesAndNoPasswordIsLogged) {
+  const PrivateDriver driver("Logging", "Logging", "7");
+  for (const std::string prefix : {"", "DB"}) {
+    const platform::TemporaryFolder folder;
+    const Site site("DataSourceLogonMethod=DBMSLogon(" + prefix + "UID," + prefix +
+                    "PWD)\nDataSourceIPProperties=log " + folder.pathOf("log"));
+    // The stored form of "sesame".
+    const Connected connection(site.store("DRIVER=" + driver.path + ";SDSN=memory;" + prefix +
+                                          "UID=joe;" + prefix + "PWD=@01#$qxqhmbhlilbfldcqd"));
+    EXPECT_THAT(platform::readFile(folder.pathOf("log")), HasSubstr("connect joe sesame"));
+    EXPECT_THAT(connection.completed, Not(HasSubstr("sesame")));
+  }
+  EXPECT_THAT(driver.log(),
+              AllOf(HasSubstr("Logon"), Not(HasSubstr("sesame")), Not(HasSubstr("@01#$"))));
+}
+
+TEST(Connecting, PromptsGoThroughTheDialogLibrary) {
+  const Site site("DataSourceLogonMethod=DBMSLogon(UID,PWD)\nDataSourceCustomProperties=A=1;B=2;C");
+  std::string seen, cancelAt;
+  User user = [&](std::string_view dialog, LogonDialogParams& block) {
+    seen += std::string(dialog) + ' ';
+    block.cancelled = dialog == cancelAt;
+    if (dialog == "connect") {
+      EXPECT_EQ(block.port.load(), u"Local");
+      block.host.store(platform::toUtf16(site.file));
+    } else {
+      EXPECT_EQ(block.wanted, odbc::client::kTakesLogonId);
+      EXPECT_EQ(block.logonId.load(), u"joe");
+      EXPECT_EQ(block.customProperties.load(), u"A=9;B=5;C=");
+      block.password.store(u"typed");
+    }
+    return 0;
+  };
+  const auto connect = [&](const std::string& keywords, SQLUSMALLINT completion) {
+    Connection connection(later);
+    seen.clear();
+    const std::string outcome = connection.connectTo(
+        keywords + ";Port=Local;UID=joe;CustomProperties={b=5;D=7};CP_A=9", completion, &user);
+    EXPECT_EQ(connection.completed.find("PWD=typed") != std::string::npos,
+              outcome == "ok" && !seen.empty());
+    return seen + outcome;
+  };
+  const std::string complete = "DRIVER={Prompting};PWD=x;Host=" + site.file;
+  EXPECT_EQ(connect("DRIVER=Prompting", SQL_DRIVER_COMPLETE), "connect logon ok");
+  EXPECT_EQ(connect(complete, SQL_DRIVER_COMPLETE_REQUIRED), "ok");
+  EXPECT_EQ(connect(complete, SQL_DRIVER_PROMPT), "connect logon ok");
+  cancelAt = "logon";
+  EXPECT_EQ(connect("DRIVER=Prompting", SQL_DRIVER_COMPLETE), "connect logon no data");
+  cancelAt = "connect";
+  EXPECT_EQ(connect("DRIVER=Prompting", SQL_DRIVER_COMPLETE), "connect no data");
+
+  Connection without(later);
+  EXPECT_THAT(without.connectTo("DRIVER=Ours", SQL_DRIVER_COMPLETE, &user), "error HY000");
+  EXPECT_THAT(without.message(), HasSubstr("dialog library"));
+}
+
+TEST(Connecting, InformationAndAttributesComeFromTheService) {
+  const Site site;
+  Connected connection(site.provider());
+  EXPECT_EQ(connection.infoText(SQL_DRIVER_VER), "6.0.00.0063");
+  EXPECT_EQ(connection.infoText(SQL_DRIVER_NAME), "libodbcdriver.so");
+  EXPECT_EQ(connection.infoText(SQL_IDENTIFIER_QUOTE_CHAR), "\"");
+  EXPECT_EQ(connection.infoText(SQL_DESCRIBE_PARAMETER), "Y");
+  EXPECT_EQ(connection.info(SQL_SCROLL_OPTIONS), SQL_SO_FORWARD_ONLY | SQL_SO_STATIC);
+  for (const auto& [function, offered] :
+       {std::pair(SQL_API_SQLCOLUMNS, 1), {SQL_API_SQLBROWSECONNECT, 0}}) {
+    SQLUSMALLINT supported = 9;
+    SQLGetFunctions(connection, function, &supported);
+    EXPECT_EQ(supported, offered) << function;
+  }
+  EXPECT_EQ(
+      connection(SQLSetConnectAttrW(connection, SQL_ATTR_CURRENT_CATALOG, Wide("größe"), SQL_NTS)),
+      "ok");
+  EXPECT_EQ(connection.infoText(SQL_DATABASE_NAME), "größe");
+}
+
+TEST(Connecting, TransactionsEndAtTheProvider) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.run("CREATE TABLE t (a INTEGER)");
+  ASSERT_EQ(connection.set(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF), "ok");
+  EXPECT_EQ(connection.get(SQL_ATTR_AUTOCOMMIT), SQL_AUTOCOMMIT_OFF);
+  for (const SQLSMALLINT completion : {SQL_COMMIT, SQL_ROLLBACK}) {
+    connection.run("INSERT INTO t VALUES (" + std::to_string(completion) + ")");
+    EXPECT_EQ(connection(SQLEndTran(SQL_HANDLE_DBC, connection, completion)), "ok");
+  }
+  EXPECT_EQ(connection.rows("SELECT a FROM t"), "0");
+}
+
+TEST(Connecting, AnOlderServiceIsAskedLessOrRefused) {
+  const Site site;
+  Tap tap;
+  tap.handshake[HandshakeItem::ServerVersion] = 0x5020000;
+  {
+    Connected connection(site.store());
+    EXPECT_EQ(connection.infoText(SQL_DESCRIBE_PARAMETER), "N");
+    EXPECT_EQ(connection.infoText(SQL_MULTIPLE_ACTIVE_TXN), "Y");
+    EXPECT_EQ(connection.rows("SELECT 1, N'wide'"), "1,wide");
+    Statement keys(connection);
+    EXPECT_EQ(keys(SQLForeignKeysW(keys, nullptr, 0, nullptr, 0, Wide("t"), SQL_NTS, nullptr, 0,
+                                   nullptr, 0, nullptr, 0)),
+              "ok");
+  }
+  Connection connection(later);
+  tap.handshake = {{HandshakeItem::ServerVersion, 0x4090000}};
+  EXPECT_EQ(connection.connectTo(site.store()), "error HY000");
+  EXPECT_THAT(connection.message(), HasSubstr("too old"));
+  tap.handshake = {{HandshakeItem::ServerType, 2}};
+  EXPECT_EQ(connection.connectTo(site.store()), "error HY000");
+  EXPECT_THAT(connection.message(), HasSubstr("not a database service"));
+}
+
+// What matters is that the sanitizers stay silent, and that a failure is never without a record.
+TEST(Connecting, ACutOrDamagedReplyGivesADiagnostic) {
+  const Site site;
+  Tap tap;
+  Connected connection(site.store());
+  connection.run(
+      "CREATE TABLE t (a BIGINT, b NUMERIC(9,2), c CHAR(3), d WVARCHAR(3), e TIMESTAMP, f "
+      "LONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (1, 2.5, 'c', N'd', {ts '2024-01-02 03:04:05'}, 'f')");
+  for (const Verb target : {Verb::ExecDirect, Verb::Fetch, Verb::PartialFetch}) {
+    for (const int change : {0, 0x01, 0x80}) {
+      bool wasReached = true;
+      for (size_t at = 0; std::exchange(wasReached, false); ++at) {
+        tap.damage = nullptr;
+        Statement statement(connection);
+        statement.set(SQL_ATTR_MAX_ROWS, 9);  // opens its cursor, whose number is not to be damaged
+        tap.damage = [&](Verb verb, std::string& reply) {
+          if (verb != target || at >= reply.size() || std::exchange(wasReached, true)) return;
+          change ? void(reply[at] ^= change) : reply.resize(at);
+        };
+        std::string outcome = statement.run("SELECT * FROM t");
+        if (!outcome.starts_with("error")) {
+          SQLSMALLINT columns = 0;
+          SQLNumResultCols(statement, &columns);
+          if (columns > 0) outcome = statement.rows();
+        }
+        EXPECT_THAT(outcome, Not(testing::EndsWith("error")));
+        if (wasReached && !change) {
+          EXPECT_THAT(outcome, HasSubstr("error")) << at;
+        }
+      }
+    }
+  }
+  tap.damage = nullptr;
+  EXPECT_EQ(connection.rows("SELECT a FROM t"), "1");
+}
+
+}  // namespace
+}  // namespace stack

@@ -1,0 +1,272 @@
+// Results: scrolling over them, changing their rows, limits, the catalog, cancelling and threads.
+#include <atomic>
+#include <cstring>
+#include <thread>
+
+#include "platform/text.h"
+#include "tests/odbc/site.h"
+#include "tests/odbc/tap.h"
+
+namespace stack {
+namespace {
+
+using testing::ElementsAre;
+using testing::StartsWith;
+
+constexpr char kKeyset[] =
+    "DataSourceKeysetName=id\nDataSourceKeysetSize=12\nDataSourceKeysetDataType=SQL_INTEGER";
+
+void fill(Connection& connection) {
+  connection.run("CREATE TABLE t (id INTEGER, s VARCHAR(9))");
+  for (const char* row : {"1, 'c'", "2, NULL", "3, 'a'", "4, 'b'"})
+    connection.run(std::string("INSERT INTO t VALUES (") + row + ")");
+}
+
+std::string rowAt(Statement& statement, SQLSMALLINT orientation, SQLLEN offset = 0) {
+  const std::string outcome = statement.fetch(orientation, offset);
+  if (outcome != "ok") return outcome;
+  const std::string first = statement.text(1);
+  return first + ',' + statement.text(2);
+}
+
+TEST(Cursors, ATextWithoutMarkersGoesWithItsExecution) {
+  const Site site;
+  Connected connection(site.store());
+  Statement statement(connection);
+  Tap tap;
+  statement.run("SELECT 1");
+  EXPECT_EQ(statement.rows(), "1");
+  EXPECT_THAT(tap.take(), ElementsAre(Verb::ExecDirect, Verb::Fetch));
+  statement.close();
+  EXPECT_EQ(statement.run("SELECT * FROM absent"), "error 42S02");
+  EXPECT_THAT(statement.message(),
+              AllOf(StartsWith("[QRM DORV][ODBC Tabulon Data File Local driver][Lumenforge"),
+                    HasSubstr("absent")));
+}
+
+TEST(Cursors, AStaticCursorIsACopy) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.script("series s 50000");
+  fill(connection);
+  Statement statement(connection);
+  statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  ASSERT_EQ(statement.run("SELECT half, label FROM s"), "ok");
+  EXPECT_EQ(statement.rowCount(), 50000);
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_LAST), "24999,row 49999");
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_ABSOLUTE, 1234), "616,row 1233");
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_RELATIVE, 50000), "no data");
+  statement.close();
+
+  statement.prepare("SELECT id, s FROM t");
+  for (const char* rows : {"1,c;2,NULL;3,a;4,b", "1,x;2,x;3,x;4,x"}) {
+    statement.execute();
+    connection.run("UPDATE t SET s = 'x'");
+    EXPECT_EQ(statement.rows(), rows);
+    statement.close();
+  }
+
+  Connected without(site.provider("DisableStaticCursor=1"));
+  Statement forward(without);
+  forward.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  EXPECT_EQ(forward.run("SELECT id, s FROM t"), "info 01S02");
+  EXPECT_EQ(rowAt(forward, SQL_FETCH_NEXT), "1,x");
+  EXPECT_EQ(rowAt(forward, SQL_FETCH_FIRST), "error HY106");
+}
+
+TEST(Cursors, AStaticCursorCutsLongValuesBetweenCharacters) {
+  const Site site;
+  Connected connection(site.provider("SSCLCBL=1"));
+  connection.run("CREATE TABLE t (a WLONGVARCHAR, b LONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (N'" + std::string(1023, 'x') + "€', NULL)");
+  Statement statement(connection);
+  statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  EXPECT_EQ(statement.run("SELECT * FROM t"), "info 01000");
+  EXPECT_EQ(statement.rows(), std::string(1023, 'x') + ",NULL");
+}
+
+TEST(Cursors, AKeysetSeesChangesButNoNewRows) {
+  const Site site(kKeyset);
+  Connected connection(site.provider());
+  fill(connection);
+  Statement statement(connection);
+  ASSERT_EQ(statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_KEYSET_DRIVEN), "ok");
+  SQLINTEGER least = 1;
+  SQLUSMALLINT status;
+  statement.bind(1, &least);
+  statement.point(SQL_ATTR_ROW_STATUS_PTR, &status);
+  statement.prepare("SELECT s, id FROM t WHERE id >= ? AND s IS NOT NULL ORDER BY 1");
+  ASSERT_EQ(statement.execute(), "ok") << statement.message();
+  EXPECT_EQ(statement.rowCount(), 3);
+  connection.run("UPDATE t SET s = 'z' WHERE id = 3");
+  connection.run("DELETE FROM t WHERE id = 4");
+  connection.run("INSERT INTO t VALUES (5, 'e')");
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_LAST), "c,1");
+  statement.fetch(SQL_FETCH_PRIOR);
+  EXPECT_EQ(status, SQL_ROW_DELETED);
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_PRIOR), "z,3");
+  statement.close();
+
+  least = 3;
+  ASSERT_EQ(statement.execute(), "ok") << statement.message();
+  EXPECT_EQ(statement.rows(), "e,5;z,3");
+  statement.close();
+
+  // The first is seen from its text, the second only by the service.
+  for (const char* query :
+       {"SELECT DISTINCT id FROM t WHERE id = 3", "SELECT MAX(id) FROM t WHERE id < 4"}) {
+    EXPECT_EQ(statement.run(query), "info 01S02") << query;
+    EXPECT_EQ(statement.get(SQL_ATTR_CURSOR_TYPE), SQL_CURSOR_STATIC);
+    EXPECT_EQ(statement.rows(), "3");
+    statement.close();
+    EXPECT_EQ(statement.get(SQL_ATTR_CURSOR_TYPE), SQL_CURSOR_KEYSET_DRIVEN);
+  }
+}
+
+TEST(Cursors, RowsAreChangedThroughThem) {
+  for (const SQLULEN cursorType : {SQL_CURSOR_STATIC, SQL_CURSOR_KEYSET_DRIVEN}) {
+    const Site site(kKeyset);
+    Connected connection(site.store());
+    fill(connection);
+    Statement statement(connection), positioned(connection);
+    statement.set(SQL_ATTR_CURSOR_TYPE, cursorType);
+    statement.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    statement.set(SQL_ATTR_ROW_ARRAY_SIZE, 4);
+    SQLSetCursorNameW(statement, Wide("rows"), SQL_NTS);
+    char texts[4][9];
+    SQLLEN lengths[4];
+    statement.bindColumn(2, SQL_C_CHAR, texts, sizeof texts[0], lengths);
+    ASSERT_EQ(statement.run("SELECT id, s FROM t FOR UPDATE"), "ok") << statement.message();
+    ASSERT_EQ(statement.fetch(), "ok");
+
+    lengths[1] = std::strlen(std::strcpy(texts[1], "new"));
+    EXPECT_EQ(statement.setPos(2, SQL_UPDATE), "ok") << statement.message();
+    EXPECT_EQ(statement.setPos(3, SQL_POSITION), "ok");
+    EXPECT_EQ(positioned.run("DELETE FROM t WHERE CURRENT OF rows"), "ok") << positioned.message();
+    connection.run("UPDATE t SET s = 'other' WHERE id = 4");
+    EXPECT_THAT(statement.setPos(4, SQL_DELETE), HasSubstr("01001"));
+    EXPECT_EQ(statement.setPos(4, SQL_REFRESH), "ok");
+    EXPECT_STREQ(texts[3], cursorType == SQL_CURSOR_STATIC ? "b" : "other");
+    EXPECT_EQ(connection.rows("SELECT * FROM t ORDER BY id"), "1,c;2,new;4,other");
+  }
+}
+
+TEST(Cursors, LimitsAndFailuresReachTheApplication) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.script("series s 100000");
+  Statement statement(connection);
+  statement.set(SQL_ATTR_MAX_ROWS, 2);
+  statement.run("SELECT label FROM s");
+  EXPECT_EQ(statement.rows(), "row 0;row 1");
+  statement.close();
+  statement.set(SQL_ATTR_MAX_ROWS, 0);
+
+  connection.script("mode fetch; at row s, after 50000, error");
+  ASSERT_EQ(statement.run("SELECT label FROM s"), "ok");
+  EXPECT_THAT(statement.rows(), testing::EndsWith(" error HY000"));
+  statement.close();
+
+  connection.script("at row s, sleep 5, always");
+  statement.set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  std::string outcome = statement.run("SELECT SUM(x) FROM s");
+  if (outcome == "ok") outcome = statement.fetch();
+  EXPECT_EQ(outcome, "error HYT00");
+}
+
+TEST(Catalog, EveryFunctionAnswers) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.run("CREATE TABLE größe (id INTEGER PRIMARY KEY, s VARCHAR(9))");
+  connection.run("CREATE TABLE child (p INTEGER REFERENCES größe (id))");
+  connection.script("procedure p, in a INTEGER");
+  Statement s(connection);
+  const auto column = [&](SQLRETURN result, int number) {
+    std::string values = s(result) + ':';
+    while (SQLFetch(s) == SQL_SUCCESS) values += ' ' + s.text(number);
+    s.close();
+    return platform::toLower(values);
+  };
+  Wide table("größe"), empty(""), all("%");
+  SQLWCHAR* const none = nullptr;
+  EXPECT_EQ(
+      column(SQLTablesW(s, none, 0, none, 0, Wide("gr%"), SQL_NTS, Wide("'TABLE'"), SQL_NTS), 3),
+      "ok: größe");
+  EXPECT_THAT(column(SQLTablesW(s, empty, 0, empty, 0, empty, 0, all, 1), 4), HasSubstr(" table"));
+  EXPECT_EQ(column(SQLTablesW(s, all, 1, empty, 0, empty, 0, none, 0), 1), "ok: schema");
+  EXPECT_THAT(column(SQLTablesW(s, empty, 0, all, 1, empty, 0, none, 0), 2), "ok: lfuser");
+  EXPECT_EQ(column(SQLColumnsW(s, none, 0, none, 0, table, SQL_NTS, none, 0), 5), "ok: 4 12");
+  EXPECT_EQ(column(SQLPrimaryKeysW(s, none, 0, none, 0, table, SQL_NTS), 4), "ok: id");
+  EXPECT_EQ(
+      column(SQLForeignKeysW(s, none, 0, none, 0, table, SQL_NTS, none, 0, none, 0, none, 0), 8),
+      "ok: p");
+  EXPECT_THAT(
+      column(SQLStatisticsW(s, none, 0, none, 0, table, SQL_NTS, SQL_INDEX_UNIQUE, SQL_ENSURE), 9),
+      testing::EndsWith(" id"));
+  EXPECT_THAT(column(SQLSpecialColumnsW(s, SQL_BEST_ROWID, none, 0, none, 0, table, SQL_NTS, 0,
+                                        SQL_NULLABLE),
+                     2),
+              StartsWith("ok:"));
+  EXPECT_EQ(column(SQLProceduresW(s, none, 0, none, 0, Wide("p"), SQL_NTS), 3), "ok: p");
+  EXPECT_EQ(column(SQLProcedureColumnsW(s, none, 0, none, 0, Wide("p"), SQL_NTS, none, 0), 4),
+            "ok: a");
+  EXPECT_EQ(column(SQLGetTypeInfoW(s, SQL_NUMERIC), 6), "ok: precision,scale");
+
+  connection.script("at schema, error");
+  EXPECT_THAT(s(SQLTablesW(s, none, 0, none, 0, none, 0, none, 0)), StartsWith("error"));
+  EXPECT_EQ(s.run("SELECT COUNT(*) FROM child"), "ok");
+  EXPECT_EQ(s.rows(), "0");
+}
+
+TEST(Threads, ACancelEndsOnlyItsOwnStatement) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.script("series s 2000000000");
+  Statement slow(connection), waiting(connection);
+  for (int round = 0; round < 5; ++round) {
+    std::atomic<bool> done = false;
+    std::thread canceller([&] {
+      for (; !done; std::this_thread::sleep_for(std::chrono::milliseconds(1 + 5 * round)))
+        SQLCancel(slow);
+    });
+    std::thread bystander([&] {
+      EXPECT_EQ(waiting.run("SELECT 1"), "ok");
+      EXPECT_EQ(waiting.rows(), "1");
+      waiting.close();
+    });
+    SQLRETURN result = SQLExecDirectW(slow, Wide("SELECT MAX(x) FROM s"), SQL_NTS);
+    if (result == SQL_SUCCESS) result = SQLFetch(slow);
+    done = true;
+    canceller.join();
+    bystander.join();
+    EXPECT_EQ(result, SQL_ERROR);
+    slow.close();
+  }
+  EXPECT_EQ(connection.rows("SELECT 1"), "1");
+}
+
+TEST(Threads, EightWorkAtOnceOnOwnConnectionsAndOnOne) {
+  const Site site;
+  Connected shared(site.store());
+  shared.run("CREATE TABLE t (id INTEGER, s WVARCHAR(9))");
+  std::vector<std::thread> threads;
+  for (int number = 0; number < 8; ++number) {
+    threads.emplace_back([&, number] {
+      Connected own(site.store());
+      for (int round = 1; round <= 20; ++round) {
+        Connection& connection = round % 2 ? own : shared;
+        Statement statement(connection);
+        statement.bind(1, &number);
+        EXPECT_EQ(statement.run("INSERT INTO t VALUES (?, N'😀')"), "ok") << statement.message();
+        EXPECT_EQ(statement.run("SELECT COUNT(*), MAX(s) FROM t WHERE id = ?"), "ok");
+        EXPECT_EQ(statement.rows(), std::to_string(round) + ",😀");
+        statement.close();
+        EXPECT_EQ(statement(SQLGetTypeInfoW(statement, SQL_ALL_TYPES)), "ok");
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace stack

@@ -1,0 +1,312 @@
+// Values on their way in and out: every type, as single parameters, in arrays and in pieces.
+#include "odbc/framework/descriptor.h"
+#include "platform/text.h"
+#include "tests/odbc/site.h"
+#include "tests/odbc/tap.h"
+
+namespace stack {
+namespace {
+
+using testing::ElementsAre;
+
+template <typename T>
+std::string bytesOf(const T& value) {
+  return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+std::string wide(const std::string& text) {
+  const std::u16string units = platform::toUtf16(text);
+  return {reinterpret_cast<const char*>(units.data()), 2 * units.size()};
+}
+std::string repeated(const std::string& text, size_t times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
+// Reads a column in pieces of that size; every one but the last must fill its buffer.
+std::string inPieces(Statement& statement, int column, SQLSMALLINT cType, size_t size) {
+  const size_t terminator = cType == SQL_C_WCHAR ? 2 : cType == SQL_C_CHAR;
+  std::string all, buffer(size + terminator, '?');
+  for (SQLLEN length;;) {
+    const std::string outcome =
+        statement(SQLGetData(statement, column, cType, buffer.data(), buffer.size(), &length));
+    if (outcome == "ok") return length == SQL_NULL_DATA ? "NULL" : all + buffer.substr(0, length);
+    if (outcome != "info 01004") return outcome;
+    all += buffer.substr(0, size);
+  }
+}
+
+struct TypeCase {
+  const char* definition;
+  SQLSMALLINT sqlType;
+  SQLULEN size;
+  SQLSMALLINT scale, cType;
+  std::string value;
+};
+
+TEST(Values, EveryTypeComesBackAsItWentIn) {
+  const TypeCase cases[] = {
+      {"BIT", SQL_BIT, 1, 0, SQL_C_BIT, "\1"},
+      {"TINYINT", SQL_TINYINT, 3, 0, SQL_C_LONG, bytesOf(200)},
+      {"SMALLINT", SQL_SMALLINT, 5, 0, SQL_C_LONG, bytesOf(-32768)},
+      {"INTEGER", SQL_INTEGER, 10, 0, SQL_C_LONG, bytesOf(INT32_MIN)},
+      {"BIGINT", SQL_BIGINT, 19, 0, SQL_C_SBIGINT, bytesOf(INT64_MIN)},
+      {"BIGINT", SQL_BIGINT, 19, 0, SQL_C_CHAR, "-1200000"},
+      {"NUMERIC(38,10)", SQL_NUMERIC, 38, 10, SQL_C_CHAR,
+       "-1234567890123456789012345678.0123456780"},
+      {"DECIMAL(9,2)", SQL_DECIMAL, 9, 2, SQL_C_CHAR, "1000.50"},
+      {"DECIMAL(9,2)", SQL_DECIMAL, 100, 2, SQL_C_DOUBLE, bytesOf(12.5)},
+      {"REAL", SQL_REAL, 7, 0, SQL_C_FLOAT, bytesOf(0.1f)},
+      {"DOUBLE", SQL_DOUBLE, 15, 0, SQL_C_DOUBLE, bytesOf(-1e-300 / 3)},
+      {"DATE", SQL_TYPE_DATE, 10, 0, SQL_C_TYPE_DATE, bytesOf(SQL_DATE_STRUCT{2024, 2, 29})},
+      {"TIME", SQL_TYPE_TIME, 8, 0, SQL_C_TYPE_TIME, bytesOf(SQL_TIME_STRUCT{23, 59, 58})},
+      {"TIMESTAMP", SQL_TYPE_TIMESTAMP, 23, 3, SQL_C_TYPE_TIMESTAMP,
+       bytesOf(SQL_TIMESTAMP_STRUCT{2024, 2, 29, 1, 2, 3, 5'000'000})},
+      {"CHAR(12)", SQL_CHAR, 12, 0, SQL_C_CHAR, "é😀          "},
+      {"VARCHAR(20)", SQL_VARCHAR, 1, 0, SQL_C_CHAR, "😀"},
+      {"VARCHAR(20)", SQL_WVARCHAR, 20, 0, SQL_C_WCHAR, wide("a\"é,€😀")},
+      {"WCHAR(4)", SQL_WCHAR, 4, 0, SQL_C_WCHAR, wide("😀  ")},
+      {"WVARCHAR(20)", SQL_WVARCHAR, 20, 0, SQL_C_CHAR, "aé€😀"},
+      {"VARBINARY(9)", SQL_VARBINARY, 9, 0, SQL_C_BINARY, std::string("\0\xFF\n", 3)},
+      {"VARBINARY(9)", SQL_VARBINARY, 9, 0, SQL_C_CHAR, "00FF0A"},
+      {"LONGVARCHAR", SQL_LONGVARCHAR, 100000, 0, SQL_C_CHAR, repeated("aé€😀", 9000)},
+      {"WLONGVARCHAR", SQL_WLONGVARCHAR, 100000, 0, SQL_C_WCHAR, wide(repeated("aé€😀", 9000))},
+      {"LONGVARCHAR", SQL_LONGVARCHAR, 100000, 0, SQL_C_LONG, bytesOf(42)},
+      {"LONGVARBINARY", SQL_LONGVARBINARY, 100000, 0, SQL_C_BINARY,
+       repeated(std::string("\0\xFF\n", 3), 30000)},
+      {"LONGVARBINARY", SQL_LONGVARBINARY, 100000, 0, SQL_C_CHAR, repeated("00FF0A", 30000)},
+  };
+  const Site site;
+  Connected store(site.store()), provider(site.provider());
+  for (const auto& [definition, sqlType, size, scale, cType, value] : cases) {
+    SCOPED_TRACE(std::string(definition) + " as " + std::to_string(cType));
+    // The built-in store keeps neither binary data nor long texts.
+    Connected& connection =
+        odbc::isBinaryType(sqlType) || odbc::isLongType(sqlType) ? provider : store;
+    connection.run(std::string("CREATE TABLE t (v ") + definition + ")");
+    Statement statement(connection);
+    ASSERT_EQ(statement.prepare("INSERT INTO t VALUES (?)"), "ok");
+    std::string values = value + value + value;
+    SQLLEN lengths[] = {std::ssize(value), SQL_NULL_DATA, std::ssize(value)};
+    SQLBindParameter(statement, 1, SQL_PARAM_INPUT, cType, sqlType, size, scale, values.data(),
+                     value.size(), lengths);
+    EXPECT_EQ(statement.execute(), "ok") << statement.message();
+    statement.set(SQL_ATTR_PARAMSET_SIZE, 3);
+    EXPECT_EQ(statement.execute(), "ok") << statement.message();
+    EXPECT_EQ(statement.rowCount(), 3);
+
+    statement.set(SQL_ATTR_PARAMSET_SIZE, 1);
+    lengths[0] = SQL_LEN_DATA_AT_EXEC(std::ssize(value));
+    EXPECT_EQ(statement.execute(), "need data");
+    EXPECT_EQ(statement.paramData(), "need data");
+    const size_t piece =
+        odbc::comesInPieces(cType) ? (value.size() / 4 | 1) + (cType == SQL_C_WCHAR) : value.size();
+    for (size_t at = 0; at < value.size(); at += piece)
+      EXPECT_EQ(statement.putData(value.substr(at, piece)), "ok");
+    EXPECT_EQ(statement.paramData(), "ok") << statement.message();
+
+    ASSERT_EQ(statement.run("SELECT v FROM t"), "ok") << statement.message();
+    for (int row = 0; row < 5; ++row) {
+      ASSERT_EQ(statement.fetch(), "ok") << statement.message();
+      const size_t room =
+          row == 0 || !odbc::comesInPieces(cType) || !odbc::isLengthFieldType(sqlType)
+              ? value.size()
+          : value.size() < 99 ? 2
+                              : 1002;
+      EXPECT_TRUE(inPieces(statement, 1, cType, room) == (row == 2 ? "NULL" : value))
+          << row << statement.message();
+    }
+    EXPECT_EQ(statement.fetch(), "no data");
+    statement.close();
+    connection.run("DROP TABLE t");
+  }
+}
+
+TEST(Values, LongValuesMayBeReadInTurnsAndByBoundColumns) {
+  const Site site;
+  Connected connection(site.provider());
+  const std::string first = repeated("é€", 3000), second = repeated("😀x", 3000);
+  connection.run("CREATE TABLE t (id INTEGER, a LONGVARCHAR, b WLONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (1, '" + first + "', NULL)");
+  connection.run("INSERT INTO t VALUES (2, 'short', N'" + second + "')");
+  Statement one(connection), other(connection);
+  one.run("SELECT a FROM t");
+  other.run("SELECT b FROM t WHERE id = 2");
+  ASSERT_EQ(one.fetch() + other.fetch(), "okok");
+  std::string read[2];
+  char piece[8];
+  for (SQLLEN length, turn = 0; turn < 2000; ++turn) {
+    Statement& statement = turn % 2 ? other : one;
+    ASSERT_EQ(statement(SQLGetData(statement, 1, SQL_C_CHAR, piece, sizeof piece, &length)),
+              "info 01004");
+    read[turn % 2] += piece;
+  }
+  EXPECT_TRUE(read[0] == first.substr(0, 7000) && read[1] == second.substr(0, 7000));
+
+  one.close();
+  char texts[2][8];
+  SQLLEN lengths[2];
+  one.set(SQL_ATTR_ROW_ARRAY_SIZE, 2);
+  one.bindColumn(2, SQL_C_CHAR, texts, sizeof texts[0], lengths);
+  one.run("SELECT id, a FROM t");
+  EXPECT_EQ(one.fetch(), "info 01004");
+  EXPECT_THAT(lengths, ElementsAre(first.size(), 5));
+  EXPECT_STREQ(texts[1], "short");
+}
+
+TEST(Values, FixedTextIsPaddedAsTheKeywordsSay) {
+  const Site site;
+  Connected(site.store()).run("CREATE TABLE t (c CHAR(5), v VARCHAR(9))");
+  Connected(site.store()).run("INSERT INTO t VALUES ('é', 'abcdef')");
+  for (const auto& [keywords, row] :
+       {std::pair("", "é    ,abcdef"), {"FixCharTrim=1", "é,abcdef"}, {"PBCSB=2", "é   ,abcdef"}})
+    EXPECT_EQ(Connected(site.store(keywords)).rows("SELECT * FROM t"), row) << keywords;
+
+  Connected limited(site.store("LimitCursorColumnsize=3"));
+  Statement statement(limited);
+  statement.run("SELECT v FROM t");
+  EXPECT_EQ(statement.fetch(), "info 01004");
+  EXPECT_EQ(statement.text(1), "abc");
+}
+
+TEST(Values, TheApplicationsCodePageAndTranslationLibraryApply) {
+  const Site site;
+  Connected latin(site.store("IANAAppCodePage=4"));
+  latin.run("CREATE TABLE t (v VARCHAR(9), l LONGVARCHAR)");
+  Statement insert(latin);
+  insert.bind(1, SQL_C_CHAR, SQL_VARCHAR, 9, "\xE9");
+  insert.bind(2, SQL_C_CHAR, SQL_LONGVARCHAR, 9, "\xFC");
+  EXPECT_EQ(insert.run("INSERT INTO t VALUES (?, ?)"), "ok");
+  EXPECT_EQ(latin.rows("SELECT * FROM t"), "\xE9,\xFC");
+  Connected plain(site.store());
+  EXPECT_EQ(plain.rows("SELECT * FROM t"), "é,ü");
+
+  // The library adds one to every byte on its way to the data source.
+  const auto shifted = [](std::string text) {
+    for (char& byte : text) --byte;
+    return text;
+  };
+  Connected translating(site.store("TranslationDLL=" LIBRARY_FOLDER "/libtestplugins.so"));
+  plain.run("UPDATE t SET v = 'IBM', l = 'bcd'");
+  EXPECT_EQ(translating.rows(shifted("SELECT v, l FROM t")), "HAL,abc");
+}
+
+TEST(Parameters, AnArrayIsOneRequestAndStopsAtTheRowThatFails) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.run("CREATE TABLE t (id INTEGER PRIMARY KEY, s VARCHAR(4000))");
+  Statement statement(connection);
+  statement.prepare("INSERT INTO t VALUES (?, ?)");
+  SQLINTEGER numbers[] = {1, 2, 3, 2, 5};
+  char texts[5][400] = {"a", "bb", "", "d", "e"};
+  std::memset(texts[2], 'c', 300);
+  SQLUSMALLINT statuses[5];
+  SQLULEN processed = 0;
+  statement.bind(1, numbers);
+  statement.bind(2, SQL_C_CHAR, SQL_VARCHAR, 4000, texts, nullptr, sizeof texts[0]);
+  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses);
+  statement.point(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 2);
+  Tap tap;
+  EXPECT_EQ(statement.execute(), "ok");
+  EXPECT_THAT(tap.take(), ElementsAre(Verb::ExecArray));
+
+  connection.run("DELETE FROM t");
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 5);
+  EXPECT_THAT(statement.execute(), testing::StartsWith("error"));
+  EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 4);
+  EXPECT_THAT(statuses, ElementsAre(SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS,
+                                    SQL_PARAM_ERROR, SQL_PARAM_UNUSED));
+  EXPECT_EQ(processed, 3);
+  EXPECT_EQ(connection.rows("SELECT s FROM t ORDER BY id"), "a;bb;" + std::string(300, 'c'));
+}
+
+TEST(Parameters, ATypeMayChangeOnlyByTheWorkaround) {
+  const Site site;
+  Connected(site.store()).run("CREATE TABLE t (l LONGVARCHAR, s VARCHAR(9))");
+  for (const auto& [keywords, outcome] :
+       {std::pair("", "error HY000"), {"WorkArounds=536870912", "ok"}}) {
+    Connected connection(site.store(keywords));
+    Statement statement(connection);
+    statement.prepare("INSERT INTO t VALUES (?, ?)");
+    statement.bind(1, SQL_C_CHAR, SQL_LONGVARCHAR, 0, "long");
+    statement.bind(2, SQL_C_CHAR, SQL_VARCHAR, 1, "a");
+    EXPECT_EQ(statement.execute(), "ok");
+    statement.bind(2, SQL_C_CHAR, SQL_VARCHAR, 6, "longer");
+    EXPECT_EQ(statement.execute(), outcome);
+  }
+  EXPECT_EQ(Connected(site.store()).rows("SELECT * FROM t"), "long,a;long,a;long,longer");
+}
+
+TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run(
+      "CREATE TABLE t (k NUMERIC(9,2), w NUMERIC(5,0), s VARCHAR(7), d DOUBLE, p TIMESTAMP)");
+  Statement insert(connection), query(connection);
+  insert.prepare("INSERT INTO t VALUES (?, ?, ?, ?, ?)");
+  query.prepare("SELECT * FROM t");
+  const std::tuple<SQLSMALLINT, SQLULEN, SQLSMALLINT> expected[] = {{SQL_NUMERIC, 9, 2},
+                                                                    {SQL_NUMERIC, 5, 0},
+                                                                    {SQL_VARCHAR, 7, 0},
+                                                                    {SQL_DOUBLE, 53, 0},
+                                                                    {SQL_TYPE_TIMESTAMP, 19, 0}};
+  for (int number = 1; number <= 5; ++number) {
+    auto described = expected[0];
+    auto& [type, size, scale] = described;
+    EXPECT_EQ(insert(SQLDescribeParam(insert, number, &type, &size, &scale, nullptr)), "ok");
+    EXPECT_EQ(described, expected[number - 1]);
+    EXPECT_EQ(
+        query(SQLDescribeColW(query, number, nullptr, 0, nullptr, &type, &size, &scale, nullptr)),
+        "ok");
+    EXPECT_EQ(described, expected[number - 1]);
+  }
+  SQLGUID guid{};
+  query.bind(1, SQL_C_GUID, SQL_GUID, sizeof guid, &guid);
+  EXPECT_EQ(query.run("SELECT * FROM t WHERE s = ?"), "error HY000");
+  EXPECT_THAT(query.message(), HasSubstr("SQL type -11"));
+}
+
+TEST(Parameters, OutputsComeWhenTheProcedureHasDeliveredItsResults) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.script(
+      "series s 2; series u 1;"
+      "procedure plain, in a INTEGER, out b VARCHAR = a, out c NUMERIC = 12, out d INTEGER, return "
+      "INTEGER = 7;"
+      "procedure twice, in a INTEGER, out b VARCHAR = a, rows s, rows u");
+  Statement statement(connection);
+  SQLINTEGER input = 42, returned = 0, absent = 0;
+  char text[9] = "", decimal[9] = "";
+  SQLLEN lengths[4] = {};
+  const auto bindOutput = [&](int number, SQLSMALLINT cType, SQLSMALLINT sqlType, void* value,
+                              SQLLEN* length) {
+    SQLBindParameter(statement, number, SQL_PARAM_OUTPUT, cType, sqlType, 8, sqlType == SQL_NUMERIC,
+                     value, 9, length);
+  };
+  bindOutput(1, SQL_C_LONG, SQL_INTEGER, &returned, lengths);
+  statement.bind(2, &input);
+  bindOutput(3, SQL_C_CHAR, SQL_VARCHAR, text, lengths + 1);
+  bindOutput(4, SQL_C_CHAR, SQL_NUMERIC, decimal, lengths + 2);
+  bindOutput(5, SQL_C_LONG, SQL_INTEGER, &absent, lengths + 3);
+  ASSERT_EQ(statement.run("{? = CALL plain(?, ?, ?, ?)}"), "ok") << statement.message();
+  EXPECT_EQ(std::to_string(returned) + ' ' + text + ' ' + decimal, "7 42 12.0");
+  EXPECT_EQ(lengths[3], SQL_NULL_DATA);
+
+  SQLFreeStmt(statement, SQL_RESET_PARAMS);
+  statement.bind(1, &input);
+  bindOutput(2, SQL_C_CHAR, SQL_VARCHAR, text, lengths);
+  ASSERT_EQ(statement.prepare("{CALL twice(?, ?)}"), "ok");
+  for (int execution = 0; execution < 2; ++execution) {
+    ++input;
+    ASSERT_EQ(statement.execute(), "ok") << statement.message();
+    EXPECT_EQ(statement.rows(), "0,0,row 0,0;1,0,row 1,.25");
+    EXPECT_EQ(statement(SQLMoreResults(statement)), "ok");
+    EXPECT_EQ(statement.rows(), "0,0,row 0,0");
+    EXPECT_EQ(statement(SQLMoreResults(statement)), "no data");
+    EXPECT_EQ(text, std::to_string(input));
+  }
+}
+
+}  // namespace
+}  // namespace stack
