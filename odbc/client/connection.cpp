@@ -76,6 +76,9 @@ CorvantisConnection::CorvantisConnection(BaseEnv& environment) : BaseConnection(
   wideDriverHooks = wideResultTypes = cancelWithoutConnectionLock = true;
   nativeParameters = outputParametersSupported = streamLongParameters = true;
   forUpdateSupported = resultRowCountAvailable = true;
+  // No request waits for a network, so any limit on that is kept. pyodbc can't set a query time-out
+  // without setting this one too.
+  connectionTimeoutSupported = true;
   caseBlindObjectNames = driverColumnsComplete = true;
   xaEnlistment = enlistmentLocking = true;
   infoTables = {kOwnInformation, ServerInformation::informationTypes()};

@@ -5,6 +5,7 @@ import subprocess
 import time
 
 import uno
+from com.sun.star.beans import PropertyValue
 from com.sun.star.connection import NoConnectException
 from com.sun.star.sdbc import DataType, SQLException
 from com.sun.star.util import Date, DateTime
@@ -48,7 +49,7 @@ def work(db):
     insert.executeUpdate()
 
     expect(db.createStatement().executeQuery("SELECT * FROM people"), range(1, 7),
-           [["1", "2.5", "1234567.89", "1899-12-31", "2024-02-29 13:05:09", "Søren 佐藤"],
+           [["1", "2.5", "1234567.89", "1899-12-31", "2024-02-29 13:05:09.000000000", "Søren 佐藤"],
             ["2"] + [None] * 5])
     expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
     expect(db.getMetaData().getColumns(None, "%", "people", "s%"), [4], [["score"], ["seen"]])
@@ -69,7 +70,9 @@ try:
     context = desktop_context(pipe)
     manager = context.ServiceManager.createInstanceWithContext(
         "com.sun.star.sdbc.DriverManager", context)
-    work(manager.getConnection("sdbc:odbc:test"))
+    # Unless told otherwise, LibreOffice sends and reads text as Windows-1252.
+    character_set = PropertyValue(Name="CharSet", Value="UTF-8")
+    work(manager.getConnectionWithInfo("sdbc:odbc:test", (character_set,)))
 finally:
     os.killpg(office.pid, 9)
     office.wait()
