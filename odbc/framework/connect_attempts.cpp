@@ -88,8 +88,10 @@ class ServerListReader {
   bool complete(ServerEntry& server) {
     for (const FailoverKeyword& keyword : keywords_) {
       if (has(server, keyword)) continue;
-      if (!keyword.optional) return fail(message::kAlternateServersMissingAttribute, keyword.longName);
-      if (!keyword.defaultValue.empty()) server.emplace_back(keyword.longName, keyword.defaultValue);
+      if (!keyword.optional)
+        return fail(message::kAlternateServersMissingAttribute, keyword.longName);
+      if (!keyword.defaultValue.empty())
+        server.emplace_back(keyword.longName, keyword.defaultValue);
     }
     return true;
   }
@@ -142,7 +144,8 @@ bool HookKeywords::takeOver(const KvValueParser& copy) {
       return false;
     }
     const bool read = std::ranges::count(unread, copy.keyAt(i)) == 0;
-    const bool unchanged = i < dictionary_->size() && dictionary_->keyAt(i) == keyword && dictionary_->valueAt(i) == value;
+    const bool unchanged = i < dictionary_->size() && dictionary_->keyAt(i) == keyword &&
+                           dictionary_->valueAt(i) == value;
     if (!unchanged) dictionary_->add(keyword, value);
     if (read || !unchanged) dictionary_->find(keyword);  // marks it as read
   }

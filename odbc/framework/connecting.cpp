@@ -210,7 +210,8 @@ std::u16string BaseConnection::browsePrompt() {
     if (!attribute.shortName.empty()) prompt.append(attribute.shortName) += u':';
     std::u16string values = getBrowseValues(attribute.shortName);
     if (values.empty()) {
-      values = attribute.valueList.empty() ? u"?" : u'{' + std::u16string(attribute.valueList) + u'}';
+      values =
+          attribute.valueList.empty() ? u"?" : u'{' + std::u16string(attribute.valueList) + u'}';
     }
     prompt.append(attribute.longName) += u'=' + values + u';';
   }
@@ -261,7 +262,8 @@ bool BaseConnection::learnCursorCapabilities() {
     CursorCapabilities& cursor = cursors_[information.cursorType];
     cursor = *first || cached ? capabilitiesOf(*first) : CursorCapabilities();
     cursor.rowCache = cached;
-    if (*second & (SQL_CA2_CRC_EXACT | SQL_CA2_CRC_APPROXIMATE)) cursor.native |= Operation::kRowCount;
+    if (*second & (SQL_CA2_CRC_EXACT | SQL_CA2_CRC_APPROXIMATE))
+      cursor.native |= Operation::kRowCount;
   }
 
   const auto forward = infoNumber(SQL_FORWARD_ONLY_CURSOR_ATTRIBUTES1);

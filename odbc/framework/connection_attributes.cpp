@@ -78,8 +78,10 @@ SQLULEN nearestConcurrency(SQLULEN wanted, uint32_t offered) {
   switch (wanted) {
     case SQL_CONCUR_LOCK:
       return firstOffered(offered, {kLock, kVersions, kValues}, SQL_CONCUR_READ_ONLY);
-    case SQL_CONCUR_ROWVER: return firstOffered(offered, {kVersions, kValues}, SQL_CONCUR_READ_ONLY);
-    case SQL_CONCUR_VALUES: return firstOffered(offered, {kValues, kVersions}, SQL_CONCUR_READ_ONLY);
+    case SQL_CONCUR_ROWVER:
+      return firstOffered(offered, {kVersions, kValues}, SQL_CONCUR_READ_ONLY);
+    case SQL_CONCUR_VALUES:
+      return firstOffered(offered, {kValues, kVersions}, SQL_CONCUR_READ_ONLY);
     default: return wanted;
   }
 }
@@ -110,7 +112,8 @@ SQLRETURN BaseConnection::setConnectAttr(SQLINTEGER attribute, SQLPOINTER value,
     }
     if (attribute == SQL_ATTR_ANSI_APP) {
       attributes.narrowResultTypes = attributeNumber(value) == SQL_AA_TRUE;
-      if (!uses(Workaround::kNarrowForWide)) attributes.narrowForWide = attributes.narrowResultTypes;
+      if (!uses(Workaround::kNarrowForWide))
+        attributes.narrowForWide = attributes.narrowResultTypes;
       // The refusal tells the driver manager that both kinds of application may share connections.
       return postFailure(SqlState::kHYC00);
     }

@@ -16,15 +16,22 @@ constexpr uint64_t kSmallestLongColumnBytes = 80;
 
 using Settings = ConnectionSettings;
 // The ways in which a value turns a switch on.
-struct UnlessZero { bool Settings::*field; };   // it doesn't begin with "0"
-struct BeginsWithOne { bool Settings::*field; };
-struct NonZero { bool Settings::*field; };      // it is a number of 16 bits
+struct UnlessZero {
+  bool Settings::*field;
+};  // it doesn't begin with "0"
+struct BeginsWithOne {
+  bool Settings::*field;
+};
+struct NonZero {
+  bool Settings::*field;
+};  // it is a number of 16 bits
 
 struct Keyword {
   std::u16string_view longName;
   std::u16string_view shortName;
   const char16_t* defaultValue;
-  std::variant<std::monostate, UnlessZero, BeginsWithOne, NonZero, uint16_t Settings::*, uint64_t Settings::*>
+  std::variant<std::monostate, UnlessZero, BeginsWithOne, NonZero, uint16_t Settings::*,
+               uint64_t Settings::*>
       target;
 };
 
@@ -125,7 +132,8 @@ bool BaseConnection::lookupAttribute(KvValueParserW* dictionary, std::u16string_
 
   if (!dictionary || !dictionary->contains(u"DRIVER")) {
     std::u16string setting = settingOf(dataSourceName, longName);
-    if (descramble && setting.starts_with(u' ')) kvCryptW(setting.erase(0, 1), CryptMode::kDecipher);
+    if (descramble && setting.starts_with(u' '))
+      kvCryptW(setting.erase(0, 1), CryptMode::kDecipher);
     if (!setting.empty()) return answer(setting, AttributeSource::kDataSource);
   }
 

@@ -34,7 +34,7 @@ std::string sample(SQLSMALLINT cType, SQLSMALLINT sqlType) {
     if (isDecimalType(sqlType)) return std::string(9, '\0') + "\x1C";
     return baseCTypeSize(own) && !isIntervalType(own) ? fixedSample(own) : "'1'";
   }
-  const std::string text = sqlType == SQL_GUID        ? "{00000001-0000-0000-0000-000000000000}"
+  const std::string text = sqlType == SQL_GUID       ? "{00000001-0000-0000-0000-000000000000}"
                            : isDateTimeType(sqlType) ? "2002-05-15 00:00:00"
                            : isIntervalType(sqlType) ? "'1'"
                                                      : "01";
@@ -47,8 +47,8 @@ std::string select(Statement& query, SQLSMALLINT cType, SQLSMALLINT sqlType) {
   SQLLEN length = value.size();
   const SQLULEN size = isLengthFieldType(sqlType) ? 99 : sqlType == SQL_GUID ? 16 : 19;
   query.close();
-  const SQLRETURN bound = SQLBindParameter(query, 1, SQL_PARAM_INPUT, cType, sqlType,
-                                           size, 0, value.data(), length, &length);
+  const SQLRETURN bound = SQLBindParameter(query, 1, SQL_PARAM_INPUT, cType, sqlType, size, 0,
+                                           value.data(), length, &length);
   return bound == SQL_SUCCESS ? query.run("SELECT ?") : query(bound);
 }
 
@@ -61,16 +61,20 @@ TEST(ConversionPairs, EachConvertsOrIsRefused) {
       const bool allowed = baseCanConvert(1, sqlType, cType);
       // Between intervals, one of a finer unit is lost in a coarser one.
       const bool mayLose = isIntervalType(sqlType) && isIntervalType(cType);
-      const auto expected = testing::AnyOf(allowed ? "ok" : "error 07006", allowed && mayLose ? "info 01S07" : "");
+      const auto expected =
+          testing::AnyOf(allowed ? "ok" : "error 07006", allowed && mayLose ? "info 01S07" : "");
       EXPECT_THAT(select(query, cType, sqlType), expected);
 
-      ASSERT_EQ(select(query, isCharacterType(sqlType) ? cType : baseDefaultCType(sqlType, false), sqlType), "ok");
+      ASSERT_EQ(select(query, isCharacterType(sqlType) ? cType : baseDefaultCType(sqlType, false),
+                       sqlType),
+                "ok");
       ASSERT_EQ(query.fetch(), "ok");
       char buffer[200];
       SQLLEN length = 0;
       EXPECT_THAT(query(SQLGetData(query, 1, cType, buffer, sizeof buffer, &length)), expected);
       if (allowed && baseCTypeSize(cType) && !mayLose && sqlType != SQL_TYPE_TIME) {
-        EXPECT_EQ(hexadecimal({buffer, static_cast<size_t>(length)}), hexadecimal(fixedSample(cType)));
+        EXPECT_EQ(hexadecimal({buffer, static_cast<size_t>(length)}),
+                  hexadecimal(fixedSample(cType)));
       }
     }
   }

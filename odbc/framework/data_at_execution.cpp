@@ -1,7 +1,7 @@
 // Values that the application sends while a statement executes or a row is changed. SQLParamData
-// names the value that is wanted; SQLPutData sends it, text and binary data in as many pieces as the
-// application likes; the next SQLParamData hands it over and lets the work go on. The pieces are
-// collected, unless the driver takes long values as they come.
+// names the value that is wanted; SQLPutData sends it, text and binary data in as many pieces as
+// the application likes; the next SQLParamData hands it over and lets the work go on. The pieces
+// are collected, unless the driver takes long values as they come.
 #include <algorithm>
 
 #include "odbc/framework/statement.h"
@@ -12,13 +12,14 @@ namespace {
 
 constexpr size_t kLongestTextOfOtherTypes = 4096;  // bytes
 
-// Counts the characters of `piece` into `count` until that would pass `limit`, and answers the bytes
-// counted. A piece may begin inside a character.
+// Counts the characters of `piece` into `count` until that would pass `limit`, and answers the
+// bytes counted. A piece may begin inside a character.
 size_t takeCharacters(std::string_view piece, CodePage encoding, size_t& count, size_t limit) {
   const size_t unit = kvIsUtf16(encoding) ? 2 : 1;
   for (size_t at = 0; at + unit <= piece.size(); at += unit) {
-    const bool continues = unit == 2 ? platform::isTrailSurrogate(loadValue<char16_t>(&piece[at]))
-                                     : encoding == kCodePageUtf8 && platform::isUtf8Continuation(piece[at]);
+    const bool continues =
+        unit == 2 ? platform::isTrailSurrogate(loadValue<char16_t>(&piece[at]))
+                  : encoding == kCodePageUtf8 && platform::isUtf8Continuation(piece[at]);
     if (continues) continue;
     if (count == limit) return at;
     ++count;
@@ -27,9 +28,6 @@ size_t takeCharacters(std::string_view piece, CodePage encoding, size_t& count, 
 }
 
 }  // namespace
-
-// A row change by generated SQL has its values sent to that statement's parameters.
-BaseStatement& BaseStatement::dataReceiver() { return childStatement_ ? *childStatement_ : *this; }
 
 BaseIXDRecord& BaseStatement::wantedRecord() {
   if (rowOperation_) return ird->record(currentParameter_);
@@ -42,7 +40,8 @@ void BaseStatement::askForData(int number, SQLLEN lengthMark) {
   BaseIXDRecord& record = wantedRecord();
   const BaseAXD& application = rowOperation_ ? *ard : *apd;
   record.collected.clear();
-  wanted_ = {resolveCType(application.record(number).type, record.type), application.record(number).binding.data};
+  wanted_ = {resolveCType(application.record(number).type, record.type),
+             application.record(number).binding.data};
   if (rowOperation_ && application.bindOffset && connection.uses(Workaround2::kOffsetColumnToken)) {
     wanted_.token = application.locate(application.record(number).binding, 0, 0).data;
   }
@@ -53,11 +52,14 @@ void BaseStatement::askForData(int number, SQLLEN lengthMark) {
 
   if (isLongType(record.type)) {
     const bool lengthCounts = connection.needLongDataLen || rowOperation_;
-    const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark : 0;
+    const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
+                                 ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark
+                                 : 0;
     const size_t buffer = connection.settings.defaultLongDataBytes;
     if (announced) wanted_.byteLimit = announced;
     if (announced && !rowOperation_) record.length = announced;
-    if (!streamsWantedValue() && !(announced && rowOperation_)) wanted_.byteLimit = std::min(wanted_.byteLimit, buffer);
+    if (!streamsWantedValue() && !(announced && rowOperation_))
+      wanted_.byteLimit = std::min(wanted_.byteLimit, buffer);
     record.sendLength = std::min<size_t>(record.length, streamsWantedValue() ? INT64_MAX : buffer);
     if (announced || record.length == 0) return;
   }
@@ -67,7 +69,8 @@ void BaseStatement::askForData(int number, SQLLEN lengthMark) {
   if (isText && isBinaryType(record.type)) size *= 2;
   const CodePage encoding = conversionContext().encodingOf(wanted_.cType);
   // Other code pages are counted in bytes here; the conversion knows their characters.
-  if (isText && !kvIsUtf16(encoding) && encoding != kCodePageUtf8) size *= encodings.appMaxCharBytes;
+  if (isText && !kvIsUtf16(encoding) && encoding != kCodePageUtf8)
+    size *= encodings.appMaxCharBytes;
   if (!isText && isWideCharacterType(record.type)) size *= 2;
   size_t& limit = isText ? wanted_.characterLimit : wanted_.byteLimit;
   limit = std::min(limit, size);
@@ -92,7 +95,7 @@ SQLRETURN BaseStatement::paramData(SQLPOINTER* token) {
     } else if (executionState != ExecutionState::kNeedData) {
       return postError(SqlState::kHY010);
     }
-    storeValue(token, dataReceiver().wanted_.token);
+    storeValue(token, workingStatement().wanted_.token);
     executionState = ExecutionState::kMustPut;
     return SQL_NEED_DATA;
   });
@@ -104,7 +107,8 @@ SQLRETURN BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
       return postFailure(SqlState::kHY010);
     }
     diagnostics.rowNumber = (rowOperation_ ? rowOperation_->index : parameterRow) + 1;
-    if (!dataReceiver().takePiece(data, length, executionState == ExecutionState::kMustPut)) return false;
+    if (!workingStatement().takePiece(data, length, executionState == ExecutionState::kMustPut))
+      return false;
     executionState = ExecutionState::kCanPut;
     return true;
   });
@@ -114,7 +118,8 @@ bool BaseStatement::takePiece(const void* data, SQLLEN length, bool first) {
   const bool isNull = length == SQL_NULL_DATA;
   if (!first && (wanted_.isNull || isNull)) return postFailure(SqlState::kHY020);
   if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
-  if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType))) return postFailure(SqlState::kHY009);
+  if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
+    return postFailure(SqlState::kHY009);
   if (!isNull && (length = measure(wanted_.cType, data, length)) < 0) {
     return postFailure(SqlState::kHY090, message::kNegativeParameterLength, currentParameter_);
   }
@@ -125,8 +130,9 @@ bool BaseStatement::takePiece(const void* data, SQLLEN length, bool first) {
   size_t characters = wanted_.characters;
   size_t fitting = std::min(piece.size(), wanted_.byteLimit - wanted_.bytes);
   if (wanted_.characterLimit != SIZE_MAX) {
-    fitting = takeCharacters(piece.substr(0, fitting), conversionContext().encodingOf(wanted_.cType),
-                             characters, wanted_.characterLimit);
+    fitting =
+        takeCharacters(piece.substr(0, fitting), conversionContext().encodingOf(wanted_.cType),
+                       characters, wanted_.characterLimit);
   }
   if (fitting < piece.size()) {
     if (!connection.odbc2()) return postFailure(SqlState::k22001);
@@ -136,7 +142,8 @@ bool BaseStatement::takePiece(const void* data, SQLLEN length, bool first) {
   wanted_.bytes += fitting;
   wanted_.characters = characters;
   if (streamsWantedValue()) {
-    return sendWantedValue(data, isNull ? SQL_NULL_DATA : fitting, first ? ValuePiece::kFirst : ValuePiece::kNext);
+    return sendWantedValue(data, isNull ? SQL_NULL_DATA : fitting,
+                           first ? ValuePiece::kFirst : ValuePiece::kNext);
   }
   wantedRecord().collected += piece.substr(0, fitting);
   return true;
@@ -146,7 +153,8 @@ bool BaseStatement::deliverWantedValue() {
   if (!comesInPieces(wanted_.cType)) return true;
   if (streamsWantedValue()) return sendWantedValue(nullptr, 0, ValuePiece::kEnd);
   const std::string& value = wantedRecord().collected;
-  return sendWantedValue(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(), ValuePiece::kWhole);
+  return sendWantedValue(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(),
+                         ValuePiece::kWhole);
 }
 
 bool BaseStatement::sendWantedValue(const void* data, SQLLEN length, ValuePiece piece) {
@@ -156,7 +164,8 @@ bool BaseStatement::sendWantedValue(const void* data, SQLLEN length, ValuePiece 
 }
 
 void BaseStatement::dropCollectedValues() {
-  for (int number = 1; number <= ipd->count(); ++number) std::string().swap(ipd->record(number).collected);
+  for (int number = 1; number <= ipd->count(); ++number)
+    std::string().swap(ipd->record(number).collected);
 }
 
 }  // namespace odbc

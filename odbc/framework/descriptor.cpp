@@ -16,7 +16,8 @@ constexpr SQLLEN kDefaultLeadingPrecision = 2;
 SQLLEN intervalTailSize(SQLSMALLINT type, SQLSMALLINT scale) {
   // By interval code: how many fields follow the leading one, each a separator and two digits.
   constexpr int kFurtherFields[] = {0, 0, 0, 0, 0, 0, 0, 1, 1, 2, 3, 1, 2, 1};
-  return 3 * kFurtherFields[baseIntervalCode(type)] + (hasSeconds(type) && scale > 0 ? scale + 1 : 0);
+  return 3 * kFurtherFields[baseIntervalCode(type)] +
+         (hasSeconds(type) && scale > 0 ? scale + 1 : 0);
 }
 
 bool hasSeconds(SQLSMALLINT type) {
@@ -37,7 +38,8 @@ void BaseRecord::copyFrom(const BaseRecord& source) {
 
 void BaseRecord::setType(SQLSMALLINT conciseType) {
   type = conciseType;
-  intervalCode = isDateTimeType(type) ? type - SQL_TYPE_DATE + SQL_CODE_DATE : baseIntervalCode(type);
+  intervalCode =
+      isDateTimeType(type) ? type - SQL_TYPE_DATE + SQL_CODE_DATE : baseIntervalCode(type);
 }
 
 SQLULEN BaseRecord::size() const { return isLengthFieldType(type) ? length : precision; }

@@ -11,7 +11,8 @@ namespace {
 using Kind = BaseDescriptor::Kind;
 
 constexpr int bitOf(Kind kind) { return 1 << static_cast<int>(kind); }
-constexpr int kA = bitOf(Kind::kApplication), kR = bitOf(Kind::kResult), kP = bitOf(Kind::kParameters);
+constexpr int kA = bitOf(Kind::kApplication), kR = bitOf(Kind::kResult),
+              kP = bitOf(Kind::kParameters);
 constexpr int kAll = kA | kR | kP;
 
 enum Width { kText = 0, kShort = 2, kInteger = 4, kWide = 8 };
@@ -89,7 +90,9 @@ SQLSMALLINT verboseType(SQLSMALLINT type) {
 void assignType(BaseRecord& record, SQLSMALLINT type) {
   const int code = record.intervalCode;
   if (type == SQL_DATETIME) {
-    record.type = code == SQL_CODE_DATE ? SQL_TYPE_DATE : code == SQL_CODE_TIME ? SQL_TYPE_TIME : SQL_TYPE_TIMESTAMP;
+    record.type = code == SQL_CODE_DATE   ? SQL_TYPE_DATE
+                  : code == SQL_CODE_TIME ? SQL_TYPE_TIME
+                                          : SQL_TYPE_TIMESTAMP;
   } else if (type == SQL_INTERVAL) {
     const int concise = SQL_INTERVAL_YEAR + code - SQL_CODE_YEAR;
     record.type = isIntervalType(concise) ? concise : SQL_INTERVAL_YEAR;
@@ -103,7 +106,8 @@ void assignType(BaseRecord& record, SQLSMALLINT type) {
 SQLLEN lengthAsRead(const BaseRecord& record) {
   if (record.type == 0 || isBinaryType(record.type)) return record.length;
   const bool shownAsText = isCharacterType(record.type) || isDateTimeType(record.type) ||
-                           isIntervalType(record.type) || record.type == SQL_GUID || record.type == SQL_BIT;
+                           isIntervalType(record.type) || record.type == SQL_GUID ||
+                           record.type == SQL_BIT;
   return shownAsText ? record.displaySize() : 0;
 }
 
@@ -132,7 +136,8 @@ FieldValue BaseDescriptor::readField(int number, SQLSMALLINT field) const {
     case SQL_DESC_BIND_OFFSET_PTR: return numberOf(header().bindOffset);
     case SQL_DESC_BIND_TYPE: return static_cast<SQLLEN>(header().bindType);
     case SQL_DESC_COUNT: return visibleCount();
-    case SQL_DESC_ROWS_PROCESSED_PTR: return numberOf(static_cast<const BaseIXD&>(*this).rowsProcessed);
+    case SQL_DESC_ROWS_PROCESSED_PTR:
+      return numberOf(static_cast<const BaseIXD&>(*this).rowsProcessed);
 
     case SQL_DESC_CONCISE_TYPE: return record.type;
     case SQL_DESC_TYPE: return verboseType(record.type);
@@ -161,7 +166,8 @@ FieldValue BaseDescriptor::readField(int number, SQLSMALLINT field) const {
     case SQL_DESC_CASE_SENSITIVE: return described().caseSensitive;
     case SQL_DESC_FIXED_PREC_SCALE: return described().fixedPrecisionScale;
     case SQL_DESC_ROWVER: return described().rowVersion;
-    case SQL_DESC_UNNAMED: return ofParameter ? !described().named : column().effectiveName().empty();
+    case SQL_DESC_UNNAMED:
+      return ofParameter ? !described().named : column().effectiveName().empty();
     case SQL_DESC_UNSIGNED:
       return described().isUnsigned || record.numPrecRadix() == 0 || record.type == SQL_BIT;
     case SQL_DESC_LITERAL_PREFIX: return typeInfoOf(described()).literalPrefix.value_or(u"");
@@ -169,7 +175,8 @@ FieldValue BaseDescriptor::readField(int number, SQLSMALLINT field) const {
     case SQL_DESC_MAXIMUM_SCALE: return typeInfoOf(described()).maximumScale;
     case SQL_DESC_MINIMUM_SCALE: return typeInfoOf(described()).minimumScale;
     case SQL_DESC_LOCAL_TYPE_NAME:
-      if (const MessageId id = typeInfoOf(described()).localNameMessage) return connection.messageText(id);
+      if (const MessageId id = typeInfoOf(described()).localNameMessage)
+        return connection.messageText(id);
       [[fallthrough]];
     case SQL_DESC_TYPE_NAME: return typeInfoOf(described()).typeName;
 
@@ -245,8 +252,12 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
     case SQL_DESC_INDICATOR_PTR:
       if (application) application->binding.indicator = static_cast<SQLLEN*>(value);
       break;
-    case SQL_DESC_OCTET_LENGTH_PTR: application->binding.octetLength = static_cast<SQLLEN*>(value); break;
-    case SQL_DESC_PARAMETER_TYPE: parameter->parameterType = parameter->boundParameterType = small; break;
+    case SQL_DESC_OCTET_LENGTH_PTR:
+      application->binding.octetLength = static_cast<SQLLEN*>(value);
+      break;
+    case SQL_DESC_PARAMETER_TYPE:
+      parameter->parameterType = parameter->boundParameterType = small;
+      break;
     case SQL_DESC_UNNAMED: parameter->named = small == SQL_NAMED; break;
     case SQL_DESC_NAME:
       if (!value) return postFailure(SqlState::k07009);
@@ -294,7 +305,8 @@ SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPO
     BaseOutString output(value, bufferLength, length);
     const Field* field = findField(id);
     if (!field && kind == Kind::kResult) {
-      const bool known = statement->columnAttributeHook(number, id, output, static_cast<SQLLEN*>(value));
+      const bool known =
+          statement->columnAttributeHook(number, id, output, static_cast<SQLLEN*>(value));
       return known ? SQL_SUCCESS : SQL_ERROR;
     }
     if (!isAccessible(field, &Field::readers, kind, number)) return SQL_ERROR;
@@ -316,7 +328,8 @@ SQLRETURN BaseDescriptor::setDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPO
   return call(SQL_API_SQLSETDESCFIELD, [&] {
     const Field* field = findField(id);
     const bool openOnResult = field && (field->writers & kR);
-    return (openOnResult || mayWrite(number)) && isAccessible(field, &Field::writers, kind, number) &&
+    return (openOnResult || mayWrite(number)) &&
+           isAccessible(field, &Field::writers, kind, number) &&
            writeField(number, id, value, length);
   });
 }

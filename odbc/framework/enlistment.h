@@ -1,10 +1,10 @@
-// A connection's part in a distributed transaction: a coordinator's (SQL_ATTR_ENLIST_IN_DTC), or the
-// XA transaction that the driver finds by itself (SQL_ATTR_ENLIST_IN_XA).
+// A connection's part in a distributed transaction: a coordinator's (SQL_ATTR_ENLIST_IN_DTC), or
+// the XA transaction that the driver finds by itself (SQL_ATTR_ENLIST_IN_XA).
 //
 // For a coordinator, the first enlistment opens the driver's XA switch as a resource manager, which
-// stays open until the disconnect; every enlistment starts a branch there. The enlistment lock keeps
-// the application's calls on the connection out from the coordinator's prepare request until the
-// outcome. One thread takes it and another gives it up, so it is a state and not a mutex.
+// stays open until the disconnect; every enlistment starts a branch there. The enlistment lock
+// keeps the application's calls on the connection out from the coordinator's prepare request until
+// the outcome. One thread takes it and another gives it up, so it is a state and not a mutex.
 #pragma once
 
 #include <atomic>

@@ -338,42 +338,79 @@ SQLRETURN SQLGetTypeInfoW(SQLHSTMT handle, SQLSMALLINT type) {
   return pass(handle, &BaseStatement::getTypeInfo, type);
 }
 
-SQLRETURN SQLTablesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLWCHAR* types, SQLSMALLINT typesLength) {
-  return pass(handle, &BaseStatement::tables, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, {types, typesLength});
+SQLRETURN SQLTablesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                     SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                     SQLSMALLINT tableLength, SQLWCHAR* types, SQLSMALLINT typesLength) {
+  return pass(handle, &BaseStatement::tables, {catalog, catalogLength}, {schema, schemaLength},
+              {table, tableLength}, {types, typesLength});
 }
 
-SQLRETURN SQLColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLWCHAR* column, SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::columns, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, {column, columnLength});
+SQLRETURN SQLColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                      SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                      SQLSMALLINT tableLength, SQLWCHAR* column, SQLSMALLINT columnLength) {
+  return pass(handle, &BaseStatement::columns, {catalog, catalogLength}, {schema, schemaLength},
+              {table, tableLength}, {column, columnLength});
 }
 
-SQLRETURN SQLTablePrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength) {
-  return pass(handle, &BaseStatement::tablePrivileges, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength});
+SQLRETURN SQLTablePrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                              SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                              SQLSMALLINT tableLength) {
+  return pass(handle, &BaseStatement::tablePrivileges, {catalog, catalogLength},
+              {schema, schemaLength}, {table, tableLength});
 }
 
-SQLRETURN SQLColumnPrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLWCHAR* column, SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::columnPrivileges, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, {column, columnLength});
+SQLRETURN SQLColumnPrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                               SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                               SQLSMALLINT tableLength, SQLWCHAR* column,
+                               SQLSMALLINT columnLength) {
+  return pass(handle, &BaseStatement::columnPrivileges, {catalog, catalogLength},
+              {schema, schemaLength}, {table, tableLength}, {column, columnLength});
 }
 
-SQLRETURN SQLPrimaryKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength) {
-  return pass(handle, &BaseStatement::primaryKeys, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength});
+SQLRETURN SQLPrimaryKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                          SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                          SQLSMALLINT tableLength) {
+  return pass(handle, &BaseStatement::primaryKeys, {catalog, catalogLength}, {schema, schemaLength},
+              {table, tableLength});
 }
 
-SQLRETURN SQLForeignKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLWCHAR* foreignCatalog, SQLSMALLINT foreignCatalogLength, SQLWCHAR* foreignSchema, SQLSMALLINT foreignSchemaLength, SQLWCHAR* foreignTable, SQLSMALLINT foreignTableLength) {
-  return pass(handle, &BaseStatement::foreignKeys, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, {foreignCatalog, foreignCatalogLength}, {foreignSchema, foreignSchemaLength}, {foreignTable, foreignTableLength});
+SQLRETURN SQLForeignKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                          SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                          SQLSMALLINT tableLength, SQLWCHAR* foreignCatalog,
+                          SQLSMALLINT foreignCatalogLength, SQLWCHAR* foreignSchema,
+                          SQLSMALLINT foreignSchemaLength, SQLWCHAR* foreignTable,
+                          SQLSMALLINT foreignTableLength) {
+  return pass(handle, &BaseStatement::foreignKeys, {catalog, catalogLength}, {schema, schemaLength},
+              {table, tableLength}, {foreignCatalog, foreignCatalogLength},
+              {foreignSchema, foreignSchemaLength}, {foreignTable, foreignTableLength});
 }
 
-SQLRETURN SQLStatisticsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLUSMALLINT unique, SQLUSMALLINT accuracy) {
-  return pass(handle, &BaseStatement::statistics, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, unique, accuracy);
+SQLRETURN SQLStatisticsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                         SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
+                         SQLSMALLINT tableLength, SQLUSMALLINT unique, SQLUSMALLINT accuracy) {
+  return pass(handle, &BaseStatement::statistics, {catalog, catalogLength}, {schema, schemaLength},
+              {table, tableLength}, unique, accuracy);
 }
 
-SQLRETURN SQLSpecialColumnsW(SQLHSTMT handle, SQLUSMALLINT identifierType, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table, SQLSMALLINT tableLength, SQLUSMALLINT scope, SQLUSMALLINT nullable) {
-  return pass(handle, &BaseStatement::specialColumns, identifierType, {catalog, catalogLength}, {schema, schemaLength}, {table, tableLength}, scope, nullable);
+SQLRETURN SQLSpecialColumnsW(SQLHSTMT handle, SQLUSMALLINT identifierType, SQLWCHAR* catalog,
+                             SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength,
+                             SQLWCHAR* table, SQLSMALLINT tableLength, SQLUSMALLINT scope,
+                             SQLUSMALLINT nullable) {
+  return pass(handle, &BaseStatement::specialColumns, identifierType, {catalog, catalogLength},
+              {schema, schemaLength}, {table, tableLength}, scope, nullable);
 }
 
-SQLRETURN SQLProceduresW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure, SQLSMALLINT procedureLength) {
-  return pass(handle, &BaseStatement::procedures, {catalog, catalogLength}, {schema, schemaLength}, {procedure, procedureLength});
+SQLRETURN SQLProceduresW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                         SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure,
+                         SQLSMALLINT procedureLength) {
+  return pass(handle, &BaseStatement::procedures, {catalog, catalogLength}, {schema, schemaLength},
+              {procedure, procedureLength});
 }
 
-SQLRETURN SQLProcedureColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure, SQLSMALLINT procedureLength, SQLWCHAR* column, SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::procedureColumns, {catalog, catalogLength}, {schema, schemaLength}, {procedure, procedureLength}, {column, columnLength});
+SQLRETURN SQLProcedureColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
+                               SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure,
+                               SQLSMALLINT procedureLength, SQLWCHAR* column,
+                               SQLSMALLINT columnLength) {
+  return pass(handle, &BaseStatement::procedureColumns, {catalog, catalogLength},
+              {schema, schemaLength}, {procedure, procedureLength}, {column, columnLength});
 }

@@ -17,11 +17,11 @@ constexpr std::pair<std::u16string_view, int> kScalarFunctions[] = {
 };
 
 constexpr std::pair<std::u16string_view, EscapeKind> kKeywords[] = {
-    {u"T", EscapeKind::kTime},          {u"D", EscapeKind::kDate},
-    {u"TS", EscapeKind::kTimestamp},    {u"FN", EscapeKind::kFunction},
-    {u"OJ", EscapeKind::kOuterJoin},    {u"ESCAPE", EscapeKind::kLikeEscape},
-    {u"CALL", EscapeKind::kCall},       {u"INTERVAL", EscapeKind::kIntervalYear},
-    {u"B", EscapeKind::kBinary},        {u"L", EscapeKind::kLiteral},
+    {u"T", EscapeKind::kTime},       {u"D", EscapeKind::kDate},
+    {u"TS", EscapeKind::kTimestamp}, {u"FN", EscapeKind::kFunction},
+    {u"OJ", EscapeKind::kOuterJoin}, {u"ESCAPE", EscapeKind::kLikeEscape},
+    {u"CALL", EscapeKind::kCall},    {u"INTERVAL", EscapeKind::kIntervalYear},
+    {u"B", EscapeKind::kBinary},     {u"L", EscapeKind::kLiteral},
 };
 
 // The leading and the last field of each interval kind, by the start of their names.
@@ -66,11 +66,14 @@ bool checkLiteral(EscapeKind kind, std::u16string_view& value) {
   const size_t point = kTimestamp.find('.');
   switch (kind) {
     case EscapeKind::kDate:
-      return (value.size() == kDate.size() && hasDigitsOf(value, kDate)) || refuse(message::kInvalidDateEscape);
+      return (value.size() == kDate.size() && hasDigitsOf(value, kDate)) ||
+             refuse(message::kInvalidDateEscape);
     case EscapeKind::kTime:
-      return (value.size() == kTime.size() && hasDigitsOf(value, kTime)) || refuse(message::kInvalidTimeEscape);
+      return (value.size() == kTime.size() && hasDigitsOf(value, kTime)) ||
+             refuse(message::kInvalidTimeEscape);
     case EscapeKind::kTimestamp:
-      return (value.size() >= point && value.size() != point + 1 && hasDigitsOf(value, kTimestamp)) ||
+      return (value.size() >= point && value.size() != point + 1 &&
+              hasDigitsOf(value, kTimestamp)) ||
              refuse(message::kInvalidTimestampEscape);
     default: return true;
   }
@@ -90,7 +93,8 @@ class Translator {
     std::vector<Open> open;
     while (!text.empty()) {
       const bool opensVendor = text.starts_with(kVendorOpen);
-      const bool closes = !open.empty() && (open.back().vendor ? text.starts_with(kVendorClose) : text[0] == u'}');
+      const bool closes =
+          !open.empty() && (open.back().vendor ? text.starts_with(kVendorClose) : text[0] == u'}');
       size_t length = 1;
       if (text[0] && std::ranges::count(connection_.quotes, text[0])) {
         length = std::min(text.find(text[0], 1), text.size() - 1) + 1;
@@ -108,8 +112,10 @@ class Translator {
       const auto [start, vendor] = open.back();
       open.pop_back();
       std::optional<std::u16string> replacement;
-      const std::u16string_view inside = std::u16string_view(output).substr(start + length, output.size() - start - 2 * length);
-      if (!(vendor ? wordVendorClause(inside, replacement) : wordClause(inside, replacement))) return false;
+      const std::u16string_view inside =
+          std::u16string_view(output).substr(start + length, output.size() - start - 2 * length);
+      if (!(vendor ? wordVendorClause(inside, replacement) : wordClause(inside, replacement)))
+        return false;
       if (replacement) output.replace(start, output.npos, *replacement);
     }
     return open.empty() || refuse(message::kEscapeNotEnded);
@@ -120,7 +126,8 @@ class Translator {
   bool wordVendorClause(std::u16string_view inside, std::optional<std::u16string>& replacement) {
     const SqlTokens tokens(inside, connection_.quotes);
     size_t next = 0;
-    for (std::u16string_view word : {u"VENDOR", u"(", u"MICROSOFT", u")", u",", u"PRODUCT", u"(", u"ODBC", u")"}) {
+    for (std::u16string_view word :
+         {u"VENDOR", u"(", u"MICROSOFT", u")", u",", u"PRODUCT", u"(", u"ODBC", u")"}) {
       if (tokens[next++].is(word)) continue;
       return word == u"MICROSOFT" || word == u"ODBC" || refuse(message::kVendorEscapeMalformed);
     }
@@ -132,7 +139,8 @@ class Translator {
     const SqlTokens tokens(inside, connection_.quotes);
     const bool returnsValue = tokens.startsPhrase(0, {u"?", u"=", u"CALL"});
     const size_t keyword = returnsValue ? 2 : 0;
-    const auto known = std::ranges::find_if(kKeywords, [&](auto& row) { return tokens[keyword].is(row.first); });
+    const auto known =
+        std::ranges::find_if(kKeywords, [&](auto& row) { return tokens[keyword].is(row.first); });
     if (known == std::end(kKeywords)) return true;
 
     EscapeClauseW clause{known->second, 0, kvTrim(inside.substr(tokens[keyword].end()))};
@@ -140,14 +148,16 @@ class Translator {
       case EscapeKind::kFunction:
         if (clause.body.empty()) return refuse(message::kFunctionNameMissing);
         clause.functionCode = scalarFunctionCode(tokens[1].text);
-        if (clause.functionCode == kLocate && tokens.find(tokens.find(0, 1, {u","}) + 1, 1, {u","}) == tokens.size()) {
+        if (clause.functionCode == kLocate &&
+            tokens.find(tokens.find(0, 1, {u","}) + 1, 1, {u","}) == tokens.size()) {
           clause.functionCode = kLocateWithTwoArguments;
         }
         break;
       case EscapeKind::kCall:
         summary_.isCall = true;
         if (!returnsValue) break;
-        summary_.returnValueRemoved = mode_ == EscapeMode::kPrepare && !connection_.returnValueInCall;
+        summary_.returnValueRemoved =
+            mode_ == EscapeMode::kPrepare && !connection_.returnValueInCall;
         if (!summary_.returnValueRemoved) clause.kind = EscapeKind::kCallWithReturnValue;
         break;
       case EscapeKind::kIntervalYear:

@@ -1,7 +1,7 @@
-// Binding columns and fetching rowsets. When the bindings or the result change, each bound column is
-// checked and resolved once; a row then costs one call of the driver for the row and one for each
-// column, with addresses computed from the row's index. A row that fails doesn't stop the others: it
-// gets its status, and its errors stay as warnings unless no row succeeded.
+// Binding columns and fetching rowsets. When the bindings or the result change, each bound column
+// is checked and resolved once; a row then costs one call of the driver for the row and one for
+// each column, with addresses computed from the row's index. A row that fails doesn't stop the
+// others: it gets its status, and its errors stay as warnings unless no row succeeded.
 #include <algorithm>
 #include <utility>
 
@@ -67,7 +67,8 @@ bool BaseStatement::prepareBindings() {
   forgetResolvedColumns();
   boundColumns_.clear();
   const int highest = highestBoundColumn();
-  if (highest > visibleColumnCount()) return postFailure(SqlState::k07009, message::kMoreBoundThanResultColumns);
+  if (highest > visibleColumnCount())
+    return postFailure(SqlState::k07009, message::kMoreBoundThanResultColumns);
   for (int column = 0; column <= highest; ++column) {
     const BaseAXDRecord& record = ard->record(column);
     if (!record.binding.data) continue;
@@ -76,7 +77,8 @@ bool BaseStatement::prepareBindings() {
     const SQLSMALLINT cType = resolveCType(record.type, sqlType);
     if (!baseCanConvert(column, sqlType, cType)) return false;
     if (column > 0 && rowsetSize() == 1 && !columnBound(column)) return false;
-    boundColumns_.push_back({static_cast<SQLUSMALLINT>(column), cType, record.elementSize(cType), record.binding});
+    boundColumns_.push_back(
+        {static_cast<SQLUSMALLINT>(column), cType, record.elementSize(cType), record.binding});
   }
   boundVersion_ = convertersVersion_ = ard->version;
   return true;
@@ -120,7 +122,8 @@ bool BaseStatement::fetchRowByNumber(SQLLEN row, SQLUSMALLINT& status, bool lock
   if (rowCache_) return existsIf(rowCache_->moveTo(row));
   status = SQL_ROW_SUCCESS;
   if (!fetchRowAt(row, status, lock)) return false;
-  if (lock && !asyncPending && (status == SQL_ROW_SUCCESS || status == SQL_ROW_UPDATED)) lockedRow_ = row;
+  if (lock && !asyncPending && (status == SQL_ROW_SUCCESS || status == SQL_ROW_UPDATED))
+    lockedRow_ = row;
   return true;
 }
 
@@ -129,7 +132,8 @@ bool BaseStatement::moveToRow(SQLLEN row, SQLUSMALLINT& status, bool lock) {
 }
 
 bool BaseStatement::fetchNextRow(SQLUSMALLINT& status) {
-  if (scrollable()) return fetchRowByNumber(currentRowNumber(), status, rowStatus_.size() == 1 && locksRows());
+  if (scrollable())
+    return fetchRowByNumber(currentRowNumber(), status, rowStatus_.size() == 1 && locksRows());
   if (beyondMaxRows(currentRowNumber())) {
     endOfData_ = true;
   } else if (resultObject) {
@@ -177,13 +181,15 @@ void BaseStatement::noteFailedRow(RowWalk& walk, bool withMarker) {
   asyncPending = false;
   const auto isError = [](const auto& record) { return !record->isWarning(); };
   const size_t watermark = std::min(walk.watermark, diagnostics.size());
-  if (std::none_of(diagnostics.begin() + watermark, diagnostics.end(), isError)) basePostError(SqlState::kHY000);
+  if (std::none_of(diagnostics.begin() + watermark, diagnostics.end(), isError))
+    basePostError(SqlState::kHY000);
   if (withMarker) {
     basePostWarning(SqlState::k01S01);
     diagnostics.moveLastTo(watermark);
   }
   if (!walk.firstError) {
-    walk.firstError = std::find_if(diagnostics.begin() + watermark, diagnostics.end(), isError) - diagnostics.begin();
+    walk.firstError = std::find_if(diagnostics.begin() + watermark, diagnostics.end(), isError) -
+                      diagnostics.begin();
   }
   diagnostics.demoteSince(watermark);
 }
@@ -198,11 +204,13 @@ bool BaseStatement::concludeWalk(const RowWalk& walk) {
 // ---- Rowsets ----
 
 SQLRETURN BaseStatement::fetch() {
-  return callResumable(SQL_API_SQLFETCH, [this] { return fetchRows(SQL_FETCH_NEXT, 0, ird->rowsProcessed); });
+  return callResumable(SQL_API_SQLFETCH,
+                       [this] { return fetchRows(SQL_FETCH_NEXT, 0, ird->rowsProcessed); });
 }
 
 SQLRETURN BaseStatement::fetchScroll(SQLSMALLINT orientation, SQLLEN offset) {
-  return callResumable(SQL_API_SQLFETCHSCROLL, [=, this] { return fetchRows(orientation, offset, ird->rowsProcessed); });
+  return callResumable(SQL_API_SQLFETCHSCROLL,
+                       [=, this] { return fetchRows(orientation, offset, ird->rowsProcessed); });
 }
 
 SQLRETURN BaseStatement::extendedFetch(SQLUSMALLINT orientation, SQLLEN offset,
@@ -229,14 +237,17 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
     bool delivered = fetchNextRow(status);
     if (delivered && asyncPending) return SQL_STILL_EXECUTING;
     if (delivered && status == SQL_ROW_NOROW) break;
-    if (delivered && attributes.retrieveData && status != SQL_ROW_DELETED) delivered = transferBoundColumns(rowIndex);
+    if (delivered && attributes.retrieveData && status != SQL_ROW_DELETED)
+      delivered = transferBoundColumns(rowIndex);
 
     if (delivered) {
       walk.anySucceeded = true;
-      if (diagnostics.size() > walk.watermark && !connection.odbc2()) status = SQL_ROW_SUCCESS_WITH_INFO;
+      if (diagnostics.size() > walk.watermark && !connection.odbc2())
+        status = SQL_ROW_SUCCESS_WITH_INFO;
     } else {
       status = SQL_ROW_ERROR;
-      walk.anySucceeded |= extended && diagnostics.size() > walk.watermark && onlyDataExceptions(diagnostics, walk.watermark);
+      walk.anySucceeded |= extended && diagnostics.size() > walk.watermark &&
+                           onlyDataExceptions(diagnostics, walk.watermark);
       noteFailedRow(walk, extended);
       if (cancelRequested) walk.end = rowIndex + 1;
     }
@@ -251,19 +262,24 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
   }
   if (SQLUSMALLINT* statuses = applicationRowStatus()) std::ranges::copy(rowStatus_, statuses);
   SQLUSMALLINT status;
-  const bool standsOnFirst = !scrollable() || rowStatus_.size() == 1 || moveToRow(rowsetStart, status, locksRows());
+  const bool standsOnFirst =
+      !scrollable() || rowStatus_.size() == 1 || moveToRow(rowsetStart, status, locksRows());
   return concludeWalk(walk) && standsOnFirst ? SQL_SUCCESS : SQL_ERROR;
 }
 
 bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {
   if (executionState != ExecutionState::kCursorOpen) return postFailure(SqlState::k24000);
   if (!prepareBindings()) return false;
-  if (attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN && attributes.keysetSize && attributes.keysetSize < rowsetSize()) {
+  if (attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN && attributes.keysetSize &&
+      attributes.keysetSize < rowsetSize()) {
     return postFailure(SqlState::kHY107);
   }
-  if (orientation != SQL_FETCH_NEXT && !scrollable()) return postFailure(SqlState::kHY106, message::kOnlyFetchNext);
-  if (orientation == SQL_FETCH_BOOKMARK && !attributes.useBookmarks) return postFailure(SqlState::kHY106);
-  if (!unlockCurrentRow() || !runToEnd([&] { return beforeFetch(orientation, offset); })) return false;
+  if (orientation != SQL_FETCH_NEXT && !scrollable())
+    return postFailure(SqlState::kHY106, message::kOnlyFetchNext);
+  if (orientation == SQL_FETCH_BOOKMARK && !attributes.useBookmarks)
+    return postFailure(SqlState::kHY106);
+  if (!unlockCurrentRow() || !runToEnd([&] { return beforeFetch(orientation, offset); }))
+    return false;
   if (!moveRowset(orientation, std::clamp(offset, -kFarthestRow, kFarthestRow))) return false;
   rowStatus_.assign(rowsetSize(), SQL_ROW_NOROW);
   return true;
@@ -297,7 +313,8 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
     case SQL_FETCH_PRIOR:
       if (from == kBeforeFirst || from == 1) return startAt(kBeforeFirst);
       return (from != kAfterLast || fromTheEnd()) && moveBy(-size);
-    case SQL_FETCH_ABSOLUTE: return offset >= 0 ? startAt(offset) : fromTheEnd() && startAt(from + offset);
+    case SQL_FETCH_ABSOLUTE:
+      return offset >= 0 ? startAt(offset) : fromTheEnd() && startAt(from + offset);
     case SQL_FETCH_RELATIVE:
       if (from == kBeforeFirst) return startAt(offset);
       if (from == kAfterLast && offset >= 0) return true;
@@ -306,7 +323,9 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
       if (!cursorCapabilities().emulates(CursorCapabilities::kBookmarks)) return true;
       if (functionId == SQL_API_SQLEXTENDEDFETCH) return startAt(offset);
       if (!attributes.fetchBookmark) return postFailure(SqlState::kHY111);
-      return startAt(std::clamp<SQLLEN>(loadValue<SQLLEN>(attributes.fetchBookmark), 0, kFarthestRow) + offset);
+      return startAt(
+          std::clamp<SQLLEN>(loadValue<SQLLEN>(attributes.fetchBookmark), 0, kFarthestRow) +
+          offset);
     default: return postFailure(SqlState::kHY106);
   }
 }

@@ -1,5 +1,5 @@
-// Reading one column of the current row, for SQLGetData and for bound columns alike. Text and binary
-// values come in as many pieces as it takes; `progress` remembers where the next one begins.
+// Reading one column of the current row, for SQLGetData and for bound columns alike. Text and
+// binary values come in as many pieces as it takes; `progress` remembers where the next one begins.
 #include <algorithm>
 
 #include "odbc/framework/statement.h"
@@ -34,7 +34,8 @@ SQLRETURN BaseStatement::getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQ
       converters_.clear();
       convertersVersion_ = ard->version;
     }
-    const bool convertedBefore = column < converters_.size() && converters_[column].routine && converters_[column].cType == cType;
+    const bool convertedBefore = column < converters_.size() && converters_[column].routine &&
+                                 converters_[column].cType == cType;
     if (!convertedBefore && !baseCanConvert(column, sqlType, cType)) return SQL_ERROR;
 
     BaseOutString output(value, bufferLength, lengthOrIndicator);
@@ -56,7 +57,8 @@ bool BaseStatement::checkRowReadable() {
 
 bool BaseStatement::checkColumnOrder(SQLUSMALLINT column) {
   if (column == 0) {
-    return (attributes.useBookmarks && cursorCapabilities().offers(CursorCapabilities::kBookmarks)) ||
+    return (attributes.useBookmarks &&
+            cursorCapabilities().offers(CursorCapabilities::kBookmarks)) ||
            postFailure(SqlState::k07009);
   }
   if (column > visibleColumnCount()) return postFailure(SqlState::k07009);
@@ -82,8 +84,10 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
   const size_t deliveredBefore = progress.delivered;
   bool capped = false;
   if (isLong && attributes.maxLength) {
-    const size_t limit = std::min<size_t>(attributes.maxLength, INT32_MAX) * (terminator && isBinaryType(sqlType) ? 2 : 1);
-    const size_t allowance = baseOutputRoom(limit - std::min(limit, deliveredBefore) + terminator, terminator);
+    const size_t limit = std::min<size_t>(attributes.maxLength, INT32_MAX) *
+                         (terminator && isBinaryType(sqlType) ? 2 : 1);
+    const size_t allowance =
+        baseOutputRoom(limit - std::min(limit, deliveredBefore) + terminator, terminator);
     capped = output.bufferLength >= static_cast<SQLLEN>(allowance + terminator);
     if (capped) output.bufferLength = allowance + terminator;
   }
@@ -97,7 +101,8 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
   if (!readColumn(column, cType, output)) return false;
   if (capped && progress.more) {
     // The application asked for no more than this, so to it the value is whole.
-    if (const KvError* last = kvLastError(); last && stateOf(*last) == u"01004") kvDiscardLastError();
+    if (const KvError* last = kvLastError(); last && stateOf(*last) == u"01004")
+      kvDiscardLastError();
     output.setLength(progress.delivered - deliveredBefore);
     progress.more = false;
   } else if (output.length() == 0 && deliveredBefore == 0) {
@@ -109,7 +114,8 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
 
 bool BaseStatement::readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) {
   if (resultObject) return resultObject->getColumnData(column, cType, output);
-  return rowCache_ ? getCachedColumnData(column, cType, output) : getColumnData(column, cType, output);
+  return rowCache_ ? getCachedColumnData(column, cType, output)
+                   : getColumnData(column, cType, output);
 }
 
 bool BaseStatement::readWholeValue(SQLUSMALLINT column, SQLSMALLINT cType,
@@ -117,7 +123,8 @@ bool BaseStatement::readWholeValue(SQLUSMALLINT column, SQLSMALLINT cType,
   constexpr size_t kFirstPiece = 256, kLargestPiece = 1 << 20;
   ApplicationEncodings unicode;
   unicode.unicodeMode = UnicodeMode::kUtf8;
-  const bool recodes = encodings.narrowEncoding() != kCodePageUtf8 || encodings.wideEncoding != kCodePageUtf16Le;
+  const bool recodes =
+      encodings.narrowEncoding() != kCodePageUtf8 || encodings.wideEncoding != kCodePageUtf16Le;
   const ScopedValue ownEncodings(encodings, unicode);
   const ScopedValue ownProgress(progress, {});
   const ScopedValue ownList(foreignList_, &currentDiagnostics());
@@ -139,7 +146,8 @@ bool BaseStatement::readWholeValue(SQLUSMALLINT column, SQLSMALLINT cType,
       bytes.reset();
       break;
     }
-    if (const KvError* last = kvLastError(); progress.more && last && stateOf(*last) == u"01004") kvDiscardLastError();
+    if (const KvError* last = kvLastError(); progress.more && last && stateOf(*last) == u"01004")
+      kvDiscardLastError();
     bytes->resize(progress.more ? progress.delivered : done + std::min<size_t>(length, room));
   } while (progress.more && bytes->size() <= limit);
   return true;

@@ -46,7 +46,8 @@ constexpr Dependent kDependents[] = {
     {SQL_OUTER_JOINS, u'N', {SQL_OJ_CAPABILITIES, kInteger}},
 };
 
-// How an operation on cursors shows in the cursor attributes, SQL_POS_OPERATIONS and SQL_LOCK_TYPES.
+// How an operation on cursors shows in the cursor attributes, SQL_POS_OPERATIONS and
+// SQL_LOCK_TYPES.
 struct OperationBits {
   Operation operation;
   uint32_t attribute, position = 0, lock = 0;
@@ -182,7 +183,8 @@ void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& valu
   switch (type) {
     case SQL_MAX_DRIVER_CONNECTIONS:
       if (value.number != 1) break;
-      if (uses(Workaround::kHideConnectionLimit) || uses(Workaround::kSingleConnection)) value.number = 0;
+      if (uses(Workaround::kHideConnectionLimit) || uses(Workaround::kSingleConnection))
+        value.number = 0;
       break;
     case SQL_MAX_CONCURRENT_ACTIVITIES:
       if (uses(Workaround2::kHideStatementLimit)) value.number = 0;
@@ -196,7 +198,8 @@ void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& valu
       break;
     case SQL_CURSOR_COMMIT_BEHAVIOR:
     case SQL_CURSOR_ROLLBACK_BEHAVIOR:
-      if (value.number == SQL_CB_DELETE && uses(Workaround::kReprepareAfterCommit)) value.number = SQL_CB_CLOSE;
+      if (value.number == SQL_CB_DELETE && uses(Workaround::kReprepareAfterCommit))
+        value.number = SQL_CB_CLOSE;
       break;
     case SQL_MULT_RESULT_SETS:
       if (uses(Workaround2::kHideMultipleResults)) value.text = u"N";
@@ -206,7 +209,9 @@ void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& valu
       break;
     case SQL_DYNAMIC_CURSOR_ATTRIBUTES1: addEmulated(SQL_CURSOR_DYNAMIC); break;
     case SQL_KEYSET_CURSOR_ATTRIBUTES1: addEmulated(SQL_CURSOR_KEYSET_DRIVEN); break;
-    case SQL_FORWARD_ONLY_CURSOR_ATTRIBUTES1: addEmulated(SQL_CURSOR_FORWARD_ONLY, Operation::kAdd); break;
+    case SQL_FORWARD_ONLY_CURSOR_ATTRIBUTES1:
+      addEmulated(SQL_CURSOR_FORWARD_ONLY, Operation::kAdd);
+      break;
     case SQL_STATIC_CURSOR_ATTRIBUTES1:
       addEmulated(SQL_CURSOR_STATIC);
       if (cursors_[SQL_CURSOR_STATIC].rowCache) {
@@ -248,7 +253,8 @@ SQLRETURN BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
     if (value.kind == kInteger) return giveNumber(static_cast<SQLUINTEGER>(value.number));
 
     // The driver manager converts only the texts that it knows.
-    const bool ownType = type >= kInfoKeywords && (type < SQL_XOPEN_CLI_YEAR || type > SQL_COLLATION_SEQ);
+    const bool ownType =
+        type >= kInfoKeywords && (type < SQL_XOPEN_CLI_YEAR || type > SQL_COLLATION_SEQ);
     if (!ownType || !attributes.narrowResultTypes) {
       output.setWideBytes(value.text);
       return true;

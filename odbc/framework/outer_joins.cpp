@@ -25,9 +25,11 @@ class JoinRewriter {
       std::u16string joined;
       if (!rewrite(inner, on, joined, nesting + 1)) return false;
 
-      const Sides sides{{first, join, !tokens_[join].is(u"LEFT")}, {inner, on, !tokens_[join].is(u"RIGHT")}};
+      const Sides sides{{first, join, !tokens_[join].is(u"LEFT")},
+                        {inner, on, !tokens_[join].is(u"RIGHT")}};
       const auto listed = [&](const std::u16string& text, const Side& side) {
-        return side.optional && style_ == OuterJoinStyle::kOuterKeyword ? u"OUTER (" + text + u')' : text;
+        return side.optional && style_ == OuterJoinStyle::kOuterKeyword ? u"OUTER (" + text + u')'
+                                                                        : text;
       };
       tables = listed(tables, sides.left) + u", " + listed(joined, sides.right);
       join = nextJoin(on, end);
@@ -48,7 +50,8 @@ class JoinRewriter {
   };
 
   bool isJoin(size_t index) const {
-    return tokens_[index].isAny({u"LEFT", u"RIGHT", u"FULL"}) && tokens_.startsPhrase(index + 1, {u"OUTER", u"JOIN"});
+    return tokens_[index].isAny({u"LEFT", u"RIGHT", u"FULL"}) &&
+           tokens_.startsPhrase(index + 1, {u"OUTER", u"JOIN"});
   }
 
   size_t nextJoin(size_t index, size_t end) const {
@@ -69,7 +72,8 @@ class JoinRewriter {
     if (index < 2 || !tokens_[index - 1].is(u".") || tokens_[index + 1].is(u".")) return false;
     for (const Side& side : {sides.right, sides.left}) {
       for (size_t i = side.first; i < side.end; ++i) {
-        if (tokens_[i].is(tokens_[index - 2].text) && !tokens_[i + 1].is(u".")) return side.optional;
+        if (tokens_[i].is(tokens_[index - 2].text) && !tokens_[i + 1].is(u"."))
+          return side.optional;
       }
     }
     return false;
@@ -79,8 +83,10 @@ class JoinRewriter {
   std::u16string markedComparison(size_t index, size_t end, const Sides& sides) const {
     size_t next = index + 1;
     while (next + 2 < end && tokens_[next + 1].is(u".")) next += 2;
-    const bool starBefore = isOptionalColumn(next, sides), starAfter = isOptionalColumn(index - 1, sides);
-    return (starBefore ? u"*" : u"") + std::u16string(tokens_[index].text) + (starAfter ? u"*" : u"");
+    const bool starBefore = isOptionalColumn(next, sides),
+               starAfter = isOptionalColumn(index - 1, sides);
+    return (starBefore ? u"*" : u"") + std::u16string(tokens_[index].text) +
+           (starAfter ? u"*" : u"");
   }
 
   void addCondition(size_t first, size_t end, const Sides& sides) {
@@ -91,7 +97,8 @@ class JoinRewriter {
       hasOr |= token.is(u"OR");
       if (i > first && token.position > tokens_[i - 1].end()) text += u' ';
       const bool compares = token.isAny({u"=", u">=", u"<=", u"!=", u"<>", u">", u"<"});
-      text += compares && style_ == OuterJoinStyle::kAsterisk ? markedComparison(i, end, sides) : token.text;
+      text += compares && style_ == OuterJoinStyle::kAsterisk ? markedComparison(i, end, sides)
+                                                              : token.text;
       if (style_ == OuterJoinStyle::kPlusMarker && isOptionalColumn(i, sides)) text += u"(+)";
     }
     condition_ += (condition_.empty() ? u"" : u" AND ") + (hasOr ? u'(' + text + u')' : text);
@@ -120,7 +127,8 @@ bool BaseConnection::rewriteOuterJoin(std::u16string& text, OuterJoinStyle style
     JoinRewriter rewriter(tokens, style);
     std::u16string tables;
     if (!rewriter.rewrite(open + 2, close, tables)) return false;
-    if (rewriter.condition().empty()) return postFailure(SqlState::k42000, message::kOuterJoinKeywordsMissing);
+    if (rewriter.condition().empty())
+      return postFailure(SqlState::k42000, message::kOuterJoinKeywordsMissing);
 
     const size_t where = tokens.endOfTables(close);
     const size_t end = tokens.endOfCondition(close);

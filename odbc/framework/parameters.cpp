@@ -19,7 +19,8 @@ bool isOutput(SQLSMALLINT parameterType) {
 }
 
 // The size and scale with which a parameter is described, after the workarounds.
-void adjustSize(const BaseConnection& connection, SQLSMALLINT type, SQLULEN& size, SQLSMALLINT& scale) {
+void adjustSize(const BaseConnection& connection, SQLSMALLINT type, SQLULEN& size,
+                SQLSMALLINT& scale) {
   if (isDecimalType(type)) {
     if (connection.uses(Workaround::kLargeDecimalParameters)) {
       size = 40, scale = 20;
@@ -59,7 +60,8 @@ bool validateTimestamp(BaseIPDRecord& record) {
 }
 
 bool limitToLiteralLength(BaseConnection& connection, BaseIPDRecord& record) {
-  const auto longest = connection.infoNumber(isBinaryType(record.type) ? SQL_MAX_BINARY_LITERAL_LEN : SQL_MAX_CHAR_LITERAL_LEN);
+  const auto longest = connection.infoNumber(isBinaryType(record.type) ? SQL_MAX_BINARY_LITERAL_LEN
+                                                                       : SQL_MAX_CHAR_LITERAL_LEN);
   if (longest > 0u && *longest < record.length) {
     record.length = *longest;
     basePostWarning(SqlState::k01004, message::kLiteralTooLong).addParam(record.parameterNumber);
@@ -75,7 +77,8 @@ SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT param
                                        SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
   return call(SQL_API_SQLBINDPARAMETER, [&] {
     if (parameter < 1 || parameter > INT16_MAX) return postFailure(SqlState::k07009);
-    if (isOutput(parameterType) && bufferLength > 0 && !value && comesInPieces(resolveCType(cType, sqlType))) {
+    if (isOutput(parameterType) && bufferLength > 0 && !value &&
+        comesInPieces(resolveCType(cType, sqlType))) {
       return postFailure(SqlState::kHY009);
     }
     // The driver manager turns SQLSetParam into an input/output parameter with this length.
@@ -83,7 +86,8 @@ SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT param
     SQLSMALLINT actsAs = parameterType;
     if (!connection.outputParametersSupported) {
       if (parameterType == SQL_PARAM_INPUT_OUTPUT) actsAs = SQL_PARAM_INPUT;
-      if (parameterType == SQL_PARAM_OUTPUT && (parameter != 1 || !connection.returnValueSupported)) {
+      if (parameterType == SQL_PARAM_OUTPUT &&
+          (parameter != 1 || !connection.returnValueSupported)) {
         return postFailure(SqlState::kHY105);
       }
     }
@@ -91,7 +95,8 @@ SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT param
       cType = fromOdbc2Type(cType);
       sqlType = fromOdbc2Type(sqlType);
     }
-    if (!checkParameterBinding(parameter, parameterType, cType, sqlType, columnSize, decimalDigits, bufferLength)) {
+    if (!checkParameterBinding(parameter, parameterType, cType, sqlType, columnSize, decimalDigits,
+                               bufferLength)) {
       return false;
     }
     apd->ensureRecords(parameter);
@@ -106,9 +111,11 @@ SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT param
     BaseIPDRecord& record = ipd->record(parameter);
     adjustSize(connection, sqlType, columnSize, decimalDigits);
     record.setType(sqlType);
-    if (isIntervalType(sqlType)) record.intervalPrecision = columnSize - intervalTailSize(sqlType, decimalDigits);
+    if (isIntervalType(sqlType))
+      record.intervalPrecision = columnSize - intervalTailSize(sqlType, decimalDigits);
     record.isUnsigned = sqlType == SQL_BIGINT && cType == SQL_C_UBIGINT;
-    record.length = record.octetLength = isDecimalType(sqlType) || isDateTimeType(sqlType) ? 0 : columnSize;
+    record.length = record.octetLength =
+        isDecimalType(sqlType) || isDateTimeType(sqlType) ? 0 : columnSize;
     record.precision = record.parameterPrecision = std::min<SQLULEN>(columnSize, INT16_MAX);
     record.scale = record.parameterScale = decimalDigits;
     record.boundParameterType = parameterType;
@@ -124,7 +131,9 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   const int number = record.parameterNumber;
   const SQLSMALLINT type = record.type;
   if (!baseCanConvertParameter(number, record.valueCType(), type)) return false;
-  const auto refuseZeroSize = [&] { return postFailure(SqlState::kHY104, message::kZeroPrecision, number); };
+  const auto refuseZeroSize = [&] {
+    return postFailure(SqlState::kHY104, message::kZeroPrecision, number);
+  };
 
   if (isDecimalType(type)) {
     if (record.scale < 0 && !connection.negativeScaleSupported) {
@@ -132,7 +141,8 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     }
     if (record.precision == 0) return refuseZeroSize();
   } else if (isIntegerType(type) || isApproximateType(type) || type == SQL_BIT) {
-    record.precision = baseColumnSize(type, 0, BigintSize::kUnsigned, connection.settings.reportBinaryPrecision);
+    record.precision =
+        baseColumnSize(type, 0, BigintSize::kUnsigned, connection.settings.reportBinaryPrecision);
     record.length = baseKindSize(baseTransferKind(type, false));
     record.scale = 0;
   } else if (type == SQL_TYPE_TIMESTAMP) {
@@ -158,7 +168,8 @@ SQLRETURN BaseStatement::describeParam(SQLUSMALLINT parameter, SQLSMALLINT* type
                                        SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
   return callResumable(SQL_API_SQLDESCRIBEPARAM, [=, this] {
     if (statementKind == StatementKind::kNone) return postFailure(SqlState::kHY010);
-    if (parameter < 1 || parameter > driverParameterCount() + hasReturnValue) return postFailure(SqlState::k07009);
+    if (parameter < 1 || parameter > driverParameterCount() + hasReturnValue)
+      return postFailure(SqlState::k07009);
     return describeParamHook(parameter, type, size, decimalDigits, nullable);
   });
 }
@@ -180,14 +191,17 @@ int BaseStatement::driverParameterCount() const {
 
 BaseIPDRecord& BaseStatement::parameterRecord(SQLUSMALLINT parameter) {
   const int number = parameter + hasReturnValue;
-  if (search_ && number > parameterCount) return search_->parameters->record(number - parameterCount);
+  if (search_ && number > parameterCount)
+    return search_->parameters->record(number - parameterCount);
   ipd->ensureRecords(number);
   return ipd->record(number);
 }
 
 bool BaseStatement::checkParametersBound() {
   for (int number = 1; number <= parameterCount; ++number) {
-    const auto missing = [&] { return postFailure(SqlState::k07001, message::kParameterValueMissing, number); };
+    const auto missing = [&] {
+      return postFailure(SqlState::k07001, message::kParameterValueMissing, number);
+    };
     if (number > apd->count() || number > ipd->count()) return missing();
     const BaseIPDRecord& record = ipd->record(number);
     const BoundValue& binding = apd->record(number).binding;
@@ -207,7 +221,8 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
   const bool outputOnly = record.parameterType == SQL_PARAM_OUTPUT;
   length = outputOnly ? 0 : value.lengthOrIndicator();
   if (length == SQL_DEFAULT_PARAM) {
-    return connection.defaultParameterSupported || postFailure(SqlState::k07S01, message::kDefaultParameterUnsupported);
+    return connection.defaultParameterSupported ||
+           postFailure(SqlState::k07S01, message::kDefaultParameterUnsupported);
   }
   if (!record.validated && !validateParameterBinding(record, length == SQL_NULL_DATA)) return false;
   if (isDataAtExecution(length)) return true;
@@ -215,7 +230,8 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
   const SQLSMALLINT cType = record.valueCType();
   if (!outputOnly && length != SQL_NULL_DATA) {
     if (!value.data) return postFailure(SqlState::k07001, message::kParameterValueMissing, number);
-    if (parameterRows() > 1 && apd->bindType == SQL_BIND_BY_COLUMN && record.valueBufferLength() < 0) {
+    if (parameterRows() > 1 && apd->bindType == SQL_BIND_BY_COLUMN &&
+        record.valueBufferLength() < 0) {
       return postFailure(SqlState::k07001, message::kParamOptionsNeedBufferLength, number);
     }
     length = measure(cType, value.data, length);
@@ -224,7 +240,8 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
   if (!isLongType(record.type)) {
     record.sendLength = 0;
   } else if (isOutput(record.parameterType)) {
-    record.sendLength = outputOnly ? record.valueBufferLength() : std::min(record.valueBufferLength(), length);
+    record.sendLength =
+        outputOnly ? record.valueBufferLength() : std::min(record.valueBufferLength(), length);
   } else {
     record.sendLength = comesInPieces(cType) ? length : kSendLengthOfConverted;
   }
@@ -250,7 +267,8 @@ bool BaseStatement::handOver(int parameter, const void* value, SQLLEN length, Va
   if (parameter == 1 && hasReturnValue) return true;
   BaseErrorList& list = currentDiagnostics();
   const size_t watermark = list.size();
-  const bool taken = runToEnd([&] { return setParameterValue(parameter - hasReturnValue, value, length, piece); });
+  const bool taken =
+      runToEnd([&] { return setParameterValue(parameter - hasReturnValue, value, length, piece); });
   if (list.size() > watermark) baseTagDiagnostics(list, watermark, tag, parameter);
   return taken;
 }
@@ -269,7 +287,9 @@ bool BaseStatement::sendParameterRow(int firstParameter) {
   }
   for (int added = 1; search_ && added <= search_->parameters->count(); ++added) {
     const BaseCofCRecord& record = search_->parameters->record(added);
-    if (!handOver(parameterCount + added, record.bytes.data(), record.valueLength, ValuePiece::kWhole)) return false;
+    if (!handOver(parameterCount + added, record.bytes.data(), record.valueLength,
+                  ValuePiece::kWhole))
+      return false;
   }
   return true;
 }
@@ -287,7 +307,8 @@ bool BaseStatement::sendParameterColumns(bool& sent) {
       if (isDataAtExecution(length)) return releaseParameterData(false);
     }
     diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
-    if (!checkSignature(record) || !handOver(number, nullptr, 0, ValuePiece::kAllRows)) return false;
+    if (!checkSignature(record) || !handOver(number, nullptr, 0, ValuePiece::kAllRows))
+      return false;
   }
   parameterRow = rows - 1;
   return sent = true;
@@ -300,7 +321,8 @@ bool BaseStatement::reportMissingOutputs() {
     if (!record.parameterType || !isOutput(record.boundParameterType)) continue;
     const BoundValue value = record.value(parameterRow);
     const bool returnValue = number == 1 && hasReturnValue;
-    if (!value.octetLength && !value.indicator && (returnValue || !value.data)) return postFailure(SqlState::k22002);
+    if (!value.octetLength && !value.indicator && (returnValue || !value.data))
+      return postFailure(SqlState::k22002);
     if (!returnValue && isOutput(record.parameterType)) continue;
     storeValue<SQLLEN>(value.octetLength, SQL_NULL_DATA);
     storeValue<SQLLEN>(value.indicator, SQL_NULL_DATA);

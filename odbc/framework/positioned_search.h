@@ -1,5 +1,5 @@
-// What stands in for WHERE CURRENT OF when the data source has no positioned statements: a condition
-// that compares every usable column of the cursor with its value in the current row.
+// What stands in for WHERE CURRENT OF when the data source has no positioned statements: a
+// condition that compares every usable column of the cursor with its value in the current row.
 #pragma once
 
 #include <memory>
@@ -13,8 +13,9 @@ namespace odbc {
 struct PositionedSearch {
   struct Column {
     SQLUSMALLINT number;
-    std::u16string quotedName;
-    bool likeOnly;  // the data source compares it with LIKE and nothing else
+    std::u16string source;  // its name in the table, or the expression that it shows
+    bool likeOnly;          // the data source compares it with LIKE and nothing else
+    bool operator==(const Column&) const = default;
   };
   enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull };
 
@@ -22,12 +23,10 @@ struct PositionedSearch {
   std::u16string textFor(const std::vector<Comparison>& comparisons) const;
 
   std::u16string before, after;  // the statement's text around the clause
+  uint64_t resultVersion = 0;    // of the cursor's IRD, for which `columns` hold
   std::vector<Column> columns;
   std::unique_ptr<BaseCofC> parameters;  // one for each column that is not NULL
   std::vector<Comparison> prepared;      // those that the driver has; empty before it has any
 };
-
-// A name as the data source reads it; a blank `quote` means that it knows no quoted names.
-std::u16string quoteIdentifier(std::u16string_view name, char16_t quote);
 
 }  // namespace odbc

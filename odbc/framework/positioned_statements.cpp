@@ -3,6 +3,7 @@
 // every execution; the statement is prepared again when another column is NULL than last time.
 #include <algorithm>
 
+#include "odbc/framework/column_sources.h"
 #include "odbc/framework/positioned_search.h"
 #include "odbc/framework/statement.h"
 
@@ -19,7 +20,8 @@ bool escapePattern(std::string& text, size_t unit) {
   std::string pattern;
   for (size_t at = 0; at < text.size(); at += unit) {
     const char16_t code = unit == 2 ? loadValue<char16_t>(&text[at]) : text[at];
-    if (code == '%' || code == '_' || code == kLikeEscape) (pattern += kLikeEscape).append(unit - 1, '\0');
+    if (code == '%' || code == '_' || code == kLikeEscape)
+      (pattern += kLikeEscape).append(unit - 1, '\0');
     pattern.append(text, at, unit);
   }
   text.swap(pattern);
@@ -27,11 +29,13 @@ bool escapePattern(std::string& text, size_t unit) {
 }
 
 // The value of a search column, which must be whole: a part of it would find no row, or other ones.
-bool readSearchValue(BaseStatement& target, SQLUSMALLINT column, std::optional<std::string>& value) {
+bool readSearchValue(BaseStatement& target, SQLUSMALLINT column,
+                     std::optional<std::string>& value) {
   BaseErrorList& list = currentDiagnostics();
   const size_t watermark = list.size();
   const bool read = target.readWholeValue(column, target.ird->record(column).exactCType(), value);
-  const bool cut = list.size() > watermark && list.last()->messageId == message::kLongColumnCutInCache;
+  const bool cut =
+      list.size() > watermark && list.last()->messageId == message::kLongColumnCutInCache;
   if (read && !cut) return true;
   if (list.size() == watermark) basePostError(SqlState::kHY000);
   list.last()->severity = Severity::kError;
@@ -39,17 +43,33 @@ bool readSearchValue(BaseStatement& target, SQLUSMALLINT column, std::optional<s
   return false;
 }
 
-}  // namespace
-
-std::u16string quoteIdentifier(std::u16string_view name, char16_t quote) {
-  return quote == u' ' || quote == 0 ? std::u16string(name) : kvStrQuoteW(name, quote);
+// The columns by which the rows of `target` can be found; nothing on failure.
+std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStatement& target) {
+  const auto quote = target.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (!quote || !target.checkReadsOneTable() ||
+      !target.runToEnd([&] { return target.describeOnDemand(); })) {
+    return std::nullopt;
+  }
+  const std::vector<ColumnSource> sources = columnSources(target.sql, *target.ird, *quote);
+  std::vector<PositionedSearch::Column> columns;
+  for (SQLUSMALLINT number = 1; number < sources.size(); ++number) {
+    const BaseIRDRecord& column = target.ird->record(number);
+    if (!column.rowIdentifying || sources[number].text.empty()) continue;
+    if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
+    const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
+    columns.push_back({number, sources[number].text, likeOnly});
+  }
+  return columns;
 }
 
+}  // namespace
+
 std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparisons) const {
-  constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')", u" IS NULL)"};
+  constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')",
+                                            u" IS NULL)"};
   std::u16string text = before;
   for (size_t i = 0; i < columns.size(); ++i) {
-    text += (i ? u" AND (" : u"(") + columns[i].quotedName;
+    text += (i ? u" AND (" : u"(") + columns[i].source;
     text += kTexts[static_cast<int>(comparisons[i])];
   }
   return text + after;
@@ -58,38 +78,45 @@ std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparis
 bool BaseStatement::setUpPositioned() {
   std::shared_ptr<BaseStatement> target = connection.findStatementByCursorName(sql.cursorName());
   for (const char16_t quote : sql.quotes) {
-    if (!target && quote) target = connection.findStatementByCursorName(kvStrUnquoteW(sql.cursorName(), quote));
+    if (!target && quote)
+      target = connection.findStatementByCursorName(kvStrUnquoteW(sql.cursorName(), quote));
   }
   if (!target) return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
   const HandleLock held = target->lock();
   if (!target->forUpdate) return postFailure(SqlState::k34000, message::kCurrentOfNotForUpdate);
   positionedTarget_ = target;
 
-  const bool offered = sql.statementType == StatementType::kUpdate ? connection.positionedUpdate : connection.positionedDelete;
-  if (!offered || target->cursorCapabilities().rowCache || (connection.autocommit && connection.forUpdateManualCommitOnly)) {
+  const bool offered = sql.statementType == StatementType::kUpdate ? connection.positionedUpdate
+                                                                   : connection.positionedDelete;
+  if (!offered || target->cursorCapabilities().rowCache ||
+      (connection.autocommit && connection.forUpdateManualCommitOnly)) {
     return buildPositionedSearch(*target);
   }
   const std::u16string name = target->nativeCursorName();
-  if (name != target->cursorName) sql.replaceRange(sql.cursorNamePosition, sql.cursorName().size(), name);
+  if (name != target->cursorName)
+    sql.replaceRange(sql.cursorNamePosition, sql.cursorName().size(), name);
   return true;
 }
 
+// The values of a joined row, looked for in one of its tables, may find any other row there.
+bool BaseStatement::checkReadsOneTable() const {
+  return connection.updatableJoins || sql.readsOneTable() ||
+         postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
+}
+
 bool BaseStatement::buildPositionedSearch(BaseStatement& target) {
-  const auto quote = connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (!quote || !target.runToEnd([&] { return target.describeOnDemand(); })) return false;
+  auto columns = searchColumnsOf(target);
+  if (!columns) return false;
+  if (columns->empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
   auto search = std::make_shared<PositionedSearch>();
   search->before = sql.text.substr(0, sql.currentOfPosition);
   search->after = sql.text.substr(sql.currentOfPosition + sql.currentOfLength);
+  search->resultVersion = target.ird->version;
+  search->columns = std::move(*columns);
   std::vector<Comparison> comparisons;
-  for (int number = 1; number <= target.resultColumnCount(); ++number) {
-    const BaseIRDRecord& column = target.ird->record(number);
-    if (!column.rowIdentifying || column.effectiveName().empty()) continue;
-    if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
-    const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
-    search->columns.push_back({static_cast<SQLUSMALLINT>(number), quoteIdentifier(column.effectiveName(), *quote), likeOnly});
-    comparisons.push_back(likeOnly ? Comparison::kLike : Comparison::kEquals);
+  for (const PositionedSearch::Column& column : search->columns) {
+    comparisons.push_back(column.likeOnly ? Comparison::kLike : Comparison::kEquals);
   }
-  if (comparisons.empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
 
   search->parameters = createCofC();
   if (!search->parameters) return false;
@@ -118,17 +145,18 @@ bool BaseStatement::repreparePositioned() {
   const auto target = positionedTarget();
   if (!target) return false;
   const HandleLock held = target->lock();
-  const auto quote = connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (!quote) return false;
+  // The cursor's statement may have run another query, or gone on to another result.
+  if (target->ird->version != search_->resultVersion) {
+    const auto columns = searchColumnsOf(*target);
+    if (!columns) return false;
+    if (*columns != search_->columns)
+      return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
+    search_->resultVersion = target->ird->version;
+  }
 
   std::vector<Comparison> comparisons;
   std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
   for (const PositionedSearch::Column& column : search_->columns) {
-    // The cursor's statement may have run another query since this one was prepared.
-    if (column.number > target->resultColumnCount() ||
-        quoteIdentifier(target->ird->record(column.number).effectiveName(), *quote) != column.quotedName) {
-      return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
-    }
     std::optional<std::string> value;
     if (!readSearchValue(*target, column.number, value)) return false;
     const BaseIRDRecord& record = target->ird->record(column.number);
@@ -136,14 +164,18 @@ bool BaseStatement::repreparePositioned() {
       comparisons.push_back(Comparison::kIsNull);
       continue;
     }
-    const bool escaped = column.likeOnly && escapePattern(*value, isWideCharacterType(record.type) ? 2 : 1);
-    comparisons.push_back(escaped ? Comparison::kLikeEscaped : column.likeOnly ? Comparison::kLike : Comparison::kEquals);
+    const bool escaped =
+        column.likeOnly && escapePattern(*value, isWideCharacterType(record.type) ? 2 : 1);
+    comparisons.push_back(escaped           ? Comparison::kLikeEscaped
+                          : column.likeOnly ? Comparison::kLike
+                                            : Comparison::kEquals);
     values.emplace_back(&record, std::move(*value));
   }
 
   const bool changed = comparisons != search_->prepared;
   if (changed) {
-    if (!search_->prepared.empty() && (!releaseParameterData(false) || !closeDriverResult(false))) return false;
+    if (!search_->prepared.empty() && (!releaseParameterData(false) || !closeDriverResult(false)))
+      return false;
     search_->prepared.clear();
     search_->parameters->setHighestRecord(0);
     search_->parameters->setHighestRecord(values.size());

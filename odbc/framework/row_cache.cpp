@@ -29,7 +29,9 @@ bool cacheColumn(BaseStatement& statement, SQLUSMALLINT column, RowCache& cache)
   bool truncated = false;
   if (value && kind == BaseValueKind::kDigitRecord) {
     std::string digits(sizeof(BaseDigitRecord), 0);
-    if (!baseConvertCToSql({}, {cType, value->data(), value->size()}, record.description(), kind, digits)) return false;
+    if (!baseConvertCToSql({}, {cType, value->data(), value->size()}, record.description(), kind,
+                           digits))
+      return false;
     value = std::move(digits);
   } else if (value) {
     truncated = value->size() > limit;
@@ -42,7 +44,8 @@ bool cacheColumn(BaseStatement& statement, SQLUSMALLINT column, RowCache& cache)
 }  // namespace
 
 bool RowCache::append(const std::optional<std::string>& value, BaseValueKind kind, bool truncated) {
-  const Cell cell{bytes_.size(), value ? static_cast<int64_t>(value->size()) : SQL_NULL_DATA, kind, truncated};
+  const Cell cell{bytes_.size(), value ? static_cast<int64_t>(value->size()) : SQL_NULL_DATA, kind,
+                  truncated};
   return cells_.write(cellCount_++ * sizeof cell, &cell, sizeof cell) &&
          (!value || bytes_.write(cell.offset, value->data(), value->size()));
 }
@@ -54,7 +57,8 @@ bool RowCache::moveTo(SQLLEN row) {
 }
 
 bool RowCache::read(int column, Cell& cell) {
-  if (!cells_.read(((row_ - 1) * columns_ + column - 1) * sizeof cell, &cell, sizeof cell)) return false;
+  if (!cells_.read(((row_ - 1) * columns_ + column - 1) * sizeof cell, &cell, sizeof cell))
+    return false;
   value_.resize(std::max<int64_t>(cell.length, 0));
   return bytes_.read(cell.offset, value_.data(), value_.size());
 }
@@ -75,10 +79,12 @@ bool BaseStatement::buildRowCache() {
   return true;
 }
 
-bool BaseStatement::getCachedColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) {
+bool BaseStatement::getCachedColumnData(SQLUSMALLINT column, SQLSMALLINT cType,
+                                        BaseOutString& output) {
   RowCache::Cell cell;
   if (!rowCache_->read(column, cell) ||
-      !convertColumnValue(column, cType, output, rowCache_->value().data(), cell.length, cell.kind)) {
+      !convertColumnValue(column, cType, output, rowCache_->value().data(), cell.length,
+                          cell.kind)) {
     return false;
   }
   if (cell.truncated && !progress.more) {

@@ -1,7 +1,7 @@
 // The rows of a static cursor that the driver cannot scroll. They lie in two temporary files, each
-// with a small cache in memory: one entry of fixed size for every cell, row after row, and the bytes
-// of the values. Numbers and dates are kept in their binary forms, text as UTF-8 or, for the wide
-// types, UTF-16.
+// with a small cache in memory: one entry of fixed size for every cell, row after row, and the
+// bytes of the values. Numbers and dates are kept in their binary forms, text as UTF-8 or, for the
+// wide types, UTF-16.
 #pragma once
 
 #include <optional>
@@ -25,7 +25,8 @@ class RowCache {
   explicit RowCache(int columns) : columns_(columns) {}
 
   // Adds the next cell; a row is complete with its last column's.
-  [[nodiscard]] bool append(const std::optional<std::string>& value, BaseValueKind kind, bool truncated);
+  [[nodiscard]] bool append(const std::optional<std::string>& value, BaseValueKind kind,
+                            bool truncated);
   SQLLEN rows() const { return cellCount_ / columns_; }
 
   // False when there is no such row.

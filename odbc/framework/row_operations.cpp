@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "odbc/framework/column_sources.h"
 #include "odbc/framework/conversion/parameters.h"
-#include "odbc/framework/positioned_search.h"
 #include "odbc/framework/statement.h"
 
 namespace odbc {
@@ -101,7 +101,9 @@ SQLRETURN BaseStatement::performRowOperation() {
   for (; work.index < work.end; ++work.index, work.changing = false) {
     diagnostics.rowNumber = work.index + 1;
     if (!asyncPending) work.watermark = diagnostics.size();
-    const bool done = operateOnRow(work);
+    const bool done = cancelRequested && !work.changing && !asyncPending
+                          ? postFailure(SqlState::kHY008)
+                          : operateOnRow(work);
     diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
     if (done && asyncPending) return SQL_STILL_EXECUTING;
     if (done && awaitsData()) {
@@ -110,7 +112,14 @@ SQLRETURN BaseStatement::performRowOperation() {
     }
     executionState = ExecutionState::kCursorOpen;
     dropChildStatement();
-    if (!done) noteFailedRow(work, work.allRows && extendedStatus_);
+    if (done) continue;
+    // A cancel ends the walk and fails the function, whatever the rows before have done.
+    if (diagnostics.hasStateSince(work.watermark, u"HY008")) {
+      work.end = work.index + 1;
+      work.anySucceeded = false;
+      work.firstError.reset();
+    }
+    noteFailedRow(work, work.allRows && extendedStatus_);
   }
 
   const RowOperation finished = work;
@@ -259,6 +268,7 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
   BaseSqlStringW query(sqlText);
   query.quotes = connection.quotes;
   const std::u16string table(query.tableText());
+  if (!checkReadsOneTable()) return false;
   if (table.empty()) return postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
   if (table.size() > kLongestTableText) {
     basePostError(SqlState::kHY000)
@@ -267,7 +277,10 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
     return false;
   }
   const auto quote = connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (!quote || !(childStatement_ = connection.newStatement())) return false;
+  if (!quote) return false;
+  const std::vector<ColumnSource> sources = columnSources(sql, *ird, *quote);
+  exchangeChildStatement(connection.newStatement());
+  if (!childStatement_) return false;
   BaseStatement& child = *childStatement_;
   child.encodings = encodings;
   child.attributes.asyncEnable = attributes.asyncEnable;
@@ -277,7 +290,7 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
   for (const BoundColumn& bound : boundColumns_) {
     const BaseIRDRecord& column = ird->record(bound.column);
     const BoundValue value = ard->locate(bound.binding, bound.elementSize, work.index);
-    if (work.operation == SQL_DELETE || bound.column == 0 || column.effectiveName().empty() ||
+    if (work.operation == SQL_DELETE || !sources[bound.column].isStored ||
         column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) {
       continue;
     }
@@ -293,8 +306,7 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
     if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {
       source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
     }
-    columns += (number > 1 ? u"," : u"") + quoteIdentifier(column.effectiveName(), *quote) +
-               (adding ? u"" : u"=?");
+    columns += (number > 1 ? u"," : u"") + sources[bound.column].text + (adding ? u"" : u"=?");
     markers += number > 1 ? u",?" : u"?";
   }
   diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;

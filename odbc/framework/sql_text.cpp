@@ -17,8 +17,10 @@ constexpr std::pair<std::u16string_view, StatementType> kFirstWords[] = {
     {u"REVOKE", StatementType::kRevoke}, {u"WITH", StatementType::kSelect},
 };
 constexpr std::pair<std::u16string_view, ObjectType> kSecondWords[] = {
-    {u"TABLE", ObjectType::kTable}, {u"INDEX", ObjectType::kIndex},
-    {u"VIEW", ObjectType::kView},   {u"SYNONYM", ObjectType::kSynonym},
+    {u"TABLE", ObjectType::kTable},
+    {u"INDEX", ObjectType::kIndex},
+    {u"VIEW", ObjectType::kView},
+    {u"SYNONYM", ObjectType::kSynonym},
 };
 
 template <typename Type, size_t N>
@@ -30,25 +32,13 @@ Type classify(const SqlToken& token, const std::pair<std::u16string_view, Type> 
   return Type::kOther;
 }
 
-// The index of the first token after the opening parentheses.
-size_t firstWordOf(const SqlTokens& tokens) {
-  size_t first = 0;
-  while (tokens[first].kind == '(') ++first;
-  return first;
-}
-
-// The index of the query's own FROM; the end when it has none.
-size_t findOuterFrom(const SqlTokens& tokens) {
-  const size_t first = firstWordOf(tokens);
-  return tokens.find(first, tokens[first].depth, {u"FROM"});
-}
-
 void scanQueryClauses(const SqlTokens& tokens, SqlScan& scan) {
-  const size_t first = firstWordOf(tokens);
+  const size_t first = tokens.firstWord();
   const int depth = tokens[first].depth;
   scan.hasWith = tokens[first].is(u"WITH");
   // What the common table expressions do is their own affair.
-  for (size_t i = scan.hasWith ? tokens.find(first, depth, {u"SELECT"}) : first; i < tokens.size(); ++i) {
+  for (size_t i = scan.hasWith ? tokens.find(first, depth, {u"SELECT"}) : first; i < tokens.size();
+       ++i) {
     scan.hasGroupBy |= tokens.startsPhrase(i, {u"GROUP", u"BY"});
     scan.hasUnion |= tokens[i].is(u"UNION");
     scan.hasIntersect |= tokens[i].is(u"INTERSECT");
@@ -57,8 +47,8 @@ void scanQueryClauses(const SqlTokens& tokens, SqlScan& scan) {
       scan.forUpdatePosition = tokens[i].position;
     }
   }
-  const size_t from = findOuterFrom(tokens);
-  scan.hasSeveralTables = tokens.find(from, depth, {u","}) < tokens.endOfTables(from);
+  const size_t from = tokens.outerFrom();
+  scan.hasSeveralTables = tokens.find(from, depth, {u",", u"JOIN"}) < tokens.endOfTables(from);
 }
 
 }  // namespace
@@ -66,14 +56,15 @@ void scanQueryClauses(const SqlTokens& tokens, SqlScan& scan) {
 bool BaseSqlStringW::scanClauses() {
   static_cast<SqlScan&>(*this) = {};
   const SqlTokens tokens(text, quotes);
-  const size_t first = firstWordOf(tokens);
+  const size_t first = tokens.firstWord();
   statementType = classify(tokens[first], kFirstWords);
   objectType = classify(tokens[first + 1], kSecondWords);
   for (size_t i = 0; i < tokens.size(); ++i) {
     if (tokens[i].kind == '?') markers.push_back(tokens[i].position);
   }
   if (statementType == StatementType::kSelect) scanQueryClauses(tokens, *this);
-  if (statementType != StatementType::kUpdate && statementType != StatementType::kDelete) return true;
+  if (statementType != StatementType::kUpdate && statementType != StatementType::kDelete)
+    return true;
 
   const size_t where = tokens.find(0, 0, {u"WHERE"});
   if (!tokens.startsPhrase(where + 1, {u"CURRENT", u"OF"})) return true;
@@ -87,7 +78,7 @@ bool BaseSqlStringW::scanClauses() {
 
 int BaseSqlStringW::rewriteOrderBy() {
   const SqlTokens tokens(text, quotes);
-  const size_t from = findOuterFrom(tokens);
+  const size_t from = tokens.outerFrom();
   const size_t order = tokens.find(from, 0, {u"ORDER"});
   // Further columns would change what these queries answer.
   if (hasUnion || hasIntersect || tokens.find(0, 0, {u"DISTINCT", u"MINUS", u"EXCEPT"}) < order ||
@@ -157,7 +148,7 @@ std::u16string_view BaseSqlStringW::cursorName() const {
 
 std::u16string_view BaseSqlStringW::tableText() const {
   const SqlTokens tokens(text, quotes);
-  const size_t first = findOuterFrom(tokens) + 1;
+  const size_t first = tokens.outerFrom() + 1;
   const size_t end = tokens.endOfTables(first - 1);
   size_t next = first;
   while (next < end && !tokens[next].isAny({u"(", u")", u",", u"{"}) &&
@@ -166,6 +157,14 @@ std::u16string_view BaseSqlStringW::tableText() const {
     ++next;
   }
   return tokens.textOf(first, next);
+}
+
+bool BaseSqlStringW::readsOneTable() const {
+  const SqlTokens tokens(text, quotes);
+  for (int depth = tokens[tokens.firstWord()].depth; depth >= 0; --depth) {
+    if (tokens.find(0, depth, {u"UNION"}) < tokens.size()) return false;
+  }
+  return !hasSeveralTables && !tableText().empty();
 }
 
 }  // namespace odbc

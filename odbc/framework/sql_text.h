@@ -75,6 +75,8 @@ struct BaseSqlStringW : SqlScan {
   std::u16string_view cursorName() const;
   // The first table of the query's own FROM clause, as written; empty when it has none.
   std::u16string_view tableText() const;
+  // Whether all rows of the scanned query come from that table.
+  bool readsOneTable() const;
 
   std::u16string text;
   QuoteCharacters quotes{u'\'', u'"', u'`'};

@@ -46,6 +46,14 @@ class SqlTokens {
     while (from < size() && !(tokens_[from].depth == depth && tokens_[from].isAny(words))) ++from;
     return std::min(from, size());
   }
+  // The first token after the opening parentheses.
+  size_t firstWord() const {
+    size_t first = 0;
+    while ((*this)[first].kind == '(') ++first;
+    return first;
+  }
+  // The query's own FROM; `size()` when it has none.
+  size_t outerFrom() const { return find(firstWord(), (*this)[firstWord()].depth, {u"FROM"}); }
   bool startsPhrase(size_t index, SqlWords words) const {
     return std::ranges::all_of(words, [&](auto word) { return (*this)[index++].is(word); });
   }

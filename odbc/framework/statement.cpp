@@ -174,7 +174,8 @@ SQLRETURN BaseStatement::cancel() {
     cancelRequested = true;
     if (functionId != kIdle) {
       return guarded([&] {
-        cancelRunning();
+        workingStatement().cancelRequested = true;
+        workingStatement().cancelRunning();
         return true;
       });
     }
@@ -182,7 +183,7 @@ SQLRETURN BaseStatement::cancel() {
   }
 
   return diagnostics.serve(SQL_API_SQLCANCEL, [&] {
-    if (asyncPending) return cancelAsync();
+    if (asyncPending) return workingStatement().cancelAsync();
     if (!connection.odbc2() && !awaitsData() && !connection.uses(Workaround2::kCancelCloses))
       return true;
     if (!closeOrReset()) return false;
@@ -282,8 +283,14 @@ bool BaseStatement::abandonWork() {
 }
 
 void BaseStatement::dropChildStatement() {
-  if (const auto child = std::move(childStatement_))
-    static_cast<void>(child->resetForExecute(true));
+  if (childStatement_) static_cast<void>(exchangeChildStatement(nullptr)->resetForExecute(true));
+}
+
+std::unique_ptr<BaseStatement> BaseStatement::exchangeChildStatement(
+    std::unique_ptr<BaseStatement> child) {
+  const std::lock_guard held(cancelLock_);
+  if (child) child->cancelRequested = cancelRequested.load();
+  return std::exchange(childStatement_, std::move(child));
 }
 
 // ---- Cursor names ----

@@ -287,6 +287,8 @@ class BaseStatement {
   void setExecutedState();
   // Whether a row of the result is a row of a table, and has a column that may be changed.
   bool isResultUpdatable() const;
+  // Refuses a query whose rows generated SQL cannot change: a join, a union, a derived table.
+  [[nodiscard]] bool checkReadsOneTable() const;
   // Whether this is an emulated WHERE CURRENT OF, which is prepared anew for every execution.
   bool isPositioned() const { return search_ != nullptr; }
 
@@ -464,6 +466,9 @@ class BaseStatement {
   bool closeOrReset();
   bool abandonWork();
   void dropChildStatement();
+  std::unique_ptr<BaseStatement> exchangeChildStatement(std::unique_ptr<BaseStatement> child);
+  // The one that the driver is busy with, and that data at execution goes to.
+  BaseStatement& workingStatement() { return childStatement_ ? *childStatement_ : *this; }
   void generateCursorName();
 
   // prepare.cpp
@@ -492,7 +497,7 @@ class BaseStatement {
   bool reportMissingOutputs();
 
   // data_at_execution.cpp
-  BaseStatement& dataReceiver();
+
   BaseIXDRecord& wantedRecord();
   void askForData(int number, SQLLEN lengthMark);
   bool streamsWantedValue();
@@ -618,7 +623,8 @@ class BaseStatement {
   std::shared_ptr<RowCache> rowCache_;
   std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending
   std::optional<RowOperation> rowOperation_;
-  std::unique_ptr<BaseStatement> childStatement_;  // runs the SQL of an emulated row change
+  // Runs the SQL of an emulated row change. A cancel reaches it under `cancelLock_`.
+  std::unique_ptr<BaseStatement> childStatement_;
 };
 
 }  // namespace odbc

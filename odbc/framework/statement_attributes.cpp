@@ -1,5 +1,6 @@
 // SQLSetStmtAttr, SQLGetStmtAttr and SQLSetScrollOptions. An attribute lives in the statement's own
-// block or in the header of one of its descriptors; the connection decides which values are possible.
+// block or in the header of one of its descriptors; the connection decides which values are
+// possible.
 #include <algorithm>
 
 #include "odbc/framework/statement.h"
@@ -63,8 +64,10 @@ BaseDescriptor* descriptorOf(BaseStatement& statement, SQLINTEGER attribute) {
 
 // The others are answered in four bytes, as applications from the time of 32 bits expect.
 bool hasEightBytes(SQLINTEGER attribute) {
-  return attribute == SQL_ATTR_MAX_ROWS || attribute == SQL_ATTR_MAX_LENGTH || attribute == SQL_ATTR_KEYSET_SIZE ||
-         (attribute >= SQL_ATTR_FETCH_BOOKMARK_PTR && attribute != SQL_ATTR_PARAM_BIND_TYPE && attribute != SQL_ATTR_METADATA_ID);
+  return attribute == SQL_ATTR_MAX_ROWS || attribute == SQL_ATTR_MAX_LENGTH ||
+         attribute == SQL_ATTR_KEYSET_SIZE ||
+         (attribute >= SQL_ATTR_FETCH_BOOKMARK_PTR && attribute != SQL_ATTR_PARAM_BIND_TYPE &&
+          attribute != SQL_ATTR_METADATA_ID);
 }
 
 // A statement that was prepared with other values of these must be prepared again.
@@ -101,12 +104,15 @@ void StatementAttributes::set(SQLINTEGER attribute, SQLULEN value) {
 SQLRETURN BaseStatement::setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length) {
   return call(SQL_API_SQLSETSTMTATTR, [&] {
     if (attribute == kAttrResultRowCount) return reportResultRows(value);
-    if (attribute == SQL_ATTR_ASYNC_ENABLE && connection.asyncPerConnection) return postFailure(SqlState::kHYC00);
+    if (attribute == SQL_ATTR_ASYNC_ENABLE && connection.asyncPerConnection)
+      return postFailure(SqlState::kHYC00);
     if (attribute != SQL_ATTR_XML_SAVE_FILE && attribute != SQL_ATTR_XML_SAVE_LAYOUT) {
       return setStmtOption(attribute, value, length);
     }
-    if (attributes.cursorType != SQL_CURSOR_STATIC) return postFailure(SqlState::kHY000, message::kXmlNeedsStaticCursor);
-    if (executionState != ExecutionState::kExecuted && executionState != ExecutionState::kCursorOpen) {
+    if (attributes.cursorType != SQL_CURSOR_STATIC)
+      return postFailure(SqlState::kHY000, message::kXmlNeedsStaticCursor);
+    if (executionState != ExecutionState::kExecuted &&
+        executionState != ExecutionState::kCursorOpen) {
       return postFailure(SqlState::k24000);
     }
     if (attribute == SQL_ATTR_XML_SAVE_FILE) return persistAsXml({value, SQL_NTS});
@@ -129,9 +135,11 @@ bool BaseStatement::reportResultRows(SQLPOINTER count) {
 bool BaseStatement::setStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length) {
   SQLULEN number = attributeNumber(value);
   if (!connection.adjustStmtOption(attribute, number, attributes, message::kDefault)) return false;
-  if (attribute == SQL_ATTR_CURSOR_SCROLLABLE) return setStmtOption(SQL_ATTR_CURSOR_TYPE, attributePointer(number), length);
+  if (attribute == SQL_ATTR_CURSOR_SCROLLABLE)
+    return setStmtOption(SQL_ATTR_CURSOR_TYPE, attributePointer(number), length);
   if (const HeaderAttribute* header = findHeaderAttribute(attribute)) {
-    return descriptorOf(*this, header->descriptor)->writeField(0, header->field, attributePointer(number), length);
+    return descriptorOf(*this, header->descriptor)
+        ->writeField(0, header->field, attributePointer(number), length);
   }
   if (attribute == SQL_ATTR_APP_ROW_DESC || attribute == SQL_ATTR_APP_PARAM_DESC) {
     const bool ofRows = attribute == SQL_ATTR_APP_ROW_DESC;
@@ -163,8 +171,10 @@ SQLRETURN BaseStatement::getStmtAttr(SQLINTEGER attribute, SQLPOINTER value,
     if (attribute == SQL_ATTR_ROW_NUMBER || attribute == SQL_GET_BOOKMARK) {
       if (!onRowset()) return postFailure(SqlState::k24000);
       if (!isReadable(rowStatus_.at(rowIndex))) return postFailure(SqlState::kHY109);
-      if (attribute == SQL_GET_BOOKMARK && !attributes.useBookmarks) return postFailure(SqlState::kHY011);
-      if (attribute == SQL_ATTR_ROW_NUMBER || cursorCapabilities().emulates(CursorCapabilities::kBookmarks)) {
+      if (attribute == SQL_GET_BOOKMARK && !attributes.useBookmarks)
+        return postFailure(SqlState::kHY011);
+      if (attribute == SQL_ATTR_ROW_NUMBER ||
+          cursorCapabilities().emulates(CursorCapabilities::kBookmarks)) {
         storeValue(value, currentRowNumber());
         return true;
       }
@@ -174,7 +184,8 @@ SQLRETURN BaseStatement::getStmtAttr(SQLINTEGER attribute, SQLPOINTER value,
 }
 
 bool BaseStatement::getStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER, SQLINTEGER*) {
-  if (!connection.stmtOptionLimit(attribute) || (attribute == SQL_ATTR_ASYNC_ENABLE && connection.asyncPerConnection)) {
+  if (!connection.stmtOptionLimit(attribute) ||
+      (attribute == SQL_ATTR_ASYNC_ENABLE && connection.asyncPerConnection)) {
     return postFailure(SqlState::kHYC00);
   }
   SQLULEN number = attributes.get(attribute);
@@ -195,26 +206,30 @@ bool BaseStatement::getStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINT
 
 SQLRETURN BaseStatement::setScrollOptionsEntry(SQLUSMALLINT concurrency, SQLLEN keysetSize,
                                                SQLUSMALLINT rowsetSize) {
-  return call(SQL_API_SQLSETSCROLLOPTIONS, [&] { return setScrollOptions(concurrency, keysetSize, rowsetSize); });
+  return call(SQL_API_SQLSETSCROLLOPTIONS,
+              [&] { return setScrollOptions(concurrency, keysetSize, rowsetSize); });
 }
 
 bool BaseStatement::setScrollOptions(SQLUSMALLINT concurrency, SQLLEN keysetSize,
                                      SQLUSMALLINT rowsetSize) {
   // By the negated keyset size.
-  constexpr std::pair<SQLULEN, uint32_t> kCursors[] = {{SQL_CURSOR_FORWARD_ONLY, SQL_SO_FORWARD_ONLY},
-                                                       {SQL_CURSOR_KEYSET_DRIVEN, SQL_SO_KEYSET_DRIVEN},
-                                                       {SQL_CURSOR_DYNAMIC, SQL_SO_DYNAMIC},
-                                                       {SQL_CURSOR_STATIC, SQL_SO_STATIC}};
+  constexpr std::pair<SQLULEN, uint32_t> kCursors[] = {
+      {SQL_CURSOR_FORWARD_ONLY, SQL_SO_FORWARD_ONLY},
+      {SQL_CURSOR_KEYSET_DRIVEN, SQL_SO_KEYSET_DRIVEN},
+      {SQL_CURSOR_DYNAMIC, SQL_SO_DYNAMIC},
+      {SQL_CURSOR_STATIC, SQL_SO_STATIC}};
   constexpr std::pair<SQLULEN, uint32_t> kMixed{SQL_CURSOR_KEYSET_DRIVEN, SQL_SO_MIXED};
   if (executionState == ExecutionState::kCursorOpen) return postFailure(SqlState::k24000);
   const auto concurrencies = connection.infoNumber(SQL_SCROLL_CONCURRENCY);
   const auto cursors = connection.infoNumber(SQL_SCROLL_OPTIONS);
   if (!concurrencies || !cursors) return false;
-  if (concurrency < SQL_CONCUR_READ_ONLY || concurrency > SQL_CONCUR_VALUES || keysetSize == 1 || keysetSize < SQL_SCROLL_STATIC) {
+  if (concurrency < SQL_CONCUR_READ_ONLY || concurrency > SQL_CONCUR_VALUES || keysetSize == 1 ||
+      keysetSize < SQL_SCROLL_STATIC) {
     return postFailure(SqlState::kHYC00);
   }
   const auto [cursorType, bit] = keysetSize > 0 ? kMixed : kCursors[-keysetSize];
-  if (!(*concurrencies & (1 << (concurrency - 1))) || !(*cursors & bit)) return postFailure(SqlState::kHYC00);
+  if (!(*concurrencies & (1 << (concurrency - 1))) || !(*cursors & bit))
+    return postFailure(SqlState::kHYC00);
 
   attributes.set(SQL_ATTR_CONCURRENCY, concurrency);
   attributes.cursorType = cursorType;

@@ -28,7 +28,9 @@ void BaseITransactionResourceAsync::start(std::function<void()> request) {
 
 int BaseITransactionResourceAsync::callSwitch(XaSwitch::BranchCall* XaSwitch::*entry,
                                               int32_t flags) {
-  const auto call = [&] { return (branch_.xaSwitch->*entry)(&branch_.id, branch_.managerId, flags); };
+  const auto call = [&] {
+    return (branch_.xaSwitch->*entry)(&branch_.id, branch_.managerId, flags);
+  };
   KvWorker* worker = connection_.enlistThroughWorker ? connection_.getEnlistWorker() : nullptr;
   return worker && worker->state() == KvWorker::State::kActive ? worker->call(call) : call();
 }

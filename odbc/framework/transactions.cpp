@@ -45,7 +45,8 @@ bool BaseConnection::resumeAutocommit() {
   const bool committed = !transactionOpen || driverEndTran(SQL_COMMIT);
   if (!committed) driverEndTran(SQL_ROLLBACK);
   transactionOpen = false;
-  const bool resumed = setConnectAttrValue(SQL_ATTR_AUTOCOMMIT, attributePointer(SQL_AUTOCOMMIT_ON), 0);
+  const bool resumed =
+      setConnectAttrValue(SQL_ATTR_AUTOCOMMIT, attributePointer(SQL_AUTOCOMMIT_ON), 0);
   return committed && resumed;
 }
 

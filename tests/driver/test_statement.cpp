@@ -160,7 +160,7 @@ class TestStatement final : public BaseStatement {
           if (!run(command, parameters)) return false;
           count += result_.count;
         }
-        result_.count = count;
+        if (!result_.table) result_.count = count;
         results_.push_back(std::move(result_));
       }
       bool none;
