@@ -3,21 +3,16 @@
 // fastest, and an UPDATE or DELETE must be one pass.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 
 namespace engine {
 
 struct DamConn;
 struct DamStmt;
-struct SqlTableNode;
 
 // Whether the provider is the store, and the engine may read its tables in any way it likes. Not so
 // in a test mode or with progress lines, where the calls themselves are what is wanted.
 bool takesDirectRoad(const DamConn& connection);
-
-// The size of a table's data file; 0 when it has none.
-uint64_t storedTableBytes(const DamConn& connection, const SqlTableNode& table);
 
 // Spans one INSERT, UPDATE or DELETE with all its subqueries. On the built-in store it keeps other
 // writers out, and takes back what the statement wrote unless it is committed. On any other

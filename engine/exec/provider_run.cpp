@@ -179,7 +179,7 @@ bool ProviderRun::callProvider() {
 bool ProviderRun::offerForPushdownJoin() {
   if (!testsRows_ || plan_.passes.size() > 1) return false;
   pass_ = plan_.passes.empty() ? nullptr : &plan_.passes.front();
-  return offeredForPushdownJoin_ = true;
+  return true;
 }
 
 uint32_t ProviderRun::offeredSteps() const {

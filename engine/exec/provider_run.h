@@ -64,7 +64,6 @@ class ProviderRun final : public TableRun {
   const SearchPlan& plan() const override { return plan_; }
   SqlSubquery* currentPass() override { return pass_; }
   bool offerForPushdownJoin() override;
-  bool isOfferedForPushdownJoin() const override { return offeredForPushdownJoin_; }
   const SqlRow* outerRow() const override { return outerRow_; }
   int64_t outerRowCount() const override { return outerRowCount_; }
   bool isBlockJoin() const override { return blockJoin_ != nullptr; }
@@ -131,7 +130,6 @@ class ProviderRun final : public TableRun {
   std::unique_ptr<BlockJoin> blockJoin_;
   bool inBlock_ = false;  // the provider is being called for a block
 
-  bool offeredForPushdownJoin_ = false;
   std::list<SqlRowList> rowSets_;
   std::vector<SqlRowList*> spareRowSets_;
   std::unordered_map<const SqlRow*, SqlRowList*> attached_;

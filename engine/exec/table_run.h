@@ -32,7 +32,6 @@ class TableRun {
   // Lets the provider of the table before see this table's conditions, to join the two itself.
   // False when there are several passes.
   virtual bool offerForPushdownJoin() = 0;
-  virtual bool isOfferedForPushdownJoin() const = 0;
 
   // The row of the tables before this one that is being joined. Null on the first table, and in a
   // block join unless the block has one row.
