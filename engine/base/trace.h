@@ -61,8 +61,10 @@ enum : unsigned {
   kVerboseStatements = 0x1,
   kVerboseConditions = 0x2,
   kVerboseRows = 0x4,
+  kVerboseDateLiterals = 0x20,
   kVerboseEvaluation = 0x40,
   kVerbosePrompt = 0x100,
+  kVerboseJoinOrderOnly = 0x200,  // a join is ordered and then refused
 };
 
 inline bool verbose(unsigned bits) { return currentContext && currentContext->verboseMode & bits; }

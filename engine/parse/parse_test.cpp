@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <random>
+#include <thread>
 
 #include "engine/base/trace.h"
 #include "engine/catalog/table_definition.h"
@@ -161,6 +162,35 @@ TEST_F(Parse, TypesLiteralsByTheirText) {
   settings.decimalPoint = ',';
   EXPECT_EQ(literal("1,5").value.real, 1.5);
   EXPECT_EQ(parse("SELECT 1, 5")->selectList.size(), 2);
+}
+
+TEST_F(Parse, TakesTheLocalesDecimalPointOnlyWhenToldTo) {
+  settings.decimalPoint = ',';
+  EXPECT_EQ(parse("SELECT 1,5")->selectList.size(), 2);
+  settings.config.localeDecimalPoint = 1;
+  EXPECT_EQ(literal("1,5").value.real, 1.5);
+  EXPECT_EQ(literal("1,5").text, "1.5");
+  EXPECT_EQ(parse("SELECT 1, 5, 2.5")->selectList.size(), 3);
+  EXPECT_EQ(sql_parse_generated(nullptr, tree, u"SELECT 1,5")->selectList.size(), 2);
+}
+
+TEST_F(Parse, ThreadsShareNothing) {
+  std::vector<std::jthread> threads;
+  for (const std::string word : {"one", "two", "three", "four"}) {
+    threads.emplace_back([&, word] {
+      DamTls own{settings};
+      const ContextScope entered{own};
+      for (int i = 0; i < 200; ++i) {
+        XmTree memory;
+        const std::u16string sql = platform::toUtf16("SELECT {d '2024-01-01'}, ? /*" + word + "*/");
+        const SqlStmtNode* root = sql_parse_stmt(nullptr, memory, sql);
+        EXPECT_EQ(root->paramCount, 1);
+        EXPECT_EQ(root->comments.back()->narrow, word);
+        guarded([&] { sql_parse_stmt(nullptr, memory, sql + u"("); });
+        EXPECT_THAT(own.ownErrors.back().text, HasSubstr("<" + word + ">"));
+      }
+    });
+  }
 }
 
 TEST_F(Parse, NumbersMarkersAndKeepsComments) {

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "engine/base/errors.h"
+#include "engine/base/settings.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -50,11 +51,18 @@ Conversion fromDouble(double x, XoType type, Value& result) {
   return Conversion::Done;
 }
 
-// False for a number that is too large; `x` is then infinite.
+// The point may be the locale's. False for a number that is too large; `x` is then infinite.
 bool readDouble(std::string_view text, double& x) {
   text = startOfNumber(text);
   x = 0;
   const auto [end, error] = std::from_chars(text.begin(), text.end(), x);
+  if (end != text.end()) {
+    const char point = settings().decimalPoint;
+    if (const size_t at = text.find_first_not_of("-0123456789");
+        point != '.' && at != text.npos && text[at] == point) {
+      return readDouble(std::string(text).replace(at, 1, "."), x);
+    }
+  }
   if (error == std::errc::result_out_of_range) {
     const DecimalDigits digits(text);
     if (digits.magnitude > 0) x = digits.negative ? -HUGE_VAL : HUGE_VAL;

@@ -51,7 +51,7 @@ std::string_view formatValue(const Value& value, ShortText& buffer);
 // Any value as UTF-8, for messages, dumps and tests: "NULL", bytes as 0x..., arrays in brackets.
 std::string displayText(const Value& value);
 
-// The number at the start of `text`, after blanks, with '.' as its point; 0 when there is none.
+// The number at the start of `text`, after blanks; 0 when there is none.
 double xo_atof(std::string_view text);
 
 }  // namespace engine

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "engine/base/context.h"
 #include "engine/types/compare.h"
 
 namespace engine {
@@ -11,6 +12,18 @@ namespace {
 
 Value text(std::string_view t, XoType type = SQL_VARCHAR) { return Value::ofText(t, type); }
 Value wide(std::u16string_view t) { return Value::ofText(t); }
+
+TEST(Conversion, TakesTheLocalesDecimalPointAndWritesAFullStop) {
+  Settings german;
+  german.decimalPoint = ',';
+  DamTls context{german};
+  const ContextScope scope{context};
+  Arena arena;
+  for (XoType type : {SQL_DOUBLE, SQL_NUMERIC}) {
+    EXPECT_EQ(displayText(convert(text("-1,5"), type, arena)), "-1.5");
+    EXPECT_EQ(displayText(convert(text("2.5"), type, arena)), "2.5");
+  }
+}
 
 TEST(Conversion, GivesTheValueOrSaysWhyNot) {
   using enum Conversion;
@@ -92,7 +105,8 @@ TEST(Compare, OrdersValuesOfAllTypesExactly) {
   for (const Value& a : ascending) {
     for (const Value& b : ascending) {
       const int order = compareValues(a, b);
-      EXPECT_EQ((order > 0) - (order < 0), (&a > &b) - (&a < &b)) << displayText(a) << " and " << displayText(b);
+      EXPECT_EQ((order > 0) - (order < 0), (&a > &b) - (&a < &b))
+          << displayText(a) << " and " << displayText(b);
     }
   }
 }
@@ -106,11 +120,13 @@ TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
 
 TEST(Types, CombineAsymmetrically) {
   const int kCases[][3] = {
-      {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER}, {SQL_BIT, SQL_BIT, XO_TYPE_NONE},
-      {SQL_TIME, SQL_TIMESTAMP, SQL_TIMESTAMP}, {SQL_TIMESTAMP, SQL_TIME, XO_TYPE_NONE},
-      {SQL_BIGINT, SQL_REAL, SQL_BIGINT}, {SQL_REAL, SQL_BIGINT, SQL_REAL},
-      {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104}, {0x104, SQL_INTEGER, XO_TYPE_NONE}};
-  for (const auto& [a, b, common] : kCases) EXPECT_EQ(xo_get_result_type(a, b), common) << a << ", " << b;
+      {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER},   {SQL_BIT, SQL_BIT, XO_TYPE_NONE},
+      {SQL_TIME, SQL_TIMESTAMP, SQL_TIMESTAMP},  {SQL_TIMESTAMP, SQL_TIME, XO_TYPE_NONE},
+      {SQL_BIGINT, SQL_REAL, SQL_BIGINT},        {SQL_REAL, SQL_BIGINT, SQL_REAL},
+      {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104},
+      {0x104, SQL_INTEGER, XO_TYPE_NONE}};
+  for (const auto& [a, b, common] : kCases)
+    EXPECT_EQ(xo_get_result_type(a, b), common) << a << ", " << b;
   EXPECT_EQ(xo_make_array_type(SQL_WCHAR), -264);
   EXPECT_EQ(xo_get_element_type(-264), SQL_WCHAR);
 }

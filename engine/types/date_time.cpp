@@ -23,7 +23,6 @@ namespace {
 
 constexpr size_t kLongestLiteral = 128;
 constexpr int kLastYear = 9999, kMonthsPerYear = 12, kFractionDigits = 9;
-constexpr unsigned kVerboseDateLiterals = 0x20;
 
 class DateTimeParser {
  public:
@@ -54,7 +53,8 @@ class DateTimeParser {
   static bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
   std::string_view takeWhile(bool (*belongs)(char)) {
-    const std::string_view run(rest_.begin(), std::find_if_not(rest_.begin(), rest_.end(), belongs));
+    const std::string_view run(rest_.begin(),
+                               std::find_if_not(rest_.begin(), rest_.end(), belongs));
     rest_.remove_prefix(run.size());
     return run;
   }
@@ -175,11 +175,13 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
 
 bool xo_validate_date_time(const SqlDateTime& t, XoType type) {
   auto within = [](int n, int low, int high) { return n >= low && n <= high; };
-  if (type != SQL_DATE && !(within(t.hour, 0, 23) && within(t.minute, 0, 59) && within(t.second, 0, 59)))
+  if (type != SQL_DATE &&
+      !(within(t.hour, 0, 23) && within(t.minute, 0, 59) && within(t.second, 0, 59)))
     return false;
   if (type == SQL_TIMESTAMP && !within(t.fraction, 0, kNanosecondsPerSecond - 1)) return false;
-  return type == SQL_TIME || (within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
-                              within(t.day, 1, xo_days_in_month(t.year, t.month + 1)));
+  return type == SQL_TIME ||
+         (within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
+          within(t.day, 1, xo_days_in_month(t.year, t.month + 1)));
 }
 
 std::string_view xo_datetime_to_str(const SqlDateTime& t, XoType type, ShortText& buffer) {
@@ -241,17 +243,16 @@ std::optional<SqlDateTime> addSeconds(const SqlDateTime& time, int64_t seconds,
     return std::nullopt;
   const year_month_day date(day);
   const int inDay = seconds - wholeDays * kSecondsPerDay;
-  return SqlDateTime{
-      .second = inDay % 60,
-      .minute = inDay / 60 % 60,
-      .hour = inDay / 3600,
-      .day = static_cast<int>(unsigned{date.day()}),
-      .month = static_cast<int>(unsigned{date.month()}) - 1,
-      .year = int{date.year()},
-      .weekday = static_cast<int>(weekday(day).c_encoding()),
-      .yearDay = static_cast<int>((day - sys_days(date.year() / 1 / 1)).count()),
-      .daylight = -1,
-      .fraction = static_cast<int>(nanoseconds - carried * kNanosecondsPerSecond)};
+  return SqlDateTime{.second = inDay % 60,
+                     .minute = inDay / 60 % 60,
+                     .hour = inDay / 3600,
+                     .day = static_cast<int>(unsigned{date.day()}),
+                     .month = static_cast<int>(unsigned{date.month()}) - 1,
+                     .year = int{date.year()},
+                     .weekday = static_cast<int>(weekday(day).c_encoding()),
+                     .yearDay = static_cast<int>((day - sys_days(date.year() / 1 / 1)).count()),
+                     .daylight = -1,
+                     .fraction = static_cast<int>(nanoseconds - carried * kNanosecondsPerSecond)};
 }
 
 std::optional<SqlDateTime> addMonths(const SqlDateTime& time, int64_t months) {

@@ -6,8 +6,6 @@
 namespace engine {
 namespace {
 
-constexpr unsigned kVerboseJoinOrderOnly = 0x200;
-
 const SqlColNode* starOf(const SqlValExp& item) {
   return item.column() && item.column()->isStar() ? item.column() : nullptr;
 }

@@ -253,14 +253,74 @@ TEST_F(Validate, HintsAndOuterJoinsOverruleTheStrategies) {
   EXPECT_EQ(order("t, d1, d2 HINT JOIN QUERY ORDER"), "t d1 d2");
 }
 
+// Each table and procedure here is named after its flaw.
+int flawedSchema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
+  const char16_t *q = u"SCHEMA", *o = u"LFUSER";
+  const struct {
+    const char16_t *table, *index, *indexed;
+    int sequence;
+  } flaws[] = {{u"columnless", u"i", u"a", 1},
+               {u"stray", u"i", u"b", 1},
+               {u"gap", u"i", u"a", 2},
+               {u"nameless", u"", u"a", 1}};
+  for (const auto& [table, index, indexed, sequence] : flaws) {
+    if (kind == DAMOBJ_TYPE_TABLE) {
+      dam_add_damobj_tableW(tree, list, search, q, o, table, u"TABLE", nullptr, nullptr, u"0xF",
+                            nullptr);
+    } else if (kind == DAMOBJ_TYPE_COLUMN && !sameName(table, u"columnless")) {
+      dam_add_damobj_columnW(tree, list, search, q, o, table, u"a", SQL_INTEGER, nullptr, 4, 10, 10,
+                             0, 0, -1, nullptr, u"0x7F", 1, 0, nullptr);
+    } else if (kind == DAMOBJ_TYPE_STAT) {
+      dam_add_damobj_statW(tree, list, search, q, o, table, 0, q, index, 3, sequence, indexed, "A",
+                           5, 1, nullptr);
+    }
+  }
+  if (kind == DAMOBJ_TYPE_PROC) {
+    for (const char16_t* name : {u"inout", u"void"})
+      dam_add_damobj_procW(tree, list, search, q, o, name, 0, 0, 0, 0, nullptr, nullptr);
+  } else if (kind == DAMOBJ_TYPE_PROC_COLUMN) {
+    dam_add_damobj_proc_columnW(tree, list, search, q, o, u"inout", u"a", kProcInputOutput,
+                                SQL_INTEGER, nullptr, 10, 4, 0, 10, 1, nullptr, nullptr);
+  }
+  return DAM_SUCCESS;
+}
+
+TEST_F(Validate, SaysWhatIsWrongWithAProvidersSchema) {
+  connection.provider.entries.schemaW = flawedSchema;
+  for (const auto& [sql, error] :
+       {std::pair{"SELECT 1 FROM columnless", "any column information for table:columnless"},
+        {"SELECT 1 FROM stray", "column name:b in statistics information for table:stray"},
+        {"SELECT 1 FROM gap", "seq_in_index(2) value for column:a does not match the expected(1)"},
+        {"SELECT 1 FROM nameless", "INDEX_NAME is not set"},
+        {"CALL inout(1)", "Column:a has unsupported/invalid column type:2"},
+        {"{? = CALL void}", "does not support return value"}}) {
+    EXPECT_THAT(errorOf(sql), HasSubstr(error)) << sql;
+  }
+}
+
+TEST_F(Validate, RefusesTextsBeyondTheLimitsOfMerging) {
+  const std::string text = "'" + std::string(8200, 'x') + "'";
+  EXPECT_THAT(errorOf("SELECT * FROM (SELECT i FROM t LEFT JOIN d1 ON c = " + text + ")"),
+              HasSubstr("FROM clause buffer limit of 8192"));
+  EXPECT_THAT(errorOf("SELECT * FROM (SELECT i FROM t WHERE c = " + text + ")"),
+              HasSubstr("WHERE clause buffer limit of 8192"));
+  EXPECT_THAT(errorOf("SELECT * FROM (SELECT " + text + ")"), HasSubstr("limit of 1024"));
+}
+
 TEST_F(Validate, KeepsToTheProvidersLimits) {
   connection.properties.maxTablesInSelect = 1;
   EXPECT_THAT(errorOf("SELECT 1 FROM d1, d2"), HasSubstr("MAX_TABLES_IN_SELECT limit of 1"));
-  connection.properties.maxColumnNameLength = 2;
-  EXPECT_THROW(
-      dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, u"CREATE TABLE u (abc INT)")),
-      Failure);
-  EXPECT_THAT(context.ownErrors.back().text, HasSubstr("MAX_COLUMN_NAME_LEN limit of 2"));
+  ConnectionProperties& limits = connection.properties;
+  limits.maxTableNameLength = limits.maxColumnNameLength = 2;
+  limits.maxColumnsInTable = limits.maxColumnsInIndex = 1;
+  for (const auto& [sql, limit] :
+       {std::pair{u"CREATE TABLE abc (a INT)", "MAX_TABLE_NAME_LEN limit of 2"},
+        {u"CREATE TABLE u (abc INT)", "MAX_COLUMN_NAME_LEN limit of 2"},
+        {u"CREATE TABLE u (a INT, b INT)", "MAX_COLUMNS_IN_TABLE limit of 1"},
+        {u"CREATE INDEX i ON u (a, b)", "MAX_COLUMNS_IN_INDEX limit of 1"}}) {
+    EXPECT_THROW(dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, sql)), Failure);
+    EXPECT_THAT(context.ownErrors.back().text, HasSubstr(limit));
+  }
 }
 
 TEST_F(Validate, AsksForPrivilegesOnTablesThatWillBeMerged) {
