@@ -8,61 +8,14 @@
 #include <cstring>
 #include <functional>
 
-#include "benchmarks/support/odbc_source.h"
-#include "platform/file.h"
+#include "benchmarks/support/own_source.h"
 
 using namespace bench;
 
 namespace {
 
 constexpr int kRows = 1'000'000;
-constexpr int kKeys = 1000;
 constexpr int kSmallQueries = 10'000;
-
-// Makes the table anew, fills it by parameter arrays in one transaction, and returns the rows
-// taken.
-double load(Source& source, const std::string& table, int count) {
-  try {
-    source.run("DROP TABLE " + table);
-  } catch (const std::runtime_error&) {
-    // The first time, there is none.
-  }
-  source.run("CREATE TABLE " + table + " (id INTEGER, k INTEGER, v DOUBLE, s VARCHAR(20))");
-  SQLSetConnectAttr(source.connection(), SQL_ATTR_AUTOCOMMIT, number(SQL_AUTOCOMMIT_OFF), 0);
-
-  // By column, since SQLite's driver takes no other layout.
-  std::vector<SQLINTEGER> ids(kBlockRows), keys(kBlockRows);
-  std::vector<double> values(kBlockRows);
-  std::vector<char[24]> texts(kBlockRows);
-  std::vector<SQLLEN> lengths(kBlockRows);
-  const Statement insert = source.prepare("INSERT INTO " + table + " VALUES (?, ?, ?, ?)");
-  SQLHSTMT handle = insert.get();
-  SQLSetStmtAttr(handle, SQL_ATTR_PARAMSET_SIZE, number(kBlockRows), 0);
-  SQLBindParameter(handle, 1, SQL_PARAM_INPUT, SQL_C_LONG, SQL_INTEGER, 0, 0, ids.data(), 4,
-                   nullptr);
-  SQLBindParameter(handle, 2, SQL_PARAM_INPUT, SQL_C_LONG, SQL_INTEGER, 0, 0, keys.data(), 4,
-                   nullptr);
-  SQLBindParameter(handle, 3, SQL_PARAM_INPUT, SQL_C_DOUBLE, SQL_DOUBLE, 0, 0, values.data(), 8,
-                   nullptr);
-  SQLBindParameter(handle, 4, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 20, 0, texts.data(),
-                   sizeof texts[0], lengths.data());
-  double taken = 0;
-  for (int id = 0; id < count;) {
-    for (size_t i = 0; i < kBlockRows; ++i, ++id) {
-      ids[i] = id;
-      keys[i] = id * 7 % kKeys;
-      values[i] = id % 100'003 / 4.0;
-      lengths[i] = std::snprintf(texts[i], sizeof texts[i], "name%d", id * 31 % 100'000);
-    }
-    check(SQLExecute(handle), SQL_HANDLE_STMT, handle);
-    SQLLEN rows = 0;
-    SQLRowCount(handle, &rows);
-    taken += static_cast<double>(rows);
-  }
-  SQLEndTran(SQL_HANDLE_DBC, source.connection(), SQL_COMMIT);
-  SQLSetConnectAttr(source.connection(), SQL_ATTR_AUTOCOMMIT, number(SQL_AUTOCOMMIT_ON), 0);
-  return taken;
-}
 
 struct Work {
   const char* name;
@@ -82,15 +35,6 @@ double smallQueries(Source& source) {
   return sum;
 }
 
-std::string ourConnectString(const platform::TemporaryFolder& folder) {
-  setenv("ODBCINI", folder.write("odbc.ini", "").c_str(), true);
-  const std::string make = SOURCE_FOLDER "/tools/make_data_source " LIBRARY_FOLDER
-                                         "/libodbcdriver.so ours " +
-                           folder.path() + " >/dev/null";
-  if (std::system(make.c_str()) != 0) throw std::runtime_error("no data source");
-  return "DSN=ours";
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -106,7 +50,7 @@ int main(int count, char** arguments) {
 
   const platform::TemporaryFolder folder;
   const std::string file = "DRIVER=SQLite3;Database=" + folder.pathOf("sqlite.db");
-  Source ours(ourConnectString(folder)), sqlite(file), stepping(file + ";StepAPI=1");
+  Source ours(ownConnectString(folder)), sqlite(file), stepping(file + ";StepAPI=1");
   for (Source* source : {&ours, &sqlite}) {
     load(*source, "d", kKeys);
     load(*source, "t", kRows);

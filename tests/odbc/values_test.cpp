@@ -113,8 +113,11 @@ TEST(Values, EveryTypeComesBackAsItWentIn) {
               ? value.size()
           : value.size() < 99 ? 2
                               : 1002;
-      EXPECT_TRUE(inPieces(statement, 1, cType, room) == (row == 2 ? "NULL" : value))
-          << row << statement.message();
+      const std::string read = inPieces(statement, 1, cType, room),
+                        expected = row == 2 ? "NULL" : value;
+      EXPECT_TRUE(read == expected)
+          << "row " << row << " of " << read.size() << " bytes differs at "
+          << std::ranges::mismatch(read, expected).in1 - read.begin();
     }
     EXPECT_EQ(statement.fetch(), "no data");
     statement.close();
