@@ -21,6 +21,7 @@ std::string converse(const std::function<std::string()>& program,
                      const std::vector<std::string>& keys, bool isControlling) {
   int ours, theirs;
   if (openpty(&ours, &theirs, nullptr, nullptr, nullptr) != 0) return "no terminal";
+  fflush(stdout);
   // After a plain fork pam_wrapper would start again, with a folder that nobody removes.
   const pid_t child = _Fork();
   if (child == 0) {
