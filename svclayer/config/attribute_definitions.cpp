@@ -177,6 +177,12 @@ auto named(std::string_view name) {
 
 }  // namespace
 
+const Choice* AttributeDefinition::choice(std::string_view text) const {
+  for (const Choice& each : choices)
+    if (platform::equalsIgnoreCase(text, each.text)) return &each;
+  return nullptr;
+}
+
 bool EntityDefinition::holds(const AttributeDefinition& attribute) const {
   return attribute.owner == type || std::ranges::count(keys, attribute.id) > 0;
 }

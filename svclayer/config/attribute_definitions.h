@@ -28,6 +28,8 @@ struct AttributeDefinition {
   const char* defaultValue = "";
   std::span<const Choice> choices = {};
 
+  // The choice that has the text, in any letter case, or null.
+  const Choice* choice(std::string_view text) const;
   BREM_AttrType type() const {
     return kind == kInteger   ? kBREM_TYPE_INTEGER
            : kind == kBoolean ? kBREM_TYPE_BOOLEAN

@@ -55,6 +55,13 @@ bool isDecimal(std::string_view text) {
   return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
 }
 
+std::string choicesOf(const AttributeDefinition& attribute) {
+  std::string texts;
+  for (const Choice& choice : attribute.choices)
+    texts.append(texts.empty() ? "" : ", ").append(choice.text);
+  return texts;
+}
+
 AttributeList keysOf(const BRADM_Entity& entity) {
   static constexpr uint32_t kDefinitionKeys[] = {kBREM_ATTRIB_ATTRIBUTEID, kBREM_ATTRIB_ENTITYTYPE};
   const EntityDefinition* definition = findEntityDefinition(entity.type);
@@ -149,6 +156,10 @@ class ModelReader {
       if (!flag) fail(kBREMDM_ERR_SYNTAX, entry.line, entry.key + " must be 1 or 0");
       if (!BREM_AttrList_AddBoolean(list.address(), attribute->id, *flag)) throw std::bad_alloc();
     } else {
+      // Other choices fall back on their default, but this one's would allow everything.
+      if (attribute->id == kBREM_ATTRIB_BREMDATASOURCE_READONLY && !attribute->choice(entry.value))
+        fail(kBREMDM_ERR_SYNTAX, entry.line,
+             entry.key + " must be one of " + choicesOf(*attribute));
       list.add(attribute->id, entry.value);
     }
   }

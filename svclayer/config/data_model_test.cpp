@@ -70,6 +70,7 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
       {service + "ServiceLogging=4294967296", kBREMDM_ERR_SYNTAX,
        "5: ServiceLogging must be an integer"},
       {service + "[DataSource_0]\n35=perhaps", kBREMDM_ERR_SYNTAX, "6: 35 must be 1 or 0"},
+      {service + "[DataSource_0]\n39=Yes", kBREMDM_ERR_SYNTAX, "6: 39 must be one of No, Select, "},
       {service + "[DataSource_0]\n20=s", kBREMDM_ERR_MISSING_KEY,
        "5: [DataSource_0] needs a DataSourceName"},
       {service + "[Service_1]\n20=s", kBREMDM_ERR_DUPLICATE_ENTITY,

@@ -4,7 +4,6 @@
 #include <cassert>
 
 #include "platform/paths.h"
-#include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
 
 namespace svclayer {
@@ -30,8 +29,7 @@ int32_t Settings::number(uint32_t id) const {
   const BREM_Attr* value = attributes().find(id);
   if (definition.kind == AttributeDefinition::kChoice) {
     for (const char* text : {BREM_Attr_GetString(value), definition.defaultValue})
-      for (const Choice& choice : definition.choices)
-        if (platform::equalsIgnoreCase(text, choice.text)) return choice.number;
+      if (const Choice* choice = definition.choice(text)) return choice->number;
     return 0;
   }
   if (!value) return parseInteger(definition.defaultValue).value_or(0);

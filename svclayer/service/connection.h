@@ -27,8 +27,11 @@ class BREMCONN {
   // Cancels the engine call of the request that is being served. False when there is no request.
   bool interrupt();
   bool isServing() const { return isServing_; }
-  // Since the start of the current request.
-  bool wasInterrupted() const { return wasInterrupted_; }
+  // The engine hears only of an interrupt that meets one of its calls. This throws for any since
+  // the start of the current request, and belongs before each call that may take long.
+  void checkInterrupt() const {
+    if (wasInterrupted_) BREMERROR_Raise(message::kCancelled);
+  }
 
   // These throw ServiceError for a number that is not in use, or when none is left.
   uint16_t addLogon(std::unique_ptr<BREMLOGON> logon);

@@ -251,7 +251,6 @@ void execArray(CVPREQUEST& request) {
   for (size_t set = 0; set < sets; ++set) {
     reply.push_back(kFailedSetStatus);
     ++reply[1];
-    if (request.connection.wasInterrupted()) BREMERROR_Raise(message::kCancelled);
     readParameters(request.in, statement);
     const int32_t rows = BREMDB_ExecArray(statement);
     reply.back() = rows < 0 ? kUnknownRowCount : rows;
@@ -301,6 +300,9 @@ void partialFetch(CVPREQUEST& request) {
   in.skipText();  // the column's name
   const size_t received = in.size();
 
+  // The client may have freed or defined columns since it fetched the row.
+  if (statement.rows == Rows::kDelivered && !statement.database->areFieldsPrepared)
+    BRLF_GetData(statement);
   BREMRECFLD* field = statement.columns.find(position);
   if (statement.rows != Rows::kDelivered || !field)
     BREMERROR_Raise(message::kNoLongValue, std::to_string(position));

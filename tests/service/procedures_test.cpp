@@ -1,4 +1,6 @@
 // Procedures of the test provider: output parameters, several results, and their catalog entries.
+#include <unistd.h>
+
 #include "tests/service/service_fixture.h"
 
 namespace support {
@@ -81,6 +83,22 @@ TEST_F(Procedures, TheCatalogTellsParametersFromResultColumns) {
   Cursor listing(filtered);
   listing.runCatalog(6, {kText, kText, kText}, {std::nullopt, std::nullopt, "%"});
   EXPECT_THAT(listing.fetchAll(), IsEmpty());
+}
+
+TEST(DefaultEngine, IsKnownByItsNameAndIsGivenOutputParametersToo) {
+  for (const auto& [name, parameters] :
+       {std::pair("liblfdssqlip6.so", 2u), {"libLFDSSQLIP.so", 1u}}) {
+    Site site(PROVIDER_MODULE("test_provider") "ServiceIPSQLEngine=" + std::string(name),
+              ON_PROVIDER "290=procedure P, in A INTEGER, out B INTEGER = A");
+    ASSERT_EQ(symlink(LIBRARY_FOLDER "/libwatched_engine.so", site.folder.pathOf(name).c_str()), 0);
+    Session session(site);
+    Cursor cursor(session);
+    cursor.defineParameters({kInteger, output(kInteger)});
+    takeCalls("");
+    cursor.executeDirect("{call P(?, ?)}", {"5"});
+    EXPECT_EQ(takeCalls("LFDS_init_param").size(), parameters);
+    EXPECT_EQ(cursor.outputs, "5");
+  }
 }
 
 }  // namespace

@@ -202,6 +202,40 @@ TEST_F(Statements, LongValuesTravelInPiecesAndServeTwoExecutions) {
   EXPECT_TRUE(cursor.fetch() == std::vector{text});
 }
 
+TEST_F(Statements, TheCurrentRowCanBeReadInPiecesAfterItsColumnsAreDefinedAnew) {
+  session.execute("CREATE TABLE l (t LONGVARCHAR, s VARCHAR(9))");
+  session.execute("INSERT INTO l VALUES ('long', 'short')");
+  cursor.executeDirect("SELECT * FROM l");
+  cursor.fetch(1);
+  cursor.defineColumns({{}, kText});
+  EXPECT_EQ(cursor.readInPieces(1, ValueType::Text, 3), "long");
+  EXPECT_EQ(cursor.readInPieces(2, ValueType::Text, 3), "short");
+}
+
+TEST_F(Statements, ACancelThatMeetsNoLongCallStillStopsTheRequest) {
+  fillTable(session, 3);
+  const auto cancelAt = [&](const char* entry) {
+    engineWatch()->before[entry] = [&] { session.cancel(); };
+  };
+  cursor.defineParameters({kInteger});
+  cancelAt("LFDS_init_param");
+  EXPECT_THAT(REFUSAL_OF(cursor.executeDirect("DELETE FROM t WHERE id > ?", {"0"})),
+              StartsWith("[HY008]"));
+
+  cursor.executeDirect("SELECT id FROM t WHERE id > ?", {"0"});
+  cursor.defineColumns({kInteger});
+  cancelAt("LFDS_get_colval");
+  EXPECT_THAT(cursor.fetch(), ElementsAre("1"));
+  EXPECT_THAT(REFUSAL_OF(cursor.fetch()), StartsWith("[HY008]"));
+}
+
+TEST_F(Statements, AFailedCountOfColumnsIsOnlyAWarning) {
+  cursor.prepare("SELECT 1");
+  engineWatch()->failAfter["LFDS_get_numcols"] = 0;
+  EXPECT_THAT(cursor.describe(), IsEmpty());
+  EXPECT_THAT(session.warnings.at(0).text, HasSubstr("LFDS_get_numcols"));
+}
+
 TEST_F(Statements, PiecesMustAddUpToTheirTotal) {
   session.execute("CREATE TABLE l (b LONGVARBINARY)");
   cursor.prepare("INSERT INTO l VALUES (?)");

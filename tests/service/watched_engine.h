@@ -2,6 +2,7 @@
 // with the line WATCHED_ENGINE. For one thread at a time.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -15,6 +16,12 @@ struct EngineWatch {
   std::map<std::string, int> failAfter;
   // That many fetches only say that a block has ended.
   int emptyBlocks = 0;
+  // Runs before the next call of the entry.
+  std::map<std::string, std::function<void()>> before;
+  // Not 0: results seem to have at most that many columns.
+  int32_t mostColumns = 0;
+  // Its result stands in for the next type information.
+  std::u16string typesQuery;
   SqlEngineConfig config;
 };
 

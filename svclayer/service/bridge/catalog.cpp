@@ -123,6 +123,7 @@ constexpr CatalogRequest kRequests[] = {
      shapeJdbcIndex},
     {118, "JDBC3 SCHEMAS", kTables, {kEmpty, kAll, kEmpty, kNone}, shapeJdbcSchema},
 
+    // The engine's functions for keys and indexes take no patterns: "%" would find no table there.
     {201, "OLEDB2 ASSERTIONS"},
     {202, "OLEDB2 CATALOGS"},
     {203, "OLEDB2 CHARACTER_SETS"},
@@ -136,18 +137,18 @@ constexpr CatalogRequest kRequests[] = {
     {211,
      "OLEDB2 FOREIGN_KEYS",
      kForeignKeys,
-     {exact(1), schema(2), exact(3, u"%"), exact(4), schema(5), exact(6, u"%")},
+     {exact(1), schema(2), exact(3), exact(4), schema(5), exact(6)},
      oledb::shapeForeignKey},
     {212,
      "OLEDB2 INDEXES",
      kStatistics,
-     {exact(1), schema(2), exact(5, u"%"), constant(kAllIndexes), constant(kQuick)},
+     {exact(1), schema(2), exact(5), constant(kAllIndexes), constant(kQuick)},
      oledb::shapeIndex},
     {213, "OLEDB2 KEY_COLUMN_USAGE"},
     {214,
      "OLEDB2 PRIMARY_KEYS",
      kPrimaryKeys,
-     {exact(1), schema(2), exact(3, u"%")},
+     {exact(1), schema(2), exact(3)},
      oledb::shapePrimaryKey},
     {215,
      "OLEDB2 PROCEDURE_COLUMNS",
@@ -183,13 +184,7 @@ constexpr CatalogRequest kRequests[] = {
     {231, "OLEDB2 VIEWS", kTables, {PATTERNS, fixed(u"VIEW")}, oledb::shapeView},
 };
 
-using Text = std::optional<std::u16string>;
-
-// The texts and the numbers of an engine call, each in their order.
-struct Arguments {
-  std::vector<Text> texts;
-  std::vector<int16_t> numbers;
-};
+using Text = OptionalText;
 
 Text optionalText(const char16_t* text) { return text ? Text(text) : std::nullopt; }
 Text textOf(const Value& value) { return value.isNull() ? std::nullopt : Text(value.wideText()); }
@@ -227,9 +222,9 @@ Text restrictionOf(const Argument& argument, const CatalogContext& context) {
                                                           : value->wideText();
 }
 
-Arguments argumentsOf(const CatalogRequest& request, const CatalogContext& context) {
-  Arguments result;
-  auto& [texts, numbers] = result;
+void addArguments(const CatalogRequest& request, CatalogContext& context) {
+  std::vector<Text>& texts = context.texts;
+  std::vector<int16_t>& numbers = context.numbers;
   for (const Argument& argument : request.arguments) {
     const auto required = [&]() -> const Value& {
       if (!context.parameter(argument.number))
@@ -237,33 +232,28 @@ Arguments argumentsOf(const CatalogRequest& request, const CatalogContext& conte
                                                   std::to_string(argument.number));
       return *context.parameter(argument.number);
     };
-    const auto numberOf = [](const Value& value) {
-      return value.form == Value::kInteger ? value.integer : 0;
-    };
+    const auto number = [&] { return context.number(argument.number).value_or(0); };
     switch (argument.source) {
       case Argument::kUnused: break;
       case Argument::kFixedText: texts.push_back(optionalText(argument.text)); break;
       case Argument::kFixedNumber: numbers.push_back(argument.number); break;
       case Argument::kText: texts.push_back(textOf(required())); break;
       case Argument::kTableTypes: texts.push_back(tableTypesOf(required(), texts)); break;
-      case Argument::kNumber: numbers.push_back(numberOf(required())); break;
-      case Argument::kNegatedFlag: numbers.push_back(numberOf(required()) != 1); break;
-      case Argument::kNumberRestriction:
-        numbers.push_back(numberOf(context.parameter(argument.number).value_or(Value())));
-        break;
+      case Argument::kNumber: required(), numbers.push_back(number()); break;
+      case Argument::kNegatedFlag: required(), numbers.push_back(number() != 1); break;
+      case Argument::kNumberRestriction: numbers.push_back(number()); break;
       default: texts.push_back(restrictionOf(argument, context));
     }
   }
   for (const Text& each : texts)
     if (each && each->size() > INT16_MAX)
       BREMERROR_Raise(message::kArgumentTooLong, std::string("argument of ") + request.name);
-  return result;
 }
 
 LFDS_STATUS callEngine(const EngineStatement& engine, Function function,
-                       const Arguments& arguments) {
-  const std::vector<Text>& texts = arguments.texts;
-  const std::vector<int16_t>& numbers = arguments.numbers;
+                       const CatalogContext& context) {
+  const std::vector<Text>& texts = context.texts;
+  const std::vector<int16_t>& numbers = context.numbers;
 #define TEXT(index) \
   texts[index] ? texts[index]->c_str() : nullptr, texts[index] ? texts[index]->size() : 0
 #define NAME TEXT(0), TEXT(1), TEXT(2)
@@ -329,11 +319,11 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   for (size_t position = 1; position <= CatalogContext::kMaxParameters; ++position)
     if (const BREMRECFLD* field = statement.parameters.find(position))
       context.parameters[position - 1] = field->value;
-  const Arguments arguments = argumentsOf(request, context);
+  addArguments(request, context);
 
   const EngineStatement& engine = database.engine();
   try {
-    engine.check(callEngine(engine, request.function, arguments), request.name);
+    engine.check(callEngine(engine, request.function, context), request.name);
   } catch (const Diagnostic&) {
     database.discard();
     throw;

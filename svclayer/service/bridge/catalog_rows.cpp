@@ -9,9 +9,6 @@
 namespace svclayer {
 namespace {
 
-// Places in the engine's rows.
-constexpr size_t kCatalog = 0, kSchema = 1, kName = 2, kTableType = 3;
-constexpr size_t kNonUnique = 3, kOrdinalPosition = 7;
 constexpr int16_t kInfoUserName = 47;
 
 // NULL passes: a list of catalogs or of table types has no schema to judge.
@@ -35,9 +32,17 @@ bool hasWantedSchema(const BREMLOGON& logon, const CatalogRow& row) {
 
 }  // namespace
 
+std::optional<int16_t> CatalogContext::number(size_t position) const {
+  if (!parameter(position) || parameter(position)->isNull()) return std::nullopt;
+  std::string scratch;
+  const auto number = parseInteger(parameter(position)->narrowText(scratch));
+  if (!number) BREMERROR_Raise(message::kUnsuitableValue, "parameter " + std::to_string(position));
+  return *number;
+}
+
 bool BRLF_TablesFilterRow(const CatalogContext& context, CatalogRow& row) {
   return hasWantedSchema(context.logon, row) &&
-         passes(context.logon.tableTypeFilter, row[kTableType],
+         passes(context.logon.tableTypeFilter, row[tables::kType],
                 [](const FilterEntry& entry) { return entry.pattern; });
 }
 
@@ -54,12 +59,12 @@ bool shapeJdbcSchema(const CatalogContext&, CatalogRow& row) {
 }
 
 bool shapeJdbcTableType(const CatalogContext&, CatalogRow& row) {
-  row = {row[kTableType]};
+  row = {row[tables::kType]};
   return true;
 }
 
 bool shapeJdbcIndex(const CatalogContext&, CatalogRow& row) {
-  for (size_t place : {kNonUnique, kOrdinalPosition})
+  for (size_t place : {statistics::kNonUnique, statistics::kPosition})
     if (row[place].isNull()) row[place].setInteger(0);
   return true;
 }

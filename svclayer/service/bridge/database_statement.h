@@ -17,7 +17,9 @@ struct BREMDBSTMT {
   // The engine's statement. After `discard` it is a new one, with the same time-out and row limit.
   EngineStatement& engine();
   void discard();
-  // Closes the engine's cursor, if one is open, and forgets what belonged to its result.
+  // Closes the engine's cursor, if one is open.
+  void closeCursor();
+  // Also forgets what belonged to its result.
   void closeResult();
 
   BREMLOGON& logon;

@@ -180,6 +180,7 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   const int16_t type = describedType(parameter.type, LFDS_TYPE_BINARY);
   DescribeItem item =
       describeType(type, parameter, database.logon.database->types.find(parameter.type));
+  if (type != clientTypeOf(parameter.type)) item.number(Unsigned) = false;
   if (database.logon.timestampsAsStrings && type == kSqlTimestamp) {
     item.number(Type) = LFDS_TYPE_CHAR;
     item.text(TypeName) = u"CHAR";
@@ -206,7 +207,14 @@ ColumnType resultColumnType(BREMDBSTMT& database, int32_t position) {
 std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {
   TraceScope scope(statement.logon.trace);
   std::vector<DescribeItem> items;
-  const int32_t count = resultColumnCount(*statement.database);
+  int32_t count = 0;
+  try {
+    count = resultColumnCount(*statement.database);
+  } catch (Diagnostic& reason) {
+    // Nothing is prepared, so there are no columns.
+    reason.type = protocol::DiagnosticType::Warning;
+    statement.logon.diagnostics.add(reason);
+  }
   for (int32_t position = 1; position <= count; ++position)
     items.push_back(BRLF_CursorVar_DescribeCol(*statement.database, position));
   return items;
@@ -215,7 +223,10 @@ std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {
 std::vector<DescribeItem> BREMDB_GetDescribeParam(BREMSTMT& statement) {
   TraceScope scope(statement.logon.trace);
   int32_t count = 0;
-  CHECKED_CALL(statement.database->engine(), LFDS_get_numparams, &count);
+  if (STATEMENT_CALL(statement.database->engine(), LFDS_get_numparams, &count) != LFDS_SUCCESS) {
+    SERVICE_TRACE(statement.logon.trace, kTraceWarning, "LFDS_get_numparams failed");
+    return {};
+  }
   std::vector<DescribeItem> items;
   for (int32_t position = 1; position <= count; ++position)
     items.push_back(describeParameter(*statement.database, position));

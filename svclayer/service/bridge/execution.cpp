@@ -5,6 +5,7 @@
 
 #include "svclayer/service/bridge/database_statement.h"
 #include "svclayer/service/bridge/translator.h"
+#include "svclayer/service/connection.h"
 
 namespace svclayer {
 namespace {
@@ -81,6 +82,7 @@ Outcome openedResult(BREMSTMT& statement, int64_t rowCount) {
 template <typename Call>
 Outcome BRLF_ExecProcessing(BREMSTMT& statement, const char* entry, Call call) {
   BREMDBSTMT& database = *statement.database;
+  statement.logon.connection.checkInterrupt();
   int64_t rowCount = 0;
   const LFDS_STATUS status = call(&rowCount);
   if (status == LFDS_NO_DATA) return {0, ResultKind::RowCount};
@@ -115,10 +117,14 @@ void BREMDBSTMT::discard() {
   columnCount.reset();
 }
 
-void BREMDBSTMT::closeResult() {
+void BREMDBSTMT::closeCursor() {
   if (std::exchange(isCursorOpen, false) &&
       STATEMENT_CALL(*handle, LFDS_close_cursor) != LFDS_SUCCESS)
     SERVICE_TRACE(logon.trace, kTraceWarning, "LFDS_close_cursor failed");
+}
+
+void BREMDBSTMT::closeResult() {
+  closeCursor();
   columnCount.reset();
   areFieldsPrepared = false;
   nextCatalogRow = nullptr;
@@ -184,6 +190,7 @@ void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& stat
 
     int64_t rowCount = 0;
     LFDS_STATUS status = LONG_CALL(engine, LFDS_prepare_stmt, sql.c_str());
+    logon.connection.checkInterrupt();
     if (status == LFDS_SUCCESS) status = LONG_CALL(engine, LFDS_execute_stmt, &rowCount);
     if (status != LFDS_NO_DATA) engine.check(status, "LFDS_execute_stmt");
     database.isCursorOpen = status == LFDS_SUCCESS;
@@ -197,9 +204,7 @@ void finishResult(BREMSTMT& statement) {
   EngineStatement& engine = database.engine();
   if (engine.has(LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE)) return;
   if (engine.has(LFDS_STMT_INFO_OUTPUT_RESULT_SET_AVAILABLE)) BRLF_GetDataForOutVar(statement);
-  database.isCursorOpen = false;
-  if (STATEMENT_CALL(engine, LFDS_close_cursor) != LFDS_SUCCESS)
-    SERVICE_TRACE(statement.logon.trace, kTraceWarning, "LFDS_close_cursor failed");
+  database.closeCursor();
 }
 
 Outcome BREMDB_NextResult(BREMSTMT& statement) {
@@ -207,6 +212,7 @@ Outcome BREMDB_NextResult(BREMSTMT& statement) {
   BREMDBSTMT& database = *statement.database;
   EngineStatement& engine = database.engine();
   if (database.isCursorOpen && engine.has(LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE)) {
+    statement.logon.connection.checkInterrupt();
     int64_t rowCount = 0;
     engine.check(LONG_CALL(engine, LFDS_open_next_cursor, &rowCount), "LFDS_open_next_cursor");
     return openedResult(statement, rowCount);

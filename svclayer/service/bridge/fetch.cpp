@@ -3,6 +3,7 @@
 // pieces.
 #include "svclayer/service/bridge/database_statement.h"
 #include "svclayer/service/bridge/sql_types.h"
+#include "svclayer/service/connection.h"
 
 namespace svclayer {
 namespace {
@@ -58,6 +59,7 @@ void BRLF_GetData(BREMSTMT& statement) {
 
 bool BREMDB_FetchNext(BREMSTMT& statement) {
   BREMDBSTMT& database = *statement.database;
+  statement.logon.connection.checkInterrupt();
   const bool hasRow = database.nextCatalogRow ? database.nextCatalogRow(database.catalogRow)
                                               : database.handle->fetch();
   if (hasRow)

@@ -110,8 +110,11 @@ void BREMDB_SPEC_JVM_Start(const platform::Library& library, std::vector<std::st
   JavaVMInitArgs arguments{JNI_VERSION_1_2, jint(options.size()), options.data(), JNI_TRUE};
   JavaVM* machine = nullptr;
   void* environment = nullptr;
-  const jint result = entryOf<decltype(JNI_CreateJavaVM)>(library, "JNI_CreateJavaVM")(
-      &machine, &environment, &arguments);
+  // A second attempt after a failed one makes Java abort the process, so the failure stands.
+  static jint result = JNI_OK;
+  if (result == JNI_OK)
+    result = entryOf<decltype(JNI_CreateJavaVM)>(library, "JNI_CreateJavaVM")(
+        &machine, &environment, &arguments);
   if (result == JNI_OK) {
     // This is the application's thread, which may end without Java being told.
     machine->DetachCurrentThread();

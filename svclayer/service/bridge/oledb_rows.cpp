@@ -1,8 +1,9 @@
 // The schema rowsets of OLE DB, made from the engine's ODBC catalog rows. A rowset is a list of
-// columns, and a column is a rule applied to one column of the ODBC row, counted from 1.
+// columns, and a column is a rule applied to one column of the ODBC row.
 #include <algorithm>
 #include <span>
 
+#include "platform/text.h"
 #include "svclayer/service/bridge/catalog_rows.h"
 #include "svclayer/service/bridge/sql_types.h"
 
@@ -79,23 +80,31 @@ constexpr TypePair kTypes[] = {
 
 constexpr int32_t kRealDigits = 7, kDoubleDigits = 15;
 constexpr int32_t kVariantTrue = -1;
+constexpr int32_t kIndexTypeOther = 4;
+// ODBC's numbers.
+constexpr int64_t kInitiallyDeferred = 5, kInitiallyImmediate = 6;
+constexpr int64_t kInputParameter = 1, kResultColumn = 3, kReturnValue = 5;
+constexpr int64_t kNullable = 1, kNullableUnknown = 2;
 constexpr auto integer = Value::ofInteger;
 
 DbType typeOf(const TypePair& pair, bool isUnsigned) {
   return isUnsigned && pair.unsignedType ? pair.unsignedType : pair.type;
 }
 
+// For NULL, a number that no column holds.
+int64_t numberOf(const Value& value) { return value.isNull() ? INT64_MIN : value.integer; }
+
 // What a rule is applied to. The rules about a data type are given the column DATA_TYPE, and find
 // the others from there, as they lie alike in the results for columns and for parameters.
 struct Cell {
-  const Value& value(int further = 0) const { return row[column - 1 + further]; }
-  int64_t number(int further = 0) const {
-    return value(further).isNull() ? INT64_MIN : value(further).integer;
-  }
+  const Value& value() const { return row[column]; }
+  int64_t number() const { return numberOf(value()); }
   int16_t type() const { return value().isNull() ? 0 : value().integer; }
-  const Value& size() const { return value(2); }
-  const Value& digits() const { return value(4); }
-  const Value& octets() const { return value(11); }
+  // `other` is a place of the result for columns.
+  const Value& beside(int other) const { return row[column - columns::kDataType + other]; }
+  const Value& size() const { return beside(columns::kSize); }
+  const Value& digits() const { return beside(columns::kDigits); }
+  const Value& octets() const { return beside(columns::kOctets); }
 
   const CatalogRow& row;
   int column;
@@ -130,10 +139,12 @@ Value isYes(const Cell& cell) { return integer(cell.value().wideText() == u"YES"
 Value isOne(const Cell& cell) { return integer(cell.number() == 1); }
 Value isOneOrNull(const Cell& cell) { return unlessNull(cell, cell.number() == 1); }
 Value isUnique(const Cell& cell) { return unlessNull(cell, cell.number() != 1); }
-Value otherIndexType(const Cell& cell) { return unlessNull(cell, 4); }
+Value otherIndexType(const Cell& cell) { return unlessNull(cell, kIndexTypeOther); }
 Value zeroForNull(const Cell& cell) { return cell.value().isNull() ? integer(0) : cell.value(); }
 Value deferrability(const Cell& cell) {
-  return unlessNull(cell, cell.number() == 5 ? 1 : cell.number() == 6 ? 2 : 3);
+  return unlessNull(cell, cell.number() == kInitiallyDeferred    ? 1
+                          : cell.number() == kInitiallyImmediate ? 2
+                                                                 : 3);
 }
 Value parameterType(const Cell& cell) { return translated(cell, {0, 1, 2, 5, 3, 4}); }
 Value procedureType(const Cell& cell) { return translated(cell, {1, 2, 3}, 1); }
@@ -170,7 +181,7 @@ Value characterLength(const Cell& cell) {
   if (!isWideText(cell.type()) || cell.octets().isNull()) return narrowLength(cell);
   // The built-in store counts characters even where it is asked for bytes.
   const int64_t octets = cell.octets().integer;
-  return integer(octets == cell.size().integer ? octets : octets / 2);
+  return integer(octets == numberOf(cell.size()) ? octets : octets / 2);
 }
 Value declaredPrecision(const Cell& cell) { return isNumber(cell.type()) ? cell.size() : Value(); }
 Value parameterPrecision(const Cell& cell) {
@@ -187,109 +198,184 @@ Value timePrecision(const Cell& cell) {
 
 Value columnFlags(const Cell& cell) {
   const int16_t type = cell.type();
-  const int64_t nullable = cell.number(6);
+  const int64_t nullable = numberOf(cell.beside(columns::kNullable));
   return integer(kWriteUnknown | (isVarying(type) ? 0 : kIsFixedLength) |
                  (isLong(type) ? kIsLong : 0) |
                  (isLong(type) && !isWideText(type) ? kMayDefer : 0) |
-                 (nullable == 1 || nullable == 2 ? kIsNullable : 0) |
-                 (cell.value(13).wideText() == u"YES" ? kMayBeNull : 0));
+                 (nullable == kNullable || nullable == kNullableUnknown ? kIsNullable : 0) |
+                 (cell.beside(columns::kIsNullable).wideText() == u"YES" ? kMayBeNull : 0));
 }
 
-constexpr Column kColumns[] = {1,
-                               2,
-                               3,
-                               4,
-                               kNull,
-                               kNull,
-                               17,
-                               {isGiven, 13},
-                               13,
-                               {columnFlags, 5},
-                               {isYes, 18},
-                               {dataType, 5},
-                               kNull,
-                               {characterLength, 5},
-                               16,
-                               {columnPrecision, 5},
-                               {numericScale, 5},
-                               {timePrecision, 5},
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               kNull,
-                               12};
+constexpr Column kColumns[] = {
+    kCatalog,                               // TABLE_CATALOG
+    kSchema,                                // TABLE_SCHEMA
+    kName,                                  // TABLE_NAME
+    columns::kColumn,                       // COLUMN_NAME
+    kNull,                                  // COLUMN_GUID
+    kNull,                                  // COLUMN_PROPID
+    columns::kPosition,                     // ORDINAL_POSITION
+    {isGiven, columns::kDefault},           // COLUMN_HASDEFAULT
+    columns::kDefault,                      // COLUMN_DEFAULT
+    {columnFlags, columns::kDataType},      // COLUMN_FLAGS
+    {isYes, columns::kIsNullable},          // IS_NULLABLE
+    {dataType, columns::kDataType},         // DATA_TYPE
+    kNull,                                  // TYPE_GUID
+    {characterLength, columns::kDataType},  // CHARACTER_MAXIMUM_LENGTH
+    columns::kOctets,                       // CHARACTER_OCTET_LENGTH
+    {columnPrecision, columns::kDataType},  // NUMERIC_PRECISION
+    {numericScale, columns::kDataType},     // NUMERIC_SCALE
+    {timePrecision, columns::kDataType},    // DATETIME_PRECISION
+    kNull,                                  // CHARACTER_SET_CATALOG
+    kNull,                                  // CHARACTER_SET_SCHEMA
+    kNull,                                  // CHARACTER_SET_NAME
+    kNull,                                  // COLLATION_CATALOG
+    kNull,                                  // COLLATION_SCHEMA
+    kNull,                                  // COLLATION_NAME
+    kNull,                                  // DOMAIN_CATALOG
+    kNull,                                  // DOMAIN_SCHEMA
+    kNull,                                  // DOMAIN_NAME
+    columns::kRemarks,                      // DESCRIPTION
+};
 constexpr Column kForeignKeys[] = {
-    1, 2,     3,     4, kNull,          kNull,          5,  6,  7,
-    8, kNull, kNull, 9, {ruleText, 10}, {ruleText, 11}, 13, 12, {deferrability, 14}};
-constexpr Column kIndexes[] = {1,
-                               2,
-                               3,
-                               1,
-                               5,
-                               6,
-                               kNull,
-                               {isUnique, 4},
-                               {isOneOrNull, 7},
-                               {otherIndexType, 7},
-                               kNull,
-                               kNull,
-                               always(1),
-                               always(0),
-                               always(1),
-                               kNull,
-                               {zeroForNull, 8},
-                               9,
-                               kNull,
-                               kNull,
-                               {collation, 10},
-                               11,
-                               12,
-                               13,
-                               {isOne, 7}};
-constexpr Column kPrimaryKeys[] = {1, 2, 3, 4, kNull, kNull, 5, 6};
-constexpr Column kProcedureColumns[] = {1,
-                                        2,
-                                        3,
-                                        4,
-                                        kNull,
-                                        kNull,
-                                        always(1),
-                                        18,
-                                        {isYes, 19},
-                                        {dataType, 6},
-                                        kNull,
-                                        {narrowLength, 6},
-                                        17,
-                                        {declaredPrecision, 6},
-                                        {numericScale, 6},
-                                        13};
-constexpr Column kProcedureParameters[] = {1,
-                                           2,
-                                           3,
-                                           4,
-                                           18,
-                                           {parameterType, 5},
-                                           {isGiven, 14},
-                                           14,
-                                           {isOne, 12},
-                                           {dataType, 6},
-                                           {narrowLength, 6},
-                                           17,
-                                           {parameterPrecision, 6},
-                                           {numericScale, 6},
-                                           13,
-                                           7,
-                                           kNull};
-constexpr Column kProcedures[] = {1, 2, 3, {procedureType, 8}, kNull, 7, kNull, kNull};
-constexpr Column kSchemata[] = {1, 2, kNull, kNull, kNull, kNull};
-constexpr Column kStatistics[] = {1, 2, 3, kNull};
-constexpr Column kTables[] = {1, 2, 3, 4, kNull, 5, kNull, kNull, kNull};
-constexpr Column kViews[] = {1, 2, 3, kNull, always(1), always(1), 5, kNull, kNull};
+    kCatalog,                                       // PK_TABLE_CATALOG
+    kSchema,                                        // PK_TABLE_SCHEMA
+    kName,                                          // PK_TABLE_NAME
+    foreign_keys::kColumn,                          // PK_COLUMN_NAME
+    kNull,                                          // PK_COLUMN_GUID
+    kNull,                                          // PK_COLUMN_PROPID
+    foreign_keys::kForeignCatalog,                  // FK_TABLE_CATALOG
+    foreign_keys::kForeignSchema,                   // FK_TABLE_SCHEMA
+    foreign_keys::kForeignTable,                    // FK_TABLE_NAME
+    foreign_keys::kForeignColumn,                   // FK_COLUMN_NAME
+    kNull,                                          // FK_COLUMN_GUID
+    kNull,                                          // FK_COLUMN_PROPID
+    foreign_keys::kPosition,                        // ORDINAL
+    {ruleText, foreign_keys::kUpdateRule},          // UPDATE_RULE
+    {ruleText, foreign_keys::kDeleteRule},          // DELETE_RULE
+    foreign_keys::kPrimaryKey,                      // PK_NAME
+    foreign_keys::kForeignKey,                      // FK_NAME
+    {deferrability, foreign_keys::kDeferrability},  // DEFERRABILITY
+};
+constexpr Column kIndexes[] = {
+    kCatalog,                              // TABLE_CATALOG
+    kSchema,                               // TABLE_SCHEMA
+    kName,                                 // TABLE_NAME
+    kCatalog,                              // INDEX_CATALOG
+    statistics::kQualifier,                // INDEX_SCHEMA
+    statistics::kIndex,                    // INDEX_NAME
+    kNull,                                 // PRIMARY_KEY
+    {isUnique, statistics::kNonUnique},    // UNIQUE
+    {isOneOrNull, statistics::kType},      // CLUSTERED
+    {otherIndexType, statistics::kType},   // TYPE
+    kNull,                                 // FILL_FACTOR
+    kNull,                                 // INITIAL_SIZE
+    always(1),                             // NULLS
+    always(0),                             // SORT_BOOKMARKS
+    always(1),                             // AUTO_UPDATE
+    kNull,                                 // NULL_COLLATION
+    {zeroForNull, statistics::kPosition},  // ORDINAL_POSITION
+    statistics::kColumn,                   // COLUMN_NAME
+    kNull,                                 // COLUMN_GUID
+    kNull,                                 // COLUMN_PROPID
+    {collation, statistics::kOrder},       // COLLATION
+    statistics::kCardinality,              // CARDINALITY
+    statistics::kPages,                    // PAGES
+    statistics::kFilter,                   // FILTER_CONDITION
+    {isOne, statistics::kType},            // INTEGRATED
+};
+constexpr Column kPrimaryKeys[] = {
+    kCatalog,                 // TABLE_CATALOG
+    kSchema,                  // TABLE_SCHEMA
+    kName,                    // TABLE_NAME
+    primary_keys::kColumn,    // COLUMN_NAME
+    kNull,                    // COLUMN_GUID
+    kNull,                    // COLUMN_PROPID
+    primary_keys::kPosition,  // ORDINAL
+    primary_keys::kKey,       // PK_NAME
+};
+constexpr Column kProcedureColumns[] = {
+    kCatalog,                                           // PROCEDURE_CATALOG
+    kSchema,                                            // PROCEDURE_SCHEMA
+    kName,                                              // PROCEDURE_NAME
+    procedure_columns::kColumn,                         // COLUMN_NAME
+    kNull,                                              // COLUMN_GUID
+    kNull,                                              // COLUMN_PROPID
+    always(1),                                          // ROWSET_NUMBER
+    procedure_columns::kPosition,                       // ORDINAL_POSITION
+    {isYes, procedure_columns::kIsNullable},            // IS_NULLABLE
+    {dataType, procedure_columns::kDataType},           // DATA_TYPE
+    kNull,                                              // TYPE_GUID
+    {narrowLength, procedure_columns::kDataType},       // CHARACTER_MAXIMUM_LENGTH
+    procedure_columns::kOctets,                         // CHARACTER_OCTET_LENGTH
+    {declaredPrecision, procedure_columns::kDataType},  // NUMERIC_PRECISION
+    {numericScale, procedure_columns::kDataType},       // NUMERIC_SCALE
+    procedure_columns::kRemarks,                        // DESCRIPTION
+};
+constexpr Column kProcedureParameters[] = {
+    kCatalog,                                            // PROCEDURE_CATALOG
+    kSchema,                                             // PROCEDURE_SCHEMA
+    kName,                                               // PROCEDURE_NAME
+    procedure_columns::kColumn,                          // PARAMETER_NAME
+    procedure_columns::kPosition,                        // ORDINAL_POSITION
+    {parameterType, procedure_columns::kRole},           // PARAMETER_TYPE
+    {isGiven, procedure_columns::kDefault},              // PARAMETER_HASDEFAULT
+    procedure_columns::kDefault,                         // PARAMETER_DEFAULT
+    {isOne, procedure_columns::kNullable},               // IS_NULLABLE
+    {dataType, procedure_columns::kDataType},            // DATA_TYPE
+    {narrowLength, procedure_columns::kDataType},        // CHARACTER_MAXIMUM_LENGTH
+    procedure_columns::kOctets,                          // CHARACTER_OCTET_LENGTH
+    {parameterPrecision, procedure_columns::kDataType},  // NUMERIC_PRECISION
+    {numericScale, procedure_columns::kDataType},        // NUMERIC_SCALE
+    procedure_columns::kRemarks,                         // DESCRIPTION
+    procedure_columns::kTypeName,                        // TYPE_NAME
+    kNull,                                               // LOCAL_TYPE_NAME
+};
+constexpr Column kProcedures[] = {
+    kCatalog,                            // PROCEDURE_CATALOG
+    kSchema,                             // PROCEDURE_SCHEMA
+    kName,                               // PROCEDURE_NAME
+    {procedureType, procedures::kType},  // PROCEDURE_TYPE
+    kNull,                               // PROCEDURE_DEFINITION
+    procedures::kRemarks,                // DESCRIPTION
+    kNull,                               // DATE_CREATED
+    kNull,                               // DATE_MODIFIED
+};
+constexpr Column kSchemata[] = {
+    kCatalog,  // CATALOG_NAME
+    kSchema,   // SCHEMA_NAME
+    kNull,     // SCHEMA_OWNER
+    kNull,     // DEFAULT_CHARACTER_SET_CATALOG
+    kNull,     // DEFAULT_CHARACTER_SET_SCHEMA
+    kNull,     // DEFAULT_CHARACTER_SET_NAME
+};
+constexpr Column kStatistics[] = {
+    kCatalog,  // TABLE_CATALOG
+    kSchema,   // TABLE_SCHEMA
+    kName,     // TABLE_NAME
+    kNull,     // CARDINALITY
+};
+constexpr Column kTables[] = {
+    kCatalog,          // TABLE_CATALOG
+    kSchema,           // TABLE_SCHEMA
+    kName,             // TABLE_NAME
+    tables::kType,     // TABLE_TYPE
+    kNull,             // TABLE_GUID
+    tables::kRemarks,  // DESCRIPTION
+    kNull,             // TABLE_PROPID
+    kNull,             // DATE_CREATED
+    kNull,             // DATE_MODIFIED
+};
+constexpr Column kViews[] = {
+    kCatalog,          // TABLE_CATALOG
+    kSchema,           // TABLE_SCHEMA
+    kName,             // TABLE_NAME
+    kNull,             // VIEW_DEFINITION
+    always(1),         // CHECK_OPTION
+    always(1),         // IS_UPDATABLE
+    tables::kRemarks,  // DESCRIPTION
+    kNull,             // DATE_CREATED
+    kNull,             // DATE_MODIFIED
+};
 
 // Always true, so that a shape can end with it.
 bool convert(std::span<const Column> columns, const CatalogContext& context, CatalogRow& row) {
@@ -300,11 +386,19 @@ bool convert(std::span<const Column> columns, const CatalogContext& context, Cat
   return true;
 }
 
-bool isNumberOf(const Value& value, int64_t number) {
-  return !value.isNull() && value.integer == number;
-}
 bool isSameText(const Value& left, const Value& right) {
   return !left.isNull() && !right.isNull() && left.wideText() == right.wideText();
+}
+
+// The engine looks at the catalog and schema of a side of a foreign key only together with a table.
+// `first` is where the side begins among the engine's arguments, `place` where in the row.
+bool isOfWantedSchema(const CatalogContext& context, size_t first, const CatalogRow& row,
+                      size_t place) {
+  const auto matches = [&](size_t part) {
+    const OptionalText& wanted = context.texts[first + part];
+    return !wanted || platform::equalsIgnoreCase(*wanted, row[place + part].wideText());
+  };
+  return context.texts[first + kName] || (matches(kCatalog) && matches(kSchema));
 }
 
 Value optionalValue(const std::optional<int32_t>& number) {
@@ -349,7 +443,9 @@ bool shapeColumn(const CatalogContext& context, CatalogRow& row) {
   return convert(kColumns, context, row);
 }
 bool shapeForeignKey(const CatalogContext& context, CatalogRow& row) {
-  return convert(kForeignKeys, context, row);
+  return isOfWantedSchema(context, 0, row, kCatalog) &&
+         isOfWantedSchema(context, 3, row, foreign_keys::kForeignCatalog) &&
+         convert(kForeignKeys, context, row);
 }
 bool shapePrimaryKey(const CatalogContext& context, CatalogRow& row) {
   return convert(kPrimaryKeys, context, row);
@@ -368,36 +464,34 @@ bool shapeTable(const CatalogContext& context, CatalogRow& row) {
 
 bool shapeIndex(const CatalogContext& context, CatalogRow& row) {
   constexpr int64_t kTableStatistics = 0;
-  const Value &name = row[5], &type = row[6];
   const std::optional<Value>& wanted = context.parameter(3);
-  return !isNumberOf(type, kTableStatistics) && (!wanted || isSameText(*wanted, name)) &&
+  return numberOf(row[statistics::kType]) != kTableStatistics &&
+         (!wanted || isSameText(*wanted, row[statistics::kIndex])) &&
          convert(kIndexes, context, row);
 }
 
 bool shapeProcedureColumn(const CatalogContext& context, CatalogRow& row) {
-  constexpr int64_t kResultColumn = 3;
-  const Value& columnType = row[4];
-  return isNumberOf(columnType, kResultColumn) && convert(kProcedureColumns, context, row);
+  return numberOf(row[procedure_columns::kRole]) == kResultColumn &&
+         convert(kProcedureColumns, context, row);
 }
 
 bool shapeProcedureParameter(const CatalogContext& context, CatalogRow& row) {
-  constexpr int64_t kReturnValue = 4;
-  convert(kProcedureParameters, context, row);
-  const Value& type = row[5];
-  return !type.isNull() && type.integer <= kReturnValue;
+  const int64_t role = numberOf(row[procedure_columns::kRole]);
+  return role >= kInputParameter && role <= kReturnValue && role != kResultColumn &&
+         convert(kProcedureParameters, context, row);
 }
 
 bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
-  constexpr int64_t kAnyType = 1;
-  convert(kProcedures, context, row);
-  const Value &type = row[3], wanted = context.parameter(4).value_or(Value());
-  return wanted.isNull() || wanted.integer == kAnyType || wanted.integer == type.integer;
+  constexpr int16_t kAnyType = 1;
+  const int16_t wanted = context.number(4).value_or(kAnyType);
+  const Value type = procedureType({row, procedures::kType, context.logon.database->types});
+  return (wanted == kAnyType || wanted == type.integer) && convert(kProcedures, context, row);
 }
 
 // No schema has an owner, so a restriction on it leaves nothing.
 bool shapeSchema(const CatalogContext& context, CatalogRow& row) {
-  const Value &name = row[1], wanted = context.parameter(2).value_or(Value());
-  return !context.parameter(3) && (wanted.isNull() || isSameText(wanted, name)) &&
+  const Value wanted = context.parameter(2).value_or(Value());
+  return !context.parameter(3) && (wanted.isNull() || isSameText(wanted, row[kSchema])) &&
          convert(kSchemata, context, row);
 }
 

@@ -32,6 +32,20 @@ constexpr int16_t kInfoOuterJoins = 38;
 constexpr int16_t kInfoTxnCapable = 46;
 constexpr int16_t kInfoIntegrity = 73;
 constexpr int16_t kInfoSubqueries = 95;
+
+// The items that only this file has to know by name.
+enum : int32_t {
+  kNameSeparator = 11017,
+  kOuterJoins = 11155,
+  kSqlSupport = 11306,
+  kSubquerySupport,
+  kTransactionSupport,
+  kInvalidNameCharacters,
+  kInvalidFirstNameCharacters,
+  kDbmsMajorVersion = 11402,
+  kDbmsMinorVersion,
+};
+
 constexpr size_t kMaxInfoText = 4096;
 
 constexpr Property kProperties[] = {
@@ -117,7 +131,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
   constexpr auto number = Value::ofInteger;
   switch (id) {
     case kRSRVC_PID_READ_ONLY: return onlySelects ? number(1) : Value();
-    case 11017: return Value::ofText(u".");
+    case kNameSeparator: return Value::ofText(u".");
     case kRSRVC_PID_QUERY_TIMEOUT_SUPPORTED:
       return number(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_QUERYTIMEOUT) >= 0);
     case kRSRVC_PID_KEYSETNAME:
@@ -128,7 +142,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
     case kRSRVC_PID_AUTOCOMMIT:
       return number(connectionNumber(database, LFDS_CONN_INFO_AUTOCOMMIT));
     case kRSRVC_PID_CURRENT_CATALOG: return currentCatalog(database);
-    case 11155: return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
+    case kOuterJoins: return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
     case kRSRVC_PID_TXN_CAPABLE:
       return dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE) == "LFCSV" ? number(1) : Value();
     case kRSRVC_PID_TXN_ISOLATION:
@@ -137,13 +151,15 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
       return number(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_DESCRIBEPARAM));
     case kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING: return Value::ofText(u"");
     case kRSRVC_PID_UNSIGNED_TYPES_MAP: return number(database.types.unsignedTypesMap());
-    case 11306: return number(sqlSupport(database));
-    case 11307: return number(subquerySupport(database));
-    case 11308: return number(transactionSupport(database));
-    case 11309: return Value::ofText({kInvalidCharacters, std::size(kInvalidCharacters)});
-    case 11310: return Value::ofText({kInvalidFirstCharacters, std::size(kInvalidFirstCharacters)});
-    case 11402: return number(database.majorVersion);
-    case 11403: return number(database.minorVersion);
+    case kSqlSupport: return number(sqlSupport(database));
+    case kSubquerySupport: return number(subquerySupport(database));
+    case kTransactionSupport: return number(transactionSupport(database));
+    case kInvalidNameCharacters:
+      return Value::ofText({kInvalidCharacters, std::size(kInvalidCharacters)});
+    case kInvalidFirstNameCharacters:
+      return Value::ofText({kInvalidFirstCharacters, std::size(kInvalidFirstCharacters)});
+    case kDbmsMajorVersion: return number(database.majorVersion);
+    case kDbmsMinorVersion: return number(database.minorVersion);
   }
   return {};
 }

@@ -12,6 +12,13 @@ extern "C" LFDS_API const char* __asan_default_options() { return "detect_leaks=
 namespace support {
 namespace {
 
+const std::string kJava = "\nServiceIdentification=LF6_LumenforgeSDKforJava\n";
+
+platform::RegistryKey registryKey() {
+  return {platform::RegistryRoot::kCurrentConfig,
+          "Software\\Brightmoss\\Lumenforge\\" + platform::programPath()};
+}
+
 std::string javaProperty(const char* name) {
   const auto java = platform::Library::load("libjvm.so");
   JavaVM* machine = nullptr;
@@ -29,18 +36,34 @@ std::string javaProperty(const char* name) {
   return value ? environment->GetStringUTFChars(value, nullptr) : "not set";
 }
 
+// In a process of its own, which has no machine afterwards and can get none.
+TEST(JavaVmDeathTest, AFailedStartIsAnErrorEveryTimeWhateverTheRegistrySays) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
+#endif
+  Site site(kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Xss1\n");
+  setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
+  const auto countFailures = [&] {
+    registryKey().setNumber(std::to_string(getpid()), 4711);
+    int failures = 0;
+    for (int round = 0; round < 2; ++round)
+      failures += REFUSAL_OF(Session(site, false)).find("JNI_CreateJavaVM") != std::string::npos;
+    return failures;
+  };
+  EXPECT_EXIT(_exit(countFailures()), testing::ExitedWithCode(2), "");
+}
+
 TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
 #endif
-  const std::string java = "\nServiceIdentification=LF6_LumenforgeSDKforJava\n";
-  Site site(java +
+  Site site(kJava +
                 "ServiceJVMClassPath=provider.jar:/opt/more\nServiceJVMOptions= -Xmx64m  -CP "
                 "-Dcolour=blue ",
             "",
-            "[Service_1]\nServiceName=Second" + java +
-                "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + java +
-                "[Service_3]\nServiceName=Elsewhere" + java +
+            "[Service_1]\nServiceName=Second" + kJava +
+                "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + kJava +
+                "[Service_3]\nServiceName=Elsewhere" + kJava +
                 "ServiceJVMClassPath=x\nServiceJVMLocation=/nowhere\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   unsetenv("CLASSPATH");
@@ -56,9 +79,7 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
   ASSERT_EQ(connect("Second"), "");
   EXPECT_EQ(javaProperty("colour"), "blue");
   EXPECT_EQ(javaProperty("java.class.path"), site.folder.pathOf("provider.jar") + ":/opt/more");
-  EXPECT_TRUE(platform::RegistryKey(platform::RegistryRoot::kCurrentConfig,
-                                    "Software\\Brightmoss\\Lumenforge\\" + platform::programPath())
-                  .number(std::to_string(getpid())));
+  EXPECT_TRUE(registryKey().number(std::to_string(getpid())));
 }
 
 }  // namespace
