@@ -1,5 +1,6 @@
 // Starting the driver, connecting in its three ways, failing over and disconnecting.
 #include <dlfcn.h>
+#include <sys/resource.h>
 
 #include <set>
 
@@ -46,6 +47,17 @@ TEST(Connecting, ReadsTheFrameworksKeywords) {
   EXPECT_EQ(settings.workarounds3, UINT64_MAX);
   EXPECT_EQ(connection.info(1028), 1u);
   EXPECT_EQ(connection.infoText(SQL_USER_NAME), "a");
+}
+
+TEST(Connecting, RaisesTheLimitOfOpenFilesOnRequest) {
+  rlimit usual, raised;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit low{100, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &low);
+  const Connection connection("FH=200");
+  getrlimit(RLIMIT_NOFILE, &raised);
+  setrlimit(RLIMIT_NOFILE, &usual);
+  EXPECT_EQ(raised.rlim_cur, 200u);
 }
 
 TEST(Connecting, LooksForAKeywordInOnePlaceAfterAnother) {
@@ -159,6 +171,11 @@ TEST(Browsing, AsksLevelByLevel) {
   EXPECT_EQ(step(u"HST=b;UID=u"), "need data 01S00: " + logon);
   EXPECT_EQ(step(u"LogonID=u;Password=p"), "ok: HST=a;PWD=p;UID=u;DSN=Default;");
   EXPECT_EQ(connection.rows("SELECT 1"), "1");
+
+  EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS);
+  inside(connection).wideDriverHooks = false;
+  EXPECT_EQ(step(u"Host=Süd"), "need data: " + logon);
+  EXPECT_EQ(step(u"UID=Zoë"), "ok: HST=Süd;UID=Zoë;DSN=Default;");
 }
 
 TEST(ConnectionExit, ReplacesOrRefusesArgumentsWhereItIsAllowed) {

@@ -124,6 +124,7 @@ TEST(Information, AgreesWithRelatedAnswersEmulationsAndWorkarounds) {
            {"ULQ=1;WA=2", SQL_MAX_CATALOG_NAME_LEN, 0},
            {"Info=29:blank", SQL_QUOTED_IDENTIFIER_CASE, 0},
            {"Info=0:1;WA=4", SQL_MAX_DRIVER_CONNECTIONS, 0},
+           {"Info=0:1;WA=256", SQL_MAX_DRIVER_CONNECTIONS, 0},
            {"Info=1:1;WA2=128", SQL_MAX_CONCURRENT_ACTIVITIES, 0},
            {"Info=23:0;WA=1", SQL_CURSOR_COMMIT_BEHAVIOR, SQL_CB_CLOSE},
            {"", SQL_POS_OPERATIONS, 0x1F},
@@ -155,6 +156,32 @@ TEST(Information, AgreesWithRelatedAnswersEmulationsAndWorkarounds) {
             "info 01004");
   EXPECT_EQ(bytes, 10);
   EXPECT_EQ(connection(SQLGetInfoW(connection, 4242, text, sizeof text, &bytes)), "error HYC00");
+}
+
+TEST(Information, MayAllComeFromTheDriver) {
+  Connection connection("With=driverAnswersAllInfo");
+  EXPECT_EQ(connection.info(SQL_MAX_TABLE_NAME_LEN), 128u);
+  EXPECT_EQ(connection.control.take(), Lines{"info 35"});
+}
+
+TEST(Information, OwnTextsAreNarrowForANarrowApplication) {
+  constexpr SQLUSMALLINT kOwnKeywords = 1011;
+  Connection connection("IACP=4");
+  EXPECT_EQ(connection.set(SQL_ATTR_ANSI_APP, SQL_AA_TRUE), "error HYC00");
+  char text[16];
+  EXPECT_EQ(SQLGetInfoW(connection, kOwnKeywords, text, sizeof text, nullptr), SQL_SUCCESS);
+  EXPECT_STREQ(text, "S\xC9RIES");
+  EXPECT_EQ(connection.infoText(SQL_KEYWORDS), "SÉRIES");
+}
+
+TEST(Information, AWorkaroundAnswersForTheMissingCatalog) {
+  for (const auto& [keywords, outcome] : {std::pair{"", "error HYC00"}, {"WA=8388608", "ok"}}) {
+    Connection connection(keywords);
+    SQLWCHAR name[4];
+    EXPECT_EQ(connection(SQLGetConnectAttrW(connection, SQL_ATTR_CURRENT_CATALOG, name, sizeof name,
+                                            nullptr)),
+              outcome);
+  }
 }
 
 TEST(Information, ListsTheFunctionsInAllThreeForms) {

@@ -158,6 +158,7 @@ TEST(Parameters, AreCheckedWhenTheyAreFirstUsed) {
            {"", SQL_C_CHAR, SQL_VARCHAR, 0, 0, SQL_NULL_DATA, "ok"},
            {"WA=1048576", SQL_C_CHAR, SQL_VARCHAR, 0, 0, 1, "ok"},
            {"", SQL_C_CHAR, SQL_VARCHAR, 9, 0, -9, "error HY090"},
+           {"WA=2097152", SQL_C_CHAR, SQL_VARCHAR, SQLULEN(-1), 0, 2001, "error 22001"},
            {"", SQL_C_CHAR, SQL_VARCHAR, 3, 0, SQL_NTS, "error 22001"},
            {"", SQL_C_CHAR, SQL_VARCHAR, 9, 0, SQL_DEFAULT_PARAM, "error 07S01"},
            {"With=defaultParameterSupported", SQL_C_CHAR, SQL_VARCHAR, 9, 0, SQL_DEFAULT_PARAM,
@@ -174,7 +175,7 @@ TEST(Parameters, AreCheckedWhenTheyAreFirstUsed) {
             "info 01004"}}) {
     Connection connection(c.keywords);
     Statement statement(connection);
-    char value[] = "2020-01-31 01:02:00";
+    char value[2001] = "2020-01-31 01:02:00";
     SQLLEN length = c.length;
     SQLBindParameter(statement, 1, SQL_PARAM_INPUT, c.cType, c.sqlType, c.size, c.digits, value, 0,
                      &length);

@@ -76,6 +76,7 @@ bool BaseStatement::prepareBindings() {
     const SQLSMALLINT sqlType = ird->record(column).type;
     const SQLSMALLINT cType = resolveCType(record.type, sqlType);
     if (!baseCanConvert(column, sqlType, cType)) return false;
+    if (record.elementSize(cType) < 0) return postFailure(SqlState::kHY090);
     if (column > 0 && rowsetSize() == 1 && !columnBound(column)) return false;
     boundColumns_.push_back(
         {static_cast<SQLUSMALLINT>(column), cType, record.elementSize(cType), record.binding});

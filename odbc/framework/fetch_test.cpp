@@ -84,6 +84,17 @@ TEST(Fetching, ChecksTheBindingsAgainstEveryResult) {
   EXPECT_EQ(query.fetch(), "ok");
 }
 
+TEST(Fetching, RefusesANegativeBufferLengthInTheDescriptor) {
+  Connection connection;
+  Statement query(connection);
+  char text[8];
+  query.bindColumn(1, SQL_C_CHAR, text, sizeof text);
+  SQLSetDescFieldW(query.descriptor(SQL_ATTR_APP_ROW_DESC), 1, SQL_DESC_OCTET_LENGTH, number(-1),
+                   0);
+  query.run("SELECT 1");
+  EXPECT_EQ(query.fetch(), "error HY090");
+}
+
 TEST(Fetching, WorkaroundsChangeWhatACTypeMeans) {
   Connection connection("WA=16777216;WA2=2048");
   connection.run(
@@ -199,6 +210,20 @@ TEST(Scrolling, MovesAlikeOnTheDriversRowsAndOnTheCache) {
     EXPECT_EQ(std::tuple(total, query.get(SQL_ATTR_ROW_NUMBER), query.text(0), query.text(2)),
               std::tuple(23, 3u, "3", "21"));
   }
+}
+
+TEST(Scrolling, LeavesBookmarksToADriverThatHasThem) {
+  Connection connection("Info=167:15");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_USE_BOOKMARKS, SQL_UB_VARIABLE);
+  SQLLEN bookmark = 0;
+  query.bindColumn(0, SQL_C_VARBOOKMARK, &bookmark, sizeof bookmark);
+  query.point(SQL_ATTR_FETCH_BOOKMARK_PTR, &bookmark);
+  query.run("SELECT * FROM series(9)");
+  EXPECT_EQ(query.fetch(SQL_FETCH_ABSOLUTE, 4), "ok");
+  EXPECT_EQ(query.fetch(SQL_FETCH_BOOKMARK, 2), "ok");
+  EXPECT_EQ(std::tuple(bookmark, query.text(0), query.text(1)), std::tuple(1006, "1006", "6"));
 }
 
 TEST(Scrolling, CountsRowsWithFewProbes) {

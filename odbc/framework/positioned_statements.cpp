@@ -46,8 +46,7 @@ bool readSearchValue(BaseStatement& target, SQLUSMALLINT column,
 // The columns by which the rows of `target` can be found; nothing on failure.
 std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStatement& target) {
   const auto quote = target.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (!quote || !target.checkReadsOneTable() ||
-      !target.runToEnd([&] { return target.describeOnDemand(); })) {
+  if (!quote || !target.runToEnd([&] { return target.describeOnDemand(); })) {
     return std::nullopt;
   }
   const std::vector<ColumnSource> sources = columnSources(target.sql, *target.ird, *quote);
@@ -105,6 +104,7 @@ bool BaseStatement::checkReadsOneTable() const {
 }
 
 bool BaseStatement::buildPositionedSearch(BaseStatement& target) {
+  if (!target.checkReadsOneTable()) return false;
   auto columns = searchColumnsOf(target);
   if (!columns) return false;
   if (columns->empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
@@ -151,6 +151,7 @@ bool BaseStatement::repreparePositioned() {
     if (!columns) return false;
     if (*columns != search_->columns)
       return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
+    if (!target->checkReadsOneTable()) return false;
     search_->resultVersion = target->ird->version;
   }
 

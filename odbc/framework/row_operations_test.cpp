@@ -207,6 +207,23 @@ TEST_P(RowOperations, TakeDataAtExecution) {
   EXPECT_EQ(query_.fetch(SQL_FETCH_FIRST), "ok");
 }
 
+TEST(RowTokens, HaveTheBindOffsetByAWorkaround) {
+  for (const auto& [keywords, element] : {std::pair{"", 0}, {";WA2=8", 1}}) {
+    Connection connection(std::string("Info=146:65537") + keywords);
+    connection.run(kTable);
+    Statement query(connection);
+    SQLLEN values[2], lengths[2] = {0, SQL_DATA_AT_EXEC}, offset = sizeof(SQLLEN);
+    query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    query.point(SQL_ATTR_ROW_BIND_OFFSET_PTR, &offset);
+    query.bindColumn(1, SQL_C_SBIGINT, values, 0, lengths);
+    query.run("SELECT a FROM t");
+    EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "need data");
+    SQLPOINTER token;
+    query.paramData(&token);
+    EXPECT_EQ(token, &values[element]);
+  }
+}
+
 TEST_P(RowOperations, RefuseWhatTheCursorCannotDo) {
   EXPECT_EQ(query_.setPos(4, SQL_POSITION), "error HY107");
   EXPECT_EQ(query_.setPos(0, SQL_POSITION), "error HY109");
@@ -237,6 +254,21 @@ TEST(RowLocks, AreHeldForOneRowAtATime) {
   query.close();
   EXPECT_EQ(connection.control.take(),
             (Lines{"fetchAt 1 locking", "unlock 1", "fetchAt 2 locking", "unlock 2"}));
+}
+
+TEST(OwnRowOperations, LeaveTheFrameworkOnlyItsChecks) {
+  Connection connection("OwnSetPos=1");
+  connection.run(kTable);
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.run("SELECT a FROM t");
+  query.fetch();
+  connection.control.take();
+  connection.control.fail("setPos", "40001", 1);
+  EXPECT_EQ(query.setPos(2, SQL_REFRESH), "error HY107");
+  EXPECT_EQ(query.setPos(1, SQL_REFRESH), "ok");
+  EXPECT_EQ(query.setPos(0, SQL_REFRESH), "error 40001");
+  EXPECT_EQ(connection.control.take(), (Lines{"setPos 1", "setPos 0"}));
 }
 
 }  // namespace

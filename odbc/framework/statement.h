@@ -287,8 +287,6 @@ class BaseStatement {
   void setExecutedState();
   // Whether a row of the result is a row of a table, and has a column that may be changed.
   bool isResultUpdatable() const;
-  // Refuses a query whose rows generated SQL cannot change: a join, a union, a derived table.
-  [[nodiscard]] bool checkReadsOneTable() const;
   // Whether this is an emulated WHERE CURRENT OF, which is prepared anew for every execution.
   bool isPositioned() const { return search_ != nullptr; }
 
@@ -557,6 +555,7 @@ class BaseStatement {
 
   // positioned_statements.cpp
   bool setUpPositioned();
+  bool checkReadsOneTable() const;
   bool buildPositionedSearch(BaseStatement& target);
   std::shared_ptr<BaseStatement> positionedTarget();
   bool checkPositionedTarget();

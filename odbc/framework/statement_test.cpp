@@ -111,6 +111,20 @@ TEST_P(Threads, CancelARunningCall) {
   EXPECT_EQ(statement.run("SELECT 1"), "ok");
 }
 
+TEST_P(Threads, CancelTheGeneratedSqlOfARowAndTheRowsAfterIt) {
+  connection_.run("CREATE TABLE locked (a INTEGER)");
+  Statement query(connection_);
+  SQLINTEGER values[3] = {};
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  query.set(SQL_ATTR_ROW_ARRAY_SIZE, std::size(values));
+  query.bindColumn(1, SQL_C_LONG, values);
+  ASSERT_EQ(query.run("SELECT a FROM locked"), "ok");
+  connection_.control.take();
+  std::jthread running([&] { EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "error HY008"); });
+  while (connection_.control.take("execute").empty()) std::this_thread::yield();
+  EXPECT_EQ(SQLCancel(query), SQL_SUCCESS);
+}
+
 TEST_P(Threads, ShareAConnection) {
   connection_.set(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
   std::atomic<int> working = 4;

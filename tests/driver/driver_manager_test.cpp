@@ -67,6 +67,25 @@ TEST_F(DriverManager, ConnectsAgainWithAndWithoutUnloading) {
   }
 }
 
+TEST_F(DriverManager, ACopyOfTheDriverStartsFromItsOwnFiles) {
+  const platform::TemporaryFolder folder;
+  const std::string copy = folder.write("libcopy.so", platform::readFile(kDriver));
+  folder.write("libcopy.ini", "[i18n_messages]\nLanguage=de\nCountry=CH\n");
+  const std::string messages = folder.write("libcopym.so", "damaged");
+  // The copy finds the libraries that it needs only when they are loaded already.
+  void* original = dlopen(kDriver, RTLD_NOW);
+  Connection connection{Connection::Later()};
+  EXPECT_EQ(connection.connectTo("DRIVER=" + copy), "error IM004");
+
+  // A language without texts of its own has the usual ones.
+  std::remove(messages.c_str());
+  ASSERT_EQ(connection.connectTo("DRIVER=" + copy), "ok");
+  Statement statement(connection);
+  EXPECT_EQ(statement.run("SELECT ?"), "error 07001");
+  EXPECT_THAT(statement.message(), HasSubstr("has not been specified for parameter 1."));
+  dlclose(original);
+}
+
 TEST_F(DriverManager, KeywordsComeFromTheDataSource) {
   Connection connection{Connection::Later()};
   EXPECT_EQ(connection.connect("DSN=failing"), "info 01000");

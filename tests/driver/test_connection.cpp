@@ -20,31 +20,19 @@ constexpr int kNativeCode = 4711;
 #define CAPABILITY(name) \
   { #name, &DriverCapabilities::name }
 const std::map<std::string, bool DriverCapabilities::*> kCapabilities = {
-    CAPABILITY(wideDriverHooks),
-    CAPABILITY(wideResultTypes),
-    CAPABILITY(asyncSupported),
-    CAPABILITY(asyncPerConnection),
-    CAPABILITY(cancelWithoutConnectionLock),
-    CAPABILITY(nativeParameters),
-    CAPABILITY(defaultParameterSupported),
-    CAPABILITY(outputParametersSupported),
-    CAPABILITY(returnValueSupported),
-    CAPABILITY(returnValueInCall),
-    CAPABILITY(streamLongParameters),
-    CAPABILITY(negativeScaleSupported),
-    CAPABILITY(resultRowCountAvailable),
-    CAPABILITY(forUpdateSupported),
-    CAPABILITY(forUpdateManualCommitOnly),
-    CAPABILITY(positionedUpdate),
-    CAPABILITY(positionedDelete),
-    CAPABILITY(prepareEmulatedText),
-    CAPABILITY(updatableJoins),
-    CAPABILITY(staticCursorEmulation),
-    CAPABILITY(xaEnlistment),
-    CAPABILITY(enlistmentLocking),
-    CAPABILITY(enlistThroughWorker),
-    CAPABILITY(loginTimeoutSupported),
-    CAPABILITY(driverEnlistsInDtc),
+    CAPABILITY(wideDriverHooks),           CAPABILITY(wideResultTypes),
+    CAPABILITY(driverAnswersAllInfo),      CAPABILITY(asyncSupported),
+    CAPABILITY(asyncPerConnection),        CAPABILITY(cancelWithoutConnectionLock),
+    CAPABILITY(nativeParameters),          CAPABILITY(defaultParameterSupported),
+    CAPABILITY(outputParametersSupported), CAPABILITY(returnValueSupported),
+    CAPABILITY(returnValueInCall),         CAPABILITY(streamLongParameters),
+    CAPABILITY(negativeScaleSupported),    CAPABILITY(resultRowCountAvailable),
+    CAPABILITY(forUpdateSupported),        CAPABILITY(forUpdateManualCommitOnly),
+    CAPABILITY(positionedUpdate),          CAPABILITY(positionedDelete),
+    CAPABILITY(prepareEmulatedText),       CAPABILITY(updatableJoins),
+    CAPABILITY(staticCursorEmulation),     CAPABILITY(xaEnlistment),
+    CAPABILITY(enlistmentLocking),         CAPABILITY(enlistThroughWorker),
+    CAPABILITY(loginTimeoutSupported),     CAPABILITY(driverEnlistsInDtc),
 };
 
 constexpr InfoRow kInfo[] = {
@@ -52,6 +40,7 @@ constexpr InfoRow kInfo[] = {
     {SQL_IDENTIFIER_QUOTE_CHAR, InfoKind::kText, 0, u"\""},
     {SQL_NEED_LONG_DATA_LEN, InfoKind::kText, 0, u"N"},
     {SQL_MULT_RESULT_SETS, InfoKind::kText, 0, u"Y"},
+    {SQL_KEYWORDS, InfoKind::kText, 0, u"SÉRIES"},
     {SQL_MAX_TABLE_NAME_LEN, InfoKind::kSmallInt, 128},
     {SQL_MAX_COLUMN_NAME_LEN, InfoKind::kSmallInt, 128},
     {SQL_TXN_ISOLATION_OPTION, InfoKind::kInteger, SQL_TXN_READ_COMMITTED | SQL_TXN_SERIALIZABLE},
@@ -128,6 +117,11 @@ std::string TestConnection::getDriverResourceStr(MessageId id) {
   return toUtf8(getDriverResourceStrW(id));
 }
 
+bool TestConnection::driverGetInfo(SQLUSMALLINT type, InfoValue& value) {
+  const ScopedValue fromTables(driverAnswersAllInfo, false);
+  return enter("info", std::to_string(type)) && getInfoValue(type, value);
+}
+
 TestConnection::Lookup TestConnection::lookupIn(KvValueParserW* dictionary) {
   return [=, this](const char* longName, const char* shortName) {
     FoundAttribute found;
@@ -164,6 +158,7 @@ bool TestConnection::readKeywords(const Lookup& lookup) {
   arrayMode = ParameterArrayMode(std::atoi(lookup("ArrayMode", "").c_str()));
   outerJoins_ = std::atoi(lookup("OuterJoins", "").c_str());
   describeLate = lookup("DescribeLate", "") == "1";
+  ownSetPos = lookup("OwnSetPos", "") == "1";
 
   infoTables = {kInfo};
   info_.clear();

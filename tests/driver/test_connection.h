@@ -1,13 +1,15 @@
 // The test driver: the framework with a data source in memory behind it, a fresh one for each
 // connection. It can act as any driver that the framework allows for, by these keywords:
 //
-//   With, Without   capabilities to switch on and off, by name:
-//   With={positionedUpdate,positionedDelete} Info            numeric answers of SQLGetInfo:
-//   Info={23:0,167:7} ArrayMode       a ParameterArrayMode DescribeLate    1: a result is described
-//   only when somebody asks OuterJoins      an OuterJoinStyle, from 1; otherwise they keep the
-//   standard form Host, Port      a host named "down..." cannot be reached, and "refusing" refuses
-//   the logon XaLibrary       the library with the XA switch Control         the address of a
-//   `Control`
+// - With, Without: capabilities to switch on and off, as in With={positionedUpdate,asyncSupported}
+// - Info: numeric answers of SQLGetInfo, as in Info={23:0,167:7}
+// - ArrayMode: a ParameterArrayMode
+// - DescribeLate=1: a result is described only when somebody asks
+// - OwnSetPos=1: SQLSetPos is not left to the framework
+// - OuterJoins: an OuterJoinStyle, from 1; otherwise they keep the standard form
+// - Host, Port: a host named "down..." cannot be reached, and "refusing" refuses the logon
+// - XaLibrary: the library with the XA switch
+// - Control: the address of a `Control`
 //
 // Without keywords it has the capabilities of the real driver, and static cursors that it scrolls.
 #pragma once
@@ -31,6 +33,7 @@ class TestConnection final : public odbc::BaseConnection {
 
   odbc::ParameterArrayMode arrayMode{};
   bool describeLate = false;
+  bool ownSetPos = false;
 
  private:
   using Lookup = std::function<std::string(const char* longName, const char* shortName)>;
@@ -42,6 +45,7 @@ class TestConnection final : public odbc::BaseConnection {
   std::u16string getDriverName() override { return u"libtestdriver.so"; }
   std::u16string getDriverResourceStrW(odbc::MessageId id) override;
   std::string getDriverResourceStr(odbc::MessageId id) override;
+  bool driverGetInfo(SQLUSMALLINT type, odbc::InfoValue& value) override;
 
   bool prepareConnect(SQLHWND, SQLUSMALLINT, bool& cancelled,
                       odbc::KvValueParserW* dictionary) override;

@@ -1,5 +1,6 @@
 // The test driver's statement. With SQL_ATTR_ASYNC_ENABLE, every hook that could take long is
-// pending once before it does its work.
+// pending once before it does its work. WAIT, and an INSERT into the table "locked", last until
+// they are cancelled.
 #include <condition_variable>
 #include <deque>
 
@@ -11,6 +12,9 @@ namespace testdriver {
 using namespace odbc;
 
 namespace {
+
+// Where the driver has bookmarks of its own, they are the row's number plus this.
+constexpr SQLLEN kBookmarkBase = 1000;
 
 class TestStatement final : public BaseStatement {
  public:
@@ -154,7 +158,9 @@ class TestStatement final : public BaseStatement {
       // A test asks for another round by letting this fail.
       if ((executeAgain = !owner_.enter("settled"))) return true;
       for (const Command& command : commands_) {
-        if (command.kind == Command::kWait) return waitForCancel();
+        if (command.kind == Command::kWait ||
+            (command.kind == Command::kInsert && command.table == u"locked"))
+          return waitForCancel();
         SQLLEN count = 0;
         for (const auto& [row, parameters] : rows) {
           if (!run(command, parameters)) return false;
@@ -258,6 +264,14 @@ class TestStatement final : public BaseStatement {
     return true;
   }
 
+  bool beforeFetch(SQLSMALLINT orientation, SQLLEN offset) override {
+    if (orientation == SQL_FETCH_BOOKMARK &&
+        !cursorCapabilities().emulates(CursorCapabilities::kBookmarks))
+      rowsetStart =
+          std::max<SQLLEN>(loadValue<SQLLEN>(attributes.fetchBookmark) - kBookmarkBase + offset, 0);
+    return true;
+  }
+
   bool fetchRowset(bool& endOfData) override {
     const auto advance = [&] {
       endOfData = !moveTo(position_ + 1);
@@ -278,6 +292,11 @@ class TestStatement final : public BaseStatement {
   bool unlockRow(SQLLEN row) override { return owner_.enter("unlock", std::to_string(row)); }
 
   bool getColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) override {
+    if (column == 0) {
+      const int64_t bookmark = kBookmarkBase + position_;
+      return convertColumnValue(0, cType, output, &bookmark, sizeof bookmark,
+                                BaseValueKind::kSInt64);
+    }
     if (result_.generated) return getGeneratedData(column, cType, output);
     if (!owner_.enter("read")) return false;
     const size_t index = result_.columns[column - 1];
@@ -309,6 +328,10 @@ class TestStatement final : public BaseStatement {
 
   // ---- Changing rows ----
 
+  std::optional<bool> setPosMode(SQLULEN row, SQLUSMALLINT, SQLUSMALLINT) override {
+    if (!owner_.ownSetPos) return std::nullopt;
+    return owner_.enter("setPos", std::to_string(row));
+  }
   bool deleteRow() override {
     return slowly("deleteRow", "", [&] { return row_->deleted = true; });
   }
