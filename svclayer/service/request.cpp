@@ -107,14 +107,22 @@ std::vector<SubRequest> readChain(Reader& in) {
   return chain;
 }
 
+// CREATE USER and its kin give a password after this word, in a text of either width.
+bool mayHoldPassword(std::string_view body) {
+  std::string letters;
+  for (char byte : body)
+    if (byte != '\0') letters += platform::asciiUpper(byte);
+  return letters.find("IDENTIFIED") != letters.npos;
+}
+
 void traceBody(CVPREQUEST& request, const VerbRow& row, const char* what, const STRM_Stream& stream,
                uint64_t start, uint64_t end) {
   BREMTRACE& trace = request.connection.trace;
   if (!trace.wants(kTracePackets)) return;
   trace.write(kTracePackets, "Connection %u: %s of %s, %zu bytes", request.connection.number, what,
               nameOf(request.diagnostics.currentVerb), end - start);
-  if (!(row.flags & kSecret))
-    trace.dump({reinterpret_cast<const char*>(stream.payload) + start, end - start});
+  const std::string_view body(reinterpret_cast<const char*>(stream.payload) + start, end - start);
+  if (!(row.flags & kSecret) && !mayHoldPassword(body)) trace.dump(body);
 }
 
 // Runs one verb and writes the body of its reply. False when it has failed.

@@ -218,6 +218,7 @@ TEST(Trace, ShowsTheWorkButNoPassword) {
                                  .add(kBRSEC_ATTRIB_PWD, "sesame")
                                  .add(291, "Password=sesame"));
     REFUSAL_OF(session.execute("DELETE FROM missing"));
+    REFUSAL_OF(session.execute("CREATE USER ali identified BY sesame"));
   }
   std::string logs;
   for (const std::string& name : platform::listFolder(site.folder.pathOf("logs")))
@@ -226,7 +227,8 @@ TEST(Trace, ShowsTheWorkButNoPassword) {
        {"Lumenforge SDK 6.0", "Connection 1: ExecDirect", " 44 00 45 00 4C 00 45 00",
         "LFDS_connect called. (lfRc=0)", "[42S02]", "User ali"})
     EXPECT_TRUE(logs.find(line) != logs.npos) << line;
-  for (const char* secret : {"sesame", " 73 65 73", " 61 6D 65"})
+  for (const char* secret :
+       {"sesame", " 73 65 73", " 61 6D 65", " 73 00 65 00 73", " 61 00 6D 00 65"})
     EXPECT_TRUE(logs.find(secret) == logs.npos) << secret;
 }
 

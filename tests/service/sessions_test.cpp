@@ -133,6 +133,19 @@ TEST(Chain, StopsAtItsFirstErrorAndEndsWithTheDiagnostics) {
     EXPECT_THAT(REFUSAL_OF(session.call(verb, Body())), HasSubstr("does not serve verb"));
 }
 
+TEST(Chain, AVerbWithoutOneHasItsDiagnosticsBehindItsReply) {
+  Site site;
+  Session session(site);
+  const auto commit = [&](uint32_t logon) {
+    return session.sendPacket(
+        Body().full(session.level).full(int32_t(Verb::Commit)).handle(logon).bytes());
+  };
+  EXPECT_THAT(commit(session.logon), AllOf(testing::Field(&Reply::code, ReturnCode::Success),
+                                           testing::Field(&Reply::size, 8)));
+  EXPECT_THAT(commit(9), AllOf(testing::Field(&Reply::code, ReturnCode::Error),
+                               testing::Field(&Reply::size, testing::Gt(100))));
+}
+
 TEST(Chain, AFatalErrorEndsOnlyItsRequestAndLeavesNoCursorBehind) {
   Site site;
   Session session(site);
