@@ -116,7 +116,11 @@ enum {
   LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE = 1,
   LFDS_STMT_INFO_OUTPUT_RESULT_SET_AVAILABLE = 2,
   LFDS_STMT_INFO_QUERY_TIMEOUT = 3, /* seconds */
-  LFDS_STMT_INFO_MAX_ROWS = 5
+  LFDS_STMT_INFO_MAX_ROWS = 5,
+  /* Set to 1 before executing a prepared statement for many sets of parameters, and to 0 after
+   * them, on one thread and with no other statement in between. The built-in store then writes
+   * their rows together. If setting it to 0 fails, none of the executions has taken effect. */
+  LFDS_STMT_INFO_SERIES = 100
 };
 
 enum {

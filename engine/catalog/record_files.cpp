@@ -169,14 +169,17 @@ void RecordAppender::add(std::string_view record) {
 }
 
 void RecordAppender::flush() {
+  if (writeError_) file_.failToWrite(writeError_);
   if (statusPlaces_.empty()) return;
   // The second write differs from the first only in the status characters, so wherever it stops,
   // every record is whole.
-  writing(file_, [&] {
+  try {
     opened_.writeAt(length_, pending_.data(), pending_.size());
     for (const size_t place : statusPlaces_) pending_[place] = kLiveRecord;
     opened_.writeAt(length_, pending_.data(), statusPlaces_.back() + 1);
-  });
+  } catch (const std::system_error& error) {
+    file_.failToWrite(writeError_ = error.code().value());
+  }
   length_ += pending_.size();
   pending_.clear();
   statusPlaces_.clear();
@@ -296,10 +299,15 @@ void RecordEditor::putInPlace() {
 
 // ---- FileChanges
 
-RecordAppender& FileChanges::appendTo(const RecordFile& file) {
+RecordAppender* FileChanges::appenderOf(const std::string& path) {
   for (RecordAppender& appender : appenders_)
-    if (appender.file().path == file.path) return appender;
-  return appenders_.emplace_back(lock_, file);
+    if (appender.file().path == path) return &appender;
+  return nullptr;
+}
+
+RecordAppender& FileChanges::appendTo(const RecordFile& file) {
+  RecordAppender* open = appenderOf(file.path);
+  return open ? *open : appenders_.emplace_back(lock_, file);
 }
 
 RecordEditor& FileChanges::edit(const RecordFile& file) {

@@ -94,6 +94,7 @@ class RecordAppender {
   uint64_t originalLength_;
   uint64_t length_;
   bool kept_ = false;
+  int writeError_ = 0;  // once there has been one, what was added can only be taken back
   std::string pending_;
   std::vector<size_t> statusPlaces_;  // in `pending_`
 };
@@ -162,6 +163,8 @@ class FileChanges {
 
   const FolderLock& lock() const { return lock_; }
   RecordAppender& appendTo(const RecordFile& file);
+  // Null unless something has been appended to that file since the last commit.
+  RecordAppender* appenderOf(const std::string& path);
   // A file is edited once between two commits.
   RecordEditor& edit(const RecordFile& file);
   void commit();

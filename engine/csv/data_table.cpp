@@ -81,6 +81,12 @@ const RecordFile& DataTable::file(const FolderLock&) const {
   return file_;
 }
 
+// While the file is open for appending the lock has been held, so the definition is still the same.
+RecordAppender& DataTable::appenderIn(FileChanges& changes) const {
+  RecordAppender* open = changes.appenderOf(file_.path);
+  return open ? *open : changes.appendTo(file(changes.lock()));
+}
+
 RecordReader DataTable::open() const {
   const FolderLock lock(folder(), FolderLock::kRead, &statement_);
   return {lock, file(lock)};

@@ -26,6 +26,7 @@ class DataTable {
   const std::string& folder() const;
   // These two fail when the table is no longer what it was when the statement was prepared.
   const RecordFile& file(const FolderLock& lock) const;
+  RecordAppender& appenderIn(FileChanges& changes) const;
   RecordReader open() const;
   // Enough for every column.
   size_t fieldCount() const { return fieldCount_; }

@@ -52,7 +52,7 @@ bool deletesAll(const SqlStmtNode& node) {
 int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& changes) {
   Targets targets(node, table);
   for (const SqlColNode* column : node.insertColumns) targets.add(*column);
-  RecordAppender& file = changes.appendTo(table.file(changes.lock()));
+  RecordAppender& file = table.appenderIn(changes);
   RecordBuilder record;
   Arena scratch;
   const auto& rows = node.run->inputRows();

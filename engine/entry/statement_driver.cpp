@@ -7,6 +7,7 @@
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/provider/capabilities.h"
+#include "engine/tree/walk.h"
 
 namespace engine {
 namespace {
@@ -44,6 +45,7 @@ void StatementDriver::prepare(std::u16string_view sql) {
   TRACE(kStep, "sqldrv_prepare_stmt() called with statmemt (%ls).", maskStatement(sql));
   TRACE(kStep, "sqldrv_prepare_stmt() Query Length:%d", sql.size());
   ConnectionDriver::of(connection).requireConnected();
+  endSeries();
   close();
   prepared_ = passThrough = false;
   derivedTableCount = 0;
@@ -101,6 +103,20 @@ void StatementDriver::resumeTransactions() {
   if (!transaction.active && !transaction.enlisted()) startTransaction(connection);
 }
 
+// Only for an INSERT of one row that reads no table: a failed execution then leaves nothing in the
+// shared change, and none needs to see the rows of those before it.
+void StatementDriver::beginSeries() {
+  const SqlStmtNode* values = prepared_ && query->type == DAM_INSERT ? query->source : nullptr;
+  sharesChange_ = values && takesDirectRoad(connection) && !isOnSystemTable(*query) &&
+                  values->type == DAM_TABLE && values->rows.size() == 1 &&
+                  nodesOf<SqlStmtNode>(query->source).size() == 1;
+}
+
+void StatementDriver::endSeries() {
+  sharesChange_ = false;
+  if (const auto change = std::move(sharedChange_)) change->commit();
+}
+
 ResultState StatementDriver::startExecution() {
   cancelled = false;
   startClock();
@@ -109,6 +125,7 @@ ResultState StatementDriver::startExecution() {
   execution_ = &dam_execute_stmt(*this);
   try {
     if (worksOnRows(*query)) requireSameDefinitions(*this);
+    if (sharesChange_ && !sharedChange_) sharedChange_ = std::make_unique<StoreChange>(*this);
     const ResultState state = execution_->open();
     deadline = 0;
     return state;
@@ -264,6 +281,7 @@ void StatementDriver::close() {
 }
 
 void StatementDriver::abandon() noexcept {
+  guarded([&] { endSeries(); });
   guarded([&] { close(); });
   prepared_ = false;
 }

@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "engine/base/statement.h"
+#include "engine/catalog/store_access.h"
 #include "engine/entry/parameters.h"
 #include "engine/exec/execution.h"
 #include "engine/plan/result_table.h"
@@ -49,6 +50,10 @@ class StatementDriver : public DamStmt {
   // takes any statement, `execute` none that is a query.
   int64_t openCursor();
   int64_t execute();
+
+  // Executions between these two may share one change of the store, which is made at the end.
+  void beginSeries();
+  void endSeries();
 
   bool hasNextResultSet() const { return execution_ && execution_->hasNextResultSet(); }
   int64_t openNextResultSet();
@@ -92,6 +97,8 @@ class StatementDriver : public DamStmt {
   bool cursorDeclared_ = false;
   Execution* execution_ = nullptr;
   bool executionFailed_ = false;
+  bool sharesChange_ = false;
+  std::unique_ptr<StoreChange> sharedChange_;
 
   const SqlResultTable* result_ = nullptr;
   int columnCount_ = 0;

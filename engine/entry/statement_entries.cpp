@@ -82,6 +82,8 @@ LFDS_STATUS LFDS_set_stmt_info(LfdsStmt* stmt, int32_t key, const void*, int32_t
       statement.queryTimeout = static_cast<int>(std::clamp<int64_t>(number, 0, INT32_MAX));
     } else if (key == LFDS_STMT_INFO_MAX_ROWS) {
       statement.maxRows = std::max<int64_t>(number, 0);
+    } else if (key == LFDS_STMT_INFO_SERIES) {
+      number ? statement.beginSeries() : statement.endSeries();
     } else {
       return LFDS_ERROR;
     }

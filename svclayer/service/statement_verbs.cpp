@@ -248,14 +248,29 @@ void execArray(CVPREQUEST& request) {
 
   // The total of rows, the number of statuses, then the statuses.
   std::vector<int32_t>& reply = request.failureCounts;
-  for (size_t set = 0; set < sets; ++set) {
-    reply.push_back(kFailedSetStatus);
-    ++reply[1];
-    readParameters(request.in, statement);
-    const int32_t rows = BREMDB_ExecArray(statement);
-    reply.back() = rows < 0 ? kUnknownRowCount : rows;
-    reply[0] = std::min<int64_t>(int64_t{reply[0]} + std::max(rows, 0), INT32_MAX);
+  const auto endArray = [&] {
+    try {
+      BREMDB_EndArray(statement);
+    } catch (...) {
+      reply = {0, 1, kFailedSetStatus};
+      throw;
+    }
+  };
+  BREMDB_BeginArray(statement);
+  try {
+    for (size_t set = 0; set < sets; ++set) {
+      reply.push_back(kFailedSetStatus);
+      ++reply[1];
+      readParameters(request.in, statement);
+      const int32_t rows = BREMDB_ExecArray(statement);
+      reply.back() = rows < 0 ? kUnknownRowCount : rows;
+      reply[0] = std::min<int64_t>(int64_t{reply[0]} + std::max(rows, 0), INT32_MAX);
+    }
+  } catch (...) {
+    endArray();
+    throw;
   }
+  endArray();
   for (int32_t number : reply) request.out.number(number);
 }
 

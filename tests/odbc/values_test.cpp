@@ -3,6 +3,7 @@
 #include "platform/text.h"
 #include "tests/odbc/site.h"
 #include "tests/odbc/tap.h"
+#include "tests/support/full_disk.h"
 
 namespace stack {
 namespace {
@@ -222,6 +223,33 @@ TEST(Parameters, AnArrayIsOneRequestAndStopsAtTheRowThatFails) {
                                     SQL_PARAM_ERROR, SQL_PARAM_UNUSED));
   EXPECT_EQ(processed, 3);
   EXPECT_EQ(connection.rows("SELECT s FROM t ORDER BY id"), "a;bb;" + std::string(300, 'c'));
+}
+
+TEST(Parameters, TheStoreKeepsExactlyTheSetsOfAnArrayThatItAcknowledges) {
+  constexpr int kSets = 20000;  // more than one write takes
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (id SMALLINT, s VARCHAR(20))");
+  Statement statement(connection);
+  statement.prepare("INSERT INTO t VALUES (?, 'some text')");
+  std::vector<SQLINTEGER> numbers(kSets, 1);
+  std::vector<SQLUSMALLINT> statuses(kSets);
+  statement.bind(1, numbers.data());
+  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses.data());
+  statement.set(SQL_ATTR_PARAMSET_SIZE, kSets);
+  const auto acknowledged = [&] {
+    EXPECT_THAT(statement.execute(), testing::StartsWith("error"));
+    return std::to_string(std::ranges::count(statuses, SQL_PARAM_SUCCESS));
+  };
+
+  for (const rlim_t room : {1'000, 300'000}) {  // full in the first write, and in the last
+    const support::FullDisk full(room);
+    EXPECT_EQ(acknowledged(), "0");
+    EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t"), "0");
+  }
+  numbers[15000] = 1 << 20;
+  EXPECT_EQ(acknowledged(), "15000");
+  EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t"), "15000");
 }
 
 TEST(Parameters, ATypeMayChangeOnlyByTheWorkaround) {

@@ -28,6 +28,7 @@ struct BREMDBSTMT {
   std::optional<int32_t> maxRows;
 
   bool isSelect = false;
+  bool isInSeries = false;
   bool isCursorOpen = false;
   // Of the current result; when it is not known, the engine is asked.
   std::optional<int32_t> columnCount;
@@ -68,6 +69,9 @@ Outcome BREMDB_Exec(BREMSTMT& statement);
 Outcome BREMDB_ExecDirect(BREMSTMT& statement, const std::u16string& sql);
 // Executes the current parameters as one set of an array, and returns the row count.
 int32_t BREMDB_ExecArray(BREMSTMT& statement);
+// These stand around the sets of one array. When the second fails, no set has taken effect.
+void BREMDB_BeginArray(BREMSTMT& statement);
+void BREMDB_EndArray(BREMSTMT& statement);
 // Runs statements that have no result, and appends the row count of each that succeeds.
 void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& statements,
                        std::vector<int32_t>& rowCounts);

@@ -177,6 +177,20 @@ int32_t BREMDB_ExecArray(BREMSTMT& statement) {
   return BREMDB_Exec(statement).rowCount;
 }
 
+// An engine that knows no series refuses the key, and runs each set by itself.
+void BREMDB_BeginArray(BREMSTMT& statement) {
+  EngineStatement& engine = statement.database->engine();
+  statement.database->isInSeries = STATEMENT_CALL(engine, LFDS_set_stmt_info, LFDS_STMT_INFO_SERIES,
+                                                  nullptr, 0, 1) == LFDS_SUCCESS;
+}
+
+void BREMDB_EndArray(BREMSTMT& statement) {
+  if (!std::exchange(statement.database->isInSeries, false)) return;
+  EngineStatement& engine = statement.database->engine();
+  engine.check(STATEMENT_CALL(engine, LFDS_set_stmt_info, LFDS_STMT_INFO_SERIES, nullptr, 0, 0),
+               "LFDS_set_stmt_info");
+}
+
 void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& statements,
                        std::vector<int32_t>& rowCounts) {
   TraceScope scope(logon.trace);
