@@ -1111,9 +1111,9 @@ DAM_API int damex_addColValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, 
                                  const void* data, int length);
 DAM_API int damex_addRowToTable(DAM_HSTMT hstmt, DAM_HROW hrow);
 
-/* Fill an array, then store its handle as data of the type XO_TYPE_ARRAY. It ends at the element
- * stored last. A capacity below 1 means the column's. Blocks are of integers or floating-point
- * numbers. */
+/* Fill an array, then store its handle as data of the type XO_TYPE_ARRAY. It lasts until the entry
+ * point returns, and ends at the element stored last. A capacity below 1 means the column's. Blocks
+ * are of integers or floating-point numbers. */
 DAM_API DAM_HARRAY dam_allocArray(DAM_HSTMT hstmt, DAM_HCOL hcol, int capacity);
 DAM_API int dam_addValToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, DAM_HCOL hcol, int element,
                               int type, const void* data, int length);

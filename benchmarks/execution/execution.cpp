@@ -17,12 +17,12 @@ struct Case {
 };
 constexpr Case kCases[] = {
     {"a plain cursor", "SELECT * FROM s", 20'000, 1},
-    {"a join on an indexed column", R"(SELECT s.x, u.label FROM s, u WHERE u."N" = s.half)", 5'000,
+    {"a join on an indexed column", R"(SELECT s.x, u.label FROM s, u WHERE u.num = s.half)", 5'000,
      1},
     {"a correlated subquery",
-     R"(SELECT x FROM s WHERE EXISTS (SELECT x FROM u WHERE u."N" = s.half))", 2'000, 1},
+     R"(SELECT x FROM s WHERE EXISTS (SELECT x FROM u WHERE u.num = s.half))", 2'000, 1},
     {"executions of a grouped join",
-     R"(SELECT u.label, COUNT(*) FROM s, u WHERE u."N" = s.half GROUP BY u.label)", 10, 500},
+     R"(SELECT u.label, COUNT(*) FROM s, u WHERE u.num = s.half GROUP BY u.label)", 10, 500},
 };
 
 void run(const char* sql, int rows, int executions) {

@@ -91,11 +91,12 @@ template <class Count>
 LFDS_STATUS openNextCursor(DamStmt* handle, Count* rows) {
   setOut(rows, 0);
   return onStatement(handle, [&](StatementDriver& statement) {
-    if (!statement.hasNextResultSet()) {
+    const auto count = statement.hasNextResultSet() ? statement.openNextResultSet() : std::nullopt;
+    if (!count) {
       TRACE(TM_INFORMATION, "sqldrv_open_next_cursor() No pending result sets to be processed.");
       return LFDS_NO_DATA;
     }
-    setOut(rows, statement.openNextResultSet());
+    setOut(rows, *count);
     return LFDS_SUCCESS;
   });
 }

@@ -200,11 +200,17 @@ void StatementDriver::describeResult(const SqlResultTable* table, int columns) {
   columnCount_ = table ? std::min<int>(columns, std::ssize(table->outputColumns)) : 0;
 }
 
-int64_t StatementDriver::openNextResultSet() {
+std::optional<int64_t> StatementDriver::openNextResultSet() {
   TRACE(kStep, "sqldrv_open_next_cursor() called.");
   row_ = nullptr;
   startClock();
   try {
+    execution_->skipRestOfResultSet();
+    if (!execution_->hasNextResultSet()) {
+      deadline = 0;
+      atEnd_ = true;
+      return std::nullopt;
+    }
     const ResultState state = execution_->openNextResultSet();
     deadline = 0;
     return beginResult(state);

@@ -9,6 +9,8 @@
 // Whatever fails here throws, with the reason recorded, and leaves the statement usable.
 #pragma once
 
+#include <optional>
+
 #include <string>
 #include <string_view>
 
@@ -56,7 +58,8 @@ class StatementDriver : public DamStmt {
   void endSeries();
 
   bool hasNextResultSet() const { return execution_ && execution_->hasNextResultSet(); }
-  int64_t openNextResultSet();
+  // Nothing if the rest of the current one shows that it was the last.
+  std::optional<int64_t> openNextResultSet();
   bool hasOutputValues() const;
   // Makes a procedure's output values the result, which has one row.
   void openOutputCursor();

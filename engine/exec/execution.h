@@ -36,6 +36,8 @@ class Execution {
 
   // Whether a procedure has announced another result set; the last block of rows can do so.
   virtual bool hasNextResultSet() const { return false; }
+  // Drops the rows that the provider still holds. Only then is it certain what follows them.
+  virtual void skipRestOfResultSet() {}
   virtual ResultState openNextResultSet() { return ResultState::kComplete; }
   // A procedure's output parameters, laid out by its output table; null without any.
   virtual const SqlRow* outputRow() const { return nullptr; }

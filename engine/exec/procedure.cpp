@@ -39,7 +39,10 @@ class ProcedureExecution final : public Execution, private RowSink {
     nested_.runAhead(call_);
     run_.setInputRows({arguments()});
     procedure_.executing = true;
-    if (isDynamic()) dam_call_ip_proc_dynamic(statement_, call_, kDescribeResult, &rowsAffected_);
+    if (isDynamic()) {
+      dam_call_ip_proc_dynamic(statement_, call_, kDescribeResult, &rowsAffected_);
+      status_ = DAM_MORE_RESULT_SETS;  // from here on the provider is owed a CLOSE
+    }
     return openResultSet();
   }
 
@@ -49,15 +52,17 @@ class ProcedureExecution final : public Execution, private RowSink {
 
   const SqlRow* nextRow() override {
     const SqlRow* row = rows_->next();
-    for (; !row && status_ == DAM_RESULT_PENDING; row = rows_->next()) {
-      dam_checkQueryAbort(statement_);
-      rows_->clear();
-      callProvider(DAM_FETCH);
-    }
+    for (; !row && status_ == DAM_RESULT_PENDING; row = rows_->next()) fetchBlock();
     return row;
   }
 
-  bool hasNextResultSet() const override { return status_ == DAM_MORE_RESULT_SETS; }
+  bool hasNextResultSet() const override {
+    return status_ == DAM_MORE_RESULT_SETS ||
+           (status_ == DAM_RESULT_PENDING && resultSetsOpened_ < procedure_.resultSetCount);
+  }
+  void skipRestOfResultSet() override {
+    while (status_ == DAM_RESULT_PENDING) fetchBlock();
+  }
   ResultState openNextResultSet() override {
     procedure_.executing = false;
     return openResultSet();
@@ -87,6 +92,7 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
 
   ResultState openResultSet() {
+    ++resultSetsOpened_;
     const bool readmitted = readmitColumns();
     if (isDynamic()) dam_get_proc_dynamic_info(statement_, tree_, call_);
     if (isDynamic() || readmitted) dam_update_proc_result_table(tree_, call_);
@@ -102,6 +108,12 @@ class ProcedureExecution final : public Execution, private RowSink {
                                                      : static_cast<ResultState>(status_);
   }
 
+  void fetchBlock() {
+    dam_checkQueryAbort(statement_);
+    rows_->clear();
+    callProvider(DAM_FETCH);
+  }
+
   int enter(int type) {
     return (isDynamic() ? dam_call_ip_proc_dynamic : dam_call_ip_proc)(statement_, call_, type,
                                                                        &rowsAffected_);
@@ -109,6 +121,7 @@ class ProcedureExecution final : public Execution, private RowSink {
 
   void callProvider(int type) {
     status_ = DAM_SUCCESS;  // a provider that fails holds nothing
+    run_.blockTree().reset();
     status_ = enter(type);
     rows_->finish();
   }
@@ -142,6 +155,7 @@ class ProcedureExecution final : public Execution, private RowSink {
   ProviderRun run_;
 
   int status_ = DAM_SUCCESS;
+  int resultSetsOpened_ = 0;
   int64_t rowsAffected_ = 0;
   std::optional<RowBuffer> rows_;
   bool firstRow_ = false;

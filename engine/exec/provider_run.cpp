@@ -157,6 +157,7 @@ bool ProviderRun::callProvider() {
   announceCall(searchColumn);
   const int type = pending_ && node_.isQuery() ? DAM_FETCH : node_.type;
   if (type != DAM_FETCH) callTree_.reset();
+  blockTree_.reset();
 
   int64_t rows = 0;
   statement_.currentTableStatement = nullptr;

@@ -71,6 +71,7 @@ class ProviderRun final : public TableRun {
   int64_t dam_get_top_rows_for_ip() const override;
   const std::vector<std::span<Value>>& inputRows() const override { return inputRows_; }
   XmTree& callTree() override { return callTree_; }
+  XmTree& blockTree() override { return blockTree_; }
   IndexConditions dam_get_optimal_index_conds() override;
   SqlCondList* dam_expand_blockjoin_cond_list(SqlCondList* list) override;
   SqlSetOfCondLists* dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) override;
@@ -105,7 +106,7 @@ class ProviderRun final : public TableRun {
   SqlStmtNode& node_;
   DamStmt& statement_;
   Evaluator& evaluator_;
-  XmTree planTree_, callTree_;
+  XmTree planTree_, callTree_, blockTree_;
   RowPool pool_;
   RowSink* sink_ = nullptr;
 

@@ -50,6 +50,8 @@ class TableRun {
 
   // For what is handed to the provider: emptied before each call that is not a FETCH or a CLOSE.
   virtual XmTree& callTree() = 0;
+  // For what a provider asks for row by row: emptied before a FETCH too.
+  virtual XmTree& blockTree() = 0;
 
   // The best index for the current pass, with a UNION set of AND lists on its columns, IN spelled
   // out; both null when the table is to be scanned. It is not yet expanded for a block join.

@@ -32,7 +32,8 @@ SqlStmtNode* tableStatement(SqlStmtNode& node, int32_t SqlTableNode::*field, int
 Value inRequestedType(const Value& value, XoType type, Arena& arena) {
   if (value.kind == ValueKind::Chain) {
     if (!isBinary(type)) fail(Message::UnsupportedConversion, value.type, type);
-    return value;
+    // As bytes, so that a wide text has one length whether or not it is held in pieces.
+    return Value::ofChain(value.chain, SQL_LONGVARBINARY);
   }
   if (value.isNull()) return value;
   Value converted;
@@ -190,29 +191,38 @@ int dam_get_param_val(DAM_HSTMT hstmt, int iParam, int* type, const void** data,
   });
 }
 
-const char* dam_getFirstComment(DAM_HSTMT hstmt) { return narrowText(comment(__func__, hstmt, kFirst)); }
-const char* dam_getNextComment(DAM_HSTMT hstmt) { return narrowText(comment(__func__, hstmt, kNext)); }
-const DAM_WCHAR* dam_getFirstCommentW(DAM_HSTMT hstmt) { return wideText(comment(__func__, hstmt, kFirst)); }
-const DAM_WCHAR* dam_getNextCommentW(DAM_HSTMT hstmt) { return wideText(comment(__func__, hstmt, kNext)); }
+const char* dam_getFirstComment(DAM_HSTMT hstmt) {
+  return narrowText(comment(__func__, hstmt, kFirst));
+}
+const char* dam_getNextComment(DAM_HSTMT hstmt) {
+  return narrowText(comment(__func__, hstmt, kNext));
+}
+const DAM_WCHAR* dam_getFirstCommentW(DAM_HSTMT hstmt) {
+  return wideText(comment(__func__, hstmt, kFirst));
+}
+const DAM_WCHAR* dam_getNextCommentW(DAM_HSTMT hstmt) {
+  return wideText(comment(__func__, hstmt, kNext));
+}
 
-#define DCL_CALLBACKS(W, Char) \
-  int dam_getUser##W(DAM_HSTMT hstmt, Char* qualifier, Char* name, Char* password, Char* userData) { \
-    return user(__func__, hstmt, qualifier, name, password, userData); \
-  } \
-  int dam_getRole##W(DAM_HSTMT hstmt, Char* qualifier, Char* name) { \
-    return role(__func__, hstmt, qualifier, name); \
-  } \
-  DCL_WALKS(First, W, Char) \
+#define DCL_CALLBACKS(W, Char)                                                     \
+  int dam_getUser##W(DAM_HSTMT hstmt, Char* qualifier, Char* name, Char* password, \
+                     Char* userData) {                                             \
+    return user(__func__, hstmt, qualifier, name, password, userData);             \
+  }                                                                                \
+  int dam_getRole##W(DAM_HSTMT hstmt, Char* qualifier, Char* name) {               \
+    return role(__func__, hstmt, qualifier, name);                                 \
+  }                                                                                \
+  DCL_WALKS(First, W, Char)                                                        \
   DCL_WALKS(Next, W, Char)
-#define DCL_WALKS(Step, W, Char) \
-  int dam_get##Step##Privilege##W(DAM_HSTMT hstmt, int* code, Char* qualifier, Char* name) { \
-    return privilege(__func__, k##Step, hstmt, code, qualifier, name); \
-  } \
-  int dam_get##Step##Grantee##W(DAM_HSTMT hstmt, Char* qualifier, Char* name) { \
-    return grantee(__func__, k##Step, hstmt, qualifier, name); \
-  } \
+#define DCL_WALKS(Step, W, Char)                                                                   \
+  int dam_get##Step##Privilege##W(DAM_HSTMT hstmt, int* code, Char* qualifier, Char* name) {       \
+    return privilege(__func__, k##Step, hstmt, code, qualifier, name);                             \
+  }                                                                                                \
+  int dam_get##Step##Grantee##W(DAM_HSTMT hstmt, Char* qualifier, Char* name) {                    \
+    return grantee(__func__, k##Step, hstmt, qualifier, name);                                     \
+  }                                                                                                \
   int dam_get##Step##GrantedObject##W(DAM_HSTMT hstmt, Char* qualifier, Char* owner, Char* name) { \
-    return object(__func__, k##Step, hstmt, qualifier, owner, name); \
+    return object(__func__, k##Step, hstmt, qualifier, owner, name);                               \
   }
 DCL_CALLBACKS(, char)
 DCL_CALLBACKS(W, DAM_WCHAR)

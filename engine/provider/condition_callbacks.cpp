@@ -305,7 +305,8 @@ int dam_getJoinColValue(DAM_HSTMT hstmt, DAM_HCOL hcol, int iXoType, const void*
     const Value own = evaluation->readColumn(*hcol, outer);
     const Value value = inRequestedType(own, iXoType, evaluation->scratch());
     XmTree& tree = hstmt->run->callTree();
-    return handOut(*tree.make<Value>(own.isLiteral() ? copyValue(value, tree) : own), data, length);
+    return handOut(*tree.make<Value>(own.isLiteral() ? copyValue(value, tree) : value), data,
+                   length);
   });
 }
 

@@ -171,7 +171,7 @@ int traceVerdict(const char* entry, int verdict) {
 }
 
 DAM_HARRAY allocArray(const SqlStmtNode& node, int capacity) {
-  return newArray(std::max(capacity, 0), runOf(node).callTree());
+  return newArray(std::max(capacity, 0), runOf(node).blockTree());
 }
 
 int storeElement(const SqlStmtNode& node, ValueArray& array, const SqlColNode& column, int element,
@@ -180,7 +180,7 @@ int storeElement(const SqlStmtNode& node, ValueArray& array, const SqlColNode& c
     if (given.type == XO_TYPE_COLUMN) given.type = xo_get_element_type(column.type.code);
     if (element < 0 || element >= array.capacity) fail(Message::ArrayElement, column.name);
     const Value value =
-        copyValue(viewOfData(given.type, given.data, given.length), runOf(node).callTree());
+        copyValue(viewOfData(given.type, given.data, given.length), runOf(node).blockTree());
     while (array.count < element) array.elements[array.count++] = Value::null(given.type);
     array.elements[element] = value;
     array.count = element + 1;

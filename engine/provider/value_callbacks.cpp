@@ -238,7 +238,7 @@ int dam_getValueToSet(DAM_HVALUESET hValueSet, int type, const void** data, int*
     };
     if (!pair.value) pair.value = keep(evaluation->evaluate(*pair.expression, nullptr));
     const Value value = inRequestedType(*pair.value, type, evaluation->scratch());
-    return handOut(pair.value->isLiteral() ? *keep(value) : *pair.value, data, length);
+    return handOut(pair.value->isLiteral() ? *keep(value) : value, data, length);
   });
 }
 

@@ -46,10 +46,10 @@ TEST_P(CallsTest, ComeInTheOrderOfThePlan) {
       {"SELECT id FROM o WHERE id < 3 AND EXISTS (SELECT x FROM u WHERE half = k)",
        "start o, select o, start u, select u, end u, start u, select u, end u, end o"},
       // The second outer row has the key of the first.
-      {R"(SELECT id, label FROM o, u WHERE u."N" = k)",
+      {R"(SELECT id, label FROM o, u WHERE u.num = k)",
        "start o, start u, select o, select u, select u, select u, end o, end u"},
       // A NULL row can't meet the next ON.
-      {R"(SELECT id FROM o LEFT JOIN u ON u."N" = k LEFT JOIN s ON s.half = u.half WHERE id = 4)",
+      {R"(SELECT id FROM o LEFT JOIN u ON u.num = k LEFT JOIN s ON s.half = u.half WHERE id = 4)",
        "start o, start u, start s, select o, select u, end o, end u, end s"},
   };
   for (const auto& [sql, expected] : cases) EXPECT_EQ(callsOf(sql), expected) << sql;

@@ -63,21 +63,6 @@ int compare(const Cell& a, const Cell& b);
 // Whether a comparison with these SQL_OP_ bits is true. With NULL it never is.
 bool satisfies(const Cell& a, int op, const Cell& b);
 
-// All pieces of a value that `next` hands out as dam_getValueToSet does.
-template <class Next>
-Cell collectPieces(int type, Next next) {
-  Cell cell{type, false};
-  for (int status = DAM_RESULT_PENDING; status == DAM_RESULT_PENDING;) {
-    const void* data = nullptr;
-    int length = 0;
-    status = next(&data, &length);
-    if (status != DAM_RESULT_PENDING) check(status);
-    if (length == XO_NULL_DATA) return {type};
-    cell.bytes += Cell::of(type, data, length).bytes;
-  }
-  return cell;
-}
-
 std::string narrow(const char* text);
 std::string narrow(const char16_t* text);
 std::u16string widen(std::string_view text);

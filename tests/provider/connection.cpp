@@ -253,7 +253,7 @@ bool Connection::note(std::string_view event, std::string_view subject) {
 
   std::this_thread::sleep_for(std::chrono::milliseconds(trigger.sleepMilliseconds));
   if (trigger.error) {
-    dam_addErrorEx(handle, nullptr, "HY000", kScriptedError,
+    dam_addErrorEx(nullptr, nullptr, "HY000", kScriptedError,
                    ("Scripted failure at " + line).c_str());
   }
   if (trigger.error || trigger.status)

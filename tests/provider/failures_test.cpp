@@ -58,8 +58,8 @@ TEST_P(Failures, AFailedConnectLeavesNothingOpen) {
 TEST_P(Failures, WhatIsNotSupportedIsRefusedBeforeACall) {
   connect("series s 1; support -UPDATE -DROP_TABLE -GRANT -PROCEDURE -SELECT_FOR_UPDATE");
   for (const char* sql :
-       {"UPDATE s SET n = 1", "DROP TABLE s", "GRANT SELECT ON s TO u", "{CALL SCRIPT('')}",
-        "SELECT n FROM s FOR UPDATE", "DELETE FROM LF_TABLES"}) {
+       {"UPDATE s SET num = 1", "DROP TABLE s", "GRANT SELECT ON s TO u", "{CALL SCRIPT('')}",
+        "SELECT num FROM s FOR UPDATE", "DELETE FROM LF_TABLES"}) {
     EXPECT_EQ(database->errorOf(sql).sqlState, "HYC00") << sql;
   }
   EXPECT_THAT(errorOf("SELECT * FROM LF_XA_LOG"), testing::Not(IsEmpty()));
@@ -68,15 +68,15 @@ TEST_P(Failures, WhatIsNotSupportedIsRefusedBeforeACall) {
 
 TEST_P(Failures, AtAnyCallOfAnyPlan) {
   const char* const queries[] = {
-      "SELECT n FROM s",
-      "SELECT half, COUNT(*) FROM s WHERE n < 3 OR n > 5 GROUP BY half",
-      "SELECT s.n FROM s, t WHERE s.half = t.n",
-      "SELECT t.n FROM t LEFT JOIN s ON s.n = t.half",
-      "SELECT n FROM t UNION ALL SELECT n FROM s",
-      "SELECT n FROM t WHERE n IN (SELECT half FROM s)",
-      "SELECT n FROM t WHERE EXISTS (SELECT 1 FROM s WHERE s.half = t.n)",
-      "SELECT * FROM t, (SELECT DISTINCT half FROM s) d WHERE t.n = d.half",
-      "UPDATE u SET a = a WHERE a < (SELECT MAX(n) FROM s WHERE half = a)"};
+      "SELECT num FROM s",
+      "SELECT half, COUNT(*) FROM s WHERE num < 3 OR num > 5 GROUP BY half",
+      "SELECT s.num FROM s, t WHERE s.half = t.num",
+      "SELECT t.num FROM t LEFT JOIN s ON s.num = t.half",
+      "SELECT num FROM t UNION ALL SELECT num FROM s",
+      "SELECT num FROM t WHERE num IN (SELECT half FROM s)",
+      "SELECT num FROM t WHERE EXISTS (SELECT 1 FROM s WHERE s.half = t.num)",
+      "SELECT * FROM t, (SELECT DISTINCT half FROM s) d WHERE t.num = d.half",
+      "UPDATE u SET a = a WHERE a < (SELECT MAX(num) FROM s WHERE half = a)"};
   const std::pair<std::string, std::string> faults[] = {
       {"start s, error", "Scripted"},
       {"select s, error, status 0", "Scripted"},
@@ -91,7 +91,7 @@ TEST_P(Failures, AtAnyCallOfAnyPlan) {
   options.config.fetchBlockSize = options.config.joinBlockSize = 2;
   for (const std::string mode : {"fetch", "fetch+blockjoin+steps"}) {
     connect("series s 8; series t 5; mode " + mode,
-            {"CREATE TABLE u (a INTEGER)", "INSERT INTO u SELECT n FROM t"});
+            {"CREATE TABLE u (a INTEGER)", "INSERT INTO u SELECT num FROM t"});
     std::map<std::string, int> failures;
     for (const char* sql : queries) {
       const Strings expected = rows(sql);
@@ -121,20 +121,20 @@ TEST_P(Failures, AtAnyCallOfAnyPlan) {
 TEST_P(Failures, AnEarlyCloseReachesEveryTable) {
   options.config.fetchBlockSize = 2;
   connect("series s 100; series t 100; mode fetch");
-  Statement statement(*database, "SELECT s.n, t.n FROM s, t");
+  Statement statement(*database, "SELECT s.num, t.num FROM s, t");
   for (int execution = 0; execution < 2; ++execution) statement.execute();
   events();
   statement.check(api().LFDS_close_cursor(statement.handle()));
   EXPECT_THAT(events(), testing::UnorderedElementsAre("close s", "end s", "close t", "end t"));
 
-  EXPECT_THAT(rows("SELECT TOP 3 n FROM s"), ElementsAre("0", "1", "2"));
+  EXPECT_THAT(rows("SELECT TOP 3 num FROM s"), ElementsAre("0", "1", "2"));
   EXPECT_THAT(events(), ElementsAre("start s", "select s", "fetch s", "close s", "end s"));
 }
 
 TEST_P(Failures, ACancelOrATimeOutEndsALongQuery) {
   connect("series s 2000000000; series t 3; mode fetch; procedure p, rows s");
   for (const char* sql :
-       {"SELECT COUNT(*) FROM t, s WHERE s.half <> t.n", "SELECT n FROM s", "{CALL p}"}) {
+       {"SELECT COUNT(*) FROM t, s WHERE s.half <> t.num", "SELECT num FROM s", "{CALL p}"}) {
     SCOPED_TRACE(sql);
     Statement statement(*database, sql);
     std::jthread canceller([&](std::stop_token stop) {
@@ -175,7 +175,7 @@ TEST_P(Failures, OtherEntriesThatFailInSilenceGetAMessage) {
 
 TEST_P(Failures, ATableRowSetMayNotOutgrowItsMemory) {
   options.config.cacheMemoryKilobytes = 1;
-  const char* const sql = "SELECT COUNT(*) FROM t LEFT JOIN s ON s.half = t.n";
+  const char* const sql = "SELECT COUNT(*) FROM t LEFT JOIN s ON s.half = t.num";
   connect("series s 500; series t 25; mode tablerowset");
   EXPECT_THAT(rows(sql), ElementsAre("50"));
   EXPECT_THAT(events({"by tablerowset", "by blockjoin"}),

@@ -50,10 +50,16 @@ std::vector<std::pair<std::string, Cell>> valuesOf(DAM_HSTMT hstmt, DAM_HROW row
     DAM_HCOL column = dam_getColToSet(pair);
     int type = 0;
     dam_describeCol(column, nullptr, nullptr, &type, nullptr);
-    values.emplace_back(columnNameOf(column), collectPieces(type, [&](auto* data, int* length) {
-                          return dam_getValueToSet(pair, isLong(type) ? SQL_LONGVARBINARY : type,
-                                                   data, length);
-                        }));
+    const int asked = isLong(type) ? SQL_LONGVARBINARY : type;
+    Cell& cell = values.emplace_back(columnNameOf(column), Cell{type}).second;
+    for (int status = DAM_RESULT_PENDING; status == DAM_RESULT_PENDING;) {
+      const void* data = nullptr;
+      int length = 0;
+      status = dam_getValueToSet(pair, asked, &data, &length);
+      if (status != DAM_RESULT_PENDING) check(status);
+      cell.null = length == XO_NULL_DATA;
+      cell.bytes += Cell::of(asked, data, length).bytes;
+    }
   }
   return values;
 }

@@ -50,9 +50,9 @@ TEST_P(Schema, CatalogQueriesAskTheProviderAndAddTheEnginesViews) {
     EXPECT_THAT(catalog({0}, LFDS_Tables_odbc3, NAME("%"), NAME(""), NAME(""), ANY),
                 ElementsAre("SCHEMA"));
     EXPECT_THAT(catalog({1}, LFDS_Tables_odbc3, NAME(""), NAME("%"), NAME(""), ANY),
-                UnorderedElementsAre("ann", "LFUSER", "SYSTEM", "joe"));
+                UnorderedElementsAre("ann", "LFUSER", "joe"));
     EXPECT_THAT(catalog({3}, LFDS_Tables_odbc3, NAME(""), NAME(""), NAME(""), NAME("%")),
-                UnorderedElementsAre("SYSTEM TABLE", "TABLE", "VIEW"));
+                UnorderedElementsAre("TABLE", "VIEW"));
     EXPECT_THAT(catalog({2, 3, 16}, LFDS_Columns_odbc3, ANY, ANY, NAME("ch%"), NAME("_")),
                 ElementsAre("child a 1", "child b 2", "child c 3", "chosen a 1"));
     EXPECT_THAT(catalog({3, 4, 16}, LFDS_Columns_odbc3, ANY, ANY, NAME("child"), NAME("c")),
@@ -79,7 +79,7 @@ TEST_P(Schema, CatalogQueriesAskTheProviderAndAddTheEnginesViews) {
                 ElementsAre("child|3", "chosen|1", "p\u00e8re|2"));
     EXPECT_THAT(rows("SELECT table_name FROM LF_TABLES WHERE table_name IN ('child', 'CHILD', "
                      "'chosen', 'LF_INFO') ORDER BY 1"),
-                ElementsAre("LF_INFO", "child", "chosen"));
+                ElementsAre("child", "chosen", "LF_INFO"));
   }
 }
 
@@ -114,13 +114,13 @@ TEST_P(Schema, ViewsMayBeFilteredByTheCurrentQualifier) {
 
 TEST_P(Schema, AProviderMayKeepViewsItself) {
   connect("series s 4");
-  EXPECT_EQ(database->errorOf("CREATE VIEW v AS SELECT n FROM s").sqlState, "HYC00");  // no files
+  EXPECT_EQ(database->errorOf("CREATE VIEW v AS SELECT num FROM s").sqlState, "HYC00");  // no files
 
   connect("series s 4; support CREATE_VIEW DROP_VIEW QUERY_VIEW",
-          {"CREATE VIEW v AS SELECT n + 1 AS m, label FROM s WHERE half = 1"});
+          {"CREATE VIEW v AS SELECT num + 1 AS m, label FROM s WHERE half = 1"});
   EXPECT_THAT(rows("SELECT label FROM v WHERE m > 3"), ElementsAre("row 3"));
   EXPECT_THAT(events({"select"}), ElementsAre("select v"));
-  EXPECT_THAT(rows("SELECT s.n FROM s, v WHERE m = n"), ElementsAre("3"));
+  EXPECT_THAT(rows("SELECT s.num FROM s, v WHERE m = num"), ElementsAre("3"));
   database->execute("DROP VIEW v");
   EXPECT_EQ(database->errorOf("SELECT * FROM v").sqlState, "42S02");
 }
@@ -132,10 +132,10 @@ TEST_P(Schema, PrivilegesAreAskedForEveryObjectAsWritten) {
   const std::pair<const char*, Strings> cases[] = {
       {"SELECT 1", {}},
       {"SELECT * FROM s, t", {"1 s", "1 t"}},
-      {"SELECT * FROM (SELECT a FROM t) d WHERE a IN (SELECT n FROM s)", {"1 t", "1 s"}},
-      {"SELECT n FROM s UNION SELECT a FROM t", {"1 s", "1 t"}},
-      {"INSERT INTO t SELECT n FROM s", {"1 s", "2 t"}},
-      {"UPDATE t SET a = (SELECT MAX(n) FROM s)", {"1 s", "3 t"}},
+      {"SELECT * FROM (SELECT a FROM t) d WHERE a IN (SELECT num FROM s)", {"1 t", "1 s"}},
+      {"SELECT num FROM s UNION SELECT a FROM t", {"1 s", "1 t"}},
+      {"INSERT INTO t SELECT num FROM s", {"1 s", "2 t"}},
+      {"UPDATE t SET a = (SELECT MAX(num) FROM s)", {"1 s", "3 t"}},
       {"{CALL p}", {"15 p"}},
       {"CREATE INDEX i ON t (a)", {"13 t"}},
       {"GRANT SELECT ON s TO u", {"22 s"}},

@@ -105,10 +105,10 @@ void Table::checkKeys(int64_t number, const Row& row) const {
 TableRef makeSeries(Name name, int64_t rows) {
   auto table = std::make_shared<Table>();
   table->name = std::move(name);
-  table->columns = {columnOf("N", "INTEGER"), columnOf("HALF", "INTEGER"),
+  table->columns = {columnOf("NUM", "INTEGER"), columnOf("HALF", "INTEGER"),
                     columnOf("LABEL", "VARCHAR"), columnOf("X", "DOUBLE")};
   table->columns.front().nullable = false;
-  table->indexes.push_back({table->name.name + "_N", {0}, true, true});
+  table->indexes.push_back({table->name.name + "_NUM", {0}, true, true});
   table->computedRows = rows;
   return table;
 }

@@ -68,7 +68,7 @@ struct Table {
 };
 using TableRef = std::shared_ptr<Table>;
 
-// N from 0, HALF = N / 2, LABEL = "row N" and X = N / 4.0, with a unique index on N.
+// NUM from 0, HALF = NUM / 2, LABEL = "row NUM" and X = NUM / 4.0, with a unique index on NUM.
 TableRef makeSeries(Name name, int64_t rows);
 
 // Both ends belong to it; an end that is NULL is open.

@@ -45,7 +45,7 @@ TEST_P(Transactions, AutocommitCommitsWhatSucceedsAndUndoesWhatFails) {
   contents();
   EXPECT_THAT(told(), ElementsAre("commit", "begin"));
 
-  EXPECT_THAT(errorOf("INSERT INTO t SELECT n FROM s"), HasSubstr("23000"));  // at its second row
+  EXPECT_THAT(errorOf("INSERT INTO t SELECT num FROM s"), HasSubstr("23000"));  // at its second row
   EXPECT_THAT(told(), ElementsAre("rollback", "begin"));
 
   script("at commit, error");
@@ -113,7 +113,8 @@ TEST_P(Transactions, DisconnectingRollsBack) {
 }
 
 TEST_P(Transactions, PreparingMayCompleteTheTransaction) {
-  ASSERT_EQ(command("SQL_AUTOCOMMIT '0'") + command("TXN_GUID 'one,two,three'"), "");
+  ASSERT_EQ(command("SQL_AUTOCOMMIT '0'"), "");
+  ASSERT_EQ(command("TXN_GUID 'one,two,three'"), "");
   EXPECT_EQ(information<int16_t>(DAM_INFO_TXN_TYPE), DAM_TXN_DISTRIBUTED);
   using Text = std::array<char, 20>;
   EXPECT_STREQ(information<Text>(DAM_INFO_RM_GUID).data(), "two");
@@ -133,8 +134,8 @@ TEST_P(Transactions, PreparingMayCompleteTheTransaction) {
 }
 
 TEST_P(Transactions, TextCommandsAndAttributesReachTheProviderOrTheStatement) {
-  EXPECT_EQ(command("SQL_CURRENT_QUALIFIER 'd\u00e9p\u00f4t'") + command("SQL_TXN_ISOLATION '4'"),
-            "");
+  EXPECT_EQ(command("SQL_CURRENT_QUALIFIER 'd\u00e9p\u00f4t'"), "");
+  EXPECT_EQ(command("SQL_TXN_ISOLATION '4'"), "");
   EXPECT_THAT(events(), ElementsAre("set 2 d\u00e9p\u00f4t", "set 14 4"));
   LfdsConn* connection = database->handle();
   ASSERT_EQ(api().LFDS_set_connect_info(connection, LFDS_CONN_INFO_CURRENT_QUALIFIER,
@@ -160,9 +161,8 @@ TEST_P(Transactions, TextCommandsAndAttributesReachTheProviderOrTheStatement) {
   script("at set, error");
   EXPECT_THAT(command("SQL_TXN_ISOLATION '8'"), HasSubstr("Scripted"));
 
-  EXPECT_EQ(command("STMT_MAXROWS '3'") +
-                command("STMT_OPTIONS 'mrows=1;OP=1;x;FETCH_BLOCK_SIZE=2;QT=0'"),
-            "");
+  EXPECT_EQ(command("STMT_MAXROWS '3'"), "");
+  EXPECT_EQ(command("STMT_OPTIONS 'mrows=1;OP=1;x;FETCH_BLOCK_SIZE=2;QT=0'"), "");
   script("mode fetch");
   carrier->prepare("SELECT label FROM s");
   carrier->execute();
@@ -181,7 +181,8 @@ TEST_P(Transactions, ABranchOutlastsItsConnectionAndIsRecovered) {
     ASSERT_EQ(send("XA ST X=1f,4142,43/"), 0);
     other.execute("INSERT INTO t VALUES (1)");
     other.errorOf("INSERT INTO t VALUES (1)");
-    ASSERT_EQ(send("XA EN X=1f,4142,43/F=4000000/0/") + send("XA PR X=1f,4142,43/"), 0);
+    ASSERT_EQ(send("XA EN X=1f,4142,43/F=4000000/0/"), 0);
+    ASSERT_EQ(send("XA PR X=1f,4142,43/"), 0);
     EXPECT_THAT(told(), ElementsAre("rollback", "xa start ABC 0", "xa end ABC 4000000", "begin",
                                     "xa prepare ABC 0"));
   }

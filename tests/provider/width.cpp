@@ -48,8 +48,10 @@ std::vector<const Record*> objectsOf(DAM_HSTMT hstmt, int kind) {
 void describeTable(const SchemaRequest& request, const Table& table) {
   const Name& name = table.name;
   const int kind = request.kind;
+  // A view supports nothing but what it names itself: here SELECT.
+  const Text support(table.type == "VIEW" ? "1" : "");
   if (kind == DAMOBJ_TYPE_TABLE)
-    ADD(table, NAMES(name), Text(table.type), nullptr, nullptr, nullptr, nullptr);
+    ADD(table, NAMES(name), Text(table.type), nullptr, nullptr, support, nullptr);
   for (const Column& column : table.columns) {
     if (kind != DAMOBJ_TYPE_COLUMN) break;
     const Index* index = table.indexOn(table.columnNamed(column.name));

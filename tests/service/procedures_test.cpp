@@ -56,6 +56,20 @@ TEST_F(Procedures, OutputsFollowTheLastResultWhetherOrNotItIsRead) {
   }
 }
 
+TEST_F(Procedures, AResultInBlocksHidesNoneAfterItAndAFailedCommitIsReported) {
+  cursor.executeDirect("{call SCRIPT('mode fetch; series S 500; procedure NONE')}");
+  cursor.prepare("{call BOTH(1, ?)}");
+  cursor.defineParameters({output(kInteger)});
+  cursor.execute();
+  cursor.nextResult();
+  cursor.defineDescribedColumns();
+  EXPECT_THAT(cursor.fetchAll(), testing::SizeIs(2));
+
+  Cursor other(session);
+  other.executeDirect("{call SCRIPT('at commit, error')}");
+  EXPECT_ANY_THROW(other.executeDirect("{call NONE}"));
+}
+
 TEST_F(Procedures, TheCatalogTellsParametersFromResultColumns) {
   const auto rows = [&](int32_t id, const Values& arguments, const std::vector<Variable>& columns) {
     std::vector<std::optional<Variable>> variables = {std::nullopt, std::nullopt, kText, kInteger};

@@ -228,8 +228,11 @@ Outcome BREMDB_NextResult(BREMSTMT& statement) {
   if (database.isCursorOpen && engine.has(LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE)) {
     statement.logon.connection.checkInterrupt();
     int64_t rowCount = 0;
-    engine.check(LONG_CALL(engine, LFDS_open_next_cursor, &rowCount), "LFDS_open_next_cursor");
-    return openedResult(statement, rowCount);
+    const LFDS_STATUS status = LONG_CALL(engine, LFDS_open_next_cursor, &rowCount);
+    if (status != LFDS_NO_DATA) {
+      engine.check(status, "LFDS_open_next_cursor");
+      return openedResult(statement, rowCount);
+    }
   }
   if (database.isCursorOpen) finishResult(statement);
   if (engine.environment().isDefaultEngine && !database.nextCatalogRow)
