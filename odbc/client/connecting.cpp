@@ -272,7 +272,7 @@ bool CorvantisConnection::checkDescribeParam() {
 }
 
 bool CorvantisConnection::closeDriverConnection() {
-  session().close();
+  std::exchange(session_, std::make_shared<Session>())->close();
   keywords_ = {};
   serverDataSource_ = {};
   server = {};

@@ -83,8 +83,8 @@ class CorvantisConnection final : public BaseConnection {
   // data_types.cpp
   bool loadTypeInfo(Handle cursor);
 
-  // A resource manager of the XA switch may share it.
-  const std::shared_ptr<Session> session_ = std::make_shared<Session>();
+  // A resource manager of the XA switch may share it, and may outlive the connection.
+  std::shared_ptr<Session> session_ = std::make_shared<Session>();
   LogonKeywords keywords_;
   ServerDataSource serverDataSource_;
   std::u16string driverName_;                      // its section of odbcinst.ini

@@ -68,7 +68,8 @@ std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSM
   const int64_t limit = owner_.switches.limitParameterBindSize;
   if (limit > 0 && isLengthFieldType(record.type) && !isLongType(record.type))
     transfer->length = std::min<int64_t>(transfer->length, limit);
-  return Binding{*transfer, record.type, kindOf(record.parameterType)};
+  return Binding{*transfer, record.type, kindOf(record.parameterType), record.precision,
+                 record.scale};
 }
 
 bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
@@ -239,7 +240,6 @@ bool CorvantisStatement::defineParameters() {
   for (uint16_t parameter = 1; parameter <= bindings_.size(); ++parameter) {
     Binding& binding = bindings_[parameter - 1];
     if (!std::exchange(binding.hasMoved, false)) continue;
-    const BaseIPDRecord& record = parameterRecord(parameter);
     variables.push_back({.ordinal = parameter,
                          .kind = std::exchange(binding.sent, true) ? kNewBuffers : binding.kind,
                          .type = binding.transfer.type,
@@ -252,8 +252,8 @@ bool CorvantisStatement::defineParameters() {
                          .elementSize = static_cast<uint32_t>(binding.elementSize),
                          .sqlType = foldWideType(binding.sqlType),
                          .columnSize = isLengthFieldType(binding.sqlType) ? binding.transfer.length
-                                                                          : record.precision,
-                         .decimalDigits = record.scale,
+                                                                          : binding.columnSize,
+                         .decimalDigits = binding.decimalDigits,
                          .serverCodePage = binding.serverCodePage.c_str()});
   }
   if (variables.empty()) return true;

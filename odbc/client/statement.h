@@ -37,6 +37,7 @@ class CorvantisStatement final : public BaseStatement {
     Transfer transfer;
     SQLSMALLINT sqlType = 0;
     VariableKind kind{};
+    int32_t columnSize = 0, decimalDigits = 0;
     std::string serverCodePage;
     size_t longestValue = 0;  // bytes
     size_t elementSize = 0;   // grows with the values, up to that

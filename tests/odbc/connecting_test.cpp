@@ -166,6 +166,33 @@ TEST(Connecting, InformationAndAttributesComeFromTheService) {
   EXPECT_EQ(connection.infoText(SQL_DATABASE_NAME), "größe");
 }
 
+TEST(Connecting, EnableDescribeParamHoldsForOneKindOfDatabase) {
+  const Site site("DataSourceDescribeParam=Disabled");
+  EXPECT_EQ(Connected(site.store("EDP=1")).infoText(SQL_DESCRIBE_PARAMETER), "N");
+
+  const auto onWire = [](std::u16string_view text) {
+    return static_cast<char>(2 * text.size()) +
+           std::string(reinterpret_cast<const char*>(text.data()), 2 * text.size());
+  };
+  Tap tap;
+  tap.damage = [&, own = onWire(u"Lumenforge"), other = onWire(u"Oracle")](Verb verb,
+                                                                           std::string& reply) {
+    if (verb != Verb::Provide || reply.find(own) == reply.npos) return;
+    reply.replace(reply.find(own), own.size(), other);
+    reply.insert(reply.size() - 1, own.size() - other.size(), '\0');
+  };
+  // The engine doesn't know the statement that sets the form of dates.
+  EXPECT_EQ(Connection(later).connectTo(site.store("EDP=1")), "error 42000");
+  tap.bodies[Verb::NImmediate] = std::string(3, '\0');
+  Connected connection(site.store("EDP=1"));
+  Statement statement(connection);
+  statement.prepare("SELECT 1 + ?");
+  SQLSMALLINT type = 0;
+  SQLULEN size = 0;
+  EXPECT_EQ(statement(SQLDescribeParam(statement, 1, &type, &size, nullptr, nullptr)), "ok");
+  EXPECT_EQ(std::pair(type, size), std::pair(SQLSMALLINT{SQL_VARCHAR}, SQLULEN{999}));
+}
+
 TEST(Connecting, TransactionsEndAtTheProvider) {
   const Site site;
   Connected connection(site.provider());

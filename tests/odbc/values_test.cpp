@@ -298,6 +298,22 @@ TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
   EXPECT_THAT(query.message(), HasSubstr("SQL type -11"));
 }
 
+TEST(Parameters, OneMayGoInAndComeBack) {
+  const Site site;
+  Connected connection(site.provider("LimitParameterBindSize=3"));
+  connection.script("procedure p, in a VARCHAR, out b VARCHAR = a");
+  Statement statement(connection);
+  char both[9] = "old";
+  SQLLEN length = SQL_NTS;
+  statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 99, "né");
+  SQLBindParameter(statement, 2, SQL_PARAM_INPUT_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, 8, 0, both,
+                   sizeof both, &length);
+  EXPECT_EQ(statement.run("{CALL p(?, ?)}"), "ok") << statement.message();
+  EXPECT_STREQ(both, "né");
+  statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 99, "beyond the limit");
+  EXPECT_EQ(statement.run("{CALL p(?, ?)}"), "error 22001");
+}
+
 TEST(Parameters, OutputsComeWhenTheProcedureHasDeliveredItsResults) {
   const Site site;
   Connected connection(site.provider());
