@@ -62,9 +62,12 @@ void registerAll() {
 
   const std::string packed("\0\0\0\0\0\0\x12\x34\x56\x78\x9C", 11);
   measurePair("packed bigint/own", {SQL_BIGINT, 20}, kPackedDecimal, packed, SQL_C_SBIGINT);
-  measurePair("decimal/numeric", {SQL_DECIMAL, 20, 2}, kPackedDecimal, packed, SQL_C_NUMERIC);
-  measurePair("decimal/double", {SQL_DECIMAL, 20, 2}, kPackedDecimal, packed, SQL_C_DOUBLE);
-  measurePair("decimal/text", {SQL_DECIMAL, 20, 2}, kPackedDecimal, packed, SQL_C_CHAR);
+  measurePair("packed decimal/text", {SQL_DECIMAL, 20, 2}, kPackedDecimal, packed, SQL_C_CHAR);
+  // The form in which the middleware driver delivers its decimals.
+  const std::string digits = bytesOfValue(BaseDigitRecord{7, 9, false, false, "123456789"});
+  measurePair("decimal/numeric", {SQL_DECIMAL, 20, 2}, kDigitRecord, digits, SQL_C_NUMERIC);
+  measurePair("decimal/double", {SQL_DECIMAL, 20, 2}, kDigitRecord, digits, SQL_C_DOUBLE);
+  measurePair("decimal/text", {SQL_DECIMAL, 20, 2}, kDigitRecord, digits, SQL_C_CHAR);
 
   const std::string moment = bytesOfValue(SQL_TIMESTAMP_STRUCT{2024, 5, 6, 7, 8, 9, 123000000});
   measurePair("timestamp/own", {SQL_TYPE_TIMESTAMP, 23, 3}, kTimestamp, moment,

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "odbc/base/code_pages.h"
+#include "odbc/base/utilities.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 
@@ -17,6 +18,19 @@ const platform::TemporaryFolder settings;
 const bool redirected = setenv("ODBCSYSINI", settings.path().c_str(), 1) == 0 &&
                         setenv("ODBCINI", settings.write("user.ini", "").c_str(), 1) == 0 &&
                         setenv("TABULON_REGISTRY", settings.path().c_str(), 1) == 0;
+
+TEST(Profile, TheScramblingKeyIsASetting) {
+  KvStringW byDefault = u"secret", bySetting = byDefault;
+  kvCryptW(byDefault, CryptMode::kEncipher);
+  ASSERT_EQ(bosWriteProfileStringA("ODBC", "ScrambleKey", "our own", "ODBCINST.INI"), 0);
+  // The driver manager remembers what it read until ODBC.INI is written.
+  bosWriteProfileStringA("ODBC", "", "", "ODBC.INI");
+  kvCryptW(bySetting, CryptMode::kEncipher);
+  EXPECT_NE(bySetting, byDefault);
+  kvCryptW(bySetting, CryptMode::kDecipher);
+  EXPECT_EQ(bySetting, u"secret");
+  EXPECT_EQ(bosWriteProfileStringA("ODBC", "", "", "ODBCINST.INI"), 0);
+}
 
 TEST(Profile, EveryRouteWritesListsAndDeletes) {
   for (const std::string& name : {"ODBC.INI"s, "ODBCINST.INI"s, "/any/KVLIB"s,

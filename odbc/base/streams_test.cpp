@@ -2,6 +2,7 @@
 #include "odbc/base/streams.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <random>
 
@@ -106,6 +107,21 @@ TEST(Files, FailuresNameTheFile) {
   EXPECT_FALSE(file.write("x"));
   EXPECT_EQ(errors.takeTexts(), "Invalid file handle.");
   EXPECT_TRUE(second.open("sh", KvFile::kSearchPath));
+  ASSERT_TRUE(file.open("/dev/full", KvFile::kReadWrite));
+  EXPECT_FALSE(file.write("x"));
+  EXPECT_EQ(errors.takeTexts(), "Insufficient disk space.");
+}
+
+TEST(Files, AttributesAndLibrariesAreFoundByName) {
+  const platform::TemporaryFolder folder;
+  const std::string path = folder.write("a", "text");
+  EXPECT_EQ(bosFileAttr(folder.path()), FileAttribute::kFolder);
+  EXPECT_EQ(bosFileAttr(folder.pathOf("A")), FileAttribute::kMissing);
+  EXPECT_EQ(bosFileAttr(path), FileAttribute::kFile);
+  ASSERT_EQ(chmod(path.c_str(), S_IRUSR), 0);
+  EXPECT_EQ(bosFileAttr(path), FileAttribute::kReadOnlyFile);
+  EXPECT_TRUE(bosLoadLibrary("libm.so.6", false));
+  EXPECT_FALSE(bosLoadLibrary("libm.so.6", true));
 }
 
 TEST(Files, PathsAreSplitAndMade) {

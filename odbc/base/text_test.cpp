@@ -94,6 +94,34 @@ TEST(Sort, OrdersByEachKeyInTurnAndKeepsEqualRecordsInOrder) {
   EXPECT_EQ(errors.takeTexts(), "Too many sort keys.");
 }
 
+TEST(Sort, ObjectsOrderThemselvesAndEqualOnesKeepTheirOrder) {
+  struct Word {
+    KvSubString text;
+    int compare(const Word& other) const { return kvStrCompareNoCase(text, other.text); }
+    bool operator<(const Word& other) const { return compare(other) < 0; }
+  };
+  const Word words[] = {{"b"}, {"a"}, {"B"}};
+  const Word* pointers[] = {words, words + 1, words + 2};
+  KvSort sort(sizeof(Word*));
+  ASSERT_TRUE(sort.addKey(0, sizeof(Word*), KvSort::compareObjects<Word>));
+  sort.sort({reinterpret_cast<char*>(pointers), sizeof pointers});
+  KvSortedArray<Word> sorted;
+  for (const Word& word : words) sorted.insert(word);
+  std::string byKey, byInsertion;
+  for (const Word* word : pointers) byKey += word->text;
+  for (const Word& word : sorted.items()) byInsertion += word.text;
+  EXPECT_EQ(byKey + " " + byInsertion, "abB abB");
+}
+
+TEST(Text, StrictDecodingRefusesWhatIsNotUtf8) {
+  CapturedErrors errors;
+  KvStringW text;
+  EXPECT_TRUE(kvDecodeUtf8("é", text));
+  EXPECT_FALSE(kvDecodeUtf8("a\xC3", text));
+  EXPECT_EQ(text, u"é");
+  EXPECT_EQ(errors.takeStates(), "01004");
+}
+
 TEST(Scrambling, IsUndoneOnlyWithTheSameKey) {
   for (const KvStringW clear : {u"x", u"ab", u"odd", u"pässword\r\n"}) {
     KvStringW text = clear;

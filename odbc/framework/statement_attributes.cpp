@@ -115,7 +115,8 @@ SQLRETURN BaseStatement::setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQL
         executionState != ExecutionState::kCursorOpen) {
       return postFailure(SqlState::k24000);
     }
-    if (attribute == SQL_ATTR_XML_SAVE_FILE) return persistAsXml({value, SQL_NTS});
+    if (attribute == SQL_ATTR_XML_SAVE_FILE)
+      return persistAsXml({value, length < 0 ? SQL_NTS : length});
     xmlLayout = attributeNumber(value);
     return true;
   });

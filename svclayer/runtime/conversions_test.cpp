@@ -210,5 +210,39 @@ TEST(CharacterSets, EveryNameLeadsBackToItsOwnRow) {
   EXPECT_EQ(IANACSOS_GetMibEnum("1234", &number), kFailed);
 }
 
+TEST(TextRoutines, TrimOnlyWhatTheOptionsName) {
+  const auto trimmed = [](auto trim, std::string text, uint8_t options) {
+    trim(text.data(), options);
+    return std::string(text.c_str());
+  };
+  EXPECT_EQ(trimmed(CONV_Trim, " \ta\t\n ", kSkipLeadingBlanks | kTabIsBlank), "a\t\n ");
+  EXPECT_EQ(trimmed(CONV_Trim, " a\t\n ", kSkipTrailingBlanks | kLineFeedIsBlank), " a\t");
+  EXPECT_EQ(trimmed(CONV_Trim, "  ", kSkipLeadingBlanks | kSkipTrailingBlanks), "");
+  EXPECT_EQ(trimmed(GLIB_strtrim, " a\t\r\n",
+                    GLIB_TRIM_LEADING | GLIB_TRIM_TRAILING | GLIB_TRIM_LINE_ENDS),
+            "a\t");
+  EXPECT_EQ(CONV_RTrimLength("a  b", 3), 1u);
+}
+
+TEST(TextRoutines, WideTextsAreEncodedComparedAndMatchedByCharacter) {
+  char bytes[5];
+  uint32_t count;
+  EXPECT_EQ(CONV_WChar16StrToUTF8(u"😀é", 9, bytes, sizeof bytes, &count), kOutputFull);
+  EXPECT_EQ(std::string_view(bytes, count), "😀");
+  EXPECT_EQ(CONV_WCharToUTF8(u'€', bytes, 2, &count), kOutputFull);
+  EXPECT_EQ(count, 3u);
+  EXPECT_EQ(CONV_UTF8PrefixBytes("😀€€", 8, 2), 7u);
+
+  char16_t wide[] = u"????";
+  GLIB_wcsncpy(wide, u"a", 3);
+  EXPECT_EQ(std::u16string(wide, 4), std::u16string(u"a\0\0?", 4));
+  EXPECT_EQ(GLIB_wcscmp(u"a", u"z"), -1);
+  EXPECT_EQ(GLIB_wcsicmp(u"aB", u"Ad"), -2);
+  EXPECT_EQ(GLIB_wtoi(u" -12x"), -12);
+  EXPECT_TRUE(GLIB_wcslike(u"a\\_%", u"a_b") && !GLIB_wcslike(u"a\\_%", u"axb"));
+  EXPECT_TRUE(GLIB_strlike("A*?c", "abc", '*', '?', '\\', true));
+  EXPECT_FALSE(GLIB_strlike("a?c", "ac", '*', '?', '\\', false));
+}
+
 }  // namespace
 }  // namespace svclayer

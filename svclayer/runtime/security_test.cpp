@@ -89,6 +89,48 @@ TEST_F(Security, FailuresHaveTheirStatusAndText) {
   }
 }
 
+// A mechanism that wraps a token as a string, and lends the unwrapped one until it is given back.
+uint32_t initWrapping(IVGSS* mechanism, uint32_t*) {
+  mechanism->CreateContext = [](auto...) -> uint32_t { return VGSS_S_COMPLETE; };
+  mechanism->Wrap = [](IVGSS*, auto, STRM_Stream* stream, const void* data, uint32_t length,
+                       uint32_t*) -> uint32_t {
+    stream->putRawString({static_cast<const char*>(data), length});
+    return VGSS_S_COMPLETE;
+  };
+  mechanism->Unwrap = [](IVGSS* self, auto, STRM_Stream* stream, void** data, uint32_t* length,
+                         uint32_t*) -> uint32_t {
+    const std::string token(stream->getRawString());
+    self->privateData = *data = MMFLAT_StrDup(token.c_str());
+    *length = token.size();
+    return VGSS_S_COMPLETE;
+  };
+  mechanism->FreeBuffer = [](IVGSS* self, auto, void* data, uint32_t*) -> uint32_t {
+    MMFLAT_Free(data);
+    self->privateData = nullptr;
+    return VGSS_S_COMPLETE;
+  };
+  return VGSS_S_COMPLETE;
+}
+
+TEST_F(Security, AMechanismMayWrapItsTokensItself) {
+  const VGSS_MechRow row{"Own", "own", nullptr, VGSS_BUILT_IN, initWrapping};
+  VGSS_MechTable_Create(root, &row, 1, into(table), errors);
+  ASSERT_EQ(create("Own", server), VGSS_S_COMPLETE);
+  const auto out = writer();
+  ASSERT_EQ(VGSS_WrapToStream(server.get(), out.get(), "abc", 3, &minor), VGSS_S_COMPLETE);
+  EXPECT_EQ(written(out), "\3abc");
+  Owned<char> received;
+  ASSERT_EQ(VGSS_UnwrapFromStream(server.get(), reader("\3abc").get(), &token, &length, &minor),
+            VGSS_S_COMPLETE);
+  received.reset(static_cast<char*>(token));
+  EXPECT_EQ(std::string_view(received.get(), length), "abc");
+  EXPECT_EQ(VGSS_UnwrapFromStream(server.get(), reader("\4abc").get(), &token, &length, &minor),
+            VGSS_S_DEFECTIVE_TOKEN);
+  IVGSS* mechanism;
+  VGSS_GetMechanism(table.get(), "Own", &mechanism, nullptr, &minor);
+  EXPECT_FALSE(mechanism->privateData) << "a lent token was not given back";
+}
+
 using Ciphers = RuntimeTest;
 
 TEST_F(Ciphers, ByteSwapIsUndoneByTheSameSeedOnly) {

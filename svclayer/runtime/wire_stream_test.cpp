@@ -215,6 +215,27 @@ TEST_F(WireStream, APrefixCountsTheBytesThatTheConversionReallyGave) {
   }
 }
 
+TEST_F(WireStream, AnyStringFitsTheRoomThatItsLengthAnnounced) {
+  std::mt19937 random(5);
+  for (const auto& [local, remote] : {std::pair("UTF-8", "UTF-16LE"),
+                                      {"UTF-8", "UTF-32BE"},
+                                      {"UTF-16LE", "UTF-8"},
+                                      {"UTF-8", "Shift_JIS"}}) {
+    const auto handle = between(local, remote);
+    for (int round = 0; round < 500; ++round) {
+      std::string wire(1 + round % 8, static_cast<char>(round % 8));
+      for (size_t i = 1; i < wire.size(); ++i) wire[i] = static_cast<char>(random());
+      const auto in = reader(wire);
+      STRM_SetTransliterator(in.get(), handle.get());
+      const uint32_t announced = STRM_GetStringLength(in.get());
+      char text[64];
+      uint32_t size = kNoLimit;
+      STRM_GetPString(in.get(), text, &size);
+      ASSERT_LE(size, announced) << remote;
+    }
+  }
+}
+
 TEST_F(WireStream, AScrambledStringStaysInTheRemoteCodePage) {
   const auto handle = between("UTF-8", "UTF-32LE");
   const auto out = writer(150);

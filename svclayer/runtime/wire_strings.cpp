@@ -114,8 +114,9 @@ uint32_t STRM_GetStringLength(Stream* stream) {
   const uint64_t start = stream->position;
   const uint64_t length = STRM_SkipString(stream);
   stream->position = start;
-  // The local maximum is that of one UTF-16 unit, and four remote bytes can be two units.
-  const uint64_t units = length / std::min<uint32_t>(stream->charSizes.remoteMin, 2);
+  // The local maximum is that of one UTF-16 unit, and four remote bytes can be two units. A byte
+  // left over at the end becomes a replacement character.
+  const uint64_t units = stream->charSizes.remoteMin == 1 ? length : (length + 1) / 2;
   return std::min<uint64_t>(units * stream->charSizes.localMax, INT32_MAX);
 }
 

@@ -174,6 +174,31 @@ TEST(Cursors, LimitsAndFailuresReachTheApplication) {
   EXPECT_EQ(outcome, "error HYT00");
 }
 
+TEST(Cursors, AStaticOneIsSavedAsXmlAndGoesOnWhereItStood) {
+  const Site site;
+  Connected connection(site.provider("SSCLCBL=64"));
+  const std::string longText(20'000, 'z'), path = site.folder.pathOf("größe.xml");
+  connection.run("CREATE TABLE t (id INTEGER, s WVARCHAR(9), pay NUMERIC(9,2), l LONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (1, N'佐藤&😀', 12.5, NULL)");
+  Statement statement(connection);
+  statement.bind(1, SQL_C_CHAR, SQL_LONGVARCHAR, longText.size(), longText.c_str());
+  ASSERT_EQ(statement.run("INSERT INTO t VALUES (2, 'b', NULL, ?)"), "ok");
+  statement.close();
+  ASSERT_EQ(statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC), "ok");
+  ASSERT_EQ(statement.run("SELECT id, s, pay, l, id+1 FROM t"), "ok");
+  ASSERT_EQ(statement.fetch(), "ok");
+  ASSERT_EQ(statement(SQLSetStmtAttrW(statement, odbc::SQL_ATTR_XML_SAVE_FILE, Wide(path + "rest"),
+                                      platform::utf16Length(path))),
+            "ok")
+      << statement.message();
+  const std::string saved = platform::readFile(path);
+  for (const std::string& value : Lines{"佐藤&amp;😀", "12.50", longText, "3"})
+    EXPECT_THAT(saved, HasSubstr('>' + value + "</"));
+  EXPECT_EQ(std::system(("xmllint --noout " + path).c_str()), 0);
+  EXPECT_EQ(statement.text(2), "佐藤&😀");
+  EXPECT_EQ(rowAt(statement, SQL_FETCH_NEXT), "2,b");
+}
+
 TEST(Catalog, EveryFunctionAnswers) {
   const Site site;
   Connected connection(site.provider());

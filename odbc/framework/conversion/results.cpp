@@ -394,6 +394,32 @@ bool printDouble(const ResultConverter& how, std::string_view value, BaseOutStri
   return true;
 }
 
+// For an exact digit record without spare zeros, whose fraction is within the column's scale.
+bool printDecimal(const ResultConverter& how, std::string_view value, BaseOutString& output,
+                  PieceProgress* progress) {
+  const auto general = [&] { return formatText(how, value, output, progress); };
+  const auto number = loadValue<BaseDigitRecord>(value.data());
+  const int count = number.digitCount, point = number.pointPosition, scale = how.type.scale;
+  if (count < 1 || count > BaseDigitRecord::kCapacity || number.approximate || isZero(number) ||
+      count - point > scale) {
+    return general();
+  }
+  const int length = (number.negative != 0) + std::max(point, 0) + (scale > 0 ? 1 + scale : 0);
+  if (!output.buffer || length >= output.bufferLength || length > int{kMaxFormattedText})
+    return general();
+  char* next = output.buffer;
+  if (number.negative) *next++ = '-';
+  for (int place = std::min(point, 0); place < point + scale; ++place) {
+    const char digit = place >= 0 && place < count ? number.digits[place] : '0';
+    if (digit < '0' || digit > '9') return general();
+    if (place == point) *next++ = '.';
+    *next++ = digit;
+  }
+  *next = 0;
+  output.setLength(length);
+  return true;
+}
+
 template <class Source>
 Routine* integerShortCut(const ResultConverter& how, BaseValueKind wanted) {
   switch (wanted) {
@@ -428,6 +454,9 @@ Routine* chooseShortCut(const ResultConverter& how) {
     case kSInt64: return integerShortCut<BinaryInteger<int64_t>>(how, wanted);
     case kPackedDecimal:
       return how.type.scale == 0 ? integerShortCut<PackedInteger>(how, wanted) : nullptr;
+    case kDigitRecord:
+      return wantsUtf8(how) && how.type.scale >= 0 && !how.context.trimFractionZeros ? printDecimal
+                                                                                     : nullptr;
     default: return nullptr;
   }
 }

@@ -215,6 +215,20 @@ TEST_F(Results, TheShortCutForDoublesGivesTheGeneralText) {
   }
 }
 
+TEST_F(Results, TheShortCutForDecimalsGivesTheGeneralText) {
+  std::mt19937 random(7);
+  for (int round = 0; round < 20'000; ++round) {
+    BaseDigitRecord number{int16_t(random() % 14 - 5), uint16_t(random() % 7),
+                           uint16_t(random() % 3), random() % 9 == 0};
+    for (char& digit : number.digits) digit = "000123456789 "[random() % 13];
+    const Held held{{SQL_DECIMAL, 20, SQLSMALLINT(random() % 9)}, kDigitRecord, raw(number)};
+    const int room = 1 + random() % 20;
+    const std::string narrow = fetch(held, SQL_C_CHAR, room),
+                      general = fetch(held, SQL_C_WCHAR, 2 * room);
+    ASSERT_EQ(narrow.substr(0, narrow.find('(')), general.substr(0, general.find('(')));
+  }
+}
+
 TEST_F(Results, TheNumericStructureHoldsWhat128BitsCan) {
   const std::string largest = "340282366920938463463374607431768211455";
   check({{text("0.001"), SQL_C_NUMERIC, "1 p3 s3"},

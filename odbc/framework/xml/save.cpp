@@ -1,5 +1,5 @@
-// Saving a statement's static cursor as an XML record set. The rows are visited by their numbers and
-// read beside the application's bindings, so its buffers and its rowset stay as they are.
+// Saving a statement's static cursor as an XML record set. The rows are visited by their numbers
+// and read beside the application's bindings, so its buffers and its rowset stay as they are.
 #include "odbc/framework/statement.h"
 #include "odbc/framework/xml/writer.h"
 
@@ -16,7 +16,8 @@ std::vector<XPstColumn> baseXmlColumnList(const BaseStatement& statement) {
   return columns;
 }
 
-bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns, XPstPersist& writer) {
+bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
+               XPstPersist& writer) {
   std::vector<std::optional<std::string>> values(columns.size());
   const size_t diagnosticsBefore = statement.diagnostics.size();
   for (SQLLEN row = 1;; ++row) {
@@ -38,13 +39,16 @@ bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
 
 bool BaseStatement::persistAsXml(BaseInStringW fileName) {
   const bool hasLengthZero = !fileName.isNull() && fileName.empty();
+  // The length counts units; one that was given in bytes, as for other attributes, does no harm.
+  const std::string name = platform::toUtf8(fileName.substr(0, fileName.find(u'\0')));
   const std::vector<XPstColumn> columns = baseXmlColumnList(*this);
   XPstPersist writer;
-  if (!writer.begin(hasLengthZero ? "InternalError" : platform::toUtf8(fileName), xmlLayout) ||
+  if (!writer.begin(hasLengthZero ? "InternalError" : name, xmlLayout) ||
       !writer.defineColumns(columns)) {
     return false;
   }
-  const bool saved = guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
+  const bool saved =
+      guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
   return (!onRowset() || moveToRow(currentRowNumber(), status)) && saved;
 }

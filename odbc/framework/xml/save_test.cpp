@@ -1,5 +1,6 @@
 // Saving results as XML through the statement's attributes.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "odbc/framework/catalog/scripted_driver.h"
 #include "odbc/framework/xml/writer.h"
@@ -29,8 +30,10 @@ class XmlSave : public testing::Test, public scripted::Session {
   // 0, or the id of the error's message.
   int save(std::string_view name, SQLULEN layout = SQL_XML_LAYOUT_INLINE) {
     std::u16string path = platform::toUtf16(folder_.pathOf(name));
-    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_LAYOUT, attributePointer(layout), 0), SQL_SUCCESS);
-    const SQLRETURN result = statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size());
+    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_LAYOUT, attributePointer(layout), 0),
+              SQL_SUCCESS);
+    const SQLRETURN result =
+        statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size());
     EXPECT_EQ(result, statement->diagnostics.empty() ? SQL_SUCCESS : SQL_ERROR);
     return result == SQL_SUCCESS ? 0 : statement->diagnostics.last()->messageId;
   }
@@ -40,7 +43,8 @@ class XmlSave : public testing::Test, public scripted::Session {
     return platform::readFile(path);
   }
 
-  const scripted::Query people_{{{u"ID", SQL_INTEGER, 10, 0, SQL_NO_NULLS}, {u"NAME", SQL_VARCHAR, 20}}, {"1|A&B", "2|~"}};
+  const scripted::Query people_{
+      {{u"ID", SQL_INTEGER, 10, 0, SQL_NO_NULLS}, {u"NAME", SQL_VARCHAR, 20}}, {"1|A&B", "2|~"}};
   const platform::TemporaryFolder folder_;
 };
 
@@ -87,7 +91,10 @@ TEST_F(XmlSave, TheSchemaStandsInsideTheDocument) {
 }
 
 TEST_F(XmlSave, TheSchemaStandsBesideTheDocument) {
-  open({{{u"1+é:", SQL_DECIMAL, 5, 2}, {u"", SQL_BINARY, 4}, {u"a.1", SQL_TINYINT, 3, 0, SQL_NULLABLE, true}}, {".5|\x0A\x0B|200"}});
+  open({{{u"1+é:", SQL_DECIMAL, 5, 2},
+         {u"", SQL_BINARY, 4},
+         {u"a.1", SQL_TINYINT, 3, 0, SQL_NULLABLE, true}},
+        {".5|\x0A\x0B|200"}});
   ASSERT_EQ(save("r.dat", SQL_XML_LAYOUT_SEPARATE), 0);
   EXPECT_EQ(saved("r.dat"), withCrLf(R"(
 <?xml version="1.0" encoding="UTF-8"?>
@@ -132,7 +139,8 @@ attributeFormDefault="qualified">
 
 TEST_F(XmlSave, EveryTypeHasItsText) {
   const std::string longText(100'000, 'x');
-  for (const auto& [type, value, text] : std::initializer_list<std::tuple<SQLSMALLINT, std::string, std::string>>{
+  for (const auto& [type, value, text] :
+       std::initializer_list<std::tuple<SQLSMALLINT, std::string, std::string>>{
            {SQL_CHAR, "é<'\"", "é&lt;&apos;&quot; "},
            {SQL_VARCHAR, "", ""},
            {SQL_LONGVARCHAR, longText, longText},
@@ -172,6 +180,18 @@ TEST_F(XmlSave, TheCursorAndItsBuffersStayAsTheyWere) {
   ASSERT_EQ(save("p.xml"), 0);
   ASSERT_EQ(statement->fetchScroll(SQL_FETCH_PRIOR, 0), SQL_SUCCESS);
   EXPECT_EQ(id, 5);
+}
+
+TEST_F(XmlSave, TheLengthCountsTheUnitsOfTheName) {
+  open(people_);
+  const std::string before = platform::currentFolder();
+  ASSERT_EQ(chdir(folder_.path().c_str()), 0);
+  char16_t name[] = u"abcdef";
+  for (const SQLINTEGER length : {0, 3, -1, 12})
+    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, name, length), SQL_SUCCESS);
+  ASSERT_EQ(chdir(before.c_str()), 0);
+  EXPECT_THAT(platform::listFolder(folder_.path()),
+              testing::UnorderedElementsAre("InternalError", "abc", "abcdef"));
 }
 
 TEST_F(XmlSave, AFailureKeepsTheOldFileAndLeavesNoOther) {

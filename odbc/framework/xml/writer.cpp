@@ -34,16 +34,20 @@ constexpr size_t kFlushSize = 1 << 16;
 
 constexpr std::string_view kDeclaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\r\n";
 // Each of the two roots is followed by the base name.
-constexpr std::string_view kInlineRoot =
-    "<table xmlns=\"" SCHEMA_NAMESPACE "\"\r\n"
-    "       xmlns:xsi=\"" INSTANCE_NAMESPACE "\"\r\n"
-    "       xmlns:rs =\"" RECORD_SET_NAMESPACE "\"\r\n"
-    "       targetNamespace=\"" RECORD_SET_NAMESPACE "\"\r\n"
-    "       xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
-constexpr std::string_view kSeparateRoot =
-    "<table xmlns =\"" RECORD_SET_NAMESPACE "\"\r\n"
-    "xmlns:xsi=\"" INSTANCE_NAMESPACE "\"\r\n"
-    "xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
+constexpr std::string_view kInlineRoot = "<table xmlns=\"" SCHEMA_NAMESPACE
+                                         "\"\r\n"
+                                         "       xmlns:xsi=\"" INSTANCE_NAMESPACE
+                                         "\"\r\n"
+                                         "       xmlns:rs =\"" RECORD_SET_NAMESPACE
+                                         "\"\r\n"
+                                         "       targetNamespace=\"" RECORD_SET_NAMESPACE
+                                         "\"\r\n"
+                                         "       xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
+constexpr std::string_view kSeparateRoot = "<table xmlns =\"" RECORD_SET_NAMESPACE
+                                           "\"\r\n"
+                                           "xmlns:xsi=\"" INSTANCE_NAMESPACE
+                                           "\"\r\n"
+                                           "xsi:schemaLocation=\"" RECORD_SET_NAMESPACE " ";
 constexpr std::string_view kInlineSchemaStart =
     "    <schema elementFormDefault=\"qualified\"\r\n"
     "            attributeFormDefault=\"qualified\">\r\n"
@@ -58,9 +62,12 @@ constexpr std::string_view kInlineSchemaStart =
     "        </complexType>\r\n"
     "        <complexType name=\"recordType\">\r\n";
 constexpr std::string_view kSeparateSchemaStart =
-    "<schema targetNamespace=\"" RECORD_SET_NAMESPACE "\"\r\n"
-    "xmlns=\"" SCHEMA_NAMESPACE "\"\r\n"
-    "xmlns:rs=\"" RECORD_SET_NAMESPACE "\"\r\n"
+    "<schema targetNamespace=\"" RECORD_SET_NAMESPACE
+    "\"\r\n"
+    "xmlns=\"" SCHEMA_NAMESPACE
+    "\"\r\n"
+    "xmlns:rs=\"" RECORD_SET_NAMESPACE
+    "\"\r\n"
     "elementFormDefault=\"qualified\"\r\n"
     "attributeFormDefault=\"qualified\">\r\n"
     "<element name=\"table\" type=\"rs:tableType\"/>\r\n"
@@ -73,11 +80,20 @@ struct Layout {
   std::string_view root, rootEnd, schemaStart, schemaEnd, dataEnd;
   size_t recordIndent, columnIndent;  // the latter of definitions and of values
 };
-constexpr Layout kInline = {kInlineRoot, ".xml\">\r\n", kInlineSchemaStart,
+constexpr Layout kInline = {kInlineRoot,
+                            ".xml\">\r\n",
+                            kInlineSchemaStart,
                             "        </complexType>\r\n    </schema>\r\n    <data>\r\n",
-                            "    </data>\r\n</table>\r\n", 8, 12};
-constexpr Layout kSeparate = {kSeparateRoot, ".xsd\">\r\n", kSeparateSchemaStart,
-                              "</complexType>\r\n</schema>\r\n", "</table>\r\n", 4, 8};
+                            "    </data>\r\n</table>\r\n",
+                            8,
+                            12};
+constexpr Layout kSeparate = {kSeparateRoot,
+                              ".xsd\">\r\n",
+                              kSeparateSchemaStart,
+                              "</complexType>\r\n</schema>\r\n",
+                              "</table>\r\n",
+                              4,
+                              8};
 
 template <class... Parameters>
 bool fail(MessageId id, const Parameters&... parameters) {
@@ -120,15 +136,17 @@ bool XPstPersist::Draft::moveTo(const std::string& path) {
 }
 
 bool XPstPersist::begin(const std::string& target, SQLULEN layout) {
-  if (target.empty() || target.find('\0') != target.npos) return fail(kArgumentMissing);
-  if (layout != SQL_XML_LAYOUT_INLINE && layout != SQL_XML_LAYOUT_SEPARATE) return fail(kInvalidLayout);
+  if (target.empty()) return fail(kArgumentMissing);
+  if (layout != SQL_XML_LAYOUT_INLINE && layout != SQL_XML_LAYOUT_SEPARATE)
+    return fail(kInvalidLayout);
   const auto parts = bosSplitPath(target);
   if (!parts) return false;
   target_ = target;
   if (layout == SQL_XML_LAYOUT_SEPARATE) schemaPath_ = parts->folder + parts->baseName + ".xsd";
   if (schemaPath_ == target_) return fail(kTargetIsSchemaFile, target);
   writeHeaders(parts->baseName);
-  return data_.create(parts->folder, ".xml") && (isInline() || schema_.create(parts->folder, ".xsd"));
+  return data_.create(parts->folder, ".xml") &&
+         (isInline() || schema_.create(parts->folder, ".xsd"));
 }
 
 void XPstPersist::writeHeaders(std::string_view baseName) {
