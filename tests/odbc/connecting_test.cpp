@@ -186,7 +186,7 @@ TEST(Connecting, EnableDescribeParamHoldsForOneKindOfDatabase) {
   tap.bodies[Verb::NImmediate] = std::string(3, '\0');
   Connected connection(site.store("EDP=1"));
   Statement statement(connection);
-  statement.prepare("SELECT 1 + ?");
+  ASSERT_EQ(statement.prepare("SELECT 1 FROM LF_TYPES WHERE DATA_TYPE = ?"), "ok");
   SQLSMALLINT type = 0;
   SQLULEN size = 0;
   EXPECT_EQ(statement(SQLDescribeParam(statement, 1, &type, &size, nullptr, nullptr)), "ok");
