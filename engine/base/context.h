@@ -54,7 +54,6 @@ struct DamTls {
   ErrorList ownErrors;             // of no statement and no connection
   ErrorList* errors = &ownErrors;  // where `fail` records
   int errorLimit = 0;              // for each list; 0 is none
-  uint64_t errorsRaised = 0;       // also counts those beyond the limit
 
   XmTree tree;  // owns what providers allocate without a parent
 };

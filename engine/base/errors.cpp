@@ -84,7 +84,6 @@ ErrorList& listOf(DamConn* connection, DamStmt* statement) {
 void dam_addSqlState(ErrorList& list, std::string_view sqlState, int32_t nativeError,
                      std::string_view text) {
   DamTls& context = dam_getTls();
-  ++context.errorsRaised;
   if (context.errorLimit > 0 && std::ssize(list) >= context.errorLimit) {
     TRACE(TM_ERROR, "%s(): Error limit of <%d> errors has reached. Error message is being ignored",
           __func__, context.errorLimit);

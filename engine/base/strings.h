@@ -30,7 +30,6 @@ struct StringFunctions {
   // Replaces the member at this place, counted from 0 in the order above.
   void replace(int place, void* function);
 };
-inline constexpr int kStringFunctionCount = 11;
 
 extern StringFunctions<char> narrowFunctions;
 extern StringFunctions<char16_t> wideFunctions;

@@ -97,14 +97,6 @@ void dam_update_damobj_columnW(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char1
   updateFields(object.header, {DAMOBJ_COLUMN_NAMES});
 }
 
-void dam_update_damobj_statW(DamStatObjW& object, DAMOBJ_STAT_VALUES(char16_t)) {
-  updateFields(object.header, {DAMOBJ_STAT_NAMES});
-}
-
-void dam_update_damobj_fkeyW(DamFkeyObjW& object, DAMOBJ_FKEY_VALUES(char16_t)) {
-  updateFields(object.header, {DAMOBJ_FKEY_NAMES});
-}
-
 void dam_parse_set_columns(DamObjListSet& set, const ObjectName* table, int columnType) {
   for (DamObj& column : objectsOf(set.columns)) {
     giveNames(column, table, kQualifierField);

@@ -47,10 +47,8 @@ DamObjListSet& dam_move_schema_objects(DamObjListSet& source, DamObjListSet& tar
 // given wins, and a primary and a unique key make DAM_KEY_PRIMARY_AND_UNIQUE.
 void dam_merge_schema_objects(DamObjListSet& set);
 
-// Set the fields that are given, and leave the others.
+// Sets the fields that are given, and leaves the others.
 void dam_update_damobj_columnW(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char16_t));
-void dam_update_damobj_statW(DamStatObjW& object, DAMOBJ_STAT_VALUES(char16_t));
-void dam_update_damobj_fkeyW(DamFkeyObjW& object, DAMOBJ_FKEY_VALUES(char16_t));
 
 // Fill what is given into every object of one list. `table` may be null. Sequence numbers count up
 // from `firstSequence`.
