@@ -48,7 +48,7 @@ struct DamTls {
   std::string configurationFile;  // once it has been looked for
   std::string language;           // the client's
   TraceOutput trace;
-  unsigned verboseMode = 0;
+  unsigned verboseMode = 0;  // see setVerboseMode
   OutputFile dumpFile;
 
   ErrorList ownErrors;             // of no statement and no connection

@@ -204,6 +204,13 @@ void lfds_trace_setup(const TraceOptions& options) {
 
 int driverTraceIndex() { return kDriverSlot; }
 
+unsigned verboseModesUsed;
+
+void setVerboseMode(DamTls& context, unsigned mode) {
+  context.verboseMode = mode;
+  __atomic_fetch_or(&verboseModesUsed, mode, __ATOMIC_RELAXED);
+}
+
 void dumpText(std::string_view text) {
   OutputFile& file = dam_getTls().dumpFile;
   if (file.path.empty()) {

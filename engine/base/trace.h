@@ -67,7 +67,20 @@ enum : unsigned {
   kVerboseJoinOrderOnly = 0x200,  // a join is ordered and then refused
 };
 
-inline bool verbose(unsigned bits) { return currentContext && currentContext->verboseMode & bits; }
+void setVerboseMode(DamTls& context, unsigned mode);
+
+// Every bit that any context has had. Finding the thread's context costs a call, and this spares
+// it.
+#pragma GCC visibility push(hidden)
+extern unsigned verboseModesUsed;
+#pragma GCC visibility pop
+
+inline bool mayBeVerbose(unsigned bits) {
+  return __atomic_load_n(&verboseModesUsed, __ATOMIC_RELAXED) & bits;
+}
+inline bool verbose(unsigned bits) {
+  return mayBeVerbose(bits) && currentContext && currentContext->verboseMode & bits;
+}
 
 // Appends to the connection's dump file, or without one to standard output. Adds no line end.
 void dumpText(std::string_view text);

@@ -118,7 +118,7 @@ void ConnectionDriver::startVerboseMode() {
           "Configuration file setting for SQLEngineVerboseMode is being used. VerboseMode=0x%lx.",
           mode);
   }
-  context.verboseMode = mode;
+  setVerboseMode(context, mode);
   context.dumpFile.redirect(client->verboseLogFile, false);
   TRACE(TM_INFORMATION, "SQLEngine VerboseMode is %s. VerboseMode=0x%lx. TraceFile:<%s>",
         mode ? "Enabled" : "Disabled", mode, client->verboseLogFile);

@@ -4,6 +4,7 @@
 #include "engine/tree/print.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
+#include "platform/bytes.h"
 
 using namespace engine;
 
@@ -147,6 +148,40 @@ void dumpValue(DAM_HROW hrow, const SqlColNode* column, Given given) {
   dumpText(value.isNull() ? "Value:<NULL>\n" : sql_print_typed_val(value));
 }
 
+[[gnu::noinline]] int addAnyValue(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
+                                  const void* data, int length) {
+  TRACE(TM_CALL,
+        "dam_addValToRow(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx, XoType=%d, Length=%ld) called.",
+        hstmt, hrow, hcol, type, length);
+  if (verbose(kVerboseRows)) guarded([&] { dumpValue(hrow, hcol, {type, data, length}); });
+  if (type == XO_TYPE_COLUMN && hcol)
+    type = isArray(hcol->type.code) ? XO_TYPE_ARRAY : hcol->type.code;
+  return storeColumn(*hstmt, *hrow, hcol, {type, data, length}, true);
+}
+
+// The short cuts for what most values are: of their column's type, and the first for their cell.
+template <class Number, XoType kType>
+bool storeNumber(Value& cell, XoType type, const void* data, int length) {
+  if (type != kType || length != sizeof(Number)) return false;
+  const auto number = platform::loadUnaligned<Number>(data);
+  if constexpr (std::is_integral_v<Number>) {
+    cell = Value::ofInteger(number, kType);
+  } else {
+    cell = Value::ofDouble(number, kType);
+  }
+  return true;
+}
+
+[[gnu::noinline]] int storeText(SqlRow& row, Value& cell, XoType type, const char* text,
+                                int length) {
+  return guarded(DAM_FAILURE, [&] {
+    const size_t size = length == XO_NTS ? std::strlen(text) : strnlen(text, length);
+    cell = copyText(std::string_view(text, size), type, *row.pool);
+    cell.flags = Value::kPooled;
+    return DAM_SUCCESS;
+  });
+}
+
 int freeRow(SqlRow* row) {
   if (row) guarded([&] { TableRun::of(*row).freeRow(row); });
   return DAM_SUCCESS;
@@ -249,12 +284,20 @@ int damex_freeRow(DAM_HROW hrow) {
 
 int dam_addValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data,
                     int length) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx, XoType=%d, Length=%ld) called.", __func__,
-        hstmt, hrow, hcol, type, length);
-  if (verbose(kVerboseRows)) guarded([&] { dumpValue(hrow, hcol, {type, data, length}); });
-  if (type == XO_TYPE_COLUMN && hcol)
-    type = isArray(hcol->type.code) ? XO_TYPE_ARRAY : hcol->type.code;
-  return storeColumn(*hstmt, *hrow, hcol, {type, data, length}, true);
+  if (hcol && data && type == hcol->type.code && !tracing(TM_CALL) && !mayBeVerbose(kVerboseRows)) {
+    const int slot = hrow->layout->slotOf(hcol->tableNumber, hcol->columnNumber);
+    if (slot != RowLayout::kNoSlot && hcol->usage && (*hrow)[slot].isEmpty()) {
+      Value& cell = hrow->cells()[slot];
+      if (storeNumber<int32_t, SQL_INTEGER>(cell, type, data, length) ||
+          storeNumber<double, SQL_DOUBLE>(cell, type, data, length) ||
+          storeNumber<int64_t, SQL_BIGINT>(cell, type, data, length)) {
+        return DAM_SUCCESS;
+      }
+      if ((type == SQL_VARCHAR || type == SQL_CHAR) && (length >= 0 || length == XO_NTS))
+        return storeText(*hrow, cell, type, static_cast<const char*>(data), length);
+    }
+  }
+  return addAnyValue(hstmt, hrow, hcol, type, data, length);
 }
 
 int damex_addColValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type, const void* data,

@@ -232,7 +232,7 @@ TEST_F(Validate, EachStrategyDecidesItsKindOfJoinAndSaysSo) {
   EXPECT_EQ(decision(star + " AND d2.x = 1"), "fact d2 d1 using Star Join information");
   EXPECT_EQ(decision("t u, t v, t w WHERE u.i = w.i AND w.s = v.s"), "u w v using Join Conditions");
   EXPECT_EQ(order("t u, t v, t w WHERE u.i = w.i"), "u w v");  // the rest comes last
-  context.verboseMode = 0x200;
+  setVerboseMode(context, 0x200);
   EXPECT_THAT(errorOf("SELECT 1 FROM d1, d2"), HasSubstr("Join Order Debug mode"));
 }
 

@@ -218,7 +218,9 @@ void finishResult(BREMSTMT& statement) {
   EngineStatement& engine = database.engine();
   if (engine.has(LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE)) return;
   if (engine.has(LFDS_STMT_INFO_OUTPUT_RESULT_SET_AVAILABLE)) BRLF_GetDataForOutVar(statement);
-  database.closeCursor();
+  // Closing commits a procedure's work, so a failure here is the statement's.
+  if (std::exchange(database.isCursorOpen, false))
+    engine.check(STATEMENT_CALL(engine, LFDS_close_cursor), "LFDS_close_cursor");
 }
 
 Outcome BREMDB_NextResult(BREMSTMT& statement) {
