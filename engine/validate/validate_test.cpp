@@ -298,6 +298,21 @@ TEST_F(Validate, SaysWhatIsWrongWithAProvidersSchema) {
   }
 }
 
+TEST_F(Validate, AFurtherResultSetNeedsAColumn) {
+  connection.provider.entries.schemaW = flawedSchema;
+  SqlStmtNode& call = validated("CALL void");
+  connection.properties.dynamicSchema = false;
+  EXPECT_THROW(dam_get_proc_dynamic_info(statement, tree, call), Failure);
+  EXPECT_THAT(context.ownErrors.back().text, HasSubstr("did not expose result column"));
+}
+
+TEST_F(Validate, AnArrayIsNoValueForAColumn) {
+  const SqlColNode& column = *validated("SELECT i FROM t").selectList[0]->column();
+  const Value array = Value::ofArray(newArray(0, tree), xo_make_array_type(SQL_INTEGER));
+  EXPECT_THROW(dam_preexec_validate_col_value(tree, column, array), Failure);
+  EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
+}
+
 TEST_F(Validate, RefusesTextsBeyondTheLimitsOfMerging) {
   const std::string text = "'" + std::string(8200, 'x') + "'";
   EXPECT_THAT(errorOf("SELECT * FROM (SELECT i FROM t LEFT JOIN d1 ON c = " + text + ")"),
