@@ -237,12 +237,6 @@ int dam_getValueToSet(DAM_HVALUESET hValueSet, int type, const void** data, int*
       return pair.memory->make<Value>(copyValue(v, *pair.memory));
     };
     if (!pair.value) pair.value = keep(evaluation->evaluate(*pair.expression, nullptr));
-    // A provider cannot see whether a long value is held in pieces, and their lengths count units.
-    if (pair.value->isLiteral() && pair.value->type == SQL_WLONGVARCHAR && isBinary(type)) {
-      const int status = handOut(*pair.value, data, length);
-      setOut(length, pair.value->length / sizeof(char16_t));
-      return status;
-    }
     const Value value = inRequestedType(*pair.value, type, evaluation->scratch());
     return handOut(pair.value->isLiteral() ? *keep(value) : value, data, length);
   });
