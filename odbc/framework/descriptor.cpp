@@ -122,12 +122,6 @@ void BaseIXDRecord::copyFrom(const BaseRecord& source) {
   collected.clear();
 }
 
-void BaseIXDRecord::setTypeName(std::u16string_view typeName) {
-  auto own = std::make_shared<BaseTypeInfo>(typeInfo ? *typeInfo : BaseTypeInfo());
-  own->typeName = typeName;
-  typeInfo = std::move(own);
-}
-
 SqlTypeDescription BaseIXDRecord::description() const {
   return {type, size(), scale, isUnsigned, encoding};
 }

@@ -127,8 +127,6 @@ struct TypeTraits {
 
 struct BaseIXDRecord : BaseRecord, TypeTraits {
   void copyFrom(const BaseRecord& source) override;
-  // Changes the name for this record alone.
-  void setTypeName(std::u16string_view typeName);
   SqlTypeDescription description() const;
 
   std::string collected;  // the pieces that SQLPutData has sent so far

@@ -28,6 +28,13 @@ bool checkLength(SQLLEN length) {
          postFailure(SqlState::kHY090);
 }
 
+bool holdsTerminator(const char* text, SQLLEN length, int unit) {
+  for (SQLLEN at = 0; at + unit <= length; at += unit) {
+    if (text[at] == 0 && text[at + unit - 1] == 0) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 SQLRETURN BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
@@ -216,7 +223,7 @@ bool BaseStatement::sendRowColumns(SQLULEN index, int lastSent) {
       askForData(bound.column, length);
       return true;
     }
-    if (!checkRowValue(bound, length) || !sendRowColumn(bound.column, value.data, length))
+    if (!checkRowValue(bound, value) || !sendRowColumn(bound.column, value.data, length))
       return false;
     any = true;
   }
@@ -224,11 +231,17 @@ bool BaseStatement::sendRowColumns(SQLULEN index, int lastSent) {
   return any || postFailure(SqlState::k21S02);
 }
 
-// The length of a fetched value that was cut is more than its buffer holds.
-bool BaseStatement::checkRowValue(const BoundColumn& bound, SQLLEN length) {
-  const bool beyondBuffer =
-      comesInPieces(bound.cType) && bound.elementSize > 0 && length > bound.elementSize;
-  return beyondBuffer ? postFailure(SqlState::kHY090) : checkLength(length);
+// A fetched value that was cut must not be written back. Its length is more than the buffer holds
+// or, for a text that just lacked room for the terminator, takes that terminator in. A buffer
+// without a size is taken at its word until a row has been fetched.
+bool BaseStatement::checkRowValue(const BoundColumn& bound, const BoundValue& value) const {
+  const SQLLEN length = value.lengthOrIndicator();
+  const int terminator = terminatorSize(bound.cType);
+  if (length <= 0 || !comesInPieces(bound.cType) || (bound.elementSize == 0 && !onRowset()))
+    return checkLength(length);
+  const bool cut = length > bound.elementSize || (length + terminator > bound.elementSize &&
+                                                  holdsTerminator(value.data, length, terminator));
+  return !cut || postFailure(SqlState::kHY090);
 }
 
 bool BaseStatement::sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
@@ -295,7 +308,7 @@ bool BaseStatement::prepareRowChange(const RowOperation& work) {
       continue;
     }
     diagnostics.columnNumber = bound.column;
-    if (!checkRowValue(bound, value.lengthOrIndicator())) return false;
+    if (!checkRowValue(bound, value)) return false;
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);
     child.apd->ensureRecords(number);

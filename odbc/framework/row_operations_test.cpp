@@ -183,6 +183,15 @@ TEST_P(RowOperations, AddRowsAndKeepTheDiagnosticsOfEachFailure) {
   EXPECT_EQ(table(), "1,éééé;2,NULL;3,z;2,NULL");
 }
 
+TEST_P(RowOperations, DoNotWriteBackAValueThatTheFetchHasCut) {
+  for (const SQLLEN bytes : {0, 5, 8, 9}) {
+    query_.bindColumn(2, SQL_C_CHAR, b_, bytes, bLengths_);
+    query_.fetch(SQL_FETCH_FIRST);
+    EXPECT_EQ(query_.setPos(1, SQL_UPDATE), bytes > 8 ? "ok" : "error HY090") << bytes;
+  }
+  EXPECT_EQ(table(), "1,éééé;2,NULL;3,z");
+}
+
 TEST_P(RowOperations, TakeDataAtExecution) {
   aLengths_[0] = bLengths_[0] = bLengths_[2] = SQL_DATA_AT_EXEC;
   SQLINTEGER sent = 7;

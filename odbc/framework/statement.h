@@ -570,7 +570,7 @@ class BaseStatement {
   bool changeRowByHooks(RowOperation& work, bool fresh);
   bool sendRowColumns(SQLULEN index, int lastSent);
   bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
-  static bool checkRowValue(const BoundColumn& bound, SQLLEN length);
+  bool checkRowValue(const BoundColumn& bound, const BoundValue& value) const;
   bool changeRowBySql(RowOperation& work, bool fresh);
   bool prepareRowChange(const RowOperation& work);
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <utility>
 
 #include "odbc/framework/diagnostics.h"
 #include "platform/text.h"
@@ -42,10 +41,7 @@ void BaseOutString::setWideText(std::u16string_view text) {
 }
 
 void BaseOutString::setBytes(const void* data, size_t size, int terminatorWidth) {
-  setText(data, size, terminatorWidth, false);
-}
-
-void BaseOutString::setText(const void* data, size_t size, int terminatorWidth, bool swap) {
+  
   setLength(size);
   if (!buffer) return;
   const size_t capacity = std::max<SQLLEN>(bufferLength, 0);
@@ -56,7 +52,6 @@ void BaseOutString::setText(const void* data, size_t size, int terminatorWidth, 
     if (terminatorWidth == 2) size -= size % 2;
   }
   if (size) std::memcpy(buffer, data, size);
-  for (size_t i = 1; swap && i < size; i += 2) std::swap(buffer[i - 1], buffer[i]);
   std::memset(buffer + size, 0, terminator);
 }
 

@@ -13,30 +13,27 @@
 namespace odbc {
 
 // A view of the application's text. A null pointer and an invalid length both read as empty.
-template <typename Char>
-class BasicInString : public std::basic_string_view<Char> {
-  using View = std::basic_string_view<Char>;
+class BaseInStringW : public std::u16string_view {
+  using View = std::u16string_view;
 
  public:
-  BasicInString() = default;
-  BasicInString(View text) : View(text) {}
+  BaseInStringW() = default;
+  BaseInStringW(View text) : View(text) {}
   // `length` counts units, or is SQL_NTS.
-  BasicInString(const void* text, SQLLEN length)
+  BaseInStringW(const void* text, SQLLEN length)
       : valid_(!text || length >= 0 || length == SQL_NTS) {
     if (!text || !valid_) return;
-    const auto* units = static_cast<const Char*>(text);
+    const auto* units = static_cast<const char16_t*>(text);
     View::operator=(length == SQL_NTS ? View(units) : View(units, length));
   }
 
-  bool isNull() const { return !this->data(); }
+  bool isNull() const { return !data(); }
   // False for a negative length other than SQL_NTS, which callers answer with HY090.
   bool valid() const { return valid_; }
 
  private:
   bool valid_ = true;
 };
-using BaseInStringW = BasicInString<char16_t>;
-using BaseInString = BasicInString<char>;
 
 // The application's output buffer. Any of its pointers may be null or unaligned.
 class BaseOutString {
@@ -77,8 +74,7 @@ class BaseOutString {
   // Delivers bytes followed by `terminatorWidth` zero bytes and reports their number. With a
   // terminator of two bytes the cut falls between whole units.
   void setBytes(const void* data, size_t size, int terminatorWidth = 0);
-  // As `setBytes`; with `swap` the two bytes of every unit change places.
-  void setText(const void* data, size_t size, int terminatorWidth, bool swap);
+  
 
  private:
   void setShortLength(SQLLEN length);
