@@ -41,7 +41,6 @@ void BaseOutString::setWideText(std::u16string_view text) {
 }
 
 void BaseOutString::setBytes(const void* data, size_t size, int terminatorWidth) {
-  
   setLength(size);
   if (!buffer) return;
   const size_t capacity = std::max<SQLLEN>(bufferLength, 0);

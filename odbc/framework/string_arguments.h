@@ -74,7 +74,6 @@ class BaseOutString {
   // Delivers bytes followed by `terminatorWidth` zero bytes and reports their number. With a
   // terminator of two bytes the cut falls between whole units.
   void setBytes(const void* data, size_t size, int terminatorWidth = 0);
-  
 
  private:
   void setShortLength(SQLLEN length);
