@@ -4,8 +4,7 @@
 // The machine's root lies in /etc/tabulon/registry, the others in tabulon/registry under the user's
 // configuration folder (XDG_CONFIG_HOME, else ~/.config). TABULON_REGISTRY names one folder for
 // all. A file is an INI text whose sections are the keys; what an INI line cannot hold is written
-// as
-// "%" and two hexadecimal digits. Threads and processes may read and write at once.
+// as "%" and two hexadecimal digits. Threads and processes may read and write at once.
 #pragma once
 
 #include <cstdint>

@@ -107,7 +107,9 @@ class SwitchBranch final : public Branch {
   Vote call(XaSwitch::BranchCall* function, int32_t flags = kXaNoFlags) {
     return voteOf(function(&id_, managerId_, flags));
   }
-  Vote end() { return std::exchange(ended_, true) ? Vote::kOk : call(switch_->xa_end_entry, kXaSuccess); }
+  Vote end() {
+    return std::exchange(ended_, true) ? Vote::kOk : call(switch_->xa_end_entry, kXaSuccess);
+  }
 
   Library library_;
   std::string openString_;

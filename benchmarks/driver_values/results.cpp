@@ -1,5 +1,5 @@
-// Whole results: a catalog function must take time in proportion to its rows, and saving a result as
-// XML must need no memory beyond what the driver's rows take.
+// Whole results: a catalog function must take time in proportion to its rows, and saving a result
+// as XML must need no memory beyond what the driver's rows take.
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
@@ -51,7 +51,11 @@ void listColumns(benchmark::State& state) {
 }
 
 BENCHMARK(saveAsXml)->Arg(10'000)->Arg(1'000'000)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(listColumns)->RangeMultiplier(10)->Range(1'000, 100'000)->MinTime(0.2)->Unit(benchmark::kMillisecond);
+BENCHMARK(listColumns)
+    ->RangeMultiplier(10)
+    ->Range(1'000, 100'000)
+    ->MinTime(0.2)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace odbc

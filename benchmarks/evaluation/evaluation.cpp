@@ -21,12 +21,14 @@ int offerRows(DAM_HSTMT hstmt, int32_t count) {
     dam_addValToRow(hstmt, row, text, SQL_VARCHAR, "some short text", XO_NTS);
     const int verdict = dam_isTargetRow(hstmt, row);
     if (verdict == DAM_ERROR) return DAM_FAILURE;
-    if (const int status = verdict ? dam_addRowToTable(hstmt, row) : dam_freeRow(row)) return status;
+    if (const int status = verdict ? dam_addRowToTable(hstmt, row) : dam_freeRow(row))
+      return status;
   }
   return DAM_SUCCESS;
 }
 
-void measure(support::Connection& database, const std::string& title, const std::string& condition, int32_t rows) {
+void measure(support::Connection& database, const std::string& title, const std::string& condition,
+             int32_t rows) {
   probe().run = [=](DAM_HSTMT hstmt, int) { return offerRows(hstmt, rows); };
   support::Statement statement(database, "SELECT COUNT(*) FROM t WHERE " + condition);
   const int64_t allocationsBefore = allocations;
@@ -36,7 +38,8 @@ void measure(support::Connection& database, const std::string& title, const std:
   const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);
-  std::printf("%-28s %9d %10.1f %12ld %9ld\n", title.c_str(), rows, time.count() / rows, allocations - allocationsBefore, usage.ru_maxrss);
+  std::printf("%-28s %9d %10.1f %12ld %9ld\n", title.c_str(), rows, time.count() / rows,
+              allocations - allocationsBefore, usage.ru_maxrss);
 }
 
 }  // namespace
@@ -55,10 +58,12 @@ int main() {
   support::ScratchDatabase database({.providerModule = LIBRARY_FOLDER "/libprobe_provider.so"});
   database.execute("CREATE TABLE t (i INTEGER, s VARCHAR(20))");
 
-  std::printf("%-28s %9s %10s %12s %9s\n", "condition", "rows", "ns a row", "allocations", "peak KB");
+  std::printf("%-28s %9s %10s %12s %9s\n", "condition", "rows", "ns a row", "allocations",
+              "peak KB");
   for (const int32_t rows : {100'000, 10'000'000}) {
     measure(database, "integer with literal", "i < 7", rows);
-    measure(database, "string functions and CAST", "UCASE(CONCAT(LEFT(s, 4), CAST(i AS VARCHAR(12)))) = 'SOME7'", rows);
+    measure(database, "string functions and CAST",
+            "UCASE(CONCAT(LEFT(s, 4), CAST(i AS VARCHAR(12)))) = 'SOME7'", rows);
   }
   constexpr int32_t kRows = 1'000'000;
   measure(database, "integer arithmetic", "i * 2 + 1 = 7", kRows);

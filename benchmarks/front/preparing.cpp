@@ -21,7 +21,13 @@ void prepareChain(benchmark::State& state, const std::string& firstCondition) {
   state.SetComplexityN(state.range());
 }
 
-BENCHMARK_CAPTURE(prepareChain, fromAKey, "t0.id = 1")->RangeMultiplier(2)->Range(8, 64)->Complexity();
-BENCHMARK_CAPTURE(prepareChain, fromAScan, "t0.next > 0")->RangeMultiplier(2)->Range(8, 64)->Complexity();
+BENCHMARK_CAPTURE(prepareChain, fromAKey, "t0.id = 1")
+    ->RangeMultiplier(2)
+    ->Range(8, 64)
+    ->Complexity();
+BENCHMARK_CAPTURE(prepareChain, fromAScan, "t0.next > 0")
+    ->RangeMultiplier(2)
+    ->Range(8, 64)
+    ->Complexity();
 
 }  // namespace

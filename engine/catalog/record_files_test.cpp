@@ -51,8 +51,9 @@ TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
 }
 
 TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
-  for (const std::string& content : {one_ + "\n\n" + two_, std::string(kMaxRecordBytes + 1, '!') + "\n",
-                                     one_ + "\n" + std::string(300000, '!')}) {
+  for (const std::string& content :
+       {one_ + "\n\n" + two_, std::string(kMaxRecordBytes + 1, '!') + "\n",
+        one_ + "\n" + std::string(300000, '!')}) {
     platform::writeFile(file_.path, content);
     EXPECT_THROW(readAll(), Failure);
   }
@@ -64,7 +65,9 @@ TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
   for (int i = 0; i < kRecords; ++i) {
     const std::string fields = makeRecord(i, std::string(i % 23, '"')).substr(1) + "\n";
     before += (i % 5 ? "!" : "#") + fields;
-    after += i % 5 == 0 ? "#" + fields : i >= kFirstChanged && i % 7 == 0 ? "#" + fields + one_ + "\n" : "!" + fields;
+    after += i % 5 == 0                         ? "#" + fields
+             : i >= kFirstChanged && i % 7 == 0 ? "#" + fields + one_ + "\n"
+                                                : "!" + fields;
   }
   before.pop_back();
   platform::writeFile(file_.path, before);

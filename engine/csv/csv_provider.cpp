@@ -29,8 +29,10 @@ int csv_ip_init(int, XM_TREE tree, IP_HENV* henv) {
     environment.multipleSchema = configuredNumber(kSection, "MultipleSchema", 0);
     environment.testMode = static_cast<TestMode>(configuredNumber(kSection, "TestMode", 0));
     environment.validateSchemaObjects = configuredNumber(kSection, "ValidateSchemaObjectInUse", 0);
-    TRACE(TM_INFORMATION, "csv_ip_init() Multiple Schema :<%s>", enabled(environment.multipleSchema));
-    TRACE(TM_INFORMATION, "ValidateSchemaObjectInUse :<%s>", enabled(environment.validateSchemaObjects));
+    TRACE(TM_INFORMATION, "csv_ip_init() Multiple Schema :<%s>",
+          enabled(environment.multipleSchema));
+    TRACE(TM_INFORMATION, "ValidateSchemaObjectInUse :<%s>",
+          enabled(environment.validateSchemaObjects));
     TRACE(TM_INFORMATION, "csv_ip_init() We are running in %s mode",
           settings().runMode == LFDS_MODE_SERVER ? "Server" : "Local");
     *henv = &environment;
@@ -51,7 +53,8 @@ void setOptions(DamConn& connection, const CsvEnvironment& environment) {
   set(kIgnoreCase, false);
   set(kIgnoreIndexes, environment.wantsUnionLists());
   if (environment.testMode == TestMode::kJoinOrder) {
-    set(kNoJoinOrderBySearchCondition, !configuredNumber(kSection, "JoinOrder_UseSearchCondition", 1));
+    set(kNoJoinOrderBySearchCondition,
+        !configuredNumber(kSection, "JoinOrder_UseSearchCondition", 1));
     set(kNoJoinOrderByForeignKeys, !configuredNumber(kSection, "JoinOrder_UseFKEY", 1));
     set(kNoStarJoin, !configuredNumber(kSection, "JoinOrder_UseStarJoin", 1));
     set(kVerifyIndexOnJoinCondition, configuredNumber(kSection, "JoinOrder_verifyIndex", 0));
@@ -64,14 +67,19 @@ int csv_ip_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSo
                    const char* customProperties, IP_HDBC* ipHdbc) {
   return guarded(DAM_FAILURE, [&] {
     TRACE(TM_CALL, "csv_ip_connect() has been called");
-    TRACE(TM_CALL, "csv_ip_connect(sDatasourceName=<%s> sUserName=<%s> sPassWord=<********>) has been called",
-          dataSource, user);
-    TRACE(TM_CALL, "csv_ip_connect(sCurrentCatalog=<%s> sIPProperties=<%s> sIPCustomProperties=<%s>) has been called",
+    TRACE(
+        TM_CALL,
+        "csv_ip_connect(sDatasourceName=<%s> sUserName=<%s> sPassWord=<********>) has been called",
+        dataSource, user);
+    TRACE(TM_CALL,
+          "csv_ip_connect(sCurrentCatalog=<%s> sIPProperties=<%s> sIPCustomProperties=<%s>) has "
+          "been called",
           catalog, maskProperties(textOf(properties)), maskProperties(textOf(customProperties)));
     const auto& environment = *static_cast<const CsvEnvironment*>(henv);
     if (hdbc && hdbc->client) {
       TRACE(TM_INFORMATION, "csv_ip_connect() ServiceIPPath:%s", hdbc->client->serviceIpPath);
-      TRACE(TM_INFORMATION, "csv_ip_connect() Connect Request from client at Address:%s", hdbc->client->address);
+      TRACE(TM_INFORMATION, "csv_ip_connect() Connect Request from client at Address:%s",
+            hdbc->client->address);
       TRACE(TM_INFORMATION, "Client Type:<%d>", hdbc->client->type);
     }
     if (hdbc) {
@@ -97,7 +105,8 @@ int notAnswered(const char* function, int item) {
   return DAM_NOT_AVAILABLE;
 }
 
-int csv_ip_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void*, int item, void* buffer, int size, int* length) {
+int csv_ip_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void*, int item, void* buffer, int size,
+                   int* length) {
   TRACE(TM_CALL, "%s() called for InfoType.", __func__);
   const auto& environment = *static_cast<const CsvEnvironment*>(henv);
   const auto* connection = static_cast<const CsvConnection*>(ipHdbc);
@@ -121,7 +130,8 @@ int csv_ip_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void*, int item, void* buffer, 
   };
 
   switch (item) {
-    case IP_INFO_QUALIFIER_NAME: return connection ? text(connection->qualifier) : DAM_NOT_AVAILABLE;
+    case IP_INFO_QUALIFIER_NAME:
+      return connection ? text(connection->qualifier) : DAM_NOT_AVAILABLE;
     case IP_INFO_OWNER_NAME: return connection ? text(connection->user) : DAM_NOT_AVAILABLE;
     case IP_INFO_QUALIFIER_TERM: return term("database", TestMode::kNoQualifierTerm);
     case IP_INFO_OWNER_TERM: return term("owner", TestMode::kNoOwnerTerm);
@@ -137,7 +147,8 @@ int csv_ip_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void*, int item, void* buffer, 
     case IP_INFO_COND_LIST_NORMALIZATION_LIMIT: return number(1024);
     case IP_INFO_ERROR_COUNT_LIMIT: return number(5);
     case IP_INFO_JOIN_ORDER_UNORDERED_PERCENT_LIMIT: return number(25);
-    case IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND: return number(mode == TestMode::kBlockJoinOnAnyOperator);
+    case IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND:
+      return number(mode == TestMode::kBlockJoinOnAnyOperator);
     case IP_INFO_VALIDATE_SCALAR_FUNC: return number(mode != TestMode::kUnknownFunctions);
     default: return notAnswered(__func__, item);
   }
@@ -158,15 +169,32 @@ int csv_ip_setInfo(IP_HENV, IP_HDBC ipHdbc, void*, int item, const void* value, 
 }
 
 bool supports(const CsvEnvironment& environment, int question) {
-  static constexpr int kAlways[] = {
-      IP_TABLE_SUPPORT_SELECT, IP_TABLE_SUPPORT_INSERT, IP_TABLE_SUPPORT_UPDATE, IP_TABLE_SUPPORT_DELETE,
-      IP_SUPPORT_OP_EQUAL, IP_SUPPORT_OP_NOT, IP_SUPPORT_OP_GREATER, IP_SUPPORT_OP_SMALLER,
-      IP_SUPPORT_OP_BETWEEN, IP_SUPPORT_OP_LIKE, IP_SUPPORT_OP_NULL, IP_TABLE_SUPPORT_SELECT_FOR_UPDATE,
-      IP_TABLE_SUPPORT_START_QUERY, IP_TABLE_SUPPORT_END_QUERY, IP_TABLE_SUPPORT_CREATE_TABLE,
-      IP_TABLE_SUPPORT_DROP_TABLE, IP_TABLE_SUPPORT_CREATE_INDEX, IP_TABLE_SUPPORT_DROP_INDEX,
-      IP_TABLE_SUPPORT_PROCEDURE, IP_TABLE_SUPPORT_CREATE_USER, IP_TABLE_SUPPORT_DROP_USER,
-      IP_TABLE_SUPPORT_CREATE_ROLE, IP_TABLE_SUPPORT_DROP_ROLE, IP_TABLE_SUPPORT_GRANT,
-      IP_TABLE_SUPPORT_REVOKE, IP_SUPPORT_QUERY_MODE_SELECTION};
+  static constexpr int kAlways[] = {IP_TABLE_SUPPORT_SELECT,
+                                    IP_TABLE_SUPPORT_INSERT,
+                                    IP_TABLE_SUPPORT_UPDATE,
+                                    IP_TABLE_SUPPORT_DELETE,
+                                    IP_SUPPORT_OP_EQUAL,
+                                    IP_SUPPORT_OP_NOT,
+                                    IP_SUPPORT_OP_GREATER,
+                                    IP_SUPPORT_OP_SMALLER,
+                                    IP_SUPPORT_OP_BETWEEN,
+                                    IP_SUPPORT_OP_LIKE,
+                                    IP_SUPPORT_OP_NULL,
+                                    IP_TABLE_SUPPORT_SELECT_FOR_UPDATE,
+                                    IP_TABLE_SUPPORT_START_QUERY,
+                                    IP_TABLE_SUPPORT_END_QUERY,
+                                    IP_TABLE_SUPPORT_CREATE_TABLE,
+                                    IP_TABLE_SUPPORT_DROP_TABLE,
+                                    IP_TABLE_SUPPORT_CREATE_INDEX,
+                                    IP_TABLE_SUPPORT_DROP_INDEX,
+                                    IP_TABLE_SUPPORT_PROCEDURE,
+                                    IP_TABLE_SUPPORT_CREATE_USER,
+                                    IP_TABLE_SUPPORT_DROP_USER,
+                                    IP_TABLE_SUPPORT_CREATE_ROLE,
+                                    IP_TABLE_SUPPORT_DROP_ROLE,
+                                    IP_TABLE_SUPPORT_GRANT,
+                                    IP_TABLE_SUPPORT_REVOKE,
+                                    IP_SUPPORT_QUERY_MODE_SELECTION};
   switch (question) {
     case IP_TABLE_SUPPORT_UNION_CONDLIST: return environment.wantsUnionLists();
     case IP_SUPPORT_BLOCK_JOIN: return environment.joinsInBlocks();
@@ -195,7 +223,8 @@ void logPreparedTransaction(const DamConn& connection) {
   try {
     platform::File::open(connection.schemaPath + kTransactionLog, O_WRONLY | O_CREAT | O_APPEND)
         .write(format("TxnId = %s,TxnInfo = %s, RmGuid = %s, DtcGuid = %s\n", transaction.guid,
-                      transaction.prepareData, transaction.resourceManagerGuid, transaction.coordinatorGuid));
+                      transaction.prepareData, transaction.resourceManagerGuid,
+                      transaction.coordinatorGuid));
   } catch (const std::exception& error) {
     TRACE(TM_ERROR, "%s", error.what());
   }
@@ -228,7 +257,8 @@ int csv_ip_dcl(IP_HDBC, DAM_HSTMT, int type, int64_t* rows) {
     std::printf("Invalid DCL command:%d\n", type);
     return DAM_FAILURE;
   }
-  TRACE(TM_INFORMATION, "%s():%s command is being processed", __func__, kCommands[type - DAM_CREATE_USER]);
+  TRACE(TM_INFORMATION, "%s():%s command is being processed", __func__,
+        kCommands[type - DAM_CREATE_USER]);
   setOut(rows, 0);
   return DAM_SUCCESS;
 }

@@ -7,7 +7,9 @@
 namespace engine {
 
 int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& changes);
-int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes);
-int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows, FileChanges& changes);
+int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
+                   FileChanges& changes);
+int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
+                   FileChanges& changes);
 
 }  // namespace engine

@@ -21,7 +21,8 @@ struct Employee {
 };
 
 bool isPrintable(XoType type) {
-  return type == SQL_BIGINT || (type >= SQL_CHAR && type <= SQL_DOUBLE) || type == SQL_TIMESTAMP || type == SQL_VARCHAR;
+  return type == SQL_BIGINT || (type >= SQL_CHAR && type <= SQL_DOUBLE) || type == SQL_TIMESTAMP ||
+         type == SQL_VARCHAR;
 }
 
 Employee printParameters(const SqlStmtNode& call) {
@@ -53,7 +54,9 @@ void changeEmployee(RecordEditor& file, const Employee& employee) {
     if (fields.find(kNumberField)->unquoted(buffer) != employee.number) continue;
     RecordBuilder record;
     for (size_t i = 0; i < kEmployeeFields; ++i) {
-      record.add(i == kNameField ? employee.name : i == kSalaryField ? employee.salary : fields.find(i)->unquoted(buffer));
+      record.add(i == kNameField     ? employee.name
+                 : i == kSalaryField ? employee.salary
+                                     : fields.find(i)->unquoted(buffer));
     }
     file.remove();
     return file.append(record.line());
@@ -64,7 +67,8 @@ void addNumberToResult(SqlStmtNode& call, int32_t number) {
   DAM_HCOL column = dam_getCol(&call, "NEWNO");
   if (!column) return;
   DAM_HROW row = dam_allocRow(&call);
-  if (!row || dam_addValToRow(&call, row, column, SQL_INTEGER, &number, sizeof number) != DAM_SUCCESS ||
+  if (!row ||
+      dam_addValToRow(&call, row, column, SQL_INTEGER, &number, sizeof number) != DAM_SUCCESS ||
       dam_addRowToTable(&call, row) != DAM_SUCCESS) {
     throw Failure{};
   }
@@ -72,7 +76,8 @@ void addNumberToResult(SqlStmtNode& call, int32_t number) {
 
 void runProcedure(SqlStmtNode& call) {
   const SqlProcCall& procedure = *call.procedure;
-  printProgress("[CSV IP]Executing stored procedure: <%s>.<%s>.<%s>\n", procedure.qualifier, procedure.owner, procedure.name);
+  printProgress("[CSV IP]Executing stored procedure: <%s>.<%s>.<%s>\n", procedure.qualifier,
+                procedure.owner, procedure.name);
   printProgress("[CSV IP]                 User data: %s\n", procedure.userData);
   const Employee employee = printParameters(call);
   if (!sameName(procedure.name, u"UPDATE_EMP")) return;

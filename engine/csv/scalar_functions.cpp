@@ -18,9 +18,11 @@ DAM_HVAL argumentAsText(DAM_HSTMT hstmt, XM_TREE tree, DAM_HVALEXP_LIST argument
   traceCall(arguments);
   const void* text = nullptr;
   int length;
-  if (dam_getValueOfExp(tree, arguments, dam_getFirstValExp(arguments), kType, &text, &length) == DAM_FAILURE) {
+  if (dam_getValueOfExp(tree, arguments, dam_getFirstValExp(arguments), kType, &text, &length) ==
+      DAM_FAILURE) {
     dam_addError(nullptr, hstmt, static_cast<int>(Message::General), 0,
-                 kType == SQL_CHAR ? "Invalid input to scalar function charval()." : "Invalid input to scalar function wcharval().");
+                 kType == SQL_CHAR ? "Invalid input to scalar function charval()."
+                                   : "Invalid input to scalar function wcharval().");
     return nullptr;
   }
   return dam_createVal(tree, kType, text, text ? XO_NTS : XO_NULL_DATA);
@@ -51,7 +53,8 @@ constexpr struct {
 int csv_ip_init_scalar(IP_HDBC ipHdbc, XM_TREE tree, DAM_HSCALARLIST functions) {
   TRACE(TM_CALL, "%s(hdbc=0x%lx) called.", __func__, ipHdbc);
   for (const auto& [name, resultType, argumentCount, function] : kFunctions) {
-    if (dam_add_scalar(tree, functions, name, false, resultType, argumentCount, function) != DAM_SUCCESS)
+    if (dam_add_scalar(tree, functions, name, false, resultType, argumentCount, function) !=
+        DAM_SUCCESS)
       return DAM_FAILURE;
   }
   return DAM_SUCCESS;

@@ -2,13 +2,11 @@
 //
 // The first table of a query is simply scanned. Any other is joined in one of three ways.
 //  - If it fits into memory it is hashed by the join's equalities, once for the whole execution,
-//  and
-//    the outer rows stream past it. So is the first table of a correlated subquery, whose outer row
-//    is that of the enclosing query.
+//    and the outer rows stream past it. So is the first table of a correlated subquery, whose outer
+//    row is that of the enclosing query.
 //  - Otherwise as many outer rows as fit are hashed, and the table streams past them.
 //  - If that leaves outer rows, and there is an equality and a disk cache, the table and the rest
-//  of
-//    the outer rows are sorted and merged. Without these the second way is repeated.
+//    of the outer rows are sorted and merged. Without these the second way is repeated.
 // Neither side's size is known beforehand, so the first attempt at the table gets only a part of
 // the memory: little is lost when it fails, and the first pass tells whether the whole would do.
 #include "engine/base/trace.h"

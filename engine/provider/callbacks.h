@@ -27,7 +27,8 @@ struct SqlValueSet {
   XmTree* memory = nullptr;  // for conversions
 };
 
-// A DAM_HROW of INSERT, UPDATE or CALL is one of these or an SqlUpdateSetList; its kind tells which.
+// A DAM_HROW of INSERT, UPDATE or CALL is one of these or an SqlUpdateSetList; its kind tells
+// which.
 struct ValueRow : NodeOfKind<SqlNodeKind::kRow> {
   std::span<Value> values;
 };
@@ -80,7 +81,8 @@ class Evaluation {
 // `value` in the type that a provider asks for, which fails as a provider expects it to. It may
 // point to the same data, or into `arena`.
 Value inRequestedType(const Value& value, XoType type, Arena& arena);
-// dam_assignValue: points the outputs at `value`, which must stay where it is, or at its next piece.
+// dam_assignValue: points the outputs at `value`, which must stay where it is, or at its next
+// piece.
 int handOut(const Value& value, const void** data, int* length);
 
 template <class Char>

@@ -16,7 +16,8 @@ constexpr char kStars[] = "*****************";
 struct Part {
   bool read(SqlStmtNode& node, SqlCond& condition, int number) {
     int type, length;
-    return dam_describeCondEx(&node, &condition, number, &op, &data, &type, &length, &value) == DAM_SUCCESS;
+    return dam_describeCondEx(&node, &condition, number, &op, &data, &type, &length, &value) ==
+           DAM_SUCCESS;
   }
   // dam_dumpXoValue
   std::string text() const {
@@ -49,7 +50,8 @@ std::string dam_print_cond(SqlStmtNode& node, SqlCond& condition) {
   const bool negated = first.op & kOpNot;
   if (first.op & kOpIsNull) return format(negated ? "%ls IS NOT NULL" : "%ls IS NULL ", column);
   if (first.op & kOpLike)
-    return format("%ls%s LIKE %s%s", column, negated ? " NOT " : "", first.text(), second.data ? " ESCAPE " + second.text() : "");
+    return format("%ls%s LIKE %s%s", column, negated ? " NOT " : "", first.text(),
+                  second.data ? " ESCAPE " + second.text() : "");
   if (!second.op) return first.comparison(column);
   return format("( %s AND %s )", first.comparison(column), second.comparison(column));
 }
@@ -82,14 +84,19 @@ std::string columnHeading(const SqlColNode* column) {
   return format("Column:<%ls>\n", column ? column->name.c_str() : u"NULL");
 }
 
-void dumpSet(std::string_view entry, SqlStmtNode& node, std::string_view heading, const Restriction& result) {
+void dumpSet(std::string_view entry, SqlStmtNode& node, std::string_view heading,
+             const Restriction& result) {
   if (!result.set)
-    return dump("%s %s() - Returns empty conditions  %s\n%s", kStars, entry, kStars, result.partial ? "Partial List is being returned.\n" : "");
+    return dump("%s %s() - Returns empty conditions  %s\n%s", kStars, entry, kStars,
+                result.partial ? "Partial List is being returned.\n" : "");
   dumpFramed(entry, heading,
-             format("%sSet of Condition Lists:\n%s", result.partial ? "Partial List is being returned:\n" : "", dam_print_set_of_cond_lists(node, *result.set)));
+             format("%sSet of Condition Lists:\n%s",
+                    result.partial ? "Partial List is being returned:\n" : "",
+                    dam_print_set_of_cond_lists(node, *result.set)));
 }
 
-void dumpList(std::string_view entry, SqlStmtNode& node, std::string_view heading, const SqlCondList* list) {
+void dumpList(std::string_view entry, SqlStmtNode& node, std::string_view heading,
+              const SqlCondList* list) {
   if (list) dumpFramed(entry, heading, "Condition List:\n" + dam_print_cond_list(node, *list));
 }
 
@@ -107,7 +114,8 @@ void dam_debug_conditions_prompt(SqlStmtNode& node) {
     if (DAM_HCOL column = dam_getCol(&node, line)) {
       dam_getRestrictionList(&node, column);
     } else {
-      dam_getSetOfConditionListsEx(&node, unionSets ? SQL_SET_UNION : SQL_SET_INTERSECT, nullptr, nullptr);
+      dam_getSetOfConditionListsEx(&node, unionSets ? SQL_SET_UNION : SQL_SET_INTERSECT, nullptr,
+                                   nullptr);
     }
   }
 }

@@ -49,7 +49,9 @@ int damex_isDQPViewTranslateMode(DAM_HSTMT hstmt) {
   return DAM_FALSE;
 }
 
-int damex_describeSelectQuery(DAM_HQUERY hquery, int* quantifier, DAM_HVALEXP_LIST* selectList, DAM_HLOGEXP* where, DAM_HVALEXP_LIST* groupBy, DAM_HLOGEXP* having, DAM_HVALEXP_LIST* orderBy) {
+int damex_describeSelectQuery(DAM_HQUERY hquery, int* quantifier, DAM_HVALEXP_LIST* selectList,
+                              DAM_HLOGEXP* where, DAM_HVALEXP_LIST* groupBy, DAM_HLOGEXP* having,
+                              DAM_HVALEXP_LIST* orderBy) {
   TRACE_HANDLE(hquery);
   setOut(quantifier, hquery->distinct ? SQL_SELECT_DISTINCT : SQL_SELECT_ALL);
   setOut(selectList, unlessEmpty(hquery->selectList));
@@ -74,7 +76,8 @@ int damex_describeUnionQuery(DAM_HQUERY hquery, int* all, DAM_HQUERY* next) {
   return DAM_SUCCESS;
 }
 
-int damex_describeInsertQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HCOL_LIST* columns, DAM_HROW_LIST* rows, DAM_HQUERY* source) {
+int damex_describeInsertQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HCOL_LIST* columns,
+                              DAM_HROW_LIST* rows, DAM_HQUERY* source) {
   TRACE_HANDLE(hquery);
   const bool values = hquery->source && hquery->source->type == DAM_TABLE;
   setOut(table, targetOf(*hquery));
@@ -84,7 +87,8 @@ int damex_describeInsertQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HCOL_LIS
   return DAM_SUCCESS;
 }
 
-int damex_describeUpdateQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HROW* assignments, DAM_HLOGEXP* where) {
+int damex_describeUpdateQuery(DAM_HQUERY hquery, DAM_HTABLE* table, DAM_HROW* assignments,
+                              DAM_HLOGEXP* where) {
   TRACE_HANDLE(hquery);
   setOut(assignments, asRowHandle(&hquery->setRow));
   setOut(table, targetOf(*hquery));
@@ -105,48 +109,50 @@ int damex_describeTableQuery(DAM_HQUERY hquery, DAM_HROW_LIST* rows) {
   return DAM_SUCCESS;
 }
 
-#define NAMING_CALLBACKS(W, Char) \
-  DAM_HTABLE damex_getTable##W(DAM_HSTMT hstmt, const Char* name) { \
-    TRACE_HANDLE(hstmt); \
-    return findByName(hstmt->hstmt->query->tables, name); \
-  } \
-  void damex_describeTable##W(DAM_HTABLE hTable, int* number, Char* qualifier, Char* owner, Char* name, Char* path, Char* userData) { \
-    TRACE_HANDLE(hTable); \
-    setOut(number, hTable->number); \
-    putNames(*hTable, qualifier, owner, name, path, userData); \
-  } \
-  DAM_HCOL damex_getCol##W(DAM_HTABLE hTable, const Char* name) { \
-    TRACE_HANDLE(hTable); \
-    return findByName(hTable->columns, name); \
-  } \
-  int damex_describeCol##W(DAM_HCOL hCol, int* tableNumber, int* number, Char* name, int* type, int* usage, Char* userData, int* rowPosition) { \
-    TRACE_HANDLE(hCol); \
-    setOut(tableNumber, hCol->tableNumber); \
-    setOut(number, hCol->columnNumber); \
-    putName(hCol->name, name); \
-    if (hCol->type.code != XO_TYPE_NONE) setOut(type, hCol->type.code); \
-    setOut(usage, hCol->usage); \
-    copyOut(hCol->userData, userData, DAM_TEXT_SIZE - (sizeof(Char) == 1)); \
-    setOut(rowPosition, hCol->resultPosition); \
-    return DAM_SUCCESS; \
-  } \
-  int damex_describeValExpEx##W(DAM_HVALEXP hValExp, Char* alias, int* negated) { \
-    TRACE_HANDLE(hValExp); \
-    putName(hValExp->name, alias); \
-    setOut(negated, hValExp->negated); \
-    return DAM_SUCCESS; \
+#define NAMING_CALLBACKS(W, Char)                                                               \
+  DAM_HTABLE damex_getTable##W(DAM_HSTMT hstmt, const Char* name) {                             \
+    TRACE_HANDLE(hstmt);                                                                        \
+    return findByName(hstmt->hstmt->query->tables, name);                                       \
+  }                                                                                             \
+  void damex_describeTable##W(DAM_HTABLE hTable, int* number, Char* qualifier, Char* owner,     \
+                              Char* name, Char* path, Char* userData) {                         \
+    TRACE_HANDLE(hTable);                                                                       \
+    setOut(number, hTable->number);                                                             \
+    putNames(*hTable, qualifier, owner, name, path, userData);                                  \
+  }                                                                                             \
+  DAM_HCOL damex_getCol##W(DAM_HTABLE hTable, const Char* name) {                               \
+    TRACE_HANDLE(hTable);                                                                       \
+    return findByName(hTable->columns, name);                                                   \
+  }                                                                                             \
+  int damex_describeCol##W(DAM_HCOL hCol, int* tableNumber, int* number, Char* name, int* type, \
+                           int* usage, Char* userData, int* rowPosition) {                      \
+    TRACE_HANDLE(hCol);                                                                         \
+    setOut(tableNumber, hCol->tableNumber);                                                     \
+    setOut(number, hCol->columnNumber);                                                         \
+    putName(hCol->name, name);                                                                  \
+    if (hCol->type.code != XO_TYPE_NONE) setOut(type, hCol->type.code);                         \
+    setOut(usage, hCol->usage);                                                                 \
+    copyOut(hCol->userData, userData, DAM_TEXT_SIZE - (sizeof(Char) == 1));                     \
+    setOut(rowPosition, hCol->resultPosition);                                                  \
+    return DAM_SUCCESS;                                                                         \
+  }                                                                                             \
+  int damex_describeValExpEx##W(DAM_HVALEXP hValExp, Char* alias, int* negated) {               \
+    TRACE_HANDLE(hValExp);                                                                      \
+    putName(hValExp->name, alias);                                                              \
+    setOut(negated, hValExp->negated);                                                          \
+    return DAM_SUCCESS;                                                                         \
   }
 NAMING_CALLBACKS(, char)
 NAMING_CALLBACKS(W, DAM_WCHAR)
 
 #define WALK(first, next, Item, List, list) \
-  Item first(DAM_HLIST list) { \
-    TRACE_HANDLE(list); \
-    return firstOf<List>(list); \
-  } \
-  Item next(DAM_HLIST list) { \
-    TRACE_HANDLE(list); \
-    return nextOf<List>(list); \
+  Item first(DAM_HLIST list) {              \
+    TRACE_HANDLE(list);                     \
+    return firstOf<List>(list);             \
+  }                                         \
+  Item next(DAM_HLIST list) {               \
+    TRACE_HANDLE(list);                     \
+    return nextOf<List>(list);              \
   }
 WALK(damex_getFirstColInList, damex_getNextColInList, DAM_HCOL, SqlColList, hColList)
 WALK(damex_getFirstValExp, damex_getNextValExp, DAM_HVALEXP, SqlValExpList, hValExpList)
@@ -209,7 +215,9 @@ int damex_isCorrelatedCol(DAM_HCOL hCol) {
   return hCol->isCorrelated();
 }
 
-int damex_describeValExp(DAM_HVALEXP hValExp, int* type, int* setFunctions, DAM_HVALEXP* left, DAM_HVALEXP* right, DAM_HVAL* value, DAM_HSCALAR_VALEXP* call, DAM_HCASE_VALEXP* choice) {
+int damex_describeValExp(DAM_HVALEXP hValExp, int* type, int* setFunctions, DAM_HVALEXP* left,
+                         DAM_HVALEXP* right, DAM_HVAL* value, DAM_HSCALAR_VALEXP* call,
+                         DAM_HCASE_VALEXP* choice) {
   TRACE_HANDLE(hValExp);
   setOut(type, hValExp->type);
   setOut(setFunctions, hValExp->setFunctions);
@@ -221,7 +229,8 @@ int damex_describeValExp(DAM_HVALEXP hValExp, int* type, int* setFunctions, DAM_
   return DAM_SUCCESS;
 }
 
-int damex_describeScalarValExp(DAM_HSCALAR_VALEXP hScalarValExp, char* name, DAM_HVALEXP_LIST* arguments) {
+int damex_describeScalarValExp(DAM_HSCALAR_VALEXP hScalarValExp, char* name,
+                               DAM_HVALEXP_LIST* arguments) {
   TRACE_HANDLE(hScalarValExp);
   copyOut(hScalarValExp->name, name, DAM_NAME_SIZE);
   hScalarValExp->arguments.parent = hScalarValExp;  // for dam_describeScalarEx
@@ -229,7 +238,8 @@ int damex_describeScalarValExp(DAM_HSCALAR_VALEXP hScalarValExp, char* name, DAM
   return DAM_SUCCESS;
 }
 
-int damex_describeCaseValExp(DAM_HCASE_VALEXP hCaseValExp, DAM_HVALEXP* operand, DAM_HCASE_ELEM_LIST* elements, DAM_HVALEXP* otherwise) {
+int damex_describeCaseValExp(DAM_HCASE_VALEXP hCaseValExp, DAM_HVALEXP* operand,
+                             DAM_HCASE_ELEM_LIST* elements, DAM_HVALEXP* otherwise) {
   TRACE_HANDLE(hCaseValExp);
   setOut(operand, hCaseValExp->operand);
   setOut(elements, &hCaseValExp->whens);
@@ -237,7 +247,8 @@ int damex_describeCaseValExp(DAM_HCASE_VALEXP hCaseValExp, DAM_HVALEXP* operand,
   return DAM_SUCCESS;
 }
 
-int damex_describeCaseElem(DAM_HCASE_ELEM hCaseElem, DAM_HVALEXP* match, DAM_HLOGEXP* condition, DAM_HVALEXP* result) {
+int damex_describeCaseElem(DAM_HCASE_ELEM hCaseElem, DAM_HVALEXP* match, DAM_HLOGEXP* condition,
+                           DAM_HVALEXP* result) {
   TRACE_HANDLE(hCaseElem);
   setOut(match, hCaseElem->match);
   setOut(condition, hCaseElem->condition);
@@ -248,11 +259,13 @@ int damex_describeCaseElem(DAM_HCASE_ELEM hCaseElem, DAM_HVALEXP* match, DAM_HLO
 int damex_describeOrderByExp(DAM_HVALEXP hValExp, int* resultColumn, int* sortOrder) {
   TRACE_HANDLE(hValExp);
   setOut(resultColumn, hValExp->column() ? hValExp->column()->resultPosition : kNotSet);
-  setOut(sortOrder, hValExp->sortOrder == SqlSortOrder::kDescending ? SQL_ORDER_DESC : SQL_ORDER_ASC);
+  setOut(sortOrder,
+         hValExp->sortOrder == SqlSortOrder::kDescending ? SQL_ORDER_DESC : SQL_ORDER_ASC);
   return DAM_SUCCESS;
 }
 
-int damex_describeLogicExp(DAM_HLOGEXP hLogExp, int* type, DAM_HLOGEXP* left, DAM_HLOGEXP* right, DAM_HCOND* condition) {
+int damex_describeLogicExp(DAM_HLOGEXP hLogExp, int* type, DAM_HLOGEXP* left, DAM_HLOGEXP* right,
+                           DAM_HCOND* condition) {
   TRACE_HANDLE(hLogExp);
   setOut(type, hLogExp->type);
   setOut(left, hLogExp->left);
@@ -261,7 +274,8 @@ int damex_describeLogicExp(DAM_HLOGEXP hLogExp, int* type, DAM_HLOGEXP* left, DA
   return DAM_SUCCESS;
 }
 
-int damex_describeCond(DAM_HCOND hCond, int* op, DAM_HVALEXP* left, DAM_HVALEXP* right, DAM_HVALEXP* third) {
+int damex_describeCond(DAM_HCOND hCond, int* op, DAM_HVALEXP* left, DAM_HVALEXP* right,
+                       DAM_HVALEXP* third) {
   TRACE_HANDLE(hCond);
   setOut(op, hCond->op);
   setOut(left, hCond->left);
@@ -270,7 +284,8 @@ int damex_describeCond(DAM_HCOND hCond, int* op, DAM_HVALEXP* left, DAM_HVALEXP*
   return DAM_SUCCESS;
 }
 
-int damex_describeVal(DAM_HVAL hVal, int* kind, int* type, const void** data, int* length, DAM_HCOL* column, DAM_HQUERY* query) {
+int damex_describeVal(DAM_HVAL hVal, int* kind, int* type, const void** data, int* length,
+                      DAM_HCOL* column, DAM_HQUERY* query) {
   TRACE_HANDLE(hVal);
   if (!hVal) {
     TRACE(TM_ERROR, "%s(hVal=0x%lx) Invalid Handle.", __func__, hVal);
@@ -285,9 +300,13 @@ int damex_describeVal(DAM_HVAL hVal, int* kind, int* type, const void** data, in
   if (described == SQL_VAL_LITERAL || described == SQL_VAL_ARRAY) address = value.data();
   if (described == SQL_VAL_INTERVAL) address = hVal->text.c_str();
   setOut(kind, described);
-  setOut(type, hVal->column ? hVal->column->type.code : value.isEmpty() ? hVal->param.type : value.type);
+  setOut(type, hVal->column      ? hVal->column->type.code
+               : value.isEmpty() ? hVal->param.type
+                                 : value.type);
   setOut(data, address);
-  setOut(length, described == SQL_VAL_NULL ? XO_NULL_DATA : described == SQL_VAL_LITERAL ? value.reportedLength() : XO_NTS);
+  setOut(length, described == SQL_VAL_NULL      ? XO_NULL_DATA
+                 : described == SQL_VAL_LITERAL ? value.reportedLength()
+                                                : XO_NTS);
   setOut(column, hVal->column);
   setOut(query, hVal->query);
   return DAM_SUCCESS;

@@ -31,7 +31,9 @@ struct ResolvedList {
   bool exact = true;
   bool needsOuterRow = false;
 
-  bool isMisplaced(const Term& term) const { return term.joinedBy != type && term.conditions.size() > 1; }
+  bool isMisplaced(const Term& term) const {
+    return term.joinedBy != type && term.conditions.size() > 1;
+  }
   bool hasMisplaced() const {
     return std::ranges::any_of(terms, [&](const Term& term) { return isMisplaced(term); });
   }
@@ -118,7 +120,8 @@ class Copier {
     }
     if (withheld || (isUnion && weakened)) exact.clear();
     if (planned) recordExactness(*planned, source, exact);
-    return {withheld || set->lists.empty() ? nullptr : set, expanded > limit || (isUnion && weakened)};
+    return {withheld || set->lists.empty() ? nullptr : set,
+            expanded > limit || (isUnion && weakened)};
   }
 
   // One OR list, or null. A NOT IN would make several, of which any one is a restriction.
@@ -197,7 +200,8 @@ class Copier {
       all.conditions.insert(all.conditions.end(), one.conditions.begin(), one.conditions.end());
     }
     if (values.empty() && !negated)
-      all.conditions.push_back(copyOf(condition, kOpEqual, Value::null(condition.left->column()->type.code)));
+      all.conditions.push_back(
+          copyOf(condition, kOpEqual, Value::null(condition.left->column()->type.code)));
     return all;
   }
 
@@ -233,7 +237,8 @@ class Copier {
     if (!makeComparable(value, compared, arena)) return false;
     // The row test compares the column in that type too, which must keep its values apart.
     const bool smallEnough = type == SQL_BIGINT && holdsExactly(compared, SQL_DOUBLE) &&
-                             isFloating(value.type) && std::abs(value.floating()) < kLargestExactInDouble;
+                             isFloating(value.type) &&
+                             std::abs(value.floating()) < kLargestExactInDouble;
     Value converted;
     if (!(holdsExactly(compared, type) || smallEnough) ||
         xo_itype_cvrt(value, type, arena, converted) != Conversion::Done)
@@ -350,8 +355,7 @@ void claimSet(SqlStmtNode& node, bool applied) {
   if (!pass || !pass->set) return;
   SqlSetOfCondLists& set = *pass->set;
   set.claimedByProvider = applied;
-  set.appliedByProvider =
-      applied && std::ranges::all_of(set.lists, &SqlCondList::handedOutExactly);
+  set.appliedByProvider = applied && std::ranges::all_of(set.lists, &SqlCondList::handedOutExactly);
   if (set.type == SetType::kIntersect)
     for (SqlCondList* list : set.lists) list->appliedByProvider = applied && list->handedOutExactly;
 }

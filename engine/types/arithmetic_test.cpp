@@ -39,7 +39,8 @@ TEST(Arithmetic, IsExactOrFails) {
       {SQL_NUMERIC, "1e37", '-', "0.06", "9999999999999999999999999999999999999.9"},
       {SQL_NUMERIC, "1", '+', "1e-200", "1"},
       {SQL_NUMERIC, "1e200", '-', "1e200", "0"},
-      {SQL_NUMERIC, "12345678901234567890.123", '*', "-98765432109876543.21", "-1219326311370217952249611949260778341.7"},
+      {SQL_NUMERIC, "12345678901234567890.123", '*', "-98765432109876543.21",
+       "-1219326311370217952249611949260778341.7"},
       {SQL_NUMERIC, "0." + kNines, '*', "0." + kNines, "0." + kNines.substr(1) + "8"},
       {SQL_NUMERIC, "1e19", '*', "1e19", "22003"},
       {SQL_NUMERIC, "5e-20", '*', "1e-19", "0." + std::string(37, '0') + "1"},
@@ -62,9 +63,13 @@ TEST(Arithmetic, IsExactOrFails) {
   };
   for (const auto& c : kCases) {
     Arena arena;
-    auto operand = [&](const std::string& text) { return convert(Value::ofText(text), c.type, arena); };
+    auto operand = [&](const std::string& text) {
+      return convert(Value::ofText(text), c.type, arena);
+    };
     const auto op = static_cast<Arithmetic>(std::string_view(" +-*/").find(c.op));
-    EXPECT_EQ(outcomeOf([&] { return compute(op, c.type, operand(c.a), operand(c.b), arena, c.scale); }), c.result)
+    EXPECT_EQ(
+        outcomeOf([&] { return compute(op, c.type, operand(c.a), operand(c.b), arena, c.scale); }),
+        c.result)
         << c.a << ' ' << c.op << ' ' << c.b;
   }
 }

@@ -22,7 +22,9 @@ struct SqlInterval {
   std::string_view text;  // as written between the quotes
 };
 
-inline constexpr std::string_view kMonthNames[] = {"January", "February", "March", "April", "May", "June", "July", "August", "September", "October", "November", "December"};
+inline constexpr std::string_view kMonthNames[] = {"January",   "February", "March",    "April",
+                                                   "May",       "June",     "July",     "August",
+                                                   "September", "October",  "November", "December"};
 inline constexpr int kSecondsPerDay = 24 * 60 * 60;
 inline constexpr int kNanosecondsPerSecond = 1'000'000'000;
 

@@ -28,7 +28,8 @@ TEST(RowPool, GetsBackAllThatARowHeld) {
   SqlRow* next = pool.newRow(kFive);
   EXPECT_EQ(next, row);
   for (int slot = 0; slot < 5; ++slot) next->set(slot, Value::ofText(u"overlaid"));
-  EXPECT_EQ(displayText((*copy)[1]) + displayText((*copy)[2]) + displayText((*copy)[3]), "[element]abcreplaced");
+  EXPECT_EQ(displayText((*copy)[1]) + displayText((*copy)[2]) + displayText((*copy)[3]),
+            "[element]abcreplaced");
   RowPool::freeRow(copy);
   RowPool::freeRow(next);
   EXPECT_EQ(pool.bytesInUse(), 0u);

@@ -11,7 +11,8 @@ int LFIP_disconnect(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
 
-int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, const char*, const char*, const char*, const char*, IP_HDBC* ipHdbc) {
+int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, const char*,
+                 const char*, const char*, const char*, IP_HDBC* ipHdbc) {
   probe().connection = hdbc;
   *ipHdbc = &probe();
   return DAM_SUCCESS;
@@ -40,6 +41,10 @@ int LFIP_schema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, DA
   return DAM_SUCCESS;
 }
 
-int LFIP_execute(IP_HDBC, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) { return probe().run(hstmt, type); }
-int LFIP_procedure(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) { return probe().run(hstmt, type); }
+int LFIP_execute(IP_HDBC, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) {
+  return probe().run(hstmt, type);
+}
+int LFIP_procedure(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) {
+  return probe().run(hstmt, type);
+}
 int LFIP_dcl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) { return probe().run(hstmt, type); }

@@ -6,9 +6,8 @@
 //   [LDAP]        SharedObject (required), HostAttribute, PortAttribute,
 //                 ServerDataSourceAttribute, EncryptedAttribute
 //   [VGSS]        (required) one key for each mechanism, in order of preference; the section of
-//   that
-//                 name has VGSSMechanismName, VGSSProvider, providerMechanismName, sharedObject and
-//                 sharedObjectInitialization
+//                 that name has VGSSMechanismName, VGSSProvider, providerMechanismName,
+//                 sharedObject and sharedObjectInitialization
 //   [translit]    CLIENT%SERVER: the name, without ".t", of a table file for two code pages
 //   [Encryption]  DesKey (8 bytes), TripleDesKey (24), ScramblerKeyTable (256), in hexadecimal
 #pragma once

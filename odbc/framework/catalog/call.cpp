@@ -69,8 +69,9 @@ bool CatalogCall::start() {
       connection.uses(Workaround::kComputeRowIdentifier)) {
     return startRowIdentifier();
   }
-  setCatalogColumns(statement_, request_.kind,
-                    connection.wideDriverHooks ? kCodePageUtf16Le : statement_.encodings.narrowEncoding());
+  setCatalogColumns(
+      statement_, request_.kind,
+      connection.wideDriverHooks ? kCodePageUtf16Le : statement_.encodings.narrowEncoding());
   stage_ = Stage::kAsk;
   return connection.wideDriverHooks || makeNarrowRequest();
 }
@@ -100,7 +101,8 @@ bool CatalogCall::ask() {
     static_cast<CatalogOptions&>(request_) = narrowRequest_;
   }
   if (pending()) return true;
-  if (request_.kind == CatalogKind::kSpecialColumns && request_.declined) return startRowIdentifier();
+  if (request_.kind == CatalogKind::kSpecialColumns && request_.declined)
+    return startRowIdentifier();
   if (request_.tablesMode == TablesMode::kTableTypes && request_.tableTypeMarks != 0) {
     rows_ = rowsOfTableTypes(request_.tableTypeMarks);
     return afterDriverRows();
@@ -187,7 +189,8 @@ bool CatalogCall::listTables() {
   };
   std::set<std::array<std::u16string_view, 3>> delivered;
   for (const CatalogRow& row : rows_) delivered.insert(nameOf(row));
-  std::erase_if(nestedRows_, [&](const CatalogRow& table) { return delivered.contains(nameOf(table)); });
+  std::erase_if(nestedRows_,
+                [&](const CatalogRow& table) { return delivered.contains(nameOf(table)); });
   stage_ = Stage::kPrepare;
   return true;
 }
@@ -226,7 +229,8 @@ bool CatalogCall::prepareTable() {
   }
   if (select_.empty() || !statement_.prepareCore(select_)) {
     statement_.asyncPending = false;
-    if (statement_.cancelRequested || statement_.diagnostics.hasStateSince(diagnosticsBefore_, u"HY008")) {
+    if (statement_.cancelRequested ||
+        statement_.diagnostics.hasStateSince(diagnosticsBefore_, u"HY008")) {
       return false;
     }
     statement_.diagnostics.truncate(diagnosticsBefore_);
@@ -240,7 +244,8 @@ bool CatalogCall::describeTable() {
   if (!statement_.describeOnDemand()) return false;
   if (pending()) return true;
   for (int number = 1; number <= statement_.visibleColumnCount(); ++number) {
-    rows_.push_back(rowOfDescribedColumn(nestedRows_[tableIndex_], statement_.ird->record(number), number));
+    rows_.push_back(
+        rowOfDescribedColumn(nestedRows_[tableIndex_], statement_.ird->record(number), number));
   }
   return leaveTable();
 }

@@ -1,6 +1,6 @@
 // One catalog function at work: it asks the driver, reads all its rows, and asks further where they
-// aren't enough. SQLColumns may have to list the tables and describe each; SQLSpecialColumns may have
-// to work its answer out from the indexes and columns. Those are calls of this same class.
+// aren't enough. SQLColumns may have to list the tables and describe each; SQLSpecialColumns may
+// have to work its answer out from the indexes and columns. Those are calls of this same class.
 #pragma once
 
 #include <memory>
@@ -15,8 +15,8 @@ class CatalogCall {
   CatalogCall(BaseStatement& statement, const SearchRules& rules, CatalogRequest request)
       : statement_(statement), rules_(rules), request_(std::move(request)) {}
 
-  // Works until the rows are complete, or until a hook leaves the statement's `asyncPending` set. It
-  // then answers true, and goes on from there when it is called again.
+  // Works until the rows are complete, or until a hook leaves the statement's `asyncPending` set.
+  // It then answers true, and goes on from there when it is called again.
   [[nodiscard]] bool run();
 
   const CatalogRequest& request() const { return request_; }
@@ -26,7 +26,17 @@ class CatalogCall {
   bool spellsEnumeration = false;
 
  private:
-  enum class Stage { kStart, kAsk, kRead, kListTables, kPrepare, kDescribe, kIndexes, kColumns, kDone };
+  enum class Stage {
+    kStart,
+    kAsk,
+    kRead,
+    kListTables,
+    kPrepare,
+    kDescribe,
+    kIndexes,
+    kColumns,
+    kDone
+  };
 
   // Each does its stage and names the next one, unless it fails or is left pending.
   bool step();

@@ -10,16 +10,18 @@ using Name = BaseStatement::Name;
 using enum NameForm;
 
 // In the order of CatalogKind.
-constexpr SQLUSMALLINT kFunctionIds[] = {
-    SQL_API_SQLGETTYPEINFO, SQL_API_SQLCOLUMNPRIVILEGES, SQL_API_SQLCOLUMNS,
-    SQL_API_SQLFOREIGNKEYS, SQL_API_SQLPRIMARYKEYS,      SQL_API_SQLPROCEDURECOLUMNS,
-    SQL_API_SQLPROCEDURES,  SQL_API_SQLSPECIALCOLUMNS,   SQL_API_SQLSTATISTICS,
-    SQL_API_SQLTABLEPRIVILEGES, SQL_API_SQLTABLES};
+constexpr SQLUSMALLINT kFunctionIds[] = {SQL_API_SQLGETTYPEINFO, SQL_API_SQLCOLUMNPRIVILEGES,
+                                         SQL_API_SQLCOLUMNS,     SQL_API_SQLFOREIGNKEYS,
+                                         SQL_API_SQLPRIMARYKEYS, SQL_API_SQLPROCEDURECOLUMNS,
+                                         SQL_API_SQLPROCEDURES,  SQL_API_SQLSPECIALCOLUMNS,
+                                         SQL_API_SQLSTATISTICS,  SQL_API_SQLTABLEPRIVILEGES,
+                                         SQL_API_SQLTABLES};
 
 // Fills a request from the application's arguments.
 struct Arguments {
   // The catalog is an identifier; `form` is that of the other two.
-  bool object(Name catalog, Name schema, Name name, NameForm form, NameLevel level = NameLevel::kTable) {
+  bool object(Name catalog, Name schema, Name name, NameForm form,
+              NameLevel level = NameLevel::kTable) {
     return rules.normalize(catalog, NameLevel::kCatalog, kIdentifier, request.catalog) &&
            rules.normalize(schema, NameLevel::kSchema, form, request.schema) &&
            rules.normalize(name, level, form, request.object);
@@ -28,7 +30,9 @@ struct Arguments {
     if (table.isNull() && table.valid()) return postFailure(SqlState::kHY009);
     return object(catalog, schema, table, kIdentifier);
   }
-  bool column(Name name) { return rules.normalize(name, NameLevel::kColumn, kPattern, request.column); }
+  bool column(Name name) {
+    return rules.normalize(name, NameLevel::kColumn, kPattern, request.column);
+  }
 
   SearchRules rules;
   CatalogRequest request;
@@ -73,8 +77,10 @@ SQLRETURN BaseStatement::callCatalog(CatalogKind kind, Fill fill) {
     statementKind = StatementKind::kCatalog;
     Arguments arguments{SearchRules(*this)};
     arguments.request.kind = kind;
-    if ((kind != CatalogKind::kTypeInfo && !arguments.rules.load()) || !fill(arguments)) return false;
-    catalogCall_ = std::make_shared<CatalogCall>(*this, arguments.rules, std::move(arguments.request));
+    if ((kind != CatalogKind::kTypeInfo && !arguments.rules.load()) || !fill(arguments))
+      return false;
+    catalogCall_ =
+        std::make_shared<CatalogCall>(*this, arguments.rules, std::move(arguments.request));
     catalogCall_->spellsEnumeration = arguments.spellsEnumeration;
     return true;
   };
@@ -121,7 +127,8 @@ SQLRETURN BaseStatement::foreignKeys(Name primaryCatalog, Name primarySchema, Na
   return callCatalog(CatalogKind::kForeignKeys, [=](Arguments& arguments) {
     auto& [rules, request, unused] = arguments;
     return arguments.object(primaryCatalog, primarySchema, primaryTable, kIdentifier) &&
-           rules.normalize(foreignCatalog, NameLevel::kCatalog, kIdentifier, request.foreignCatalog) &&
+           rules.normalize(foreignCatalog, NameLevel::kCatalog, kIdentifier,
+                           request.foreignCatalog) &&
            rules.normalize(foreignSchema, NameLevel::kSchema, kIdentifier, request.foreignSchema) &&
            rules.normalize(foreignTable, NameLevel::kTable, kIdentifier, request.foreignTable);
   });
@@ -189,7 +196,8 @@ SQLRETURN BaseStatement::tables(Name catalog, Name schema, Name table, Name tabl
     if (request.tablesMode == TablesMode::kTableTypes) return true;
     if (request.tablesMode != TablesMode::kTables) {
       const bool ofCatalogs = request.tablesMode == TablesMode::kCatalogs;
-      const auto length = rules.maximumLength(ofCatalogs ? NameLevel::kCatalog : NameLevel::kSchema);
+      const auto length =
+          rules.maximumLength(ofCatalogs ? NameLevel::kCatalog : NameLevel::kSchema);
       return length && (*length > 0 || postFailure(SqlState::kHYC00));
     }
     request.tableTypeMarks = parseTableTypes(tableTypes);

@@ -22,14 +22,10 @@ constexpr CatalogColumn integer(std::u16string_view name, SQLSMALLINT nullable,
 }
 
 constexpr CatalogColumn kColumnPrivileges[] = {
-    text(u"TABLE_CAT", kOptional),
-    text(u"TABLE_SCHEM", kOptional),
-    text(u"TABLE_NAME", kRequired),
-    text(u"COLUMN_NAME", kRequired),
-    text(u"GRANTOR", kOptional),
-    text(u"GRANTEE", kRequired),
-    text(u"PRIVILEGE", kRequired),
-    text(u"IS_GRANTABLE", kOptional, 3),
+    text(u"TABLE_CAT", kOptional),  text(u"TABLE_SCHEM", kOptional),
+    text(u"TABLE_NAME", kRequired), text(u"COLUMN_NAME", kRequired),
+    text(u"GRANTOR", kOptional),    text(u"GRANTEE", kRequired),
+    text(u"PRIVILEGE", kRequired),  text(u"IS_GRANTABLE", kOptional, 3),
 };
 
 constexpr CatalogColumn kColumns[] = {
@@ -93,12 +89,9 @@ constexpr CatalogColumn kTypeInfo[] = {
 };
 
 constexpr CatalogColumn kPrimaryKeys[] = {
-    text(u"TABLE_CAT", kOptional),
-    text(u"TABLE_SCHEM", kOptional),
-    text(u"TABLE_NAME", kRequired),
-    text(u"COLUMN_NAME", kRequired),
-    smallint(u"KEY_SEQ", kRequired),
-    text(u"PK_NAME", kOptional),
+    text(u"TABLE_CAT", kOptional),   text(u"TABLE_SCHEM", kOptional),
+    text(u"TABLE_NAME", kRequired),  text(u"COLUMN_NAME", kRequired),
+    smallint(u"KEY_SEQ", kRequired), text(u"PK_NAME", kOptional),
 };
 
 constexpr CatalogColumn kProcedures[] = {
@@ -135,14 +128,10 @@ constexpr CatalogColumn kProcedureColumns[] = {
 };
 
 constexpr CatalogColumn kSpecialColumns[] = {
-    smallint(u"SCOPE", kOptional),
-    text(u"COLUMN_NAME", kRequired),
-    smallint(u"DATA_TYPE", kRequired),
-    text(u"TYPE_NAME", kRequired),
-    integer(u"COLUMN_SIZE", kOptional),
-    integer(u"BUFFER_LENGTH", kOptional),
-    smallint(u"DECIMAL_DIGITS", kOptional),
-    smallint(u"PSEUDO_COLUMN", kOptional),
+    smallint(u"SCOPE", kOptional),          text(u"COLUMN_NAME", kRequired),
+    smallint(u"DATA_TYPE", kRequired),      text(u"TYPE_NAME", kRequired),
+    integer(u"COLUMN_SIZE", kOptional),     integer(u"BUFFER_LENGTH", kOptional),
+    smallint(u"DECIMAL_DIGITS", kOptional), smallint(u"PSEUDO_COLUMN", kOptional),
 };
 
 constexpr CatalogColumn kStatistics[] = {
@@ -162,27 +151,22 @@ constexpr CatalogColumn kStatistics[] = {
 };
 
 constexpr CatalogColumn kTablePrivileges[] = {
-    text(u"TABLE_CAT", kOptional),
-    text(u"TABLE_SCHEM", kOptional),
-    text(u"TABLE_NAME", kRequired),
-    text(u"GRANTOR", kOptional),
-    text(u"GRANTEE", kRequired),
-    text(u"PRIVILEGE", kRequired),
+    text(u"TABLE_CAT", kOptional),       text(u"TABLE_SCHEM", kOptional),
+    text(u"TABLE_NAME", kRequired),      text(u"GRANTOR", kOptional),
+    text(u"GRANTEE", kRequired),         text(u"PRIVILEGE", kRequired),
     text(u"IS_GRANTABLE", kOptional, 3),
 };
 
 constexpr CatalogColumn kTables[] = {
-    text(u"TABLE_CAT", kOptional),
-    text(u"TABLE_SCHEM", kOptional),
-    text(u"TABLE_NAME", kOptional),
-    text(u"TABLE_TYPE", kOptional),
+    text(u"TABLE_CAT", kOptional),    text(u"TABLE_SCHEM", kOptional),
+    text(u"TABLE_NAME", kOptional),   text(u"TABLE_TYPE", kOptional),
     text(u"REMARKS", kOptional, 254),
 };
 
 // In the order of CatalogKind.
 constexpr std::span<const CatalogColumn> kLayouts[] = {
-    kTypeInfo, kColumnPrivileges, kColumns, kForeignKeys, kPrimaryKeys, kProcedureColumns,
-    kProcedures, kSpecialColumns, kStatistics, kTablePrivileges, kTables};
+    kTypeInfo,   kColumnPrivileges, kColumns,    kForeignKeys,     kPrimaryKeys, kProcedureColumns,
+    kProcedures, kSpecialColumns,   kStatistics, kTablePrivileges, kTables};
 
 }  // namespace
 

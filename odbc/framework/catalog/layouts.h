@@ -39,18 +39,54 @@ enum { kColumnGrantor = 5, kColumnGrantee, kColumnPrivilege };
 enum { kForeignCatalog = 5, kDeleteRule = 11 };
 enum { kSpecialScope = 1, kSpecialColumn, kSpecialDataType, kSpecialPseudo = 8 };
 enum {
-  kNonUnique = 4, kIndexQualifier, kIndexName, kIndexType, kIndexPosition, kIndexColumn, kSortOrder,
-  kCardinality, kPages, kFilterCondition
+  kNonUnique = 4,
+  kIndexQualifier,
+  kIndexName,
+  kIndexType,
+  kIndexPosition,
+  kIndexColumn,
+  kSortOrder,
+  kCardinality,
+  kPages,
+  kFilterCondition
 };
-// SQLColumns and SQLProcedureColumns describe a type by this run of columns, counted from DATA_TYPE.
+// SQLColumns and SQLProcedureColumns describe a type by this run of columns, counted from
+// DATA_TYPE.
 enum TypeOffset {
-  kDataType, kTypeName, kColumnSize, kBufferLength, kDecimalDigits, kRadix, kNullable, kRemarks,
-  kDefault, kVerboseType, kSubType, kCharOctetLength, kOrdinal, kIsNullable
+  kDataType,
+  kTypeName,
+  kColumnSize,
+  kBufferLength,
+  kDecimalDigits,
+  kRadix,
+  kNullable,
+  kRemarks,
+  kDefault,
+  kVerboseType,
+  kSubType,
+  kCharOctetLength,
+  kOrdinal,
+  kIsNullable
 };
 enum {
-  kInfoName = 1, kInfoType, kInfoSize, kInfoPrefix, kInfoSuffix, kInfoCreateParams, kInfoNullable,
-  kInfoCaseSensitive, kInfoSearchable, kInfoUnsigned, kInfoFixedScale, kInfoAutoUnique,
-  kInfoLocalName, kInfoMinimumScale, kInfoMaximumScale, kInfoVerboseType, kInfoSubType, kInfoRadix,
+  kInfoName = 1,
+  kInfoType,
+  kInfoSize,
+  kInfoPrefix,
+  kInfoSuffix,
+  kInfoCreateParams,
+  kInfoNullable,
+  kInfoCaseSensitive,
+  kInfoSearchable,
+  kInfoUnsigned,
+  kInfoFixedScale,
+  kInfoAutoUnique,
+  kInfoLocalName,
+  kInfoMinimumScale,
+  kInfoMaximumScale,
+  kInfoVerboseType,
+  kInfoSubType,
+  kInfoRadix,
   kInfoIntervalPrecision
 };
 }  // namespace column

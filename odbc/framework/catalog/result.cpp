@@ -30,7 +30,8 @@ bool BaseCatalogInfo::positionRow(SQLLEN row) {
 
 bool BaseCatalogInfo::isHidden(int number) const {
   const BaseConnection& connection = statement_.connection;
-  const bool isIndexQualifier = kind_ == CatalogKind::kStatistics && number == column::kIndexQualifier;
+  const bool isIndexQualifier =
+      kind_ == CatalogKind::kStatistics && number == column::kIndexQualifier;
   if (isIndexQualifier && connection.uses(Workaround::kHideIndexQualifier)) return true;
   return connection.uses(Workaround::kHideCatalogs) &&
          (isIndexQualifier || catalogColumns(kind_)[number - 1].name.ends_with(u"_CAT"));
@@ -50,7 +51,8 @@ bool BaseCatalogInfo::getColumnData(SQLUSMALLINT number, SQLSMALLINT cType, Base
   const auto convert = [&](const void* value, SQLLEN length, BaseValueKind kind) {
     return statement_.convertColumnValue(number, cType, output, value, length, kind);
   };
-  if (row.isNull(number) || isHidden(number)) return output.setNull(statement_.terminatorSize(cType));
+  if (row.isNull(number) || isHidden(number))
+    return output.setNull(statement_.terminatorSize(cType));
   if (const std::u16string* text = row.text(number)) {
     if (text->size() != 1 || !wantsNarrowSortOrder(number, cType, output)) {
       return convert(text->data(), 2 * text->size(), BaseValueKind::kChar);

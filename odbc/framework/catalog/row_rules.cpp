@@ -24,15 +24,16 @@ CatalogValue valueOf(const std::optional<std::u16string>& text) {
 
 // SQL_DATA_TYPE and the column after it, SQL_DATETIME_SUB.
 void setVerboseType(CatalogRow& row, int column, SQLSMALLINT type) {
-  const int code = isDateTimeType(type) ? type - SQL_TYPE_DATE + SQL_CODE_DATE : baseIntervalCode(type);
+  const int code =
+      isDateTimeType(type) ? type - SQL_TYPE_DATE + SQL_CODE_DATE : baseIntervalCode(type);
   row[column] = code == 0 ? type : isDateTimeType(type) ? SQL_DATETIME : SQL_INTERVAL;
   row[column + 1] = unless(0, code);
 }
 
 class RowRules {
  public:
-  RowRules(const BaseConnection& connection, const SearchRules& rules, const CatalogRequest& request,
-           bool filter, CatalogRows& rows)
+  RowRules(const BaseConnection& connection, const SearchRules& rules,
+           const CatalogRequest& request, bool filter, CatalogRows& rows)
       : connection_(connection), rules_(rules), request_(request), filter_(filter), rows_(rows) {}
 
   void apply() {
@@ -83,7 +84,8 @@ class RowRules {
   void columnPrivileges() {
     keepMatches(NameLevel::kTable);
     for (CatalogRow& row : rows_) {
-      if (!row.isNull(kSchema) && row[kSchema] == row[kColumnGrantee]) row[kColumnGrantor] = u"_SYSTEM";
+      if (!row.isNull(kSchema) && row[kSchema] == row[kColumnGrantee])
+        row[kColumnGrantor] = u"_SYSTEM";
     }
     expandAll(kColumnPrivilege, {u"SELECT", u"INSERT", u"UPDATE", u"REFERENCES"});
   }
@@ -148,7 +150,9 @@ class RowRules {
     }
     if (row.isNull(first + kIsNullable)) {
       const int nullable = given(kNullable);
-      row[first + kIsNullable] = nullable == SQL_NO_NULLS ? u"NO" : nullable == SQL_NULLABLE ? u"YES" : u"";
+      row[first + kIsNullable] = nullable == SQL_NO_NULLS   ? u"NO"
+                                 : nullable == SQL_NULLABLE ? u"YES"
+                                                            : u"";
     }
   }
 
@@ -176,8 +180,8 @@ class RowRules {
         if (row.number(count) == -1) row[count] = kNull;
       }
       if (row.number(kIndexType) != SQL_TABLE_STAT) continue;
-      for (const int ofIndex : {kNonUnique, kIndexQualifier, kIndexName, kIndexPosition, kIndexColumn,
-                                kSortOrder, kFilterCondition}) {
+      for (const int ofIndex : {kNonUnique, kIndexQualifier, kIndexName, kIndexPosition,
+                                kIndexColumn, kSortOrder, kFilterCondition}) {
         row[ofIndex] = kNull;
       }
     }
@@ -187,7 +191,9 @@ class RowRules {
   void tables() {
     const TablesMode mode = request_.tablesMode;
     if (mode == TablesMode::kTables) return;
-    const int shown = mode == TablesMode::kTableTypes ? +kTableType : mode == TablesMode::kSchemas ? +kSchema : +kCatalog;
+    const int shown = mode == TablesMode::kTableTypes ? +kTableType
+                      : mode == TablesMode::kSchemas  ? +kSchema
+                                                      : +kCatalog;
     for (CatalogRow& row : rows_) {
       CatalogValue value = std::move(row[shown]);
       (row = CatalogRow(CatalogKind::kTables))[shown] = std::move(value);
@@ -300,7 +306,8 @@ CatalogRows chooseRowIdentifier(const CatalogRows& indexes, const CatalogRows& c
     if (candidate.isNull(kIndexName)) continue;
     CatalogRows rows;
     const bool isWhole = std::all_of(indexes.begin(), indexes.end(), [&](const CatalogRow& part) {
-      if (part.isNull(kIndexName) || keyOf(part, kIndexName) != keyOf(candidate, kIndexName)) return true;
+      if (part.isNull(kIndexName) || keyOf(part, kIndexName) != keyOf(candidate, kIndexName))
+        return true;
       const auto found = usable.find(keyOf(part, kIndexColumn));
       if (found == usable.end()) return false;
       CatalogRow& row = rows.emplace_back(CatalogKind::kSpecialColumns);

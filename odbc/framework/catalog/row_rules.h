@@ -19,8 +19,8 @@ CatalogRows rowsOfTableTypes(unsigned marks);
 // The row of SQLColumns for a result column of `table`, a row of SQLTables.
 CatalogRow rowOfDescribedColumn(const CatalogRow& table, const BaseIRDRecord& record, int ordinal);
 
-// The result of SQLSpecialColumns from those of SQLStatistics and SQLColumns: the first unique index
-// of which every column is known and, unless `allowNullable`, never NULL.
+// The result of SQLSpecialColumns from those of SQLStatistics and SQLColumns: the first unique
+// index of which every column is known and, unless `allowNullable`, never NULL.
 CatalogRows chooseRowIdentifier(const CatalogRows& indexes, const CatalogRows& columns,
                                 bool allowNullable);
 

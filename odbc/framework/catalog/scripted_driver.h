@@ -27,24 +27,29 @@ struct Query {
 };
 
 struct Script {
-  std::map<CatalogKind, Rows> catalog;    // a function that isn't here is left to the default
-  std::map<std::string, Query> queries;   // by their exact text
-  std::vector<std::string> requests;      // what the driver has been asked
-  unsigned tableTypes = 0;                // the marks that it announces
-  bool slow = false;                      // every hook is left pending once
+  std::map<CatalogKind, Rows> catalog;   // a function that isn't here is left to the default
+  std::map<std::string, Query> queries;  // by their exact text
+  std::vector<std::string> requests;     // what the driver has been asked
+  unsigned tableTypes = 0;               // the marks that it announces
+  bool slow = false;                     // every hook is left pending once
 };
 
 class Statement : public BaseStatement {
  public:
-  Statement(BaseConnection& connection, Script& script) : BaseStatement(connection), script_(script) {}
+  Statement(BaseConnection& connection, Script& script)
+      : BaseStatement(connection), script_(script) {}
 
   bool driverCatalog(CatalogRequest& request) override {
-    return script_.catalog.contains(request.kind) ? open(request) : BaseStatement::driverCatalog(request);
+    return script_.catalog.contains(request.kind) ? open(request)
+                                                  : BaseStatement::driverCatalog(request);
   }
   bool driverCatalogNarrow(NarrowCatalogRequest& request) override {
-    return script_.catalog.contains(request.kind) ? open(request) : BaseStatement::driverCatalogNarrow(request);
+    return script_.catalog.contains(request.kind) ? open(request)
+                                                  : BaseStatement::driverCatalogNarrow(request);
   }
-  bool prepareText(BaseSqlStringW& text) override { return prepareQuery(platform::toUtf8(text.text)); }
+  bool prepareText(BaseSqlStringW& text) override {
+    return prepareQuery(platform::toUtf8(text.text));
+  }
   bool prepareParsed(BaseSqlString& text) override { return prepareQuery(text.text); }
   bool executeStatement() override { return true; }
   bool setParameterValue(SQLUSMALLINT, const void*, SQLLEN, ValuePiece) override { return true; }
@@ -71,14 +76,17 @@ class Statement : public BaseStatement {
   }
   bool getColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) override {
     if (column > values_.size() || values_[column - 1] == "~") {
-      return convertColumnValue(column, cType, output, nullptr, SQL_NULL_DATA, BaseValueKind::kChar);
+      return convertColumnValue(column, cType, output, nullptr, SQL_NULL_DATA,
+                                BaseValueKind::kChar);
     }
     const std::string& value = values_[column - 1];
     if (isApproximateType(ird->record(column).type)) {
       const double number = std::stod(value);
-      return convertColumnValue(column, cType, output, &number, sizeof number, BaseValueKind::kDouble);
+      return convertColumnValue(column, cType, output, &number, sizeof number,
+                                BaseValueKind::kDouble);
     }
-    return convertColumnValue(column, cType, output, value.data(), value.size(), BaseValueKind::kChar);
+    return convertColumnValue(column, cType, output, value.data(), value.size(),
+                              BaseValueKind::kChar);
   }
 
  private:
@@ -99,7 +107,8 @@ class Statement : public BaseStatement {
     if (request.tableTypeMarks) noted += " marks " + std::to_string(request.tableTypeMarks);
     script_.requests.push_back(noted);
     if (request.tablesMode == TablesMode::kTableTypes) request.tableTypeMarks = script_.tableTypes;
-    for (int column = 1; column <= resultColumnCount(); ++column) ird->record(column).encoding = kCodePageUtf8;
+    for (int column = 1; column <= resultColumnCount(); ++column)
+      ird->record(column).encoding = kCodePageUtf8;
     rows_ = &script_.catalog[request.kind];
     row_ = 0;
     return true;
@@ -147,7 +156,9 @@ class Connection : public BaseConnection, public Script {
     wideDriverHooks = wideResultTypes = driverColumnsComplete = true;
     infoTables = {information};
   }
-  std::unique_ptr<BaseStatement> createStatement() override { return std::make_unique<Statement>(*this, *this); }
+  std::unique_ptr<BaseStatement> createStatement() override {
+    return std::make_unique<Statement>(*this, *this);
+  }
   std::u16string getDriverName() override { return u"scripted"; }
   bool openDriverConnection() override { return true; }
   bool closeDriverConnection() override { return true; }
@@ -155,19 +166,19 @@ class Connection : public BaseConnection, public Script {
 
   InfoRow& info(uint16_t type) { return *std::ranges::find(information, type, &InfoRow::type); }
 
-  InfoRow information[12] = {
-      {SQL_DBMS_NAME, InfoKind::kText, 0, u"Scripted"},
-      {SQL_DEFAULT_TXN_ISOLATION, InfoKind::kInteger},
-      {SQL_NEED_LONG_DATA_LEN, InfoKind::kText, 0, u"N"},
-      {SQL_DATA_SOURCE_READ_ONLY, InfoKind::kText, 0, u"Y"},
-      {SQL_STATIC_CURSOR_ATTRIBUTES1, InfoKind::kInteger, SQL_CA1_NEXT | SQL_CA1_ABSOLUTE | SQL_CA1_RELATIVE},
-      {SQL_IDENTIFIER_QUOTE_CHAR, InfoKind::kText, 0, u"\""},
-      {SQL_CATALOG_NAME_SEPARATOR, InfoKind::kText, 0, u"."},
-      {SQL_CATALOG_LOCATION, InfoKind::kSmallInt, SQL_CL_START},
-      {SQL_MAX_CATALOG_NAME_LEN, InfoKind::kSmallInt, 0},
-      {SQL_MAX_SCHEMA_NAME_LEN, InfoKind::kSmallInt, 8},
-      {SQL_MAX_TABLE_NAME_LEN, InfoKind::kSmallInt, 8},
-      {SQL_MAX_COLUMN_NAME_LEN, InfoKind::kSmallInt, 8}};
+  InfoRow information[12] = {{SQL_DBMS_NAME, InfoKind::kText, 0, u"Scripted"},
+                             {SQL_DEFAULT_TXN_ISOLATION, InfoKind::kInteger},
+                             {SQL_NEED_LONG_DATA_LEN, InfoKind::kText, 0, u"N"},
+                             {SQL_DATA_SOURCE_READ_ONLY, InfoKind::kText, 0, u"Y"},
+                             {SQL_STATIC_CURSOR_ATTRIBUTES1, InfoKind::kInteger,
+                              SQL_CA1_NEXT | SQL_CA1_ABSOLUTE | SQL_CA1_RELATIVE},
+                             {SQL_IDENTIFIER_QUOTE_CHAR, InfoKind::kText, 0, u"\""},
+                             {SQL_CATALOG_NAME_SEPARATOR, InfoKind::kText, 0, u"."},
+                             {SQL_CATALOG_LOCATION, InfoKind::kSmallInt, SQL_CL_START},
+                             {SQL_MAX_CATALOG_NAME_LEN, InfoKind::kSmallInt, 0},
+                             {SQL_MAX_SCHEMA_NAME_LEN, InfoKind::kSmallInt, 8},
+                             {SQL_MAX_TABLE_NAME_LEN, InfoKind::kSmallInt, 8},
+                             {SQL_MAX_COLUMN_NAME_LEN, InfoKind::kSmallInt, 8}};
 };
 
 // An open connection with one statement.
@@ -182,7 +193,9 @@ class Session : public Driver {
 
   // The state of the statement's first diagnostic.
   std::string state() const {
-    return statement->diagnostics.empty() ? "" : platform::toUtf8(stateOf(*statement->diagnostics.at(0)));
+    return statement->diagnostics.empty()
+               ? ""
+               : platform::toUtf8(stateOf(*statement->diagnostics.at(0)));
   }
 
   BaseEnv environment{*this};

@@ -1,5 +1,6 @@
 // The search arguments of catalog functions: how the data source's rules for quotes, escapes and
-// letter case turn an application's text into an identifier and a pattern, and what a pattern matches.
+// letter case turn an application's text into an identifier and a pattern, and what a pattern
+// matches.
 #pragma once
 
 #include "odbc/framework/catalog/request.h"

@@ -16,7 +16,8 @@ namespace {
 constexpr size_t kIndentStep = 4;
 constexpr ConversionRules kRules{Purpose::kResultText, /*odbc2=*/false};
 
-// How a type is read and declared. With a facet or as binary data it is a "simpleType" of that base.
+// How a type is read and declared. With a facet or as binary data it is a "simpleType" of that
+// base.
 struct XmlType {
   SQLSMALLINT sqlType;
   SQLSMALLINT cType;
@@ -141,11 +142,12 @@ void appendColumnDefinition(std::string& document, size_t indent, std::string_vi
     return std::string(" ").append(name).append("=\"").append(value).append("\"");
   };
   const auto facet = [&](std::string_view name, std::string_view value) {
-    appendLine(document, indent + 2 * kIndentStep, std::string("<").append(name) + attribute("value", value) + "/>");
+    appendLine(document, indent + 2 * kIndentStep,
+               std::string("<").append(name) + attribute("value", value) + "/>");
   };
   const XmlType type = xmlTypeOf(column.sqlType, column.isUnsigned);
-  const std::string element =
-      "<element" + attribute("name", elementName) + attribute("minOccurs", column.nullable ? "0" : "1");
+  const std::string element = "<element" + attribute("name", elementName) +
+                              attribute("minOccurs", column.nullable ? "0" : "1");
   if (type.sizeFacet.empty() && !isBinaryType(column.sqlType)) {
     appendLine(document, indent, element + attribute("type", type.name) + "/>");
     return;
@@ -162,8 +164,11 @@ void appendColumnDefinition(std::string& document, size_t indent, std::string_vi
 bool appendValueText(std::string& document, const XPstColumn& column, std::string_view bytes) {
   const SQLSMALLINT cType = baseXmlCType(column.sqlType, column.isUnsigned);
   const SourceValue value{baseCTypeKind(cType, false), bytes};
-  const bool isPadded = column.sqlType == SQL_CHAR || column.sqlType == SQL_WCHAR || column.sqlType == SQL_BINARY;
-  const auto padding = [&](size_t used) { return isPadded && used < column.size ? column.size - used : 0; };
+  const bool isPadded =
+      column.sqlType == SQL_CHAR || column.sqlType == SQL_WCHAR || column.sqlType == SQL_BINARY;
+  const auto padding = [&](size_t used) {
+    return isPadded && used < column.size ? column.size - used : 0;
+  };
   switch (cType) {
     case SQL_C_WCHAR: {
       std::string text;
