@@ -68,6 +68,9 @@ TEST_F(Procedures, AResultInBlocksHidesNoneAfterItAndAFailedCommitIsReported) {
   Cursor other(session);
   other.executeDirect("{call SCRIPT('at commit, error')}");
   EXPECT_ANY_THROW(other.executeDirect("{call NONE}"));
+  other.executeDirect("{call SCRIPT('at commit, error')}");
+  EXPECT_ANY_THROW(
+      session.call(Verb::NImmediate, Body().handle(session.logon).numbers(1).text("{call NONE}")));
 }
 
 TEST_F(Procedures, TheCatalogTellsParametersFromResultColumns) {

@@ -207,8 +207,9 @@ void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& stat
     logon.connection.checkInterrupt();
     if (status == LFDS_SUCCESS) status = LONG_CALL(engine, LFDS_execute_stmt, &rowCount);
     if (status != LFDS_NO_DATA) engine.check(status, "LFDS_execute_stmt");
-    database.isCursorOpen = status == LFDS_SUCCESS;
-    database.closeResult();
+    // Closing commits a procedure's work.
+    if (status == LFDS_SUCCESS)
+      engine.check(STATEMENT_CALL(engine, LFDS_close_cursor), "LFDS_close_cursor");
     rowCounts.push_back(status == LFDS_NO_DATA ? 0 : narrowed(rowCount));
   }
 }
