@@ -35,7 +35,7 @@ TEST(Runner, PassesRightAnswersInEveryForm) {
            "query IT valuesort\nSELECT * FROM t\n----\n10\n2\nx\ny",
            "hash-threshold 1\nquery I\nSELECT 1\n----\n1 values hashing to "
            "b026324c6904b2a9cb4b88d6d61c81d1\n",
-           "query IRTTTI\nSELECT -0.5, 2, '', NULL, 'a' || char(9) || 'é', 9007199254740993\n"
+           "query IRTTTI\nSELECT -0.5, 2, '', NULL, 'a' || char(9, 233), 9007199254740993\n"
            "----\n0\n2.000\n(empty)\nNULL\na@@@\n9007199254740993\n",
            "query I\nSELECT a FROM t WHERE a = 0\n",
            "statement error no such table\nSELECT * FROM u\n",
