@@ -59,6 +59,58 @@ TEST_F(RareCalls, AFaultyColumnOrIndexIsReported) {
   }
 }
 
+TEST_F(RareCalls, SchemaObjectsCanBeMadeStepByStep) {
+  probe().support.insert(IP_SUPPORT_DYNAMIC_SCHEMA);
+  probe().schema = [](XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ) {
+    const auto add = [&](int itsKind, auto make, auto set, auto... values) {
+      auto* object = make(tree);
+      EXPECT_EQ(set(object, u"SCHEMA", u"own", u"t", values...), DAM_SUCCESS);
+      if (itsKind != kind) return dam_free_damobj(object);
+      EXPECT_EQ(dam_add_damobjW(kind, list, nullptr, object), DAM_SUCCESS);
+    };
+    add(DAMOBJ_TYPE_TABLE, dam_new_damobj_tableW, dam_set_damobj_tableW, u"TABLE", nullptr, nullptr,
+        nullptr, u"table");
+    add(DAMOBJ_TYPE_COLUMN, dam_new_damobj_columnW, dam_set_damobj_columnW, u"a", SQL_INTEGER,
+        u"INTEGER", 4, 10, 10, 0, 1, 0, nullptr, nullptr, 0, 0, u"column");
+    add(DAMOBJ_TYPE_STAT, dam_new_damobj_statW, dam_set_damobj_statW, 1, nullptr, u"index", 3, 1,
+        u"a", "A", 5, 1, nullptr);
+    add(DAMOBJ_TYPE_FKEY, dam_new_damobj_fkeyW, dam_set_damobj_fkeyW, u"a", u"SCHEMA", u"own", u"u",
+        u"b", 1, 3, 3, u"key", nullptr);
+    add(DAMOBJ_TYPE_PROC, dam_new_damobj_procW, dam_set_damobj_procW, 1, 0, 0, 1, nullptr,
+        u"procedure");
+    add(DAMOBJ_TYPE_PROC_COLUMN, dam_new_damobj_proc_columnW, dam_set_damobj_proc_columnW, u"p", 1,
+        SQL_INTEGER, u"INTEGER", 10, 4, 0, 10, 1, nullptr, u"parameter");
+  };
+  connect();
+  for (const auto& [sql, value] :
+       {std::pair{"remarks FROM LF_TABLES WHERE table_owner = 'own'", "table"},
+        {"remarks FROM LF_COLUMNS WHERE table_owner = 'own'", "column"},
+        {"index_name FROM LF_STATISTICS", "index"},
+        {"fk_name FROM LF_FKEYS WHERE fktable_name = 'u'", "key"},
+        {"remarks FROM LF_PROC", "procedure"},
+        {"remarks FROM LF_PROCCOLUMNS", "parameter"}}) {
+    EXPECT_THAT(database->rows("SELECT " + std::string(sql)), ElementsAre(value));
+  }
+}
+
+TEST_F(RareCalls, ErrorsCanBeAddedAndTakenBack) {
+  connect({"CREATE TABLE t (a INTEGER)"});
+  EXPECT_EQ(errorsOf("SELECT a FROM t",
+                     [](DAM_HSTMT hstmt) {
+                       dam_addError(nullptr, hstmt, DAM_IP_ERROR, 0, "not so bad after all");
+                       dam_clearError(nullptr, hstmt);
+                       return DAM_SUCCESS;
+                     }),
+            "");
+  EXPECT_THAT(errorsOf("SELECT a FROM t",
+                       [](DAM_HSTMT hstmt) {
+                         dam_addError(nullptr, hstmt, DAM_IP_ERROR, 7, "narrow");
+                         dam_addErrorW(probe().connection, nullptr, DAM_IP_ERROR, 0, u"wide");
+                         return DAM_FAILURE;
+                       }),
+              testing::AllOf(HasSubstr("narrow[7]"), HasSubstr("wide[10300]")));
+}
+
 TEST_F(RareCalls, AProviderRunsAStatementOfItsOwnWhileItIsCalled) {
   connect({"CREATE TABLE t (a INTEGER)", "CREATE TABLE u (d DATE, l LONGVARCHAR)"});
   const auto ownQuery = [](XM_TREE tree) {
@@ -139,6 +191,7 @@ TEST_F(RareCalls, WideTwinsAndSmallQuestionsAnswer) {
     EXPECT_TRUE(name == u"t" && number == 0);
     EXPECT_NE(Wide(dam_getFirstCommentW(hstmt)).find(u"one"), Wide::npos);
     EXPECT_NE(Wide(dam_getNextCommentW(hstmt)).find(u"two"), Wide::npos);
+    EXPECT_FALSE(dam_getNextComment(hstmt));
     EXPECT_EQ(dam_getColW(hstmt, u"A"),
               dam_getColByNameAndTypeW(hstmt, u"a", DAM_COL_IN_CONDITION));
 

@@ -226,6 +226,13 @@ bool Connection::supports(int question) const {
   }
 }
 
+bool Connection::comparesPlainly(DAM_HCOL column) const {
+  int ignoresCase = 0, ignoresBlanks = 0;
+  dam_getColOption(handle, column, DAM_COL_OPTION_CASE_IN_STRINGS, &ignoresCase);
+  dam_getColOption(handle, column, DAM_COL_OPTION_BLANKS_IN_STRINGS, &ignoresBlanks);
+  return !ignoresCase && !ignoresBlanks;
+}
+
 Name Connection::completed(Name name) const {
   const auto fill = [&](std::string& part, int item, const char* otherwise) {
     if (part.empty()) part = information.contains(item) ? information.at(item) : otherwise;

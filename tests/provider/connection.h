@@ -62,6 +62,8 @@ struct Connection {
   void runScript(std::string_view script);
   bool supports(int question) const;
   bool has(unsigned wanted) const { return modes & wanted; }
+  // Whether neither case nor trailing blanks are to be ignored, which `compare` can't do.
+  bool comparesPlainly(DAM_HCOL column) const;
   // With the parts filled in that it leaves out.
   Name completed(Name name) const;
 

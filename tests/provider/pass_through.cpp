@@ -193,6 +193,7 @@ class Walk {
   }
 
   Operand operandOf(DAM_HCOL column) {
+    if (!connection_.comparesPlainly(column)) decline("texts under an option");
     int number = 0;
     damex_describeCol(column, &number, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
     const Source& source = *std::ranges::find(sources_, number, &Source::number);

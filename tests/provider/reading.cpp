@@ -113,13 +113,6 @@ class Reader final : public Cursor {
     servedInSomeMode_ = true;
   }
 
-  bool comparesPlainly(DAM_HCOL column) const {
-    int ignoresCase = 0, ignoresBlanks = 0;
-    dam_getColOption(connection_.handle, column, DAM_COL_OPTION_CASE_IN_STRINGS, &ignoresCase);
-    dam_getColOption(connection_.handle, column, DAM_COL_OPTION_BLANKS_IN_STRINGS, &ignoresBlanks);
-    return !ignoresCase && !ignoresBlanks;
-  }
-
   std::vector<Condition> conditionsOf(DAM_HCONDLIST list) const {
     std::vector<Condition> conditions;
     for (DAM_HCOND handle = dam_getFirstCond(hstmt_, list); handle;
@@ -136,7 +129,8 @@ class Reader final : public Cursor {
         condition.value[part] = Cell::of(type, data, length);
         dam_freeVal(value);
       }
-      condition.leftToEngine = condition.op[0] & SQL_OP_LIKE || !comparesPlainly(column);
+      condition.leftToEngine =
+          condition.op[0] & SQL_OP_LIKE || !connection_.comparesPlainly(column);
     }
     return conditions;
   }
@@ -237,7 +231,7 @@ class Reader final : public Cursor {
       int number = 0, op = 0, outerOrder = 0, outerNumber = 0;
       if (!table || dam_describeJoinCond(next, &number, &op, &outerOrder, &outerNumber) ||
           outerOrder != ask<int16_t>(nullptr, outer, DAM_INFO_TABLE_PROCESS_ORDER) ||
-          op & SQL_OP_LIKE || !comparesPlainly(dam_getColByNum(next, number))) {
+          op & SQL_OP_LIKE || !connection_.comparesPlainly(dam_getColByNum(next, number))) {
         break;
       }
       const int column = table->columnNamed(columnNameOf(dam_getColByNum(next, number)));
@@ -283,7 +277,7 @@ class Reader final : public Cursor {
       keys = selectedColumns();
       step = DAM_STMT_OPTION_DISTINCT;
     }
-    if (step && comparesPlainly(dam_getFirstCol(hstmt_, DAM_COL_ALL))) {
+    if (step && connection_.comparesPlainly(dam_getFirstCol(hstmt_, DAM_COL_ALL))) {
       sortRows(keys, step == DAM_STMT_OPTION_DISTINCT);
       check(dam_setOption(DAM_STMT_OPTION, hstmt_, step, DAM_PROCESSING_OFF));
       served(kOwnSteps);

@@ -162,6 +162,12 @@ void addColumns(Table& table, DAM_HSTMT hstmt) {
   }
 }
 
+Name viewNameOf(DAM_HSTMT hstmt) {
+  NameBuffers out;
+  W(dam_describeView)(hstmt, out.qualifier, out.owner, out.name);
+  return out.value();
+}
+
 size_t removeIndex(Database& database, const std::string& name, bool onlyCount) {
   size_t found = 0;
   const auto named = [&](const Index& index) { return sameName(index.name, name); };
@@ -259,7 +265,8 @@ void describeResult(const SchemaRequest& request, const Name& procedure, const T
 void define(Connection& connection, DAM_HSTMT hstmt, int type) {
   Database& database = *connection.database;
   const std::lock_guard lock(database.mutex);
-  const Name name = tableNameOf(hstmt);
+  const bool ofView = type == DAM_CREATE_VIEW || type == DAM_DROP_VIEW;
+  const Name name = ofView ? viewNameOf(hstmt) : tableNameOf(hstmt);
   connection.note("ddl " + std::to_string(type), name.name);
   if (type == DAM_CREATE_TABLE || type == DAM_CREATE_VIEW) {
     if (database.find(connection.completed(name))) refuse("42S01", name.name + " exists already");
