@@ -14,25 +14,36 @@ struct Case {
   const char* sql;
   int rows;  // of the table s
   int executions;
+  bool withTimeOut = false;  // which makes the engine collect all rows first, in the disk cache
 };
 constexpr Case kCases[] = {
     {"a plain cursor", "SELECT * FROM s", 20'000, 1},
     {"a join on an indexed column", R"(SELECT s.x, u.label FROM s, u WHERE u.num = s.half)", 5'000,
      1},
+    {"that join under a time-out", R"(SELECT s.x, u.label FROM s, u WHERE u."N" = s.half)", 5'000,
+     1, true},
     {"a correlated subquery",
      R"(SELECT x FROM s WHERE EXISTS (SELECT x FROM u WHERE u.num = s.half))", 2'000, 1},
     {"executions of a grouped join",
      R"(SELECT u.label, COUNT(*) FROM s, u WHERE u.num = s.half GROUP BY u.label)", 10, 500},
 };
 
-void run(const char* sql, int rows, int executions) {
+void run(const Case& each, int rows, int executions) {
   support::EngineOptions options{.providerModule = LIBRARY_FOLDER "/libtest_provider.so"};
   options.config.joinInQueryOrder = 1;
+  const platform::TemporaryFolder cache;
+  if (each.withTimeOut) {
+    options.cacheFolder = cache.path();
+    options.config.cacheMemoryKilobytes = 1024;
+    options.config.cacheMaxMegabytes = 0;
+  }
   const support::Engine engine(options);
   support::Connection connection(
       engine,
       {.properties = "mode search+fetch; series u 1000000; series s " + std::to_string(rows)});
-  support::Statement statement(connection, sql);
+  support::Statement statement(connection, each.sql);
+  statement.check(engine.api().LFDS_set_stmt_info(statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                  nullptr, 0, each.withTimeOut ? 3600 : 0));
   for (int i = 0; i < executions; ++i) {
     statement.execute();
     while (statement.fetch()) continue;
@@ -47,7 +58,7 @@ int main() {
     const auto measure = [&](int growth) {
       const bool repeated = each.executions > 1;
       return inChildProcess([&] {
-        run(each.sql, each.rows * (repeated ? 1 : growth), repeated ? each.executions * growth : 1);
+        run(each, each.rows * (repeated ? 1 : growth), repeated ? each.executions * growth : 1);
       });
     };
     const Measurement small = measure(1), large = measure(kGrowth);

@@ -61,6 +61,7 @@ enum : unsigned {
   kVerboseStatements = 0x1,
   kVerboseConditions = 0x2,
   kVerboseRows = 0x4,
+  kVerboseNormalization = 0x10,
   kVerboseDateLiterals = 0x20,
   kVerboseEvaluation = 0x40,
   kVerbosePrompt = 0x100,

@@ -67,7 +67,10 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
   TRACE(TM_INFORMATION,
         "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
         __func__, table.name);
-  return std::make_unique<BlockJoin>(node, std::move(equalities), further);
+  auto blockJoin = std::make_unique<BlockJoin>(node, std::move(equalities), further);
+  TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.",
+        blockJoin->blockSize());
+  return blockJoin;
 }
 
 BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities,

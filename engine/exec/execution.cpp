@@ -16,7 +16,7 @@ namespace {
 // Nested queries end before the statement that holds them.
 template <class CloseRoot>
 void closeStatement(NestedQueries& nested, CloseRoot closeRoot) {
-  const bool closed = guarded(false, [&] { return nested.close(), true; });
+  const bool closed = succeeds([&] { nested.close(); });
   closeRoot();
   if (!closed) throw Failure{};
 }
@@ -37,15 +37,11 @@ class QueryExecution final : public Execution {
   int64_t rowCount() const override { return rowCount_; }
 
   const SqlRow* nextRow() override {
-    // After a failure the rest of the rows would look like all of them.
-    if (std::exchange(failed_, true))
-      failWithText(Message::General, "An earlier fetch has failed.");
     const SqlRow* row = query_->rows().next();
     for (; !row && query_->pending(); row = query_->rows().next()) {
       query_->nextBlock();
       if (!query_->pending()) close();
     }
-    failed_ = false;
     return row;
   }
 
@@ -60,7 +56,6 @@ class QueryExecution final : public Execution {
   NestedQueries nested_;
   std::optional<Query> query_;
   int64_t rowCount_ = 0;
-  bool failed_ = false;
 };
 
 // INSERT, UPDATE and DELETE.
@@ -72,9 +67,17 @@ class ChangeExecution final : public Execution {
   ResultState open() override {
     StoreChange change(statement_);
     bool more = true;
-    if (!dam_isPassThroughMode(statement_)) {
+    if (dam_isPassThroughMode(statement_)) {
+      // The values are the provider's to judge, unless it asks for them as rows.
+      if (node_.type == DAM_INSERT && !node_.source->isQuery())
+        run_.makeInputRowsOnDemand([this] { return rowsToInsert(); });
+    } else {
       nested_.runAhead(node_);
-      if (node_.type == DAM_INSERT) run_.setInputRows(rowsToInsert());
+      if (node_.type == DAM_INSERT) {
+        run_.setInputRows(rowsToInsert());
+      } else {
+        nested_.precomputeConstants(node_);
+      }
       run_.planPasses();
       run_.start();
       more = !nested_.evaluator().neverHolds(node_.where);
@@ -92,10 +95,10 @@ class ChangeExecution final : public Execution {
   }
 
  private:
-  std::vector<std::span<Value>> rowsToInsert() {
+  InputRows rowsToInsert() {
     XmTree& tree = *statement_.executionTree;
     const SqlColList& columns = node_.insertColumns;
-    std::vector<std::span<Value>> rows;
+    InputRows rows;
     const auto addRow = [&](auto valueAt) {
       const std::span<Value> values = rows.emplace_back(tree.makeArray<Value>(columns.size()));
       for (int i = 0; i < columns.size(); ++i) values[i] = valueAt(i);
@@ -169,6 +172,9 @@ class CommandExecution final : public Execution {
 
 Execution& dam_execute_stmt(DamStmt& statement) {
   TRACE_CALL();
+  if (dam_isPassThroughMode(statement)) {
+    TRACE(TM_PROVIDER_RESULT, "%s() Query will be processed in pass through query mode.", __func__);
+  }
   XmTree& tree = *statement.executionTree;
   switch (statement.query->type) {
     case DAM_SELECT:

@@ -189,6 +189,7 @@ void ExternalSort::finish() {
     mergeUntilFewRuns();
     merge_ = std::make_unique<Merge>(*chain_, runs_, keys_);
   });
+  TRACE(TM_INFORMATION, "External sort ended.");
 }
 
 const SortEntry* ExternalSort::next() {

@@ -10,7 +10,6 @@ using Alternatives = std::vector<SqlCond*>;
 
 // Bits of the provider's filter on the further columns of an index.
 enum : int { kNoLike = 0x1, kNoIsNull = 0x2, kNoNot = 0x4, kOneDirection = 0x8 };
-constexpr int kAscending = 1, kDescending = 2;
 
 // IN becomes an equality for each value, or one with NULL if it has none.
 Alternatives dam_expand_in_cond_list(XmTree& tree, Evaluator& evaluator, const Alternatives& list) {
@@ -58,9 +57,9 @@ bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alte
   for (const SqlCond* cond : list) {
     if (cond->op & refused) return false;
     if (cond->op & (kOpGreater | kOpBetween)) {
-      direction = column.collation == kAscending ? 1 : -1;
+      direction = column.collation == SQL_ORDER_ASC ? 1 : -1;
     } else if (cond->op & kOpLess) {
-      direction = column.collation == kDescending ? 1 : -1;
+      direction = column.collation == SQL_ORDER_DESC ? 1 : -1;
     }
     if ((filter & kOneDirection) && direction * lastDirection < 0) return false;
     lastDirection = direction;

@@ -157,6 +157,11 @@ void PostProcessing::settleSteps() {
   const uint32_t takenOver = run_ ? run_->takenOver() : 0;
   const uint32_t steps = stepsLeft(node_, takenOver);
   const MemoryLimit limit = memoryLimitOf(node_, takenOver);
+  if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {
+    TRACE(TM_INFORMATION,
+          "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
+          "processing will be skipped.");
+  }
   RowSink* sink = &result_;
   if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();

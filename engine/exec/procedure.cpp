@@ -70,8 +70,7 @@ class ProcedureExecution final : public Execution, private RowSink {
   const SqlRow* outputRow() const override { return run_.outputRow(); }
 
   void close() override {
-    const bool closed =
-        status_ == DAM_SUCCESS || guarded(false, [&] { return enter(DAM_CLOSE), true; });
+    const bool closed = status_ == DAM_SUCCESS || succeeds([&] { enter(DAM_CLOSE); });
     status_ = DAM_SUCCESS;
     nested_.close();
     if (!closed) throw Failure{};

@@ -95,7 +95,10 @@ void ProviderRun::findShortCuts() {
     return each->size() == 1 && each->front()->type != 0 &&
            each->front()->columnNumber == cond->left->column()->columnNumber;
   });
-  if (!index || index->front()->nonUnique) return;
+  const bool unique = index && !index->front()->nonUnique;
+  TRACE(TM_CALL, "dam_optimize_execution_of_single_table_stmt() Unique index was %s on column:%ls.",
+        unique ? "found" : "not found", cond->left->column()->name);
+  if (!unique) return;
   uniqueKey_ = cond;
   TRACE(TM_CALL,
         "dam_optimize_execution_of_single_table_stmt(): Queries to table:%ls will be optimized.",
@@ -164,8 +167,7 @@ bool ProviderRun::callProvider() {
   try {
     pending_ = dam_call_ip_exec(statement_, node_, type, searchColumn, &rows) == DAM_RESULT_PENDING;
   } catch (...) {
-    // A provider that has failed holds nothing; one that a cancel kept from being called still
-    // does.
+    // A provider that has failed holds nothing, unlike one that a cancel kept from being called.
     if (statement_.currentTableStatement) pending_ = false;
     throw;
   }
@@ -196,6 +198,11 @@ int64_t ProviderRun::dam_get_top_rows_for_ip() const {
   const bool firstRowsCount = node_.isQuery() && !(node_.flags & kStmtJoinMember) &&
                               plan_.passes.size() <= 1 && !stepsLeft(node_, takenOver_);
   return firstRowsCount ? std::max(node_.top, 0) : 0;
+}
+
+const InputRows& ProviderRun::inputRows() {
+  if (makeInputRows_) inputRows_ = std::exchange(makeInputRows_, nullptr)();
+  return inputRows_;
 }
 
 TableRun::IndexConditions ProviderRun::dam_get_optimal_index_conds() {

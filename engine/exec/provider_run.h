@@ -2,6 +2,7 @@
 // remembered between them, and the way of each row from the provider's hands to a sink.
 #pragma once
 
+#include <functional>
 #include <list>
 #include <unordered_map>
 
@@ -37,7 +38,8 @@ class ProviderRun final : public TableRun {
 
   uint32_t takenOver() const { return takenOver_; }
   void leaveToProvider(uint32_t steps) { takenOver_ = steps; }
-  void setInputRows(std::vector<std::span<Value>> rows) { inputRows_ = std::move(rows); }
+  void setInputRows(InputRows rows) { inputRows_ = std::move(rows); }
+  void makeInputRowsOnDemand(std::function<InputRows()> make) { makeInputRows_ = std::move(make); }
   const SqlRow* outputRow() const { return outputRow_; }
 
   // ---- Joining row by row
@@ -69,7 +71,7 @@ class ProviderRun final : public TableRun {
   bool isBlockJoin() const override { return blockJoin_ != nullptr; }
   uint32_t offeredSteps() const override;
   int64_t dam_get_top_rows_for_ip() const override;
-  const std::vector<std::span<Value>>& inputRows() const override { return inputRows_; }
+  const InputRows& inputRows() override;
   XmTree& callTree() override { return callTree_; }
   XmTree& blockTree() override { return blockTree_; }
   IndexConditions dam_get_optimal_index_conds() override;
@@ -117,7 +119,8 @@ class ProviderRun final : public TableRun {
   bool pending_ = false;  // the provider expects FETCH or CLOSE
   uint32_t takenOver_ = 0;
   int64_t rowsAffected_ = 0;
-  std::vector<std::span<Value>> inputRows_;
+  InputRows inputRows_;
+  std::function<InputRows()> makeInputRows_;
   SqlRow* outputRow_ = nullptr;
 
   const SqlRow* outerRow_ = nullptr;

@@ -48,11 +48,11 @@ Select::Select(SqlStmtNode& node, NestedQueries& nested, bool passThrough)
   if (passThrough) {
     Link& link = links_.emplace_back(Link{.run = std::make_unique<ProviderRun>(lastNode())});
     link.reader = makeProviderReader(*link.run, nullptr, nullptr);
-  } else if (node.joinStmts.empty()) {
-    addLink(node, nested);
-  } else {
-    for (SqlStmtNode* table : node.joinStmts) addLink(*table, nested);
+    return;
   }
+  nested.precomputeConstants(node);
+  if (node.joinStmts.empty()) addLink(node, nested);
+  for (SqlStmtNode* table : node.joinStmts) addLink(*table, nested);
 }
 
 void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
@@ -120,8 +120,14 @@ Query::Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough) : node_
   for (SqlStmtNode* member = &node; member; member = passThrough ? nullptr : member->nextUnion) {
     members_.push_back(std::make_unique<Select>(*member, nested, passThrough));
   }
-  buffer_ = makeResultBuffer(*node.resultTable, memoryLimitOf(members_.front()->lastNode(),
-                                                              passThrough ? kStepUnion : 0u));
+  const MemoryLimit limit =
+      memoryLimitOf(members_.front()->lastNode(), passThrough ? kStepUnion : 0u);
+  if (!node.tables.empty() && node.hstmt->connection.cacheOptions.enabled()) {
+    TRACE(TM_INFORMATION, "dam_enable_cache_mode() Disk cache %s. First Table=%ls",
+          limit == MemoryLimit{} ? "should be disabled" : "can be enabled",
+          node.tables.front()->name);
+  }
+  buffer_ = makeResultBuffer(*node.resultTable, limit);
 }
 
 void Query::add(const SqlRow& row) {
@@ -207,9 +213,8 @@ void Query::close(bool forGood) {
 
 // ---- NestedQueries
 
-Query& NestedQueries::queryOf(SqlStmtNode& node, bool& isNew) {
-  isNew = !byNode_.contains(&node);
-  if (isNew) {
+Query& NestedQueries::queryOf(SqlStmtNode& node) {
+  if (!byNode_.contains(&node)) {
     auto query = std::make_unique<Query>(node, *this);
     byNode_[&node] = queries_.emplace_back(std::move(query)).get();
   }
@@ -228,9 +233,26 @@ void NestedQueries::runAhead(SqlStmtNode& root) {
   }
 }
 
+void NestedQueries::precomputeConstants(SqlStmtNode& node) {
+  // An expression stands directly behind its operands, so they can be skipped by their number.
+  std::vector<SqlValExp*> rest = nodesOf<SqlValExp>(&node, Reach::kOwnStatement), constants;
+  while (!rest.empty()) {
+    SqlValExp* exp = rest.back();
+    const bool constant = !exp->setFunctions && (exp->evalClass == EvalClass::kConstantCall ||
+                                                 exp->evalClass == EvalClass::kConstantArithmetic);
+    if (constant) constants.push_back(exp);
+    const bool whole = constant || !(exp->value || exp->isArithmetic());
+    rest.resize(rest.size() - (whole ? nodesOf<SqlValExp>(exp, Reach::kOwnStatement).size() : 1));
+  }
+  for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) {
+    const Arena::Scope scope(evaluator_.scratch());
+    evaluator_.evaluate(**exp, nullptr);
+  }
+}
+
 RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
-  bool isNew = false;
-  Query& query = queryOf(node, isNew);
+  const bool isNew = !byNode_.contains(&node);
+  Query& query = queryOf(node);
   return isNew ? query.collect(enough) : query.collected();
 }
 
@@ -238,14 +260,14 @@ std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough)
   if (!node.isCorrelated()) return resultOf(node).rows();
   // This happens inside a call of the enclosing query's provider.
   SqlStmtNode* const enclosing = statement_.currentTableStatement;
-  bool isNew = false;
-  Query& query = queryOf(node, isNew);
-  const RowBuffer& rows = query.collect(enough);
-  TRACE(TM_CALL, "dam_execute_single_correlated_stmt() Correlated query has %d result rows.",
-        rows.size());
-  query.close(false);
+  Query& query = queryOf(node);
+  const bool collected = succeeds([&] { query.collect(enough); });
+  const bool closed = succeeds([&] { query.close(false); });
   statement_.currentTableStatement = enclosing;
-  return rows.rows();
+  if (!collected || !closed) throw Failure{};
+  TRACE(TM_CALL, "dam_execute_single_correlated_stmt() Correlated query has %d result rows.",
+        query.collected().size());
+  return query.collected().rows();
 }
 
 void NestedQueries::close() {

@@ -84,6 +84,9 @@ class NestedQueries final : public Subqueries {
 
   // Runs every query below `root` that isn't correlated, the innermost first.
   void runAhead(SqlStmtNode& root);
+  // dam_evaluate_simple_exp: computes the constant calls and arithmetic of `node` itself. Those
+  // inside a CASE or a call may never be needed, and so wait until they are.
+  void precomputeConstants(SqlStmtNode& node);
   // Of a query that isn't correlated, which is run when it is first asked for.
   RowBuffer& resultOf(SqlStmtNode& query, size_t enough = kAllRows);
   std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) override;
@@ -92,7 +95,7 @@ class NestedQueries final : public Subqueries {
   Evaluator& evaluator() { return evaluator_; }
 
  private:
-  Query& queryOf(SqlStmtNode& node, bool& isNew);
+  Query& queryOf(SqlStmtNode& node);
 
   DamStmt& statement_;
   Evaluator evaluator_;
@@ -104,7 +107,7 @@ class NestedQueries final : public Subqueries {
 template <class Items, class Close>
 void closeAll(Items&& items, Close close) {
   bool closed = true;
-  for (auto& item : items) closed &= guarded(false, [&] { return close(item), true; });
+  for (auto& item : items) closed &= succeeds([&] { close(item); });
   if (!closed) throw Failure{};
 }
 

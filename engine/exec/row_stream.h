@@ -50,6 +50,8 @@ struct MemoryLimit {
     return {rows, limitsBytes() ? bytes / parts : bytes};
   }
 
+  bool operator==(const MemoryLimit&) const = default;
+
   size_t rows = SIZE_MAX;
   size_t bytes = SIZE_MAX;
 };

@@ -13,6 +13,8 @@ namespace engine {
 
 class TableRun;
 
+using InputRows = std::vector<std::span<Value>>;
+
 // Rows that a provider gathers to hand them over together with their outer row.
 struct SqlRowList {
   TableRun* owner;
@@ -46,7 +48,7 @@ class TableRun {
 
   // The checked values of this execution, in the types of their columns. For an INSERT, each row to
   // insert by `insertColumns`; for a CALL, one row by `setRow`, in which outputs are NULL.
-  virtual const std::vector<std::span<Value>>& inputRows() const = 0;
+  virtual const InputRows& inputRows() = 0;
 
   // For what is handed to the provider: emptied before each call that is not a FETCH or a CLOSE.
   virtual XmTree& callTree() = 0;

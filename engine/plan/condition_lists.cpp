@@ -5,6 +5,8 @@
 
 #include <optional>
 
+#include "engine/base/trace.h"
+#include "engine/tree/print.h"
 #include "engine/tree/walk.h"
 
 namespace engine {
@@ -35,8 +37,14 @@ std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_
   if (exp->type == SqlLogicType::kCond) return NormalForm{{exp->cond}};
   if (exp->type == SqlLogicType::kNot) return std::nullopt;
   const bool concatenate = exp->type == outer;
+  const std::vector<SqlLogicExp*> operands = chainOperands(exp, exp->type);
+  if (verbose(kVerboseNormalization) && !concatenate &&
+      !std::ranges::all_of(operands, [](const SqlLogicExp* operand) { return operand->cond; })) {
+    dump("Expanding Expression to make it %s expression:\n%s\n---------\n",
+         outer == SqlLogicType::kAnd ? "AND" : "OR", sql_print_logic_exp(exp));
+  }
   NormalForm lists(concatenate ? 0 : 1);
-  for (SqlLogicExp* operand : chainOperands(exp, exp->type)) {
+  for (SqlLogicExp* operand : operands) {
     std::optional<NormalForm> more = normalForm(operand, outer, maxLists);
     if (!more) return std::nullopt;
     const size_t size = concatenate ? lists.size() + more->size() : lists.size() * more->size();

@@ -38,8 +38,8 @@ struct SqlResultTable : RowLayout {
   std::span<Key> groupBy;
   std::span<Key> orderBy;
   uint32_t setFunctions = 0;  // the SqlSetFunc bits of all calculated slots
-  uint32_t offeredSteps =
-      0;  // that a provider may take over; TableRun::offeredSteps has the last word
+  // The steps that a provider may take over; TableRun::offeredSteps has the last word.
+  uint32_t offeredSteps = 0;
 
   // Of a procedure call: the layout of its output parameters, if it has any.
   SqlResultTable* outputParameters = nullptr;

@@ -74,7 +74,7 @@ TEST_F(Conditions, IntersectSetsAdmitEveryRowThatQualifies) {
       {"a <> 2.5 AND b < 9999999999 AND s = 'x'", "(s=x)"},
       {"a = 1 OR b <> 2.5", "none"},
       {"d < '2024-01-05 10:00:00'", "(d<=day5)"},
-      {"a = 1 / 0", "none"},
+      {"a = ABS(1) + 2", "(a=3)"},
       // IN.
       {"a IN (1, 2) OR b = 3", "(a=1 a=2 b=3)"},
       {"b NOT IN (1, 2) OR a = 5", "(b!=1 a=5)(b!=2 a=5)"},
@@ -175,7 +175,7 @@ TEST_F(Conditions, EachPassLooksUpWhatAllItsRowsMeet) {
   };
   const auto connectWithIndexes = [&] {
     connectWithTables();
-    database->execute("CREATE INDEX wide ON t (a, s)");
+    database->execute("CREATE INDEX wide ON t (a, s, w)");
     database->execute("CREATE UNIQUE INDEX narrow ON t (b)");
   };
   probe().information[IP_INFO_COND_LIST_NORMALIZATION_LIMIT] = 3;
@@ -191,6 +191,22 @@ TEST_F(Conditions, EachPassLooksUpWhatAllItsRowsMeet) {
       {"a = 1 OR b = 1 OR a = 2 OR b = 2", "none;"},  // more passes than the limit
   };
   for (const auto& [where, lookups] : cases) EXPECT_EQ(lookupsFor(where), lookups) << where;
+
+  // What a filter's bit keeps from the further columns of an index, and only that bit.
+  const std::tuple<int, const char*, const char*, const char*> filtered[] = {
+      {0x1, "s LIKE 'x%'", "(a=1);", "(a=1 s~x%);"},
+      {0x2, "s IS NULL", "(a=1);", "(a=1 s?);"},
+      {0x4, "s <> 'x'", "(a=1);", "(a=1 s!=x);"},
+      {0x8, "s > 'x' AND w > 'y'", "(a=1 s>x w>Ny);", "(a=1 s>x w>Ny);"},
+      {0x8, "s > 'x' AND w < 'y'", "(a=1 s>x);", "(a=1 s>x w<Ny);"},
+  };
+  for (const auto& [bit, where, with, without] : filtered) {
+    for (const int filter : {bit, 0xF & ~bit}) {
+      probe().information[IP_INFO_MULTI_COLUMN_INDEX_FILTER] = filter;
+      connectWithIndexes();
+      EXPECT_EQ(lookupsFor(std::string("a = 1 AND ") + where), filter == bit ? with : without);
+    }
+  }
 
   probe().information[IP_INFO_MULTI_COLUMN_INDEX_FILTER] = 0;
   probe().support.insert(IP_TABLE_SUPPORT_UNION_CONDLIST);

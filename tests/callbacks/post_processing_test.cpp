@@ -105,16 +105,18 @@ TEST_F(PostProcessing, ValuesOfDifferentTypesAreAddedInTheirCommonType) {
 }
 
 TEST_F(PostProcessing, ThePlanCanBeDumped) {
-  options.config.verboseMode = "1";
+  options.config.verboseMode = "11";
   testing::internal::CaptureStdout();
   connectWithTable();
   database->execute("CREATE INDEX i ON t (a)");
   run("SELECT s FROM t WHERE (a = 1 AND s > 'k') OR a = 2 ORDER BY s", [](DAM_HSTMT) {});
   run("SELECT x.s FROM t x, t y WHERE x.a = y.a", [](DAM_HSTMT) {});
+  run("SELECT s FROM t WHERE (s > 'k' AND a + 1 = 2) OR s = 'a'", [](DAM_HSTMT) {});
   const std::string dumped = testing::internal::GetCapturedStdout();
   for (const char* part : {"ORDER BY processing can only be handled by DAM\n",
                            "  Sub Query:2  **************\nSearch List:\n", "Condition List:1\n",
-                           "Join Expression:\n<Empty>\n", "Sub Query has no WHERE expression"}) {
+                           "Join Expression:\n<Empty>\n", "Sub Query has no WHERE expression",
+                           "Expanding Expression to make it AND expression:\n"}) {
     EXPECT_THAT(dumped, HasSubstr(part));
   }
 }

@@ -185,6 +185,21 @@ TEST_F(Values, OfInsertAndUpdateComeInPairs) {
       HasSubstr("Conversion of data from type:-4 to type:1 is not supported."));
 }
 
+TEST_F(Values, OfAPassThroughInsertAreCheckedOnlyIfAskedForAsRows) {
+  probe().support.insert(IP_SUPPORT_PASSTHROUGH_QUERY);
+  describeTables({{"t", "a", SQL_INTEGER}});
+  connect();
+  run("INSERT INTO t VALUES (ABS(2))",
+      [](DAM_HSTMT hstmt) { EXPECT_EQ(pairsOf(hstmt, dam_getFirstInsertRow(hstmt)), "a=2;"); });
+  run("INSERT INTO t VALUES (MOD(1, 0))", [](DAM_HSTMT) {});
+  EXPECT_THAT(errorsOf("INSERT INTO t VALUES (MOD(1, 0))",
+                       [](DAM_HSTMT hstmt) {
+                         EXPECT_FALSE(dam_getFirstInsertRow(hstmt));
+                         return DAM_SUCCESS;
+                       }),
+              HasSubstr("22012"));
+}
+
 int ticks;
 
 TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {

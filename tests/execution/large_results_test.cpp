@@ -1,10 +1,11 @@
 // Results that don't fit into memory: the answer is the same, and a failure is a failure.
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <filesystem>
 #include <random>
+#include <thread>
 
+#include "tests/execution/faulty_disk.h"
 #include "tests/support/engine_client.h"
 #include "tests/support/full_disk.h"
 
@@ -13,6 +14,7 @@ namespace {
 using support::EngineOptions;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using Direction = FaultyDisk::Direction;
 namespace fs = std::filesystem;
 
 constexpr int kRows = 1500;
@@ -53,13 +55,20 @@ class LargeResultsTest : public testing::Test {
   }
 
   // The cache's files have no names, so they show only as descriptors.
-  int openCacheFiles() const {
-    int count = 0;
+  std::vector<uintmax_t> cacheFileSizes() const {
+    std::vector<uintmax_t> sizes;
     std::error_code gone;
     for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
-      count += fs::read_symlink(entry, gone).string().starts_with(cache_.path());
+      if (fs::read_symlink(entry, gone).string().starts_with(cache_.path()))
+        sizes.push_back(fs::file_size(entry));
     }
-    return count;
+    return sizes;
+  }
+  int openCacheFiles() const { return static_cast<int>(cacheFileSizes().size()); }
+
+  static void setTimeOut(const Session& session, support::Statement& statement, int seconds) {
+    statement.check(session.engine.api().LFDS_set_stmt_info(
+        statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, seconds));
   }
 
   support::ScratchDatabase database_;
@@ -124,11 +133,74 @@ TEST_F(LargeResultsTest, ACursorStaysInMemoryUnlessATimeOutRuns) {
   support::Statement statement(large.connection, "SELECT id FROM t");
   EXPECT_EQ(statement.execute(), 100);
   EXPECT_EQ(openCacheFiles(), 0);
-  statement.check(large.engine.api().LFDS_set_stmt_info(
-      statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 600));
+  setTimeOut(large, statement, 600);
   EXPECT_EQ(statement.execute(), kRows);
   EXPECT_EQ(openCacheFiles(), 1);
   EXPECT_TRUE(statement.rows() == database_.rows("SELECT id FROM t"));
+}
+
+TEST_F(LargeResultsTest, TheFileHasTheSizesOfTheSettings) {
+  constexpr uintmax_t kMegabyte = 1 << 20;
+  EngineOptions options = cacheOf(100, 0);
+  options.config.cacheInitialMegabytes = 2;
+  options.config.cacheIncrementMegabytes = 3;
+  options.config.cacheMaxMegabytes = 5;
+  options.config.cacheDataBlockKilobytes = 4;
+  size_t largestTransfer = 0;
+  const FaultyDisk disk(cache_.path(), [&](Direction, size_t size) {
+    largestTransfer = std::max(largestTransfer, size);
+    return size;
+  });
+  Session large = session(options);
+  const auto sizesFor = [&](int rows) {  // of nearly 2 KB each
+    support::Statement statement(
+        large.connection,
+        "SELECT a.s FROM t a, t b WHERE a.id = 100 AND b.id < " + std::to_string(rows));
+    setTimeOut(large, statement, 600);
+    statement.execute();
+    return cacheFileSizes();
+  };
+  EXPECT_THAT(sizesFor(100), IsEmpty());
+  EXPECT_THAT(sizesFor(101), testing::ElementsAre(2 * kMegabyte));
+  EXPECT_THAT(sizesFor(kRows), testing::ElementsAre(5 * kMegabyte));
+  EXPECT_EQ(largestTransfer, 4096u);
+}
+
+TEST_F(LargeResultsTest, ShortTransfersAreCompleted) {
+  const FaultyDisk disk(cache_.path(), [](Direction, size_t size) { return (size + 1) / 2; });
+  const std::string sql = "SELECT * FROM t ORDER BY s";
+  EXPECT_TRUE(session(cacheOf(400, 0)).connection.rows(sql) == database_.rows(sql));
+}
+
+// Fails transfers all along each way to the disk, while another statement has rows in the file.
+TEST_F(LargeResultsTest, AFailedTransferFailsItsStatementAndNoOther) {
+  constexpr int kPlaces = 5;
+  Session large = session(cacheOf(20, 0));
+  const std::string kept = "SELECT id, s FROM t WHERE id < 150 ORDER BY s";
+  support::Statement other(large.connection, kept);
+  other.execute();
+  for (const char* sql :
+       {"SELECT * FROM t WHERE id < 300 ORDER BY s",
+        "SELECT k, MAX(s) FROM t WHERE id < 300 GROUP BY k",
+        "SELECT a.s, b.s FROM t a, t b WHERE a.k = b.k AND a.id < 150 AND b.id < 150"}) {
+    for (const auto& [faulty, cause] : {std::pair{Direction::kWrite, "Disk Cache file write error"},
+                                        {Direction::kRead, "Disk Cache File read error"}}) {
+      int transfers = 0, failing = -1;
+      const FaultyDisk disk(cache_.path(), [&](Direction direction, size_t size) -> ssize_t {
+        if (direction != faulty || transfers++ != failing) return size;
+        return failing % 2 ? -1 : 0;  // an error, or nothing moved
+      });
+      large.connection.rows(sql);
+      const int all = transfers;
+      ASSERT_GT(all, kPlaces) << sql;
+      for (int place = 0; place <= kPlaces; ++place) {
+        transfers = 0;
+        failing = (all - 1) * place / kPlaces;
+        EXPECT_THAT(large.connection.errorOf(sql).message, HasSubstr(cause)) << failing << sql;
+      }
+    }
+  }
+  EXPECT_TRUE(other.rows() == database_.rows(kept));
 }
 
 class CacheFailureTest : public LargeResultsTest {
@@ -171,6 +243,22 @@ TEST_F(LargeResultsTest, ACancelIsNoticedInsideTheMerge) {
   EXPECT_THAT([&] { statement.rows(); },
               testing::ThrowsMessage<support::EngineError>(HasSubstr("Query is cancelled")));
   EXPECT_EQ(statement.execute(), kRows);
+}
+
+// Only a merge reads from the disk here.
+TEST_F(LargeResultsTest, ATimeOutIsNoticedInsideTheMerge) {
+  Session large = session(cacheOf(20, 0));
+  support::Statement statement(large.connection, "SELECT id FROM t ORDER BY k");
+  setTimeOut(large, statement, 1);
+  bool merging = false;
+  const FaultyDisk disk(cache_.path(), [&](Direction direction, size_t size) {
+    if (direction == Direction::kRead && !std::exchange(merging, true))
+      std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    return size;
+  });
+  EXPECT_THAT([&] { statement.execute(); },
+              testing::ThrowsMessage<support::EngineError>(testing::StartsWith("HYT00")));
+  EXPECT_EQ(openCacheFiles(), 0);
 }
 
 TEST_F(LargeResultsTest, LongChainsOfConditionsNeedNoDeepRecursion) {

@@ -104,6 +104,17 @@ TEST_P(CallsTest, EndEveryQueryAfterAFailureAndTheStatementRunsAgain) {
   }
 }
 
+TEST_P(CallsTest, DoNotBeginWhenAConstantFails) {
+  connect("mode search");
+  for (const char* sql : {"SELECT id FROM o WHERE id = 0 AND k + 1 / 0 = 1",
+                          "UPDATE o SET k = MOD(1, 0) WHERE id = 0"}) {
+    EXPECT_THAT(errorOf(sql), HasSubstr("22012")) << sql;
+    EXPECT_EQ(calls(), "") << sql;
+  }
+  EXPECT_THAT(rows("SELECT CASE WHEN id = 1 THEN 7 ELSE 1 / 0 END FROM o WHERE id = 1"),
+              ElementsAre("7"));
+}
+
 TEST_P(CallsTest, CloseTheRowsThatACancelLeavesWithTheProvider) {
   connect("mode fetch");
   Statement statement(*database, "SELECT x FROM s");
