@@ -15,6 +15,9 @@ source_like_test() {
 source_like_test wrong_path "$FOLDER/nowhere.ini"
 sed 's/SchemaPath=data/SchemaPath=gone/' "$FOLDER/bremdm.ini" >"$FOLDER/other.ini"
 source_like_test no_folder "$FOLDER/other.ini"
+sed -e "s|^305=cache|ServiceIPModule=$LIBRARIES/libmoons.so|" -e 's/=LFCSV/=DAMIP/' \
+  "$FOLDER/bremdm.ini" >"$FOLDER/moons.ini"
+source_like_test moons "$FOLDER/moons.ini"
 
 for version in '' -3; do
   [[ $version ]] && missing_table=42S02 || missing_table=S0002
@@ -34,6 +37,7 @@ for version in '' -3; do
   expect 'out of range. Column:id.' 'INSERT INTO people (id) VALUES (3000000000)'
   expect '' 'DROP TABLE people'
 
+  expect Phobos "SELECT name FROM moons WHERE planet = 'Mars'" moons
   expect '[IM002]' '' unknown
   expect 'nowhere.ini' '' wrong_path
   expect "$FOLDER/gone" '' no_folder

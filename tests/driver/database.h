@@ -1,15 +1,16 @@
 // The test driver's data source: typed tables in memory, and just enough SQL to use them.
 //
 //   CREATE TABLE t (a INTEGER, b VARCHAR(10) [LIKEONLY] [UNSIGNED], ...)
-//   INSERT INTO t [(a, b)] VALUES (v, v)          v is ?, NULL, a number or a 'text'
+//   INSERT INTO t [(a, b)] VALUES (v, v)
 //   SELECT * | a, b FROM t [WHERE c] [ORDER BY 1, which is ignored] [FOR UPDATE]
-//                                             c is a = v, a LIKE v or a IS NULL, joined by
-//   AND UPDATE t SET a = v, ... [WHERE c | WHERE CURRENT OF name] DELETE FROM t [WHERE c | WHERE
-//   CURRENT OF name] SELECT v, v                one row of these values, in the parameters' own
-//   types SELECT * FROM series(n)    n generated rows: two integers, a double and a short text CALL
-//   copy(v, ?, ...)       every output parameter receives the first value WAIT runs until it is
-//   cancelled
+//   UPDATE t SET a = v, ... [WHERE c | WHERE CURRENT OF name]
+//   DELETE FROM t [WHERE c | WHERE CURRENT OF name]
+//   SELECT v, v               one row of these values, in the parameters' own types
+//   SELECT * FROM series(n)   n generated rows: two integers, a double and a short text
+//   CALL copy(v, ?, ...)      every output parameter receives the first value
+//   WAIT                      runs until it is cancelled
 //
+// A v is ?, NULL, a number or a 'text'; a c is a = v, a LIKE v or a IS NULL, joined by AND.
 // Statements separated by ";" give several results. Errors are thrown as `SqlError`.
 #pragma once
 
