@@ -41,9 +41,11 @@ inline double load(Source& source, const std::string& table, int count,
   const Statement insert = source.prepare("INSERT INTO " + table + " VALUES (?, ?, ?, ?)");
   SQLHSTMT handle = insert.get();
   // The statement's attribute ends at 65,535 rows; the descriptor's field doesn't.
-  SQLHDESC parameters;
-  SQLGetStmtAttr(handle, SQL_ATTR_APP_PARAM_DESC, &parameters, 0, nullptr);
-  SQLSetDescField(parameters, 0, SQL_DESC_ARRAY_SIZE, number(arrayRows), 0);
+  if (SQLSetStmtAttr(handle, SQL_ATTR_PARAMSET_SIZE, number(arrayRows), 0) != SQL_SUCCESS) {
+    SQLHDESC parameters;
+    SQLGetStmtAttr(handle, SQL_ATTR_APP_PARAM_DESC, &parameters, 0, nullptr);
+    SQLSetDescField(parameters, 0, SQL_DESC_ARRAY_SIZE, number(arrayRows), 0);
+  }
   SQLBindParameter(handle, 1, SQL_PARAM_INPUT, SQL_C_LONG, SQL_INTEGER, 0, 0, ids.data(), 4,
                    nullptr);
   SQLBindParameter(handle, 2, SQL_PARAM_INPUT, SQL_C_LONG, SQL_INTEGER, 0, 0, keys.data(), 4,
