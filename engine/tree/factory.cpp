@@ -3,15 +3,16 @@
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/tree/type_names.h"
 #include "platform/text.h"
 
 namespace engine {
 
 SqlTypeInfo sql_create_type_info(XmTree& tree, XoType code, std::u16string_view name, int length,
                                  int precision, int radix, int scale, int nullable) {
-  const WideText kept = name.empty()
-                            ? WideText(tree, platform::toUtf16(textOf(dam_get_sql_type_name(code))))
-                            : WideText(tree, platform::cutText(name, kMaxNameLength));
+  const std::u16string own = name.empty() ? platform::toUtf16(textOf(defaultTypeName(code))) : u"";
+  const WideText kept(
+      tree, platform::cutText(name.empty() ? std::u16string_view(own) : name, kMaxNameLength));
   return {code, kept, length, precision, radix, scale, nullable};
 }
 

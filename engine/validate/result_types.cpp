@@ -58,8 +58,10 @@ SqlTypeInfo withCount(SqlTypeInfo type, int64_t count) {
       std::min<int64_t>(isWideText(type.code) ? count * sizeof(char16_t) : count, INT_MAX);
   return type;
 }
+// A long type without a size has no limit.
 int64_t countOf(const SqlTypeInfo& type) {
-  return std::max(type.precision, isWideText(type.code) ? type.length / 2 : type.length);
+  const int count = std::max(type.precision, isWideText(type.code) ? type.length / 2 : type.length);
+  return count <= 0 && isLong(type.code) ? INT_MAX : count;
 }
 
 // The digits that values need before and behind the point.
@@ -233,6 +235,20 @@ XoType dam_get_scalar_func_result_type(SqlScalarCall& call, int argument) {
   return type.code;
 }
 
+// What a function that is typed by an argument may pass on: any of its texts, or for CONCAT all.
+int64_t countOfArguments(const SqlScalarCall& call) {
+  const bool joins = sameName(call.name, "CONCAT");
+  int64_t count = 0;
+  for (const SqlValExp* argument : call.arguments) {
+    const SqlTypeInfo& type = argument->resultType;
+    if (!isText(type.code) && !isBinary(type.code)) continue;
+    count = joins ? count + countOf(type) : std::max(count, countOf(type));
+  }
+  // Clients may give a short type a buffer of its whole size.
+  return isLong(call.resultType) ? count
+                                 : std::min<int64_t>(count, defaultSize(SQL_LONGVARCHAR).precision);
+}
+
 }  // namespace
 
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
@@ -251,11 +267,22 @@ SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTy
   return type;
 }
 
+SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
+  const SqlTypeInfo type = widened(tree, code, a, b);
+  if (!isDecimal(code) || !(isInteger(a.code) || isInteger(b.code))) return type;
+  const Digits x = digitsOf(a), y = digitsOf(b);
+  return withDigits(type, {std::max(x.whole, y.whole), std::max(x.scale, y.scale)});
+}
+
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
   SqlTypeInfo type = defaultType(tree, call.resultType, true);
   if (call.length != kNotSet) type.length = call.length;
   if (call.precision != kNotSet) type.precision = call.precision;
   if (call.scale != kNotSet) type.scale = call.scale;
+  if ((isText(type.code) || isBinary(type.code)) && call.length == kNotSet &&
+      call.precision == kNotSet && call.function && call.function->typingArgument()) {
+    return withCount(type, std::max(countOf(type), countOfArguments(call)));
+  }
   // CAST(x AS WCHAR(n)) gives its length in characters.
   return isWideText(type.code) && type.length == type.precision ? withCount(type, type.precision)
                                                                 : type;

@@ -217,7 +217,7 @@ void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNo
             "%d, %d",
             code, a.code, b.code);
     }
-    item->unionType = v.tree.make<SqlTypeInfo>(widened(v.tree, code, a, b));
+    item->unionType = v.tree.make<SqlTypeInfo>(typeOfUnion(v.tree, code, a, b));
   }
 }
 

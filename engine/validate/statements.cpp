@@ -5,6 +5,7 @@
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/copy.h"
+#include "engine/tree/type_names.h"
 #include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
@@ -211,6 +212,7 @@ void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* out
 
 void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   TRACE_CALL();
+  const TypeNameScope names(hstmt.connection.provider.entries.map_system_table_lf_types);
   Validation v(hstmt, tree, root);
   dam_validate_single_stmt(v, root);
   sql_set_parent(&root, root.parent);
@@ -264,6 +266,7 @@ Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, con
 
 void dam_get_proc_dynamic_info(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
   TRACE_CALL();
+  const TypeNameScope names(hstmt.connection.provider.entries.map_system_table_lf_types);
   if (hstmt.connection.properties.dynamicSchema) reloadResultColumns(hstmt, tree, call);
   numberResultColumns(call);
   if (call.resultColumnCount == 0) fail(Message::NoProcedureResultColumn);

@@ -5,8 +5,15 @@ Probe& probe() {
   return instance;
 }
 
-int LFIP_init(int, XM_TREE, IP_HENV*) { return DAM_SUCCESS; }
-int LFIP_exit(IP_HENV) { return DAM_SUCCESS; }
+void DllEnsureInit() { probe().lifeCycle += "loaded "; }
+int LFIP_init(int, XM_TREE, IP_HENV*) {
+  probe().lifeCycle += "init ";
+  return probe().initStatus;
+}
+int LFIP_exit(IP_HENV) {
+  probe().lifeCycle += "exit ";
+  return DAM_SUCCESS;
+}
 int LFIP_disconnect(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
 int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
@@ -46,5 +53,12 @@ int LFIP_execute(IP_HDBC, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) {
 }
 int LFIP_procedure(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) {
   return probe().run(hstmt, type);
+}
+int LFIP_procedure_dynamic(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) {
+  return probe().run(hstmt, type);
+}
+int LFIP_schemaEx(DAM_HSTMT, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
+  probe().schema(tree, kind, list, search);
+  return DAM_SUCCESS;
 }
 int LFIP_dcl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t*) { return probe().run(hstmt, type); }

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <set>
+#include <string>
 
 #include "sqlengine_provider.h"
 
@@ -18,6 +19,8 @@ struct Probe {
   // For queries, changes of data, procedures and access control.
   std::function<int(DAM_HSTMT, int type)> run;
   DAM_HDBC connection = nullptr;
+  int initStatus = DAM_SUCCESS;
+  std::string lifeCycle;  // the calls that start and end the plug-in
 };
 
 DAM_API Probe& probe();

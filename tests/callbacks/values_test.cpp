@@ -214,6 +214,10 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
       char name[DAM_NAME_SIZE];
       dam_describeScalar(arguments, name, nullptr);
       std::string text = name;
+      int type = 0, size = 0;
+      dam_describeScalarEx(arguments, nullptr, nullptr, &type, &size, nullptr, nullptr);
+      EXPECT_EQ(type, SQL_VARCHAR);
+      EXPECT_EQ(size == 99, text == "CONVERT");
       for (auto e = dam_getFirstValExp(arguments); e; e = dam_getNextValExp(arguments)) {
         const void* data;
         int length;

@@ -160,6 +160,17 @@ TEST_F(BinarySchema, AnswersEveryKindOfCatalogQuery) {
   EXPECT_THAT(platform::listFolder(folder_.path()), ElementsAre("lfschema.bin", "sale.csv"));
 }
 
+TEST_F(BinarySchema, DeclaresTheProceduresOfAPlugIn) {
+  const support::Engine engine({.providerModule = LIBRARY_FOLDER "/libtest_provider.so"});
+  const std::string log = folder_.pathOf("log");
+  support::Connection db(engine,
+                         {.folder = folder_.path(),
+                          .properties = "support -DYNAMIC_SCHEMA; procedure tidy; log " + log});
+  db.execute("{CALL tidy('2020-01-02 03:04:05')}");
+  EXPECT_THAT(platform::readFile(log), HasSubstr("call tidy"));
+  EXPECT_THAT(db.errorOf("{CALL tidy('never')}").what(), HasSubstr("column:since"));
+}
+
 TEST_F(BinarySchema, AViewJoinsTheCatalogWithoutRepeatingTheSystemTables) {
   platform::removeFile(folder_.pathOf("lfschema.bin"));
   support::Connection(engine_, {.folder = folder_.path()});  // writes the schema files
