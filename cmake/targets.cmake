@@ -11,6 +11,10 @@ endfunction()
 
 # All that an application needs, without tests and tools.
 add_custom_target(driver)
+# The same for the parts: the back end's libraries, the administration tools, the windows' programs.
+add_custom_target(backend)
+add_custom_target(admin)
+add_custom_target(windows)
 
 # add_contract_library(NAME [SOURCES ...] [LINK ...] [INSTALL])
 # A shared library that exports only the C names declared with default visibility.
@@ -26,12 +30,30 @@ function(add_contract_library name)
   endif()
 endfunction()
 
+# add_backend_library(NAME [SOURCES ...] [PUBLIC ...] [LINK ...])
+# libNAME.so, with its public headers in include/NAME. It exports the C++ classes and the functions
+# that these declare with default visibility. PUBLIC names the libraries whose headers they include.
+function(add_backend_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;PUBLIC;LINK")
+  add_library(${name} SHARED ${arg_SOURCES})
+  target_link_libraries(${name} PUBLIC ${arg_PUBLIC} PRIVATE ${arg_LINK})
+  target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions LINKER:--exclude-libs,ALL
+                      LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/backend_exports.map)
+  add_dependencies(backend ${name})
+  install(TARGETS ${name} LIBRARY DESTINATION lib COMPONENT backend EXCLUDE_FROM_ALL)
+  install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/${name} DESTINATION include OPTIONAL
+          COMPONENT backend EXCLUDE_FROM_ALL)
+endfunction()
+
 # add_unit_tests(NAME [FOLDERS ...] [SOURCES ...] [LINK ...] [NEEDS ...])
 # One GoogleTest program from the *_test.cpp files of FOLDERS (default: this folder). NEEDS names
 # targets that it loads or runs. It finds them through LIBRARY_FOLDER and PROGRAM_FOLDER, and the
 # project's files through SOURCE_FOLDER.
 function(add_unit_tests name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FOLDERS;SOURCES;LINK;NEEDS")
+  if(NOT WITH_TESTS)
+    return()
+  endif()
   if(NOT arg_FOLDERS)
     set(arg_FOLDERS ${CMAKE_CURRENT_SOURCE_DIR})
   endif()
@@ -47,11 +69,12 @@ function(add_unit_tests name)
   set_tests_properties(${name} PROPERTIES TIMEOUT 900)
 endfunction()
 
-# add_benchmark(NAME SOURCES ... [LINK ...] [NEEDS ...])
-# A program in the folder "bench" of the build; `./run bench` runs them all.
+# add_benchmark(NAME [SOURCES ...] [LINK ...] [NEEDS ...])
+# A program from NAME.cpp and further SOURCES, in the folder "bench" of the build. `./run bench`
+# runs them all.
 function(add_benchmark name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;NEEDS")
-  add_executable(${name} ${arg_SOURCES})
+  add_executable(${name} ${name}.cpp ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LINK})
   use_built_files(${name} ${arg_NEEDS})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench)

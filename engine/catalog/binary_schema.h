@@ -11,7 +11,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/catalog/schema_objects.h"
+#include "engine/tree/schema/schema_objects.h"
 
 namespace engine {
 

@@ -11,7 +11,7 @@
 #include <span>
 #include <string>
 
-#include "engine/catalog/table_definition.h"
+#include "engine/tree/schema/table_definition.h"
 
 namespace engine {
 

@@ -7,7 +7,7 @@
 
 #include <string>
 
-#include "engine/catalog/table_definition.h"
+#include "engine/tree/schema/table_definition.h"
 
 namespace engine {
 

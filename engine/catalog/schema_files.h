@@ -4,9 +4,9 @@
 
 #include <functional>
 
-#include "engine/catalog/object_fields.h"
-#include "engine/catalog/record_files.h"
-#include "engine/catalog/table_definition.h"
+#include "engine/storage/record_files.h"
+#include "engine/tree/schema/object_fields.h"
+#include "engine/tree/schema/table_definition.h"
 
 namespace engine {
 

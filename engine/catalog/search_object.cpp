@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/base/trace.h"
-#include "engine/catalog/object_fields.h"
+#include "engine/tree/schema/object_fields.h"
 
 namespace engine {
 namespace {

@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "engine/catalog/schema_objects.h"
+#include "engine/tree/schema/schema_objects.h"
 
 namespace engine {
 

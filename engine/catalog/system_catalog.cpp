@@ -4,7 +4,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
-#include "engine/catalog/object_fields.h"
+#include "engine/tree/schema/object_fields.h"
 #include "engine/types/xo_types.h"
 
 namespace engine {

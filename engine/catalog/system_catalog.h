@@ -4,7 +4,7 @@
 #include <span>
 #include <string_view>
 
-#include "engine/catalog/schema_objects.h"
+#include "engine/tree/schema/schema_objects.h"
 
 namespace engine {
 

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/catalog/table_definition.h"
+#include "engine/tree/schema/table_definition.h"
 
 namespace engine {
 

@@ -2,7 +2,7 @@
 // a value becomes a field.
 #pragma once
 
-#include "engine/catalog/record_files.h"
+#include "engine/storage/record_files.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
 

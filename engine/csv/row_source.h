@@ -3,9 +3,9 @@
 // converted only for records that can qualify.
 #pragma once
 
-#include "engine/catalog/owned_row.h"
 #include "engine/csv/connection.h"
 #include "engine/csv/data_table.h"
+#include "engine/provider/owned_row.h"
 
 namespace engine {
 

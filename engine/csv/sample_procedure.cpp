@@ -3,9 +3,9 @@
 // its first parameter a new name and salary, and returns that number.
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
-#include "engine/catalog/record_files.h"
 #include "engine/csv/connection.h"
-#include "engine/exec/table_run.h"
+#include "engine/provider/table_run.h"
+#include "engine/storage/record_files.h"
 #include "engine/types/conversion.h"
 #include "platform/paths.h"
 #include "platform/text.h"

@@ -15,10 +15,10 @@
 #include <string_view>
 
 #include "engine/base/statement.h"
-#include "engine/catalog/store_access.h"
 #include "engine/entry/parameters.h"
 #include "engine/exec/execution.h"
 #include "engine/plan/result_table.h"
+#include "engine/storage/store_access.h"
 
 namespace engine {
 

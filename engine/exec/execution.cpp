@@ -2,13 +2,13 @@
 #include "engine/exec/execution.h"
 
 #include "engine/base/trace.h"
-#include "engine/catalog/store_access.h"
-#include "engine/catalog/views.h"
 #include "engine/exec/procedure.h"
 #include "engine/exec/query.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
+#include "engine/storage/store_access.h"
 #include "engine/validate/validate.h"
+#include "engine/validate/views.h"
 
 namespace engine {
 namespace {

@@ -2,7 +2,7 @@
 // the search list, and are multiplied by the restrictions on an index's further columns.
 #pragma once
 
-#include "engine/exec/table_run.h"
+#include "engine/provider/table_run.h"
 
 namespace engine {
 

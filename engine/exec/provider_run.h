@@ -8,7 +8,7 @@
 
 #include "engine/eval/evaluator.h"
 #include "engine/exec/block_join.h"
-#include "engine/exec/table_run.h"
+#include "engine/provider/table_run.h"
 
 namespace engine {
 

@@ -1,7 +1,7 @@
 #include "engine/exec/query.h"
 
 #include "engine/base/trace.h"
-#include "engine/catalog/store_access.h"
+#include "engine/storage/store_access.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 

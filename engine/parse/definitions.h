@@ -2,8 +2,8 @@
 // as a set of schema objects; functions that take a set add to it and return it.
 #pragma once
 
-#include "engine/catalog/table_definition.h"
 #include "engine/parse/tree_builder.h"
+#include "engine/tree/schema/table_definition.h"
 
 namespace engine {
 

@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "engine/base/trace.h"
-#include "engine/catalog/table_definition.h"
 #include "engine/tree/print.h"
+#include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
 #include "platform/file.h"
 #include "platform/text.h"

@@ -2,15 +2,15 @@
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
-#include "engine/catalog/catalog_queries.h"
-#include "engine/catalog/object_dumps.h"
-#include "engine/catalog/object_fields.h"
 #include "engine/catalog/system_catalog.h"
 #include "engine/eval/comparison.h"
-#include "engine/exec/table_run.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/catalog_queries.h"
 #include "engine/provider/condition_dumps.h"
+#include "engine/provider/table_run.h"
 #include "engine/provider/xa.h"
+#include "engine/tree/schema/object_dumps.h"
+#include "engine/tree/schema/object_fields.h"
 
 namespace engine {
 namespace {

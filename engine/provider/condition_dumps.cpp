@@ -3,9 +3,9 @@
 
 #include <cstdio>
 
-#include "engine/provider/callbacks.h"
+#include "engine/callbacks/callbacks.h"
+#include "engine/callbacks/restrictions.h"
 #include "engine/provider/capabilities.h"
-#include "engine/provider/restrictions.h"
 #include "engine/types/conversion.h"
 
 namespace engine {

@@ -5,9 +5,9 @@
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/catalog/default_rows.h"
-#include "engine/exec/table_run.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/table_run.h"
 #include "engine/types/conversion.h"
 
 namespace engine {

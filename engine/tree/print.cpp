@@ -2,7 +2,7 @@
 #include "engine/tree/print.h"
 
 #include "engine/base/format.h"
-#include "engine/catalog/object_dumps.h"
+#include "engine/tree/schema/object_dumps.h"
 #include "engine/tree/spelling.h"
 #include "engine/tree/walk.h"
 #include "engine/types/date_time.h"

@@ -1,12 +1,12 @@
 // Views and derived tables. Each is validated as a query of its own, whose result is the table:
 // that is always right. Merging it into the statement around it lets the provider see its tables
 // and indexes, and is chosen, once all is validated, only where the rows can't change.
-#include "engine/catalog/views.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"
 #include "engine/types/compare.h"
 #include "engine/validate/validation.h"
+#include "engine/validate/views.h"
 #include "platform/text.h"
 
 namespace engine {

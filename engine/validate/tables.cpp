@@ -2,9 +2,9 @@
 // entry; otherwise, and for the engine's own views, the schema database answers. Both give schema
 // objects, so the rest is the same.
 #include "engine/base/strings.h"
-#include "engine/catalog/object_fields.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/provider/calls.h"
+#include "engine/tree/schema/object_fields.h"
 #include "engine/validate/validation.h"
 #include "platform/text.h"
 

@@ -1,15 +1,16 @@
 // What rows don't show: types, marker descriptions, the questions put to a provider, and the order
-// of joins. The schema is that of a small provider below. Refusals and results are in tests/sql.
+// of joins. The schema is that of a small provider below. Refusals and results are in
+// tests/engine/sql.
 #include "engine/validate/validate.h"
 
 #include <gmock/gmock.h>
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
-#include "engine/catalog/schema_objects.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
+#include "engine/tree/schema/schema_objects.h"
 #include "engine/tree/walk.h"
 #include "platform/file.h"
 #include "platform/text.h"

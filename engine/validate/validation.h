@@ -6,8 +6,8 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
-#include "engine/catalog/table_definition.h"
 #include "engine/tree/factory.h"
+#include "engine/tree/schema/table_definition.h"
 #include "engine/tree/walk.h"
 
 namespace engine {

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "odbc/client/server_information.h"
-#include "odbc/framework/translation_library.h"
+#include "odbc/framework/connection/translation_library.h"
 
 namespace odbc::client {
 

@@ -3,7 +3,7 @@
 
 #include "odbc/base/errors.h"
 #include "odbc/base/numbers.h"
-#include "odbc/framework/sql_tokens.h"
+#include "odbc/framework/sql/sql_tokens.h"
 
 namespace odbc::client {
 

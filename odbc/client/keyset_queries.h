@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "odbc/framework/sql_text.h"
+#include "odbc/framework/sql/sql_text.h"
 
 namespace odbc::client {
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "odbc/client/session.h"
-#include "odbc/framework/connection.h"
+#include "odbc/framework/connection/connection.h"
 
 namespace odbc::client {
 

@@ -12,7 +12,7 @@
 #include "odbc/client/connection.h"
 #include "odbc/client/row_spool.h"
 #include "odbc/client/wire_values.h"
-#include "odbc/framework/statement.h"
+#include "odbc/framework/statement/statement.h"
 
 namespace odbc::client {
 

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "odbc/client/server_diagnostics.h"
-#include "odbc/framework/descriptor.h"
+#include "odbc/framework/statement/descriptor.h"
 
 namespace odbc::client {
 

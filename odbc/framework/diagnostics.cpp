@@ -5,7 +5,7 @@
 #include <exception>
 #include <new>
 
-#include "odbc/framework/connection.h"
+#include "odbc/framework/connection/connection.h"
 #include "platform/text.h"
 
 namespace odbc {

@@ -2,7 +2,7 @@
 #include "odbc/framework/diagnostics.h"
 
 #include "odbc/framework/string_arguments.h"
-#include "tests/driver/application.h"
+#include "tests/support/driver/application.h"
 
 namespace testdriver {
 namespace {

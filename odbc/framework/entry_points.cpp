@@ -10,8 +10,8 @@
 #include <sqlucode.h>
 #pragma GCC visibility pop
 
-#include "odbc/framework/connection_exit.h"
-#include "odbc/framework/statement.h"
+#include "odbc/framework/connection/connection_exit.h"
+#include "odbc/framework/statement/statement.h"
 
 using namespace odbc;
 

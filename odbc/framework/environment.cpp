@@ -1,7 +1,7 @@
 // An environment's attributes, and the connections that it owns.
 #include "odbc/framework/environment.h"
 
-#include "odbc/framework/connection.h"
+#include "odbc/framework/connection/connection.h"
 
 namespace odbc {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/file.h"
-#include "tests/driver/application.h"
+#include "tests/support/driver/application.h"
 
 namespace stack {
 

@@ -1,5 +1,5 @@
 // Values on their way in and out: every type, as single parameters, in arrays and in pieces.
-#include "odbc/framework/descriptor.h"
+#include "odbc/framework/statement/descriptor.h"
 #include "platform/text.h"
 #include "tests/odbc/site.h"
 #include "tests/odbc/tap.h"

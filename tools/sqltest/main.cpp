@@ -15,7 +15,7 @@ Runs each script on a fresh database, by default on the engine's built-in store.
 
   --provider LIBRARY    on a plug-in
   --properties TEXT     the properties that the provider gets when it connects
-  --read-mode MODE      on the test provider, which must use the mode; tests/provider/README.md
+  --read-mode MODE      on the test provider, which must use the mode; tests/support/provider/README.md
   --wide                with that, on its wide twin
   --config FILE         the engine's configuration file
   --cache               with the disk cache, in a temporary folder

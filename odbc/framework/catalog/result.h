@@ -2,7 +2,7 @@
 #pragma once
 
 #include "odbc/framework/catalog/layouts.h"
-#include "odbc/framework/statement.h"
+#include "odbc/framework/statement/statement.h"
 
 namespace odbc {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <map>
 
-#include "odbc/framework/connection.h"
+#include "odbc/framework/connection/connection.h"
 #include "odbc/framework/conversion/type_rules.h"
 
 namespace odbc {

@@ -5,7 +5,7 @@
 
 #include <map>
 
-#include "odbc/framework/statement.h"
+#include "odbc/framework/statement/statement.h"
 #include "platform/text.h"
 
 namespace odbc::scripted {

@@ -2,7 +2,7 @@
 #include "odbc/framework/catalog/search.h"
 
 #include "odbc/base/scanner.h"
-#include "odbc/framework/statement.h"
+#include "odbc/framework/statement/statement.h"
 
 namespace odbc {
 namespace {

@@ -1,6 +1,6 @@
 // Saving a statement's static cursor as an XML record set. The rows are visited by their numbers
 // and read beside the application's bindings, so its buffers and its rowset stay as they are.
-#include "odbc/framework/statement.h"
+#include "odbc/framework/statement/statement.h"
 #include "odbc/framework/xml/writer.h"
 
 namespace odbc {

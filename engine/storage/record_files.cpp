@@ -1,0 +1,329 @@
+// The reader and the writers of record files.
+#include "engine/storage/record_files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "engine/base/errors.h"
+#include "engine/base/trace.h"
+#include "platform/paths.h"
+
+namespace engine {
+namespace {
+
+// Small enough to stay in the processor's cache between the system's copy and our reading.
+constexpr size_t kTransferBytes = 128 << 10;
+constexpr size_t kShortTailBytes = 64;
+constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
+
+template <class Work>
+auto reading(const RecordFile& file, Work work) {
+  try {
+    return work();
+  } catch (const std::system_error& error) {
+    file.failToRead(error.code().value());
+  }
+}
+
+template <class Work>
+void writing(const RecordFile& file, Work work) {
+  try {
+    work();
+  } catch (const std::system_error& error) {
+    file.failToWrite(error.code().value());
+  }
+}
+
+platform::File openRecords(const RecordFile& file, int flags) {
+  platform::File opened = platform::File::tryOpen(file.path, flags);
+  if (!opened) file.failToOpen();
+  return opened;
+}
+
+// Renaming over a symbolic link would part it from the file that its other users go on reading.
+RecordFile behindLinks(RecordFile file) {
+  struct stat status;
+  if (lstat(file.path.c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+    file.path = platform::canonicalPath(file.path);
+  return file;
+}
+
+std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count) {
+  std::string bytes(std::min<uint64_t>(count, end), '\0');
+  opened.readExactlyAt(end - bytes.size(), bytes.data(), bytes.size());
+  return bytes;
+}
+
+// The length of the file without blank lines at its end and without a last line that has no line
+// end and is no complete record.
+uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
+  uint64_t end = opened.size();
+  for (std::optional<uint64_t> lineEnd; end > 0;) {
+    const std::string tail = bytesBefore(opened, end, kShortTailBytes);
+    const size_t text = tail.find_last_not_of("\r\n") + 1;
+    if (const size_t feed = tail.find('\n', text); feed != std::string::npos)
+      lineEnd = end - tail.size() + feed + 1;
+    end -= tail.size() - text;
+    if (text == 0) continue;
+    if (lineEnd) return *lineEnd;
+
+    std::string line = bytesBefore(opened, end, kMaxLineBytes);
+    line.erase(0, line.rfind('\n') + 1);
+    RecordFields fields(file.fieldCount);
+    fields.start(line);
+    // No writer of ours leaves a line that long, so it is reported rather than cut off.
+    if (line.size() > kMaxRecordBytes || fields.isComplete()) return end;
+    end -= line.size();
+  }
+  return 0;
+}
+
+}  // namespace
+
+void RecordFile::failToOpen() const {
+  TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(errno));
+  if (systemTable) fail(Message::CannotOpenFile, path, 0);
+  failWithText(Message::General, format("File:<%s> could not be opened\n", path));
+}
+
+void RecordFile::failToRead(int code) const {
+  if (systemTable) fail(Message::DamagedFile, systemTable, code);
+  failWithText(Message::General, "csv_read_data_record_single() Error reading record.\n");
+}
+
+void RecordFile::failToWrite(int code) const {
+  TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
+  if (systemTable) fail(Message::CannotAppendRecord, code);
+  failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
+}
+
+// ---- RecordReader
+
+RecordReader::RecordReader(const FolderLock&, RecordFile file, int openFlags)
+    : file_(std::move(file)),
+      opened_(openRecords(file_, openFlags)),
+      length_(reading(file_, [&] { return soundLength(file_, opened_); })),
+      capacity_(std::min<uint64_t>(length_, kTransferBytes)),
+      buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1)) {
+  rewind();
+}
+
+void RecordReader::rewind() {
+  bufferAt_ = 0;
+  next_ = end_ = buffer_.get();
+}
+
+bool RecordReader::readMore() {
+  const size_t begun = end_ - next_;
+  const uint64_t unread = position() + begun;
+  if (unread >= length_) return false;
+  if (begun > kMaxLineBytes) file_.failToRead();
+  char* buffer = buffer_.get();
+  bufferAt_ = position();
+  std::memmove(buffer, next_, begun);
+  next_ = buffer;
+  end_ = buffer + begun;
+
+  const size_t count = std::min<uint64_t>(capacity_ - begun, length_ - unread);
+  reading(file_, [&] { opened_.readExactlyAt(unread, buffer + begun, count); });
+  char* end = buffer + begun + count;
+  if (unread + count == length_ && end[-1] != '\n') *end++ = '\n';
+  end_ = end;
+  return true;
+}
+
+void RecordReader::failForLine(std::string_view line) const {
+  if (line.empty() && file_.systemTable) {
+    failWithText(Message::CannotOpenFile,
+                 "ip_schema_read_data_record_single() Error reading record.");
+  }
+  file_.failToRead();
+}
+
+// ---- RecordAppender
+
+RecordAppender::RecordAppender(const FolderLock&, RecordFile file)
+    : file_(std::move(file)), opened_(openRecords(file_, O_RDWR)) {
+  reading(file_, [&] {
+    length_ = originalLength_ = soundLength(file_, opened_);
+    if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
+  });
+  writing(file_, [&] {
+    if (opened_.size() != length_) opened_.resize(length_);
+  });
+}
+
+RecordAppender::~RecordAppender() {
+  if (!kept_ && ftruncate(opened_.descriptor(), originalLength_) != 0)
+    TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, platform::systemErrorText(errno));
+}
+
+void RecordAppender::add(std::string_view record) {
+  statusPlaces_.push_back(pending_.size());
+  pending_ += kDeletedRecord;
+  pending_ += record.substr(1);
+  pending_ += '\n';
+  if (pending_.size() >= kTransferBytes) flush();
+}
+
+void RecordAppender::flush() {
+  if (writeError_) file_.failToWrite(writeError_);
+  if (statusPlaces_.empty()) return;
+  // The second write differs from the first only in the status characters, so wherever it stops,
+  // every record is whole.
+  try {
+    opened_.writeAt(length_, pending_.data(), pending_.size());
+    for (const size_t place : statusPlaces_) pending_[place] = kLiveRecord;
+    opened_.writeAt(length_, pending_.data(), statusPlaces_.back() + 1);
+  } catch (const std::system_error& error) {
+    file_.failToWrite(writeError_ = error.code().value());
+  }
+  length_ += pending_.size();
+  pending_.clear();
+  statusPlaces_.clear();
+}
+
+// ---- Replacement
+
+Replacement::Replacement(RecordFile file, const platform::File* original)
+    : file_(behindLinks(std::move(file))), path_(file_.path + kReplacementSuffix) {
+  // What a killed writer left may be a link to the file itself, so it is never written through.
+  unlink(path_.c_str());
+  opened_ = platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL, original ? 0600 : 0666);
+  if (!opened_) RecordFile{path_, 0, file_.systemTable}.failToOpen();
+  struct stat status;
+  if (!original || fstat(original->descriptor(), &status) != 0) return;
+  // Only root can give a file away; the group is what lets the others go on writing.
+  const int descriptor = opened_.descriptor();
+  if (fchown(descriptor, status.st_uid, status.st_gid) != 0)
+    std::ignore = fchown(descriptor, -1, status.st_gid);
+  if (fchmod(descriptor, status.st_mode & ALLPERMS) != 0)
+    TRACE(TM_ERROR, "%s keeps its own mode: %s", path_, platform::systemErrorText(errno));
+}
+
+Replacement::~Replacement() {
+  if (!inPlace_) unlink(path_.c_str());
+}
+
+void Replacement::add(std::string_view line) {
+  pending_ += line;
+  pending_ += '\n';
+  if (pending_.size() >= kTransferBytes) flush();
+}
+
+void Replacement::addDeleted(std::string_view line) {
+  pending_ += kDeletedRecord;
+  add(line.substr(1));
+}
+
+void Replacement::flush() {
+  writing(file_, [&] { opened_.write(pending_); });
+  pending_.clear();
+}
+
+void Replacement::finish() {
+  flush();
+  writing(file_, [&] {
+    opened_.sync();
+    opened_.close();
+  });
+}
+
+void Replacement::putInPlace() {
+  writing(file_, [&] { platform::renameFile(path_, file_.path); });
+  inPlace_ = true;
+}
+
+// ---- RecordEditor
+
+RecordEditor::RecordEditor(const FolderLock& lock, RecordFile file)
+    : reader_(lock, std::move(file), O_RDWR) {}
+
+bool RecordEditor::next(std::string_view& line) {
+  do {
+    if (replacement_ && !current_.empty()) replacement_->add(current_);
+    current_ = {};
+    currentAt_ = reader_.position();
+    if (!reader_.nextLine(current_)) return false;
+  } while (current_[0] == kDeletedRecord);
+  line = current_;
+  return true;
+}
+
+// Catches up: copies the lines before the current one, and reads that again.
+void RecordEditor::startReplacement() {
+  if (replacement_) return;
+  replacement_.emplace(file(), &reader_.opened());
+  reader_.rewind();
+  for (std::string_view line; reader_.position() < currentAt_ && reader_.nextLine(line);)
+    replacement_->add(line);
+  if (!current_.empty()) reader_.nextLine(current_);
+}
+
+void RecordEditor::skipRest() {
+  for (std::string_view line; next(line);) continue;
+}
+
+void RecordEditor::remove() {
+  startReplacement();
+  replacement_->addDeleted(std::exchange(current_, {}));
+}
+
+void RecordEditor::replace(std::string_view record) {
+  remove();
+  replacement_->add(record);
+}
+
+void RecordEditor::append(std::string_view record) {
+  startReplacement();
+  skipRest();
+  replacement_->add(record);
+}
+
+void RecordEditor::removeAll() {
+  skipRest();
+  if (reader_.opened().size()) replacement_.emplace(file(), &reader_.opened());
+}
+
+void RecordEditor::finish() {
+  if (!replacement_) return;
+  skipRest();
+  replacement_->finish();
+}
+
+void RecordEditor::putInPlace() {
+  if (replacement_) replacement_->putInPlace();
+}
+
+// ---- FileChanges
+
+RecordAppender* FileChanges::appenderOf(const std::string& path) {
+  for (RecordAppender& appender : appenders_)
+    if (appender.file().path == path) return &appender;
+  return nullptr;
+}
+
+RecordAppender& FileChanges::appendTo(const RecordFile& file) {
+  RecordAppender* open = appenderOf(file.path);
+  return open ? *open : appenders_.emplace_back(lock_, file);
+}
+
+RecordEditor& FileChanges::edit(const RecordFile& file) {
+  // A second editor would start from the old state, and undo the work of the first.
+  for (const RecordEditor& editor : editors_)
+    if (editor.file().path == file.path) file.failToWrite(EBUSY);
+  return editors_.emplace_back(lock_, file);
+}
+
+void FileChanges::commit() {
+  for (RecordEditor& editor : editors_) editor.finish();
+  for (RecordAppender& appender : appenders_) appender.flush();
+  for (RecordEditor& editor : editors_) editor.putInPlace();
+  for (RecordAppender& appender : appenders_) appender.keep();
+  appenders_.clear();
+  editors_.clear();
+}
+
+}  // namespace engine

@@ -1,0 +1,178 @@
+// Reading and changing a file of records so that neither a kill, a full disk nor another process
+// can lose, tear or repeat one.
+//
+// The bytes that a reader has been promised never change: a file only grows at its end, or is
+// replaced as a whole by renaming. New records are written as deleted ones and made live once they
+// are whole, so whatever a killed writer leaves at the end is passed over, and cut off by the next.
+#pragma once
+
+#include <cstring>
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "engine/storage/folder_lock.h"
+#include "engine/storage/record_format.h"
+
+namespace engine {
+
+struct RecordFile {
+  std::string path;
+  size_t fieldCount = 0;
+  // The name in messages of a file that is read as a part of the schema; they differ from those
+  // of a table's data.
+  const char* systemTable = nullptr;
+
+  [[noreturn]] void failToOpen() const;
+  [[noreturn]] void failToRead(int code = 0) const;
+  [[noreturn]] void failToWrite(int code) const;
+};
+
+inline constexpr char kReplacementSuffix[] = ".tmp";
+
+// Reads the records that the file has when it is opened. The lock is needed only until then.
+class RecordReader {
+ public:
+  RecordReader(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
+
+  // The next live record, without its line end; false at the end. The line lies in the reader's
+  // buffer until the next call, and the caller may write into it.
+  bool next(std::string_view& line) {
+    while (nextLine(line))
+      if (line[0] != kDeletedRecord) return true;
+    return false;
+  }
+
+  // The same for every record, deleted or not.
+  bool nextLine(std::string_view& line) {
+    const char* lineEnd;
+    while (!(lineEnd = static_cast<const char*>(std::memchr(next_, '\n', end_ - next_))))
+      if (!readMore()) return false;
+    line = {next_, lineEnd};
+    next_ = lineEnd + 1;
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.empty() || line.size() > kMaxRecordBytes) [[unlikely]]
+      failForLine(line);
+    return true;
+  }
+
+  void rewind();
+  // Of the line that is read next.
+  uint64_t position() const { return bufferAt_ + (next_ - buffer_.get()); }
+  const RecordFile& file() const { return file_; }
+  const platform::File& opened() const { return opened_; }
+
+ private:
+  bool readMore();
+  [[noreturn]] void failForLine(std::string_view line) const;
+
+  RecordFile file_;
+  platform::File opened_;
+  uint64_t length_;
+  size_t capacity_;
+  std::unique_ptr<char[]> buffer_;
+  uint64_t bufferAt_ = 0;
+  const char* next_;
+  const char* end_;
+};
+
+// Adds records to the end of a file, and takes them back when it goes without having been kept.
+class RecordAppender {
+ public:
+  RecordAppender(const FolderLock& lock, RecordFile file);
+  RecordAppender(const RecordAppender&) = delete;
+  ~RecordAppender();
+
+  void add(std::string_view record);
+  void flush();
+  void keep() { kept_ = true; }
+  const RecordFile& file() const { return file_; }
+
+ private:
+  RecordFile file_;
+  platform::File opened_;
+  uint64_t originalLength_;
+  uint64_t length_;
+  bool kept_ = false;
+  int writeError_ = 0;  // once there has been one, what was added can only be taken back
+  std::string pending_;
+  std::vector<size_t> statusPlaces_;  // in `pending_`
+};
+
+// The next state of a file, written beside it. It vanishes unless it is put in place.
+class Replacement {
+ public:
+  // It gets the mode of `original`, if there is one.
+  Replacement(RecordFile file, const platform::File* original);
+  Replacement(const Replacement&) = delete;
+  ~Replacement();
+
+  void add(std::string_view line);
+  // The same line as a deleted record.
+  void addDeleted(std::string_view line);
+  // After this only putting it in place is left, which needs no room.
+  void finish();
+  void putInPlace();
+
+ private:
+  void flush();
+
+  RecordFile file_;
+  std::string path_;
+  platform::File opened_;
+  std::string pending_;
+  bool inPlace_ = false;
+};
+
+// Walks the live records of a file and makes its next state, in which a record that is removed
+// stays as a deleted one, followed by its successor if it has one. Until the first change nothing
+// is written.
+class RecordEditor {
+ public:
+  RecordEditor(const FolderLock& lock, RecordFile file);
+
+  // The line is valid until the next call of any function.
+  bool next(std::string_view& line);
+  void remove();
+  void replace(std::string_view record);
+  // Skips the records that are left.
+  void append(std::string_view record);
+  // Leaves an empty file. It is the only change.
+  void removeAll();
+
+  void finish();
+  void putInPlace();
+  const RecordFile& file() const { return reader_.file(); }
+
+ private:
+  void startReplacement();
+  void skipRest();
+
+  RecordReader reader_;
+  std::optional<Replacement> replacement_;
+  std::string_view current_;  // not yet written; empty when there is none
+  uint64_t currentAt_ = 0;
+};
+
+// All that one statement does to the files of a folder, under the folder's lock. Without `commit`
+// nothing of it stays. Appends take effect first, then edits, each in the order of their making.
+class FileChanges {
+ public:
+  FileChanges(const std::string& folder, DamStmt* statement)
+      : lock_(folder, FolderLock::kChange, statement) {}
+
+  const FolderLock& lock() const { return lock_; }
+  RecordAppender& appendTo(const RecordFile& file);
+  // Null unless something has been appended to that file since the last commit.
+  RecordAppender* appenderOf(const std::string& path);
+  // A file is edited once between two commits.
+  RecordEditor& edit(const RecordFile& file);
+  void commit();
+
+ private:
+  FolderLock lock_;
+  std::deque<RecordAppender> appenders_;
+  std::deque<RecordEditor> editors_;
+};
+
+}  // namespace engine

@@ -1,0 +1,27 @@
+// The built-in store as planning and execution see it.
+#include "engine/storage/store_access.h"
+
+#include "engine/base/statement.h"
+#include "engine/storage/record_files.h"
+
+namespace engine {
+
+bool takesDirectRoad(const DamConn& connection) {
+  return connection.usesBuiltInStore() && !connection.storeIsObserved;
+}
+
+StoreChange::StoreChange(DamStmt& statement) : statement_(statement) {
+  if (!statement.connection.usesBuiltInStore() || statement.fileChanges) return;
+  changes_ = std::make_unique<FileChanges>(statement.connection.schemaPath, &statement);
+  statement.fileChanges = changes_.get();
+}
+
+StoreChange::~StoreChange() {
+  if (changes_) statement_.fileChanges = nullptr;
+}
+
+void StoreChange::commit() {
+  if (changes_) changes_->commit();
+}
+
+}  // namespace engine

@@ -1,0 +1,15 @@
+// Schema objects as text: in the trace, and in the dump of a parsed statement.
+#pragma once
+
+#include <string>
+
+#include "engine/tree/schema/table_definition.h"
+
+namespace engine {
+
+// Traces the fields of a wide object that are not NULL. `object` may be null.
+void dam_print_damobj(const DamObj* object, bool isSearchObject);
+
+std::string dam_print_schema_object_set(const DamObjListSet& set);
+
+}  // namespace engine

@@ -1,0 +1,205 @@
+// UPDATE and DELETE with WHERE CURRENT OF. A driver that has them only learns its own name for the
+// cursor. Otherwise the clause becomes a search for the current row's values, which are read before
+// every execution; the statement is prepared again when another column is NULL than last time.
+#include <algorithm>
+
+#include "odbc/framework/cursors/column_sources.h"
+#include "odbc/framework/cursors/positioned_search.h"
+#include "odbc/framework/statement/statement.h"
+
+namespace odbc {
+namespace {
+
+using Comparison = PositionedSearch::Comparison;
+
+constexpr SQLULEN kLongestSearchColumn = 4096;
+constexpr char kLikeEscape = '\\';
+
+// Turns a text of units of that size into a pattern that matches only itself; false when it is one.
+bool escapePattern(std::string& text, size_t unit) {
+  std::string pattern;
+  for (size_t at = 0; at < text.size(); at += unit) {
+    const char16_t code = unit == 2 ? loadValue<char16_t>(&text[at]) : text[at];
+    if (code == '%' || code == '_' || code == kLikeEscape)
+      (pattern += kLikeEscape).append(unit - 1, '\0');
+    pattern.append(text, at, unit);
+  }
+  text.swap(pattern);
+  return text.size() != pattern.size();
+}
+
+// The value of a search column, which must be whole: a part of it would find no row, or other ones.
+bool readSearchValue(BaseStatement& target, SQLUSMALLINT column,
+                     std::optional<std::string>& value) {
+  BaseErrorList& list = currentDiagnostics();
+  const size_t watermark = list.size();
+  const bool read = target.readWholeValue(column, target.ird->record(column).exactCType(), value);
+  const bool cut =
+      list.size() > watermark && list.last()->messageId == message::kLongColumnCutInCache;
+  if (read && !cut) return true;
+  if (list.size() == watermark) basePostError(SqlState::kHY000);
+  list.last()->severity = Severity::kError;
+  kvContinueError(message::kCurrentOfColumnUnreadable).addParam(column);
+  return false;
+}
+
+// The columns by which the rows of `target` can be found; nothing on failure.
+std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStatement& target) {
+  const auto quote = target.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
+  if (!quote || !target.runToEnd([&] { return target.describeOnDemand(); })) {
+    return std::nullopt;
+  }
+  const std::vector<ColumnSource> sources = columnSources(target.sql, *target.ird, *quote);
+  std::vector<PositionedSearch::Column> columns;
+  for (SQLUSMALLINT number = 1; number < sources.size(); ++number) {
+    const BaseIRDRecord& column = target.ird->record(number);
+    if (!column.rowIdentifying || sources[number].text.empty()) continue;
+    if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
+    const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
+    columns.push_back({number, sources[number].text, likeOnly});
+  }
+  return columns;
+}
+
+}  // namespace
+
+std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparisons) const {
+  constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')",
+                                            u" IS NULL)"};
+  std::u16string text = before;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    text += (i ? u" AND (" : u"(") + columns[i].source;
+    text += kTexts[static_cast<int>(comparisons[i])];
+  }
+  return text + after;
+}
+
+bool BaseStatement::setUpPositioned() {
+  std::shared_ptr<BaseStatement> target = connection.findStatementByCursorName(sql.cursorName());
+  for (const char16_t quote : sql.quotes) {
+    if (!target && quote)
+      target = connection.findStatementByCursorName(kvStrUnquoteW(sql.cursorName(), quote));
+  }
+  if (!target) return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
+  const HandleLock held = target->lock();
+  if (!target->forUpdate) return postFailure(SqlState::k34000, message::kCurrentOfNotForUpdate);
+  positionedTarget_ = target;
+
+  const bool offered = sql.statementType == StatementType::kUpdate ? connection.positionedUpdate
+                                                                   : connection.positionedDelete;
+  if (!offered || target->cursorCapabilities().rowCache ||
+      (connection.autocommit && connection.forUpdateManualCommitOnly)) {
+    return buildPositionedSearch(*target);
+  }
+  const std::u16string name = target->nativeCursorName();
+  if (name != target->cursorName)
+    sql.replaceRange(sql.cursorNamePosition, sql.cursorName().size(), name);
+  return true;
+}
+
+// The values of a joined row, looked for in one of its tables, may find any other row there.
+bool BaseStatement::checkReadsOneTable() const {
+  return connection.updatableJoins || sql.readsOneTable() ||
+         postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
+}
+
+bool BaseStatement::buildPositionedSearch(BaseStatement& target) {
+  if (!target.checkReadsOneTable()) return false;
+  auto columns = searchColumnsOf(target);
+  if (!columns) return false;
+  if (columns->empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
+  auto search = std::make_shared<PositionedSearch>();
+  search->before = sql.text.substr(0, sql.currentOfPosition);
+  search->after = sql.text.substr(sql.currentOfPosition + sql.currentOfLength);
+  search->resultVersion = target.ird->version;
+  search->columns = std::move(*columns);
+  std::vector<Comparison> comparisons;
+  for (const PositionedSearch::Column& column : search->columns) {
+    comparisons.push_back(column.likeOnly ? Comparison::kLike : Comparison::kEquals);
+  }
+
+  search->parameters = createCofC();
+  if (!search->parameters) return false;
+  search->parameters->setHighestRecord(comparisons.size());
+  if (connection.prepareEmulatedText) search->prepared = comparisons;
+  sql.replaceRange(0, sql.text.size(), search->textFor(comparisons));
+  search_ = std::move(search);
+  return true;
+}
+
+std::shared_ptr<BaseStatement> BaseStatement::positionedTarget() {
+  std::shared_ptr<BaseStatement> target = positionedTarget_->lock();
+  if (!target) basePostError(SqlState::k34000, message::kCurrentOfCursorNotFound);
+  return target;
+}
+
+bool BaseStatement::checkPositionedTarget() {
+  const auto target = positionedTarget();
+  if (!target) return false;
+  const HandleLock held = target->lock();
+  if (!target->onRowset()) return postFailure(SqlState::k24000, message::kCurrentOfNotOnRow);
+  return target->checkRowReadable();
+}
+
+bool BaseStatement::repreparePositioned() {
+  const auto target = positionedTarget();
+  if (!target) return false;
+  const HandleLock held = target->lock();
+  // The cursor's statement may have run another query, or gone on to another result.
+  if (target->ird->version != search_->resultVersion) {
+    const auto columns = searchColumnsOf(*target);
+    if (!columns) return false;
+    if (*columns != search_->columns)
+      return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
+    if (!target->checkReadsOneTable()) return false;
+    search_->resultVersion = target->ird->version;
+  }
+
+  std::vector<Comparison> comparisons;
+  std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
+  for (const PositionedSearch::Column& column : search_->columns) {
+    std::optional<std::string> value;
+    if (!readSearchValue(*target, column.number, value)) return false;
+    const BaseIRDRecord& record = target->ird->record(column.number);
+    if (!value) {
+      comparisons.push_back(Comparison::kIsNull);
+      continue;
+    }
+    const bool escaped =
+        column.likeOnly && escapePattern(*value, isWideCharacterType(record.type) ? 2 : 1);
+    comparisons.push_back(escaped           ? Comparison::kLikeEscaped
+                          : column.likeOnly ? Comparison::kLike
+                                            : Comparison::kEquals);
+    values.emplace_back(&record, std::move(*value));
+  }
+
+  const bool changed = comparisons != search_->prepared;
+  if (changed) {
+    if (!search_->prepared.empty() && (!releaseParameterData(false) || !closeDriverResult(false)))
+      return false;
+    search_->prepared.clear();
+    search_->parameters->setHighestRecord(0);
+    search_->parameters->setHighestRecord(values.size());
+    resetResultColumns();
+    sql.replaceRange(0, sql.text.size(), search_->textFor(comparisons));
+  }
+  for (size_t i = 0; i < values.size(); ++i) {
+    BaseCofCRecord& parameter = search_->parameters->record(i + 1);
+    const BaseIRDRecord& column = *values[i].first;
+    const CodePage encoding = parameter.encoding;  // the driver's choice for what it sends
+    parameter.copyFrom(column);
+    parameter.encoding = encoding;
+    // Room for an escape before every character.
+    if (column.searchable == SQL_PRED_CHAR) parameter.length *= 2;
+    parameter.cType = column.exactCType();
+    parameter.bytes = std::move(values[i].second);
+    parameter.sendLength = parameter.valueLength = parameter.bytes.size();
+  }
+  if (!changed) return true;
+  if (!runToEnd([&] { return prepareSqlText(); })) return false;
+  search_->prepared = comparisons;
+  executedSincePrepare_ = false;
+  return true;
+}
+
+}  // namespace odbc

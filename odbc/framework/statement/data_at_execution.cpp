@@ -1,0 +1,171 @@
+// Values that the application sends while a statement executes or a row is changed. SQLParamData
+// names the value that is wanted; SQLPutData sends it, text and binary data in as many pieces as
+// the application likes; the next SQLParamData hands it over and lets the work go on. The pieces
+// are collected, unless the driver takes long values as they come.
+#include <algorithm>
+
+#include "odbc/framework/statement/statement.h"
+#include "platform/text.h"
+
+namespace odbc {
+namespace {
+
+constexpr size_t kLongestTextOfOtherTypes = 4096;  // bytes
+
+// Counts the characters of `piece` into `count` until that would pass `limit`, and answers the
+// bytes counted. A piece may begin inside a character.
+size_t takeCharacters(std::string_view piece, CodePage encoding, size_t& count, size_t limit) {
+  const size_t unit = kvIsUtf16(encoding) ? 2 : 1;
+  for (size_t at = 0; at + unit <= piece.size(); at += unit) {
+    const bool continues =
+        unit == 2 ? platform::isTrailSurrogate(loadValue<char16_t>(&piece[at]))
+                  : encoding == kCodePageUtf8 && platform::isUtf8Continuation(piece[at]);
+    if (continues) continue;
+    if (count == limit) return at;
+    ++count;
+  }
+  return piece.size();
+}
+
+}  // namespace
+
+BaseIXDRecord& BaseStatement::wantedRecord() {
+  if (rowOperation_) return ird->record(currentParameter_);
+  return ipd->record(currentParameter_);
+}
+
+void BaseStatement::askForData(int number, SQLLEN lengthMark) {
+  currentParameter_ = number;
+  executionState = ExecutionState::kNeedData;
+  BaseIXDRecord& record = wantedRecord();
+  const BaseAXD& application = rowOperation_ ? *ard : *apd;
+  record.collected.clear();
+  wanted_ = {resolveCType(application.record(number).type, record.type),
+             application.record(number).binding.data};
+  if (rowOperation_ && application.bindOffset && connection.uses(Workaround2::kOffsetColumnToken)) {
+    wanted_.token = application.locate(application.record(number).binding, 0, 0).data;
+  }
+  if (!isLengthFieldType(record.type)) {
+    wanted_.byteLimit = kLongestTextOfOtherTypes;
+    return;
+  }
+
+  if (isLongType(record.type)) {
+    const bool lengthCounts = connection.needLongDataLen || rowOperation_;
+    const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
+                                 ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark
+                                 : 0;
+    const size_t buffer = connection.settings.defaultLongDataBytes;
+    if (announced) wanted_.byteLimit = announced;
+    if (announced && !rowOperation_) record.length = announced;
+    if (!streamsWantedValue() && !(announced && rowOperation_))
+      wanted_.byteLimit = std::min(wanted_.byteLimit, buffer);
+    record.sendLength = std::min<size_t>(record.length, streamsWantedValue() ? INT64_MAX : buffer);
+    if (announced || record.length == 0) return;
+  }
+  // The size counts characters, or bytes, each of which takes two characters of text.
+  const bool isText = wanted_.cType != SQL_C_BINARY;
+  size_t size = std::min<size_t>(record.length, UINT32_MAX);
+  if (isText && isBinaryType(record.type)) size *= 2;
+  const CodePage encoding = conversionContext().encodingOf(wanted_.cType);
+  // Other code pages are counted in bytes here; the conversion knows their characters.
+  if (isText && !kvIsUtf16(encoding) && encoding != kCodePageUtf8)
+    size *= encodings.appMaxCharBytes;
+  if (!isText && isWideCharacterType(record.type)) size *= 2;
+  size_t& limit = isText ? wanted_.characterLimit : wanted_.byteLimit;
+  limit = std::min(limit, size);
+}
+
+bool BaseStatement::streamsWantedValue() {
+  return connection.streamLongParameters && !rowOperation_ && isLongType(wantedRecord().type);
+}
+
+SQLRETURN BaseStatement::paramData(SQLPOINTER* token) {
+  return callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> SQLRETURN {
+    if (asyncPending || executionState == ExecutionState::kCanPut) {
+      SQLRETURN result = SQL_ERROR;
+      if (rowOperation_) {
+        result = performRowOperation();
+      } else if (asyncPending) {
+        result = prepareAndExecute(preparing_);
+      } else if (deliverWantedValue()) {
+        result = prepareAndExecute(false, true);
+      }
+      if (result != SQL_NEED_DATA) return result;
+    } else if (executionState != ExecutionState::kNeedData) {
+      return postError(SqlState::kHY010);
+    }
+    storeValue(token, workingStatement().wanted_.token);
+    executionState = ExecutionState::kMustPut;
+    return SQL_NEED_DATA;
+  });
+}
+
+SQLRETURN BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
+  return call(SQL_API_SQLPUTDATA, [&] {
+    if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
+      return postFailure(SqlState::kHY010);
+    }
+    diagnostics.rowNumber = (rowOperation_ ? rowOperation_->index : parameterRow) + 1;
+    if (!workingStatement().takePiece(data, length, executionState == ExecutionState::kMustPut))
+      return false;
+    executionState = ExecutionState::kCanPut;
+    return true;
+  });
+}
+
+bool BaseStatement::takePiece(const void* data, SQLLEN length, bool first) {
+  const bool isNull = length == SQL_NULL_DATA;
+  if (!first && (wanted_.isNull || isNull)) return postFailure(SqlState::kHY020);
+  if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
+  if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
+    return postFailure(SqlState::kHY009);
+  if (!isNull && (length = measure(wanted_.cType, data, length)) < 0) {
+    return postFailure(SqlState::kHY090, message::kNegativeParameterLength, currentParameter_);
+  }
+  wanted_.isNull = isNull;
+  if (!comesInPieces(wanted_.cType)) return sendWantedValue(data, length, ValuePiece::kWhole);
+
+  std::string_view piece(static_cast<const char*>(data), isNull ? 0 : length);
+  size_t characters = wanted_.characters;
+  size_t fitting = std::min(piece.size(), wanted_.byteLimit - wanted_.bytes);
+  if (wanted_.characterLimit != SIZE_MAX) {
+    fitting =
+        takeCharacters(piece.substr(0, fitting), conversionContext().encodingOf(wanted_.cType),
+                       characters, wanted_.characterLimit);
+  }
+  if (fitting < piece.size()) {
+    if (!connection.odbc2()) return postFailure(SqlState::k22001);
+    basePostWarning(SqlState::k01004);
+    wanted_.byteLimit = wanted_.bytes + fitting;  // nothing may follow the cut
+  }
+  wanted_.bytes += fitting;
+  wanted_.characters = characters;
+  if (streamsWantedValue()) {
+    return sendWantedValue(data, isNull ? SQL_NULL_DATA : fitting,
+                           first ? ValuePiece::kFirst : ValuePiece::kNext);
+  }
+  wantedRecord().collected += piece.substr(0, fitting);
+  return true;
+}
+
+bool BaseStatement::deliverWantedValue() {
+  if (!comesInPieces(wanted_.cType)) return true;
+  if (streamsWantedValue()) return sendWantedValue(nullptr, 0, ValuePiece::kEnd);
+  const std::string& value = wantedRecord().collected;
+  return sendWantedValue(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(),
+                         ValuePiece::kWhole);
+}
+
+bool BaseStatement::sendWantedValue(const void* data, SQLLEN length, ValuePiece piece) {
+  if (rowOperation_) return sendRowColumn(currentParameter_, data, length);
+  diagnostics.rowNumber = parameterRow + 1;
+  return handOver(currentParameter_, data, length, piece, message::kInParameterWideGap);
+}
+
+void BaseStatement::dropCollectedValues() {
+  for (int number = 1; number <= ipd->count(); ++number)
+    std::string().swap(ipd->record(number).collected);
+}
+
+}  // namespace odbc

@@ -1,0 +1,249 @@
+// Executing: one walk over the rows of the parameter array, which may stop for data at execution or
+// for an asynchronous driver and is taken up again at the same row. parameters.cpp hands the values
+// over.
+#include <algorithm>
+#include <utility>
+
+#include "odbc/framework/statement/statement.h"
+#include "odbc/framework/transactions/enlistment.h"
+
+namespace odbc {
+
+SQLRETURN BaseStatement::execute() {
+  return callResumable(SQL_API_SQLEXECUTE, [this]() -> SQLRETURN {
+    if (asyncPending) return prepareAndExecute(preparing_);
+    if (statementKind != StatementKind::kPrepared) return postError(SqlState::kHY010);
+    if (!requireClosedCursor() || (awaitsData() && !closeResult())) return SQL_ERROR;
+    if (!planLost_) return prepareAndExecute(false);
+
+    std::u16string text = std::move(sqlText);
+    if (!resetForExecute()) return SQL_ERROR;
+    sqlText = std::move(text);
+    statementKind = StatementKind::kPrepared;
+    return prepareAndExecute(true);
+  });
+}
+
+SQLRETURN BaseStatement::execDirect(BaseInStringW text) {
+  return callResumable(SQL_API_SQLEXECDIRECT, [this, text]() -> SQLRETURN {
+    if (asyncPending) return prepareAndExecute(preparing_);
+    if (!text.valid()) return postError(SqlState::kHY090);
+    if (!requireClosedCursor()) return SQL_ERROR;
+    if (executionState != ExecutionState::kAllocated && !resetForExecute()) return SQL_ERROR;
+    statementKind = StatementKind::kDirect;
+    sqlText = text;
+    return prepareAndExecute(true);
+  });
+}
+
+// `afterData` goes on with an execution that has received the value which it waited for.
+SQLRETURN BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
+  for (preparing_ = mustPrepare;; preparing_ = true) {
+    if (preparing_) {
+      if (!prepareCore(sqlText)) return SQL_ERROR;
+      if (asyncPending) return SQL_STILL_EXECUTING;
+      preparing_ = false;
+    }
+    if (!(std::exchange(afterData, false) ? continueExecution(currentParameter_ + 1)
+                                          : executeCore())) {
+      if (statementKind == StatementKind::kDirect) static_cast<void>(resetForExecute());
+      return SQL_ERROR;
+    }
+    if (asyncPending) return SQL_STILL_EXECUTING;
+    if (awaitsData()) return SQL_NEED_DATA;
+    if (!std::exchange(executeAgain, false)) break;
+  }
+  if (!reportMissingOutputs()) return SQL_ERROR;
+  downgradeConcurrency();
+  return SQL_SUCCESS;
+}
+
+bool BaseStatement::executeCore() {
+  return (asyncPending || beginExecution()) && continueExecution(1);
+}
+
+bool BaseStatement::beginExecution() {
+  parameterRow = 0;
+  affectedRows = 0;
+  if (!checkParametersBound() || (positionedTarget_ && !checkPositionedTarget()) ||
+      !connection.beginTransactionIfNeeded()) {
+    return false;
+  }
+  arrayMode_ = parameterArrayMode();
+  if (ipd->arrayStatus) std::fill_n(ipd->arrayStatus, parameterRows(), SQL_PARAM_UNUSED);
+
+  // Where a commit deletes the prepared statement, the array's first row must not commit.
+  if (parameterRows() > 1 && arrayMode_ == ParameterArrayMode::kRowByRow && connection.autocommit &&
+      resultColumnCount() == 0 && sql.statementType != StatementType::kSelect &&
+      connection.enlistment().kind() == Enlistment::kNone &&
+      connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR) == SQL_CB_DELETE) {
+    autocommitSuspended_ = true;
+    return connection.suspendAutocommit();
+  }
+  return true;
+}
+
+bool BaseStatement::resumeAutocommit() {
+  return !std::exchange(autocommitSuspended_, false) || connection.resumeAutocommit();
+}
+
+bool BaseStatement::continueExecution(int firstParameter) {
+  BaseErrorList& list = currentDiagnostics();
+  const size_t watermark = list.size();
+  executionState = ExecutionState::kPrepared;
+  const bool executed = executeRows(firstParameter);
+  diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
+  if (!executed) {
+    asyncPending = false;
+    executionState = ExecutionState::kPrepared;
+    dropCollectedValues();
+    if (ipd->arrayStatus && arrayMode_ == ParameterArrayMode::kRowByRow) {
+      ipd->arrayStatus[parameterRow] = SQL_PARAM_ERROR;
+    }
+    if (search_ && list.size() > watermark)
+      list.at(watermark)->appendMessage(message::kColumnAliasing);
+    return false;
+  }
+  if (asyncPending || awaitsData() || executeAgain) return true;
+
+  if (!resumeAutocommit()) return false;
+  if (executionState == ExecutionState::kExecuted &&
+      connection.uses(Workaround::kReprepareAfterCommit) && connection.autocommit &&
+      connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR) == SQL_CB_DELETE) {
+    for (const auto& statement : connection.statements()) statement->planLost_ = true;
+  }
+  return true;
+}
+
+bool BaseStatement::executeRows(int firstParameter) {
+  const SQLULEN rows = parameterRows();
+  bool sent = asyncPending;
+  if (!sent && firstParameter == 1 && rows > 1 && arrayMode_ == ParameterArrayMode::kWholeColumns &&
+      !search_ && !isCall_ && !sendParameterColumns(sent)) {
+    return false;
+  }
+  for (;; ++parameterRow, firstParameter = 1, sent = false) {
+    diagnostics.rowNumber = parameterRow + 1;
+    if (!sent) {
+      if (firstParameter == 1) executionWatermark_ = currentDiagnostics().size();
+      storeValue<SQLULEN>(ipd->rowsProcessed, parameterRow + 1);
+      if (search_ && firstParameter == 1 && !repreparePositioned()) return false;
+      if (!sendParameterRow(firstParameter)) return false;
+      if (awaitsData()) return true;
+    }
+    const bool last = parameterRow + 1 >= rows;
+    if ((last || arrayMode_ == ParameterArrayMode::kRowByRow) && !executeOnce()) return false;
+    if (last || asyncPending || executeAgain || executionState == ExecutionState::kCursorOpen)
+      return true;
+  }
+}
+
+bool BaseStatement::executeOnce() {
+  const bool wholeArray = arrayMode_ != ParameterArrayMode::kRowByRow && parameterRow > 0;
+  if (wholeArray) diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
+  if (!executeStatement()) return false;
+  if (asyncPending) return true;
+  dropCollectedValues();
+  if (executeAgain) return true;
+  if (ipd->arrayStatus) {
+    const bool warned = currentDiagnostics().size() > executionWatermark_ && !wholeArray;
+    // Rows whose status the driver has set keep it.
+    std::replace(ipd->arrayStatus + (wholeArray ? 0 : parameterRow),
+                 ipd->arrayStatus + parameterRow + 1, SQL_PARAM_UNUSED,
+                 warned ? SQL_PARAM_SUCCESS_WITH_INFO : SQL_PARAM_SUCCESS);
+  }
+  if (!openResult()) return false;
+  if (executionState == ExecutionState::kCursorOpen) return true;
+
+  SQLLEN count = -1;
+  if (!driverRowCount(count)) return false;
+  if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows))
+    affectedRows = -1;
+  if (search_ && (count == 0 || count > 1)) {
+    const SqlState old = count == 0 ? SqlState::k01S03 : SqlState::k01S04;
+    basePostWarning(connection.odbc2() ? old : SqlState::k01001);
+  }
+  return true;
+}
+
+bool BaseStatement::openResult() {
+  if (!runToEnd([&] { return describeOnDemand(); })) return false;
+  completeColumnTypes();
+  setExecutedState();
+  return executionState != ExecutionState::kCursorOpen || !cursorCapabilities().rowCache ||
+         buildRowCache();
+}
+
+void BaseStatement::setExecutedState() {
+  executedSincePrepare_ = true;
+  executionState = resultColumnCount() ? ExecutionState::kCursorOpen : ExecutionState::kExecuted;
+  rowsetStart = kBeforeFirst;
+  rowIndex = 0;
+  rowCache_.reset();
+  if (executionState == ExecutionState::kExecuted) return;
+
+  rowStatus_.clear();
+  extendedStatus_.reset();
+  lastRow_.reset();
+  endOfData_ = false;
+  forgetResolvedColumns();
+  describeBookmark();
+  bufferedColumns_ = attributes.maxLength || resultObject || cursorCapabilities().rowCache ||
+                     statementKind == StatementKind::kCatalog ||
+                     connection.uses(Workaround::kEmptyIsNull) ||
+                     connection.uses(Workaround2::kEmptyIsZeroByte) ||
+                     connection.uses(Workaround2::kSkipLengthProbes);
+  if (cursorName.empty()) generateCursorName();
+}
+
+bool BaseStatement::isResultUpdatable() const {
+  if (sql.combinesRows() || (sql.hasSeveralTables && !connection.updatableJoins)) return false;
+  for (int column = 1; column <= resultColumnCount(); ++column) {
+    if (ird->record(column).updatable != SQL_ATTR_READONLY) return true;
+  }
+  return false;
+}
+
+void BaseStatement::downgradeConcurrency() {
+  if (connection.odbc2() || resultColumnCount() == 0 ||
+      attributes.concurrency == SQL_CONCUR_READ_ONLY || isResultUpdatable())
+    return;
+  attributes.savedConcurrency = std::exchange(attributes.concurrency, SQL_CONCUR_READ_ONLY);
+  basePostWarning(SqlState::k01S02);
+}
+
+SQLRETURN BaseStatement::rowCount(SQLLEN* count) {
+  return call(SQL_API_SQLROWCOUNT, [&] {
+    SQLLEN rows = -1;
+    if (resultColumnCount() == 0) {
+      rows = affectedRows == -1 && connection.uses(Workaround::kUnknownRowCountIsOne)
+                 ? 1
+                 : affectedRows;
+    } else if (connection.resultRowCountAvailable && statementKind != StatementKind::kCatalog) {
+      if (!driverRowCount(rows)) return false;
+    }
+    storeValue(count, rows);
+    return true;
+  });
+}
+
+SQLRETURN BaseStatement::moreResults() {
+  return callResumable(SQL_API_SQLMORERESULTS, [this]() -> SQLRETURN {
+    if (executionState != ExecutionState::kExecuted &&
+        executionState != ExecutionState::kCursorOpen) {
+      return SQL_NO_DATA;
+    }
+    bool noMore = true;
+    parameterRow = 0;
+    if (!unlockCurrentRow()) return SQL_ERROR;
+    if (statementKind != StatementKind::kCatalog && !nextResult(noMore)) return SQL_ERROR;
+    if (asyncPending) return SQL_STILL_EXECUTING;
+    if (noMore) {
+      affectedRows = 0;
+      return closeOrReset() ? SQL_NO_DATA : SQL_ERROR;
+    }
+    return driverRowCount(affectedRows) && openResult() ? SQL_SUCCESS : SQL_ERROR;
+  });
+}
+
+}  // namespace odbc

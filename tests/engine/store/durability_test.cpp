@@ -1,0 +1,352 @@
+// No acknowledged row is lost, torn or repeated: not by a kill, a full disk, another process or an
+// open cursor. STORE_KILLS=10000 in the environment makes the long run.
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <deque>
+#include <functional>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "tests/engine/store/store_fixture.h"
+#include "tests/support/full_disk.h"
+
+namespace store {
+namespace {
+
+using std::to_string;
+
+// Runs `work` on a connection of its own, in a process of its own.
+pid_t startProcess(const std::string& folder,
+                   const std::function<void(support::Connection&)>& work) {
+  const pid_t child = fork();
+  if (child != 0) return child;
+  try {
+    support::Engine engine;
+    support::Connection connection(engine, {.folder = folder});
+    work(connection);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "child: %s\n", error.what());
+    _exit(EXIT_FAILURE);
+  }
+  _exit(EXIT_SUCCESS);
+}
+
+int statusOf(pid_t child) {
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status;
+}
+
+// All that the random statements can change.
+struct State {
+  std::vector<std::pair<int, int>> rows;  // of t: id, n
+  int indexColumns = 0;
+  int rowsOfU = -1;  // -1: there is no such table
+  bool operator==(const State&) const = default;
+};
+
+const std::string kPadding(1500, 'p');
+
+State observe(support::Connection& db) {
+  State state;
+  for (const std::string& row : db.rows("SELECT id, k, pad FROM t")) {
+    EXPECT_TRUE(row.ends_with("|" + kPadding));
+    state.rows.emplace_back(std::stoi(row), std::stoi(row.substr(row.find('|') + 1)));
+  }
+  state.indexColumns =
+      db.rows("SELECT COLUMN_NAME FROM LF_STATISTICS WHERE INDEX_NAME = 'i'").size();
+  if (!db.rows("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_NAME = 'u'").empty()) {
+    const auto rows = db.rows("SELECT * FROM u");
+    EXPECT_THAT(rows, testing::Each("1|2"));
+    state.rowsOfU = rows.size();
+  }
+  return state;
+}
+
+// The next statement, and its effect.
+std::string nextStatement(State& state, std::mt19937& random) {
+  auto& rows = state.rows;
+  const int lastId = rows.empty() ? 0 : rows.back().first;
+  switch (rows.size() > 40 ? 0 : 1 + random() % 7) {
+    case 0: rows.clear(); return "DELETE FROM t";
+    case 1:
+      for (auto& [id, n] : rows) n += id > lastId - 5;
+      return "UPDATE t SET k = k + 1 WHERE id > " + to_string(lastId - 5);
+    case 2:
+      std::erase_if(rows, [&](auto row) { return row.first == lastId - 1; });
+      return "DELETE FROM t WHERE id = " + to_string(lastId - 1);
+    case 3:
+      state.indexColumns = 2 - state.indexColumns;
+      return state.indexColumns ? "CREATE INDEX i ON t (id, k)" : "DROP INDEX i";
+    case 4:
+    case 5:
+      state.rowsOfU = (state.rowsOfU + 2) % 3 - 1;
+      return state.rowsOfU == 0   ? "CREATE TABLE u (a INTEGER PRIMARY KEY, b INTEGER)"
+             : state.rowsOfU == 1 ? "INSERT INTO u VALUES (1, 2)"
+                                  : "DROP TABLE u";
+    default:
+      std::string sql = "INSERT INTO t VALUES (";
+      for (int id = lastId + 1; id <= lastId + 4; ++id) {
+        rows.emplace_back(id, 0);
+        sql += "(" + to_string(id) + ", 0, '" + kPadding + "'),";
+      }
+      sql.back() = ')';
+      return sql;
+  }
+}
+
+bool isPartOfInsert(State seen, const State& before, const State& after) {
+  if (seen.rows.size() < before.rows.size() || seen.rows.size() >= after.rows.size()) return false;
+  seen.rows.insert(seen.rows.end(), after.rows.begin() + seen.rows.size(), after.rows.end());
+  return seen == after;
+}
+
+TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
+  constexpr int kKillsPerFolder = 50;
+  const std::string asked = platform::environmentValue("STORE_KILLS");
+  const int kills = asked.empty() ? 150 : std::stoi(asked);
+  void* shared =
+      mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  auto& acknowledged = *new (shared) std::atomic<int>;
+  std::mt19937 moments(1);
+  std::optional<Store> db;
+  State state;
+  for (int round = 0; round < kills; ++round) {
+    if (round % kKillsPerFolder == 0) {
+      db.emplace();
+      db->execute("CREATE TABLE t (id INTEGER, k INTEGER, pad VARCHAR(2000))");
+      state = {};
+    }
+    std::mt19937 random(round);
+    acknowledged = 0;
+    const pid_t writer = startProcess(db->folder.path(), [&](support::Connection& connection) {
+      for (;; ++acknowledged) connection.execute(nextStatement(state, random));
+    });
+    int status = 0;
+    while (acknowledged == 0 && waitpid(writer, &status, WNOHANG) == 0) usleep(100);
+    ASSERT_EQ(status, 0) << "round " << round;
+    usleep(moments() % 8000);
+    kill(writer, SIGKILL);
+    ASSERT_TRUE(WIFSIGNALED(statusOf(writer))) << "round " << round;
+
+    for (int i = 0; i < acknowledged; ++i) nextStatement(state, random);
+    State after = state;
+    const std::string interrupted = nextStatement(after, random);
+    const State seen = observe(*db);
+    ASSERT_TRUE(seen == state || seen == after || isPartOfInsert(seen, state, after))
+        << "round " << round << ": " << interrupted.substr(0, 50);
+    state = seen;
+  }
+  munmap(shared, sizeof(int));
+}
+
+std::map<std::string, std::string> contentOf(const Store& db) {
+  std::map<std::string, std::string> files;
+  for (const std::string& name : platform::listFolder(db.folder.path()))
+    files[name] = db.read(name);
+  return files;
+}
+
+TEST(StoreDurability, AWriteThatFailsAtAnyByteChangesNothing) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER, b VARCHAR(9))");
+  db.execute("INSERT INTO t VALUES ((1, 'one'), (2, 'two'))");
+  for (const char* sql :
+       {"INSERT INTO t VALUES ((3, 'three'), (4, 'four'))", "INSERT INTO t SELECT a + 4, b FROM t",
+        "UPDATE t SET b = 'even' WHERE a = 2 OR a = 6", "DELETE FROM t WHERE a = 3",
+        "CREATE INDEX i ON t (a, b)", "CREATE TABLE u (a INTEGER PRIMARY KEY)", "DROP TABLE u"}) {
+    SCOPED_TRACE(sql);
+    const auto before = contentOf(db);
+    // Every byte of the small files, and of the end of the one large file.
+    const size_t smallFiles = 1500, largeFile = before.at("lf_columns.csv").size();
+    for (size_t room = 0;; room = room == smallFiles
+                                      ? largeFile - 100
+                                      : room + (room < 300 || room > smallFiles ? 1 : 20)) {
+      const int errors = (support::FullDisk(room), db.errorOf(sql).count);
+      if (!errors) {
+        EXPECT_GT(room, 0u);
+        break;
+      }
+      ASSERT_TRUE(contentOf(db) == before) << "with room for " << room;
+      ASSERT_LT(room, 2 * largeFile);
+    }
+  }
+  EXPECT_THAT(db.rows("SELECT * FROM t"),
+              ElementsAre("1|one", "2|even", "4|four", "5|one", "6|even", "7|three", "8|four"));
+}
+
+TEST(StoreDurability, ProcessesLoseNoneOfEachOthersUpdates) {
+  Store db;
+  db.execute("CREATE TABLE t (k INTEGER)");
+  db.execute("INSERT INTO t VALUES ((0), (0), (0))");
+  std::vector<pid_t> writers;
+  for (const char* sql :
+       {"UPDATE t SET k = k + 1", "UPDATE t SET k = k + 1", "UPDATE t SET k = k + 1",
+        "UPDATE t SET k = (SELECT MAX(k) FROM t) + 1"}) {
+    writers.push_back(startProcess(db.folder.path(), [&](support::Connection& connection) {
+      for (int i = 0; i < 500; ++i) connection.execute(sql);
+    }));
+  }
+  for (const pid_t writer : writers) {
+    int status;
+    while (waitpid(writer, &status, WNOHANG) == 0) {
+      const auto rows = db.rows("SELECT k FROM t");
+      EXPECT_TRUE(rows.size() == 3 && rows[0] == rows[1] && rows[1] == rows[2]);
+    }
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_THAT(db.rows("SELECT k FROM t"), ElementsAre("2000", "2000", "2000"));
+}
+
+TEST(StoreDurability, FirstConnectsAtOnceMakeOneCatalog) {
+  const support::Engine engine;
+  for (int round = 0; round < 10; ++round) {
+    const platform::TemporaryFolder folder;
+    std::vector<pid_t> children;
+    for (int i = 0; i < 3; ++i) {
+      children.push_back(startProcess(folder.path(), [&](support::Connection& connection) {
+        connection.execute("CREATE TABLE t" + to_string(i) + " (a INTEGER)");
+      }));
+    }
+    for (const pid_t child : children) EXPECT_EQ(statusOf(child), 0);
+    support::Connection db(engine, {.folder = folder.path()});
+    EXPECT_THAT(db.rows("SELECT COUNT(*) FROM LF_TABLES"), ElementsAre("11"));
+    EXPECT_THAT(db.rows("SELECT COUNT(*) FROM LF_COLUMNS"), ElementsAre("98"));
+  }
+}
+
+TEST(StoreDurability, ACursorBlocksNobodyAndKeepsItsRows) {
+  constexpr size_t kRows = 40000;  // several read buffers
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  std::string content;
+  for (size_t i = 0; i < kRows; ++i) content += "!\"1000000\"\n";
+  db.folder.write("t.csv", content + "#\"torn");
+  support::Statement cursor(db, "SELECT a FROM t");
+  cursor.execute();
+  ASSERT_TRUE(cursor.fetch());
+
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  for (const char* sql :
+       {"INSERT INTO t VALUES (2)", "UPDATE t SET a = 3", "DELETE FROM t", "DROP TABLE t"})
+    other.execute(sql);
+  EXPECT_TRUE(cursor.rows() == std::vector<std::string>(kRows - 1, "1000000"));
+}
+
+TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  support::Statement insert(db, "INSERT INTO t VALUES (1)");
+  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 1));
+  platform::File holder = platform::File::open(db.folder.path());
+  holder.lock(platform::File::Lock::kExclusive);
+  const auto timesOut = testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00"));
+  EXPECT_THAT([&] { insert.execute(); }, timesOut);
+  // A cancel that came too late for the last call means nothing to this one.
+  db.engine().api().LFDS_cancel(db.handle(), insert.handle());
+  EXPECT_THAT([&] { insert.prepare("INSERT INTO t VALUES (2)"); }, timesOut);
+  holder.unlock();
+  insert.prepare("INSERT INTO t VALUES (3)");
+  EXPECT_EQ(insert.execute(), 1);
+}
+
+TEST(StoreDurability, AReaderThatComesLaterLetsAWaitingWriterGoFirst) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  support::Statement insert(other, "INSERT INTO t VALUES (1)"), select(db, "SELECT a FROM t");
+  platform::File earlierReader = platform::File::open(db.folder.path());
+  // A late thread can spoil a round, but without a queue the reader wins every one.
+  bool writerWasFirst = false;
+  for (size_t round = 1; round <= 10 && !writerWasFirst; ++round) {
+    earlierReader.lock(platform::File::Lock::kShared);
+    const std::jthread writer([&] { insert.execute(); });
+    usleep(20'000);
+    const std::jthread leaving([&] {
+      usleep(30'000);
+      earlierReader.unlock();
+    });
+    select.execute();
+    writerWasFirst = select.rows().size() == round;
+  }
+  EXPECT_TRUE(writerWasFirst);
+}
+
+TEST(StoreDurability, APreparedStatementNoticesThatItsTableWasMadeAnew) {
+  Store db;
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  const auto define = [&](const std::string& columns, const std::string& condition) {
+    other.errorOf("DROP VIEW v");
+    other.errorOf("DROP TABLE t");
+    other.execute("CREATE TABLE t (" + columns + ")");
+    other.execute("CREATE VIEW v AS SELECT a FROM t WHERE " + condition);
+    other.execute("INSERT INTO t (a, b) VALUES (1, 2)");
+  };
+  const auto fails = [](const char* text) {
+    return testing::ThrowsMessage<support::EngineError>(HasSubstr(text));
+  };
+  define("a INTEGER, b INTEGER", "a > 0");
+  support::Statement ofView(db, "SELECT * FROM v");
+  std::deque<support::Statement> statements;
+  for (const char* sql : {"SELECT a FROM t", "INSERT INTO t (a) VALUES (3)", "UPDATE t SET a = 4",
+                          "DELETE FROM t WHERE a = 2"})
+    statements.emplace_back(db, sql);
+
+  define("a INTEGER, b INTEGER", "a > 5");
+  for (auto& statement : statements) EXPECT_NO_THROW(statement.execute());
+  EXPECT_THAT([&] { ofView.execute(); }, fails("The definition of <v> has changed"));
+
+  define("b INTEGER, a INTEGER", "a > 0");
+  for (auto& statement : statements)
+    EXPECT_THAT([&] { statement.execute(); }, fails("The definition of <t> has changed"));
+  EXPECT_EQ(db.read("t.csv"), "!\"2\",\"1\"\n");
+
+  other.execute("DROP TABLE t");
+  EXPECT_THAT([&] { statements[0].execute(); }, fails("42S02"));
+}
+
+TEST(StoreDurability, DamagedFilesGiveRowsOrAnError) {
+  Store db;
+  db.execute(
+      "CREATE TABLE t (a INTEGER PRIMARY KEY, b NUMERIC(9,2), c WVARCHAR(9), d TIMESTAMP, e REAL, "
+      "f LONGVARCHAR)");
+  db.execute(
+      "INSERT INTO t VALUES ((1, 2.5, 'é\"', {ts '2020-01-02 03:04:05'}, 1.5, 'long'), (2, 0, 'x', "
+      "NULL, 0, NULL))");
+  const auto sound = contentOf(db);
+  std::mt19937 random(1);
+  int refusals = 0, answers = 0;
+  for (int round = 0; round < 600; ++round) {
+    for (const auto& [name, content] : sound) db.folder.write(name, content);
+    auto [name, content] = *std::next(sound.begin(), random() % sound.size());
+    if (content.empty()) continue;
+    // The rows of t are the last ones of each file.
+    auto place = [&] {
+      return content.size() - 1 - random() % std::min<size_t>(content.size(), 500);
+    };
+    constexpr std::string_view kTelling = "\"\n,#-099";
+    for (int i = random() % 4; i >= 0; --i)
+      content[place()] = random() % 3 ? kTelling[random() % kTelling.size()] : random();
+    if (random() % 4 == 0) content.resize(place());
+    db.folder.write(name, content);
+    for (const char* sql :
+         {"SELECT * FROM t WHERE a > 0", "SELECT * FROM LF_STATISTICS",
+          "UPDATE t SET b = b + 1 WHERE a = 1", "INSERT INTO t (a) VALUES (3)", "DROP TABLE t"}) {
+      const support::EngineError error = db.errorOf(sql);
+      ASSERT_EQ(error.count > 0, *error.what() != 0) << sql << " failed without an error record";
+      ++(error.count ? refusals : answers);
+    }
+  }
+  EXPECT_GT(refusals, 100);
+  EXPECT_GT(answers, 100);
+}
+
+}  // namespace
+}  // namespace store

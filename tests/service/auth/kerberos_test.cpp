@@ -1,0 +1,213 @@
+// Logging on with a ticket from an MIT KDC, which runs in a temporary folder for these tests.
+#include <gssapi/gssapi.h>
+#include <netinet/in.h>
+#include <sanitizer/lsan_interface.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <csignal>
+
+#include "platform/paths.h"
+#include "tests/service/auth/clients.h"
+
+namespace support {
+namespace {
+
+constexpr char kRealm[] = "TABULON.TEST";
+
+// GSSAPI keeps the mechanisms that it has once found, so it must find none from the start.
+[[maybe_unused]] const int kNoFurtherMechanisms = setenv("GSS_MECH_CONFIG", "/dev/null", 1);
+
+std::string completed(const char* principal, const char* mechanism = "Kerberos") {
+  Peer peer(mechanism);
+  svclayer::Owned<char> result;
+  const uint32_t status =
+      VGSS_CompletePrincipal(peer, principal, svclayer::into(result), &peer.minor);
+  return result ? result.get() : peer.textOf(status);
+}
+
+std::string freePort() {
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  close(listener);
+  return std::to_string(ntohs(address.sin_port));
+}
+
+// A realm with the user "nobody" and this machine's services "host" and "survey", whose keys are in
+// the process's key table, and "keyless", whose key isn't.
+class Realm {
+ public:
+  Realm() {
+    const std::string address = "127.0.0.1:" + freePort(), realm = kRealm;
+    const std::string settings =
+        "[libdefaults]\ndefault_realm = " + realm +
+        "\ndns_lookup_kdc = false\ndns_lookup_realm = false\nrdns = false\nforwardable = true\n"
+        "udp_preference_limit = 1\n[kdcdefaults]\nkdc_listen = \"\"\nkdc_tcp_listen = " +
+        address + "\n[logging]\nkdc = FILE:" + folder.pathOf("kdc.log") + "\n[realms]\n" + realm +
+        " = {\nkdc = " + address + "\ndatabase_name = " + folder.pathOf("principals") +
+        "\nkey_stash_file = " + folder.pathOf("stash") + "\n}\n";
+    for (const char* name : {"KRB5_CONFIG", "KRB5_KDC_PROFILE"})
+      setenv(name, folder.write("krb5.conf", settings).c_str(), 1);
+    setenv("KRB5CCNAME", folder.pathOf("tickets").c_str(), 1);
+    setenv("KRB5_KTNAME", folder.pathOf("service.keys").c_str(), 1);
+    setenv("KRB5_CLIENT_KTNAME", folder.pathOf("none").c_str(), 1);
+    setenv("KRB5RCACHEDIR", folder.path().c_str(), 1);
+
+    EXPECT_TRUE(run("kdb5_util create -s -P master")) << "Is krb5-kdc installed? " << output();
+    std::string requests = "addprinc -randkey nobody\nktadd -k user.keys nobody\n";
+    for (const char* name : {"host", "survey", "keyless"})
+      requests += "addprinc -randkey " + completed(name) + "\n";
+    requests += "ktadd -k service.keys " + completed("host") + " " + completed("survey") + "\n";
+    folder.write("requests", requests);
+    EXPECT_TRUE(run("kadmin.local <requests")) << output();
+
+    kdc_ = start("exec krb5kdc -n");
+    for (int tries = 0; tries < 200 && !getTicket(); ++tries) usleep(50'000);
+  }
+  ~Realm() { stopKdc(); }
+
+  bool getTicket() const { return run("kinit -k -t user.keys nobody"); }
+  void stopKdc() {
+    if (kdc_ > 0 && kill(kdc_, SIGKILL) == 0) waitpid(std::exchange(kdc_, 0), nullptr, 0);
+  }
+  std::string output() const { return platform::readFile(folder.pathOf("output")); }
+
+  platform::TemporaryFolder folder;
+
+ private:
+  // The child doesn't outlive a test that crashes.
+  pid_t start(const std::string& command) const {
+    const std::string script =
+        "cd \"$0\" && exec >>output 2>&1 && PATH=$PATH:/usr/sbin && " + command;
+    const pid_t child = fork();
+    if (child != 0) return child;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    _exit(execl("/bin/sh", "sh", "-c", script.c_str(), folder.path().c_str(), nullptr));
+  }
+  bool run(const std::string& command) const {
+    int status = -1;
+    waitpid(start(command), &status, 0);
+    return status == 0;
+  }
+
+  pid_t kdc_ = 0;
+};
+
+class Kerberos : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(realm.getTicket()) << realm.output(); }
+  void dropTicket() { platform::removeFile(realm.folder.pathOf("tickets")); }
+
+  Realm realm;
+};
+
+class KerberosLogon : public Kerberos, public testing::WithParamInterface<Road> {
+ protected:
+  std::string logOn(const std::string& principal) {
+    const Site site("ServiceAuthMethods=Kerberos\nServiceKerberosPrincipal=" + principal);
+    return support::logOn(GetParam(), site, "");
+  }
+  std::string logOnWithPackage(const std::string& name) {
+    const Site site(
+        "ServiceAuthMethods=" + name, "",
+        "[Mechanism_0]\nMechanismName=" + name + "\nMechanismProviderMechanism=" + name +
+            "\nMechanismLocator=libauthsspi.so\nMechanismInitRoutine=CVGSS_Sspi_Init\n");
+    return support::logOn(GetParam(), site, "");
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, KerberosLogon, kBothRoads, testing::PrintToStringParamName());
+
+TEST_P(KerberosLogon, ATicketLogsOnAndWhatIsMissingIsNamed) {
+  constexpr char kNoCredentials[] = "SEC_E_NO_CREDENTIALS : No credentials are available";
+  EXPECT_EQ(logOn(""), "ok");
+  EXPECT_EQ(logOn("survey"), "ok");
+  EXPECT_EQ(logOnWithPackage("Negotiate"), "ok");
+  EXPECT_THAT(logOn("unheard"), refusedWith("SEC_E_TARGET_UNKNOWN"));
+  {
+#ifdef __SANITIZE_ADDRESS__
+    // MIT Kerberos 1.20 loses its copy of a principal for which it finds no key.
+    const __lsan::ScopedDisabler knownLeak;
+#endif
+    EXPECT_THAT(logOn("keyless"),
+                AllOf(refusedWith("Authentication failed"), HasSubstr(kNoCredentials)));
+  }
+
+  realm.getTicket();  // without those for the services
+  realm.stopKdc();
+  EXPECT_THAT(logOn(""), refusedWith("SEC_E_NO_AUTHENTICATING_AUTHORITY"));
+  dropTicket();
+  EXPECT_THAT(logOn(""), refusedWith(kNoCredentials));
+  EXPECT_THAT(logOnWithPackage("Negotiate"), refusedWith(kNoCredentials));
+}
+
+TEST_F(Kerberos, BothSidesProveThemselvesAndNoTokenCountsTwice) {
+  const std::string principal = completed("survey");
+  Peer client("Kerberos"), service("Kerberos");
+  std::string token;
+  ASSERT_EQ(client.initiate(token, principal.c_str()), VGSS_S_CONTINUE_NEEDED);
+  const std::string request = token;
+  const auto refusalOf = [](std::string bad, const std::string& acceptor) {
+    Peer other("Kerberos");
+    return other.textOf(other.accept(bad, acceptor.c_str()));
+  };
+  EXPECT_THAT(refusalOf(request, completed("host")), StartsWith("SEC_E_WRONG_PRINCIPAL"));
+  for (const char* noToken : {"", "nonsense"})
+    EXPECT_THAT(refusalOf(noToken, principal), StartsWith("SEC_E_"));
+
+  ASSERT_EQ(service.accept(token, principal.c_str()), VGSS_S_COMPLETE);
+  const std::string proof = token;
+  EXPECT_EQ(client.initiate(token), VGSS_S_COMPLETE);
+  EXPECT_EQ(token, "");
+  EXPECT_EQ(service.userName(), std::string("nobody@") + kRealm);
+  expectImpersonation(service, "nobody", "SEC_E_NO_IMPERSONATION");
+
+  EXPECT_THAT(refusalOf(request, principal), StartsWith("SEC_E_OUT_OF_SEQUENCE"));
+  Peer deceived("Kerberos");
+  deceived.initiate(token, principal.c_str());
+  EXPECT_EQ(deceived.initiate(token = proof), VGSS_S_FAILURE);
+}
+
+TEST_F(Kerberos, TheClientDelegatesItsTicket) {
+  std::string token;
+  Peer("Kerberos").initiate(token);
+  gss_buffer_desc input{token.size(), token.data()}, output{};
+  gss_ctx_id_t context = GSS_C_NO_CONTEXT;
+  OM_uint32 minor, flags = 0;
+  EXPECT_EQ(gss_accept_sec_context(&minor, &context, GSS_C_NO_CREDENTIAL, &input, nullptr, nullptr,
+                                   nullptr, &output, &flags, nullptr, nullptr),
+            GSS_S_COMPLETE);
+  EXPECT_TRUE(flags & GSS_C_DELEG_FLAG);
+  gss_release_buffer(&minor, &output);
+  gss_delete_sec_context(&minor, &context, nullptr);
+}
+
+TEST_F(Kerberos, APrincipalIsCompletedWithTheTicketsRealmElseTheDefaultOne) {
+  realm.folder.write("other.conf", "[libdefaults]\ndefault_realm = OTHER.TEST\n");
+  setenv("KRB5_CONFIG", realm.folder.pathOf("other.conf").c_str(), 1);
+  EXPECT_THAT(completed(""), testing::MatchesRegex("host/[a-z0-9._-]+@TABULON\\.TEST"));
+  dropTicket();
+  EXPECT_THAT(completed("survey"), testing::MatchesRegex("survey/[a-z0-9._-]+@OTHER\\.TEST"));
+  EXPECT_EQ(completed("a/b@C"), "a/b@C");
+  EXPECT_EQ(completed("survey", "NTLM"), "");
+}
+
+TEST(IntegratedLogon, APackageThatIsNotInstalledIsNotFound) {
+  Peer client("NTLM");
+  std::string token;
+  EXPECT_THAT(client.textOf(client.initiate(token)), StartsWith("SEC_E_SECPKG_NOT_FOUND"));
+}
+
+TEST(IntegratedLogon, AStatusWithoutATextIsShownInDigitsIfTheyFit) {
+  Peer peer("Kerberos");
+  peer.minor = 0x1234ABCD;
+  EXPECT_EQ(peer.textOf(VGSS_S_FAILURE, 11), "0x1234ABCD");
+  EXPECT_EQ(peer.textOf(VGSS_S_FAILURE, 10), "");
+  peer.minor = 0x80090324;
+  EXPECT_EQ(peer.textOf(VGSS_S_FAILURE, 10), "SEC_E_TIM");
+}
+
+}  // namespace
+}  // namespace support
