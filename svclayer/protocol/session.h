@@ -1,6 +1,6 @@
 // The session interface: how a client's packets reach a service and how the replies come back.
 // libsvclayer.so implements it inside the process, where a request runs to completion on the
-// caller's thread; a client that talks to another machine links another implementation.
+// caller's thread; a client that talks to another machine links the one in admin/net.
 //
 // Every function returns 0, or 1 after recording why. `errors` takes the client's own mistakes and
 // lack of memory, `sessionErrors` what went wrong with the session; either may be null. One thread
@@ -18,21 +18,36 @@ struct ERRLIB_ErrorStack;
 struct SESMGR_Manager;
 struct SESMGR_Session;
 
+// Numbers have 32 bits. A text is read with its terminator.
 enum SESMGR_AttributeId : int32_t {
-  kSESMGR_ATTR_ROLE = 1,
-  // Set: the configuration file, a colon and the name of a service in it, in UTF-8.
+  kSESMGR_ATTR_PROTOCOL = 1,        // of the transport: kSESMGR_PROTOCOL_TCP
+  kSESMGR_ATTR_INTERRUPT_MODE = 2,  // 1 when requests may be cancelled, else 0
+  // "host:port"; inside the process the configuration file, a colon and the name of a service in
+  // it, in UTF-8.
   kSESMGR_ATTR_CONNECT_ADDRESS = 3,
-  // Get: texts with their terminator.
+  // These eight can only be read.
+  kSESMGR_ATTR_LOCAL_HOST_NAME = 4,
   kSESMGR_ATTR_LOCAL_ADDRESS = 5,
+  kSESMGR_ATTR_PEER_NAME = 6,
   kSESMGR_ATTR_PEER_ADDRESS = 7,
-  // Get: the bytes to leave free in front of a request, as a 32-bit number.
-  kSESMGR_ATTR_HEADER_SIZE = 9,
+  kSESMGR_ATTR_REQUEST_TO_CANCEL = 8,
+  kSESMGR_ATTR_HEADER_SIZE = 9,  // the bytes to leave free in front of a request
+  kSESMGR_ATTR_FOOTER_SIZE = 10,
+  kSESMGR_ATTR_SERVER_POINTER = 11,
+  kSESMGR_ATTR_CONVERSATION = 12,  // framing, major and minor version
   kSESMGR_ATTR_IIOP_OBJECT_KEY = 13,
   kSESMGR_ATTR_IIOP_OPERATION_TARGET = 14,
-  kSESMGR_ATTR_TLS_CONTEXT = 17,
+  kSESMGR_ATTR_SESSION_ID = 15,         // only read
+  kSESMGR_ATTR_TLS_INFO = 16,           // only read: a pointer to a record that the session owns
+  kSESMGR_ATTR_TLS_CONTEXT = 17,        // a CVSSL_Context*
+  kSESMGR_ATTR_CONVERSATION_TEXT = 18,  // only set: "IIOP.1.1", "BREM"
+  kSESMGR_ATTR_ENDPOINT_ID = 19,        // only read: the socket
 };
+constexpr int32_t kSESMGR_PROTOCOL_TCP = 2;
+// As a time-out, which is in seconds.
+constexpr int32_t kSESMGR_NO_TIME_LIMIT = INT32_MAX;
 
-// The session manager's module in error records, and its messages.
+// The session manager's module in error records, and its messages inside the process.
 constexpr int kSESMGR_MODULE = 52;
 enum SESMGR_Message : int {
   kSESMGR_ERR_NO_MEMORY = 1,

@@ -261,6 +261,15 @@ uint32_t CNTXT_GetUserData(Node* node, void** userData, ERRLIB_ErrorStack* stack
   return kOk;
 }
 
+uint32_t CNTXT_CountAllInstances(Node* parent, uint32_t* count, ERRLIB_ErrorStack* stack) {
+  if (!isLive(parent, stack)) return kFailed;
+  if (!count) return fail(stack, kBadArgument);
+  const auto held = parent->lock();
+  *count = std::ranges::count_if(parent->children,
+                                 [](const auto& child) { return child->state == Node::kLive; });
+  return kOk;
+}
+
 uint32_t CNTXT_GetNextCntxtType(Node** node, ERRLIB_ErrorStack* stack) {
   if (!isLive(node ? *node : nullptr, stack)) return kFailed;
   size_t slot = (*node)->slot + 1;

@@ -58,6 +58,9 @@ SVCLAYER_API uint32_t CNTXT_GetContextType(CNTXT_Context* node, uint32_t* type,
                                            ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t CNTXT_GetUserData(CNTXT_Context* node, void** userData,
                                         ERRLIB_ErrorStack* stack);
+// The number of a node's live children.
+SVCLAYER_API uint32_t CNTXT_CountAllInstances(CNTXT_Context* parent, uint32_t* count,
+                                              ERRLIB_ErrorStack* stack);
 
 // These three fail with message 7 when they find nothing.
 // Steps to the next sibling of the same type.

@@ -31,6 +31,12 @@ uint32_t CVSSL_Context_SetProtocolVersionsByDesc(CVSSL_Context*, const char* con
 uint32_t CVSSL_Context_SetSessionCache(CVSSL_Context*, CVSSL_Cache*, ERRLIB_ErrorStack* stack) {
   return refuse(stack);
 }
+uint32_t CVSSL_TrustMgr_Create(const char*, CVSSL_TrustMgr**, ERRLIB_ErrorStack* stack) {
+  return refuse(stack);
+}
+uint32_t CVSSL_Context_SetTrustMgr(CVSSL_Context*, CVSSL_TrustMgr*, ERRLIB_ErrorStack* stack) {
+  return refuse(stack);
+}
 uint32_t CVSSL_Context_Init(CVSSL_Context*, ERRLIB_ErrorStack* stack) { return refuse(stack); }
 
 uint32_t CVSSL_Context_Destroy(CVSSL_Context*, ERRLIB_ErrorStack*) { return kOk; }

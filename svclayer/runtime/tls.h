@@ -1,5 +1,6 @@
 // The TLS layer as its callers see it. A service inside the process has no transport to protect, so
-// this library carries none: every set-up entry refuses, and the clean-up entries do nothing.
+// this library carries none: every set-up entry refuses, and the clean-up entries do nothing. A
+// client that talks to another machine links the implementation in admin/net.
 #pragma once
 
 #include "svclayer/runtime/api.h"
@@ -24,6 +25,13 @@ SVCLAYER_API uint32_t CVSSL_Context_SetProtocolVersionsByDesc(CVSSL_Context* con
                                                               ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t CVSSL_Context_SetSessionCache(CVSSL_Context* context, CVSSL_Cache* cache,
                                                     ERRLIB_ErrorStack* stack);
+// Trusts the PEM files that the section [Certificates] of the INI file `list` names, one a key and
+// relative to that file; when there is no such file, the machine's certificates.
+SVCLAYER_API uint32_t CVSSL_TrustMgr_Create(const char* list, CVSSL_TrustMgr** manager,
+                                            ERRLIB_ErrorStack* stack);
+// The context keeps what it needs: the manager may be destroyed at once.
+SVCLAYER_API uint32_t CVSSL_Context_SetTrustMgr(CVSSL_Context* context, CVSSL_TrustMgr* manager,
+                                                ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t CVSSL_Context_Init(CVSSL_Context* context, ERRLIB_ErrorStack* stack);
 
 SVCLAYER_API uint32_t CVSSL_Context_Destroy(CVSSL_Context* context, ERRLIB_ErrorStack* stack);

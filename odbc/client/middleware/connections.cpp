@@ -13,9 +13,8 @@ namespace {
 using svclayer::into;
 using svclayer::kOk;
 
-constexpr int32_t kOldestLevel = 7;  // that this client speaks
-constexpr int32_t kClientRole = 2;
-constexpr int32_t kSessionAttribute18 = 18;
+constexpr int32_t kOldestLevel = 7;                              // that this client speaks
+constexpr char kTrustedCertificates[] = "../cacerts/certs.ini";  // from the client's folder
 constexpr size_t kLongestAddress = 1024;
 constexpr size_t kDesKeySize = 8, kSeedSize = 2;
 
@@ -75,6 +74,12 @@ void CL_CreateTlsContext(CCWorkArea& work) {
         CVSSL_Context_SetProtocolVersionsByDesc(context, versions.data(), versions.size(), errors));
   if (connection.usesTlsCache == 1)
     check(CVSSL_Context_SetSessionCache(context, environment->tlsCache, errors));
+  const std::string trusted = environment->folder + kTrustedCertificates;
+  CVSSL_TrustMgr* trust;
+  check(CVSSL_TrustMgr_Create(trusted.c_str(), &trust, errors));
+  const uint32_t attached = CVSSL_Context_SetTrustMgr(context, trust, errors);
+  CVSSL_TrustMgr_Destroy(trust, nullptr);
+  check(attached);
   check(CVSSL_Context_Init(context, errors));
   connection.tls = std::move(owner);
 }
@@ -91,11 +96,11 @@ void prepareSession(CCWorkArea& work) {
   };
   const std::string address = findAddress(work);
   work.require(address.size() <= kLongestAddress, Message::AddressTooLong);
-  set(kSESMGR_ATTR_ROLE, &kClientRole, sizeof kClientRole);
+  set(kSESMGR_ATTR_PROTOCOL, &kSESMGR_PROTOCOL_TCP, sizeof kSESMGR_PROTOCOL_TCP);
   setText(kSESMGR_ATTR_CONNECT_ADDRESS, address);
   setText(kSESMGR_ATTR_IIOP_OBJECT_KEY, connection.objectKey);
   setText(kSESMGR_ATTR_IIOP_OPERATION_TARGET, connection.operationTarget);
-  setText(kSessionAttribute18, connection.sessionAttribute18);
+  setText(kSESMGR_ATTR_CONVERSATION_TEXT, connection.conversation);
   if (connection.usesTls != 1) return;
   CL_CreateTlsContext(work);
   const CVSSL_Context* context = connection.tls.get();

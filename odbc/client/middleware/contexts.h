@@ -127,7 +127,7 @@ struct CCConnContext : CCContext {
 
   // Options.
   std::string host, port, dataSourceName, applicationName, distinguishedName;
-  std::string objectKey, operationTarget, sessionAttribute18;
+  std::string objectKey, operationTarget, conversation;
   std::string cipherSuites, tlsProtocols, tlsSetting1, tlsSetting2;
   int32_t usesDirectory = 0, usesTls = 0, usesTlsCache = 0, usesEngineSignature = 0;
   int32_t connectTimeout = INT32_MAX;

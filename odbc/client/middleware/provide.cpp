@@ -83,7 +83,7 @@ constexpr Option kOptions[] = {
        item.integer = current ? current->LocalMaxCharSize(current) : 1;
      }},
     {kCVP_PID_CONVERSIONOPTION, kInteger, nullptr, setCodePage<&CodePages::conversionOption>},
-    {kCVP_PID_SESSIONATTR18, kText, nullptr, set<&Connection::sessionAttribute18>},
+    {kCVP_PID_SESSIONATTR18, kText, nullptr, set<&Connection::conversation>},
     {kCVP_PID_HANDSHAKEITEM13, kInteger, get<&Connection::dataModelVersion>},
     {kCVP_PID_DEFAULTSERVERCODEPAGE, kText, nullptr, setCodePage<&CodePages::defaultServer>},
     {kCVP_PID_TLSDEFAULTS, kInteger, nullptr,
@@ -124,8 +124,7 @@ void readValues(CCWorkArea& work, STRM_Stream& stream, std::span<CCProvideItem> 
 
 void setTlsDefaults(Connection& connection, bool isOn) {
   connection.usesTls = connection.usesTlsCache = isOn;
-  connection.cipherSuites = isOn ? "HIGH,!aNULL,!PSK,!SRP" : "";
-  connection.tlsProtocols = isOn ? "TLSv1.2,TLSv1.3" : "";
+  connection.cipherSuites = connection.tlsProtocols = "";  // the TLS layer's own choice
   connection.tlsSetting1 = connection.tlsSetting2 = "";
 }
 
