@@ -44,11 +44,17 @@ class RefCountPtr {
   RefCountPtr() = default;
   RefCountPtr(T* object) : object_(object) { Init(); }
   RefCountPtr(const RefCountPtr& other) : RefCountPtr(other.object_) {}
+  RefCountPtr(RefCountPtr&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
   ~RefCountPtr() {
     if (object_) object_->RemoveReference();
   }
 
   RefCountPtr& operator=(const RefCountPtr& other) { return *this = other.object_; }
+  RefCountPtr& operator=(RefCountPtr&& other) noexcept {
+    RefCountPtr replacement(std::move(other));
+    std::swap(object_, replacement.object_);
+    return *this;
+  }
   RefCountPtr& operator=(T* object) {
     if (object == object_) return *this;
     RefCountPtr replacement(object);  // first, since the old object may be what keeps it alive

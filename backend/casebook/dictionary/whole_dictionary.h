@@ -1,0 +1,30 @@
+// Operations on a whole dictionary, for the library's own views, projections and file code.
+#pragma once
+
+#include <vector>
+
+#include "casebook/data_source.h"
+
+class ErrorMonitor;
+
+namespace casebook {
+
+struct WholeDictionary {
+  // Copies of all handles, to be changed and given back.
+  static std::vector<DORV_Variable> variables(const DORV_DataSource& source);
+
+  // Puts `variables` in place of all that the source has, in one pass, whatever their widths and
+  // identities. Otherwise it is like deleting and appending: the source becomes dirty, and a split
+  // goes if one of its variables is no longer there.
+  static void replaceVariables(DORV_DataSource& source,
+                               const std::vector<DORV_Variable>& variables);
+
+  // The types that have an extension block, ascending. They may lie far apart.
+  static std::vector<int> extensionTypes(const DORV_DataSource& source);
+};
+
+// Gives the names "v1", "v2" and so on to the variables whose names are empty, too long, made of
+// the wrong characters or used before. If there are any, `monitor`, unless null, gets a warning.
+void repairVariableNames(DORV_DataSource& source, ErrorMonitor* monitor);
+
+}  // namespace casebook

@@ -1,0 +1,58 @@
+// One case: an area of cells, together with the data source that says where each variable lies.
+// Texts are stored by one rule: up to a NUL, cut at a whole character, and padded with blanks.
+#pragma once
+
+#include <vector>
+
+#include "casebook/data_source.h"
+
+#pragma GCC visibility push(default)
+
+class ErrorMonitor;
+
+// Pointers and references into the area are valid as long as the area is.
+class DORV_Case {
+ public:
+  // Uses the caller's area, which must outlive the case. With null the case has an area of its own,
+  // all system-missing and blank.
+  explicit DORV_Case(const DORV_DataSource& source, OBS* area = nullptr);
+  // An area of the case's own is copied, a borrowed one is shared.
+  DORV_Case(const DORV_Case&) = default;
+  DORV_Case(DORV_Case&&) noexcept = default;
+  DORV_Case& operator=(const DORV_Case&) = default;
+  DORV_Case& operator=(DORV_Case&&) noexcept = default;
+  virtual ~DORV_Case();
+
+  // A variable's first cell. The number of variables gives the end of the area.
+  [[nodiscard]] OBS* GetObsPointer(int variable) const;
+  [[nodiscard]] const double& GetNumericValue(int variable) const;
+  // As many bytes as the variable is wide, without a terminator.
+  [[nodiscard]] const char* GetStringValue(int variable) const;
+
+  void SetColumnValue(int variable, double value);
+  // For string variables.
+  void SetColumnValue(int variable, const char* text);
+  void SetColumnValue(int variable, const char* text, int length);
+  // Makes the variables `first` to `last`, or all, system-missing or blank.
+  void InitCase(int first, int last);
+  void InitCase();
+
+  // An iterator of `other` that reads into this area, for the caller to delete. Null for null.
+  [[nodiscard]] DORV_InputCaseIterator* MakeIterator(const DORV_DataSource* other) const;
+
+  [[nodiscard]] const DORV_DataSource& GetDataSource() const { return *source_; }
+  // The case only keeps these two, for its iterator.
+  [[nodiscard]] DORV_InputCaseIterator* GetParent() const { return parent_; }
+  void SetParent(DORV_InputCaseIterator* parent) { parent_ = parent; }
+  [[nodiscard]] ErrorMonitor* GetErrorMonitor() const { return monitor_; }
+  void SetErrorMonitor(ErrorMonitor* monitor) { monitor_ = monitor; }
+
+ private:
+  const DORV_DataSource* source_;
+  OBS* borrowed_;
+  mutable std::vector<OBS> own_;
+  DORV_InputCaseIterator* parent_ = nullptr;
+  ErrorMonitor* monitor_ = nullptr;
+};
+
+#pragma GCC visibility pop
