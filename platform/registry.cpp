@@ -79,6 +79,19 @@ RegistryKey::RegistryKey(RegistryRoot root, std::string_view path) : file_(fileO
   section_ = escape(path.empty() ? "\\" : "\\" + std::string(path) + "\\", "[]");
 }
 
+bool RegistryKey::exists() const {
+  return std::ranges::any_of(readStore(file_).sections(), [&](const IniFile::Section& section) {
+    return startsWithIgnoreCase(section.name, section_);
+  });
+}
+
+void RegistryKey::create() const {
+  changeStore(file_, [&](const std::string& content) {
+    if (IniFile::parse(content).section(section_)) return content;
+    return content + (content.empty() || content.ends_with('\n') ? "[" : "\n[") + section_ + "]\n";
+  });
+}
+
 std::optional<std::string> RegistryKey::stored(std::string_view name) const {
   const IniFile store = readStore(file_);
   const std::string* value = store.find(section_, entryName(name));

@@ -22,6 +22,8 @@ class RegistryKey {
  public:
   RegistryKey(RegistryRoot root, std::string_view path);
 
+  // A key exists once it, or one under it, has been created or given a value.
+  bool exists() const;
   std::optional<std::string> text(std::string_view name) const;
   std::optional<uint32_t> number(std::string_view name) const;
   std::vector<std::string> valueNames() const;
@@ -29,6 +31,7 @@ class RegistryKey {
 
   // Changes throw std::system_error. Setting a value creates its key; removing what isn't there
   // does nothing.
+  void create() const;
   void setText(std::string_view name, std::string_view value) const;
   void setNumber(std::string_view name, uint32_t value) const;
   void removeValue(std::string_view name) const;

@@ -64,6 +64,10 @@ uint32_t BREMNLS_GetOsCodePageIanaName(char* buffer, uint32_t size, ERRLIB_Error
   return platform::copyTerminated(kName, buffer, size) == kName.size() ? kOk : kFailed;
 }
 
+uint32_t BREMNLS_GetOemCharsetName(char* buffer, uint32_t size, ERRLIB_ErrorStack* stack) {
+  return BREMNLS_GetOsCodePageIanaName(buffer, size, stack);
+}
+
 char ECC_GetVariantChar(int16_t index) {
   constexpr std::string_view kVariants = "!#$@[\\]{|}~";
   return index >= 0 && index < std::ssize(kVariants) ? kVariants[index] : '\0';

@@ -21,5 +21,8 @@ SVCLAYER_API uint32_t IANACSOS_GetMibEnum(const char* codePage, uint32_t* mibEnu
 // The code page of narrow text on this system: "UTF-8".
 SVCLAYER_API uint32_t BREMNLS_GetOsCodePageIanaName(char* buffer, uint32_t size,
                                                     ERRLIB_ErrorStack* stack);
+// That of the console, which is the same.
+SVCLAYER_API uint32_t BREMNLS_GetOemCharsetName(char* buffer, uint32_t size,
+                                                ERRLIB_ErrorStack* stack);
 // The characters whose codes differ among EBCDIC code pages, by their index in "!#$@[\]{|}~".
 SVCLAYER_API char ECC_GetVariantChar(int16_t index);

@@ -104,6 +104,12 @@ uint32_t LIST_Size(LIST_List* list, uint32_t* count, ERRLIB_ErrorStack*) {
   return kOk;
 }
 
+uint32_t LIST_Sort(LIST_List* list, int (*compare)(const void*, const void*),
+                   ERRLIB_ErrorStack* stack) {
+  list->values.sort([=](const void* left, const void* right) { return compare(left, right) < 0; });
+  return moveTo(list, list->values.begin(), nullptr, stack);
+}
+
 // ---- Diagnostic lists ----
 
 uint32_t DLIST_Alloc(LIST_List** list, ERRLIB_ErrorStack* stack) { return LIST_Alloc(list, stack); }

@@ -20,6 +20,9 @@ SVCLAYER_API uint32_t LIST_AddAfter(LIST_List* list, void* value, ERRLIB_ErrorSt
 // Removes the current node and moves to its successor.
 SVCLAYER_API uint32_t LIST_Delete(LIST_List* list, ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t LIST_Size(LIST_List* list, uint32_t* count, ERRLIB_ErrorStack* stack);
+// `compare` orders two values as strcmp does. The first node becomes the current one.
+SVCLAYER_API uint32_t LIST_Sort(LIST_List* list, int (*compare)(const void*, const void*),
+                                ERRLIB_ErrorStack* stack);
 
 // A list of diagnostic records, numbered from 1, that owns its records.
 struct DLIST_Diag {

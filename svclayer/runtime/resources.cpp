@@ -44,6 +44,16 @@ bool isReady(const RSC_Handle* handle, std::initializer_list<const void*> needed
   return isValid(handle, stack) && (handle->isOpen || fail(stack, kResourceNotOpen, caller) == kOk);
 }
 
+// Hands a change to the backend.
+template <typename Operation, typename... Arguments>
+uint32_t change(RSC_Handle* handle, Operation RSC_Operations::*operation,
+                std::initializer_list<const void*> needed, ERRLIB_ErrorStack* stack,
+                Arguments... arguments) {
+  if (!isReady(handle, needed, stack)) return kFailed;
+  const Operation run = handle->operations.*operation;
+  return run ? run(handle->backend, arguments..., stack) : fail(stack, kResourceInternalError);
+}
+
 uint32_t noSizes(uint32_t* count, uint32_t* longestName) {
   *count = *longestName = 0;
   return kOk;
@@ -176,6 +186,43 @@ uint32_t RSC_Util_Str2Value(const char* text, uint32_t type, void* value, uint32
   if (number < integer->min || number > integer->max) return fail(stack, kValueOverflow);
   std::memcpy(value, &number, integer->size);  // the low bytes come first
   return kOk;
+}
+
+uint32_t RSC_Util_Value2Str(const void* value, uint32_t type, char* text, uint32_t size,
+                            ERRLIB_ErrorStack* stack) {
+  if (!text || !value) return fail(stack, kNullResourceArgument);
+  if (isText(type))
+    return RSC_Util_Str2Value(static_cast<const char*>(value), type, text, size, stack);
+  const IntegerType* integer = integerType(type);
+  if (!integer) return fail(stack, kInvalidValueType);
+  int64_t number = 0;
+  std::memcpy(&number, value, integer->size);
+  if (number > integer->max) number -= integer->max - integer->min + 1;  // the sign bit was set
+  return RSC_Util_Str2Value(std::to_string(number).c_str(), RSC_TYPE_TEXT, text, size, stack);
+}
+
+uint32_t RSC_Section_Add(RSC_Handle* handle, const char* section, ERRLIB_ErrorStack* stack) {
+  return change(handle, &RSC_Operations::AddSection, {section}, stack, section);
+}
+
+uint32_t RSC_Section_Delete(RSC_Handle* handle, const char* section, ERRLIB_ErrorStack* stack) {
+  return change(handle, &RSC_Operations::DeleteSection, {section}, stack, section);
+}
+
+uint32_t RSC_Key_Add(RSC_Handle* handle, const char* section, const char* key,
+                     ERRLIB_ErrorStack* stack) {
+  return change(handle, &RSC_Operations::AddKey, {section, key}, stack, section, key);
+}
+
+uint32_t RSC_Key_Delete(RSC_Handle* handle, const char* section, const char* key,
+                        ERRLIB_ErrorStack* stack) {
+  return change(handle, &RSC_Operations::DeleteKey, {section, key}, stack, section, key);
+}
+
+uint32_t RSC_Key_SetValue(RSC_Handle* handle, const char* section, const char* key, uint32_t type,
+                          const void* value, ERRLIB_ErrorStack* stack) {
+  return change(handle, &RSC_Operations::SetValue, {section, key, value}, stack, section, key, type,
+                value);
 }
 
 // ---- The INI backend ----

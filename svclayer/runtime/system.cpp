@@ -88,6 +88,7 @@ namespace {
 enum FileMessage : uint32_t {
   kInvalidStream = 5,
   kModeRepeated = 6,
+  kInvalidParameter = 7,
   kInvalidMode = 9,
   kFileExists = 11
 };
@@ -179,6 +180,38 @@ uint32_t FMRead(FM_File* file, void* buffer, uint32_t* count, bool* atEnd,
   *count = static_cast<uint32_t>(std::fread(buffer, 1, wanted, file->stream));
   *atEnd = std::feof(file->stream);
   return check(*count != 0 || wanted == 0 || *atEnd, stack, "fread", nullptr, "FMGR_Ansi_Read");
+}
+
+uint32_t FMGetChar(FM_File* file, char* character, bool* atEnd, ERRLIB_ErrorStack* stack) {
+  if (!file) return pushError(stack, kFileModule, kInvalidStream);
+  const int next = std::fgetc(file->stream);
+  *atEnd = next == EOF;
+  *character = *atEnd ? '\0' : static_cast<char>(next);
+  return check(!*atEnd || std::feof(file->stream), stack, "fgetc");
+}
+
+uint32_t FMGR_File_GetString(FM_File* file, char* buffer, int32_t size, bool* atEnd,
+                             ERRLIB_ErrorStack* stack) {
+  if (!file) return pushError(stack, kFileModule, kInvalidStream);
+  if (size < 1) return pushError(stack, kFileModule, kInvalidParameter);
+  const bool hasRead = std::fgets(buffer, size, file->stream);
+  if (!hasRead) *buffer = '\0';
+  *atEnd = std::feof(file->stream);
+  return check(hasRead || *atEnd, stack, "fgets");
+}
+
+uint32_t FMGetLine(FM_File* file, char* buffer, int32_t size, char terminator, bool* atEnd,
+                   ERRLIB_ErrorStack* stack) {
+  if (terminator == '\n' || !file || size < 1)
+    return FMGR_File_GetString(file, buffer, size, atEnd, stack);
+  uint32_t result = kOk;
+  *atEnd = false;
+  for (const char* last = buffer + size - 1; buffer < last; ++buffer) {
+    result = FMGetChar(file, buffer, atEnd, stack);
+    if (*atEnd || *buffer == terminator) break;
+  }
+  *buffer = '\0';
+  return result;
 }
 
 uint32_t FMWrite(FM_File* file, const void* data, uint32_t* count, ERRLIB_ErrorStack* stack) {

@@ -26,6 +26,14 @@ SVCLAYER_API uint32_t FMFlush(FM_File* file, ERRLIB_ErrorStack* stack);
 // `count` goes in as the bytes wanted and out as the bytes moved.
 SVCLAYER_API uint32_t FMRead(FM_File* file, void* buffer, uint32_t* count, bool* atEnd,
                              ERRLIB_ErrorStack* stack);
+// At the end of the file these succeed and set `atEnd`. A line that is too long comes in pieces. A
+// newline as the terminator stays in the buffer; any other is dropped.
+SVCLAYER_API uint32_t FMGetChar(FM_File* file, char* character, bool* atEnd,
+                                ERRLIB_ErrorStack* stack);
+SVCLAYER_API uint32_t FMGetLine(FM_File* file, char* buffer, int32_t size, char terminator,
+                                bool* atEnd, ERRLIB_ErrorStack* stack);
+SVCLAYER_API uint32_t FMGR_File_GetString(FM_File* file, char* buffer, int32_t size, bool* atEnd,
+                                          ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t FMWrite(FM_File* file, const void* data, uint32_t* count,
                               ERRLIB_ErrorStack* stack);
 SVCLAYER_API uint32_t FMPutString(FM_File* file, const char* text, ERRLIB_ErrorStack* stack);

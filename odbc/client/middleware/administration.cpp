@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "odbc/client/middleware/chain.h"
-#include "platform/text.h"
 
 namespace odbc::middleware {
 namespace {
@@ -37,60 +36,47 @@ Status runBatch(Verb verb, const char* reader, Handle connection, std::span<Reco
   });
 }
 
-// Messages of the common library's module.
-enum TreeResult : int32_t { kFound = 0, kBadPath = 4, kNoSuchNode = 10 };
-
-struct Place {
-  TreeResult result;
-  CCMonitorNode* node = nullptr;
-  CCMonitorNode* parent = nullptr;
+// A reply's nodes wait here until it is known to be whole.
+struct ReceivedNode {
+  std::string name;
+  svclayer::AttributeList attributes = {};
+  std::vector<ReceivedNode> children = {};
 };
 
-Place findByPath(CCMonitorNode* tree, std::string_view path) {
-  const auto takeName = [&path] {
-    const std::string_view name = path.substr(0, path.find('.'));
-    path.remove_prefix(std::min(name.size() + 1, path.size()));
-    return name;
-  };
-  if (!tree || !platform::equalsIgnoreCase(takeName(), "root")) return {kBadPath};
-  Place place{kFound, tree};
-  while (!path.empty()) {
-    const auto child =
-        std::ranges::find_if(place.node->children, [name = takeName()](const CCMonitorNode& node) {
-          return platform::equalsIgnoreCase(node.name, name);
-        });
-    if (child == place.node->children.end()) return {kNoSuchNode};
-    place = {kFound, &*child, place.node};
-  }
-  return place;
-}
-
-std::vector<CCMonitorNode> getTree(STRM_Stream& stream, int depth = 0) {
+std::vector<ReceivedNode> getNodes(STRM_Stream& stream, int depth = 0) {
   constexpr int kDeepest = 64;  // real trees have six levels
   if (depth > kDeepest) stream.fail(STRM_Stream::kBadValue);
-  std::vector<CCMonitorNode> nodes;
+  std::vector<ReceivedNode> nodes;
   for (int32_t count = stream.getFixed<int32_t>(); count > 0 && stream.error == STRM_Stream::kSound;
        --count) {
-    CCMonitorNode& node = nodes.emplace_back(stream.getString());
+    ReceivedNode& node = nodes.emplace_back(stream.getString());
     BRADM_Stream_GetAttrList(&stream, node.attributes.address());
-    node.children = getTree(stream, depth + 1);
+    node.children = getNodes(stream, depth + 1);
   }
   return nodes;
 }
 
-void storeTree(const Place& place, MonitorVerb verb, bool hasFailed,
-               std::vector<CCMonitorNode> answer) {
-  const bool isGet = verb == MonitorVerb::ObjectGet || verb == MonitorVerb::ObjectGetAll;
-  CCMonitorNode& node = *place.node;
-  if (verb != MonitorVerb::ObjectGet) node.children.clear();
-  if (!answer.empty()) {
-    if (!isGet) node.name = answer[0].name;
-    if (verb != MonitorVerb::ObjectGet) node.children = std::move(answer[0].children);
-    node.attributes = std::move(answer[0].attributes);
+// Of two children with one name the first is kept.
+void addChildren(TREE_Handle* tree, TREE_Node* parent, std::vector<ReceivedNode>& children) {
+  for (ReceivedNode& child : children) {
+    TREE_Node* node;
+    if (TREE_Node_Add(tree, parent, nullptr, child.name, &node) == kTREE_NO_MEMORY)
+      throw std::bad_alloc();
+    if (!node) continue;
+    node->info.attributes = std::move(child.attributes);
+    addChildren(tree, node, child.children);
   }
-  if (isGet && hasFailed && place.parent)
-    place.parent->children.erase(place.parent->children.begin() +
-                                 (&node - place.parent->children.data()));
+}
+
+void storeAnswer(const CCMonitorRecord& record, TREE_Node* node, std::vector<ReceivedNode> answer) {
+  const bool keepsChildren = record.subVerb == MonitorVerb::ObjectGet;
+  while (!keepsChildren && node->firstChild) TREE_Node_Delete(record.tree, node->firstChild, true);
+  if (!answer.empty()) {
+    node->info.attributes = std::move(answer[0].attributes);
+    if (!keepsChildren) addChildren(record.tree, node, answer[0].children);
+  }
+  if (record.resultCode != 0 && (keepsChildren || record.subVerb == MonitorVerb::ObjectGetAll))
+    TREE_Node_Delete(record.tree, node, true);
 }
 
 template <typename Work>
@@ -134,15 +120,15 @@ Status CQMonitor(Handle connection, std::span<CCMonitorRecord> records, uint32_t
     stream.putString(record.path);
   };
   const auto read = [&](CCWorkArea& work, STRM_Stream& stream, CCMonitorRecord& record) {
-    std::vector<CCMonitorNode> answer = getTree(stream);
+    std::vector<ReceivedNode> answer = getNodes(stream);
     if (stream.error != STRM_Stream::kSound) return;
-    const Place place = findByPath(record.tree, record.path);
-    if (place.result == kFound)
-      return storeTree(place, record.subVerb, record.resultCode != 0, std::move(answer));
-    record.resultCode = place.result;
+    TREE_Node* node;
+    const TREE_Result result = TREE_Node_FindByPath(record.tree, record.path, &node);
+    if (result == kTREE_OK) return storeAnswer(record, node, std::move(answer));
+    record.resultCode = result;
     setIfWanted(replyWord, &record - records.data() + 1);
-    work.post(svclayer::kCommonLibraryModule, place.result,
-              messageText(svclayer::kCommonLibraryModule, place.result));
+    work.post(svclayer::kCommonLibraryModule, result,
+              messageText(svclayer::kCommonLibraryModule, result));
   };
   return runBatch(Verb::Monitor, "CL_RcveMonitoring", connection, records, replyWord, write, read);
 }

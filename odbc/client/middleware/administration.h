@@ -5,6 +5,7 @@
 
 #include "odbc/client/middleware/client.h"
 #include "svclayer/config/attribute_wire.h"
+#include "svclayer/events/object_tree.h"
 
 namespace odbc::middleware {
 
@@ -31,17 +32,13 @@ struct CCManagementRecord {
 };
 Status CQManagement(Handle connection, std::span<CCManagementRecord> records, uint32_t* replyWord);
 
-// A node of the monitor tree. The top one is named "root".
-struct CCMonitorNode {
-  std::string name;
-  svclayer::AttributeList attributes = {};
-  std::vector<CCMonitorNode> children = {};
-};
 enum class MonitorVerb : int32_t { ObjectGet = 102, ObjectGetAll, ObjectList, ObjectListAll };
 struct CCMonitorRecord {
   MonitorVerb subVerb;
-  std::string path;     // of a node that the tree has, as in "root.Services"
-  CCMonitorNode* tree;  // the answer is stored in that node
+  std::string path;  // of a node that the tree has, as in "root.Services"
+  // The answer is stored in that node. But for ObjectGet it replaces all that was below it, and a
+  // node that ObjectGet or ObjectGetAll no longer finds is deleted.
+  TREE_Handle* tree;
 
   int32_t resultCode = 0;
 };

@@ -51,6 +51,10 @@ std::string_view CQGetSetting(std::string_view section, std::string_view key,
 // Writes a line to the log if bit 1 of the log mask is set.
 Status CQLogMessage(std::string_view component, std::string_view text);
 
+// The real path of the running program, terminated. Gives 0, or the number of a client message
+// after logging why not.
+int32_t CL_GetBinaryPath(std::span<char> buffer);
+
 // ---- Diagnostics ----
 
 template <typename Text>

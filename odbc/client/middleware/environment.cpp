@@ -6,7 +6,9 @@
 #include <cstdlib>
 
 #include "odbc/client/middleware/contexts.h"
+#include "odbc/client/middleware/messages.h"
 #include "platform/file.h"
+#include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/runtime/character_sets.h"
@@ -196,6 +198,18 @@ Status CQTerm() {
   delete environment;
   environment = nullptr;
   return Status::Success;
+}
+
+int32_t CL_GetBinaryPath(std::span<char> buffer) try {
+  constexpr int32_t kNoBinaryPath = 70;
+  const std::string path = platform::programPath();
+  if (!path.empty() && platform::copyTerminated(path, buffer.data(), buffer.size()) == path.size())
+    return 0;
+  CCU_Log(kLogFailures, {},
+          path.empty() ? "GetModuleFileName() failed." : "Path of binary is too long:" + path);
+  return kNoBinaryPath;
+} catch (const std::bad_alloc&) {
+  return static_cast<int32_t>(Message::NoMemory);
 }
 
 std::string_view CQGetSetting(std::string_view section, std::string_view key,

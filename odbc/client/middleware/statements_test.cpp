@@ -399,16 +399,19 @@ void answerMonitor(Stream&, Stream& reply) {
 
 TEST_F(Statements, AdministrationAnswersReachTheirRecords) {
   service.answers[Verb::Monitor] = answerMonitor;
-  CCMonitorNode root{"root", {}, {{"services", {}, {{"stale"}}}}};
-  CCMonitorRecord monitored[] = {{MonitorVerb::ObjectList, "root.missing", &root},
-                                 {MonitorVerb::ObjectList, "Root.SERVICES", &root}};
+  const svclayer::TreePointer tree = svclayer::makeTree();
+  TREE_Node *services, *stale;
+  TREE_Node_Add(tree.get(), nullptr, nullptr, "services", &services);
+  TREE_Node_Add(tree.get(), services, nullptr, "stale", &stale);
+  CCMonitorRecord monitored[] = {{MonitorVerb::ObjectList, "root.missing", tree.get()},
+                                 {MonitorVerb::ObjectList, "Root.SERVICES", tree.get()}};
   uint32_t word;
   EXPECT_EQ(CQMonitor(connection, monitored, &word), Error);
   EXPECT_EQ(errorsOf(connection, ContextType::Connection),
             "The requested node can not be found in the monitor tree.");
   EXPECT_EQ(word, 1u);
-  ASSERT_EQ(root.children[0].children.size(), 1u);
-  EXPECT_STREQ(root.children[0].children[0].attributes.text(1), "Local");
+  ASSERT_EQ(services->firstChild, services->lastChild);
+  EXPECT_STREQ(services->firstChild->info.attributes.text(1), "Local");
 
   service.answers[Verb::QueryEventLog] = [](Stream&, Stream& reply) {
     const BRADM_NamedEntity event{.name = "started"};
@@ -476,8 +479,8 @@ TEST_F(Statements, ACutReplyIsAnErrorAndADamagedOneNeverACrash) {
   CQExec(cursor, "", nullptr);
 
   char buffer[8];
-  CCMonitorNode root{"root"};
-  CCMonitorRecord record{MonitorVerb::ObjectListAll, "root", &root};
+  const svclayer::TreePointer tree = svclayer::makeTree();
+  CCMonitorRecord record{MonitorVerb::ObjectListAll, "root", tree.get()};
   const std::function<Status()> verbs[] = {
       [&] { return CQExecDirect(cursor, "x", "", nullptr); },
       [&] { return CQExec(cursor, "", nullptr, true), CQFetch(cursor, FetchMode::Block, nullptr); },
