@@ -8,6 +8,9 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <climits>
+#include <mutex>
 #include <system_error>
 
 namespace platform {
@@ -32,6 +35,19 @@ bool assume(const Account& account) {
          static_cast<gid_t>(setfsgid(kNoId)) == account.group;
 }
 
+// A walk through the user database has one position for the whole process.
+template <typename Entry>
+std::vector<std::string> listNames(void (*begin)(), Entry* (*next)(), void (*end)(),
+                                   char* Entry::*name) {
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
+  std::vector<std::string> names;
+  begin();
+  while (const Entry* entry = next()) names.emplace_back(entry->*name);
+  end();
+  return names;
+}
+
 }  // namespace
 
 std::optional<Account> findAccount(const std::string& name) {
@@ -47,6 +63,35 @@ std::optional<Account> findAccount(const std::string& name) {
     account.otherGroups.resize(count);
   account.otherGroups.resize(count);
   return account;
+}
+
+std::string accountName(uid_t user) {
+  passwd entry, *found = nullptr;
+  std::vector<char> texts(1024);
+  while (getpwuid_r(user, &entry, texts.data(), texts.size(), &found) == ERANGE)
+    texts.resize(2 * texts.size());
+  return found ? entry.pw_name : std::to_string(user);
+}
+
+bool isMemberOfGroup(const Account& account, const std::string& name) {
+  group entry, *found = nullptr;
+  std::vector<char> texts(1024);
+  while (getgrnam_r(name.c_str(), &entry, texts.data(), texts.size(), &found) == ERANGE)
+    texts.resize(2 * texts.size());
+  return found && std::ranges::count(account.otherGroups, entry.gr_gid) > 0;
+}
+
+std::vector<std::string> listAccounts() {
+  return listNames(setpwent, getpwent, endpwent, &passwd::pw_name);
+}
+
+std::vector<std::string> listGroups() {
+  return listNames(setgrent, getgrent, endgrent, &group::gr_name);
+}
+
+std::string hostName() {
+  char name[HOST_NAME_MAX + 1] = "";
+  return gethostname(name, HOST_NAME_MAX) == 0 ? name : "localhost";
 }
 
 Impersonation::Impersonation(const Account& account) : self_(presentIdentity()) {

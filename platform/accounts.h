@@ -17,6 +17,13 @@ struct Account {
 };
 
 std::optional<Account> findAccount(const std::string& name);
+// The account's name, or its number where it has none.
+std::string accountName(uid_t user);
+bool isMemberOfGroup(const Account& account, const std::string& group);
+// The names of all accounts, and of all groups.
+std::vector<std::string> listAccounts();
+std::vector<std::string> listGroups();
+std::string hostName();
 
 // While it lives, the thread that made it opens and creates files as the account. Other threads are
 // not touched, and it must end on the same thread. Throws std::system_error, with nothing changed,

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <tuple>
 #include <filesystem>
 #include <utility>
 
@@ -153,6 +154,18 @@ void File::lock(Lock kind) { changeLock(kind == Lock::kShared ? LOCK_SH : LOCK_E
 bool File::tryLock(Lock kind) {
   return changeLock((kind == Lock::kShared ? LOCK_SH : LOCK_EX) | LOCK_NB);
 }
+bool File::tryLock(Lock kind, std::chrono::milliseconds patience) {
+  using namespace std::chrono;
+  if (tryLock(kind)) return true;
+  const auto deadline = steady_clock::now() + patience;
+  for (microseconds pause(20); steady_clock::now() < deadline;
+       pause = std::min<microseconds>(2 * pause, milliseconds(2))) {
+    usleep(pause.count());
+    if (tryLock(kind)) return true;
+  }
+  return false;
+}
+
 void File::unlock() { changeLock(LOCK_UN); }
 
 void File::close() {
@@ -177,11 +190,11 @@ void writeFile(const std::string& path, std::string_view content) {
   file.close();
 }
 
-void replaceFile(const std::string& path, std::string_view content) {
+void replaceFile(const std::string& path, std::string_view content, const std::string& like) {
   static std::atomic<unsigned> serial;
   const std::string target = canonicalPath(path);  // a link stays a link
   struct stat old;
-  const bool exists = stat(target.c_str(), &old) == 0;
+  const bool exists = stat(like.empty() ? target.c_str() : like.c_str(), &old) == 0;
   File draft;
   while (!draft) {
     const auto name = target + ".new" + std::to_string(getpid()) + "-" + std::to_string(++serial);
@@ -189,6 +202,8 @@ void replaceFile(const std::string& path, std::string_view content) {
     if (!draft && errno != EEXIST) fail(kCannotWrite, path);
   }
   try {
+    if (exists && fchown(draft.descriptor(), old.st_uid, old.st_gid) != 0)
+      std::ignore = fchown(draft.descriptor(), uid_t(-1), old.st_gid);
     if (exists && fchmod(draft.descriptor(), old.st_mode & 07777) != 0) fail(kCannotWrite, path);
     draft.write(content);
     draft.sync();

@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -56,6 +57,8 @@ class File {
   enum class Lock { kShared, kExclusive };
   void lock(Lock kind);
   bool tryLock(Lock kind);
+  // Waits no longer than that for a holder, which may be frozen.
+  bool tryLock(Lock kind, std::chrono::milliseconds patience);
   void unlock();
 
   // Unlike the destructor, reports a write that failed late.
@@ -74,8 +77,9 @@ std::string readFile(const std::string& path);
 std::optional<std::string> tryReadFile(const std::string& path);
 void writeFile(const std::string& path, std::string_view content);
 // Writes beside the file and renames: readers, and a crash, see the old content or the new. An
-// existing file keeps its permissions.
-void replaceFile(const std::string& path, std::string_view content);
+// existing file keeps its permissions and, as far as the process may give files away, its owner;
+// with `like` it gets those of that file.
+void replaceFile(const std::string& path, std::string_view content, const std::string& like = {});
 
 // The system's text for an errno value.
 std::string systemErrorText(int number);

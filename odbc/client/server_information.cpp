@@ -6,30 +6,29 @@
 #include <array>
 
 #include "odbc/client/wire_values.h"
+#include "svclayer/protocol/information_items.h"
 
 namespace odbc::client {
 namespace {
 
-enum Form { kShort, kLong, kYesNo, kText };
-constexpr SQLUSMALLINT kNoType = UINT16_MAX;
+using Item = svclayer::protocol::InformationItem;
+using Form = svclayer::protocol::ItemForm;
+using enum svclayer::protocol::ItemForm;
+using svclayer::protocol::kInformationItems;
+using svclayer::protocol::kNoInfoType;
 
-struct Item {
-  int32_t id;
-  Form form;
-  SQLUSMALLINT type;
-  int32_t since = 0;
-  int32_t preset = 0;
-};
-constexpr Item kItems[] = {
-#include "odbc/client/server_information.inc"
-};
-static_assert(std::size(kItems) == 138 && std::ranges::is_sorted(kItems, {}, &Item::id));
+// Those that the driver asks for, ordered by their numbers.
+constexpr auto kItems = [] {
+  std::array<Item, std::ranges::count_if(kInformationItems, &Item::isAsked)> items{};
+  std::ranges::copy_if(kInformationItems, items.begin(), &Item::isAsked);
+  return items;
+}();
 
 constexpr auto kInformationTypes = [] {
-  std::array<InfoRow, std::size(kItems) - std::ranges::count(kItems, kNoType, &Item::type)> rows{};
+  std::array<InfoRow, std::size(kItems) - std::ranges::count(kItems, kNoInfoType, &Item::infoType)> rows{};
   auto row = rows.begin();
   for (const Item& item : kItems) {
-    if (item.type != kNoType) *row++ = {item.type, InfoKind::kAskDriver};
+    if (item.infoType != kNoInfoType) *row++ = {item.infoType, InfoKind::kAskDriver};
   }
   return rows;
 }();
@@ -101,14 +100,14 @@ bool ServerInformation::fetchServerInfo(Session& session) {
 }
 
 const CCProvideItem& ServerInformation::serverInfoItem(int32_t id) const {
-  return items_.at(std::ranges::lower_bound(kItems, id, {}, &Item::id) - kItems);
+  return items_.at(std::ranges::lower_bound(kItems, id, {}, &Item::id) - kItems.begin());
 }
 
 std::span<const InfoRow> ServerInformation::informationTypes() { return kInformationTypes; }
 
 InfoValue ServerInformation::answer(SQLUSMALLINT type) const {
-  const Item* item = std::ranges::find(kItems, type, &Item::type);
-  const CCProvideItem& value = items_.at(item - kItems);
+  const auto item = std::ranges::find(kItems, type, &Item::infoType);
+  const CCProvideItem& value = items_.at(item - kItems.begin());
   if (item->form == kText) return {InfoKind::kText, 0, utf8ToUtf16(value.bytes)};
   if (item->form == kYesNo) return {InfoKind::kText, 0, value.integer == 1 ? u"Y" : u"N"};
   return {item->form == kShort ? InfoKind::kSmallInt : InfoKind::kInteger,

@@ -11,10 +11,6 @@ namespace odbc::client {
 
 using OptionalText = std::optional<std::u16string>;
 
-// Versions of the service that change what the driver may ask of it.
-inline constexpr int32_t kVersion50 = 0x5000000, kVersion53 = 0x5030000, kVersion54 = 0x5040000,
-                         kVersion55 = 0x5050000, kVersionWithRowLimit = 0x6000003;
-
 // Which service, and how to reach it.
 struct SessionOptions {
   OptionalText host, port, serverDataSource;

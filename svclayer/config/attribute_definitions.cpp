@@ -1,4 +1,4 @@
-// The built-in table of attributes. docs/service.md explains each row to administrators.
+// Makes the table of definitions from attributes.inc, and describes it in entities.
 #include "svclayer/config/attribute_definitions.h"
 
 #include <algorithm>
@@ -30,140 +30,69 @@ constexpr Choice kLogonMethods[] = {{"DBMSLogon(UID,PWD)", 1},
 constexpr Choice kLogoffBehaviours[] = {{"COMMIT", 1}, {"ROLLBACK", 2}};
 constexpr Choice kDescribeModes[] = {{"Disabled", 0}, {"Enabled", 1}, {"Deferred", 2}};
 constexpr Choice kBatchModes[] = {{"Emulated", 0}, {"Native", 1}};
+constexpr Choice kGlobalIds[] = {{"KOSGlobal", 0}};
+constexpr Choice kAccessRules[] = {{"DENY", 0}, {"PERMIT", 1}};
+constexpr const char* kTraceBits[] = {"Fatal errors", "Errors",      "Warnings",   "Informational",
+                                      "Debugging",    "CVP Packets", "CVP Request"};
 
-constexpr auto kService = kBREM_ENTITY_SERVICE;
-constexpr auto kDataSource = kBREM_ENTITY_DATASOURCE;
-constexpr auto kMechanism = kBREM_ENTITY_MECHANISM;
+// The words of attributes.inc.
+constexpr uint32_t kService = 1 << kBREM_ENTITY_SERVICE;
+constexpr uint32_t kProfile = 1 << kBREM_ENTITY_PROFILE;
+constexpr uint32_t kProfileEntry = 1 << kBREM_ENTITY_PROFILEENTRY;
+constexpr uint32_t kDataSource = 1 << kBREM_ENTITY_DATASOURCE;
+constexpr uint32_t kGlobal = 1 << kBREM_ENTITY_KOSGLOBAL;
+constexpr uint32_t kInterface = 1 << kBREM_ENTITY_RDXINTERFACE;
+constexpr uint32_t kUserMap = 1 << kBREM_ENTITY_UIDMAP;
+constexpr uint32_t kMechanism = 1 << kBREM_ENTITY_MECHANISM;
+constexpr char kGeneral[] = "General", kLogging[] = "Logging", kSecurity[] = "Security",
+               kProvider[] = "Provider", kEngine[] = "Engine", kJava[] = "Java",
+               kDriver[] = "Driver";
 using enum AttributeDefinition::Kind;
+using Range = AttributeDefinition::Range;
 
 constexpr AttributeDefinition kAttributes[] = {
-    {20, kService, "ServiceName", kText},
-    {23, kService, "ServiceIdentification", kText},
-    {30, kService, "ServiceDescription", kText},
-    {41, kService, "ServiceLoggingPath", kPath},
-    {42, kService, "ServiceLogging", kInteger, "1"},
-    {53, kService, "ServiceConnectionModel", kChoice, "ThreadPool", kConnectionModels},
-    {54, kService, "ServiceMessageFile", kPath},
-    {76, kService, "ServiceAuthMethods", kList},
-    {146, kService, "ServiceAdminAuthMethods", kList},
-    {275, kService, "ServiceAdminKerberosPrincipal", kText},
-    {276, kService, "ServiceKerberosPrincipal", kText},
-    {280, kService, "ServiceIPPath", kPath},
-    {281, kService, "ServiceIPSQLEngine", kText},
-    {282, kService, "ServiceIPModule", kText},
-    {286, kService, "ServiceIPLogOption", kChoice, "Disable All Tracing", kLogOptions},
-    {287, kService, "ServiceIPLogJVM", kChoice, "Disable", kSwitch},
-    {288, kService, "ServiceIPLogCLR", kChoice, "Disable", kSwitch},
-    {289, kService, "ServiceIPConfigFile", kText},
-    {297, kService, "ServiceIPSQLEngineVerboseLogLevel", kInteger, "0"},
-    {298, kService, "ServiceJVMLocation", kPath},
-    {300, kService, "ServiceJVMClassPath", kText},
-    {301, kService, "ServiceJVMOptions", kText},
-
-    // The engine's settings.
-    {303, kService, nullptr, kInteger, "10000"},
-    {304, kService, nullptr, kInteger, "32768"},
-    {305, kService, nullptr, kPath},
-    {306, kService, nullptr, kInteger, "10"},
-    {307, kService, nullptr, kInteger, "5"},
-    {308, kService, nullptr, kInteger, "50"},
-    {309, kService, nullptr, kInteger, "64"},
-    {310, kService, nullptr, kInteger, "0"},
-    {311, kService, nullptr, kText, "lferror.bin"},
-    {312, kService, nullptr, kInteger, "100"},
-    {313, kService, nullptr, kText, "[Lumenforge IP]"},
-    {314, kService, nullptr, kInteger, "10"},
-    {315, kService, nullptr, kInteger, "0"},
-    {316, kService, nullptr, kChoice, "Enable", kSwitch},
-    {317, kService, nullptr, kInteger, "-1"},
-    {318, kService, nullptr, kInteger, "-1"},
-    {319, kService, nullptr, kInteger, "0"},
-    {320, kService, nullptr, kInteger, "32768"},
-    {321, kService, nullptr, kInteger, "0"},
-    {322, kService, nullptr, kInteger, "0"},
-    {323, kService, nullptr, kInteger, "4"},
-    {324, kService, nullptr, kChoice, "Enable", kSwitch},
-    {325, kService, nullptr, kText},
-    {326, kService, nullptr, kText, "[Lumenforge SDK SQL Engine]"},
-    {327, kService, nullptr, kText},
-    {328, kService, nullptr, kInteger, "-1"},
-    {329, kService, nullptr, kChoice, "Enable", kSwitch},
-    {330, kService, nullptr, kChoice, "Disable", kSwitch},
-    {331, kService, nullptr, kChoice, "Enable", kSwitch},
-    {332, kService, nullptr, kInteger, "32768"},
-    {333, kService, nullptr, kChoice, "Enable", kSwitch},
-    {334, kService, nullptr, kInteger, "-1"},
-    {335, kService, nullptr, kChoice, "Disable", kSwitch},
-
-    // The settings of providers that are written in Java.
-    {336, kService, nullptr, kInteger, "1000"},
-    {337, kService, nullptr, kText, "LF_"},
-    {338, kService, nullptr, kText},
-    {339, kService, nullptr, kChoice, "Enable", kSwitch},
-    {340, kService, nullptr, kInteger, "1000"},
-    {341, kService, nullptr, kChoice, "Disable", kSwitch},
-    {342, kService, nullptr, kChoice, "Disable", kSwitch},
-    {343, kService, nullptr, kChoice, "Disable", kSwitch},
-
-    {59, kDataSource, "DataSourceName", kText},
-    {35, kDataSource, "DataSourceTSAsString", kBoolean, "0"},
-    {37, kDataSource, "DataSourceTransactionIsolation", kChoice, "Not supported", kIsolations},
-    {39, kDataSource, "DataSourceReadOnly", kChoice, "No", kReadOnlyModes},
-    {65, kDataSource, "DataSourceSchemaFilter", kText},
-    {66, kDataSource, "DataSourceTableTypeFilter", kText},
-    {77, kDataSource, "DataSourceLogonMethod", kChoice, "OSIntegrated", kLogonMethods},
-    {219, kDataSource, "DataSourceProviderTypesFile", kPath},
-    {220, kDataSource, "DataSourceProviderTypesSection", kText, "Default"},
-    {224, kDataSource, "DataSourceLogoffBehaviour", kChoice, "", kLogoffBehaviours},
-    {236, kDataSource, "DataSourceDescribeParam", kChoice, "Enabled", kDescribeModes},
-    {244, kDataSource, "DataSourceBatchProcessing", kChoice, "Emulated", kBatchModes},
-    {253, kDataSource, "DataSourceKeysetName", kText},
-    {254, kDataSource, "DataSourceKeysetSize", kInteger, "0"},
-    {255, kDataSource, "DataSourceKeysetOptions", kInteger, "0"},
-    {260, kDataSource, "DataSourceKeysetDataType", kText, "SQL_VARCHAR"},
-    {283, kDataSource, "DataSourceIPType", kText, "DAMIP"},
-    {284, kDataSource, "DataSourceIPSchemaPath", kPath},
-    {290, kDataSource, "DataSourceIPProperties", kText},
-    {292, kDataSource, "DataSourceQueryTimeout", kInteger, "0"},
-    {294, kDataSource, "DataSourceIPClass", kText},
-
-    // Read by the ODBC driver, which has its own defaults.
-    {29, kDataSource, "DataSourceWorkArounds", kInteger},
-    {36, kDataSource, "DataSourceCurrentCatalog", kText},
-    {69, kDataSource, "DataSourceWorkArounds2", kInteger},
-    {70, kDataSource, "DataSourceCvkStaticCursorLongColBuffLen", kInteger},
-    {71, kDataSource, "DataSourceFetchNextOnly", kInteger},
-    {72, kDataSource, "DataSourceBlockFetchForUpdate", kInteger},
-    {142, kDataSource, "DataSourceFixCharTrim", kInteger},
-    {175, kDataSource, "DataSourceLimitCursorColumnsize", kInteger},
-    {195, kDataSource, "DataSourceGetOutputParams", kInteger},
-    {196, kDataSource, "DataSourceEnableDescribeParam", kInteger},
-    {237, kDataSource, "DataSourceTransliterationWorkaroundServer", kInteger},
-    {238, kDataSource, "DataSourceLimitParameterBindSize", kInteger},
-    {239, kDataSource, "DataSourceWABadParamDescribe54", kInteger},
-    {271, kDataSource, "DataSourceMSAccessWorkaroundCreateParams", kInteger},
-    {272, kDataSource, "DataSourcePadBlanksUpToColumnSizeInBytes", kInteger},
-    {291, kDataSource, "DataSourceCustomProperties", kText},
-    {299, kDataSource, "DataSourceDisableStaticCursor", kInteger},
-
-    {166, kMechanism, "MechanismName", kText},
-    {167, kMechanism, "MechanismProviderName", kText},
-    {168, kMechanism, "MechanismProviderMechanism", kText},
-    {169, kMechanism, "MechanismLoadType", kInteger, "1"},
-    {170, kMechanism, "MechanismLocator", kText},
-    {171, kMechanism, "MechanismInitRoutine", kText},
+#define ATTRIBUTE(constant, number, itsOwners, itsName, itsKind, itsGroup, ...) \
+  {.id = constant,                                                              \
+   .owners = itsOwners,                                                         \
+   .name = itsName,                                                             \
+   .kind = itsKind,                                                             \
+   .group = itsGroup,                                                           \
+   __VA_ARGS__},
+#include "svclayer/config/attributes.inc"
+#undef ATTRIBUTE
 };
 
 constexpr uint32_t kServiceKeys[] = {kBREM_ATTRIB_BREMSERVICE_NAME};
+constexpr uint32_t kProfileKeys[] = {kBREM_ATTRIB_PROFILEID};
+constexpr uint32_t kProfileEntryKeys[] = {kBREM_ATTRIB_PROFILEID, kBREM_ATTRIB_PROFILEENTRYEVENTID,
+                                          kBREM_ATTRIB_PROFILEENTRYDESTINATION};
+constexpr uint32_t kTemplateKeys[] = {kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION};
 constexpr uint32_t kDataSourceKeys[] = {kBREM_ATTRIB_BREMSERVICE_NAME,
                                         kBREM_ATTRIB_BREMDATASOURCE_NAME};
+constexpr uint32_t kGlobalKeys[] = {kBREM_ATTRIB_KOS_GLOBALID};
+constexpr uint32_t kInterfaceKeys[] = {kBREM_ATTRIB_KOS_SERVICERDXINTERFACEID};
+constexpr uint32_t kUserMapKeys[] = {kBREM_ATTRIB_KOS_SERVICEUIDMAP};
 constexpr uint32_t kMechanismKeys[] = {kBREM_ATTRIB_BREMVGSSMECH_NAME};
 
 constexpr EntityDefinition kEntities[] = {
-    {kService, "Service", kServiceKeys},
-    {kDataSource, "DataSource", kDataSourceKeys},
-    {kMechanism, "Mechanism", kMechanismKeys},
+    {kBREM_ENTITY_SERVICE, "Service", kServiceKeys},
+    {kBREM_ENTITY_PROFILE, "Profile", kProfileKeys},
+    {kBREM_ENTITY_PROFILEENTRY, "ProfileEntry", kProfileEntryKeys},
+    {kBREM_ENTITY_SERVICETEMPLATE, "ServiceTemplate", kTemplateKeys},
+    {kBREM_ENTITY_DATASOURCE, "DataSource", kDataSourceKeys},
+    {kBREM_ENTITY_KOSGLOBAL, "KOSGlobal", kGlobalKeys},
+    {kBREM_ENTITY_RDXINTERFACE, "RDXInterface", kInterfaceKeys},
+    {kBREM_ENTITY_UIDMAP, "UIDMap", kUserMapKeys},
+    {kBREM_ENTITY_MECHANISM, "Mechanism", kMechanismKeys},
 };
+
+// What only the service that is made from a template has.
+constexpr uint32_t kNotInTemplates[] = {kBREM_ATTRIB_BREMSERVICE_NAME,
+                                        kBREM_ATTRIB_BREMSERVICE_CONNECTINFO,
+                                        kBREM_ATTRIB_BREMDATASOURCE_NAME};
+
+constexpr int32_t kLongestName = 64;
+constexpr int32_t kLongestText = 4096;
 
 template <typename Row, size_t count, typename Test>
 const Row* findRow(const Row (&rows)[count], Test test) {
@@ -172,7 +101,35 @@ const Row* findRow(const Row (&rows)[count], Test test) {
 }
 
 auto named(std::string_view name) {
-  return [name](const auto& row) { return row.name && platform::equalsIgnoreCase(row.name, name); };
+  return [name](const auto& row) { return platform::equalsIgnoreCase(row.name, name); };
+}
+
+int32_t sizeOf(const AttributeDefinition& attribute) {
+  if (attribute.type() != kBREM_TYPE_STRING) return sizeof(int32_t);
+  return attribute.kind == kName || attribute.kind == kUpperCaseName ? kLongestName : kLongestText;
+}
+
+void describeValidation(const AttributeDefinition& attribute,
+                        const std::vector<std::string>& mechanisms, AttributeList& list) {
+  const auto allow = [&](const std::string& text) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEALLOWEDTEXT, text);
+  };
+  if (attribute.range) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kBREM_VALIDATION_RANGE)
+        .add(kBREM_ATTRIB_ATTRIBUTEALLOWEDINTEGER, attribute.range->lowest)
+        .add(kBREM_ATTRIB_ATTRIBUTEALLOWEDINTEGER, attribute.range->highest);
+  } else if (!attribute.bitNames.empty()) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kBREM_VALIDATION_BITS);
+    std::ranges::for_each(attribute.bitNames, allow);
+  } else if (attribute.kind == kChoice) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kBREM_VALIDATION_LIST);
+    std::ranges::for_each(attribute.choices, allow, &Choice::text);
+  } else if (attribute.kind == kMechanismName) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kBREM_VALIDATION_LIST);
+    std::ranges::for_each(mechanisms, allow);
+  } else if (attribute.kind == kUpperCaseName) {
+    list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kBREM_VALIDATION_UPPERCASE);
+  }
 }
 
 }  // namespace
@@ -184,11 +141,10 @@ const Choice* AttributeDefinition::choice(std::string_view text) const {
 }
 
 bool EntityDefinition::holds(const AttributeDefinition& attribute) const {
-  return attribute.owner == type || std::ranges::count(keys, attribute.id) > 0;
+  if (type != kBREM_ENTITY_SERVICETEMPLATE) return attribute.owners >> type & 1;
+  return (attribute.owners & (kService | kDataSource)) &&
+         std::ranges::count(kNotInTemplates, attribute.id) == 0;
 }
-
-std::span<const AttributeDefinition> attributeDefinitions() { return kAttributes; }
-std::span<const EntityDefinition> entityDefinitions() { return kEntities; }
 
 const AttributeDefinition* findAttributeDefinition(uint32_t id) {
   return findRow(kAttributes, [id](const auto& row) { return row.id == id; });
@@ -204,6 +160,39 @@ const EntityDefinition* findEntityDefinition(int32_t type) {
 
 const EntityDefinition* findEntityDefinition(std::string_view name) {
   return findRow(kEntities, named(name));
+}
+
+std::vector<BRADM_Entity> describeDefinitions(std::vector<std::string> mechanisms) {
+  if (mechanisms.empty()) {
+    mechanisms = {kAnonymousMechanism, kKerberosMechanism};
+    mechanisms.insert(mechanisms.end(), std::begin(kPasswordMechanisms),
+                      std::end(kPasswordMechanisms));
+  }
+  mechanisms.emplace_back(kIntegratedMechanism);
+
+  std::vector<BRADM_Entity> entities;
+  for (const AttributeDefinition& attribute : kAttributes) {
+    AttributeList list;
+    list.add(kBREM_ATTRIB_ATTRIBUTEID, attribute.id)
+        .add(kBREM_ATTRIB_ATTRIBUTENAME, attribute.name)
+        .add(kBREM_ATTRIB_ATTRIBUTETYPE, attribute.type())
+        .add(kBREM_ATTRIB_ATTRIBUTESIZE, sizeOf(attribute))
+        .add(kBREM_ATTRIB_ATTRIBUTECARDINALITY, attribute.isRepeated ? "*" : "?")
+        .add(kBREM_ATTRIB_ATTRIBUTEGROUP, attribute.group);
+    describeValidation(attribute, mechanisms, list);
+    entities.push_back({kBREM_ENTITY_ATTRIBUTEDEFINITION, std::move(list)});
+  }
+  for (const EntityDefinition& entity : kEntities) {
+    AttributeList list;
+    list.add(kBREM_ATTRIB_ENTITYTYPE, entity.type).add(kBREM_ATTRIB_ENTITYNAME, entity.name);
+    for (uint32_t key : entity.keys) list.add(kBREM_ATTRIB_ENTITYATTRIBUTES, key);
+    for (const AttributeDefinition& attribute : kAttributes)
+      if (entity.holds(attribute) && std::ranges::count(entity.keys, attribute.id) == 0)
+        list.add(kBREM_ATTRIB_ENTITYATTRIBUTES, attribute.id);
+    for (uint32_t key : entity.keys) list.add(kBREM_ATTRIB_ENTITYPKATTRIBUTES, key);
+    entities.push_back({kBREM_ENTITY_TYPEDEFINITION, std::move(list)});
+  }
+  return entities;
 }
 
 }  // namespace svclayer

@@ -2,12 +2,22 @@
 // and every type of entity that a file may hold.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
-#include "svclayer/config/attribute_list.h"
+#include "svclayer/config/entity.h"
 
 namespace svclayer {
+
+// The mechanisms of a file that has no Mechanism sections.
+constexpr char kAnonymousMechanism[] = "Anonymous";
+constexpr char kKerberosMechanism[] = "Kerberos";
+constexpr const char* kPasswordMechanisms[] = {"OSLogon(Uid,Pwd)", "OSLogon(Uid,Pwd,Npwd)",
+                                               "OSLogon(Huid,Hpwd)", "OSLogon(Huid,Hpwd,Npwd)"};
+// Needs no module: the service sees itself which account is at the other end.
+constexpr char kIntegratedMechanism[] = "integrated_os";
 
 // A text that an attribute may hold, and the number that it stands for.
 struct Choice {
@@ -16,17 +26,26 @@ struct Choice {
 };
 
 struct AttributeDefinition {
-  // A path is a text that counts from the file's folder; a list is a text that may be repeated.
-  enum Kind { kInteger, kBoolean, kText, kPath, kList, kChoice };
+  // All from kText on are texts. A path counts from the file's folder.
+  enum Kind { kInteger, kBoolean, kText, kPath, kName, kUpperCaseName, kChoice, kMechanismName };
+  struct Range {
+    int32_t lowest, highest;
+  };
 
   uint32_t id;
-  BREM_EntityType owner;
-  // Null when the attribute is known by its number only.
+  // One bit for each type of entity that holds it.
+  uint32_t owners;
   const char* name;
   Kind kind;
+  // Under which the tools show it.
+  const char* group;
+  bool isRepeated = false;
   // As a file would give it.
   const char* defaultValue = "";
   std::span<const Choice> choices = {};
+  std::optional<Range> range = {};
+  // Of a mask, from its lowest bit.
+  std::span<const char* const> bitNames = {};
 
   // The choice that has the text, in any letter case, or null.
   const Choice* choice(std::string_view text) const;
@@ -46,13 +65,14 @@ struct EntityDefinition {
   bool holds(const AttributeDefinition& attribute) const;
 };
 
-std::span<const AttributeDefinition> attributeDefinitions();
-std::span<const EntityDefinition> entityDefinitions();
-
 // Null when there is none. Names are compared without regard to case.
 const AttributeDefinition* findAttributeDefinition(uint32_t id);
 const AttributeDefinition* findAttributeDefinition(std::string_view name);
 const EntityDefinition* findEntityDefinition(int32_t type);
 const EntityDefinition* findEntityDefinition(std::string_view name);
+
+// Both tables as the tools read them: entities of the types 0 and 1. `mechanisms` are the names of
+// the file's Mechanism sections.
+std::vector<BRADM_Entity> describeDefinitions(std::vector<std::string> mechanisms);
 
 }  // namespace svclayer

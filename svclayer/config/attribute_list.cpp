@@ -64,7 +64,7 @@ size_t fixedSizeOf(uint32_t type) {
     case kBREM_TYPE_STRING:
     case kBREM_TYPE_BOOLEAN: return 1;
     case kBREM_TYPE_INTEGER:
-    case kBREM_TYPE_KIND:
+    case kBREM_TYPE_TIME:
     case kBREM_TYPE_BINARY: return sizeof(int32_t);
     case kBREM_TYPE_DOUBLE: return sizeof(double);
   }
@@ -159,6 +159,23 @@ BREM_Attr* BREM_Attr_CreateBoolean(uint32_t id, bool value) {
   return BREM_Attr_Create(id, kBREM_TYPE_BOOLEAN, &value);
 }
 
+BREM_Attr* BREM_Attr_Copy(const BREM_Attr* attribute) {
+  return attribute ? create(draftOf(attribute)) : nullptr;
+}
+
+BREM_Attr* BREM_Attr_CreateDefault(uint32_t id, uint32_t type, int32_t cardinality,
+                                   const BREM_AttrList* defaults) {
+  const BREM_Attr* first = BREM_AttrList_GetFirst(defaults);
+  switch (type) {
+    case kBREM_TYPE_STRING:
+      return BREM_Attr_CreateString(
+          id, cardinality == 1 || cardinality == 2 ? BREM_Attr_GetString(first) : "");
+    case kBREM_TYPE_INTEGER: return BREM_Attr_CreateInteger(id, BREM_Attr_GetInteger(first));
+    case kBREM_TYPE_BOOLEAN: return BREM_Attr_CreateBoolean(id, BREM_Attr_GetInteger(first));
+  }
+  return nullptr;
+}
+
 void BREM_Attr_Destroy(BREM_Attr* attribute) {
   if (attribute) wipeAndFree(attribute, attribute->size);
 }
@@ -167,7 +184,8 @@ uint32_t BREM_Attr_GetType(const BREM_Attr* attribute) { return attribute ? attr
 
 int32_t BREM_Attr_GetInteger(const BREM_Attr* attribute) {
   const uint32_t type = BREM_Attr_GetType(attribute);
-  return type == kBREM_TYPE_INTEGER || type == kBREM_TYPE_KIND
+  if (type == kBREM_TYPE_BOOLEAN) return BREM_Attr_GetBoolean(attribute);
+  return type == kBREM_TYPE_INTEGER || type == kBREM_TYPE_TIME
              ? loadUnaligned<int32_t>(valueOf(attribute))
              : 0;
 }

@@ -21,7 +21,7 @@ enum BREM_AttrType : uint32_t {
   kBREM_TYPE_BINARY = 5,  // a 32-bit length, then the bytes
   kBREM_TYPE_DOUBLE = 7,
   kBREM_TYPE_BOOLEAN = 12,
-  kBREM_TYPE_KIND = 13,  // held like an integer
+  kBREM_TYPE_TIME = 13,  // seconds since 1970, held like an integer
 };
 
 struct BREM_Attr {
@@ -46,13 +46,19 @@ EXPORTED BREM_Attr* BREM_Attr_CreateString(uint32_t id, const char* text);
 EXPORTED BREM_Attr* BREM_Attr_CreateBoolean(uint32_t id, bool value);
 EXPORTED void BREM_Attr_Destroy(BREM_Attr* attribute);
 
-// Null, or an attribute of another type, reads as 0, false or empty.
+// Null, or an attribute of another type, reads as 0, false or empty; a boolean also reads as an
+// integer.
 EXPORTED uint32_t BREM_Attr_GetType(const BREM_Attr* attribute);
 EXPORTED int32_t BREM_Attr_GetInteger(const BREM_Attr* attribute);
 EXPORTED const char* BREM_Attr_GetString(const BREM_Attr* attribute);
 EXPORTED const void* BREM_Attr_GetBinary(const BREM_Attr* attribute, uint32_t* length);
 EXPORTED double BREM_Attr_GetDouble(const BREM_Attr* attribute);
 EXPORTED bool BREM_Attr_GetBoolean(const BREM_Attr* attribute);
+EXPORTED BREM_Attr* BREM_Attr_Copy(const BREM_Attr* attribute);
+// The value that an editor starts with: the first of `defaults` (for a text only if `cardinality`
+// is 1 or 2, a single value), else empty or 0. Null for other types than text, integer and boolean.
+EXPORTED BREM_Attr* BREM_Attr_CreateDefault(uint32_t id, uint32_t type, int32_t cardinality,
+                                            const BREM_AttrList* defaults);
 // 0 when identifier, type and value are equal.
 EXPORTED int BREM_Attr_Compare(const BREM_Attr* left, const BREM_Attr* right);
 
@@ -132,11 +138,19 @@ class AttributeList {
     return check(BREM_AttrList_AddAttribute(&list_, attribute));
   }
 
+  AttributeList& addBoolean(uint32_t id, bool value) {
+    return check(BREM_AttrList_AddBoolean(&list_, id, value));
+  }
+  AttributeList& addDouble(uint32_t id, double value) {
+    return check(BREM_AttrList_AddDouble(&list_, id, value));
+  }
+
   const BREM_Attr* find(uint32_t id) const { return BREM_AttrList_Find(list_, id); }
   // The first value of the identifier; empty or 0 when there is none.
   const char* text(uint32_t id) const { return BREM_Attr_GetString(find(id)); }
   int32_t integer(uint32_t id) const { return BREM_Attr_GetInteger(find(id)); }
 
+  bool empty() const { return BREM_AttrList_GetCount(list_) <= 0; }
   Iterator begin() const { return {list_, BREM_AttrList_GetFirst(list_)}; }
   Iterator end() const { return {list_, nullptr}; }
 

@@ -67,7 +67,7 @@ BREM_Attr* getValue(STRM_Stream& stream, BREM_AttrList** list, uint32_t id, uint
                     bool scramble) {
   switch (type) {
     case kBREM_TYPE_INTEGER:
-    case kBREM_TYPE_KIND: {
+    case kBREM_TYPE_TIME: {
       BREM_Attr* added = BREM_AttrList_AddInteger(list, id, stream.getFixed<int32_t>());
       if (added) added->type = type;
       return added;

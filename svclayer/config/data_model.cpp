@@ -1,16 +1,21 @@
-// Reads a configuration file into a model. Nothing in the file is passed over in silence: a setting
-// with a typing error could otherwise leave a service open that was meant to be guarded.
+// Reads a configuration file into a model and writes it back. Nothing in the file is passed over in
+// silence: a setting with a typing error could otherwise leave a service open that was meant to be
+// guarded.
 #include "svclayer/config/data_model.h"
 
 #include <algorithm>
-#include <charconv>
+#include <set>
 
 #include "platform/file.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
-#include "svclayer/config/attribute_definitions.h"
-#include "svclayer/runtime/errors.h"
+#include "svclayer/config/section.h"
+
+struct BREMDM_File {
+  std::string path;
+  std::optional<BREMDM_Handle> content = {};
+};
 
 namespace svclayer {
 namespace {
@@ -18,49 +23,7 @@ namespace {
 using platform::equalsIgnoreCase;
 using platform::IniFile;
 
-constexpr int32_t kValidationByList = 2;
-
-void addDefinitions(BREMDM_Handle& model) {
-  for (const AttributeDefinition& attribute : attributeDefinitions()) {
-    AttributeList list;
-    list.add(kBREM_ATTRIB_ATTRIBUTEID, attribute.id);
-    if (attribute.name) list.add(kBREM_ATTRIB_ATTRIBUTENAME, attribute.name);
-    list.add(kBREM_ATTRIB_ATTRIBUTETYPE, attribute.type());
-    list.add(kBREM_ATTRIB_ATTRIBUTECARDINALITY,
-             attribute.kind == AttributeDefinition::kList ? "*" : "?");
-    if (!attribute.choices.empty()) list.add(kBREM_ATTRIB_ATTRIBUTEVALIDATION, kValidationByList);
-    for (const Choice& choice : attribute.choices)
-      list.add(kBREM_ATTRIB_ATTRIBUTEALLOWEDTEXT, choice.text);
-    model.entities.push_back({kBREM_ENTITY_ATTRIBUTEDEFINITION, std::move(list)});
-  }
-  for (const EntityDefinition& entity : entityDefinitions()) {
-    AttributeList list;
-    list.add(kBREM_ATTRIB_ENTITYTYPE, entity.type).add(kBREM_ATTRIB_ENTITYNAME, entity.name);
-    for (const AttributeDefinition& attribute : attributeDefinitions())
-      if (entity.holds(attribute)) list.add(kBREM_ATTRIB_ENTITYATTRIBUTES, attribute.id);
-    for (uint32_t key : entity.keys) list.add(kBREM_ATTRIB_ENTITYPKATTRIBUTES, key);
-    model.entities.push_back({kBREM_ENTITY_TYPEDEFINITION, std::move(list)});
-  }
-}
-
-std::optional<bool> parseBoolean(std::string_view text) {
-  for (const char* word : {"1", "true", "yes"})
-    if (equalsIgnoreCase(text, word)) return true;
-  for (const char* word : {"0", "false", "no"})
-    if (equalsIgnoreCase(text, word)) return false;
-  return std::nullopt;
-}
-
-bool isDecimal(std::string_view text) {
-  return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
-}
-
-std::string choicesOf(const AttributeDefinition& attribute) {
-  std::string texts;
-  for (const Choice& choice : attribute.choices)
-    texts.append(texts.empty() ? "" : ", ").append(choice.text);
-  return texts;
-}
+constexpr std::chrono::seconds kPatienceWithOtherWriters(10);
 
 AttributeList keysOf(const BRADM_Entity& entity) {
   static constexpr uint32_t kDefinitionKeys[] = {kBREM_ATTRIB_ATTRIBUTEID, kBREM_ATTRIB_ENTITYTYPE};
@@ -71,48 +34,70 @@ AttributeList keysOf(const BRADM_Entity& entity) {
   return keys;
 }
 
+// As in "Service Local".
+std::string describe(int32_t type, const BREM_AttrList* keys) {
+  const EntityDefinition* definition = findEntityDefinition(type);
+  std::string text = definition ? definition->name : "entity type " + std::to_string(type);
+  for (const BREM_Attr* key : AttributeList(keys))
+    text += ' ' + (key->type == kBREM_TYPE_STRING ? BREM_Attr_GetString(key)
+                                                  : std::to_string(BREM_Attr_GetInteger(key)));
+  return text;
+}
+
+// Fills the sections of a model from its `fileText`.
 class ModelReader {
  public:
-  explicit ModelReader(const std::string& path) : path_(path) {}
+  ModelReader(const std::string& path, BREMDM_Handle& model) : path_(path), model_(model) {
+    for (std::string_view rest = *model.fileText; !rest.empty();) {
+      const size_t end = std::min(rest.find('\n'), rest.size() - 1) + 1;
+      lines_.emplace_back(rest.substr(0, end));
+      rest.remove_prefix(end);
+    }
+    // Taken off again by `textOf`.
+    if (!lines_.empty() && !lines_.back().ends_with('\n')) lines_.back() += lineEndOf(model);
+  }
 
-  BREMDM_Handle read() {
-    const IniFile file = IniFile::parse(readText());
-    if (file.firstSkippedLine())
-      fail(kBREMDM_ERR_SYNTAX, file.firstSkippedLine(),
-           "expected [Section], or Key=Value inside a section");
-    model_.folder = platform::folderOf(platform::canonicalPath(path_));
-    addDefinitions(model_);
+  void read() try {
+    const IniFile file = IniFile::parse(*model_.fileText);
+    if ((line_ = file.firstSkippedLine()))
+      throw AdminError(kBREMDM_ERR_SYNTAX, "expected [Section], or Key=Value inside a section");
     for (const IniFile::Section& section : file.sections()) {
+      // The blank line above a header comes and goes with its section.
+      const bool followsBlank = section.line > taken_ + 1 &&
+                                platform::trim(lines_[section.line - 2], " \t\r\n").empty();
+      endSectionBefore(section.line - followsBlank);
       if (equalsIgnoreCase(section.name, "DataModel"))
         readVersion(section);
       else
         readEntity(section);
     }
+    endSectionBefore(lines_.size() + 1);
+    line_ = 1;
     if (!hasVersion_)
-      fail(kBREMDM_ERR_VERSION, 1, "the section [DataModel] with its Version is missing");
-    return std::move(model_);
+      throw AdminError(kBREMDM_ERR_VERSION, "the section [DataModel] with its Version is missing");
+  } catch (const AdminError& error) {
+    throw AdminError(BREMDM_Message(error.number),
+                     path_ + ", line " + std::to_string(line_) + ": " + error.what());
   }
 
  private:
-  [[noreturn]] void fail(BREMDM_Message number, size_t line, const std::string& what) const {
-    throw ModelError(number, path_ + ", line " + std::to_string(line) + ": " + what);
+  void takeOtherLinesBefore(size_t line) {
+    while (taken_ + 1 < line) section_.addOtherLine(std::move(lines_[taken_++]));
   }
 
-  std::string readText() const {
-    try {
-      return platform::readFile(path_);
-    } catch (const std::system_error& error) {
-      throw ModelError(kBREMDM_ERR_CANNOT_READ, path_ + ": " + error.code().message());
-    }
+  void endSectionBefore(size_t line) {
+    takeOtherLinesBefore(line);
+    model_.sections.push_back(std::make_shared<Section>(std::exchange(section_, {})));
   }
 
   void readVersion(const IniFile::Section& section) {
     for (const IniFile::Entry& entry : section.entries) {
+      line_ = entry.line;
       if (!equalsIgnoreCase(entry.key, "Version"))
-        fail(kBREMDM_ERR_UNKNOWN_ATTRIBUTE, entry.line, "[DataModel] has no key " + entry.key);
+        throw AdminError(kBREMDM_ERR_UNKNOWN_ATTRIBUTE, "[DataModel] has no key " + entry.key);
       if (parseInteger(entry.value) != kBREMDM_VERSION)
-        fail(kBREMDM_ERR_VERSION, entry.line,
-             "Version is " + entry.value + ", but must be " + std::to_string(kBREMDM_VERSION));
+        throw AdminError(kBREMDM_ERR_VERSION, "Version is " + entry.value + ", but must be " +
+                                                  std::to_string(kBREMDM_VERSION));
       hasVersion_ = true;
     }
   }
@@ -120,94 +105,155 @@ class ModelReader {
   void readEntity(const IniFile::Section& section) {
     const std::string_view name = section.name;
     const size_t separator = name.rfind('_');
+    const std::string_view number = separator == name.npos ? "" : name.substr(separator + 1);
     const EntityDefinition* definition = findEntityDefinition(name.substr(0, separator));
-    if (!definition || separator == name.npos || !isDecimal(name.substr(separator + 1)))
-      fail(kBREMDM_ERR_SYNTAX, section.line, "unknown section [" + section.name + "]");
+    line_ = section.line;
+    if (!definition || number.empty() || number.find_first_not_of("0123456789") != number.npos)
+      throw AdminError(kBREMDM_ERR_SYNTAX, "unknown section [" + section.name + "]");
 
-    BRADM_Entity entity{definition->type, {}};
-    for (const IniFile::Entry& entry : section.entries)
-      readAttribute(*definition, entry, entity.attributes);
-    for (uint32_t key : definition->keys)
-      if (!*entity.attributes.text(key))
-        fail(kBREMDM_ERR_MISSING_KEY, section.line,
-             "[" + section.name + "] needs a " + findAttributeDefinition(key)->name);
-    if (!findEntities(model_, entity.type, keysOf(entity).get()).empty())
-      fail(kBREMDM_ERR_DUPLICATE_ENTITY, section.line,
-           "[" + section.name + "] repeats the name " +
-               entity.attributes.text(definition->keys.back()));
-    model_.entities.push_back(std::move(entity));
-  }
-
-  void readAttribute(const EntityDefinition& owner, const IniFile::Entry& entry,
-                     AttributeList& list) const {
-    const AttributeDefinition* attribute =
-        isDecimal(entry.key) ? findAttributeDefinition(parseInteger(entry.key).value_or(0))
-                             : findAttributeDefinition(entry.key);
-    if (!attribute || !owner.holds(*attribute))
-      fail(kBREMDM_ERR_UNKNOWN_ATTRIBUTE, entry.line,
-           std::string("a ") + owner.name + " has no attribute " + entry.key);
-
-    if (attribute->kind == AttributeDefinition::kInteger) {
-      const auto number = parseInteger(entry.value);
-      if (!number) fail(kBREMDM_ERR_SYNTAX, entry.line, entry.key + " must be an integer");
-      list.add(attribute->id, *number);
-    } else if (attribute->kind == AttributeDefinition::kBoolean) {
-      const auto flag = parseBoolean(entry.value);
-      if (!flag) fail(kBREMDM_ERR_SYNTAX, entry.line, entry.key + " must be 1 or 0");
-      if (!BREM_AttrList_AddBoolean(list.address(), attribute->id, *flag)) throw std::bad_alloc();
-    } else {
-      // Other choices fall back on their default, but this one's would allow everything.
-      if (attribute->id == kBREM_ATTRIB_BREMDATASOURCE_READONLY && !attribute->choice(entry.value))
-        fail(kBREMDM_ERR_SYNTAX, entry.line,
-             entry.key + " must be one of " + choicesOf(*attribute));
-      list.add(attribute->id, entry.value);
+    section_ = Section(*definition, parseInteger(number).value_or(0));
+    for (const IniFile::Entry& entry : section.entries) {
+      takeOtherLinesBefore(line_ = entry.line);
+      section_.addValueLine(std::move(lines_[taken_++]), entry.key, entry.value);
+    }
+    line_ = section.line;
+    try {
+      const std::string key = section_.key();
+      if (!keys_.emplace(definition->type, key).second)
+        throw AdminError(kBREMDM_ERR_DUPLICATE_ENTITY,
+                         "repeats the name " + key.substr(key.rfind('\n') + 1));
+    } catch (const AdminError& error) {
+      throw AdminError(BREMDM_Message(error.number), '[' + section.name + "] " + error.what());
     }
   }
 
   const std::string& path_;
-  BREMDM_Handle model_;
+  BREMDM_Handle& model_;
+  std::vector<std::string> lines_;
+  size_t taken_ = 0;  // of `lines_`
+  size_t line_ = 0;   // that a fault is put down to, from 1
+  Section section_;
+  std::set<std::pair<int32_t, std::string>> keys_;
   bool hasVersion_ = false;
 };
 
-// Runs the body of an exported function and turns what it throws into a record.
-template <typename Body>
-int guarded(const char* function, ERRLIB_ErrorStack* errors, Body body) {
-  try {
-    body();
-    return 0;
-  } catch (const ModelError& error) {
-    return pushError(errors, kBREMDM_MODULE, error.number, {.params = error.what()}, function);
-  } catch (const std::bad_alloc&) {
-    return pushError(errors, kBREMDM_MODULE, kBREMDM_ERR_NO_MEMORY, {}, function);
-  }
+// The text of the model, which is known to load.
+std::shared_ptr<const std::string> textOf(const BREMDM_Handle& model) {
+  std::string text;
+  for (const auto& section : model.sections) section->appendTextTo(text);
+  if (!model.fileText->ends_with('\n')) text.resize(text.size() - 1 - text.ends_with("\r\n"));
+
+  BREMDM_Handle check;
+  check.fileText = std::make_shared<const std::string>(std::move(text));
+  ModelReader(model.path, check).read();
+  return check.fileText;
 }
 
-void requireArguments(bool given) {
-  if (!given) throw ModelError(kBREMDM_ERR_INVALID_ARGUMENT, "");
+platform::File lockAgainstOtherWriters(const std::string& path) {
+  platform::File lock = platform::File::open(path + ".lock", O_RDONLY | O_CREAT);
+  if (!lock.tryLock(platform::File::Lock::kExclusive, kPatienceWithOtherWriters))
+    throw AdminError(kBREMDM_ERR_CANNOT_WRITE, "someone else holds " + lock.path());
+  return lock;
 }
 
 }  // namespace
 
-BREMDM_Handle loadDataModel(const std::string& path) { return ModelReader(path).read(); }
+BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known) {
+  BREMDM_Handle model;
+  try {
+    model.fileText = std::make_shared<const std::string>(platform::readFile(path));
+  } catch (const std::system_error& error) {
+    throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
+  }
+  if (known && *known->fileText == *model.fileText) return *known;
+  model.path = platform::canonicalPath(path);
+  model.folder = platform::folderOf(model.path);
+  ModelReader(path, model).read();
+  renewDefinitions(model);
+  return model;
+}
+
+void saveDataModel(BREMDM_Handle& model) try {
+  const auto text = textOf(model);
+  const platform::File lock = lockAgainstOtherWriters(model.path);
+  if (!platform::pathExists(model.path) || platform::readFile(model.path) != *model.fileText)
+    throw AdminError(kBREMDM_ERR_FILE_CHANGED, model.path);
+  if (*text != *model.fileText) {
+    platform::replaceFile(model.path + ".bak", *model.fileText, model.path);
+    platform::replaceFile(model.path, *text);
+  }
+  model.fileText = text;
+  model.hasUnsavedChanges = false;
+} catch (const std::system_error& error) {
+  throw AdminError(kBREMDM_ERR_CANNOT_WRITE, error.what());
+}
+
+void saveDataModelAs(const BREMDM_Handle& model, const std::string& path) try {
+  const auto text = textOf(model);
+  const platform::File lock = lockAgainstOtherWriters(platform::canonicalPath(path));
+  // A copy is as private as the original, which may hold passwords.
+  platform::replaceFile(path, *text, platform::pathExists(path) ? path : model.path);
+} catch (const std::system_error& error) {
+  throw AdminError(kBREMDM_ERR_CANNOT_WRITE, error.what());
+}
+
+std::string_view lineEndOf(const BREMDM_Handle& model) {
+  const std::string_view text = *model.fileText;
+  return text.substr(0, text.find('\n')).ends_with('\r') ? "\r\n" : "\n";
+}
+
+void renewDefinitions(BREMDM_Handle& model) {
+  std::vector<std::string> mechanisms;
+  for (const BRADM_Entity* mechanism : findEntities(model, kBREM_ENTITY_MECHANISM))
+    mechanisms.emplace_back(mechanism->attributes.text(kBREM_ATTRIB_BREMVGSSMECH_NAME));
+  model.definitions =
+      std::make_shared<const std::vector<BRADM_Entity>>(describeDefinitions(std::move(mechanisms)));
+}
 
 std::vector<const BRADM_Entity*> findEntities(const BREMDM_Handle& model, int32_t type,
                                               const BREM_AttrList* filter) {
   std::vector<const BRADM_Entity*> found;
-  for (const BRADM_Entity& entity : model.entities)
+  const auto consider = [&](const BRADM_Entity& entity) {
     if (entity.type == type &&
         (BREM_AttrList_GetCount(filter) <= 0 || BRADM_Entity_Matches(&entity, filter)))
       found.push_back(&entity);
+  };
+  if (type == kBREM_ENTITY_ATTRIBUTEDEFINITION || type == kBREM_ENTITY_TYPEDEFINITION)
+    std::ranges::for_each(*model.definitions, consider);
+  for (const auto& section : model.sections)
+    if (section->definition()) consider(section->entity());
   return found;
 }
 
-std::optional<int32_t> parseInteger(std::string_view text) {
-  const bool hexadecimal = platform::startsWithIgnoreCase(text, "0x");
-  if (hexadecimal) text.remove_prefix(2);
-  int32_t number = 0;
-  const auto [end, error] =
-      std::from_chars(text.begin(), text.end(), number, hexadecimal ? 16 : 10);
-  if (error != std::errc() || end != text.end()) return std::nullopt;
-  return number;
+const BRADM_Entity& findUniqueEntity(const BREMDM_Handle& model, int32_t type,
+                                     const BREM_AttrList* keys) {
+  const auto found = findEntities(model, type, keys);
+  if (found.size() != 1)
+    throw AdminError(found.empty() ? kBREMDM_ERR_ENTITY_NOT_FOUND : kBREMDM_ERR_DUPLICATE_ENTITY,
+                     describe(type, keys));
+  return *found[0];
+}
+
+const BRADM_Entity* findService(const BREMDM_Handle& model, const std::string& name) {
+  const auto found = findEntities(model, kBREM_ENTITY_SERVICE,
+                                  AttributeList().add(kBREM_ATTRIB_BREMSERVICE_NAME, name).get());
+  return found.empty() ? nullptr : found[0];
+}
+
+const BRADM_Entity* findAgent(const BREMDM_Handle& model) {
+  const auto found =
+      findEntities(model, kBREM_ENTITY_SERVICE,
+                   AttributeList().add(kBREM_ATTRIB_BREMSERVICE_TYPE, kBREM_SERVICETYPE_AGENT).get());
+  return found.empty() ? nullptr : found[0];
+}
+
+void listEntities(const BREMDM_Handle& model, int32_t type, const BREM_AttrList* filter,
+                  bool allAttributes, BRADM_EntityList* result) {
+  for (const BRADM_Entity* entity : findEntities(model, type, filter)) {
+    AttributeList copy = allAttributes ? entity->attributes : keysOf(*entity);
+    if (BRADM_EntityList_Add(result, type, copy.get()) != 0) throw std::bad_alloc();
+    copy.release();
+  }
 }
 
 }  // namespace svclayer
@@ -215,7 +261,7 @@ std::optional<int32_t> parseInteger(std::string_view text) {
 using namespace svclayer;
 
 int BREMDM_INI_Open(BREMDM_Handle** model, const char* path, ERRLIB_ErrorStack* errors) {
-  return guarded(__func__, errors, [&] {
+  return reportingAdminErrors(errors, [&] {
     requireArguments(model && path);
     *model = nullptr;
     *model = std::make_unique<BREMDM_Handle>(loadDataModel(path)).release();
@@ -231,25 +277,41 @@ int32_t BREMDM_GetDmVersion(const BREMDM_Handle* model) { return model ? model->
 
 int BREMDM_FindUniqueEntity(const BREMDM_Handle* model, int32_t type, const BREM_AttrList* wanted,
                             const BRADM_Entity** entity, ERRLIB_ErrorStack* errors) {
-  return guarded(__func__, errors, [&] {
+  return reportingAdminErrors(errors, [&] {
     requireArguments(model && entity);
-    const auto found = findEntities(*model, type, wanted);
-    *entity = found.size() == 1 ? found[0] : nullptr;
-    if (!*entity)
-      throw ModelError(found.empty() ? kBREMDM_ERR_ENTITY_NOT_FOUND : kBREMDM_ERR_DUPLICATE_ENTITY,
-                       "entity type " + std::to_string(type));
+    *entity = nullptr;
+    *entity = &findUniqueEntity(*model, type, wanted);
   });
 }
 
 int BRADM_Admin_FindEntities(const BREMDM_Handle* model, int32_t type, const BREM_AttrList* filter,
                              BRADM_EntityList* result, bool allAttributes,
                              ERRLIB_ErrorStack* errors) {
-  return guarded(__func__, errors, [&] {
+  return reportingAdminErrors(errors, [&] {
     requireArguments(model && result);
-    for (const BRADM_Entity* entity : findEntities(*model, type, filter)) {
-      AttributeList copy = allAttributes ? entity->attributes : keysOf(*entity);
-      if (BRADM_EntityList_Add(result, type, copy.get()) != 0) throw std::bad_alloc();
-      copy.release();
-    }
+    listEntities(*model, type, filter, allAttributes, result);
+  });
+}
+
+int BREMDM_OpenHandle(const char* path, bool forWriting, BREMDM_File** file,
+                      ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(path && forWriting && file);
+    *file = std::make_unique<BREMDM_File>(path).release();
+  });
+}
+
+int BREMDM_INI_SaveFromHandle(const BREMDM_Handle* model, BREMDM_File* file,
+                              ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(model && file);
+    file->content = *model;
+  });
+}
+
+int BREMDM_CloseHandle(BREMDM_File* file, ERRLIB_ErrorStack* errors) {
+  const std::unique_ptr<BREMDM_File> owned(file);
+  return reportingAdminErrors(errors, [&] {
+    if (file && file->content) saveDataModelAs(*file->content, file->path);
   });
 }

@@ -4,7 +4,7 @@
 #include <cassert>
 
 #include "platform/paths.h"
-#include "svclayer/config/attribute_definitions.h"
+#include "svclayer/config/section.h"
 
 namespace svclayer {
 namespace {

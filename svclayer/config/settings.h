@@ -21,6 +21,10 @@ class Settings {
   int32_t number(uint32_t id) const;
   std::vector<std::string> list(uint32_t id) const;
 
+  // Of a service.
+  std::string name() const { return attributes().text(kBREM_ATTRIB_BREMSERVICE_NAME); }
+  bool isAgent() const { return number(kBREM_ATTRIB_BREMSERVICE_TYPE) == kBREM_SERVICETYPE_AGENT; }
+
   // Another entity of the same model.
   Settings of(const BRADM_Entity& entity) const { return {model_, entity}; }
   // Only what the file says.

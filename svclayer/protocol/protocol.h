@@ -19,6 +19,9 @@ constexpr int32_t kLowestLevel = 6;
 constexpr int32_t kHighestLevel = 9;
 // From this level on, the reply to Logon names the code page of the rest of the connection.
 constexpr int32_t kLogonCodePageLevel = 9;
+// Versions of the service that change what a client may ask of it.
+constexpr int32_t kVersion50 = 0x5000000, kVersion53 = 0x5030000, kVersion54 = 0x5040000,
+                  kVersion55 = 0x5050000, kVersionWithRowLimit = 0x6000003;
 constexpr int32_t kServerVersion = 0x0600003F;
 constexpr int32_t kDatabaseServerType = 1;
 // One bit for each ValueType.
@@ -43,63 +46,9 @@ constexpr int32_t kXaResourceManagerError = -3;
 constexpr int16_t kKeysetSqlType = -10005;
 
 enum class Verb : uint32_t {
-  Associate = 1,
-  Chain,
-  Close,
-  CloseCursor,
-  Commit,
-  DefineDescribe,
-  ExtendedDefine,
-  Fetch,
-  FreeVariables,
-  GetDescribe = 10,
-  GetDiagnostic,
-  Logon,
-  Logoff,
-  Exec,
-  NextResult,
-  Open,
-  PartialBind,
-  PartialFetch,
-  Provide,
-  Rollback = 20,
-  XaOpen,
-  XaClose,
-  XaStart,
-  XaPrepare,
-  XaCommit,
-  XaRollback,
-  XaEnd,
-  XaRecover,
-  XaForget,
-  NImmediate = 30,
-  Admin,
-  Management,
-  Monitor,
-  ExecDirect,
-  ExecRSN,
-  QueryEventLog,
-  Authenticate,
-  SetSavepoint,
-  RollbackToSavepoint,
-  ReleaseSavepoint = 40,
-  DefineDescribeParam,
-  GetDescribeParam,
-  GetLobLength,
-  GetLobPosition,
-  GetLobData,
-  SetLobData,
-  ExecArray,
-  LogonForXA,
-  LobTruncate,
-  // The client's own; they never travel.
-  PutVarDef = 500,
-  GetVarDef,
-  AllocConnect = 504,
-  DoConnect,
-  Disconnect = 509,
-  Cancel,
-  LogMessage,
+#define VERB(constant, number, name) constant = number,
+#include "svclayer/protocol/verbs.inc"
+#undef VERB
 };
 
 enum class ReturnCode : int32_t {
@@ -187,18 +136,90 @@ enum class DescribeId : int32_t {
   MaximumScale,
 };
 
-// The sub-verbs of Admin that a service answers, and its result codes.
+// The sub-verbs of Admin. "Wanted" attributes are named by their values of attribute 1, or by
+// attributes that have their identifiers.
 enum class AdminVerb : int32_t {
-  GetVersion = 2,
-  CheckVersion = 9,
+  ListKeys = 0,
+  ListEntities,
+  GetVersion,
+  AddEntity,
+  DeleteEntity,
+  AddValues,
+  DeleteValues,
+  ReplaceValues,
+  DeleteAllEntities,
+  CheckVersion,
+  CreateServiceFromTemplate = 11,
+  Save,
+  RegisterService,
+  UnregisterService,
+  FindAttributes,
+  // These concern the connection's service or data source.
   ListKeysOfThisService = 100,
-  FindAttributesOfThisConnection = 106,
+  ListEntitiesOfThisService,
+  GetAttributesOfThisService,
+  FindAttributesOfThisService,
+  GetAttributesOfThisDataSource,
+  FindAttributesOfThisDataSource,
+  FindAttributesOfThisConnection,
+  GetOsType = 0x8000,
+  GetOsName,
+  ListUsers = 0x8003,
+  ListDomains,
+  ListGroups,
 };
+
+// The sub-verbs of Management.
+enum class ManagementVerb : int32_t { Agent = 100, Service, Ping = 106, IsServiceActive };
+
+// The sub-verbs of Monitor: a node alone (the first two), with its children, with all below it.
+enum class MonitorVerb : int32_t { ObjectGet = 102, ObjectGetAll, ObjectList, ObjectListAll };
+
+// The sub-verbs of QueryEventLog. The first four fetch events.
+enum class EventLogVerb : int32_t {
+  GetFirst = 1,
+  GetLast,
+  GetNext,
+  GetPrevious,
+  MoveForward,
+  MoveBackward,
+  MoveBegin,
+  MoveEnd,
+  GetSize,
+  GetEventCount,
+  GetSingleService,
+  GetService,
+  GetFreeSpace,
+};
+
+// The result codes of these four verbs' records, which are messages of the server administrator.
 enum class AdminResult : int32_t {
   Success = 0,
+  // Also the "no" of Ping and IsServiceActive.
+  Failed = 1,
   InvalidArgument = 2,
+  Unexpected = 3,
   NotImplemented = 4,
+  NoMemory = 5,
+  FileOperationFailed = 7,
+  CannotReadFile = 10,
+  FileSyntax = 12,
+  CannotStartService = 13,
+  CannotRegisterService = 14,
+  CannotAttachToQueue = 16,
+  CannotSendEvent = 17,
+  QueueFailed = 18,
+  QueueTimedOut = 19,
   WrongVersion = 22,
+  EntityNotFound = 31,
+  AttributeNotFound = 32,
+  InvalidAttribute = 33,
+  DuplicateEntity = 34,
+  UnknownSession = 37,
+  UnknownEvent = 38,
+  MissingKey = 43,
+  FileChanged = 49,
+  TraceCorrupt = 73,
 };
 
 // The numbers of ExecRSN for the ODBC catalog functions. JDBC's are 101-118, OLE DB's 201-231.
@@ -216,8 +237,7 @@ enum class CatalogRequest : int16_t {
   TypeInfo,
 };
 
-// Items of Provide. Those of a logon that mirror an SQLGetInfo type have no name here; the table
-// in svclayer/service/bridge/properties.cpp lists them.
+// Items of Provide.
 enum ItemId : int32_t {
   // Of a connection.
   kCVP_PID_DATASOURCENAME = 2016,
@@ -226,23 +246,10 @@ enum ItemId : int32_t {
   kRSRVC_PID_NOSCAN = 10000,
   kRSRVC_PID_QUERY_TIMEOUT = 10001,
   kRSRVC_PID_MAX_ROWS = 10002,
-  // Of a logon.
-  kRSRVC_PID_READ_ONLY = 11014,
-  kRSRVC_PID_RSN_ODBC3 = 11025,
-  kRSRVC_PID_QUERY_TIMEOUT_SUPPORTED = 11026,
-  kRSRVC_PID_KEYSETNAME = 11027,
-  kRSRVC_PID_KEYSETSIZE = 11028,
-  kRSRVC_PID_KEYSETOPTIONS = 11029,
-  kRSRVC_PID_AUTOCOMMIT = 11103,
-  kRSRVC_PID_CURRENT_CATALOG = 11128,
-  kRSRVC_PID_DBMS_NAME = 11129,
-  kRSRVC_PID_IDENTIFIER_QUOTE_CHAR = 11133,
-  kRSRVC_PID_MAX_CATALOG_NAME_LEN = 11148,
-  kRSRVC_PID_TXN_CAPABLE = 11166,
-  kRSRVC_PID_TXN_ISOLATION = 11167,
-  kRSRVC_PID_DESCRIBE_PARAMETER = 11216,
-  kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING = 11277,
-  kRSRVC_PID_UNSIGNED_TYPES_MAP = 11281,
+// Of a logon.
+#define ITEM(constant, number, ...) constant = number,
+#include "svclayer/protocol/information_items.inc"
+#undef ITEM
 };
 
 }  // namespace svclayer::protocol

@@ -227,62 +227,6 @@ class Formatter {
   va_list arguments_;
 };
 
-constexpr const char* kVerbNames[] = {"Associate",
-                                      "Chain",
-                                      "Close",
-                                      "CloseCursor",
-                                      "Commit",
-                                      "DefineDescribe",
-                                      "ExtendedDefine",
-                                      "Fetch",
-                                      "FreeVariabels",
-                                      "GetDescribe",
-                                      "GetDiagnostic",
-                                      "Logon",
-                                      "Logoff",
-                                      "Exec",
-                                      "NextResult",
-                                      "Open",
-                                      "PartialBind",
-                                      "PartialFetch",
-                                      "Provide",
-                                      "Rollback",
-                                      "XaOpen",
-                                      "XaClose",
-                                      "XaStart",
-                                      "XaPrepare",
-                                      "XaCommit",
-                                      "XaRollback",
-                                      "XaEnd",
-                                      "XaRecover",
-                                      "XaForget",
-                                      "nImmediate",
-                                      "Admin",
-                                      "Management",
-                                      "Monitor",
-                                      "ExecDirect",
-                                      "ExecRSN",
-                                      "QueryEventLog",
-                                      "Authenticate",
-                                      "SetSavepoint",
-                                      "RollbackToSavepoint",
-                                      "ReleaseSavepoint",
-                                      "DefineDescribeParam",
-                                      "GetDescribeParam",
-                                      "GetLobLength",
-                                      "GetLobPosition",
-                                      "GetLobData",
-                                      "SetLobData",
-                                      "ExecArray",
-                                      "LogonForXA",
-                                      "LobTruncate"};
-static_assert(std::size(kVerbNames) == 49);
-
-// The client's own verbs, which never travel.
-constexpr std::pair<uint32_t, const char*> kLocalVerbNames[] = {
-    {500, "PutVarDef"},  {501, "GetVarDef"}, {504, "AllocConnect"}, {505, "DoConnect"},
-    {509, "Disconnect"}, {510, "Cancel"},    {511, "LogMessage"}};
-
 }  // namespace
 
 uint32_t GLIB_vsnprintf(char* buffer, uint32_t size, const char* format, va_list arguments) {
@@ -376,8 +320,11 @@ void GLIB_AsciiToWide(char16_t* target, const char* text) {
 }
 
 const char* CVPASSTR_cvpVerbAsString(uint32_t verb, const char* fallback) {
-  if (verb >= 1 && verb <= std::size(kVerbNames)) return kVerbNames[verb - 1];
-  for (const auto& [number, name] : kLocalVerbNames)
-    if (number == verb) return name;
+  switch (verb) {
+#define VERB(constant, number, name) \
+  case number: return name;
+#include "svclayer/protocol/verbs.inc"
+#undef VERB
+  }
   return fallback;
 }

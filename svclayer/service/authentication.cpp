@@ -4,13 +4,12 @@
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "svclayer/config/attribute_definitions.h"
 #include "svclayer/service/wire.h"
 
 namespace svclayer {
 namespace {
 
-constexpr char kAnonymousMechanism[] = "Anonymous";
-constexpr char kKerberosMechanism[] = "Kerberos";
 constexpr char kAnonymousUser[] = "anonymous";
 constexpr size_t kMaxUserName = 256;
 constexpr size_t kMaxStatusText = 1024;
@@ -24,8 +23,7 @@ std::vector<Mechanism> standardMechanisms() {
   std::vector<Mechanism> mechanisms = {
       {kAnonymousMechanism, "Anonymous", "", "libauthanon32.so", "CVGSS_Anonymous_Init"},
       {kKerberosMechanism, "SSPI", "Kerberos", "libauthsspi.so", "CVGSS_Sspi_Init"}};
-  for (const char* variant : {"OSLogon(Uid,Pwd)", "OSLogon(Uid,Pwd,Npwd)", "OSLogon(Huid,Hpwd)",
-                              "OSLogon(Huid,Hpwd,Npwd)"})
+  for (const char* variant : kPasswordMechanisms)
     mechanisms.push_back({variant, "OSLogon", "", "libauthoslogon.so", "CVGSS_OSLogon_Init"});
   for (Mechanism& mechanism : mechanisms)
     mechanism.locator = platform::joinPath(platform::ownLibraryFolder(), mechanism.locator);

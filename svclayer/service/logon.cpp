@@ -8,9 +8,6 @@
 namespace svclayer {
 namespace {
 
-// An item that the logon only keeps for its client.
-constexpr int32_t kClientItem = 11023;
-
 std::vector<FilterEntry> parseFilter(std::string_view list) {
   std::vector<FilterEntry> entries;
   while (!list.empty()) {
@@ -70,7 +67,7 @@ void BREMLOGON::setItem(int32_t id, const Value& value) {
   // A client may bind itself to reading, but cannot lift what the data source forbids.
   if (id == protocol::kRSRVC_PID_READ_ONLY)
     readOnly = value.integer ? ReadOnlyMode::Select : readOnlyModeOf(dataSource);
-  else if (id == kClientItem)
+  else if (id == protocol::kRSRVC_PID_CLIENT_VALUE)
     items[id] = value;
   else
     BREMDB_SetLogonInfo(*this, id, value);

@@ -20,59 +20,19 @@ enum VerbFlag {
 };
 
 struct VerbRow {
-  Verb verb;
   void (*serve)(CVPREQUEST&);
   // What the client reads of the reply even when the verb has failed.
-  std::initializer_list<int32_t> failureCounts = {};
+  std::span<const int32_t> failureCounts = {};
   int flags = 0;
 };
 
-const VerbRow kVerbs[] = {
-    // Two numbers of four bytes: no rows, and no more.
-    {Verb::Fetch, verbs::fetch, {0, 0, 0, 0, 0, 0, 0, 0}},
-    {Verb::Exec, verbs::exec, {-1, 0, 0}},
-    {Verb::ExecDirect, verbs::execDirect, {-1, 0, 0}},
-    {Verb::ExecArray, verbs::execArray, {0, 0}},
-    {Verb::ExecRSN, verbs::execRsn},
-    {Verb::NextResult, verbs::nextResult, {-1, int32_t(ResultKind::NoMoreResults)}},
-    {Verb::NImmediate, verbs::nImmediate, {0, 0}},
-    {Verb::Associate, verbs::associate},
-    {Verb::Open, verbs::open},
-    {Verb::Close, verbs::close},
-    {Verb::CloseCursor, verbs::closeCursor},
-    {Verb::DefineDescribe, verbs::defineDescribe},
-    {Verb::DefineDescribeParam, verbs::defineDescribeParam},
-    {Verb::GetDescribe, verbs::getDescribe},
-    {Verb::GetDescribeParam, verbs::getDescribeParam},
-    {Verb::ExtendedDefine, verbs::extendedDefine},
-    {Verb::FreeVariables, verbs::freeVariables},
-    {Verb::PartialBind, verbs::partialBind},
-    {Verb::PartialFetch, verbs::partialFetch},
-    {Verb::Commit, verbs::commit},
-    {Verb::Rollback, verbs::rollback},
-    {Verb::Logon, verbs::logon, {}, kSecret},
-    {Verb::Logoff, verbs::logoff},
-    {Verb::Provide, verbs::provide, {}, kOpenToAll},
-    {Verb::Admin, verbs::admin, {}, kOpenToAll | kSecret},
-    {Verb::Authenticate, verbs::authenticate, {}, kOpenToAll | kSecret},
-    {Verb::XaOpen, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaClose, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaStart, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaPrepare, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaCommit, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaRollback, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaEnd, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaRecover, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::XaForget, verbs::refuseXa, {kXaResourceManagerError}},
-    {Verb::SetSavepoint, verbs::doNothing},
-    {Verb::RollbackToSavepoint, verbs::doNothing},
-    {Verb::ReleaseSavepoint, verbs::doNothing},
-    {Verb::GetLobLength, verbs::doNothing},
-    {Verb::GetLobPosition, verbs::doNothing},
-    {Verb::GetLobData, verbs::doNothing},
-    {Verb::SetLobData, verbs::doNothing},
-    {Verb::LobTruncate, verbs::doNothing},
-};
+// The reply of Fetch begins with two numbers of four bytes, its rows and whether more follow. A
+// compact zero is one byte, so eight of them read as no rows, and no more.
+constexpr int32_t kFailedFetch[8] = {};
+constexpr int32_t kFailedExecution[] = {-1, 0, 0};
+constexpr int32_t kFailedNextResult[] = {-1, int32_t(ResultKind::NoMoreResults)};
+constexpr int32_t kNothingExecuted[] = {0, 0};
+constexpr int32_t kFailedXa[] = {kXaResourceManagerError};
 
 const char* nameOf(Verb verb) { return CVPASSTR_cvpVerbAsString(uint32_t(verb), "unknown"); }
 
@@ -82,10 +42,68 @@ void refuseVerb(CVPREQUEST& request) {
                   std::to_string(uint32_t(verb)) + " (" + nameOf(verb) + ")");
 }
 
-const VerbRow& rowOf(Verb verb) {
-  static const VerbRow kUnknown{{}, refuseVerb, {}, kSecret};
-  const VerbRow* row = std::ranges::find(kVerbs, verb, &VerbRow::verb);
-  return row == std::end(kVerbs) ? kUnknown : *row;
+// Has no default, so that a new verb must be given its place.
+VerbRow rowOf(Verb verb) {
+  switch (verb) {
+    case Verb::Fetch: return {verbs::fetch, kFailedFetch};
+    case Verb::Exec: return {verbs::exec, kFailedExecution};
+    case Verb::ExecDirect: return {verbs::execDirect, kFailedExecution};
+    case Verb::ExecArray: return {verbs::execArray, kNothingExecuted};
+    case Verb::ExecRSN: return {verbs::execRsn};
+    case Verb::NextResult: return {verbs::nextResult, kFailedNextResult};
+    case Verb::NImmediate: return {verbs::nImmediate, kNothingExecuted};
+    case Verb::Associate: return {verbs::associate};
+    case Verb::Open: return {verbs::open};
+    case Verb::Close: return {verbs::close};
+    case Verb::CloseCursor: return {verbs::closeCursor};
+    case Verb::DefineDescribe: return {verbs::defineDescribe};
+    case Verb::DefineDescribeParam: return {verbs::defineDescribeParam};
+    case Verb::GetDescribe: return {verbs::getDescribe};
+    case Verb::GetDescribeParam: return {verbs::getDescribeParam};
+    case Verb::ExtendedDefine: return {verbs::extendedDefine};
+    case Verb::FreeVariables: return {verbs::freeVariables};
+    case Verb::PartialBind: return {verbs::partialBind};
+    case Verb::PartialFetch: return {verbs::partialFetch};
+    case Verb::Commit: return {verbs::commit};
+    case Verb::Rollback: return {verbs::rollback};
+    case Verb::Logoff: return {verbs::logoff};
+    case Verb::Logon: return {verbs::logon, {}, kSecret};
+    case Verb::Provide: return {verbs::provide, {}, kOpenToAll};
+    case Verb::Admin: return {verbs::admin, {}, kOpenToAll | kSecret};
+    case Verb::Authenticate: return {verbs::authenticate, {}, kOpenToAll | kSecret};
+    case Verb::XaOpen:
+    case Verb::XaClose:
+    case Verb::XaStart:
+    case Verb::XaPrepare:
+    case Verb::XaCommit:
+    case Verb::XaRollback:
+    case Verb::XaEnd:
+    case Verb::XaRecover:
+    case Verb::XaForget: return {verbs::refuseXa, kFailedXa};
+    case Verb::SetSavepoint:
+    case Verb::RollbackToSavepoint:
+    case Verb::ReleaseSavepoint:
+    case Verb::GetLobLength:
+    case Verb::GetLobPosition:
+    case Verb::GetLobData:
+    case Verb::SetLobData:
+    case Verb::LobTruncate: return {verbs::doNothing};
+    // No request of their own, or none that this service serves.
+    case Verb::Management:
+    case Verb::Monitor:
+    case Verb::QueryEventLog:
+    case Verb::Chain:
+    case Verb::GetDiagnostic:
+    case Verb::LogonForXA:
+    case Verb::PutVarDef:
+    case Verb::GetVarDef:
+    case Verb::AllocConnect:
+    case Verb::DoConnect:
+    case Verb::Disconnect:
+    case Verb::Cancel:
+    case Verb::LogMessage: break;
+  }
+  return {refuseVerb, {}, kSecret};
 }
 
 // Where the body of a sub-request lies in the packet.
@@ -129,10 +147,10 @@ void traceBody(CVPREQUEST& request, const VerbRow& row, const char* what, const 
 bool serveVerb(CVPREQUEST& request, const SubRequest& subRequest) {
   STRM_Stream &in = request.in.stream, &out = request.out.stream;
   BREMDIAG& diagnostics = request.diagnostics;
-  const VerbRow& row = rowOf(subRequest.verb);
+  const VerbRow row = rowOf(subRequest.verb);
   const uint64_t replyStart = out.position;
   diagnostics.currentVerb = subRequest.verb;
-  request.failureCounts = row.failureCounts;
+  request.failureCounts.assign(row.failureCounts.begin(), row.failureCounts.end());
   SERVICE_TRACE(request.connection.trace, kTraceRequests, "Connection %u: %s",
                 request.connection.number, nameOf(subRequest.verb));
   traceBody(request, row, "request", in, subRequest.start, subRequest.end);

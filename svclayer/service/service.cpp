@@ -44,7 +44,7 @@ ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string
        findEntities(*model, kBREM_ENTITY_DATASOURCE, ofThisService.get()))
     settings.dataSources.emplace_back(model, *entity);
   return settings;
-} catch (const ModelError& error) {
+} catch (const AdminError& error) {
   BREMERROR_Raise(message::kFaultyConfiguration, error.what());
 }
 

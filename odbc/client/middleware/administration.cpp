@@ -136,7 +136,7 @@ Status CQMonitor(Handle connection, std::span<CCMonitorRecord> records, uint32_t
 Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view serviceName,
                        std::span<CCEventLogRecord> records, uint32_t* replyWord) {
   uint8_t flag = 0;
-  std::string origin[2];
+  BREVLOG_Origin origin;
   const auto writeHead = [&](STRM_Stream& stream) {
     STRM_PutBinary(&stream, &option, sizeof option);
     stream.putString(serviceName);
@@ -155,7 +155,7 @@ Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view servi
     record.count = stream.getUnsigned();
     record.events.clear();
     if (record.subVerb == GetSingleService) record.flag = flag;
-    if (record.subVerb == GetService) std::ranges::copy(origin, record.origin);
+    if (record.subVerb == GetService) record.origin = origin;
     if (record.subVerb < GetFirst || record.subVerb > GetPrevious) return;
     while (record.events.size() < record.count && stream.error == STRM_Stream::kSound)
       BRADM_Stream_GetEntity(&stream, &record.events.emplace_back());

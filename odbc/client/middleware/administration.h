@@ -4,21 +4,13 @@
 #pragma once
 
 #include "odbc/client/middleware/client.h"
-#include "svclayer/config/attribute_wire.h"
+#include "svclayer/config/administration.h"
+#include "svclayer/events/event_log.h"
 #include "svclayer/events/object_tree.h"
 
 namespace odbc::middleware {
 
-struct CCAdminRecord {
-  AdminVerb subVerb;
-  int32_t entityType = 0;
-  svclayer::AttributeList keys = {};
-  svclayer::AttributeList values = {};
-
-  int32_t resultCode = 0;
-  svclayer::EntityListPointer entities = svclayer::makeEntityList();
-  svclayer::AttributeList attributes = {};
-};
+using CCAdminRecord = BRADM_AdminRecord;
 Status CQAdmin(Handle connection, std::span<CCAdminRecord> records, uint32_t* replyWord);
 
 struct CCManagementRecord {
@@ -32,7 +24,6 @@ struct CCManagementRecord {
 };
 Status CQManagement(Handle connection, std::span<CCManagementRecord> records, uint32_t* replyWord);
 
-enum class MonitorVerb : int32_t { ObjectGet = 102, ObjectGetAll, ObjectList, ObjectListAll };
 struct CCMonitorRecord {
   MonitorVerb subVerb;
   std::string path;  // of a node that the tree has, as in "root.Services"
@@ -44,26 +35,7 @@ struct CCMonitorRecord {
 };
 Status CQMonitor(Handle connection, std::span<CCMonitorRecord> records, uint32_t* replyWord);
 
-// Those between GetPrevious and GetSingleService move the position or ask for a number.
-enum class EventLogVerb : int32_t {
-  GetFirst = 1,
-  GetLast,
-  GetNext,
-  GetPrevious,
-  GetSingleService = 11,
-  GetService
-};
-struct CCEventLogRecord {
-  EventLogVerb subVerb;
-  uint32_t argument = 0;
-  std::string filter = {};
-
-  int32_t resultCode = 0;
-  uint32_t count = 0;
-  std::vector<BRADM_NamedEntity> events = {};  // of GetFirst to GetPrevious
-  uint8_t flag = 0;                            // of GetSingleService
-  std::string origin[2] = {};                  // of GetService
-};
+using CCEventLogRecord = BREVLOG_Record;
 Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view serviceName,
                        std::span<CCEventLogRecord> records, uint32_t* replyWord);
 

@@ -1,7 +1,8 @@
 // The items that a client reads and sets on a logon. Most are one question to the engine, in the
-// terms of SQLGetInfo; the table says which question, and in what form its answer comes.
+// terms of SQLGetInfo; kInformationItems says which question, and in what form its answer comes.
 #include <algorithm>
 
+#include "svclayer/protocol/information_items.h"
 #include "svclayer/service/bridge/database_logon.h"
 
 namespace svclayer {
@@ -9,48 +10,13 @@ namespace {
 
 using namespace protocol;
 
-enum Answer {
-  kLong,
-  kShort,
-  // A text; its first letter is "Y" for 1.
-  kYesNo,
-  kText,
-  // No question: the row's number is the answer.
-  kFixed,
-};
-
-struct Property {
-  int32_t id;
-  Answer answer;
-  int32_t number;
-  // What a short answer is when the engine doesn't write it.
-  uint16_t preset = 0;
-};
-
 constexpr int16_t kInfoOdbcSqlConformance = 15;
 constexpr int16_t kInfoOuterJoins = 38;
 constexpr int16_t kInfoTxnCapable = 46;
 constexpr int16_t kInfoIntegrity = 73;
 constexpr int16_t kInfoSubqueries = 95;
 
-// The items that only this file has to know by name.
-enum : int32_t {
-  kNameSeparator = 11017,
-  kOuterJoins = 11155,
-  kSqlSupport = 11306,
-  kSubquerySupport,
-  kTransactionSupport,
-  kInvalidNameCharacters,
-  kInvalidFirstNameCharacters,
-  kDbmsMajorVersion = 11402,
-  kDbmsMinorVersion,
-};
-
 constexpr size_t kMaxInfoText = 4096;
-
-constexpr Property kProperties[] = {
-#include "svclayer/service/bridge/properties.inc"
-};
 
 // The characters that cannot be in a name. Both lists travel with their terminator.
 #define SPECIAL_CHARACTERS u"!%^&*()-+={[}]|\\:;'<,>.?/~`\\\""
@@ -74,16 +40,18 @@ bool infoStartsWithOneOf(const BREMDBLOGON& database, int16_t infoType,
   return infoText(database, infoType).value_or(u"").find_first_of(letters) == 0;
 }
 
-Value ask(const BREMDBLOGON& database, const Property& property) {
-  switch (property.answer) {
-    case kLong: return Value::ofInteger(infoNumber<int32_t>(database, property.number).value_or(0));
-    case kShort:
-      return Value::ofInteger(infoNumber(database, property.number, property.preset).value_or(0));
-    case kYesNo: return Value::ofInteger(infoStartsWithOneOf(database, property.number, u"Y"));
-    case kText: return Value::ofText(infoText(database, property.number).value_or(u""));
-    case kFixed: break;
+Value ask(const BREMDBLOGON& database, const InformationItem& item) {
+  switch (item.form) {
+    case ItemForm::kLong:
+      return Value::ofInteger(infoNumber<int32_t>(database, item.infoType).value_or(0));
+    case ItemForm::kShort:
+      return Value::ofInteger(
+          infoNumber<uint16_t>(database, item.infoType, item.preset).value_or(0));
+    case ItemForm::kYesNo:
+      return Value::ofInteger(infoStartsWithOneOf(database, item.infoType, u"Y"));
+    case ItemForm::kText: break;
   }
-  return Value::ofInteger(property.number);
+  return Value::ofText(infoText(database, item.infoType).value_or(u""));
 }
 
 int32_t connectionNumber(const BREMDBLOGON& database, int32_t key) {
@@ -131,7 +99,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
   constexpr auto number = Value::ofInteger;
   switch (id) {
     case kRSRVC_PID_READ_ONLY: return onlySelects ? number(1) : Value();
-    case kNameSeparator: return Value::ofText(u".");
+    case kRSRVC_PID_NAME_SEPARATOR: return Value::ofText(u".");
     case kRSRVC_PID_QUERY_TIMEOUT_SUPPORTED:
       return number(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_QUERYTIMEOUT) >= 0);
     case kRSRVC_PID_KEYSETNAME:
@@ -142,7 +110,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
     case kRSRVC_PID_AUTOCOMMIT:
       return number(connectionNumber(database, LFDS_CONN_INFO_AUTOCOMMIT));
     case kRSRVC_PID_CURRENT_CATALOG: return currentCatalog(database);
-    case kOuterJoins: return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
+    case kRSRVC_PID_OUTER_JOINS: return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
     case kRSRVC_PID_TXN_CAPABLE:
       return dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE) == "LFCSV" ? number(1) : Value();
     case kRSRVC_PID_TXN_ISOLATION:
@@ -151,15 +119,15 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
       return number(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_DESCRIBEPARAM));
     case kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING: return Value::ofText(u"");
     case kRSRVC_PID_UNSIGNED_TYPES_MAP: return number(database.types.unsignedTypesMap());
-    case kSqlSupport: return number(sqlSupport(database));
-    case kSubquerySupport: return number(subquerySupport(database));
-    case kTransactionSupport: return number(transactionSupport(database));
-    case kInvalidNameCharacters:
+    case kRSRVC_PID_SQL_SUPPORT: return number(sqlSupport(database));
+    case kRSRVC_PID_SUBQUERY_SUPPORT: return number(subquerySupport(database));
+    case kRSRVC_PID_TRANSACTION_SUPPORT: return number(transactionSupport(database));
+    case kRSRVC_PID_INVALID_NAME_CHARACTERS:
       return Value::ofText({kInvalidCharacters, std::size(kInvalidCharacters)});
-    case kInvalidFirstNameCharacters:
+    case kRSRVC_PID_INVALID_FIRST_NAME_CHARACTERS:
       return Value::ofText({kInvalidFirstCharacters, std::size(kInvalidFirstCharacters)});
-    case kDbmsMajorVersion: return number(database.majorVersion);
-    case kDbmsMinorVersion: return number(database.minorVersion);
+    case kRSRVC_PID_DBMS_MAJOR_VERSION: return number(database.majorVersion);
+    case kRSRVC_PID_DBMS_MINOR_VERSION: return number(database.minorVersion);
   }
   return {};
 }
@@ -178,8 +146,11 @@ std::optional<std::u16string> infoText(const BREMDBLOGON& database, int16_t info
 
 Value BREMDB_GetLogonInfo(BREMLOGON& logon, int32_t id) {
   if (Value special = specialItem(logon, id); !special.isNull()) return special;
-  const Property* property = std::ranges::find(kProperties, id, &Property::id);
-  if (property != std::end(kProperties)) return ask(*logon.database, *property);
+  const InformationItem* item = std::ranges::find(kInformationItems, id, &InformationItem::id);
+  if (item != std::end(kInformationItems)) {
+    if (item->fixed) return Value::ofInteger(*item->fixed);
+    if (item->infoType != kNoInfoType) return ask(*logon.database, *item);
+  }
   SERVICE_TRACE(logon.trace, kTraceWarning, "BREMDB_GetLogonInfo : PID %d not handled", id);
   return {};
 }

@@ -1,0 +1,53 @@
+// Reads a service's attributes as an address and as paths.
+#include "svclayer/config/service_places.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "svclayer/config/section.h"
+
+namespace svclayer {
+
+ConnectInfo parseConnectInfo(std::string_view text) {
+  constexpr std::string_view kScheme = "tcp://";
+  if (platform::startsWithIgnoreCase(text, kScheme)) text.remove_prefix(kScheme.size());
+  ConnectInfo info{std::string(text), std::nullopt};
+  const size_t dot = text.rfind('.');
+  in_addr wholeAddress;
+  if (dot != text.npos && inet_pton(AF_INET, info.host.c_str(), &wholeAddress) != 1) {
+    const auto port = parseInteger(text.substr(dot + 1));
+    if (port && std::in_range<uint16_t>(*port)) info.port = *port;
+    if (info.port || dot + 1 == text.size()) info.host.resize(dot);
+  }
+  return info;
+}
+
+ServiceFiles::ServiceFiles(const BREMDM_Handle& model, const BRADM_Entity& service)
+    : name(service.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME)) {
+  const auto folderOr = [&](uint32_t id, const std::string& otherwise) {
+    const std::string given = service.attributes.text(id);
+    return given.empty() ? otherwise : platform::joinPath(model.folder, given);
+  };
+  // A name that was written by hand may hold anything.
+  std::string stem = name;
+  std::ranges::replace(stem, '/', '_');
+  folder = folderOr(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH, model.folder);
+  process = platform::joinPath(folder, stem + ".pid");
+  queue = platform::joinPath(folder, stem + ".queue");
+  registration = platform::joinPath(folder, stem + ".registered");
+  trace = platform::joinPath(folderOr(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION, folder),
+                             stem + ".trc");
+}
+
+bool ServiceFiles::isActive() const {
+  platform::File file = platform::File::tryOpen(process);
+  if (!file && errno != ENOENT && errno != ENOTDIR)
+    throw std::system_error(errno, std::generic_category(), process);
+  return file && !file.tryLock(platform::File::Lock::kShared);
+}
+
+}  // namespace svclayer
