@@ -7,8 +7,8 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <tuple>
 #include <filesystem>
+#include <tuple>
 #include <utility>
 
 #include "platform/paths.h"

@@ -25,7 +25,8 @@ constexpr auto kItems = [] {
 }();
 
 constexpr auto kInformationTypes = [] {
-  std::array<InfoRow, std::size(kItems) - std::ranges::count(kItems, kNoInfoType, &Item::infoType)> rows{};
+  std::array<InfoRow, std::size(kItems) - std::ranges::count(kItems, kNoInfoType, &Item::infoType)>
+      rows{};
   auto row = rows.begin();
   for (const Item& item : kItems) {
     if (item.infoType != kNoInfoType) *row++ = {item.infoType, InfoKind::kAskDriver};

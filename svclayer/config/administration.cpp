@@ -102,7 +102,8 @@ void describeMachine(AdminVerb subVerb, AttributeList& answer) {
       break;
     case AdminVerb::ListDomains: answer.add(kBREM_OSATTRIB_DOMAIN, kOnlyDomain); break;
     case AdminVerb::ListUsers:
-      for (const std::string& name : platform::listAccounts()) answer.add(kBREM_OSATTRIB_USER, name);
+      for (const std::string& name : platform::listAccounts())
+        answer.add(kBREM_OSATTRIB_USER, name);
       break;
     case AdminVerb::ListGroups:
       for (const std::string& name : platform::listGroups()) answer.add(kBREM_OSATTRIB_GROUP, name);
@@ -320,5 +321,6 @@ int BRADM_Admin_GetOSInfoAttrs(AdminVerb subVerb, const BREM_AttrList*, BREM_Att
 
 int BRADM_Admin_CheckVersion(int32_t protocolVersion, const BREM_AttrList* values,
                              ERRLIB_ErrorStack* errors) {
-  return reportingAdminErrors(errors, [&] { checkVersion(protocolVersion, AttributeList(values)); });
+  return reportingAdminErrors(errors,
+                              [&] { checkVersion(protocolVersion, AttributeList(values)); });
 }

@@ -63,8 +63,8 @@ class ModelReader {
       throw AdminError(kBREMDM_ERR_SYNTAX, "expected [Section], or Key=Value inside a section");
     for (const IniFile::Section& section : file.sections()) {
       // The blank line above a header comes and goes with its section.
-      const bool followsBlank = section.line > taken_ + 1 &&
-                                platform::trim(lines_[section.line - 2], " \t\r\n").empty();
+      const bool followsBlank =
+          section.line > taken_ + 1 && platform::trim(lines_[section.line - 2], " \t\r\n").empty();
       endSectionBefore(section.line - followsBlank);
       if (equalsIgnoreCase(section.name, "DataModel"))
         readVersion(section);
@@ -241,9 +241,9 @@ const BRADM_Entity* findService(const BREMDM_Handle& model, const std::string& n
 }
 
 const BRADM_Entity* findAgent(const BREMDM_Handle& model) {
-  const auto found =
-      findEntities(model, kBREM_ENTITY_SERVICE,
-                   AttributeList().add(kBREM_ATTRIB_BREMSERVICE_TYPE, kBREM_SERVICETYPE_AGENT).get());
+  const auto found = findEntities(
+      model, kBREM_ENTITY_SERVICE,
+      AttributeList().add(kBREM_ATTRIB_BREMSERVICE_TYPE, kBREM_SERVICETYPE_AGENT).get());
   return found.empty() ? nullptr : found[0];
 }
 

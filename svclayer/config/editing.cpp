@@ -44,7 +44,8 @@ bool isAgent(const BRADM_Entity& service) {
 void checkService(const BREMDM_Handle& model, const Section& service, const Section* old) {
   const std::string name = service.key();
   const auto isForbidden = [](unsigned char each) {
-    return each < ' ' || each == '\x7F' || std::string_view("/.,\"").find(each) != std::string::npos;
+    return each < ' ' || each == '\x7F' ||
+           std::string_view("/.,\"").find(each) != std::string::npos;
   };
   if ((!old || old->key() != name) && std::ranges::any_of(name, isForbidden))
     throw AdminError(kBREMDM_ERR_SYNTAX,

@@ -99,9 +99,8 @@ std::string spell(const AttributeDefinition& attribute, const BREM_Attr* value,
 const AttributeDefinition& Section::held(const AttributeDefinition* attribute,
                                          std::string_view key) const {
   if (!attribute || !definition_->holds(*attribute))
-    throw AdminError(kBREMDM_ERR_UNKNOWN_ATTRIBUTE,
-                     std::string("a ") + definition_->name + " has no attribute " +
-                         std::string(key));
+    throw AdminError(kBREMDM_ERR_UNKNOWN_ATTRIBUTE, std::string("a ") + definition_->name +
+                                                        " has no attribute " + std::string(key));
   return *attribute;
 }
 

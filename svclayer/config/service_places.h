@@ -1,5 +1,6 @@
 // Where a service is found: the address at which its process listens, and the files through which
-// the processes of one machine meet. There is no system service manager; these files take its place.
+// the processes of one machine meet. There is no system service manager; these files take its
+// place.
 #pragma once
 
 #include <optional>

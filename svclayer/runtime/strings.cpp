@@ -322,7 +322,8 @@ void GLIB_AsciiToWide(char16_t* target, const char* text) {
 const char* CVPASSTR_cvpVerbAsString(uint32_t verb, const char* fallback) {
   switch (verb) {
 #define VERB(constant, number, name) \
-  case number: return name;
+  case number:                       \
+    return name;
 #include "svclayer/protocol/verbs.inc"
 #undef VERB
   }

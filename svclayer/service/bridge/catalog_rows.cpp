@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/wildcard.h"
+#include "svclayer/config/section.h"
 
 namespace svclayer {
 namespace {

@@ -110,7 +110,8 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
     case kRSRVC_PID_AUTOCOMMIT:
       return number(connectionNumber(database, LFDS_CONN_INFO_AUTOCOMMIT));
     case kRSRVC_PID_CURRENT_CATALOG: return currentCatalog(database);
-    case kRSRVC_PID_OUTER_JOINS: return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
+    case kRSRVC_PID_OUTER_JOINS:
+      return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
     case kRSRVC_PID_TXN_CAPABLE:
       return dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE) == "LFCSV" ? number(1) : Value();
     case kRSRVC_PID_TXN_ISOLATION:

@@ -1,0 +1,79 @@
+// The program is a grandchild whose parent ends at once, so nobody has to wait for it. Between fork
+// and exec only system calls are made, since other threads may have held the allocator's lock.
+#include "platform/detached_process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <tuple>
+
+#include "platform/file.h"
+
+namespace platform {
+namespace {
+
+constexpr size_t kMostOutput = 16 << 10;
+
+[[noreturn]] void becomeProgram(char* const* arguments, int output) {
+  setsid();
+  // First out of the way: a starter without standard streams may have got the pipe as one of them.
+  output = fcntl(output, F_DUPFD, STDERR_FILENO + 1);
+  dup2(open("/dev/null", O_RDONLY), STDIN_FILENO);
+  dup2(output, STDOUT_FILENO);
+  dup2(output, STDERR_FILENO);
+  closefrom(STDERR_FILENO + 1);
+  for (int number = 1; number < NSIG; ++number) signal(number, SIG_DFL);
+  sigset_t none;
+  sigemptyset(&none);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+  if (chdir("/") == 0) execv(arguments[0], arguments);
+  for (const char* part : {const_cast<const char*>(arguments[0]), ": ", strerrordesc_np(errno)})
+    std::ignore = write(STDERR_FILENO, part, strlen(part));
+  _exit(1);
+}
+
+bool hasLine(const std::string& output, std::string_view start) {
+  return ('\n' + output).find('\n' + std::string(start)) != output.npos;
+}
+
+}  // namespace
+
+StartReport startDetached(const std::vector<std::string>& command, std::string_view readyLine,
+                          std::chrono::milliseconds patience) {
+  std::vector<char*> arguments;
+  for (const std::string& word : command) arguments.push_back(const_cast<char*>(word.c_str()));
+  arguments.push_back(nullptr);
+
+  int pipe[2];
+  if (pipe2(pipe, O_CLOEXEC) != 0) return {false, systemErrorText(errno)};
+  const pid_t child = fork();
+  if (child == 0) {
+    if (_Fork() == 0) becomeProgram(arguments.data(), pipe[1]);
+    _exit(0);
+  }
+  StartReport report{false, child < 0 ? systemErrorText(errno) : ""};
+  close(pipe[1]);
+  while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
+
+  const auto deadline = std::chrono::steady_clock::now() + patience;
+  while (!report.isReady) {
+    const int left = (deadline - std::chrono::steady_clock::now()) / std::chrono::milliseconds(1);
+    pollfd readable{pipe[0], POLLIN, 0};
+    char bytes[1024];
+    const int ready = poll(&readable, 1, std::max(left, 0));
+    const ssize_t count = ready > 0 ? read(pipe[0], bytes, sizeof bytes) : ready;
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0 || left < 0) break;
+    report.output.append(bytes, count);
+    report.isReady = hasLine(report.output, readyLine);
+    if (report.output.size() > kMostOutput) report.output.erase(0, kMostOutput / 2);
+  }
+  close(pipe[0]);
+  return report;
+}
+
+}  // namespace platform

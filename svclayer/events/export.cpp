@@ -1,0 +1,220 @@
+// A value may hold any bytes. What isn't UTF-8, and what XML cannot hold, becomes U+FFFD.
+#include "svclayer/events/export.h"
+
+#include <ctime>
+
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+using namespace svclayer;
+
+// They append to the export's `text`.
+struct Writers {
+  void (*header)(BREVLOG_Export& to);
+  void (*event)(BREVLOG_Export& to, const BREV_Event& event);
+  void (*trailer)(BREVLOG_Export& to);
+};
+
+struct BREVLOG_Export {
+  int32_t format;
+  Writers writers;
+  BREVLOG_NameSource eventName, attributeName;
+  BREVLOG_ExportHeader header;
+  platform::File file;
+  // What is not in the file yet.
+  std::string text = {};
+};
+
+namespace {
+
+constexpr size_t kWriteSize = 64 << 10;
+constexpr int32_t kServiceNameAttribute = 1001;
+constexpr char kDocumentTypeFile[] = "EventTrace.dtd";
+constexpr char kDocumentType[] = R"(<!ELEMENT EventTrace (Event*)>
+<!ATTLIST EventTrace service CDATA #REQUIRED host CDATA #REQUIRED saved CDATA #REQUIRED>
+<!ELEMENT Event (Attribute*)>
+<!ATTLIST Event id CDATA #REQUIRED name CDATA #REQUIRED time CDATA #REQUIRED source CDATA #REQUIRED>
+<!ELEMENT Attribute (#PCDATA)>
+<!ATTLIST Attribute id CDATA #REQUIRED name CDATA #REQUIRED>
+)";
+
+std::string timeText(int32_t seconds) {
+  const time_t time = seconds;
+  tm parts;
+  char text[32];
+  return {text, strftime(text, sizeof text, "%FT%TZ", gmtime_r(&time, &parts))};
+}
+
+std::string nameOf(const BREVLOG_NameSource& source, int32_t id) {
+  const std::string name = source ? source(id) : "";
+  return name.empty() ? std::to_string(id) : name;
+}
+
+std::string shown(const BREM_Attr* attribute) {
+  return attribute->type == kBREM_TYPE_TIME ? timeText(BREM_Attr_GetInteger(attribute))
+                                            : valueText(attribute);
+}
+
+void appendCharacter(std::string& text, char32_t character) {
+  char bytes[platform::kMaxUtf8Bytes];
+  text.append(bytes, platform::encodeCharacter(character, bytes));
+}
+
+void appendXml(std::string& text, std::string_view value) {
+  for (size_t position = 0; position < value.size();) {
+    const char32_t each = platform::nextCharacter(value, position);
+    switch (each) {
+      case '<': text += "&lt;"; break;
+      case '>': text += "&gt;"; break;
+      case '&': text += "&amp;"; break;
+      case '"': text += "&quot;"; break;
+      // A parser would turn these into blanks and line feeds.
+      case '\t':
+      case '\n':
+      case '\r': text += "&#" + std::to_string(each) + ';'; break;
+      default: {
+        const bool isForbidden = each < ' ' || each == 0xFFFE || each == 0xFFFF;
+        appendCharacter(text, isForbidden ? platform::kReplacementCharacter : each);
+      }
+    }
+  }
+}
+
+void appendTag(std::string& text, std::string_view start,
+               std::initializer_list<std::pair<const char*, std::string_view>> attributes) {
+  text += start;
+  for (const auto& [name, value] : attributes) {
+    text.append(" ").append(name).append("=\"");
+    appendXml(text, value);
+    text += '"';
+  }
+  text += '>';
+}
+
+void appendCsvField(std::string& text, std::string_view value) {
+  const bool isQuoted = value.find_first_of(",\"\r\n") != value.npos;
+  if (isQuoted) text += '"';
+  for (size_t position = 0; position < value.size();) {
+    const char32_t each = platform::nextCharacter(value, position);
+    if (each == '"') text += '"';
+    appendCharacter(text, each);
+  }
+  if (isQuoted) text += '"';
+}
+
+void flush(BREVLOG_Export& to) {
+  to.file.write(to.text);
+  to.text.clear();
+}
+
+// Records the system's reason first, as the message doesn't give it.
+template <typename Body>
+int writing(ERRLIB_ErrorStack* errors, const char* call, BREMDM_Message message, Body body,
+            const char* function = __builtin_FUNCTION()) {
+  const auto explained = [&] {
+    try {
+      body();
+    } catch (const std::system_error& error) {
+      pushError(errors, kOperatingSystemModule, error.code().value(),
+                {.fromFunction = call, .description = error.what()}, function);
+      throw;
+    }
+  };
+  return reportingAdminErrors(errors, explained, message, function);
+}
+
+void BREVLOG_Export_XmlHeader(BREVLOG_Export& to) {
+  to.text += "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+  if (to.format == kBREVLOG_EXPORT_VALID_XML) {
+    const std::string path =
+        platform::joinPath(platform::folderOf(to.file.path()), kDocumentTypeFile);
+    if (!platform::pathExists(path)) platform::writeFile(path, kDocumentType);
+    to.text.append("<!DOCTYPE EventTrace SYSTEM \"").append(kDocumentTypeFile).append("\">\n");
+  }
+  appendTag(to.text, "<EventTrace",
+            {{"service", to.header.origin[0]},
+             {"host", to.header.origin[1]},
+             {"saved", timeText(to.header.timeSaved)}});
+  to.text += '\n';
+}
+
+void BREVLOG_Export_XmlEvent(BREVLOG_Export& to, const BREV_Event& event) {
+  appendTag(to.text, "  <Event",
+            {{"id", std::to_string(event.id)},
+             {"name", nameOf(to.eventName, event.id)},
+             {"time", timeText(event.number)},
+             {"source", event.name}});
+  for (const BREM_Attr* attribute : event.attributes) {
+    appendTag(
+        to.text, "\n    <Attribute",
+        {{"id", std::to_string(attribute->id)}, {"name", nameOf(to.attributeName, attribute->id)}});
+    appendXml(to.text, shown(attribute));
+    to.text += "</Attribute>";
+  }
+  to.text += "\n  </Event>\n";
+}
+
+void BREVLOG_Export_XmlTrailer(BREVLOG_Export& to) { to.text += "</EventTrace>\n"; }
+
+void BREVLOG_Export_CsvHeader(BREVLOG_Export& to) { to.text += "Event Id,Time,Attributes\n"; }
+
+void BREVLOG_Export_CsvEvent(BREVLOG_Export& to, const BREV_Event& event) {
+  std::string attributes;
+  const auto add = [&](int32_t id, const std::string& value) {
+    if (!attributes.empty()) attributes += "; ";
+    attributes.append(nameOf(to.attributeName, id)).append("=").append(value);
+  };
+  if (to.header.isMultiService) add(kServiceNameAttribute, event.name);
+  for (const BREM_Attr* attribute : event.attributes) add(attribute->id, shown(attribute));
+  appendCsvField(to.text, nameOf(to.eventName, event.id));
+  to.text.append(",").append(timeText(event.number)).append(",");
+  appendCsvField(to.text, attributes);
+  to.text += '\n';
+}
+
+void BREVLOG_Export_CsvTrailer(BREVLOG_Export&) {}
+
+constexpr Writers kXmlWriters{BREVLOG_Export_XmlHeader, BREVLOG_Export_XmlEvent,
+                              BREVLOG_Export_XmlTrailer};
+constexpr Writers kCsvWriters{BREVLOG_Export_CsvHeader, BREVLOG_Export_CsvEvent,
+                              BREVLOG_Export_CsvTrailer};
+
+}  // namespace
+
+int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
+                        const BREVLOG_NameSource& eventName,
+                        const BREVLOG_NameSource& attributeName, const BREVLOG_ExportHeader& header,
+                        ERRLIB_ErrorStack* errors) {
+  return writing(errors, "fopen", kBREMDM_ERR_EXPORT_OPEN, [&] {
+    requireArguments(to && path);
+    *to = nullptr;
+    const bool isXml = format == kBREVLOG_EXPORT_XML || format == kBREVLOG_EXPORT_VALID_XML;
+    auto opened = std::make_unique<BREVLOG_Export>(
+        format, isXml ? kXmlWriters : kCsvWriters, eventName, attributeName, header,
+        platform::File::open(path, O_WRONLY | O_CREAT | O_TRUNC));
+    opened->writers.header(*opened);
+    *to = opened.release();
+  });
+}
+
+int BREVLOG_Export_Events(BREVLOG_Export* to, std::span<const BREV_Event> events, bool reverse,
+                          ERRLIB_ErrorStack* errors) {
+  return writing(errors, "fwrite", kBREMDM_ERR_EXPORT_CLOSE, [&] {
+    requireArguments(to);
+    for (size_t i = 0; i < events.size(); ++i) {
+      to->writers.event(*to, events[reverse ? events.size() - 1 - i : i]);
+      if (to->text.size() >= kWriteSize) flush(*to);
+    }
+  });
+}
+
+int BREVLOG_Export_Close(BREVLOG_Export* to, ERRLIB_ErrorStack* errors) {
+  const std::unique_ptr<BREVLOG_Export> owned(to);
+  return writing(errors, "fclose", kBREMDM_ERR_EXPORT_CLOSE, [&] {
+    requireArguments(to);
+    to->writers.trailer(*to);
+    flush(*to);
+    to->file.close();
+  });
+}

@@ -1,0 +1,181 @@
+// A service is started as a program, and everything else reaches it through its queue.
+#include "svclayer/events/management.h"
+
+#include <thread>
+
+#include "platform/detached_process.h"
+#include "platform/library.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+#include "svclayer/events/queue.h"
+
+namespace svclayer {
+namespace {
+
+using namespace std::chrono_literals;
+using protocol::AdminResult;
+
+constexpr auto kLongestWait = 5s;
+// A starting agent starts other services first.
+constexpr auto kLongestStart = 120s;
+
+bool isActive(const ServiceFiles& files) try {
+  return files.isActive();
+} catch (const std::system_error& error) {
+  throw AdminError(kBREMDM_ERR_QUEUE, error.what());
+}
+
+std::unique_ptr<EventQueue> attach(const ServiceFiles& files) {
+  if (!isActive(files))
+    throw AdminError(AdminResult::CannotAttachToQueue, files.name + " is not running");
+  return std::make_unique<EventQueue>(files, EventQueue::kAdministrator);
+}
+
+void ask(EventQueue& queue, const BREV_Event& event, std::chrono::milliseconds patience) {
+  const AdminResult result = queue.ask(event, std::min<decltype(patience)>(patience, kLongestWait));
+  if (result == AdminResult::Success) return;
+  const bool isAboutSession = result == AdminResult::UnknownSession;
+  throw AdminError(
+      result, std::to_string(isAboutSession ? event.attributes.integer(kBREM_EVATTRIB_SESSIONID)
+                                            : event.id));
+}
+
+std::string programOf(const BREMDM_Handle& model, const BRADM_Entity& service) {
+  const std::string given = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_EXECPATH);
+  return given.empty() ? platform::canonicalPath(platform::ownLibraryFolder() + "/../bin/lfservice")
+                       : platform::joinPath(model.folder, given);
+}
+
+}  // namespace
+
+const BRADM_Entity& serviceNamed(const BREMDM_Handle& model, const std::string& name) {
+  return findUniqueEntity(model, kBREM_ENTITY_SERVICE,
+                          AttributeList().add(kBREM_ATTRIB_BREMSERVICE_NAME, name).get());
+}
+
+const BRADM_Entity& agentOf(const BREMDM_Handle& model) {
+  const BRADM_Entity* agent = findAgent(model);
+  if (!agent) throw AdminError(kBREMDM_ERR_NO_AGENT, model.path);
+  return *agent;
+}
+
+void manageService(const BREMDM_Handle& model, const std::string& name, const BREV_Event& event) {
+  if (event.id == kBREV_START_SERVICE) {
+    const std::string named = event.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+    return startService(model, named.empty() ? name : named);
+  }
+  const ServiceFiles files(model, serviceNamed(model, name));
+  ask(*attach(files), event, kLongestWait);
+  if (event.id != kBREV_STOP_SERVICE) return;
+  const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
+  while (isActive(files) && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(5ms);
+}
+
+bool pingService(const BREMDM_Handle& model, const std::string& name) {
+  const ServiceFiles files(model, serviceNamed(model, name));
+  if (!isActive(files)) return false;
+  try {
+    ask(*attach(files), makeEvent(kBREV_PING, name), kLongestWait);
+    return true;
+  } catch (const AdminError&) {
+    return false;
+  }
+}
+
+bool isServiceActive(const BREMDM_Handle& model, const std::string& name) {
+  return isActive(ServiceFiles(model, serviceNamed(model, name)));
+}
+
+void startService(const BREMDM_Handle& model, const std::string& name) {
+  const platform::StartReport report = platform::startDetached(
+      {programOf(model, serviceNamed(model, name)), "-datamodel", model.path, "-servicename", name},
+      "listening on ", kLongestStart);
+  if (report.isReady) return;
+  const std::string reason(platform::trim(report.output, " \n"));
+  throw AdminError(AdminResult::CannotStartService,
+                   name + ": " + (reason.empty() ? "its program did not begin to listen" : reason));
+}
+
+}  // namespace svclayer
+
+using namespace svclayer;
+
+int EventQueue_AttachFromEntity(EventQueue** queue, const BREMDM_Handle* model,
+                                const BRADM_Entity* service, ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(queue && model && service);
+    *queue = nullptr;
+    *queue = attach(ServiceFiles(*model, *service)).release();
+  });
+}
+
+int EventQueue_AttachAgent(EventQueue** queue, const BREMDM_Handle* model,
+                           ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(queue && model);
+    *queue = nullptr;
+    *queue = attach(ServiceFiles(*model, agentOf(*model))).release();
+  });
+}
+
+int EventQueue_Detach(EventQueue* queue, ERRLIB_ErrorStack*) {
+  std::unique_ptr<EventQueue> owned(queue);
+  return 0;
+}
+
+int EventQueue_SendEvents(EventQueue* queue, std::span<const BREV_Event> events,
+                          int32_t milliseconds, ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(queue);
+    for (const BREV_Event& event : events)
+      ask(*queue, event, std::chrono::milliseconds(milliseconds));
+  });
+}
+
+int BRADM_Management_Agent(const BREMDM_Handle* model, const BREV_Event* event,
+                           ERRLIB_ErrorStack* errors) {
+  const auto fail = [errors](AdminResult code) {
+    return pushError(errors, kServerAdministratorModule, uint32_t(code), {},
+                     "BRADM_Management_Agent");
+  };
+  EventQueue* queue = nullptr;
+  if (EventQueue_AttachAgent(&queue, model, errors) != 0)
+    return fail(AdminResult::CannotAttachToQueue);
+  const std::unique_ptr<EventQueue> attached(queue);
+  if (!event || EventQueue_SendEvents(queue, {event, 1}, INT32_MAX, errors) != 0)
+    return fail(AdminResult::CannotSendEvent);
+  return 0;
+}
+
+int BRADM_Management_Service(const BREMDM_Handle* model, const char* service,
+                             const BREV_Event* event, ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(model && event);
+    manageService(*model, service ? service : "", *event);
+  });
+}
+
+int BRADM_Management_ServicePing(const BREMDM_Handle* model, const char* service, bool* answers,
+                                 ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(model && service && answers);
+    *answers = pingService(*model, service);
+  });
+}
+
+int BRADM_Management_IsServiceActive(const BREMDM_Handle* model, const char* service,
+                                     bool* isActive, ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(model && service && isActive);
+    *isActive = isServiceActive(*model, service);
+  });
+}
+
+int BRADM_Management_ServiceStart(const BREMDM_Handle* model, const char* service,
+                                  ERRLIB_ErrorStack* errors) {
+  return reportingAdminErrors(errors, [&] {
+    requireArguments(model && service);
+    startService(*model, service);
+  });
+}

@@ -1,0 +1,168 @@
+// A record is copied out of the ring before it is checked, so it cannot change afterwards.
+#include "svclayer/events/ring.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "platform/bytes.h"
+#include "svclayer/config/service_places.h"
+
+namespace svclayer {
+namespace {
+
+using platform::loadUnaligned;
+
+struct RecordHead {
+  uint32_t size, tag;
+  int32_t event, time;
+  uint32_t sourceLength;
+};
+
+constexpr size_t kWord = sizeof(uint32_t);
+constexpr size_t kSmallestRecord = sizeof(RecordHead) + sizeof(BREM_AttrList) + kWord;
+// A holder needs microseconds, unless the machine is so loaded that it isn't running.
+constexpr std::chrono::milliseconds kPatience(1000);
+
+constexpr size_t padded(size_t size) { return (size + kWord - 1) / kWord * kWord; }
+
+[[noreturn]] void fail(int number, const std::string& path) {
+  throw std::system_error(number, std::generic_category(), path);
+}
+
+void create(const std::string& path, std::string_view head, size_t size) {
+  const std::string draftPath = path + ".new" + std::to_string(gettid());
+  unlink(draftPath.c_str());
+  platform::File draft =
+      platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
+  int error = posix_fallocate(draft.descriptor(), 0, size);
+  if (!error && write(draft.descriptor(), head.data(), head.size()) < 0) error = errno;
+  // If another process was faster, its file is as good.
+  if (!error && link(draftPath.c_str(), path.c_str()) != 0 && errno != EEXIST) error = errno;
+  unlink(draftPath.c_str());
+  if (error) fail(error, path);
+}
+
+std::optional<uint32_t> plausibleSize(uint32_t size, uint64_t room) {
+  if (size < kSmallestRecord || size > room || size % kWord != 0) return std::nullopt;
+  return size;
+}
+
+}  // namespace
+
+SharedFile::SharedFile(platform::File file, bool forWriting) : file_(std::move(file)) {
+  const size_t size = file_.size();
+  if (size == 0) return;
+  void* start = mmap(nullptr, size, PROT_READ | (forWriting ? PROT_WRITE : 0), MAP_SHARED,
+                     file_.descriptor(), 0);
+  if (start == MAP_FAILED) fail(errno, file_.path());
+  bytes_ = {static_cast<char*>(start), size};
+}
+
+SharedFile::~SharedFile() {
+  if (!bytes_.empty()) munmap(bytes_.data(), bytes_.size());
+}
+
+std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, std::string_view head,
+                                                     size_t size) {
+  constexpr int kFlags = O_RDWR | O_NOFOLLOW;
+  platform::File file = platform::File::tryOpen(path, kFlags);
+  if (!file && errno == ENOENT) create(path, head, size);
+  if (!file) file = platform::File::open(path, kFlags);
+  return std::make_unique<SharedFile>(std::move(file), true);
+}
+
+bool SharedFile::isWhole() const { return file_.size() >= bytes_.size(); }
+
+bool SharedFile::isInUse() const {
+  struct stat status;
+  return fstat(file_.descriptor(), &status) == 0 && status.st_nlink > 0 &&
+         size_t(status.st_size) >= bytes_.size();
+}
+
+bool SharedFile::lock() {
+  constexpr auto kExclusive = platform::File::Lock::kExclusive;
+  hasGivenUp_ = !(hasGivenUp_ ? file_.tryLock(kExclusive) : file_.tryLock(kExclusive, kPatience));
+  return !hasGivenUp_;
+}
+
+void SharedFile::releasePages() const { madvise(bytes_.data(), bytes_.size(), MADV_DONTNEED); }
+
+void RecordBatch::add(const EventView& event, uint32_t tag) {
+  BREM_AttrList list = event.attributes ? *event.attributes : BREM_AttrList{sizeof list, 0, 0};
+  list.allocated = list.used;
+  const size_t listStart = sizeof(RecordHead) + padded(event.source.size());
+  const RecordHead head{uint32_t(listStart + list.used + kWord), tag, event.id, event.time,
+                        uint32_t(event.source.size())};
+  bytes_.resize(bytes_.size() + head.size);
+  char* record = bytes_.data() + bytes_.size() - head.size;
+  std::memcpy(record, &head, sizeof head);
+  event.source.copy(record + sizeof head, event.source.size());
+  if (event.attributes) std::memcpy(record + listStart, event.attributes, list.used);
+  std::memcpy(record + listStart, &list, sizeof list);
+  std::memcpy(record + head.size - kWord, &head.size, kWord);
+}
+
+void RecordBatch::setTag(std::span<char> record, uint32_t tag) {
+  std::memcpy(record.data() + offsetof(RecordHead, tag), &tag, sizeof tag);
+}
+
+size_t RecordBatch::sizeOfFirst(std::span<const char> records) {
+  return loadUnaligned<uint32_t>(records.data());
+}
+
+void Ring::write(uint64_t position, std::span<const char> record) {
+  const size_t offset = position % capacity();
+  const size_t first = std::min(record.size(), capacity() - offset);
+  std::memcpy(bytes_.data() + offset, record.data(), first);
+  std::memcpy(bytes_.data(), record.data() + first, record.size() - first);
+}
+
+void Ring::copyOut(uint64_t position, void* target, size_t size) const {
+  const size_t offset = position % capacity();
+  const size_t first = std::min(size, capacity() - offset);
+  std::memcpy(target, bytes_.data() + offset, first);
+  if (first < size) std::memcpy(static_cast<char*>(target) + first, bytes_.data(), size - first);
+}
+
+uint32_t Ring::wordAt(uint64_t position) const {
+  uint32_t word;
+  copyOut(position, &word, sizeof word);
+  return word;
+}
+
+uint32_t Ring::tagAt(uint64_t position) const {
+  return wordAt(position + offsetof(RecordHead, tag));
+}
+
+std::optional<uint32_t> Ring::sizeAt(uint64_t position, uint64_t room) const {
+  return plausibleSize(wordAt(position), std::min<uint64_t>(room, capacity()));
+}
+
+std::optional<uint32_t> Ring::sizeBefore(uint64_t position, uint64_t room) const {
+  return plausibleSize(wordAt(position - kWord), std::min<uint64_t>(room, capacity()));
+}
+
+std::optional<Ring::Record> Ring::read(uint64_t position, uint64_t room) {
+  const auto size = sizeAt(position, room);
+  if (!size) return std::nullopt;
+  if (copy_.size() < *size) copy_.resize(*size);
+  const char* record = copy_.data();
+  copyOut(position, copy_.data(), *size);
+
+  const auto head = loadUnaligned<RecordHead>(record);
+  const size_t listStart = sizeof head + padded(head.sourceLength), listEnd = *size - kWord;
+  if (head.size != *size || loadUnaligned<uint32_t>(record + listEnd) != *size ||
+      listStart > listEnd || !BREM_AttrList_IsValid(record + listStart, listEnd - listStart))
+    return std::nullopt;
+  Record result{*size, head.tag, {}};
+  result.event.id = head.event;
+  result.event.time = head.time;
+  result.event.source = {record + sizeof head, head.sourceLength};
+  result.event.attributes = reinterpret_cast<const BREM_AttrList*>(record + listStart);
+  return result;
+}
+
+}  // namespace svclayer

@@ -1,0 +1,47 @@
+// The shared monitor: a small mapped file, PATH/NAME.monitor, into which the "Sh" actions of a
+// profile copy their values. A program on the same machine reads it without asking the service, and
+// without a lock. It is found by the service's queue id, "VORLEN/Cvx/PATH/NAME", where PATH is the
+// absolute logging path.
+//
+// The functions return 0, or 1 after recording why.
+#pragma once
+
+#include <span>
+
+#include "svclayer/config/admin_error.h"
+
+struct SharedMonitor_Entry {
+  uint32_t unused;
+  int32_t counters[9];
+  uint32_t isInUse;
+  // The references to its object.
+  int32_t count;
+  // Another process writes it, so don't rely on its terminator.
+  char name[68];
+};
+static_assert(sizeof(SharedMonitor_Entry) == 116);
+
+// The entries follow it.
+struct SharedMonitor_Header {
+  uint32_t size;
+  uint32_t entryCount;
+  uint32_t unused;
+};
+
+struct SharedMonitor {
+  SharedMonitor_Header* header;
+  // As many as the header named, and as fit, when it was attached.
+  std::span<SharedMonitor_Entry> entries;
+};
+
+// The caller frees `*id` with BREV_FreeQueueId.
+SVCLAYER_API int BREV_CreateQueueId(const char* name, const char* path, char** id,
+                                    ERRLIB_ErrorStack* errors);
+SVCLAYER_API int BREV_FreeQueueId(char* id, ERRLIB_ErrorStack* errors);
+
+// With `create`, a missing segment is made with `*size` bytes, or 4096 for null, and either is
+// emptied.
+SVCLAYER_API int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool create,
+                                      const int32_t* size, ERRLIB_ErrorStack* errors);
+// With `clear`, leaves the segment without entries.
+SVCLAYER_API int SharedMonitor_Detach(SharedMonitor* monitor, bool clear);

@@ -1,0 +1,241 @@
+// The events lie between the header's `begin` and `end`, and a record's tag is its serial number. A
+// writer holds the file's lock. It first moves `begin` past the events that must give way, then
+// writes, and last moves `end`, so a writer that is killed leaves a sound trace.
+//
+// A reader takes no lock, or a frozen tool would hold the applications up. It copies a record and
+// then looks at `begin` again: if that has passed the record, the copy may be torn and is dropped.
+#include "svclayer/events/trace_file.h"
+
+#include <sys/stat.h>
+
+#include <cstring>
+
+#include "platform/accounts.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace svclayer {
+
+struct TraceHeader {
+  char magic[8];
+  uint32_t dataSize;
+  uint32_t isMultiService;
+  uint64_t begin, end;
+  // With a terminator only when they are shorter.
+  char service[64];
+  char host[60];
+};
+static_assert(offsetof(TraceHeader, host) + sizeof TraceHeader::host == kBREVLOG_HEADER_SIZE);
+
+namespace {
+
+constexpr std::string_view kMagic = "LFTRACE1";
+constexpr uint32_t kSmallestRing = 1024;
+// A process keeps no more of the ring on its account than it has written since such a boundary.
+constexpr uint64_t kResidentBytes = 1 << 20;
+
+TraceHeader& headerOf(const SharedFile& file) {
+  return *reinterpret_cast<TraceHeader*>(file.bytes().data());
+}
+
+Ring ringOf(const SharedFile& file) { return Ring(file.bytes().subspan(kBREVLOG_HEADER_SIZE)); }
+
+bool hasSoundHeader(const SharedFile& file) {
+  const size_t size = file.bytes().size();
+  return size >= kBREVLOG_HEADER_SIZE + kSmallestRing &&
+         std::string_view(headerOf(file).magic, kMagic.size()) == kMagic &&
+         headerOf(file).dataSize == size - kBREVLOG_HEADER_SIZE;
+}
+
+std::unique_ptr<SharedFile> openForAppending(const std::string& path,
+                                             const BREVLOG_Layout& layout) {
+  TraceHeader header{{}, std::max(layout.dataSize, kSmallestRing), layout.isMultiService};
+  kMagic.copy(header.magic, sizeof header.magic);
+  const auto fill = [](std::span<char> field, std::string_view text) {
+    platform::cutText(text, field.size()).copy(field.data(), field.size());
+  };
+  fill(header.service, layout.service);
+  fill(header.host, platform::hostName());
+  return SharedFile::openOrCreate(path, {reinterpret_cast<char*>(&header), kBREVLOG_HEADER_SIZE},
+                                  size_t{kBREVLOG_HEADER_SIZE} + header.dataSize);
+}
+
+bool isAt(const std::string& path, const SharedFile& file) {
+  struct stat named, opened;
+  return stat(path.c_str(), &named) == 0 && fstat(file.file().descriptor(), &opened) == 0 &&
+         named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
+}
+
+}  // namespace
+
+void TraceWriter::append(RecordBatch& records) {
+  std::lock_guard ownThreads(mutex_);
+  // The file that we had may be gone, and the one in its place damaged.
+  constexpr int kAttempts = 3;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    if (!file_) file_ = openForAppending(path_, layout_);
+    if (!file_->lock()) return;
+    {
+      const std::lock_guard otherProcesses(*file_, std::adopt_lock);
+      if (file_->isInUse() && hasSoundHeader(*file_) && appendLocked(records)) return;
+      retire();
+    }
+    file_.reset();
+  }
+  throw AdminError(kBREMDM_ERR_TRACE_CORRUPT, path_);
+}
+
+// False when the ring is damaged.
+bool TraceWriter::appendLocked(RecordBatch& records) {
+  TraceHeader& header = headerOf(*file_);
+  Ring ring = ringOf(*file_);
+  uint64_t begin = loadShared(header.begin), end = loadShared(header.end);
+  if (begin > end || end - begin > ring.capacity() || end > INT64_MAX) return false;
+  uint32_t serial = 0;
+  if (begin < end) {
+    const auto newest = ring.sizeBefore(end, end - begin);
+    if (!newest || ring.sizeAt(end - *newest, *newest) != newest) return false;
+    serial = ring.tagAt(end - *newest) + 1;
+  }
+
+  const uint64_t start = end;
+  bool isSound = true;
+  records.forEach([&](std::span<char> record) {
+    if (record.size() > ring.capacity()) return;
+    while (isSound && end + record.size() - begin > ring.capacity()) {
+      const auto oldest = ring.sizeAt(begin, end - begin);
+      if ((isSound = oldest.has_value())) storeShared(header.begin, begin += *oldest);
+    }
+    if (!isSound) return;
+    RecordBatch::setTag(record, serial++);
+    ring.write(end, record);
+    storeShared(header.end, end += record.size());
+  });
+  if (start / kResidentBytes != end / kResidentBytes) file_->releasePages();
+  return isSound;
+}
+
+// The other writers find the same damage, and then the new file under the old name.
+void TraceWriter::retire() {
+  if (isAt(path_, *file_)) platform::renameFile(path_, path_ + ".damaged");
+  if (file_->isWhole() && hasSoundHeader(*file_)) headerOf(*file_).magic[0] = '\0';
+}
+
+TraceReader::TraceReader(std::string path) : path_(std::move(path)) {
+  // Opening a pipe would wait for its writer.
+  platform::File file = platform::File::tryOpen(path_, O_RDONLY | O_NONBLOCK);
+  if (!file || !platform::isFile(path_)) throw AdminError(kBREMDM_ERR_NO_TRACE, path_);
+  file_ = std::make_unique<SharedFile>(std::move(file), false);
+  check();
+}
+
+void TraceReader::damaged() const { throw AdminError(kBREMDM_ERR_TRACE_CORRUPT, path_); }
+
+void TraceReader::check() const {
+  if (!file_->isWhole() || !hasSoundHeader(*file_)) damaged();
+}
+
+bool TraceReader::isCurrent() const { return isAt(path_, *file_); }
+
+const TraceHeader& TraceReader::header() const { return headerOf(*file_); }
+
+bool TraceReader::isMultiService() const { return header().isMultiService; }
+
+BREVLOG_Origin TraceReader::origin() const {
+  const auto text = [](const auto& field) {
+    return std::string(field, strnlen(field, sizeof field));
+  };
+  return {text(header().service), text(header().host)};
+}
+
+TraceReader::Extent TraceReader::extent() const {
+  for (;;) {
+    const Extent found{loadShared(header().begin), loadShared(header().end)};
+    if (found.begin != loadShared(header().begin)) continue;
+    if (found.begin > found.end || found.end - found.begin > header().dataSize) damaged();
+    return found;
+  }
+}
+
+// Whether what was just read from there may have been overwritten meanwhile.
+bool TraceReader::wasOvertaken(uint64_t position) const {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wtsan"  // it orders us against other processes
+  __atomic_thread_fence(__ATOMIC_ACQUIRE);
+#pragma GCC diagnostic pop
+  return loadShared(header().begin) > position;
+}
+
+uint32_t TraceReader::freeSpace() const {
+  const auto [begin, end] = extent();
+  return header().dataSize - (end - begin);
+}
+
+uint32_t TraceReader::eventCount() const {
+  const Ring ring = ringOf(*file_);
+  for (;;) {
+    const auto [begin, end] = extent();
+    if (begin == end) return 0;
+    const auto newest = ring.sizeBefore(end, end - begin);
+    const uint32_t count = newest ? ring.tagAt(end - *newest) - ring.tagAt(begin) + 1 : 0;
+    if (wasOvertaken(begin)) continue;
+    if (count == 0 || count > end - begin) damaged();
+    return count;
+  }
+}
+
+uint32_t TraceReader::walk(uint64_t& position, Direction direction, uint32_t count,
+                           const EventFilter* filter, std::vector<BREV_Event>* events) const {
+  Ring ring = ringOf(*file_);
+  // What is appended meanwhile is left for the next call, so that this one ends.
+  auto [begin, end] = extent();
+  uint32_t found = 0;
+  while (found < count) {
+    position = std::max(position, begin);
+    if (direction == kForward ? position >= end : position == begin) break;
+    uint64_t start = position;
+    // A size that makes no sense leads to the oldest event, which then doesn't end here.
+    if (direction == kBackward)
+      start -= ring.sizeBefore(position, position - begin).value_or(position - begin);
+    const auto record = ring.read(start, (direction == kForward ? end : position) - start);
+    if (wasOvertaken(start)) {
+      begin = extent().begin;
+      continue;
+    }
+    if (!record || (direction == kBackward && start + record->size != position)) damaged();
+    position = direction == kForward ? start + record->size : start;
+    if (!EventFilter_Accepts(filter, record->event)) continue;
+    ++found;
+    if (events) events->push_back(record->event.copy());
+  }
+  return found;
+}
+
+void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {
+  using enum protocol::EventLogVerb;
+  const auto move = [&](uint64_t from, Direction direction, std::vector<BREV_Event>* events) {
+    const auto filter = compileFilter(record.filter.c_str());
+    record.count = walk(position = from, direction, record.argument, filter.get(), events);
+  };
+  check();
+  record.events.clear();
+  switch (record.subVerb) {
+    case GetFirst: return move(0, kForward, &record.events);
+    case GetLast: return move(end(), kBackward, &record.events);
+    case GetNext: return move(position, kForward, &record.events);
+    case GetPrevious: return move(position, kBackward, &record.events);
+    case MoveForward: return move(position, kForward, nullptr);
+    case MoveBackward: return move(position, kBackward, nullptr);
+    case MoveBegin: position = 0; return;
+    case MoveEnd: position = end(); return;
+    case GetSize: record.count = fileSize(); return;
+    case GetEventCount: record.count = eventCount(); return;
+    case GetSingleService: record.flag = !isMultiService(); return;
+    case GetService: record.origin = origin(); return;
+    case GetFreeSpace: record.count = freeSpace(); return;
+  }
+  throw AdminError(protocol::AdminResult::InvalidArgument,
+                   "sub-verb " + std::to_string(int32_t(record.subVerb)));
+}
+
+}  // namespace svclayer
