@@ -1,0 +1,40 @@
+// What the waits of this library share: time limits, cancellation, and sleeping on a word of
+// memory.
+#pragma once
+
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+
+namespace hostlayer {
+
+using Clock = std::chrono::steady_clock;
+using Deadline = Clock::time_point;
+inline constexpr Deadline kNever = Deadline::max();
+
+// The greatest number of milliseconds means no limit.
+inline Deadline deadlineIn(unsigned milliseconds) {
+  return milliseconds == ~0u ? kNever : Clock::now() + std::chrono::milliseconds(milliseconds);
+}
+
+// While it lives, a cancellation of this thread stays pending.
+class NoCancellation {
+ public:
+  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  NoCancellation(const NoCancellation&) = delete;
+  ~NoCancellation() { pthread_setcancelstate(before_, nullptr); }
+
+ private:
+  int before_;
+};
+
+// Sleeps while `word` is `value`, until somebody wakes it or the deadline; it may also return
+// early. The word may lie in shared memory, and a signal handler may call. Unlike a condition
+// variable, this takes no harm when a process dies in it.
+void sleepWhile(const std::atomic<int>& word, int value, Deadline deadline = kNever);
+// The same as a point of cancellation.
+void sleepCancellablyWhile(const std::atomic<int>& word, int value, Deadline deadline);
+void wakeSleepers(const std::atomic<int>& word);
+
+}  // namespace hostlayer
