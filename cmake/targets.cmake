@@ -66,7 +66,9 @@ function(add_unit_tests name)
   target_link_libraries(${name} PRIVATE ${arg_LINK} GTest::gmock GTest::gtest_main)
   use_built_files(${name} ${arg_NEEDS})
   add_test(NAME ${name} COMMAND ${name} --gtest_brief=1)
-  set_tests_properties(${name} PROPERTIES TIMEOUT 900)
+  # A connect that may prompt must not open a dialog on the developer's display.
+  set_tests_properties(${name} PROPERTIES TIMEOUT 900
+                       ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:")
 endfunction()
 
 # add_benchmark(NAME [SOURCES ...] [LINK ...] [NEEDS ...])

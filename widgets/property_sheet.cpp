@@ -1,0 +1,102 @@
+// A tab widget cannot refuse a change of page, so a page that won't be left is turned back to.
+#include "widgets/property_sheet.h"
+
+#include <QDialogButtonBox>
+#include <QPushButton>
+#include <QShortcut>
+#include <QTabWidget>
+#include <QVBoxLayout>
+#include <algorithm>
+
+#include "widgets/application.h"
+#include "widgets/forms.h"
+
+namespace widgets {
+
+void PropertyPage::setModified(bool isModified) {
+  isModified_ = isModified;
+  if (sheet_) sheet_->updateApplyButton();
+}
+
+PropertySheet::PropertySheet(QWidget* parent, const QString& title)
+    : QDialog(parent), tabs_(new QTabWidget) {
+  setWindowTitle(title);
+  tabs_->setObjectName("pages");
+  auto* layout = new QVBoxLayout(this);
+  layout->addWidget(tabs_);
+  QPushButton* ok = addOkCancel(*this, *layout);
+  ok->setDefault(true);
+  buttons_ = static_cast<QDialogButtonBox*>(ok->parentWidget());
+
+  QPushButton* apply = buttons_->addButton(QDialogButtonBox::Apply);
+  apply->setText("&Apply");
+  apply->setObjectName("apply");
+  apply->setAutoDefault(false);
+  connect(apply, &QPushButton::clicked, this, [this] { applyPages(); });
+  connect(tabs_, &QTabWidget::currentChanged, this, [this](int index) { turnTo(index); });
+}
+
+void PropertySheet::addPage(const QString& title, PropertyPage* page) {
+  page->sheet_ = this;
+  pages_.push_back(page);
+  const QSignalBlocker notYetShown(tabs_);
+  tabs_->addTab(page, title);
+  updateApplyButton();
+}
+
+QPushButton* PropertySheet::addButton(const QString& text, const QString& name,
+                                      std::function<void()> action) {
+  // Every style puts this role apart from the buttons that close the dialog.
+  QPushButton* button = buttons_->addButton(text, QDialogButtonBox::ResetRole);
+  button->setObjectName(name);
+  button->setAutoDefault(false);
+  connect(button, &QPushButton::clicked, this, std::move(action));
+  return button;
+}
+
+void PropertySheet::setHelp(std::function<void()> showHelp) {
+  QPushButton* button = addButton("&Help", "help", std::move(showHelp));
+  buttons_->addButton(button, QDialogButtonBox::HelpRole);
+  connect(new QShortcut(Qt::Key_F1, this), &QShortcut::activated, button, &QPushButton::click);
+}
+
+bool PropertySheet::run() {
+  turnTo(tabs_->currentIndex());
+  runInFront(*this);
+  return wasApplied_;
+}
+
+void PropertySheet::accept() {
+  if (applyPages()) QDialog::accept();
+}
+
+void PropertySheet::reject() {
+  for (PropertyPage* page : pages_) page->cancel();
+  QDialog::reject();
+}
+
+void PropertySheet::turnTo(int index) {
+  if (index == front_ || index < 0) return;
+  if (front_ >= 0 && !pages_[front_]->leave()) return tabs_->setCurrentIndex(front_);
+  front_ = index;
+  pages_[front_]->activate();
+}
+
+bool PropertySheet::applyPages() {
+  if (front_ >= 0 && !pages_[front_]->leave()) return false;
+  for (PropertyPage* page : pages_) {
+    if (!page->apply()) {
+      tabs_->setCurrentWidget(page);
+      return false;
+    }
+    page->setModified(false);
+  }
+  return wasApplied_ = true;
+}
+
+void PropertySheet::updateApplyButton() {
+  buttons_->button(QDialogButtonBox::Apply)
+      ->setEnabled(std::ranges::any_of(pages_, &PropertyPage::isModified));
+}
+
+}  // namespace widgets

@@ -1,0 +1,112 @@
+// The shared windows, and the routine with which all widget tests answer dialogs.
+#include <gtest/gtest-spi.h>
+#include <gtest/gtest.h>
+
+#include <QGuiApplication>
+#include <QMessageBox>
+#include <QTimer>
+#include <future>
+
+#include "widgets/icons.h"
+#include "widgets/message_box.h"
+#include "widgets/property_sheet.h"
+#include "widgets/testing/user.h"
+#include "widgets/waiting.h"
+
+namespace widgets::testing {
+namespace {
+
+struct Page : PropertyPage {
+  Page(std::string& log, char name) : log(log), name(name) {}
+  void activate() override { note("activate"); }
+  bool leave() override { return mayLeave; }
+  bool apply() override { return note("apply"), mayApply; }
+  void cancel() override { note("cancel"); }
+  void note(const char* what) { log += what + (" " + std::string{name, ';'}); }
+
+  std::string& log;
+  char name;
+  bool mayLeave = true, mayApply = true;
+};
+
+TEST(PropertySheet, PagesCanHoldTheUserAndAnApplyOutlastsCancel) {
+  std::string log;
+  PropertySheet sheet(nullptr, "Sheet");
+  auto *first = new Page(log, 'a'), *second = new Page(log, 'b');
+  sheet.addPage("A", first);
+  sheet.addPage("B", second);
+  sheet.setHelp([&] { log += "help;"; });
+  const auto user = [&](QWidget&) {
+    EXPECT_FALSE(find(sheet, "apply").isEnabled());
+    first->mayLeave = false;
+    turnToPage(sheet, "B");
+    click(sheet, "ok");
+    EXPECT_TRUE(first->isVisible());
+    EXPECT_EQ(std::exchange(log, ""), "activate a;");
+
+    first->mayLeave = true;
+    second->mayApply = false;
+    second->setModified();
+    click(sheet, "ok");
+    EXPECT_TRUE(second->isVisible());
+    EXPECT_EQ(std::exchange(log, ""), "apply a;apply b;activate b;");
+
+    second->mayApply = true;
+    click(sheet, "apply");
+    EXPECT_FALSE(find(sheet, "apply").isEnabled());
+    press(sheet, Qt::Key_F1);
+    press(sheet, Qt::Key_Escape);
+  };
+  answering([&] { EXPECT_TRUE(sheet.run()); }, {{"Sheet", user}});
+  EXPECT_EQ(log, "apply a;apply b;help;cancel a;cancel b;");
+}
+
+TEST(MessageBox, ShowsPlainTextAndEscapeIsTheLastButton) {
+  const auto escape = [](QWidget& dialog) {
+    EXPECT_EQ(static_cast<QMessageBox&>(dialog).textFormat(), Qt::PlainText);
+    press(dialog, Qt::Key_Escape);
+  };
+  const auto ask = [](Buttons buttons) {
+    return showMessage(nullptr, "Ask", "<b>so</b>", Sign::kQuestion, buttons);
+  };
+  answering(
+      [&] {
+        EXPECT_EQ(ask(Buttons::kYesNo), Answer::kNo);
+        EXPECT_EQ(ask(Buttons::kYesNoCancel), Answer::kCancel);
+        EXPECT_EQ(ask(Buttons::kYesNoCancel), Answer::kYes);
+      },
+      {{"Ask", escape}, {"Ask", escape}, box("Ask", "<b>", "yes")});
+}
+
+TEST(Waiting, TheWindowLivesButCannotBeClosed) {
+  QWidget window;
+  window.show();
+  std::promise<void> looked;
+  QTimer::singleShot(0, [&] {
+    EXPECT_FALSE(window.close());
+    EXPECT_FALSE(window.isEnabled());
+    looked.set_value();
+  });
+  const auto work = [&] {
+    looked.get_future().wait();
+    throw std::range_error("from the worker");
+  };
+  EXPECT_THROW(runInBackground(window, work), std::range_error);
+  EXPECT_TRUE(window.isEnabled());
+  EXPECT_EQ(QGuiApplication::overrideCursor(), nullptr);
+}
+
+TEST(Icons, ComeFromBreezeWithoutADesktopAndNeverLack) {
+  EXPECT_EQ(icon("network-server-database").name(), "network-server-database");
+  EXPECT_FALSE(icon("nothing_like_it").pixmap(16).isNull());
+}
+
+TEST(Answering, FailsInsteadOfHanging) {
+  const auto show = [] { showMessage(nullptr, "Surprise", "text"); };
+  EXPECT_NONFATAL_FAILURE(show(), "unexpected dialog \"Surprise\"");
+  EXPECT_NONFATAL_FAILURE(answering(show, {{"Surprise", [](QWidget&) {}}}), "left open");
+  EXPECT_NONFATAL_FAILURE(answering([] {}, {box("Absent", "")}), "never opened");
+}
+
+}  // namespace
+}  // namespace widgets::testing
