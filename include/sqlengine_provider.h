@@ -516,6 +516,10 @@ DAM_API void dam_free_damobj_list(DAM_OBJ_LIST list);
  * statement speaks of. They are the statement's. Null for another kind. */
 DAM_API DAM_OBJ_LIST dam_getSchemaObjectList(DAM_HSTMT hstmt, int kind);
 
+/* The engine's own LFIP_ddl, which serves a static schema: CREATE and DROP of tables and indexes
+ * change the schema database, while views and ALTER TABLE succeed and change nothing. */
+DAM_API int dam_ip_ddl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+
 /* ---- The provider's entry points ----------------------------------------------------------- */
 
 /* The questions of LFIP_getSupport. One that is left unanswered counts as 0. */

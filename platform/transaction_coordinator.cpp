@@ -252,8 +252,8 @@ Vote voteOf(int xaCode) {
     if (code == xaCode) return vote;
   }
   if (xaCode >= kFirstRollbackCode && xaCode <= kLastRollbackCode) return Vote::kRolledBack;
-  // An error that has no vote of its own must not read as consent.
-  return xaCode < 0 ? Vote::kResourceFailure : Vote::kOk;
+  // A code that has no vote of its own must not read as consent.
+  return xaCode == kXaOk ? Vote::kOk : Vote::kResourceFailure;
 }
 
 std::shared_ptr<TransactionCoordinator> TransactionCoordinator::createInProcess() {

@@ -27,7 +27,7 @@ int OutputFile::descriptor() {
   if (descriptor_ < 0 && !path.empty()) {
     // Always O_APPEND: several connections may share a file.
     const int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | (append_ ? 0 : O_TRUNC);
-    descriptor_ = ::open(path.c_str(), flags, 0666);
+    descriptor_ = ::open(path.c_str(), flags, 0600);
     append_ |= descriptor_ >= 0;
   }
   return descriptor_;

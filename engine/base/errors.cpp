@@ -143,8 +143,12 @@ void failWithText(Message message, std::string_view text) {
   throw Failure{};
 }
 
+void addErrorWithState(std::string_view sqlState, std::string_view text) {
+  record(sqlState, Message::General, text);
+}
+
 void addOutOfRange(std::string_view destination) {
-  record("22003", Message::General,
+  addErrorWithState("22003",
          format(destination.empty() ? "Numeric value out of range."
                                     : "Numeric value out of range. %s.",
                 destination));
@@ -161,7 +165,7 @@ void recordException() noexcept {
       throw;
     } catch (const Failure&) {
     } catch (const std::bad_alloc&) {
-      record("HY001", Message::General, "Cannot allocate memory.");
+      addErrorWithState("HY001", "Cannot allocate memory.");
     } catch (const std::exception& exception) {
       record(sqlStateOf(Message::General), Message::General, exception.what());
     }

@@ -23,12 +23,10 @@ size_t valueLength(std::string_view text) {
   return std::min(text.find(';', end), text.size());
 }
 
-}  // namespace
-
-std::string maskProperties(std::string_view text) {
+std::string maskValues(std::string_view text, bool (*isSecret)(std::string_view key)) {
   std::string masked;
   for (size_t end; (end = text.find_first_of("=;")) != text.npos;) {
-    const bool secret = text[end] == '=' && namesSecret(text.substr(0, end));
+    const bool secret = text[end] == '=' && isSecret(text.substr(0, end));
     masked += text.substr(0, end + 1);
     text.remove_prefix(end + 1);
     if (secret) {
@@ -37,6 +35,14 @@ std::string maskProperties(std::string_view text) {
     }
   }
   return masked.append(text);
+}
+
+}  // namespace
+
+std::string maskProperties(std::string_view text) { return maskValues(text, namesSecret); }
+
+std::string maskCustomProperties(std::string_view text) {
+  return maskValues(text, [](std::string_view) { return true; });
 }
 
 std::string maskConfiguration(std::string_view text) {
@@ -59,9 +65,10 @@ std::string maskStatement(std::u16string_view sql) {
   std::string text = platform::toUtf8(sql);
   const std::string upper = platform::toUpper(text);
   // BY may be left out, and comments may stand anywhere, so all that follows counts as the
-  // password.
+  // password. What stands before it may be mistyped, so only a query is trusted to have none.
   constexpr std::string_view kIdentified = "IDENTIFIED", kBy = " BY ";
-  const size_t at = upper.find(kIdentified, upper.find("USER"));
+  const bool isQuery = platform::trim(upper).starts_with("SELECT") && upper.find("IDENTIFIED BY") == upper.npos;
+  const size_t at = isQuery ? upper.npos : upper.find(kIdentified);
   if (at == upper.npos) return text;
   const size_t end = at + kIdentified.size();
   text.resize(upper.compare(end, kBy.size(), kBy) == 0 ? end + kBy.size() - 1 : end);

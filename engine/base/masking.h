@@ -8,6 +8,8 @@ namespace engine {
 
 // Masks the value of every key that has "password" or "pwd" in its name, in pairs separated by ";".
 std::string maskProperties(std::string_view text);
+// Masks every value: nobody knows which of a client's own properties are secret.
+std::string maskCustomProperties(std::string_view text);
 // The same for an INI file, where the value of a line's own key runs to the end of the line.
 std::string maskConfiguration(std::string_view text);
 // Masks what follows IDENTIFIED BY.

@@ -7,12 +7,20 @@
 #include <atomic>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "engine/base/connection.h"
 
 namespace engine {
 
 class Evaluator;
+
+// The type of the value of a marker that is an operand of arithmetic.
+struct OperandType {
+  int code = 0;  // 0: it is planned without knowing
+  int scale = 0;
+  bool operator==(const OperandType&) const = default;
+};
 
 struct DamStmt {
   DamStmt(DamConn& connection, XmTree& tree)
@@ -51,6 +59,7 @@ struct DamStmt {
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
   int derivedTableCount = 0;
+std::vector<OperandType> operandTypes;  // by marker, as the plan assumes them; or empty
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs

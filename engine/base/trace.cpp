@@ -101,7 +101,7 @@ std::string header() {
 }
 
 void writeHeaderIfDue(TraceOutput& output, unsigned level) {
-  const bool due = level & kSeriousLevels || tracing(kChattyLevels);
+  const bool due = level & kSeriousLevels || output.mask & kChattyLevels;
   if (due && !std::exchange(output.headerWritten, true)) emit(output, header());
 }
 
@@ -119,6 +119,11 @@ std::string timestamp() {
 
 std::string prefixOf(const TmModule& module) {
   return module.flags & TM_FLAG_PREFIX ? format("%s ", module.prefix) : "";
+}
+
+// The engine's masks are those of whoever connected last, which must not fill the trace of another.
+bool wants(const TraceOutput& output, const TmModule& module, unsigned level) {
+  return &module == &providerModule.module || level & output.mask;
 }
 
 // Runs `write` on the trace of the current context, if it has one.
@@ -177,7 +182,8 @@ double secondsNow() {
 void writeTrace(const TmModule& module, unsigned level, const char* file, int line,
                 std::string_view pattern, FormatArguments arguments) noexcept {
   withOutput([&](TraceOutput& output) {
-    std::string text = formatText(pattern, arguments);
+if (!wants(output, module, level)) return;
+std::string text = formatText(pattern, arguments);
     if (!text.ends_with('\n')) text += '\n';
     writeLine(output, module, level, file, line, text);
   });
@@ -195,11 +201,23 @@ void lfds_trace_setup(const TraceOptions& options) {
       int64_t{1024} * (options.maxKilobytes < 0 ? defaultKilobytes : options.maxKilobytes);
 
   const auto verbosity = static_cast<size_t>(options.verbosity);
-  for (TmModule* module : {&utilityTrace, &memoryTrace, &driverTrace}) {
-    setMask(*module,
-            verbosity < std::size(kMaskOfVerbosity) ? kMaskOfVerbosity[verbosity] : kEveryLevel);
-  }
+  output.mask = verbosity < std::size(kMaskOfVerbosity) ? kMaskOfVerbosity[verbosity] : kEveryLevel;
+  for (TmModule* module : {&utilityTrace, &memoryTrace, &driverTrace}) setMask(*module, output.mask);
   writeHeaderIfDue(output, 0);
+}
+
+// The owner's descriptor may be closed at any moment, so the file is opened once more.
+void traceFromAnotherThread(const DamTls& owner, unsigned level, const std::function<void()>& lines) {
+  if (!tracing(level)) return;
+  guarded([&] {
+    DamTls borrowed(owner.settings);
+    borrowed.trace.started = borrowed.trace.headerWritten = true;
+    borrowed.trace.mask = owner.trace.mask;
+    borrowed.trace.maxBytes = owner.trace.maxBytes;
+    borrowed.trace.file.redirect(owner.trace.file.path, true);
+    const ContextScope scope(borrowed);
+    lines();
+  });
 }
 
 int driverTraceIndex() { return kDriverSlot; }
@@ -238,8 +256,7 @@ void tm_setArgs(intptr_t a1, intptr_t a2, intptr_t a3, intptr_t a4, intptr_t a5,
 
 void _tm_trace(int index, int level, const char* file, int line, const char* pattern) {
   withOutput([&](TraceOutput& output) {
-    if (const TmModule* module = moduleAt(index)) {
-      writeLine(output, *module, level, file, line, withProviderArguments(textOf(pattern)));
+    if (const TmModule* module = moduleAt(index); module && wants(output, *module, level)) { writeLine(output, *module, level, file, line, withProviderArguments(textOf(pattern)));
     }
   });
 }
@@ -247,8 +264,8 @@ void _tm_trace(int index, int level, const char* file, int line, const char* pat
 void _tm_tracew(int index, int level, const char* file, int line, const DAM_WCHAR* pattern) {
   withOutput([&](TraceOutput& output) {
     const TmModule* module = moduleAt(index);
-    if (!module) return;
-    const std::string text = withProviderArguments(platform::toUtf8(textOf(pattern)));
+    if (!module || !wants(output, *module, level)) return;
+const std::string text = withProviderArguments(platform::toUtf8(textOf(pattern)));
     writeLine(output, *module, level, file, line, text);
     if (tracing(TM_HEX_DUMPS, *module)) {
       const std::u16string wide = platform::toUtf16(text);
@@ -264,8 +281,8 @@ void tm_dump(int index, int level, const char* title, const void* data, int byte
   const TmModule* module = moduleAt(index);
   if (!module || !tracing(level & ~TM_TIMESTAMPS, *module)) return;
   withOutput([&](TraceOutput& output) {
-    std::string text = prefixOf(*module);
-    if (module->flags & TM_FLAG_HEADER) {
+    if (!wants(output, *module, level)) return;
+std::string text = prefixOf(*module); if (module->flags & TM_FLAG_HEADER) {
       text += format("%s:%d ", platform::fileNameOf(textOf(file)), line);
     }
     text += format("%s\n", title);
@@ -302,7 +319,10 @@ void tm_closeModule(int index) {
 }
 
 void tm_setModuleLevel(int index, uint32_t mask) {
-  if (TmModule* module = moduleAt(index)) setMask(*module, mask);
+  TmModule* module = moduleAt(index);
+  if (!module) return;
+  setMask(*module, mask);
+  if (currentContext && index != kProviderSlot) currentContext->trace.mask |= mask;
 }
 
 int tm_redirect(const char* file, int append, int closeAfterWrite) {

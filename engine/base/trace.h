@@ -12,6 +12,7 @@
 #include "engine/base/format.h"
 #include "engine/base/masking.h"
 #include "sqlengine_provider.h"
+#include <functional>
 
 // TRACE(TM_INFORMATION, "Table:%ls has %d rows", name, rows); the line end may be left out.
 #define TRACE(level, ...) TRACE_TO(::engine::driverTrace, level, __VA_ARGS__)
@@ -52,6 +53,9 @@ struct TraceOptions {
 
 // Points the current context's trace at a file, and sets the masks of all three modules.
 void lfds_trace_setup(const TraceOptions& options);
+
+// Runs `lines`, whose traces go to the file of a context that another thread may be serving.
+void traceFromAnotherThread(const DamTls& owner, unsigned level, const std::function<void()>& lines);
 
 // The index in `tmModule` of the module that providers trace to.
 int driverTraceIndex();

@@ -17,7 +17,7 @@ struct BlockHeader {
   uint32_t nextBlock;
 };
 constexpr size_t kHeaderBytes = sizeof(BlockHeader);
-constexpr size_t kLargestBlock = 64 << 10;
+constexpr size_t kLargestBlock = 64 << 10, kIndexBlock = 4 << 10;
 constexpr uint16_t kLongRecord = 0xFFFF;
 constexpr int kNamesToTry = 100;
 
@@ -126,6 +126,12 @@ std::shared_ptr<BlockFile> DiskCache::resultFile(DamConn& connection) {
 std::shared_ptr<BlockFile> DiskCache::sortFile(DamConn& connection, int number) {
   return std::make_shared<BlockFile>(pathOf(connection, format("sort%d", number)),
                                      connection.cacheOptions, 0);
+}
+
+std::shared_ptr<BlockFile> DiskCache::indexFile(DamConn& connection) {
+  DiskCacheOptions options = connection.cacheOptions;
+  options.dataBlockBytes = kIndexBlock;
+  return std::make_shared<BlockFile>(pathOf(connection, "index"), options, options.maxBytes);
 }
 
 RecordChain::Position RecordChain::end() const {

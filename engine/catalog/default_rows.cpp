@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "sqlengine_provider.h"
+#include "engine/types/xo_types.h"
 
 namespace engine {
 namespace {
@@ -45,7 +46,7 @@ ColumnSize dam_get_type_defaults(int dataType) {
     case SQL_REAL: return {7, 0, 4};
     case SQL_DATE: return {10, 0, 6};
     case SQL_TIME: return {8, 0, 6};
-    case SQL_TIMESTAMP: return {19, 0, 16};
+    case SQL_TIMESTAMP: return {kTimestampSize, kTimestampScale, 16};
     default: return {};
   }
 }

@@ -13,16 +13,9 @@
 #include "engine/catalog/view_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "engine/catalog/schema_memory.h"
 
 namespace engine {
-
-// Tells the states of the file of columns apart, which every definition and every drop changes.
-struct ColumnsVersion {
-  ino_t inode = 0;
-  off_t bytes = 0;
-  int64_t seconds = 0, nanoseconds = 0;
-  bool operator==(const ColumnsVersion&) const = default;
-};
 
 // A table or view as a statement has found it.
 struct BoundDefinition {
@@ -30,7 +23,7 @@ struct BoundDefinition {
   std::u16string qualifier, owner, name;
   bool isView;
   std::string fingerprint;
-  ColumnsVersion version;  // in which it was last seen to be so
+  FileVersion version;  // of the file of columns, in which it was last seen to be so
 };
 
 namespace {
@@ -42,11 +35,11 @@ constexpr int kNotPseudoColumn = 1;
 class Lookup {
  public:
   Lookup(DamStmt& statement, XmTree& tree)
-      : folder_(statement.connection.schemaPath),
+      : connection_(statement.connection), folder_(connection_.schemaPath),
         lock_(folder_, FolderLock::kRead, &statement),
         tree_(tree) {}
 
-  // The first table or procedure that the name can mean.
+  // The table or procedure that the name means: the user's own, or else the first.
   DamObj* find(int kind, const ObjectName& name, const NameDefaults& defaults) {
     DamObj* object = nullptr;
     findRow(lock_, schemaFile(folder_, kind), [&](SchemaRow& row) {
@@ -58,8 +51,9 @@ class Lookup {
             !row.is(kQualifierField, *defaults.qualifier))
           return false;
       }
-      object = &row.toObject(tree_, kind);
-      return true;
+      const bool decides = !name.owner.empty() || isOwnName(connection_, row.text(kOwnerField));
+      if (decides || !object) object = &row.toObject(tree_, kind);
+      return decides;
     });
     return object;
   }
@@ -103,15 +97,15 @@ class Lookup {
            (table.is(kTableTypeField, kViewType) && table.is(kOwnerField, kSystemOwner));
   }
 
-  const std::string& folder_;
+  const DamConn& connection_;
+const std::string& folder_;
   FolderLock lock_;
   XmTree& tree_;
 };
 
-ColumnsVersion columnsVersion(const DamConn& connection) {
-  struct stat status {};
-  stat(schemaFile(connection.schemaPath, DAMOBJ_TYPE_COLUMN).path.c_str(), &status);
-  return {status.st_ino, status.st_size, status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+// Every definition and every drop changes the file of columns.
+FileVersion columnsVersion(const DamConn& connection) {
+  return versionOf(connection.schemaPath, DAMOBJ_TYPE_COLUMN);
 }
 
 // All that a plan takes from a definition, in one text. Indexes only filter, so they may change.
@@ -137,12 +131,39 @@ void requireSame(DamStmt& statement, BoundDefinition& bound) {
   if (columnsVersion(statement.connection) == bound.version) return;
   XmTree tree;
   Lookup lookup(statement, tree);
-  if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint) {
-    failWithText(Message::General, format("The definition of <%ls> has changed since the statement "
-                                          "was prepared. Prepare it again.",
-                                          bound.name));
-  }
+  if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint)
+    failForChangedDefinition(bound.name);
   bound.version = columnsVersion(statement.connection);
+}
+
+// All that decides which table a name means.
+std::u16string keyOf(const DamConn& connection, const ObjectName& name, const NameDefaults& defaults) {
+  std::u16string key;
+  for (const std::u16string_view part :
+       {name.qualifier, name.owner, name.name, defaults.qualifier.value_or(u""),
+        std::u16string_view(connection.currentOwner)}) {
+    key.append(part) += u'\0';
+  }
+  return key;
+}
+
+StoredTable readTable(DamStmt& statement, XmTree& tree, const ObjectName& name,
+                      const NameDefaults& defaults, const std::u16string& key) {
+  SchemaMemory& memory = *statement.connection.schemaMemory;
+  const std::string& folder = statement.connection.schemaPath;
+  const FolderLock lock(folder, FolderLock::kRead, &statement);
+  memory.refresh(folder);
+  XmTree* lasting = memory.newTree();
+  Lookup lookup(statement, lasting ? *lasting : tree);
+  StoredTable stored = lookup.findTable(name, defaults);
+  const DamTableObjW& table = stored.table;
+  // A view's text is in a file of its own, which is not watched.
+  if (sameName(table.table_type, kViewType)) return stored;
+  const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};
+  lookup.addAll(DAMOBJ_TYPE_FKEY, fullName, stored.keys);
+  lookup.addAll(DAMOBJ_TYPE_STAT, fullName, stored.indexes);
+  if (lasting) memory.remember(key, stored);
+  return stored;
 }
 
 // A dynamic schema needs the files only if it is to have views.
@@ -177,6 +198,11 @@ const char* csv_type_name(int type) {
 
 }  // namespace
 
+bool isOwnName(const DamConn& connection, std::u16string_view owner) {
+  return sameName(owner, connection.currentOwner) ||
+         (!connection.user.empty() && sameName(owner, connection.user));
+}
+
 void prepareSchemaFolder(DamConn& connection) {
   const std::string& folder = connection.schemaPath;
   if (platform::pathExists(schemaFile(folder, DAMOBJ_TYPE_TABLE).path) ||
@@ -189,21 +215,26 @@ void prepareSchemaFolder(DamConn& connection) {
 
 StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                 const NameDefaults& defaults) {
-  Lookup lookup(statement, tree);
-  StoredTable stored = lookup.findTable(name, defaults);
+  DamConn& connection = statement.connection;
+  if (!connection.schemaMemory) connection.schemaMemory = std::make_shared<SchemaMemory>();
+  SchemaMemory& memory = *connection.schemaMemory;
+  const std::u16string key = keyOf(connection, name, defaults);
+  const StoredTable* known = memory.find(connection.schemaPath, key);
+  const StoredTable stored = known ? *known : readTable(statement, tree, name, defaults, key);
+
   const DamTableObjW& table = stored.table;
-  const bool isView = sameName(table.table_type, kViewType);
-  if (!isView) {
-    const ObjectName fullName{table.table_qualifier, table.table_owner, name.name};
-    lookup.addAll(DAMOBJ_TYPE_FKEY, fullName, stored.keys);
-    lookup.addAll(DAMOBJ_TYPE_STAT, fullName, stored.indexes);
-  }
   statement.definitions = statement.queryTree->make<BoundDefinition>(
-      statement.definitions, table.table_qualifier, table.table_owner, table.table_name, isView,
-      fingerprintOf(stored), columnsVersion(statement.connection));
+      statement.definitions, table.table_qualifier, table.table_owner, table.table_name,
+      sameName(table.table_type, kViewType), fingerprintOf(stored), memory.columnsVersion());
   TRACE(TM_PROVIDER_RESULT, "Schema Info for Table:%ls. UserData=%ls. FunctionSupport=%x",
         name.name, table.lf_userdata, csv_wtoi(table.lf_support));
   return stored;
+}
+
+void failForChangedDefinition(std::u16string_view table) {
+  failWithText(Message::General, format("The definition of <%ls> has changed since the statement "
+                                        "was prepared. Prepare it again.",
+                                        table));
 }
 
 void requireSameDefinitions(DamStmt& statement) {

@@ -1,6 +1,7 @@
 // The schema database: six record files in the connection's schema folder that describe the tables,
-// views and procedures of a static schema. They are the data files of the system tables. Nothing is
-// cached, so every statement sees what other processes have defined.
+// views and procedures of a static schema. They are the data files of the system tables. A table is
+// remembered only while these files stay as they are (schema_memory.h), so every statement sees what
+// other processes have defined.
 //
 // The lookups answer with schema objects, as a provider's schema function would. In these, numbers
 // that the file leaves empty are 0, `lf_nullable` is 0 or 1, and empty texts are empty, not NULL;
@@ -22,6 +23,10 @@ struct DamStmt;
 // and has neither them nor a binary schema. For connecting with a static schema.
 void prepareSchemaFolder(DamConn& connection);
 
+// Whether the tables and views of this owner are the user's own, which a name without an owner
+// means before any others.
+bool isOwnName(const DamConn& connection, std::u16string_view owner);
+
 // What a name without qualifier or owner must have; without a default, anything.
 struct NameDefaults {
   std::optional<std::u16string_view> qualifier;
@@ -36,8 +41,8 @@ struct StoredTable {
   DamObjList& indexes;
   std::u16string viewText;
 };
-// Fails with "Base table not found". The objects live in `tree`. The statement remembers the
-// answer.
+// Fails with "Base table not found". The objects last until the connection's next lookup, and no
+// longer than `tree`. The statement remembers the answer.
 StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                 const NameDefaults& defaults);
 
@@ -49,6 +54,7 @@ StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectNa
 // calls the second under the lock that it opens the table's file with.
 void requireSameDefinitions(DamStmt& statement);
 void requireSameDefinition(DamStmt& statement, std::u16string_view table);
+[[noreturn]] void failForChangedDefinition(std::u16string_view table);
 
 // Adds the primary key of a table, and the foreign keys that refer to it.
 void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,

@@ -392,7 +392,10 @@ void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
   if (command->run && node.ddl) (Definition(node, data).*command->run)();
 }
 
+}  // namespace engine
+
 int dam_ip_ddl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t* rows) {
+  using namespace engine;
   TRACE_CALL();
   return guarded(DAM_FAILURE, [&] {
     if (!hstmt->hstmt->connection.properties.allowSchemaUpdate)
@@ -402,5 +405,3 @@ int dam_ip_ddl(IP_HDBC, DAM_HSTMT hstmt, int type, int64_t* rows) {
     return DAM_SUCCESS;
   });
 }
-
-}  // namespace engine

@@ -23,7 +23,6 @@ enum class TableData { kInFolder, kWithProvider };
 // Carries out one data-definition statement. Views and ALTER TABLE need nothing here.
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data);
 
-// The DDL entry of a plug-in with a static schema.
-int dam_ip_ddl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+
 
 }  // namespace engine

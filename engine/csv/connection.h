@@ -62,6 +62,9 @@ void printProgress(std::string_view pattern, const Arguments&... arguments) {
   std::fflush(stdout);
 }
 
+// The one procedure that does more than print. Its user data is the path of a file.
+inline constexpr char16_t kSampleProcedure[] = u"UPDATE_EMP";
+
 int csv_ip_execute(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, DAM_HCOL searchColumn, int64_t* rows);
 int csv_ip_procedure(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
 int csv_ip_init_scalar(IP_HDBC ipHdbc, XM_TREE tree, DAM_HSCALARLIST functions);

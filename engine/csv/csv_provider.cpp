@@ -74,7 +74,7 @@ int csv_ip_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSo
     TRACE(TM_CALL,
           "csv_ip_connect(sCurrentCatalog=<%s> sIPProperties=<%s> sIPCustomProperties=<%s>) has "
           "been called",
-          catalog, maskProperties(textOf(properties)), maskProperties(textOf(customProperties)));
+          catalog, maskProperties(textOf(properties)), maskCustomProperties(textOf(customProperties)));
     const auto& environment = *static_cast<const CsvEnvironment*>(henv);
     if (hdbc && hdbc->client) {
       TRACE(TM_INFORMATION, "csv_ip_connect() ServiceIPPath:%s", hdbc->client->serviceIpPath);
@@ -237,6 +237,11 @@ int csv_ip_endTransaction(DAM_HDBC hdbc, IP_HDBC, int kind) {
   if (kind == DAM_PREPARE_TO_COMMIT) {
     TRACE(TM_CALL, "%s() has been called FOR PREPARE_TO_COMMIT. ", __func__);
     logPreparedTransaction(*hdbc);
+  } else if (std::exchange(hdbc->transaction.hasWrittenThrough, false) && kind == DAM_ROLLBACK) {
+    guarded([&] {
+      damdrv_addErrorEx(hdbc, nullptr, "01000", 0,
+                        "The store has no transactions. The changes were kept.");
+    });
   }
   return DAM_SUCCESS;
 }

@@ -49,6 +49,19 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
   return text;
 }
 
+// A text that has too many characters for its column only by trailing blanks loses those.
+template <class Char>
+std::basic_string_view<Char> fitted(std::basic_string_view<Char> text, const SqlColNode& column) {
+  const int size = column.type.precision;
+  if (size <= 0 || std::ssize(text) <= size) return text;
+  size_t end = 0;
+  for (int i = 0; i < size && end < text.size(); ++i) platform::nextCharacter(text, end);
+  if (text.find_first_not_of(' ', end) == text.npos) return text.substr(0, end);
+  addErrorWithState("22001", format("String data, right truncation. Column:%ls holds %d characters.",
+                                    column.name, size));
+  throw Failure{};
+}
+
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
   const XoType type = column.type.code;
   // In the wide numeric types, text that is no number has always counted as 0.
@@ -147,8 +160,8 @@ void addValue(RecordBuilder& record, const SqlColNode& column, const Value& valu
   const Value whole = flatten(convert(value, type, scratch), scratch);
   if (isText(type) && whole.length == 0 && !column.type.nullable)
     fail(Message::NullForNotNull, column.name);
-  if (isWideText(type)) return record.add(whole.wideText());
-  if (isNarrowText(type)) return record.add(whole.text());
+  if (isWideText(type)) return record.add(fitted(whole.wideText(), column));
+  if (isNarrowText(type)) return record.add(fitted(whole.text(), column));
   ShortText buffer;
   const std::string_view text =
       isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer);

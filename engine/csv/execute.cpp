@@ -132,6 +132,9 @@ void traceQuery(const SqlStmtNode& node) {
         table.qualifier, table.owner, table.name, table.alias);
   TRACE(kLevel, "csv_alloc_stmt().  Query is %s",
         node.flags & kStmtNested ? "Nested query" : "not a Nested query");
+  TRACE(kLevel, "csv_alloc_stmt() Current Fetch Block Size is set to %d rows", node.hstmt->fetchBlockSize);
+  if (node.resultTable)
+    TRACE(kLevel, "csv_alloc_stmt().  Join Query Size: %d", node.resultTable->query->tables.size());
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
   TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
   TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);

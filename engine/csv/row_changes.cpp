@@ -4,6 +4,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/validate/validate.h"
+#include "engine/csv/schema_guard.h"
 
 namespace engine {
 namespace {
@@ -42,9 +43,11 @@ class Targets {
 
 std::string_view withQuotes(const RawField& field) { return {field.start - 1, field.size + 2u}; }
 
+bool changesSchema(const SqlStmtNode& node) { return node.tables.front()->flags & kTableSystem; }
+
 // A statement that has the word anywhere in its text leaves its rows as deleted lines.
 bool deletesAll(const SqlStmtNode& node) {
-  return !node.where && !lfwcsistr(node.hstmt->text.c_str(), u"WHERE");
+  return !node.where && !changesSchema(node) && !lfwcsistr(node.hstmt->text.c_str(), u"WHERE");
 }
 
 }  // namespace
@@ -62,7 +65,8 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
     for (const auto& [info, value] : targets.all())
       value == Targets::kNone ? record.add("")
                               : addValue(record, *info.column, row[value], scratch);
-    file.add(record.line());
+    if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
+file.add(record.line());
   }
   return rows.size();
 }
@@ -98,7 +102,8 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     }
     const size_t restAt = withQuotes(*last).end() - line.begin();
     if (restAt < line.size()) record.addRaw(line.substr(restAt + 1));
-    file.replace(record.line());
+    if (changesSchema(node)) checkSchemaChange(node, line, record.line());
+file.replace(record.line());
     checked.reset();
     ++count;
   }
@@ -115,7 +120,8 @@ int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
       node.hstmt->checkAbort();
       ++count;
     } else if (rows.wantedRow(line)) {
-      file.remove();
+      if (changesSchema(node)) checkSchemaChange(node, line, {});
+file.remove();
       ++count;
     }
   }

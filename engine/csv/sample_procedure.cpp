@@ -80,7 +80,7 @@ void runProcedure(SqlStmtNode& call) {
                 procedure.owner, procedure.name);
   printProgress("[CSV IP]                 User data: %s\n", procedure.userData);
   const Employee employee = printParameters(call);
-  if (!sameName(procedure.name, u"UPDATE_EMP")) return;
+  if (!sameName(procedure.name, kSampleProcedure)) return;
 
   const RecordFile file{platform::toUtf8(procedure.userData), kEmployeeFields};
   if (!platform::isFile(file.path)) file.failToOpen();

@@ -97,7 +97,9 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   if (!value->isLiteral()) replace(flatten(*value, rowMemory_));
   if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
       connection.properties.convertNumericValues) {
-    replace(dam_cvrtNumStr(*value, described.type.scale, rowMemory_));
+    // A NUMERIC is cut to its scale. A DECIMAL is only padded.
+    const int ownPlaces = type == SQL_DECIMAL ? DecimalDigits(value->text()).places() : 0;
+    replace(dam_cvrtNumStr(*value, std::max(described.type.scale, ownPlaces), rowMemory_));
   }
   const int size = fixedSize(value->type);
   return {reported(value->type), value->data(), size ? size : value->length};

@@ -5,6 +5,9 @@
 #include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
+#include <charconv>
+#include <cmath>
 
 namespace engine {
 namespace {
@@ -23,30 +26,93 @@ Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   return Value::ofChain(chain, type);
 }
 
+// The arithmetic that a marker is an operand of, or null.
+const SqlValExp* operationOf(const SqlValNode& marker) {
+  const SqlValExp* above = nodeCast<SqlValExp>(marker.parent->parent);
+  return above && above->isArithmetic() ? above : nullptr;
+}
+
+// The fewest digits that give the same number back, with an exponent only where zeros would abound.
+Value approximateAsText(double x, Arena& arena) {
+  const bool plain = x == 0 || (std::abs(x) >= 1e-4 && std::abs(x) < 1e15);
+  ShortText buffer;
+  const char* end = std::to_chars(buffer.bytes, std::end(buffer.bytes), x,
+                                  plain ? std::chars_format::fixed : std::chars_format::scientific)
+                        .ptr;
+  return copyText(std::string_view(buffer.bytes, end), SQL_VARCHAR, arena);
+}
+
+// The text of a REAL or a DOUBLE as the number that it stands for, in a form that becomes `wanted`
+// without losing digits. Any other text stays as it is.
+Value approximateFor(const Value& text, XoType wanted, Arena& arena) {
+  Value number;
+  if (convertForStoring(text, SQL_DOUBLE, arena, number) != Conversion::Done) return text;
+  const bool asDigits = isText(wanted) || (isDecimal(wanted) && std::isfinite(number.real));
+  return asDigits ? approximateAsText(number.real, arena) : number;
+}
+
+// A number or a date in the type that its literal would have beside `operation`; else empty. Exact
+// numbers reach the engine as text, so a text may be one unless texts are being joined.
+Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& arena) {
+  if (given.isNull() || isBinary(givenType) || (isText(givenType) && isText(operation))) return {};
+  const auto as = [&](XoType type) {
+    Value value;
+    return convertForStoring(given, type, arena, value) == Conversion::Done ? value : Value{};
+  };
+  if (isDateTime(givenType)) return as(givenType);
+  if (isDecimal(operation)) {
+    if (const Value exact = as(SQL_NUMERIC); !exact.isEmpty()) return exact;
+  }
+  const Value text = convert(given, SQL_VARCHAR, arena);
+  if (!isFloating(givenType) && text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
+    for (const XoType type : {SQL_INTEGER, SQL_BIGINT, SQL_NUMERIC}) {
+      if (const Value whole = as(type); !whole.isEmpty()) return whole;
+    }
+  }
+  return as(SQL_DOUBLE);
+}
+
 }  // namespace
 
-void Parameters::collect(SqlStmtNode* root) {
-  values_.reset();
-  markers_.assign(root ? root->paramCount : 0, {});
-  if (markers_.empty()) return;
-  for (SqlValNode* node : nodesOf<SqlValNode>(root)) {
+void Parameters::findPlaces(SqlStmtNode& root) {
+  for (Marker& marker : markers_) marker.places.clear();
+  for (SqlValNode* node : nodesOf<SqlValNode>(&root)) {
     if (node->type != SqlValType::kParam) continue;
     if (node->param.number >= count()) {
       failWithText(Message::General,
                    format("Invalid parameter number :%d. The statement's markers are :0 to :%d.",
                           node->param.number, count() - 1));
     }
-    auto& places = markers_[node->param.number];
+    auto& places = markers_[node->param.number].places;
     if (std::find(places.begin(), places.end(), node) == places.end()) places.push_back(node);
+  }
+}
+
+void Parameters::collect(SqlStmtNode* root) {
+  markers_.assign(root ? root->paramCount : 0, {});
+  if (!markers_.empty()) findPlaces(*root);
+  for (Marker& marker : markers_) {
+    if (!marker.places.empty()) marker.described = marker.places.front()->param;
+    for (const SqlValNode* place : marker.places) {
+      if (const SqlValExp* operation = operationOf(*place))
+        marker.operation = operation->operandType;
+    }
   }
   reset();
 }
 
+void Parameters::moveTo(SqlStmtNode& root) {
+  findPlaces(root);
+  for (int index = 0; index < count(); ++index) {
+    if (!markers_[index].given.isEmpty() && !bind(index)) throw Failure{};
+  }
+}
+
 const SqlParam& Parameters::describe(int number) const {
-  if (number < 1 || number > count() || markers_[number - 1].empty()) {
+  if (number < 1 || number > count() || markers_[number - 1].places.empty()) {
     failWithText(Message::General, "Invalid parameter number.");
   }
-  return markers_[number - 1].front()->param;
+  return markers_[number - 1].described;
 }
 
 bool Parameters::set(int index, bool isNull, const void* data, XoType type, int64_t bytes) {
@@ -56,30 +122,51 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
           count(), index);
     return true;
   }
-  const auto& places = markers_[index];
-  const auto unset = [&] {
-    for (SqlValNode* marker : places) marker->value = {};
-  };
-  unset();
+  Marker& marker = markers_[index];
+  marker.unset();
   if (!isNull && (bytes > INT32_MAX || (!data && bytes != 0))) {
     fail(Message::InvalidParameterValue, index + 1);
   }
+  marker.givenType = type;
+  marker.given = isNull ? Value::null(type) : copyOfGiven(data, type, bytes, values_);
+  if (marker.operation != XO_TYPE_NONE)
+    marker.operand = asOperand(marker.given, type, marker.operation, values_);
+  return bind(index);
+}
 
-  const Value given = isNull ? Value::null(type) : copyOfGiven(data, type, bytes, values_);
-  for (SqlValNode* marker : places) {
-    const XoType described = marker->param.type;
+bool Parameters::bind(int index) {
+  Marker& marker = markers_[index];
+  const XoType type = marker.givenType;
+  for (SqlValNode* place : marker.places) {
+    const bool isOperand = operationOf(*place);
+    if (isOperand && !marker.operand.isEmpty()) {
+      place->value = marker.operand;
+      continue;
+    }
+    // An operand that was planned for an earlier value is again what it was described as.
+    const XoType described = isOperand ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : type;
-    if (marker->param.compared && (isInteger(wanted) || wanted == SQL_DATE)) {
-      marker->value = given;
-      if (makeComparable(marker->value, wanted, values_)) continue;
+    const Value given = isFloating(type) && !marker.given.isNull()
+                            ? approximateFor(marker.given, wanted, values_)
+                            : marker.given;
+    const bool compared = place->param.compared;
+    if (compared && (isInteger(wanted) || wanted == SQL_DATE)) {
+      place->value = given;
+      if (makeComparable(place->value, wanted, values_)) continue;
     }
-    const Conversion outcome =
-        isNull || arrivesAsItIs(type)
-            ? xo_itype_cvrt(given, wanted, values_, marker->value)
-            : xo_itype_str_to_val(given.text(), wanted, values_, marker->value);
+    Conversion outcome;
+    if (isDecimal(wanted) && given.isLiteral() && isFloating(given.type)) {
+      outcome = Conversion::OutOfRange;  // infinite, or not a number
+    } else if (!compared) {
+      outcome = convertForStoring(given, wanted, values_, place->value);
+    } else if (given.isLiteral() && isNarrowText(given.type)) {
+      outcome = xo_itype_str_to_val(given.text(), wanted, values_, place->value);
+    } else {
+      outcome = xo_itype_cvrt(given, wanted, values_, place->value);
+    }
     if (outcome == Conversion::Done) continue;
-    unset();
+    marker.unset();
     recordCause(outcome, format("Parameter:%d", index + 1));
     if (!arrivesAsItIs(type)) fail(Message::InvalidParameterValue, index + 1);
     addError(Message::ParameterConversion, index + 1, type, wanted);
@@ -88,20 +175,35 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
   return true;
 }
 
+std::vector<OperandType> Parameters::operandTypes(std::vector<OperandType> planned) const {
+  for (int index = 0; index < count(); ++index) {
+    const Marker& marker = markers_[index];
+    const Value& value = marker.operand;
+    // A NULL suits every plan.
+    if (marker.given.isNull() || (value.isEmpty() && planned.empty())) continue;
+    planned.resize(count());
+    planned[index] = {value.type, isDecimal(value.type) ? DecimalDigits(value.text()).places() : 0};
+  }
+  return planned;
+}
+
 void Parameters::dam_check_params_set() const {
-  for (const auto& places : markers_) {
-    for (SqlValNode* marker : places) {
-      if (!marker->value.isEmpty() || marker->param.kind > kProcInput) continue;
+  for (const Marker& marker : markers_) {
+    for (SqlValNode* place : marker.places) {
+      if (!place->value.isEmpty() || place->param.kind > kProcInput) continue;
       TRACE(TM_WARNING, "sqldrv_open_cursor() Parameter values were not provided");
-      fail(Message::ParameterNotSet, marker->param.number + 1);
+      fail(Message::ParameterNotSet, place->param.number + 1);
     }
   }
 }
 
+void Parameters::Marker::unset() {
+  given = operand = {};
+  for (SqlValNode* place : places) place->value = {};
+}
+
 void Parameters::reset() {
-  for (const auto& places : markers_) {
-    for (SqlValNode* marker : places) marker->value = {};
-  }
+  for (Marker& marker : markers_) marker.unset();
   values_.reset();
 }
 

@@ -1,8 +1,14 @@
 // The markers of a prepared statement and the values bound to them, which last for one execution.
+//
+// A value takes the type that its marker is described with. The exception is a number or a date for
+// a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the literal 1.5
+// would, although the marker is described as an INTEGER. Such a value keeps a type of its own, and
+// the statement is planned again for that type (StatementDriver::planForOperands).
 #pragma once
 
 #include <vector>
 
+#include "engine/base/statement.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
 
@@ -10,8 +16,10 @@ namespace engine {
 
 class Parameters {
  public:
-  // Finds the markers of a planned statement; null forgets them.
+  // Finds and describes the markers of a planned statement; null forgets them.
   void collect(SqlStmtNode* root);
+  // Gives the values to the markers of another plan of the same text. The descriptions stay.
+  void moveTo(SqlStmtNode& root);
 
   int count() const { return static_cast<int>(markers_.size()); }
   // `number` counts from 1.
@@ -22,13 +30,27 @@ class Parameters {
   // value that doesn't convert; any other refusal throws. A refused parameter is unset.
   bool set(int index, bool isNull, const void* data, XoType type, int64_t bytes);
 
+  // What DamStmt::operandTypes must be for the values that are set, given what it is now.
+  std::vector<OperandType> operandTypes(std::vector<OperandType> planned) const;
+
   // Fails for the first input without a value.
   void dam_check_params_set() const;
   void reset();
 
  private:
-  // By index. A marker may stand in several places, as :1 does, or in none.
-  std::vector<std::vector<SqlValNode*>> markers_;
+  struct Marker {
+    void unset();
+    std::vector<SqlValNode*> places;  // several, as :1 may have, or none
+    SqlParam described;
+    XoType operation = XO_TYPE_NONE;  // the type of the arithmetic that it is an operand of
+    XoType givenType = XO_TYPE_NONE;
+    Value given, operand;  // `operand` is empty unless the value keeps its own type
+  };
+
+  void findPlaces(SqlStmtNode& root);
+  bool bind(int index);
+
+  std::vector<Marker> markers_;
   Arena values_;
 };
 

@@ -8,6 +8,8 @@
 #include "engine/plan/planner.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/walk.h"
+#include "engine/base/preparation_budget.h"
+#include <tuple>
 
 namespace engine {
 namespace {
@@ -33,6 +35,11 @@ bool worksOnRows(const SqlStmtNode& query) {
   return query.type >= DAM_SELECT && query.type <= DAM_SELECT_FOR_UPDATE;
 }
 
+bool haveSameResult(const SqlStmtNode& a, const SqlStmtNode& b) {
+  const auto typeOf = [](const SqlValExp* item) { return item->describedType().code; };
+  return std::ranges::equal(a.selectList, b.selectList, {}, typeOf, typeOf);
+}
+
 // Gives a tree for the next use, keeping the pages of the last.
 XmTree* emptied(XmTree*& child, XmTree& parent) {
   if (child) child->reset();
@@ -47,20 +54,15 @@ void StatementDriver::prepare(std::u16string_view sql) {
   ConnectionDriver::of(connection).requireConnected();
   endSeries();
   close();
-  prepared_ = passThrough = false;
-  derivedTableCount = 0;
-  definitions = nullptr;
-  query = currentTableStatement = nullptr;
+  prepared_ = false;
+  query = nullptr;
+  operandTypes.clear();
   parameters.collect(nullptr);
   describeResult(nullptr, 0);
   text = sql;
-  // Looking tables up may mean waiting for another's change.
-  cancelled = false;
-  startClock();
+  emptied(queryTree, tree);
   try {
-    query = sql_parse_stmt(this, *emptied(queryTree, tree), text);
-    dam_plan_stmt(*this);
-    dam_verify_stmt_support(*this);
+    plan();
     parameters.collect(query);
   } catch (...) {
     TRACE(TM_ERROR, "sqldrv_prepare_stmt() Error parsing the query");
@@ -70,11 +72,49 @@ void StatementDriver::prepare(std::u16string_view sql) {
     throw;
   }
   prepared_ = true;
-  deadline = 0;
   describeResult(query->resultTable, query->resultColumnCount);
   TRACE(TM_INFORMATION,
         "sqldrv_prepare_stmt() Query is parsed successfully. Result Column Count = %d",
         columnCount_);
+}
+
+void StatementDriver::plan() {
+  passThrough = false;
+  derivedTableCount = 0;
+  definitions = nullptr;
+  query = currentTableStatement = nullptr;
+  // Looking tables up may mean waiting for another's change.
+  clearCancel();
+  startClock();
+  const PreparationBudget budget(*this);
+  query = sql_parse_stmt(this, *queryTree, text);
+  dam_plan_stmt(*this);
+  dam_verify_stmt_support(*this);
+  deadline = 0;
+}
+
+// The old plan stays until the new one stands, since the caller may go on with other values.
+void StatementDriver::planForOperands() {
+  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
+  if (types == operandTypes) return;
+  TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the types of the parameters.");
+  
+  const std::tuple old{queryTree, query, definitions, passThrough, operandTypes};
+  XmTree* const oldTree = std::exchange(queryTree, tree.newChild());
+  const SqlStmtNode& oldQuery = *query;
+  operandTypes = std::move(types);
+  try {
+    plan();
+    if (!query->tables.empty() && !haveSameResult(oldQuery, *query)) failForChangedDefinition(query->tables.front()->name);
+  } catch (...) {
+    XmTree::free(queryTree);
+    std::tie(queryTree, query, definitions, passThrough, operandTypes) = old;
+    currentTableStatement = nullptr;
+    throw;
+  }
+  XmTree::free(oldTree);
+  describeResult(query->resultTable, query->resultColumnCount);
+  parameters.moveTo(*query);
 }
 
 void StatementDriver::declareCursor(std::string_view name) {
@@ -95,6 +135,7 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 void StatementDriver::requireReady() {
   if (!prepared_) failForCallOrder("Statement has not been prepared.");
   parameters.dam_check_params_set();
+planForOperands();
 }
 
 // A provider that has failed to roll back, or to begin the next, has left the connection without.
@@ -118,9 +159,9 @@ void StatementDriver::endSeries() {
 }
 
 ResultState StatementDriver::startExecution() {
-  cancelled = false;
-  startClock();
-  resumeTransactions();
+  clearCancel();
+startClock();
+resumeTransactions();
   emptied(executionTree, tree);
   execution_ = &dam_execute_stmt(*this);
   try {
@@ -268,8 +309,11 @@ int StatementDriver::fetch() {
     atEnd_ = true;
     return LFDS_NO_DATA;
   }
-  ++rowsReturned_;
-  ++rowsInBlock_;
+  if (++rowsReturned_ == rowLimit_) {
+    TRACE(TM_INFORMATION, "sqldrv_fetch_row() Marked limit of result set%s.", rowLimit_ == maxRows ? "" : " based on TOP clause");
+  }
+  if (++rowsInBlock_ == fetchBlockSize)
+    TRACE(TM_INFORMATION, "sqldrv_fetch_row() Marked Result Buffer full in FetchBlock mode.");
   return LFDS_SUCCESS;
 }
 
@@ -293,7 +337,15 @@ void StatementDriver::abandon() noexcept {
 }
 
 void StatementDriver::cancel() {
-  if (connection.settings().config.cancelSupport) cancelled = true;
+  if (!connection.settings().config.cancelSupport) return;
+  traceFromAnotherThread(connection.context, TM_INFORMATION, [&] {
+    TRACE(TM_INFORMATION, "Statement:0x%lx is being marked for Cancel.", this);
+  });
+  cancelled = true;
+}
+void StatementDriver::clearCancel() {
+  if (cancelled.exchange(false))
+    TRACE(TM_INFORMATION, "Statement:0x%lx has been cleared of Cancel.", this);
 }
 
 }  // namespace engine

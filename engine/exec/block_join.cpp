@@ -15,7 +15,7 @@ std::optional<JoinKeys::Equality> dam_is_block_join_cond(const SqlCond* cond,
   if (inner < table.firstOwnSlot || outer == RowLayout::kNoSlot || outer >= table.firstOwnSlot) {
     return std::nullopt;
   }
-  return JoinKeys::Equality{cond, inner, cond->right};
+  return JoinKeys::Equality{cond, cond->left, cond->right};
 }
 
 }  // namespace
@@ -24,8 +24,8 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
                                                                       SqlStmtNode& node,
                                                                       const SearchPlan& plan) {
   const SqlTableNode& table = *node.tables.front();
-  std::vector<JoinKeys::Equality> equalities;
-  SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
+  TRACE(TM_INFORMATION, "%s() Checking inner table:%ls.", __func__, table.name);
+std::vector<JoinKeys::Equality> equalities; SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
   bool joinsUnderOr = false;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
@@ -47,7 +47,8 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
         sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
   }
 
-  const SqlStmtNode& join = *node.resultTable->query;
+  if (further && table.joinCondition) TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
+const SqlStmtNode& join = *node.resultTable->query;
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   const std::pair<bool, const char*> obstacles[] = {
       {join.isCorrelated() || hasCorrelatedSubquery(join.where) || hasCorrelatedSubquery(condition),
@@ -64,8 +65,11 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
           table.name);
     return nullptr;
   }
-  TRACE(TM_INFORMATION,
-        "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
+  if (further) {
+    TRACE(TM_INFORMATION, "%s() Found compatible join conditions in TableExp of inner table:%ls. Marking to process bExtraJoinCondExists in TableExp.", __func__, table.name);
+  }
+  TRACE(TM_INFORMATION, "%s() Found %d block Join Columns.", __func__, equalities.size());
+TRACE(TM_INFORMATION, "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
         __func__, table.name);
   auto blockJoin = std::make_unique<BlockJoin>(node, std::move(equalities), further);
   TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.",
@@ -95,7 +99,8 @@ void BlockJoin::reset() {
 
 void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
   if (blockSize() == 1) return;
-  struct Keyed {
+  TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.", node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
+struct Keyed {
     std::optional<std::string> key;
     SqlRow* row;
   };
@@ -125,7 +130,11 @@ bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
 }
 
 bool BlockJoin::startTableRowSet() {
-  if (rowSet_ == RowSet::kOverflowed) return false;
+  const bool possible = rowSet_ != RowSet::kOverflowed;
+  TRACE(TM_INFORMATION, "dam_setOption() TableRowset processing %s enabled", possible ? "is" : "could not be");
+  if (verbose(kVerboseRows))
+    dump("********** TableRowset Processing %s enabled for hstmt=0x%lx\n", possible ? "is" : "could not be", &node_);
+  if (!possible) return false;
   if (std::exchange(rowSet_, RowSet::kHeld) == RowSet::kPossible) rowSetBytes_ = 0;
   return true;
 }

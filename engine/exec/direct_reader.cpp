@@ -7,6 +7,8 @@
 //  - Otherwise as many outer rows as fit are hashed, and the table streams past them.
 //  - If that leaves outer rows, and there is an equality and a disk cache, the table and the rest
 //    of the outer rows are sorted and merged. Without these the second way is repeated.
+// A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
+// table doesn't fit, that is sorted into an index once, and looked up for each of them.
 // Neither side's size is known beforehand, so the first attempt at the table gets only a part of
 // the memory: little is lost when it fails, and the first pass tells whether the whole would do.
 #include "engine/base/trace.h"
@@ -15,11 +17,12 @@
 #include "engine/exec/join_table.h"
 #include "engine/exec/table_reader.h"
 #include "engine/plan/chains.h"
+#include "engine/exec/record_index.h"
 
 namespace engine {
 namespace {
 
-constexpr size_t kFirstAttemptShare = 8;
+constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2;
 
 // The one empty record of a query without a table.
 class ConstantScan final : public TableScan {
@@ -82,25 +85,37 @@ bool isLocal(SqlLogicExp* exp, const SqlResultTable& table) {
   return true;
 }
 
-// Whether the outer row alone decides the value.
-bool isOuterSide(SqlValExp* side, const SqlResultTable& table) {
+// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
+enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
+
+int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
+  int rows = kNeither;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(side, Reach::kOwnStatement)) {
-    const SqlColNode* column = exp->column();
-    if (exp->query() || (exp->call && !exp->call->constant)) return false;
-    if (column && !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot)
-      return false;
+    if (exp->query() || (exp->call && !exp->call->constant)) return kBoth;
+    if (const SqlColNode* column = exp->column()) {
+      const bool own = !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot;
+      rows |= own ? kOwnRecord : kOuterRow;
+    }
   }
-  return true;
+  return rows;
 }
 
 std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
   for (const auto& [own, outer] : {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
-    if (isOwnColumn(*own, table) && isOuterSide(outer, table)) {
-      return JoinKeys::Equality{cond, plainSlotOf(*own, table), outer};
-    }
+    if (rowsReadBy(own, table) == kOwnRecord && !(rowsReadBy(outer, table) & kOwnRecord))
+      return JoinKeys::Equality{cond, own, outer};
   }
   return std::nullopt;
+}
+
+// Whether only the presence of rows counts, and not what is in them.
+bool isOnlyTestedForRows(const SqlStmtNode& query) {
+  const SqlNode* operand = query.parent ? query.parent->parent : nullptr;
+  const SqlCond* cond = operand ? nodeCast<SqlCond>(operand->parent) : nullptr;
+  return cond && cond->op & kOpExists && query.tables.size() == 1 && !query.nextUnion &&
+         !query.distinct && query.groupBy.empty() && !query.having &&
+         !query.resultTable->setFunctions;
 }
 
 JoinConditions conditionsOf(const SqlStmtNode& node) {
@@ -132,13 +147,18 @@ class DirectReader : public TableReader, public RowStream {
         statement_(*node.hstmt),
         evaluator_(*statement_.evaluator),
         row_(table_),
-        derived_(derived) {
+        givesValues_(!isOnlyTestedForRows(*table_.query)),
+    derived_(derived) {
     for (int slot = table_.firstOwnSlot; slot < table_.columnSlotCount; ++slot) {
       const SqlColNode* column = table_.slotColumns[slot];
-      (column->usage & kUsedInCondition ? early_ : late_).push_back({column, slot});
+      if (column->usage & kUsedInCondition) {
+        early_.push_back({column, slot});
+      } else if (givesValues_) {
+        late_.push_back({column, slot});
+      }
     }
     for (const auto& [slot, exp] : table_.calculated) {
-      if (!(exp->setFunctions & kSetCountAll))
+      if (givesValues_ && !(exp->setFunctions & kSetCountAll))
         calculated_.push_back({slot, exp, plainSlotOf(*exp, table_)});
     }
   }
@@ -199,9 +219,10 @@ class DirectReader : public TableReader, public RowStream {
   DamStmt& statement_;
   Evaluator& evaluator_;
   ScratchRow row_;
+const bool givesValues_;  // otherwise only the columns of the conditions are read
 
  private:
-  struct Calculated {
+struct Calculated {
     int slot;
     const SqlValExp* expression;
     int source;
@@ -307,7 +328,7 @@ class JoinReader final : public DirectReader {
   }
 
  private:
-  enum class Way { kUndecided, kHashedTable, kHashedOuterRows, kMerge, kDone };
+  enum class Way { kUndecided, kHashedTable, kIndexedTable, kHashedOuterRows, kMerge, kDone };
 
   // Hashing needs no disk, so it keeps to the memory size even without a cache.
   static MemoryLimit memoryFor(const DiskCacheOptions& cache) {
@@ -327,16 +348,22 @@ class JoinReader final : public DirectReader {
 
   // ---- Choosing
 
-  void chooseFirstWay() {
+  // A correlated subquery has no second attempt, and without keys nothing better to do.
+  MemoryLimit firstAttemptLimit() const {
+    if (!isCorrelated()) return limit_.dividedBy(kFirstAttemptShare);
+    return keys_.empty() ? limit_ : limit_.dividedBy(kCorrelatedShare);
+  }
+
+void chooseFirstWay() {
     waiting_ = nextOuterRow();
     if (!waiting_) {
       way_ = Way::kDone;
-    } else if (hashed_ ||
-               (!tooLarge_ &&
-                hashTable(isCorrelated() ? limit_ : limit_.dividedBy(kFirstAttemptShare)))) {
+    } else if (hashed_ || (!tooLarge_ && hashTable(firstAttemptLimit()))) {
       way_ = Way::kHashedTable;
+    } else if ((tooLarge_ = isCorrelated()) && !keys_.empty()) {
+      if (!index_) indexTable();
+      way_ = Way::kIndexedTable;
     } else {
-      tooLarge_ = isCorrelated();
       hashOuterRows();
     }
   }
@@ -368,7 +395,24 @@ class JoinReader final : public DirectReader {
     return hashed_ = true;
   }
 
-  void hashOuterRows() {
+  void indexTable() {
+    traceWay("its rows are indexed");
+    Slots kept = slotRange(table_.firstOwnSlot, table_.columnSlotCount);
+    if (!givesValues_) {
+      std::erase_if(kept, [&](int slot) {
+        return conditions_.matching.empty() || !(table_.slotColumns[slot]->usage & kUsedInCondition);
+      });
+    }
+    auto index = std::make_unique<RecordIndex>(statement_, keys_.encoder(), std::move(kept));
+    for (startScan(); nextRecord(conditions_.local);) {
+      if (const JoinKeys::Key key = keys_.innerKey(*row_)) index->add(*key, *row_);
+    }
+    index->finish();
+    index_ = std::move(index);
+    std::fill_n(row_->cells(), table_.columnSlotCount, Value{});
+  }
+
+void hashOuterRows() {
     traceWay("the outer rows are hashed");
     outerRows_.clear();
     do {
@@ -439,7 +483,8 @@ class JoinReader final : public DirectReader {
       records_.load(*std::exchange(entry_, entry_->next), *row_);
       return true;
     }
-    const SqlRow* record = matches_ ? matches_->next() : nullptr;
+    if (way_ == Way::kIndexedTable) return row_->outer && index_->loadNext(row_->cells());
+const SqlRow* record = matches_ ? matches_->next() : nullptr;
     if (!record) return false;
     std::copy(record->cells() + table_.firstOwnSlot, record->cells() + table_.columnSlotCount,
               row_->cells() + table_.firstOwnSlot);
@@ -449,9 +494,15 @@ class JoinReader final : public DirectReader {
   bool moveToNextOuterRow() {
     matched_ = false;
     if (!row_->outer) std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
-    if (way_ == Way::kHashedTable) {
+    if (way_ == Way::kHashedTable || way_ == Way::kIndexedTable) {
       row_->outer = waiting_ ? std::exchange(waiting_, nullptr) : nextOuterRow();
-      if (row_->outer) entry_ = records_.find(keys_.outerKey(*row_->outer));
+      if (!row_->outer) return false;
+      const JoinKeys::Key key = keys_.outerKey(*row_->outer);
+      if (index_) {
+        index_->seek(key);
+      } else {
+        entry_ = records_.find(key);
+      }
     } else if ((row_->outer = sortedOuterRows_->next())) {
       matches_ = &sortedRecords_->matchesOf(sortedOuterRows_->key());
     } else {
@@ -498,7 +549,8 @@ class JoinReader final : public DirectReader {
 
   JoinTable records_;
   bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
-  size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
+  std::unique_ptr<RecordIndex> index_;  // and so does this
+size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
 
   JoinTable outerRows_;
   bool scanning_ = false;

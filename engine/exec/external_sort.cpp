@@ -49,6 +49,20 @@ SortEntry::SortEntry(const char* bytes, size_t keySize, size_t payloadSize)
   low = __builtin_bswap64(prefix[1]);
 }
 
+std::string_view SortEntry::toRecord(ByteBuffer& buffer) const {
+  buffer.clear();
+  buffer.put(keySize);
+  buffer.append({bytes, size_t{keySize} + payloadSize});
+  return buffer.view();
+}
+
+SortEntry SortEntry::ofRecord(std::string_view record) {
+  uint32_t keySize = 0;
+  if (record.size() >= sizeof keySize) std::memcpy(&keySize, record.data(), sizeof keySize);
+  if (record.size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
+  return {record.data() + sizeof keySize, keySize, record.size() - sizeof keySize - keySize};
+}
+
 void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys) {
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
   const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
@@ -88,12 +102,7 @@ class ExternalSort::Merge {
   static bool advance(Input& input) {
     if (input.unread == 0) return false;
     --input.unread;
-    const std::string_view record = input.reader.next().value_or("");
-    uint32_t keySize = 0;
-    if (record.size() >= sizeof keySize) std::memcpy(&keySize, record.data(), sizeof keySize);
-    if (record.size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
-    input.entry = {record.data() + sizeof keySize, keySize,
-                   record.size() - sizeof keySize - keySize};
+    input.entry = SortEntry::ofRecord(input.reader.next().value_or(""));
     return true;
   }
 
@@ -134,15 +143,16 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
 
 void ExternalSort::appendToLastRun(const SortEntry& entry) {
   statement_.checkAbort();
-  record_.clear();
-  record_.put(entry.keySize);
-  record_.append({entry.bytes, size_t{entry.keySize} + entry.payloadSize});
-  chain_->append(record_.view());
+  chain_->append(entry.toRecord(record_));
   ++runs_.back().size;
 }
 
 void ExternalSort::writeRun() {
-  if (runs_.empty()) TRACE(TM_INFORMATION, "Starting external sorting...");
+  if (runs_.empty()) {
+    TRACE(TM_INFORMATION, "Starting external sorting...");
+    TRACE(TM_INFORMATION, "Individual block sort started...");
+  }
+  TRACE(TM_DETAIL, "Sorting Block:%ld. Record Count:%d", runs_.size() + 1, entries_.size());
   writer_.checkFieldLengths();
   sortEntries(entries_, keys_);
   if (!chain_) chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection));
@@ -165,7 +175,9 @@ void ExternalSort::mergeUntilFewRuns() {
   const size_t width = limit_.limitsBytes()
                            ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
                            : kFewestOpenRuns;
-  for (int pass = 0; runs_.size() > width; ++pass) {
+  TRACE(TM_INFORMATION, "Merging of disk blocks started...");
+int pass = 0;
+for (; runs_.size() > width; ++pass) {
     TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
     const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
     const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file));
@@ -176,13 +188,16 @@ void ExternalSort::mergeUntilFewRuns() {
       while (const SortEntry* entry = merge.next()) appendToLastRun(*entry);
     }
     chain_->finish();
-  }
+}
+TRACE(TM_INFORMATION, "Total merge passes: %hd", pass + 1);
+TRACE(TM_INFORMATION, "Final pass started...");
 }
 
 void ExternalSort::finish() {
   if (runs_.empty()) return sortEntries(entries_, keys_);
   writeRun();
-  entries_ = std::vector<SortEntry>();
+  TRACE(TM_INFORMATION, "Individual block sort ended.");
+entries_ = std::vector<SortEntry>();
   memory_.release();
   asPartOfTheSort([&] {
     chain_->finish();

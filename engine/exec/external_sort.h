@@ -23,6 +23,10 @@ struct SortEntry {
   std::string_view key() const { return {bytes, keySize}; }
   std::string_view payload() const { return {bytes + keySize, payloadSize}; }
 
+  // As a record of the disk cache: the size of the key, the key and the payload.
+  std::string_view toRecord(ByteBuffer& buffer) const;
+  static SortEntry ofRecord(std::string_view record);
+
   uint64_t high = 0, low = 0;
   const char* bytes = nullptr;
   uint32_t keySize = 0, payloadSize = 0;
@@ -43,6 +47,8 @@ class ExternalSort {
 
   int64_t size() const { return size_; }
   bool onDisk() const { return !runs_.empty(); }
+// All of them, sorted, once it is finished and unless it is on disk.
+std::span<const SortEntry> entriesInMemory() const { return entries_; }
 
  private:
   class Merge;

@@ -8,8 +8,7 @@ namespace {
 std::vector<KeyPart> partsOf(const DamConn& connection,
                              const std::vector<JoinKeys::Equality>& equalities) {
   std::vector<KeyPart> parts;
-  for (const auto& [cond, slot, outer] : equalities) {
-    parts.push_back({slot, cond->compareType, comparisonFlags(connection, cond->left)});
+  for (const auto& [cond, inner, outer] : equalities) { parts.push_back({RowLayout::kNoSlot, cond->compareType, comparisonFlags(connection, cond->left)});
   }
   return parts;
 }
@@ -24,12 +23,11 @@ int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
 }
 
 JoinKeys::JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
-                   std::vector<Equality> equalities)
-    : evaluator_(evaluator),
-      equalities_(std::move(equalities)),
-      encoder_(partsOf(evaluator.statement().connection, equalities_)) {
-  for (const Equality& equality : equalities_) {
-    outerSlots_.push_back(plainSlotOf(*equality.outer, table));
+                   const std::vector<Equality>& equalities)
+    : evaluator_(evaluator), encoder_(partsOf(evaluator.statement().connection, equalities)) {
+  for (const auto& [cond, inner, outer] : equalities) {
+    innerSides_.push_back({inner, plainSlotOf(*inner, table)});
+    outerSides_.push_back({outer, plainSlotOf(*outer, table)});
   }
 }
 
@@ -45,24 +43,14 @@ bool JoinKeys::append(size_t part, Value value) {
   return true;
 }
 
-JoinKeys::Key JoinKeys::innerKey(const SqlRow& row) {
+JoinKeys::Key JoinKeys::keyOf(const std::vector<Side>& sides, const SqlRow& row) {
   const Arena::Scope scope(evaluator_.scratch());
   encoder_.begin();
-  for (size_t i = 0; i < equalities_.size(); ++i) {
-    if (!append(i, row[equalities_[i].innerSlot])) return std::nullopt;
-  }
-  return encoder_.key();
-}
-
-JoinKeys::Key JoinKeys::outerKey(const SqlRow& row) {
-  const Arena::Scope scope(evaluator_.scratch());
-  encoder_.begin();
-  for (size_t i = 0; i < equalities_.size(); ++i) {
-    const int slot = outerSlots_[i];
+  for (size_t i = 0; i < sides.size(); ++i) {
+    const auto [expression, slot] = sides[i];
     const bool computed = slot == RowLayout::kNoSlot;
-    if (!append(i, computed ? evaluator_.evaluate(*equalities_[i].outer, &row) : row.read(slot))) {
+    if (!append(i, computed ? evaluator_.evaluate(*expression, &row) : row.read(slot)))
       return std::nullopt;
-    }
   }
   return encoder_.key();
 }

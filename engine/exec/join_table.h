@@ -13,25 +13,30 @@ class JoinKeys {
  public:
   struct Equality {
     const SqlCond* cond;
-    int innerSlot;
-    const SqlValExp* outer;
+    const SqlValExp* inner;
+const SqlValExp* outer;
   };
   // Nothing for a row that can match no other, as with a NULL. Valid until the next key.
   using Key = std::optional<std::string_view>;
 
-  JoinKeys(Evaluator& evaluator, const SqlResultTable& table, std::vector<Equality> equalities);
+  JoinKeys(Evaluator& evaluator, const SqlResultTable& table, const std::vector<Equality>& equalities);
 
-  bool empty() const { return equalities_.empty(); }
+  bool empty() const { return innerSides_.empty(); }
   const KeyEncoder& encoder() const { return encoder_; }
-  Key innerKey(const SqlRow& row);
-  Key outerKey(const SqlRow& row);
+  Key innerKey(const SqlRow& row) { return keyOf(innerSides_, row); }
+Key outerKey(const SqlRow& row) { return keyOf(outerSides_, row); }
 
  private:
+  struct Side {
+    const SqlValExp* expression;
+    int slot;  // kNoSlot if it has to be computed
+  };
+
+  Key keyOf(const std::vector<Side>& sides, const SqlRow& row);
   bool append(size_t part, Value value);
 
   Evaluator& evaluator_;
-  const std::vector<Equality> equalities_;
-  Slots outerSlots_;  // kNoSlot where the outer side has to be computed
+  std::vector<Side> innerSides_, outerSides_;
   KeyEncoder encoder_;
 };
 

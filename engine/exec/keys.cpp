@@ -107,8 +107,13 @@ KeyEncoder::KeyEncoder(std::vector<KeyPart> parts)
     : parts_(std::move(parts)), asBytes_(std::ranges::all_of(parts_, hasByteForm)) {}
 
 void KeyEncoder::append(size_t number, const Value& value) {
-  if (!asBytes_) return writer_.appendField(key_, number, value);
   const KeyPart& part = parts_[number];
+  if (part.places >= 0 && value.isLiteral() && isDecimal(value.type) &&
+      DecimalDigits(value.text()).places() > part.places) [[unlikely]] {
+    const Arena::Scope scope(scratch_);
+    return append(number, dam_cvrtNumStr(value, part.places, scratch_));
+  }
+  if (!asBytes_) return writer_.appendField(key_, number, value);
   const size_t start = key_.size();
   const bool null = value.isNull() || value.isEmpty();
   key_.put(!null);

@@ -51,6 +51,17 @@ std::vector<KeyPart> partsOf(const SqlResultTable& table, Keys keys) {
   return parts;
 }
 
+// A NUMERIC is shown cut to its scale, and two rows that look alike must not count as different.
+std::vector<KeyPart> asShown(const SqlResultTable& table, std::vector<KeyPart> parts) {
+  if (!statementOf(table).connection.properties.convertNumericValues) return parts;
+  for (KeyPart& part : parts) {
+    const int output = outputNumberOf(table, part.slot);
+    if (part.type == SQL_NUMERIC && output != kNotSet)
+      part.places = table.outputColumns[output]->type.scale;
+  }
+  return parts;
+}
+
 Slots withoutRepeats(Slots slots) {
   std::ranges::sort(slots);
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
@@ -80,6 +91,12 @@ Slots slotsCarriedByGroups(const SqlStmtNode& node) {
     if (exp->setFunctions) std::erase(slots, slot);
   }
   return withoutRepeats(std::move(slots));
+}
+
+void traceKeys(const char* clause, Keys keys, int64_t rows) {
+  TRACE(TM_INFORMATION, "%s Clause on %d columns will be processed for ResultSet:%d rows", clause, keys.size(), rows);
+  for (size_t i = 0; i < keys.size(); ++i)
+    TRACE(TM_INFORMATION, "%s column:%d; Value Index in Result Row:%d", clause, i, keys[i].slot);
 }
 
 bool dam_checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
@@ -133,6 +150,7 @@ std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit 
   Grouping::Options options{.carried = slotsUpToOrderBy(table), .limit = limit};
   for (size_t i = 0; i < table.outputSlots.size(); ++i)
     options.keys.push_back(outputPart(table, i));
+options.keys = asShown(table, std::move(options.keys));
   return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
 }
 
@@ -167,7 +185,7 @@ void PostProcessing::settleSteps() {
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
   if (steps & kStepHaving) sink = (having_ = std::make_unique<Having>(node_, *sink)).get();
   if (steps & (kStepGroupBy | kStepSetFunctions)) {
-    Grouping::Options options{partsOf(table, table.groupBy), (takenOver & kStepGroupBy) != 0,
+    Grouping::Options options{asShown(table, partsOf(table, table.groupBy)), (takenOver & kStepGroupBy) != 0,
                               slotsCarriedByGroups(node_), limit};
     grouping_ = std::make_unique<Grouping>(*node_.hstmt, table, std::move(options),
                                            SetFunctions(node_.hstmt->connection, table));
@@ -178,21 +196,30 @@ void PostProcessing::settleSteps() {
 
 std::unique_ptr<RowStage> PostProcessing::finish() {
   if (!first_) settleSteps();
+  const SqlResultTable& table = *node_.resultTable;
   std::unique_ptr<RowStage> last = std::move(grouping_);
+  const char* lastName = "GROUP BY";
+  const auto finishLast = [&] {
+    last->finish();
+    if (last->onDisk())
+      TRACE(TM_INFORMATION, "dam_post_process_stmt(): %s will be processed on disk", lastName);
+  };
   // Empties the stage so far into the next, and lets go of its memory.
   const auto passOnTo = [&](RowSink& next) {
     if (!last) return;
-    last->finish();
+    finishLast();
     drain(*last, next);
     last.reset();
   };
   if (having_) passOnTo(*having_);
-  for (std::unique_ptr<RowStage>* stage : {&distinct_, &orderBy_}) {
+  for (const auto& [stage, name] : {std::pair(&distinct_, "DISTINCT"), {&orderBy_, "ORDER BY"}}) {
     if (!*stage) continue;
     passOnTo(**stage);
+    if (stage == &orderBy_) traceKeys("Order By", table.orderBy, orderBy_->size());
     last = std::move(*stage);
+    lastName = name;
   }
-  if (last) last->finish();
+  if (last) finishLast();
   return last;
 }
 

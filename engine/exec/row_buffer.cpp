@@ -31,7 +31,8 @@ void RowBuffer::write(const SqlRow& row) {
 void RowBuffer::add(const SqlRow& row) {
   if (!chain_ && limit_.reachedBy(rows_.size(), countedBytes_)) {
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() called to write:%d rows to cache", rows_.size());
-    chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
+    TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records into cache started...");
+chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
     for (const SqlRow* held : rows_) write(*held);
     dropHeldRows();
   }
@@ -66,16 +67,17 @@ void RowBuffer::clear() {
 std::span<SqlRow*> RowBuffer::nextBlock() {
   position_ = 0;
   if (!reader_) return block_ = std::exchange(unread_, false) ? rows_ : std::span<SqlRow*>();
-  block_ = {};
-  dropHeldRows();
-  while (!limit_.reachedBy(rows_.size(), countedBytes_)) {
+  TRACE(TM_INFORMATION, "sqldrv_fetch_row() reading more results from disk");
+block_ = {};
+dropHeldRows();
+while (!limit_.reachedBy(rows_.size(), countedBytes_)) {
     const std::optional<std::string_view> record = reader_->next();
     if (!record) break;
     SqlRow* row = newRow();
     FieldReader(*record, memory_).decode(slots_, row->cells());
     hold(row);
   }
-  TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache.", rows_.size());
+  TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache. %s", rows_.size(), limit_.reachedBy(rows_.size(), countedBytes_) ? "More results on disk." : "Reached end of results on disk.");
   return block_ = rows_;
 }
 

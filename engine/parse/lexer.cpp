@@ -6,6 +6,7 @@
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
 #include "platform/text.h"
+#include "platform/sql_words.h"
 
 namespace engine {
 namespace {
@@ -37,7 +38,7 @@ bool isHexDigit(char16_t c) {
 }
 bool isExponent(char16_t c) { return c == 'e' || c == 'E'; }
 bool continuesWord(char32_t c) {
-  return platform::isLetter(c) || isDigit(c) || std::u32string_view(U"_@#^$&~%").find(c) != ~0ul;
+  return platform::isLetter(c) || isDigit(c) || platform::isSqlWordSign(c);
 }
 
 }  // namespace
@@ -66,8 +67,8 @@ void Lexer::traceCall() const {
 
 // A password that is wrongly quoted may take any number of tokens.
 void Lexer::watchForPassword(int token) {
-  if (++tokenCount_ == 2) aboutUser_ = token == TOKEN_USER;
-  if (!aboutUser_) return;
+  if (++tokenCount_ == 1) mayHavePassword_ = token != TOKEN_SELECT;
+  if (!mayHavePassword_) return;
   if (inPassword_ && token != TOKEN_YYEOF) lastIsSecret_ = lastIsSecret_ || token != TOKEN_BY;
   if (token == TOKEN_IDENTIFIED) inPassword_ = true;
 }

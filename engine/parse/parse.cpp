@@ -7,6 +7,7 @@
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
+#include "engine/base/preparation_budget.h"
 
 namespace engine {
 namespace {
@@ -64,7 +65,8 @@ SqlStmtNode* sql_parse_stmt(DamStmt* hstmt, XmTree& tree, std::u16string_view te
 SqlStmtNode* sql_parse_generated(DamStmt* hstmt, XmTree& tree, std::u16string_view text) {
   const int limit = settings().config.translatedQueryMaxSize;
   if (std::ssize(text) > limit) fail(Message::TranslatedQueryTooLong, limit);
-  return parse(hstmt, tree, text, true);
+  PreparationBudget::spend(text.size() * PreparationBudget::kParsingCharacter);
+return parse(hstmt, tree, text, true);
 }
 
 }  // namespace engine

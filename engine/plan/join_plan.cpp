@@ -5,6 +5,8 @@
 #include "engine/base/trace.h"
 #include "engine/plan/chains.h"
 #include "engine/tree/print.h"
+#include "engine/storage/store_access.h"
+#include "engine/base/statement.h"
 
 namespace engine {
 namespace {
@@ -103,8 +105,35 @@ SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const Sql
     std::set<SqlLogicExp*> takenWhole;
     copy->joinCondition = takeFrom(tree, table, conjuncts, takenWhole);
     node->joinExp = leftOver(tree, conjuncts, takenWhole);
+    if (node->joinExp) {
+      TRACE(TM_INFORMATION, "%s(): INNER Join has non-table expression. It will be processed as Stmt->pJoinExp", __func__);
+    }
   }
   return node;
+}
+
+// The last in the chain of the tables that `conjunct` joins; kNotSet if it joins none, or if a
+// subquery may read yet others.
+int lastTableJoinedBy(SqlLogicExp* conjunct) {
+  if (hasCorrelatedSubquery(conjunct)) return kNotSet;
+  std::set<int> tables;
+  for (const SqlColNode* column : nodesOf<SqlColNode>(conjunct, Reach::kOwnStatement)) {
+    if (column->table && !column->isCorrelated()) tables.insert(column->table->processOrder);
+  }
+  return tables.size() > 1 ? *tables.rbegin() : kNotSet;
+}
+
+// On the direct road a condition such as a.x = b.y + 1 is decided where its last table is joined,
+// and so can be hashed there. A provider's tables leave it to the end of the chain.
+void moveJoinConditionsForward(XmTree& tree, SqlStmtNode& join, const Operands& conjuncts,
+                               std::set<SqlLogicExp*>& takenWhole) {
+  for (SqlLogicExp* conjunct : conjuncts) {
+    const int last = takenWhole.contains(conjunct) ? kNotSet : lastTableJoinedBy(conjunct);
+    if (last == kNotSet || last == join.joinStmts.size() - 1) continue;
+    SqlStmtNode& node = *join.joinStmts[last];
+    node.joinExp = both(tree, node.joinExp, conjunct);
+    takenWhole.insert(conjunct);
+  }
 }
 
 void dumpJoinPlan(SqlStmtNode& join) {
@@ -133,7 +162,8 @@ void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
     node->where = takeFrom(tree, *table, conjuncts, takenWhole);
     join.joinStmts.append(tree, node);
   }
-  join.joinExp = leftOver(tree, conjuncts, takenWhole);
+  if (takesDirectRoad(join.hstmt->connection)) moveJoinConditionsForward(tree, join, conjuncts, takenWhole);
+join.joinExp = leftOver(tree, conjuncts, takenWhole);
 
   SqlStmtNode& last = *join.joinStmts.back();
   last.joinExp = both(tree, last.joinExp, join.joinExp);

@@ -15,8 +15,7 @@
 namespace engine {
 namespace {
 
-// A text with its views replaced may be this many times as long as the one written.
-constexpr size_t kViewGrowth = 6;
+
 
 // Puts `rewrite` of each search condition that `node` itself holds in that condition's place.
 template <class Rewrite>
@@ -45,7 +44,11 @@ void dam_validate_object_reference(DamStmt& statement, SqlTableNode& view) {
 void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
   if (node.tables.size() < 2) return dam_init_result_table(tree, node);
   dam_generate_plan_join_stmt(tree, node);
-  for (SqlStmtNode* table : node.joinStmts) dam_init_result_table(tree, *table, &node);
+  TRACE(TM_INFORMATION, "%s() List of join statements", __func__);
+  for (SqlStmtNode* table : node.joinStmts) {
+    TRACE(TM_INFORMATION, "%s() Table:%ls(AS %ls). sql_stmt=0x%lx.", __func__, table->tables.front()->name, table->tables.front()->alias, table);
+    dam_init_result_table(tree, *table, &node);
+  }
   node.resultTable = node.joinStmts.back()->resultTable;
   // A provider may give the value of a result's alias with the rows of any table.
   if (!node.hstmt->connection.properties.supportValueForResultAlias) return;
@@ -63,12 +66,16 @@ bool dam_replace_view_references(DamStmt& statement) {
   }
   TRACE(TM_INFORMATION,
         "%s() Detected VIEWS in query. Query will be transformed to use base tables.", __func__);
-  const std::u16string text = sql_rebuild_select_stmt(root, true);
-  const size_t limit =
-      std::max<size_t>(kViewGrowth * statement.text.size(),
-                       statement.connection.settings().config.translatedQueryMaxSize);
-  if (text.size() > limit) fail(Message::TranslatedQueryTooLong, limit);
+  TRACE(TM_INFORMATION, "Building translated query to replace view definitions.");
+const std::u16string text = sql_rebuild_select_stmt(root, true);
+  const size_t limit = statement.connection.settings().config.translatedQueryMaxSize;
+  if (text.size() > limit) {
+    TRACE(TM_INFORMATION, "%s() The new query is too long. Its views will be pre-executed.", __func__);
+    for (SqlTableNode* table : nodesOf<SqlTableNode>(&root)) table->flags &= ~kTableMerged;
+    return false;
+  }
   TRACE(TM_INFORMATION, "New Query:<%ls>", text);
+TRACE(TM_INFORMATION, "New Query Size:<%d>", text.size());
   SqlStmtNode* replaced = nullptr;
   try {
     replaced = sql_parse_generated(&statement, *statement.queryTree, text);

@@ -23,7 +23,7 @@ constexpr DefaultSize kDefaultSizes[] = {
     {SQL_NUMERIC, 43, 41},
     {SQL_DATE, 6, 10},
     {SQL_TIME, 6, 8},
-    {SQL_TIMESTAMP, 16, 19},
+    {SQL_TIMESTAMP, 16, kTimestampSize},
     {SQL_LONGVARCHAR, INT32_MAX, INT32_MAX},
     {SQL_LONGVARBINARY, INT32_MAX, INT32_MAX},
     {SQL_WLONGVARCHAR, INT32_MAX, INT32_MAX},
@@ -48,7 +48,7 @@ void dam_reverse_cond_if_needed(SqlCond& cond) {
 
 void typeMarkers(SqlValExp* exp, XoType type, bool compared = true) {
   for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type, compared = false);
-  if (exp->holds(SqlValType::kParam)) {
+  if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
     dam_get_type_length_and_precision(type, exp->value->param);
     exp->value->param.compared = compared;
   }
@@ -97,7 +97,8 @@ void dam_get_type_length_and_precision(XoType type, SqlParam& param) {
            .kind = kProcInput,
            .nullable = 1,
            .length = listed ? size->length : kOtherSize,
-           .precision = listed ? size->precision : kOtherSize};
+           .precision = listed ? size->precision : kOtherSize,
+.scale = type == SQL_TIMESTAMP ? kTimestampScale : 0};
 }
 
 void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {

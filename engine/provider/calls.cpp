@@ -27,6 +27,8 @@ void dam_checkXaRecoveryAuth(const DamStmt& statement) {
 
 bool carriesRows(int status) { return status == DAM_SUCCESS || status == DAM_RESULT_PENDING; }
 
+int64_t rowsHandedOver(const SqlStmtNode& node) { return node.run ? node.run->rowsHandedOver : 0; }
+
 // How one of the entries that take (connection, statement, type, rows) is called.
 struct StatementEntry {
   const char* wrapper;
@@ -48,12 +50,16 @@ int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, 
   TRACE(TM_INFORMATION, "%s(): Calling IP %s(ip_hdbc=0x%lx, dam_hstmt=0x%lx, iStmtType=%d).",
         row.wrapper, row.name, provider.hdbc, &node, type);
   int64_t count = 0;
-  const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
+  const int64_t rowsBefore = rowsHandedOver(node);
+const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
   setOut(rows, count);
   TRACE(TM_INFORMATION, "%s(): Returning from IP %s().Return code=%d", row.wrapper, row.name,
         status);
-  if (status == DAM_SUCCESS ||
-      (row.hasResults && (status == DAM_RESULT_PENDING || status == DAM_MORE_RESULT_SETS))) {
+  if (row.hasResults) {
+    TRACE(TM_INFORMATION, "%s() Returning from IP %s(). Return status=%d. ResultRows=%d", row.wrapper,
+          row.name, status, rowsHandedOver(node) - rowsBefore);
+  }
+if (status == DAM_SUCCESS || (row.hasResults && (status == DAM_RESULT_PENDING || status == DAM_MORE_RESULT_SETS))) {
     return status;
   }
   TRACE(TM_ERROR, "%s() IP %s function returned error. Return status=%d.", row.wrapper, row.name,
@@ -73,10 +79,10 @@ int executeOnProvider(DamStmt& statement, SqlStmtNode& node, int type, SqlColNod
         "dam_call_ip_exec() Calling IP execute() function for Table:%ls(%ls) with (ip_hdbc=0x%lx, "
         "dam_hstmt=0x%lx, StmtType=%d)",
         table.qualifier, table.name, provider.hdbc, &node, type);
-  const int status = provider.entries.execute(provider.hdbc, &node, type, searchColumn, rows);
+  const int64_t rowsBefore = rowsHandedOver(node);
+const int status = provider.entries.execute(provider.hdbc, &node, type, searchColumn, rows);
   TRACE(TM_INFORMATION,
-        "dam_call_ip_exec() Returning from IP execute() function. Return status=%d. ResultRows=%d",
-        status, *rows);
+        "dam_call_ip_exec() Returning from IP execute() function. Return status=%d. ResultRows=%d", status, node.isQuery() ? rowsHandedOver(node) - rowsBefore : *rows);
   return status;
 }
 

@@ -9,6 +9,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "platform/paths.h"
+#include "engine/base/statement.h"
 
 namespace engine {
 namespace {
@@ -34,6 +35,12 @@ void writing(const RecordFile& file, Work work) {
   } catch (const std::system_error& error) {
     file.failToWrite(error.code().value());
   }
+}
+
+void failIfDiskIsFull(int code) {
+  if (code != ENOSPC && code != EDQUOT && code != EFBIG) return;
+  failWithText(Message::General,
+               format("Error writing record to the data file. The disk is full (%s).", platform::systemErrorText(code)));
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
@@ -83,8 +90,10 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
 }  // namespace
 
 void RecordFile::failToOpen() const {
-  TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(errno));
-  if (systemTable) fail(Message::CannotOpenFile, path, 0);
+const int cause = errno;
+TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
+  failIfDiskIsFull(cause);
+if (systemTable) fail(Message::CannotOpenFile, path, 0);
   failWithText(Message::General, format("File:<%s> could not be opened\n", path));
 }
 
@@ -95,7 +104,8 @@ void RecordFile::failToRead(int code) const {
 
 void RecordFile::failToWrite(int code) const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
-  if (systemTable) fail(Message::CannotAppendRecord, code);
+  failIfDiskIsFull(code);
+if (systemTable) fail(Message::CannotAppendRecord, code);
   failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
 }
 
@@ -322,7 +332,12 @@ void FileChanges::commit() {
   for (RecordAppender& appender : appenders_) appender.flush();
   for (RecordEditor& editor : editors_) editor.putInPlace();
   for (RecordAppender& appender : appenders_) appender.keep();
-  appenders_.clear();
+  if (statement_ && !statement_->connection.transaction.autocommit) {
+    statement_->connection.transaction.hasWrittenThrough |=
+        std::ranges::any_of(editors_, &RecordEditor::hasChanges) ||
+        std::ranges::any_of(appenders_, &RecordAppender::hasChanges);
+  }
+appenders_.clear();
   editors_.clear();
 }
 

@@ -86,6 +86,7 @@ class RecordAppender {
   void add(std::string_view record);
   void flush();
   void keep() { kept_ = true; }
+bool hasChanges() const { return length_ != originalLength_; }
   const RecordFile& file() const { return file_; }
 
  private:
@@ -141,8 +142,9 @@ class RecordEditor {
   void removeAll();
 
   void finish();
-  void putInPlace();
-  const RecordFile& file() const { return reader_.file(); }
+void putInPlace();
+bool hasChanges() const { return replacement_.has_value(); }
+const RecordFile& file() const { return reader_.file(); }
 
  private:
   void startReplacement();
@@ -159,7 +161,7 @@ class RecordEditor {
 class FileChanges {
  public:
   FileChanges(const std::string& folder, DamStmt* statement)
-      : lock_(folder, FolderLock::kChange, statement) {}
+      : lock_(folder, FolderLock::kChange, statement), statement_(statement) {}
 
   const FolderLock& lock() const { return lock_; }
   RecordAppender& appendTo(const RecordFile& file);
@@ -171,7 +173,8 @@ class FileChanges {
 
  private:
   FolderLock lock_;
-  std::deque<RecordAppender> appenders_;
+DamStmt* statement_;
+std::deque<RecordAppender> appenders_;
   std::deque<RecordEditor> editors_;
 };
 

@@ -127,6 +127,8 @@ struct SqlParam {
   int32_t scale = 0;
   // A side of a comparison: a value that `type` can't hold exactly is kept as it is.
   bool compared = false;
+// An operand of arithmetic that has the type of its value, which no context may replace.
+bool typedByValue = false;
 };
 
 enum class SqlValType : int16_t {

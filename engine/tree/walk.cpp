@@ -2,6 +2,7 @@
 #include "engine/tree/walk.h"
 
 #include "engine/tree/children.h"
+#include "engine/base/preparation_budget.h"
 
 namespace engine {
 
@@ -13,7 +14,8 @@ std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach
   while (!pending.empty()) {
     SqlNode* node = pending.back();
     pending.pop_back();
-    if (node->kind == kind) found.push_back(node);
+    PreparationBudget::spend(PreparationBudget::kVisitingNode);
+if (node->kind == kind) found.push_back(node);
     forEachChild(*node, [&](SqlNode* child) {
       if (reach == Reach::kWholeTree || child->kind != SqlNodeKind::kStmt) pending.push_back(child);
     });
@@ -29,8 +31,8 @@ void sql_set_parent(SqlNode* node, SqlNode* parent) {
   while (!pending.empty()) {
     node = pending.back();
     pending.pop_back();
-    forEachChild(*node, [&](SqlNode* child) {
-      child->parent = node;
+    PreparationBudget::spend(PreparationBudget::kVisitingNode);
+forEachChild(*node, [&](SqlNode* child) { child->parent = node;
       pending.push_back(child);
     });
   }

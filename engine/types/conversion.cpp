@@ -223,9 +223,51 @@ Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena,
                   result);
 }
 
+bool isWholeNumberText(std::string_view text) {
+  const auto take = [&](std::string_view any) {
+    const bool found = !text.empty() && any.find(text[0]) != any.npos;
+    text.remove_prefix(found);
+    return found;
+  };
+  const auto takeDigits = [&] {
+    const size_t count = std::min(text.find_first_not_of("0123456789"), text.size());
+    text.remove_prefix(count);
+    return count;
+  };
+  take("+-");
+  size_t digits = takeDigits();
+  if (take(".") || take({&settings().decimalPoint, 1})) digits += takeDigits();
+  if (take("eE")) {
+    take("+-");
+    if (!takeDigits()) return false;
+  }
+  return digits > 0 && text.empty();
+}
+
+Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
+  if (value.isNull() || !isText(value.type) || !isNumber(type))
+    return xo_itype_cvrt(value, type, arena, result);
+  const std::string_view text =
+      platform::trim(flatten(convert(value, SQL_VARCHAR, arena), arena).text(), kWhiteSpace);
+  if (isFloating(type) && !std::isfinite(xo_atof(text)) &&
+      text.find_first_of("0123456789") == text.npos) {
+    return convertText(text, type, arena, result);  // "NAN" and "INF", as they are written out
+  }
+  if (!isWholeNumberText(text)) return Conversion::NotANumber;
+  const std::string_view terminated = copyText(text, SQL_VARCHAR, arena).text();
+  if (!isInteger(type) || text.find_first_of("eE") == text.npos)
+    return convertText(terminated, type, arena, result);
+  Value exact;
+  const Conversion outcome = convertText(terminated, SQL_NUMERIC, arena, exact);
+  return outcome == Conversion::Done ? xo_itype_cvrt(exact, type, arena, result) : outcome;
+}
+
 bool recordCause(Conversion outcome, std::string_view destination) {
   switch (outcome) {
-    case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
+    case Conversion::NotANumber:
+      addErrorWithState("22018", format("Invalid character value: the text is not a number. %s.", destination));
+      return true;
+case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
     case Conversion::BadDateTime: addError(Message::InvalidDateTimeLiteral); return true;
     case Conversion::DateTimeTooLong:
       damdrv_addError(nullptr, nullptr, Message::InvalidDateTimeLiteral, 0,

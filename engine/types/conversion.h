@@ -11,8 +11,9 @@ enum class Conversion : uint8_t {
   Done,
   Unsupported,  // not between these two types
   BadText,      // the text is no value of the type
-  BadDecimal,
-  BadDateTime,
+  NotANumber,  // only for storing: the text is not one whole number
+BadDecimal,
+BadDateTime,
   DateTimeTooLong,
   OutOfRange,
 };
@@ -27,13 +28,19 @@ Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& r
 // may be unterminated: store it in a row, or copy it. `12abc` is 12, `abc` is refused.
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);
 
-// The same for the text of a parameter: text that is no number counts as 0, and the result is a
-// copy.
+// The same, but text that is no number counts as 0, and the result is a copy.
 Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result);
 
+// Converts a value that is to be kept, in a column or as a parameter. It is xo_itype_cvrt, but a text
+// that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
+Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
+
+// Whether the text is a sign, digits with at most one point, and an exponent, and nothing more.
+bool isWholeNumberText(std::string_view text);
+
 // Records what made a conversion fail, where that has a message of its own: an invalid date, an
-// invalid decimal, a number out of range. Returns whether it had. The last names the `destination`,
-// since ODBC clients see only the first error.
+// invalid number, a number out of range. Returns whether it had. The last two name the
+// `destination`, since ODBC clients see only the first error.
 bool recordCause(Conversion outcome, std::string_view destination = {});
 
 // Converts or fails, with the cause or else "Error converting value from type...".

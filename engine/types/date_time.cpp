@@ -155,6 +155,12 @@ int64_t floorDivide(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 
 }  // namespace
 
+bool isTimeOfDay(std::string_view text) {
+  SqlDateTime time{};
+  DateTimeParser parser(text, time);
+  return text.size() <= kLongestLiteral && parser.parse() && !parser.sawYear() && !parser.sawDay();
+}
+
 Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
   if (text.size() > kLongestLiteral) return Conversion::DateTimeTooLong;
   result = {.daylight = -1};

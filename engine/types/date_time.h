@@ -32,6 +32,9 @@ inline constexpr int kNanosecondsPerSecond = 1'000'000'000;
 // missing time midnight. Records no error (see recordCause).
 Conversion parseDateTime(std::string_view text, SqlDateTime& result);
 
+// Whether the text is a time without any part of a date.
+bool isTimeOfDay(std::string_view text);
+
 // Whether the fields that count for `type` are in range.
 bool xo_validate_date_time(const SqlDateTime& time, XoType type);
 

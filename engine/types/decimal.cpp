@@ -188,7 +188,9 @@ Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
   const size_t places = std::max(fraction.size(), std::min<size_t>(scale, room));
 
   char* const start = arena.allocateArray<char>(point + places + 3);
-  char* end = std::copy_n(text.begin(), point, start);
+  // What is cut down to zero has no sign.
+  const bool losesSign = text.starts_with('-') && text.find_first_of("123456789") > point + fraction.size();
+  char* end = std::copy(text.begin() + losesSign, text.begin() + point, start);
   if (places > 0) {
     *end++ = '.';
     end = std::fill_n(std::copy(fraction.begin(), fraction.end(), end), places - fraction.size(),

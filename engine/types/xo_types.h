@@ -13,6 +13,9 @@ using XoType = int;
 
 inline constexpr int kMaxDecimalText = 43;
 
+// How a timestamp with its milliseconds is described.
+inline constexpr int kTimestampSize = 23, kTimestampScale = 3;
+
 constexpr bool isNarrowText(XoType t) {
   return t == SQL_CHAR || t == SQL_VARCHAR || t == SQL_LONGVARCHAR;
 }

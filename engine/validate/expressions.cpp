@@ -172,6 +172,7 @@ class ExpressionValidator {
       subquery(*node.query, within);
     } else if (node.type == SqlValType::kParam) {
       rules_.marker.raise();
+      if (within == Within::kArithmetic) typeByValue(node.param);
       if (node.param.type == XO_TYPE_NONE) {
         TRACE(TM_INFORMATION,
               "dam_validate_search_val_exp(): Found parameter without value type specification.");
@@ -187,7 +188,15 @@ class ExpressionValidator {
     }
   }
 
-  void subquery(SqlStmtNode& query, Within within) {
+  void typeByValue(SqlParam& marker) const {
+    const std::vector<OperandType>& types = v_.hstmt.operandTypes;
+    if (marker.number >= std::ssize(types) || !types[marker.number].code) return;
+    const auto [code, scale] = types[marker.number];
+    describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
+    marker.typedByValue = true;
+  }
+
+void subquery(SqlStmtNode& query, Within within) {
     const bool allowedHere =
         place_ == Place::kSelectList && (query.type == DAM_TABLE || v_.providerComputes);
     if (!allowedHere) rules_.subquery.raise(SqlValType::kQuery);

@@ -28,7 +28,7 @@ constexpr DefaultSize kDefaultSizes[] = {
     {SQL_SMALLINT, 2, 5},     {SQL_FLOAT, 8, 15},
     {SQL_DOUBLE, 8, 15},      {SQL_REAL, 4, 7},
     {SQL_DATE, 6, 10},        {SQL_TIME, 6, 8},
-    {SQL_TIMESTAMP, 16, 19},  {SQL_CHAR, 255, 255},
+    {SQL_TIMESTAMP, 16, kTimestampSize, kTimestampScale},  {SQL_CHAR, 255, 255},
     {SQL_BINARY, 255, 255},   {SQL_VARBINARY, 8000, 8000},
     {SQL_WCHAR, 510, 255},    {SQL_LONGVARCHAR, 1000000, 1000000},
     {SQL_BIT, 1, 1},          {SQL_LONGVARBINARY, 1000000, 1000000},
@@ -113,6 +113,10 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
       return element;
     }
     case SqlValType::kParam:
+      if (node.param.typedByValue) {
+        const SqlTypeInfo type = defaultType(tree, node.param.type, true);
+        return isDecimal(type.code) ? withDigits(type, {0, node.param.scale}) : type;
+      }
       if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
       return sql_create_type_info(tree, node.param.type, {}, node.param.length,
                                   node.param.precision, 0, node.param.scale, 1);

@@ -257,7 +257,7 @@ Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, con
   if (value.isLiteral()) {
     Arena arena;
     Value converted;
-    const Conversion outcome = xo_itype_cvrt(value, type, arena, converted);
+    const Conversion outcome = convertForStoring(value, type, arena, converted);
     if (outcome == Conversion::Done) return copyValue(converted, tree);
     recordCause(outcome, format("Column:%ls", column.name));
   }

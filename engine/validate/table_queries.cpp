@@ -14,6 +14,7 @@ namespace {
 
 constexpr size_t kMaxDefinitionLength = 1024;
 constexpr int kMaxViewDepth = 32;
+constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
 constexpr int16_t kNotPseudo = 1;
 constexpr uint32_t kComparisonFlags =
@@ -92,7 +93,25 @@ bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNod
   return hasColumn;
 }
 
-// Why the rows could change if the table were merged; null if they can't.
+// The number of nodes that `exp` has once the merged tables below it have put their select items in
+// the place of their columns. `a + a` over a table that selects `a + a` has seven.
+size_t mergedSize(SqlValExp& exp) {
+  size_t size = 0;
+  for (const SqlValExp* node : nodesOf<SqlValExp>(&exp)) {
+    const SqlColNode* column = node->column();
+    const bool replaced = column && column->table && column->table->flags & kTableMerged;
+    size += replaced ? mergedSize(*column->table->query->selectList[column->columnNumber]) : 1;
+  }
+  return size;
+}
+
+bool isTooLargeToMerge(SqlStmtNode& query) {
+  return query.selectList.find([](SqlValExp* item) { return mergedSize(*item) > kMaxMergedNodes; }) ||
+         sql_rebuild_table_list(query.tables).size() > kMaxClauseLength ||
+         sql_rebuild_logic_exp(query.where).size() > kMaxClauseLength;
+}
+
+// Why the table can't be merged, which is mostly that the rows could change; else null.
 const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, SqlStmtNode& parent) {
   SqlStmtNode& query = *table.query;
   if (parent.type != DAM_SELECT || (v.root.type != DAM_SELECT && v.root.type != DAM_INSERT)) {
@@ -124,10 +143,8 @@ const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, Sq
   for (const SqlColNode* column : table.columns) {
     if (column->usage &&
         !isSubstitutable(*query.selectList[column->columnNumber], *column, parent)) {
-      return "Subquery has expressions that the parent query cannot take";
-    }
-  }
-  return nullptr;
+      return "Subquery has expressions that the parent query cannot take"; } }
+  return isTooLargeToMerge(query) ? "Subquery is too large" : nullptr;
 }
 
 // What the mode, the hints and the settings wish.
@@ -155,8 +172,6 @@ bool isMergingWanted(const Validation& v, const SqlTableNode& table) {
 
 void dam_translate_tablequery_to_view(Validation& v, SqlTableNode& table) {
   TRACE(TM_INFORMATION | TM_CALL, "%s() called.", __func__);
-  checkClauseLength(sql_rebuild_table_list(table.query->tables), Message::TranslatedFromLimit);
-  checkClauseLength(sql_rebuild_logic_exp(table.query->where), Message::TranslatedWhereLimit);
   table.flags |= kTableMerged;
   table.alias = table.visibleName();
   table.name = generatedName(v);

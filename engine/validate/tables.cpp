@@ -67,14 +67,17 @@ uint16_t typeFlagOf(const DamTableObjW& object) {
 
 const DamTableObjW* dam_select_table_damobj(const DamConn& connection, const SqlTableNode& table,
                                             const DamObjList& list) {
+  const DamTableObjW* first = nullptr;
   for (const DamTableObjW& object : objectsOf<DamTableObjW>(list)) {
-    if (typeFlagOf(object) == kTableSystem ||
-        isAcceptable(connection, table, DAMOBJ_TEXT_OF(object, table_qualifier),
-                     DAMOBJ_TEXT_OF(object, table_owner))) {
-      return &object;
+    const Text owner = DAMOBJ_TEXT_OF(object, table_owner);
+    if (typeFlagOf(object) != kTableSystem &&
+        !isAcceptable(connection, table, DAMOBJ_TEXT_OF(object, table_qualifier), owner)) {
+      continue;
     }
+    if (isOwnName(connection, owner)) return &object;
+    if (!first) first = &object;
   }
-  return nullptr;
+  return first;
 }
 
 void describeTable(XmTree& tree, SqlTableNode& table, const DamTableObjW& object) {

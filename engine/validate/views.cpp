@@ -15,9 +15,13 @@
 namespace engine {
 namespace {
 
+void checkClauseLength(std::u16string_view text, Message message) {
+  if (text.size() > kMaxClauseLength) fail(message, kMaxClauseLength);
+}
+
 using Text = std::u16string_view;
 
-constexpr size_t kMaxClauseLength = 8192;
+
 constexpr int kAllOperators = 0xff;
 enum Field { kQuantifier, kFrom, kWhere, kGroupBy, kFieldCount };
 
@@ -140,9 +144,7 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
 
 }  // namespace
 
-void checkClauseLength(std::u16string_view text, Message message) {
-  if (text.size() > kMaxClauseLength) fail(message, kMaxClauseLength);
-}
+
 
 std::u16string columnDefinition(SqlStmtNode& query, int position) {
   std::u16string text;

@@ -27,7 +27,7 @@ std::u16string sql_rebuild_view_query(const SqlTableNode& view);
 // The select item at `position` in each member of a UNION, joined as in a view column's user data.
 std::u16string columnDefinition(SqlStmtNode& query, int position);
 
-// Fails with `message` when a generated clause is longer than a view's may be.
-void checkClauseLength(std::u16string_view text, Message message);
+// The longest clause that a view, or a query that is merged like one, may have.
+inline constexpr size_t kMaxClauseLength = 8192;
 
 }  // namespace engine

@@ -77,19 +77,22 @@ const Unit& unitNamed(const Value& name, const Call& call) {
                       name.text(), call.node().function->messageName));
 }
 
-// An argument as a point in time. A TIME lies on 1 January 2000.
-std::optional<SqlDateTime> moment(Call& call, int i) {
+// An argument as a point in time. A TIME lies on 1 January 2000, and so does a text without a date
+// that is measured against one.
+std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   const Value value = call.argument(i, SQL_TIMESTAMP);
   if (value.isNull()) return std::nullopt;
   SqlDateTime t = *value.dateTime;
-  if (call.actualType(i) == SQL_TIME) t.year = 2000, t.month = 0, t.day = 1;
+  const XoType type = call.actualType(i);
+  if (type == SQL_TIME || (againstTime && isText(type) && isTimeOfDay(call.argument(i, SQL_VARCHAR).text()))) t.year = 2000, t.month = 0, t.day = 1;
   if (!xo_validate_date_time(t, SQL_TIMESTAMP)) call.failInput();
   return t;
 }
 
 Value difference(Call& call) {
   const Value name = call.required(0, SQL_VARCHAR);
-  const std::optional<SqlDateTime> from = moment(call, 1), to = from ? moment(call, 2) : from;
+  const bool ofTimes = call.declaredType(1) == SQL_TIME || call.declaredType(2) == SQL_TIME;
+  const std::optional<SqlDateTime> from = moment(call, 1, ofTimes), to = from ? moment(call, 2, ofTimes) : from;
   if (!to) return Value::null(SQL_INTEGER);
   const Unit& unit = unitNamed(name, call);
   if (unit.refusal != Message::NoError) fail(unit.refusal);

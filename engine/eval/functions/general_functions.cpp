@@ -2,6 +2,8 @@
 // the lf_ functions with which the catalog queries compute the columns that no table holds.
 #include "engine/eval/functions/call.h"
 #include "engine/types/compare.h"
+#include "engine/types/decimal.h"
+#include "engine/base/trace.h"
 
 namespace engine {
 namespace {
@@ -29,7 +31,16 @@ Value ifNull(Call& call) {
 
 template <Message refusal>
 Value cast(Call& call) {
+TRACE(TM_DETAIL, "Scalar Function:%s has been called. CAST as %d", call.node().name, call.node().resultType);
   return explained([&] { return call.converted(0, resultType(call)); }, refusal);
+}
+
+// A stated scale cuts at once, so that later steps see the digits that will be shown.
+Value castToScale(Call& call) {
+  const Value value = cast<Message::CastInput>(call);
+  const int scale = call.node().scale;
+  if (!value.isLiteral() || !isDecimal(value.type) || scale < 0) return value;
+  return Decimal::parse(value.text()).rounded(scale, Rounding::TowardZero).toValue(value.type, call.arena());
 }
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.
@@ -53,11 +64,10 @@ Value decode(Call& call) {
 
 Value null(Call&) { return Value::null(SQL_SMALLINT); }
 
-template <int n>
-Value always(Call&) {
-  return Value::ofInteger(n);
+Value deferrability(Call&) {
+  constexpr int kNotDeferrable = 7;
+  return Value::ofInteger(kNotDeferrable);
 }
-constexpr int kNotDeferrable = 7;
 
 Value radix(Call& call) {
   const XoType type = call.requiredInteger(0);
@@ -90,14 +100,14 @@ constexpr SqlScalarDesc kFunctions[] = {
     {"NVL", ifNull, kTypeOfFirst, 2},
     {"ISNULL", ifNull, kTypeOfFirst, 2},
     {"CONVERT", cast<Message::ConvertInput>, kTypeOfFirst, 2},
-    {"CAST", cast<Message::CastInput>, SQL_VARCHAR, 1},
+    {"CAST", castToScale, SQL_VARCHAR, 1},
     {"lf_sql_datetime_sub", null, SQL_SMALLINT, 0},
     {"lf_num_prec_radix", radix, SQL_INTEGER, 1, "lf_num_prec_radix"},
     {"lf_interval_precision", null, SQL_SMALLINT, 0},
-    {"lf_column_def", always<1>, SQL_WVARCHAR, 0},
+    {"lf_column_def", null, SQL_WVARCHAR, 0},
     {"lf_ordinal_position", ordinalPosition, SQL_INTEGER, 1, "lf_ordinal_position", kPerRow},
     {"lf_is_nullable", isNullable, SQL_VARCHAR, 1, "lf_is_nullable"},
-    {"lf_deferrability", always<kNotDeferrable>, SQL_SMALLINT, 0},
+    {"lf_deferrability", deferrability, SQL_SMALLINT, 0},
     {"lf_octet_length", octetLength, SQL_INTEGER, 2, "lf_octet_length", kPerRow},
 };
 

@@ -132,16 +132,20 @@ BREMDBLOGON::~BREMDBLOGON() {
     SERVICE_TRACE(environment.trace, kTraceWarning, "BREMDB_Logoff : LFDS_free_connect failed");
 }
 
-Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, const char* call,
-                                     LfdsStmt* statement) const {
-  SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
-                "%s failed", call);
+std::optional<Diagnostic> BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement) const {
   char16_t state[LFDS_SQLSTATE_SIZE] = u"", text[LFDS_MESSAGE_SIZE] = u"";
   int32_t code = 0;
   const LFDS_STATUS status =
       ENGINE_CALL(environment, LFDS_error, nullptr, connection, statement, state, &code, text);
-  if (status == LFDS_SUCCESS || status == LFDS_NOT_CONVERTED)
-    return {type, protocol::Component::Engine, state, text, code};
+  if (status != LFDS_SUCCESS && status != LFDS_NOT_CONVERTED) return std::nullopt;
+  return Diagnostic{type, protocol::Component::Engine, state, text, code};
+}
+
+Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, const char* call,
+                                     LfdsStmt* statement) const {
+  SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
+                "%s failed", call);
+  if (std::optional<Diagnostic> record = nextRecord(type, statement)) return std::move(*record);
   return diagnostics.make(
       type,
       type == DiagnosticType::Error ? message::kSilentEngineError : message::kSilentEngineWarning,
@@ -227,8 +231,10 @@ void BREMDB_Commit(BREMLOGON& logon) {
 
 void BREMDB_Rollback(BREMLOGON& logon) {
   BREMDBLOGON& database = *logon.database;
-  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
-                 "LFDS_rollback");
+  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection), "LFDS_rollback");
+  // A rollback that has succeeded may leave a warning: that it could not undo everything.
+  std::optional<Diagnostic> record = database.nextRecord(DiagnosticType::Warning, nullptr);
+  if (record) database.diagnostics.add(std::move(*record));
 }
 
 void BREMDB_InterruptLogon(BREMLOGON& logon) {

@@ -21,7 +21,9 @@ struct BREMDBLOGON {
   // names what failed, for when the engine gives no reason.
   Diagnostic BRLF_LFError(protocol::DiagnosticType type, const char* call,
                           LfdsStmt* statement = nullptr) const;
-  // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
+  // The same, or nothing if the engine holds none.
+std::optional<Diagnostic> nextRecord(protocol::DiagnosticType type, LfdsStmt* statement) const;
+// Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
 

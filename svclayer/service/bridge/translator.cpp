@@ -8,8 +8,11 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <unicode/utf16.h>
 
 #include "platform/code_page.h"
+#include "platform/sql_words.h"
+#include "platform/text.h"
 
 namespace svclayer {
 namespace {
@@ -61,7 +64,8 @@ struct Utf8 {
 
 struct Utf16 {
   using Unit = char16_t;
-  static bool isLetter(Unit unit) { return u_isalpha(unit); }
+  // Half a character may be half a letter. Where it is not, the engine refuses the text.
+  static bool isLetter(Unit unit) { return U16_IS_SURROGATE(unit) || platform::isLetter(unit); }
   static bool isDigit(Unit unit) { return u_isdigit(unit); }
   static bool isSpace(Unit unit) { return u_isspace(unit); }
 };
@@ -88,7 +92,7 @@ class Scanner {
     bool followsSpace, isComment;
   };
 
-  explicit Scanner(View text) : rest_(text) {}
+  explicit Scanner(View text) : rest_(text), unitsAfterBrackets_(text.size() - (text.rfind(']') + 1)) {}
 
   Token next() {
     const size_t spaces = lengthWhile(0, Characters::isSpace);
@@ -139,8 +143,7 @@ class Scanner {
     if (Characters::isDigit(first)) return lengthWhile(1, Characters::isDigit);
     if (Characters::isLetter(first) || first == '_')
       return lengthWhile(1, [](auto unit) {
-        return Characters::isLetter(unit) || Characters::isDigit(unit) || unit == '_' ||
-               unit == '#' || unit == '$' || unit == '@';
+        return Characters::isLetter(unit) || Characters::isDigit(unit) || platform::isSqlWordSign(unit);
       });
     // A doubled quote ends one token and begins the next, which copies it just as well.
     if (first == '\'' || first == '"') {
@@ -148,12 +151,13 @@ class Scanner {
       if (length == 0) throw TranslatorCode::kUnexpectedEnd;
       return length;
     }
-    const bool isBracketedName = first == '[' && rest_.size() > 1 &&
+    const bool isBracketedName = first == '[' && rest_.size() > unitsAfterBrackets_ &&
                                  !Characters::isSpace(rest_[1]) && !Characters::isDigit(rest_[1]);
-    return isBracketedName ? std::max<size_t>(lengthThrough(1, "]"), 1) : 1;
+    return isBracketedName ? lengthThrough(1, "]") : 1;
   }
 
   View rest_;
+size_t unitsAfterBrackets_;  // behind the last "]", where no name needs to look for one
   int openClauses_ = 0;
 };
 

@@ -1,0 +1,47 @@
+// What a connection has read of the schema database, for as long as the files stay as they were.
+// Asking for the state of four files is much cheaper than locking, opening and parsing them.
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+
+#include "engine/base/memory_tree.h"
+#include "engine/catalog/schema_database.h"
+
+namespace engine {
+
+// Tells the states of a schema file apart: it is only appended to, or replaced by another file.
+struct FileVersion {
+  uint64_t inode = 0;
+  int64_t bytes = 0;
+  int64_t changedAt = 0;  // nanoseconds since 1970
+  bool operator==(const FileVersion&) const = default;
+};
+FileVersion versionOf(const std::string& folder, int kind);
+
+class SchemaMemory {
+ public:
+  // The table that was remembered under `key`, unless a file has changed since; else null.
+  const StoredTable* find(const std::string& folder, const std::u16string& key);
+
+  // To read a table anew, under the folder's lock: `refresh` looks at the files, the objects go
+  // into `newTree`, and `remember` keeps them. There is no tree while nothing can be remembered.
+  void refresh(const std::string& folder);
+  XmTree* newTree();
+  void remember(const std::u16string& key, const StoredTable& table);
+
+  // As of the last `find` or `refresh`.
+  const FileVersion& columnsVersion() const;
+
+ private:
+  void forget();
+
+  std::array<FileVersion, 4> versions_;  // of the tables, columns, indexes and keys
+  std::map<std::u16string, StoredTable> tables_;
+  XmTree objects_;
+  XmTree* unclaimed_ = nullptr;  // of the last reading, unless that was remembered
+  size_t columnCount_ = 0;
+};
+
+}  // namespace engine
