@@ -1,7 +1,5 @@
-// Values that the application sends while a statement executes or a row is changed. SQLParamData
-// names the value that is wanted; SQLPutData sends it, text and binary data in as many pieces as
-// the application likes; the next SQLParamData hands it over and lets the work go on. The pieces
-// are collected, unless the driver takes long values as they come.
+#include "odbc/framework/statement/data_at_execution.h"
+
 #include <algorithm>
 
 #include "odbc/framework/statement/statement.h"
@@ -29,20 +27,22 @@ size_t takeCharacters(std::string_view piece, CodePage encoding, size_t& count, 
 
 }  // namespace
 
-BaseIXDRecord& BaseStatement::wantedRecord() {
-  if (rowOperation_) return ird->record(currentParameter_);
-  return ipd->record(currentParameter_);
+bool DataAtExecution::isForRow() const { return statement_.rowOperations_.isRunning(); }
+
+BaseIXDRecord& DataAtExecution::wantedRecord() {
+  if (isForRow()) return statement_.ird->record(number_);
+  return statement_.ipd->record(number_);
 }
 
-void BaseStatement::askForData(int number, SQLLEN lengthMark) {
-  currentParameter_ = number;
-  executionState = ExecutionState::kNeedData;
+void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
+  number_ = number;
+  statement_.executionState = ExecutionState::kNeedData;
   BaseIXDRecord& record = wantedRecord();
-  const BaseAXD& application = rowOperation_ ? *ard : *apd;
+  const BaseAXD& application = isForRow() ? *statement_.ard : *statement_.apd;
   record.collected.clear();
-  wanted_ = {resolveCType(application.record(number).type, record.type),
+  wanted_ = {statement_.resolveCType(application.record(number).type, record.type),
              application.record(number).binding.data};
-  if (rowOperation_ && application.bindOffset && connection.uses(Workaround2::kOffsetColumnToken)) {
+  if (isForRow() && application.bindOffset && statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
     wanted_.token = application.locate(application.record(number).binding, 0, 0).data;
   }
   if (!isLengthFieldType(record.type)) {
@@ -51,51 +51,107 @@ void BaseStatement::askForData(int number, SQLLEN lengthMark) {
   }
 
   if (isLongType(record.type)) {
-    const bool lengthCounts = connection.needLongDataLen || rowOperation_;
+    const bool lengthCounts = statement_.connection.needLongDataLen || isForRow();
     const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
                                  ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark
                                  : 0;
-    const size_t buffer = connection.settings.defaultLongDataBytes;
+    const size_t buffer = statement_.connection.settings.defaultLongDataBytes;
     if (announced) wanted_.byteLimit = announced;
-    if (announced && !rowOperation_) record.length = announced;
-    if (!streamsWantedValue() && !(announced && rowOperation_))
+    if (announced && !isForRow()) record.length = announced;
+    if (!isStreamed() && !(announced && isForRow()))
       wanted_.byteLimit = std::min(wanted_.byteLimit, buffer);
-    record.sendLength = std::min<size_t>(record.length, streamsWantedValue() ? INT64_MAX : buffer);
+    record.sendLength = std::min<size_t>(record.length, isStreamed() ? INT64_MAX : buffer);
     if (announced || record.length == 0) return;
   }
   // The size counts characters, or bytes, each of which takes two characters of text.
   const bool isText = wanted_.cType != SQL_C_BINARY;
   size_t size = std::min<size_t>(record.length, UINT32_MAX);
   if (isText && isBinaryType(record.type)) size *= 2;
-  const CodePage encoding = conversionContext().encodingOf(wanted_.cType);
+  const CodePage encoding = statement_.conversionContext().encodingOf(wanted_.cType);
   // Other code pages are counted in bytes here; the conversion knows their characters.
   if (isText && !kvIsUtf16(encoding) && encoding != kCodePageUtf8)
-    size *= encodings.appMaxCharBytes;
+    size *= statement_.encodings.appMaxCharBytes;
   if (!isText && isWideCharacterType(record.type)) size *= 2;
   size_t& limit = isText ? wanted_.characterLimit : wanted_.byteLimit;
   limit = std::min(limit, size);
 }
 
-bool BaseStatement::streamsWantedValue() {
-  return connection.streamLongParameters && !rowOperation_ && isLongType(wantedRecord().type);
+bool DataAtExecution::isStreamed() {
+  return statement_.connection.streamLongParameters && !isForRow() && isLongType(wantedRecord().type);
 }
+
+bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
+  const bool isNull = length == SQL_NULL_DATA;
+  if (!first && (wanted_.isNull || isNull)) return postFailure(SqlState::kHY020);
+  if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
+  if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
+    return postFailure(SqlState::kHY009);
+  if (!isNull && (length = statement_.measure(wanted_.cType, data, length)) < 0) {
+    return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number_);
+  }
+  wanted_.isNull = isNull;
+  if (!comesInPieces(wanted_.cType)) return send(data, length, ValuePiece::kWhole);
+
+  std::string_view piece(static_cast<const char*>(data), isNull ? 0 : length);
+  size_t characters = wanted_.characters;
+  size_t fitting = std::min(piece.size(), wanted_.byteLimit - wanted_.bytes);
+  if (wanted_.characterLimit != SIZE_MAX) {
+    fitting =
+        takeCharacters(piece.substr(0, fitting), statement_.conversionContext().encodingOf(wanted_.cType),
+                       characters, wanted_.characterLimit);
+  }
+  if (fitting < piece.size()) {
+    if (!statement_.connection.odbc2()) return postFailure(SqlState::k22001);
+    basePostWarning(SqlState::k01004);
+    wanted_.byteLimit = wanted_.bytes + fitting;  // nothing may follow the cut
+  }
+  wanted_.bytes += fitting;
+  wanted_.characters = characters;
+  if (isStreamed()) {
+    return send(data, isNull ? SQL_NULL_DATA : fitting,
+                           first ? ValuePiece::kFirst : ValuePiece::kNext);
+  }
+  wantedRecord().collected += piece.substr(0, fitting);
+  return true;
+}
+
+bool DataAtExecution::deliver() {
+  if (!comesInPieces(wanted_.cType)) return true;
+  if (isStreamed()) return send(nullptr, 0, ValuePiece::kEnd);
+  const std::string& value = wantedRecord().collected;
+  return send(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(),
+                         ValuePiece::kWhole);
+}
+
+bool DataAtExecution::send(const void* data, SQLLEN length, ValuePiece piece) {
+  if (isForRow()) return statement_.rowOperations_.sendColumn(number_, data, length);
+  statement_.diagnostics.rowNumber = statement_.parameterRow + 1;
+  return statement_.handOver(number_, data, length, piece, message::kInParameterWideGap);
+}
+
+void DataAtExecution::dropCollectedValues() {
+  for (int number = 1; number <= statement_.ipd->count(); ++number)
+    std::string().swap(statement_.ipd->record(number).collected);
+}
+
+// ---- The ODBC functions ----
 
 SQLRETURN BaseStatement::paramData(SQLPOINTER* token) {
   return callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> SQLRETURN {
     if (asyncPending || executionState == ExecutionState::kCanPut) {
       SQLRETURN result = SQL_ERROR;
-      if (rowOperation_) {
-        result = performRowOperation();
+      if (rowOperations_.isRunning()) {
+        result = rowOperations_.perform();
       } else if (asyncPending) {
         result = prepareAndExecute(preparing_);
-      } else if (deliverWantedValue()) {
+      } else if (dataAtExecution_.deliver()) {
         result = prepareAndExecute(false, true);
       }
       if (result != SQL_NEED_DATA) return result;
     } else if (executionState != ExecutionState::kNeedData) {
       return postError(SqlState::kHY010);
     }
-    storeValue(token, workingStatement().wanted_.token);
+    storeValue(token, workingStatement().dataAtExecution_.token());
     executionState = ExecutionState::kMustPut;
     return SQL_NEED_DATA;
   });
@@ -106,66 +162,12 @@ SQLRETURN BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
     if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
       return postFailure(SqlState::kHY010);
     }
-    diagnostics.rowNumber = (rowOperation_ ? rowOperation_->index : parameterRow) + 1;
-    if (!workingStatement().takePiece(data, length, executionState == ExecutionState::kMustPut))
+    diagnostics.rowNumber = (rowOperations_.isRunning() ? rowOperations_.rowIndex() : parameterRow) + 1;
+    if (!workingStatement().dataAtExecution_.takePiece(data, length, executionState == ExecutionState::kMustPut))
       return false;
     executionState = ExecutionState::kCanPut;
     return true;
   });
-}
-
-bool BaseStatement::takePiece(const void* data, SQLLEN length, bool first) {
-  const bool isNull = length == SQL_NULL_DATA;
-  if (!first && (wanted_.isNull || isNull)) return postFailure(SqlState::kHY020);
-  if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
-  if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
-    return postFailure(SqlState::kHY009);
-  if (!isNull && (length = measure(wanted_.cType, data, length)) < 0) {
-    return postFailure(SqlState::kHY090, message::kNegativeParameterLength, currentParameter_);
-  }
-  wanted_.isNull = isNull;
-  if (!comesInPieces(wanted_.cType)) return sendWantedValue(data, length, ValuePiece::kWhole);
-
-  std::string_view piece(static_cast<const char*>(data), isNull ? 0 : length);
-  size_t characters = wanted_.characters;
-  size_t fitting = std::min(piece.size(), wanted_.byteLimit - wanted_.bytes);
-  if (wanted_.characterLimit != SIZE_MAX) {
-    fitting =
-        takeCharacters(piece.substr(0, fitting), conversionContext().encodingOf(wanted_.cType),
-                       characters, wanted_.characterLimit);
-  }
-  if (fitting < piece.size()) {
-    if (!connection.odbc2()) return postFailure(SqlState::k22001);
-    basePostWarning(SqlState::k01004);
-    wanted_.byteLimit = wanted_.bytes + fitting;  // nothing may follow the cut
-  }
-  wanted_.bytes += fitting;
-  wanted_.characters = characters;
-  if (streamsWantedValue()) {
-    return sendWantedValue(data, isNull ? SQL_NULL_DATA : fitting,
-                           first ? ValuePiece::kFirst : ValuePiece::kNext);
-  }
-  wantedRecord().collected += piece.substr(0, fitting);
-  return true;
-}
-
-bool BaseStatement::deliverWantedValue() {
-  if (!comesInPieces(wanted_.cType)) return true;
-  if (streamsWantedValue()) return sendWantedValue(nullptr, 0, ValuePiece::kEnd);
-  const std::string& value = wantedRecord().collected;
-  return sendWantedValue(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(),
-                         ValuePiece::kWhole);
-}
-
-bool BaseStatement::sendWantedValue(const void* data, SQLLEN length, ValuePiece piece) {
-  if (rowOperation_) return sendRowColumn(currentParameter_, data, length);
-  diagnostics.rowNumber = parameterRow + 1;
-  return handOver(currentParameter_, data, length, piece, message::kInParameterWideGap);
-}
-
-void BaseStatement::dropCollectedValues() {
-  for (int number = 1; number <= ipd->count(); ++number)
-    std::string().swap(ipd->record(number).collected);
 }
 
 }  // namespace odbc

@@ -44,7 +44,7 @@ SQLRETURN BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
       if (asyncPending) return SQL_STILL_EXECUTING;
       preparing_ = false;
     }
-    if (!(std::exchange(afterData, false) ? continueExecution(currentParameter_ + 1)
+    if (!(std::exchange(afterData, false) ? continueExecution(dataAtExecution_.number() + 1)
                                           : executeCore())) {
       if (statementKind == StatementKind::kDirect) static_cast<void>(resetForExecute());
       return SQL_ERROR;
@@ -65,7 +65,7 @@ bool BaseStatement::executeCore() {
 bool BaseStatement::beginExecution() {
   parameterRow = 0;
   affectedRows = 0;
-  if (!checkParametersBound() || (positionedTarget_ && !checkPositionedTarget()) ||
+  if (!checkParametersBound() || (positioned_.namesCursor() && !positioned_.checkTarget()) ||
       !connection.beginTransactionIfNeeded()) {
     return false;
   }
@@ -96,11 +96,11 @@ bool BaseStatement::continueExecution(int firstParameter) {
   if (!executed) {
     asyncPending = false;
     executionState = ExecutionState::kPrepared;
-    dropCollectedValues();
+    dataAtExecution_.dropCollectedValues();
     if (ipd->arrayStatus && arrayMode_ == ParameterArrayMode::kRowByRow) {
       ipd->arrayStatus[parameterRow] = SQL_PARAM_ERROR;
     }
-    if (search_ && list.size() > watermark)
+    if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;
   }
@@ -119,7 +119,7 @@ bool BaseStatement::executeRows(int firstParameter) {
   const SQLULEN rows = parameterRows();
   bool sent = asyncPending;
   if (!sent && firstParameter == 1 && rows > 1 && arrayMode_ == ParameterArrayMode::kWholeColumns &&
-      !search_ && !isCall_ && !sendParameterColumns(sent)) {
+      !isPositioned() && !isCall_ && !sendParameterColumns(sent)) {
     return false;
   }
   for (;; ++parameterRow, firstParameter = 1, sent = false) {
@@ -127,7 +127,7 @@ bool BaseStatement::executeRows(int firstParameter) {
     if (!sent) {
       if (firstParameter == 1) executionWatermark_ = currentDiagnostics().size();
       storeValue<SQLULEN>(ipd->rowsProcessed, parameterRow + 1);
-      if (search_ && firstParameter == 1 && !repreparePositioned()) return false;
+      if (isPositioned() && firstParameter == 1 && !positioned_.prepareForCurrentRow()) return false;
       if (!sendParameterRow(firstParameter)) return false;
       if (awaitsData()) return true;
     }
@@ -143,7 +143,7 @@ bool BaseStatement::executeOnce() {
   if (wholeArray) diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
   if (!executeStatement()) return false;
   if (asyncPending) return true;
-  dropCollectedValues();
+  dataAtExecution_.dropCollectedValues();
   if (executeAgain) return true;
   if (ipd->arrayStatus) {
     const bool warned = currentDiagnostics().size() > executionWatermark_ && !wholeArray;
@@ -159,7 +159,7 @@ bool BaseStatement::executeOnce() {
   if (!driverRowCount(count)) return false;
   if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows))
     affectedRows = -1;
-  if (search_ && (count == 0 || count > 1)) {
+  if (isPositioned() && (count == 0 || count > 1)) {
     const SqlState old = count == 0 ? SqlState::k01S03 : SqlState::k01S04;
     basePostWarning(connection.odbc2() ? old : SqlState::k01001);
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "odbc/framework/conversion/parameters.h"
-#include "odbc/framework/cursors/positioned_search.h"
 #include "odbc/framework/statement/statement.h"
 
 namespace odbc {
@@ -186,13 +185,13 @@ bool BaseStatement::describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* type,
 }
 
 int BaseStatement::driverParameterCount() const {
-  return parameterCount - hasReturnValue + (search_ ? search_->parameters->count() : 0);
+  return parameterCount - hasReturnValue + (isPositioned() ? positioned_.searchValues()->count() : 0);
 }
 
 BaseIPDRecord& BaseStatement::parameterRecord(SQLUSMALLINT parameter) {
   const int number = parameter + hasReturnValue;
-  if (search_ && number > parameterCount)
-    return search_->parameters->record(number - parameterCount);
+  if (isPositioned() && number > parameterCount)
+    return positioned_.searchValues()->record(number - parameterCount);
   ipd->ensureRecords(number);
   return ipd->record(number);
 }
@@ -280,13 +279,13 @@ bool BaseStatement::sendParameterRow(int firstParameter) {
     SQLLEN length;
     if (!checkValue(record, value, length) || !checkSignature(record)) return false;
     if (isDataAtExecution(length)) {
-      askForData(number, length);
+      dataAtExecution_.askFor(number, length);
       return true;
     }
     if (!handOver(number, value.data, length, ValuePiece::kWhole)) return false;
   }
-  for (int added = 1; search_ && added <= search_->parameters->count(); ++added) {
-    const BaseCofCRecord& record = search_->parameters->record(added);
+  for (int added = 1; isPositioned() && added <= positioned_.searchValues()->count(); ++added) {
+    const BaseCofCRecord& record = positioned_.searchValues()->record(added);
     if (!handOver(parameterCount + added, record.bytes.data(), record.valueLength,
                   ValuePiece::kWhole))
       return false;

@@ -43,7 +43,7 @@ SQLRETURN BaseStatement::prepare(BaseInStringW text) {
     if (!text.valid()) return postFailure(SqlState::kHY090);
     if (!requireClosedCursor()) return false;
 
-    if (!sqlText.empty() && text == sqlText && !cursorAttributesChanged_ && !positionedTarget_ &&
+    if (!sqlText.empty() && text == sqlText && !cursorAttributesChanged_ && !positioned_.namesCursor() &&
         !connection.uses(Workaround2::kAlwaysPrepare)) {
       const auto behavior = connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR);
       if (!behavior) return false;
@@ -61,7 +61,7 @@ SQLRETURN BaseStatement::prepare(BaseInStringW text) {
 bool BaseStatement::prepareCore(std::u16string_view text) {
   bool prepared = asyncPending || rewriteText(text);
   // A search for the cursor's row has its final text only once that row is known.
-  if (prepared && (!search_ || connection.prepareEmulatedText)) {
+  if (prepared && (!isPositioned() || connection.prepareEmulatedText)) {
     const size_t watermark = currentDiagnostics().size();
     prepared = prepareSqlText();
     if (!prepared && forUpdateAppended_) {
@@ -118,7 +118,7 @@ bool BaseStatement::rewriteText(std::u16string_view text) {
     forUpdate = forUpdateAppended_ = true;
   }
   if (connection.uses(Workaround2::kBackquoteIdentifiers)) sql.removeBackquotes();
-  return !sql.currentOfPosition || setUpPositioned();
+  return !sql.currentOfPosition || positioned_.setUp();
 }
 
 bool BaseStatement::prepareSqlText() {

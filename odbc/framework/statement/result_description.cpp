@@ -73,7 +73,7 @@ bool BaseStatement::describeResult() {
 
 bool BaseStatement::describeOnDemand() {
   // An emulated positioned statement has no result, and the driver may not have seen it yet.
-  if (described || search_ || statementKind == StatementKind::kNone) return true;
+  if (described || isPositioned() || statementKind == StatementKind::kNone) return true;
   if (!describeResult()) return false;
   if (!asyncPending) completeColumnTypes();
   return true;

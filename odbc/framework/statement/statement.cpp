@@ -131,7 +131,7 @@ SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
   diagnostics.dynamicFunctionCode = SQL_DIAG_UNKNOWN_STATEMENT;
   if (starts) {
     diagnostics.dynamicFunctionCode =
-        isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positionedTarget_.has_value());
+        isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positioned_.namesCursor());
   }
   if (executes && result == SQL_SUCCESS && affectedRows == 0 && changesRows(sql.statementType) &&
       executionState == ExecutionState::kExecuted && !connection.odbc2()) {
@@ -258,8 +258,7 @@ bool BaseStatement::resetForExecute(bool dropping) {
   forUpdate = hasReturnValue = executeAgain = volatileResult = bufferedColumns_ = false;
   parameterCount = hiddenColumnCount = 0;
   cursorRowCount = 0;
-  positionedTarget_.reset();
-  search_.reset();
+  positioned_.reset();
   resultObject.reset();
   resetResultColumns();
   return abandonWork();
@@ -273,10 +272,9 @@ bool BaseStatement::abandonWork() {
   extendedStatus_.reset();
   rowsetStart = kBeforeFirst;
   progress = {};
-  if (rowOperation_) discardRowChanges();
-  rowOperation_.reset();
+  rowOperations_.abandon();
   dropChildStatement();
-  dropCollectedValues();
+  dataAtExecution_.dropCollectedValues();
   if (attributes.savedConcurrency)
     attributes.concurrency = std::exchange(attributes.savedConcurrency, 0);
   return resumeAutocommit();

@@ -6,10 +6,9 @@
 // function then returns SQL_STILL_EXECUTING, and when the application calls it again the framework
 // calls the same hook with the same arguments, until the hook clears the flag.
 //
-// The functions are spread over files by subject: prepare.cpp, execute.cpp, parameters.cpp,
-// data_at_execution.cpp, fetch.cpp, get_data.cpp, result_description.cpp,
-// positioned_statements.cpp, row_operations.cpp, statement_attributes.cpp, and the folders catalog
-// and xml.
+// The functions are spread over files by subject, in this folder and in cursors, catalog and xml.
+// Three parts have a state of their own, and are member objects: DataAtExecution,
+// PositionedStatement and RowOperations.
 #pragma once
 
 #include <atomic>
@@ -20,13 +19,16 @@
 #include "odbc/framework/catalog/request.h"
 #include "odbc/framework/connection/connection.h"
 #include "odbc/framework/conversion/results.h"
+#include "odbc/framework/cursors/positioned_statement.h"
+#include "odbc/framework/cursors/row_operations.h"
+#include "odbc/framework/statement/data_at_execution.h"
 
 namespace odbc {
 
 class CatalogCall;
 class RowCache;
 
-struct PositionedSearch;
+
 
 enum class StatementKind { kNone, kPrepared, kDirect, kCatalog };
 
@@ -47,8 +49,7 @@ enum class ParameterArrayMode {
   kWholeColumns = 2,  // each parameter once, as ValuePiece::kAllRows, then one execution
 };
 
-// What `setParameterValue` is given.
-enum class ValuePiece { kWhole = 0, kFirst = 1, kNext = 2, kEnd = 3, kAllRows = 5 };
+
 
 // A column's new value, in the form that its SQL type is transferred in.
 struct RowValue {
@@ -288,7 +289,7 @@ class BaseStatement {
   // Whether a row of the result is a row of a table, and has a column that may be changed.
   bool isResultUpdatable() const;
   // Whether this is an emulated WHERE CURRENT OF, which is prepared anew for every execution.
-  bool isPositioned() const { return search_ != nullptr; }
+  bool isPositioned() const { return positioned_.isEmulated(); }
 
   // The rows of the parameter array.
   SQLULEN parameterRows() const {
@@ -419,41 +420,9 @@ class BaseStatement {
   GetDataProgress progress;
 
  private:
-  // A binding, resolved for the current result.
-  struct BoundColumn {
-    SQLUSMALLINT column;
-    SQLSMALLINT cType;
-    SQLLEN elementSize;
-    BoundValue binding;
-  };
-
-  // A walk over the rows of a rowset, which may be left and taken up again.
-  struct RowWalk {
-    SQLULEN end = 0;
-    size_t watermark = 0;       // the diagnostics before the current row's
-    bool anySucceeded = false;  // otherwise the function fails, with:
-    std::optional<size_t> firstError;
-  };
-
-  // SQLSetPos or SQLBulkOperations in progress.
-  struct RowOperation : RowWalk {
-    SQLUSMALLINT operation = SQL_POSITION;
-    bool allRows = false;
-    SQLULEN index = 0;
-    SQLULEN rememberedIndex = 0;
-    bool changing = false;  // the current row's change has begun
-  };
-
-  // The value that data at execution is wanted for.
-  struct WantedValue {
-    SQLSMALLINT cType = 0;
-    SQLPOINTER token = nullptr;
-    size_t byteLimit = SIZE_MAX;
-    size_t characterLimit = SIZE_MAX;
-    size_t bytes = 0;  // sent so far
-    size_t characters = 0;
-    bool isNull = false;
-  };
+  friend class DataAtExecution;
+  friend class PositionedStatement;
+  friend class RowOperations;
 
   // statement.cpp
   bool enterFunction(SQLUSMALLINT function);
@@ -494,15 +463,6 @@ class BaseStatement {
   bool sendParameterColumns(bool& sent);
   bool reportMissingOutputs();
 
-  // data_at_execution.cpp
-
-  BaseIXDRecord& wantedRecord();
-  void askForData(int number, SQLLEN lengthMark);
-  bool streamsWantedValue();
-  bool takePiece(const void* data, SQLLEN length, bool first);
-  bool deliverWantedValue();
-  bool sendWantedValue(const void* data, SQLLEN length, ValuePiece piece);
-  void dropCollectedValues();
   bool awaitsData() const {
     return executionState >= ExecutionState::kNeedData && executionState <= ExecutionState::kCanPut;
   }
@@ -553,27 +513,6 @@ class BaseStatement {
   // statement_attributes.cpp
   bool reportResultRows(SQLPOINTER count);
 
-  // positioned_statements.cpp
-  bool setUpPositioned();
-  bool checkReadsOneTable() const;
-  bool buildPositionedSearch(BaseStatement& target);
-  std::shared_ptr<BaseStatement> positionedTarget();
-  bool checkPositionedTarget();
-  bool repreparePositioned();
-
-  // row_operations.cpp
-  bool checkRowChange(SQLUSMALLINT operation);
-  SQLRETURN startRowOperation(SQLULEN row, SQLUSMALLINT operation);
-  SQLRETURN performRowOperation();
-  void finishRowOperation(bool abandoned);
-  bool operateOnRow(RowOperation& work);
-  bool changeRowByHooks(RowOperation& work, bool fresh);
-  bool sendRowColumns(SQLULEN index, int lastSent);
-  bool sendRowColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
-  bool checkRowValue(const BoundColumn& bound, const BoundValue& value) const;
-  bool changeRowBySql(RowOperation& work, bool fresh);
-  bool prepareRowChange(const RowOperation& work);
-
   // catalog/functions.cpp
   template <typename Fill>
   SQLRETURN callCatalog(CatalogKind kind, Fill fill);
@@ -602,10 +541,8 @@ class BaseStatement {
   ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
   size_t executionWatermark_ = 0;
   bool autocommitSuspended_ = false;
-  int currentParameter_ = 0;  // or column: the one that data at execution is wanted for
-  WantedValue wanted_;
-  std::optional<std::weak_ptr<BaseStatement>> positionedTarget_;
-  std::shared_ptr<PositionedSearch> search_;
+  DataAtExecution dataAtExecution_{*this};
+  PositionedStatement positioned_{*this};
 
   std::vector<BoundColumn> boundColumns_;
   std::optional<uint64_t> boundVersion_;     // of the ARD that `boundColumns_` were made from
@@ -621,7 +558,7 @@ class BaseStatement {
   std::optional<SQLLEN> lastRow_;
   std::shared_ptr<RowCache> rowCache_;
   std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending
-  std::optional<RowOperation> rowOperation_;
+  RowOperations rowOperations_{*this};
   // Runs the SQL of an emulated row change. A cancel reaches it under `cancelLock_`.
   std::unique_ptr<BaseStatement> childStatement_;
 };

@@ -1,6 +1,5 @@
-// UPDATE and DELETE with WHERE CURRENT OF. A driver that has them only learns its own name for the
-// cursor. Otherwise the clause becomes a search for the current row's values, which are read before
-// every execution; the statement is prepared again when another column is NULL than last time.
+#include "odbc/framework/cursors/positioned_statement.h"
+
 #include <algorithm>
 
 #include "odbc/framework/cursors/column_sources.h"
@@ -74,43 +73,51 @@ std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparis
   return text + after;
 }
 
-bool BaseStatement::setUpPositioned() {
-  std::shared_ptr<BaseStatement> target = connection.findStatementByCursorName(sql.cursorName());
-  for (const char16_t quote : sql.quotes) {
+bool checkReadsOneTable(const BaseStatement& query) {
+  return query.connection.updatableJoins || query.sql.readsOneTable() ||
+         postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
+}
+
+void PositionedStatement::reset() {
+  target_.reset();
+  search_.reset();
+}
+
+BaseCofC* PositionedStatement::searchValues() const {
+  return search_ ? search_->parameters.get() : nullptr;
+}
+
+bool PositionedStatement::setUp() {
+  std::shared_ptr<BaseStatement> target = statement_.connection.findStatementByCursorName(statement_.sql.cursorName());
+  for (const char16_t quote : statement_.sql.quotes) {
     if (!target && quote)
-      target = connection.findStatementByCursorName(kvStrUnquoteW(sql.cursorName(), quote));
+      target = statement_.connection.findStatementByCursorName(kvStrUnquoteW(statement_.sql.cursorName(), quote));
   }
   if (!target) return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
   const HandleLock held = target->lock();
   if (!target->forUpdate) return postFailure(SqlState::k34000, message::kCurrentOfNotForUpdate);
-  positionedTarget_ = target;
+  target_ = target;
 
-  const bool offered = sql.statementType == StatementType::kUpdate ? connection.positionedUpdate
-                                                                   : connection.positionedDelete;
+  const bool offered = statement_.sql.statementType == StatementType::kUpdate ? statement_.connection.positionedUpdate
+                                                                   : statement_.connection.positionedDelete;
   if (!offered || target->cursorCapabilities().rowCache ||
-      (connection.autocommit && connection.forUpdateManualCommitOnly)) {
-    return buildPositionedSearch(*target);
+      (statement_.connection.autocommit && statement_.connection.forUpdateManualCommitOnly)) {
+    return buildSearch(*target);
   }
   const std::u16string name = target->nativeCursorName();
   if (name != target->cursorName)
-    sql.replaceRange(sql.cursorNamePosition, sql.cursorName().size(), name);
+    statement_.sql.replaceRange(statement_.sql.cursorNamePosition, statement_.sql.cursorName().size(), name);
   return true;
 }
 
-// The values of a joined row, looked for in one of its tables, may find any other row there.
-bool BaseStatement::checkReadsOneTable() const {
-  return connection.updatableJoins || sql.readsOneTable() ||
-         postFailure(SqlState::kHY000, message::kRowChangeOnJoin);
-}
-
-bool BaseStatement::buildPositionedSearch(BaseStatement& target) {
-  if (!target.checkReadsOneTable()) return false;
+bool PositionedStatement::buildSearch(BaseStatement& target) {
+  if (!checkReadsOneTable(target)) return false;
   auto columns = searchColumnsOf(target);
   if (!columns) return false;
   if (columns->empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
   auto search = std::make_shared<PositionedSearch>();
-  search->before = sql.text.substr(0, sql.currentOfPosition);
-  search->after = sql.text.substr(sql.currentOfPosition + sql.currentOfLength);
+  search->before = statement_.sql.text.substr(0, statement_.sql.currentOfPosition);
+  search->after = statement_.sql.text.substr(statement_.sql.currentOfPosition + statement_.sql.currentOfLength);
   search->resultVersion = target.ird->version;
   search->columns = std::move(*columns);
   std::vector<Comparison> comparisons;
@@ -118,31 +125,31 @@ bool BaseStatement::buildPositionedSearch(BaseStatement& target) {
     comparisons.push_back(column.likeOnly ? Comparison::kLike : Comparison::kEquals);
   }
 
-  search->parameters = createCofC();
+  search->parameters = statement_.createCofC();
   if (!search->parameters) return false;
   search->parameters->setHighestRecord(comparisons.size());
-  if (connection.prepareEmulatedText) search->prepared = comparisons;
-  sql.replaceRange(0, sql.text.size(), search->textFor(comparisons));
+  if (statement_.connection.prepareEmulatedText) search->prepared = comparisons;
+  statement_.sql.replaceRange(0, statement_.sql.text.size(), search->textFor(comparisons));
   search_ = std::move(search);
   return true;
 }
 
-std::shared_ptr<BaseStatement> BaseStatement::positionedTarget() {
-  std::shared_ptr<BaseStatement> target = positionedTarget_->lock();
+std::shared_ptr<BaseStatement> PositionedStatement::lockTarget() {
+  std::shared_ptr<BaseStatement> target = target_->lock();
   if (!target) basePostError(SqlState::k34000, message::kCurrentOfCursorNotFound);
   return target;
 }
 
-bool BaseStatement::checkPositionedTarget() {
-  const auto target = positionedTarget();
+bool PositionedStatement::checkTarget() {
+  const auto target = lockTarget();
   if (!target) return false;
   const HandleLock held = target->lock();
   if (!target->onRowset()) return postFailure(SqlState::k24000, message::kCurrentOfNotOnRow);
   return target->checkRowReadable();
 }
 
-bool BaseStatement::repreparePositioned() {
-  const auto target = positionedTarget();
+bool PositionedStatement::prepareForCurrentRow() {
+  const auto target = lockTarget();
   if (!target) return false;
   const HandleLock held = target->lock();
   // The cursor's statement may have run another query, or gone on to another result.
@@ -151,7 +158,7 @@ bool BaseStatement::repreparePositioned() {
     if (!columns) return false;
     if (*columns != search_->columns)
       return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
-    if (!target->checkReadsOneTable()) return false;
+    if (!checkReadsOneTable(*target)) return false;
     search_->resultVersion = target->ird->version;
   }
 
@@ -175,13 +182,13 @@ bool BaseStatement::repreparePositioned() {
 
   const bool changed = comparisons != search_->prepared;
   if (changed) {
-    if (!search_->prepared.empty() && (!releaseParameterData(false) || !closeDriverResult(false)))
+    if (!search_->prepared.empty() && (!statement_.releaseParameterData(false) || !statement_.closeDriverResult(false)))
       return false;
     search_->prepared.clear();
     search_->parameters->setHighestRecord(0);
     search_->parameters->setHighestRecord(values.size());
-    resetResultColumns();
-    sql.replaceRange(0, sql.text.size(), search_->textFor(comparisons));
+    statement_.resetResultColumns();
+    statement_.sql.replaceRange(0, statement_.sql.text.size(), search_->textFor(comparisons));
   }
   for (size_t i = 0; i < values.size(); ++i) {
     BaseCofCRecord& parameter = search_->parameters->record(i + 1);
@@ -196,9 +203,9 @@ bool BaseStatement::repreparePositioned() {
     parameter.sendLength = parameter.valueLength = parameter.bytes.size();
   }
   if (!changed) return true;
-  if (!runToEnd([&] { return prepareSqlText(); })) return false;
+  if (!statement_.runToEnd([&] { return statement_.prepareSqlText(); })) return false;
   search_->prepared = comparisons;
-  executedSincePrepare_ = false;
+  statement_.executedSincePrepare_ = false;
   return true;
 }
 

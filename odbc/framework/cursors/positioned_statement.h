@@ -1,0 +1,48 @@
+// UPDATE and DELETE with WHERE CURRENT OF. A driver that has them only learns its own name for the
+// cursor. Otherwise the clause becomes a search for the current row's values, which are read before
+// every execution; the statement is prepared again when another column is NULL than last time.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "odbc/framework/statement/descriptor.h"
+
+namespace odbc {
+
+class BaseStatement;
+struct PositionedSearch;
+
+// Fails for a query whose rows don't all come from one table: the values of a joined row, looked
+// for in one of its tables, may find any other row there.
+[[nodiscard]] bool checkReadsOneTable(const BaseStatement& query);
+
+// A part of a statement: the cursor that its text names, and the search that stands in for it.
+class PositionedStatement {
+ public:
+  explicit PositionedStatement(BaseStatement& statement) : statement_(statement) {}
+
+  // For a scanned text with the clause: finds the cursor and rewrites the text.
+  [[nodiscard]] bool setUp();
+  void reset();
+
+  bool namesCursor() const { return target_.has_value(); }
+  bool isEmulated() const { return search_ != nullptr; }
+  // The parameters that the search adds behind the application's; null without a search.
+  BaseCofC* searchValues() const;
+
+  // Before an execution: the cursor must be on a row.
+  [[nodiscard]] bool checkTarget();
+  // Before each set of parameters of an emulated one: reads the row's values.
+  [[nodiscard]] bool prepareForCurrentRow();
+
+ private:
+  std::shared_ptr<BaseStatement> lockTarget();
+  bool buildSearch(BaseStatement& target);
+
+  BaseStatement& statement_;
+  std::optional<std::weak_ptr<BaseStatement>> target_;
+  std::shared_ptr<PositionedSearch> search_;
+};
+
+}  // namespace odbc

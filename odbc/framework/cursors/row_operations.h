@@ -1,0 +1,53 @@
+// SQLSetPos and SQLBulkOperations: one walk over the rows asked for. A change goes through the
+// driver's row hooks where the cursor has them, and otherwise through an INSERT, UPDATE or DELETE
+// that a child statement runs with the bound columns as its parameters. The walk stops for data at
+// execution and for an asynchronous driver, and goes on at the same row.
+#pragma once
+
+#include "odbc/framework/cursors/rowset.h"
+
+namespace odbc {
+
+class BaseStatement;
+
+// A part of a statement. Its functions run inside an ODBC function of that statement.
+class RowOperations {
+ public:
+  explicit RowOperations(BaseStatement& statement) : statement_(statement) {}
+
+  SQLRETURN setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
+  SQLRETURN bulkOperations(SQLSMALLINT operation);
+
+  // Whether a walk has stopped, for data or for the driver, and at which row of the rowset.
+  bool isRunning() const { return work_.has_value(); }
+  SQLULEN rowIndex() const { return work_->index; }
+  // Goes on with it, or drops it.
+  SQLRETURN perform();
+  void abandon();
+  // Gives the driver's row hooks the new value of a column.
+  [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
+
+ private:
+  struct Work : RowWalk {
+    SQLUSMALLINT operation = SQL_POSITION;
+    bool allRows = false;
+    SQLULEN index = 0;
+    SQLULEN rememberedIndex = 0;
+    bool changing = false;  // the current row's change has begun
+  };
+
+  bool checkOperation(SQLUSMALLINT operation);
+  SQLRETURN start(SQLULEN row, SQLUSMALLINT operation);
+  void finish(bool abandoned);
+  bool operateOnRow(Work& work);
+  bool changeRowByHooks(Work& work, bool fresh);
+  bool sendColumns(SQLULEN index, int lastSent);
+  bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
+  bool changeRowBySql(Work& work, bool fresh);
+  bool prepareRowChange(const Work& work);
+
+  BaseStatement& statement_;
+  std::optional<Work> work_;
+};
+
+}  // namespace odbc
