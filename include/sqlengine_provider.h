@@ -287,12 +287,59 @@ DAM_API void dam_clearError(DAM_HDBC hdbc, DAM_HSTMT hstmt);
 #define DAMOBJ_MAX_NAME 128
 #define DAMOBJ_MAX_TEXT 255
 
+/* The `lf_type` of a row of statistics. The first describes the table itself and names no index;
+ * the engine treats the next three alike. */
+#define DAM_INDEX_TABLE_STAT 0
+#define DAM_INDEX_CLUSTERED 1
+#define DAM_INDEX_HASHED 2
+#define DAM_INDEX_OTHER 3
 /* The `lf_type` of an index that the engine may use but never shows in LF_STATISTICS. */
 #define DAM_INDEX_QUERY_OPTIMIZATION 8
 /* The `lf_type` of the keys of a table definition. */
 #define DAM_KEY_PRIMARY 4
 #define DAM_KEY_UNIQUE 5
 #define DAM_KEY_PRIMARY_AND_UNIQUE 6
+
+/* The `update_rule` and `delete_rule` of a foreign key. The engine only reports them. */
+enum {
+  DAM_RULE_CASCADE = 0,
+  DAM_RULE_RESTRICT = 1,
+  DAM_RULE_SET_NULL = 2,
+  DAM_RULE_NO_ACTION = 3,
+  DAM_RULE_SET_DEFAULT = 4
+};
+
+/* The `procedure_type` of a procedure, and the `lf_columntype` of its columns. A procedure with a
+ * column that is both input and output is listed, but can't be called. */
+enum { DAM_PROC_UNKNOWN = 0, DAM_PROC_PROCEDURE = 1, DAM_PROC_FUNCTION = 2 };
+enum {
+  DAM_PROC_COLUMN_INPUT = 1,
+  DAM_PROC_COLUMN_INPUT_OUTPUT = 2,
+  DAM_PROC_COLUMN_RESULT = 3,
+  DAM_PROC_COLUMN_OUTPUT = 4,
+  DAM_PROC_COLUMN_RETURN_VALUE = 5
+};
+
+/* Bits of a table's `lf_support`: what this table can do beyond what LFIP_getSupport has claimed
+ * for all. */
+enum {
+  DAM_TABLE_SELECT = 0x1,
+  DAM_TABLE_INSERT = 0x2,
+  DAM_TABLE_UPDATE = 0x4,
+  DAM_TABLE_DELETE = 0x8,
+  DAM_TABLE_SELECT_FOR_UPDATE = 0x10,
+  DAM_TABLE_START_QUERY = 0x20,
+  DAM_TABLE_END_QUERY = 0x40,
+  DAM_TABLE_UNION_CONDLIST = 0x80,
+  DAM_TABLE_QUERY_VIEW = 0x8000
+};
+/* Bits of a column's `lf_support`. SQL_OP_EQUAL to SQL_OP_BETWEEN add operators in the same way. */
+enum {
+  DAM_COLUMN_HAS_DEFAULT = 0x1000, /* an INSERT may leave it out although it is NOT NULL */
+  DAM_COLUMN_IGNORES_CASE = 0x2000,
+  DAM_COLUMN_IGNORES_TRAILING_BLANKS = 0x4000,
+  DAM_COLUMN_IGNORES_CASE_IN_LIKE = 0x8000
+};
 
 DAM_HANDLE(DamObj, DAM_OBJ);
 DAM_HANDLE(DamObjList, DAM_OBJ_LIST);
@@ -655,7 +702,9 @@ DAM_API int LFIP_schemaExW(DAM_HSTMT hstmt, XM_TREE tree, int kind, DAM_OBJ_LIST
                            DAM_OBJ search);
 DAM_API int LFIP_procedure(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
 DAM_API int LFIP_procedure_dynamic(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+/* CREATE, ALTER and DROP under a dynamic schema; dam_getSchemaObjectList says of what. */
 DAM_API int LFIP_ddl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
+/* Users, roles, GRANT and REVOKE. */
 DAM_API int LFIP_dcl(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, int64_t* rows);
 /* 0 allows the user to run a statement of this type on the object. */
 DAM_API int LFIP_privilege(IP_HDBC ipHdbc, int type, const char* user, const char* qualifier,

@@ -2,6 +2,7 @@
 // PATH.
 //
 // Both sides write every row as text to a file, and the answers must agree. Loading is not timed.
+// Without arguments, lookups follow for which sqlite3 makes an index, and that is timed.
 // Each run is a process of its own, so that its peak memory is that of one query.
 #include <unistd.h>
 
@@ -22,22 +23,31 @@ constexpr size_t kOutputChunk = 64 << 10;
 
 struct Query {
   std::string sql;
-  double goal;  // our time over sqlite3's, at a million rows
+  double goal;             // our time over sqlite3's, at a million rows
+  std::string index = {};  // for sqlite3
 };
 const Query kQueries[] = {
-    {"SELECT COUNT(*) FROM t WHERE v < 250000 AND k <> 7", 2},
-    {"SELECT COUNT(*) FROM t WHERE s LIKE '%99%'", 1.5},
+    {"SELECT COUNT(*) FROM t WHERE v < 250000 AND k <> 7", 1},
+    {"SELECT COUNT(*) FROM t WHERE s LIKE '%99%'", 1},
     {"SELECT * FROM t", 1},
     {"SELECT k, COUNT(*), SUM(v) FROM t GROUP BY k", 0.5},
-    {"SELECT id, COUNT(*) FROM t GROUP BY id", 1.5},
+    {"SELECT id, COUNT(*) FROM t GROUP BY id", 1},
     {"SELECT DISTINCT s FROM t", 0.7},
     {"SELECT * FROM t ORDER BY s, v, id", 1},
     {"SELECT COUNT(*) FROM t, d WHERE t.k = d.k", 0.7},
     {"SELECT COUNT(*) FROM d, t WHERE t.k = d.k", 0.2},
-    {"SELECT COUNT(*) FROM t a, t b WHERE a.id = b.id", 2},
+    {"SELECT COUNT(*) FROM t a, t b WHERE a.id = b.id", 1},
 };
+const Query kExists = {"SELECT COUNT(*) FROM a WHERE EXISTS (SELECT * FROM t WHERE t.id = a.k)", 3,
+                       "t (id)"};
+const std::pair<int, Query> kLookups[] = {
+    {100'000, {"SELECT COUNT(*) FROM t p, t q WHERE p.id = q.id + 1", 3, "t (id)"}},
+    {100'000, {"SELECT COUNT(*) FROM t x JOIN t y ON x.s = LOWER(y.s)", 3, "t (s)"}},
+    {500'000, kExists},
+    {5'000'000, kExists}};
 const std::string kTables[] = {"CREATE TABLE t (id INTEGER, k INTEGER, v DOUBLE, s VARCHAR(20))",
-                               "CREATE TABLE d (k INTEGER, label VARCHAR(20))"};
+                               "CREATE TABLE d (k INTEGER, label VARCHAR(20))",
+                               "CREATE TABLE a (k INTEGER)"};
 
 class Comparison {
  public:
@@ -49,7 +59,9 @@ class Comparison {
       writeRows(rows);
     });
     inChildProcess([&] {
-      becomeSqlite({kTables[0], kTables[1], ".import --csv " + folder_.pathOf("t.import") + " t",
+      becomeSqlite({kTables[0], kTables[1], kTables[2],
+                    ".import --csv " + folder_.pathOf("a.import") + " a",
+                    ".import --csv " + folder_.pathOf("t.import") + " t",
                     ".import --csv " + folder_.pathOf("d.import") + " d"});
     });
   }
@@ -62,7 +74,12 @@ class Comparison {
     for (int i = 0; i < kRepeats; ++i) {
       const Measurement run = inChildProcess([&] { answer(query.sql, ourFile); });
       ours = {std::min(ours.seconds, run.seconds), std::max(ours.megabytes, run.megabytes)};
-      const auto sqlite = [&] { becomeSqlite({".output " + theirFile, query.sql}); };
+      const auto sqlite =
+          [&] {  // The transaction is never committed, so each run makes the index anew.
+            const std::string index =
+                query.index.empty() ? "" : "BEGIN; CREATE INDEX i ON " + query.index + ";";
+            becomeSqlite({".output " + theirFile, index + query.sql});
+          };
       theirs.seconds = std::min(theirs.seconds, inChildProcess(sqlite).seconds);
     }
     const bool ordered = query.sql.find("ORDER BY") != std::string::npos;
@@ -103,6 +120,8 @@ class Comparison {
       std::sprintf(record, R"("%d","%d","%.15G","name%d")", i + 1, k, quarters / 4.0, name);
     });
     write("d", kKeys, [](char* record, int i) { std::sprintf(record, R"("%d","label%d")", i, i); });
+    write("a", kNames,
+          [&](char* record, int) { std::sprintf(record, R"("%d")", below(2 * rows)); });
   }
 
   void answer(const std::string& sql, const std::string& path) const {
@@ -175,6 +194,11 @@ int main(int count, char** arguments) {
       ++measured;
     }
     std::printf("geometric mean of the ratios: %.2f\n", std::exp(logarithms / measured));
+    if (count > 1) return EXIT_SUCCESS;
+    for (const auto& [size, query] : kLookups) {
+      std::printf("%d rows\n", size);
+      Comparison(size).measure(query);
+    }
     return EXIT_SUCCESS;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "compare: %s\n", error.what());

@@ -42,7 +42,7 @@ int main(int count, char** arguments) {
       {"insert in arrays of 1,000", 2, [](Source& source) { return load(source, "t", kRows); }},
       {"fetch in bound blocks of 1,000", 0.7, query("SELECT * FROM t", inBlocks)},
       {"fetch by SQLGetData", 1, query("SELECT * FROM t")},
-      {"10,000 small queries", 4, smallQueries},
+      {"10,000 small queries", 2, smallQueries},
       {"GROUP BY 1,000 keys", 0.5, query("SELECT k, COUNT(*), SUM(v), MAX(s) FROM t GROUP BY k")},
       {"join with 1,000 rows", 0.5,
        query("SELECT COUNT(*), MAX(d.k), SUM(t.v), MAX(d.s) FROM t, d WHERE t.k = d.id")},

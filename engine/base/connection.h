@@ -101,7 +101,7 @@ struct Transaction {
   bool autocommit = true;
   int nestingLevel = 0;
   int isolationLevel = 0;
-bool hasWrittenThrough = false;  // to the store's files, which no rollback can undo
+  bool hasWrittenThrough = false;  // to the store's files, which no rollback can undo
   // Of a distributed transaction.
   std::string guid, resourceManagerGuid, coordinatorGuid, prepareData;
   // Of an XA branch.
@@ -141,9 +141,9 @@ struct DamConn {
   ScalarFunctionList* scalarFunctions = nullptr;  // the provider's, in `tree`
   bool storeIsObserved = false;  // the built-in store runs in a test mode, or prints its progress
   std::shared_ptr<BinarySchema> binarySchema;
-std::shared_ptr<SchemaMemory> schemaMemory;  // made on first use
-  std::shared_ptr<DiskCache> diskCache;  // made on first use, dropped at disconnect
-  int viewCursor = 0;                    // of dam_getFirstView and dam_getNextView
+  std::shared_ptr<SchemaMemory> schemaMemory;  // made on first use
+  std::shared_ptr<DiskCache> diskCache;        // made on first use, dropped at disconnect
+  int viewCursor = 0;                          // of dam_getFirstView and dam_getNextView
 };
 
 // Asks the host whether the client still waits; records an error on the connection if not.

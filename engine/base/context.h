@@ -33,8 +33,8 @@ struct OutputFile {
 };
 
 struct TraceOutput {
-  bool started = false; // until then nothing is written
-unsigned mask = 0;  // the levels that it has asked for
+  bool started = false;  // until then nothing is written
+  unsigned mask = 0;     // the levels that it has asked for
   OutputFile file;
   bool closeAfterWrite = false;
   int64_t maxBytes = 0;

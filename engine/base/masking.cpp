@@ -67,7 +67,8 @@ std::string maskStatement(std::u16string_view sql) {
   // BY may be left out, and comments may stand anywhere, so all that follows counts as the
   // password. What stands before it may be mistyped, so only a query is trusted to have none.
   constexpr std::string_view kIdentified = "IDENTIFIED", kBy = " BY ";
-  const bool isQuery = platform::trim(upper).starts_with("SELECT") && upper.find("IDENTIFIED BY") == upper.npos;
+  const bool isQuery =
+      platform::trim(upper).starts_with("SELECT") && upper.find("IDENTIFIED BY") == upper.npos;
   const size_t at = isQuery ? upper.npos : upper.find(kIdentified);
   if (at == upper.npos) return text;
   const size_t end = at + kIdentified.size();

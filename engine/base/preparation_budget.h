@@ -1,8 +1,8 @@
 // What one prepare may cost. A short text can stand for a huge tree: an IN list repeats its left
-// side for every value, * repeats all columns, and a view brings in its own text, each of them again
-// at every level of nesting. So whatever grows with the tree counts its steps, and a statement that
-// takes too many is refused. Counting steps, and not time, gives the same answer on every machine.
-// The same places are where a time-out or a cancel ends the prepare.
+// side for every value, * repeats all columns, and a view brings in its own text, each of them
+// again at every level of nesting. So whatever grows with the tree counts its steps, and a
+// statement that takes too many is refused. Counting steps, and not time, gives the same answer on
+// every machine. The same places are where a time-out or a cancel ends the prepare.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ class PreparationBudget {
  public:
   // A step is a few nanoseconds or a few bytes.
   static constexpr int64_t kComparingNames = 2, kVisitingNode = 4, kParsingCharacter = 64,
-                           kMakingNode = 256;
+                           kMakingNode = 512, kPairOfTables = 32;
 
   // Counts for `statement`, on this thread, until the end of the scope.
   explicit PreparationBudget(DamStmt& statement);

@@ -59,7 +59,7 @@ struct DamStmt {
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
   int derivedTableCount = 0;
-std::vector<OperandType> operandTypes;  // by marker, as the plan assumes them; or empty
+  std::vector<OperandType> operandTypes;          // by marker, as the plan assumes them; or empty
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs

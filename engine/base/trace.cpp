@@ -182,8 +182,8 @@ double secondsNow() {
 void writeTrace(const TmModule& module, unsigned level, const char* file, int line,
                 std::string_view pattern, FormatArguments arguments) noexcept {
   withOutput([&](TraceOutput& output) {
-if (!wants(output, module, level)) return;
-std::string text = formatText(pattern, arguments);
+    if (!wants(output, module, level)) return;
+    std::string text = formatText(pattern, arguments);
     if (!text.ends_with('\n')) text += '\n';
     writeLine(output, module, level, file, line, text);
   });
@@ -202,12 +202,14 @@ void lfds_trace_setup(const TraceOptions& options) {
 
   const auto verbosity = static_cast<size_t>(options.verbosity);
   output.mask = verbosity < std::size(kMaskOfVerbosity) ? kMaskOfVerbosity[verbosity] : kEveryLevel;
-  for (TmModule* module : {&utilityTrace, &memoryTrace, &driverTrace}) setMask(*module, output.mask);
+  for (TmModule* module : {&utilityTrace, &memoryTrace, &driverTrace})
+    setMask(*module, output.mask);
   writeHeaderIfDue(output, 0);
 }
 
 // The owner's descriptor may be closed at any moment, so the file is opened once more.
-void traceFromAnotherThread(const DamTls& owner, unsigned level, const std::function<void()>& lines) {
+void traceFromAnotherThread(const DamTls& owner, unsigned level,
+                            const std::function<void()>& lines) {
   if (!tracing(level)) return;
   guarded([&] {
     DamTls borrowed(owner.settings);
@@ -256,7 +258,8 @@ void tm_setArgs(intptr_t a1, intptr_t a2, intptr_t a3, intptr_t a4, intptr_t a5,
 
 void _tm_trace(int index, int level, const char* file, int line, const char* pattern) {
   withOutput([&](TraceOutput& output) {
-    if (const TmModule* module = moduleAt(index); module && wants(output, *module, level)) { writeLine(output, *module, level, file, line, withProviderArguments(textOf(pattern)));
+    if (const TmModule* module = moduleAt(index); module && wants(output, *module, level)) {
+      writeLine(output, *module, level, file, line, withProviderArguments(textOf(pattern)));
     }
   });
 }
@@ -265,7 +268,7 @@ void _tm_tracew(int index, int level, const char* file, int line, const DAM_WCHA
   withOutput([&](TraceOutput& output) {
     const TmModule* module = moduleAt(index);
     if (!module || !wants(output, *module, level)) return;
-const std::string text = withProviderArguments(platform::toUtf8(textOf(pattern)));
+    const std::string text = withProviderArguments(platform::toUtf8(textOf(pattern)));
     writeLine(output, *module, level, file, line, text);
     if (tracing(TM_HEX_DUMPS, *module)) {
       const std::u16string wide = platform::toUtf16(text);
@@ -282,7 +285,8 @@ void tm_dump(int index, int level, const char* title, const void* data, int byte
   if (!module || !tracing(level & ~TM_TIMESTAMPS, *module)) return;
   withOutput([&](TraceOutput& output) {
     if (!wants(output, *module, level)) return;
-std::string text = prefixOf(*module); if (module->flags & TM_FLAG_HEADER) {
+    std::string text = prefixOf(*module);
+    if (module->flags & TM_FLAG_HEADER) {
       text += format("%s:%d ", platform::fileNameOf(textOf(file)), line);
     }
     text += format("%s\n", title);

@@ -8,11 +8,11 @@
 // their own.
 #pragma once
 
+#include <functional>
 #include "engine/base/context.h"
 #include "engine/base/format.h"
 #include "engine/base/masking.h"
 #include "sqlengine_provider.h"
-#include <functional>
 
 // TRACE(TM_INFORMATION, "Table:%ls has %d rows", name, rows); the line end may be left out.
 #define TRACE(level, ...) TRACE_TO(::engine::driverTrace, level, __VA_ARGS__)
@@ -55,7 +55,8 @@ struct TraceOptions {
 void lfds_trace_setup(const TraceOptions& options);
 
 // Runs `lines`, whose traces go to the file of a context that another thread may be serving.
-void traceFromAnotherThread(const DamTls& owner, unsigned level, const std::function<void()>& lines);
+void traceFromAnotherThread(const DamTls& owner, unsigned level,
+                            const std::function<void()>& lines);
 
 // The index in `tmModule` of the module that providers trace to.
 int driverTraceIndex();

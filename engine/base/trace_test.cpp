@@ -67,5 +67,17 @@ TEST_F(Trace, AProviderTracesWideLinesThroughAModuleOfItsOwn) {
                "   10: 35 00 0a 00                                       |  5...\n"));
 }
 
+TEST_F(Trace, AnothersLevelAddsNoLines) {
+  lfds_trace_setup({});
+  {
+    DamTls other{settings};
+    const ContextScope serving(other);
+    lfds_trace_setup({.file = file, .verbosity = 4});
+  }
+  testing::internal::CaptureStderr();
+  TRACE(TM_ERROR, "not asked for");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 }  // namespace
 }  // namespace engine

@@ -53,8 +53,8 @@ class DiskCache {
   static std::shared_ptr<BlockFile> resultFile(DamConn& connection);
   // One of the two files between which a long merge goes back and forth. It has no size limit.
   static std::shared_ptr<BlockFile> sortFile(DamConn& connection, int number);
-// A file of its own with small blocks, for records that are read a few at a time.
-static std::shared_ptr<BlockFile> indexFile(DamConn& connection);
+  // A file of its own with small blocks, for records that are read a few at a time.
+  static std::shared_ptr<BlockFile> indexFile(DamConn& connection);
 
  private:
   std::weak_ptr<BlockFile> resultFile_;

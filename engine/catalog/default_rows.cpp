@@ -3,8 +3,8 @@
 
 #include <iterator>
 
-#include "sqlengine_provider.h"
 #include "engine/types/xo_types.h"
+#include "sqlengine_provider.h"
 
 namespace engine {
 namespace {

@@ -9,11 +9,11 @@
 #include "engine/base/trace.h"
 #include "engine/catalog/binary_schema.h"
 #include "engine/catalog/schema_files.h"
+#include "engine/catalog/schema_memory.h"
 #include "engine/catalog/system_catalog.h"
 #include "engine/catalog/view_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
-#include "engine/catalog/schema_memory.h"
 
 namespace engine {
 
@@ -35,7 +35,8 @@ constexpr int kNotPseudoColumn = 1;
 class Lookup {
  public:
   Lookup(DamStmt& statement, XmTree& tree)
-      : connection_(statement.connection), folder_(connection_.schemaPath),
+      : connection_(statement.connection),
+        folder_(connection_.schemaPath),
         lock_(folder_, FolderLock::kRead, &statement),
         tree_(tree) {}
 
@@ -98,7 +99,7 @@ class Lookup {
   }
 
   const DamConn& connection_;
-const std::string& folder_;
+  const std::string& folder_;
   FolderLock lock_;
   XmTree& tree_;
 };
@@ -137,7 +138,8 @@ void requireSame(DamStmt& statement, BoundDefinition& bound) {
 }
 
 // All that decides which table a name means.
-std::u16string keyOf(const DamConn& connection, const ObjectName& name, const NameDefaults& defaults) {
+std::u16string keyOf(const DamConn& connection, const ObjectName& name,
+                     const NameDefaults& defaults) {
   std::u16string key;
   for (const std::u16string_view part :
        {name.qualifier, name.owner, name.name, defaults.qualifier.value_or(u""),

@@ -1,7 +1,7 @@
 // The schema database: six record files in the connection's schema folder that describe the tables,
 // views and procedures of a static schema. They are the data files of the system tables. A table is
-// remembered only while these files stay as they are (schema_memory.h), so every statement sees what
-// other processes have defined.
+// remembered only while these files stay as they are (schema_memory.h), so every statement sees
+// what other processes have defined.
 //
 // The lookups answer with schema objects, as a provider's schema function would. In these, numbers
 // that the file leaves empty are 0, `lf_nullable` is 0 or 1, and empty texts are empty, not NULL;

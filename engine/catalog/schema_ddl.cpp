@@ -21,7 +21,6 @@ namespace {
 using Text = std::u16string_view;
 
 constexpr char16_t kDefaultOwner[] = u"LFUSER";
-constexpr int kOtherIndexType = 3;
 constexpr int kBestRowIdentifier = 1;
 
 template <class... Arguments>
@@ -75,7 +74,7 @@ const char* collationOf(const DamStatObjW& column) {
 std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index,
                         const DamStatObjW& column, const char* collation) {
   return makeRecord(table.qualifier, table.owner, table.name,
-                    DAMOBJ_NUMBER_OF(column, non_unique, 0), indexQualifier, index, kOtherIndexType,
+                    DAMOBJ_NUMBER_OF(column, non_unique, 0), indexQualifier, index, DAM_INDEX_OTHER,
                     DAMOBJ_NUMBER_OF(column, seq_in_index, 1), DAMOBJ_TEXT_OF(column, column_name),
                     collation, "", "", "");
 }

@@ -23,6 +23,4 @@ enum class TableData { kInFolder, kWithProvider };
 // Carries out one data-definition statement. Views and ALTER TABLE need nothing here.
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data);
 
-
-
 }  // namespace engine

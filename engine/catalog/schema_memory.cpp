@@ -23,7 +23,8 @@ constexpr std::chrono::nanoseconds kSettlingTime = 50ms;
 FileVersion versionOf(const std::string& folder, int kind) {
   struct stat status {};
   stat(schemaFile(folder, kind).path.c_str(), &status);
-  return {status.st_ino, status.st_size, status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
+  return {status.st_ino, status.st_size,
+          status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
 }
 
 const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key) {

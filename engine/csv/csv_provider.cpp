@@ -74,7 +74,8 @@ int csv_ip_connect(DAM_HDBC hdbc, IP_HENV henv, XM_TREE tree, const char* dataSo
     TRACE(TM_CALL,
           "csv_ip_connect(sCurrentCatalog=<%s> sIPProperties=<%s> sIPCustomProperties=<%s>) has "
           "been called",
-          catalog, maskProperties(textOf(properties)), maskCustomProperties(textOf(customProperties)));
+          catalog, maskProperties(textOf(properties)),
+          maskCustomProperties(textOf(customProperties)));
     const auto& environment = *static_cast<const CsvEnvironment*>(henv);
     if (hdbc && hdbc->client) {
       TRACE(TM_INFORMATION, "csv_ip_connect() ServiceIPPath:%s", hdbc->client->serviceIpPath);

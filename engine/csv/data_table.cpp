@@ -57,8 +57,9 @@ std::basic_string_view<Char> fitted(std::basic_string_view<Char> text, const Sql
   size_t end = 0;
   for (int i = 0; i < size && end < text.size(); ++i) platform::nextCharacter(text, end);
   if (text.find_first_not_of(' ', end) == text.npos) return text.substr(0, end);
-  addErrorWithState("22001", format("String data, right truncation. Column:%ls holds %d characters.",
-                                    column.name, size));
+  addErrorWithState(
+      "22001",
+      format("String data, right truncation. Column:%ls holds %d characters.", column.name, size));
   throw Failure{};
 }
 

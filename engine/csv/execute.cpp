@@ -132,7 +132,8 @@ void traceQuery(const SqlStmtNode& node) {
         table.qualifier, table.owner, table.name, table.alias);
   TRACE(kLevel, "csv_alloc_stmt().  Query is %s",
         node.flags & kStmtNested ? "Nested query" : "not a Nested query");
-  TRACE(kLevel, "csv_alloc_stmt() Current Fetch Block Size is set to %d rows", node.hstmt->fetchBlockSize);
+  TRACE(kLevel, "csv_alloc_stmt() Current Fetch Block Size is set to %d rows",
+        node.hstmt->fetchBlockSize);
   if (node.resultTable)
     TRACE(kLevel, "csv_alloc_stmt().  Join Query Size: %d", node.resultTable->query->tables.size());
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);

@@ -3,8 +3,8 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
-#include "engine/validate/validate.h"
 #include "engine/csv/schema_guard.h"
+#include "engine/validate/validate.h"
 
 namespace engine {
 namespace {
@@ -66,7 +66,7 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
       value == Targets::kNone ? record.add("")
                               : addValue(record, *info.column, row[value], scratch);
     if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
-file.add(record.line());
+    file.add(record.line());
   }
   return rows.size();
 }
@@ -103,7 +103,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     const size_t restAt = withQuotes(*last).end() - line.begin();
     if (restAt < line.size()) record.addRaw(line.substr(restAt + 1));
     if (changesSchema(node)) checkSchemaChange(node, line, record.line());
-file.replace(record.line());
+    file.replace(record.line());
     checked.reset();
     ++count;
   }
@@ -121,7 +121,7 @@ int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
       ++count;
     } else if (rows.wantedRow(line)) {
       if (changesSchema(node)) checkSchemaChange(node, line, {});
-file.remove();
+      file.remove();
       ++count;
     }
   }

@@ -3,12 +3,12 @@
 #include <filesystem>
 
 #include "engine/base/statement.h"
+#include "engine/base/strings.h"
 #include "engine/catalog/schema_files.h"
 #include "engine/catalog/system_catalog.h"
 #include "engine/csv/connection.h"
 #include "engine/tree/factory.h"
 #include "platform/text.h"
-#include "engine/base/strings.h"
 
 namespace engine {
 namespace {
@@ -41,9 +41,8 @@ bool isAllowedTablePath(const DamConn& connection, const Path& path) {
 // The sample procedure opens its user data as it is, so a relative path starts anywhere.
 bool isAllowedProcedurePath(const DamConn& connection, const Path& path) {
   const Path folder = std::filesystem::absolute(Path(connection.schemaPath) / ".");
-  return path.empty() ||
-         (path.is_absolute() && !climbs(path) && !isSchemaFile(path.stem()) &&
-          !climbs(path.lexically_relative(folder.lexically_normal())));
+  return path.empty() || (path.is_absolute() && !climbs(path) && !isSchemaFile(path.stem()) &&
+                          !climbs(path.lexically_relative(folder.lexically_normal())));
 }
 
 [[noreturn]] void refuse(std::string_view pattern, std::u16string_view what) {

@@ -10,8 +10,8 @@
 namespace engine {
 
 // Fails if the statement `node`, which is on a system table, may not turn the record `before` into
-// `after`. A new row has no `before` and a deleted one no `after`. A path that stays as it was is not
-// judged, so those that an administrator has written into the files go on working.
+// `after`. A new row has no `before` and a deleted one no `after`. A path that stays as it was is
+// not judged, so those that an administrator has written into the files go on working.
 void checkSchemaChange(const SqlStmtNode& node, std::string_view before, std::string_view after);
 
 }  // namespace engine

@@ -87,7 +87,8 @@ void traceRequest(const ConnectRequest& request) {
                                    {"IPProperties", &request.properties},
                                    {"IPCustomProperties", &request.customProperties}}) {
     TRACE(TM_INFORMATION, "LFDS_connect(psDataSource%s=<%ls>) called.", name,
-          (text == &request.customProperties ? maskCustomProperties : maskProperties)(platform::toUtf8(*text)));
+          (text == &request.customProperties ? maskCustomProperties
+                                             : maskProperties)(platform::toUtf8(*text)));
   }
 }
 

@@ -1,13 +1,13 @@
 #include "engine/entry/parameters.h"
 
+#include <charconv>
+#include <cmath>
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
-#include <charconv>
-#include <cmath>
 
 namespace engine {
 namespace {
@@ -64,7 +64,8 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
     if (const Value exact = as(SQL_NUMERIC); !exact.isEmpty()) return exact;
   }
   const Value text = convert(given, SQL_VARCHAR, arena);
-  if (!isFloating(givenType) && text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
+  if (!isFloating(givenType) &&
+      text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
     for (const XoType type : {SQL_INTEGER, SQL_BIGINT, SQL_NUMERIC}) {
       if (const Value whole = as(type); !whole.isEmpty()) return whole;
     }

@@ -1,9 +1,9 @@
 // The markers of a prepared statement and the values bound to them, which last for one execution.
 //
 // A value takes the type that its marker is described with. The exception is a number or a date for
-// a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the literal 1.5
-// would, although the marker is described as an INTEGER. Such a value keeps a type of its own, and
-// the statement is planned again for that type (StatementDriver::planForOperands).
+// a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the
+// literal 1.5 would, although the marker is described as an INTEGER. Such a value keeps a type of
+// its own, and the statement is planned again for that type (StatementDriver::planForOperands).
 #pragma once
 
 #include <vector>

@@ -1,5 +1,7 @@
 #include "engine/entry/statement_driver.h"
 
+#include <tuple>
+#include "engine/base/preparation_budget.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/entry/connection_driver.h"
@@ -8,8 +10,6 @@
 #include "engine/plan/planner.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/walk.h"
-#include "engine/base/preparation_budget.h"
-#include <tuple>
 
 namespace engine {
 namespace {
@@ -98,14 +98,15 @@ void StatementDriver::planForOperands() {
   std::vector<OperandType> types = parameters.operandTypes(operandTypes);
   if (types == operandTypes) return;
   TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the types of the parameters.");
-  
+
   const std::tuple old{queryTree, query, definitions, passThrough, operandTypes};
   XmTree* const oldTree = std::exchange(queryTree, tree.newChild());
   const SqlStmtNode& oldQuery = *query;
   operandTypes = std::move(types);
   try {
     plan();
-    if (!query->tables.empty() && !haveSameResult(oldQuery, *query)) failForChangedDefinition(query->tables.front()->name);
+    if (!query->tables.empty() && !haveSameResult(oldQuery, *query))
+      failForChangedDefinition(query->tables.front()->name);
   } catch (...) {
     XmTree::free(queryTree);
     std::tie(queryTree, query, definitions, passThrough, operandTypes) = old;
@@ -135,7 +136,7 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 void StatementDriver::requireReady() {
   if (!prepared_) failForCallOrder("Statement has not been prepared.");
   parameters.dam_check_params_set();
-planForOperands();
+  planForOperands();
 }
 
 // A provider that has failed to roll back, or to begin the next, has left the connection without.
@@ -160,8 +161,8 @@ void StatementDriver::endSeries() {
 
 ResultState StatementDriver::startExecution() {
   clearCancel();
-startClock();
-resumeTransactions();
+  startClock();
+  resumeTransactions();
   emptied(executionTree, tree);
   execution_ = &dam_execute_stmt(*this);
   try {
@@ -310,7 +311,8 @@ int StatementDriver::fetch() {
     return LFDS_NO_DATA;
   }
   if (++rowsReturned_ == rowLimit_) {
-    TRACE(TM_INFORMATION, "sqldrv_fetch_row() Marked limit of result set%s.", rowLimit_ == maxRows ? "" : " based on TOP clause");
+    TRACE(TM_INFORMATION, "sqldrv_fetch_row() Marked limit of result set%s.",
+          rowLimit_ == maxRows ? "" : " based on TOP clause");
   }
   if (++rowsInBlock_ == fetchBlockSize)
     TRACE(TM_INFORMATION, "sqldrv_fetch_row() Marked Result Buffer full in FetchBlock mode.");

@@ -90,9 +90,9 @@ class StatementDriver : public DamStmt {
  private:
   bool needsCursor() const { return prepared_ && (columnCount_ > 0 || query->type == DAM_CALL); }
   void requireReady();
-void plan();
-void planForOperands();
-void clearCancel();
+  void plan();
+  void planForOperands();
+  void clearCancel();
   void resumeTransactions();
   ResultState startExecution();
   void endExecution();

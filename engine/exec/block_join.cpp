@@ -25,7 +25,8 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
                                                                       const SearchPlan& plan) {
   const SqlTableNode& table = *node.tables.front();
   TRACE(TM_INFORMATION, "%s() Checking inner table:%ls.", __func__, table.name);
-std::vector<JoinKeys::Equality> equalities; SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
+  std::vector<JoinKeys::Equality> equalities;
+  SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
   bool joinsUnderOr = false;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
@@ -47,8 +48,9 @@ std::vector<JoinKeys::Equality> equalities; SqlLogicExp *joinExp = nullptr, *tab
         sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
   }
 
-  if (further && table.joinCondition) TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
-const SqlStmtNode& join = *node.resultTable->query;
+  if (further && table.joinCondition)
+    TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
+  const SqlStmtNode& join = *node.resultTable->query;
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   const std::pair<bool, const char*> obstacles[] = {
       {join.isCorrelated() || hasCorrelatedSubquery(join.where) || hasCorrelatedSubquery(condition),
@@ -66,10 +68,14 @@ const SqlStmtNode& join = *node.resultTable->query;
     return nullptr;
   }
   if (further) {
-    TRACE(TM_INFORMATION, "%s() Found compatible join conditions in TableExp of inner table:%ls. Marking to process bExtraJoinCondExists in TableExp.", __func__, table.name);
+    TRACE(TM_INFORMATION,
+          "%s() Found compatible join conditions in TableExp of inner table:%ls. Marking to "
+          "process bExtraJoinCondExists in TableExp.",
+          __func__, table.name);
   }
   TRACE(TM_INFORMATION, "%s() Found %d block Join Columns.", __func__, equalities.size());
-TRACE(TM_INFORMATION, "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
+  TRACE(TM_INFORMATION,
+        "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
         __func__, table.name);
   auto blockJoin = std::make_unique<BlockJoin>(node, std::move(equalities), further);
   TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.",
@@ -99,8 +105,9 @@ void BlockJoin::reset() {
 
 void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
   if (blockSize() == 1) return;
-  TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.", node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
-struct Keyed {
+  TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.",
+        node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
+  struct Keyed {
     std::optional<std::string> key;
     SqlRow* row;
   };
@@ -131,9 +138,11 @@ bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
 
 bool BlockJoin::startTableRowSet() {
   const bool possible = rowSet_ != RowSet::kOverflowed;
-  TRACE(TM_INFORMATION, "dam_setOption() TableRowset processing %s enabled", possible ? "is" : "could not be");
+  TRACE(TM_INFORMATION, "dam_setOption() TableRowset processing %s enabled",
+        possible ? "is" : "could not be");
   if (verbose(kVerboseRows))
-    dump("********** TableRowset Processing %s enabled for hstmt=0x%lx\n", possible ? "is" : "could not be", &node_);
+    dump("********** TableRowset Processing %s enabled for hstmt=0x%lx\n",
+         possible ? "is" : "could not be", &node_);
   if (!possible) return false;
   if (std::exchange(rowSet_, RowSet::kHeld) == RowSet::kPossible) rowSetBytes_ = 0;
   return true;

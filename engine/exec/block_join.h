@@ -35,7 +35,7 @@ class BlockJoin {
   SqlCondList* expand(XmTree& tree, SqlCondList* list);
   SqlSetOfCondLists* expand(XmTree& tree, SqlSetOfCondLists* set);
   bool startTableRowSet();
-bool holdsTable() const { return rowSet_ == RowSet::kHeld; }
+  bool holdsTable() const { return rowSet_ == RowSet::kHeld; }
   // Keeps a copy if the row can be needed. False, with an error, when a table row set overflows and
   // the provider has asked to be told.
   bool add(const SqlRow& row);

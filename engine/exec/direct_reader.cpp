@@ -15,9 +15,9 @@
 #include "engine/eval/comparison.h"
 #include "engine/exec/external_sort.h"
 #include "engine/exec/join_table.h"
+#include "engine/exec/record_index.h"
 #include "engine/exec/table_reader.h"
 #include "engine/plan/chains.h"
-#include "engine/exec/record_index.h"
 
 namespace engine {
 namespace {
@@ -148,7 +148,7 @@ class DirectReader : public TableReader, public RowStream {
         evaluator_(*statement_.evaluator),
         row_(table_),
         givesValues_(!isOnlyTestedForRows(*table_.query)),
-    derived_(derived) {
+        derived_(derived) {
     for (int slot = table_.firstOwnSlot; slot < table_.columnSlotCount; ++slot) {
       const SqlColNode* column = table_.slotColumns[slot];
       if (column->usage & kUsedInCondition) {
@@ -219,10 +219,10 @@ class DirectReader : public TableReader, public RowStream {
   DamStmt& statement_;
   Evaluator& evaluator_;
   ScratchRow row_;
-const bool givesValues_;  // otherwise only the columns of the conditions are read
+  const bool givesValues_;  // otherwise only the columns of the conditions are read
 
  private:
-struct Calculated {
+  struct Calculated {
     int slot;
     const SqlValExp* expression;
     int source;
@@ -354,7 +354,7 @@ class JoinReader final : public DirectReader {
     return keys_.empty() ? limit_ : limit_.dividedBy(kCorrelatedShare);
   }
 
-void chooseFirstWay() {
+  void chooseFirstWay() {
     waiting_ = nextOuterRow();
     if (!waiting_) {
       way_ = Way::kDone;
@@ -400,7 +400,8 @@ void chooseFirstWay() {
     Slots kept = slotRange(table_.firstOwnSlot, table_.columnSlotCount);
     if (!givesValues_) {
       std::erase_if(kept, [&](int slot) {
-        return conditions_.matching.empty() || !(table_.slotColumns[slot]->usage & kUsedInCondition);
+        return conditions_.matching.empty() ||
+               !(table_.slotColumns[slot]->usage & kUsedInCondition);
       });
     }
     auto index = std::make_unique<RecordIndex>(statement_, keys_.encoder(), std::move(kept));
@@ -412,7 +413,7 @@ void chooseFirstWay() {
     std::fill_n(row_->cells(), table_.columnSlotCount, Value{});
   }
 
-void hashOuterRows() {
+  void hashOuterRows() {
     traceWay("the outer rows are hashed");
     outerRows_.clear();
     do {
@@ -484,7 +485,7 @@ void hashOuterRows() {
       return true;
     }
     if (way_ == Way::kIndexedTable) return row_->outer && index_->loadNext(row_->cells());
-const SqlRow* record = matches_ ? matches_->next() : nullptr;
+    const SqlRow* record = matches_ ? matches_->next() : nullptr;
     if (!record) return false;
     std::copy(record->cells() + table_.firstOwnSlot, record->cells() + table_.columnSlotCount,
               row_->cells() + table_.firstOwnSlot);
@@ -549,8 +550,8 @@ const SqlRow* record = matches_ ? matches_->next() : nullptr;
 
   JoinTable records_;
   bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
-  std::unique_ptr<RecordIndex> index_;  // and so does this
-size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
+  std::unique_ptr<RecordIndex> index_;      // and so does this
+  size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
 
   JoinTable outerRows_;
   bool scanning_ = false;

@@ -41,7 +41,9 @@ class QueryExecution final : public Execution {
     for (; !row && query_->pending(); row = query_->rows().next()) {
       TRACE(TM_INFORMATION, "sqldrv_fetch_row() Calling IP to return pending result set");
       query_->nextBlock();
-      TRACE(TM_INFORMATION, "sqldrv_fetch_row() Fetched more results successfully. IP has returned %s result set. NumResRows=%d",
+      TRACE(TM_INFORMATION,
+            "sqldrv_fetch_row() Fetched more results successfully. IP has returned %s result set. "
+            "NumResRows=%d",
             query_->pending() ? "partial" : "entire", query_->rowCount());
       if (!query_->pending()) close();
     }

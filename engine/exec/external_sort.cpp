@@ -176,8 +176,8 @@ void ExternalSort::mergeUntilFewRuns() {
                            ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
                            : kFewestOpenRuns;
   TRACE(TM_INFORMATION, "Merging of disk blocks started...");
-int pass = 0;
-for (; runs_.size() > width; ++pass) {
+  int pass = 0;
+  for (; runs_.size() > width; ++pass) {
     TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
     const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
     const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file));
@@ -188,16 +188,16 @@ for (; runs_.size() > width; ++pass) {
       while (const SortEntry* entry = merge.next()) appendToLastRun(*entry);
     }
     chain_->finish();
-}
-TRACE(TM_INFORMATION, "Total merge passes: %hd", pass + 1);
-TRACE(TM_INFORMATION, "Final pass started...");
+  }
+  TRACE(TM_INFORMATION, "Total merge passes: %hd", pass + 1);
+  TRACE(TM_INFORMATION, "Final pass started...");
 }
 
 void ExternalSort::finish() {
   if (runs_.empty()) return sortEntries(entries_, keys_);
   writeRun();
   TRACE(TM_INFORMATION, "Individual block sort ended.");
-entries_ = std::vector<SortEntry>();
+  entries_ = std::vector<SortEntry>();
   memory_.release();
   asPartOfTheSort([&] {
     chain_->finish();

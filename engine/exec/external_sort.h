@@ -47,8 +47,8 @@ class ExternalSort {
 
   int64_t size() const { return size_; }
   bool onDisk() const { return !runs_.empty(); }
-// All of them, sorted, once it is finished and unless it is on disk.
-std::span<const SortEntry> entriesInMemory() const { return entries_; }
+  // All of them, sorted, once it is finished and unless it is on disk.
+  std::span<const SortEntry> entriesInMemory() const { return entries_; }
 
  private:
   class Merge;

@@ -8,7 +8,9 @@ namespace {
 std::vector<KeyPart> partsOf(const DamConn& connection,
                              const std::vector<JoinKeys::Equality>& equalities) {
   std::vector<KeyPart> parts;
-  for (const auto& [cond, inner, outer] : equalities) { parts.push_back({RowLayout::kNoSlot, cond->compareType, comparisonFlags(connection, cond->left)});
+  for (const auto& [cond, inner, outer] : equalities) {
+    parts.push_back(
+        {RowLayout::kNoSlot, cond->compareType, comparisonFlags(connection, cond->left)});
   }
   return parts;
 }

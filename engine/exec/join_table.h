@@ -14,17 +14,18 @@ class JoinKeys {
   struct Equality {
     const SqlCond* cond;
     const SqlValExp* inner;
-const SqlValExp* outer;
+    const SqlValExp* outer;
   };
   // Nothing for a row that can match no other, as with a NULL. Valid until the next key.
   using Key = std::optional<std::string_view>;
 
-  JoinKeys(Evaluator& evaluator, const SqlResultTable& table, const std::vector<Equality>& equalities);
+  JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
+           const std::vector<Equality>& equalities);
 
   bool empty() const { return innerSides_.empty(); }
   const KeyEncoder& encoder() const { return encoder_; }
   Key innerKey(const SqlRow& row) { return keyOf(innerSides_, row); }
-Key outerKey(const SqlRow& row) { return keyOf(outerSides_, row); }
+  Key outerKey(const SqlRow& row) { return keyOf(outerSides_, row); }
 
  private:
   struct Side {

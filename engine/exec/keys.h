@@ -20,7 +20,7 @@ struct KeyPart {
   XoType type;
   unsigned flags = 0;  // how texts compare
   bool descending = false;
-int places = -1;  // of a decimal: only so many digits behind the point count
+  int places = -1;  // of a decimal: only so many digits behind the point count
 };
 
 class KeyEncoder {

@@ -52,13 +52,16 @@ std::vector<KeyPart> partsOf(const SqlResultTable& table, Keys keys) {
 }
 
 // A NUMERIC is shown cut to its scale, and two rows that look alike must not count as different.
-std::vector<KeyPart> asShown(const SqlResultTable& table, std::vector<KeyPart> parts) {
-  if (!statementOf(table).connection.properties.convertNumericValues) return parts;
-  for (KeyPart& part : parts) {
-    const int output = outputNumberOf(table, part.slot);
-    if (part.type == SQL_NUMERIC && output != kNotSet)
-      part.places = table.outputColumns[output]->type.scale;
-  }
+KeyPart asShown(const SqlResultTable& table, KeyPart part, const SqlTypeInfo& type) {
+  if (part.type == SQL_NUMERIC && statementOf(table).connection.properties.convertNumericValues)
+    part.places = type.scale;
+  return part;
+}
+
+std::vector<KeyPart> groupPartsOf(const SqlResultTable& table) {
+  std::vector<KeyPart> parts = partsOf(table, table.groupBy);
+  for (size_t i = 0; i < parts.size(); ++i)
+    parts[i] = asShown(table, parts[i], table.groupBy[i].expression->resultType);
   return parts;
 }
 
@@ -94,7 +97,8 @@ Slots slotsCarriedByGroups(const SqlStmtNode& node) {
 }
 
 void traceKeys(const char* clause, Keys keys, int64_t rows) {
-  TRACE(TM_INFORMATION, "%s Clause on %d columns will be processed for ResultSet:%d rows", clause, keys.size(), rows);
+  TRACE(TM_INFORMATION, "%s Clause on %d columns will be processed for ResultSet:%d rows", clause,
+        keys.size(), rows);
   for (size_t i = 0; i < keys.size(); ++i)
     TRACE(TM_INFORMATION, "%s column:%d; Value Index in Result Row:%d", clause, i, keys[i].slot);
 }
@@ -149,8 +153,7 @@ MemoryLimit memoryLimitOf(const SqlStmtNode& node, uint32_t takenOver) {
 std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit) {
   Grouping::Options options{.carried = slotsUpToOrderBy(table), .limit = limit};
   for (size_t i = 0; i < table.outputSlots.size(); ++i)
-    options.keys.push_back(outputPart(table, i));
-options.keys = asShown(table, std::move(options.keys));
+    options.keys.push_back(asShown(table, outputPart(table, i), table.outputColumns[i]->type));
   return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
 }
 
@@ -185,7 +188,7 @@ void PostProcessing::settleSteps() {
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
   if (steps & kStepHaving) sink = (having_ = std::make_unique<Having>(node_, *sink)).get();
   if (steps & (kStepGroupBy | kStepSetFunctions)) {
-    Grouping::Options options{asShown(table, partsOf(table, table.groupBy)), (takenOver & kStepGroupBy) != 0,
+    Grouping::Options options{groupPartsOf(table), (takenOver & kStepGroupBy) != 0,
                               slotsCarriedByGroups(node_), limit};
     grouping_ = std::make_unique<Grouping>(*node_.hstmt, table, std::move(options),
                                            SetFunctions(node_.hstmt->connection, table));

@@ -181,7 +181,9 @@ bool ProviderRun::callProvider() {
 
 bool ProviderRun::offerForPushdownJoin() {
   if (plan_.passes.size() > 1)
-    TRACE(TM_WARNING, "dam_getJoinStatement() More than one subquery in the next join stmt. Disabling pushdown join");
+    TRACE(TM_INFORMATION,
+          "dam_getJoinStatement() More than one subquery in the next join stmt. Disabling pushdown "
+          "join");
   if (!testsRows_ || plan_.passes.size() > 1) return false;
   pass_ = plan_.passes.empty() ? nullptr : &plan_.passes.front();
   return true;
@@ -314,8 +316,8 @@ bool ProviderRun::holdsAllResults(const SqlRow& row) const {
 }
 
 bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
-statement_.checkAbort();
-++rowsHandedOver;
+  statement_.checkAbort();
+  ++rowsHandedOver;
   if (node_.type == DAM_CALL || (mayHoldResultsOnly && !testsRows_ && holdsAllResults(*row))) {
     if (sink_) sink_->add(*row);
     freeRow(row);
@@ -434,7 +436,9 @@ void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
     while (callProvider()) continue;
     inBlock_ = false;
     if (const size_t rows = blockJoin_->innerRows().size()) {
-      TRACE(TM_INFORMATION, "dam_execute_inner_stmt_in_block_mode() Subquery returned %d rows in %s", rows, blockJoin_->holdsTable() ? "TableRowset" : "BlockJoinRowset");
+      TRACE(TM_INFORMATION,
+            "dam_execute_inner_stmt_in_block_mode() Subquery returned %d rows in %s", rows,
+            blockJoin_->holdsTable() ? "TableRowset" : "BlockJoinRowset");
     } else {
       TRACE(TM_INFORMATION, "dam_execute_inner_stmt_in_block_mode() Subquery returned no results");
     }

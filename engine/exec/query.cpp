@@ -93,7 +93,9 @@ bool Select::open() {
                               ? "Pass Through query - IP will handle post processing."
                               : "Pass Through query - SQL Engine will handle post processing "
                                 "(except UNION)");
-    TRACE(TM_INFORMATION, "dam_execute_stmt() Calling IP execute function to get results in pass through query mode.");
+    TRACE(TM_INFORMATION,
+          "dam_execute_stmt() Calling IP execute function to get results in pass through query "
+          "mode.");
     links_.back().run->leaveToProvider(byProvider ? kAllSteps : kStepUnion);
     return true;
   }
@@ -247,7 +249,9 @@ void NestedQueries::precomputeConstants(SqlStmtNode& node) {
   }
   for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) {
     if ((*exp)->call) {
-      TRACE(TM_INFORMATION, "dam_evaluate_simple_exp() Constant Scalar function:%s is being pre-evaluated", (*exp)->call->name);
+      TRACE(TM_INFORMATION,
+            "dam_evaluate_simple_exp() Constant Scalar function:%s is being pre-evaluated",
+            (*exp)->call->name);
     }
     const Arena::Scope scope(evaluator_.scratch());
     evaluator_.evaluate(**exp, nullptr);

@@ -32,7 +32,7 @@ void RowBuffer::add(const SqlRow& row) {
   if (!chain_ && limit_.reachedBy(rows_.size(), countedBytes_)) {
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() called to write:%d rows to cache", rows_.size());
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records into cache started...");
-chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
+    chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
     for (const SqlRow* held : rows_) write(*held);
     dropHeldRows();
   }
@@ -68,16 +68,18 @@ std::span<SqlRow*> RowBuffer::nextBlock() {
   position_ = 0;
   if (!reader_) return block_ = std::exchange(unread_, false) ? rows_ : std::span<SqlRow*>();
   TRACE(TM_INFORMATION, "sqldrv_fetch_row() reading more results from disk");
-block_ = {};
-dropHeldRows();
-while (!limit_.reachedBy(rows_.size(), countedBytes_)) {
+  block_ = {};
+  dropHeldRows();
+  while (!limit_.reachedBy(rows_.size(), countedBytes_)) {
     const std::optional<std::string_view> record = reader_->next();
     if (!record) break;
     SqlRow* row = newRow();
     FieldReader(*record, memory_).decode(slots_, row->cells());
     hold(row);
   }
-  TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache. %s", rows_.size(), limit_.reachedBy(rows_.size(), countedBytes_) ? "More results on disk." : "Reached end of results on disk.");
+  TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache. %s", rows_.size(),
+        limit_.reachedBy(rows_.size(), countedBytes_) ? "More results on disk."
+                                                      : "Reached end of results on disk.");
   return block_ = rows_;
 }
 

@@ -5,8 +5,8 @@
 #include "engine/base/masking.h"
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
-#include "platform/text.h"
 #include "platform/sql_words.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {

@@ -48,8 +48,8 @@ class Lexer {
   int line_ = 1;
   std::u16string_view lastText_ = u"";  // of the last word, name, literal or comment
   int tokenCount_ = 0;
-  bool mayHavePassword_ = false;   // the statement's second word is USER
-  bool inPassword_ = false;  // behind its IDENTIFIED
+  bool mayHavePassword_ = false;  // the statement's second word is USER
+  bool inPassword_ = false;       // behind its IDENTIFIED
   bool lastIsSecret_ = false;
 };
 

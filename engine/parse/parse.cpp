@@ -2,12 +2,12 @@
 #include "engine/parse/parse.h"
 
 #include "engine/base/masking.h"
+#include "engine/base/preparation_budget.h"
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
-#include "engine/base/preparation_budget.h"
 
 namespace engine {
 namespace {
@@ -66,7 +66,7 @@ SqlStmtNode* sql_parse_generated(DamStmt* hstmt, XmTree& tree, std::u16string_vi
   const int limit = settings().config.translatedQueryMaxSize;
   if (std::ssize(text) > limit) fail(Message::TranslatedQueryTooLong, limit);
   PreparationBudget::spend(text.size() * PreparationBudget::kParsingCharacter);
-return parse(hstmt, tree, text, true);
+  return parse(hstmt, tree, text, true);
 }
 
 }  // namespace engine

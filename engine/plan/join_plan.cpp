@@ -2,11 +2,11 @@
 
 #include <set>
 
+#include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/plan/chains.h"
-#include "engine/tree/print.h"
 #include "engine/storage/store_access.h"
-#include "engine/base/statement.h"
+#include "engine/tree/print.h"
 
 namespace engine {
 namespace {
@@ -106,7 +106,9 @@ SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const Sql
     copy->joinCondition = takeFrom(tree, table, conjuncts, takenWhole);
     node->joinExp = leftOver(tree, conjuncts, takenWhole);
     if (node->joinExp) {
-      TRACE(TM_INFORMATION, "%s(): INNER Join has non-table expression. It will be processed as Stmt->pJoinExp", __func__);
+      TRACE(TM_INFORMATION,
+            "%s(): INNER Join has non-table expression. It will be processed as Stmt->pJoinExp",
+            __func__);
     }
   }
   return node;
@@ -162,8 +164,9 @@ void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
     node->where = takeFrom(tree, *table, conjuncts, takenWhole);
     join.joinStmts.append(tree, node);
   }
-  if (takesDirectRoad(join.hstmt->connection)) moveJoinConditionsForward(tree, join, conjuncts, takenWhole);
-join.joinExp = leftOver(tree, conjuncts, takenWhole);
+  if (takesDirectRoad(join.hstmt->connection))
+    moveJoinConditionsForward(tree, join, conjuncts, takenWhole);
+  join.joinExp = leftOver(tree, conjuncts, takenWhole);
 
   SqlStmtNode& last = *join.joinStmts.back();
   last.joinExp = both(tree, last.joinExp, join.joinExp);

@@ -1,5 +1,6 @@
 #include "engine/plan/planner.h"
 
+#include "engine/base/preparation_budget.h"
 #include "engine/base/trace.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/join_plan.h"
@@ -14,8 +15,6 @@
 
 namespace engine {
 namespace {
-
-
 
 // Puts `rewrite` of each search condition that `node` itself holds in that condition's place.
 template <class Rewrite>
@@ -46,8 +45,11 @@ void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
   dam_generate_plan_join_stmt(tree, node);
   TRACE(TM_INFORMATION, "%s() List of join statements", __func__);
   for (SqlStmtNode* table : node.joinStmts) {
-    TRACE(TM_INFORMATION, "%s() Table:%ls(AS %ls). sql_stmt=0x%lx.", __func__, table->tables.front()->name, table->tables.front()->alias, table);
+    TRACE(TM_INFORMATION, "%s() Table:%ls(AS %ls). sql_stmt=0x%lx.", __func__,
+          table->tables.front()->name, table->tables.front()->alias, table);
     dam_init_result_table(tree, *table, &node);
+    PreparationBudget::spend(table->resultTable->columnMap.size() *
+                             PreparationBudget::kVisitingNode);
   }
   node.resultTable = node.joinStmts.back()->resultTable;
   // A provider may give the value of a result's alias with the rows of any table.
@@ -67,15 +69,16 @@ bool dam_replace_view_references(DamStmt& statement) {
   TRACE(TM_INFORMATION,
         "%s() Detected VIEWS in query. Query will be transformed to use base tables.", __func__);
   TRACE(TM_INFORMATION, "Building translated query to replace view definitions.");
-const std::u16string text = sql_rebuild_select_stmt(root, true);
+  const std::u16string text = sql_rebuild_select_stmt(root, true);
   const size_t limit = statement.connection.settings().config.translatedQueryMaxSize;
   if (text.size() > limit) {
-    TRACE(TM_INFORMATION, "%s() The new query is too long. Its views will be pre-executed.", __func__);
+    TRACE(TM_INFORMATION, "%s() The new query is too long. Its views will be pre-executed.",
+          __func__);
     for (SqlTableNode* table : nodesOf<SqlTableNode>(&root)) table->flags &= ~kTableMerged;
     return false;
   }
   TRACE(TM_INFORMATION, "New Query:<%ls>", text);
-TRACE(TM_INFORMATION, "New Query Size:<%d>", text.size());
+  TRACE(TM_INFORMATION, "New Query Size:<%d>", text.size());
   SqlStmtNode* replaced = nullptr;
   try {
     replaced = sql_parse_generated(&statement, *statement.queryTree, text);

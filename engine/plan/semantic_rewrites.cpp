@@ -98,7 +98,7 @@ void dam_get_type_length_and_precision(XoType type, SqlParam& param) {
            .nullable = 1,
            .length = listed ? size->length : kOtherSize,
            .precision = listed ? size->precision : kOtherSize,
-.scale = type == SQL_TIMESTAMP ? kTimestampScale : 0};
+           .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0};
 }
 
 void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {

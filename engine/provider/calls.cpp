@@ -51,15 +51,16 @@ int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, 
         row.wrapper, row.name, provider.hdbc, &node, type);
   int64_t count = 0;
   const int64_t rowsBefore = rowsHandedOver(node);
-const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
+  const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
   setOut(rows, count);
   TRACE(TM_INFORMATION, "%s(): Returning from IP %s().Return code=%d", row.wrapper, row.name,
         status);
   if (row.hasResults) {
-    TRACE(TM_INFORMATION, "%s() Returning from IP %s(). Return status=%d. ResultRows=%d", row.wrapper,
-          row.name, status, rowsHandedOver(node) - rowsBefore);
+    TRACE(TM_INFORMATION, "%s() Returning from IP %s(). Return status=%d. ResultRows=%d",
+          row.wrapper, row.name, status, rowsHandedOver(node) - rowsBefore);
   }
-if (status == DAM_SUCCESS || (row.hasResults && (status == DAM_RESULT_PENDING || status == DAM_MORE_RESULT_SETS))) {
+  if (status == DAM_SUCCESS ||
+      (row.hasResults && (status == DAM_RESULT_PENDING || status == DAM_MORE_RESULT_SETS))) {
     return status;
   }
   TRACE(TM_ERROR, "%s() IP %s function returned error. Return status=%d.", row.wrapper, row.name,
@@ -80,9 +81,10 @@ int executeOnProvider(DamStmt& statement, SqlStmtNode& node, int type, SqlColNod
         "dam_hstmt=0x%lx, StmtType=%d)",
         table.qualifier, table.name, provider.hdbc, &node, type);
   const int64_t rowsBefore = rowsHandedOver(node);
-const int status = provider.entries.execute(provider.hdbc, &node, type, searchColumn, rows);
+  const int status = provider.entries.execute(provider.hdbc, &node, type, searchColumn, rows);
   TRACE(TM_INFORMATION,
-        "dam_call_ip_exec() Returning from IP execute() function. Return status=%d. ResultRows=%d", status, node.isQuery() ? rowsHandedOver(node) - rowsBefore : *rows);
+        "dam_call_ip_exec() Returning from IP execute() function. Return status=%d. ResultRows=%d",
+        status, node.isQuery() ? rowsHandedOver(node) - rowsBefore : *rows);
   return status;
 }
 

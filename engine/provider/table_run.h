@@ -102,7 +102,7 @@ class TableRun {
 
   // Set while catalog rows are read that count only under the current qualifier.
   bool filtersByQualifier = false;
-  int64_t rowsHandedOver = 0;  // by the provider, in all its calls so far
+  int64_t rowsHandedOver = 0;         // by the provider, in all its calls so far
   void* providerStatement = nullptr;  // the built-in store's, for one execution
 
  protected:

@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "engine/base/errors.h"
+#include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "platform/paths.h"
-#include "engine/base/statement.h"
 
 namespace engine {
 namespace {
@@ -40,7 +40,8 @@ void writing(const RecordFile& file, Work work) {
 void failIfDiskIsFull(int code) {
   if (code != ENOSPC && code != EDQUOT && code != EFBIG) return;
   failWithText(Message::General,
-               format("Error writing record to the data file. The disk is full (%s).", platform::systemErrorText(code)));
+               format("Error writing record to the data file. The disk is full (%s).",
+                      platform::systemErrorText(code)));
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
@@ -90,10 +91,10 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
 }  // namespace
 
 void RecordFile::failToOpen() const {
-const int cause = errno;
-TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
+  const int cause = errno;
+  TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
   failIfDiskIsFull(cause);
-if (systemTable) fail(Message::CannotOpenFile, path, 0);
+  if (systemTable) fail(Message::CannotOpenFile, path, 0);
   failWithText(Message::General, format("File:<%s> could not be opened\n", path));
 }
 
@@ -105,7 +106,7 @@ void RecordFile::failToRead(int code) const {
 void RecordFile::failToWrite(int code) const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
   failIfDiskIsFull(code);
-if (systemTable) fail(Message::CannotAppendRecord, code);
+  if (systemTable) fail(Message::CannotAppendRecord, code);
   failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
 }
 
@@ -337,7 +338,7 @@ void FileChanges::commit() {
         std::ranges::any_of(editors_, &RecordEditor::hasChanges) ||
         std::ranges::any_of(appenders_, &RecordAppender::hasChanges);
   }
-appenders_.clear();
+  appenders_.clear();
   editors_.clear();
 }
 

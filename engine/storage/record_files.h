@@ -86,7 +86,7 @@ class RecordAppender {
   void add(std::string_view record);
   void flush();
   void keep() { kept_ = true; }
-bool hasChanges() const { return length_ != originalLength_; }
+  bool hasChanges() const { return length_ != originalLength_; }
   const RecordFile& file() const { return file_; }
 
  private:
@@ -142,9 +142,9 @@ class RecordEditor {
   void removeAll();
 
   void finish();
-void putInPlace();
-bool hasChanges() const { return replacement_.has_value(); }
-const RecordFile& file() const { return reader_.file(); }
+  void putInPlace();
+  bool hasChanges() const { return replacement_.has_value(); }
+  const RecordFile& file() const { return reader_.file(); }
 
  private:
   void startReplacement();
@@ -173,8 +173,8 @@ class FileChanges {
 
  private:
   FolderLock lock_;
-DamStmt* statement_;
-std::deque<RecordAppender> appenders_;
+  DamStmt* statement_;
+  std::deque<RecordAppender> appenders_;
   std::deque<RecordEditor> editors_;
 };
 

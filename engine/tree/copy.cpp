@@ -5,9 +5,9 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/base/preparation_budget.h"
 #include "engine/tree/children.h"
 #include "engine/types/date_time.h"
-#include "engine/base/preparation_budget.h"
 
 namespace engine {
 namespace {
@@ -52,7 +52,7 @@ class Copier {
                    SqlValueRows, SqlStmtList, SqlProcCall, SqlComment, SqlDclNode, SqlUser, SqlRole,
                    SqlPrivilege, SqlGrantee, SqlGrantObject>(source);
     assert(copy);
-PreparationBudget::spend(PreparationBudget::kMakingNode);
+    PreparationBudget::spend(PreparationBudget::kMakingNode);
     if (source.kind == SqlNodeKind::kTable || source.kind == SqlNodeKind::kStmt) {
       copies_[&source] = copy;
     }

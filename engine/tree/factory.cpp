@@ -1,11 +1,11 @@
 // The constructors of nodes, and the lookups in their lists.
 #include "engine/tree/factory.h"
 
+#include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/tree/type_names.h"
 #include "platform/text.h"
-#include "engine/base/preparation_budget.h"
 
 namespace engine {
 
@@ -30,7 +30,7 @@ SqlTableNode* sql_create_table(XmTree& tree, std::u16string_view name) {
 }
 
 SqlColNode* sql_create_col(XmTree& tree, SqlTableNode* qualifier, std::u16string_view name) {
-PreparationBudget::spend(PreparationBudget::kMakingNode);
+  PreparationBudget::spend(PreparationBudget::kMakingNode);
   auto* column = tree.make<SqlColNode>();
   column->qualifier = qualifier;
   column->name = {tree, name};
@@ -140,7 +140,7 @@ SqlTableNode* sql_find_table_by_num(int number, const SqlTableList& tables) {
 }
 
 SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& columns) {
-PreparationBudget::spend(columns.size() * PreparationBudget::kComparingNames);
+  PreparationBudget::spend(columns.size() * PreparationBudget::kComparingNames);
   return columns.find([&](SqlColNode* c) { return sameName(c->name, name); });
 }
 

@@ -69,11 +69,11 @@ enum ColumnResultFlags : uint32_t { kAddedByEngine = 1, kUniqueKeyColumn = 2 };
 
 // SqlColNode::columnType of a procedure's columns.
 enum ProcColumnType : int16_t {
-  kProcInput = 1,
-  kProcInputOutput = 2,
-  kProcResultColumn = 3,
-  kProcOutput = 4,
-  kProcReturnValue = 5,
+  kProcInput = DAM_PROC_COLUMN_INPUT,
+  kProcInputOutput = DAM_PROC_COLUMN_INPUT_OUTPUT,
+  kProcResultColumn = DAM_PROC_COLUMN_RESULT,
+  kProcOutput = DAM_PROC_COLUMN_OUTPUT,
+  kProcReturnValue = DAM_PROC_COLUMN_RETURN_VALUE,
 };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
@@ -127,8 +127,8 @@ struct SqlParam {
   int32_t scale = 0;
   // A side of a comparison: a value that `type` can't hold exactly is kept as it is.
   bool compared = false;
-// An operand of arithmetic that has the type of its value, which no context may replace.
-bool typedByValue = false;
+  // An operand of arithmetic that has the type of its value, which no context may replace.
+  bool typedByValue = false;
 };
 
 enum class SqlValType : int16_t {

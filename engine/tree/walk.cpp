@@ -1,8 +1,8 @@
 // Walks over query trees, with a stack of their own in place of recursion.
 #include "engine/tree/walk.h"
 
-#include "engine/tree/children.h"
 #include "engine/base/preparation_budget.h"
+#include "engine/tree/children.h"
 
 namespace engine {
 
@@ -15,7 +15,7 @@ std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach
     SqlNode* node = pending.back();
     pending.pop_back();
     PreparationBudget::spend(PreparationBudget::kVisitingNode);
-if (node->kind == kind) found.push_back(node);
+    if (node->kind == kind) found.push_back(node);
     forEachChild(*node, [&](SqlNode* child) {
       if (reach == Reach::kWholeTree || child->kind != SqlNodeKind::kStmt) pending.push_back(child);
     });
@@ -32,7 +32,8 @@ void sql_set_parent(SqlNode* node, SqlNode* parent) {
     node = pending.back();
     pending.pop_back();
     PreparationBudget::spend(PreparationBudget::kVisitingNode);
-forEachChild(*node, [&](SqlNode* child) { child->parent = node;
+    forEachChild(*node, [&](SqlNode* child) {
+      child->parent = node;
       pending.push_back(child);
     });
   }

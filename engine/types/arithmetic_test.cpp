@@ -11,6 +11,7 @@ namespace {
 // The result as text, or the SQLSTATE of the failure.
 template <class Work>
 std::string outcomeOf(Work work) {
+  currentErrors().clear();
   try {
     return displayText(work());
   } catch (const Failure&) {

@@ -8,9 +8,9 @@
 namespace engine {
 
 // How texts compare. The bits are those of a column's comparison flags.
-inline constexpr unsigned kCompareIgnoresCase = 0x2000;
-inline constexpr unsigned kCompareIgnoresBlanks = 0x4000;
-inline constexpr unsigned kLikeIgnoresCase = 0x8000;
+inline constexpr unsigned kCompareIgnoresCase = DAM_COLUMN_IGNORES_CASE;
+inline constexpr unsigned kCompareIgnoresBlanks = DAM_COLUMN_IGNORES_TRAILING_BLANKS;
+inline constexpr unsigned kLikeIgnoresCase = DAM_COLUMN_IGNORES_CASE_IN_LIKE;
 
 using Compare = int (*)(const Value& a, const Value& b);
 

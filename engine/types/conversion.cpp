@@ -265,9 +265,10 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
 bool recordCause(Conversion outcome, std::string_view destination) {
   switch (outcome) {
     case Conversion::NotANumber:
-      addErrorWithState("22018", format("Invalid character value: the text is not a number. %s.", destination));
+      addErrorWithState(
+          "22018", format("Invalid character value: the text is not a number. %s.", destination));
       return true;
-case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
+    case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
     case Conversion::BadDateTime: addError(Message::InvalidDateTimeLiteral); return true;
     case Conversion::DateTimeTooLong:
       damdrv_addError(nullptr, nullptr, Message::InvalidDateTimeLiteral, 0,

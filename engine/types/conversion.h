@@ -11,9 +11,9 @@ enum class Conversion : uint8_t {
   Done,
   Unsupported,  // not between these two types
   BadText,      // the text is no value of the type
-  NotANumber,  // only for storing: the text is not one whole number
-BadDecimal,
-BadDateTime,
+  NotANumber,   // only for storing: the text is not one whole number
+  BadDecimal,
+  BadDateTime,
   DateTimeTooLong,
   OutOfRange,
 };
@@ -31,8 +31,8 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
 // The same, but text that is no number counts as 0, and the result is a copy.
 Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result);
 
-// Converts a value that is to be kept, in a column or as a parameter. It is xo_itype_cvrt, but a text
-// that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
+// Converts a value that is to be kept, in a column or as a parameter. It is xo_itype_cvrt, but a
+// text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
 // Whether the text is a sign, digits with at most one point, and an exponent, and nothing more.

@@ -189,7 +189,8 @@ Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
 
   char* const start = arena.allocateArray<char>(point + places + 3);
   // What is cut down to zero has no sign.
-  const bool losesSign = text.starts_with('-') && text.find_first_of("123456789") > point + fraction.size();
+  const bool losesSign =
+      text.starts_with('-') && text.find_first_of("123456789") > point + fraction.size();
   char* end = std::copy(text.begin() + losesSign, text.begin() + point, start);
   if (places > 0) {
     *end++ = '.';

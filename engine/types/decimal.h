@@ -3,11 +3,11 @@
 // integer of up to 38 digits and a power of ten; no double is involved anywhere.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <algorithm>
 
 #include "engine/types/arena.h"
 #include "engine/types/value.h"
@@ -58,8 +58,11 @@ class Decimal {
 struct DecimalDigits {
   explicit DecimalDigits(std::string_view text);
   size_t size() const { return head.size() + tail.size(); }
-// The digits behind the point, up to the last that is not zero.
-int places() const { return std::clamp<int64_t>(std::ssize(head) + std::ssize(tail) - magnitude, 0, Decimal::kMaxDigits); }
+  // The digits behind the point, up to the last that is not zero.
+  int places() const {
+    return std::clamp<int64_t>(std::ssize(head) + std::ssize(tail) - magnitude, 0,
+                               Decimal::kMaxDigits);
+  }
   char operator[](size_t i) const { return i < head.size() ? head[i] : tail[i - head.size()]; }
 
   std::string_view head, tail;

@@ -196,7 +196,7 @@ class ExpressionValidator {
     marker.typedByValue = true;
   }
 
-void subquery(SqlStmtNode& query, Within within) {
+  void subquery(SqlStmtNode& query, Within within) {
     const bool allowedHere =
         place_ == Place::kSelectList && (query.type == DAM_TABLE || v_.providerComputes);
     if (!allowedHere) rules_.subquery.raise(SqlValType::kQuery);

@@ -1,5 +1,6 @@
 // Decides the order in which the tables of a join are read. An outer join keeps its written order.
 // Otherwise a hint decides, or else the first strategy that places every table.
+#include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/plan/join_plan.h"
 #include "engine/plan/search_plan.h"
@@ -140,7 +141,9 @@ void arrange(Validation& v, SqlStmtNode& stmt) {
 }  // namespace
 
 void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt) {
-  if (stmt.tables.size() > 1) arrange(v, stmt);
+  const int64_t count = stmt.tables.size();
+  PreparationBudget::spend(count * count * PreparationBudget::kPairOfTables);
+  if (count > 1) arrange(v, stmt);
   for (int i = 0; i < stmt.tables.size(); ++i) stmt.tables[i]->processOrder = i;
 }
 

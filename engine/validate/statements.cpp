@@ -13,9 +13,6 @@
 namespace engine {
 namespace {
 
-// In a column's operator support: the provider fills the column when INSERT leaves it out.
-constexpr uint32_t kHasOwnDefault = 0x1000;
-
 SqlTableNode& bindTarget(Validation& v, Scope& scope) {
   SqlTableNode& table = *scope.stmt.tables.front();
   table.number = table.processOrder = 0;
@@ -89,7 +86,7 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
   }
   for (const SqlColNode* column : table.columns) {
     if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
-        !(column->operatorSupport & kHasOwnDefault)) {
+        !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
       fail(Message::MissingValueForNotNull, column->name);
     }
   }

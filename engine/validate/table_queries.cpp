@@ -24,12 +24,14 @@ WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
 }
 
-void dam_set_translated_col_defs(XmTree& tree, SqlTableNode& table) {
+void dam_set_translated_col_defs(Validation& v, SqlTableNode& table) {
+  XmTree& tree = v.tree;
   table.columns = {};
   for (const SqlValExp* item : table.query->selectList) {
     SqlColNode* column = sql_create_col(tree, nullptr, item->name);
     column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
-    if (column->userData.size() > kMaxDefinitionLength) {
+    // What merging has made of an item is not the user's doing.
+    if (column->userData.size() > kMaxDefinitionLength && !v.root.viewsReplaced) {
       fail(Message::TranslatedSelectItemLimit, kMaxDefinitionLength);
     }
     column->type = item->describedType();
@@ -48,7 +50,7 @@ void dam_prepare_tablequery_preexec(Validation& v, SqlTableNode& table, const Sc
   table.flags |= kTableSubquery;
   table.functionSupport |= kSupportSelect;
   table.query->flags |= kStmtTableSubquery;
-  dam_set_translated_col_defs(v.tree, table);
+  dam_set_translated_col_defs(v, table);
 }
 
 void dam_translate_view_to_tablequery(Validation& v, SqlTableNode& view) {
@@ -106,8 +108,9 @@ size_t mergedSize(SqlValExp& exp) {
 }
 
 bool isTooLargeToMerge(SqlStmtNode& query) {
-  return query.selectList.find([](SqlValExp* item) { return mergedSize(*item) > kMaxMergedNodes; }) ||
-         sql_rebuild_table_list(query.tables).size() > kMaxClauseLength ||
+  return query.selectList.find([](SqlValExp* item) {
+    return mergedSize(*item) > kMaxMergedNodes;
+  }) || sql_rebuild_table_list(query.tables).size() > kMaxClauseLength ||
          sql_rebuild_logic_exp(query.where).size() > kMaxClauseLength;
 }
 
@@ -143,7 +146,9 @@ const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, Sq
   for (const SqlColNode* column : table.columns) {
     if (column->usage &&
         !isSubstitutable(*query.selectList[column->columnNumber], *column, parent)) {
-      return "Subquery has expressions that the parent query cannot take"; } }
+      return "Subquery has expressions that the parent query cannot take";
+    }
+  }
   return isTooLargeToMerge(query) ? "Subquery is too large" : nullptr;
 }
 

@@ -15,7 +15,6 @@ using Text = std::u16string_view;
 
 constexpr int kNone = DAMOBJ_NULL;
 constexpr size_t kMaxColumnUserData = 1025;
-constexpr int kTableStatistics = 0;
 constexpr int kRowIdIndex = 7;
 constexpr int kBestRowIdentifier = 1;
 constexpr int16_t kAscending = 1, kDescending = 2;
@@ -138,7 +137,7 @@ void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
 
 void dam_add_index_col_to_statistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
   SqlIndex* index = nullptr;
-  if (row->type != kTableStatistics) {
+  if (row->type != DAM_INDEX_TABLE_STAT) {
     const char* flaw = row->columnName.empty()   ? "COLUMN_NAME is not set"
                        : row->name.empty()       ? "INDEX_NAME is not set"
                        : row->nonUnique == kNone ? "NON_UNIQUE is not set"
@@ -353,7 +352,7 @@ SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name
 void dam_bind_index_cols(Validation& v, SqlTableNode& table) {
   for (SqlIndex* index : table.indexes) {
     for (SqlIndexCol* row : *index) {
-      if (row->type == kTableStatistics) continue;
+      if (row->type == DAM_INDEX_TABLE_STAT) continue;
       const SqlColNode* column = dam_find_table_col(v, table, row->columnName);
       if (!column) fail(Message::InvalidStatisticsColumn, row->columnName, table.name);
       row->columnNumber = column->columnNumber;

@@ -314,12 +314,10 @@ TEST_F(Validate, AnArrayIsNoValueForAColumn) {
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
 }
 
-TEST_F(Validate, RefusesTextsBeyondTheLimitsOfMerging) {
+TEST_F(Validate, OnlyASelectItemCanBeTooLongForADerivedTable) {
   const std::string text = "'" + std::string(8200, 'x') + "'";
-  EXPECT_THAT(errorOf("SELECT * FROM (SELECT i FROM t LEFT JOIN d1 ON c = " + text + ")"),
-              HasSubstr("FROM clause buffer limit of 8192"));
-  EXPECT_THAT(errorOf("SELECT * FROM (SELECT i FROM t WHERE c = " + text + ")"),
-              HasSubstr("WHERE clause buffer limit of 8192"));
+  EXPECT_EQ(errorOf("SELECT * FROM (SELECT i FROM t LEFT JOIN d1 ON c = " + text + ")"), "");
+  EXPECT_EQ(errorOf("SELECT * FROM (SELECT i FROM t WHERE c = " + text + ")"), "");
   EXPECT_THAT(errorOf("SELECT * FROM (SELECT " + text + ")"), HasSubstr("limit of 1024"));
 }
 

@@ -21,7 +21,6 @@ void checkClauseLength(std::u16string_view text, Message message) {
 
 using Text = std::u16string_view;
 
-
 constexpr int kAllOperators = 0xff;
 enum Field { kQuantifier, kFrom, kWhere, kGroupBy, kFieldCount };
 
@@ -143,8 +142,6 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
 }
 
 }  // namespace
-
-
 
 std::u16string columnDefinition(SqlStmtNode& query, int position) {
   std::u16string text;

@@ -189,6 +189,10 @@ enum : MessageId {
   kAlternateServersRepeatedAttribute = 6101,
   kAlternateServersMissingAttribute = 6102,
   kFailoverNeedsNoPrompt = 6103,
+  kCurrentOfAmbiguous = 6110,
+  kCurrentOfOtherTable = 6111,
+  kLaterSetsNotRun = 6112,
+  kXmlValueCut = 6113,
 };
 }  // namespace message
 

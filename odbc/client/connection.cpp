@@ -75,7 +75,7 @@ class ClientDriver final : public Driver {
 CorvantisConnection::CorvantisConnection(BaseEnv& environment) : BaseConnection(environment) {
   wideDriverHooks = wideResultTypes = cancelWithoutConnectionLock = true;
   nativeParameters = outputParametersSupported = streamLongParameters = true;
-  forUpdateSupported = resultRowCountAvailable = true;
+  forUpdateSupported = resultRowCountAvailable = countsSearchedRows = true;
   // No request waits for a network, so any limit on that is kept. pyodbc can't set a query time-out
   // without setting this one too.
   connectionTimeoutSupported = true;

@@ -118,6 +118,7 @@ bool CorvantisStatement::releaseParameterData(bool) {
 // Runs before the first value of an execution. Definitions that no longer fit must go now: later
 // that would also drop the long values that were sent meanwhile.
 ParameterArrayMode CorvantisStatement::parameterArrayMode() {
+  arrayRows_.clear();
   bool isStale = prepared_ == Prepared::kKeysetQuery;
   arrayMode_ = parameterRows() > 1 && parameterCount > 0 &&
                sql.statementType != StatementType::kSelect && !isPositioned();
@@ -206,7 +207,9 @@ bool CorvantisStatement::convertVarying(SQLUSMALLINT parameter, const void* valu
 
 bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value, SQLLEN length) {
   Binding& binding = bindings_[parameter - 1];
-  const size_t row = arrayMode_ ? parameterRow : 0;
+  if (arrayMode_ && (arrayRows_.empty() || arrayRows_.back() != parameterRow))
+    arrayRows_.push_back(parameterRow);
+  const size_t row = arrayMode_ ? arrayRows_.size() - 1 : 0;
   if (row >= binding.lengths.size()) binding.reserve(parameterRows(), 0);
   binding.indicators[row] = kNullIndicator;
   binding.lengths[row] = 0;
@@ -265,11 +268,11 @@ bool CorvantisStatement::defineParameters() {
 
 // The service stops at the first row that fails; the rows before it stay.
 bool CorvantisStatement::executeArray() {
-  std::vector<int32_t> statuses(parameterRows());
+  std::vector<int32_t> statuses(arrayRows_.size());
   int32_t total = -1, answered = 0;
   const bool executed = requestCancellable([&] {
     const Status status = CQExecArray(cursor_, statuses.size(), &total, statuses, &answered);
-    if (!succeeded(status) && answered > 0) diagnostics.rowNumber = answered;
+    if (!succeeded(status) && answered > 0) diagnostics.rowNumber = arrayRows_[answered - 1] + 1;
     return status;
   });
 
@@ -279,7 +282,8 @@ bool CorvantisStatement::executeArray() {
     const bool isDone = statuses[row] >= 0 || statuses[row] == kUnknownRowCount;
     processed += isDone;
     sum += std::max(statuses[row], 0);
-    if (ipd->arrayStatus) ipd->arrayStatus[row] = isDone ? SQL_PARAM_SUCCESS : SQL_PARAM_ERROR;
+    if (ipd->arrayStatus)
+      ipd->arrayStatus[arrayRows_[row]] = isDone ? SQL_PARAM_SUCCESS : SQL_PARAM_ERROR;
   }
   storeValue(ipd->rowsProcessed, processed);
   return executed && openResult({total == kUnknownRowCount ? static_cast<int32_t>(sum) : total,

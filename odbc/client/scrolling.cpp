@@ -49,21 +49,21 @@ bool CorvantisStatement::spoolRows() {
 
   spool_.clear();
   const size_t limit = std::min<int64_t>(owner_.switches.staticCursorLongColBytes, INT32_MAX);
-  bool anyCut = false;
+  cutColumns.clear();
   for (bool endOfData = false;;) {
     if (!fetchRowset(endOfData)) return false;
     if (endOfData) break;
     for (size_t number = 1; hasLongColumns_ && number <= columns_.size(); ++number) {
       bool wasCut = false;
       if (columns_[number - 1].isLong && !loadLongValue(number, limit, wasCut)) return false;
-      anyCut |= wasCut;
+      if (wasCut) cutColumns.insert(number);
     }
     if (!saveRow(spool_, spool_.count())) return false;
   }
   // The service's cursor stays open: further results may follow this one.
   rows_ = Rows::kStatic;
   cursorRowCount = rowCount_ = spool_.count();
-  if (anyCut) basePostWarning(SqlState::k01000, kLongValueCut);
+  if (!cutColumns.empty()) basePostWarning(SqlState::k01000, kLongValueCut);
   return true;
 }
 

@@ -161,6 +161,7 @@ class CorvantisStatement final : public BaseStatement {
   std::vector<Binding> bindings_;  // by parameter; the client points into their arrays
   bool parametersDefined_ = false;
   bool arrayMode_ = false;
+  std::vector<SQLULEN> arrayRows_;  // which of the application's sets the bindings' rows are
   bool outputsReturned_ = false;
 
   Rows rows_ = Rows::kFromService;

@@ -293,5 +293,70 @@ TEST(Threads, EightWorkAtOnceOnOwnConnectionsAndOnOne) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST(Cursors, ARowThatCannotBeToldFromAnotherIsNotChanged) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (id INTEGER, x DOUBLE)");
+  connection.run("CREATE TABLE w (id INTEGER, x DOUBLE)");
+  connection.run("INSERT INTO t VALUES ((1, 0.5), (1, 0.7), (2, 0.5))");
+  connection.run("INSERT INTO w SELECT * FROM t");
+  Statement query(connection), change(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  SQLSetCursorNameW(query, Wide("c"), SQL_NTS);
+  ASSERT_EQ(query.run("SELECT id, x FROM t FOR UPDATE"), "ok");
+  query.fetch();
+  EXPECT_EQ(query.setPos(1, SQL_DELETE), "error HY000");
+  EXPECT_THAT(query.message(), HasSubstr("More than one row"));
+  query.fetch();
+  EXPECT_EQ(change.run("UPDATE t SET x = 9 WHERE CURRENT OF c"), "error HY000");
+  query.fetch();
+  EXPECT_EQ(change.run("DELETE FROM w WHERE CURRENT OF c"), "error 34000");
+  EXPECT_EQ(change.run("DELETE FROM \"T\" WHERE CURRENT OF c"), "ok");
+  EXPECT_EQ(connection.rows("SELECT x FROM t") + '/' + connection.rows("SELECT id FROM w"),
+            ".5;.7/1;1;2");
+
+  query.close();
+  SQLINTEGER ids[] = {7, 8};
+  SQLUSMALLINT operations[] = {SQL_ROW_IGNORE, SQL_ROW_PROCEED};
+  query.set(SQL_ATTR_ROW_ARRAY_SIZE, 2);
+  query.point(SQL_ATTR_ROW_OPERATION_PTR, operations);
+  query.bindColumn(1, SQL_C_LONG, ids);
+  query.run("SELECT id FROM t");
+  EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "ok");
+  EXPECT_EQ(connection.rows("SELECT id FROM t"), "1;1;8");
+}
+
+TEST(Cursors, SavingACutValueSaysSo) {
+  const Site site;
+  Connected connection(site.provider("SSCLCBL=1"));
+  connection.run("CREATE TABLE t (a INTEGER, b LONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (1, '" + std::string(2000, 'x') + "')");
+  Statement statement(connection);
+  statement.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  statement.run("SELECT * FROM t");
+  constexpr SQLINTEGER kSaveAsXml = 1053;
+  EXPECT_EQ(
+      statement(SQLSetStmtAttrW(statement, kSaveAsXml, Wide(site.folder.pathOf("t.xml")), SQL_NTS)),
+      "info 01004");
+  EXPECT_THAT(statement.message(), HasSubstr("Column 2"));
+}
+
+TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
+  const Site site;
+  Connected connection(site.store());
+  fill(connection);
+  connection.set(SQL_ATTR_AUTOCOMMIT, SQL_AUTOCOMMIT_OFF);
+  const auto endAfter = [&](const char* sql, SQLSMALLINT completion) {
+    Statement(connection).run(sql);
+    return connection(SQLEndTran(SQL_HANDLE_DBC, connection, completion));
+  };
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 9", SQL_ROLLBACK), "ok");
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 1", SQL_ROLLBACK), "info 01000");
+  EXPECT_THAT(connection.message(), HasSubstr("kept"));
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 2", SQL_COMMIT), "ok");
+  EXPECT_EQ(endAfter("SELECT * FROM t", SQL_ROLLBACK), "ok");
+}
+
 }  // namespace
 }  // namespace stack

@@ -281,7 +281,7 @@ TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
                                                                     {SQL_NUMERIC, 5, 0},
                                                                     {SQL_VARCHAR, 7, 0},
                                                                     {SQL_DOUBLE, 53, 0},
-                                                                    {SQL_TYPE_TIMESTAMP, 19, 0}};
+                                                                    {SQL_TYPE_TIMESTAMP, 23, 3}};
   for (int number = 1; number <= 5; ++number) {
     auto described = expected[0];
     auto& [type, size, scale] = described;
@@ -353,6 +353,54 @@ TEST(Parameters, OutputsComeWhenTheProcedureHasDeliveredItsResults) {
     EXPECT_EQ(statement(SQLMoreResults(statement)), "no data");
     EXPECT_EQ(text, std::to_string(input));
   }
+}
+
+TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (i INTEGER)");
+  char texts[4][2] = {"1", "x", "3", "4"};
+  SQLUSMALLINT operations[] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED,
+                               SQL_PARAM_IGNORE},
+               statuses[4];
+  Statement statement(connection);
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 4);
+  statement.point(SQL_ATTR_PARAM_OPERATION_PTR, operations);
+  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses);
+  statement.bind(1, SQL_C_CHAR, SQL_INTEGER, 0, texts, nullptr, sizeof texts[0]);
+  constexpr SQLUSMALLINT kDone = SQL_PARAM_SUCCESS, kUnused = SQL_PARAM_UNUSED;
+  EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "ok");
+  EXPECT_THAT(statuses, testing::ElementsAre(kDone, kUnused, kDone, kUnused));
+
+  EXPECT_EQ(statement.run("SELECT i FROM t WHERE i = ?"), "info 01000");
+  EXPECT_EQ(statement.rows(), "1");
+  statement.close();
+
+  operations[1] = SQL_PARAM_PROCEED;
+  EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "error 22018");
+  EXPECT_THAT(statuses, testing::ElementsAre(kUnused, SQL_PARAM_ERROR, kUnused, kUnused));
+  std::ranges::fill(operations, SQL_PARAM_IGNORE);
+  statement.run("INSERT INTO t VALUES (?)");
+  EXPECT_EQ(connection.rows("SELECT i FROM t"), "1;3");
+}
+
+TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (m NUMERIC(5, 1), p TIMESTAMP)");
+  Statement insert(connection);
+  SQLLEN null = SQL_NULL_DATA;
+  insert.bind(1, SQL_C_CHAR, SQL_NUMERIC, 0, nullptr, &null);
+  insert.bind(2, SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 1, nullptr, &null);
+  insert.prepare("INSERT INTO t VALUES (?, ?)");
+  EXPECT_EQ(insert.execute(), "ok");
+
+  connection.run("DROP TABLE t");
+  connection.run("CREATE TABLE t (m NUMERIC(7, 2), p TIMESTAMP)");
+  EXPECT_EQ(insert.execute(), "error HY000");
+  insert.prepare("INSERT INTO t VALUES (?, ?)");
+  EXPECT_EQ(insert.execute(), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "NULL,NULL");
 }
 
 }  // namespace

@@ -84,7 +84,9 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   if (value.isNull()) return std::nullopt;
   SqlDateTime t = *value.dateTime;
   const XoType type = call.actualType(i);
-  if (type == SQL_TIME || (againstTime && isText(type) && isTimeOfDay(call.argument(i, SQL_VARCHAR).text()))) t.year = 2000, t.month = 0, t.day = 1;
+  if (type == SQL_TIME ||
+      (againstTime && isText(type) && isTimeOfDay(call.argument(i, SQL_VARCHAR).text())))
+    t.year = 2000, t.month = 0, t.day = 1;
   if (!xo_validate_date_time(t, SQL_TIMESTAMP)) call.failInput();
   return t;
 }
@@ -92,7 +94,8 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
 Value difference(Call& call) {
   const Value name = call.required(0, SQL_VARCHAR);
   const bool ofTimes = call.declaredType(1) == SQL_TIME || call.declaredType(2) == SQL_TIME;
-  const std::optional<SqlDateTime> from = moment(call, 1, ofTimes), to = from ? moment(call, 2, ofTimes) : from;
+  const std::optional<SqlDateTime> from = moment(call, 1, ofTimes),
+                                   to = from ? moment(call, 2, ofTimes) : from;
   if (!to) return Value::null(SQL_INTEGER);
   const Unit& unit = unitNamed(name, call);
   if (unit.refusal != Message::NoError) fail(unit.refusal);

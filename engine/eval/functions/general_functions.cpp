@@ -1,9 +1,9 @@
 // The functions that choose between values or convert them, those that describe the connection, and
 // the lf_ functions with which the catalog queries compute the columns that no table holds.
+#include "engine/base/trace.h"
 #include "engine/eval/functions/call.h"
 #include "engine/types/compare.h"
 #include "engine/types/decimal.h"
-#include "engine/base/trace.h"
 
 namespace engine {
 namespace {
@@ -31,7 +31,8 @@ Value ifNull(Call& call) {
 
 template <Message refusal>
 Value cast(Call& call) {
-TRACE(TM_DETAIL, "Scalar Function:%s has been called. CAST as %d", call.node().name, call.node().resultType);
+  TRACE(TM_DETAIL, "Scalar Function:%s has been called. CAST as %d", call.node().name,
+        call.node().resultType);
   return explained([&] { return call.converted(0, resultType(call)); }, refusal);
 }
 
@@ -40,7 +41,9 @@ Value castToScale(Call& call) {
   const Value value = cast<Message::CastInput>(call);
   const int scale = call.node().scale;
   if (!value.isLiteral() || !isDecimal(value.type) || scale < 0) return value;
-  return Decimal::parse(value.text()).rounded(scale, Rounding::TowardZero).toValue(value.type, call.arena());
+  return Decimal::parse(value.text())
+      .rounded(scale, Rounding::TowardZero)
+      .toValue(value.type, call.arena());
 }
 
 // DECODE(x, search, result, ... [, default]). Here a NULL equals a NULL.

@@ -11,7 +11,8 @@
 namespace odbc {
 namespace {
 
-constexpr SQLULEN kMaxParameterRows = 65535;
+// The protocol counts the sets of an array in 32 bits.
+constexpr SQLULEN kMaxParameterRows = INT32_MAX;
 constexpr SQLINTEGER kFirstConnectionAttribute = 100;
 // The values of kAttrWideEncoding; any other stands for the application's code page.
 constexpr SQLULEN kWideIsUtf16 = 1;

@@ -75,7 +75,7 @@ TEST(StatementAttributes, SettleOnWhatTheDataSourceOffers) {
            {"Info=146:0", SQL_ATTR_USE_BOOKMARKS, SQL_UB_ON, "info 01S02", SQL_UB_OFF},
            {"", SQL_ATTR_KEYSET_SIZE, 5, "info 01S02", 0},
            {"MRS=7", SQL_ATTR_ROW_ARRAY_SIZE, 8, "info 01S02", 7},
-           {"", SQL_ATTR_PARAMSET_SIZE, 70000, "info 01S02", 65535},
+           {"", SQL_ATTR_PARAMSET_SIZE, 70000, "ok", 70000},
            {"", SQL_ATTR_NOSCAN, 2, "ok", SQL_NOSCAN_OFF}}) {
     Connection connection(c.keywords);
     Statement statement(connection);

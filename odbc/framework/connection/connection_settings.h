@@ -37,6 +37,9 @@ struct DriverCapabilities {
   bool positionedDelete = false;
   bool prepareEmulatedText = false;  // a rewritten WHERE CURRENT OF is prepared before it runs
   bool updatableJoins = false;
+  // Before an emulated change of a cursor's row, SELECT COUNT(*) makes sure that it finds no
+  // others.
+  bool countsSearchedRows = false;
   bool staticCursorEmulation = false;  // from the framework's row cache
 
   bool driverEnlistsInDtc = false;   // through the hook `enlistInDtc`

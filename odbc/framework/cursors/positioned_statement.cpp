@@ -88,36 +88,48 @@ BaseCofC* PositionedStatement::searchValues() const {
 }
 
 bool PositionedStatement::setUp() {
-  std::shared_ptr<BaseStatement> target = statement_.connection.findStatementByCursorName(statement_.sql.cursorName());
+  std::shared_ptr<BaseStatement> target =
+      statement_.connection.findStatementByCursorName(statement_.sql.cursorName());
   for (const char16_t quote : statement_.sql.quotes) {
     if (!target && quote)
-      target = statement_.connection.findStatementByCursorName(kvStrUnquoteW(statement_.sql.cursorName(), quote));
+      target = statement_.connection.findStatementByCursorName(
+          kvStrUnquoteW(statement_.sql.cursorName(), quote));
   }
   if (!target) return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
   const HandleLock held = target->lock();
   if (!target->forUpdate) return postFailure(SqlState::k34000, message::kCurrentOfNotForUpdate);
   target_ = target;
 
-  const bool offered = statement_.sql.statementType == StatementType::kUpdate ? statement_.connection.positionedUpdate
-                                                                   : statement_.connection.positionedDelete;
+  const bool offered = statement_.sql.statementType == StatementType::kUpdate
+                           ? statement_.connection.positionedUpdate
+                           : statement_.connection.positionedDelete;
   if (!offered || target->cursorCapabilities().rowCache ||
       (statement_.connection.autocommit && statement_.connection.forUpdateManualCommitOnly)) {
     return buildSearch(*target);
   }
   const std::u16string name = target->nativeCursorName();
   if (name != target->cursorName)
-    statement_.sql.replaceRange(statement_.sql.cursorNamePosition, statement_.sql.cursorName().size(), name);
+    statement_.sql.replaceRange(statement_.sql.cursorNamePosition,
+                                statement_.sql.cursorName().size(), name);
   return true;
 }
 
+// The values of a row of one table would find some unrelated row in another.
+bool PositionedStatement::checkTable(const BaseStatement& target) const {
+  return checkReadsOneTable(target) &&
+         (statement_.connection.updatableJoins || statement_.sql.namesSameTable(target.sql) ||
+          postFailure(SqlState::k34000, message::kCurrentOfOtherTable));
+}
+
 bool PositionedStatement::buildSearch(BaseStatement& target) {
-  if (!checkReadsOneTable(target)) return false;
+  if (!checkTable(target)) return false;
   auto columns = searchColumnsOf(target);
   if (!columns) return false;
   if (columns->empty()) return postFailure(SqlState::k34000, message::kCurrentOfNoUsableColumns);
   auto search = std::make_shared<PositionedSearch>();
   search->before = statement_.sql.text.substr(0, statement_.sql.currentOfPosition);
-  search->after = statement_.sql.text.substr(statement_.sql.currentOfPosition + statement_.sql.currentOfLength);
+  search->after =
+      statement_.sql.text.substr(statement_.sql.currentOfPosition + statement_.sql.currentOfLength);
   search->resultVersion = target.ird->version;
   search->columns = std::move(*columns);
   std::vector<Comparison> comparisons;
@@ -149,6 +161,44 @@ bool PositionedStatement::checkTarget() {
 }
 
 bool PositionedStatement::prepareForCurrentRow() {
+  if (!readCurrentRow()) return false;
+  const bool isTheCount = statement_.sql.statementType == StatementType::kSelect;
+  if (isTheCount || !statement_.connection.countsSearchedRows) return true;
+  const bool findsOneAtMost = checkMatches();
+  statement_.dropChildStatement();
+  return findsOneAtMost;
+}
+
+// A child statement runs the same search as a query.
+bool PositionedStatement::checkMatches() {
+  statement_.exchangeChildStatement(statement_.connection.newStatement());
+  if (!statement_.childStatement_) return false;
+  BaseStatement& count = *statement_.childStatement_;
+  count.encodings = statement_.encodings;
+  count.statementKind = StatementKind::kDirect;
+  count.attributes.cursorType = SQL_CURSOR_FORWARD_ONLY;
+  count.attributes.concurrency = SQL_CONCUR_READ_ONLY;
+  count.attributes.maxLength = 0;
+  count.sql.quotes = statement_.sql.quotes;
+  count.positioned_.target_ = target_;
+  count.positioned_.search_ = std::make_shared<PositionedSearch>(PositionedSearch{
+      .before = u"SELECT COUNT(*) FROM " + std::u16string(statement_.sql.tableText()) + u" WHERE ",
+      .resultVersion = search_->resultVersion,
+      .columns = search_->columns,
+      .parameters = count.createCofC()});
+
+  bool isEmpty = false;
+  std::optional<std::string> rows;
+  if (!count.runToEnd([&] { return count.executeCore(); }) ||
+      !count.runToEnd([&] { return count.fetchRowset(isEmpty); }) ||
+      (!isEmpty && !count.readWholeValue(1, SQL_C_SBIGINT, rows))) {
+    return false;
+  }
+  return !rows || loadValue<int64_t>(rows->data()) <= 1 ||
+         postFailure(SqlState::kHY000, message::kCurrentOfAmbiguous);
+}
+
+bool PositionedStatement::readCurrentRow() {
   const auto target = lockTarget();
   if (!target) return false;
   const HandleLock held = target->lock();
@@ -158,7 +208,7 @@ bool PositionedStatement::prepareForCurrentRow() {
     if (!columns) return false;
     if (*columns != search_->columns)
       return postFailure(SqlState::k34000, message::kCurrentOfCursorNotFound);
-    if (!checkReadsOneTable(*target)) return false;
+    if (!checkTable(*target)) return false;
     search_->resultVersion = target->ird->version;
   }
 
@@ -182,7 +232,8 @@ bool PositionedStatement::prepareForCurrentRow() {
 
   const bool changed = comparisons != search_->prepared;
   if (changed) {
-    if (!search_->prepared.empty() && (!statement_.releaseParameterData(false) || !statement_.closeDriverResult(false)))
+    if (!search_->prepared.empty() &&
+        (!statement_.releaseParameterData(false) || !statement_.closeDriverResult(false)))
       return false;
     search_->prepared.clear();
     search_->parameters->setHighestRecord(0);

@@ -33,12 +33,16 @@ class PositionedStatement {
 
   // Before an execution: the cursor must be on a row.
   [[nodiscard]] bool checkTarget();
-  // Before each set of parameters of an emulated one: reads the row's values.
+  // Before each set of parameters of an emulated one: reads the row's values, and fails if other
+  // rows have them too.
   [[nodiscard]] bool prepareForCurrentRow();
 
  private:
   std::shared_ptr<BaseStatement> lockTarget();
+  bool checkTable(const BaseStatement& target) const;
   bool buildSearch(BaseStatement& target);
+  bool readCurrentRow();
+  bool checkMatches();
 
   BaseStatement& statement_;
   std::optional<std::weak_ptr<BaseStatement>> target_;

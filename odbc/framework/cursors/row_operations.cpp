@@ -36,54 +36,61 @@ bool holdsTerminator(const char* text, SQLLEN length, int unit) {
 }  // namespace
 
 SQLRETURN RowOperations::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
-    if (statement_.asyncPending && work_) return perform();
-    if (operation != SQL_ADD && !statement_.onRowset()) return postError(SqlState::k24000);
-    if (operation != SQL_ADD && !statement_.scrollable()) return postError(SqlState::kHY109);
-    if (lockType >= std::size(kLocks) || !statement_.cursorCapabilities().offers(kLocks[lockType]))
-      return postError(SqlState::kHYC00);
-    if (!checkOperation(operation)) return SQL_ERROR;
-    if (row == 0 && operation == SQL_POSITION) return postError(SqlState::kHY109);
-    // SQL_ADD may take its values from beyond the rowset, where the application keeps a spare row.
-    if (operation != SQL_ADD && row > statement_.rowStatus_.size()) return postError(SqlState::kHY107);
-    // The application's buffers may have shrunk since the fetch.
-    if ((operation == SQL_REFRESH || operation == SQL_UPDATE) && row > statement_.rowsetSize())
-      return postError(SqlState::kHY107);
-    if (const auto done = statement_.setPosMode(row, operation, lockType))
-      return *done ? SQL_SUCCESS : SQL_ERROR;
-    if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) && statement_.rowsetSize() > 1)
-      return postError(SqlState::kHYC00);
-    return start(row, operation);
+  if (statement_.asyncPending && work_) return perform();
+  if (operation != SQL_ADD && !statement_.onRowset()) return postError(SqlState::k24000);
+  if (operation != SQL_ADD && !statement_.scrollable()) return postError(SqlState::kHY109);
+  if (lockType >= std::size(kLocks) || !statement_.cursorCapabilities().offers(kLocks[lockType]))
+    return postError(SqlState::kHYC00);
+  if (!checkOperation(operation)) return SQL_ERROR;
+  if (row == 0 && operation == SQL_POSITION) return postError(SqlState::kHY109);
+  // SQL_ADD may take its values from beyond the rowset, where the application keeps a spare row.
+  if (operation != SQL_ADD && row > statement_.rowStatus_.size())
+    return postError(SqlState::kHY107);
+  // The application's buffers may have shrunk since the fetch.
+  if ((operation == SQL_REFRESH || operation == SQL_UPDATE) && row > statement_.rowsetSize())
+    return postError(SqlState::kHY107);
+  if (const auto done = statement_.setPosMode(row, operation, lockType))
+    return *done ? SQL_SUCCESS : SQL_ERROR;
+  if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) &&
+      statement_.rowsetSize() > 1)
+    return postError(SqlState::kHYC00);
+  return start(row, operation);
 }
 
 SQLRETURN RowOperations::bulkOperations(SQLSMALLINT operation) {
-    if (statement_.asyncPending) return perform();
-    if (operation != SQL_ADD) return postError(SqlState::kHYC00);
-    return checkOperation(SQL_ADD) ? start(0, SQL_ADD) : SQL_ERROR;
+  if (statement_.asyncPending) return perform();
+  if (operation != SQL_ADD) return postError(SqlState::kHYC00);
+  return checkOperation(SQL_ADD) ? start(0, SQL_ADD) : SQL_ERROR;
 }
 
 bool RowOperations::checkOperation(SQLUSMALLINT operation) {
-  if (operation >= std::size(kOperations) || !statement_.cursorCapabilities().offers(kOperations[operation])) {
+  if (operation >= std::size(kOperations) ||
+      !statement_.cursorCapabilities().offers(kOperations[operation])) {
     return postFailure(SqlState::kHYC00);
   }
   if (!changesRow(operation)) return true;
-  if (statement_.attributes.concurrency == SQL_CONCUR_READ_ONLY) return postFailure(SqlState::kHY092);
+  if (statement_.attributes.concurrency == SQL_CONCUR_READ_ONLY)
+    return postFailure(SqlState::kHY092);
   if (statement_.statementKind == StatementKind::kCatalog) return postFailure(SqlState::kHYC00);
-  return operation == SQL_DELETE || statement_.highestBoundColumn() > 0 || postFailure(SqlState::k21S02);
+  return operation == SQL_DELETE || statement_.highestBoundColumn() > 0 ||
+         postFailure(SqlState::k21S02);
 }
 
 SQLRETURN RowOperations::start(SQLULEN row, SQLUSMALLINT operation) {
   // An application may give up a change whose data was refused, and begin another.
   if (work_) finish(true);
   if (statement_.executionState != ExecutionState::kCursorOpen) return postError(SqlState::k24000);
-  if (!statement_.prepareBindings() || (changesRow(operation) && !statement_.connection.beginTransactionIfNeeded()))
+  if (!statement_.prepareBindings() ||
+      (changesRow(operation) && !statement_.connection.beginTransactionIfNeeded()))
     return SQL_ERROR;
   Work& work = work_.emplace();
   work.operation = operation;
   work.allRows = row == 0;
   work.index = row ? row - 1 : 0;
-  work.end = row                    ? row
-             : operation == SQL_ADD ? statement_.rowsetSize()
-                                    : std::min<SQLULEN>(statement_.rowsetSize(), statement_.rowStatus_.size());
+  work.end = row ? row
+             : operation == SQL_ADD
+                 ? statement_.rowsetSize()
+                 : std::min<SQLULEN>(statement_.rowsetSize(), statement_.rowStatus_.size());
   work.rememberedIndex = statement_.rowIndex;
   statement_.affectedRows = 0;
   return perform();
@@ -128,10 +135,11 @@ SQLRETURN RowOperations::perform() {
   if (finished.allRows) statement_.rowIndex = finished.rememberedIndex;
   if (finished.operation == SQL_ADD) statement_.lastRow_.reset();
   const bool moved = finished.allRows || finished.operation == SQL_ADD;
-  if (moved && statement_.scrollable() && statement_.onRowset() && BaseStatement::isReadable(statement_.rowStatus_[statement_.rowIndex])) {
+  if (moved && statement_.scrollable() && statement_.onRowset() &&
+      BaseStatement::isReadable(statement_.rowStatus_[statement_.rowIndex])) {
     RowWalk returning{.watermark = statement_.diagnostics.size()};
-    const bool lock =
-        statement_.locksRows() && finished.operation != SQL_ADD && finished.operation != SQL_REFRESH;
+    const bool lock = statement_.locksRows() && finished.operation != SQL_ADD &&
+                      finished.operation != SQL_REFRESH;
     statement_.diagnostics.rowNumber = statement_.rowIndex + 1;
     if (SQLUSMALLINT status; !statement_.moveToRow(statement_.currentRowNumber(), status, lock)) {
       statement_.setRowStatus(statement_.rowIndex, SQL_ROW_ERROR);
@@ -149,9 +157,9 @@ bool RowOperations::operateOnRow(Work& work) {
   };
   const bool emulated = statement_.cursorCapabilities().emulates(kOperations[work.operation]);
   if (work.operation == SQL_ADD) {
-    const SQLUSMALLINT* operations = statement_.extendedStatus_.value_or(statement_.ard->arrayStatus);
-    if (!emulated && work.allRows && operations && operations[work.index] == SQL_ROW_IGNORE)
-      return true;
+    const SQLUSMALLINT* operations =
+        statement_.extendedStatus_.value_or(statement_.ard->arrayStatus);
+    if (work.allRows && operations && operations[work.index] == SQL_ROW_IGNORE) return true;
   } else if (!work.changing) {
     const bool refreshesAll = work.allRows && work.operation == SQL_REFRESH;
     if (!refreshesAll && !statement_.unlockCurrentRow()) return false;
@@ -162,7 +170,8 @@ bool RowOperations::operateOnRow(Work& work) {
     }
     statement_.rowIndex = work.index;
     SQLUSMALLINT status;
-    if (!statement_.fetchRowByNumber(statement_.currentRowNumber(), status, statement_.locksRows() && !refreshesAll))
+    if (!statement_.fetchRowByNumber(statement_.currentRowNumber(), status,
+                                     statement_.locksRows() && !refreshesAll))
       return settle(false, 0);
     if (statement_.asyncPending) return true;
     if (!BaseStatement::isReadable(status)) {
@@ -178,7 +187,8 @@ bool RowOperations::operateOnRow(Work& work) {
   const bool changed = emulated ? changeRowBySql(work, fresh) : changeRowByHooks(work, fresh);
   if (changed && (statement_.asyncPending || statement_.awaitsData())) return true;
   const SQLLEN rows = !changed ? 0 : emulated ? statement_.childStatement_->affectedRows : 1;
-  statement_.affectedRows = rows < 0 || statement_.affectedRows < 0 ? -1 : statement_.affectedRows + rows;
+  statement_.affectedRows =
+      rows < 0 || statement_.affectedRows < 0 ? -1 : statement_.affectedRows + rows;
   // The search has warned that somebody else changed the row first.
   if (changed && rows == 0 && work.operation != SQL_ADD) return work.anySucceeded = true;
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
@@ -190,10 +200,14 @@ bool RowOperations::changeRowByHooks(Work& work, bool fresh) {
   if (work.operation == SQL_DELETE) return statement_.deleteRow();
   const bool adding = work.operation == SQL_ADD;
   if (!statement_.asyncPending) {
-    if (fresh && !statement_.runToEnd([&] { return adding ? statement_.beginRowAdd() : statement_.beginRowUpdate(); })) return false;
+    if (fresh && !statement_.runToEnd([&] {
+          return adding ? statement_.beginRowAdd() : statement_.beginRowUpdate();
+        }))
+      return false;
     statement_.executionState = ExecutionState::kCursorOpen;
     const bool sent = fresh ? sendColumns(work.index, 0)
-                            : statement_.dataAtExecution_.deliver() && sendColumns(work.index, statement_.dataAtExecution_.number());
+                            : statement_.dataAtExecution_.deliver() &&
+                                  sendColumns(work.index, statement_.dataAtExecution_.number());
     if (!sent) {
       statement_.discardRowChanges();
       return false;
@@ -207,7 +221,8 @@ bool RowOperations::changeRowByHooks(Work& work, bool fresh) {
 bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
   bool any = lastSent > 0;
   for (const BoundColumn& bound : statement_.boundColumns_) {
-    if (bound.column <= lastSent || statement_.ird->record(bound.column).updatable == SQL_ATTR_READONLY)
+    if (bound.column <= lastSent ||
+        statement_.ird->record(bound.column).updatable == SQL_ATTR_READONLY)
       continue;
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, index);
     const SQLLEN length = value.lengthOrIndicator();
@@ -217,8 +232,7 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
       statement_.dataAtExecution_.askFor(bound.column, length);
       return true;
     }
-    if (!checkValue(bound, value) || !sendColumn(bound.column, value.data, length))
-      return false;
+    if (!checkValue(bound, value) || !sendColumn(bound.column, value.data, length)) return false;
     any = true;
   }
   statement_.diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
@@ -231,7 +245,8 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
 bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value) const {
   const SQLLEN length = value.lengthOrIndicator();
   const int terminator = statement_.terminatorSize(bound.cType);
-  if (length <= 0 || !comesInPieces(bound.cType) || (bound.elementSize == 0 && !statement_.onRowset()))
+  if (length <= 0 || !comesInPieces(bound.cType) ||
+      (bound.elementSize == 0 && !statement_.onRowset()))
     return checkLength(length);
   const bool cut = length > bound.elementSize || (length + terminator > bound.elementSize &&
                                                   holdsTerminator(value.data, length, terminator));
@@ -254,16 +269,17 @@ bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN len
   const auto written =
       baseConvertCToSql(statement_.conversionContext(), value, record.description(), kind, target);
   baseTagDiagnostics(statement_.diagnostics, watermark, message::kInColumn, column);
-  return written && statement_.setRowColumn(column, {target.data(), static_cast<SQLLEN>(*written), kind});
+  return written &&
+         statement_.setRowColumn(column, {target.data(), static_cast<SQLLEN>(*written), kind});
 }
 
 bool RowOperations::changeRowBySql(Work& work, bool fresh) {
   if (fresh && !prepareRowChange(work)) return false;
   BaseStatement& child = *statement_.childStatement_;
   const bool afterData = !fresh && !statement_.asyncPending;
-  const bool running =
-      afterData ? child.dataAtExecution_.deliver() && child.continueExecution(child.dataAtExecution_.number() + 1)
-                : child.executeCore();
+  const bool running = afterData ? child.dataAtExecution_.deliver() &&
+                                       child.continueExecution(child.dataAtExecution_.number() + 1)
+                                 : child.executeCore();
   statement_.asyncPending = running && child.asyncPending;
   statement_.executionState =
       running && child.awaitsData() ? ExecutionState::kNeedData : ExecutionState::kCursorOpen;
@@ -325,7 +341,8 @@ bool RowOperations::prepareRowChange(const Work& work) {
                           [](char16_t unit) { return kvIsAlnum(unit) || unit == u'_'; }) &&
       !kvIsDigit(statement_.cursorName[0]);
   const std::u16string currentOf =
-      u" WHERE CURRENT OF " + (plain ? statement_.cursorName : kvStrQuoteW(statement_.cursorName, u'"'));
+      u" WHERE CURRENT OF " +
+      (plain ? statement_.cursorName : kvStrQuoteW(statement_.cursorName, u'"'));
   const std::u16string text =
       adding ? u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')'
       : work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
@@ -342,11 +359,13 @@ void RowOperations::abandon() {
 // ---- The ODBC functions ----
 
 SQLRETURN BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
-  return callResumable(SQL_API_SQLSETPOS, [=, this] { return rowOperations_.setPos(row, operation, lockType); });
+  return callResumable(SQL_API_SQLSETPOS,
+                       [=, this] { return rowOperations_.setPos(row, operation, lockType); });
 }
 
 SQLRETURN BaseStatement::bulkOperations(SQLSMALLINT operation) {
-  return callResumable(SQL_API_SQLBULKOPERATIONS, [=, this] { return rowOperations_.bulkOperations(operation); });
+  return callResumable(SQL_API_SQLBULKOPERATIONS,
+                       [=, this] { return rowOperations_.bulkOperations(operation); });
 }
 
 }  // namespace odbc

@@ -98,7 +98,8 @@ TEST(CurrentOf, NeedsACursorOnARowThatCanBeFound) {
     query.close();
     openCursor(query, "c", sql);
     while (fetches--) query.fetch();
-    const std::string result = change.run("DELETE FROM t WHERE CURRENT OF c");
+    const std::string table = std::strstr(sql, "FROM u") ? "u" : "t";
+    const std::string result = change.run("DELETE FROM " + table + " WHERE CURRENT OF c");
     return result + ' ' + change.message();
   };
   EXPECT_EQ(change.run("DELETE FROM t WHERE CURRENT OF"), "error 42000");

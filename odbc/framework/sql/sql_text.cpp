@@ -148,7 +148,8 @@ std::u16string_view BaseSqlStringW::cursorName() const {
 
 std::u16string_view BaseSqlStringW::tableText() const {
   const SqlTokens tokens(text, quotes);
-  const size_t first = tokens.outerFrom() + 1;
+  const bool updates = tokens[tokens.firstWord()].is(u"UPDATE");
+  const size_t first = (updates ? tokens.firstWord() : tokens.outerFrom()) + 1;
   const size_t end = tokens.endOfTables(first - 1);
   size_t next = first;
   while (next < end && !tokens[next].isAny({u"(", u")", u",", u"{"}) &&
@@ -157,6 +158,17 @@ std::u16string_view BaseSqlStringW::tableText() const {
     ++next;
   }
   return tokens.textOf(first, next);
+}
+
+bool BaseSqlStringW::namesSameTable(const BaseSqlStringW& other) const {
+  const auto bare = [](const BaseSqlStringW& sql) {
+    std::u16string name(sql.tableText());
+    std::erase_if(name, [](char16_t unit) {
+      return std::u16string_view(u"\"`[]").find(unit) != std::u16string::npos;
+    });
+    return name;
+  };
+  return kvStrEqualNoCase(bare(*this), bare(other));
 }
 
 bool BaseSqlStringW::readsOneTable() const {

@@ -73,10 +73,14 @@ struct BaseSqlStringW : SqlScan {
   void removeBackquotes();
 
   std::u16string_view cursorName() const;
-  // The first table of the query's own FROM clause, as written; empty when it has none.
+  // The first table of the statement's own FROM clause, or that of an UPDATE, as written; empty
+  // when
+  // it has none.
   std::u16string_view tableText() const;
   // Whether all rows of the scanned query come from that table.
   bool readsOneTable() const;
+  // Whether the `tableText` of both has the same parts, case and quotes aside.
+  bool namesSameTable(const BaseSqlStringW& other) const;
 
   std::u16string text;
   QuoteCharacters quotes{u'\'', u'"', u'`'};

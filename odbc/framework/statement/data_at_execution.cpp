@@ -42,7 +42,8 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
   record.collected.clear();
   wanted_ = {statement_.resolveCType(application.record(number).type, record.type),
              application.record(number).binding.data};
-  if (isForRow() && application.bindOffset && statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
+  if (isForRow() && application.bindOffset &&
+      statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
     wanted_.token = application.locate(application.record(number).binding, 0, 0).data;
   }
   if (!isLengthFieldType(record.type)) {
@@ -77,7 +78,8 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
 }
 
 bool DataAtExecution::isStreamed() {
-  return statement_.connection.streamLongParameters && !isForRow() && isLongType(wantedRecord().type);
+  return statement_.connection.streamLongParameters && !isForRow() &&
+         isLongType(wantedRecord().type);
 }
 
 bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
@@ -96,9 +98,9 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
   size_t characters = wanted_.characters;
   size_t fitting = std::min(piece.size(), wanted_.byteLimit - wanted_.bytes);
   if (wanted_.characterLimit != SIZE_MAX) {
-    fitting =
-        takeCharacters(piece.substr(0, fitting), statement_.conversionContext().encodingOf(wanted_.cType),
-                       characters, wanted_.characterLimit);
+    fitting = takeCharacters(piece.substr(0, fitting),
+                             statement_.conversionContext().encodingOf(wanted_.cType), characters,
+                             wanted_.characterLimit);
   }
   if (fitting < piece.size()) {
     if (!statement_.connection.odbc2()) return postFailure(SqlState::k22001);
@@ -109,7 +111,7 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
   wanted_.characters = characters;
   if (isStreamed()) {
     return send(data, isNull ? SQL_NULL_DATA : fitting,
-                           first ? ValuePiece::kFirst : ValuePiece::kNext);
+                first ? ValuePiece::kFirst : ValuePiece::kNext);
   }
   wantedRecord().collected += piece.substr(0, fitting);
   return true;
@@ -119,8 +121,7 @@ bool DataAtExecution::deliver() {
   if (!comesInPieces(wanted_.cType)) return true;
   if (isStreamed()) return send(nullptr, 0, ValuePiece::kEnd);
   const std::string& value = wantedRecord().collected;
-  return send(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(),
-                         ValuePiece::kWhole);
+  return send(value.data(), wanted_.isNull ? SQL_NULL_DATA : value.size(), ValuePiece::kWhole);
 }
 
 bool DataAtExecution::send(const void* data, SQLLEN length, ValuePiece piece) {
@@ -162,8 +163,10 @@ SQLRETURN BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
     if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
       return postFailure(SqlState::kHY010);
     }
-    diagnostics.rowNumber = (rowOperations_.isRunning() ? rowOperations_.rowIndex() : parameterRow) + 1;
-    if (!workingStatement().dataAtExecution_.takePiece(data, length, executionState == ExecutionState::kMustPut))
+    diagnostics.rowNumber =
+        (rowOperations_.isRunning() ? rowOperations_.rowIndex() : parameterRow) + 1;
+    if (!workingStatement().dataAtExecution_.takePiece(data, length,
+                                                       executionState == ExecutionState::kMustPut))
       return false;
     executionState = ExecutionState::kCanPut;
     return true;

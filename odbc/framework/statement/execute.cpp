@@ -97,9 +97,8 @@ bool BaseStatement::continueExecution(int firstParameter) {
     asyncPending = false;
     executionState = ExecutionState::kPrepared;
     dataAtExecution_.dropCollectedValues();
-    if (ipd->arrayStatus && arrayMode_ == ParameterArrayMode::kRowByRow) {
-      ipd->arrayStatus[parameterRow] = SQL_PARAM_ERROR;
-    }
+    if (arrayMode_ == ParameterArrayMode::kRowByRow) failParameterRow(parameterRow);
+    executionFailed_ = true;
     if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;
@@ -118,24 +117,52 @@ bool BaseStatement::continueExecution(int firstParameter) {
 bool BaseStatement::executeRows(int firstParameter) {
   const SQLULEN rows = parameterRows();
   bool sent = asyncPending;
-  if (!sent && firstParameter == 1 && rows > 1 && arrayMode_ == ParameterArrayMode::kWholeColumns &&
-      !isPositioned() && !isCall_ && !sendParameterColumns(sent)) {
-    return false;
+  if (!sent && firstParameter == 1) {
+    parameterRow = nextParameterRow(parameterRow);
+    if (parameterRow == rows) {
+      parameterRow = 0;
+      storeValue<SQLULEN>(ipd->rowsProcessed, 0);
+      executionState = ExecutionState::kExecuted;
+      return true;
+    }
+    if (rows > 1 && arrayMode_ == ParameterArrayMode::kWholeColumns && !isPositioned() &&
+        !isCall_ && !apd->arrayStatus && !sendParameterColumns(sent)) {
+      return false;
+    }
   }
-  for (;; ++parameterRow, firstParameter = 1, sent = false) {
+  for (;; firstParameter = 1, sent = false) {
     diagnostics.rowNumber = parameterRow + 1;
     if (!sent) {
       if (firstParameter == 1) executionWatermark_ = currentDiagnostics().size();
       storeValue<SQLULEN>(ipd->rowsProcessed, parameterRow + 1);
-      if (isPositioned() && firstParameter == 1 && !positioned_.prepareForCurrentRow()) return false;
-      if (!sendParameterRow(firstParameter)) return false;
+      if (isPositioned() && firstParameter == 1 && !positioned_.prepareForCurrentRow())
+        return false;
+      if (!sendParameterRow(firstParameter)) return failParameterRow(parameterRow);
       if (awaitsData()) return true;
     }
-    const bool last = parameterRow + 1 >= rows;
+    const SQLULEN next = nextParameterRow(parameterRow + 1);
+    const bool last = next == rows;
     if ((last || arrayMode_ == ParameterArrayMode::kRowByRow) && !executeOnce()) return false;
-    if (last || asyncPending || executeAgain || executionState == ExecutionState::kCursorOpen)
+    if (last || asyncPending || executeAgain) return true;
+    if (executionState == ExecutionState::kCursorOpen) {
+      basePostWarning(SqlState::k01000, message::kLaterSetsNotRun);
       return true;
+    }
+    parameterRow = next;
   }
+}
+
+// The first from `row` on that the application hasn't marked as to be ignored.
+SQLULEN BaseStatement::nextParameterRow(SQLULEN row) const {
+  const SQLUSMALLINT* operations =
+      statementKind == StatementKind::kCatalog ? nullptr : apd->arrayStatus;
+  while (operations && row < parameterRows() && operations[row] == SQL_PARAM_IGNORE) ++row;
+  return row;
+}
+
+bool BaseStatement::failParameterRow(SQLULEN row) {
+  if (ipd->arrayStatus) ipd->arrayStatus[row] = SQL_PARAM_ERROR;
+  return false;
 }
 
 bool BaseStatement::executeOnce() {
@@ -148,9 +175,11 @@ bool BaseStatement::executeOnce() {
   if (ipd->arrayStatus) {
     const bool warned = currentDiagnostics().size() > executionWatermark_ && !wholeArray;
     // Rows whose status the driver has set keep it.
-    std::replace(ipd->arrayStatus + (wholeArray ? 0 : parameterRow),
-                 ipd->arrayStatus + parameterRow + 1, SQL_PARAM_UNUSED,
-                 warned ? SQL_PARAM_SUCCESS_WITH_INFO : SQL_PARAM_SUCCESS);
+    for (SQLULEN row = nextParameterRow(wholeArray ? 0 : parameterRow); row <= parameterRow;
+         row = nextParameterRow(row + 1)) {
+      if (ipd->arrayStatus[row] == SQL_PARAM_UNUSED)
+        ipd->arrayStatus[row] = warned ? SQL_PARAM_SUCCESS_WITH_INFO : SQL_PARAM_SUCCESS;
+    }
   }
   if (!openResult()) return false;
   if (executionState == ExecutionState::kCursorOpen) return true;

@@ -134,6 +134,10 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     return postFailure(SqlState::kHY104, message::kZeroPrecision, number);
   };
 
+  // A NULL needs no valid size. The next value is checked again.
+  if (isNull && (isDecimalType(type) || type == SQL_TYPE_TIMESTAMP || type == SQL_GUID))
+    return true;
+
   if (isDecimalType(type)) {
     if (record.scale < 0 && !connection.negativeScaleSupported) {
       return postFailure(SqlState::kHY021, message::kNegativeScale, number);
@@ -151,7 +155,7 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   } else if (isLongType(type)) {
     if (!connection.nativeParameters && !limitToLiteralLength(connection, record)) return false;
   } else if (isLengthFieldType(type) && record.length == 0) {
-    return isNull || refuseZeroSize();  // the next value is checked again
+    return isNull || refuseZeroSize();
   }
   return record.validated = true;
 }
@@ -185,7 +189,8 @@ bool BaseStatement::describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* type,
 }
 
 int BaseStatement::driverParameterCount() const {
-  return parameterCount - hasReturnValue + (isPositioned() ? positioned_.searchValues()->count() : 0);
+  return parameterCount - hasReturnValue +
+         (isPositioned() ? positioned_.searchValues()->count() : 0);
 }
 
 BaseIPDRecord& BaseStatement::parameterRecord(SQLUSMALLINT parameter) {
@@ -302,7 +307,7 @@ bool BaseStatement::sendParameterColumns(bool& sent) {
       diagnostics.rowNumber = row + 1;
       storeValue<SQLULEN>(ipd->rowsProcessed, row + 1);
       SQLLEN length;
-      if (!checkValue(record, record.value(row), length)) return false;
+      if (!checkValue(record, record.value(row), length)) return failParameterRow(row);
       if (isDataAtExecution(length)) return releaseParameterData(false);
     }
     diagnostics.rowNumber = SQL_NO_ROW_NUMBER;

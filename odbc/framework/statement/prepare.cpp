@@ -43,8 +43,8 @@ SQLRETURN BaseStatement::prepare(BaseInStringW text) {
     if (!text.valid()) return postFailure(SqlState::kHY090);
     if (!requireClosedCursor()) return false;
 
-    if (!sqlText.empty() && text == sqlText && !cursorAttributesChanged_ && !positioned_.namesCursor() &&
-        !connection.uses(Workaround2::kAlwaysPrepare)) {
+    if (!sqlText.empty() && text == sqlText && !cursorAttributesChanged_ && !executionFailed_ &&
+        !positioned_.namesCursor() && !connection.uses(Workaround2::kAlwaysPrepare)) {
       const auto behavior = connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR);
       if (!behavior) return false;
       if (behavior != SQL_CB_DELETE) {
@@ -78,7 +78,7 @@ bool BaseStatement::prepareCore(std::u16string_view text) {
   if (asyncPending) return true;
   if (described) completeColumnTypes();
   executionState = ExecutionState::kPrepared;
-  executedSincePrepare_ = cursorAttributesChanged_ = planLost_ = false;
+  executedSincePrepare_ = executionFailed_ = cursorAttributesChanged_ = planLost_ = false;
   return true;
 }
 

@@ -162,6 +162,14 @@ SQLRETURN BaseStatement::concludeStep(SQLRETURN result) {
 
 void BaseStatement::pauseWhilePending() { bosSleep(kPollMilliseconds); }
 
+// The caller holds `cancelLock_`, which keeps the child statement alive.
+void BaseStatement::passOnCancel() {
+  cancelRequested = true;
+  if (!childStatement_) return cancelRunning();
+  const std::lock_guard held(childStatement_->cancelLock_);
+  childStatement_->passOnCancel();
+}
+
 SQLRETURN BaseStatement::cancel() {
   const bool waits =
       connection.odbc2() && !connection.cancelWithoutConnectionLock && connection.sharedLock();
@@ -174,8 +182,7 @@ SQLRETURN BaseStatement::cancel() {
     cancelRequested = true;
     if (functionId != kIdle) {
       return guarded([&] {
-        workingStatement().cancelRequested = true;
-        workingStatement().cancelRunning();
+        passOnCancel();
         return true;
       });
     }
@@ -267,6 +274,7 @@ bool BaseStatement::resetForExecute(bool dropping) {
 // What both ways of closing do to a cursor and to work that is half done.
 bool BaseStatement::abandonWork() {
   asyncPending = false;
+  cutColumns.clear();
   rowCache_.reset();
   lastRow_.reset();
   extendedStatus_.reset();

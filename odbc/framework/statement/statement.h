@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include "odbc/framework/catalog/request.h"
 #include "odbc/framework/connection/connection.h"
@@ -27,8 +28,6 @@ namespace odbc {
 
 class CatalogCall;
 class RowCache;
-
-
 
 enum class StatementKind { kNone, kPrepared, kDirect, kCatalog };
 
@@ -48,8 +47,6 @@ enum class ParameterArrayMode {
   kCollectRows = 1,   // the values of all rows, then one execution
   kWholeColumns = 2,  // each parameter once, as ValuePiece::kAllRows, then one execution
 };
-
-
 
 // A column's new value, in the form that its SQL type is transferred in.
 struct RowValue {
@@ -415,6 +412,7 @@ class BaseStatement {
   bool volatileResult = false;  // its number of rows may change
   int hiddenColumnCount = 0;    // the last columns of the IRD, which the application doesn't see
   std::unique_ptr<FrameworkResult> resultObject;
+  std::set<int> cutColumns;           // of which the static cursor holds only a part of some value
   SQLLEN rowsetStart = kBeforeFirst;  // else the number of the rowset's first row
   SQLULEN rowIndex = 0;               // of the current row within the rowset
   GetDataProgress progress;
@@ -430,6 +428,7 @@ class BaseStatement {
   SQLRETURN leaveFunction(SQLRETURN result);
   SQLRETURN concludeStep(SQLRETURN result);
   void pauseWhilePending();
+  void passOnCancel();
   bool closeOrReset();
   bool abandonWork();
   void dropChildStatement();
@@ -447,6 +446,8 @@ class BaseStatement {
   bool beginExecution();
   bool continueExecution(int firstParameter);
   bool executeRows(int firstParameter);
+  SQLULEN nextParameterRow(SQLULEN row) const;
+  bool failParameterRow(SQLULEN row);
   bool executeOnce();
   bool openResult();
   bool resumeAutocommit();
@@ -536,6 +537,7 @@ class BaseStatement {
   bool isCall_ = false;
   bool forUpdateAppended_ = false;
   bool executedSincePrepare_ = false;
+  bool executionFailed_ = false;        // since the prepare, which may be why
   std::atomic<bool> planLost_ = false;  // a commit has deleted the driver's prepared statement
   bool preparing_ = false;              // what is pending within an execution
   ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
@@ -559,7 +561,8 @@ class BaseStatement {
   std::shared_ptr<RowCache> rowCache_;
   std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending
   RowOperations rowOperations_{*this};
-  // Runs the SQL of an emulated row change. A cancel reaches it under `cancelLock_`.
+  // Runs the SQL of an emulated row change, or the count before it. A cancel reaches it under
+  // `cancelLock_`.
   std::unique_ptr<BaseStatement> childStatement_;
 };
 

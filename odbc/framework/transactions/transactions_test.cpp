@@ -171,5 +171,14 @@ TEST_F(Enlistment, InXaIsTheDriversOwnAffair) {
             (Lines{"enlistInXa", "unenlistFromXa", "enlistInXa", "unenlistFromXa"}));
 }
 
+TEST(Transactions, OnlyTwoXaCodesAreConsent) {
+  for (int code = -10; code < 110; ++code) {
+    const platform::Vote vote = platform::voteOf(code);
+    EXPECT_EQ(vote == platform::Vote::kOk || vote == platform::Vote::kReadOnly,
+              code == 0 || code == 3)
+        << code;
+  }
+}
+
 }  // namespace
 }  // namespace testdriver

@@ -21,7 +21,8 @@ bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
   std::vector<std::optional<std::string>> values(columns.size());
   const size_t diagnosticsBefore = statement.diagnostics.size();
   for (SQLLEN row = 1;; ++row) {
-    statement.diagnostics.truncate(diagnosticsBefore);  // the warnings of reading aren't reported
+    statement.diagnostics.truncate(
+        diagnosticsBefore);  // the warnings of reading would come for every row
     SQLUSMALLINT status = SQL_ROW_SUCCESS;
     if (!statement.moveToRow(row, status)) return false;
     if (status == SQL_ROW_NOROW) return true;
@@ -29,7 +30,11 @@ bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
     if (status == SQL_ROW_ERROR) return postFailure(SqlState::kHY109);
     for (size_t i = 0; i < columns.size(); ++i) {
       const SQLSMALLINT cType = baseXmlCType(columns[i].sqlType, columns[i].isUnsigned);
+      const size_t watermark = statement.diagnostics.size();
       if (!statement.readWholeValue(i + 1, cType, values[i])) return false;
+      if (statement.diagnostics.size() > watermark &&
+          statement.diagnostics.last()->messageId == message::kLongColumnCutInCache)
+        statement.cutColumns.insert(i + 1);
     }
     if (!writer.writeRecord(values)) return false;
   }
@@ -47,8 +52,11 @@ bool BaseStatement::persistAsXml(BaseInStringW fileName) {
       !writer.defineColumns(columns)) {
     return false;
   }
+
   const bool saved =
       guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
+  for (const int column : cutColumns)
+    basePostWarning(SqlState::k01004, message::kXmlValueCut).addParam(column);
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
   return (!onRowset() || moveToRow(currentRowNumber(), status)) && saved;
 }

@@ -231,7 +231,8 @@ void BREMDB_Commit(BREMLOGON& logon) {
 
 void BREMDB_Rollback(BREMLOGON& logon) {
   BREMDBLOGON& database = *logon.database;
-  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection), "LFDS_rollback");
+  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
+                 "LFDS_rollback");
   // A rollback that has succeeded may leave a warning: that it could not undo everything.
   std::optional<Diagnostic> record = database.nextRecord(DiagnosticType::Warning, nullptr);
   if (record) database.diagnostics.add(std::move(*record));

@@ -22,8 +22,8 @@ struct BREMDBLOGON {
   Diagnostic BRLF_LFError(protocol::DiagnosticType type, const char* call,
                           LfdsStmt* statement = nullptr) const;
   // The same, or nothing if the engine holds none.
-std::optional<Diagnostic> nextRecord(protocol::DiagnosticType type, LfdsStmt* statement) const;
-// Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
+  std::optional<Diagnostic> nextRecord(protocol::DiagnosticType type, LfdsStmt* statement) const;
+  // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
 

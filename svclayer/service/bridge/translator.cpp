@@ -5,10 +5,10 @@
 
 #include <unicode/uchar.h>
 
+#include <unicode/utf16.h>
 #include <algorithm>
 #include <cctype>
 #include <cstring>
-#include <unicode/utf16.h>
 
 #include "platform/code_page.h"
 #include "platform/sql_words.h"
@@ -92,7 +92,8 @@ class Scanner {
     bool followsSpace, isComment;
   };
 
-  explicit Scanner(View text) : rest_(text), unitsAfterBrackets_(text.size() - (text.rfind(']') + 1)) {}
+  explicit Scanner(View text)
+      : rest_(text), unitsAfterBrackets_(text.size() - (text.rfind(']') + 1)) {}
 
   Token next() {
     const size_t spaces = lengthWhile(0, Characters::isSpace);
@@ -143,7 +144,8 @@ class Scanner {
     if (Characters::isDigit(first)) return lengthWhile(1, Characters::isDigit);
     if (Characters::isLetter(first) || first == '_')
       return lengthWhile(1, [](auto unit) {
-        return Characters::isLetter(unit) || Characters::isDigit(unit) || platform::isSqlWordSign(unit);
+        return Characters::isLetter(unit) || Characters::isDigit(unit) ||
+               platform::isSqlWordSign(unit);
       });
     // A doubled quote ends one token and begins the next, which copies it just as well.
     if (first == '\'' || first == '"') {
@@ -157,7 +159,7 @@ class Scanner {
   }
 
   View rest_;
-size_t unitsAfterBrackets_;  // behind the last "]", where no name needs to look for one
+  size_t unitsAfterBrackets_;  // behind the last "]", where no name needs to look for one
   int openClauses_ = 0;
 };
 

@@ -78,5 +78,16 @@ TEST(Translator, SaysWhyItFails) {
   EXPECT_EQ(LRXLT_Translate({"x", CodeSet(3)}).code, TranslatorCode::kNoScanner);
 }
 
+TEST(Translator, EndsAWordWhereTheEngineDoes) {
+  for (const std::u16string_view text :
+       {u"SELECT~(5)", u"SELECT%(5)", u"SELECT^a", u"SELECT&", u"SELECT𝐀(5)"}) {
+    const LRXLT_Output output = LRXLT_Translate(
+        {{reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)},
+         CodeSet::kNamed,
+         "UTF-16LE"});
+    EXPECT_EQ(output.descriptions.at(0).kind, StatementKind::kOther);
+  }
+}
+
 }  // namespace
 }  // namespace svclayer

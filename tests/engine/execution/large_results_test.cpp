@@ -79,6 +79,9 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
   const std::string inOrder[] = {
       "SELECT * FROM t ORDER BY k DESC, s",  // ties keep the order of the table
       "SELECT DISTINCT s FROM t",
+      "SELECT id FROM t a WHERE EXISTS (SELECT * FROM t WHERE t.k = a.id)",
+      "SELECT id FROM t a WHERE NOT EXISTS (SELECT s FROM t WHERE t.k + 1 = a.k AND t.v > a.v)",
+      "SELECT id FROM t a WHERE id < 200 AND v = (SELECT MAX(v) FROM t WHERE t.s = a.s)",
       "SELECT k FROM t GROUP BY k",
       "SELECT k, COUNT(*), SUM(v), MIN(s), MAX(s), AVG(id) FROM t GROUP BY k",
       "SELECT s, COUNT(k) FROM t GROUP BY s HAVING SUM(v) > 90 ORDER BY MAX(id) DESC",

@@ -1,6 +1,8 @@
 // A dynamic schema: names, the catalog queries, views, and who may do what.
 #include "tests/engine/provider/fixture.h"
 
+#include <cstring>
+
 namespace {
 
 using testing::Contains;
@@ -87,13 +89,16 @@ TEST_P(Schema, NamesMayHaveToBeTheConnectionsOwn) {
   const Strings tables = {
       "CREATE TABLE far.ann.t (a INTEGER)", "CREATE TABLE near.ann.t (b INTEGER)",
       "CREATE TABLE near.bob.t (c INTEGER)", "CREATE TABLE far.ann.only_far (a INTEGER)"};
-  const std::string names = "info QUALIFIER_NAME near; info OWNER_NAME bob;";
-  for (const auto& [script, column] : {std::pair{"", "a"},
-                                       {"info VALIDATE_TABLE_WITH_QUALIFIER 1", "b"},
-                                       {"info VALIDATE_TABLE_WITH_OWNER 1", "c"}}) {
+  const std::string names = "info QUALIFIER_NAME near;";
+  for (const auto& [script, column] :
+       {std::pair{"", "a"},
+        {"info OWNER_NAME bob", "c"},
+        {"info VALIDATE_TABLE_WITH_QUALIFIER 1", "b"},
+        {"info OWNER_NAME bob; info VALIDATE_TABLE_WITH_OWNER 1", "c"}}) {
     connect(names + script, tables);
     EXPECT_EQ(errorOf("SELECT " + std::string(column) + " FROM t"), "") << script;
-    EXPECT_EQ(database->errorOf("SELECT * FROM only_far").sqlState, *script ? "42S02" : "")
+    EXPECT_EQ(database->errorOf("SELECT * FROM only_far").sqlState,
+              std::strstr(script, "VALIDATE") ? "42S02" : "")
         << script;
     EXPECT_EQ(errorOf("SELECT a FROM far.ann.t") + errorOf("SELECT * FROM LF_TABLES"), "")
         << script;

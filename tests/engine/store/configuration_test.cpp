@@ -1,6 +1,8 @@
 // The section "CSV" of the configuration file, and the store's sample procedure.
 #include "tests/engine/store/store_fixture.h"
 
+#include <filesystem>
+
 namespace store {
 namespace {
 
@@ -123,6 +125,37 @@ TEST(StoreProcedure, UpdatesOneEmployee) {
 !"8","Bob","","","","",""
 !"7","Anne","c","d","12.5","f","g"
 )");
+}
+
+TEST(StoreTrace, TellsWhatHappenedButNoSecret) {
+  const platform::TemporaryFolder logs;
+  support::EngineOptions options{
+      .cacheFolder = logs.path(), .traceFile = logs.pathOf("log"), .traceOption = 4};
+  options.config.fetchBlockSize = options.config.cacheBlockRows = 2;
+  options.config.cacheMemoryKilobytes = 0;
+  Store db(options, {.customProperties = "token=secret;key={a;secret}"});
+  for (const char* sql :
+       {"CREATE USR ann IDENTIFIED BY secret", "CRATE USER ann IDENTIFIED BY secret",
+        "ALTER ann IDENTIFIED BY secret", "CREATE USER ann IDENTIFIED BY a secret"}) {
+    EXPECT_THAT(db.refusal(sql), Not(HasSubstr("secret")));
+  }
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES ((3), (1), (2))");
+  db.rows("SELECT a FROM t ORDER BY a");
+  support::Statement query(db, "SELECT a FROM t");
+  db.engine().api().LFDS_cancel(db.handle(), query.handle());
+  query.execute();
+  query.rows();
+
+  const std::string log = platform::readFile(options.traceFile);
+  EXPECT_EQ(log.find("secret"), log.npos);
+  for (const char* line : {"ORDER BY will be processed on disk", "marked for Cancel",
+                           "cleared of Cancel", "entire result set. NumResRows=1"}) {
+    EXPECT_NE(log.find(line), log.npos) << line;
+  }
+  using std::filesystem::perms;
+  EXPECT_EQ(std::filesystem::status(options.traceFile).permissions(),
+            perms::owner_read | perms::owner_write);
 }
 
 }  // namespace

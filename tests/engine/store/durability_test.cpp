@@ -348,5 +348,21 @@ TEST(StoreDurability, DamagedFilesGiveRowsOrAnError) {
   EXPECT_GT(answers, 100);
 }
 
+TEST(StoreDurability, ARememberedTableGivesWayToAnothersDefinition) {
+  Store db;
+  db.execute("CREATE TABLE HR.t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  // Files that have only just changed aren't remembered, so without the pause this proves less.
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("1"));
+  EXPECT_THAT(db.rows("SELECT * FROM t"), ElementsAre("1"));
+  other.execute("CREATE TABLE t (b INTEGER, c INTEGER)");
+  EXPECT_THAT(db.rows("SELECT COUNT(c) FROM t"), ElementsAre("0"));
+
+  const std::string refusal = (support::FullDisk(0), db.refusal("INSERT INTO t VALUES (1, 2)"));
+  EXPECT_THAT(refusal, HasSubstr("The disk is full"));
+}
+
 }  // namespace
 }  // namespace store

@@ -42,4 +42,90 @@ TEST(PreparedValues, AMarkerIsComparedByItsTrueValue) {
               testing::HasSubstr("Invalid parameter number :1"));
 }
 
+// The one value that `statement` finds or, if it changes the table, leaves in `column`.
+std::string outcome(support::ScratchDatabase& db, support::Statement& statement, int16_t type,
+                    const std::string& text, const std::string& column) {
+  try {
+    statement.bind(0, text, type);
+    statement.execute();
+    return db.rows("SELECT " + column + " FROM t").at(0);
+  } catch (const support::EngineError& error) {
+    return error.sqlState;
+  }
+}
+
+TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER, m NUMERIC(30, 2), s VARCHAR(30))");
+  db.execute("INSERT INTO t VALUES (0, 0, '0')");
+  const struct {
+    std::string column;
+    int16_t type;
+    const char *text, *stored;
+  } kCases[] = {{"i", LFDS_TYPE_DOUBLE, "1e+05", "100000"},
+                {"i", LFDS_TYPE_DOUBLE, "3e+09", "22003"},
+                {"i", LFDS_TYPE_REAL, "nan", "22003"},
+                {"m", LFDS_TYPE_DOUBLE, "-inf", "22003"},
+                {"m", LFDS_TYPE_DOUBLE, "123456789012345.67", "123456789012345.67"},
+                {"s", LFDS_TYPE_DOUBLE, "1e+14", "100000000000000"},
+                {"s", LFDS_TYPE_DOUBLE, "1e+15", "1e+15"},
+                {"s", LFDS_TYPE_REAL, "1e-04", "0.0001"},
+                {"i", LFDS_TYPE_VARCHAR, "12abc", "22018"},
+                {"m", LFDS_TYPE_VARCHAR, "1,234", "22018"},
+                {"i", LFDS_TYPE_VARCHAR, " 1e3", "1000"}};
+  for (const auto& [column, type, text, stored] : kCases) {
+    support::Statement update(db, "UPDATE t SET " + column + " = ?");
+    EXPECT_EQ(outcome(db, update, type, text, column), stored) << text;
+  }
+}
+
+TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER, m NUMERIC(9, 2), d DATE, r DOUBLE)");
+  db.execute("INSERT INTO t VALUES (0, 0, NULL, 0)");
+  const auto reset = [&] { db.execute("UPDATE t SET i = 5, m = 10, d = '2024-02-28', r = 0"); };
+  for (const auto& [column, before, after] : {std::tuple{"i", "i = i * ", ""},
+                                              {"r", "r = i / ", ""},
+                                              {"r", "r = m / ", ""},
+                                              {"d", "d = d + ", ""},
+                                              {"r", "r = ABS(i * ", ")"},
+                                              {"i", "i = 0 WHERE i * ", " > 7"}}) {
+    const std::string start = std::string("UPDATE t SET ") + before;
+    support::Statement update(db, start + "?" + after);
+    for (const auto& [type, text] : {std::pair{LFDS_TYPE_DOUBLE, "1.5"},
+                                     {LFDS_TYPE_INTEGER, "3"},
+                                     {LFDS_TYPE_CHAR, "0.125"},
+                                     {LFDS_TYPE_CHAR, "2"}}) {
+      reset();
+      db.execute(start + text + after);
+      const std::string expected = db.rows(std::string("SELECT ") + column + " FROM t").at(0);
+      reset();
+      EXPECT_EQ(outcome(db, update, type, text, column), expected) << before << text;
+    }
+  }
+
+  // A value for which there is no plan leaves the statement as it was.
+  support::Statement update(db, "UPDATE t SET i = i * ?");
+  reset();
+  EXPECT_THAT(outcome(db, update, LFDS_TYPE_DATE, "2024-01-01", "i"), testing::SizeIs(5));
+  EXPECT_EQ(outcome(db, update, LFDS_TYPE_INTEGER, "2", "i"), "10");
+}
+
+TEST(Preparing, AShortTextCannotStandForAHugeTree) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (a DOUBLE)");
+  db.execute("INSERT INTO t VALUES (1)");
+  const auto nested = [](std::string text, const std::string& before, const std::string& after) {
+    for (int level = 0; level < 30; ++level) text = before + text + after;
+    return text;
+  };
+  for (const std::string& sql :
+       {"SELECT " + nested("a", "CASE WHEN ", " IN (5,6,7) THEN 1 END") + " FROM t",
+        nested("SELECT a FROM t", "SELECT x.*, x.* FROM (", ") x")}) {
+    EXPECT_EQ(db.errorOf(sql).sqlState, "54001") << sql;
+  }
+  EXPECT_THAT(db.rows(nested("SELECT a FROM t", "SELECT a + a a FROM (", ") x")),
+              testing::ElementsAre("1073741824"));
+}
+
 }  // namespace

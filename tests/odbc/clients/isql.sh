@@ -15,7 +15,7 @@ source_like_test() {
 source_like_test wrong_path "$FOLDER/nowhere.ini"
 sed 's/SchemaPath=data/SchemaPath=gone/' "$FOLDER/bremdm.ini" >"$FOLDER/other.ini"
 source_like_test no_folder "$FOLDER/other.ini"
-sed -e "s|^305=cache|ServiceIPModule=$LIBRARIES/libmoons.so|" -e 's/=LFCSV/=DAMIP/' \
+sed -e "s|^.Service_0.|&\nServiceIPModule=$LIBRARIES/libmoons.so|" -e 's/=LFCSV/=DAMIP/' \
   "$FOLDER/bremdm.ini" >"$FOLDER/moons.ini"
 source_like_test moons "$FOLDER/moons.ini"
 

@@ -43,8 +43,7 @@ def work(db):
     insert.setString(6, "Søren 佐藤")
     insert.executeUpdate()
     insert.setInt(1, 2)
-    # A NULL of the type NUMERIC or TIMESTAMP would come with the precision 0, which is refused.
-    for number, kind in enumerate(("DOUBLE", "VARCHAR", "DATE", "VARCHAR", "VARCHAR"), 2):
+    for number, kind in enumerate(("DOUBLE", "NUMERIC", "DATE", "TIMESTAMP", "VARCHAR"), 2):
         insert.setNull(number, getattr(DataType, kind))
     insert.executeUpdate()
 

@@ -14,7 +14,7 @@ import pyodbc
 
 ROWS = [
     (1, 0.1, decimal.Decimal("1234567.89"), datetime.date(1899, 12, 31),
-     datetime.datetime(2024, 2, 29, 13, 5, 9), "a"),
+     datetime.datetime(2024, 2, 29, 13, 5, 9, 123000), "a"),
     (-2147483648, -1.7976931348623157e308, decimal.Decimal("-0.05"), datetime.date(2024, 1, 1),
      datetime.datetime(1970, 1, 1), "Søren 佐藤 😀 'x' \"y\", z"),
     (3, None, None, None, None, None),
@@ -67,6 +67,7 @@ class Client(unittest.TestCase):
         self.assertEqual([(row.column_name, row.type_name, row.ordinal_position)
                           for row in self.cursor.columns("people", column="s%")],
                          [("score", "DOUBLE", 2), ("seen", "TIMESTAMP", 5)])
+        self.assertEqual({row.column_def for row in self.cursor.columns("people")}, {None})
         self.assertEqual([row.column_name for row in self.cursor.primaryKeys("people")], ["id"])
         self.assertIn("id", [row.column_name for row in self.cursor.statistics("people")])
         self.assertEqual(self.cursor.getTypeInfo(pyodbc.SQL_BIGINT).fetchone().type_name, "BIGINT")
@@ -106,6 +107,23 @@ class Client(unittest.TestCase):
             frame = pandas.read_sql("SELECT id, pay, name FROM people WHERE id > ?",
                                     self.connection, params=[0])
         self.assertEqual(frame.to_csv(index=False), "id,pay,name\n1,1234567.89,a\n3,,\n")
+
+    def test_a_large_frame_comes_back_equal(self):
+        numbers = pandas.Series(range(int(os.environ.get("FRAME_ROWS", 70000))))
+        frame = pandas.DataFrame({
+            "id": (numbers * 1000.0).where(numbers % 7 > 0),
+            "score": (numbers * 100000.0 / 3).where(numbers % 5 > 0),
+            "seen": pandas.to_datetime(numbers * 1001, unit="ms").where(numbers % 3 > 0),
+            "name": ("é" * 35 + (numbers % 1000).astype(str)).where(numbers % 2 > 0, None)})
+        rows = frame.astype(object).where(frame.notna(), None).values.tolist()
+        for fast in (False, True):
+            self.cursor.fast_executemany = fast
+            self.cursor.execute("DELETE FROM people")
+            self.cursor.executemany("INSERT INTO people (id, score, seen, name) VALUES (?, ?, ?, ?)",
+                                    rows)
+            back = self.rows("SELECT id, score, seen, name FROM people")
+            pandas.testing.assert_frame_equal(pandas.DataFrame(back, columns=frame.columns), frame,
+                                              check_exact=True)
 
     def test_first_mistakes_are_named(self):
         for sql, parameters, expected in (
