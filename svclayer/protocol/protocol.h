@@ -210,7 +210,10 @@ enum class AdminResult : int32_t {
   CannotSendEvent = 17,
   QueueFailed = 18,
   QueueTimedOut = 19,
+  InvalidHandle = 20,
   WrongVersion = 22,
+  // Of the verb Admin as a whole, as 50, 60 and 70 are of the others: its diagnostics say why.
+  RequestFailed = 30,
   EntityNotFound = 31,
   AttributeNotFound = 32,
   InvalidAttribute = 33,
@@ -219,6 +222,12 @@ enum class AdminResult : int32_t {
   UnknownEvent = 38,
   MissingKey = 43,
   FileChanged = 49,
+  ManagementFailed = 50,
+  MonitorFailed = 60,
+  NoSuchNode = 61,
+  EventLogFailed = 70,
+  InvalidEventLog = 71,
+  CannotOpenTrace = 72,
   TraceCorrupt = 73,
 };
 

@@ -167,7 +167,7 @@ Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view servi
 BRADMCLT_Result BRADMCLT_AdminList_Add(BRADMCLT_AdminList& list, AdminVerb subVerb,
                                        int32_t entityType, const BREM_AttrList* keys,
                                        const BREM_AttrList* values) {
-  if (list.size() >= INT16_MAX) return BRADMCLT_Result::ListFull;
+  if (list.size() >= INT16_MAX) return BRADMCLT_Result::InvalidArgument;
   return guarded([&] {
     list.push_back(
         {subVerb, entityType, svclayer::AttributeList(keys), svclayer::AttributeList(values)});
@@ -193,7 +193,7 @@ BRADMCLT_Result BRADMCLT_Admin_GetVersion(const BRADMCLT_Admin& admin, int32_t& 
       return BRADMCLT_Result::RequestFailed;
     const BREM_Attr* answer = *question.attributes.begin();
     version = BREM_Attr_GetInteger(answer);
-    return answer ? BRADMCLT_Result::Success : BRADMCLT_Result::NoVersion;
+    return answer ? BRADMCLT_Result::Success : BRADMCLT_Result::Failed;
   });
 }
 

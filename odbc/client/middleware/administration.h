@@ -39,18 +39,9 @@ using CCEventLogRecord = BREVLOG_Record;
 Status CQQueryEventLog(Handle connection, uint8_t option, std::string_view serviceName,
                        std::span<CCEventLogRecord> records, uint32_t* replyWord);
 
-// ---- The administration client ----
+// ---- What the driver needs of the administration client; admin/client has the rest ----
 
-// Messages of the server administrator's module.
-enum class BRADMCLT_Result : int32_t {
-  Success = 0,
-  NoVersion = 1,
-  ListFull = 2,
-  NoMemory = 5,
-  InvalidHandle = 20,
-  WrongVersion = 22,
-  RequestFailed = 30,  // the connection's diagnostics say why
-};
+using BRADMCLT_Result = AdminResult;
 
 // Owns nothing, so it needs no destruction; nor does a list.
 struct BRADMCLT_Admin {
