@@ -71,9 +71,11 @@ class ExtNameStr {
   int remove() const;
 
  private:
+  friend class DynamicLoadedLibrary;
+
   void refresh(int statusOfSetting);
   int refreshCodePage() const;
-  bool namesAFile() const;
+  bool namesAFile() const;  // sets errno if not
 
   std::string utf8_;
   std::u16string utf16_;

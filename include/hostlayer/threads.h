@@ -64,6 +64,7 @@ class ThreadHot {
   virtual unsigned Run();
 
  private:
+  friend class RunnableServer;
   const std::shared_ptr<hostlayer::ThreadControl> control_;
 };
 
