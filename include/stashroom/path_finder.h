@@ -8,8 +8,8 @@
 
 #include <string>
 
-class CriticalSection;
-class ExtNameStr;
+#include "hostlayer/file_name.h"
+#include "hostlayer/locks.h"
 
 #pragma GCC visibility push(default)
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-class ExtNameStr;
+#include "hostlayer/file_name.h"
 
 #pragma GCC visibility push(default)
 

@@ -1,0 +1,104 @@
+// The key is made once and kept whatever fails later: under a second key, all that was enciphered
+// before would decipher to rubbish without any error.
+#include "stashroom/cipher.h"
+
+#include <openssl/evp.h>
+#include <openssl/rand.h>
+
+#include <algorithm>
+#include <climits>
+#include <memory>
+#include <mutex>
+#include <new>
+
+namespace {
+
+enum class Direction { kNone, kDecrypt, kEncrypt };
+
+struct Key {
+  EVP_CIPHER* cipher = nullptr;
+  unsigned char bytes[16];
+};
+
+// Null while it cannot be made; the next call tries again.
+const Key* processKey() {
+  static std::mutex mutex;
+  static Key key;
+  const std::lock_guard lock(mutex);
+  if (!key.cipher && RAND_priv_bytes(key.bytes, sizeof key.bytes) == 1)
+    key.cipher = EVP_CIPHER_fetch(nullptr, "AES-128-ECB", nullptr);
+  return key.cipher ? &key : nullptr;
+}
+
+bool start(EVP_CIPHER_CTX* context, Direction direction) {
+  const Key* key = processKey();
+  return context && key &&
+         EVP_CipherInit_ex2(context, key->cipher, key->bytes, nullptr,
+                            direction == Direction::kEncrypt, nullptr) == 1 &&
+         EVP_CIPHER_CTX_set_padding(context, 0) == 1;
+}
+
+// One step of the process's stream; the last one has no input.
+int step(Direction direction, bool isLast, unsigned char** output, int* outputLength,
+         const unsigned char* input, int length) {
+  static std::mutex mutex;
+  static EVP_CIPHER_CTX* context = nullptr;
+  static Direction started = Direction::kNone;
+
+  *output = nullptr;
+  *outputLength = 0;
+  if (length < 0 || length > INT_MAX - static_cast<int>(kCipherBlockSize)) return 0;
+  const std::lock_guard lock(mutex);
+  if (!context) context = EVP_CIPHER_CTX_new();
+  if (started != direction) started = start(context, direction) ? direction : Direction::kNone;
+  if (started != direction) return 0;
+
+  *output = new (std::nothrow) unsigned char[length + kCipherBlockSize];
+  if (!*output) return 0;
+  if (!isLast) return EVP_CipherUpdate(context, *output, outputLength, input, length);
+  started = Direction::kNone;
+  return EVP_CipherFinal_ex(context, *output, outputLength);
+}
+
+bool transformBlocks(Direction direction, const void* input, void* output, size_t size) {
+  constexpr size_t kLargestStep = 1 << 30;
+  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
+      EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  if (size % kCipherBlockSize != 0 || !start(context.get(), direction)) return false;
+  for (size_t done = 0; done < size; done += kLargestStep) {
+    int made = 0;
+    if (EVP_CipherUpdate(context.get(), static_cast<unsigned char*>(output) + done, &made,
+                         static_cast<const unsigned char*>(input) + done,
+                         static_cast<int>(std::min(size - done, kLargestStep))) != 1)
+      return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int Encrypt(unsigned char** output, int* outputLength, const unsigned char* input, int length) {
+  return step(Direction::kEncrypt, false, output, outputLength, input, length);
+}
+
+int Decrypt(unsigned char** output, int* outputLength, const unsigned char* input, int length) {
+  return step(Direction::kDecrypt, false, output, outputLength, input, length);
+}
+
+int EndEncrypt(unsigned char** output, int* outputLength) {
+  return step(Direction::kEncrypt, true, output, outputLength, nullptr, 0);
+}
+
+int EndDecrypt(unsigned char** output, int* outputLength) {
+  return step(Direction::kDecrypt, true, output, outputLength, nullptr, 0);
+}
+
+void FreeOutData(unsigned char* output) { delete[] output; }
+
+bool EncryptBlocks(const void* input, void* output, size_t size) {
+  return transformBlocks(Direction::kEncrypt, input, output, size);
+}
+
+bool DecryptBlocks(const void* input, void* output, size_t size) {
+  return transformBlocks(Direction::kDecrypt, input, output, size);
+}

@@ -1,0 +1,35 @@
+// For tests of what a process does once: at its first call, or when it ends.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+namespace support {
+
+// Runs `body` in a child that then exits as a program does. Its expectations count for the test.
+// The caller must not have started threads.
+inline void inOwnProcess(const std::function<void()>& body) {
+  std::fflush(nullptr);
+  const pid_t child = fork();
+  if (child == 0) {
+    [&]() noexcept { body(); }();
+    std::exit(testing::Test::HasFailure());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0) << "the child process has failed";
+}
+
+// A test that runs as root goes on as a user whom permissions bind.
+inline void giveUpRoot() {
+  constexpr uid_t kNobody = 65534;
+  if (geteuid() != 0) return;
+  ASSERT_EQ(seteuid(kNobody), 0);
+}
+
+}  // namespace support
