@@ -18,6 +18,8 @@ namespace platform {
 class File {
  public:
   File() = default;
+  // Takes over a descriptor that is open. `path` only serves the error texts.
+  File(int descriptor, std::string path) : descriptor_(descriptor), path_(std::move(path)) {}
   File(File&& other) noexcept;
   File& operator=(File&& other) noexcept;
   ~File();
@@ -65,7 +67,6 @@ class File {
   void close();
 
  private:
-  File(int descriptor, std::string path) : descriptor_(descriptor), path_(std::move(path)) {}
   bool changeLock(int operation);
 
   int descriptor_ = -1;

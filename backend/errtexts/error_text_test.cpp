@@ -53,9 +53,10 @@ class ErrorTexts : public testing::Test {
 };
 
 TEST_F(ErrorTexts, TheCompilerNamesFileAndLineOfAFault) {
-  for (const char* line : {"1 again", "1000000 high", "-2 low", "2", "2  ", "2 %d", "2 50%", "x y",
-                           "2x y", "2 \xFF"})
-    EXPECT_THAT(compile("x.err", std::string("# comment\n1 one\n") + line), HasSubstr("source.txt:3:"))
+  for (const char* line :
+       {"1 again", "1000000 high", "-2 low", "2", "2  ", "2 %d", "2 50%", "x y", "2x y", "2 \xFF"})
+    EXPECT_THAT(compile("x.err", std::string("# comment\n1 one\n") + line),
+                HasSubstr("source.txt:3:"))
         << line;
 }
 
@@ -65,8 +66,9 @@ TEST_F(ErrorTexts, AMessageComesFromItsLanguageElseFromTheDefaultOne) {
   EXPECT_EQ(textOf("casebook.err", 199), "A\n\nB");
   EXPECT_THAT(textOf("casebook.err", 1205), HasSubstr("ends too early"));
   const std::string shown = finder.GetStringTablePath();
-  EXPECT_EQ(textOf("casebook.err", INT64_MIN),
-            "Undefined error #-9223372036854775808 - not found in file \"" + shown + "casebook.err\"");
+  EXPECT_EQ(
+      textOf("casebook.err", INT64_MIN),
+      "Undefined error #-9223372036854775808 - not found in file \"" + shown + "casebook.err\"");
   EXPECT_EQ(textOf("none.err", 7), "Undefined error #7 - Cannot open text file \"" + shown +
                                        "none.err\": No such file or directory");
   EXPECT_THAT(textOf("dorv.err", 1), HasSubstr("Cannot open")) << "a damaged file has no fallback";
@@ -173,7 +175,8 @@ TEST_F(ErrorTexts, ThreadsRaiseErrorsWhileTheLanguageChanges) {
 
 TEST(ErrorMonitor, PassesSeveritiesOnAsTheHostsCodes) {
   static std::string codes;
-  DorvErrorMonitor monitor([](const char* text, int code) { codes += text + std::to_string(code); });
+  DorvErrorMonitor monitor(
+      [](const char* text, int code) { codes += text + std::to_string(code); });
   for (const int severity : {0, 1, 2, 3, 4, 9, -1}) monitor.Report({" ", severity, 0});
   EXPECT_EQ(codes, " 1 2 0 5 6 0 0");
   int64_t attention = 0;

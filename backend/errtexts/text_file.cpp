@@ -65,8 +65,8 @@ DorvServerTextFile* DorvServerTextFile::FindFile(const char* catalogue) {
   // Never destroyed, since errors are also raised while the process ends.
   struct Cache {
     std::mutex mutex;
-    std::string defaultFolder;                          // as it was at the first look-up
-    std::map<std::string, DorvServerTextFile*> byName;  // the readers in use
+    std::string defaultFolder;                             // as it was at the first look-up
+    std::map<std::string, DorvServerTextFile*> byName;     // the readers in use
     std::vector<std::unique_ptr<DorvServerTextFile>> all;  // another thread may hold an old one
   };
   static Cache& cache = *new Cache;

@@ -107,9 +107,10 @@ TEST(FileSpecifications, ValidationTellsAndChangesNothing) {
     EXPECT_EQ(folderFlags("/new", true), "FN");
     EXPECT_STREQ(path, "/");
     const std::pair<const char*, const char*> cases[] = {
-        {"new", "U"},     {"closed/new", ""}, {"closed", ""},         {"fixed", "EUR"},
+        {"new", "U"},      {"closed/new", ""}, {"closed", ""},         {"fixed", "EUR"},
         {"secret", "EUN"}, {"pipe", "EU"},     {"tmpAbCdDoRv0001", ""}};
-    for (const auto& [name, flags] : cases) EXPECT_EQ(fileFlags(scratch.pathOf(name)), flags) << name;
+    for (const auto& [name, flags] : cases)
+      EXPECT_EQ(fileFlags(scratch.pathOf(name)), flags) << name;
 
     platform::File held = platform::File::open(probe);
     held.lock(platform::File::Lock::kShared);
@@ -131,7 +132,8 @@ void expectNoConnection() {
   EXPECT_EQ(CanonicalizeVltURI("DORVCR:/a", path, 100, path + 100, 100), 0);
   EXPECT_EQ(RemoveFromVltCache("a") + TestAndStoreToVlt("a", 3, 0), 0);
   EXPECT_EQ(VLTGETLASTERRORSTRINGCODE(), 0);
-  EXPECT_EQ(VLTLOCKVLTFILE("a    ", &kFive, &status) + VLTUNLOCKVLTFILE("a    ", &kFive, &status), 0);
+  EXPECT_EQ(VLTLOCKVLTFILE("a    ", &kFive, &status) + VLTUNLOCKVLTFILE("a    ", &kFive, &status),
+            0);
   EXPECT_EQ(status, 0);
   VLTREMOVEFROMVLTCACHE("a    ", &kFive);
   EXPECT_EQ(expand("DORVCR:/"), "DORVCR:/");

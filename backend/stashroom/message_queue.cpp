@@ -1,4 +1,5 @@
-// One lock and one condition. Waiting goes through the virtual `Read`, which a subclass may replace.
+// One lock and one condition. Waiting goes through the virtual `Read`, which a subclass may
+// replace.
 #include "stashroom/message_queue.h"
 
 #include <algorithm>

@@ -14,7 +14,6 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 
-
 using stashroom::keptName;
 using stashroom::nameOf;
 using stashroom::nameOfGeneric;

@@ -57,7 +57,8 @@ DORVProdReader::DORVProdReader(const char* fileName) : fileName_(platform::viewO
 DORVProdReader::~DORVProdReader() = default;
 
 ExtNameStr DORVProdReader::getKey(const char* section, const char* key) const {
-  return reader_.getKey(nameOf(executableFolder() + nameOfGeneric(fileName_).GetU8()), section, key);
+  return reader_.getKey(nameOf(executableFolder() + nameOfGeneric(fileName_).GetU8()), section,
+                        key);
 }
 
 const ExtNameStr& DORVProdReader::getCommonRootPath() const {
@@ -89,7 +90,7 @@ bool IsGLEMInstalled() {
 
 bool IsDotNet1_1Installed() {
   return guarded(false, [] {
-    return machineKey(R"(SOFTWARE\Microsoft\NET Framework Setup\NDP\v2.0.50727)").number("Install") ==
-           1u;
+    return machineKey(R"(SOFTWARE\Microsoft\NET Framework Setup\NDP\v2.0.50727)")
+               .number("Install") == 1u;
   });
 }

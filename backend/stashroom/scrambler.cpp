@@ -22,7 +22,8 @@ char drawCharacter(int half, std::string_view excluded) {
   thread_local std::minstd_rand source(std::random_device{}());
   std::string allowed;
   for (char character = '!'; character <= '~'; ++character)
-    if (halfIn(character) == half && excluded.find(character) == excluded.npos) allowed += character;
+    if (halfIn(character) == half && excluded.find(character) == excluded.npos)
+      allowed += character;
   return allowed.empty() ? '\0' : allowed[source() % allowed.size()];
 }
 

@@ -161,9 +161,9 @@ template <typename Step>
 std::string through(Step step, const std::string& input) {
   unsigned char* output;
   int length;
-  EXPECT_EQ(step(&output, &length, reinterpret_cast<const unsigned char*>(input.data()),
-                 input.size()),
-            1);
+  EXPECT_EQ(
+      step(&output, &length, reinterpret_cast<const unsigned char*>(input.data()), input.size()),
+      1);
   const std::string result(output, output + length);
   FreeOutData(output);
   return result;

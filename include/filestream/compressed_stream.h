@@ -37,6 +37,10 @@ class zcmpsFilestr : public DORV_FileStream {
   // then replaced. After a failed write the file is as it was before.
   void setFileToAppend(int64_t end, bool otherByteOrder);
 
+  using DORV_FileStream::Open;
+  // Ends the reading or writing of the old file first.
+  int Open(const ExtNameStr& name, const ExtNameStr& password, const char* mode,
+           int share) override;
   int Good() const override;
   size_t Read(void* target, size_t count) override;
   size_t Write(const void* source, size_t count) override;

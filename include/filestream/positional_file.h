@@ -8,8 +8,7 @@
 #include <memory>
 
 #include "filestream/reference_count.h"
-
-class ExtNameStr;
+#include "hostlayer/file_name.h"
 
 #pragma GCC visibility push(default)
 

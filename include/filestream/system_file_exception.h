@@ -5,12 +5,14 @@
 
 #include <exception>
 
-class ExtNameStr;
+#include "hostlayer/file_name.h"
 
 #pragma GCC visibility push(default)
 
 // The catalogue of all messages about files.
 inline constexpr char kCasebookCatalogue[] = "casebook.err";
+// Its message for a file that cannot be read, which takes the name and the system's text.
+inline constexpr long kCannotReadFile = 100307;
 
 class SystemFileException : public std::exception {
  public:

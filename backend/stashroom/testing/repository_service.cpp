@@ -23,8 +23,9 @@ bool TestRepository::DropFromCache(const std::string& path, int) {
 }
 
 unsigned TestRepository::ErrorFormat(unsigned code, std::string& text) {
-  text = "abcd\xC3\xA9"
-         "fgh";
+  text =
+      "abcd\xC3\xA9"
+      "fgh";
   return code;
 }
 
@@ -42,7 +43,8 @@ bool TestRepository::LockFile(int lock, const std::string& path) {
   return path != "bad";
 }
 
-int TestRepository::TestAndStore(const std::string&, unsigned first, unsigned second, std::string&) {
+int TestRepository::TestAndStore(const std::string&, unsigned first, unsigned second,
+                                 std::string&) {
   return 10 * first + second;
 }
 
