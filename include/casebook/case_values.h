@@ -74,12 +74,13 @@ class ObsValue {
   // system-missing or blank.
   explicit ObsValue(int type, const OBS* source = nullptr, int sourceType = -1);
   ObsValue(const ObsValue&) = default;
-  ObsValue(ObsValue&& other) noexcept;
+  ObsValue(ObsValue&&) noexcept = default;
   ~ObsValue() = default;
 
-  // Each returns its argument.
+  // Each returns the value that it was given.
   const double& operator=(const double& value);
-  const ObsValue& operator=(const ObsValue& rhs) noexcept;
+  const ObsValue& operator=(const ObsValue& rhs);
+  const ObsValue& operator=(ObsValue&& rhs) noexcept;
   const std::string& operator=(const std::string& text);
   const char* operator=(const char* text);
   // Takes NCells() cells.

@@ -34,3 +34,4 @@
 #include "casebook/variable.h"
 #include "casebook/variable_names.h"
 #include "casebook/variable_sets.h"
+#include "errtexts/error_monitor.h"

@@ -212,11 +212,11 @@ class DORV_DataSource {
   friend class DORV_InputCaseIterator;
   friend class VariableNameIndex;
   friend struct casebook::WholeDictionary;
-  struct Data;
+  struct DictionaryRecord;
 
   void IteratorMade(DORV_InputCaseIterator* iterator) const;
 
-  std::unique_ptr<Data> pData;
+  std::unique_ptr<DictionaryRecord> pData;
 };
 
 // The same type and bytes, or both without a block.

@@ -41,11 +41,11 @@ class TempFileDataStore : public IndependentDataStore {
   [[nodiscard]] ProcedureDataStorage* MakeIterator(unsigned added, OBS* area);
 
  private:
-  class Rows;
+  class StoredRows;
   class Iterator;
   class ProcedureIterator;
 
-  std::unique_ptr<Rows> rows_;
+  std::unique_ptr<StoredRows> rows_;
 };
 
 #pragma GCC visibility pop

@@ -1,0 +1,208 @@
+// The two conversion views. They differ in their direction, and so in their strings' widths.
+#include "casebook/encoding_views.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "backend/casebook/cases/transcoder.h"
+#include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/projection.h"
+
+namespace casebook {
+
+// How a view's case is made from its parent's. The view and its iterators share it.
+struct CaseConversion {
+  // One string, or adjacent numbers.
+  struct Run {
+    int parentCell;
+    int cells;        // In the view.
+    int parentWidth;  // 0 for numbers.
+  };
+
+  std::string codePage;
+  Direction direction;
+  std::vector<Run> runs;
+};
+
+namespace {
+
+// The most bytes that one byte of a code page becomes in UTF-8.
+constexpr int kUtf8Growth = 3;
+
+int widthInView(int width, Direction direction) {
+  return direction == Direction::kIntoUtf8 ? std::min(width * kUtf8Growth, MAX_STRING_TYPE) : width;
+}
+
+std::shared_ptr<const CaseConversion> planCases(const DORV_DataSource& parent,
+                                                const std::string& codePage, Direction direction) {
+  std::vector<CaseConversion::Run> runs;
+  for (int index = 0; index < static_cast<int>(parent.ColumnCount()); ++index) {
+    const int width = std::max(parent.GetVariable(index).GetType(), 0);
+    if (width == 0 && !runs.empty() && runs.back().parentWidth == 0)
+      ++runs.back().cells;
+    else
+      runs.push_back({parent.ObsIndex(index), CellCount(widthInView(width, direction)), width});
+  }
+  return std::make_shared<CaseConversion>(codePage, direction, std::move(runs));
+}
+
+class DictionaryConverter {
+ public:
+  explicit DictionaryConverter(const CaseConversion& plan)
+      : direction_(plan.direction), transcoder_(plan.codePage, plan.direction) {}
+
+  // Returns whether anything was lost. Only the repair of names reports to `renameMonitor`.
+  bool convert(DORV_DataSource& view, ErrorMonitor* renameMonitor) {
+    if (view.GetLabel()) view.SetLabel(transcoder_.text(view.GetLabel()).c_str());
+    if (view.GetAttributes().Size() > 0) view.SetAttributes(converted(view.GetAttributes()));
+    std::vector<DORV_Variable> variables = WholeDictionary::variables(view);
+    for (DORV_Variable& variable : variables) convert(variable);
+    WholeDictionary::replaceVariables(view, variables);
+    repairVariableNames(view, renameMonitor);
+    view.SetMRSets(converted(view.GetMRSets()));
+    view.SetVariableSets(converted(view.GetVariableSets()));
+    return transcoder_.hasLost();
+  }
+
+ private:
+  void convert(DORV_Variable& variable) {
+    const int width = variable.GetType();
+    variable.SetName(transcoder_.text(variable.GetName()).c_str());
+    if (variable.GetLabel()) variable.SetLabel(transcoder_.text(variable.GetLabel()).c_str());
+    if (width > 0) convertMissingValues(variable);
+    if (variable.GetValueLabels().IsValid())
+      variable.SetValueLabels(converted(variable.GetValueLabels(), width));
+    if (variable.GetAttributes().Size() > 0)
+      variable.SetAttributes(converted(variable.GetAttributes()));
+    if (width > 0) variable.SetType(widthInView(width, direction_));
+  }
+
+  void convertMissingValues(DORV_Variable& variable) {
+    OBS values[3];
+    const int rule = variable.GetMissingValues(values[0], values[1], values[2]);
+    if (rule < DORV_VariableImpl::kOneValue || rule > DORV_VariableImpl::kThreeValues) return;
+    const std::size_t width = std::min<std::size_t>(variable.GetType(), sizeof(OBS));
+    int kept = 0;
+    for (int value = 0; value < rule; ++value) {
+      const std::string text =
+          transcoder_.text(std::string(withoutTrailingBlanks({bytesOf(&values[value]), width})));
+      if (text.size() <= sizeof(OBS))
+        values[kept++] = textCell(text);
+      else
+        transcoder_.noteLoss();
+    }
+    variable.SetMissingValues(kept, &values[0], &values[1], &values[2]);
+  }
+
+  // Variables of one width that share a table share its conversion too.
+  const DORV_VLImplPointer& converted(const DORV_VLImplPointer& table, int width) {
+    DORV_VLImplPointer& known = convertedLabels_[{table, width}];
+    if (known.IsValid()) return known;
+    const int viewWidth = widthInView(width, direction_);
+    DORV_ValueLabelMap labels(viewWidth);
+    for (int place = 0; place < table->Size(); ++place) {
+      const auto& [value, label] = (*table)[place];
+      CellArray cells(CellCount(viewWidth), value.data(), width > 0 ? 0 : sizeof(OBS));
+      if (width > 0)
+        transcoder_.cells(value.data(), std::min<std::size_t>(width, value.bytes()), cells.data(),
+                          viewWidth);
+      labels.AddPair(cells.data(), transcoder_.text(label));
+    }
+    return known = labels;
+  }
+
+  DatasourceAttributes converted(const DatasourceAttributes& attributes) {
+    DatasourceAttributes result;
+    for (std::size_t k = 0; k < attributes.Size(); ++k) {
+      std::vector<std::string> values = attributes.Values(k);
+      for (std::string& value : values) value = transcoder_.text(value);
+      result.Define(transcoder_.text(attributes.Name(k)), values);
+    }
+    return result;
+  }
+
+  std::vector<VariableSetImpl> converted(std::vector<VariableSetImpl> sets) {
+    for (VariableSetImpl& set : sets) {
+      set.Name(transcoder_.text(set.Name()));
+      set.Label(transcoder_.text(set.Label()));
+      set.Value(transcoder_.text(set.Value()));
+    }
+    return sets;
+  }
+
+  Direction direction_;
+  Transcoder transcoder_;
+  std::map<std::pair<DORV_VLImplPointer, int>, DORV_VLImplPointer> convertedLabels_;
+};
+
+class ConvertingIterator : public PassThroughIter {
+ public:
+  ConvertingIterator(const DORV_DataSource& view, OBS* area,
+                     std::shared_ptr<const CaseConversion> plan)
+      : PassThroughIter(view, area, nullptr, /*separateAreas=*/true),
+        plan_(std::move(plan)),
+        transcoder_(plan_->codePage, plan_->direction) {}
+
+ private:
+  int Next() override {
+    if (!PassThroughIter::Next()) return 0;
+    const OBS* source = inner()->GetObsPointer(0);
+    OBS* target = GetObsPointer(0);
+    for (const auto& [parentCell, cells, parentWidth] : plan_->runs) {
+      if (parentWidth == 0)
+        std::copy_n(source + parentCell, cells, target);
+      else
+        transcoder_.cells(source + parentCell, parentWidth, target, cells * sizeof(OBS));
+      target += cells;
+    }
+    return 1;
+  }
+
+  std::shared_ptr<const CaseConversion> plan_;
+  Transcoder transcoder_;
+};
+
+std::int64_t rowsOfParent(const DORV_DataSource& view) {
+  return view.GetParentSource() ? view.GetParentSource()->RowCount() : -1;
+}
+
+}  // namespace
+}  // namespace casebook
+
+using namespace casebook;
+
+UTF8DataSource::UTF8DataSource(const DORV_DataSource& source, const std::string& codePage,
+                               ErrorMonitor* monitor)
+    : DORV_DataSource(&source), _my(planCases(source, codePage, Direction::kIntoUtf8)) {
+  if (DictionaryConverter(*_my).convert(*this, monitor))
+    warn(monitor, kChangedIntoUtf8, {codePage});
+}
+
+DORV_InputCaseIterator* UTF8DataSource::MakeIterator(OBS* area) const {
+  return new ConvertingIterator(*this, area, _my);
+}
+
+std::int64_t UTF8DataSource::RowCount() const { return rowsOfParent(*this); }
+
+std::string UTF8DataSource::CharacterEncoding() const { return _my->codePage; }
+
+CodePageDataSource::CodePageDataSource(const DORV_DataSource& source, const std::string& codePage,
+                                       ErrorMonitor* monitor, bool useBySave)
+    : DORV_DataSource(&source),
+      useBySave_(useBySave),
+      _my(planCases(source, codePage, Direction::kIntoCodePage)) {
+  if (DictionaryConverter(*_my).convert(*this, nullptr))
+    warn(monitor, useBySave_ ? kChangedForSaving : kChangedIntoCodePage, {codePage});
+}
+
+DORV_InputCaseIterator* CodePageDataSource::MakeIterator(OBS* area) const {
+  return new ConvertingIterator(*this, area, _my);
+}
+
+std::int64_t CodePageDataSource::RowCount() const { return rowsOfParent(*this); }
+
+std::string CodePageDataSource::CharacterEncoding() const { return _my->codePage; }

@@ -1,0 +1,264 @@
+// The store whose rows lie group-coded in a temporary file, its reader, and the pass that fills it.
+#include "casebook/temporary_store.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <exception>
+#include <mutex>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include "backend/casebook/dictionary/messages.h"
+#include "casebook/group_coding.h"
+#include "casebook/sparse_index.h"
+#include "casebook/temporary_file.h"
+#include "hostlayer/contract.h"
+
+using namespace casebook;
+
+namespace {
+
+// Runs a transfer. However the file fails, the caller gets `message` with its name and the cause.
+template <typename Transfer>
+void transfer(const DORV_TempFile& file, DictionaryMessage message, Transfer run) {
+  std::string cause;
+  try {
+    return run();
+  } catch (const CompressedStreamError& error) {
+    cause = std::system_category().message(error.ErrorNumber() != 0 ? error.ErrorNumber() : EIO);
+  } catch (const ErrorText& error) {
+    cause = error._text;
+  }
+  ThrowError::String2(kCasebookCatalogue, message, file.Name(), cause.c_str());
+}
+
+void failUnless(bool succeeded) {
+  if (!succeeded) throw CompressedStreamError(errno);
+}
+
+}  // namespace
+
+IndependentDataStore::~IndependentDataStore() = default;
+
+ProcedureDataStorage::~ProcedureDataStorage() = default;
+
+// The file, and what is known of the rows in it. Once it is closed, nothing changes.
+class __attribute__((visibility("hidden"))) TempFileDataStore::StoredRows {
+ public:
+  std::int64_t count() const { return count_; }
+  unsigned cellsPerRow() const { return cellsPerRow_; }
+  bool isClosed() const { return closed_; }
+  const DORV_SparseFileIndex& index() const { return index_; }
+
+  void add(const OBS* row, unsigned cells) {
+    checkOpen();
+    if (count_ == 0) cellsPerRow_ = cells;
+    REQUIRE(cells >= cellsPerRow_);
+    write([&] {
+      index_.Add(count_, file_.Tell());
+      WriteCompressed(file_, row, cellsPerRow_);
+    });
+    ++count_;
+  }
+
+  void close() {
+    checkWhole();
+    if (closed_) return;
+    write([&] {
+      errno = 0;
+      failUnless(file_.Close());
+    });
+    closed_ = true;
+  }
+
+  // The same data from its start. Readers may ask on several threads at once.
+  DORV_TempFile reader() const {
+    std::lock_guard lock(copying_);
+    return file_;
+  }
+
+  void checkWhole() const {
+    if (failure_) std::rethrow_exception(failure_);
+  }
+
+  void checkOpen() const {
+    checkWhole();
+    if (closed_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+  }
+
+  // In a handler: rows are missing, and everybody who comes later is to hear why.
+  void noteFailure() {
+    if (!failure_) failure_ = std::current_exception();
+  }
+
+ private:
+  template <typename Write>
+  void write(Write run) {
+    try {
+      transfer(file_, kStoreNotWritten, run);
+    } catch (...) {
+      noteFailure();
+      throw;
+    }
+  }
+
+  DORV_TempFile file_{"cache", /*encrypt=*/true};
+  DORV_SparseFileIndex index_;
+  std::int64_t count_ = 0;
+  unsigned cellsPerRow_ = 0;
+  bool closed_ = false;
+  std::exception_ptr failure_;
+  mutable std::mutex copying_;
+};
+
+class __attribute__((visibility("hidden"))) TempFileDataStore::Iterator final
+    : public DORV_InputCaseIterator {
+ public:
+  Iterator(const TempFileDataStore& store, OBS* area)
+      : DORV_InputCaseIterator(store, area),
+        rows_(*store.rows_),
+        file_(rows_.reader()),
+        area_(GetObsPointer(0)) {
+    REQUIRE(store.GetObsAreaSize() >= rows_.cellsPerRow());
+  }
+
+  int IsSeekOK() override { return 1; }
+
+  int Seek(std::int64_t row) override {
+    if (row < 0 || row >= rows_.count()) return 0;
+    wanted_ = row;
+    return 1;
+  }
+
+  std::int64_t Tell() const override { return position_; }
+
+ private:
+  static constexpr std::int64_t kNowhere = -1;
+
+  int Next() override {
+    if (wanted_ >= rows_.count()) return 0;
+    transfer(file_, kStoreNotRead, [&] {
+      // After a failure it is not known where the file stands.
+      const std::int64_t standing = std::exchange(fileRow_, kNowhere);
+      if (standing != wanted_) moveToWanted(standing);
+      lastRowStart_ = file_.Tell();
+      failUnless(ReadCompressed(file_, area_, rows_.cellsPerRow()));
+    });
+    fileRow_ = position_ = ++wanted_;
+    return 1;
+  }
+
+  void moveToWanted(std::int64_t standing) {
+    std::int64_t row = wanted_;
+    std::int64_t start = lastRowStart_;
+    if (standing != wanted_ + 1) rows_.index().GetPos(wanted_, row, start);
+    if (row <= standing && standing < wanted_)
+      row = standing;
+    else
+      failUnless(file_.Seek(start, SeekFromStart) == 0);
+    failUnless(SkipCompressed(file_, (wanted_ - row) * rows_.cellsPerRow()));
+  }
+
+  const StoredRows& rows_;
+  DORV_TempFile file_;
+  OBS* area_;
+  std::int64_t position_ = 0;  // After the row that was read last.
+  std::int64_t wanted_ = 0;
+  std::int64_t fileRow_ = 0;  // The row at whose start the file stands.
+  std::int64_t lastRowStart_ = 0;
+};
+
+// The parent's cases arrive in the leading part of the area, and the added variables are its tail.
+// A case is copied aside as it was read, since the caller may change it before it is written.
+class __attribute__((visibility("hidden"))) TempFileDataStore::ProcedureIterator final
+    : public ProcedureDataStorage {
+ public:
+  ProcedureIterator(TempFileDataStore& store, unsigned added, OBS* area)
+      : ProcedureDataStorage(store, area),
+        store_(store),
+        area_(GetObsPointer(0)),
+        leadingCells_(store.ObsIndex(static_cast<int>(store.ColumnCount() - added))),
+        row_(store.GetObsAreaSize()) {
+    store.InitCells(row_.data(), 0, store.ColumnCount());
+    if (const DORV_DataSource* parent = store.GetParentSource()) {
+      REQUIRE(parent->GetObsAreaSize() <= row_.size());
+      inner_.reset(parent->MakeIterator(area_));
+      SetParent(inner_.get());
+    }
+  }
+
+  ~ProcedureIterator() override {
+    try {
+      if (pending_) writeRow();
+      store_.Close();
+    } catch (...) {
+      store_.rows_->noteFailure();
+    }
+    store_.SetParentSource(nullptr);
+  }
+
+  int IsSeekOK() override { return 0; }
+  int Seek(std::int64_t) override { return 0; }
+  std::int64_t Tell() const override { return store_.rows_->count(); }
+
+  void UpdateCase() override { writeWithAreaFrom(leadingCells_); }
+  void InsertCase() override { writeWithAreaFrom(0); }
+
+ private:
+  int Next() override {
+    if (pending_) writeRow();
+    pending_ = inner_ && inner_->NextCase();
+    if (pending_) std::copy_n(area_, leadingCells_, row_.begin());
+    return pending_;
+  }
+
+  void writeWithAreaFrom(int firstCell) {
+    std::copy(area_ + firstCell, area_ + row_.size(), row_.begin() + firstCell);
+    writeRow();
+  }
+
+  void writeRow() {
+    pending_ = false;
+    store_.AddRow(row_.data());
+  }
+
+  TempFileDataStore& store_;
+  OBS* area_;
+  int leadingCells_;
+  std::vector<OBS> row_;
+  bool pending_ = false;  // row_ has a case that is not written yet.
+  std::unique_ptr<DORV_InputCaseIterator> inner_;
+};
+
+TempFileDataStore::TempFileDataStore(const DORV_DataSource* parent)
+    : IndependentDataStore(parent), rows_(std::make_unique<StoredRows>()) {}
+
+TempFileDataStore::~TempFileDataStore() = default;
+
+void TempFileDataStore::AddRow(const OBS* row) { rows_->add(row, GetObsAreaSize()); }
+
+void TempFileDataStore::Close() {
+  if (!rows_->isClosed()) SetTimestamp();
+  rows_->close();
+}
+
+bool TempFileDataStore::IsLoaded() const { return rows_->isClosed(); }
+
+std::int64_t TempFileDataStore::RowCount() const { return rows_->count(); }
+
+DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
+  // To its reader a store is constant, even though the first reading may have to finish it.
+  auto& store = const_cast<TempFileDataStore&>(*this);
+  if (GetParentSource()) return store.MakeIterator(0, area);
+  rows_->checkWhole();
+  if (!rows_->isClosed()) store.Close();
+  return new Iterator(*this, area);
+}
+
+ProcedureDataStorage* TempFileDataStore::MakeIterator(unsigned added, OBS* area) {
+  REQUIRE(added <= ColumnCount());
+  rows_->checkWhole();
+  if (GetParentSource()) rows_->checkOpen();
+  return new ProcedureIterator(*this, added, area);
+}

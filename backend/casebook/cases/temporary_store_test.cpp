@@ -1,0 +1,294 @@
+// The temporary store with its pass and its failures, what it stands on, and the key search.
+#include "casebook/temporary_store.h"
+
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "backend/casebook/cases/testing/stores.h"
+#include "casebook/group_coding.h"
+#include "casebook/in_memory_file.h"
+#include "casebook/sparse_index.h"
+#include "casebook/temporary_file.h"
+#include "tests/support/full_disk.h"
+
+namespace casebook::testing {
+namespace {
+
+Row numberedRow(int number) {
+  return {std::to_string(number), std::string(number % 20, 'x'), std::to_string(number % 7)};
+}
+
+struct NumberedStore : Store {
+  explicit NumberedStore(int rows) : Store({{"id", 0}, {"text", 20}, {"small", 0}}) {
+    for (int row = 0; row < rows; ++row) add(numberedRow(row));
+  }
+};
+
+class EitherCompression : public ::testing::TestWithParam<std::int32_t> {
+  void SetUp() override { compress(GetParam()); }
+  void TearDown() override { compress(0); }
+  static void compress(std::int32_t mode) {
+    std::int64_t status = 0;
+    SETZCOMPRESSION(&mode, &status);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(TemporaryStore, EitherCompression, ::testing::Values(0, 1));
+
+TEST_P(EitherCompression, EightThreadsSeekAtRandom) {
+  constexpr int kRows = 5000;
+  NumberedStore store(kRows);
+  store.Close();
+  auto read = [&](int stride) {
+    Dice dice;
+    const Cases cases(store.MakeIterator(nullptr));
+    for (int step = 0, row = 0; step < 300; ++step, ++row) {
+      const int targets[] = {row, row - 1, row + stride, dice.below(kRows)};
+      row = (targets[dice.below(4)] + kRows) % kRows;
+      ASSERT_TRUE(cases->Seek(row) && cases->NextCase());
+      ASSERT_EQ(currentRow(*cases), numberedRow(row));
+      ASSERT_EQ(cases->Tell(), row + 1);
+    }
+  };
+  std::vector<std::jthread> threads;
+  for (int thread = 1; thread <= 8; ++thread) threads.emplace_back(read, thread * thread);
+}
+
+TEST_P(EitherCompression, AFullDiskIsNeverFewerRows) {
+  constexpr int kRows = 1200;
+  Dice dice;
+  std::vector<OBS> noise(1000);  // So wide that the file's buffer fills twice.
+  for (OBS& value : noise) value = cell(dice.below(INT_MAX) / 7.0 + 0.1);
+  for (const rlim_t room : {0, 1, 5000, 4'000'000, 4'190'208, 8'000'000, 9'600'000, 20'000'000}) {
+    Store store({{"noise", 8000}});
+    int error = 0;
+    {
+      const support::FullDisk disk(room);
+      error = errorOf([&] {
+        for (int row = 0; row < kRows; ++row) store.AddRow(noise.data());
+        store.Close();
+      });
+    }
+    if (error == 0) {
+      EXPECT_GT(room, 5000U);
+      EXPECT_EQ(std::ssize(rowsOf(store)), kRows);
+      continue;
+    }
+    EXPECT_LT(room, 20'000'000U);
+    EXPECT_EQ(error, 1002);
+    EXPECT_EQ(errorOf([&] { store.Close(); }), 1002) << "although there is room again";
+    EXPECT_EQ(errorOf([&] { rowsOf(store); }), 1002);
+  }
+}
+
+TEST(TemporaryStore, APassThatFailsAtItsEndSaysSoLater) {
+  NumberedStore parent(10);
+  parent.Close();
+  TempFileDataStore store(&parent);
+  {
+    const support::FullDisk disk(20);
+    EXPECT_EQ(errorOf([&] { rowsOf(store); }), 0);
+  }
+  EXPECT_EQ(errorOf([&] { store.Close(); }), 1002);
+  EXPECT_EQ(errorOf([&] { rowsOf(store); }), 1002);
+}
+
+TEST(TemporaryStore, AShortFileIsAnErrorAndNoEnd) {
+  for (const off_t length : {0, 3, 100}) {
+    NumberedStore store(100);
+    store.Close();
+    for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd"))
+      if (read_symlink(link).filename().string().starts_with("cache")) {
+        ASSERT_EQ(ftruncate(std::stoi(link.path().filename()), length), 0);
+      }
+    EXPECT_EQ(errorOf([&] { rowsOf(store); }), 1003);
+    const Cases cases(store.MakeIterator(nullptr));
+    EXPECT_EQ(errorOf([&] { cases->Seek(99), cases->NextCase(); }), 1003);
+  }
+}
+
+TEST(TemporaryStore, EndsAtItsLastRowAndReadsItAgain) {
+  NumberedStore store(5);
+  const Cases cases(store.MakeIterator(nullptr));
+  EXPECT_TRUE(store.IsLoaded());
+  EXPECT_EQ(errorOf([&] { store.add({}); }), 1209);
+  EXPECT_FALSE(cases->Seek(5) || cases->Seek(-1));
+  for (int again = 0; again < 2; ++again) {
+    ASSERT_TRUE(cases->Seek(4));
+    EXPECT_EQ(cases->Tell(), again * 5);
+    ASSERT_TRUE(cases->NextCase());
+    EXPECT_EQ(currentRow(*cases), numberedRow(4));
+    EXPECT_FALSE(cases->NextCase());
+  }
+  EXPECT_EQ(rowsOf(NumberedStore(0)), Rows());
+  EXPECT_EQ(rowsOf(Store({}, Rows(3))), Rows(3));
+}
+
+TEST(TemporaryStore, APassWritesEachCaseAsItsCallerAsks) {
+  const Store parent({{"a", 0}}, {{"1"}, {"2"}, {"3"}, {"4"}, {"5"}});
+  TempFileDataStore store(&parent);
+  addColumns(store, {{"b", 0}});
+  {
+    const std::unique_ptr<ProcedureDataStorage> pass(store.MakeIterator(1, nullptr));
+    auto readAndChange = [&](double value) {
+      ASSERT_TRUE(pass->NextCase());
+      pass->SetColumnValue(0, -value);
+      pass->SetColumnValue(1, value);
+    };
+    readAndChange(10);
+    readAndChange(20);
+    pass->UpdateCase();
+    readAndChange(30);
+    pass->InsertCase();
+    readAndChange(40);
+    EXPECT_EQ(pass->Tell(), 3);
+  }
+  EXPECT_EQ(store.GetParentSource(), nullptr);
+  EXPECT_EQ(rowsOf(store), (Rows{{"1", "."}, {"2", "20"}, {"-30", "30"}, {"4", "30"}}));
+
+  TempFileDataStore cache(&parent);
+  EXPECT_EQ(rowsOf(cache), rowsOf(parent));
+  EXPECT_EQ(rowsOf(cache), rowsOf(parent));
+}
+
+std::string contentOf(DORV_InMemoryFile& file) {
+  file.Seek(0, SeekFromEnd);
+  std::string bytes(file.Tell(), '\0');
+  file.Seek(0, SeekFromStart);
+  file.Read(bytes.data(), bytes.size());
+  file.Seek(0, SeekFromStart);
+  return bytes;
+}
+
+TEST(GroupCoding, WritesTheBytesOfItsFormat) {
+  auto raw = [](double number) { return bytesAt(&number, sizeof number); };
+  const double missing = DORV_DataSource::SystemMissing();
+  const std::pair<std::vector<double>, std::string> codings[] = {
+      {{}, std::string(1, '\0')},
+      {{1, 2, 3.5, 1}, "\x21\x65\x66" + raw(3.5) + "\x10\x65"},
+      {{-99, 151, missing, CellArray()[0].NUMBER}, "\x40\x01\xFB\xFF\xFE"},
+      {{-100, 152, -0.0}, "\x03" + raw(-100) + raw(152) + raw(-0.0)},
+      {std::vector(17, 0.0), "\xF0" + std::string(15, 100) + "\x20\x64\x64"}};
+  for (const auto& [numbers, bytes] : codings) {
+    std::vector<OBS> cells;
+    for (const double number : numbers) cells.push_back(cell(number));
+    DORV_InMemoryFile file;
+    WriteCompressed(file, cells.data(), cells.size());
+    EXPECT_EQ(contentOf(file), bytes);
+  }
+}
+
+TEST(GroupCoding, ReadsSkipsAndCopiesRowsAndNoticesACut) {
+  constexpr std::size_t kCells = 2000;
+  Dice dice;
+  std::vector<OBS> row, read(kCells);
+  while (row.size() < kCells) row.insert(row.end(), dice.below(20), cell(dice.below(300)));
+  DORV_InMemoryFile file, copy, cut;
+  WriteCompressed(file, &row[1], 3);
+  WriteCompressed(file, nullptr, 0);
+  WriteCompressed(file, row.data(), kCells);
+  file.Seek(0, SeekFromStart);
+  EXPECT_TRUE(SkipCompressed(file, 3) && CopyPrecompressed(file, copy, kCells));
+  EXPECT_FALSE(ReadCompressed(file, read.data(), 1) || SkipCompressed(file, 1));
+  const std::string bytes = contentOf(copy);
+  EXPECT_TRUE(ReadCompressed(copy, read.data(), kCells));
+  EXPECT_EQ(bytesAt(read.data(), 8 * kCells), bytesAt(row.data(), 8 * kCells));
+
+  cut.Write(bytes.data(), bytes.size() - 1);
+  cut.Seek(0, SeekFromStart);
+  EXPECT_THROW(SkipCompressed(cut, kCells), CompressedStreamError);
+  file.Seek(0, SeekFromStart);
+  EXPECT_THROW(ReadCompressed(file, &read.back(), 1), CompressedStreamError);
+}
+
+TEST(SparseIndex, ThinsItsSamples) {
+  DORV_SparseFileIndex index;
+  auto nearest = [&](std::int64_t row) {
+    std::pair<std::int64_t, std::int64_t> sample;
+    index.GetPos(row, sample.first, sample.second);
+    return sample;
+  };
+  EXPECT_EQ(nearest(7), std::pair(0L, 0L));
+  for (int row = 0; row < 255 * 4; ++row) index.Add(row, row * 1024);
+  index.Add(5000, 1024);
+  EXPECT_EQ(index.Size(), 255);
+  EXPECT_EQ(nearest(7), std::pair(4L, 4096L));
+  index.Add(255 * 4, 255 * 4096);
+  EXPECT_EQ(index.Size(), 128);
+  EXPECT_EQ(nearest(15), std::pair(8L, 8192L));
+  EXPECT_EQ(nearest(5000).first, 254 * 4);
+}
+
+TEST(InMemoryFile, WritesAcrossBlocksAndSeeksOnlyInside) {
+  constexpr int kBlock = 1'048'512;
+  std::string expected(kBlock + 10, 'a');
+  DORV_InMemoryFile file;
+  file.Write(expected.data(), expected.size());
+  EXPECT_EQ(file.Seek(1, SeekFromCurrent), -1);
+  EXPECT_EQ(file.Seek(INT64_MIN, SeekFromEnd), -1);
+  EXPECT_EQ(file.Seek(0, SeekDirection{3}), -2);
+  EXPECT_TRUE(file.EndOfFile());
+  EXPECT_EQ(file.Seek(-12, SeekFromEnd), 0);
+  file.Write("xyz", 3);
+  char rest[20];
+  EXPECT_EQ(file.Read(rest, sizeof rest), 9U);
+  EXPECT_TRUE(contentOf(file) == expected.replace(kBlock - 2, 3, "xyz"));
+}
+
+struct UncountedStore : Store {
+  using Store::Store;
+  std::int64_t RowCount() const override { return counted ? Store::RowCount() : -1; }
+  bool counted = true;
+};
+
+TEST(SortIndex, FindsWhatAScanFinds) {
+  const ActiveEncoding utf8;
+  UncountedStore store({{"other", 0}, {"n", 0}, {"s", 3}}), all({{"other", 0}, {"n", 0}, {"s", 3}});
+  SortIndexInfo index;
+  index.SetIndexKeys({{1, 0, 0}, {2, 0, 3}});
+  index.SetDataSource(&store);
+  Dice dice;
+  std::vector<std::int64_t> rows;  // For each case of `all`, its row in the store.
+  for (const char* number : {"-1e30", "-100", "-9", "-0.5", "0", "0.25", "9", "10", "1e30"})
+    for (const char* text : {"a", "B", "ç", "d"}) {
+      all.add({"0", number, text});
+      const bool present = dice.below(3) > 0;
+      if (present) store.add({"0", number, text});
+      rows.push_back(present ? store.RowCount() : -1);
+    }
+  std::vector<std::string> keys;
+  for (Cases cases(all.MakeIterator(nullptr)); cases->NextCase();)
+    keys.push_back(index.BuildKeyValuesFromCase(cases.get()));
+  EXPECT_EQ(keys[8], "-00000000000000000000009.0000000000000000a  ");
+  EXPECT_EQ(index.FindRecordFromKeyValues(keys[8]), -1);
+
+  for (const int distance : {1, 2, 5, 12, 100}) {
+    std::vector<SortIndexInfo::SortIndexKeyRowPair> pairs;
+    for (std::size_t key = 0; key < keys.size(); ++key)
+      if (rows[key] >= 3 && (rows[key] - 3) % distance == 0)
+        pairs.emplace_back(keys[key], rows[key]);
+    index.SetIndex(pairs);
+    for (const bool counted : {true, false}) {
+      store.counted = counted;
+      for (std::size_t key = 0; key < keys.size(); ++key)
+        EXPECT_EQ(index.FindRecordFromKeyValues(keys[key]), rows[key]) << keys[key] << distance;
+    }
+  }
+
+  constexpr std::int64_t kFarRow = 5'000'000'000;
+  index.SetIndex({{keys[0], -7}, {keys.back(), kFarRow}});
+  EXPECT_EQ(index.FindRecordFromKeyValues(keys.back()), kFarRow);
+  EXPECT_EQ(index.FindRecordFromKeyValues(keys[20]), rows[20]);
+  EXPECT_THROW(std::ignore = index.FindRecordFromKeyValues(keys.back().substr(0, 35)),
+               std::out_of_range);
+  for (const FileSort::SortKey outside :
+       {FileSort::SortKey{3, 0, 0}, {2, 0, 9}, {-1, 0, 0}, {0, 0, -4}}) {
+    index.SetIndexKeys({outside});
+    EXPECT_EQ(index.FindRecordFromKeyValues(keys[20]), -1);
+  }
+}
+
+}  // namespace
+}  // namespace casebook::testing

@@ -1,0 +1,340 @@
+// A data set's dictionary: its variables, their layout and its properties.
+#include "casebook/data_source.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "backend/casebook/dictionary/calendar.h"
+#include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/data_source_record.h"
+#include "backend/casebook/dictionary/name_rules.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/variable_names.h"
+#include "hostlayer/contract.h"
+
+using namespace casebook;
+
+namespace {
+
+LocallyUniqueID identityOrNone(const DORV_DataSource& source, int index) {
+  const bool exists = index >= 0 && index < static_cast<int>(source.ColumnCount());
+  return exists ? source.GetVariable(index).GetID() : LocallyUniqueID();
+}
+
+int positionOrNone(const DORV_DataSource& source, LocallyUniqueID id) {
+  return id.IsEmpty() ? -1 : source.FindVarIndex(id);
+}
+
+}  // namespace
+
+DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
+  REQUIRE(parent != this);
+  pData = parent ? std::make_unique<DictionaryRecord>(*parent->pData)
+                 : std::make_unique<DictionaryRecord>();
+  if (!parent) SetTimestamp();
+  pData->dirty = true;
+  pData->parent = parent;
+  pData->trends.SetDataSource(this);
+}
+
+DORV_DataSource::DORV_DataSource(const DORV_DataSource& other)
+    : pData(std::make_unique<DictionaryRecord>(*other.pData)) {
+  pData->trends.SetDataSource(this);
+}
+
+DORV_DataSource::~DORV_DataSource() = default;
+
+void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
+  auto copy = std::make_unique<DictionaryRecord>(*other.pData);
+  copy->parent = pData->parent;
+  copy->file.name.Clear();
+  copy->trends.SetDataSource(this);
+  pData = std::move(copy);
+}
+
+void DeleteLine(const DORV_DataSource* source) {
+  while (source) delete std::exchange(source, source->GetParentSource());
+}
+
+double DORV_DataSource::SystemMissing() { return kSystemMissing; }
+
+double DORV_DataSource::HighNumber() { return kHighest; }
+
+double DORV_DataSource::LowNumber() { return kLowest; }
+
+std::int64_t DORV_DataSource::RowCount() const { return -1; }
+
+bool DORV_DataSource::IsLoaded() const { return true; }
+
+// ---- Variables
+
+unsigned DORV_DataSource::ColumnCount() const { return pData->fDictionary.size(); }
+
+DORV_Variable& DORV_DataSource::GetVariable(int index) {
+  return const_cast<DORV_Variable&>(std::as_const(*this).GetVariable(index));
+}
+
+const DORV_Variable& DORV_DataSource::GetVariable(int index) const {
+  REQUIRE(0 <= index);
+  REQUIRE_AS(index < pData->fDictionary.size(), "size_t(index) < pData->fDictionary.size()");
+  return pData->fDictionary[index];
+}
+
+DORV_Variable& DORV_DataSource::MakeVariable(const DORV_Variable& var, unsigned* index) {
+  const unsigned position = ColumnCount();
+  DORV_Variable& stored = InsertVariable(position, var);
+  if (index) *index = position;
+  return stored;
+}
+
+DORV_Variable& DORV_DataSource::MakeVariable(int type, unsigned* index) {
+  return MakeVariable(DORV_Variable(type), index);
+}
+
+DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& var) {
+  REQUIRE_AS(0 <= index && index <= pData->fDictionary.size(),
+             "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
+  pData->fDictionary.insert(static_cast<int>(index), var);
+  pData->dirty = true;
+  return pData->fDictionary[static_cast<int>(index)];
+}
+
+void DORV_DataSource::SetVariable(long index, const DORV_Variable& var) {
+  REQUIRE(0 <= index && index < pData->fDictionary.size());
+  REQUIRE(pData->fDictionary[index].GetID() == var.GetID());
+  pData->fDictionary.replace(static_cast<int>(index), var);
+  pData->dirty = true;
+}
+
+void DORV_DataSource::DeleteVariables(int first, int last) {
+  REQUIRE_AS(last < pData->fDictionary.size(), "finish < (int) ColumnCount()");
+  if (last < 0 || first == last + 1) return;
+  REQUIRE(0 <= first && first <= last);
+  pData->fDictionary.erase(first, last + 1);
+  pData->dropBrokenSplit();
+  pData->dirty = true;
+}
+
+void DORV_DataSource::DictionaryRecord::dropBrokenSplit() {
+  if (std::ranges::all_of(split, [&](LocallyUniqueID id) { return fDictionary.find(id) >= 0; }))
+    return;
+  split.clear();
+  splitSeparate = false;
+}
+
+std::vector<DORV_Variable> WholeDictionary::variables(const DORV_DataSource& source) {
+  const VariableTable& table = source.pData->fDictionary;
+  std::vector<DORV_Variable> variables;
+  variables.reserve(table.size());
+  for (int position = 0; position < table.size(); ++position) variables.push_back(table[position]);
+  return variables;
+}
+
+void WholeDictionary::replaceVariables(DORV_DataSource& source,
+                                       const std::vector<DORV_Variable>& variables) {
+  source.pData->fDictionary.assign(variables);
+  source.pData->dropBrokenSplit();
+  source.pData->dirty = true;
+}
+
+int DORV_DataSource::FindVarIndex(const char* name, int start) const {
+  return pData->fDictionary.find(UpperCaseName(name).text(), start);
+}
+
+int DORV_DataSource::FindVarIndex(LocallyUniqueID id) const { return pData->fDictionary.find(id); }
+
+int VariableNameIndex::Find(const char* upperCaseName) const {
+  return source_->pData->fDictionary.find(upperCaseName, 0);
+}
+
+std::string DORV_DataSource::GoodVarName(const std::string& name) const {
+  return pData->fDictionary.unusedName(
+      validNameFrom(name.substr(0, kMaxNameBytes).c_str(), pData->fDictionary.size()));
+}
+
+// ---- Layout
+
+unsigned DORV_DataSource::GetObsAreaSize() const {
+  return pData->fDictionary.firstCell(pData->fDictionary.size());
+}
+
+int DORV_DataSource::ObsIndex(int var) const {
+  REQUIRE_AS(var >= -1, "var_index >= -1");
+  REQUIRE_AS(var <= pData->fDictionary.size(), "var_index <= lth");
+  return var < 0 ? -1 : pData->fDictionary.firstCell(var);
+}
+
+void DORV_DataSource::InitCells(OBS* area, unsigned firstVar, unsigned nVars) const {
+  REQUIRE_AS(std::uint64_t{firstVar} + nVars <= ColumnCount(), "firstVar+nVars <= ColumnCount()");
+  const VariableTable& table = pData->fDictionary;
+  for (int var = static_cast<int>(firstVar); var < static_cast<int>(firstVar + nVars); ++var)
+    std::fill(area + table.firstCell(var), area + table.firstCell(var + 1),
+              table[var].GetType() == 0 ? missingCell() : blankCell());
+}
+
+// ---- Weight, filter and split
+
+void DORV_DataSource::SetWeightVar(int index) {
+  const LocallyUniqueID weight = identityOrNone(*this, index);
+  if (std::exchange(pData->weight, weight) != weight) pData->dirty = true;
+}
+
+int DORV_DataSource::GetWeightVarIndex() const { return positionOrNone(*this, pData->weight); }
+
+LocallyUniqueID DORV_DataSource::GetWeightVariableID() const { return pData->weight; }
+
+void DORV_DataSource::SetFilterVar(int index) { pData->filter = identityOrNone(*this, index); }
+
+int DORV_DataSource::GetFilterVarIndex() const { return positionOrNone(*this, pData->filter); }
+
+LocallyUniqueID DORV_DataSource::GetFilterVariableID() const { return pData->filter; }
+
+void DORV_DataSource::SetSplit(unsigned nVars, const int* varIndexes, bool separate) {
+  REQUIRE(nVars <= eMaxSplitVars);
+  std::vector<LocallyUniqueID> split;
+  std::size_t totalSize = 0;
+  for (unsigned i = 0; i < nVars; ++i) {
+    REQUIRE(varIndexes[i] >= 0);
+    const DORV_Variable& variable = GetVariable(varIndexes[i]);
+    split.push_back(variable.GetID());
+    totalSize += CellBytes(variable.GetType());
+  }
+  REQUIRE_AS(totalSize <= eMaxSplitVars * sizeof(OBS), "totalSize <= 64");
+  pData->split = std::move(split);
+  pData->splitSeparate = separate;
+}
+
+unsigned DORV_DataSource::GetNSplitVars() const { return pData->split.size(); }
+
+int DORV_DataSource::GetSplitVarIndex(unsigned index) const {
+  return FindVarIndex(DORV_DataSource::GetSplitVarID(index));
+}
+
+LocallyUniqueID DORV_DataSource::GetSplitVarID(unsigned index) const {
+  REQUIRE_AS(index < pData->split.size(), "index < pData->fnSplitVars");
+  return pData->split[index];
+}
+
+bool DORV_DataSource::GetSplitqSeparate() const { return pData->splitSeparate; }
+
+// ---- Properties
+
+const char* DORV_DataSource::GetLabel() const {
+  return pData->label ? pData->label->c_str() : nullptr;
+}
+
+void DORV_DataSource::SetLabel(const char* text) {
+  pData->label = text ? std::optional<std::string>(text) : std::nullopt;
+  pData->dirty = true;
+}
+
+const char* SharedFileName::text() const {
+  const std::string current = ExtNameStr(name).GetGeneric();
+  std::lock_guard lock(mutex_);
+  if (text_ != current) text_ = current;
+  return text_.c_str();
+}
+
+const char* DORV_DataSource::GetFileSpec() const { return pData->file.text(); }
+
+const ExtNameStr& DORV_DataSource::GetFileSpecExt() const { return pData->file.name; }
+
+void DORV_DataSource::SetFileSpec(const ExtNameStr& name) { pData->file.name = name; }
+
+void DORV_DataSource::SetFileSpec(const char* name) {
+  if (name)
+    pData->file.name.SetGeneric(std::string(name));
+  else
+    pData->file.name.Clear();
+}
+
+double DORV_DataSource::GetTimestamp() const { return pData->timestamp; }
+
+void DORV_DataSource::SetTimestamp(double date) { pData->timestamp = date; }
+
+void DORV_DataSource::SetTimestamp() { readLocalTime(pData->timestamp); }
+
+long long DORV_DataSource::RowsPerImputation() const { return pData->rowsPerImputation; }
+
+void DORV_DataSource::RowsPerImputation(long long rows) { pData->rowsPerImputation = rows; }
+
+const DatasourceAttributes& DORV_DataSource::GetAttributes() const { return pData->attributes; }
+
+void DORV_DataSource::SetAttributes(const DatasourceAttributes& attributes) {
+  pData->attributes = attributes;
+  pData->dirty = true;
+}
+
+DataEditorFormattingInfo& DORV_DataSource::GetDEFormattingInfo() const { return pData->formatting; }
+
+void DORV_DataSource::SetDEFormattingInfo(const DataEditorFormattingInfo& formatting) {
+  pData->formatting = formatting;
+  pData->dirty = true;
+}
+
+std::vector<VariableSetImpl> DORV_DataSource::GetVariableSets() const {
+  return pData->variableSets;
+}
+
+void DORV_DataSource::SetVariableSets(const std::vector<VariableSetImpl>& sets) {
+  pData->variableSets = sets;
+  pData->dirty = true;
+}
+
+std::vector<VariableSetImpl> DORV_DataSource::GetMRSets() const {
+  return pData->multipleResponseSets;
+}
+
+void DORV_DataSource::SetMRSets(const std::vector<VariableSetImpl>& sets) {
+  pData->multipleResponseSets = sets;
+  pData->dirty = true;
+}
+
+DORV_TrendsInfo& DORV_DataSource::GetTrendsInfo() const { return pData->trends; }
+
+SortIndexInfo* DORV_DataSource::GetSortIndexInfo() const { return &pData->sortIndex; }
+
+void DORV_DataSource::SetSortIndexInfo(const SortIndexInfo& index) {
+  pData->sortIndex = index;
+  if (!index.GetIndexKeys().empty()) pData->indexValid = pData->dirty = true;
+}
+
+bool DORV_DataSource::IsIndexValid() const { return pData->indexValid; }
+
+void DORV_DataSource::SetIndexValid(bool valid) { pData->indexValid = valid; }
+
+bool DORV_DataSource::IsDirty() const { return pData->dirty; }
+
+void DORV_DataSource::SetDirty(bool dirty) {
+  pData->dirty = dirty;
+  pData->indexValid = false;
+}
+
+// ---- Parents and observers
+
+const DORV_DataSource* DORV_DataSource::GetParentSource() const { return pData->parent; }
+
+void DORV_DataSource::SetParentSource(const DORV_DataSource* parent) {
+  REQUIRE(parent != this);
+  pData->parent = parent;
+}
+
+int DORV_DataSource::NParents() const { return pData->parent ? pData->parent->NParents() + 1 : 0; }
+
+void DORV_DataSource::Register(Observer* observer) const { pData->observers.push_back(observer); }
+
+void DORV_DataSource::UnRegister(Observer* observer) const {
+  std::erase(pData->observers, observer);
+}
+
+void DORV_DataSource::IteratorMade(DORV_InputCaseIterator* iterator) const {
+  // From a copy, since an observer may unregister when it is told.
+  for (Observer* observer : std::vector(pData->observers)) observer->IteratorMade(iterator);
+}
+
+DataFreeDataSource::DataFreeDataSource() { SetDirty(false); }
+
+DORV_InputCaseIterator* DataFreeDataSource::MakeIterator(OBS*) const {
+  REPORT(0);
+  return nullptr;
+}

@@ -1,0 +1,40 @@
+// New names for the variables whose own, from a file or a conversion, cannot be used.
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/name_rules.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/variable_names.h"
+
+namespace casebook {
+namespace {
+
+// Less strict than ValidateDORVName: a digit may come first, and no word is reserved.
+bool isUsable(std::string_view name) {
+  return !name.empty() && name.size() <= kMaxNameBytes && hasOnlyNameCharacters(name) &&
+         name.find_first_of("#$_.") != 0;
+}
+
+}  // namespace
+
+void repairVariableNames(DORV_DataSource& source, ErrorMonitor* monitor) {
+  std::unordered_set<std::string_view> taken;  // Of variables that keep their names.
+  taken.reserve(source.ColumnCount());
+  std::vector<DORV_Variable*> unusable;
+  for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
+    DORV_Variable& variable = source.GetVariable(index);
+    if (!isUsable(variable.GetName()) || !taken.insert(variable.GetUpperCaseName()).second)
+      unusable.push_back(&variable);
+  }
+  int number = 0;
+  for (DORV_Variable* variable : unusable) {
+    do ++number;
+    while (taken.contains("V" + std::to_string(number)));
+    variable->SetName(("v" + std::to_string(number)).c_str());
+  }
+  if (!unusable.empty()) warn(monitor, kVariablesRenamed, {"no message"});
+}
+
+}  // namespace casebook

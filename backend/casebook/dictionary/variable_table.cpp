@@ -1,0 +1,175 @@
+// Keeping a dictionary's layout and look-up tables in step with its variables.
+#include "backend/casebook/dictionary/variable_table.h"
+
+#include <algorithm>
+#include <new>
+
+#include "backend/casebook/dictionary/name_rules.h"
+
+namespace casebook {
+namespace {
+
+std::atomic<std::uint64_t> generalDoubts = 1;
+
+}  // namespace
+
+VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
+    : DORV_Variable(variable) {
+  dictionary_ = table;
+}
+
+VariableTable::Stored::Stored(Stored&& other) noexcept { *this = std::move(other); }
+
+VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept {
+  fpImpl = std::move(other.fpImpl);
+  dictionary_ = other.dictionary_;
+  return *this;
+}
+
+VariableTable::VariableTable(const VariableTable& other) : firstCells_(other.firstCells_) {
+  variables_.reserve(other.variables_.size());
+  for (const Stored& variable : other.variables_) variables_.emplace_back(variable, this);
+}
+
+void VariableTable::insert(int position, const DORV_Variable& variable) {
+  Stored stored(variable, this);  // `variable` may lie in the vector.
+  const int cells = CellCount(stored.GetType());
+  if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
+  variables_.insert(variables_.begin() + position, std::move(stored));
+  firstCells_.insert(firstCells_.begin() + position, firstCell(position));
+  shiftCells(position + 1, cells);
+  if (position == size() - 1)
+    update(variables_.back());
+  else
+    dropLookups();
+}
+
+void VariableTable::replace(int position, const DORV_Variable& variable) {
+  // By the layout, not by the old type: that may have been changed through a reference.
+  const int oldCells = firstCell(position + 1) - firstCell(position);
+  shiftCells(position + 1, CellCount(variable.GetType()) - oldCells);
+  (*this)[position] = variable;
+}
+
+void VariableTable::erase(int first, int end) {
+  if (end < size()) dropLookups();
+  for (Key key : {kName, kIdentity}) {
+    PositionIndex& index = lookups_[key].index;
+    while (index.size() > first) {
+      if (key == kName) noteNameGone(index.hashAt(index.size() - 1));
+      index.erase(index.size() - 1);
+    }
+  }
+  shiftCells(end, firstCell(first) - firstCell(end));
+  firstCells_.erase(firstCells_.begin() + first, firstCells_.begin() + end);
+  variables_.erase(variables_.begin() + first, variables_.begin() + end);
+}
+
+void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
+  variables_.reserve(variables.size());
+  firstCells_.reserve(variables.size() + 1);
+  dropLookups();
+  erase(0, size());
+  for (const DORV_Variable& variable : variables) insert(size(), variable);
+}
+
+void VariableTable::shiftCells(int first, int cells) {
+  if (cells == 0) return;
+  for (std::size_t position = first; position < firstCells_.size(); ++position)
+    firstCells_[position] += cells;
+}
+
+int VariableTable::find(std::string_view upperCaseName, int start) const {
+  const PositionIndex& index = indexBy(kName);
+  const std::uint32_t hash = hashBytes(upperCaseName);
+  auto matches = [&](int position) { return upperCaseNameAt(position) == upperCaseName; };
+  const int found = index.find(hash, matches, std::max(start, 0));
+  return found < 0 && start > 0 ? index.find(hash, matches) : found;
+}
+
+int VariableTable::find(LocallyUniqueID id) const {
+  return indexBy(kIdentity).find(id.Word(), [](int) { return true; });  // It is its own hash.
+}
+
+std::string VariableTable::unusedName(const std::string& name) const {
+  if (find(UpperCaseName(name).text(), 0) < 0) return name;
+  std::lock_guard lock(mutex_);
+  for (int& ending = searches_.nextEnding[name];; ++ending) {
+    std::string candidate = nameWithEnding(name, ending);
+    const UpperCaseName upperCase(candidate);
+    if (find(upperCase.text(), 0) < 0) return candidate;
+    const std::uint32_t hash = hashBytes(upperCase.text());
+    const Searches::Passing passing = {&ending, ending};
+    const auto [known, end] = searches_.passed.equal_range(hash);
+    if (std::none_of(known, end, [&](const auto& entry) { return entry.second == passing; }))
+      searches_.passed.emplace(hash, passing);
+  }
+}
+
+void VariableTable::noteNameGone(std::uint32_t hash) const {
+  const auto [first, end] = searches_.passed.equal_range(hash);
+  for (auto entry = first; entry != end; ++entry) {
+    const auto [nextEnding, ending] = entry->second;
+    *nextEnding = std::min(*nextEnding, ending);
+  }
+  searches_.passed.erase(first, end);
+}
+
+// A handle may be empty for a moment, between two assignments.
+std::string_view VariableTable::upperCaseNameAt(int position) const {
+  const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
+  return variable ? variable->my_.upperCaseName : std::string_view();
+}
+
+std::uint32_t VariableTable::hashAt(Key key, int position) const {
+  if (key == kName) return hashBytes(upperCaseNameAt(position));
+  const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
+  return (variable ? variable->GetID() : LocallyUniqueID()).Word();
+}
+
+const PositionIndex& VariableTable::indexBy(Key key) const {
+  Lookup& lookup = lookups_[key];
+  if (lookup.checkedAt.load(std::memory_order_acquire) != generalDoubts) {
+    std::lock_guard lock(mutex_);
+    if (const std::uint64_t now = generalDoubts; lookup.checkedAt != now) {
+      for (int position = 0; position < size(); ++position) enter(key, position);
+      lookup.checkedAt.store(now, std::memory_order_release);
+    }
+  }
+  return lookup.index;
+}
+
+void VariableTable::enter(Key key, int position) const {
+  PositionIndex& index = lookups_[key].index;
+  const std::uint32_t hash = hashAt(key, position);
+  if (position == index.size()) {
+    index.append(hash);
+  } else if (hash != index.hashAt(position)) {
+    if (key == kName) noteNameGone(index.hashAt(position));
+    index.change(position, hash);
+  }
+}
+
+void VariableTable::update(const DORV_Variable& stored) noexcept {
+  const auto position = static_cast<int>(&static_cast<const Stored&>(stored) - variables_.data());
+  try {
+    for (Key key : {kName, kIdentity})
+      if (lookups_[key].checkedAt != 0) enter(key, position);
+  } catch (const std::bad_alloc&) {
+    dropLookups();
+  }
+}
+
+void VariableTable::doubt() noexcept {
+  for (Lookup& lookup : lookups_) lookup.checkedAt = 0;
+}
+
+void VariableTable::doubtAll() noexcept { ++generalDoubts; }
+
+void VariableTable::dropLookups() noexcept {
+  doubt();
+  for (Lookup& lookup : lookups_) lookup.index.clear();
+  searches_ = Searches();
+}
+
+}  // namespace casebook

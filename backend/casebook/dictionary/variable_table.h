@@ -1,0 +1,96 @@
+// A dictionary's variables in their order, with the first cell of each and the tables that find one
+// by name or by identity.
+//
+// A table is made by the first look-up that needs it. From then on the stored handles report every
+// new name and identity themselves. A change made to the shared properties directly can't be
+// reported, since those don't know their dictionaries; it only puts all tables in doubt, and the
+// next look-up compares its table with the variables. That writes nothing unless something has
+// really changed, so it is safe beside other threads' look-ups.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "backend/casebook/dictionary/position_index.h"
+#include "casebook/variable.h"
+
+namespace casebook {
+
+// Positions are the caller's to check.
+class VariableTable {
+ public:
+  VariableTable() = default;
+  VariableTable(const VariableTable& other);
+  VariableTable& operator=(const VariableTable&) = delete;
+
+  int size() const { return static_cast<int>(variables_.size()); }
+  DORV_Variable& operator[](int position) { return variables_[position]; }
+  const DORV_Variable& operator[](int position) const { return variables_[position]; }
+  // size() gives the number of cells.
+  int firstCell(int position) const { return firstCells_[position]; }
+
+  void insert(int position, const DORV_Variable& variable);
+  void replace(int position, const DORV_Variable& variable);
+  // From `first` up to but not including `end`.
+  void erase(int first, int end);
+  void assign(const std::vector<DORV_Variable>& variables);
+
+  // The first match, from `start` on and then from 0 on, or -1.
+  int find(std::string_view upperCaseName, int start) const;
+  int find(LocallyUniqueID id) const;
+  // `name` itself, or with the first ending that makes it a name that no variable has.
+  std::string unusedName(const std::string& name) const;
+
+  // For a stored handle whose name or identity may have changed.
+  void update(const DORV_Variable& stored) noexcept;
+  // For changes that nobody will report: to this table's variables, or to any.
+  void doubt() noexcept;
+  static void doubtAll() noexcept;
+
+ private:
+  // A handle that belongs to a table, and stays in it when the vector moves it.
+  class Stored : public DORV_Variable {
+   public:
+    Stored(const DORV_Variable& variable, VariableTable* table);
+    Stored(Stored&& other) noexcept;
+    Stored& operator=(Stored&& other) noexcept;
+  };
+
+  enum Key { kName, kIdentity };
+
+  struct Lookup {
+    PositionIndex index;  // Of all variables, or while in doubt of some at the start.
+    // The number of doubtAll's calls, from 1, when the index was known to be right; else 0.
+    std::atomic<std::uint64_t> checkedAt = 0;
+  };
+
+  // Where the searches of unusedName have ended, so that the next for a stem goes on from there.
+  struct Searches {
+    using Passing = std::pair<int*, int>;  // A search's nextEnding, and the ending that it passed.
+    std::unordered_map<std::string, int> nextEnding;
+    // By the hash of the name that was taken. When that goes away, its searches step back to it.
+    std::unordered_multimap<std::uint32_t, Passing> passed;
+  };
+
+  std::string_view upperCaseNameAt(int position) const;
+  std::uint32_t hashAt(Key key, int position) const;
+  const PositionIndex& indexBy(Key key) const;
+  void enter(Key key, int position) const;
+  void noteNameGone(std::uint32_t hash) const;
+  void dropLookups() noexcept;
+  void shiftCells(int first, int cells);
+
+  std::vector<Stored> variables_;
+  std::vector<int> firstCells_ = {0};
+  mutable Lookup lookups_[2];  // By Key.
+  mutable Searches searches_;
+  mutable std::recursive_mutex mutex_;  // For what const calls change.
+};
+
+}  // namespace casebook
