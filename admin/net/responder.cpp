@@ -67,7 +67,7 @@ void Responder::run() noexcept {
     if (!last) last = abortFor(abort);
     if (last)
       SESSION_TrEndPoint_Send(endpoint_, *last, {}, {.deadline = Deadline::in(kTimeToPart)});
-  } catch (const std::exception&) {
+  } catch (...) {
     // Nobody is left to tell; the peer sees the connection end.
   }
   handler_.reset();
@@ -127,7 +127,7 @@ std::optional<MessageHead> Responder::admit() {
     admission = handler_->connect(
         dataOf(*buffer_),
         {number_, endpoint_.id(), endpoint_.localAddress(), endpoint_.peerAddress()});
-  } catch (const std::exception&) {
+  } catch (...) {
     // It stays refused.
   }
   if (const Refusal* refusal = std::get_if<Refusal>(&admission))
@@ -145,7 +145,7 @@ void Responder::serveRequest() {
   std::optional<std::string> answer;
   try {
     answer = handler_->request(dataOf(*buffer_));
-  } catch (const std::exception&) {
+  } catch (...) {
     // The client is told below.
   }
   {
@@ -158,7 +158,7 @@ void Responder::serveRequest() {
                           {session_.agreed.maxSendUnit});
   try {
     handler_->replied();
-  } catch (const std::exception&) {
+  } catch (...) {
     throw abortion(localAbort(Reason::kCallFailed));
   }
 }

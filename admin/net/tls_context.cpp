@@ -20,6 +20,7 @@ using State = TlsContext::State;
 
 constexpr char kStrongSuites[] = "HIGH:!aNULL:!PSK:!SRP";
 constexpr char kFirstStrongSuite[] = "TLS_AES_256_GCM_SHA384";
+constexpr size_t kReadAhead = 128 * 1024;  // several records a system call
 constexpr long kServerCacheSize = 20480, kSessionSeconds = 300;
 
 // The name of the first suite that needs such a certificate, or null.
@@ -191,6 +192,7 @@ void TlsContext::init() {
   state.hash = CVSSL_Context_GetHash(state);
 
   SSL_CTX_set_read_ahead(context, true);
+  SSL_CTX_set_default_read_buffer_len(context, kReadAhead);
   if (state.mode != kClient) SSL_CTX_set_dh_auto(context, true);
   setVersions(context, state);
   SSL_CTX_SetCipherSuites(context, state);
