@@ -87,7 +87,6 @@ enum class Diagnostic : uint32_t {
   kNothingToCancel = 209,
   kProviderAbort = 250,
   kKilled = 251,
-  kNoTransportManager = 309,
   kPortInUse = 321,
   kRefused = 449,
   kNoAddress = 468,

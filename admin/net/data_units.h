@@ -54,7 +54,6 @@ struct Offer {
   uint32_t functionalUnits = 0, protocolOptions = 0;
   uint32_t maxSendUnit = 0, maxReceiveUnit = 0;
   std::string callingSelector, calledSelector;  // binary addresses of initiator and responder
-  bool operator==(const Offer&) const = default;
 };
 
 struct SPDU_Param {
@@ -62,7 +61,6 @@ struct SPDU_Param {
   Offer offer;
   uint32_t value = 0;  // the reason of a refusal, abort or exception report; exception data
   std::string expeditedData;
-  bool operator==(const SPDU_Param&) const = default;
 };
 
 // The most that a unit of this type takes, with a key of 8 bytes.

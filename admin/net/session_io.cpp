@@ -287,7 +287,8 @@ std::unique_ptr<TrEndPoint> SESSION_TrEndPoint_Connect(std::shared_ptr<Transport
                                                        Deadline deadline) {
   const auto address = onTransport([&] { return TrEndPoint_ServiceUrl_Check(serviceUrl); });
   requireInTime(!deadline.hasPassed());
-  auto endpoint = onTransport([&] { return TrEndPoint::activeOpen(manager, address, deadline); });
+  auto endpoint =
+      onTransport([&] { return TrEndPoint::activeOpen(manager, resolve(address), deadline); });
   if (tls)
     requireInTime(onTransport([&] { return endpoint->startTls(*tls, address.host, deadline); }));
   return endpoint;

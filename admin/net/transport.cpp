@@ -68,9 +68,8 @@ TrEndPoint::TrEndPoint(std::shared_ptr<TransportManager> manager, Socket socket)
 }
 
 std::unique_ptr<TrEndPoint> TrEndPoint::activeOpen(std::shared_ptr<TransportManager> manager,
-                                                   const ServiceAddress& address,
+                                                   std::span<const SocketAddress> candidates,
                                                    Deadline deadline) {
-  const std::vector<SocketAddress> candidates = resolve(address);
   Failure attempts;
   for (size_t i = 0; i < candidates.size(); ++i) {
     try {

@@ -33,9 +33,10 @@ class TrEndPoint {
  public:
   // Takes over a connected socket.
   TrEndPoint(std::shared_ptr<TransportManager> manager, Socket socket);
-  // Tries the host's addresses in turn, each for its share of the time.
+  // Tries the addresses in turn, each for its share of the time.
   static std::unique_ptr<TrEndPoint> activeOpen(std::shared_ptr<TransportManager> manager,
-                                                const ServiceAddress& address, Deadline deadline);
+                                                std::span<const SocketAddress> candidates,
+                                                Deadline deadline);
   // Releases without waiting.
   ~TrEndPoint();
 

@@ -8,13 +8,11 @@ namespace net {
 
 enum class TransportError : uint32_t {
   kBadArgument = 1,
-  kNoContext = 2,
   kNetworkError = 13,
   kNoSocket = 14,
   kNoConnection = 18,
   kWrongState = 19,
   kNoOptions = 26,
-  kEndpointList = 40,
   kAddressNotAvailable = 41,
   kHostUnreachable = 42,
   kNetworkUnreachable = 43,

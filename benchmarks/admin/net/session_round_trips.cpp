@@ -1,9 +1,9 @@
-// Echoes on loopback through a session and through bare sockets, in turns, and compares the best
+// Echoes on loopback through a session and through bare sockets, in turns, and compares the median
 // round of each. A round trip of 100 bytes should take at most 1.3 times as long as the bare one;
 // requests of 1 MB should reach 0.8 of the bare throughput, plainly and over TLS.
 #include <openssl/ssl.h>
 
-#include <cmath>
+#include <algorithm>
 #include <cstdio>
 
 #include "tests/admin/net/authority.h"
@@ -13,7 +13,7 @@ namespace {
 
 using namespace network;
 
-constexpr int kRounds = 15;
+constexpr int kRounds = 101;
 
 void require(bool condition) {
   if (!condition) throw std::runtime_error("an echo failed");
@@ -45,8 +45,9 @@ class BareEnd {
   }
 
   void write(const std::string& bytes) {
-    require((tls_ ? SSL_write(tls_.get(), bytes.data(), bytes.size())
-                  : send(socket_.descriptor(), bytes.data(), bytes.size(), 0)) == std::ssize(bytes));
+    require((tls_
+                 ? SSL_write(tls_.get(), bytes.data(), bytes.size())
+                 : send(socket_.descriptor(), bytes.data(), bytes.size(), 0)) == std::ssize(bytes));
   }
 
  private:
@@ -61,6 +62,11 @@ double microsecondsEach(int count, Work work) {
   return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start)
              .count() /
          count;
+}
+
+double medianOf(std::vector<double> values) {
+  std::ranges::sort(values);
+  return values[values.size() / 2];
 }
 
 void compare(const char* name, size_t size, int count, const Identity* server) {
@@ -98,11 +104,12 @@ void compare(const char* name, size_t size, int count, const Identity* server) {
     require(SESMGR_Session_Recv(client.session, svclayer::into(packet), nullptr, nullptr) == 0);
     require(packet->length == size);
   };
-  double bareTime = INFINITY, sessionTime = INFINITY;
+  std::vector<double> bareTimes, sessionTimes;
   for (int round = 0; round < kRounds; ++round) {
-    bareTime = std::min(bareTime, microsecondsEach(count, bareTrip));
-    sessionTime = std::min(sessionTime, microsecondsEach(count, sessionTrip));
+    bareTimes.push_back(microsecondsEach(count, bareTrip));
+    sessionTimes.push_back(microsecondsEach(count, sessionTrip));
   }
+  const double bareTime = medianOf(bareTimes), sessionTime = medianOf(sessionTimes);
   std::printf("%-16s bare %8.1f us   session %8.1f us   time %.2f   throughput %.2f\n", name,
               bareTime, sessionTime, sessionTime / bareTime, bareTime / sessionTime);
 }
@@ -112,7 +119,7 @@ void compare(const char* name, size_t size, int count, const Identity* server) {
 int main() {
   Authority authority;
   const Identity server = authority.issue({"server"});
-  compare("100 bytes", 100, 2000, nullptr);
-  compare("1 MB", 1 << 20, 50, nullptr);
-  compare("1 MB over TLS", 1 << 20, 20, &server);
+  compare("100 bytes", 100, 300, nullptr);
+  compare("1 MB", 1 << 20, 15, nullptr);
+  compare("1 MB over TLS", 1 << 20, 6, &server);
 }

@@ -59,7 +59,7 @@ class Echo : public net::SessionHandler {
 
   std::string request(std::string_view data) override {
     if (data == "throw") throw std::runtime_error("as asked");
-    if (data == "large") return std::string(32 << 20, 'x');
+    if (data == "large") return std::string(kBeyondSocketBuffers, 'x');
     if (data != "wait") return std::string(data);
     std::unique_lock lock(mutex_);
     ++service_.waits;
@@ -143,7 +143,8 @@ int Client::cancel() {
 }
 
 int Client::disconnect() {
-  return diagnosticOf([&](auto... stacks) { return SESMGR_Session_Disconnect(session, stacks...); });
+  return diagnosticOf(
+      [&](auto... stacks) { return SESMGR_Session_Disconnect(session, stacks...); });
 }
 
 int Client::set(int32_t id, std::string_view value) {
@@ -265,7 +266,11 @@ Program::~Program() {
   pclose(output_);
 }
 
-void Program::kill(int signal) { ::kill(process_, signal); }
+void Program::kill(int signal) {
+  ::kill(process_, signal);
+  while (std::fgetc(output_) != EOF) {
+  }
+}
 
 std::string Program::lineAfter(std::string_view start) {
   for (char line[512]; std::fgets(line, sizeof line, output_);)

@@ -15,6 +15,8 @@ namespace network {
 
 // For what must happen, however loaded the machine is.
 inline constexpr std::chrono::seconds kPatience(120);
+// A message of this size can't be sent unless the peer reads it.
+inline constexpr size_t kBeyondSocketBuffers = 16 << 20;
 
 // A call gives 0 or its diagnostic, and throws when it has none or two.
 class Client {
@@ -55,7 +57,7 @@ class Client {
 };
 
 // Echoes, but for these words. As connect data, a number is a refusal. As a request, "wait" waits
-// for a cancel and answers "cancelled", "throw" throws and "large" gives 32 MB.
+// for a cancel and answers "cancelled", "throw" throws and "large" gives a long reply.
 class EchoService {
  public:
   explicit EchoService(net::ListenerSettings settings = {.hosts = {"127.0.0.1"}});
@@ -108,6 +110,7 @@ class Program {
   ~Program();  // ends it
   // The rest of the first line that begins so.
   std::string lineAfter(std::string_view start);
+  // Returns when it has gone.
   void kill(int signal);
 
  private:

@@ -71,7 +71,8 @@ struct Blanks {
                                                           {"SERVER", numbers.substr(6)}};
     for (const auto& [name, bytes] : values) {
       std::string digits;
-      for (const uint8_t byte : bytes) digits += {"0123456789abcdef"[byte / 16], "0123456789abcdef"[byte % 16]};
+      for (const uint8_t byte : bytes)
+        digits += {"0123456789abcdef"[byte / 16], "0123456789abcdef"[byte % 16]};
       for (size_t at; (at = text.find(name)) != text.npos;) text.replace(at, name.size(), digits);
     }
     return hex(text);
@@ -137,7 +138,8 @@ TEST(Packets, TheClientUnderstandsEveryAnswer) {
       {"'GIOP' 01000101 1C000000 00000000 03000000 00000000 0000000B 00 08 KEY F7 'x'", 0},
       {"'GIOP' 01010001 00000017 00000000 00000003 00000003 08 KEY F7 'x'", 0},
       {"'GIOP' 01010001 0000000C 00000000 00000003 00000001", 253},
-      {"'GIOP' 01010001 0000001A 00000000 00000003 00000002 00000002 'E' 00 00001005 00000001", 254},
+      {"'GIOP' 01010001 0000001A 00000000 00000003 00000002 00000002 'E' 00 00001005 00000001",
+       254},
       {"'GIOP' 01010001 00000012 00000000 00000003 00000002 7FFFFFFF 'E' 00", 315},
       {"'GIOP' 01010001 0000001C 00000000 00000003 00000000 0000000C 00 08 KEY F7 'x'", 315},
       {"'GIOP' 01010006 00000000", 255},
@@ -318,9 +320,9 @@ TEST(Packets, TheCipherHookSeesEachBodyFromItsKeyOn) {
     body = direction == Cipher::kEncrypt ? "#" + body : body.substr(1);
     return true;
   };
-  const std::string marked = hex(
-      "'BREM' 00000100 00000009 00000001 '#' 00 F4 'ab'"
-      "'BREM' 00000300 00000008 00000001 '#' 00 F2 'c'");
+  const std::string marked =
+      hex("'BREM' 00000100 00000009 00000001 '#' 00 F4 'ab'"
+          "'BREM' 00000300 00000008 00000001 '#' 00 F2 'c'");
   ScriptedService service([&](RawPeer& peer) {
     EXPECT_EQ(peer.read(marked.size()), marked);
     peer.write(marked + Blanks()(kNative.finish));

@@ -23,11 +23,19 @@ using testing::StartsWith;
 
 constexpr const char* kFramings[] = {"IIOP", "BREM"};
 
+// The sanitizers take half a minute to shadow 64 MB.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int kHugeRequest = 5 << 20;
+#else
+constexpr int kHugeRequest = 64 << 20;
+#endif
+
 std::string pattern(size_t size) {
   std::string bytes;
-  for (int i = 0; i < 251; ++i) bytes += static_cast<char>(i * 7);
-  while (bytes.size() < size) bytes += bytes;
-  return bytes.substr(0, size);
+  bytes.reserve(size);
+  for (size_t i = 0; i < std::min<size_t>(size, 251); ++i) bytes += static_cast<char>(i * 7);
+  while (bytes.size() < size) bytes.append(bytes, 0, size - bytes.size());
+  return bytes;
 }
 
 bool hasIpv6() {
@@ -60,12 +68,12 @@ INSTANTIATE_TEST_SUITE_P(Sessions, BothWays, testing::Bool());
 
 TEST_P(BothWays, RequestsOfAnySizeComeBackUnchanged) {
   EchoService service(settings());
-  service.largestRequest = 64 << 20;
+  service.largestRequest = kHugeRequest;
   for (const char* framing : kFramings) {
     Client client(service.address(), framing, tls);
     ASSERT_EQ(client.connect("hello"), 0);
     EXPECT_EQ(client.data, "hello");
-    for (const size_t size : {0, 1, 8100, 8192, 16350, 16384, 65536, 1 << 20, 64 << 20, 3}) {
+    for (const size_t size : {0, 1, 8100, 8192, 16350, 16384, 65536, 1 << 20, kHugeRequest, 3}) {
       const std::string request = pattern(size);
       ASSERT_EQ(client.exchange(request), 0) << framing << size;
       ASSERT_TRUE(client.data == request) << framing << size;
@@ -224,8 +232,8 @@ TEST(Sessions, EveryFailedConnectHasItsDiagnostic) {
   }
   EXPECT_EQ(service.closes, 5);
 
-  for (const auto& [id, diagnostic] : {std::pair{kSESMGR_ATTR_IIOP_OBJECT_KEY, 219},
-                                       {kSESMGR_ATTR_IIOP_OPERATION_TARGET, 221}}) {
+  for (const auto& [id, diagnostic] :
+       {std::pair{kSESMGR_ATTR_IIOP_OBJECT_KEY, 219}, {kSESMGR_ATTR_IIOP_OPERATION_TARGET, 221}}) {
     Client client(service.address());
     client.set(id, "other");
     EXPECT_EQ(client.connect(), diagnostic);
@@ -326,6 +334,16 @@ TEST(Sessions, Attributes) {
   }
 }
 
+TEST(Sessions, AConnectWithATimeOutTriesEveryAddress) {
+  EchoService service;
+  const std::string port = std::to_string(service.listener.port());
+  const net::SocketAddress addresses[] = {net::resolve({"127.0.0.2", port}).front(),
+                                          net::resolve({"127.0.0.1", port}).front()};
+  const auto endpoint = net::TrEndPoint::activeOpen(
+      std::make_shared<net::TransportManager>(nullptr), addresses, net::Deadline::in(kPatience));
+  EXPECT_EQ(endpoint->peerAddress().host(), "127.0.0.1");
+}
+
 TEST(Listener, BindsEveryAddressAtOnePort) {
   std::vector<std::string> hosts = {"127.0.0.1", "localhost", "127.0.0.2"};
   if (hasIpv6()) hosts.push_back("::1");
@@ -370,10 +388,10 @@ TEST(SessionEcho, ServesAndCalls) {
             "319 Transport layer security handshake failure\nstatus 1");
   EXPECT_THAT(outputOf(tool + "serve " + port), StartsWith("321 Network problem, listener could"));
 
-  // A killed peer resets the connection or ends it, depending on what it had left unread.
+  // Killed in the middle of its reply.
   Client client("localhost:" + port);
   ASSERT_EQ(client.connect(), 0);
-  ASSERT_EQ(client.send(pattern(32 << 20)), 0);
+  ASSERT_EQ(client.send(pattern(kBeyondSocketBuffers)), 0);
   awaitInput(client);
   plain.kill(SIGKILL);
   EXPECT_THAT(client.receive(), testing::AnyOf(300, 310));

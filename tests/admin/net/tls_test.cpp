@@ -119,7 +119,8 @@ TEST_F(Tls, ServersAskForOrRequireAClientsCertificate) {
 }
 
 TEST_F(Tls, ASessionIsResumedOnlyWithTheSameSettingsAddressAndName) {
-  const Identity twoHosts = authority.issue({"two", &root, "DNS:localhost,IP:127.0.0.1,IP:127.0.0.2"});
+  const Identity twoHosts =
+      authority.issue({"two", &root, "DNS:localhost,IP:127.0.0.1,IP:127.0.0.2"});
   for (const char* version : {"TLS 1.2", "TLS 1.3"}) {
     const ListenerSettings shared = listening({kServer, &twoHosts});
     EchoService service(shared), otherPort(shared);
@@ -178,7 +179,8 @@ TEST_F(Tls, SettingsThatDontFitAreRefused) {
   const Identity mismatched{.file = server.file, .keyFile = root.keyFile};
   const Identity keyless{.file = server.file, .keyFile = server.file};
   const Identity missing{.file = authority.folder.pathOf("none")};
-  const Identity torn{.file = authority.folder.write("torn", server.chain + server.chain.substr(0, 99))};
+  const Identity torn{
+      .file = authority.folder.write("torn", server.chain + server.chain.substr(0, 99))};
   const char *rsa = "TLS_RSA_WITH_AES_128_CBC_SHA", *dsa = "TLS_DHE_DSS_WITH_AES_128_CBC_SHA";
   const std::pair<Settings, uint32_t> cases[] = {
       {{kUnset}, 8},
@@ -226,9 +228,8 @@ TEST_F(Tls, TheDoorsTrustTheListedFilesOrElseTheMachines) {
     CVSSL_Context_Destroy(context, nullptr);
     return client.connect();
   };
-  for (const auto& [file, result] : {std::pair{other.file, 319},
-                                     {root.file + "-not", kNoTrustManager},
-                                     {root.file, 0}}) {
+  for (const auto& [file, result] :
+       {std::pair{other.file, 319}, {root.file + "-not", kNoTrustManager}, {root.file, 0}}) {
     setenv("SSL_CERT_FILE", file.c_str(), true);
     EXPECT_EQ(connect(), result) << file;
   }
@@ -246,9 +247,10 @@ TEST_F(Tls, TheDoorsTrustTheListedFilesOrElseTheMachines) {
 TEST_F(Tls, OpenSslsProgramsShakeHandsWithUs) {
   EchoService service(listening({kServer, &server}));
   for (const std::string version : {" -tls1_2", " -tls1_3"}) {
-    EXPECT_THAT(outputOf("openssl s_client -verify_return_error -verify_hostname localhost -CAfile " +
-                         root.file + " -connect " + service.address() + version + " </dev/null"),
-                testing::AllOf(HasSubstr("Verification: OK"), testing::EndsWith("status 0")));
+    EXPECT_THAT(
+        outputOf("openssl s_client -verify_return_error -verify_hostname localhost -CAfile " +
+                 root.file + " -connect " + service.address() + version + " </dev/null"),
+        testing::AllOf(HasSubstr("Verification: OK"), testing::EndsWith("status 0")));
 
     // It answers each line with the same one backwards.
     Program peer("openssl s_server -rev -client_renegotiation -accept 127.0.0.1:0 -cert " +
