@@ -8,6 +8,7 @@
 #include "backend/casebook/dictionary/name_list.h"
 #include "backend/casebook/dictionary/name_rules.h"
 #include "hostlayer/strings.h"
+#include "platform/text.h"
 
 namespace casebook {
 namespace {
@@ -97,7 +98,14 @@ std::string nameWithEnding(const std::string& name, int n) {
 }
 
 UpperCaseName::UpperCaseName(std::string_view name) {
-  name = upToNul(withoutTrailingBlanks(name));
+  name = withoutTrailingBlanks(name);
+  // Most names are ASCII, and this is most of a look-up's time.
+  for (length_ = 0; length_ < name.size() && length_ < kCapacity; ++length_) {
+    if (static_cast<signed char>(name[length_]) <= 0) break;
+    bytes_[length_] = static_cast<char>(platform::asciiUpper(name[length_]));
+  }
+  if (length_ == name.size()) return;
+  name = upToNul(name);
   int status = 0;
   length_ = DORVMBMvUpper_A(bytes_, kCapacity, name.data(), static_cast<int>(name.size()), &status);
 }

@@ -11,6 +11,13 @@ namespace {
 
 std::atomic<std::uint64_t> generalDoubts = 1;
 
+void setHash(PositionIndex& index, int position, std::uint32_t hash) {
+  if (position == index.size())
+    index.append(hash);
+  else
+    index.change(position, hash);
+}
+
 }  // namespace
 
 VariableTable::Stored::Stored(const DORV_Variable& variable, VariableTable* table)
@@ -82,7 +89,7 @@ void VariableTable::shiftCells(int first, int cells) {
 int VariableTable::find(std::string_view upperCaseName, int start) const {
   const PositionIndex& index = indexBy(kName);
   const std::uint32_t hash = hashBytes(upperCaseName);
-  auto matches = [&](int position) { return upperCaseNameAt(position) == upperCaseName; };
+  auto matches = [&](int position) { return indexedNames_[position] == upperCaseName; };
   const int found = index.find(hash, matches, std::max(start, 0));
   return found < 0 && start > 0 ? index.find(hash, matches) : found;
 }
@@ -115,18 +122,6 @@ void VariableTable::noteNameGone(std::uint32_t hash) const {
   searches_.passed.erase(first, end);
 }
 
-// A handle may be empty for a moment, between two assignments.
-std::string_view VariableTable::upperCaseNameAt(int position) const {
-  const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
-  return variable ? variable->my_.upperCaseName : std::string_view();
-}
-
-std::uint32_t VariableTable::hashAt(Key key, int position) const {
-  if (key == kName) return hashBytes(upperCaseNameAt(position));
-  const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
-  return (variable ? variable->GetID() : LocallyUniqueID()).Word();
-}
-
 const PositionIndex& VariableTable::indexBy(Key key) const {
   Lookup& lookup = lookups_[key];
   if (lookup.checkedAt.load(std::memory_order_acquire) != generalDoubts) {
@@ -140,14 +135,24 @@ const PositionIndex& VariableTable::indexBy(Key key) const {
 }
 
 void VariableTable::enter(Key key, int position) const {
-  PositionIndex& index = lookups_[key].index;
-  const std::uint32_t hash = hashAt(key, position);
-  if (position == index.size()) {
-    index.append(hash);
-  } else if (hash != index.hashAt(position)) {
-    if (key == kName) noteNameGone(index.hashAt(position));
-    index.change(position, hash);
-  }
+  // A handle may be empty for a moment, between two assignments.
+  const DORV_VariableImpl* variable = variables_[position].fpImpl.get();
+  if (key == kName)
+    enterName(position, variable ? variable->my_.upperCaseName : std::string_view());
+  else
+    setHash(lookups_[key].index, position, (variable ? variable->GetID() : LocallyUniqueID()).Word());
+}
+
+void VariableTable::enterName(int position, std::string_view name) const {
+  PositionIndex& index = lookups_[kName].index;
+  if (position == index.size())
+    indexedNames_.resize(position + 1);
+  else if (indexedNames_[position] == name)
+    return;
+  else
+    noteNameGone(index.hashAt(position));
+  setHash(index, position, hashBytes(name));
+  indexedNames_[position] = name;
 }
 
 void VariableTable::update(const DORV_Variable& stored) noexcept {
@@ -169,6 +174,7 @@ void VariableTable::doubtAll() noexcept { ++generalDoubts; }
 void VariableTable::dropLookups() noexcept {
   doubt();
   for (Lookup& lookup : lookups_) lookup.index.clear();
+  indexedNames_.clear();
   searches_ = Searches();
 }
 

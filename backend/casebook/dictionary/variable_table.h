@@ -78,10 +78,9 @@ class VariableTable {
     std::unordered_multimap<std::uint32_t, Passing> passed;
   };
 
-  std::string_view upperCaseNameAt(int position) const;
-  std::uint32_t hashAt(Key key, int position) const;
   const PositionIndex& indexBy(Key key) const;
   void enter(Key key, int position) const;
+  void enterName(int position, std::string_view name) const;
   void noteNameGone(std::uint32_t hash) const;
   void dropLookups() noexcept;
   void shiftCells(int first, int cells);
@@ -89,6 +88,8 @@ class VariableTable {
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
   mutable Lookup lookups_[2];  // By Key.
+  // The upper-case names as they are indexed. Here they lie close together, unlike the variables.
+  mutable std::vector<std::string> indexedNames_;
   mutable Searches searches_;
   mutable std::recursive_mutex mutex_;  // For what const calls change.
 };
