@@ -140,7 +140,8 @@ void VariableTable::enter(Key key, int position) const {
   if (key == kName)
     enterName(position, variable ? variable->my_.upperCaseName : std::string_view());
   else
-    setHash(lookups_[key].index, position, (variable ? variable->GetID() : LocallyUniqueID()).Word());
+    setHash(lookups_[key].index, position,
+            (variable ? variable->GetID() : LocallyUniqueID()).Word());
 }
 
 void VariableTable::enterName(int position, std::string_view name) const {
