@@ -6,6 +6,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QProxyStyle>
 #include <QTimer>
 #include <cstdio>
 #include <cstdlib>
@@ -15,6 +16,16 @@ namespace {
 
 int argumentCount = 1;
 char* arguments[2];
+
+// The desktop's style, without pictures on OK and Cancel: they would have every small dialog wait
+// for an icon theme, or show Qt's own beside the theme's.
+class PlainButtons : public QProxyStyle {
+  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                QStyleHintReturn* answer) const override {
+    if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return false;
+    return QProxyStyle::styleHint(hint, option, widget, answer);
+  }
+};
 
 void endIfFatal(QtMsgType type, const QMessageLogContext&, const QString&) {
   if (type != QtFatalMsg) return;
@@ -30,6 +41,7 @@ std::unique_ptr<QCoreApplication> startApplication(const char* name) {
   const QtMessageHandler usual = qInstallMessageHandler(endIfFatal);
   auto application = std::make_unique<QApplication>(argumentCount, arguments);
   qInstallMessageHandler(usual);
+  QApplication::setStyle(new PlainButtons);
   return application;
 }
 

@@ -12,7 +12,7 @@
 namespace widgets {
 namespace {
 
-constexpr int kCharactersOfAnEdit = 40;
+constexpr int kCharactersOfAnEdit = 46;
 
 QLabel* labelFor(QWidget* field, const QString& text, const QString& name) {
   field->setObjectName(name);
@@ -73,6 +73,7 @@ QPushButton* addOkCancel(QDialog& dialog, QBoxLayout& layout) {
   buttons->button(QDialogButtonBox::Cancel)->setObjectName("cancel");
   QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
   QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+  layout.addSpacing(dialog.fontMetrics().height() / 3);
   layout.addWidget(buttons);
   return buttons->button(QDialogButtonBox::Ok);
 }

@@ -4,18 +4,27 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "widgets/application.h"
+#include "widgets/icons.h"
 #include "widgets/waiting.h"
 
 namespace widgets {
 namespace {
 
-// In the order of Sign.
-constexpr QMessageBox::Icon kIcons[] = {QMessageBox::NoIcon, QMessageBox::Information,
-                                        QMessageBox::Question, QMessageBox::Warning,
-                                        QMessageBox::Critical};
+void showSign(QMessageBox& box, Sign sign) {
+  static const std::map<Sign, std::pair<const char*, QStyle::StandardPixmap>> icons = {
+      {Sign::kInformation, {"dialog-information", QStyle::SP_MessageBoxInformation}},
+      {Sign::kQuestion, {"dialog-question", QStyle::SP_MessageBoxQuestion}},
+      {Sign::kWarning, {"dialog-warning", QStyle::SP_MessageBoxWarning}},
+      {Sign::kStop, {"dialog-error", QStyle::SP_MessageBoxCritical}}};
+  if (sign == Sign::kNone) return;
+  const auto [name, standard] = icons.at(sign);
+  box.setIconPixmap(
+      icon(name, standard).pixmap(box.style()->pixelMetric(QStyle::PM_MessageBoxIconSize)));
+}
 
 struct Button {
   Answer answer;
@@ -40,7 +49,8 @@ std::vector<Button> rowOf(Buttons buttons) {
 
 Answer showMessage(QWidget* parent, const QString& caption, const QString& text, Sign sign,
                    Buttons buttons) {
-  QMessageBox box(kIcons[static_cast<int>(sign)], caption, {}, QMessageBox::NoButton, parent);
+  QMessageBox box(QMessageBox::NoIcon, caption, {}, QMessageBox::NoButton, parent);
+  showSign(box, sign);
   box.setTextFormat(Qt::PlainText);
   box.setTextInteractionFlags(Qt::TextSelectableByMouse);
   box.setText(text);

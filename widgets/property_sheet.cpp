@@ -49,6 +49,8 @@ QPushButton* PropertySheet::addButton(const QString& text, const QString& name,
   // Every style puts this role apart from the buttons that close the dialog.
   QPushButton* button = buttons_->addButton(text, QDialogButtonBox::ResetRole);
   button->setObjectName(name);
+  // Some styles leave a long text no margin.
+  button->setMinimumWidth(fontMetrics().horizontalAdvance(text) + 2 * fontMetrics().height());
   button->setAutoDefault(false);
   connect(button, &QPushButton::clicked, this, std::move(action));
   return button;

@@ -3,9 +3,11 @@
 // The framework runs the first service logon before it has read anything about failover, and would
 // give up if that failed. So a failure is kept back here, and reported by the hook that makes the
 // database logon, where the framework judges whether another server is worth trying.
+//
+// Where the application allows prompting, each half shows its errors to the user and asks again.
 #include "odbc/base/profile.h"
 #include "odbc/client/connection.h"
-#include "odbc/client/logon_dialog.h"
+#include "odbc/client/prompts.h"
 #include "odbc/client/stored_password.h"
 #include "odbc/client/wire_values.h"
 
@@ -37,19 +39,32 @@ bool addPassword(AttributeList& list, uint32_t id, const OptionalText& stored) {
 using Asked = std::pair<DialogSlot<> LogonDialogParams::*, OptionalText*>;
 
 // Shows the values in a dialog, and replaces them unless the user cancels.
-bool ask(SQLHWND window, LogonDialogParams& block, const char* dialog,
+bool ask(SQLHWND window, LogonDialogParams& block, const char* dialog, std::string_view keywords,
          std::initializer_list<Asked> values) {
   for (const auto& [slot, value] : values) (block.*slot).store(*value);
-  if (!loadDialogLibrary(window, block, dialog)) return false;
+  if (!loadDialogLibrary(window, block, dialog, keywords)) return false;
   if (block.cancelled) return true;
   for (const auto& [slot, value] : values) *value = (block.*slot).load();
   return true;
 }
 
+std::string keywordsOf(uint32_t logonKinds) {
+  std::string keywords = logonKinds & kTakesLogonId     ? "UID and PWD"
+                         : logonKinds & kTakesDbLogonId ? "DBUID and DBPWD"
+                                                        : "";
+  if (logonKinds & kTakesDatabaseName) keywords += keywords.empty() ? "DB" : ", and DB";
+  return keywords;
+}
+
+// unixODBC keeps no list of data sources, but a data source may name its driver's section itself.
 std::u16string driverNameOf(KeywordReader& reader, const std::u16string& dataSource) {
   std::u16string name;
   if (!dataSource.empty())
     name = bosGetProfileStringW(u"ODBC Data Sources", dataSource, u"", u"ODBC.INI");
+  if (!dataSource.empty() && name.empty()) {
+    name = bosGetProfileStringW(dataSource, u"Driver", u"", u"ODBC.INI");
+    if (name.find(u'/') != name.npos) name.clear();
+  }
   const std::u16string given = reader.find(u"DRIVER", u"DRVR").value_or(u"");
   if (!name.empty()) return name;
   return given.size() > 2 && given.starts_with(u'{') ? given.substr(1, given.size() - 2) : given;
@@ -59,6 +74,25 @@ std::u16string driverNameOf(KeywordReader& reader, const std::u16string& dataSou
 
 std::span<const FailoverKeyword> CorvantisConnection::failoverKeywords() {
   return kFailoverKeywords;
+}
+
+// A dialog that could not be shown leaves nobody to tell, so its failure ends the connect.
+bool CorvantisConnection::withErrorBoxes(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
+                                         bool canAskAgain,
+                                         platform::Callback<bool(SQLUSMALLINT)> attempt) {
+  KvErrorList& errors = *kvThreadErrorList();
+  const size_t earlier = errors.size();
+  for (; !attempt(completion); completion = SQL_DRIVER_PROMPT) {
+    const MessageId reason = kvLastErrorId();
+    if (completion == SQL_DRIVER_NOPROMPT || reason == kNoDialog || reason == kNoDialogLibrary)
+      return false;
+    const ErrorBoxes boxes = showConnectErrors(window, driverName_, errors, earlier);
+    cancelled = boxes == ErrorBoxes::kCancelled;
+    if (!cancelled && (boxes == ErrorBoxes::kNotShown || !canAskAgain)) return false;
+    errors.truncate(earlier);
+    if (cancelled) break;
+  }
+  return true;
 }
 
 // ---- The service logon ----
@@ -85,8 +119,12 @@ bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion
   }
 
   const KvErrorScope scope(attemptDiagnostics_);
-  attempt_ = logon(window, completion, cancelled) ? Attempt::kMade : Attempt::kFailed;
-  if (attempt_ == Attempt::kFailed) session().close();
+  const bool isMade = withErrorBoxes(window, completion, cancelled, true, [&](SQLUSMALLINT mode) {
+    if (logon(window, mode, cancelled)) return true;
+    session().close();
+    return false;
+  });
+  attempt_ = isMade ? Attempt::kMade : Attempt::kFailed;
   return true;
 }
 
@@ -95,7 +133,7 @@ bool CorvantisConnection::logon(SQLHWND window, SQLUSMALLINT completion, bool& c
     using Block = LogonDialogParams;
     const auto block = std::make_unique<Block>();
     block->driverName.store(driverName_);
-    if (!ask(window, *block, "DoConnectDialog",
+    if (!ask(window, *block, "DoConnectDialog", "Host and Port",
              {{&Block::host, &keywords_.host},
               {&Block::port, &keywords_.port},
               {&Block::serverDataSource, &keywords_.serverDataSource}}))
@@ -168,13 +206,20 @@ bool CorvantisConnection::finishAttempt(KvValueParserW* dictionary) {
 
 bool CorvantisConnection::openDriverConnection() {
   bool cancelled = false;
-  return finishAttempt(nullptr) && databaseLogon(nullptr, SQL_DRIVER_NOPROMPT, cancelled);
+  return finishAttempt(nullptr) &&
+         databaseLogon(nullptr, SQL_DRIVER_NOPROMPT, logonKinds(), cancelled);
 }
 
 bool CorvantisConnection::driverConnectPrompt(SQLHWND window, SQLUSMALLINT completion,
                                               KvValueParserW& dictionary) {
   bool cancelled = false;
-  if (!finishAttempt(&dictionary) || !databaseLogon(window, completion, cancelled)) return false;
+  if (!finishAttempt(&dictionary)) return false;
+  // The user may empty the catalog's field, which must not take it out of the next dialog.
+  const uint32_t kinds = logonKinds();
+  if (!withErrorBoxes(window, completion, cancelled, kinds != 0, [&](SQLUSMALLINT mode) {
+        return databaseLogon(window, mode, kinds, cancelled);
+      }))
+    return false;
   if (cancelled) return true;
 
   const std::tuple<std::u16string_view, std::u16string_view, const OptionalText&> used[] = {
@@ -194,9 +239,12 @@ bool CorvantisConnection::driverConnectPrompt(SQLHWND window, SQLUSMALLINT compl
   return completeConnect();
 }
 
-bool CorvantisConnection::databaseLogon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled) {
-  const uint32_t kinds =
-      serverDataSource_.logonKinds | (keywords_.databaseName ? kTakesDatabaseName : 0u);
+uint32_t CorvantisConnection::logonKinds() const {
+  return serverDataSource_.logonKinds | (keywords_.databaseName ? kTakesDatabaseName : 0u);
+}
+
+bool CorvantisConnection::databaseLogon(SQLHWND window, SQLUSMALLINT completion, uint32_t kinds,
+                                        bool& cancelled) {
   const bool isIncomplete = (kinds & kTakesLogonId && (isEmpty(userId) || isEmpty(password))) ||
                             (kinds & kTakesDbLogonId &&
                              (isEmpty(keywords_.dbLogonId) || isEmpty(keywords_.dbPassword))) ||
@@ -207,7 +255,7 @@ bool CorvantisConnection::databaseLogon(SQLHWND window, SQLUSMALLINT completion,
     block->driverName.store(driverName_);
     block->customProperties.store(keywords_.customProperties);
     block->wanted = kinds;
-    if (!ask(window, *block, "DoLogonDialog",
+    if (!ask(window, *block, "DoLogonDialog", keywordsOf(kinds),
              {{&Block::logonId, &userId},
               {&Block::password, &password},
               {&Block::dbLogonId, &keywords_.dbLogonId},

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "odbc/client/data_source_attributes.h"
 #include "odbc/client/statement.h"
 #include "odbc/client/xa_switch.h"
 #include "platform/library.h"
@@ -54,8 +55,8 @@ constexpr SQLUSMALLINT kCatalogFunctions[] = {SQL_API_SQLCOLUMNPRIVILEGES, SQL_A
 
 std::span<const BrowseAttribute> browseKeywords() {
   static const auto keywords = [] {
-    std::array<BrowseAttribute, kDataSourceAttributeCount> all;
-    std::ranges::transform(dataSourceAttributes(), all.begin(), &DataSourceAttribute::keyword);
+    std::array<BrowseAttribute, std::size(kDataSourceAttributes)> all;
+    std::ranges::transform(kDataSourceAttributes, all.begin(), &DataSourceAttribute::keyword);
     return all;
   }();
   return keywords;

@@ -8,6 +8,7 @@
 
 #include "odbc/client/server_information.h"
 #include "odbc/framework/connection/translation_library.h"
+#include "platform/callback.h"
 
 namespace odbc::client {
 
@@ -60,11 +61,16 @@ class CorvantisConnection final : public BaseConnection {
   bool closeDriverConnection() override;
   KvValueParserW* getDataSourceDictionary() override { return &serverDataSource_.keywords; }
   std::span<const FailoverKeyword> failoverKeywords() override;
+  // Makes the attempt; after a failure shows its errors and repeats it with a prompt, as far as
+  // `completion` allows. True, without diagnostics, also when the user has cancelled.
+  bool withErrorBoxes(SQLHWND window, SQLUSMALLINT completion, bool& cancelled, bool canAskAgain,
+                      platform::Callback<bool(SQLUSMALLINT completion)> attempt);
   bool logon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled);
   void takeOverCredentials(const svclayer::AttributeList& sent,
                            const svclayer::AttributeList& returned);
   bool finishAttempt(KvValueParserW* dictionary);
-  bool databaseLogon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled);
+  uint32_t logonKinds() const;
+  bool databaseLogon(SQLHWND window, SQLUSMALLINT completion, uint32_t kinds, bool& cancelled);
   bool learnDatabase();
   bool checkDescribeParam();
 

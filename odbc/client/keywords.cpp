@@ -10,21 +10,6 @@
 namespace odbc::client {
 namespace {
 
-using enum DataSourceAttribute::Control;
-
-constexpr DataSourceAttribute kDataSourceAttributes[] = {
-    {{u"Description", u"", 0, true}, 402, kEdit, u"", 80},
-    {{u"Host", u"HST", 0, false}, 331, kEdit, u"", 512},
-    {{u"Port", u"PRT", 0, false}, 332, kEdit, u"", 512},
-    {{u"ServerDataSource", u"SDSN", 0, true}, 336, kEdit, u"", 512},
-    {{u"LoadBalancing", u"LB", 1, true}, 342, kCheckBox, u"0", 0},
-    {{u"ConnectionRetryCount", u"CRC", 1, true}, 343, kEdit, u"0", 10},
-    {{u"ConnectionRetryDelay", u"CRD", 1, true}, 344, kEdit, u"3", 10},
-    {{u"AlternateServers", u"ASRV", 1, true}, 345, kEdit, u"", 1000},
-    {{u"DriverCompatibility", u"DCOMP", 0, true}, 346, kCheckBox, u"0", 0},
-    {{u"CustomProperties", u"CUPS", 1, true}, 347, kEdit, u"", 1000},
-};
-
 template <typename Field>
 struct Keyword {
   std::u16string_view longName, shortName;
@@ -123,10 +108,6 @@ std::vector<Property> propertiesOf(std::u16string_view list) {
 }
 
 }  // namespace
-
-std::span<const DataSourceAttribute, kDataSourceAttributeCount> dataSourceAttributes() {
-  return kDataSourceAttributes;
-}
 
 std::optional<ServerDataSource> ServerDataSource::load(Session& session) {
   uint32_t ids[std::size(kServerAttributes)];

@@ -7,19 +7,6 @@
 
 namespace odbc::client {
 
-// A keyword that a data source is set up with.
-struct DataSourceAttribute {
-  enum Control { kEdit = 0, kCheckBox = 2 };  // a ticked box stores "1"
-
-  BrowseAttribute keyword;
-  int controlId;
-  Control control;
-  std::u16string_view defaultValue;
-  int longest;  // characters; 0 for a check box
-};
-inline constexpr size_t kDataSourceAttributeCount = 10;
-std::span<const DataSourceAttribute, kDataSourceAttributeCount> dataSourceAttributes();
-
 // The moments at which output parameters are returned.
 enum OutputMoment : uint32_t { kAtExecution = 1, kAtEndOfResult = 2, kAfterAllResults = 4 };
 

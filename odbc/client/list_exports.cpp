@@ -51,11 +51,9 @@ int32_t fillList(char16_t* buffer, int32_t size, Body body) {
   if (guarded([&] { return loadDriver() && body(list); }) == SQL_SUCCESS) return 1;
   guarded([&] {
     if (!diagnostics.empty()) list.clear();
-    const std::u16string prefix =
-        u"[QRM DORV][ODBC " + std::u16string(kDisplayName) + kvLookupMessage(kEndOfVendorPrefix);
     for (const auto& record : diagnostics)
       list.addPair(errorCaption(record->getText(), record->nativeCode),
-                   prefix + std::u16string(record->getText()));
+                   withVendorPrefix(record->getText()));
     return true;
   });
   return 0;

@@ -2,15 +2,20 @@
 // apart, so the block that carries the values is fixed to the byte.
 #pragma once
 
-#include <cstddef>
+#include <sqltypes.h>
 
-#include "odbc/client/session.h"
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
 #include "platform/text.h"
 
 namespace odbc::client {
 
 template <size_t kLongest = 512>
 struct DialogSlot {
+  using OptionalText = std::optional<std::u16string>;
+
   void store(const OptionalText& value) {
     *this = {};
     absent = !value;
@@ -41,7 +46,12 @@ struct LogonDialogParams {
 static_assert(sizeof(LogonDialogParams) == 142432 &&
               offsetof(LogonDialogParams, customProperties) == 11344);
 
-// Calls the library's export `entry`, and answers whether the dialog ran.
-[[nodiscard]] bool loadDialogLibrary(SQLHWND window, LogonDialogParams& block, const char* entry);
+// The library's exports. Each answers kDialogShown, whichever button the user pressed, or
+// kDialogFailed. DoConnectDialog, DoConnectLDAPDialog and DoLogonDialog are a DialogFunction.
+// DoMessageBox, which a library may lack, shows an error with the buttons OK and Cancel.
+enum DialogResult : int32_t { kDialogShown = 0, kDialogFailed = 1 };
+using DialogFunction = int32_t(SQLHWND window, LogonDialogParams* block);
+using MessageBoxFunction = int32_t(SQLHWND window, const char16_t* caption, const char16_t* text,
+                                   int32_t* cancelled);
 
 }  // namespace odbc::client

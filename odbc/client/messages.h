@@ -25,6 +25,7 @@ enum DriverMessage : MessageId {
   kCannotOpenConfiguration = 1222,
   kCannotReadConfiguration = 1223,
   kNoDialogLibrary = 1224,
+  kNoDialog = 1225,
 
   kDisplayNameId = 20101,
   kNumberedCaption = 20115,

@@ -111,4 +111,9 @@ std::u16string errorCaption(std::u16string_view text, int64_t nativeCode) {
   return caption;
 }
 
+std::u16string withVendorPrefix(std::u16string_view text) {
+  return u"[QRM DORV][ODBC " + std::u16string(kDisplayName) + kvLookupMessage(kEndOfVendorPrefix) +
+         std::u16string(text);
+}
+
 }  // namespace odbc::client

@@ -21,5 +21,7 @@ void logServerDiagnostics(std::string_view component, Handle handle, ContextType
 
 // The title under which a user is shown a diagnostic.
 std::u16string errorCaption(std::u16string_view text, int64_t nativeCode);
+// Its text there, which says whose it is.
+std::u16string withVendorPrefix(std::u16string_view text);
 
 }  // namespace odbc::client

@@ -143,7 +143,55 @@ TEST(Connecting, PromptsGoThroughTheDialogLibrary) {
 
   Connection without(later);
   EXPECT_THAT(without.connectTo("DRIVER=Ours", SQL_DRIVER_COMPLETE, &user), "error HY000");
-  EXPECT_THAT(without.message(), HasSubstr("dialog library"));
+  EXPECT_THAT(without.message(), HasSubstr("Give Host and Port"));
+}
+
+TEST(Connecting, ErrorsAreShownInBoxesAndTheUserIsAskedAgain) {
+  const Site site("DataSourceLogonMethod=DBMSLogon(DBUID,DBPWD)"), anonymous;
+  // The user's moves, one for each window: "ok", "cancel", "fail", or what to type.
+  Lines moves;
+  std::string seen;
+  User user = [&](std::string_view dialog, LogonDialogParams& block) {
+    seen += std::string(dialog) + ' ';
+    const std::string move = moves.empty() ? "fail" : moves.front();
+    if (!moves.empty()) moves.erase(moves.begin());
+    if (dialog == "box") {
+      EXPECT_THAT(platform::toUtf8(*block.host.load()), HasSubstr(" Error"));
+      EXPECT_TRUE(block.customProperties.load()->starts_with(
+          u"[QRM DORV][ODBC Tabulon Data File Local driver]"));
+    }
+    (dialog == "logon" ? block.dbPassword : block.port).store(platform::toUtf16(move));
+    block.cancelled = move == "cancel";
+    return move == "fail";
+  };
+  // This gives two errors: that there is no such service, and that the link has failed.
+  const std::string wrongPort = "DRIVER=Prompting;Port=Wrong;Host=" + anonymous.file;
+  // A password that is too long fails the database logon.
+  const std::string asksUser =
+      site.store("DRIVER=Prompting;DBUID=joe;DBPWD=" + std::string(1600, 'p'));
+  const std::string asksNothing = anonymous.store("DRIVER=Prompting;SDSN=Broken");
+  platform::writeFile(anonymous.file,
+                      platform::readFile(anonymous.file) +
+                          "[DataSource_2]\nServiceName=Local\nDataSourceName=Broken\n"
+                          "DataSourceIPType=Unknown\nDataSourceLogonMethod=Anonymous\n");
+  const std::tuple<std::string, Lines, const char*> cases[] = {
+      {wrongPort, {"ok", "ok", "Worse", "ok", "ok", "Local"}, "box box connect box box connect ok"},
+      {wrongPort, {"cancel"}, "box no data"},
+      {wrongPort, {"ok", "ok", "cancel"}, "box box connect no data"},
+      {wrongPort, {"ok", "fail"}, "box box error HY000 08S01"},
+      {wrongPort, {"ok", "ok", "fail"}, "box box connect error HY000"},
+      {asksUser + ";Odd=1", {"ok", "right"}, "box logon info 01S00"},
+      {asksUser, {"ok", "cancel"}, "box logon no data"},
+      {asksNothing, {"ok"}, "box error IM003"},
+      {asksNothing, {"cancel"}, "box no data"},
+  };
+  for (const auto& [text, script, expected] : cases) {
+    Connection connection(later);
+    moves = script;
+    seen.clear();
+    const std::string outcome = connection.connectTo(text, SQL_DRIVER_COMPLETE, &user);
+    EXPECT_EQ(seen + outcome, expected) << text << connection.message();
+  }
 }
 
 TEST(Connecting, InformationAndAttributesComeFromTheService) {

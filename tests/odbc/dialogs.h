@@ -7,7 +7,8 @@
 
 namespace stack {
 
-// `dialog` is "connect" or "logon"; the answer is the dialog function's.
+// `dialog` is "connect", "logon" or "box"; the answer is the dialog function's. A box has its
+// caption in the slot `host` and its text in `customProperties`.
 using User =
     std::function<int32_t(std::string_view dialog, odbc::client::LogonDialogParams& block)>;
 

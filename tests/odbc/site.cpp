@@ -14,6 +14,8 @@ struct ManagerSettings : platform::TemporaryFolder {
     const std::string driver = std::string("Driver=") + kDriver + "\nThreading=0\n";
     write("odbcinst.ini",
           "[Ours]\n" + driver + "[Prompting]\n" + driver + "DialogDll=test_dialogs\n");
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
     setenv("ODBCSYSINI", path().c_str(), true);
     setenv("ODBCINI", write("odbc.ini", "").c_str(), true);
   }

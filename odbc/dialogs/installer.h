@@ -1,0 +1,50 @@
+// odbc.ini and odbcinst.ini, through unixODBC's installer library. That picks the user's or the
+// system's odbc.ini by the process's configuration mode. Only its narrow functions are called, with
+// UTF-8: the wide ones garble what isn't ASCII.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace odbc::dialogs {
+
+// The installer reads a line of odbc.ini in pieces of 1,000 bytes, with its line feed and a
+// terminator, and takes each further piece for a line of its own.
+inline constexpr size_t kLongestIniLine = 998;
+
+struct Section {
+  // Keywords ignore case. An absent one reads as empty.
+  bool has(const std::string& keyword) const;
+  std::string value(const std::string& keyword) const;
+  void set(const std::string& keyword, const std::string& value);
+  bool operator==(const Section&) const = default;
+
+  std::string name;  // as it is spelt in the file
+  std::vector<std::pair<std::string, std::string>> entries;
+};
+
+// The data source as the file has it now, whatever the installer has cached.
+std::optional<Section> installerReadDsn(const std::string& name);
+
+// These answer whether the installer says that it has succeeded.
+bool installerValidDsn(const std::string& name);
+// Leaves the section with no keyword but Driver.
+bool installerWriteDsn(const std::string& name, const std::string& driver);
+bool installerRemoveDsn(const std::string& name);
+bool installerWriteValue(const std::string& name, const std::string& keyword,
+                         const std::string& value);
+bool installerRemoveValue(const std::string& name, const std::string& keyword);
+
+// The sections of odbcinst.ini, which are drivers and translators, and a value in one; or empty.
+std::vector<std::string> installedComponents();
+std::string componentSetting(const std::string& component, const std::string& key);
+
+// The library of a driver that is named by its section or by its path, with links resolved. Empty
+// for a name that isn't registered.
+std::string libraryOfDriver(const std::string& driver);
+
+inline constexpr char kDriverFileName[] = "libodbcdriver.so";
+
+}  // namespace odbc::dialogs
