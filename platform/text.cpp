@@ -402,4 +402,16 @@ int compareIgnoreCase(std::u16string_view left, std::u16string_view right) {
   return (i < left.size()) - (j < right.size());
 }
 
+std::string escapeControls(std::string_view text) {
+  std::string escaped;
+  for (unsigned char byte : text) {
+    char code[sizeof "\\x00"];
+    if (byte < ' ' || byte == 0x7F)
+      escaped.append(code, snprintf(code, sizeof code, "\\x%02X", byte));
+    else
+      escaped += byte;
+  }
+  return escaped;
+}
+
 }  // namespace platform

@@ -82,6 +82,9 @@ constexpr std::basic_string_view<Char> viewOf(const Char* text) {
   return text ? std::basic_string_view<Char>(text) : std::basic_string_view<Char>();
 }
 
+// The text with each ASCII control character as "\x0A", so that it stays one line of a log.
+std::string escapeControls(std::string_view text);
+
 // The text without leading and trailing `blanks`.
 std::string_view trim(std::string_view text, std::string_view blanks = " \t");
 std::u16string_view trim(std::u16string_view text, std::u16string_view blanks = u" \t");

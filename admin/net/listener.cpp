@@ -100,7 +100,7 @@ class Listener::State final : public Responder::Owner {
 
   const ListenerSettings settings_;
   const HandlerMaker makeHandler_;
-  const BufferPool buffers_;
+  const svclayer::BufferPool buffers_;
   const std::shared_ptr<TransportManager> transport_ =
       std::make_shared<TransportManager>(buffers_.root());
   ListeningSockets sockets_;

@@ -38,8 +38,8 @@ Failure abortion(Abort abort) { return Failure().because(abort); }
 
 }  // namespace
 
-Responder::Responder(Owner& owner, const ListenerSettings& settings, const BufferPool& buffers,
-                     std::unique_ptr<TrEndPoint> endpoint)
+Responder::Responder(Owner& owner, const ListenerSettings& settings,
+                     const svclayer::BufferPool& buffers, std::unique_ptr<TrEndPoint> endpoint)
     : owner_(owner),
       settings_(settings),
       buffers_(buffers),

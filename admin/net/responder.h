@@ -2,9 +2,9 @@
 // with CONNECT, and delivers a cancel to another if it begins with EXPEDITED DATA.
 #pragma once
 
-#include "admin/net/buffer_pool.h"
 #include "admin/net/listener.h"
 #include "admin/net/session_io.h"
+#include "svclayer/runtime/buffer_pool.h"
 
 namespace net {
 
@@ -23,7 +23,7 @@ class Responder : public std::enable_shared_from_this<Responder> {
     ~Owner() = default;
   };
 
-  Responder(Owner& owner, const ListenerSettings& settings, const BufferPool& buffers,
+  Responder(Owner& owner, const ListenerSettings& settings, const svclayer::BufferPool& buffers,
             std::unique_ptr<TrEndPoint> endpoint);
 
   // On the connection's own thread.
@@ -46,7 +46,7 @@ class Responder : public std::enable_shared_from_this<Responder> {
 
   Owner& owner_;
   const ListenerSettings& settings_;
-  const BufferPool& buffers_;
+  const svclayer::BufferPool& buffers_;
   const Deadline connectDeadline_;
   SESSION session_;
   TrEndPoint& endpoint_;  // the session's first channel

@@ -209,7 +209,8 @@ uint32_t Negotiation::acceptChangeRequest(const Token& request) {
 }
 
 void Negotiation::changePassword(const Token& request) {
-  require(UAM_Passwd_Change(request.text(variant_.userEntry), request.text(variant_.passwordEntry),
+  userName_ = request.text(variant_.userEntry);
+  require(UAM_Passwd_Change(userName_.c_str(), request.text(variant_.passwordEntry),
                             request.text(kNewPasswordEntry), errors()) == kOk,
           VGSS_S_FAILURE);
 }

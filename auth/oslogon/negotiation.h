@@ -39,6 +39,7 @@ class Negotiation {
   void wrap(STRM_Stream& stream, std::string_view token) const;
   Token unwrap(STRM_Stream& stream) const;
 
+  const std::string& claimedUserName() const { return userName_; }
   // Once the logon is complete.
   const std::string& userName() const;
   UAM_User& user();

@@ -64,8 +64,10 @@ uint32_t inquireContext(IVGSS*, void* context, void*, void* buffer, uint32_t siz
                         uint32_t* minor) {
   return guarded(minor, [&] {
     Negotiation& negotiation = negotiationOf(context);
-    if (item == VGSS_USER_NAME) {
-      platform::copyTerminated(negotiation.userName(), static_cast<char*>(buffer), size);
+    if (item == VGSS_USER_NAME || item == VGSS_CLAIMED_USER_NAME) {
+      platform::copyTerminated(
+          item == VGSS_USER_NAME ? negotiation.userName() : negotiation.claimedUserName(),
+          static_cast<char*>(buffer), size);
       return;
     }
     uint32_t id;

@@ -28,6 +28,7 @@ struct Package {
     {"Negotiate", identifier("\x2b\x06\x01\x05\x05\x02")},             // 1.3.6.1.5.5.2
     {"NTLM", identifier("\x2b\x06\x01\x04\x01\x82\x37\x02\x02\x0a")},  // 1.3.6.1.4.1.311.2.2.10
 };
+constexpr size_t kNtlm = 2;
 
 // Calls a GSSAPI function, all of which take their minor status first.
 template <typename Function, typename... Arguments>
@@ -80,9 +81,17 @@ uint32_t Exchange::initiate(const Credentials& credentials, std::string_view tar
     importName("host", GSS_C_NT_HOSTBASED_SERVICE, target_);
   else if (isFirst)
     importName(target, GSS_C_NT_USER_NAME, target_);
-  return call(gss_init_sec_context, credentials.handle.value, &context_.value, target_.value,
-              credentials.mechanism, kRequirements, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS,
-              isFirst ? GSS_C_NO_BUFFER : &input, nullptr, &output.value, nullptr, nullptr);
+  gss_OID used = GSS_C_NO_OID;
+  OM_uint32 granted = 0;
+  const uint32_t status =
+      call(gss_init_sec_context, credentials.handle.value, &context_.value, target_.value,
+           credentials.mechanism, kRequirements, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS,
+           isFirst ? GSS_C_NO_BUFFER : &input, &used, &output.value, &granted, nullptr);
+  // Asking for it is not enough. NTLM has no way for the service to prove itself.
+  const bool isNtlm = used && gss_oid_equal(used, &packages[kNtlm].mechanism);
+  if (status == VGSS_S_COMPLETE && !isNtlm && !(granted & GSS_C_MUTUAL_FLAG))
+    throw Failure{VGSS_S_FAILURE, SEC_E_WRONG_PRINCIPAL};
+  return status;
 }
 
 uint32_t Exchange::accept(const Credentials& credentials, gss_buffer_desc input) {

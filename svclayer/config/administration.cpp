@@ -190,7 +190,25 @@ void run(Transaction& list, Record& record) {
   refuse(AdminResult::NotImplemented, record.subVerb);
 }
 
-void execute(BREMDM_Handle* model, std::span<Record> records, const BRADM_Caller* caller) {
+void append(const AttributeList& values, BREM_AttrList** result) {
+  for (const BREM_Attr* value : values)
+    if (!BREM_AttrList_AddAttribute(result, value)) throw std::bad_alloc();
+}
+
+int executeOne(BREMDM_Handle* model, AdminVerb subVerb, int32_t type, const BREM_AttrList* keys,
+               const BREM_AttrList* values, ERRLIB_ErrorStack* errors,
+               BREM_AttrList** result = nullptr, const char* function = __builtin_FUNCTION()) {
+  const auto body = [&] {
+    Record record{subVerb, type, AttributeList(keys), AttributeList(values)};
+    executeAdminList(model, {&record, 1}, nullptr);
+    if (result) append(record.attributes, result);
+  };
+  return reportingAdminErrors(errors, body, kBREMDM_ERR_UNEXPECTED, function);
+}
+
+}  // namespace
+
+void executeAdminList(BREMDM_Handle* model, std::span<Record> records, const BRADM_Caller* caller) {
   requireArguments(model);
   Transaction list{*model, caller};
   const auto blame = [&](int module, int message) {
@@ -210,24 +228,6 @@ void execute(BREMDM_Handle* model, std::span<Record> records, const BRADM_Caller
   *model = std::move(list.model);
 }
 
-void append(const AttributeList& values, BREM_AttrList** result) {
-  for (const BREM_Attr* value : values)
-    if (!BREM_AttrList_AddAttribute(result, value)) throw std::bad_alloc();
-}
-
-int executeOne(BREMDM_Handle* model, AdminVerb subVerb, int32_t type, const BREM_AttrList* keys,
-               const BREM_AttrList* values, ERRLIB_ErrorStack* errors,
-               BREM_AttrList** result = nullptr, const char* function = __builtin_FUNCTION()) {
-  const auto body = [&] {
-    Record record{subVerb, type, AttributeList(keys), AttributeList(values)};
-    execute(model, {&record, 1}, nullptr);
-    if (result) append(record.attributes, result);
-  };
-  return reportingAdminErrors(errors, body, kBREMDM_ERR_UNEXPECTED, function);
-}
-
-}  // namespace
-
 std::vector<uint32_t> wantedAttributes(const AttributeList& list) {
   std::vector<uint32_t> wanted;
   for (const BREM_Attr* attribute : list)
@@ -242,7 +242,7 @@ using namespace svclayer;
 
 int BRADM_Admin_Execute(BREMDM_Handle* model, std::span<BRADM_AdminRecord> records,
                         const BRADM_Caller* caller, ERRLIB_ErrorStack* errors) {
-  return reportingAdminErrors(errors, [&] { execute(model, records, caller); });
+  return reportingAdminErrors(errors, [&] { executeAdminList(model, records, caller); });
 }
 
 int BRADM_Admin_Entity_Add(BREMDM_Handle* model, const BREM_AttrList* values,

@@ -91,6 +91,9 @@ SVCLAYER_API int BRADM_Admin_CheckVersion(int32_t protocolVersion, const BREM_At
 
 namespace svclayer {
 
+// For libsvclayer.so itself: BRADM_Admin_Execute that throws AdminError.
+void executeAdminList(BREMDM_Handle* model, std::span<BRADM_AdminRecord> records,
+                      const BRADM_Caller* caller);
 // The identifiers that a list asks for. Some clients send them as values of attribute 1, others
 // send attributes that have them.
 std::vector<uint32_t> wantedAttributes(const AttributeList& list);

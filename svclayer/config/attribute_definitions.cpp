@@ -45,8 +45,8 @@ constexpr uint32_t kInterface = 1 << kBREM_ENTITY_RDXINTERFACE;
 constexpr uint32_t kUserMap = 1 << kBREM_ENTITY_UIDMAP;
 constexpr uint32_t kMechanism = 1 << kBREM_ENTITY_MECHANISM;
 constexpr char kGeneral[] = "General", kLogging[] = "Logging", kSecurity[] = "Security",
-               kProvider[] = "Provider", kEngine[] = "Engine", kJava[] = "Java",
-               kDriver[] = "Driver";
+               kProvider[] = "Provider", kEngine[] = "Engine", kJava[] = "Java";
+constexpr const char* kDriver = kDriverGroup;
 using enum AttributeDefinition::Kind;
 using Range = AttributeDefinition::Range;
 

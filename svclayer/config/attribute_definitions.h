@@ -19,6 +19,9 @@ constexpr const char* kPasswordMechanisms[] = {"OSLogon(Uid,Pwd)", "OSLogon(Uid,
 // Needs no module: the service sees itself which account is at the other end.
 constexpr char kIntegratedMechanism[] = "integrated_os";
 
+// The group of the attributes that are defaults for the ODBC driver.
+constexpr char kDriverGroup[] = "Driver";
+
 // A text that an attribute may hold, and the number that it stands for.
 struct Choice {
   const char* text;

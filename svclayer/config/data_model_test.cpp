@@ -71,6 +71,8 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
        "5: ServiceLogging must be an integer"},
       {service + "[DataSource_0]\n35=perhaps", kBREMDM_ERR_SYNTAX, "6: 35 must be 1 or 0"},
       {service + "[DataSource_0]\n39=Yes", kBREMDM_ERR_SYNTAX, "6: 39 must be one of No, Select, "},
+      {service + "[DataSource_0]\n77=DBMSLogin", kBREMDM_ERR_SYNTAX, "6: 77 must be one of "},
+      {service + "ServiceAuthMethods=", kBREMDM_ERR_SYNTAX, "5: ServiceAuthMethods must name"},
       {service + "[DataSource_0]\n20=s", kBREMDM_ERR_MISSING_KEY,
        "5: [DataSource_0] needs a DataSourceName"},
       {service + "[Service_1]\n20=s", kBREMDM_ERR_DUPLICATE_ENTITY,

@@ -185,6 +185,18 @@ void replaceValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys
   });
 }
 
+void setValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
+               const AttributeList& values) {
+  edit(model, type, keys, [&](Section& section) {
+    for (const BREM_Attr* value : values) {
+      if (section.entity().attributes.find(value->id))
+        section.replace(value, 0);
+      else
+        section.add(value, lineEndOf(model));
+    }
+  });
+}
+
 void createServiceFromTemplate(BREMDM_Handle& model, const AttributeList& keys,
                                const AttributeList& values) {
   AttributeList merged = withoutType(values);

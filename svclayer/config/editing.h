@@ -25,6 +25,10 @@ void deleteValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
 void replaceValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
                    const AttributeList& pairs);
 
+// Replaces the first value of each attribute, or adds it.
+void setValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
+               const AttributeList& values);
+
 // Makes a service and, unless it is the agent, its data source "Default". `values` has its name,
 // and overrides the template.
 void createServiceFromTemplate(BREMDM_Handle& model, const AttributeList& keys,

@@ -38,6 +38,8 @@ class TraceReader {
   // Whether the path still leads to this file.
   bool isCurrent() const;
 
+  void releasePages() const { file_->releasePages(); }
+
   bool isMultiService() const;
   BREVLOG_Origin origin() const;
   uint32_t fileSize() const { return file_->bytes().size(); }

@@ -56,6 +56,7 @@ enum SESMGR_Message : int {
   kSESMGR_ERR_NOT_CONNECTED = 22,
   kSESMGR_ERR_NO_REPLY = 23,
   kSESMGR_ERR_NOTHING_TO_CANCEL = 206,
+  kSESMGR_ERR_STOPPED = 251,
   // Follows the record that gives the reason.
   kSESMGR_ERR_CONNECT_FAILED = 301,
 };

@@ -292,6 +292,13 @@ uint32_t VGSS_InquireContext(VGSS_Context* context, void* buffer, uint32_t size,
                            context->credentials, buffer, size, item);
 }
 
+bool VGSS_GetClaimedUser(VGSS_Context* context, char* buffer, uint32_t size) {
+  uint32_t minor;
+  return context->handle && call(context->mechanism, &IVGSS::InquireContext, VGSS_S_UNAVAILABLE,
+                                 &minor, context->handle, context->credentials, buffer, size,
+                                 VGSS_CLAIMED_USER_NAME) == VGSS_S_COMPLETE;
+}
+
 uint32_t VGSS_ImpersonateUser(VGSS_Context* context, uint32_t* minor) {
   return callIfEstablished(context, &IVGSS::Impersonate, VGSS_S_UNAVAILABLE, minor,
                            context->credentials);

@@ -49,7 +49,8 @@ constexpr bool VGSS_Failed(uint32_t status) { return status > 0xFFFF; }
 
 enum VGSS_Usage : uint32_t { VGSS_INITIATE = 1, VGSS_ACCEPT };
 enum VGSS_Prompt : uint8_t { VGSS_PROMPT_NEVER, VGSS_PROMPT_IF_NEEDED, VGSS_PROMPT_ALWAYS };
-enum VGSS_Item : uint32_t { VGSS_USER_NAME = 1, VGSS_USER_ID };
+// The claimed name is the one that a client has given, whether or not it could prove it.
+enum VGSS_Item : uint32_t { VGSS_USER_NAME = 1, VGSS_USER_ID, VGSS_CLAIMED_USER_NAME };
 enum VGSS_LoadType : uint32_t { VGSS_LOAD_LIBRARY = 1, VGSS_BUILT_IN };
 // Stands for no principal.
 inline constexpr char VGSS_DEFAULT_PRINCIPAL[] = "VGSS_DEFAULT_PRINCIPAL";
@@ -153,6 +154,9 @@ SVCLAYER_API uint32_t VGSS_SetContextAttributes(VGSS_Context* context, BREM_Attr
 // `completed` is null or a block to give to MMFLAT_Free.
 SVCLAYER_API uint32_t VGSS_CompletePrincipal(VGSS_Context* context, const char* principal,
                                              char** completed, uint32_t* minor);
+
+// After a step of the server that failed. False when the mechanism doesn't tell.
+SVCLAYER_API bool VGSS_GetClaimedUser(VGSS_Context* context, char* buffer, uint32_t size);
 
 // For established contexts only. The attributes stay the mechanism's and may be null.
 SVCLAYER_API uint32_t VGSS_InquireContext(VGSS_Context* context, void* buffer, uint32_t size,

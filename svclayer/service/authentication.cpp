@@ -1,10 +1,16 @@
 // The service's half of an exchange of tokens.
 #include "svclayer/service/authentication.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/accounts.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
+#include "svclayer/service/connection.h"
 #include "svclayer/service/wire.h"
 
 namespace svclayer {
@@ -13,6 +19,7 @@ namespace {
 constexpr char kAnonymousUser[] = "anonymous";
 constexpr size_t kMaxUserName = 256;
 constexpr size_t kMaxStatusText = 1024;
+constexpr int kMostFailures = 5;
 
 struct Mechanism {
   std::string name, provider, providerMechanism, locator, initRoutine;
@@ -54,6 +61,27 @@ std::vector<Mechanism> mechanismsOf(const Settings& service) {
   return mechanisms.empty() ? standardMechanisms() : mechanisms;
 }
 
+void completePrincipal(AccessRules& rules, Mechanisms& mechanisms, BREMTRACE& trace) {
+  if (!rules.allowsMechanism(kKerberosMechanism)) return;
+  Owned<VGSS_Context> context;
+  Owned<char> completed;
+  uint32_t minor = 0;
+  uint32_t status = VGSS_Create(mechanisms.table(), kKerberosMechanism, into(context), &minor);
+  if (!VGSS_Failed(status))
+    status = VGSS_CompletePrincipal(context.get(), rules.kerberosPrincipal.c_str(), into(completed),
+                                    &minor);
+  if (completed) rules.kerberosPrincipal = completed.get();
+  if (VGSS_Failed(status))
+    SERVICE_TRACE(trace, kTraceError,
+                  "The Kerberos principal could not be completed (status 0x%X, minor status %u)",
+                  status, minor);
+}
+
+bool needsNoModule(std::string_view mechanism) {
+  return platform::equalsIgnoreCase(mechanism, kAnonymousMechanism) ||
+         platform::equalsIgnoreCase(mechanism, kIntegratedMechanism);
+}
+
 }  // namespace
 
 Mechanisms::Mechanisms(const Settings& service) {
@@ -72,93 +100,212 @@ Mechanisms::Mechanisms(const Settings& service) {
 
 void BREMSRVC_HandleAuthMethods(ServiceSettings& settings, Mechanisms& mechanisms,
                                 BREMTRACE& trace) {
-  settings.authMethods = settings.service.list(kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS);
-  std::erase(settings.authMethods, "");
-  if (settings.authMethods.empty()) settings.authMethods = {kAnonymousMechanism};
-  settings.kerberosPrincipal = settings.service.text(kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL);
-  if (!settings.allowsMechanism(kKerberosMechanism)) return;
-
-  Owned<VGSS_Context> context;
-  Owned<char> completed;
-  uint32_t minor = 0;
-  uint32_t status = VGSS_Create(mechanisms.table(), kKerberosMechanism, into(context), &minor);
-  if (!VGSS_Failed(status))
-    status = VGSS_CompletePrincipal(context.get(), settings.kerberosPrincipal.c_str(),
-                                    into(completed), &minor);
-  if (completed) settings.kerberosPrincipal = completed.get();
-  if (VGSS_Failed(status))
-    SERVICE_TRACE(trace, kTraceError,
-                  "The Kerberos principal could not be completed (status 0x%X, minor status %u)",
-                  status, minor);
+  const Settings& service = settings.service;
+  settings.clients = {service.list(kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS),
+                      service.text(kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL),
+                      service.list(kBREM_ATTRIB_BREMSERVICE_USERACL),
+                      service.list(kBREM_ATTRIB_BREMSERVICE_USERGROUPACL)};
+  if (const BRADM_Entity* entity = findAgent(service.model())) {
+    const Settings agent = service.of(*entity);
+    settings.administrators = {agent.list(kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS),
+                               agent.text(kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL),
+                               agent.list(kBREM_ATTRIB_BREMSERVICE_ADMINISTRATORACL),
+                               agent.list(kBREM_ATTRIB_BREMSERVICE_ADMINISTRATORGROUPACL)};
+  }
+  for (const auto& [rules, otherwise] : {std::pair{&settings.clients, +kAnonymousMechanism},
+                                         {&settings.administrators, kIntegratedMechanism}}) {
+    std::erase(rules->mechanisms, "");
+    if (rules->mechanisms.empty()) rules->mechanisms = {otherwise};
+    completePrincipal(*rules, mechanisms, trace);
+  }
 }
 
-Authentication::Authentication(BREMSRVC& service) : service_(service) { restart(); }
+const AccessRules& Authentication::rulesIn(const ServiceSettings& settings) const {
+  return connection_.isAdministrationTool() ? settings.administrators : settings.clients;
+}
+
+// `id` is the user's number, if the name alone may not give it.
+bool Authentication::admits(const AccessRules& rules, const std::string& user,
+                            std::optional<uid_t> id) const {
+  if (!connection_.peer && rules.users.empty() && rules.groups.empty()) return true;
+  if (std::ranges::count(rules.users, user) > 0) return true;
+  const auto account = platform::findAccount(user);
+  if (account && !id) id = account->user;
+  if (connection_.peer && (id == 0u || id == geteuid())) return true;
+  return account && std::ranges::any_of(rules.groups, [&](const std::string& group) {
+           return platform::isMemberOfGroup(*account, group);
+         });
+}
+
+std::optional<uid_t> Authentication::ownAccount() const {
+  return connection_.peer ? connection_.peer->account : geteuid();
+}
+
+bool Authentication::admitsOwnAccount(const AccessRules& rules) const {
+  // Spares an application the look into the user database.
+  if (!connection_.peer && rules.users.empty() && rules.groups.empty()) return true;
+  const auto id = ownAccount();
+  return id && admits(rules, platform::accountName(*id), id);
+}
+
+void Authentication::start() {
+  restart();
+  if (isComplete()) announce();
+}
 
 void Authentication::restart() {
   context_.reset();
-  isComplete_ = service_.settings()->allowsMechanism(kAnonymousMechanism);
-  user_ = isComplete_ ? kAnonymousUser : "";
+  mechanism_.clear();
+  user_.clear();
+  const auto settings = connection_.service->settings();
+  const AccessRules& rules = rulesIn(*settings);
+  if (rules.allowsMechanism(kIntegratedMechanism) && admitsOwnAccount(rules)) {
+    mechanism_ = kIntegratedMechanism;
+    user_ = platform::accountName(*ownAccount());
+  } else if (!connection_.peer && rules.allowsMechanism(kAnonymousMechanism) &&
+             admitsOwnAccount(rules)) {
+    // The lists judge an anonymous client by the account that its process runs as.
+    mechanism_ = kAnonymousMechanism;
+    user_ = kAnonymousUser;
+  }
 }
 
-void Authentication::check(uint32_t status, const BREMDIAG& diagnostics) {
+void Authentication::announce() const {
+  connection_.events.raise(kBREV_SESSION_AUTHENTICATED, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_SERVICEUSER, user_);
+  });
+}
+
+void Authentication::checkAttempts() const {
+  if (failures_ >= kMostFailures)
+    BREMERROR_Raise(message::kNotNow, "too many attempts to log on have failed on this connection");
+}
+
+void Authentication::confirm() const {
+  checkAttempts();
+  const auto settings = connection_.service->settings();
+  const AccessRules& rules = rulesIn(*settings);
+  if (!rules.allowsMechanism(mechanism_))
+    BREMERROR_Raise(message::kMechanismNotAllowed, mechanism_);
+  if (!(needsNoModule(mechanism_) ? admitsOwnAccount(rules) : admits(rules, user_, std::nullopt)))
+    BREMERROR_Raise(message::kNotAdmitted, user_);
+}
+
+void Authentication::describe(uint32_t id, AttributeList& answer) const {
+  const auto settings = connection_.service->settings();
+  const AccessRules& rules = rulesIn(*settings);
+  const bool isAboutTools = id == kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS ||
+                            id == kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL;
+  if (isAboutTools != connection_.isAdministrationTool()) {
+    // Not how this client gets in, but inside an application it is no secret either.
+    if (!connection_.peer)
+      for (const std::string& text : settings->service.list(id)) answer.add(id, text);
+  } else if (id == kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL ||
+             id == kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL) {
+    if (!rules.kerberosPrincipal.empty()) answer.add(id, rules.kerberosPrincipal);
+  } else if (mechanism_ == kIntegratedMechanism) {
+    answer.add(id, mechanism_);
+  } else {
+    for (const std::string& mechanism : rules.mechanisms)
+      if (!needsNoModule(mechanism) || platform::equalsIgnoreCase(mechanism, mechanism_))
+        answer.add(id, mechanism);
+    if (answer.find(id)) return;
+    const auto account = ownAccount();
+    BREMERROR_Raise(message::kNoMechanism,
+                    connection_.peer && !rules.allowsMechanism(kIntegratedMechanism)
+                        ? "it allows only anonymous clients, and those only inside an application"
+                    : account ? "it does not admit the account " + platform::accountName(*account)
+                              : "it admits only accounts of its own machine");
+  }
+}
+
+void Authentication::check(uint32_t status) {
   if (!VGSS_Failed(status)) return;
   char16_t reason[kMaxStatusText] = u"";
-  VGSS_DisplayStatus(context_.get(), messageCatalogue(), diagnostics.locale.c_str(), status, minor_,
-                     reason, sizeof reason);
+  VGSS_DisplayStatus(context_.get(), messageCatalogue(), connection_.diagnostics.locale.c_str(),
+                     status, minor_, reason, sizeof reason);
   BREMERROR_Raise(message::kAuthenticationFailed, platform::toUtf8(reason));
 }
 
-void Authentication::begin(const std::string& mechanism, const BREMDIAG& diagnostics) {
+void Authentication::begin(const std::string& mechanism) {
   restart();
-  if (!service_.settings()->allowsMechanism(mechanism))
+  const auto settings = connection_.service->settings();
+  // Those that need no module have had their turn at the start.
+  if (!rulesIn(*settings).allowsMechanism(mechanism) ||
+      (needsNoModule(mechanism) && mechanism_ != kAnonymousMechanism))
     BREMERROR_Raise(message::kMechanismNotAllowed, mechanism);
-  const uint32_t status =
-      VGSS_Create(service_.mechanisms().table(), mechanism.c_str(), into(context_), &minor_);
-  check(status, diagnostics);
+  attemptedMechanism_ = mechanism;
+  const uint32_t status = VGSS_Create(connection_.service->mechanisms().table(), mechanism.c_str(),
+                                      into(context_), &minor_);
+  check(status);
 }
 
-void Authentication::complete(BREMDIAG& diagnostics) {
+void Authentication::complete() {
   char name[kMaxUserName + 1] = "";
-  check(VGSS_InquireContext(context_.get(), name, kMaxUserName, VGSS_USER_NAME, &minor_),
-        diagnostics);
+  check(VGSS_InquireContext(context_.get(), name, kMaxUserName, VGSS_USER_NAME, &minor_));
+  attemptedUser_ = name;
+  if (!needsNoModule(attemptedMechanism_) &&
+      !admits(rulesIn(*connection_.service->settings()), name, std::nullopt))
+    BREMERROR_Raise(message::kNotAdmitted, name);
   BREM_AttrList* attributes = nullptr;
   VGSS_GetContextAttributes(context_.get(), &attributes, &minor_);
   if (BREM_AttrList_Find(attributes, kBRSEC_ATTRIB_NEWPWD))
-    diagnostics.warn(message::kPasswordChanged, name);
-  SERVICE_TRACE(service_.trace(), kTraceInfo, "User %s is authenticated", name);
+    connection_.diagnostics.warn(message::kPasswordChanged, name);
+  SERVICE_TRACE(connection_.trace, kTraceInfo, "User %s is authenticated", name);
   context_.reset();
   user_ = name;
-  isComplete_ = true;
+  mechanism_ = attemptedMechanism_;
+  announce();
 }
 
-void Authentication::step(Reader& request, Writer& reply, BREMDIAG& diagnostics) try {
-  const std::string mechanism = platform::toUtf8(request.text());
-  request.number();  // the client's own status
-  if (!context_) begin(mechanism, diagnostics);
+void Authentication::noteFailure(const std::string& user, const std::string& reason, bool counts) {
+  failures_ += counts;
+  SERVICE_TRACE(connection_.trace, kTraceError,
+                "Connection %u from %s: the user \"%s\" failed to log on: %s", connection_.number,
+                connection_.address().c_str(), user.c_str(), reason.c_str());
+}
 
-  Owned<void> input;
-  uint32_t inputLength = 0, outputLength = 0;
-  const uint32_t unwrapped =
-      VGSS_UnwrapFromStream(context_.get(), &request.stream, into(input), &inputLength, &minor_);
-  request.check();
-  check(unwrapped, diagnostics);
+void Authentication::step(Reader& request, Writer& reply) {
+  // They were made in the name of the present user.
+  if (connection_.hasLogons()) BREMERROR_Raise(message::kNotNow, "the connection has logons");
+  checkAttempts();
+  try {
+    const std::string mechanism = platform::toUtf8(request.text());
+    request.number();  // the client's own status
+    attemptedUser_.clear();
+    if (!context_) begin(mechanism);
 
-  void* output = nullptr;
-  const uint32_t status =
-      VGSS_AcceptContext(context_.get(), service_.settings()->kerberosPrincipal.c_str(),
-                         inputLength, input.get(), &outputLength, &output, &minor_);
-  if (input) explicit_bzero(input.get(), inputLength);
-  reply.number(status);
-  const uint32_t wrapped = VGSS_Failed(status) ? status
-                                               : VGSS_WrapToStream(context_.get(), &reply.stream,
-                                                                   output, outputLength, &minor_);
-  uint32_t unused;
-  VGSS_FreeContextData(context_.get(), &unused);
-  check(wrapped, diagnostics);
-  if (status == VGSS_S_COMPLETE) complete(diagnostics);
-} catch (...) {
-  restart();
-  throw;
+    Owned<void> input;
+    uint32_t inputLength = 0, outputLength = 0;
+    const uint32_t unwrapped =
+        VGSS_UnwrapFromStream(context_.get(), &request.stream, into(input), &inputLength, &minor_);
+    request.check();
+    check(unwrapped);
+
+    void* output = nullptr;
+    const std::string principal = rulesIn(*connection_.service->settings()).kerberosPrincipal;
+    const uint32_t status = VGSS_AcceptContext(context_.get(), principal.c_str(), inputLength,
+                                               input.get(), &outputLength, &output, &minor_);
+    if (input) explicit_bzero(input.get(), inputLength);
+    reply.number(status);
+    const uint32_t wrapped = VGSS_Failed(status) ? status
+                                                 : VGSS_WrapToStream(context_.get(), &reply.stream,
+                                                                     output, outputLength, &minor_);
+    uint32_t unused;
+    VGSS_FreeContextData(context_.get(), &unused);
+    if (char name[kMaxUserName + 1] = "";
+        VGSS_Failed(status) && VGSS_GetClaimedUser(context_.get(), name, kMaxUserName))
+      attemptedUser_ = name;
+    check(wrapped);
+    if (status == VGSS_S_COMPLETE) complete();
+  } catch (const ServiceError& error) {
+    noteFailure(attemptedUser_, platform::toUtf8(messageText(error.message, error.argument)), true);
+    restart();
+    throw;
+  } catch (...) {
+    restart();
+    throw;
+  }
 }
 
 }  // namespace svclayer

@@ -1,5 +1,8 @@
 // Who is at the other end of a connection. The service has a table of mechanisms, each a plug-in;
 // a connection runs the accepting half of one of them until it knows the user.
+//
+// Over the network nobody is anonymous, and with empty lists of users and groups only root and the
+// process's own account are admitted. Inside an application empty lists admit everyone.
 #pragma once
 
 #include "svclayer/runtime/context_tree.h"
@@ -8,7 +11,7 @@
 
 namespace svclayer {
 
-class BREMDIAG;
+class BREMCONN;
 class Reader;
 class Writer;
 
@@ -27,32 +30,52 @@ class Mechanisms {
   Owned<VGSS_MechTable> table_;
 };
 
-// Fills in the mechanisms that the service allows, "Anonymous" when the file names none, and
-// completes the Kerberos principal if that is one of them.
+// Fills in who may get in: clients by "Anonymous" and administrators by "integrated_os" where the
+// file names no mechanism. Completes a Kerberos principal if that mechanism is allowed.
 void BREMSRVC_HandleAuthMethods(ServiceSettings& settings, Mechanisms& mechanisms,
                                 BREMTRACE& trace);
 
 class Authentication {
  public:
-  // Complete from the start when the service admits anonymous clients.
-  explicit Authentication(BREMSRVC& service);
+  explicit Authentication(BREMCONN& connection) : connection_(connection) {}
 
-  bool isComplete() const { return isComplete_; }
+  // To be called after the handshake. Completes at once for a client that needs to prove nothing:
+  // one whose account is admitted, or in the process an anonymous one.
+  void start();
+
+  bool isComplete() const { return !mechanism_.empty(); }
   const std::string& user() const { return user_; }
+  // Throws when the service's present settings would not let the client in as it came.
+  void confirm() const;
 
+  // Adds the mechanisms or the principal that attribute `id` offers this client. Throws when there
+  // is no mechanism to offer.
+  void describe(uint32_t id, AttributeList& answer) const;
   // Serves one Authenticate. A failure is thrown, and the connection is then as at its start.
-  void step(Reader& request, Writer& reply, BREMDIAG& diagnostics);
+  void step(Reader& request, Writer& reply);
+  // Traces a failed attempt to log on. After five wrong credentials no more are taken.
+  void noteFailure(const std::string& user, const std::string& reason, bool counts);
 
  private:
-  void restart();
-  void begin(const std::string& mechanism, const BREMDIAG& diagnostics);
-  void complete(BREMDIAG& diagnostics);
-  void check(uint32_t status, const BREMDIAG& diagnostics);
+  const AccessRules& rulesIn(const ServiceSettings& settings) const;
+  bool admits(const AccessRules& rules, const std::string& user, std::optional<uid_t> id) const;
+  bool admitsOwnAccount(const AccessRules& rules) const;
+  std::optional<uid_t> ownAccount() const;
+  void checkAttempts() const;
 
-  BREMSRVC& service_;
-  bool isComplete_ = false;
+  void restart();
+  void begin(const std::string& mechanism);
+  void complete();
+  void check(uint32_t status);
+  void announce() const;
+
+  BREMCONN& connection_;
+  // By which it was completed; else empty.
+  std::string mechanism_;
   std::string user_;
+  int failures_ = 0;
   // Of the exchange that is under way.
+  std::string attemptedMechanism_, attemptedUser_;
   Owned<VGSS_Context> context_;
   uint32_t minor_ = 0;
 };

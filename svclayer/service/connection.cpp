@@ -1,6 +1,8 @@
 // The handshake, and the numbered objects of a connection.
 #include "svclayer/service/connection.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "svclayer/service/bridge/database_logon.h"
@@ -88,15 +90,27 @@ std::unique_ptr<Object>& placeOf(Places<Object>& places, uint32_t number,
 
 }  // namespace
 
-BREMCONN::BREMCONN(std::shared_ptr<BREMSRVC> owner)
+BREMCONN::BREMCONN(std::shared_ptr<BREMSRVC> owner, std::optional<RemotePeer> remotePeer,
+                   Monitor* monitorOfProcess)
     : service(std::move(owner)),
-      trace(service->trace()),
-      number(service->nextConnectionNumber()),
-      authentication(*service) {}
+      peer(std::move(remotePeer)),
+      monitor(monitorOfProcess),
+      events(*service),
+      trace(service->trace(),
+            [this](const std::string& line) {
+              events.raise(kBREV_DEBUG_TRACING, [&](AttributeList& attributes) {
+                attributes.add(kBREM_EVATTRIB_TEXT, eventText(line));
+              });
+            }),
+      number(events.number()),
+      authentication(*this) {}
 
 BREMCONN::~BREMCONN() {
+  // If it was stopped, its closing events may have been raised for it.
+  events.follow(trace);
   statements_.clear();
   logons_.clear();
+  if (hasStarted_) events.raise(kBREV_SESSION_STOPPED);
   SERVICE_TRACE(trace, kTraceInfo, "Connection %u ends", number);
 }
 
@@ -113,9 +127,28 @@ void BREMCONN::handshake(STRM_Stream& request, STRM_Stream& reply) {
   diagnostics.locale = offer.locale;
   writeAgreement(out, level, offer.features & kAllFeatures);
   SERVICE_TRACE(trace, kTraceInfo, "Connection %u begins at protocol level %d", number, level);
+
+  hasStarted_ = true;
+  events.follow(trace);
+  events.raise(kBREV_SESSION_STARTED, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_CLIENTINFO, address())
+        .add(kBREM_EVATTRIB_CLIENTAPI, clientType == kAdministrationClientType ? "ADMIN" : "ODBC")
+        .add(kBREM_EVATTRIB_PROCESSID, getpid());
+  });
+  events.raise(kBREV_SESSION_PARAMETERS, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_CLIENTINFO, address())
+        .add(kBREM_ATTRIB_BREMSERVICE_LOGGING, trace.mask());
+  });
+  authentication.start();
+  events.flush();
 }
 
 void BREMCONN::serve(STRM_Stream& request, STRM_Stream& reply) {
+  if (!events.follow(trace)) throw SessionStopped();
+  const auto raiseOfPacket = [&](BREV_EventId id, size_t bytes) {
+    events.raise(id, [&](AttributeList& list) { list.add(kBREM_EVATTRIB_NUMBEROFBYTES, bytes); });
+  };
+  raiseOfPacket(kBREV_PACKET_READ, request.remaining());
   if (hasLoggedOn && !transliterator_) {
     const TranslitCodePages codePages{kNarrowCodePage, kWideCodePage};
     transliterator_.reset(AllocTransliterationHandleIcu(&codePages, nullptr));
@@ -131,6 +164,8 @@ void BREMCONN::serve(STRM_Stream& request, STRM_Stream& reply) {
   const auto endServing = [](BREMCONN* connection) { connection->isServing_ = false; };
   const std::unique_ptr<BREMCONN, decltype(endServing)> serving(this);
   BREMSRVC_RecvCVPVerb(served);
+  raiseOfPacket(kBREV_PACKET_WRITTEN, reply.position);
+  events.flush();
 }
 
 bool BREMCONN::interrupt() {
@@ -149,6 +184,10 @@ uint16_t BREMCONN::addLogon(std::unique_ptr<BREMLOGON> logon) {
   return logonNumber;
 }
 
+bool BREMCONN::hasLogons() const {
+  return std::ranges::any_of(logons_, [](const auto& logon) { return logon != nullptr; });
+}
+
 BREMLOGON& BREMCONN::logon(uint32_t logonNumber) {
   return *placeOf(logons_, logonNumber, message::kUnknownLogon);
 }
@@ -163,7 +202,7 @@ std::unique_ptr<BREMLOGON> BREMCONN::takeLogon(uint32_t logonNumber) {
 
 uint16_t BREMCONN::openStatement(BREMLOGON& logon) {
   const uint16_t cursor = freeNumber(statements_, "cursors");
-  statements_[cursor - 1] = std::make_unique<BREMSTMT>(logon);
+  statements_[cursor - 1] = std::make_unique<BREMSTMT>(logon, cursor);
   return cursor;
 }
 

@@ -9,20 +9,42 @@
 #include <vector>
 
 #include "svclayer/service/authentication.h"
+#include "svclayer/service/hosted_service.h"
 #include "svclayer/service/service.h"
+#include "svclayer/service/session_events.h"
 #include "svclayer/service/statement.h"
 
 namespace svclayer {
 
+class Monitor;
+class TraceReader;
+
+// Thrown in place of a reply once an administrator has stopped the session.
+struct SessionStopped : std::exception {};
+
+// What the connection of an administration tool keeps between its requests.
+struct Administration {
+  // The model with the changes that it hasn't saved.
+  std::optional<BREMDM_Handle> changedModel;
+  // The trace that it reads: whether it was named by its path, that name, and the cursor.
+  std::shared_ptr<TraceReader> trace;
+  std::pair<bool, std::string> traceName;
+  uint64_t tracePosition = 0;
+  bool hasAskedToStop = false;
+};
+
 class BREMCONN {
  public:
-  explicit BREMCONN(std::shared_ptr<BREMSRVC> service);
+  // Inside an application there is neither a peer nor a monitor.
+  explicit BREMCONN(std::shared_ptr<BREMSRVC> service, std::optional<RemotePeer> peer = {},
+                    Monitor* monitor = nullptr);
   // Frees the statements, then ends the logons as those of a lost client.
   ~BREMCONN();
 
   // Answers the packet that opens a session. Throws ServiceError to refuse it.
   void handshake(STRM_Stream& request, STRM_Stream& reply);
-  // Answers any other packet, however faulty. Throws only when not even that can be said.
+  // Answers any other packet, however faulty. Throws SessionStopped, and else only when not even
+  // that can be said.
   void serve(STRM_Stream& request, STRM_Stream& reply);
   // Cancels the engine call of the request that is being served. False when there is no request.
   bool interrupt();
@@ -42,10 +64,22 @@ class BREMCONN {
   BREMSTMT& statement(uint32_t number);
   // Does nothing when there is no such statement.
   void closeStatement(uint32_t number);
+  bool hasLogons() const;
+
+  // A tool comes over the network, and is an administrator once it has authenticated.
+  bool isAdministrationTool() const {
+    return peer && clientType == protocol::kAdministrationClientType;
+  }
+  bool isAdministrator() const { return isAdministrationTool() && authentication.isComplete(); }
+  std::string address() const { return peer ? peer->address : "localhost"; }
 
   const std::shared_ptr<BREMSRVC> service;
-  BREMTRACE& trace;
+  const std::optional<RemotePeer> peer;
+  Monitor* const monitor;
+  SessionEvents events;
+  BREMTRACE trace;
   const uint32_t number;
+  Administration administration;
   BREMDIAG diagnostics;
   Authentication authentication;
 
@@ -58,6 +92,7 @@ class BREMCONN {
   bool hasLoggedOn = false;
 
  private:
+  bool hasStarted_ = false;
   std::atomic<bool> isServing_ = false;
   std::atomic<bool> wasInterrupted_ = false;
   // For the texts of attribute lists, once the wire is in UTF-16.

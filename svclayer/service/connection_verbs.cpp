@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "platform/text.h"
-#include "svclayer/config/attribute_wire.h"
 #include "svclayer/runtime/strings.h"
 #include "svclayer/service/bridge/database_statement.h"
 #include "svclayer/service/request.h"
@@ -12,81 +11,10 @@ namespace {
 
 using namespace protocol;
 
-// What a client must know to choose a mechanism.
-constexpr uint32_t kPublicAttributes[] = {
-    kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS,
-    kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL, kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL};
-
-struct AdminRequest {
-  AdminVerb verb;
-  int32_t entityType;
-  AttributeList keys, values;
-};
-
-struct AdminReply {
-  AdminResult result = AdminResult::Success;
-  EntityListPointer entities = makeEntityList();
-  AttributeList attributes = {};
-};
-
-// Some clients send the identifiers that they want as values, others send attributes that have
-// them.
-std::vector<uint32_t> wantedAttributes(const AdminRequest& request) {
-  std::vector<uint32_t> wanted;
-  for (const AttributeList* list : {&request.keys, &request.values})
-    for (const BREM_Attr* attribute : *list)
-      wanted.push_back(attribute->id == kBREM_ATTRIB_ATTRIBUTEID ? BREM_Attr_GetInteger(attribute)
-                                                                 : attribute->id);
-  return wanted;
-}
-
-void addValuesOf(uint32_t id, const ServiceSettings& settings, const Settings* dataSource,
-                 AttributeList& answer) {
-  if (id == kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS) {
-    for (const std::string& mechanism : settings.authMethods) answer.add(id, mechanism);
-  } else if (id == kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL) {
-    if (!settings.kerberosPrincipal.empty()) answer.add(id, settings.kerberosPrincipal);
-  } else {
-    const Settings& owner =
-        dataSource && dataSource->attributes().find(id) ? *dataSource : settings.service;
-    for (const BREM_Attr* attribute : owner.attributes())
-      if (attribute->id == id) answer.add(attribute);
-  }
-}
-
-AdminReply answer(const CVPREQUEST& request, const AdminRequest& asked) {
-  const BREMCONN& connection = request.connection;
-  const auto settings = connection.service->settings();
-  AdminReply reply;
-  switch (asked.verb) {
-    case AdminVerb::GetVersion:
-      reply.attributes.add(kBREM_ATTRIB_DATAMODELVERSION, kBREMDM_VERSION);
-      break;
-    case AdminVerb::CheckVersion:
-      if (asked.values.integer(kBREM_ATTRIB_DATAMODELVERSION) != kBREMDM_VERSION)
-        reply.result = AdminResult::WrongVersion;
-      break;
-    case AdminVerb::ListKeysOfThisService: {
-      request.requireAuthentication();
-      AttributeList ofThisService;
-      ofThisService.add(kBREM_ATTRIB_BREMSERVICE_NAME, connection.service->name());
-      if (BRADM_Admin_FindEntities(&settings->service.model(), asked.entityType,
-                                   ofThisService.get(), reply.entities.get(), false, nullptr) != 0)
-        throw std::bad_alloc();
-      break;
-    }
-    case AdminVerb::FindAttributesOfThisConnection:
-      for (uint32_t id : wantedAttributes(asked)) {
-        if (std::ranges::count(kPublicAttributes, id) == 0) request.requireAuthentication();
-        if (!reply.attributes.find(id))
-          addValuesOf(id, *settings, settings->findDataSource(connection.dataSourceName),
-                      reply.attributes);
-      }
-      break;
-    default: request.requireAuthentication(); reply.result = AdminResult::NotImplemented;
-  }
-  return reply;
-}
+// A small request for a text can cause a long reply, also before the client has authenticated.
+constexpr size_t kMostItems = 1024;
+constexpr size_t kMostItemsOfConnection = 16;
+constexpr size_t kLongestItemOfConnection = 1024;
 
 struct Item {
   int32_t id;
@@ -94,9 +22,11 @@ struct Item {
   Value value = {};
 };
 
-std::vector<Item> readItems(Reader& in, Direction direction) {
+std::vector<Item> readItems(Reader& in, Direction direction, size_t most) {
   std::vector<Item> items;
-  for (size_t left = in.checkedCount(in.number()); left > 0; --left) {
+  const size_t count = in.checkedCount(in.number());
+  if (count > most) BREMERROR_Raise(message::kInvalidRequest, "Provide has too many items");
+  for (size_t left = count; left > 0; --left) {
     Item& item = items.emplace_back(Item{in.fullNumber(), in.code<ValueType>()});
     if (item.type != ValueType::Int32 && item.type != ValueType::Text &&
         !(item.type == ValueType::Binary && direction == Direction::Set))
@@ -136,23 +66,8 @@ const char* currentVerbName(const CVPREQUEST& request) {
 
 }  // namespace
 
-void admin(CVPREQUEST& request) {
-  Reader& in = request.in;
-  Writer& out = request.out;
-  const size_t count = in.checkedCount(in.unsignedNumber());
-  out.unsignedNumber(0);  // the reply word
-  out.unsignedNumber(count);
-  for (size_t done = 0; done < count; ++done) {
-    const AdminReply reply = answer(request, {in.code<AdminVerb>(), int32_t(in.unsignedNumber()),
-                                              in.attributes(), in.attributes()});
-    out.number(reply.result);
-    BRADM_Stream_PutEntityList(&out.stream, reply.entities.get());
-    BRADM_Stream_PutAttrList(&out.stream, reply.attributes.get());
-  }
-}
-
 void authenticate(CVPREQUEST& request) {
-  request.connection.authentication.step(request.in, request.out, request.diagnostics);
+  request.connection.authentication.step(request.in, request.out);
 }
 
 void provide(CVPREQUEST& request) {
@@ -163,7 +78,9 @@ void provide(CVPREQUEST& request) {
   if (context < protocol::ContextType::Connection || context > protocol::ContextType::Cursor ||
       direction < Direction::Set || direction > Direction::SetAndGet)
     BREMERROR_Raise(message::kInvalidRequest, "the context or direction of Provide");
-  const std::vector<Item> items = readItems(request.in, direction);
+  const std::vector<Item> items =
+      readItems(request.in, direction,
+                context == protocol::ContextType::Connection ? kMostItemsOfConnection : kMostItems);
   if (context != protocol::ContextType::Connection) request.requireAuthentication();
   BREMLOGON* logon = context == protocol::ContextType::Logon ? &connection.logon(number) : nullptr;
   BREMSTMT* statement = context == protocol::ContextType::Cursor
@@ -176,6 +93,9 @@ void provide(CVPREQUEST& request) {
                            ? connectionItem(connection, item.id)
                            : nullptr;
     if (direction != Direction::Get) {
+      if (own && item.value.wideText().size() > kLongestItemOfConnection)
+        BREMERROR_Raise(message::kInvalidRequest,
+                        "item " + std::to_string(item.id) + " is too long");
       if (own) *own = platform::toUtf8(item.value.wideText());
       if (logon) logon->setItem(item.id, item.value);
       if (statement) BREMDB_SetStmtInfo(*statement, item.id, item.value.integer);
@@ -197,9 +117,13 @@ void logon(CVPREQUEST& request) {
   // An older client could not be told that the code page changes.
   if (connection.level < kLogonCodePageLevel)
     BREMERROR_Raise(message::kLevelTooLow, std::to_string(connection.level));
+  if (connection.isAdministrationTool())
+    BREMERROR_Raise(message::kNotNow, "an administration tool cannot log on");
+  connection.service->refresh();
+  connection.authentication.confirm();
   const auto settings = connection.service->settings();
   const Settings* dataSource = settings->findDataSource(connection.dataSourceName);
-  if (!dataSource)
+  if (!dataSource || !connection.service->hasDatabase())
     BREMERROR_Raise(
         message::kUnknownDataSource,
         '"' + connection.dataSourceName + "\" of the service " + connection.service->name());
@@ -213,8 +137,16 @@ void logon(CVPREQUEST& request) {
 void logoff(CVPREQUEST& request) {
   BREMDB_Logoff(*request.connection.takeLogon(request.in.unsignedNumber()));
 }
-void commit(CVPREQUEST& request) { BREMDB_Commit(request.readLogon()); }
-void rollback(CVPREQUEST& request) { BREMDB_Rollback(request.readLogon()); }
+
+void commit(CVPREQUEST& request) {
+  BREMDB_Commit(request.readLogon());
+  request.connection.events.raise(kBREV_TRANSACTION_COMMIT);
+}
+
+void rollback(CVPREQUEST& request) {
+  BREMDB_Rollback(request.readLogon());
+  request.connection.events.raise(kBREV_TRANSACTION_ROLLBACK);
+}
 
 void defineDescribe(CVPREQUEST& request) {
   BREMLOGON& logon = request.readLogon();
@@ -234,7 +166,12 @@ void nImmediate(CVPREQUEST& request) {
 
   // The number of the statement that failed, a row count for each, and the kind of result.
   std::vector<int32_t> rowCounts;
-  const auto reply = [&](int32_t failing) {
+  const auto finish = [&](int32_t failing) {
+    for (size_t done = 0; done < rowCounts.size(); ++done)
+      request.connection.events.raise(kBREV_STATEMENT_EXECUTED, [&](AttributeList& attributes) {
+        attributes.add(kBREM_EVATTRIB_STATEMENT, eventText(platform::toUtf8(statements[done])))
+            .add(kBREM_EVATTRIB_ROWSAFFECTED, std::max(rowCounts[done], 0));
+      });
     std::vector<int32_t> numbers = rowCounts;
     numbers.resize(statements.size(), -1);
     numbers.insert(numbers.begin(), failing);
@@ -244,10 +181,10 @@ void nImmediate(CVPREQUEST& request) {
   try {
     BREMDB_NImmediate(request.connection.logon(logonNumber), statements, rowCounts);
   } catch (...) {
-    request.failureCounts = reply(rowCounts.size() + 1);
+    request.failureCounts = finish(rowCounts.size() + 1);
     throw;
   }
-  for (int32_t number : reply(0)) request.out.number(number);
+  for (int32_t number : finish(0)) request.out.number(number);
 }
 
 // The engine takes no part in distributed transactions.
@@ -255,6 +192,8 @@ void refuseXa(CVPREQUEST& request) {
   request.readLogon();
   SERVICE_TRACE(request.connection.trace, kTraceDebug, "BREMDB_%s not implemented",
                 currentVerbName(request));
+  if (request.diagnostics.currentVerb == Verb::XaPrepare)
+    request.connection.events.raise(kBREV_TRANSACTION_PREPARE);
   request.out.number(kXaResourceManagerError);
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "platform/text.h"
+#include "svclayer/config/admin_error.h"
 
 namespace svclayer {
 namespace {
@@ -27,6 +28,15 @@ Diagnostic BREMDIAG::make(DiagnosticType type, const ServiceMessage& message,
                           const std::string& argument) const {
   return {type, message.component, platform::toUtf16(message.sqlState),
           messageText(message, argument, locale), globalNumberOf(message)};
+}
+
+// It has no SQLSTATE: the tools show its text as it is.
+Diagnostic BREMDIAG::make(const AdminError& error) const {
+  return {DiagnosticType::Error,
+          protocol::Component::Service,
+          {},
+          messageText(error, locale),
+          globalNumberOf({error.module, error.number})};
 }
 
 void BREMDIAG::add(Diagnostic record) {

@@ -27,6 +27,7 @@ class BREMDIAG {
   // A record for one of the service's own messages, in the client's language.
   Diagnostic make(protocol::DiagnosticType type, const ServiceMessage& message,
                   const std::string& argument = {}) const;
+  Diagnostic make(const AdminError& error) const;
 
   // The record is put down to the current verb.
   void add(Diagnostic record);

@@ -1,6 +1,10 @@
 // Takes a logon's settings from its data source, and its credentials from the request.
 #include "svclayer/service/logon.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+
 #include "platform/text.h"
 #include "svclayer/service/bridge/database_logon.h"
 #include "svclayer/service/connection.h"
@@ -25,7 +29,39 @@ ReadOnlyMode readOnlyModeOf(const Settings& dataSource) {
   return ReadOnlyMode(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_READONLY));
 }
 
-LogonArguments argumentsOf(LogonMethod method, const AttributeList& request) {
+using Property = std::pair<std::string_view, std::string_view>;
+
+// Of a text such as "a=1;b=2".
+std::vector<Property> propertiesOf(std::string_view list) {
+  std::vector<Property> properties;
+  while (!list.empty()) {
+    const std::string_view item = list.substr(0, list.find(';'));
+    const std::string_view name = item.substr(0, item.find('='));
+    if (!name.empty())
+      properties.emplace_back(name, item.substr(std::min(name.size() + 1, item.size())));
+    list.remove_prefix(std::min(item.size() + 1, list.size()));
+  }
+  return properties;
+}
+
+// A data source that names custom properties gets just those, each with the client's value or its
+// own. One that names none leaves them to the client.
+std::string customPropertiesOf(const Settings& dataSource, std::string_view ofClient) {
+  const std::string allowed = dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_CUSTOMPROPERTIES);
+  const std::vector<Property> given = propertiesOf(ofClient);
+  std::string merged;
+  for (const Property& property : propertiesOf(allowed)) {
+    const auto same = std::ranges::find_if(given, [&](const Property& own) {
+      return platform::equalsIgnoreCase(own.first, property.first);
+    });
+    merged.append(merged.empty() ? "" : ";").append(property.first).append("=");
+    merged.append((same == given.end() ? property : *same).second);
+  }
+  return merged.empty() ? std::string(ofClient) : merged;
+}
+
+LogonArguments argumentsOf(const Settings& dataSource, LogonMethod method,
+                           const AttributeList& request) {
   const auto text = [&](uint32_t id) -> std::optional<std::string> {
     if (!request.find(id)) return std::nullopt;
     return request.text(id);
@@ -33,7 +69,8 @@ LogonArguments argumentsOf(LogonMethod method, const AttributeList& request) {
   const bool ownNames = method == LogonMethod::DatabaseWithDbUid;
   LogonArguments arguments{
       .catalog = request.text(kBREM_ATTRIB_BREMDATASOURCE_CURRENTCATALOG),
-      .customProperties = request.text(kBREM_ATTRIB_BREMDATASOURCE_CUSTOMPROPERTIES)};
+      .customProperties = customPropertiesOf(
+          dataSource, request.text(kBREM_ATTRIB_BREMDATASOURCE_CUSTOMPROPERTIES))};
   if (method != LogonMethod::Anonymous) {
     arguments.user = text(ownNames ? kBRSEC_ATTRIB_DBUID : kBRSEC_ATTRIB_UID);
     arguments.password = text(ownNames ? kBRSEC_ATTRIB_DBPWD : kBRSEC_ATTRIB_PWD);
@@ -56,11 +93,37 @@ BREMLOGON::BREMLOGON(BREMCONN& connection, const Settings& dataSource, const Att
   for (const FilterEntry& entry : tableTypeFilter)
     if (entry.pattern.find_first_of(u"%_") != entry.pattern.npos)
       diagnostics.warn(message::kWildcardInTableType, platform::toUtf8(entry.pattern));
-  database = BREMDB_Logon(*this, argumentsOf(method, request));
+
+  SessionEvents& events = connection.events;
+  events.raise(kBREV_DATASOURCE_SET, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_DATASOURCENAME, connection.dataSourceName);
+  });
+  events.raise(kBREV_SESSION_IDENTIFICATION, [&](AttributeList& attributes) {
+    // A client over the network doesn't tell its process.
+    const std::string process = std::to_string(getpid());
+    attributes.add(kBREM_EVATTRIB_CLIENTAPPLNAME, connection.applicationName)
+        .add(kBREM_EVATTRIB_CLIENTAPPLID, connection.peer ? "" : process)
+        .add(kBREM_EVATTRIB_SESSIONTOKEN, process + '-' + std::to_string(connection.number));
+  });
+
+  const LogonArguments arguments = argumentsOf(dataSource, method, request);
+  try {
+    database = BREMDB_Logon(*this, arguments);
+  } catch (const Diagnostic& refusal) {
+    const std::string reason = platform::toUtf8(refusal.text);
+    connection.authentication.noteFailure(arguments.user.value_or(connection.authentication.user()),
+                                          reason, reason.starts_with("[28000]"));
+    throw;
+  }
+  events.raise(kBREV_DBMS_SESSION_STARTED, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_DBMSSESSION, std::to_string(connection.number))
+        .add(kBREM_EVATTRIB_DBMSUSER, platform::toUtf8(database->user));
+  });
 }
 
 BREMLOGON::~BREMLOGON() {
   if (database) applyLogoffBehaviour(*this);
+  connection.events.raise(kBREV_DBMS_SESSION_STOPPED);
 }
 
 void BREMLOGON::setItem(int32_t id, const Value& value) {

@@ -2,6 +2,7 @@
 #include "svclayer/service/messages.h"
 
 #include "platform/text.h"
+#include "svclayer/config/admin_error.h"
 #include "svclayer/runtime/owned.h"
 
 namespace svclayer {
@@ -31,6 +32,15 @@ std::u16string messageText(const ServiceMessage& message, const std::string& arg
                              sizeof text, nullptr, argument.c_str());
   // Without a catalogue the text only says that; the argument is then the best clue there is.
   return messageCatalogue() ? text : text + platform::toUtf16(" " + argument);
+}
+
+std::u16string messageText(const AdminError& error, const std::string& locale) {
+  std::u16string text = messageText({error.module, error.number}, error.what(), locale);
+  // The texts of the result codes have no place for it.
+  if (error.module != kServerAdministratorModule || !*error.what()) return text;
+  if (text.ends_with(u'.')) text.pop_back();
+  text += u": " + platform::toUtf16(error.what());
+  return text.ends_with(u'.') ? text : text + u'.';
 }
 
 int32_t globalNumberOf(const ServiceMessage& message) {

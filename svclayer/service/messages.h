@@ -11,6 +11,8 @@ struct MSGWICU_Handle;
 
 namespace svclayer {
 
+struct AdminError;
+
 struct ServiceMessage {
   static constexpr int kServerCore = 55;
   static constexpr int kBridge = 57;
@@ -50,6 +52,7 @@ constexpr ServiceMessage kPiecesMissing{kCore, 18};
 constexpr ServiceMessage kNoSuchColumn{kCore, 19};
 constexpr ServiceMessage kNoLongValue{kCore, 20};
 constexpr ServiceMessage kCancelled{kCore, 21, protocol::Component::Bridge, "HY008"};
+constexpr ServiceMessage kNoPort{kCore, 22, kService};
 constexpr ServiceMessage kWildcardInTableType{kCore, 47};
 constexpr ServiceMessage kOnlySelectAllowed{kCore, 49};
 constexpr ServiceMessage kOnlySelectAndCallsAllowed{kCore, 53};
@@ -57,6 +60,10 @@ constexpr ServiceMessage kUnknownDataSource{kCore, 59};
 constexpr ServiceMessage kMechanismNotAllowed{kCore, 60, kService, kNotAuthorized};
 constexpr ServiceMessage kNotAuthenticated{kCore, 61, kService, kNotAuthorized};
 constexpr ServiceMessage kAuthenticationFailed{kCore, 62, kService, kNotAuthorized};
+constexpr ServiceMessage kNotAdmitted{kCore, 63, kService, kNotAuthorized};
+constexpr ServiceMessage kNoMechanism{kCore, 64, kService, kNotAuthorized};
+constexpr ServiceMessage kOnlyForAdministrators{kCore, 65, kService, kNotAuthorized};
+constexpr ServiceMessage kNotNow{kCore, 66, kService, kNotAuthorized};
 constexpr ServiceMessage kPasswordChanged{kCore, 67, kService, "01000"};
 
 constexpr ServiceMessage kSilentEngineError{ServiceMessage::kBridge, 1};
@@ -76,6 +83,8 @@ MSGWICU_Handle* messageCatalogue();
 // The message's text in the locale, or in the nearest one that has it.
 std::u16string messageText(const ServiceMessage& message, const std::string& argument,
                            const std::string& locale = {});
+// The same for a failed administration request. It always names the object.
+std::u16string messageText(const AdminError& error, const std::string& locale = {});
 // The number by which clients know the message.
 int32_t globalNumberOf(const ServiceMessage& message);
 

@@ -12,11 +12,15 @@ namespace {
 
 using namespace protocol;
 
+constexpr size_t kLongestReplyToStranger = 64 << 10;
+
 enum VerbFlag {
   // The verb decides itself what it does for a client that has not authenticated.
   kOpenToAll = 1,
   // Its bodies may hold passwords, and stay out of the trace.
   kSecret = 2,
+  // Served only in a process of the service, not inside an application.
+  kHostedOnly = 4,
 };
 
 struct VerbRow {
@@ -70,6 +74,9 @@ VerbRow rowOf(Verb verb) {
     case Verb::Logon: return {verbs::logon, {}, kSecret};
     case Verb::Provide: return {verbs::provide, {}, kOpenToAll};
     case Verb::Admin: return {verbs::admin, {}, kOpenToAll | kSecret};
+    case Verb::Management: return {verbs::management, {}, kHostedOnly | kSecret};
+    case Verb::Monitor: return {verbs::monitor, {}, kHostedOnly | kSecret};
+    case Verb::QueryEventLog: return {verbs::queryEventLog, {}, kHostedOnly | kSecret};
     case Verb::Authenticate: return {verbs::authenticate, {}, kOpenToAll | kSecret};
     case Verb::XaOpen:
     case Verb::XaClose:
@@ -89,9 +96,6 @@ VerbRow rowOf(Verb verb) {
     case Verb::SetLobData:
     case Verb::LobTruncate: return {verbs::doNothing};
     // No request of their own, or none that this service serves.
-    case Verb::Management:
-    case Verb::Monitor:
-    case Verb::QueryEventLog:
     case Verb::Chain:
     case Verb::GetDiagnostic:
     case Verb::LogonForXA:
@@ -125,12 +129,11 @@ std::vector<SubRequest> readChain(Reader& in) {
   return chain;
 }
 
-// CREATE USER and its kin give a password after this word, in a text of either width.
-bool mayHoldPassword(std::string_view body) {
-  std::string letters;
-  for (char byte : body)
-    if (byte != '\0') letters += platform::asciiUpper(byte);
-  return letters.find("IDENTIFIED") != letters.npos;
+void raiseError(CVPREQUEST& request, BREV_EventId id, int32_t code, std::u16string_view text) {
+  request.connection.events.raise(id, [&](AttributeList& attributes) {
+    attributes.add(kBREM_EVATTRIB_ERRORCODE, code)
+        .add(kBREM_EVATTRIB_ERRORMESSAGE, eventText(platform::toUtf8(text)));
+  });
 }
 
 void traceBody(CVPREQUEST& request, const VerbRow& row, const char* what, const STRM_Stream& stream,
@@ -159,9 +162,10 @@ bool serveVerb(CVPREQUEST& request, const SubRequest& subRequest) {
 
   try {
     if (!(row.flags & kOpenToAll)) request.requireAuthentication();
+    if ((row.flags & kHostedOnly) && !request.connection.peer) refuseVerb(request);
     row.serve(request);
     traceBody(request, row, "reply", out, replyStart, out.position);
-    return true;
+    return !request.hasFailedWithReply;
   } catch (const ServiceError& error) {
     if (error.message.isFatal()) throw;
     diagnostics.add(diagnostics.make(DiagnosticType::Error, error.message, error.argument));
@@ -181,6 +185,8 @@ void writeDiagnostics(CVPREQUEST& request) {
                   record.type == DiagnosticType::Error ? kTraceError : kTraceWarning,
                   "Connection %u: %s: %s", request.connection.number, nameOf(record.verb),
                   platform::toUtf8(record.text).c_str());
+    if (record.type == DiagnosticType::Error)
+      raiseError(request, kBREV_ERROR, record.nativeCode, record.text);
     out.text(record.text);
     out.number(record.nativeCode);
     out.number(record.type);
@@ -212,6 +218,9 @@ void serveChain(CVPREQUEST& request) {
     writeSubReply(out, subRequest.verb, [&] { succeeded = serveVerb(request, subRequest); });
     ++count;
     if (!succeeded) break;
+    if (out.stream.position > kLongestReplyToStranger &&
+        !request.connection.authentication.isComplete())
+      BREMERROR_Raise(message::kInvalidRequest, "it asks for too much before authenticating");
   }
   if (!succeeded) out.fill(failingPlace, count);
   if (!request.diagnostics.records.empty()) {
@@ -277,6 +286,7 @@ void BREMSRVC_RecvCVPVerb(CVPREQUEST& request) {
         messageText(error.message, error.argument, request.diagnostics.locale);
     SERVICE_TRACE(connection.trace, kTraceFatal, "Connection %u: %s", connection.number,
                   platform::toUtf8(text).c_str());
+    raiseError(request, kBREV_ERROR_INTERNAL, globalNumberOf(error.message), text);
     request.out.stream.truncateTo(afterLevel);
     request.out.fullNumber(int32_t(ReturnCode::Failure));
     request.out.text(text);

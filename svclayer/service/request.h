@@ -25,6 +25,8 @@ struct CVPREQUEST {
   // The compact numbers that take the place of the verb's reply if it fails. They start as the
   // table of verbs has them.
   std::vector<int32_t> failureCounts = {};
+  // Set by a verb that has added its error itself, and whose reply stays.
+  bool hasFailedWithReply = false;
 };
 
 // Serves the whole packet.
@@ -32,8 +34,13 @@ void BREMSRVC_RecvCVPVerb(CVPREQUEST& request);
 
 namespace verbs {
 
-// connection_verbs.cpp
+// administration_verbs.cpp
 void admin(CVPREQUEST& request);
+void management(CVPREQUEST& request);
+void monitor(CVPREQUEST& request);
+void queryEventLog(CVPREQUEST& request);
+
+// connection_verbs.cpp
 void authenticate(CVPREQUEST& request);
 void provide(CVPREQUEST& request);
 void logon(CVPREQUEST& request);

@@ -2,10 +2,13 @@
 #include "svclayer/service/service.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "platform/text.h"
+#include "svclayer/config/editing.h"
+#include "svclayer/events/event_router.h"
 #include "svclayer/service/authentication.h"
 #include "svclayer/service/bridge/environment.h"
 #include "svclayer/service/messages.h"
@@ -26,20 +29,23 @@ const Settings* ServiceSettings::findDataSource(const std::string& name) const {
   return nullptr;
 }
 
-bool ServiceSettings::allowsMechanism(std::string_view name) const {
-  return std::ranges::any_of(authMethods, [&](std::string_view allowed) {
+bool AccessRules::allowsMechanism(std::string_view name) const {
+  return std::ranges::any_of(mechanisms, [&](std::string_view allowed) {
     return platform::equalsIgnoreCase(allowed, name);
   });
 }
 
-ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string& name) try {
-  const auto model = std::make_shared<const BREMDM_Handle>(loadDataModel(path));
+ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string& name,
+                                      const AttributeList& overrides) try {
+  const auto file = std::make_shared<const BREMDM_Handle>(loadDataModel(path));
+  if (!findService(*file, name))
+    BREMERROR_Raise(message::kUnknownService, '"' + name + "\" in " + path);
   AttributeList ofThisService;
   ofThisService.add(kBREM_ATTRIB_BREMSERVICE_NAME, name);
-  const auto services = findEntities(*model, kBREM_ENTITY_SERVICE, ofThisService.get());
-  if (services.empty()) BREMERROR_Raise(message::kUnknownService, '"' + name + "\" in " + path);
+  const auto model = std::make_shared<BREMDM_Handle>(*file);
+  if (!overrides.empty()) setValues(*model, kBREM_ENTITY_SERVICE, ofThisService, overrides);
 
-  ServiceSettings settings{Settings(model, *services[0])};
+  ServiceSettings settings{file, Settings(model, *findService(*model, name))};
   for (const BRADM_Entity* entity :
        findEntities(*model, kBREM_ENTITY_DATASOURCE, ofThisService.get()))
     settings.dataSources.emplace_back(model, *entity);
@@ -48,17 +54,20 @@ ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string
   BREMERROR_Raise(message::kFaultyConfiguration, error.what());
 }
 
-BREMSRVC::BREMSRVC(const std::string& path, const std::string& name)
+BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
+                   std::optional<AttributeList> ofOwnProcess)
     : path_(path),
       name_(name),
+      overrides_(std::move(ofOwnProcess)),
       stamp_(stampOf(path)),
-      settings_(std::make_shared<ServiceSettings>(BREMSRVC_LoadSettings(path, name))),
+      settings_(std::make_shared<ServiceSettings>(
+          BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
       trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(),
              settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) {
   try {
     mechanisms_ = std::make_unique<Mechanisms>(settings_->service);
     BREMSRVC_HandleAuthMethods(*settings_, *mechanisms_, trace_);
-    database_ = BREMDBSRVC_Init(settings_->service, trace_);
+    if (!settings_->service.isAgent()) database_ = BREMDBSRVC_Init(settings_->service, trace_);
   } catch (const ServiceError& error) {
     SERVICE_TRACE(trace_, kTraceFatal, "Service %s did not start: %s", name_.c_str(),
                   platform::toUtf8(messageText(error.message, error.argument)).c_str());
@@ -80,9 +89,12 @@ void BREMSRVC::refresh() {
   const FileStamp stamp = stampOf(path_);
   if (stamp == std::exchange(stamp_, stamp)) return;
   try {
-    auto fresh = std::make_shared<ServiceSettings>(BREMSRVC_LoadSettings(path_, name_));
+    auto fresh = std::make_shared<ServiceSettings>(
+        BREMSRVC_LoadSettings(path_, name_, overrides_.value_or(AttributeList())));
     BREMSRVC_HandleAuthMethods(*fresh, *mechanisms_, trace_);
-    trace_.setMask(fresh->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING));
+    // A mask that an administrator has set outlives other changes to the file.
+    const int32_t mask = fresh->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING);
+    if (mask != settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) trace_.setMask(mask);
     SERVICE_TRACE(trace_, kTraceInfo, "Service %s read %s again", name_.c_str(), path_.c_str());
     std::lock_guard lock(settingsMutex_);
     settings_ = std::move(fresh);
@@ -91,6 +103,25 @@ void BREMSRVC::refresh() {
     SERVICE_TRACE(trace_, kTraceFatal, "Service %s keeps its settings: %s", name_.c_str(),
                   platform::toUtf8(messageText(error.message, error.argument)).c_str());
   }
+}
+
+std::shared_ptr<EventRouter> BREMSRVC::router() {
+  const auto current = settings();
+  const bool isOwnProcess = overrides_.has_value();
+  if (!isOwnProcess && findEntities(*current->file, kBREM_ENTITY_PROFILE).empty()) return nullptr;
+
+  std::lock_guard lock(routerMutex_);
+  // A forked child must not share its parent's files, since it would share their locks.
+  if (!router_ || (!isOwnProcess && (routerSettings_ != current || routerProcess_ != getpid()))) {
+    router_ = std::make_shared<EventRouter>(
+        *current->file, *findService(*current->file, name_), [this](const std::string& fault) {
+          // At the level that is on by default: nobody else learns of it.
+          SERVICE_TRACE(trace_, kTraceFatal, "Service %s: %s", name_.c_str(), fault.c_str());
+        });
+    routerSettings_ = current;
+    routerProcess_ = getpid();
+  }
+  return isOwnProcess || !router_->profile().empty() ? router_ : nullptr;
 }
 
 std::shared_ptr<const ServiceSettings> BREMSRVC::settings() const {

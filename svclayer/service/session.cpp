@@ -7,6 +7,7 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/service/connection.h"
+#include "svclayer/service/packet_exchange.h"
 
 using namespace svclayer;
 
@@ -55,23 +56,6 @@ struct SESMGR_Manager {
 struct SESMGR_Session {
   explicit SESMGR_Session(SESMGR_Manager& manager) : manager(manager) {}
 
-  // Lets `answer` turn the request in `packet` into a reply, which then takes its place.
-  template <typename Answer>
-  void exchange(BUFMGR_Buffer& packet, Answer answer) {
-    if (!spare || spare->manager != packet.manager)
-      spare = makeBuffer(packet.manager, protocol::kPacketSize);
-    spare->dataOffset = 0;
-    {
-      const Attachment request(*requestStream, packet, STRM_SetGetMode);
-      const Attachment reply(*replyStream, *spare, STRM_SetPutMode);
-      STRM_SetGrowSize(replyStream.get(), protocol::kPacketSize);
-      answer(*requestStream, *replyStream);
-      if (replyStream->error != STRM_Stream::kSound) throw std::bad_alloc();
-    }
-    std::swap(packet, *spare);
-    if (spare->size > kLargestSpare) spare.reset();
-  }
-
   // Returns the connection that was there, for the caller to end outside the lock.
   std::unique_ptr<BREMCONN> replaceConnection(std::unique_ptr<BREMCONN> next) {
     std::lock_guard lock(cancelMutex);
@@ -80,36 +64,13 @@ struct SESMGR_Session {
 
   SESMGR_Manager& manager;
   std::string address;
-  Owned<STRM_Stream> requestStream = makeStream(), replyStream = makeStream();
-  Owned<BUFMGR_Buffer> spare, reply;
+  PacketExchange packets;
+  Owned<BUFMGR_Buffer> reply;
+  // An administrator has ended its connection.
+  bool wasStopped = false;
   // A cancel holds it while it uses the connection, which is replaced only under it.
   std::mutex cancelMutex;
   std::unique_ptr<BREMCONN> connection;
-
- private:
-  static constexpr uint32_t kLargestSpare = 1 << 20;
-
-  // Lends a buffer to a stream, which would otherwise own it.
-  class Attachment {
-   public:
-    Attachment(STRM_Stream& stream, BUFMGR_Buffer& buffer,
-               void (*setMode)(STRM_Stream*, BUFMGR_Buffer*))
-        : stream_(stream), buffer_(buffer), payloadLength_(buffer.length) {
-      setMode(&stream, &buffer);
-    }
-    ~Attachment() {
-      const bool wasRead = stream_.mode == STRM_Stream::kGet;
-      BUFMGR_Buffer* detached;
-      STRM_GetBuffer(&stream_, &detached);
-      STRM_SetTransliterator(&stream_, nullptr);
-      if (wasRead) buffer_.length = payloadLength_;
-    }
-
-   private:
-    STRM_Stream& stream_;
-    BUFMGR_Buffer& buffer_;
-    const uint32_t payloadLength_;
-  };
 };
 
 namespace {
@@ -201,13 +162,14 @@ int SESMGR_Session_Connect(SESMGR_Session* session, BUFMGR_Buffer** packet, int3
     require(session && packet && *packet);
     require(!session->connection, kSESMGR_ERR_ALREADY_CONNECTED);
     auto connection = std::make_unique<BREMCONN>(session->manager.serviceAt(session->address));
-    session->exchange(**packet, [&](STRM_Stream& request, STRM_Stream& reply) {
+    session->packets.exchange(**packet, [&](STRM_Stream& request, STRM_Stream& reply) {
       connection->handshake(request, reply);
     });
     session->replaceConnection(std::move(connection));
+    session->wasStopped = false;
   });
   if (result == kOk || !session) return result;
-  session->spare.reset();
+  session->packets.releaseBuffer();
   return pushError(sessionErrors, kSESMGR_MODULE, kSESMGR_ERR_CONNECT_FAILED,
                    {.params = session->address.c_str()});
 }
@@ -217,10 +179,17 @@ int SESMGR_Session_Send(SESMGR_Session* session, BUFMGR_Buffer* request, int32_t
   Owned<BUFMGR_Buffer> packet(request);
   return guarded(errors, sessionErrors, [&] {
     require(session && packet);
+    require(!session->wasStopped, kSESMGR_ERR_STOPPED);
     require(session->connection != nullptr, kSESMGR_ERR_NOT_CONNECTED);
     session->reply.reset();
-    session->exchange(
-        *packet, [&](STRM_Stream& in, STRM_Stream& out) { session->connection->serve(in, out); });
+    try {
+      session->packets.exchange(
+          *packet, [&](STRM_Stream& in, STRM_Stream& out) { session->connection->serve(in, out); });
+    } catch (const SessionStopped&) {
+      session->wasStopped = true;
+      session->replaceConnection(nullptr);
+      throw kSESMGR_ERR_STOPPED;
+    }
     session->reply = std::move(packet);
   });
 }
@@ -248,8 +217,9 @@ int SESMGR_Session_Disconnect(SESMGR_Session* session, ERRLIB_ErrorStack* errors
                               ERRLIB_ErrorStack* sessionErrors) {
   return guarded(errors, sessionErrors, [&] {
     require(session);
-    require(session->replaceConnection(nullptr) != nullptr, kSESMGR_ERR_NOT_CONNECTED);
-    session->spare.reset();
+    require(session->replaceConnection(nullptr) || std::exchange(session->wasStopped, false),
+            kSESMGR_ERR_NOT_CONNECTED);
+    session->packets.releaseBuffer();
     session->reply.reset();
   });
 }

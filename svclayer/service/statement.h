@@ -5,6 +5,7 @@
 #include <exception>
 #include <memory>
 
+#include "svclayer/events/event.h"
 #include "svclayer/service/logon.h"
 #include "svclayer/service/variable.h"
 
@@ -24,14 +25,17 @@ struct BREMSTMT {
     kAfterLast,
   };
 
-  explicit BREMSTMT(BREMLOGON& logon);
+  BREMSTMT(BREMLOGON& logon, uint16_t number);
   ~BREMSTMT();
 
   // Drops what is left of the current result.
-  void resetRows(Rows newState) {
-    rows = newState;
-    fetchError = nullptr;
-  }
+  void resetRows(Rows newState);
+
+  // These raise the statement's events.
+  void noteText(std::u16string_view sql);
+  void notePrepared();
+  void noteExecuted(int32_t rowCount);
+  void noteFetched(int32_t rowCount);
 
   BREMLOGON& logon;
   BREMVAR columns;
@@ -43,6 +47,16 @@ struct BREMSTMT {
   bool outputAvailable = false;
 
   std::unique_ptr<BREMDBSTMT> database;
+
+ private:
+  template <typename Fill>
+  void raise(BREV_EventId id, Fill fill);
+  void raise(BREV_EventId id);
+
+  const uint16_t number_;
+  // As events show it; kept only if one does.
+  std::string text_;
+  bool hasOpenResult_ = false;
 };
 
 }  // namespace svclayer

@@ -53,7 +53,9 @@ void serveExecution(CVPREQUEST& request, BREMSTMT& statement, Execute execute) {
   readParameters(request.in, statement);
   request.in.expectEnd();
   statement.resetRows(Rows::kNoResult);
-  writeOutcome(request, statement, execute());
+  const Outcome outcome = execute();
+  statement.noteExecuted(outcome.rowCount);
+  writeOutcome(request, statement, outcome);
   request.out.number(0);  // nothing to say about the transaction
   writeOutputParameters(request, statement);
 }
@@ -154,7 +156,9 @@ void associate(CVPREQUEST& request) {
   BREMSTMT& statement = request.readStatement();
   const std::u16string sql = request.in.text();
   statement.resetRows(Rows::kNoResult);
+  statement.noteText(sql);
   BREMDB_Associate(statement, sql);
+  statement.notePrepared();
 }
 
 void getDescribe(CVPREQUEST& request) {
@@ -234,6 +238,7 @@ void execDirect(CVPREQUEST& request) {
   BREMSTMT& statement = request.readStatement();
   const std::u16string sql = request.in.text();
   request.in.skipText();  // a cursor name
+  statement.noteText(sql);
   serveExecution(request, statement, [&] { return BREMDB_ExecDirect(statement, sql); });
 }
 
@@ -251,6 +256,7 @@ void execArray(CVPREQUEST& request) {
   const auto endArray = [&] {
     try {
       BREMDB_EndArray(statement);
+      statement.noteExecuted(reply[0]);
     } catch (...) {
       reply = {0, 1, kFailedSetStatus};
       throw;
@@ -301,7 +307,9 @@ void fetch(CVPREQUEST& request) {
   Writer& out = request.out;
   const size_t countPlace = out.placeholder();
   const size_t morePlace = out.placeholder();
-  out.fill(countPlace, BREMSRVC_ReplyFetch(request, statement, wanted));
+  const int32_t count = BREMSRVC_ReplyFetch(request, statement, wanted);
+  statement.noteFetched(count);
+  out.fill(countPlace, count);
   out.fill(morePlace, statement.rows != Rows::kAfterLast);
   writeOutputParameters(request, statement);
 }

@@ -10,6 +10,7 @@
 #include <ctime>
 
 #include "platform/paths.h"
+#include "platform/text.h"
 
 namespace svclayer {
 namespace {
@@ -48,7 +49,9 @@ void BREMTRACE::write(TraceLevel level, const char* format, ...) {
   va_start(arguments, format);
   vsnprintf(line, sizeof line, format, arguments);
   va_end(arguments);
-  writeLine(level, line);
+  const std::string text = platform::escapeControls(line);
+  writeLine(level, text);
+  if (level == kTraceDebug && onDebugLine_) onDebugLine_(text);
 }
 
 void BREMTRACE::dump(std::string_view bytes) {
@@ -63,6 +66,7 @@ void BREMTRACE::dump(std::string_view bytes) {
 }
 
 void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
+  if (service_) return service_->writeLine(level, line);
   if (!path_.empty()) {
     std::lock_guard lock(mutex_);
     try {

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -29,11 +30,19 @@ class BREMTRACE {
   // `banner`.
   BREMTRACE(std::string path, std::string banner, uint32_t mask)
       : path_(std::move(path)), banner_(std::move(banner)), mask_(mask) {}
+  // The trace of one session. It writes into the service's, and follows that one's mask until it is
+  // given its own. `onDebugLine` hears of each line of that kind.
+  BREMTRACE(BREMTRACE& service, std::function<void(const std::string&)> onDebugLine)
+      : service_(&service), onDebugLine_(std::move(onDebugLine)), maskInUse_(&service.mask_) {}
 
-  void setMask(uint32_t mask) { mask_ = mask; }
-  bool wants(TraceLevel level) const { return mask_.load(std::memory_order_relaxed) & level; }
+  void setMask(uint32_t mask) { mask_ = mask, maskInUse_ = &mask_; }
+  uint32_t mask() const {
+    return maskInUse_.load(std::memory_order_relaxed)->load(std::memory_order_relaxed);
+  }
+  bool wants(TraceLevel level) const { return mask() & level; }
 
-  // Use SERVICE_TRACE, which tests the mask before it works out the arguments.
+  // Use SERVICE_TRACE, which tests the mask before it works out the arguments. Control characters
+  // are escaped, so that no client can forge a line.
   void write(TraceLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
   // Sixteen bytes a line in hexadecimal, at the level of packets.
   void dump(std::string_view bytes);
@@ -43,7 +52,10 @@ class BREMTRACE {
 
   const std::string path_;
   const std::string banner_;
-  std::atomic<uint32_t> mask_;
+  BREMTRACE* const service_ = nullptr;
+  const std::function<void(const std::string&)> onDebugLine_;
+  std::atomic<uint32_t> mask_ = 0;
+  std::atomic<const std::atomic<uint32_t>*> maskInUse_ = &mask_;
   std::mutex mutex_;
   platform::File file_;
 };

@@ -1,4 +1,7 @@
 // Authentication, administration requests, logons and what a logon tells its client.
+#include <grp.h>
+
+#include "platform/accounts.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "tests/service/service_fixture.h"
@@ -51,13 +54,16 @@ TEST(Admin, AnswersForTheConnectionsServiceAndDataSource) {
   Session session(site, false);
   EXPECT_THAT(admin(session, 100, kBREM_ENTITY_DATASOURCE),
               ElementsAre("0", "20=Local", "59=Default", "20=Local", "59=Second"));
-  EXPECT_THAT(admin(session, 106, 0, wanted({76, 71, 72, 77, 30})),
-              ElementsAre("0", "76=Anonymous", "71=1", "77=Anonymous", "30=Ours"));
+  // Only what a driver asks for: other settings may hold passwords.
+  EXPECT_THAT(admin(session, 106, 0, wanted({76, 71, 72, 77, 30, 284})),
+              ElementsAre("0", "76=Anonymous", "71=1", "77=Anonymous"));
   EXPECT_THAT(admin(session, 106, 0, AttributeList().add(71, 0)), ElementsAre("0", "71=1"));
   EXPECT_THAT(admin(session, 2, 0x600), ElementsAre("0", "10000=1536"));
   EXPECT_THAT(admin(session, 9, 0, AttributeList().add(10000, 0x600)), ElementsAre("0"));
-  EXPECT_THAT(admin(session, 9, 0, AttributeList().add(10000, 0x500)), ElementsAre("22"));
-  EXPECT_THAT(admin(session, 12, 0), ElementsAre("4"));
+  EXPECT_THAT(REFUSAL_OF(admin(session, 9, 0, AttributeList().add(10000, 0x500))),
+              HasSubstr("is not supported by this version: 1280"));
+  for (int32_t onlyAtAManager : {1, 12, 15, 102})
+    EXPECT_THAT(REFUSAL_OF(admin(session, onlyAtAManager, 2)), HasSubstr("is not implemented"));
   REFUSAL_OF(session.logOn("Second"));
   EXPECT_THAT(admin(session, 106, 0, wanted({71, 77})), ElementsAre("0"));
 }
@@ -86,6 +92,70 @@ TEST(Authentication, AGuardedServiceServesAlmostNothingBeforeIt) {
   EXPECT_EQ(REFUSAL_OF(session.logOn()), "");
 }
 
+TEST(Authentication, AStrangerCannotMakeTheServiceHoldMuch) {
+  Site site("ServiceAuthMethods=Riddle", "", kRiddle);
+  Session session(site, false);
+  const auto provide = [](Direction direction, int items, size_t length) {
+    Body body;
+    body.handle(0).numbers(ContextType::Connection, direction, items);
+    for (int item = 0; item < items; ++item) {
+      body.full(kCVP_PID_APPLICATIONNAME).numbers(ValueType::Text);
+      if (direction == Direction::Set) body.raw(std::string(length, 'x'));
+    }
+    return SubRequest(Verb::Provide, body);
+  };
+  EXPECT_THAT(session.send({provide(Direction::Set, 1, 15000)}).text, HasSubstr("is too long"));
+  EXPECT_EQ(session.send({provide(Direction::Set, 1, 1024)}).code, ReturnCode::Success);
+  EXPECT_THAT(session.send({provide(Direction::Get, 3000, 0)}).text, HasSubstr("too many items"));
+  const Reply ofChain = session.send(std::vector(500, provide(Direction::Get, 16, 0)));
+  EXPECT_THAT(ofChain.text, HasSubstr("too much before authenticating"));
+  EXPECT_LT(ofChain.size, 1000);
+}
+
+TEST(Authentication, FailuresAreTracedAndTheFifthIsTheLast) {
+  Site site("ServiceAuthMethods=Riddle\nServiceLoggingPath=.\nServiceLogging=2", "", kRiddle);
+  Session session(site, false);
+  for (int attempt = 0; attempt < 5; ++attempt) {
+    authenticate(session, "Riddle", "eve\nforged");
+    EXPECT_THAT(REFUSAL_OF(authenticate(session, "Riddle", "no")), HasSubstr("failed"));
+  }
+  EXPECT_THAT(REFUSAL_OF(authenticate(session, "Riddle", "ali")), HasSubstr("too many attempts"));
+  const std::string log = site.folder.pathOf("Local_" + std::to_string(getpid()) + ".log");
+  EXPECT_THAT(platform::readFile(log), HasSubstr("the user \"eve\\x0Aforged\" failed to log on"));
+}
+
+TEST(Authentication, EachLogonIsCheckedAgainstTheFileAsItIs) {
+  Site site("", "", kRiddle);
+  Session session(site);
+  EXPECT_THAT(REFUSAL_OF(session.call(Verb::Authenticate, Body().text("Anonymous"))),
+              HasSubstr("the connection has logons"));
+  site.configure("ServiceAuthMethods=Riddle", "", kRiddle);
+  EXPECT_THAT(REFUSAL_OF(session.logOn()), StartsWith("[28000]The service does not allow"));
+}
+
+TEST(Authentication, ListsOfUsersAndGroupsAdmitOnlyTheirOwn) {
+  const std::string me = platform::accountName(geteuid());
+  const std::string integrated = "ServiceAuthMethods=Riddle\nServiceAuthMethods=integrated_os\n";
+  const struct {
+    std::string lines, offered;
+    bool admitsMe, admitsAli;
+  } cases[] = {
+      {integrated, "76=integrated_os", true, true},
+      {integrated + "143=" + me, "76=integrated_os", true, false},
+      {integrated + "198=" + getgrgid(getegid())->gr_name, "76=integrated_os", true, false},
+      {integrated + "143=ali", "76=Riddle", false, true},
+      {"76=Riddle\n76=Anonymous\n198=nobody's", "76=Riddle", false, false},
+  };
+  for (const auto& each : cases) {
+    Site site(each.lines, "", kRiddle);
+    Session mine(site, false), alis(site, false);
+    EXPECT_THAT(admin(mine, 106, 0, wanted({76})), ElementsAre("0", each.offered)) << each.lines;
+    EXPECT_EQ(REFUSAL_OF(mine.logOn()).empty(), each.admitsMe) << each.lines;
+    authenticate(alis, "Riddle", "ali");
+    EXPECT_EQ(REFUSAL_OF(authenticate(alis, "Riddle", "open sesame")).empty(), each.admitsAli);
+  }
+}
+
 TEST(Logon, EachMethodTakesItsOwnCredentials) {
   AttributeList both;
   both.add(kBRSEC_ATTRIB_UID, "änn")
@@ -102,6 +172,7 @@ TEST(Logon, EachMethodTakesItsOwnCredentials) {
        "LFDS_connect('Default', 'änn', '" + std::string(300, 'p') + "', "},
       {"77=dbmslogon(dbuid,dbpwd)", both, "LFDS_connect('Default', 'bob', 'q', "},
       {"77=OSIntegrated", AttributeList().add(36, "shop").add(291, "a=1"), "'shop', 'LFCSV'"},
+      {"291=a=1;b=2", AttributeList().add(291, "evil=1;B=3"), "'a=1;b=3'"},
       {"77=OSIntegrated", both, "takes no user name"},
       {"77=DBMSLogon(UID,PWD)", {}, "[HY000]The data source Default needs a user name"},
       {"77=DBMSLogon(UID,PWD)", AttributeList().add(kBRSEC_ATTRIB_UID, std::string(513, 'u')),

@@ -8,9 +8,9 @@
 #include <cstring>
 #include <map>
 
-#include "admin/net/buffer_pool.h"
 #include "admin/net/listener.h"
 #include "svclayer/protocol/session.h"
+#include "svclayer/runtime/buffer_pool.h"
 
 namespace {
 
@@ -71,7 +71,7 @@ void serve(const Arguments& arguments) {
   sigwait(&endings, &ending);
 }
 
-Owned<BUFMGR_Buffer> readRequest(const net::BufferPool& pool, uint32_t headRoom) {
+Owned<BUFMGR_Buffer> readRequest(const svclayer::BufferPool& pool, uint32_t headRoom) {
   std::string input;
   char piece[65536];
   while (const size_t count = std::fread(piece, 1, sizeof piece, stdin)) input.append(piece, count);
@@ -97,7 +97,7 @@ void call(const Arguments& arguments, ERRLIB_ErrorStack* errors, ERRLIB_ErrorSta
   const auto check = [](int result) {
     if (result != 0) throw CallFailed();
   };
-  const net::BufferPool pool;
+  const svclayer::BufferPool pool;
   std::unique_ptr<SESMGR_Manager, void (*)(SESMGR_Manager*)> manager(
       nullptr, [](SESMGR_Manager* ended) { SESMGR_Destroy(ended, nullptr); });
   std::unique_ptr<SESMGR_Session, void (*)(SESMGR_Session*)> owner(

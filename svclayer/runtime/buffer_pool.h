@@ -5,19 +5,18 @@
 #include "svclayer/runtime/context_tree.h"
 #include "svclayer/runtime/owned.h"
 
-namespace net {
+namespace svclayer {
 
 class BufferPool {
  public:
   BufferPool() {
-    using svclayer::kOk;
-    if (CNTXT_Init(svclayer::into(root_), true, nullptr) != kOk) throw std::bad_alloc();
-    if (BUFMGR_Create(root(), svclayer::into(manager_), nullptr) != kOk) throw std::bad_alloc();
+    if (CNTXT_Init(into(root_), true, nullptr) != kOk) throw std::bad_alloc();
+    if (BUFMGR_Create(root(), into(manager_), nullptr) != kOk) throw std::bad_alloc();
     BUFMGR_Start(manager_.get(), nullptr);
   }
 
   CNTXT_Context* root() const { return root_.get(); }
-  svclayer::Owned<BUFMGR_Buffer> makeBuffer(uint32_t size) const {
+  Owned<BUFMGR_Buffer> makeBuffer(uint32_t size) const {
     return svclayer::makeBuffer(manager_.get(), size);
   }
 
@@ -34,4 +33,4 @@ class BufferPool {
   std::unique_ptr<BUFMGR_Manager, Releaser> manager_;
 };
 
-}  // namespace net
+}  // namespace svclayer

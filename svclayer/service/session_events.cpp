@@ -1,0 +1,93 @@
+// An application that may not open the service's files goes unwatched, and works as ever.
+#include "svclayer/service/session_events.h"
+
+#include "platform/text.h"
+#include "svclayer/events/event_router.h"
+#include "svclayer/service/service.h"
+
+namespace svclayer {
+
+struct SessionEvents::Watch {
+  Watch(std::shared_ptr<EventRouter> router, std::shared_ptr<EventQueue> queue,
+        std::unique_ptr<SessionSeat> seat)
+      // Without a row the service's process would take the session for one that has gone.
+      : source(router->files().name),
+        outbox(router, seat ? queue : nullptr),
+        seat(std::move(seat)) {}
+
+  const std::string source;
+  Outbox outbox;
+  const std::unique_ptr<SessionSeat> seat;
+  AttributeList attributes;
+  bool hasEvents = false;
+  bool isStopped = false;
+};
+
+SessionEvents::SessionEvents(BREMSRVC& service) {
+  std::shared_ptr<EventQueue> queue;
+  std::unique_ptr<SessionSeat> seat;
+  const std::shared_ptr<EventRouter> router = service.router();
+  if (router) {
+    try {
+      queue = router->queue();
+      const auto setByAdministrator = queue->hasReceiver() ? queue->serviceMask() : std::nullopt;
+      std::tie(number_, seat) =
+          queue->addSession(setByAdministrator.value_or(service.trace().mask()));
+    } catch (const std::runtime_error& fault) {
+      router->report(std::string("A session is not watched: ") + fault.what());
+    }
+  }
+  if (number_ == 0) {
+    number_ = service.nextConnectionNumber();
+    return;
+  }
+  watch_ = std::make_unique<Watch>(router, queue, std::move(seat));
+  for (int32_t id = 0; id <= kBREV_LAST_EVENT; ++id) wanted_ |= uint64_t{router->wants(id)} << id;
+}
+
+SessionEvents::~SessionEvents() { flush(); }
+
+AttributeList& SessionEvents::beginEvent() {
+  BREM_AttrList_Init(watch_->attributes.get());
+  return watch_->attributes.add(kBREM_EVATTRIB_SESSIONID, number_);
+}
+
+void SessionEvents::endEvent(BREV_EventId id) {
+  EventView event;
+  event.id = id;
+  event.time = time(nullptr);
+  event.source = watch_->source;
+  event.attributes = watch_->attributes.get();
+  watch_->hasEvents = true;
+  watch_->outbox.add(event);
+}
+
+void SessionEvents::flush() noexcept try {
+  if (watch_ && std::exchange(watch_->hasEvents, false)) watch_->outbox.send();
+} catch (const std::exception&) {
+  watch_->outbox.discard();
+}
+
+bool SessionEvents::follow(BREMTRACE& trace) {
+  if (!watch_ || !watch_->seat) return true;
+  if (const auto row = watch_->seat->read()) {
+    trace.setMask(row->mask);
+    watch_->isStopped |= row->flags & SessionRow::kStopped;
+    if (row->flags & SessionRow::kClosed) wanted_ = 0;
+  }
+  return !watch_->isStopped;
+}
+
+std::string eventText(std::string_view text) {
+  constexpr size_t kLongest = 32000;
+  return std::string(mayHoldPassword(text) ? "********" : platform::cutText(text, kLongest));
+}
+
+bool mayHoldPassword(std::string_view text) {
+  std::string letters;
+  for (char byte : text)
+    if (byte != '\0') letters += platform::asciiUpper(byte);
+  return letters.find("IDENTIFIED") != letters.npos;
+}
+
+}  // namespace svclayer
