@@ -1,0 +1,253 @@
+// Each operation makes all its checks before it queues a change.
+#include "admin/management/services.h"
+
+#include <algorithm>
+
+#include "admin/management/activation.h"
+#include "admin/management/attributes.h"
+#include "admin/management/profiles.h"
+#include "admin/management/running_services.h"
+
+namespace admin {
+namespace {
+
+using enum MAM_Error;
+
+constexpr char kDefaultDataSource[] = "Default";
+constexpr int32_t kDefaultLogLevel = 1;  // fatal errors
+
+AttributeList keysOfService(const std::string& name) { return ServiceNames{name}.keys(); }
+
+AttributeList keysOfTemplate(const std::string& name) {
+  return AttributeList().add(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION, name);
+}
+
+AttributeList keysOfDataSource(const ServiceNames& service, const std::string& name) {
+  return keysOfService(service.name).add(kBREM_ATTRIB_BREMDATASOURCE_NAME, name);
+}
+
+bool registersItself(const MAM_Handle& handle) {
+  return handle.autoSave && MAM_GetMode(handle) != MAM_Mode::kOffline;
+}
+
+void checkPort(const MAM_Handle& handle, const std::string& port) {
+  constexpr char kName[] = "TCP/IP Port";
+  constexpr int32_t kBelow = 1024, kAbove = 65536;
+  if (!isAllDigits(port)) throw handle.failure(kNotANumber, {kName});
+  if (const int32_t number = parseDigits(port).value_or(0); number <= kBelow || number >= kAbove)
+    throw handle.failure(kOutOfRange,
+                         {port, kName, std::to_string(kBelow), std::to_string(kAbove)});
+}
+
+// `keys`, followed by those of the template's values that an entity of the type can hold.
+AttributeList madeFrom(const MAM_Handle& handle, const AttributeList& source, int32_t type,
+                       AttributeList keys) {
+  std::vector<uint32_t> ids = MAM_EntityType_GetAttributes(handle, type);
+  std::erase_if(ids, [&](uint32_t id) { return keys.find(id); });
+  for (const BREM_Attr* value : MAM_Entity_CollectKeys(source, ids)) keys.add(value);
+  return keys;
+}
+
+void queueLeavingProfile(Exchange& exchange, const BRADM_Entity& profile, const std::string& name) {
+  if (!isEnabledFor(profile, name)) return;
+  const int32_t number = profile.attributes.integer(kBREM_ATTRIB_PROFILEID);
+  if (counterSetOf(profile, ProfileClass::kMonitoring) ||
+      counterSetOf(profile, ProfileClass::kEventTracing))
+    return queueProfileDeletion(exchange, number);
+  const auto names = valuesOf(profile.attributes, kBREM_ATTRIB_PROFILEENABLELIST);
+  for (auto index = static_cast<int32_t>(names.size()); index-- > 0;)
+    if (BREM_Attr_GetString(names[index]) == name)
+      exchange.add(BRADMCLT_Admin_Entity_DeleteKeyValues, kBREM_ENTITY_PROFILE,
+                   AttributeList().add(kBREM_ATTRIB_PROFILEID, number),
+                   kBREM_ATTRIB_PROFILEENABLELIST, index);
+}
+
+// Throws unless the service exists, and the data source is there or not as `shouldExist` says.
+void expectDataSource(const MAM_Handle& handle, const ServiceNames& service,
+                      const std::string& name, bool shouldExist) {
+  constexpr int32_t kExistsAlready = 100, kDoesNotExist = 101;
+  const AttributeList owner = MAM_Service_GetAttributes(handle, service);
+  if (!shouldExist && isAgent(owner)) throw handle.failure(kDataSourceOfAgent);
+  if (MAM_Entity_Exists(handle, kBREM_ENTITY_DATASOURCE, keysOfDataSource(service, name)) !=
+      shouldExist)
+    throw handle.failure(
+        kDataSourceState,
+        {name,
+         handle.messages.text(kManagementModule, shouldExist ? kDoesNotExist : kExistsAlready)});
+}
+
+}  // namespace
+
+// ---- Services ----
+
+void requireSafeServiceName(const MAM_Handle& handle, const std::string& name) {
+  const auto isControl = [](unsigned char each) { return each < ' ' || each == '\x7F'; };
+  if (name.find_first_of("/\"") != name.npos || std::ranges::any_of(name, isControl))
+    throw handle.failure(kBadServiceName, {name});
+}
+
+void requireOwnServices(const MAM_Handle& handle) {
+  if (handle.active().hasKosGlobal) throw handle.failure(kMainframeConfiguration);
+}
+
+Entities MAM_Service_List(const MAM_Handle& handle) {
+  return MAM_Entity_Find(handle, kBREM_ENTITY_SERVICE, true);
+}
+
+AttributeList MAM_Service_GetAttributes(const MAM_Handle& handle, const ServiceNames& service) {
+  Entities found = MAM_Entity_Find(handle, kBREM_ENTITY_SERVICE, true, keysOfService(service.name));
+  if (found.empty()) throw handle.failure(kNoService, {service.name});
+  return std::move(found[0].attributes);
+}
+
+void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
+                        const std::string& templateName, const std::string& port) {
+  requireOwnServices(handle);
+  requireSafeServiceName(handle, service.name);
+  if (service.name.find_first_of(".,") != std::string::npos)
+    throw handle.failure(kBadServiceName, {service.name});
+  const Entities services = MAM_Service_List(handle), templates = MAM_ServiceTemplate_List(handle);
+  if (findEntity(services, keysOfService(service.name)))
+    throw handle.failure(kServiceExists, {service.name});
+  AttributeList own = MAM_Attribute_Build(handle, kBREM_ATTRIB_BREMSERVICE_NAME, service.name);
+  const BRADM_Entity* found = findEntity(templates, keysOfTemplate(templateName));
+  if (!found) throw handle.failure(kNoTemplate, {templateName});
+  const AttributeList& source = found->attributes;
+  if (isAgent(source) && std::ranges::any_of(services, isAgent, &BRADM_Entity::attributes))
+    throw handle.failure(kSecondAgent);
+  checkPort(handle, port);
+
+  const std::string host = source.text(kBREM_ATTRIB_BREMSERVICE_HOST);
+  own.add(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO,
+          "tcp://" + (host.empty() ? "localhost" : host) + '.' + port);
+  Exchange exchange(handle);
+  exchange.add(BRADMCLT_Admin_Entity_Add, kBREM_ENTITY_SERVICE,
+               madeFrom(handle, source, kBREM_ENTITY_SERVICE, own));
+  if (!isAgent(source))
+    exchange.add(BRADMCLT_Admin_Entity_Add, kBREM_ENTITY_DATASOURCE,
+                 madeFrom(handle, source, kBREM_ENTITY_DATASOURCE,
+                          keysOfDataSource(service, kDefaultDataSource)));
+  if (registersItself(handle)) exchange.add(BRADMCLT_Admin_OSService_Create, service.keys());
+  exchange.commit();
+}
+
+void MAM_Service_Delete(MAM_Handle& handle, const ServiceNames& service) {
+  requireOwnServices(handle);
+  MAM_Service_GetAttributes(handle, service);
+  // A service that hangs doesn't answer, and still has its process.
+  if (MAM_Service_HasProcess(handle, service))
+    throw handle.failure(kDeletingActiveService, {service.name});
+  Exchange exchange(handle);
+  if (registersItself(handle)) exchange.add(BRADMCLT_Admin_OSService_Delete, service.keys());
+  for (const BRADM_Entity& profile : MAM_Entity_Find(handle, kBREM_ENTITY_PROFILE, true))
+    queueLeavingProfile(exchange, profile, service.name);
+  exchange
+      .add(BRADMCLT_Admin_Entity_DeleteAll, kBREM_ENTITY_DATASOURCE, keysOfService(service.name))
+      .add(BRADMCLT_Admin_Entity_Delete, kBREM_ENTITY_SERVICE, service.keys())
+      .commit();
+}
+
+void MAM_Service_Register(MAM_Handle& handle, const ServiceNames& service) {
+  MAM_Service_GetAttributes(handle, service);
+  ask(handle, handle.admin(), BRADMCLT_Admin_OSService_Create, service.keys());
+}
+
+void MAM_Service_Unregister(MAM_Handle& handle, const ServiceNames& service) {
+  MAM_Service_GetAttributes(handle, service);
+  ask(handle, handle.admin(), BRADMCLT_Admin_OSService_Delete, service.keys());
+}
+
+void MAM_Service_EditValue(MAM_Handle& handle, const ServiceNames& service, const ValueEdit& edit) {
+  MAM_Service_GetAttributes(handle, service);
+  MAM_Entity_EditValue(handle, kBREM_ENTITY_SERVICE, keysOfService(service.name), edit);
+}
+
+int32_t MAM_Service_GetLogLevel(const MAM_Handle& handle, const ServiceNames& service) {
+  const AttributeList attributes = MAM_Service_GetAttributes(handle, service);
+  const BREM_Attr* level = attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING);
+  return level ? BREM_Attr_GetInteger(level) : kDefaultLogLevel;
+}
+
+void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, int32_t level) {
+  const AttributeList keys = keysOfService(service.name),
+                      value = AttributeList().add(kBREM_ATTRIB_BREMSERVICE_LOGGING, level);
+  Exchange exchange(handle);
+  if (MAM_Service_GetAttributes(handle, service).find(kBREM_ATTRIB_BREMSERVICE_LOGGING))
+    exchange.add(BRADMCLT_Admin_Entity_ReplaceKeyValues, kBREM_ENTITY_SERVICE, keys, *value.begin(),
+                 0);
+  else
+    exchange.add(BRADMCLT_Admin_Entity_AddKeyValues, kBREM_ENTITY_SERVICE, keys, *value.begin());
+  exchange.commit();
+}
+
+// ---- Templates ----
+
+Entities MAM_ServiceTemplate_List(const MAM_Handle& handle) {
+  return MAM_Entity_Find(handle, kBREM_ENTITY_SERVICETEMPLATE, true);
+}
+
+AttributeList MAM_ServiceTemplate_GetAttributes(const MAM_Handle& handle, const std::string& name) {
+  return MAM_Entity_GetValues(handle, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name));
+}
+
+void MAM_ServiceTemplate_Delete(MAM_Handle& handle, const std::string& name) {
+  MAM_Entity_Delete(handle, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name));
+}
+
+void MAM_ServiceTemplate_EditValue(MAM_Handle& handle, const std::string& name,
+                                   const ValueEdit& edit) {
+  MAM_Entity_EditValue(handle, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name), edit);
+}
+
+void MAM_ServiceTemplate_Copy(const std::string& sourceFile, const std::string& targetFile,
+                              const std::string& name) {
+  MAM_Handle source = MAM_Handle_Create(), target = MAM_Handle_Create();
+  MAM_Activate(source, MAM_Mode::kOffline, sourceFile);
+  MAM_Activate(target, MAM_Mode::kOffline, targetFile);
+  const AttributeList attributes = MAM_ServiceTemplate_GetAttributes(source, name);
+  requireNoEntity(target, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name));
+  Exchange(target)
+      .add(BRADMCLT_Admin_Entity_Add, kBREM_ENTITY_SERVICETEMPLATE, attributes)
+      .commit();
+}
+
+// ---- Data sources ----
+
+Entities MAM_DataSource_List(const MAM_Handle& handle, const ServiceNames* service) {
+  return MAM_Entity_Find(handle, kBREM_ENTITY_DATASOURCE, true,
+                         service ? keysOfService(service->name) : AttributeList());
+}
+
+AttributeList MAM_DataSource_GetAttributes(const MAM_Handle& handle, const ServiceNames& service,
+                                           const std::string& name) {
+  expectDataSource(handle, service, name, true);
+  return MAM_Entity_GetValues(handle, kBREM_ENTITY_DATASOURCE, keysOfDataSource(service, name));
+}
+
+void MAM_DataSource_Create(MAM_Handle& handle, const ServiceNames& service, const std::string& name,
+                           const std::string& original) {
+  expectDataSource(handle, service, name, false);
+  const std::string originalName = original.empty() ? kDefaultDataSource : original;
+  const Entities all = MAM_DataSource_List(handle, &service);
+  const BRADM_Entity* source = findEntity(all, keysOfDataSource(service, originalName));
+  if (!source) throw handle.failure(kNoDataSourceToCopy, {service.name, originalName});
+  AttributeList copy = MAM_Attribute_Build(handle, kBREM_ATTRIB_BREMDATASOURCE_NAME, name);
+  for (const BREM_Attr* value : source->attributes)
+    if (value->id != kBREM_ATTRIB_BREMDATASOURCE_NAME) copy.add(value);
+  Exchange(handle).add(BRADMCLT_Admin_Entity_Add, kBREM_ENTITY_DATASOURCE, copy).commit();
+}
+
+void MAM_DataSource_Delete(MAM_Handle& handle, const ServiceNames& service,
+                           const std::string& name) {
+  expectDataSource(handle, service, name, true);
+  if (name == kDefaultDataSource) throw handle.failure(kDeletingDefault, {service.name});
+  MAM_Entity_Delete(handle, kBREM_ENTITY_DATASOURCE, keysOfDataSource(service, name));
+}
+
+void MAM_DataSource_EditValue(MAM_Handle& handle, const ServiceNames& service,
+                              const std::string& name, const ValueEdit& edit) {
+  expectDataSource(handle, service, name, true);
+  MAM_Entity_EditValue(handle, kBREM_ENTITY_DATASOURCE, keysOfDataSource(service, name), edit);
+}
+
+}  // namespace admin
