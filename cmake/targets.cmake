@@ -40,6 +40,7 @@ function(add_backend_library name)
   target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions LINKER:--exclude-libs,ALL
                       LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/backend_exports.map)
   add_dependencies(backend ${name})
+  set_property(GLOBAL APPEND PROPERTY BACKEND_LIBRARIES ${name})
   install(TARGETS ${name} LIBRARY DESTINATION lib COMPONENT backend EXCLUDE_FROM_ALL)
   install(DIRECTORY ${PROJECT_SOURCE_DIR}/include/${name} DESTINATION include OPTIONAL
           COMPONENT backend EXCLUDE_FROM_ALL)
