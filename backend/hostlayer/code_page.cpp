@@ -93,7 +93,8 @@ const CodePage& install(OwnedConverter converter) {
 OwnedConverter openIcuConverter(const char* name) {
   UErrorCode error = U_ZERO_ERROR;
   OwnedConverter converter(ucnv_open(name, &error));
-  ucnv_setSubstString(converter.get(), &kWideSubstitute, 1, &error);
+  UErrorCode ignored = error;  // a code page without "?" keeps its own substitute
+  ucnv_setSubstString(converter.get(), &kWideSubstitute, 1, &ignored);
   ucnv_setToUCallBack(converter.get(), substituteToUnicode, nullptr, nullptr, nullptr, &error);
   ucnv_setFromUCallBack(converter.get(), substituteFromUnicode, nullptr, nullptr, nullptr, &error);
   if (U_FAILURE(error)) return nullptr;
