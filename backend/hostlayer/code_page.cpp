@@ -93,7 +93,9 @@ const CodePage& install(OwnedConverter converter) {
 OwnedConverter openIcuConverter(const char* name) {
   UErrorCode error = U_ZERO_ERROR;
   OwnedConverter converter(ucnv_open(name, &error));
-  UErrorCode ignored = error;  // a code page without "?" keeps its own substitute
+  // ICU frees the tables of this one twice once it has been copied. Names come out of data files.
+  if (!converter || ucnv_getType(converter.get()) == UCNV_COMPOUND_TEXT) return nullptr;
+  UErrorCode ignored = U_ZERO_ERROR;  // a code page without "?" keeps its own substitute
   ucnv_setSubstString(converter.get(), &kWideSubstitute, 1, &ignored);
   ucnv_setToUCallBack(converter.get(), substituteToUnicode, nullptr, nullptr, nullptr, &error);
   ucnv_setFromUCallBack(converter.get(), substituteFromUnicode, nullptr, nullptr, nullptr, &error);

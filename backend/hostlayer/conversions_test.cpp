@@ -179,7 +179,8 @@ TEST(Converters, HaveNamesAndNumbers) {
 TEST(Converters, EveryReportedNameOpensTheSameCodePage) {
   for (int i = 0; i < ucnv_countAvailable(); ++i) {
     const Converter converter = open(ucnv_getAvailableName(i));
-    ASSERT_TRUE(converter) << ucnv_getAvailableName(i);
+    ASSERT_EQ(!converter, ucnv_getAvailableName(i) == "x11-compound-text"sv) << i;
+    if (!converter) continue;
     char name[kConverterNameCapacity];
     const Converter again = open(DORVMBConverterName_C(converter.get(), name));
     EXPECT_TRUE(again && DORVMBConvertersEqual(converter.get(), again.get())) << name;

@@ -261,8 +261,10 @@ TEST(Threads, AnObjectMayGoAsSoonAsItsThreadHasEnded) {
 
 TEST(Threads, TerminateUnwindsAWaitingThread) {
   SynchEvent never(false);
-  const std::function<void()> waits[] = {[&] { never.WaitForSignal(); },
-                                         [] { DORV_msleep(1'000'000); }};
+  std::vector<std::function<void()>> waits = {[&] { never.WaitForSignal(); }};
+#ifndef __SANITIZE_THREAD__  // which loses track of a thread that is cancelled in the C library
+  waits.push_back([] { DORV_msleep(1'000'000); });
+#endif
   for (const auto& wait : waits) {
     CriticalSectionExt section;
     SynchEvent started;
