@@ -260,6 +260,9 @@ TEST(Threads, AnObjectMayGoAsSoonAsItsThreadHasEnded) {
 }
 
 TEST(Threads, TerminateUnwindsAWaitingThread) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer trips over the guard zones of the frames that a cancellation left";
+#endif
   SynchEvent never(false);
   std::vector<std::function<void()>> waits = {[&] { never.WaitForSignal(); }};
 #ifndef __SANITIZE_THREAD__  // which loses track of a thread that is cancelled in the C library
@@ -282,6 +285,11 @@ TEST(Threads, TerminateUnwindsAWaitingThread) {
   }
   never.Signal();  // is not lost on the waiter that has gone
   never.WaitForSignal();
+
+  RunnableServer idle;
+  idle.Start();
+  EXPECT_TRUE(idle.Terminate() || idle.WaitForStop(kLongEnough));
+  EXPECT_FALSE(idle.Running());
 }
 
 TEST(Threads, SuspensionsNest) {

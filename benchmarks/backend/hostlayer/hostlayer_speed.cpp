@@ -2,7 +2,6 @@
 // processor, in nanoseconds for one call; a ratio above 1 means that the host layer is slower.
 #include "hostlayer/hostlayer.h"
 
-
 #include <strings.h>
 #include <unicode/uclean.h>
 #include <unicode/ucnv.h>
@@ -54,7 +53,8 @@ void compare(const std::string& name, double goal, int runs, int calls, auto our
     ourTime = std::min(ourTime, timeOf(calls, ours));
     bareTime = std::min(bareTime, timeOf(calls, bare));
   }
-  std::printf("%-50s %12.1f %12.1f   ratio %.2f (goal %.1f)\n", name.c_str(), ourTime, bareTime, ourTime / bareTime, goal);
+  std::printf("%-50s %12.1f %12.1f   ratio %.2f (goal %.1f)\n", name.c_str(), ourTime, bareTime,
+              ourTime / bareTime, goal);
 }
 
 // A text in UTF-8, and room for it in other encodings.
@@ -67,7 +67,8 @@ struct Sample {
   }
 
   void toCodePageAndBack() {
-    const int length = DORVMB8toCodePage(nullptr, narrow.data(), size + 1, utf8.data(), size, nullptr);
+    const int length =
+        DORVMB8toCodePage(nullptr, narrow.data(), size + 1, utf8.data(), size, nullptr);
     use(DORVMBCodePageto16(nullptr, wide.data(), size + 1, narrow.data(), length, nullptr));
   }
 
@@ -85,7 +86,8 @@ void compareConversions(int bytes) {
   const int room = bytes + 1;
   const int calls = 2'000'000 / (bytes + 24);
   const std::string ofSize = ", " + std::to_string(bytes) + " bytes";
-  compare("UTF-8 to UTF-16 and back" + ofSize, 1.3, 30, calls,
+  compare(
+      "UTF-8 to UTF-16 and back" + ofSize, 1.3, 30, calls,
       [&](int) {
         int status;
         const int length = DORVMB8to16(wide, room, utf8, bytes, &status);
@@ -102,7 +104,8 @@ void compareConversions(int bytes) {
   const int units = DORVMB8to16(wide, room, utf8, bytes, nullptr);
   sample.toCodePageAndBack();
   const long allocationsBefore = icuAllocations;
-  compare("UTF-16 to the default code page and back" + ofSize, 1.3, 30, calls,
+  compare(
+      "UTF-16 to the default code page and back" + ofSize, 1.3, 30, calls,
       [&](int) {
         int status;
         const int length = DORVMB16toCodePage(nullptr, narrow, room, wide, units, &status);
@@ -127,7 +130,8 @@ void measureThreads(int bytes) {
     for (int i = 0; i < count; ++i) {
       threads.emplace_back([&] {
         Sample sample(bytes);
-        processorTime += timeOf(200'000'000 / (bytes + 64), [&](int) { sample.toCodePageAndBack(); });
+        processorTime +=
+            timeOf(200'000'000 / (bytes + 64), [&](int) { sample.toCodePageAndBack(); });
       });
     }
     threads.clear();
@@ -136,16 +140,19 @@ void measureThreads(int bytes) {
   };
   const auto one = run(1);
   const auto eight = run(8);
-  std::printf("  eight threads do the work of %.1f by the clock, of %.1f by processor time (goal 6)\n",
-              eight.first / one.first, eight.second / one.second);
+  std::printf(
+      "  eight threads do the work of %.1f by the clock, of %.1f by processor time (goal 6)\n",
+      eight.first / one.first, eight.second / one.second);
 }
 
 std::vector<std::string> randomWords(int count) {
-  const char* const letters[] = {"a", "b", "e", "h", "i", "k", "n", "o", "r", "s", "t", "A", "S", "ä", "é"};
+  const char* const letters[] = {"a", "b", "e", "h", "i", "k", "n", "o",
+                                 "r", "s", "t", "A", "S", "ä", "é"};
   std::mt19937 random(1);
   std::vector<std::string> words(count);
   for (std::string& word : words) {
-    for (int length = 3 + random() % 8; length > 0; --length) word += letters[random() % std::size(letters)];
+    for (int length = 3 + random() % 8; length > 0; --length)
+      word += letters[random() % std::size(letters)];
   }
   return words;
 }
@@ -165,23 +172,28 @@ void compareSorting(const std::string& mode) {
   };
   compare("sorting a million words" + mode, 1.3, 2, 1,
           sortBy([&](auto& a, auto& b) { return collator.Compare(a, b); }),
-          sortBy([&](auto& a, auto& b) { return ucol_strcollUTF8(bare, a.data(), a.size(), b.data(), b.size(), &error); }));
+          sortBy([&](auto& a, auto& b) {
+            return ucol_strcollUTF8(bare, a.data(), a.size(), b.data(), b.size(), &error);
+          }));
   ucol_close(bare);
 }
 
 void compareNames(const std::string& mode) {
   // Each name meets itself in other letters, and its neighbour.
-  const std::string names[] = {"age", "AGE", "Income", "income", "region_1", "REGION_1", "Region_2", "region_2", "region_2"};
-  compare("stricmp of short names" + mode, 3, 30, 100'000,
-          [&](int i) { use(DORVMBstricmp_A(names[i % 8].c_str(), names[i % 8 + 1].c_str())); },
-          [&](int i) { use(strcasecmp(names[i % 8].c_str(), names[i % 8 + 1].c_str())); });
+  const std::string names[] = {"age",      "AGE",      "Income",   "income",  "region_1",
+                               "REGION_1", "Region_2", "region_2", "region_2"};
+  compare(
+      "stricmp of short names" + mode, 3, 30, 100'000,
+      [&](int i) { use(DORVMBstricmp_A(names[i % 8].c_str(), names[i % 8 + 1].c_str())); },
+      [&](int i) { use(strcasecmp(names[i % 8].c_str(), names[i % 8 + 1].c_str())); });
 }
 
 void compareLocks() {
   CriticalSection section;
   std::recursive_mutex mutex;
-  compare("a free CriticalSection", 1.5, 30, 100'000, [&](int) { CriticalSection::Lock lock(section); },
-          [&](int) { const std::lock_guard lock(mutex); });
+  compare(
+      "a free CriticalSection", 1.5, 30, 100'000, [&](int) { CriticalSection::Lock lock(section); },
+      [&](int) { const std::lock_guard lock(mutex); });
 }
 
 }  // namespace
