@@ -33,7 +33,7 @@ bool isPrintableAscii(const OBS* cells, std::size_t width) {
 
 Transcoder::Transcoder(const std::string& codePage, Direction direction)
     : direction_(direction), converter_(DORVMBConverterNew_A(codePage.c_str())) {
-  if (!converter_) ThrowError::String1(kCasebookCatalogue, kInvalidContent, codePage.c_str());
+  if (!converter_) refuseContent(kUnknownCodePage, {codePage});
   std::string printable(kLastPrintable - kFirstPrintable + 1, 0);
   std::iota(printable.begin(), printable.end(), kFirstPrintable);
   copiesAscii_ = text(printable) == printable && !lost_;

@@ -17,7 +17,9 @@ namespace {
 
 using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::Field;
 using ::testing::HasSubstr;
+using ::testing::Throws;
 
 struct Warnings : ErrorMonitor {
   void Report(ErrorText error) override { texts.push_back(error._text); }
@@ -224,7 +226,9 @@ TEST(EncodingViews, WarnOnceOfLossesAndOfNewNames) {
   for (const bool saving : {false, true})
     EXPECT_EQ(rowsOf(CodePageDataSource(japanese, "1252", &warnings, saving)), Rows{{"??"}});
   EXPECT_THAT(warnings.texts, ElementsAre(message(1711), message(1712)));
-  EXPECT_EQ(errorOf([&] { UTF8DataSource(source, "no-such-page", nullptr); }), 1204);
+  EXPECT_THAT([&] { UTF8DataSource(source, "no-such-page", nullptr); },
+              Throws<ErrorText>(AllOf(Field(&ErrorText::_number, 1204),
+                                      Field(&ErrorText::_text, HasSubstr("no-such-page")))));
 }
 
 TEST(EncodingViews, CopyAsciiOnlyWhereItIsAscii) {

@@ -11,11 +11,19 @@ enum DictionaryMessage : long {
   kStoreNotRead = 1003,
   kInvalidContent = 1204,
   kNotAllowedNow = 1209,
+  kUnknownCodePage = 1291,
+  kDamagedTrends = 1292,
   kChangedIntoUtf8 = 1701,
   kChangedIntoCodePage = 1711,
   kChangedForSaving = 1712,
   kVariablesRenamed = 1722,
 };
+
+// Raises kInvalidContent with another message's text: its own speaks of a file, and there is none.
+[[noreturn]] inline void refuseContent(long message, MessageArguments arguments) {
+  const DorvServerErrorText text(kCasebookCatalogue, message);
+  throw ErrorText(text.Format(arguments), ErrorText::kError, kInvalidContent);
+}
 
 // Does nothing without a monitor.
 inline void warn(ErrorMonitor* monitor, long message, MessageArguments arguments) {

@@ -228,8 +228,7 @@ void DORV_TrendsInfo::Serialize(VStream& stream) {
   Data data = fData;
   int count = GetNDateVars();
   transferAll(stream, count);
-  if (count < 0 || count >= eMaxDateVars)
-    ThrowError::String1(kCasebookCatalogue, kInvalidContent, "trends information");
+  if (count < 0 || count >= eMaxDateVars) refuseContent(kDamagedTrends, {std::to_string(count)});
   transferAll(stream, data.start[0], data.start[1], data.hasPeriod, data.period);
   for (Range& range : data.ranges)
     for (End& end : range) {
