@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <ctime>
+#include <cstring>
 
 #include "tests/engine/callbacks/probe_provider.h"
 #include "tests/support/engine_client.h"
@@ -133,7 +134,8 @@ int64_t timed(auto& database, const char* sql, double& best) {
 
 }  // namespace
 
-int main() {
+// With an argument, only the queries that have that text.
+int main(int count, char** arguments) {
   probe().support = {IP_TABLE_SUPPORT_SELECT};
   probe().run = provideBlock;
   support::ScratchDatabase ours({.providerModule = LIBRARY_FOLDER "/libprobe_provider.so"});
@@ -147,7 +149,8 @@ int main() {
   for (const char* sql :
        {"SELECT * FROM t", "SELECT id FROM t", "SELECT * FROM t WHERE half < 1000",
         "SELECT COUNT(*), SUM(x), MAX(label) FROM t"}) {
-    double own = 1e9, other = 1e9;
+    if (count > 1 && !std::strstr(sql, arguments[1])) continue;
+double own = 1e9, other = 1e9;
     for (int round = 0; round < kRounds; ++round) {
       if (timed(ours, sql, own) != timed(theirs, sql, other))
         return std::puts("the results differ"), 1;

@@ -183,7 +183,14 @@ bool storeNumber(Value& cell, XoType type, const void* data, int length) {
 }
 
 int freeRow(SqlRow* row) {
-  if (row) guarded([&] { TableRun::of(*row).freeRow(row); });
+  if (!row) return DAM_SUCCESS;
+  TableRun& run = TableRun::of(*row);
+  if (row == run.rejectedRow && !run.spareRow) {
+    for (int slot = 0; slot < row->slotCount; ++slot) row->clear(slot);
+    run.spareRow = std::exchange(run.rejectedRow, nullptr);
+  } else {
+    guarded([&] { run.freeRow(row); });
+  }
   return DAM_SUCCESS;
 }
 
@@ -243,7 +250,8 @@ int storeBlock(const char* entry, const SqlStmtNode& node, ValueArray& array,
 }  // namespace
 
 DAM_HROW dam_allocRow(DAM_HSTMT hstmt) {
-  TRACE_HANDLE(hstmt);
+TRACE_HANDLE(hstmt);
+if (hstmt->run && hstmt->run->spareRow && !mayBeVerbose(kVerboseRows)) return std::exchange(hstmt->run->spareRow, nullptr);
   return guarded(nullptr, [&] {
     SqlRow* row = runOf(*hstmt).newRow();
     if (verbose(kVerboseRows)) dump("dam_allocRow(hstmt=0x%lx) returns hrow=0x%lx\n", hstmt, row);

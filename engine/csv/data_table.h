@@ -62,7 +62,7 @@ class RecordValues {
   RecordFields& fields() { return fields_; }
 
   // The value of a field of this record. Text may lie in the line, where it is not terminated.
-  Value valueOf(const CsvColumnInfo& column, const RawField& field) {
+  [[gnu::always_inline]] Value valueOf(const CsvColumnInfo& column, const RawField& field) {
     if (field.size == 0) return Value::null(column.type);
     const char* end = field.start + field.size;
     switch (column.reading) {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <tuple>
 #include <vector>
+#include <cmath>
 
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
@@ -39,8 +40,44 @@ class BoundCondition {
   }
 
   Truth test(const SqlRow* row) {
+    if (row && row->layout == shortCut_.layout) {
+      const Value &a = (*row)[shortCut_.slot], &b = right_.known;
+      if (a.isLiteral() && a.type == type_) {
+        if (isInteger(type_)) return shortCut_.outcomes[(a.integer >= b.integer) + (a.integer > b.integer)];
+        if (!std::isnan(a.real)) return shortCut_.outcomes[(a.real >= b.real) + (a.real > b.real)];
+      }
+    }
+    return testInFull(row);
+  }
+
+ private:
+  // Most conditions compare a column with a constant number. Once the first row has shown that, the
+  // others need only a look at one cell.
+  struct ShortCut {
+    const RowLayout* layout = nullptr;
+    int slot = 0;
+    Truth outcomes[3] = {};  // for a value that is less, equal and greater
+  };
+
+  void findShortCut(const SqlRow& row) {
+    const Value& constant = right_.known;
+    const int slot = row.layout->slotOf(left_.table, left_.column);
+    if (slot == RowLayout::kNoSlot || !constant.isLiteral() || constant.type != type_ ||
+        !(isInteger(type_) || (type_ == SQL_DOUBLE && !std::isnan(constant.real)))) {
+      return;
+    }
+    shortCut_ = {row.layout, slot};
+    for (const int order : {-1, 0, 1}) shortCut_.outcomes[order + 1] = truthOf(dam_is_cmp_true(op_, order));
+  }
+
+  [[gnu::noinline]] Truth testInFull(const SqlRow* row) {
     const Arena::Scope scope(evaluator_.scratch());
-    if (!(op_ & ~(kOpComparison | kOpNot))) return compare(op_, fetch(left_, row), right_, row);
+    if (!(op_ & ~(kOpComparison | kOpNot))) {
+      const bool isFirst = right_.constant && right_.known.isEmpty();
+      const Truth truth = compare(op_, fetch(left_, row), right_, row);
+      if (isFirst && row) findShortCut(*row);
+      return truth;
+    }
     if (op_ & (kOpIn | kOpQuantifier)) return compareWithMany(row);
     Truth truth;
     if (op_ & kOpIsNull) {
@@ -55,10 +92,9 @@ class BoundCondition {
       truth = unique(row);
     }
     return op_ & kOpNot && truth != Truth::Unknown ? truthOf(truth == Truth::False) : truth;
-  }
+}
 
- private:
-  struct Operand {
+struct Operand {
     Operand(const SqlValExp* e, bool lasts)
         : expression(e), constant(lasts && (!e || isConstant(*e))) {
       const bool plain = e && e->holds(SqlValType::kColumn) && !e->setFunctions && !e->negated;
@@ -260,7 +296,8 @@ class BoundCondition {
   unsigned flags_ = 0;
   Compare compare_ = nullptr;
   Operand left_, right_, third_;
-  std::optional<Candidates> known_;
+  ShortCut shortCut_;
+std::optional<Candidates> known_;
   std::tuple<std::optional<LikePattern<char>>, std::optional<LikePattern<char16_t>>> patterns_;
   Truth unique_ = Truth::Unknown;
 };

@@ -10,7 +10,7 @@
 // A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
 // table doesn't fit, that is sorted into an index once, and looked up for each of them.
 // Neither side's size is known beforehand, so the first attempt at the table gets only a part of
-// the memory: little is lost when it fails, and the first pass tells whether the whole would do.
+// the memory: little is lost when it fails, and how far it came tells whether the whole might do.
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/exec/external_sort.h"
@@ -203,7 +203,9 @@ class DirectReader : public TableReader, public RowStream {
     }
   }
 
-  // Puts the next record that meets `conditions` into the row's own slots.
+  double shareRead() const { return scan_->shareRead(); }
+
+// Puts the next record that meets `conditions` into the row's own slots.
   bool nextRecord(const Operands& conditions) {
     while (scan_->next(row_->cells())) {
       statement_.checkAbort();
@@ -368,15 +370,17 @@ class JoinReader final : public DirectReader {
     }
   }
 
-  void chooseNextWay() {
+  bool canMerge() const { return !keys_.empty() && statement_.connection.cacheOptions.enabled(); }
+
+void chooseNextWay() {
     outerRows_.clear();
     if (!waiting_) {
       way_ = Way::kDone;
     } else if (!limit_.reachedBy(recordsSeen_, recordsSeen_ * bytesPerRecord_) &&
                hashTable(limit_)) {
       way_ = Way::kHashedTable;
-    } else if (!keys_.empty() && statement_.connection.cacheOptions.enabled()) {
-      sortBothSides();
+    } else if (canMerge()) {
+sortBothSides();
     } else {
       hashOuterRows();
     }
@@ -386,8 +390,9 @@ class JoinReader final : public DirectReader {
     for (startScan(); nextRecord(conditions_.local);) {
       if (limit.reachedBy(records_.size(), records_.bytes())) {
         bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
-        records_.clear();
-        return false;
+        estimatedRecords_ = records_.size() / shareRead();
+records_.clear();
+return false;
       }
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) records_.add(key, *row_);
     }
@@ -420,6 +425,8 @@ class JoinReader final : public DirectReader {
       outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
       waiting_ = nextOuterRow();
     } while (waiting_ && !limit_.reachedBy(outerRows_.size(), outerRows_.bytes()));
+    // Neither side fits, so a pass over the table would only put off the merge.
+    if (waiting_ && canMerge() && limit_.reachedBy(estimatedRecords_, estimatedRecords_ * bytesPerRecord_)) return sortBothSides();
     way_ = Way::kHashedOuterRows;
     scanning_ = true;
     recordsSeen_ = 0;
@@ -432,13 +439,22 @@ class JoinReader final : public DirectReader {
     const Slots outerSlots = slotRange(0, table_.firstOwnSlot);
     sortedOuterRows_.emplace(statement_, table_, keys_.encoder(), outerSlots, half);
     keylessOuterRows_.emplace(statement_.connection, table_, outerSlots, half);
-    for (; waiting_; waiting_ = nextOuterRow()) {
-      if (const JoinKeys::Key key = keys_.outerKey(*waiting_)) {
-        sortedOuterRows_->add(*key, *waiting_);
+    const auto add = [&](const SqlRow& row) {
+      if (const JoinKeys::Key key = keys_.outerKey(row)) {
+        sortedOuterRows_->add(*key, row);
       } else if (left_) {
-        keylessOuterRows_->add(*waiting_);
+        keylessOuterRows_->add(row);
+      }
+    };
+    for (size_t list = 0; list < outerRows_.listCount(); ++list) {
+      for (const JoinTable::Entry* entry = outerRows_.listAt(list); entry; entry = entry->next) {
+        outerRows_.load(*entry, *row_);
+        add(*row_);
       }
     }
+    outerRows_.clear();
+    std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
+    for (; waiting_; waiting_ = nextOuterRow()) add(*waiting_);
     sortedOuterRows_->finish();
     keylessOuterRows_->finish();
     sortedRecords_.emplace(statement_, table_, keys_.encoder(), half);
@@ -551,7 +567,7 @@ class JoinReader final : public DirectReader {
   JoinTable records_;
   bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
   std::unique_ptr<RecordIndex> index_;      // and so does this
-  size_t recordsSeen_ = 0, bytesPerRecord_ = 0;
+  size_t estimatedRecords_ = 0, recordsSeen_ = 0, bytesPerRecord_ = 0;
 
   JoinTable outerRows_;
   bool scanning_ = false;

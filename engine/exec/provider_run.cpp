@@ -13,7 +13,7 @@ namespace {
 
 constexpr unsigned kUsedAtAll = kUsedInResult | kUsedInCondition | kUsedInSetValue;
 
-bool hasMarks(const SqlSubquery& pass) {
+[[gnu::always_inline]] inline bool hasMarks(const SqlSubquery& pass) {
   if (pass.searchList && pass.searchList->appliedByProvider) return true;
   return pass.set && (pass.set->appliedByProvider ||
                       pass.set->lists.find([](auto* list) { return list->appliedByProvider; }));
@@ -61,13 +61,22 @@ void ProviderRun::planPasses() {
   testsRows_ = true;
   plan_ = dam_generate_subquery_list(planTree_, node_);
   if (verbose(kVerboseStatements)) dumpText(dam_print_plan(node_, plan_, offeredSteps()));
-  if (!(node_.flags & kStmtInnerJoinMember)) return;
+  if (!(node_.flags & kStmtInnerJoinMember)) return findPlainTest();
   findShortCuts();
   if (!statement_.connection.properties.blockJoins) return;
   blockJoin_ = BlockJoin::dam_verify_blockjoin_compatible(planTree_, node_, plan_);
   if (verbose(kVerboseStatements)) {
     dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
          blockJoin_ ? "Enabled" : "Disabled");
+  }
+}
+
+void ProviderRun::findPlainTest() {
+  if (plan_.passes.size() != 1 || node_.joinExp) return;
+  plainTest_ = both(planTree_, plan_.passes[0].search, plan_.passes[0].rest);
+  const SqlResultTable& table = *node_.resultTable;
+  for (int slot = table.firstOwnSlot; slot < table.columnSlotCount; ++slot) {
+    if (table.slotColumns[slot]->usage & kUsedInCondition) conditionSlots_.push_back(slot);
   }
 }
 
@@ -255,6 +264,20 @@ bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
 
 bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   statement_.checkAbort();
+  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_)) return passesWholeTest(row);
+  for (const int slot : conditionSlots_) {
+    if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
+  }
+  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row) : evaluator_.holds(plainTest_, &row))) {
+if (attached_.empty() && &row != lastAccepted_ && row.layout == node_.resultTable) rejectedRow = &row;
+return false;
+}
+  lastAccepted_ = &row;
+rejectedRow = nullptr;
+return true;
+}
+
+[[gnu::noinline]] bool ProviderRun::passesWholeTest(SqlRow& row) {
   if (filtersByQualifier && !dam_isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
   if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
   requireComplete(row, kUsedInCondition, true);
@@ -300,6 +323,7 @@ void ProviderRun::addOutputRow(SqlRow* row) {
 
 void ProviderRun::freeRow(SqlRow* row) {
   if (row == lastAccepted_) lastAccepted_ = nullptr;
+rejectedRow = nullptr;
   if (!attached_.empty()) {
     if (const auto set = attached_.extract(row)) set.mapped()->owner->freeRowSet(set.mapped());
   }
@@ -371,7 +395,10 @@ void ProviderRun::freeRowSet(SqlRowList* set) {
   spareRowSets_.push_back(set);
 }
 
-void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) { attached_[&row] = set; }
+void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) {
+attached_[&row] = set;
+rejectedRow = nullptr;
+}
 
 SqlRowList* ProviderRun::takeRowSet(int64_t number) {
   if (handedOver_.empty()) return nullptr;

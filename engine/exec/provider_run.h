@@ -96,9 +96,11 @@ class ProviderRun final : public TableRun {
  private:
   void dam_notify_ip(int type);
   void announceCall(const SqlColNode* searchColumn) const;
-  void findShortCuts();
+  void findPlainTest();
+void findShortCuts();
 
-  bool listHolds(const SqlCondList& list, const SqlRow& row);
+  bool passesWholeTest(SqlRow& row);
+bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool meetsCurrentPass(const SqlRow& row);
   bool dam_wasAlreadyTargetRow(const SqlRow& row);
   bool meetsWholeCondition(SqlRow& row);
@@ -115,6 +117,9 @@ class ProviderRun final : public TableRun {
   bool testsRows_ = false;
   SearchPlan plan_;
   SqlSubquery* pass_ = nullptr;
+// Of a first table with one pass: the whole row test, and the slots that it reads.
+const SqlLogicExp* plainTest_ = nullptr;
+Slots conditionSlots_;
   bool started_ = false;
   bool pending_ = false;  // the provider expects FETCH or CLOSE
   uint32_t takenOver_ = 0;

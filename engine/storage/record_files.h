@@ -59,8 +59,9 @@ class RecordReader {
   void rewind();
   // Of the line that is read next.
   uint64_t position() const { return bufferAt_ + (next_ - buffer_.get()); }
-  const RecordFile& file() const { return file_; }
-  const platform::File& opened() const { return opened_; }
+  double shareRead() const { return length_ ? static_cast<double>(position()) / length_ : 1; }
+const RecordFile& file() const { return file_; }
+const platform::File& opened() const { return opened_; }
 
  private:
   bool readMore();

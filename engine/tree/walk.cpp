@@ -6,11 +6,24 @@
 
 namespace engine {
 
+namespace {
+
+// With room for the usual statement, which is walked dozens of times in one prepare.
+std::vector<SqlNode*> stackWith(SqlNode* first) {
+  constexpr size_t kUsualDepth = 32;
+  std::vector<SqlNode*> stack;
+  stack.reserve(kUsualDepth);
+  stack.push_back(first);
+  return stack;
+}
+
+}  // namespace
+
 // Visiting each parent first and its children from the right gives the wanted order backwards.
 std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach) {
   std::vector<SqlNode*> found;
   if (!root) return found;
-  std::vector<SqlNode*> pending{root};
+  std::vector<SqlNode*> pending = stackWith(root);
   while (!pending.empty()) {
     SqlNode* node = pending.back();
     pending.pop_back();
@@ -27,7 +40,7 @@ std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach
 void sql_set_parent(SqlNode* node, SqlNode* parent) {
   if (!node) return;
   node->parent = parent;
-  std::vector<SqlNode*> pending{node};
+  std::vector<SqlNode*> pending = stackWith(node);
   while (!pending.empty()) {
     node = pending.back();
     pending.pop_back();
