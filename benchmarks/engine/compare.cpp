@@ -2,6 +2,7 @@
 // PATH.
 //
 // Both sides write every row as text to a file, and the answers must agree. Loading is not timed.
+// Times are the processor's, which others' work on the machine changes least.
 // Without arguments, lookups follow for which sqlite3 makes an index, and that is timed.
 // Each run is a process of its own, so that its peak memory is that of one query.
 #include <unistd.h>
@@ -73,14 +74,15 @@ class Comparison {
     Measurement ours, theirs;
     for (int i = 0; i < kRepeats; ++i) {
       const Measurement run = inChildProcess([&] { answer(query.sql, ourFile); });
-      ours = {std::min(ours.seconds, run.seconds), std::max(ours.megabytes, run.megabytes)};
+      ours = {std::min(ours.seconds, run.processorSeconds),
+              std::max(ours.megabytes, run.megabytes)};
       const auto sqlite =
           [&] {  // The transaction is never committed, so each run makes the index anew.
             const std::string index =
                 query.index.empty() ? "" : "BEGIN; CREATE INDEX i ON " + query.index + ";";
             becomeSqlite({".output " + theirFile, index + query.sql});
           };
-      theirs.seconds = std::min(theirs.seconds, inChildProcess(sqlite).seconds);
+      theirs.seconds = std::min(theirs.seconds, inChildProcess(sqlite).processorSeconds);
     }
     const bool ordered = query.sql.find("ORDER BY") != std::string::npos;
     if (digestOf(ourFile, ordered) != digestOf(theirFile, ordered)) {

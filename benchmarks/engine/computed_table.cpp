@@ -3,8 +3,8 @@
 #include <sqlite3.h>
 
 #include <charconv>
-#include <ctime>
 #include <cstring>
+#include <ctime>
 
 #include "tests/engine/callbacks/probe_provider.h"
 #include "tests/support/engine_client.h"
@@ -150,7 +150,7 @@ int main(int count, char** arguments) {
        {"SELECT * FROM t", "SELECT id FROM t", "SELECT * FROM t WHERE half < 1000",
         "SELECT COUNT(*), SUM(x), MAX(label) FROM t"}) {
     if (count > 1 && !std::strstr(sql, arguments[1])) continue;
-double own = 1e9, other = 1e9;
+    double own = 1e9, other = 1e9;
     for (int round = 0; round < kRounds; ++round) {
       if (timed(ours, sql, own) != timed(theirs, sql, other))
         return std::puts("the results differ"), 1;

@@ -14,6 +14,7 @@
 struct Measurement {
   double seconds = INFINITY;
   double megabytes = 0;
+  double processorSeconds = INFINITY;
 };
 
 // Throws if the work does.
@@ -36,5 +37,7 @@ inline Measurement inChildProcess(const std::function<void()>& work) {
     throw std::runtime_error("a run failed");
   }
   const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-  return {elapsed.count(), static_cast<double>(usage.ru_maxrss) / 1024};
+  const auto secondsOf = [](timeval time) { return time.tv_sec + time.tv_usec / 1e6; };
+  return {elapsed.count(), static_cast<double>(usage.ru_maxrss) / 1024,
+          secondsOf(usage.ru_utime) + secondsOf(usage.ru_stime)};
 }

@@ -250,8 +250,9 @@ int storeBlock(const char* entry, const SqlStmtNode& node, ValueArray& array,
 }  // namespace
 
 DAM_HROW dam_allocRow(DAM_HSTMT hstmt) {
-TRACE_HANDLE(hstmt);
-if (hstmt->run && hstmt->run->spareRow && !mayBeVerbose(kVerboseRows)) return std::exchange(hstmt->run->spareRow, nullptr);
+  TRACE_HANDLE(hstmt);
+  if (hstmt->run && hstmt->run->spareRow && !mayBeVerbose(kVerboseRows))
+    return std::exchange(hstmt->run->spareRow, nullptr);
   return guarded(nullptr, [&] {
     SqlRow* row = runOf(*hstmt).newRow();
     if (verbose(kVerboseRows)) dump("dam_allocRow(hstmt=0x%lx) returns hrow=0x%lx\n", hstmt, row);

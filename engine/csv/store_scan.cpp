@@ -26,7 +26,7 @@ class StoreScan final : public TableScan {
 
   void complete(Value* cells) override { fill(late_, cells); }
   void rewind() override { reader_.rewind(); }
-double shareRead() const override { return reader_.shareRead(); }
+  double shareRead() const override { return reader_.shareRead(); }
 
  private:
   void fill(const std::vector<CsvColumnInfo>& columns, Value* cells) {

@@ -1,11 +1,11 @@
 // The truth of conditions. A condition is true, false or unknown; unknown is what a NULL or a value
 // that can't be converted makes of it, and stays unknown under NOT.
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <optional>
 #include <tuple>
 #include <vector>
-#include <cmath>
 
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
@@ -43,7 +43,8 @@ class BoundCondition {
     if (row && row->layout == shortCut_.layout) {
       const Value &a = (*row)[shortCut_.slot], &b = right_.known;
       if (a.isLiteral() && a.type == type_) {
-        if (isInteger(type_)) return shortCut_.outcomes[(a.integer >= b.integer) + (a.integer > b.integer)];
+        if (isInteger(type_))
+          return shortCut_.outcomes[(a.integer >= b.integer) + (a.integer > b.integer)];
         if (!std::isnan(a.real)) return shortCut_.outcomes[(a.real >= b.real) + (a.real > b.real)];
       }
     }
@@ -67,7 +68,8 @@ class BoundCondition {
       return;
     }
     shortCut_ = {row.layout, slot};
-    for (const int order : {-1, 0, 1}) shortCut_.outcomes[order + 1] = truthOf(dam_is_cmp_true(op_, order));
+    for (const int order : {-1, 0, 1})
+      shortCut_.outcomes[order + 1] = truthOf(dam_is_cmp_true(op_, order));
   }
 
   [[gnu::noinline]] Truth testInFull(const SqlRow* row) {
@@ -92,9 +94,9 @@ class BoundCondition {
       truth = unique(row);
     }
     return op_ & kOpNot && truth != Truth::Unknown ? truthOf(truth == Truth::False) : truth;
-}
+  }
 
-struct Operand {
+  struct Operand {
     Operand(const SqlValExp* e, bool lasts)
         : expression(e), constant(lasts && (!e || isConstant(*e))) {
       const bool plain = e && e->holds(SqlValType::kColumn) && !e->setFunctions && !e->negated;
@@ -297,7 +299,7 @@ struct Operand {
   Compare compare_ = nullptr;
   Operand left_, right_, third_;
   ShortCut shortCut_;
-std::optional<Candidates> known_;
+  std::optional<Candidates> known_;
   std::tuple<std::optional<LikePattern<char>>, std::optional<LikePattern<char16_t>>> patterns_;
   Truth unique_ = Truth::Unknown;
 };

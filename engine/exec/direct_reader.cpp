@@ -205,7 +205,7 @@ class DirectReader : public TableReader, public RowStream {
 
   double shareRead() const { return scan_->shareRead(); }
 
-// Puts the next record that meets `conditions` into the row's own slots.
+  // Puts the next record that meets `conditions` into the row's own slots.
   bool nextRecord(const Operands& conditions) {
     while (scan_->next(row_->cells())) {
       statement_.checkAbort();
@@ -372,7 +372,7 @@ class JoinReader final : public DirectReader {
 
   bool canMerge() const { return !keys_.empty() && statement_.connection.cacheOptions.enabled(); }
 
-void chooseNextWay() {
+  void chooseNextWay() {
     outerRows_.clear();
     if (!waiting_) {
       way_ = Way::kDone;
@@ -380,7 +380,7 @@ void chooseNextWay() {
                hashTable(limit_)) {
       way_ = Way::kHashedTable;
     } else if (canMerge()) {
-sortBothSides();
+      sortBothSides();
     } else {
       hashOuterRows();
     }
@@ -391,8 +391,8 @@ sortBothSides();
       if (limit.reachedBy(records_.size(), records_.bytes())) {
         bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
         estimatedRecords_ = records_.size() / shareRead();
-records_.clear();
-return false;
+        records_.clear();
+        return false;
       }
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) records_.add(key, *row_);
     }
@@ -426,7 +426,9 @@ return false;
       waiting_ = nextOuterRow();
     } while (waiting_ && !limit_.reachedBy(outerRows_.size(), outerRows_.bytes()));
     // Neither side fits, so a pass over the table would only put off the merge.
-    if (waiting_ && canMerge() && limit_.reachedBy(estimatedRecords_, estimatedRecords_ * bytesPerRecord_)) return sortBothSides();
+    if (waiting_ && canMerge() &&
+        limit_.reachedBy(estimatedRecords_, estimatedRecords_ * bytesPerRecord_))
+      return sortBothSides();
     way_ = Way::kHashedOuterRows;
     scanning_ = true;
     recordsSeen_ = 0;

@@ -63,7 +63,7 @@ SortEntry SortEntry::ofRecord(std::string_view record) {
   return {record.data() + sizeof keySize, keySize, record.size() - sizeof keySize - keySize};
 }
 
-void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys) {
+void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys) {
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
   const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
   if (!std::ranges::is_sorted(entries, less)) std::ranges::stable_sort(entries, less);
@@ -197,7 +197,7 @@ void ExternalSort::finish() {
   if (runs_.empty()) return sortEntries(entries_, keys_);
   writeRun();
   TRACE(TM_INFORMATION, "Individual block sort ended.");
-  entries_ = std::vector<SortEntry>();
+  entries_ = LargeVector<SortEntry>();
   memory_.release();
   asPartOfTheSort([&] {
     chain_->finish();

@@ -32,7 +32,7 @@ struct SortEntry {
   uint32_t keySize = 0, payloadSize = 0;
 };
 
-void sortEntries(std::vector<SortEntry>& entries, const KeyEncoder& keys);
+void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys);
 
 class ExternalSort {
  public:
@@ -71,7 +71,7 @@ class ExternalSort {
   ByteBuffer record_;
   Arena memory_;
   size_t heldBytes_ = 0;
-  std::vector<SortEntry> entries_;
+  LargeVector<SortEntry> entries_;
   size_t position_ = 0;
 
   std::unique_ptr<RecordChain> chain_;

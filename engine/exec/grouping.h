@@ -60,7 +60,7 @@ class Grouping final : public RowStage {
   bool full_ = false;
   RowSorter overflow_;
 
-  std::vector<SortEntry> order_;  // of the hashed groups; the payload's size is the group's number
+  LargeVector<SortEntry> order_;  // of the hashed groups; the payload's size is the group's number
   size_t position_ = 0;
   const SqlRow* overflowRow_ = nullptr;
   ScratchRow result_;

@@ -72,7 +72,7 @@ void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
 void JoinTable::clear() {
   index_.clear();
   memory_.release();
-  lists_ = std::vector<List>(1);
+  lists_ = LargeVector<List>(1);
   size_ = 0;
 }
 

@@ -87,7 +87,7 @@ class JoinTable {
   KeyIndex index_;
   const int firstSlot_, slotCount_;
   Arena memory_;
-  std::vector<List> lists_ = std::vector<List>(1);  // the rows without a key, then by key
+  LargeVector<List> lists_ = LargeVector<List>(1);  // the rows without a key, then by key
   size_t size_ = 0;
 };
 

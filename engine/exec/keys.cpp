@@ -84,8 +84,10 @@ uint32_t hashOf(std::string_view key) {
     return static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
   };
   uint64_t hash = key.size(), word = 0;
-  for (; key.size() >= sizeof word; key.remove_prefix(sizeof word)) {
-    std::memcpy(&word, key.data(), sizeof word);
+  // From the end, where a number has just been stored in one piece: a load across two fresh stores
+  // would have to wait for both.
+  for (; key.size() >= sizeof word; key.remove_suffix(sizeof word)) {
+    std::memcpy(&word, key.end() - sizeof word, sizeof word);
     hash = mix(hash, word);
   }
   word = 1;
@@ -195,8 +197,8 @@ uint32_t KeyIndex::insert(std::string_view key) {
 }
 
 void KeyIndex::grow() {
-  const std::vector<Bucket> old =
-      std::exchange(buckets_, std::vector<Bucket>(std::max(kFirstBuckets, 2 * buckets_.size())));
+  const LargeVector<Bucket> old =
+      std::exchange(buckets_, LargeVector<Bucket>(std::max(kFirstBuckets, 2 * buckets_.size())));
   const size_t mask = buckets_.size() - 1;
   for (const Bucket& bucket : old) {
     if (bucket.number == kAbsent) continue;

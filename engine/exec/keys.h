@@ -12,6 +12,7 @@
 
 #include "engine/cache/record.h"
 #include "engine/exec/row_stream.h"
+#include "engine/types/large_blocks.h"
 
 namespace engine {
 
@@ -95,8 +96,8 @@ class KeyIndex {
 
   const KeyEncoder& encoder_;
   Arena memory_;
-  std::vector<std::string_view> keys_;
-  std::vector<Bucket> buckets_;  // a power of two, at most half full
+  LargeVector<std::string_view> keys_;
+  LargeVector<Bucket> buckets_;  // a power of two, at most half full
   std::map<std::string_view, uint32_t, Less> tree_;
 };
 

@@ -264,17 +264,20 @@ bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
 
 bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   statement_.checkAbort();
-  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_)) return passesWholeTest(row);
+  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_))
+    return passesWholeTest(row);
   for (const int slot : conditionSlots_) {
     if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
   }
-  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row) : evaluator_.holds(plainTest_, &row))) {
-if (attached_.empty() && &row != lastAccepted_ && row.layout == node_.resultTable) rejectedRow = &row;
-return false;
-}
+  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row)
+                         : evaluator_.holds(plainTest_, &row))) {
+    if (attached_.empty() && &row != lastAccepted_ && row.layout == node_.resultTable)
+      rejectedRow = &row;
+    return false;
+  }
   lastAccepted_ = &row;
-rejectedRow = nullptr;
-return true;
+  rejectedRow = nullptr;
+  return true;
 }
 
 [[gnu::noinline]] bool ProviderRun::passesWholeTest(SqlRow& row) {
@@ -323,7 +326,7 @@ void ProviderRun::addOutputRow(SqlRow* row) {
 
 void ProviderRun::freeRow(SqlRow* row) {
   if (row == lastAccepted_) lastAccepted_ = nullptr;
-rejectedRow = nullptr;
+  rejectedRow = nullptr;
   if (!attached_.empty()) {
     if (const auto set = attached_.extract(row)) set.mapped()->owner->freeRowSet(set.mapped());
   }
@@ -396,8 +399,8 @@ void ProviderRun::freeRowSet(SqlRowList* set) {
 }
 
 void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) {
-attached_[&row] = set;
-rejectedRow = nullptr;
+  attached_[&row] = set;
+  rejectedRow = nullptr;
 }
 
 SqlRowList* ProviderRun::takeRowSet(int64_t number) {

@@ -97,10 +97,10 @@ class ProviderRun final : public TableRun {
   void dam_notify_ip(int type);
   void announceCall(const SqlColNode* searchColumn) const;
   void findPlainTest();
-void findShortCuts();
+  void findShortCuts();
 
   bool passesWholeTest(SqlRow& row);
-bool listHolds(const SqlCondList& list, const SqlRow& row);
+  bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool meetsCurrentPass(const SqlRow& row);
   bool dam_wasAlreadyTargetRow(const SqlRow& row);
   bool meetsWholeCondition(SqlRow& row);
@@ -117,9 +117,9 @@ bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool testsRows_ = false;
   SearchPlan plan_;
   SqlSubquery* pass_ = nullptr;
-// Of a first table with one pass: the whole row test, and the slots that it reads.
-const SqlLogicExp* plainTest_ = nullptr;
-Slots conditionSlots_;
+  // Of a first table with one pass: the whole row test, and the slots that it reads.
+  const SqlLogicExp* plainTest_ = nullptr;
+  Slots conditionSlots_;
   bool started_ = false;
   bool pending_ = false;  // the provider expects FETCH or CLOSE
   uint32_t takenOver_ = 0;

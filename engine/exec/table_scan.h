@@ -29,8 +29,8 @@ class TableScan {
   virtual void complete(Value* cells) = 0;
   // Starts again, with the same records.
   virtual void rewind() = 0;
-// Roughly how much of the table lies behind it, from 0 to 1; or 1 if it cannot tell.
-virtual double shareRead() const { return 1; }
+  // Roughly how much of the table lies behind it, from 0 to 1; or 1 if it cannot tell.
+  virtual double shareRead() const { return 1; }
 };
 
 // The built-in store's scan of the table of `node`, whose query has been started. Both lists may

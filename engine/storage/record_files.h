@@ -60,8 +60,8 @@ class RecordReader {
   // Of the line that is read next.
   uint64_t position() const { return bufferAt_ + (next_ - buffer_.get()); }
   double shareRead() const { return length_ ? static_cast<double>(position()) / length_ : 1; }
-const RecordFile& file() const { return file_; }
-const platform::File& opened() const { return opened_; }
+  const RecordFile& file() const { return file_; }
+  const platform::File& opened() const { return opened_; }
 
  private:
   bool readMore();

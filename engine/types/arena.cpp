@@ -1,5 +1,6 @@
 // The blocks of an arena form a list, in which those behind the current one are free.
 #include "engine/types/arena.h"
+#include "engine/types/large_blocks.h"
 
 #include <algorithm>
 #include <new>
@@ -28,11 +29,14 @@ void Arena::moveToBlockFor(size_t bytes) {
     Block* small = following;
     following = small->next;
     reserved_ -= small->size;
-    ::operator delete(small);
+    freeBlock(small);
   }
   if (!following || following->size < bytes) {
-    const size_t size = std::max(bytes, std::clamp(reserved_, kSmallestBlock, kLargestUsualBlock));
-    following = new (::operator new(sizeof(Block) + size)) Block{following, size};
+    const size_t usual = reserved_ >= kHugePageBytes
+                             ? kHugePageBytes - sizeof(Block)
+                             : std::clamp(reserved_, kSmallestBlock, kLargestUsualBlock);
+    const size_t size = std::max(bytes, usual);
+    following = new (allocateBlock(sizeof(Block) + size)) Block{following, size};
     reserved_ += size;
   }
   enter(following);
@@ -41,7 +45,7 @@ void Arena::moveToBlockFor(size_t bytes) {
 void Arena::release() {
   while (Block* block = first_) {
     first_ = block->next;
-    ::operator delete(block);
+    freeBlock(block);
   }
   reserved_ = 0;
   reset();
