@@ -156,9 +156,9 @@ TEST(Repository, WithoutItsLibraryEveryEntrySaysSo) {
 
 TEST(Repository, PassesQuestionsOnToItsService) {
   inOwnProcess([] {
-    ASSERT_TRUE(dlopen(TEST_REPOSITORY, RTLD_NOW));  // the loader then knows it by its name
-    auto* service = static_cast<TestRepository*>(GetVLTInterface());
-    ASSERT_TRUE(service);
+    void* library = dlopen(TEST_REPOSITORY, RTLD_NOW);  // the loader then knows it by its name
+    auto* service = static_cast<RepositoryState*>(dlsym(library, "repositoryState"));
+    ASSERT_TRUE(service && GetVLTInterface());
     expectNoConnection();
     int64_t flag = 0;
     EXPECT_EQ(VLTDEFERCONNECTIONSET(&kFive) + VLTDEFERCONNECTIONGET(&flag), 2);

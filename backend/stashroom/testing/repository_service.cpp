@@ -5,58 +5,69 @@
 #include <stdexcept>
 
 #include "platform/export.h"
+#include "stashroom/repository.h"
 
-int TestRepository::FetchFile(const char* name, std::string& localPath) {
+EXPORTED RepositoryState repositoryState;
+
+namespace {
+
+struct TestRepository final : VltRepository {
+int FetchFile(const char* name, std::string& localPath) override {
   if (std::strstr(name, "throw")) throw std::runtime_error("the service has failed");
   localPath = "/cache/copy";
   return std::strstr(name, "bad") ? 9 : std::strstr(name, "new") ? kMissingButWritable : kFetched;
 }
 
-void TestRepository::FolderStatus(const char* name, bool&, bool& isFolder, bool& isWritable) {
+void FolderStatus(const char* name, bool&, bool& isFolder, bool& isWritable) override {
   isFolder = true;
   isWritable = !std::strstr(name, "bad");
 }
 
-bool TestRepository::DropFromCache(const std::string& path, int) {
-  calls += "drop " + path + ';';
+bool DropFromCache(const std::string& path, int) override {
+  repositoryState.calls += "drop " + path + ';';
   return true;
 }
 
-unsigned TestRepository::ErrorFormat(unsigned code, std::string& text) {
+unsigned ErrorFormat(unsigned code, std::string& text) override {
   text =
       "abcd\xC3\xA9"
       "fgh";
   return code;
 }
 
-bool TestRepository::IsConnected() { return connected; }
-bool TestRepository::SetDeferredConnection(bool value) { return deferred = value; }
-bool TestRepository::GetDeferredConnection() { return deferred; }
+bool IsConnected() override { return repositoryState.connected; }
+bool SetDeferredConnection(bool value) override { return deferred = value; }
+bool GetDeferredConnection() override { return deferred; }
 
-bool TestRepository::PrepareForWriting(const char* name) {
-  calls += "prepare " + std::string(name) + ';';
+bool PrepareForWriting(const char* name) override {
+  repositoryState.calls += "prepare " + std::string(name) + ';';
   return true;
 }
 
-bool TestRepository::LockFile(int lock, const std::string& path) {
-  calls += (lock ? "lock " : "unlock ") + path + ';';
+bool LockFile(int lock, const std::string& path) override {
+  repositoryState.calls += (lock ? "lock " : "unlock ") + path + ';';
   return path != "bad";
 }
 
-int TestRepository::TestAndStore(const std::string&, unsigned first, unsigned second,
-                                 std::string&) {
+int TestAndStore(const std::string&, unsigned first, unsigned second,
+                                 std::string&) override {
   return 10 * first + second;
 }
 
-int TestRepository::LastError(std::string&) { return 12; }
+int LastError(std::string&) override { return 12; }
 
-bool TestRepository::Canonicalize(const char* name, std::string& first, std::string& second) {
+bool Canonicalize(const char* name, std::string& first, std::string& second) override {
   first = "DORVCR:";
   second = name + first.size();
   return second != "/";
 }
 
+bool deferred = false;
+};
+
+}  // namespace
+
 extern "C" EXPORTED VltRepository* GetVltRepository() {
-  static TestRepository& service = *new TestRepository;
+  static TestRepository service;
   return &service;
 }
