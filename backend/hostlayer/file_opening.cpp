@@ -41,9 +41,10 @@ std::optional<int> lockFor(int share, int flags) {
   }
 }
 
-bool isRegularFile(int descriptor) {
+// Cutting an empty file is not harmless: ext4 would then start writing it to disk when it is closed.
+bool hasContentToCut(int descriptor) {
   struct stat file;
-  return fstat(descriptor, &file) == 0 && S_ISREG(file.st_mode);
+  return fstat(descriptor, &file) == 0 && S_ISREG(file.st_mode) && file.st_size > 0;
 }
 
 // As open(2), but a conflict of locks is EWOULDBLOCK.
@@ -54,7 +55,7 @@ int openLocked(const char* path, int flags, int share, int permissions) {
   const int descriptor = TEMP_FAILURE_RETRY(open(path, flagsNow, permissions));
   if (descriptor < 0 || !*lock) return descriptor;
   if (flock(descriptor, *lock | LOCK_NB) != 0) return closeAndFail(descriptor, errno);
-  if ((flags & O_TRUNC) && isRegularFile(descriptor) && ftruncate(descriptor, 0) != 0)
+  if ((flags & O_TRUNC) && hasContentToCut(descriptor) && ftruncate(descriptor, 0) != 0)
     return closeAndFail(descriptor, errno);
   return descriptor;
 }

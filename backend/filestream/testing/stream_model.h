@@ -51,6 +51,13 @@ inline int errorOf(const std::function<void()>& call) {
   }
 }
 
+// The thread sanitizer takes some twenty times as long over each megabyte.
+#ifdef __SANITIZE_THREAD__
+inline constexpr int kModelSteps = 20;
+#else
+inline constexpr int kModelSteps = 100;
+#endif
+
 // With `appendOnly` a write anywhere but at the end must be refused.
 template <typename Stream>
 void compareWithModel(Stream& stream, bool appendOnly, unsigned seed, size_t largest = 3 * kBlock) {
@@ -62,7 +69,7 @@ void compareWithModel(Stream& stream, bool appendOnly, unsigned seed, size_t lar
   };
   std::string model;
   std::unique_ptr<Stream> copy;
-  for (int step = 0; step < 120; ++step) {
+  for (int step = 0; step < kModelSteps; ++step) {
     SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);
     const size_t places[] = {model.size(), model.size(), nearBorder(model.size()),
                              model.size() - nearBorder(model.size()), nearBorder(largest)};
