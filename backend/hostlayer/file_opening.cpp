@@ -41,7 +41,8 @@ std::optional<int> lockFor(int share, int flags) {
   }
 }
 
-// Cutting an empty file is not harmless: ext4 would then start writing it to disk when it is closed.
+// Cutting an empty file is not harmless: ext4 would then start writing it to disk when it is
+// closed.
 bool hasContentToCut(int descriptor) {
   struct stat file;
   return fstat(descriptor, &file) == 0 && S_ISREG(file.st_mode) && file.st_size > 0;
