@@ -1,0 +1,96 @@
+// Coded cases are appended by writing the last block again, with further codes in place of its
+// fillers. That and the counts are all that is ever overwritten, so a failure can be taken back.
+#include "backend/casebook/datafile/case_writer.h"
+
+#include <limits>
+
+#include "backend/casebook/datafile/failures.h"
+
+namespace casebook {
+namespace {
+
+// Only a stream's own class can reach its file.
+class FileCutter : DORV_FileStream {
+ public:
+  static bool cut(const DORV_FileStream& stream, std::int64_t size) {
+    return FileCutter(stream).GetFile()->Truncate(size);
+  }
+
+ private:
+  explicit FileCutter(const DORV_FileStream& stream) : DORV_FileStream(stream) {}
+};
+
+}  // namespace
+
+CaseWriter::CaseWriter(DORV_FileStream& file, const CaseLayout& layout, const CaseReader::End* end)
+    : file_(file), layout_(layout), cases_(end ? end->cases : 0) {
+  const std::int64_t position = end ? end->position : layout.start;
+  if (end) before_ = {end->cases, position, {}};
+  if (layout.longStrings.HasWork()) fileCase_.resize(layout.fileCells);
+
+  if (layout.compression != SystemFileDataSource::kZlibBlocks) {
+    if (end) before_->tail = Cursor(file, position).ahead(std::numeric_limits<std::size_t>::max());
+    file.Seek(position, SeekFromStart);
+  } else if (blocks_ = std::make_unique<zcmpsFilestr>(file); end) {
+    blocks_->readFilePosInfo(layout.start, false);
+    blocks_->Seek(position, SeekFromStart);
+    blocks_->setFileToAppend(position, false);
+  } else {
+    blocks_->setMultiThread(1);
+    blocks_->setRow0Pos(position);
+    blocks_->Seek(position, SeekFromStart);
+  }
+  if (layout.compression != SystemFileDataSource::kUncompressed) {
+    codes_.emplace(blocks_ ? *blocks_ : file, layout.fileCells, end ? end->block : "",
+                   end ? end->codes : 0);
+  }
+}
+
+void CaseWriter::WriteCase(const OBS* area) {
+  if (!fileCase_.empty()) {
+    layout_.longStrings.Chunk(area, fileCase_.data());
+    area = fileCase_.data();
+  }
+  if (codes_) {
+    codes_->WriteCompressedCase(area);
+  } else {
+    writeAll(file_, {bytesOf(area), layout_.fileCells * sizeof(OBS)});
+  }
+  ++cases_;
+}
+
+void CaseWriter::Finish() {
+  if (codes_) codes_->finish();
+  if (blocks_) {
+    // Closing the blocks ends the right to write, so the counts come first.
+    expectWritten(blocks_->Flush());
+    writeCaseCount(file_, layout_, cases_);
+    expectWritten(blocks_->Close());
+    return;
+  }
+  const std::int64_t end = file_.Tell();
+  expectWritten(file_.Flush());
+  // Bytes that followed an end code must not turn into cases.
+  if (before_ && end < before_->position + std::ssize(before_->tail))
+    expectWritten(FileCutter::cut(file_, end));
+  writeCaseCount(file_, layout_, cases_);
+}
+
+void CaseWriter::takeBack() noexcept try {
+  if (!before_) return;
+  codes_.reset();
+  const bool hadBlocks = blocks_ != nullptr;
+  blocks_.reset();  // which puts its own bytes back
+  file_.ClearAndReset();
+  file_.Clear();
+  if (!hadBlocks) {
+    FileCutter::cut(file_, before_->position + std::ssize(before_->tail));
+    file_.Seek(before_->position, SeekFromStart);
+    writeAll(file_, before_->tail);
+  }
+  writeCaseCount(file_, layout_, before_->cases);
+} catch (...) {
+  // The caller is already being told that the disk has failed.
+}
+
+}  // namespace casebook

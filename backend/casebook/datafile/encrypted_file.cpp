@@ -1,0 +1,215 @@
+// The wrapper around an enciphered data file, and the steps from it to the working copy and back.
+#include "casebook/encrypted_file.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <random>
+
+#include "backend/casebook/datafile/file_header.h"
+#include "backend/casebook/datafile/open_file.h"
+#include "hostlayer/contract.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "stashroom/temporary_folders.h"
+
+namespace {
+
+constexpr std::size_t kTemporaryNameBytes = 261;
+
+std::string readStart(DORV_FileStream& stream, std::size_t size) {
+  std::string bytes(size, '\0');
+  stream.Seek(0, SeekFromStart);
+  bytes.resize(stream.Read(bytes.data(), size));
+  return bytes;
+}
+
+bool isEmpty(DORV_FileStream& stream) { return readStart(stream, 1).empty(); }
+
+// A new file beside an old one, with its owner and permissions. It goes unless it has replaced that.
+class Successor {
+ public:
+  explicit Successor(const std::string& oldPath) : oldPath_(oldPath) {
+    struct stat old;
+    if (stat(oldPath.c_str(), &old) != 0) return;
+    const std::string name = ".saving" + std::to_string(std::random_device()());
+    file_ = platform::File::tryOpen(platform::joinPath(platform::folderOf(oldPath), name),
+                                    O_RDWR | O_CREAT | O_EXCL, 0600);
+    if (!file_) return;
+    // Only root can give a file away. Without the old group, the group gets no access.
+    const bool sameGroup = fchown(file_.descriptor(), old.st_uid, old.st_gid) == 0 ||
+                           fchown(file_.descriptor(), -1, old.st_gid) == 0;
+    fchmod(file_.descriptor(), old.st_mode & (sameGroup ? 0777 : 0707));
+  }
+  ~Successor() {
+    const int cause = errno;
+    if (file_) unlink(file_.path().c_str());
+    errno = cause;
+  }
+
+  bool open(DORV_FileStream& stream) const { return file_ && stream.Open(casebook::utf8Name(file_.path()), "r+b"); }
+  bool takeOver() {
+    if (fsync(file_.descriptor()) != 0 || rename(file_.path().c_str(), oldPath_.c_str()) != 0)
+      return false;
+    file_ = {};
+    return true;
+  }
+
+ private:
+  std::string oldPath_;
+  platform::File file_;
+};
+
+}  // namespace
+
+struct CryptFile::CryptFileImpl {
+  ExtNameStr name;
+  std::string path;  // absolute, and without links, which a renaming would replace
+  ExtNameStr password;
+  std::string mode;
+  DORV_FileStream working;
+  std::unique_ptr<DORV_FileStream> file = std::make_unique<DORV_FileStream>();  // holds the lock
+  bool hasNews = false;  // the working copy may differ from the file
+
+  bool writes() const { return mode.find_first_of("wa+") != mode.npos; }
+
+  bool decipher() {
+    const std::string wrapper = casebook::encryptedWrapper();
+    const bool isWrapped = readStart(*file, wrapper.size()) == wrapper;
+    if (isWrapped && !TabulonCrypt().decrypt(password.GetU8Z(), *file, working)) return false;
+    if (isWrapped && casebook::beginsLikeDataFile(readStart(working, casebook::kHeaderBytes)))
+      return true;
+    errno = EBADMSG;
+    return false;
+  }
+};
+
+CryptFile::CryptFile() : my_(std::make_unique<CryptFileImpl>()) {}
+CryptFile::~CryptFile() = default;
+
+bool CryptFile::ModeHas(char letter) const { return my_->mode.find(letter) != std::string::npos; }
+
+bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const ExtNameStr& mode) {
+  my_->name = name;
+  my_->password = password;
+  my_->mode = mode.GetU8();
+  errno = EINVAL;
+  if (!ModeHas('r') && !ModeHas('w') && !ModeHas('a')) return false;
+  // The old content stays, also with "w", until there is a whole new one.
+  if (!my_->file->Open(name, !ModeHas('r') ? "a+b" : ModeHas('+') ? "r+b" : "rb")) return false;
+  my_->path = platform::canonicalPath(name.GetU8());
+  my_->file->DisablePreReading();
+
+  char workingName[kTemporaryNameBytes];
+  errno = ENOENT;
+  if (!FormTempName("decrypt", workingName) || !my_->working.Open(workingName, "w+bD")) return false;
+  my_->working.DisablePreReading();
+  const bool startsEmpty = ModeHas('w') || (ModeHas('a') && isEmpty(*my_->file));
+  if (!startsEmpty && !my_->decipher()) return false;
+  my_->working.EnablePreReading();
+  my_->working.Seek(0, ModeHas('a') ? SeekFromEnd : SeekFromStart);
+  my_->hasNews = my_->writes();
+  return true;
+}
+
+std::uint64_t CryptFile::Finish() {
+  if (!my_->writes() || !my_->working.Flush()) return 0;
+  Successor successor(my_->path);
+  auto file = std::make_unique<DORV_FileStream>();
+  const std::string wrapper = casebook::encryptedWrapper();
+  if (!successor.open(*file) || file->Write(wrapper.data(), wrapper.size()) != wrapper.size())
+    return 0;
+  DORV_FileStream plain(my_->working);
+  plain.DisablePreReading();
+  const std::uint64_t size = TabulonCrypt().encrypt(my_->password.GetU8Z(), plain, *file);
+  if (size == 0 || !successor.takeOver()) return 0;
+  my_->file = std::move(file);
+  my_->hasNews = false;
+  return size;
+}
+
+int CryptFile::CloseStreams() {
+  const int working = my_->working.Close();
+  return my_->file->Close() && working;
+}
+
+CryptFileStream::CryptFileStream() = default;
+CryptFileStream::CryptFileStream(const ExtNameStr& name, const ExtNameStr& password,
+                                 const char* mode) {
+  CryptFileStream::Open(name, password, mode, DORV_File::kDenyWrite);
+}
+CryptFileStream::~CryptFileStream() = default;
+
+int CryptFileStream::Open(const ExtNameStr& name, const ExtNameStr& password, const char* mode,
+                          int) {
+  file_ = nullptr;
+  RefCountPtr<CryptFile> file(new CryptFile);
+  if (file->Open(name, password, casebook::utf8Name(mode))) {
+    file_ = file;
+    return 1;
+  }
+  const int cause = errno;
+  file = nullptr;
+  errno = cause;
+  return 0;
+}
+
+int CryptFileStream::Open(const char*, const char*, const char*, int) { return 0; }
+
+DORV_FileStream& CryptFileStream::WorkingCopy() const {
+  REQUIRE(file_.IsValid());
+  return file_->my_->working;
+}
+
+void CryptFileStream::Clear() {
+  if (file_.IsValid()) WorkingCopy().Clear();
+}
+
+int CryptFileStream::Good() const {
+  return file_.IsValid() && WorkingCopy().Good() && file_->my_->file->Good();
+}
+
+size_t CryptFileStream::Read(void* target, size_t count) {
+  return file_.IsValid() ? WorkingCopy().Read(target, count) : 0;
+}
+
+size_t CryptFileStream::Write(const void* source, size_t count) {
+  if (!file_.IsValid() || !file_->my_->writes()) {
+    errno = EBADF;
+    return 0;
+  }
+  file_->my_->hasNews = true;
+  return WorkingCopy().Write(source, count);
+}
+
+int CryptFileStream::Seek(int64_t offset, SeekDirection direction) {
+  return file_.IsValid() ? WorkingCopy().Seek(offset, direction) : -1;
+}
+
+int64_t CryptFileStream::Tell() const { return file_.IsValid() ? WorkingCopy().Tell() : 0; }
+
+int CryptFileStream::EndOfFile() const {
+  if (!file_.IsValid()) return 1;
+  const int64_t position = Tell();
+  WorkingCopy().Seek(0, SeekFromEnd);
+  const int64_t end = Tell();
+  WorkingCopy().Seek(position, SeekFromStart);
+  return position == end;
+}
+
+void CryptFileStream::ClearAndReset() {
+  if (file_.IsValid()) WorkingCopy().ClearAndReset();
+}
+
+const ExtNameStr& CryptFileStream::GetNameStr() const {
+  return file_.IsValid() ? file_->my_->name : DORV_FileStream::GetNameStr();
+}
+
+int CryptFileStream::Close() const {
+  return file_.IsValid() && (!file_->my_->hasNews || file_->Finish() > 0) && file_->CloseStreams();
+}
+
+int CryptFileStream::Close() { return std::as_const(*this).Close(); }
+int CryptFileStream::Flush() const { return file_.IsValid() && WorkingCopy().Flush(); }
+unsigned CryptFileStream::Footprint() const { return sizeof file_; }

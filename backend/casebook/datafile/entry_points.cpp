@@ -1,0 +1,96 @@
+// The short ways in and out: opening a file in the process's encoding, and saving a whole source.
+#include "backend/casebook/datafile/failures.h"
+#include "backend/casebook/datafile/open_file.h"
+#include "backend/casebook/dictionary/messages.h"
+#include "casebook/encoding_views.h"
+#include "casebook/system_file.h"
+#include "hostlayer/contract.h"
+#include "hostlayer/converters.h"
+
+using namespace casebook;
+
+namespace {
+
+// Makes a file's encoding the active one for a while. Names are compared and changed in the active
+// encoding while a dictionary is loaded, so it must be the file's.
+class ActiveEncoding {
+ public:
+  explicit ActiveEncoding(const std::string& encoding) : wasUtf8_(qUTF8mode()) {
+    if (wasUtf8_) DORVMBConverterSet_A(encoding.c_str());
+    SetUTF8mode(!wasUtf8_);
+  }
+  ActiveEncoding(const ActiveEncoding&) = delete;
+  ~ActiveEncoding() {
+    SetUTF8mode(wasUtf8_);
+    if (wasUtf8_) DORVMBConverterSet_A(codePage_.c_str());
+  }
+
+ private:
+  const bool wasUtf8_;
+  const std::string codePage_ = DORVMBDefaultCodePage();
+};
+
+}  // namespace
+
+DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
+                                                     const ExtNameStr& password,
+                                                     bool passwordIsMangled,
+                                                     ErrorMonitor* monitor) {
+  auto file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
+  if (file->IsCompatibleEncoding()) return file.release();
+  const std::string encoding = file->CharacterEncoding();
+  if (!qUTF8mode() && encoding != "UTF-8") {
+    warn(monitor, kOtherEncoding, {name.GetGeneric(), encoding});
+    return file.release();
+  }
+
+  passwordIsMangled = file->GetPasswordMangled();
+  file.reset();
+  {
+    const ActiveEncoding ofFile(encoding);
+    file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
+  }
+  std::unique_ptr<DORV_DataSource> view;
+  if (qUTF8mode()) {
+    view = std::make_unique<UTF8DataSource>(*file, encoding, monitor);
+  } else {
+    view = std::make_unique<CodePageDataSource>(*file, DORVMBDefaultCodePage(), monitor);
+  }
+  view->SetFileSpec(name);
+  view->SetDirty(false);
+  static_cast<void>(file.release());  // DeleteLine frees it, as the view's parent
+  return view.release();
+}
+
+DORV_DataSource* SystemFileDataSource::GetSystemFile(const std::string& name,
+                                                     const std::string& password,
+                                                     bool passwordIsMangled,
+                                                     ErrorMonitor* monitor) {
+  return GetSystemFile(genericName(name), genericName(password), passwordIsMangled, monitor);
+}
+
+SaveFile::SaveFile(const char* name, const char* password, bool passwordIsMangled) {
+  SetFileSpec(name);
+  if (password) SetPassword(genericName(password));
+  SetPasswordMangled(passwordIsMangled);
+}
+
+SaveFile::~SaveFile() = default;
+
+DORV_InputCaseIterator* SaveFile::MakeIterator(OBS*) const {
+  REPORT(!"A SaveFile is only written");
+  return nullptr;
+}
+
+void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress) {
+  // A source that cannot be read must not cost the old file.
+  const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
+  REQUIRE(cases != nullptr);
+  SystemFileDataSource file;
+  file.CopyDictionary(source);
+  file.SetCompression(compress != 0);
+  file.SetFileSpec(name);
+  file.CommitDictionary();
+  for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) file.AddRow(row);
+  file.Close();
+}

@@ -1,0 +1,41 @@
+// How the data-file code fails. It throws a SystemFileException, which the public operations turn
+// into a message with the file's name.
+#pragma once
+
+#include <source_location>
+
+#include "filestream/system_file_exception.h"
+
+namespace casebook {
+
+// The messages of "casebook.err" that only data files use.
+enum DataFileMessage : int {
+  kFileNotWritten = 1202,
+  kWrongPassword = 1213,
+  kPasswordNeeded = 1214,
+  kNameNotStorable = 1504,
+  kNameRepeated = 1505,
+  kNoShortName = 1507,
+  kOtherEncoding = 1721,
+};
+
+// `rule` is a literal that says what should have been true.
+[[noreturn]] inline void fail(int message, const char* rule,
+                              std::source_location place = std::source_location::current()) {
+  throw SystemFileException(message, rule, place.file_name(), static_cast<int>(place.line()),
+                            message == kFileNotWritten);
+}
+
+// For what a file holds.
+inline void expect(bool holds, const char* rule,
+                   std::source_location place = std::source_location::current()) {
+  if (!holds) fail(SystemFileException::kBadFormat, rule, place);
+}
+
+// For the result of a write, a flush or a close, which has left its cause in errno.
+inline void expectWritten(bool succeeded,
+                          std::source_location place = std::source_location::current()) {
+  if (!succeeded) fail(kFileNotWritten, "toWrite", place);
+}
+
+}  // namespace casebook

@@ -1,0 +1,87 @@
+// Opening a data file, with both forms of its password.
+#include "backend/casebook/datafile/open_file.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "backend/casebook/datafile/failures.h"
+#include "backend/casebook/dictionary/messages.h"
+
+namespace casebook {
+
+ExtNameStr genericName(const std::string& text) {
+  ExtNameStr name;
+  name.SetGeneric(text);
+  return name;
+}
+
+ExtNameStr utf8Name(const std::string& text) {
+  ExtNameStr name;
+  name.SetU8(text);
+  return name;
+}
+
+// Leaves the cause in errno if the file cannot be opened at all.
+void OpenFile::openEnciphered(const char* mode) {
+  auto stream = std::make_unique<CryptFileStream>();
+  for (const bool mangled : {passwordIsMangled, !passwordIsMangled}) {
+    ExtNameStr tried = password;
+    if (mangled) PasswordCrypt::decrypt(tried);
+    if (tried.Empty()) continue;
+    if (stream->Open(name, tried, mode, DORV_File::kDenyWrite)) {
+      passwordIsMangled = mangled;
+      enciphered_ = stream.get();
+      stream_ = std::move(stream);
+      return;
+    }
+    if (errno != EBADMSG) return;
+  }
+  ThrowError::String1(kCasebookCatalogue, kWrongPassword, name.GetGenericZ());
+}
+
+void OpenFile::open(const char* mode) {
+  drop();
+  if (password.Empty()) {
+    auto stream = std::make_unique<DORV_FileStream>();
+    if (stream->Open(name, mode)) stream_ = std::move(stream);
+  } else {
+    openEnciphered(mode);
+  }
+  if (!stream_)
+    ThrowError::StringSys(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ());
+  plain().DisablePreReading();  // every reader has a cursor, with its own buffer
+  identity_ = identity();
+}
+
+void OpenFile::openAgain(const char* mode) {
+  const std::string known = identity_;
+  open(mode);
+  if (known.empty() || identity_ == known) return;
+  drop();
+  identity_ = known;
+  ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+}
+
+void OpenFile::close() {
+  expectWritten(stream_->Close());
+  identity_ = identity();
+  drop();
+}
+
+void OpenFile::drop() {
+  enciphered_ = nullptr;
+  stream_.reset();
+}
+
+std::string OpenFile::identity() const {
+  struct stat facts {};
+  stat(name.GetU8Z(), &facts);
+  std::string text;
+  for (const std::int64_t fact : {std::int64_t(facts.st_dev), std::int64_t(facts.st_ino),
+                                  facts.st_size, facts.st_mtim.tv_sec, facts.st_mtim.tv_nsec})
+    text += std::to_string(fact) + ' ';
+  return text;
+}
+
+}  // namespace casebook

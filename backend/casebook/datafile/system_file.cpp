@@ -1,0 +1,313 @@
+// The data source of one file: its three states, its iterators, and the list of open files. It is
+// new until its dictionary is committed, then being written, and complete once it is closed or has
+// been opened. A further row makes a complete one being written again.
+#include "casebook/system_file.h"
+
+#include <mutex>
+#include <set>
+#include <unordered_map>
+
+#include "backend/casebook/datafile/case_writer.h"
+#include "backend/casebook/datafile/dictionary_records.h"
+#include "backend/casebook/datafile/extension_records.h"
+#include "backend/casebook/datafile/open_file.h"
+#include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/variable_names.h"
+#include "hostlayer/converters.h"
+#include "stashroom/repository.h"
+
+using namespace casebook;
+
+namespace {
+
+constexpr std::size_t kCodePageNameBytes = 256;
+
+struct FileNames {
+  std::mutex mutex;
+  std::multiset<std::string> names;
+};
+
+// Never destroyed: a source may end in a static destructor.
+FileNames& OpenSystemFiles() {
+  static FileNames& list = *new FileNames;
+  return list;
+}
+
+std::string activeEncoding() { return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage(); }
+
+void refuseUnless(bool allowed) {
+  if (!allowed) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+}
+
+}  // namespace
+
+struct SystemFileDataSource::SystemFileImpl {
+  class Iterator;
+
+  // Runs a step on the file, and gives its failure the file's name.
+  template <typename Step>
+  auto named(Step step) const try {
+    return step();
+  } catch (const SystemFileException& exception) {
+    exception.Raise(file.name);
+  }
+
+  // The same for a step that writes. Its failure is final.
+  template <typename Step>
+  void writing(Step step) try {
+    named(step);
+  } catch (const ErrorText& error) {
+    failure = error;
+    if (writer) writer->takeBack();
+    writer.reset();
+    file.drop();
+    throw;
+  }
+
+  void repeatFailure() const {
+    if (failure) throw *failure;
+  }
+
+  void StartAppend() {
+    const CaseLayout& cases = header.cases;
+    refuseUnless(!cases.reversed && (cases.compression == kUncompressed || cases.bias == kCodeBias));
+    file.openAgain("r+b");
+    try {
+      named([&] {
+        const CaseReader::End end = CaseReader(file.plain(), cases, index).findEnd();
+        writer.emplace(file.plain(), cases, &end);
+      });
+    } catch (...) {
+      file.drop();
+      throw;
+    }
+  }
+
+  void finish() {
+    repeatFailure();
+    if (!writer) return;
+    writing([&] {
+      writer->Finish();
+      writer.reset();
+      file.close();
+    });
+    TestAndStoreToVlt(file.name.GetGenericZ(), 3, 0);
+  }
+
+  void copyShortName(const char* name, char* out) {
+    if (shortNames.empty()) {
+      for (const NamePair& pair : header.names) shortNames.emplace(pair.fullName, pair.shortName);
+    }
+    const auto found = shortNames.find(name);
+    if (found == shortNames.end())
+      ThrowError::String2(kCasebookCatalogue, kNoShortName, name, file.name.GetGenericZ());
+    const std::string_view text = CutToCharacters(found->second, kMaxNameBytes);
+    out[text.copy(out, text.size())] = '\0';
+  }
+
+  SystemFileHeader header;
+  int compression = kUncompressed;  // as it was set; the header has the file's own
+  OpenFile file;
+  DORV_SparseFileIndex index;
+  bool isNew = true;
+  std::optional<CaseWriter> writer;
+  std::optional<ErrorText> failure;
+  int openIterators = 0;
+  const Cursor* loading = nullptr;  // while the dictionary is being read
+  std::optional<std::multiset<std::string>::iterator> listEntry;
+  std::unordered_map<std::string, std::string> shortNames;  // made on first use
+};
+
+class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCaseIterator {
+ public:
+  Iterator(const SystemFileDataSource& source, OBS* area)
+      : DORV_InputCaseIterator(source, area),
+        owner_(*source.my_),
+        area_(GetObsPointer(0)),
+        reader_(owner_.file.plain(), owner_.header.cases, owner_.index) {
+    ++owner_.openIterators;
+  }
+  ~Iterator() override { --owner_.openIterators; }
+
+  int IsSeekOK() override { return 1; }
+  int Seek(std::int64_t row) override {
+    row_ = row;
+    return 1;
+  }
+  std::int64_t Tell() const override { return row_; }
+
+ private:
+  int Next() override {
+    if (owner_.named([&] { return reader_.read(row_, area_); })) {
+      ++row_;
+      return 1;
+    }
+    std::int64_t& announced = owner_.header.caseCount;
+    const std::int64_t found = reader_.caseCount();
+    if (found != kUnknownCount && (announced < 0 || announced > found)) announced = found;
+    return 0;
+  }
+
+  SystemFileImpl& owner_;
+  OBS* const area_;
+  CaseReader reader_;
+  std::int64_t row_ = 0;
+};
+
+// ---- Opening and reading
+
+SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileImpl>()) {
+  my_->header.encoding = activeEncoding();
+}
+
+SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtNameStr& password,
+                                           bool passwordIsMangled)
+    : my_(std::make_unique<SystemFileImpl>()) {
+  OpenFile& file = my_->file;
+  file.name = name;
+  file.password = password;
+  file.passwordIsMangled = passwordIsMangled;
+  file.open("rb");
+  SetFileSpec(name);
+  my_->named([&] {
+    Cursor in(file.plain(), 0);
+    my_->loading = &in;
+    ReadDictionary(in, *this, my_->header);
+    my_->loading = nullptr;
+    my_->compression = my_->header.cases.compression;
+    if (my_->compression != kZlibBlocks) return;
+    expect(!IsEncrypted(), "an enciphered file has no zlib blocks");
+    zcmpsFilestr(file.plain()).readFilePosInfo(in.position(), my_->header.cases.reversed);
+  });
+  my_->isNew = false;
+  SetDirty(false);
+  const std::lock_guard lock(OpenSystemFiles().mutex);
+  my_->listEntry = OpenSystemFiles().names.insert(name.GetU8());
+}
+
+SystemFileDataSource::SystemFileDataSource(std::string name, std::string password,
+                                           bool passwordIsMangled)
+    : SystemFileDataSource(genericName(name), utf8Name(password), passwordIsMangled) {}
+
+SystemFileDataSource::~SystemFileDataSource() {
+  if (my_->listEntry) {
+    const std::lock_guard lock(OpenSystemFiles().mutex);
+    OpenSystemFiles().names.erase(*my_->listEntry);
+  }
+  try {
+    if (my_->writer) my_->finish();
+  } catch (...) {
+    // Whoever wants to know calls Close.
+  }
+  if (!my_->isNew) RemoveFromVltCache(my_->file.name.GetGenericZ());
+}
+
+bool SystemFileDataSource::IsOpen(const char* name) {
+  const std::lock_guard lock(OpenSystemFiles().mutex);
+  return OpenSystemFiles().names.contains(genericName(name).GetU8());
+}
+
+void SystemFileDataSource::FixVarNames(DORV_DataSource& source, ErrorMonitor* monitor) {
+  repairVariableNames(source, monitor);
+}
+
+void SystemFileDataSource::NoteNCasesLoc() {
+  if (my_->loading) my_->header.cases.countRecord = my_->loading->position();
+}
+
+DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
+  my_->finish();
+  if (!my_->file.isOpen()) my_->file.openAgain("rb");
+  refuseUnless(GetObsAreaSize() == my_->header.cases.areaCells);
+  return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });
+}
+
+// ---- Writing
+
+void SystemFileDataSource::CommitDictionary() {
+  my_->repeatFailure();
+  refuseUnless(my_->isNew);
+  SystemFileHeader& header = my_->header;
+  if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))
+    header.characterCode = number;
+  header.cases.compression = my_->compression;
+  const std::string dictionary = WriteDictionary(*this, header);
+
+  OpenFile& file = my_->file;
+  file.name = GetFileSpecExt();
+  file.open("wb");
+  my_->isNew = false;
+  my_->writing([&] {
+    writeAll(file.plain(), dictionary);
+    expectWritten(file.plain().Flush());
+    my_->writer.emplace(file.plain(), header.cases, nullptr);
+  });
+}
+
+void SystemFileDataSource::AddRow(const OBS* row) {
+  if (!my_->writer) {
+    my_->repeatFailure();
+    refuseUnless(my_->openIterators == 0);
+    if (my_->isNew) CommitDictionary();
+  }
+  // Cases without cells would leave no trace in the file.
+  const std::size_t cells = my_->header.cases.areaCells;
+  refuseUnless(cells > 0 && GetObsAreaSize() == cells);
+  if (!my_->writer) my_->StartAppend();
+  my_->writing([&] { my_->writer->WriteCase(row); });
+}
+
+void SystemFileDataSource::Close() { my_->finish(); }
+
+// ---- Properties
+
+std::int64_t SystemFileDataSource::RowCount() const { return my_->header.caseCount; }
+void SystemFileDataSource::RowCount(std::int64_t count) { my_->header.caseCount = count; }
+
+void SystemFileDataSource::SetCompression(bool compress) { SetCompressionLevel(compress); }
+void SystemFileDataSource::SetCompressionLevel(int level) {
+  const bool zlib = level == kZlibBlocks && !IsEncrypted();
+  my_->compression = zlib ? kZlibBlocks : level != 0 ? kByteCodes : kUncompressed;
+}
+bool SystemFileDataSource::GetCompression() const { return my_->compression != kUncompressed; }
+int SystemFileDataSource::GetCompressionLevel() const { return my_->compression; }
+
+void SystemFileDataSource::SetPassword(const ExtNameStr& password) {
+  my_->file.password = password;
+  if (IsEncrypted()) my_->compression = std::min<int>(my_->compression, kByteCodes);
+}
+const ExtNameStr& SystemFileDataSource::GetPassword() const { return my_->file.password; }
+void SystemFileDataSource::SetPasswordMangled(bool mangled) { my_->file.passwordIsMangled = mangled; }
+bool SystemFileDataSource::GetPasswordMangled() const { return my_->file.passwordIsMangled; }
+bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empty(); }
+
+void SystemFileDataSource::CharacterEncoding(const std::string& name) { my_->header.encoding = name; }
+std::string SystemFileDataSource::CharacterEncoding() const {
+  if (!my_->header.encoding.empty()) return my_->header.encoding;
+  char name[kCodePageNameBytes];
+  return DORVMBCpNameFromNum_A(name, my_->header.characterCode) ? name : DORVMBDefaultCodePage();
+}
+bool SystemFileDataSource::IsCompatibleEncoding() const {
+  return DORVMBqSameCodePage(CharacterEncoding(), activeEncoding());
+}
+
+void SystemFileDataSource::EyeCatcher(std::string text) { my_->header.eyeCatcher = std::move(text); }
+std::string SystemFileDataSource::EyeCatcher() const { return my_->header.eyeCatcher; }
+
+bool SystemFileDataSource::bExtensionFound(int subtype) const {
+  return static_cast<std::size_t>(subtype) < my_->header.found.size() && my_->header.found[subtype];
+}
+bool SystemFileDataSource::GetReleaseInfo(int* release) const {
+  std::ranges::copy(my_->header.release, release);
+  return my_->header.found[kReleaseSubtype];
+}
+bool SystemFileDataSource::bReversedByteOrder() const { return my_->header.cases.reversed; }
+double SystemFileDataSource::GetFileSysMissing() const { return my_->header.systemMissing; }
+
+void SystemFileDataSource::GetCompatName(const char* name, char* out) const {
+  my_->copyShortName(name, out);
+}
+void SystemFileDataSource::GetInputFileCompatName(const char* name, char* out) const {
+  my_->copyShortName(name, out);
+}

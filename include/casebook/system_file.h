@@ -1,0 +1,139 @@
+// A system data file as a data source: opened to be read or extended, or made empty to be written.
+// docs/data-files.md describes the format.
+//
+//     SaveFile file("survey.sav", nullptr, false);
+//     file.MakeVariable(0).SetName("age");
+//     file.AddRow(cells);
+//     file.Close();
+//
+// Failures are thrown as an ErrorText of "casebook.err". A source and its iterators are used by one
+// thread at a time. While a source reads a file nobody can save over it, and while it writes one
+// nobody can open it: both give 1201.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "casebook/data_store.h"
+
+#pragma GCC visibility push(default)
+
+class ErrorMonitor;
+
+class SystemFileDataSource : public IndependentDataStore {
+ public:
+  // The codes of SetCompressionLevel.
+  enum Compression : int { kUncompressed = 0, kByteCodes = 1, kZlibBlocks = 2 };
+
+  // For writing a new file, in the active encoding. SetFileSpec gives it its name.
+  SystemFileDataSource();
+  // Opens a file and loads its dictionary, with the texts as they are. The password is empty for a
+  // file that has none. It may be scrambled (stashroom/scrambler.h); both forms are tried.
+  SystemFileDataSource(const ExtNameStr& name, const ExtNameStr& password, bool passwordIsMangled);
+  // The name is in the active encoding, the password in UTF-8.
+  SystemFileDataSource(std::string name, std::string password, bool passwordIsMangled);
+  SystemFileDataSource(const SystemFileDataSource&) = delete;
+  // Closes a file that is being written. Only Close can tell whether that went well.
+  ~SystemFileDataSource() override;
+
+  // Opens a file so that its texts are in the active encoding: the result is the file's source, or
+  // a view (encoding_views.h) whose parent that is. The caller frees it with DeleteLine. One code
+  // page cannot be shown in another; `monitor`, unless null, then gets a warning.
+  //
+  // For a view it switches the process's UTF-8 mode and default code page, and back again. No other
+  // thread may depend on them meanwhile. Reading cases never does.
+  [[nodiscard]] static DORV_DataSource* GetSystemFile(const ExtNameStr& name,
+                                                      const ExtNameStr& password,
+                                                      bool passwordIsMangled,
+                                                      ErrorMonitor* monitor);
+  // Both texts are in the active encoding.
+  [[nodiscard]] static DORV_DataSource* GetSystemFile(const std::string& name,
+                                                      const std::string& password,
+                                                      bool passwordIsMangled,
+                                                      ErrorMonitor* monitor);
+  // Whether a source that opened a file by exactly this name still lives.
+  [[nodiscard]] static bool IsOpen(const char* name);
+  // Renames the variables whose names are unusable or repeated to "v1", "v2" and so on.
+  static void FixVarNames(DORV_DataSource& source, ErrorMonitor* monitor = nullptr);
+
+  // ---- Reading
+
+  // Closes a file that is being written. The iterators can seek, each on its own.
+  [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
+  // What the file announced, or -1. An iterator that meets the end sooner corrects it; writing
+  // leaves it alone.
+  [[nodiscard]] std::int64_t RowCount() const override;
+  void RowCount(std::int64_t count);
+
+  // ---- Writing. After a write has failed (1202), each of these fails again.
+
+  // Makes the file and writes the dictionary, which counts as it is now.
+  void CommitDictionary() override;
+  // Commits first if need be. On a file that was opened or closed, it appends; if that fails, the
+  // old cases stay. Error 1209 refuses it while an iterator lives, for a file of the other byte
+  // order or with an unusual bias, and when the file or the size of a case has changed since.
+  void AddRow(const OBS* row) override;
+  // Completes the file, with its true case count, and lets go of it.
+  void Close() override;
+
+  // ---- The file's properties. The setters count for a file that is yet to be committed.
+
+  // A password excludes kZlibBlocks; kByteCodes takes its place.
+  void SetCompression(bool compress) override;
+  void SetCompressionLevel(int level) override;
+  [[nodiscard]] bool GetCompression() const;
+  [[nodiscard]] int GetCompressionLevel() const;
+
+  void SetPassword(const ExtNameStr& password);
+  [[nodiscard]] const ExtNameStr& GetPassword() const;
+  void SetPasswordMangled(bool mangled);
+  [[nodiscard]] bool GetPasswordMangled() const;
+  [[nodiscard]] bool IsEncrypted() const;
+
+  // Only names the encoding; nothing is converted.
+  void CharacterEncoding(const std::string& name);
+  [[nodiscard]] std::string CharacterEncoding() const;
+  // Whether that is the active encoding.
+  [[nodiscard]] bool IsCompatibleEncoding() const;
+
+  // The line that names the program which wrote the file.
+  void EyeCatcher(std::string text);
+  [[nodiscard]] std::string EyeCatcher() const;
+
+  // Whether the file had an extension record of this subtype, up to 99; 0 stands for documents.
+  [[nodiscard]] virtual bool bExtensionFound(int subtype) const;
+  // Writes three numbers, and tells whether they come from the file.
+  virtual bool GetReleaseInfo(int* release) const;
+  [[nodiscard]] virtual bool bReversedByteOrder() const;
+  // What the file says that system-missing is. Cases are delivered as they are stored.
+  [[nodiscard]] virtual double GetFileSysMissing() const;
+  // While the dictionary is being loaded: the 64-bit case count's record begins here.
+  virtual void NoteNCasesLoc();
+
+  // A variable's name of up to 8 bytes in the file: the first for a file that was committed, the
+  // second for one that was opened. `out` holds 65 bytes. An unknown name gives error 1507.
+  void GetCompatName(const char* name, char* out) const;
+  void GetInputFileCompatName(const char* name, char* out) const;
+
+ private:
+  struct __attribute__((visibility("hidden"))) SystemFileImpl;
+
+  std::unique_ptr<SystemFileImpl> my_;
+};
+
+// A source that is only written.
+class SaveFile : public SystemFileDataSource {
+ public:
+  // Both texts are in the active encoding. The password may be null.
+  SaveFile(const char* name, const char* password, bool passwordIsMangled);
+  ~SaveFile() override;
+
+  // Reports the mistake on standard error and returns null.
+  [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
+};
+
+// Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0.
+void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress);
+
+#pragma GCC visibility pop
