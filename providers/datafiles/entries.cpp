@@ -1,0 +1,117 @@
+// The provider that serves a folder of system data files, read-only, a table for each. These are
+// the calls that the engine makes; docs/sql-on-data-files.md says what a user sees.
+#include <climits>
+#include <cstring>
+#include <map>
+
+#include "errtexts/error_text.h"
+#include "hostlayer/converters.h"
+#include "providers/datafiles/scan.h"
+#include "providers/datafiles/schema.h"
+
+using namespace datafiles;
+
+namespace {
+
+struct Connection {
+  Folder folder;
+  std::map<DAM_HSTMT, Scan> scans;  // those that have their file open
+};
+
+Connection& connectionOf(IP_HDBC self) { return *static_cast<Connection*>(self); }
+
+// Runs an entry's work, so that nothing is printed and no exception leaves.
+template <typename Work>
+int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
+  const QuietErrors quiet;
+  try {
+    return work();
+  } catch (const Refusal& refusal) {
+    dam_addErrorEx(hdbc, hstmt, refusal.sqlState, refusal.number, refusal.text.c_str());
+  } catch (const ErrorText& error) {
+    dam_addErrorEx(hdbc, hstmt, "HY000", error._number, error._text.c_str());
+  } catch (const CallbackFailed&) {
+  } catch (const std::bad_alloc&) {
+    dam_addErrorEx(hdbc, hstmt, "HY001", 0, "There is not enough memory to read the data file.");
+  } catch (const std::exception& error) {
+    dam_addErrorEx(hdbc, hstmt, "HY000", 0, error.what());
+  }
+  return DAM_FAILURE;
+}
+
+int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
+  Scan& scan = connection.scans.try_emplace(hstmt, hstmt, connection.folder).first->second;
+  if (type != DAM_FETCH) scan.start();
+  if (scan.addBlock()) return DAM_RESULT_PENDING;
+  // An inner table stays open to the query's end, so that every outer row meets the same file.
+  if (smallInfo(hstmt, DAM_INFO_TABLE_PROCESS_ORDER) == 0) connection.scans.erase(hstmt);
+  return DAM_SUCCESS;
+}
+
+}  // namespace
+
+int LFIP_init(int, XM_TREE, IP_HENV*) {
+  // Once only: another service of the process may be opening a file at this moment.
+  [[maybe_unused]] static const int mode = SetUTF8mode(1);
+  return DAM_SUCCESS;
+}
+
+int LFIP_exit(IP_HENV) { return DAM_SUCCESS; }
+int LFIP_startTransaction(DAM_HDBC, IP_HDBC) { return DAM_SUCCESS; }
+int LFIP_endTransaction(DAM_HDBC, IP_HDBC, int) { return DAM_SUCCESS; }
+
+int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, const char*,
+                 const char*, const char*, const char*, IP_HDBC* self) {
+  return guarded(hdbc, nullptr, [&] {
+    char path[PATH_MAX] = "";
+    check(dam_getInfo(hdbc, nullptr, DAM_INFO_SCHEMA_PATH, path, sizeof path, nullptr));
+    std::string_view folder = path;
+    if (folder.size() > 1 && folder.ends_with('/')) folder.remove_suffix(1);
+    auto connection = std::make_unique<Connection>(Folder(std::string(folder)));
+    connection->folder.list([](const char16_t*) { return false; });  // it must be readable
+    *self = connection.release();
+    return DAM_SUCCESS;
+  });
+}
+
+int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
+  const QuietErrors quiet;
+  delete &connectionOf(self);
+  return DAM_SUCCESS;
+}
+
+int LFIP_getSupport(IP_HDBC, int question, int* answer) {
+  *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
+            question == IP_SUPPORT_BLOCK_JOIN || question == IP_TABLE_SUPPORT_END_QUERY;
+  return DAM_SUCCESS;
+}
+
+int LFIP_getInfo(IP_HENV, IP_HDBC, void*, int item, void* buffer, int, int*) {
+  if (item != IP_INFO_SUPPORT_SCHEMA_SEARCH_PATTERN &&
+      item != IP_INFO_ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND)
+    return DAM_NOT_AVAILABLE;
+  const std::int16_t yes = 1;
+  std::memcpy(buffer, &yes, sizeof yes);
+  return DAM_SUCCESS;
+}
+
+int LFIP_schemaW(DAM_HDBC hdbc, IP_HDBC self, XM_TREE tree, int kind, DAM_OBJ_LIST list,
+                 DAM_OBJ search) {
+  return guarded(hdbc, nullptr, [&] {
+    answer({tree, kind, list, search}, connectionOf(self).folder);
+    return DAM_SUCCESS;
+  });
+}
+
+int LFIP_execute(IP_HDBC self, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) {
+  Connection& connection = connectionOf(self);
+  const bool ends = type == DAM_CLOSE || type == DAM_END_QUERY;
+  const int status =
+      ends ? DAM_SUCCESS
+           : guarded(nullptr, hstmt, [&] { return readRows(connection, hstmt, type); });
+  if (ends || status == DAM_FAILURE) {
+    const QuietErrors quiet;
+    connection.scans.erase(hstmt);
+  }
+  return status;
+}

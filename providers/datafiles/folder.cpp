@@ -1,0 +1,113 @@
+// Which entries of a folder are tables.
+#include "providers/datafiles/folder.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <system_error>
+
+#include "providers/datafiles/support.h"
+
+namespace datafiles {
+namespace {
+
+constexpr const char16_t* kSystemTables[] = {
+    u"LF_TABLES", u"LF_COLUMNS", u"LF_TYPES",       u"LF_INFO",  u"LF_STATISTICS",
+    u"LF_FKEYS",  u"LF_PROC",    u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
+
+bool canNameTable(const std::u16string& name) {
+  return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(kSystemTables, [&](auto* taken) {
+           return sameName(taken, name.c_str());
+         });
+}
+
+bool beginsLikeDataFile(std::string_view start) {
+  constexpr std::size_t kWrapperMagicAt = 8;
+  return start.starts_with("$FL2") || start.starts_with("$FL3") ||
+         start.find("ENCRYPTEDSAV") == kWrapperMagicAt;
+}
+
+}  // namespace
+
+// In the order of their names.
+std::vector<Table> Folder::entries(const std::function<bool(const char16_t*)>& isWanted) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path_.c_str()), closedir);
+  if (!folder) {
+    throw Refusal{"HY000", "The folder \"" + path_ + "\" cannot be read: " +
+                               std::generic_category().message(errno) + "."};
+  }
+  std::vector<Table> entries;
+  while (const dirent* entry = readdir(folder.get())) {
+    const std::string_view fileName = entry->d_name;
+    if (fileName.starts_with('.')) continue;
+    std::u16string name = wide(fileName.substr(0, fileName.rfind('.')));
+    if (isWanted(name.c_str()) && canNameTable(name))
+      entries.push_back({std::move(name), std::string(fileName)});
+  }
+  std::ranges::sort(entries, [](const Table& left, const Table& right) {
+    const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());
+    return order != 0 ? order < 0 : left.fileName < right.fileName;
+  });
+  return entries;
+}
+
+Folder::Kind Folder::kindOf(const Table& entry) {
+  const std::string path = pathOf(entry);
+  struct stat facts;
+  if (stat(path.c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) return Kind::kOther;
+  const decltype(Known::identity) identity = {
+      std::int64_t(facts.st_dev), std::int64_t(facts.st_ino), facts.st_size,
+      facts.st_mtim.tv_sec,       facts.st_mtim.tv_nsec,      facts.st_ctim.tv_sec,
+      facts.st_ctim.tv_nsec};
+  Known& known = known_[entry.fileName];
+  if (known.identity == identity && known.kind != Kind::kUnreadable) return known.kind;
+
+  char start[20];
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  const ssize_t size = file < 0 ? -1 : read(file, start, sizeof start);
+  if (file >= 0) close(file);
+  known = {identity, Kind::kUnreadable, {}};
+  if (size >= 0)
+    known.kind = beginsLikeDataFile({start, std::size_t(size)}) ? Kind::kDataFile : Kind::kOther;
+  return known.kind;
+}
+
+std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted) {
+  std::vector<Table> tables;
+  for (Table& entry : entries(isWanted)) {
+    if (kindOf(entry) != Kind::kDataFile) continue;
+    if (!tables.empty() && sameName(tables.back().name.c_str(), entry.name.c_str())) {
+      tables.back().fileName.clear();
+    } else {
+      tables.push_back(std::move(entry));
+    }
+  }
+  return tables;
+}
+
+std::optional<Table> Folder::find(const char16_t* name) {
+  // Nobody can tell what an unreadable file is. If it is the only candidate, opening it says why.
+  std::optional<Table> found, unreadable;
+  for (const Table& entry : entries([&](const char16_t* each) { return sameName(each, name); })) {
+    const Kind kind = kindOf(entry);
+    if (kind == Kind::kUnreadable) unreadable = entry;
+    if (kind != Kind::kDataFile) continue;
+    if (found) {
+      throw Refusal{"HY000", "The files \"" + found->fileName + "\" and \"" + entry.fileName +
+                                 "\" would both be the table " + narrow(name) + ". Rename one."};
+    }
+    found = entry;
+  }
+  return found ? found : unreadable;
+}
+
+const Description& Folder::describe(const Table& table) {
+  std::optional<Description>& description = known_[table.fileName].description;
+  if (!description) description = DataFile(pathOf(table)).describe();
+  return *description;
+}
+
+}  // namespace datafiles

@@ -1,0 +1,161 @@
+// Only the columns in use are converted, and those outside the condition only for rows that pass.
+#include "providers/datafiles/scan.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "errtexts/error_text.h"
+#include "filestream/system_file_exception.h"
+
+namespace datafiles {
+namespace {
+
+std::string pathOfTable(DAM_HSTMT hstmt, Folder& folder) {
+  char16_t name[DAM_NAME_SIZE];
+  dam_describeTableW(hstmt, nullptr, nullptr, name, nullptr, nullptr);
+  const std::optional<Table> table = folder.find(name);
+  if (!table) throw Refusal{"42S02", "The file of the table " + narrow(name) + " is gone."};
+  return folder.pathOf(*table);
+}
+
+// Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces.
+std::string repaired(std::string_view text, std::size_t width) {
+  std::string whole = narrow(wide(text));
+  if (whole.size() <= width) return whole;
+  while ((whole[width] & 0xC0) == 0x80) --width;
+  return whole.erase(width);
+}
+
+}  // namespace
+
+int smallInfo(DAM_HSTMT hstmt, int item) {
+  std::int16_t answer = 0;
+  check(dam_getInfo(nullptr, hstmt, item, &answer, sizeof answer, nullptr));
+  return answer;
+}
+
+Scan::Scan(DAM_HSTMT hstmt, Folder& folder)
+    : hstmt_(hstmt),
+      path_(pathOfTable(hstmt, folder)),
+      file_(path_),
+      cases_(file_.cases()),
+      announced_(file_.source().RowCount()),
+      blockRows_(std::max(smallInfo(hstmt, DAM_INFO_FETCH_BLOCK_SIZE), 1)) {
+  for (DAM_HCOL handle = dam_getFirstCol(hstmt, DAM_COL_IN_USE); handle;
+       handle = dam_getNextCol(hstmt))
+    bind(handle);
+}
+
+void Scan::bind(DAM_HCOL handle) {
+  char name[DAM_NAME_SIZE];
+  int usage = 0;
+  const DamTypeInfo* prepared = nullptr;
+  dam_describeCol(handle, nullptr, name, nullptr, &usage);
+  dam_describeColDetail(handle, &prepared, nullptr, nullptr, nullptr);
+
+  const int index = file_.find(name);
+  const DORV_Variable* variable = index < 0 ? nullptr : &file_.source().GetVariable(index);
+  const ColumnType type = variable ? columnTypeOf(*variable) : ColumnType{XO_TYPE_NONE};
+  if (type.code != prepared->type || type.precision != prepared->precision) {
+    throw Refusal{"HY000", "The variable " + std::string(name) + " of the file \"" + path_ +
+                               "\" has changed since the statement was prepared. Prepare it again."};
+  }
+  OBS unused;
+  const bool hasMissingValues = variable->GetMissingValues(unused, unused, unused) != 0;
+  (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
+      .push_back({handle, type.code, variable, cases_.GetObsPointer(index), hasMissingValues});
+}
+
+void Scan::start() {
+  cases_.Seek(0);
+  // The engine then keeps the whole inner table for all outer rows, or if it is too large, asks for
+  // it once for each block of them.
+  if (smallInfo(hstmt_, DAM_INFO_BLOCK_JOIN))
+    dam_setOption(DAM_STMT_OPTION, hstmt_, DAM_STMT_OPTION_TABLE_ROWSET, DAM_PROCESSING_ON);
+}
+
+bool Scan::addBlock() {
+  using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;
+  for (int added = 0; added < blockRows_;) {
+    if (!cases_.NextCase()) {
+      checkEnd();
+      return false;
+    }
+    Row row(dam_allocRow(hstmt_), dam_freeRow);
+    if (!row) throw CallbackFailed();
+    addValues(row.get(), tested_);
+    const int verdict = dam_isTargetRow(hstmt_, row.get());  // which also heeds a cancel
+    if (verdict == DAM_ERROR) throw CallbackFailed();
+    if (verdict == DAM_FALSE) continue;
+    addValues(row.get(), others_);
+    const int status = dam_addRowToTable(hstmt_, row.get());
+    if (status != DAM_FAILURE) static_cast<void>(row.release());
+    check(status);
+    ++added;
+  }
+  return true;
+}
+
+inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) const {
+  for (const Column& column : columns) {
+    const bool isAbsent = column.type != SQL_VARCHAR && column.cell->NUMBER == kSystemMissing;
+    const bool isNan = column.type != SQL_VARCHAR && std::isnan(column.cell->NUMBER);
+    if (isAbsent || isNan || (column.hasMissingValues && column.variable->IsMissing(column.cell))) {
+      check(dam_addValToRow(hstmt_, row, column.handle, column.type, nullptr, XO_NULL_DATA));
+    } else if (column.type == SQL_DOUBLE) {
+      check(dam_addValToRow(hstmt_, row, column.handle, SQL_DOUBLE, column.cell, sizeof(double)));
+    } else if (column.type == SQL_VARCHAR) {
+      addText(row, column);
+    } else {
+      addDate(row, column);
+    }
+  }
+}
+
+void Scan::addText(DAM_HROW row, const Column& column) const {
+  const std::size_t width = column.variable->GetType();
+  std::string_view text(reinterpret_cast<const char*>(column.cell), width);
+  text = text.substr(0, text.find_last_not_of(' ') + 1);
+  std::string checked;
+  if (std::ranges::any_of(text, [](char byte) { return byte & 0x80; }))
+    text = checked = repaired(text, width);
+  check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
+                        static_cast<int>(text.size())));
+}
+
+void Scan::addDate(DAM_HROW row, const Column& column) const {
+  // The fraction is rounded on its own: a date is too large for a double to hold it a thousandfold.
+  const double value = column.cell->NUMBER;
+  double whole = std::floor(value);
+  long milliseconds = 0;
+  if (column.type == SQL_TIMESTAMP && std::isfinite(value)) {
+    milliseconds = std::lround((value - whole) * 1000);
+    whole += static_cast<double>(milliseconds / 1000);
+  }
+  long day = 0, month = 0, year = 0, hour = 0, minute = 0;
+  double second = 0;
+  if (!iDorv2DMY(whole, &day, &month, &year, &hour, &minute, &second)) {
+    throw Refusal{"22008", "In case " + std::to_string(cases_.Tell()) + " of the file \"" + path_ +
+                               "\", the variable " + column.variable->GetName() +
+                               " holds no date from 14 October 1582 to the year 9999."};
+  }
+  SqlDateTime date{.day = int(day), .month = int(month - 1), .year = int(year)};
+  if (column.type == SQL_TIMESTAMP) {
+    date.hour = int(hour);
+    date.minute = int(minute);
+    date.second = int(std::lround(second));
+    date.fraction = int(milliseconds % 1000 * 1'000'000);
+  }
+  check(dam_addValToRow(hstmt_, row, column.handle, column.type, &date, sizeof date));
+}
+
+// To casebook a file that ends between two cases is only shorter. To a query it is a wrong answer.
+void Scan::checkEnd() const {
+  if (cases_.Tell() >= announced_) return;
+  throw Refusal{"HY000",
+                "The data file \"" + path_ + "\" ends after " + std::to_string(cases_.Tell()) +
+                    " of its " + std::to_string(announced_) + " cases. It may have been cut off.",
+                SystemFileException::kEndsEarly};
+}
+
+}  // namespace datafiles

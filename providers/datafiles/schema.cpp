@@ -1,0 +1,87 @@
+// Describing the folder's files to the engine, which drops whatever it hasn't asked for.
+#include "providers/datafiles/schema.h"
+
+#include "errtexts/error_text.h"
+
+namespace datafiles {
+namespace {
+
+constexpr char16_t kQualifier[] = u"SCHEMA", kOwner[] = u"LFUSER", kTableType[] = u"TABLE";
+constexpr int kNullable = 1;
+
+const char16_t* textOf(const std::optional<std::u16string>& text) {
+  return text ? text->c_str() : nullptr;
+}
+
+// The name or pattern that is asked for; null for any.
+template <typename Object>
+const char16_t* wantedTable(DAM_OBJ search) {
+  const auto* object = reinterpret_cast<const Object*>(search);
+  return object && object->table_name_ind == DAMOBJ_PRESENT ? object->table_name : nullptr;
+}
+
+bool namesOneTable(DAM_OBJ search, const char16_t* wanted) {
+  return wanted && !dam_isSearchPatternObjectW(search);
+}
+
+std::vector<Table> tablesFor(DAM_OBJ search, const char16_t* wanted, Folder& folder) {
+  if (!namesOneTable(search, wanted))
+    return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; });
+  const std::optional<Table> table = folder.find(wanted);
+  return table ? std::vector{*table} : std::vector<Table>();
+}
+
+const Description* describeIfPossible(const Table& table, Folder& folder) try {
+  return table.fileName.empty() ? nullptr : &folder.describe(table);
+} catch (const ErrorText&) {
+  return nullptr;
+}
+
+void addTable(const SchemaRequest& request, const char16_t* name, const char16_t* remark) {
+  check(dam_add_damobj_tableW(request.tree, request.list, request.search, kQualifier, kOwner, name,
+                              kTableType, nullptr, nullptr, nullptr, remark));
+}
+
+void addTables(const SchemaRequest& request, Folder& folder) {
+  const char16_t* const wanted = wantedTable<DamTableObjW>(request.search);
+  for (const Table& table : tablesFor(request.search, wanted, folder)) {
+    const Description* description = describeIfPossible(table, folder);
+    addTable(request, table.name.c_str(), description ? textOf(description->remark) : nullptr);
+  }
+}
+
+void addColumns(const SchemaRequest& request, Folder& folder) {
+  const char16_t* const wanted = wantedTable<DamColumnObjW>(request.search);
+  for (const Table& table : tablesFor(request.search, wanted, folder)) {
+    const Description* description = namesOneTable(request.search, wanted)
+                                         ? &folder.describe(table)
+                                         : describeIfPossible(table, folder);
+    if (!description) continue;
+    for (const auto& [name, remark, type] : description->columns) {
+      const int radix = type.code == SQL_DOUBLE ? 10 : DAMOBJ_NULL;
+      check(dam_add_damobj_columnW(request.tree, request.list, request.search, kQualifier, kOwner,
+                                   table.name.c_str(), name.c_str(), type.code, type.name,
+                                   type.length, type.precision, radix, type.scale, kNullable,
+                                   DAMOBJ_NULL, nullptr, nullptr, 0, 0, textOf(remark)));
+    }
+  }
+}
+
+}  // namespace
+
+void answer(const SchemaRequest& request, Folder& folder) {
+  switch (request.kind) {
+    case DAMOBJ_TYPE_TABLE:
+      return addTables(request, folder);
+    case DAMOBJ_TYPE_COLUMN:
+      return addColumns(request, folder);
+    case DAMOBJ_TYPE_CATALOG:
+    case DAMOBJ_TYPE_SCHEMA:
+    case DAMOBJ_TYPE_TABLETYPE:
+      return addTable(request, nullptr, nullptr);
+    default:  // no indexes, keys or procedures
+      return;
+  }
+}
+
+}  // namespace datafiles

@@ -1,0 +1,162 @@
+// Shows a system data file as JSON lines, copies it, or appends its cases to another. It is a tool
+// for developers, and uses only the public headers of libcasebook.so.
+#include <cerrno>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <limits>
+#include <map>
+#include <optional>
+
+#include "errtexts/errtexts.h"
+#include "hostlayer/hostlayer.h"
+#include "tools/casedump/json_lines.h"
+
+namespace {
+
+constexpr char kUsage[] = R"(usage: casedump [--from ROW] [--count N] FILE
+       casedump --copy OUT [--compression 0|1|2] FILE
+       casedump --append OUT FILE
+FILE's password is CASEDUMP_PASSWORD, and OUT's is CASEDUMP_OUT_PASSWORD.
+)";
+constexpr int kCannotWrite = 1202, kNotAllowed = 1209;
+
+struct WrongUsage {};
+
+class Arguments {
+ public:
+  Arguments(int count, char** words) {
+    for (int at = 1; at < count; ++at) {
+      const std::string word = words[at];
+      const bool isOption = word.starts_with("--");
+      if (isOption && ++at == count) throw WrongUsage();
+      if (!values_.emplace(isOption ? word : "", words[at]).second) throw WrongUsage();
+    }
+  }
+
+  // The file is the option without a name.
+  std::optional<std::string> take(const std::string& option) {
+    auto entry = values_.extract(option);
+    return entry ? std::optional(entry.mapped()) : std::nullopt;
+  }
+  std::int64_t takeNumber(const std::string& option, std::int64_t otherwise, std::int64_t most) {
+    const std::optional<std::string> text = take(option);
+    if (!text) return otherwise;
+    std::int64_t number = -1;
+    const char* const end = text->data() + text->size();
+    if (std::from_chars(text->data(), end, number).ptr != end || number < 0 || number > most)
+      throw WrongUsage();
+    return number;
+  }
+  void requireAllTaken() const {
+    if (!values_.empty()) throw WrongUsage();
+  }
+
+ private:
+  std::map<std::string, std::string> values_;
+};
+
+std::string environment(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
+}
+
+struct Input {
+  explicit Input(const std::string& name)
+      : shown(SystemFileDataSource::GetSystemFile(name, environment("CASEDUMP_PASSWORD"), false,
+                                                  nullptr),
+              DeleteLine),
+        file(dynamic_cast<const SystemFileDataSource&>(
+            shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {}
+
+  const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown;  // in UTF-8
+  const SystemFileDataSource& file;
+};
+
+using Cases = std::unique_ptr<DORV_InputCaseIterator>;
+
+void requireOutput(bool written) {
+  if (!written) ThrowError::StringSys(kCasebookCatalogue, kCannotWrite, "standard output");
+}
+void print(const std::string& line) {
+  requireOutput(std::fwrite(line.data(), 1, line.size(), stdout) == line.size());
+}
+
+void dump(const Input& input, std::int64_t from, std::int64_t count) {
+  const DORV_DataSource& source = *input.shown;
+  print(fileLine(source, input.file));
+  for (unsigned index = 0; index < source.ColumnCount(); ++index)
+    print(variableLine(source.GetVariable(index)));
+  const Cases cases(source.MakeIterator(nullptr));
+  for (cases->Seek(from); count > 0 && cases->NextCase(); --count) print(caseLine(cases->GetCase()));
+  requireOutput(std::fflush(stdout) == 0);
+}
+
+void addCases(const DORV_DataSource& source, SystemFileDataSource& out) {
+  for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();)
+    out.AddCase(cases->GetCase());
+  out.Close();
+}
+
+void copy(const Input& input, const std::string& name, int compression) {
+  SaveFile out(name.c_str(), environment("CASEDUMP_OUT_PASSWORD").c_str(), false);
+  out.CopyDictionary(*input.shown);
+  out.SetFileSpec(name.c_str());
+  out.SetCompressionLevel(compression);
+  out.CommitDictionary();
+  addCases(*input.shown, out);
+}
+
+void append(const Input& input, const std::string& name) {
+  SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
+  const bool takesBytes = DORVMBqSameCodePage(out.CharacterEncoding(), input.file.CharacterEncoding());
+  const DORV_DataSource& source = takesBytes ? input.file : *input.shown;
+  bool sameWidths = source.ColumnCount() == out.ColumnCount(), hasStrings = false;
+  for (unsigned index = 0; sameWidths && index < out.ColumnCount(); ++index) {
+    sameWidths = source.GetVariable(index).GetType() == out.GetVariable(index).GetType();
+    hasStrings |= out.GetVariable(index).GetType() != 0;
+  }
+  if (!sameWidths)
+    throw ErrorText("The variables of the two files differ in their widths.", 1, kNotAllowed);
+  if (hasStrings && !takesBytes && !out.IsCompatibleEncoding())
+    throw ErrorText("The two files differ in their character encodings.", 1, kNotAllowed);
+
+  // A damaged input must be found before the first of its cases is added.
+  for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();) continue;
+  addCases(source, out);
+}
+
+void run(Arguments arguments) {
+  constexpr std::int64_t kAll = std::numeric_limits<std::int64_t>::max();
+  const std::optional<std::string> file = arguments.take("");
+  if (!file) throw WrongUsage();
+  if (const std::optional<std::string> out = arguments.take("--copy")) {
+    const auto compression = arguments.takeNumber("--compression", SystemFileDataSource::kByteCodes,
+                                                  SystemFileDataSource::kZlibBlocks);
+    arguments.requireAllTaken();
+    copy(Input(*file), *out, static_cast<int>(compression));
+  } else if (const std::optional<std::string> extended = arguments.take("--append")) {
+    arguments.requireAllTaken();
+    append(Input(*file), *extended);
+  } else {
+    const std::int64_t from = arguments.takeNumber("--from", 0, kAll);
+    const std::int64_t count = arguments.takeNumber("--count", kAll, kAll);
+    arguments.requireAllTaken();
+    dump(Input(*file), from, count);
+  }
+}
+
+}  // namespace
+
+int main(int count, char** words) try {
+  SetUTF8mode(1);
+  const QuietErrors quiet;
+  run(Arguments(count, words));
+} catch (const WrongUsage&) {
+  std::fputs(kUsage, stderr);
+  return 2;
+} catch (const ErrorText& error) {
+  std::fprintf(stderr, "casedump: %d: %s\n", error._number, error._text.c_str());
+  return 1;
+}
