@@ -8,6 +8,7 @@ option(WITH_BACKEND "The libraries for data files, and the provider on them" ON)
 option(WITH_ADMIN "The manager and the administration tools" ON)
 option(WITH_TESTS "The tests, and the tools that only they need" ON)
 option(WITH_BENCHMARKS "The benchmarks" ON)
+option(WITH_FUZZER "The fuzzer of the data files' reader, which needs clang" OFF)
 
 function(part_needs part)
   foreach(other ${ARGN})
@@ -19,6 +20,7 @@ endfunction()
 part_needs(WITH_BACKEND WITH_JAVA)
 part_needs(WITH_TESTS WITH_WINDOWS WITH_BACKEND WITH_ADMIN)
 part_needs(WITH_BENCHMARKS WITH_TESTS)
+part_needs(WITH_FUZZER WITH_BACKEND)
 
 # Only the headers of Java are needed to build; its library is loaded when it is asked for.
 add_library(java_headers INTERFACE)

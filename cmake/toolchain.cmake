@@ -26,9 +26,14 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
-# GCC 12 reports overlaps that don't exist in std::string's own code, hence -Wno-restrict.
-add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict
-                    -ffunction-sections -fdata-sections -fno-semantic-interposition)
+# GCC 12 reports overlaps that don't exist in std::string's own code, hence -Wno-restrict. Only the
+# fuzzer is built with another compiler.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+  add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict)
+else()
+  add_compile_options(-w)
+endif()
+add_compile_options(-ffunction-sections -fdata-sections -fno-semantic-interposition)
 add_link_options(LINKER:--gc-sections)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 
