@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "errtexts/errtexts.h"
+#include "filestream/system_file_exception.h"
 #include "hostlayer/hostlayer.h"
 #include "tools/casedump/json_lines.h"
 
@@ -111,7 +112,7 @@ void copy(const Input& input, const std::string& name, int compression) {
 void append(const Input& input, const std::string& name) {
   SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
   const bool takesBytes = DORVMBqSameCodePage(out.CharacterEncoding(), input.file.CharacterEncoding());
-  const DORV_DataSource& source = takesBytes ? input.file : *input.shown;
+  const DORV_DataSource& source = *(takesBytes ? &input.file : input.shown.get());
   bool sameWidths = source.ColumnCount() == out.ColumnCount(), hasStrings = false;
   for (unsigned index = 0; sameWidths && index < out.ColumnCount(); ++index) {
     sameWidths = source.GetVariable(index).GetType() == out.GetVariable(index).GetType();

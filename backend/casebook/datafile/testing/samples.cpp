@@ -22,8 +22,8 @@ DORV_ValueLabelMap labelsOf(int width, const std::vector<std::pair<Value, std::s
   return labels;
 }
 
-VariableSet setOf(const char* name, int type, std::initializer_list<const char*> members) {
-  VariableSet set(name, static_cast<VariableSet::VariableSetType>(type));
+VariableSet setOf(const char* name, VariableSet::VariableSetType type, std::initializer_list<const char*> members) {
+  VariableSet set(name, type);
   for (const char* member : members) set.AddVariableName(member);
   return set;
 }
@@ -68,11 +68,11 @@ void addVariables(DORV_DataSource& source) {
 }
 
 void addSets(DORV_DataSource& source) {
-  SaveVariableSets({setOf("money", VariableSet::kVariables, {"Income_Household", "weight"})}, source,
+  SaveVariableSets({setOf("money", VariableSet::kVariableSet, {"Income_Household", "weight"})}, source,
                    kVariableSets);
-  VariableSet categories = setOf("$kinds", VariableSet::kCategories, {"age", "Income_Household"});
+  VariableSet categories = setOf("$kinds", VariableSet::kCategorySet, {"age", "Income_Household"});
   categories.SetLabel("Kinds");
-  VariableSet enhanced = setOf("$asked", VariableSet::kDichotomies, {"Income_Household", "age"});
+  VariableSet enhanced = setOf("$asked", VariableSet::kDichotomySet, {"Income_Household", "age"});
   enhanced.SetValue("1");
   enhanced.UseVariableCategoryLabels(true);
   SaveVariableSets({categories, enhanced}, source, kMultipleResponseSets);

@@ -1,0 +1,207 @@
+// Extending files, passwords, and all that can go wrong while a file is written.
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <numeric>
+
+#include "backend/casebook/datafile/testing/fixture.h"
+#include "platform/paths.h"
+#include "stashroom/scrambler.h"
+#include "stashroom/temporary_folders.h"
+#include "tests/support/full_disk.h"
+
+namespace samples {
+namespace {
+
+using namespace std::string_literals;
+using testing::ElementsAre;
+using Writing = DataFileTest;
+
+constexpr Form kSecret{1, "sésame"};
+
+// Every other one has no code.
+std::vector<double> halves(int count, double first = 0) {
+  std::vector<double> numbers(count);
+  for (double& number : numbers) number = std::exchange(first, first + 0.5);
+  return numbers;
+}
+
+std::string withoutTime(std::string file) { return file.erase(92, 17); }
+
+TEST_F(Writing, AppendingAtAnyPlaceOfABlockGivesTheFileThatOneWritingGives) {
+  for (const Form form : kPlainForms) {
+    writeNumbers(form, halves(20));
+    const std::string whole = withoutTime(platform::readFile(path));
+    for (int first = 0; first <= 17; ++first) {
+      writeNumbers(form, halves(first));
+      const auto file = open();
+      addNumbers(*file, halves(1, first / 2.));
+      addNumbers(*file, halves(19 - first, first / 2. + 0.5));  // although RowCount is stale
+      EXPECT_EQ(numbersOf(*file), halves(20));
+      ASSERT_EQ(withoutTime(platform::readFile(path)), whole) << form << " after " << first;
+    }
+  }
+}
+
+TEST_F(Writing, AppendingStartsAtTheTrueEndAndCorrectsBothCounts) {
+  const auto dictionary = [](int count) {
+    return header(1, count) + variable("X") + extension(16, 8, numbers<std::int64_t>({count})) + kEnd;
+  };
+  for (const int announced : {-1, 1, 9}) {
+    platform::writeFile(path, dictionary(announced) + "\x65\x66\xFC\0\0\0\0\0"s + "eeeeeeee");
+    addNumbers(*open(), {3});
+    EXPECT_EQ(platform::readFile(path), dictionary(3) + "\x65\x66\x67\0\0\0\0\0"s);
+  }
+}
+
+TEST_F(Writing, ARefusalLeavesTheFileAlone) {
+  writeNumbers({}, {1, 2});
+  const std::string before = platform::readFile(path);
+  const auto saveWith = [&](const char* first, const char* second) {
+    const auto file = newFile(path, {});
+    addVariable(*file, first);
+    addVariable(*file, second);
+    return ERROR_OF(file->CommitDictionary());
+  };
+  EXPECT_EQ(saveWith("x", "X"), 1505);
+  for (const char* name : {"a=b", "a\tb", "a:b"}) EXPECT_EQ(saveWith("x", name), 1504);
+  {
+    const auto file = open(), other = open();
+    EXPECT_EQ(saveWith("x", "y"), 1201);
+    EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1201);
+    EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
+    EXPECT_EQ(ERROR_OF(file->CommitDictionary()), 1209);
+  }
+  const auto file = open();
+  {
+    const Cases cases(file->MakeIterator(nullptr));
+    EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
+  }
+  addVariable(*file, "more");
+  EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
+  EXPECT_EQ(ERROR_OF(numbersOf(*file)), 1209);
+  EXPECT_EQ(platform::readFile(path), before);
+
+  platform::replaceFile(path, reversed(before));
+  EXPECT_EQ(ERROR_OF(addNumbers(*open(), {3})), 1209);
+  EXPECT_EQ(platform::readFile(path), reversed(before));
+  EXPECT_EQ(ERROR_OF(numbersOf(SystemFileDataSource())), 1201);
+}
+
+TEST_F(Writing, CasesAreNeverAddedToAFileThatHasBeenReplaced) {
+  writeNumbers({}, {1, 2});
+  const auto file = open();
+  const std::string other = header() + variable("A") + variable("B") + kEnd;
+  platform::replaceFile(path, other);
+  EXPECT_EQ(ERROR_OF(addNumbers(*file, {3})), 1209);
+  EXPECT_EQ(platform::readFile(path), other);
+}
+
+TEST_F(Writing, ADiskThatFillsAtAnyByteIsReportedAgainAndAgain) {
+  for (const Form form : kPlainForms) {
+    writeNumbers(form, halves(30));
+    const std::size_t size = platform::readFile(path).size();
+    for (std::size_t room = 0; room < size; ++room) {
+      const auto file = newFile(path, form);
+      addVariable(*file, "x");
+      {
+        const support::FullDisk disk(room);
+        ASSERT_EQ(ERROR_OF(addNumbers(*file, halves(30))), 1202) << form << " at " << room;
+      }
+      ASSERT_EQ(ERROR_OF(file->Close()), 1202);
+      ASSERT_EQ(ERROR_OF(addNumbers(*file, {1})), 1202);
+    }
+  }
+}
+
+TEST_F(Writing, AnAppendThatFailsLeavesTheOldFile) {
+  for (const Form form : kPlainForms) {
+    writeNumbers(form, halves(45));
+    const std::size_t grown = platform::readFile(path).size();
+    writeNumbers(form, halves(5));
+    const std::string before = platform::readFile(path);
+    for (std::size_t room = before.size(); room < grown; ++room) {
+      const support::FullDisk disk(room);
+      ASSERT_EQ(ERROR_OF(addNumbers(*open(), halves(40, 2.5))), 1202) << form << " at " << room;
+      ASSERT_EQ(platform::readFile(path), before) << form << " at " << room;
+    }
+  }
+}
+
+TEST_F(Writing, OnlyTheRightPasswordOpensAnUnchangedFile) {
+  writeNumbers({2, kSecret.password}, {1, 2});
+  chmod(path.c_str(), 0440);
+  EXPECT_EQ(open(kSecret)->GetCompressionLevel(), 1);
+  EXPECT_EQ(ERROR_OF(open()), 1214);
+  EXPECT_EQ(ERROR_OF(open({1, "wrong"})), 1213);
+  EXPECT_EQ(ERROR_OF(SystemFileDataSource(path + "x", "wrong", false)), 1201);
+
+  char scrambled[32];
+  StringMerge_DORV(kSecret.password, scrambled, nullptr);
+  EXPECT_TRUE(SystemFileDataSource(path, scrambled, false).GetPasswordMangled());
+  EXPECT_FALSE(SystemFileDataSource(path, kSecret.password, true).GetPasswordMangled());
+
+  const std::string bytes = platform::readFile(path);
+  EXPECT_TRUE(bytes.starts_with(numbers<std::int64_t>({28}) + "ENCRYPTEDSAV" +
+                                numbers<std::int64_t>({21, 0}) + "TBC1" + numbers({600'000})));
+  EXPECT_EQ(bytes.find("$FL2"), bytes.npos);
+  for (const std::size_t place : {std::size_t{20}, std::size_t{43}, bytes.size() - 40}) {
+    std::string changed = bytes;
+    changed[place] ^= 1;
+    platform::replaceFile(path, changed);
+    EXPECT_EQ(ERROR_OF(open(kSecret)), 1213) << place;
+  }
+}
+
+TEST_F(Writing, AnEncryptedFileIsTheOldOrTheNewOne) {
+  writeNumbers(kSecret, {1, 2});
+  const std::string before = platform::readFile(path), link = folder.pathOf("link.sav");
+  chmod(path.c_str(), 0640);
+  {
+    const auto file = open(kSecret);
+    const support::FullDisk disk(before.size() + 4);  // room for the working copy alone
+    EXPECT_EQ(ERROR_OF(addNumbers(*file, {3.5})), 1202);
+  }
+  if (fork() == 0) {
+    const auto file = open(kSecret);
+    const OBS cell{3.5};
+    file->AddRow(&cell);
+    raise(SIGKILL);
+  }
+  wait(nullptr);
+  EXPECT_EQ(platform::readFile(path), before);
+
+  ASSERT_EQ(symlink(path.c_str(), link.c_str()), 0);
+  SystemFileDataSource linked(link, kSecret.password, false);
+  addNumbers(linked, {3.5});
+  EXPECT_THAT(numbersOf(*open(kSecret)), ElementsAre(1, 2, 3.5));
+  struct stat facts;
+  stat(path.c_str(), &facts);
+  EXPECT_EQ(facts.st_mode & 0777, 0640u);
+  EXPECT_THAT(platform::listFolder(folder.path()), ElementsAre("link.sav", "survey.sav"));
+  const std::string workingFolder(platform::folderOf(FormTempName("any", nullptr)));
+  EXPECT_THAT(platform::listFolder(workingFolder), ElementsAre());
+}
+
+TEST_F(Writing, TheEncryptedStreamServesCallersOfItsOwn) {
+  ExtNameStr name, password;
+  name.SetU8(path);
+  password.SetU8("secret");
+  const std::string start = header() + variable("X") + kEnd, more = numbers({7.});
+  for (const auto& [mode, bytes] : {std::pair{"wb", start}, {"ab", more}}) {
+    CryptFileStream stream(name, password, mode);
+    EXPECT_EQ(stream.Write(bytes.data(), bytes.size()), bytes.size());
+    EXPECT_TRUE(stream.Good() && stream.Flush() && stream.EndOfFile() && stream.Close());
+  }
+  CryptFileStream stream(name, password, "rb");
+  double last = 0;
+  stream.Seek(std::ssize(start), SeekFromStart);
+  EXPECT_EQ(stream.Read(&last, sizeof last), sizeof last);
+  EXPECT_EQ(last, 7);
+  EXPECT_EQ(stream.Write("x", 1), 0u);
+  EXPECT_EQ(stream.GetNameStr().GetU8(), path);
+  EXPECT_FALSE(stream.Open(path.c_str(), "rb"));
+}
+
+}  // namespace
+}  // namespace samples

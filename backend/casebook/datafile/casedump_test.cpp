@@ -1,0 +1,64 @@
+// The developers' tool, run as a program.
+#include "backend/casebook/datafile/testing/fixture.h"
+
+namespace samples {
+namespace {
+
+class Casedump : public DataFileTest {
+ protected:
+  // Its output, its errors and its status.
+  std::string run(const std::string& arguments, const std::string& environment = "") const {
+    const std::string command = "cd " + folder.path() + "; " + environment +
+                                " " PROGRAM_FOLDER "/casedump " + arguments + " >output 2>&1";
+    const int status = WEXITSTATUS(std::system(command.c_str()));
+    return platform::readFile(folder.pathOf("output")) + std::to_string(status);
+  }
+};
+
+TEST_F(Casedump, PrintsAFileAsJsonLines) {
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {2});
+    DORV_ValueLabelMap labels(0);
+    labels.AddPair(99., "say \"no\"\n");
+    const double low = 97, high = 99;
+    addVariable(*file, "age").SetMissingRange(&low, &high);
+    file->GetVariable(0).SetValueLabels(labels);
+    file->GetVariable(0).SetDisplayWidth(8);
+    addVariable(*file, "town", 4).SetDisplayWidth(4);
+    file->EyeCatcher("test");
+    file->SetWeightVar(0);
+    DORV_Case row(*file);
+    row.SetColumnValue(1, active("Sète").c_str());
+    for (const double age : {1., 0.1, kSystemMissing, -HUGE_VAL, 5.}) {
+      row.SetColumnValue(0, age);
+      file->AddCase(row);
+    }
+  }
+  EXPECT_EQ(
+      run("--from 1 --count 3 survey.sav"),
+      R"({"product":"test","label":"","encoding":"windows-1252","compression":2,"reversed":false,"encrypted":false,"cases":5,"weight":"age","documents":[],"attributes":{}}
+{"name":"age","width":0,"label":null,"print":[5,8,2],"write":[5,8,2],"level":0,"columns":8,"alignment":1,"role":0,"rule":-2,"missing":[97,99],"labels":[[99,"say \"no\"\n"]],"attributes":{}}
+{"name":"town","width":12,"label":null,"print":[1,12,0],"write":[1,12,0],"level":0,"columns":4,"alignment":0,"role":0,"rule":0,"missing":[],"labels":[],"attributes":{}}
+[0.1,"Sète"]
+[null,"Sète"]
+["-inf","Sète"]
+0)");
+}
+
+TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
+  using testing::EndsWith, testing::HasSubstr, testing::MatchesRegex;
+  writeNumbers({0}, {1, 2.5});
+  const std::string out = "CASEDUMP_OUT_PASSWORD=secret";
+  EXPECT_EQ(run("--copy copy.sav survey.sav", out), "0");
+  EXPECT_EQ(run("--append copy.sav survey.sav", out), "0");
+  EXPECT_THAT(run("copy.sav", "CASEDUMP_PASSWORD=secret"), EndsWith("[1]\n[2.5]\n[1]\n[2.5]\n0"));
+  EXPECT_THAT(run("copy.sav"), MatchesRegex("casedump: 1214: [^\n]*copy.sav[^\n]*\n1"));
+  writeSurvey(folder.pathOf("other.sav"), {}, 1);
+  EXPECT_THAT(run("--append other.sav survey.sav"), HasSubstr("casedump: 1209: "));
+  for (const char* arguments : {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
+    EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
+}
+
+}  // namespace
+}  // namespace samples

@@ -1,0 +1,281 @@
+// Writing a file and reading it back: its bytes, its dictionary, its cases in any order.
+#include <random>
+
+#include "backend/casebook/datafile/testing/fixture.h"
+#include "hostlayer/hostlayer.h"
+
+namespace samples {
+namespace {
+
+using namespace std::string_literals;
+using testing::ElementsAre;
+using SystemFile = DataFileTest;
+
+void expectSurvey(const DORV_DataSource& file) {
+  DataFreeDataSource survey;
+  describeSurvey(survey);
+  ASSERT_EQ(file.ColumnCount(), survey.ColumnCount());
+  for (unsigned index = 0; index < file.ColumnCount(); ++index)
+    EXPECT_TRUE(file.GetVariable(index) == survey.GetVariable(index)) << index;
+  EXPECT_STREQ(file.GetLabel(), survey.GetLabel());
+  EXPECT_EQ(file.GetWeightVarIndex(), survey.GetWeightVarIndex());
+  EXPECT_TRUE(file.GetAttributes() == survey.GetAttributes());
+  EXPECT_TRUE(file.GetDEFormattingInfo() == survey.GetDEFormattingInfo());
+  EXPECT_TRUE(file.GetTrendsInfo() == survey.GetTrendsInfo());
+  for (const VarSetsType kind : {kVariableSets, kMultipleResponseSets}) {
+    EXPECT_FALSE(VariableSets(file, kind).empty());
+    EXPECT_TRUE(VariableSets(file, kind) == VariableSets(survey, kind));
+  }
+  for (const int type : {0, 9, 2'000'000'000})
+    EXPECT_TRUE(DORV_DataSource::Extension(file, type) == DORV_DataSource::Extension(survey, type));
+  EXPECT_EQ(file.GetSortIndexInfo()->GetIndexKeys(), survey.GetSortIndexInfo()->GetIndexKeys());
+  EXPECT_EQ(file.GetSortIndexInfo()->GetIndex().at(1).GetRowIndex(), 5'000'000'000);
+  EXPECT_FALSE(file.IsDirty());
+
+  DORV_Case expected(survey);
+  const std::vector<std::string> cases = casesOf(file);
+  EXPECT_EQ(std::ssize(cases), file.RowCount());
+  for (int row = 0; row < std::ssize(cases); ++row) {
+    fillSurveyCase(expected, row);
+    ASSERT_EQ(cases[row], std::string(expected.GetStringValue(0), cases[row].size())) << row;
+  }
+}
+
+TEST_F(SystemFile, EveryPropertySurvivesEveryFormEncodingAndByteOrder) {
+  for (const char* encoding : {"UTF-8", "windows-932"}) {
+    const InEncoding active(encoding);
+    for (const Form form : kAllForms) {
+      SCOPED_TRACE(testing::Message() << encoding << ", " << form);
+      writeSurvey(path, form, 300);
+      expectSurvey(*open(form));
+      if (form.password) continue;
+      platform::writeFile(path, reversed(platform::readFile(path)));
+      expectSurvey(*open());
+      EXPECT_TRUE(open()->bReversedByteOrder());
+    }
+  }
+}
+
+TEST_F(SystemFile, HasTheBytesThatTheFormatPrescribes) {
+  SaveFile file(path.c_str(), nullptr, false);
+  DORV_Variable& age = addVariable(file, "age_in_years");
+  DORV_ValueLabelMap labels(0);
+  labels.AddPair(99., "refused");
+  age.SetValueLabels(labels);
+  age.SetLabel("Age");
+  const double refused = 99;
+  age.SetMissingValues(&refused);
+  addVariable(file, "town", 9).SetDisplayWidth(9);
+  file.GetVariable(0).SetDisplayWidth(8);
+  file.SetLabel("Two");
+  file.SetWeightVar(0);
+  file.SetCompression(true);
+  DORV_Case row(file);
+  file.AddCase(row);
+  row.SetColumnValue(0, 34.);
+  row.SetColumnValue(1, "Lyon");
+  file.AddCase(row);
+  file.Close();
+
+  const std::string bytes = platform::readFile(path), time = bytes.substr(92, 17);
+  EXPECT_THAT(time, testing::MatchesRegex("[0-9]{2} [A-Z][a-z]{2} [0-9]{4}:[0-9]{2}:[0-9]{2}"));
+  const int alignment[] = {file.GetVariable(0).GetAlignment(), file.GetVariable(1).GetAlignment()};
+  EXPECT_EQ(bytes,
+            "$FL2" + padded("@(#) QRM DORV TABULON 64-bit MS Windows 27.0.0.0", 60) +
+                numbers({2, 3, 1, 1, 2}) + numbers({100.}) + time + padded("Two", 64) + "\0\0\0"s +
+                numbers({2, 0, 1, 1, 0x050802, 0x050802}) + "AGE_IN_Y" + counted("Age") + " " +
+                numbers({99.}) + variable("TOWN", 9) +  //
+                numbers({3, 1}) + numbers({99.}) + "\7refused" + numbers({4, 1, 1}) +
+                extension(3, 4, numbers({27, 0, 0, 720, 1, 1, 2, 65001})) +
+                extension(4, 8, numbers({kSystemMissing, kHighest, kLowest})) +
+                extension(11, 4, numbers({0, 8, alignment[0], 0, 9, alignment[1]})) +
+                extension(13, 1, "AGE_IN_Y=age_in_years\tTOWN=town") +
+                extension(16, 8, numbers<std::int64_t>({1, 2})) +
+                extension(18, 1, "age_in_years:$@Role('0'\n)/town:$@Role('0'\n)") +
+                extension(20, 1, "UTF-8") + kEnd + "\xFF\xFE\xFE\x86\xFD\xFE\0\0Lyon    "s);
+}
+
+TEST_F(SystemFile, StringsOfAnyWidthKeepTheirCharactersAcrossSegments) {
+  for (const auto& [encoding, letters] : {std::pair{"UTF-8", "é語😀"}, {"windows-932", "語a語"}}) {
+    const InEncoding activeEncoding(encoding);
+    const auto file = newFile(path, {1});
+    for (int width = 1; width <= 1100; ++width) addVariable(*file, "s" + std::to_string(width), width);
+    addVariable(*file, "widest", 32767);
+    std::string text;
+    while (text.size() < 32767) text += active(letters);
+    DORV_Case row(*file);
+    std::vector<std::string> written;
+    for (int shift = 0; shift < 9; ++shift, text.insert(0, "x")) {
+      for (unsigned index = 0; index < file->ColumnCount(); ++index)
+        row.SetColumnValue(index, text.c_str());
+      file->AddCase(row);
+      written.emplace_back(row.GetStringValue(0), file->GetObsAreaSize() * sizeof(OBS));
+    }
+    EXPECT_TRUE(casesOf(*file) == written);
+    EXPECT_TRUE(casesOf(*open()) == written);
+    EXPECT_EQ(open()->GetVariable(1100).GetType(), 32767);
+  }
+}
+
+TEST_F(SystemFile, ASegmentEndsWithAWholeCharacter) {
+  const auto file = newFile(path, {0});
+  addVariable(*file, "notes", 300);
+  DORV_Case row(*file);
+  row.SetColumnValue(0, (std::string(253, 'x') + "語!").c_str());
+  file->AddCase(row);
+  file->Close();
+  const std::string bytes = platform::readFile(path);
+  EXPECT_TRUE(bytes.ends_with(std::string(253, 'x') + "\0\0 "s + padded("語!", 48)));
+  EXPECT_THAT(bytes, testing::HasSubstr(variable("NOTES", 255) + variable("NOTES0", 48)));
+  EXPECT_THAT(bytes, testing::HasSubstr(extension(14, 1, "NOTES=300\0\t"s)));
+}
+
+TEST_F(SystemFile, TwoIteratorsSeekOnTheirOwn) {
+  std::vector<double> all(520'000);  // two zlib blocks
+  for (std::size_t row = 0; row < all.size(); ++row) all[row] = row % 50 ? row + 0.5 : 7;
+  for (const Form form : kAllForms) {
+    SCOPED_TRACE(form);
+    writeNumbers(form, all);
+    const auto file = open(form);
+    const Cases both[] = {Cases(file->MakeIterator(nullptr)), Cases(file->MakeIterator(nullptr))};
+    std::mt19937 random(1);
+    for (int step = 0; step < 80; ++step) {
+      DORV_InputCaseIterator& cases = *both[step % 2];
+      const std::int64_t choices[] = {std::int64_t(random() % all.size()), cases.Tell(),
+                                      cases.Tell() - 1, -1, std::ssize(all) - 1, INT64_MAX};
+      const std::int64_t row = choices[random() % std::size(choices)];
+      cases.Seek(row);
+      const bool exists = row >= 0 && row < std::ssize(all);
+      ASSERT_EQ(cases.NextCase(), exists) << row;
+      ASSERT_EQ(cases.Tell(), row + exists);
+      ASSERT_TRUE(!exists || cases.GetNumericValue(0) == all[row]) << row;
+    }
+    EXPECT_EQ(file->RowCount(), std::ssize(all));
+    EXPECT_TRUE(numbersOf(*file) == all);
+  }
+}
+
+TEST_F(SystemFile, TheCountOnlyEverBecomesTheTrueOne) {
+  const std::string cases[] = {numbers({1., 2.}), "\x65\x66\0\0\0\0\0\0"s};
+  for (const int compression : {0, 1}) {
+    for (const auto& [announced, afterwards] : {std::pair{-1, 2}, {9, 2}, {1, 1}}) {
+      platform::writeFile(path, header(compression, announced) + variable("X") + kEnd + cases[compression]);
+      const auto file = open();
+      EXPECT_EQ(file->RowCount(), announced);
+      const Cases beyond(file->MakeIterator(nullptr));
+      beyond->Seek(5);
+      EXPECT_FALSE(beyond->NextCase());
+      EXPECT_EQ(file->RowCount(), afterwards);
+      EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
+    }
+  }
+}
+
+TEST_F(SystemFile, AnOldFileHasLowerCaseNamesAndMayHaveAnotherBias) {
+  platform::writeFile(path, header(1, -1, 50) + variable("AGE") + variable("age") + variable("_X") +
+                                kEnd + "\x33\0\x34\x35\xFC\x33\x33\x33"s + "junk");
+  const auto file = open();
+  EXPECT_THAT(numbersOf(*file), ElementsAre(1));
+  EXPECT_STREQ(file->GetVariable(0).GetName(), "age");
+  EXPECT_STREQ(file->GetVariable(2).GetName(), "v2");
+  EXPECT_EQ(file->EyeCatcher(), "by hand");
+  EXPECT_EQ(file->GetTimestamp(), DayNumber(29, 5, 2069) * 86400. + 13 * 3600 + 14 * 60 + 15);
+  int release[3];
+  EXPECT_FALSE(file->GetReleaseInfo(release) || file->bExtensionFound(13) || file->bExtensionFound(-1));
+  EXPECT_THAT(release, ElementsAre(27, 0, 0));
+  EXPECT_EQ(file->GetFileSysMissing(), kSystemMissing);
+  EXPECT_EQ(ERROR_OF(addNumbers(*file, {1})), 1209);
+}
+
+TEST_F(SystemFile, ShortNamesAreUnique) {
+  const std::pair<const char*, const char*> names[] = {{"LongName_A1", "V1_A"},
+                                                       {"longname", "LONGNAME"},
+                                                       {"ABCDEFG_XYZ", "ABCDEFG"},
+                                                       {"語語語", "語語"},
+                                                       {"語語語2", "V5_B"},
+                                                       {"v5_a", "V5_A"}};
+  const auto file = newFile(path, {});
+  for (const auto& [name, shortName] : names) addVariable(*file, name);
+  file->CommitDictionary();
+  file->Close();
+  const auto read = open();
+  char written[65], found[65];
+  for (const auto& [name, shortName] : names) {
+    file->GetCompatName(name, written);
+    read->GetInputFileCompatName(name, found);
+    EXPECT_STREQ(written, shortName);
+    EXPECT_STREQ(found, shortName);
+  }
+  EXPECT_EQ(ERROR_OF(file->GetCompatName("AGE", written)), 1507);
+}
+
+TEST_F(SystemFile, WhatOlderRecordsCannotHoldComesBackAsAnAttributeOrCut) {
+  const auto file = newFile(path, {});
+  DORV_Variable& answer = addVariable(*file, "answer");
+  answer.SetMeasurementLevel(DORV_Variable::MeasurementLevel{5});
+  answer.SetRole(DORV_Variable::Role{6});
+  DORV_ValueLabelMap labels(0), narrow(4);
+  labels.AddPair(1., std::string(254, 'x') + "語");
+  answer.SetValueLabels(labels);
+  narrow.AddPair("a"s, "from before it was widened");
+  addVariable(*file, "widened", 300).SetValueLabels(narrow);
+  file->SetLabel((std::string(63, 'x') + "é").c_str());
+  file->CommitDictionary();
+  file->Close();
+
+  const auto read = open();
+  const DORV_Variable& found = read->GetVariable(0);
+  EXPECT_EQ(found.GetMeasurementLevel(), 1);
+  EXPECT_EQ(found.GetRole(), 3);
+  EXPECT_EQ(found.GetAttributes().MakeString(), "$@MeasurementLevel('5'\n)$@ExtendRole('6'\n)");
+  EXPECT_EQ(DORV_ValueLabelMap(found.GetValueLabels()).GetLabel(1.), std::string(254, 'x'));
+  EXPECT_TRUE(DORV_ValueLabelMap(read->GetVariable(1).GetValueLabels()).GetLabel("a"s));
+  EXPECT_EQ(read->GetLabel(), std::string(63, 'x'));
+}
+
+TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
+  struct Monitor : ErrorMonitor {
+    void Report(ErrorText error) override { texts += error._text; }
+    std::string texts;
+  };
+  const std::tuple<const char*, const char*, bool> table[] = {{"UTF-8", "UTF-8", false},
+                                                              {"windows-932", "UTF-8", true},
+                                                              {"UTF-8", "windows-932", true},
+                                                              {"windows-932", "windows-1252", false}};
+  for (const auto& [ofFile, ofProcess, isView] : table) {
+    SCOPED_TRACE(ofFile + " in "s + ofProcess);
+    {
+      const InEncoding writer(ofFile);
+      writeSurvey(path, {}, 2);
+    }
+    const InEncoding process(ofProcess);
+    const std::string codePage = DORVMBDefaultCodePage();
+    Monitor monitor;
+    DORV_DataSource* shown = SystemFileDataSource::GetSystemFile(path, "", false, &monitor);
+    EXPECT_EQ(shown->GetParentSource() != nullptr, isView);
+    EXPECT_EQ(shown->GetFileSpec(), path);
+    EXPECT_EQ(DORVMBDefaultCodePage(), codePage);
+    EXPECT_TRUE(SystemFileDataSource::IsOpen(path.c_str()));
+    if (ofProcess == "windows-1252"s) {
+      EXPECT_THAT(monitor.texts, testing::HasSubstr("932"));
+    } else {
+      EXPECT_EQ(shown->GetVariable(3).GetName(), active("都市の名前"));
+      EXPECT_THAT(casesOf(*shown).at(1), testing::HasSubstr(active("東京")));
+    }
+    DeleteLine(shown);
+    EXPECT_FALSE(SystemFileDataSource::IsOpen(path.c_str()));
+  }
+}
+
+TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
+  writeSurvey(path, {0}, 20);
+  const std::string copy = folder.pathOf("copy.sav");
+  SaveSystemFile(copy.c_str(), *open(), 2);
+  const SystemFileDataSource saved(copy, "", false);
+  expectSurvey(saved);
+  EXPECT_EQ(saved.GetCompressionLevel(), 1);
+  EXPECT_EQ(saved.RowCount(), 20);
+}
+
+}  // namespace
+}  // namespace samples
