@@ -7,6 +7,7 @@
 
 #include "backend/errtexts/undefined_error.h"
 #include "errtexts/text_file.h"
+#include "hostlayer/contract.h"
 #include "hostlayer/strings.h"
 #include "platform/file.h"
 #include "platform/text.h"
@@ -17,8 +18,6 @@ using platform::viewOf;
 namespace {
 
 constexpr size_t kLongestText = 1023;
-
-thread_local int quietScopes = 0;
 
 std::string cutToLimit(std::string text) {
   if (text.size() <= kLongestText) return text;
@@ -41,7 +40,7 @@ void printConsoleLine(long number, MessageArguments arguments) {
   const bool isSimple = arguments.size() == 0;
   const DorvServerErrorText message(catalogue, number);
   std::string text = isSimple ? message.GetText() : message.Format(arguments);
-  if (!isSimple && quietScopes == 0) printConsoleLine(number, arguments);
+  if (!isSimple && DorvQuietScopes(0) == 0) printConsoleLine(number, arguments);
   errno = error;
   throw ErrorText(std::move(text), ErrorText::kError, static_cast<int>(number));
 }
@@ -106,5 +105,5 @@ void ThrowError::StringSys(const char* catalogue, long number, const char* text)
   raise(catalogue, number, error, {viewOf(text), systemText(error)});
 }
 
-QuietErrors::QuietErrors() { ++quietScopes; }
-QuietErrors::~QuietErrors() { --quietScopes; }
+QuietErrors::QuietErrors() { DorvQuietScopes(+1); }
+QuietErrors::~QuietErrors() { DorvQuietScopes(-1); }

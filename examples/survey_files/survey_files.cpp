@@ -75,7 +75,8 @@ void writeAnswers(const std::string& path) {
   add(file, "respondent", "Respondent", {FMT_F, 4, 0});
   addQuestion(file, "transport", "How do you get to work?",
               {"On foot", "Bus or train", "Bicycle", "Car"});
-  addQuestion(file, "satisfaction", "How do you like it?", {"Dissatisfied", "Neither", "Satisfied"});
+  addQuestion(file, "satisfaction", "How do you like it?",
+              {"Dissatisfied", "Neither", "Satisfied"});
   write(file, "How people get to work",
         {{1., 2., 3.},
          {2., 3., 3.},

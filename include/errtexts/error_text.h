@@ -65,7 +65,8 @@ class ThrowError {
   [[noreturn]] static void StringSys(const char* catalogue, long number, const char* text);
 };
 
-// While one exists, `ThrowError` writes nothing on this thread. They may nest.
+// While one exists, neither `ThrowError` nor a contract check that goes on writes anything on this
+// thread. They may nest.
 class QuietErrors {
  public:
   QuietErrors();

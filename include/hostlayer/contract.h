@@ -10,6 +10,9 @@
 #pragma GCC visibility push(default)
 extern "C" {
 
+// Changes and returns the number of `QuietErrors` on this thread. While there are any, a check that
+// goes on writes nothing.
+int DorvQuietScopes(int change) noexcept;
 void DorvReportFailedCheck(const char* condition, const char* file, int line) noexcept;
 [[noreturn]] void DorvAbortOnFailedCheck(const char* condition, const char* file,
                                          int line) noexcept;

@@ -27,11 +27,9 @@ ColumnType columnTypeOf(const DORV_Variable& variable) {
     case FMT_QYR:
     case FMT_WKYR:
     case FMT_EDATE:
-    case FMT_SDATE:
-      return {SQL_DATE, u"DATE", 6, 10, DAMOBJ_NULL};
+    case FMT_SDATE: return {SQL_DATE, u"DATE", 6, 10, DAMOBJ_NULL};
     case FMT_DATETIME:
-    case FMT_YMDHMS:
-      return {SQL_TIMESTAMP, u"TIMESTAMP", 16, 23, 3};
+    case FMT_YMDHMS: return {SQL_TIMESTAMP, u"TIMESTAMP", 16, 23, 3};
     default:  // also durations, which may exceed a day
       return {SQL_DOUBLE, u"DOUBLE", 8, 15, DAMOBJ_NULL};
   }

@@ -14,9 +14,9 @@
 namespace datafiles {
 namespace {
 
-constexpr const char16_t* kSystemTables[] = {
-    u"LF_TABLES", u"LF_COLUMNS", u"LF_TYPES",       u"LF_INFO",  u"LF_STATISTICS",
-    u"LF_FKEYS",  u"LF_PROC",    u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
+constexpr const char16_t* kSystemTables[] = {u"LF_TABLES", u"LF_COLUMNS",     u"LF_TYPES",
+                                             u"LF_INFO",   u"LF_STATISTICS",  u"LF_FKEYS",
+                                             u"LF_PROC",   u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
 
 bool canNameTable(const std::u16string& name) {
   return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(kSystemTables, [&](auto* taken) {

@@ -57,8 +57,9 @@ void Scan::bind(DAM_HCOL handle) {
   const DORV_Variable* variable = index < 0 ? nullptr : &file_.source().GetVariable(index);
   const ColumnType type = variable ? columnTypeOf(*variable) : ColumnType{XO_TYPE_NONE};
   if (type.code != prepared->type || type.precision != prepared->precision) {
-    throw Refusal{"HY000", "The variable " + std::string(name) + " of the file \"" + path_ +
-                               "\" has changed since the statement was prepared. Prepare it again."};
+    throw Refusal{"HY000",
+                  "The variable " + std::string(name) + " of the file \"" + path_ +
+                      "\" has changed since the statement was prepared. Prepare it again."};
   }
   OBS unused;
   const bool hasMissingValues = variable->GetMissingValues(unused, unused, unused) != 0;

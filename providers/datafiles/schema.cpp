@@ -71,14 +71,11 @@ void addColumns(const SchemaRequest& request, Folder& folder) {
 
 void answer(const SchemaRequest& request, Folder& folder) {
   switch (request.kind) {
-    case DAMOBJ_TYPE_TABLE:
-      return addTables(request, folder);
-    case DAMOBJ_TYPE_COLUMN:
-      return addColumns(request, folder);
+    case DAMOBJ_TYPE_TABLE: return addTables(request, folder);
+    case DAMOBJ_TYPE_COLUMN: return addColumns(request, folder);
     case DAMOBJ_TYPE_CATALOG:
     case DAMOBJ_TYPE_SCHEMA:
-    case DAMOBJ_TYPE_TABLETYPE:
-      return addTable(request, nullptr, nullptr);
+    case DAMOBJ_TYPE_TABLETYPE: return addTable(request, nullptr, nullptr);
     default:  // no indexes, keys or procedures
       return;
   }

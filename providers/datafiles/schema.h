@@ -13,8 +13,8 @@ struct SchemaRequest {
   DAM_OBJ search;  // null for all
 };
 
-// A statement asks for its table by name, and fails if that cannot be read. A listing asks by
-// pattern, and passes over the columns of such a table.
+// Whoever asks for the columns of one table by its name is told why it cannot be read. A listing
+// of several passes over the columns of such a table.
 void answer(const SchemaRequest& request, Folder& folder);
 
 }  // namespace datafiles

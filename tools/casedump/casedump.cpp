@@ -90,7 +90,8 @@ void dump(const Input& input, std::int64_t from, std::int64_t count) {
   for (unsigned index = 0; index < source.ColumnCount(); ++index)
     print(variableLine(source.GetVariable(index)));
   const Cases cases(source.MakeIterator(nullptr));
-  for (cases->Seek(from); count > 0 && cases->NextCase(); --count) print(caseLine(cases->GetCase()));
+  for (cases->Seek(from); count > 0 && cases->NextCase(); --count)
+    print(caseLine(cases->GetCase()));
   requireOutput(std::fflush(stdout) == 0);
 }
 
@@ -111,7 +112,8 @@ void copy(const Input& input, const std::string& name, int compression) {
 
 void append(const Input& input, const std::string& name) {
   SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
-  const bool takesBytes = DORVMBqSameCodePage(out.CharacterEncoding(), input.file.CharacterEncoding());
+  const bool takesBytes =
+      DORVMBqSameCodePage(out.CharacterEncoding(), input.file.CharacterEncoding());
   const DORV_DataSource& source = *(takesBytes ? &input.file : input.shown.get());
   bool sameWidths = source.ColumnCount() == out.ColumnCount(), hasStrings = false;
   for (unsigned index = 0; sameWidths && index < out.ColumnCount(); ++index) {

@@ -94,7 +94,8 @@ std::string valueLabels(const DORV_Variable& variable) {
   const OBS* cells = nullptr;
   const char* label = nullptr;
   // A table may be shared with a variable of another width in as many cells.
-  const int width = labels.Type() == 0 ? 0 : std::min<int>(variable.GetType(), CellBytes(labels.Type()));
+  const int width =
+      labels.Type() == 0 ? 0 : std::min<int>(variable.GetType(), CellBytes(labels.Type()));
   for (labels.Reset(); labels.GetNextPair(cells, label);)
     pairs.push_back(list({value(cells, width), text(label)}));
   return list(pairs);

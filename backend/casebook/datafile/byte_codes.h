@@ -35,7 +35,7 @@ class ByteCodeReader {
 
   Cursor& in_;
   const CaseLayout& layout_;
-  std::array<OBS, 256> cellOf_;  // by code
+  std::array<OBS, 256> cellOf_;   // by code
   std::vector<char> isReversed_;  // by cell; empty in a file of our byte order
 
   // These point into the cursor's buffer.

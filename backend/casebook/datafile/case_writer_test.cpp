@@ -45,7 +45,8 @@ TEST_F(Writing, AppendingAtAnyPlaceOfABlockGivesTheFileThatOneWritingGives) {
 
 TEST_F(Writing, AppendingStartsAtTheTrueEndAndCorrectsBothCounts) {
   const auto dictionary = [](int count) {
-    return header(1, count) + variable("X") + extension(16, 8, numbers<std::int64_t>({count})) + kEnd;
+    return header(1, count) + variable("X") + extension(16, 8, numbers<std::int64_t>({count})) +
+           kEnd;
   };
   for (const int announced : {-1, 1, 9}) {
     platform::writeFile(path, dictionary(announced) + "\x65\x66\xFC\0\0\0\0\0"s + "eeeeeeee");

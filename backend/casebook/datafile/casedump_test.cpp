@@ -39,7 +39,7 @@ TEST_F(Casedump, PrintsAFileAsJsonLines) {
       run("--from 1 --count 3 survey.sav"),
       R"({"product":"test","label":"","encoding":"windows-1252","compression":2,"reversed":false,"encrypted":false,"cases":5,"weight":"age","documents":[],"attributes":{}}
 {"name":"age","width":0,"label":null,"print":[5,8,2],"write":[5,8,2],"level":0,"columns":8,"alignment":1,"role":0,"rule":-2,"missing":[97,99],"labels":[[99,"say \"no\"\n"]],"attributes":{}}
-{"name":"town","width":12,"label":null,"print":[1,12,0],"write":[1,12,0],"level":0,"columns":4,"alignment":0,"role":0,"rule":0,"missing":[],"labels":[],"attributes":{}}
+{"name":"town","width":12,"label":null,"print":[1,12,0],"write":[1,12,0],"level":1,"columns":4,"alignment":0,"role":0,"rule":0,"missing":[],"labels":[],"attributes":{}}
 [0.1,"Sète"]
 [null,"Sète"]
 ["-inf","Sète"]
@@ -56,7 +56,8 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
   EXPECT_THAT(run("copy.sav"), MatchesRegex("casedump: 1214: [^\n]*copy.sav[^\n]*\n1"));
   writeSurvey(folder.pathOf("other.sav"), {}, 1);
   EXPECT_THAT(run("--append other.sav survey.sav"), HasSubstr("casedump: 1209: "));
-  for (const char* arguments : {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
+  for (const char* arguments :
+       {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
     EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
 }
 

@@ -115,7 +115,8 @@ std::uint64_t TabulonCrypt::encrypt(const char* password, DORV_FileStream& plain
     total += size;
   }
   Seal seal;
-  return cipher.finish(seal) && put(enciphered, &seal, sizeof seal) && enciphered.Flush() ? total : 0;
+  return cipher.finish(seal) && put(enciphered, &seal, sizeof seal) && enciphered.Flush() ? total
+                                                                                          : 0;
 }
 
 std::uint64_t TabulonCrypt::decrypt(const char* password, DORV_FileStream& enciphered,

@@ -114,7 +114,8 @@ void buildSortIndex(Building& record) {
   }
   if (record.contents.empty()) return;
   for (const SortIndexInfo::SortIndexKeyRowPair& pair : index.GetIndex())
-    record.contents += kPairStart + pair.GetKeyValue() + kRowStart + std::to_string(pair.GetRowIndex());
+    record.contents +=
+        kPairStart + pair.GetKeyValue() + kRowStart + std::to_string(pair.GetRowIndex());
 }
 
 // Takes the text up to `separator`, and that too.
@@ -138,7 +139,9 @@ void parseSortIndex(const Parsing& record) {
   std::vector<FileSort::SortKey> keys;
   for (std::string_view rest = takePiece(text, kPairStart); rest.find(kKeyEnd) != rest.npos;) {
     std::string_view fields = takePiece(rest, kKeyEnd);
-    const auto field = [&] { return static_cast<std::int32_t>(leadingNumber(takePiece(fields, ':'))); };
+    const auto field = [&] {
+      return static_cast<std::int32_t>(leadingNumber(takePiece(fields, ':')));
+    };
     keys.push_back({field(), field(), field()});
   }
   std::vector<SortIndexInfo::SortIndexKeyRowPair> pairs;

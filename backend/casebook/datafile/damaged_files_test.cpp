@@ -1,4 +1,5 @@
-// Files that are damaged or hostile. Each is refused with its error, or read as far as it makes sense.
+// Files that are damaged or hostile. Each is refused with its error, or read as far as it makes
+// sense.
 #include <random>
 
 #include "backend/casebook/datafile/testing/fixture.h"
@@ -26,7 +27,8 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
       {"no variables", header(1, 5) + kEnd + "eeeeeeee", "0 cases"},
       {"too wide", header() + variable("S", 256) + kEnd, "1204"},
       {"a type below -1", header() + variable("S", -2) + kEnd, "1204"},
-      {"four missing values", header() + numbers({2, 0, 0, 4, 0, 0}) + std::string(99, ' '), "1204"},
+      {"four missing values", header() + numbers({2, 0, 0, 4, 0, 0}) + std::string(99, ' '),
+       "1204"},
       {"a huge label", header() + numbers({2, 0, 1, 0, 0, 0, 0, 0, kHuge}), "1205"},
       {"a negative label", header() + numbers({2, 0, 1, 0, 0, 0, 0, 0, -1}), "1204"},
       {"a late variable", x + numbers({6, 0}) + variable("Y") + kEnd, "1204"},
@@ -42,18 +44,29 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
       {"display of another file", x + extension(11, 4, numbers({1, 1})) + kEnd, "1204"},
       {"a name with two =", x + extension(13, 1, "X=a=b") + kEnd, "1204"},
       {"an empty name", x + extension(13, 1, "X=") + kEnd, "0 cases"},
-      {"eleven date variables", x + extension(6, 4, numbers({0, 0, 11}) + std::string(144, '\0')) + kEnd, "1204"},
-      {"a date variable too many", x + extension(6, 4, numbers({0, 0, 0, 0, 0, 0, 1, 2, 1})) + kEnd, "1204"},
-      {"a date of no known type", x + extension(6, 4, numbers({0, 0, 1, 0, 0, 0, 1, 99, 1})) + kEnd, "0 cases"},
-      {"labels of a huge width", text + extension(21, 1, counted("s") + numbers({kHuge, 1}) + counted("a") + counted("b")) + kEnd, "0 cases"},
-      {"a value beyond its width", text + extension(21, 1, counted("s") + numbers({1, 1}) + counted("ab") + counted("b")) + kEnd, "1204"},
-      {"nine missing strings", text + extension(22, 1, counted("s") + "\x09" + counted("x") + "12345678") + kEnd, "1204"},
+      {"eleven date variables",
+       x + extension(6, 4, numbers({0, 0, 11}) + std::string(144, '\0')) + kEnd, "1204"},
+      {"a date variable too many", x + extension(6, 4, numbers({0, 0, 0, 0, 0, 0, 1, 2, 1})) + kEnd,
+       "1204"},
+      {"a date of no known type", x + extension(6, 4, numbers({0, 0, 1, 0, 0, 0, 1, 99, 1})) + kEnd,
+       "0 cases"},
+      {"labels of a huge width",
+       text + extension(21, 1, counted("s") + numbers({kHuge, 1}) + counted("a") + counted("b")) +
+           kEnd,
+       "0 cases"},
+      {"a value beyond its width",
+       text + extension(21, 1, counted("s") + numbers({1, 1}) + counted("ab") + counted("b")) +
+           kEnd,
+       "1204"},
+      {"nine missing strings",
+       text + extension(22, 1, counted("s") + "\x09" + counted("x") + "12345678") + kEnd, "1204"},
       {"an unknown encoding", x + extension(20, 1, "no such") + kEnd, "1204"},
       {"half a case", x + kEnd + "1234", "1205"},
       {"half a block", coded + kEnd + "eeee", "1205"},
       {"a missing raw cell", coded + kEnd + "e\xFD\0\0\0\0\0\0"s, "1205"},
       {"an end inside a case", coded + kEnd + "eee\xFC\0\0\0\0"s, "1205"},
-      {"blocks of fillers", coded + kEnd + "e"s + std::string(23, '\0') + "eee\xFC\xFD\xFD\xFD\xFD", "2 cases"},
+      {"blocks of fillers", coded + kEnd + "e"s + std::string(23, '\0') + "eee\xFC\xFD\xFD\xFD\xFD",
+       "2 cases"},
   };
   for (const auto& [what, bytes, outcome] : table) {
     platform::writeFile(path, bytes);
@@ -62,8 +75,9 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
 }
 
 TEST_F(DamagedFile, SegmentsStayApartUnlessTheirRecordIsSound) {
-  const std::string dictionary = header() + variable("A", 255) + variable("A0", 8) + variable("B", 255) +
-                                 variable("B0", 4) + extension(13, 1, "A=a\tB=b\tA0=a0");
+  const std::string dictionary = header() + variable("A", 255) + variable("A0", 8) +
+                                 variable("B", 255) + variable("B0", 4) +
+                                 extension(13, 1, "A=a\tB=b\tA0=a0");
   const auto record = [](std::string entries) {
     std::ranges::replace(entries, ';', '\0');
     return extension(14, 1, entries);
@@ -88,7 +102,8 @@ TEST_F(DamagedFile, SegmentsStayApartUnlessTheirRecordIsSound) {
       const DORV_Variable& each = file->GetVariable(index);
       found += each.GetName() + (' ' + std::to_string(each.GetType())) + ' ';
     }
-    EXPECT_EQ(found, expected ? expected : "a 255 a0 8 b 255 B0 4 ") << testing::PrintToString(records);
+    EXPECT_EQ(found, expected ? expected : "a 255 a0 8 b 255 B0 4 ")
+        << testing::PrintToString(records);
     EXPECT_EQ(casesOf(*file).size(), 1u);
   }
 }
@@ -103,7 +118,8 @@ TEST_F(DamagedFile, NoCutAndNoChangedByteDoesHarm) {
       const std::size_t place = random() % bytes.size();
       round % 3 ? void(bytes[place] = static_cast<char>(random())) : bytes.resize(place);
       platform::writeFile(path, bytes);
-      ASSERT_THAT(ordeal(path, folder.pathOf("copy.sav")), testing::MatchesRegex("120[45]|[0-9]+ cases"))
+      ASSERT_THAT(ordeal(path, folder.pathOf("copy.sav")),
+                  testing::MatchesRegex("120[45]|[0-9]+ cases"))
           << form << ", round " << round;
     }
   }

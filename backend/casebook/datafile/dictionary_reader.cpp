@@ -25,17 +25,10 @@ class DictionaryReader {
     fixCells();
     for (; type != kEndRecord; type = in_.number()) {
       switch (type) {
-        case kValueLabelsRecord:
-          ReadValueLabels();
-          break;
-        case kDocumentRecord:
-          ReadDocuments();
-          break;
-        case kExtensionRecord:
-          ReadExtensionRecord();
-          break;
-        default:
-          expect(false, "the record's type is one that may come here");
+        case kValueLabelsRecord: ReadValueLabels(); break;
+        case kDocumentRecord: ReadDocuments(); break;
+        case kExtensionRecord: ReadExtensionRecord(); break;
+        default: expect(false, "the record's type is one that may come here");
       }
     }
     in_.number();

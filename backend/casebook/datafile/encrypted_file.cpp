@@ -27,7 +27,8 @@ std::string readStart(DORV_FileStream& stream, std::size_t size) {
 
 bool isEmpty(DORV_FileStream& stream) { return readStart(stream, 1).empty(); }
 
-// A new file beside an old one, with its owner and permissions. It goes unless it has replaced that.
+// A new file beside an old one, with its owner and permissions. It goes unless it has replaced
+// that.
 class Successor {
  public:
   explicit Successor(const std::string& oldPath) : oldPath_(oldPath) {
@@ -48,7 +49,9 @@ class Successor {
     errno = cause;
   }
 
-  bool open(DORV_FileStream& stream) const { return file_ && stream.Open(casebook::utf8Name(file_.path()), "r+b"); }
+  bool open(DORV_FileStream& stream) const {
+    return file_ && stream.Open(casebook::utf8Name(file_.path()), "r+b");
+  }
   bool takeOver() {
     if (fsync(file_.descriptor()) != 0 || rename(file_.path().c_str(), oldPath_.c_str()) != 0)
       return false;
@@ -103,7 +106,8 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
 
   char workingName[kTemporaryNameBytes];
   errno = ENOENT;
-  if (!FormTempName("decrypt", workingName) || !my_->working.Open(workingName, "w+bD")) return false;
+  if (!FormTempName("decrypt", workingName) || !my_->working.Open(workingName, "w+bD"))
+    return false;
   my_->working.DisablePreReading();
   const bool startsEmpty = ModeHas('w') || (ModeHas('a') && isEmpty(*my_->file));
   if (!startsEmpty && !my_->decipher()) return false;

@@ -163,7 +163,8 @@ void followDateVariables(DORV_DataSource& source, const std::vector<int>& newPos
 // A record that makes no sense is dropped, and so is a second one: the segments then stay apart.
 void parseLongStrings(const Parsing& record) {
   if (record.header.found[kLongStringsSubtype]) return;
-  std::vector<LongString> strings = ParseVeryLongStrings(record).value_or(std::vector<LongString>());
+  std::vector<LongString> strings =
+      ParseVeryLongStrings(record).value_or(std::vector<LongString>());
   if (strings.empty()) return;
 
   std::vector<DORV_Variable> variables;

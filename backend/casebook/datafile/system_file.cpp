@@ -71,7 +71,8 @@ struct SystemFileDataSource::SystemFileImpl {
 
   void StartAppend() {
     const CaseLayout& cases = header.cases;
-    refuseUnless(!cases.reversed && (cases.compression == kUncompressed || cases.bias == kCodeBias));
+    refuseUnless(!cases.reversed &&
+                 (cases.compression == kUncompressed || cases.bias == kCodeBias));
     file.openAgain("r+b");
     try {
       named([&] {
@@ -278,11 +279,15 @@ void SystemFileDataSource::SetPassword(const ExtNameStr& password) {
   if (IsEncrypted()) my_->compression = std::min<int>(my_->compression, kByteCodes);
 }
 const ExtNameStr& SystemFileDataSource::GetPassword() const { return my_->file.password; }
-void SystemFileDataSource::SetPasswordMangled(bool mangled) { my_->file.passwordIsMangled = mangled; }
+void SystemFileDataSource::SetPasswordMangled(bool mangled) {
+  my_->file.passwordIsMangled = mangled;
+}
 bool SystemFileDataSource::GetPasswordMangled() const { return my_->file.passwordIsMangled; }
 bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empty(); }
 
-void SystemFileDataSource::CharacterEncoding(const std::string& name) { my_->header.encoding = name; }
+void SystemFileDataSource::CharacterEncoding(const std::string& name) {
+  my_->header.encoding = name;
+}
 std::string SystemFileDataSource::CharacterEncoding() const {
   if (!my_->header.encoding.empty()) return my_->header.encoding;
   char name[kCodePageNameBytes];
@@ -292,7 +297,9 @@ bool SystemFileDataSource::IsCompatibleEncoding() const {
   return DORVMBqSameCodePage(CharacterEncoding(), activeEncoding());
 }
 
-void SystemFileDataSource::EyeCatcher(std::string text) { my_->header.eyeCatcher = std::move(text); }
+void SystemFileDataSource::EyeCatcher(std::string text) {
+  my_->header.eyeCatcher = std::move(text);
+}
 std::string SystemFileDataSource::EyeCatcher() const { return my_->header.eyeCatcher; }
 
 bool SystemFileDataSource::bExtensionFound(int subtype) const {

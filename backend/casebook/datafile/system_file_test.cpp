@@ -21,7 +21,8 @@ void expectSurvey(const DORV_DataSource& file) {
   EXPECT_EQ(file.GetWeightVarIndex(), survey.GetWeightVarIndex());
   EXPECT_TRUE(file.GetAttributes() == survey.GetAttributes());
   EXPECT_TRUE(file.GetDEFormattingInfo() == survey.GetDEFormattingInfo());
-  EXPECT_TRUE(file.GetTrendsInfo() == survey.GetTrendsInfo());
+  DORV_TrendsInfo trends = file.GetTrendsInfo();
+  EXPECT_TRUE(trends.UpdateVarIDs(&survey) && trends == survey.GetTrendsInfo());
   for (const VarSetsType kind : {kVariableSets, kMultipleResponseSets}) {
     EXPECT_FALSE(VariableSets(file, kind).empty());
     EXPECT_TRUE(VariableSets(file, kind) == VariableSets(survey, kind));
@@ -79,27 +80,26 @@ TEST_F(SystemFile, HasTheBytesThatTheFormatPrescribes) {
 
   const std::string bytes = platform::readFile(path), time = bytes.substr(92, 17);
   EXPECT_THAT(time, testing::MatchesRegex("[0-9]{2} [A-Z][a-z]{2} [0-9]{4}:[0-9]{2}:[0-9]{2}"));
-  const int alignment[] = {file.GetVariable(0).GetAlignment(), file.GetVariable(1).GetAlignment()};
-  EXPECT_EQ(bytes,
-            "$FL2" + padded("@(#) QRM DORV TABULON 64-bit MS Windows 27.0.0.0", 60) +
-                numbers({2, 3, 1, 1, 2}) + numbers({100.}) + time + padded("Two", 64) + "\0\0\0"s +
-                numbers({2, 0, 1, 1, 0x050802, 0x050802}) + "AGE_IN_Y" + counted("Age") + " " +
-                numbers({99.}) + variable("TOWN", 9) +  //
-                numbers({3, 1}) + numbers({99.}) + "\7refused" + numbers({4, 1, 1}) +
-                extension(3, 4, numbers({27, 0, 0, 720, 1, 1, 2, 65001})) +
-                extension(4, 8, numbers({kSystemMissing, kHighest, kLowest})) +
-                extension(11, 4, numbers({0, 8, alignment[0], 0, 9, alignment[1]})) +
-                extension(13, 1, "AGE_IN_Y=age_in_years\tTOWN=town") +
-                extension(16, 8, numbers<std::int64_t>({1, 2})) +
-                extension(18, 1, "age_in_years:$@Role('0'\n)/town:$@Role('0'\n)") +
-                extension(20, 1, "UTF-8") + kEnd + "\xFF\xFE\xFE\x86\xFD\xFE\0\0Lyon    "s);
+  EXPECT_EQ(bytes, "$FL2" + padded("@(#) QRM DORV TABULON 64-bit MS Windows 27.0.0.0", 60) +
+                       numbers({2, 3, 1, 1, 2}) + numbers({100.}) + time + padded("Two", 64) +
+                       "\0\0\0"s + numbers({2, 0, 1, 1, 0x050802, 0x050802}) + "AGE_IN_Y" +
+                       counted("Age") + " " + numbers({99.}) + variable("TOWN", 9) +  //
+                       numbers({3, 1}) + numbers({99.}) + "\7refused" + numbers({4, 1, 1}) +
+                       extension(3, 4, numbers({27, 0, 0, 720, 1, 1, 2, 65001})) +
+                       extension(4, 8, numbers({kSystemMissing, kHighest, kLowest})) +
+                       extension(11, 4, numbers({0, 8, 1, 1, 9, 0})) +
+                       extension(13, 1, "AGE_IN_Y=age_in_years\tTOWN=town") +
+                       extension(16, 8, numbers<std::int64_t>({1, 2})) +
+                       extension(18, 1, "age_in_years:$@Role('0'\n)/town:$@Role('0'\n)") +
+                       extension(20, 1, "UTF-8") + kEnd + "\xFF\xFE\xFE\x86\xFD\xFE\0\0Lyon    "s);
 }
 
 TEST_F(SystemFile, StringsOfAnyWidthKeepTheirCharactersAcrossSegments) {
   for (const auto& [encoding, letters] : {std::pair{"UTF-8", "é語😀"}, {"windows-932", "語a語"}}) {
     const InEncoding activeEncoding(encoding);
     const auto file = newFile(path, {1});
-    for (int width = 1; width <= 1100; ++width) addVariable(*file, "s" + std::to_string(width), width);
+    for (int width = 1; width <= 1100; ++width)
+      addVariable(*file, "s" + std::to_string(width), width);
     addVariable(*file, "widest", 32767);
     std::string text;
     while (text.size() < 32767) text += active(letters);
@@ -141,8 +141,12 @@ TEST_F(SystemFile, TwoIteratorsSeekOnTheirOwn) {
     std::mt19937 random(1);
     for (int step = 0; step < 80; ++step) {
       DORV_InputCaseIterator& cases = *both[step % 2];
-      const std::int64_t choices[] = {std::int64_t(random() % all.size()), cases.Tell(),
-                                      cases.Tell() - 1, -1, std::ssize(all) - 1, INT64_MAX};
+      const std::int64_t choices[] = {std::int64_t(random() % all.size()),
+                                      cases.Tell(),
+                                      cases.Tell() - 1,
+                                      -1,
+                                      std::ssize(all) - 1,
+                                      INT64_MAX};
       const std::int64_t row = choices[random() % std::size(choices)];
       cases.Seek(row);
       const bool exists = row >= 0 && row < std::ssize(all);
@@ -159,7 +163,8 @@ TEST_F(SystemFile, TheCountOnlyEverBecomesTheTrueOne) {
   const std::string cases[] = {numbers({1., 2.}), "\x65\x66\0\0\0\0\0\0"s};
   for (const int compression : {0, 1}) {
     for (const auto& [announced, afterwards] : {std::pair{-1, 2}, {9, 2}, {1, 1}}) {
-      platform::writeFile(path, header(compression, announced) + variable("X") + kEnd + cases[compression]);
+      platform::writeFile(
+          path, header(compression, announced) + variable("X") + kEnd + cases[compression]);
       const auto file = open();
       EXPECT_EQ(file->RowCount(), announced);
       const Cases beyond(file->MakeIterator(nullptr));
@@ -181,19 +186,17 @@ TEST_F(SystemFile, AnOldFileHasLowerCaseNamesAndMayHaveAnotherBias) {
   EXPECT_EQ(file->EyeCatcher(), "by hand");
   EXPECT_EQ(file->GetTimestamp(), DayNumber(29, 5, 2069) * 86400. + 13 * 3600 + 14 * 60 + 15);
   int release[3];
-  EXPECT_FALSE(file->GetReleaseInfo(release) || file->bExtensionFound(13) || file->bExtensionFound(-1));
+  EXPECT_FALSE(file->GetReleaseInfo(release) || file->bExtensionFound(13) ||
+               file->bExtensionFound(-1));
   EXPECT_THAT(release, ElementsAre(27, 0, 0));
   EXPECT_EQ(file->GetFileSysMissing(), kSystemMissing);
   EXPECT_EQ(ERROR_OF(addNumbers(*file, {1})), 1209);
 }
 
 TEST_F(SystemFile, ShortNamesAreUnique) {
-  const std::pair<const char*, const char*> names[] = {{"LongName_A1", "V1_A"},
-                                                       {"longname", "LONGNAME"},
-                                                       {"ABCDEFG_XYZ", "ABCDEFG"},
-                                                       {"語語語", "語語"},
-                                                       {"語語語2", "V5_B"},
-                                                       {"v5_a", "V5_A"}};
+  const std::pair<const char*, const char*> names[] = {
+      {"LongName_A1", "V1_A"}, {"longname", "LONGNAME"}, {"ABCDEFG_XYZ", "ABCDEFG"},
+      {"語語語", "語語"},      {"語語語2", "V5_B"},      {"v5_a", "V5_A"}};
   const auto file = newFile(path, {});
   for (const auto& [name, shortName] : names) addVariable(*file, name);
   file->CommitDictionary();
@@ -238,10 +241,11 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
     void Report(ErrorText error) override { texts += error._text; }
     std::string texts;
   };
-  const std::tuple<const char*, const char*, bool> table[] = {{"UTF-8", "UTF-8", false},
-                                                              {"windows-932", "UTF-8", true},
-                                                              {"UTF-8", "windows-932", true},
-                                                              {"windows-932", "windows-1252", false}};
+  const std::tuple<const char*, const char*, bool> table[] = {
+      {"UTF-8", "UTF-8", false},
+      {"windows-932", "UTF-8", true},
+      {"UTF-8", "windows-932", true},
+      {"windows-932", "windows-1252", false}};
   for (const auto& [ofFile, ofProcess, isView] : table) {
     SCOPED_TRACE(ofFile + " in "s + ofProcess);
     {
@@ -257,7 +261,7 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
     EXPECT_EQ(DORVMBDefaultCodePage(), codePage);
     EXPECT_TRUE(SystemFileDataSource::IsOpen(path.c_str()));
     if (ofProcess == "windows-1252"s) {
-      EXPECT_THAT(monitor.texts, testing::HasSubstr("932"));
+      EXPECT_THAT(monitor.texts, testing::HasSubstr("windows-31j"));
     } else {
       EXPECT_EQ(shown->GetVariable(3).GetName(), active("都市の名前"));
       EXPECT_THAT(casesOf(*shown).at(1), testing::HasSubstr(active("東京")));

@@ -77,7 +77,8 @@ std::string ordeal(const std::string& path, const std::string& copy) {
     const Cases cases(file.MakeIterator(nullptr));
     for (const std::size_t row : {rows.size() / 2, rows.size(), rows.size() - 1, std::size_t{0}}) {
       cases->Seek(static_cast<std::int64_t>(row));
-      if (cases->NextCase() != (row < rows.size()) || (row < rows.size() && bytesOf(*cases) != rows[row]))
+      if (cases->NextCase() != (row < rows.size()) ||
+          (row < rows.size() && bytesOf(*cases) != rows[row]))
         return "wrong: a seek gives another case";
     }
     return checkCopy(file, rows, copy);

@@ -104,7 +104,8 @@ class Turner {
   }
 
   void plainCases() {
-    for (std::size_t place = 0; at_ < bytes_.size(); ++place) cell(isNumber_[place % isNumber_.size()]);
+    for (std::size_t place = 0; at_ < bytes_.size(); ++place)
+      cell(isNumber_[place % isNumber_.size()]);
   }
 
   void codedCases() {
@@ -129,7 +130,8 @@ class Turner {
     const auto start = static_cast<std::int64_t>(at_);
     Turner cases(std::string(0x3FF000, '\0'));
     uLongf size = cases.bytes_.size(), packedSize = compressBound(size);
-    uncompress(bytesOf(cases.bytes_), &size, bytesOf(bytes_) + start + 24, bytes_.size() - start - 24);
+    uncompress(bytesOf(cases.bytes_), &size, bytesOf(bytes_) + start + 24,
+               bytes_.size() - start - 24);
     cases.bytes_.resize(size);
     cases.isNumber_ = isNumber_;
     cases.codedCases();
@@ -137,7 +139,8 @@ class Turner {
     compress(bytesOf(packed), &packedSize, bytesOf(cases.bytes_), size);
 
     bytes_.resize(start);
-    for (const std::int64_t number : {start, start + 24 + std::int64_t(packedSize), 48L}) append(number);
+    for (const std::int64_t number : {start, start + 24 + std::int64_t(packedSize), 48L})
+      append(number);
     bytes_.append(packed, 0, packedSize);
     for (const std::int64_t number : {-100, 0}) append(number);
     for (const std::int32_t number : {0x3FF000, 1}) append(number);

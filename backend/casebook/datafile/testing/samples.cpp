@@ -22,7 +22,8 @@ DORV_ValueLabelMap labelsOf(int width, const std::vector<std::pair<Value, std::s
   return labels;
 }
 
-VariableSet setOf(const char* name, VariableSet::VariableSetType type, std::initializer_list<const char*> members) {
+VariableSet setOf(const char* name, VariableSet::VariableSetType type,
+                  std::initializer_list<const char*> members) {
   VariableSet set(name, type);
   for (const char* member : members) set.AddVariableName(member);
   return set;
@@ -68,8 +69,8 @@ void addVariables(DORV_DataSource& source) {
 }
 
 void addSets(DORV_DataSource& source) {
-  SaveVariableSets({setOf("money", VariableSet::kVariableSet, {"Income_Household", "weight"})}, source,
-                   kVariableSets);
+  SaveVariableSets({setOf("money", VariableSet::kVariableSet, {"Income_Household", "weight"})},
+                   source, kVariableSets);
   VariableSet categories = setOf("$kinds", VariableSet::kCategorySet, {"age", "Income_Household"});
   categories.SetLabel("Kinds");
   VariableSet enhanced = setOf("$asked", VariableSet::kDichotomySet, {"Income_Household", "age"});
@@ -79,17 +80,6 @@ void addSets(DORV_DataSource& source) {
 }
 
 }  // namespace
-
-InEncoding::InEncoding(const std::string& encoding)
-    : wasUtf8_(qUTF8mode()), codePage_(DORVMBDefaultCodePage()) {
-  if (encoding != "UTF-8") DORVMBConverterSet_A(encoding.c_str());
-  SetUTF8mode(encoding == "UTF-8");
-}
-
-InEncoding::~InEncoding() {
-  DORVMBConverterSet_A(codePage_.c_str());
-  SetUTF8mode(wasUtf8_);
-}
 
 std::string active(const std::string& text) {
   ExtNameStr converted;
@@ -148,7 +138,8 @@ void fillSurveyCase(DORV_Case& row, std::int64_t number) {
   std::string notes(number % 3, 'x');
   for (const std::string letter = active("語"); notes.size() < 280;) notes += letter;
   row.InitCase();
-  row.SetColumnValue(kAge, static_cast<double>(number % 260 - 105));  // beyond both ends of the codes
+  row.SetColumnValue(kAge,
+                     static_cast<double>(number % 260 - 105));  // beyond both ends of the codes
   if (number % 4 != 3) row.SetColumnValue(kNotes, notes.c_str());
   if (number % 5 != 2) row.SetColumnValue(kIncome, counted * 1000.25);
   row.SetColumnValue(kCity, active(number % 2 ? "東京" : "Lyon").c_str());

@@ -6,19 +6,15 @@
 #include <string>
 #include <vector>
 
+#include "backend/casebook/dictionary/testing/dictionaries.h"
 #include "casebook/casebook.h"
 
 namespace samples {
 
-// Makes an encoding the active one for a while. "UTF-8" stands for UTF-8 mode.
-class InEncoding {
- public:
-  explicit InEncoding(const std::string& encoding);
-  ~InEncoding();
-
- private:
-  const int wasUtf8_;
-  const std::string codePage_;
+// Takes "UTF-8" for UTF-8 mode.
+struct InEncoding : casebook::testing::ActiveEncoding {
+  explicit InEncoding(const std::string& name)
+      : ActiveEncoding(name == "UTF-8" ? nullptr : name.c_str()) {}
 };
 
 // A UTF-8 text in the active encoding.

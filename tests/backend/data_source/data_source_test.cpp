@@ -1,0 +1,332 @@
+// A folder of data files as an analyst meets it: a data source that make_data_source has made.
+#include <sys/stat.h>
+
+#include <cmath>
+#include <filesystem>
+#include <future>
+#include <thread>
+
+#include "backend/casebook/datafile/testing/samples.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "tests/support/driver/application.h"
+
+namespace {
+
+using namespace samples;
+using namespace testdriver;
+using namespace std::string_literals;
+using testing::AllOf, testing::ElementsAre;
+
+constexpr char kMake[] = SOURCE_FOLDER "/tools/make_data_source ";
+constexpr char kDriver[] = LIBRARY_FOLDER "/libodbcdriver.so";
+
+double day(long day, long month, long year) { return DayNumber(day, month, year) * 86400.; }
+
+class DataSource : public testing::Test {
+ protected:
+  void SetUp() override {
+    platform::createFolders(files);
+    ASSERT_EQ(make("setup", files), "");
+  }
+
+  // What a shell command prints, if it fails.
+  std::string shell(const std::string& command) const {
+    const std::string settings =
+        "export ODBCINI=" + folder.write("odbc.ini", "") + " LC_ALL=C.UTF-8; ";
+    const std::string log = folder.pathOf("log");
+    const int status = std::system((settings + "(" + command + ") >" + log + " 2>&1").c_str());
+    return status == 0 ? "" : "failed: " + platform::readFile(log);
+  }
+  std::string make(const std::string& setup, const std::string& tables) const {
+    return shell(kMake + " "s + kDriver + " test " + folder.pathOf(setup) + " " + tables);
+  }
+  std::string connectString(const std::string& setup = "setup") const {
+    return "DRIVER="s + kDriver + ";Port=Local;Host=" + folder.pathOf(setup + "/bremdm.ini");
+  }
+
+  struct Session : Connection {
+    explicit Session(const std::string& text) : Connection(Later()) {
+      EXPECT_EQ(connectTo(text), "ok") << message();
+    }
+    // The state and text with which a query fails, be it while it is fetched.
+    std::string failure(const std::string& sql) {
+      Statement query(*this);
+      std::string outcome = query.run(sql);
+      while (outcome == "ok") outcome = query.fetch();
+      return outcome + " " + query.message();
+    }
+  };
+
+  std::string pathOf(const std::string& name) const { return files + "/" + name; }
+
+  // One number, x, in this format.
+  void writeNumbers(const std::string& name, const std::vector<double>& numbers, Form form = {},
+                    FormatType format = FMT_F) const {
+    const auto file = newFile(folder.pathOf("new"), form);
+    addVariable(*file, "x").SetFormat(format, 20, 0);
+    file->CommitDictionary();
+    for (const double number : numbers) file->AddRow(reinterpret_cast<const OBS*>(&number));
+    file->Close();
+    platform::renameFile(folder.pathOf("new"), pathOf(name));
+  }
+
+  int openFiles() const {
+    int count = 0;
+    std::error_code gone;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
+      count += read_symlink(entry, gone).string().starts_with(files);
+    return count;
+  }
+
+  // The provider switches this mode on for good, so the tests never switch it off.
+  const int utf8 = SetUTF8mode(1);
+  const platform::TemporaryFolder folder;
+  const std::string files = folder.pathOf("files");
+};
+
+TEST_F(DataSource, EveryFormOfFileAnswersAsTheBuiltInStoreDoes) {
+  ASSERT_EQ(make("store", ""), "");
+  Session store(connectString("store")), session(connectString());
+  store.run(
+      "CREATE TABLE t (age DOUBLE, Income_Household DOUBLE, YEAR_ DOUBLE, \"都市の名前\" "
+      "VARCHAR(12))");
+  constexpr int kCases = 260;
+  for (int row = 0; row < kCases; ++row) {
+    const int age = row - 105;
+    const bool ageIsMissing = age == -1 || (age >= 97 && age <= 99);
+    store.run("INSERT INTO t VALUES (" + (ageIsMissing ? "NULL" : std::to_string(age)) + ", " +
+              (row % 5 == 2 ? "NULL" : std::to_string(row * 1000.25)) + ", " + std::to_string(row) +
+              (row % 2 ? ", '東京')" : ", 'Lyon')"));
+  }
+  const char* const queries[] = {
+      "SELECT age, Income_Household, \"都市の名前\" FROM t",
+      "SELECT \"都市の名前\", COUNT(*), COUNT(age), AVG(Income_Household) FROM t GROUP BY "
+      "\"都市の名前\" ORDER BY 1",
+      "SELECT a.YEAR_, b.age FROM t a, t b WHERE a.age = b.YEAR_ AND b.\"都市の名前\" = '東京' "
+      "ORDER BY 1",
+      "SELECT a.YEAR_, b.YEAR_ FROM t a LEFT JOIN t b ON a.age = b.YEAR_ + 100 ORDER BY 1",
+      "SELECT COUNT(*) FROM t a, t b, t c WHERE a.age < b.age AND c.YEAR_ = a.age",
+      "SELECT YEAR_ FROM t a WHERE NOT EXISTS (SELECT * FROM t b WHERE b.age = a.YEAR_) ORDER BY 1",
+      "SELECT TOP 3 age FROM t WHERE age > (SELECT AVG(age) FROM t) OR age IS NULL ORDER BY 1 DESC",
+      "SELECT age FROM t WHERE age IN (SELECT YEAR_ FROM t) UNION SELECT -1.5 FROM t ORDER BY 1"};
+  for (const char* encoding : {"UTF-8", "windows-932"}) {
+    for (const int form : {0, 1, 2, 3, 4, 5}) {
+      {
+        const InEncoding active(encoding);
+        writeSurvey(pathOf("t.sav"), {form % 3}, kCases);
+      }
+      if (form >= 3)
+        platform::replaceFile(pathOf("t.sav"), reversed(platform::readFile(pathOf("t.sav"))));
+      for (const char* query : queries)
+        ASSERT_EQ(session.rows(query), store.rows(query)) << encoding << form << ": " << query;
+    }
+  }
+  EXPECT_EQ(openFiles(), 0);
+}
+
+TEST_F(DataSource, ThePrintFormatDecidesWhatANumberIs) {
+  Session session(connectString());
+  const double noon = day(29, 2, 2024) + 43200;
+  const std::tuple<FormatType, std::vector<double>, const char*> table[] = {
+      {FMT_F, {1.5, kSystemMissing, std::nan("")}, "1.5;NULL;NULL"},
+      {FMT_DTIME, {90000}, "90000"},
+      {FMT_QYR, {noon, 0, day(31, 12, 9999)}, "2024-02-29;1582-10-14;9999-12-31"},
+      {FMT_DATETIME,
+       {noon + 0.1234, noon - 0.0004},
+       "2024-02-29 12:00:00.123;2024-02-29 12:00:00.000"},
+      {FMT_YMDHMS, {noon + 59.5}, "2024-02-29 12:00:59.500"}};
+  for (const auto& [format, numbers, rows] : table) {
+    writeNumbers("t.sav", numbers, {}, format);
+    EXPECT_EQ(session.rows("SELECT x FROM t"), rows);
+  }
+  for (const double wrong : {-1., 1e300, HUGE_VAL}) {
+    writeNumbers("t.sav", {noon, wrong}, {}, FMT_DATETIME);
+    EXPECT_THAT(
+        session.failure("SELECT x FROM t"),
+        AllOf(HasSubstr("22008"), HasSubstr("case 2 of"), HasSubstr("t.sav\", the variable x")));
+  }
+}
+
+TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
+  const auto file = newFile(pathOf("t.sav"), {});
+  addVariable(*file, "s", 5).SetMissingValues("n/a");
+  for (const char* cell : {"        ", "n/a     ", " a b    ",
+                           "a\xFF"
+                           "b     ",
+                           "abc\xE8\xAA   "})
+    file->AddRow(reinterpret_cast<const OBS*>(std::string(cell).c_str()));
+  file->Close();
+  EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"), ";NULL; a b;a\uFFFDb;abc");
+}
+
+TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
+  writeSurvey(pathOf("survey.2024.dat"), {}, 1);
+  for (const char* name : {".hidden.sav", "lf_tables.sav", "bare", "twin.sav", "TWIN.zsav"})
+    writeNumbers(name, {1});
+  platform::writeFile(pathOf("bare.txt"), "not data");
+  platform::writeFile(pathOf("cut.sav"), "$FL2");
+  ASSERT_EQ(symlink("bare", pathOf("link.sav").c_str()) | mkfifo(pathOf("pipe.sav").c_str(), 0600),
+            0);
+
+  Session session(connectString());
+  Statement list(session);
+  list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+  EXPECT_EQ(list.rows(),
+            "SCHEMA,LFUSER,bare,TABLE,NULL;SCHEMA,LFUSER,cut,TABLE,NULL;"
+            "SCHEMA,LFUSER,link,TABLE,NULL;SCHEMA,LFUSER,survey.2024,TABLE,調査 2024;"
+            "SCHEMA,LFUSER,TWIN,TABLE,NULL");
+  list.close();
+  list(SQLColumnsW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("age"), SQL_NTS));
+  ASSERT_EQ(list.fetch(), "ok");
+  for (const auto& [column, text] :
+       {std::pair{3, "survey.2024"}, {6, "DOUBLE"}, {12, "年齢 in years"}})
+    EXPECT_EQ(list.text(column), text);
+  EXPECT_EQ(list.fetch(), "no data");
+  EXPECT_EQ(session.rows("SELECT l.x, s.age FROM LINK l, \"survey.2024\" s"), "1,-105");
+  EXPECT_THAT(session.failure("SELECT * FROM twin"),
+              AllOf(HasSubstr("twin.sav"), HasSubstr("TWIN.zsav")));
+  for (const char* name : {"pipe", "\".hidden\"", "\"../files/bare\""})
+    EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
+}
+
+TEST_F(DataSource, ABadFileFailsOnlyItsOwnStatementsAndLeavesTheHostAlone) {
+  writeNumbers("good.sav", {1, 2, 3}, {0});
+  const std::string good = platform::readFile(pathOf("good.sav"));
+  platform::writeFile(pathOf("short.sav"), good.substr(0, good.size() - 8));
+  platform::writeFile(pathOf("torn.sav"), good.substr(0, good.size() - 4));
+  platform::writeFile(pathOf("secret.sav"), "\x1C\0\0\0\0\0\0\0ENCRYPTEDSAV and so on"s);
+  writeSurvey(pathOf("sets.sav"), {}, 1);
+  std::string sets = platform::readFile(pathOf("sets.sav"));
+  platform::writeFile(pathOf("sets.sav"), sets.replace(sets.find("$kinds=C"), 8, "$kinds=?"));
+  const auto locked = newFile(pathOf("locked.sav"), {});
+  locked->CommitDictionary();
+  const std::vector<std::string> environment(environ, std::find(environ, environ + 9999, nullptr));
+  const std::vector<std::string> entries = platform::listFolder(files);
+
+  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
+  Session session(connectString());
+  for (const auto& [table, number] :
+       {std::pair{"short"s, 1205}, {"torn", 1205}, {"secret", 1214}, {"locked", 1201}}) {
+    Statement query(session);
+    EXPECT_EQ(query.run("SELECT MAX(g.x) FROM good g, " + table + " b") == "ok" ? query.fetch()
+                                                                                : "error HY000",
+              "error HY000");
+    EXPECT_THAT(query.message(), HasSubstr(table + ".sav"));
+    EXPECT_EQ(query.diagnostic(SQL_DIAG_NATIVE, 1), number);
+    EXPECT_EQ(openFiles(), 1);  // the test's own
+  }
+  EXPECT_EQ(session.rows("SELECT COUNT(*) FROM sets, good"), "3");
+  for (const char* change : {"INSERT INTO good VALUES (4)", "UPDATE good SET x = 1",
+                             "DELETE FROM good", "DROP TABLE good", "CREATE TABLE more (x INTEGER)",
+                             "CREATE INDEX i ON good (x)", "CREATE VIEW v AS SELECT * FROM good"})
+    EXPECT_THAT(session.failure(change), HasSubstr("HYC00")) << change;
+  EXPECT_EQ(testing::internal::GetCapturedStderr() + testing::internal::GetCapturedStdout(), "");
+  EXPECT_TRUE(std::equal(environment.begin(), environment.end(), environ) &&
+              !environ[environment.size()]);
+  EXPECT_FALSE(
+      platform::pathExists(platform::temporaryFolder() + "/dorv" + std::to_string(getpid())));
+  EXPECT_EQ(platform::listFolder(files), entries);
+}
+
+TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
+  writeNumbers("t.sav", std::vector<double>(50'000, 1));
+  Session session(connectString());
+  Statement query(session);
+  const SQLINTEGER least = 1;
+  ASSERT_EQ(query.prepare("SELECT x FROM t WHERE x >= ?"), "ok");
+  query.bind(1, &least);
+  EXPECT_EQ(query.execute(), "ok");
+  EXPECT_EQ(query.fetch(), "ok");
+  query.close();
+  EXPECT_EQ(openFiles(), 0);
+
+  writeNumbers("t.sav", {0, 7});
+  EXPECT_EQ(query.execute(), "ok");
+  EXPECT_EQ(query.rows(), "7");
+  query.close();
+  writeNumbers("t.sav", {7}, {}, FMT_DATE);
+  EXPECT_EQ(query.execute(), "error HY000");
+  EXPECT_THAT(query.message(), HasSubstr("Prepare it again"));
+  platform::removeFile(pathOf("t.sav"));
+  EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
+}
+
+TEST_F(DataSource, ACancelOrATimeOutEndsAScanThatFindsNothing) {
+  writeNumbers("t.sav", std::vector<double>(100'000, 1));
+  Session session(connectString());
+  Statement query(session);
+  const char endless[] = "SELECT COUNT(*) FROM t a, t b WHERE a.x + b.x < 0";
+  auto outcome = std::async(std::launch::async, [&] { return query.run(endless); });
+  while (outcome.wait_for(std::chrono::milliseconds(50)) != std::future_status::ready)
+    SQLCancel(query);
+  EXPECT_EQ(outcome.get(), "error HY008");
+  query.set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  EXPECT_EQ(query.run(endless), "error HYT00");
+  EXPECT_EQ(openFiles(), 0);
+}
+
+TEST_F(DataSource, EightConnectionsReadThreeEncodingsAtOnce) {
+  const std::pair<const char*, std::string> texts[] = {
+      {"UTF-8", "é語😀"}, {"windows-932", "日本語"}, {"windows-1251", "Привет"}};
+  for (const auto& [encoding, text] : texts) {
+    const InEncoding activeEncoding(encoding);
+    const auto file = newFile(pathOf(encoding + ".sav"s), {});
+    addVariable(*file, active(text), 12);
+    DORV_Case row(*file);
+    row.SetColumnValue(0, active(text).c_str());
+    for (int count = 0; count < 500; ++count) file->AddCase(row);
+  }
+  std::vector<std::unique_ptr<Session>> sessions;
+  while (sessions.size() < 8) sessions.push_back(std::make_unique<Session>(connectString()));
+  std::vector<std::jthread> threads;
+  for (int first = 0; first < 8; ++first) {
+    threads.emplace_back([&, first] {
+      for (int round = first; round < first + 15; ++round) {
+        const auto& [encoding, text] = texts[round % 3];
+        EXPECT_EQ(
+            sessions[first]->rows("SELECT DISTINCT \"" + text + "\" FROM \"" + encoding + "\""),
+            text);
+      }
+    });
+  }
+}
+
+TEST_F(DataSource, AFolderThatIsSetUpForSomethingElseIsRefused) {
+  EXPECT_EQ(make("setup", files), "");
+  EXPECT_THAT(make("setup", ""), HasSubstr("is set up for"));
+  EXPECT_THAT(make("setup", "/usr"), HasSubstr("is set up for"));
+  EXPECT_THAT(make("files/inside", files), HasSubstr("must lie outside"));
+  EXPECT_THAT(make("other", files + "/none"), HasSubstr("no folder"));
+  EXPECT_THAT(platform::listFolder(files), ElementsAre());
+}
+
+#ifdef RUNS_CLIENTS
+TEST_F(DataSource, WideFilesReachPythonThroughAMovedInstallation) {
+  const auto file = newFile(pathOf("wide.sav"), {});
+  addVariable(*file, "essay", 32767);
+  for (int number = 1; number < 5000; ++number) addVariable(*file, "q" + std::to_string(number));
+  std::string essay;
+  while (essay.size() < 32766) essay += "語";
+  DORV_Case row(*file);
+  row.SetColumnValue(0, (essay + "!").c_str());
+  row.SetColumnValue(4999, 4999.);
+  file->AddCase(row);
+  file->Close();
+
+  const std::string install = "cmake --install " LIBRARY_FOLDER "/.. --prefix first";
+  EXPECT_EQ(shell("cd " + folder.path() +
+                  " && " PROGRAM_FOLDER "/survey_files files && chmod -R a-w files && " + install +
+                  " && " + install + " --component backend && " +
+                  "first/bin/make_data_source first/lib/libodbcdriver.so moved home files && mv "
+                  "first moved && "
+                  "moved/bin/make_data_source moved/lib/libodbcdriver.so moved home files && "
+                  "/usr/bin/python3 " SOURCE_FOLDER
+                  "/tests/backend/data_source/python_client.py DSN=moved"),
+            "");
+  chmod(files.c_str(), 0700);
+}
+#endif
+
+}  // namespace
