@@ -1,0 +1,141 @@
+// One manager's configuration: what its attributes mean, and a working copy of its entities that is
+// edited at once and reaches the manager only with Save.
+//
+// The engine keeps the entities twice, as they were read and as they are now. Save sends their
+// difference, so it writes exactly what the window shows, whatever edits led there. It is one list,
+// which takes effect whole or not at all; after a failure the edits are still pending.
+//
+// A key is a list of an entity's key attributes; an index counts the values of one attribute from
+// 0. Pointers into the working copy last until the next edit, Save or Open. Edits answer false when
+// they are refused, and have then changed nothing.
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "admin/client/attribute_information.h"
+#include "admin/snapin/shell/agent_connection.h"
+
+namespace admin {
+struct PROFGEN_Generator;
+}
+
+namespace snapin {
+
+using admin::BRADMCLT_AttrInfo;
+using admin::Entities;
+
+class AttribInfoInfce {
+ public:
+  // In the order of the configuration; empty until it is loaded.
+  const admin::BRADMCLT_AttrInfoMap& GetAttributeDefinitions() const { return definitions_; }
+  // With its name, category (displayGroup), type, size, validation and cardinality. Null if
+  // unknown.
+  const BRADMCLT_AttrInfo* GetAttributeDefinition(uint32_t id) const;
+  // Also of an event's and a counter's attributes. Empty when there is none.
+  QString GetAttributeDisplayName(uint32_t id) const;
+  // The same, or else the number.
+  QString GetAttributeLabel(uint32_t id) const;
+  bool AttributeDescriptionEquals(const QString& category, uint32_t id) const;
+
+ protected:
+  admin::BRADMCLT_AttrInfoMap definitions_;
+};
+
+class AdminEngine : public MAMEngine, public AttribInfoInfce {
+ public:
+  explicit AdminEngine(ProgressCallback progress = {}) : MAMEngine(std::move(progress)) {}
+
+  // ---- The manager. Nodes use DataInterface's OpenManager, CloseManager and SaveConfiguration.
+  // ----
+
+  bool OpenFile(const std::string& path);
+  // `logon` is as for AgentConnection::Connect.
+  bool OpenRemote(const AgentAddress& address, AttributeList& logon);
+  // Closes the manager and drops the edits.
+  void Reset();
+  bool IsLoaded() const { return isLoaded_; }
+  bool IsModified() const;
+  // Afterwards the working copy is what the manager has.
+  bool Save();
+  // Writes the working copy of an offline manager to another file. The edits stay pending.
+  bool SaveAs(const std::string& path);
+
+  AdminHandle& GetAdminHandle() { return manager_; }
+  // The service that answered; empty for a file.
+  const std::string& GetAgentName() const { return agentName_; }
+  // Nothing for a file.
+  std::optional<int32_t> GetAgentOSType() const { return agentSystem_; }
+  bool HasGlobalSettings() const;
+  // One request about the manager's machine, at once. It shows nothing, so a worker may call it.
+  BRADMCLT_Result ExecuteSubVerb(admin::AdminVerb subVerb, const AttributeList& request,
+                                 AttributeList& result);
+
+  // ---- The working copy ----
+
+  // Null for a type that is not loaded.
+  const Entities* GetInstanceList(int32_t type) const;
+  // Reads a further type from the manager, at once. One that is loaded stays as it is.
+  bool LoadEntityType(int32_t type);
+  // Null when there is none.
+  const AttributeList* FindInstance(int32_t type, const AttributeList& key) const;
+  const BREM_Attr* GetInstanceAttribute(int32_t type, const AttributeList& key, uint32_t id,
+                                        int32_t index = 0) const;
+  const AttributeList* GetTypeDefinition(int32_t type) const;
+  // In the order of the type's definition.
+  std::vector<uint32_t> GetKeyAttributes(int32_t type) const;
+  bool IsKeyAttribute(int32_t type, uint32_t id) const;
+  bool IsAttributeAllowed(int32_t type, uint32_t id) const;
+  // The key of an entity with these attributes.
+  AttributeList GetKey(int32_t type, const AttributeList& attributes) const;
+
+  // ---- Edits. Only the first two say why they refuse. ----
+
+  bool AddInstance(int32_t type, const AttributeList& attributes);
+  // Also makes its data source "Default". `values` has the name. The port comes with Save.
+  bool CreateServiceFromTemplate(const AttributeList& templateKey, const AttributeList& values);
+  // A service takes its data sources along, is taken off its profiles and is unregistered by Save.
+  // A profile takes its entries along.
+  bool DeleteInstance(int32_t type, const AttributeList& key);
+  // As the last of its attribute. Refused for a second value of one that has only one.
+  bool AddKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value);
+  bool DeleteKeyValue(int32_t type, const AttributeList& key, uint32_t id, int32_t index);
+  // Refused when it would give the entity the key of another, in any case.
+  bool ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value,
+                       int32_t index);
+  // Replaces the entries of the profile, whose list needs only its number.
+  bool SaveProfile(const AttributeList& profile, const admin::PROFGEN_Generator& generator);
+  bool IsServiceInProfile(const AttributeList& profileKey, const AttributeList& service) const;
+  bool SetServiceInProfile(const AttributeList& profileKey, const AttributeList& service, bool add);
+  // Whether it starts with the agent: changed `now`, or by Save.
+  bool RegisterService(const AttributeList& serviceKey, bool now = false);
+  bool UnregisterService(const AttributeList& serviceKey, bool now = false);
+
+  // ---- What differs from the manager ----
+
+  bool IsInstanceChanged(int32_t type, const AttributeList& key) const;
+  bool HasTypeChanges(int32_t type) const;
+  // The service, its data sources or its profiles.
+  bool IsServiceChanged(const AttributeList& serviceKey) const;
+
+ private:
+  bool finishOpening(bool isOpen, Progress state, CDlgDiagnostics& diagnostics);
+  bool Load(CDlgDiagnostics& diagnostics);
+  bool read(const std::vector<int32_t>& types, CDlgDiagnostics& diagnostics);
+  bool execute(admin::BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics);
+  bool hasOtherWithKey(int32_t type, const AttributeList& key, const AttributeList* self) const;
+  bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
+  BRADMCLT_Result queueChanges(admin::BRADMCLT_AdminList& list, bool withRegistrations) const;
+
+  AdminHandle manager_;
+  bool isLoaded_ = false;
+  std::string agentName_;
+  std::optional<int32_t> agentSystem_;
+  admin::EntityStore saved_;
+  admin::BRADMCLT_Admin working_;
+  // By the service's name: the key of the template it was made from, and whether to register it.
+  std::map<std::string, AttributeList> newServices_;
+  std::map<std::string, bool> registrations_;
+};
+
+}  // namespace snapin

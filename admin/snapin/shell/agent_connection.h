@@ -1,0 +1,97 @@
+// How engines reach a manager: a session with an agent or a service, which may be opened at its
+// first use and shared, and the holder of an administration handle on it or on a file.
+//
+// All of it belongs to the window's thread. While a connect waits, the window is painted but takes
+// no input, and no timer's work is done.
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <memory>
+
+#include "admin/client/administration.h"
+
+namespace snapin {
+
+using admin::BRADMCLT_Result;
+using svclayer::AttributeList;
+
+class CDlgDiagnostics;
+
+enum class Progress { kConnecting = 1, kDone = 2, kFetching = 5, kOpening = 7, kLoading = 8 };
+using ProgressCallback = std::function<void(Progress state, int percent)>;
+
+class MAMEngine {
+ protected:
+  explicit MAMEngine(ProgressCallback progress) : progress_(std::move(progress)) {}
+  void report(Progress state, int percent = 0) const {
+    if (progress_) progress_(state, percent);
+  }
+
+ private:
+  ProgressCallback progress_;
+};
+
+struct AgentAddress {
+  std::string host;
+  std::string port;
+  bool isSecure = false;
+};
+
+class AgentConnection {
+ public:
+  AgentConnection();
+  AgentConnection(const AgentConnection&) = delete;
+  ~AgentConnection();
+
+  // Closes what it had, connects and logs on: by a method that needs no password if one is offered,
+  // else with the user and password of `logon`, else by the logon dialog. `logon` then has what
+  // worked. The reasons of a failure are added; a cancelled logon has none.
+  bool Connect(const AgentAddress& address, AttributeList& logon, CDlgDiagnostics& diagnostics);
+  // Closes what it had; the next EnsureConnected connects, once.
+  void SetAddress(const AgentAddress& address, const AttributeList& logon);
+  // Uses the other's session from now on, also its later ones. The other may end first.
+  void Share(const AgentConnection& other);
+  // A shared session stays open.
+  void Close();
+
+  bool IsConnected() const;
+  bool IsConnectPending() const;
+  bool IsRemote() const { return IsConnected() || IsConnectPending(); }
+  // The session's number, or 0. A pending connect is made, and its failure shown.
+  admin::Connection EnsureConnected();
+  // Of the session's last request.
+  std::optional<admin::ErrorRecord> GetLastServerError() const;
+  // Whether that says that the session is lost.
+  bool IsBroken() const;
+
+ private:
+  struct Session;
+  Session& session() const;
+
+  std::shared_ptr<Session> own_;
+};
+
+class AdminHandle {
+ public:
+  // It is made, and a pending connect with it, when first needed. One that could not be made is
+  // closed: its requests answer InvalidHandle.
+  admin::BRADMCLT_Admin& GetHandle();
+  bool IsOpen() { return GetHandle().kind != admin::BRADMCLT_Admin::Kind::kClosed; }
+  AgentConnection& connection() { return connection_; }
+
+  // Each of these closes what it had.
+  bool OpenConfigFile(const std::string& path, CDlgDiagnostics& diagnostics);
+  bool ConnectRemote(const AgentAddress& address, AttributeList& logon,
+                     CDlgDiagnostics& diagnostics);
+  void ShareConnection(const AgentConnection& other);
+  void Close();
+
+ private:
+  bool CreateRemote(admin::Connection number, CDlgDiagnostics& diagnostics);
+
+  AgentConnection connection_;
+  admin::BRADMCLT_Admin handle_;
+};
+
+}  // namespace snapin

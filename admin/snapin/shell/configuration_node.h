@@ -1,0 +1,27 @@
+// Where the shell meets the nodes: the one child of a manager's root. The shell makes it through a
+// function that the library's exports hand in, and knows no other node.
+#pragma once
+
+#include "admin/snapin/shell/scope_node.h"
+#include "svclayer/config/attribute_list.h"
+
+namespace snapin {
+
+// The shell calls Reload and then Refresh when the agent has been started or stopped, and for the
+// command Reload; Refresh alone after a Save, which has read the working copy anew.
+class ConfigurationNode : public CScopeDataObject {
+ public:
+  using CScopeDataObject::CScopeDataObject;
+
+  // Behind DataInterface's operations of these names. Each asks the user what it needs to.
+  virtual bool AddService(const svclayer::AttributeList* templateKey) = 0;
+  virtual bool StartService(const svclayer::AttributeList& service) = 0;
+  virtual bool StopService(const svclayer::AttributeList& service) = 0;
+};
+
+// For a remote, a local or an offline manager.
+using ConfigurationNodeMaker = Ref<ConfigurationNode>(DataInterface& data);
+// The nodes define it.
+ConfigurationNodeMaker makeConfigurationNode;
+
+}  // namespace snapin

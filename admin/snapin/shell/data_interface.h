@@ -1,0 +1,88 @@
+// A manager as its nodes see it: its settings, its configuration with the definitions of its
+// attributes, and the commands that concern all of it. There is one for each manager of the
+// console, and it outlives its nodes. Operations that fail have told the user why.
+#pragma once
+
+#include "admin/snapin/shell/admin_engine.h"
+#include "admin/snapin/shell/configuration_node.h"
+#include "admin/snapin/shell/manager_settings.h"
+
+namespace snapin {
+
+class DataInterface : public ManagerSettings, public AdminEngine {
+ public:
+  // ---- The console ----
+
+  IConsole& console() const { return *console_; }
+  // Has the item's OnViewChange called, at once. Use it for work that doesn't begin in the console,
+  // such as a timer's.
+  void UpdateAllViews(CDataObject& item, Hint hint, CDataObject* row = nullptr);
+  void SetStatusText(const QString& text);
+  // Made at the first call; null while the manager is of no usable kind.
+  ConfigurationNode* GetConfigurationNode();
+
+  // ---- The connection ----
+
+  // Connects or opens the file, and loads. If it was open with unsaved edits, it offers to save
+  // them first; when that is cancelled or fails, it stays as it was and this is false.
+  bool OpenManager();
+  // False when it stays open, for the same reasons.
+  bool CloseManager();
+  // While it is being opened.
+  bool IsBusy() const { return isBusy_; }
+  bool IsConnected() const { return !isBusy_ && IsLoaded(); }
+  bool IsAgentRunning();
+  // The handle of the agent, which is the manager's own unless that is another service.
+  AdminHandle& GetAgentAdminHandle();
+  // The user and password of the last logon, for further connections.
+  const AttributeList& GetLogonAttributes() const { return logonAttributes_; }
+
+  // ---- Services. A list for one needs only its name. ----
+
+  // Null when the configuration has none.
+  const AttributeList* GetManagerServiceAttributes() const;
+  const AttributeList* GetAgentServiceAttributes() const;
+  bool PingService(const std::string& name);
+  bool SendServiceEvent(const AttributeList& service, int32_t event, const AttributeList& values);
+  bool SendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
+                        const AttributeList& values);
+  // Pauses for the option "Wait after Service update".
+  void WaitAfterUpdate();
+
+  // ---- The commands. Each asks its own questions. ----
+
+  bool StartAgent();
+  bool StopAgent();
+  bool RevertManager();
+  bool SaveConfiguration();
+  bool SaveConfigurationAs();
+  bool ShowStartStopDialog();
+  bool AddService(const AttributeList* templateKey = nullptr);
+  bool StartService(const AttributeList& service);
+  bool StopService(const AttributeList& service);
+  // Asks for the keys of a new instance and adds it. Its attributes, for which the caller makes a
+  // node, or nothing.
+  std::optional<AttributeList> AddInstanceInteractive(int32_t type);
+
+ protected:
+  explicit DataInterface(ConfigurationNodeMaker* makeNode);
+  ~DataInterface();
+
+  IConsole* console_ = nullptr;
+  Ref<ConfigurationNode> configurationNode_;
+
+ private:
+  void showProgress(Progress state, int percent);
+  bool offerToSave(const QString& caption);
+  bool saveShowingStatus();
+  void dropConnection();
+  bool controlAgent(bool start);
+  void reloadConfigurationNode();
+
+  ConfigurationNodeMaker* makeNode_;
+  AdminHandle agent_;
+  AttributeList logonAttributes_;
+  bool isBusy_ = false;
+};
+
+}  // namespace snapin

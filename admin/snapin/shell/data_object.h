@@ -1,0 +1,116 @@
+// Every item that the snap-in shows is one counted object: the console's data object for it, and
+// the node that carries its behaviour. Its cookie is its address. This file has the base of all of
+// them, with a default for each thing that the console may ask, and the base of result rows.
+//
+// The console holds an item during each of its calls, so an item may remove itself from the tree.
+// A sheet holds its item likewise. Make items with makeRef.
+#pragma once
+
+#include "admin/console/interfaces.h"
+#include "admin/snapin/shell/numbers.h"
+
+namespace snapin {
+
+using namespace console;
+
+class CScopeDataObject;
+
+inline constexpr GUID CLSID_CvxComponentData{
+    0x7B1E5C52, 0x3A94, 0x4D6F, {0x9C, 0x08, 0x5E, 0x2F, 0x41, 0xA7, 0xD3, 0x60}};
+inline constexpr std::string_view kClassText = "{7B1E5C52-3A94-4D6F-9C08-5E2F41A7D360}";
+
+class CDataObject : public IDataObject {
+ public:
+  const QString& GetDisplayName() const { return displayName_; }
+  // The console sees it after UpdateScopeItem, or Refresh.
+  void SetDisplayName(QString name) { displayName_ = std::move(name); }
+  MMC_COOKIE cookie() { return reinterpret_cast<MMC_COOKIE>(this); }
+  // Null for null, and for the item of another snap-in.
+  static CDataObject* GetNodeFromDataObject(IDataObject* item);
+
+  HRESULT GetDataHere(std::string_view format, std::string& bytes) override;
+
+  // ---- Its row in a result pane. These are called while it is painted: open no dialog. ----
+
+  virtual QString GetTypeText() { return {}; }
+  // By default the name, then the type.
+  virtual QString GetColumnText(int column);
+  virtual Images GetImages() { return {Image::kFolder, Image::kOpenFolder}; }
+  // S_FALSE leaves the order to the console.
+  virtual HRESULT CompareResultItem(CDataObject& /*other*/, int /*column*/, int& /*order*/) {
+    return S_FALSE;
+  }
+
+  // ---- What the user does with it ----
+
+  // It has become the item that verbs and menus are for: enable its verbs. This is repeated after
+  // every command, so it should be cheap.
+  virtual void OnSelect(IConsoleVerb&) {}
+  virtual void AddMenuItems(IContextMenuCallback&) {}
+  // Of a menu item, a task or a button. S_FALSE when it isn't this item's.
+  virtual HRESULT OnMenuCommand(CommandId) { return S_FALSE; }
+  // Asked only when the verb Properties is enabled; S_FALSE shows no sheet.
+  virtual HRESULT QueryPagesFor() { return S_OK; }
+  virtual void CreatePropertyPages(IPropertySheetCallback&) {}
+  // S_FALSE runs the default verb.
+  virtual HRESULT OnDoubleClick() { return S_FALSE; }
+  virtual HRESULT OnRefresh() { return S_OK; }
+  // S_OK when it took the name, and has set its display name.
+  virtual HRESULT OnRename(const QString& /*name*/) { return S_FALSE; }
+  // S_OK when what it stands for is gone. It is then taken out of the tree or the pane, unless it
+  // has done that itself.
+  virtual HRESULT OnDelete() { return S_FALSE; }
+  virtual HRESULT OnQueryPaste(CDataObject& /*copied*/) { return S_FALSE; }
+  virtual HRESULT OnPaste(CDataObject& /*copied*/) { return S_FALSE; }
+  virtual void OnViewChange(Hint, CDataObject* /*row*/) {}
+
+ protected:
+  explicit CDataObject(QString name) : displayName_(std::move(name)) {}
+
+ private:
+  QString displayName_;
+};
+
+// A row with a name, an image and two further columns. Commands and Refresh go to its parent.
+class CResultDataObject : public CDataObject {
+ public:
+  explicit CResultDataObject(QString name = {}, Image image = Image::kFolder, QString first = {},
+                             QString second = {});
+
+  // The node whose pane shows it; null while none does.
+  CScopeDataObject* GetParentNode() const { return parent_; }
+
+  QString GetTypeText() override { return firstColumn_; }
+  QString GetColumnText(int column) override;
+  Images GetImages() override { return {image_}; }
+  // By CompareResultTexts, on the first three columns.
+  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  HRESULT OnMenuCommand(CommandId command) override;
+  HRESULT OnRefresh() override;
+  void OnViewChange(Hint hint, CDataObject* row) override;
+
+ protected:
+  Image image_;
+  QString firstColumn_;
+  QString secondColumn_;
+
+ private:
+  friend CScopeDataObject;
+  CScopeDataObject* parent_ = nullptr;
+};
+
+// -1, 0 or 1. Numbers come first, by value, then dotted addresses, then the rest by code units:
+// 9, 10, 10.0.0.2, 10.0.0.10, Zoo, abc.
+int CompareResultTexts(const QString& first, const QString& second);
+
+// `name` may hold text from outside only if it went through menuText.
+void AddMenuItem(IContextMenuCallback& menu, int insertionPoint, CommandId command,
+                 const QString& name, const QString& statusText, unsigned flags = 0);
+void AddMenuSeparator(IContextMenuCallback& menu,
+                      int insertionPoint = CCM_INSERTIONPOINTID_PRIMARY_TOP);
+// The text with each "&" doubled.
+QString menuText(QString text);
+constexpr unsigned greyedUnless(bool isEnabled) { return isEnabled ? 0U : MF_GRAYED; }
+constexpr unsigned checkedIf(bool isChecked) { return isChecked ? MF_CHECKED : 0U; }
+
+}  // namespace snapin

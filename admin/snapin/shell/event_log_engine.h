@@ -1,0 +1,85 @@
+// A service's event trace as a list, with the newest event at index 0. Loading reads only the
+// trace's facts; events are fetched in blocks as they are asked for, and the blocks used last are
+// kept. With a filter all matching events are fetched at the load.
+#pragma once
+
+#include <list>
+
+#include "admin/client/event_trace.h"
+#include "admin/snapin/shell/agent_connection.h"
+
+namespace snapin {
+
+class AttribInfoInfce;
+
+class QueryEvLogEngine : public MAMEngine {
+ public:
+  struct Facts {
+    uint32_t fileSize = 0;
+    uint32_t freeSpace = 0;
+    uint32_t eventCount = 0;  // whatever the filter
+    bool isOfOneService = false;
+    BREVLOG_Origin origin = {};
+    int32_t oldestTime = 0;  // both 0 without events
+    int32_t newestTime = 0;
+  };
+  enum class Failure { kNone, kNoSuchEvent, kTraceChanged, kRequestFailed };
+
+  // A block size below 1 means 256.
+  QueryEvLogEngine(ProgressCallback progress, int32_t blockSize);
+
+  // Shares the session; connects nothing. `name` is a service, or with `namesFile` a trace file
+  // on the manager's machine.
+  void SetRemote(const AgentConnection& connection, bool namesFile, std::string name);
+  // For the next load. Empty for none.
+  void SetFilter(std::string filter) { filter_ = std::move(filter); }
+  void Close();
+
+  // Reads the trace anew. A failure is shown, unless it is that there is no trace file.
+  bool LoadEvents();
+  bool IsLoaded() const { return isLoaded_; }
+  // These two are as of the last load.
+  uint32_t GetEvents() const { return available_; }
+  const Facts& facts() const { return facts_; }
+
+  // The event lasts until the next call of the engine. This shows nothing, so it may be called
+  // while the pane is painted. After the trace has changed or a request has failed, events that are
+  // not at hand give null without a further request, until the next load.
+  const BREV_Event* GetEvent(uint32_t index);
+  // Why it last gave null, and the dialog for kRequestFailed.
+  Failure lastFailure() const { return lastFailure_; }
+  void ShowLastFailure() const;
+
+  // Writes the events that the filter accepts, oldest first, in a BREVLOG_ExportFormat. A failure
+  // is shown, and leaves an existing file as it was.
+  bool SaveEvents(const AttribInfoInfce& names, const std::string& path, int32_t format);
+
+ private:
+  struct Block {
+    uint32_t number;
+    admin::Events events;
+  };
+  bool open();
+  bool Execute(admin::BRADMCLT_EvLogList& list);
+  bool loadFiltered();
+  const Block* findBlock(uint32_t number);
+
+  const uint32_t blockSize_;
+  AgentConnection connection_;
+  bool namesFile_ = false;
+  std::string name_;
+  std::string filter_;
+  admin::BRADMCLT_EvLog trace_;
+
+  bool isLoaded_ = false;
+  Facts facts_;
+  uint32_t available_ = 0;
+  std::list<Block> blocks_;  // the one used last comes first
+  std::optional<admin::Events> filtered_;
+  Failure fetchFailure_ = Failure::kNone;
+  Failure lastFailure_ = Failure::kNone;
+  BRADMCLT_Result lastResult_ = BRADMCLT_Result::Success;
+  admin::ErrorRecords lastErrors_;
+};
+
+}  // namespace snapin

@@ -1,0 +1,141 @@
+// The base of the nodes of the tree. A node holds its children and the rows of its pane, remembers
+// the view mode for its kind, refreshes itself and what is below it, and has the commands that all
+// nodes share, among them auto refresh.
+//
+// When a node is selected it gets OnExpand (the first time), GetResultViewType, OnShow and
+// OnSelect, in that order, and OnHide when it is left. The pane is emptied and its rows are
+// released then.
+#pragma once
+
+#include <memory>
+
+#include "admin/snapin/shell/data_object.h"
+
+class QTimer;
+
+namespace snapin {
+
+class DataInterface;
+
+class CScopeDataObject : public CDataObject {
+ public:
+  CScopeDataObject(QString name, NodeKind kind, DataInterface& data);
+  ~CScopeDataObject() override;
+
+  NodeKind kind() const { return kind_; }
+  DataInterface& data() const { return data_; }
+
+  // ---- For derived nodes to replace ----
+
+  // Insert the children. Called when they are first needed, and again by each Refresh after that.
+  virtual void OnExpand() {}
+  // What stays the same when the node is made anew by a refresh, so that it stays selected and
+  // open: by default its name. Replace it where the name shows a state.
+  virtual QString GetKey() { return GetDisplayName(); }
+  // The list, by default.
+  virtual ResultView GetResultViewType() { return {}; }
+  virtual Taskpad GetTaskpad() { return {}; }
+  // By default Name and Type.
+  virtual std::vector<Column> GetColumns();
+  // The pane has its columns and the node's children: insert the rows, set the description bar.
+  // Also called for a taskpad and a page.
+  virtual void OnShow() {}
+  virtual void OnHide() {}
+  // The row of a virtual list (SetItemCount), or null. It may be made anew each time.
+  virtual Ref<CResultDataObject> GetResultItem(int /*index*/) { return {}; }
+  // Reads the node's own data again. True when what it stands for no longer exists.
+  virtual bool Reload() { return false; }
+  // Brings name and images up to date, makes the children anew if there have been any, and has the
+  // pane filled again if the node is shown.
+  virtual void Refresh();
+  // For a node that keeps its children: RefreshChildren, then OnExpand, which adds the new ones.
+  virtual void RefreshTree();
+  // Reloads each child, and removes or refreshes it.
+  virtual void RefreshChildren();
+  // Whether the verb Copy is offered.
+  virtual bool CanCopy() { return false; }
+
+  QString GetTypeText() override;
+  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  // Enables Open, as the default, and Copy if CanCopy.
+  void OnSelect(IConsoleVerb& verbs) override;
+  // Save, Save As and Taskpads.
+  void AddMenuItems(IContextMenuCallback& menu) override;
+  // The manager's commands and auto refresh. Any other goes to the parent.
+  HRESULT OnMenuCommand(CommandId command) override;
+  // Reload, then Refresh or removal, with the progress in the status bar.
+  HRESULT OnRefresh() override;
+  void OnViewChange(Hint hint, CDataObject* row) override;
+
+  // ---- The tree ----
+
+  // Null for the root, and for a node that is not in the tree.
+  CScopeDataObject* GetParentNode() const { return parent_; }
+  bool IsInTree() const { return item_ != 0; }
+  // Copy it before a loop that may change it.
+  const std::vector<Ref<CScopeDataObject>>& children() const { return children_; }
+  // As the last child. False, and nothing done, unless this node is in the tree and the child not.
+  bool InsertChild(Ref<CScopeDataObject> child);
+  // With all below it, whose sheets are closed. Nothing happens for a node that is no child. One
+  // that somebody else holds may be inserted again, and is then expanded anew.
+  void DeleteChild(CScopeDataObject& child);
+  void DeleteAllChildren();
+  // Whether OnExpand has been called since it was inserted, and having that done.
+  bool IsExpanded() const;
+  void Expand();
+  // Tells the console of a new name, new images or new column texts.
+  void UpdateScopeItem();
+  // These two take effect when the console's call has returned.
+  void Select();
+  void BeginRename();
+
+  // ---- The result pane. All but the first do nothing unless the node is shown. ----
+
+  bool IsShown() const { return isShown_; }
+  const std::vector<Ref<CResultDataObject>>& rows() const { return rows_; }
+  void InsertResultItem(Ref<CResultDataObject> row);
+  // Closes its sheet too.
+  void DeleteResultItem(CResultDataObject& row);
+  // Replaces all rows. The selection and the scroll position stay.
+  void SetResultItems(std::vector<Ref<CResultDataObject>> rows);
+  // The rows' texts have changed.
+  void UpdateResultItems();
+  void SetDescBarText(const QString& text);
+  // Makes the pane a virtual list, and selects and scrolls to one of its rows.
+  void SetItemCount(int count);
+  void SelectResultItem(int index);
+
+ protected:
+  // For nodes that offer auto refresh. It runs while the node is shown and the console is idle.
+  void AddAutoRefreshMenuItems(IContextMenuCallback& menu);
+
+ private:
+  friend class CCvxComponentData;
+  friend class CCvxComponent;
+  void show();
+  void hide();
+  Ref<CResultDataObject> virtualRow(int index);
+  void leaveTree();
+  void releaseRows();
+  void chooseRefreshRate(CommandId rate);
+  void SetAutoRefresh();
+
+  const NodeKind kind_;
+  DataInterface& data_;
+  HSCOPEITEM item_ = 0;
+  CScopeDataObject* parent_ = nullptr;
+  std::vector<Ref<CScopeDataObject>> children_;
+  bool isShown_ = false;
+  bool isVirtualList_ = false;
+  std::vector<Ref<CResultDataObject>> rows_;
+  std::optional<CommandId> refreshRate_;
+  std::unique_ptr<QTimer> refreshTimer_;
+};
+
+// Name and Type; with Value; with Attribute in place of Name; with a session's address and user.
+std::vector<Column> resultColumns();
+std::vector<Column> monitorColumns();
+std::vector<Column> attributeColumns();
+std::vector<Column> sessionColumns();
+
+}  // namespace snapin

@@ -1,0 +1,62 @@
+// The engines for running services: one starts, stops and pings them and sends them events, the
+// other keeps a copy of a service's monitor. A list for a service needs only its name.
+#pragma once
+
+#include "admin/client/monitoring.h"
+#include "admin/snapin/shell/agent_connection.h"
+
+namespace snapin {
+
+// Each shows its own failure.
+struct ManagementEngine {
+  static bool StartService(AdminHandle& manager, const AttributeList& service);
+  static bool StopService(AdminHandle& manager, const AttributeList& service);
+  static bool SendServiceEvent(AdminHandle& manager, const AttributeList& service, int32_t event,
+                               const AttributeList& values);
+  static bool SendSessionEvent(AdminHandle& manager, const AttributeList& service, int32_t session,
+                               int32_t event, const AttributeList& values);
+  // Whether it answers. A closed manager gives false, and no message. One whose session turns out
+  // to be lost is closed, so that is said once.
+  static bool PingService(AdminHandle& manager, const std::string& name);
+};
+
+// To refresh a part of the tree: ResetRequestList, queue requests, ExecuteRequests, read tree().
+// Paths are dotted, from "root". With `preload` an answer has all that is below its node.
+class MonitorEngine {
+ public:
+  // Shares the session, and starts with a tree that has only its root.
+  void Attach(const AgentConnection& connection);
+  void Close();
+  void ResetTree();
+  // Makes a pending connect.
+  bool IsAvailable() { return tree_ && manager_.IsOpen(); }
+  // Null while closed. Its nodes last until the next ExecuteRequests, ResetTree, Attach or Close.
+  TREE_Handle* tree() const { return tree_.get(); }
+
+  void ResetRequestList() { requests_.clear(); }
+  bool QueueRoot(bool preload);
+  bool QueueServices(bool preload);
+  bool QueueService(const AttributeList& service, bool preload);
+  bool QueueSessions(const AttributeList& service, bool preload);
+  // A node alone; it leaves the tree if the service no longer has it.
+  bool QueueSession(const std::string& path);
+  bool QueueObject(const TREE_Node* node);
+  // False for a path that the tree lacks.
+  bool QueueChildren(const std::string& path, bool preload);
+  // Empties the list. It shows nothing: the reasons go to `diagnostics`. When the session is lost
+  // the engine closes.
+  bool ExecuteRequests(CDlgDiagnostics* diagnostics = nullptr);
+  // The number of the last failure, if that is one of the common library's module (TREE_Result).
+  std::optional<int32_t> GetLastErrorNumber() const { return lastError_; }
+
+ private:
+  template <typename Builder, typename... Arguments>
+  bool queue(Builder builder, const Arguments&... arguments);
+
+  AdminHandle manager_;
+  svclayer::TreePointer tree_;
+  admin::BRADMCLT_MonitorList requests_;
+  std::optional<int32_t> lastError_;
+};
+
+}  // namespace snapin
