@@ -128,8 +128,8 @@ TEST_F(Administration, AListWithARefusedRequestChangesNothing) {
       {{protocol::AdminVerb(10)}, NotImplemented},
   };
   for (const auto& [request, code] : cases) {
-    EXPECT_EQ(editor.run({replace("Agent", 42, 7), {RegisterService, 2, named("Local")}, {Save},
-                          request}),
+    EXPECT_EQ(editor.run(
+                  {replace("Agent", 42, 7), {RegisterService, 2, named("Local")}, {Save}, request}),
               code)
         << int(code);
     EXPECT_EQ(editor.records[3].resultCode, int(code));
@@ -142,11 +142,12 @@ TEST_F(Administration, ATemplateMakesAServiceAndItsDataSource) {
   const auto create = [](List values) {
     return Request{CreateServiceFromTemplate, 5, List().add(23, "Files"), values};
   };
-  EXPECT_THAT(saved({create(named("One").add(42, 9).add(284, "here"))}),
-              EndsWith("[Service_8]\r\nServiceName=One\r\nServiceConnectInfo=tcp://pluto.7501\r\n"
-                       "ServiceLogging=9\r\nServiceIdentification=Files\r\nServiceHost=pluto\r\n\r\n"
-                       "[DataSource_0]\r\nServiceName=One\r\nDataSourceName=Default\r\n"
-                       "DataSourceIPSchemaPath=here\r\nDataSourceIPType=LFCSV"));
+  EXPECT_THAT(
+      saved({create(named("One").add(42, 9).add(284, "here"))}),
+      EndsWith("[Service_8]\r\nServiceName=One\r\nServiceConnectInfo=tcp://pluto.7501\r\n"
+               "ServiceLogging=9\r\nServiceIdentification=Files\r\nServiceHost=pluto\r\n\r\n"
+               "[DataSource_0]\r\nServiceName=One\r\nDataSourceName=Default\r\n"
+               "DataSourceIPSchemaPath=here\r\nDataSourceIPType=LFCSV"));
   EXPECT_THAT(saved({create(named("Two").add(24, "tcp://10.0.0.1"))}),
               HasSubstr("=tcp://10.0.0.1.7502\r\n"));
   ASSERT_EQ(editor.run({{FindAttributes, 2, named("Two"), List().add(1, 42)}, {ListKeys, 9}}),

@@ -174,7 +174,8 @@ TEST_F(EventLog, WritersThatAreKilledLeaveNoTornEvent) {
   for (size_t seen = 0, kills = 0; kills < 40 && !HasFailure();) {
     for (const BREV_Event& event : reader.ask(GetNext, 50).events) {
       const int32_t writer = event.attributes.integer(kBREM_EVATTRIB_SESSIONID);
-      EXPECT_STREQ(event.attributes.text(1010), numbered(event.number, writer).attributes.text(1010));
+      EXPECT_STREQ(event.attributes.text(1010),
+                   numbered(event.number, writer).attributes.text(1010));
       EXPECT_LT(std::exchange(lastOfWriter[writer], event.number + 1), event.number + 1);
       if (++seen % 250 != 0) continue;
       killWriter(writers[++kills % writers.size()]);
@@ -195,6 +196,8 @@ TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
   for (size_t place = 0; place < sound.size(); ++place) {
     std::string damaged = sound;
     damaged[place] ^= 0x84;
+    platform::removeFile(path);
+    platform::removeFile(path + ".damaged");
     platform::writeFile(path, damaged);
     Trace reader(path);
     for (auto subVerb : {GetFirst, GetLast, GetEventCount, GetService})
@@ -232,7 +235,8 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
   EXPECT_EQ(exported(7, true, path),
             "Event Id,Time,Attributes\n11,1970-01-01T00:00:00Z,1001=Local\n"
             "Executed,1970-01-02T00:00:00Z,\"1001=A&B; 1002=4; SQL=a<\"\"b\"\",\n\x01�\"\n");
-  EXPECT_EQ(exported(kBREVLOG_EXPORT_VALID_XML, false, path), R"(<?xml version="1.0" encoding="UTF-8"?>
+  EXPECT_EQ(exported(kBREVLOG_EXPORT_VALID_XML, false, path),
+            R"(<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE EventTrace SYSTEM "EventTrace.dtd">
 <EventTrace service="Agent" host="pluto" saved="1970-01-01T00:01:00Z">
   <Event id="11" name="11" time="1970-01-01T00:00:00Z" source="Local">

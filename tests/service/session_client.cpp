@@ -34,10 +34,14 @@ BUFMGR_Manager* buffers() {
   return manager;
 }
 
-Owned<BUFMGR_Buffer> bufferOf(std::string_view bytes) {
-  Owned<BUFMGR_Buffer> buffer = makeBuffer(buffers(), std::max<size_t>(bytes.size(), 1));
-  bytes.copy(reinterpret_cast<char*>(buffer->data), bytes.size());
-  buffer->length = bytes.size();
+Owned<BUFMGR_Buffer> bufferOf(std::string_view bytes, SESMGR_Session* toSendOn = nullptr) {
+  uint32_t headRoom = 0;
+  if (toSendOn)
+    SESMGR_Session_Attribute_Get(toSendOn, kSESMGR_ATTR_HEADER_SIZE, &headRoom, sizeof headRoom,
+                                 nullptr, nullptr, nullptr);
+  Owned<BUFMGR_Buffer> buffer = makeBuffer(buffers(), headRoom + std::max<size_t>(bytes.size(), 1));
+  buffer->dataOffset = headRoom;
+  buffer->length = bytes.copy(reinterpret_cast<char*>(buffer->data) + headRoom, bytes.size());
   return buffer;
 }
 
@@ -257,7 +261,7 @@ std::string Session::connect(const std::string& address, const std::string& hand
   BUFMGR_Buffer* packet = buffer.get();
   SESMGR_Session_Attribute_Set(session, kSESMGR_ATTR_CONNECT_ADDRESS, address.data(),
                                address.size(), nullptr, nullptr);
-  if (SESMGR_Session_Connect(session, &packet, 0, nullptr, errors.get()) != 0)
+  if (SESMGR_Session_Connect(session, &packet, kSESMGR_NO_TIME_LIMIT, nullptr, errors.get()) != 0)
     throw Refusal(describeErrors(errors.get()));
   isWide = false;
   return std::string(payloadOf(*packet));
@@ -299,9 +303,10 @@ std::string Session::packetOf(const std::vector<SubRequest>& chain) const {
 Reply Session::sendPacket(std::string_view packet) {
   const auto errors = makeErrorStack();
   Owned<BUFMGR_Buffer> buffer;
-  if (SESMGR_Session_Send(session, bufferOf(packet).release(), 1, errors.get(), errors.get()) != 0)
+  if (SESMGR_Session_Send(session, bufferOf(packet, session).release(), 1, errors.get(), errors.get()) != 0)
     throw Refusal(describeErrors(errors.get()));
-  require(SESMGR_Session_Recv(session, into(buffer), nullptr, nullptr) == 0, "no reply");
+  if (SESMGR_Session_Recv(session, into(buffer), nullptr, errors.get()) != 0)
+    throw Refusal("no reply: " + describeErrors(errors.get()));
   Body body(payloadOf(*buffer));
   require(body.fullNumber() == level, "a reply is of another level");
   Reply reply{.code = ReturnCode(body.fullNumber()), .size = buffer->length};
@@ -384,7 +389,8 @@ Cursor::Cursor(Session& session)
     : session(session),
       number(session.call(Verb::Open, Body().handle(session.logon)).stream->getUnsigned()) {}
 
-Cursor::~Cursor() { session.send({{Verb::Close, body()}}); }
+// The session may have been lost.
+Cursor::~Cursor() { refusalOf([&] { session.send({{Verb::Close, body()}}); }); }
 
 Body Cursor::body() const { return std::move(Body().handle(number)); }
 

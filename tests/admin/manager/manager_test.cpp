@@ -1,0 +1,419 @@
+// lfservice from outside: who gets in, what an administrator can do, and how applications are
+// watched while processes are killed, frozen and handed damaged files.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <signal.h>
+
+#include <future>
+#include <random>
+
+#include "platform/accounts.h"
+#include "platform/paths.h"
+#include "platform/socket_peer.h"
+#include "svclayer/events/shared_monitor.h"
+#include "tests/admin/manager/installation.h"
+#include "tests/admin/net/authority.h"
+
+namespace support {
+namespace {
+
+using namespace testing;
+using svclayer::AttributeList;
+using enum AdminVerb;
+using enum ManagementVerb;
+
+#define REFUSAL_OF(...) refusalOf([&] { __VA_ARGS__; })
+
+constexpr auto kSuccess = AdminResult::Success;
+constexpr char kLocal[] = "root.Services.Local";
+
+AttributeList named(const char* service) { return AttributeList().add(20, service); }
+
+void makeTable(Program& application) {
+  EXPECT_EQ(application.ask("CREATE TABLE t (id INTEGER)"), "done");
+  for (const char* id : {"1", "2", "3"})
+    EXPECT_EQ(application.ask(std::string("INSERT INTO t VALUES (") + id + ")"), "done");
+}
+
+// The number of the one session of an application.
+int32_t applicationIn(Tool& tool) {
+  for (const auto& [path, attributes] : tool.tree(kLocal + std::string(".Sessions")))
+    if (attributes == "2000=ODBC") return std::stoi(path);
+  return 0;
+}
+
+// ---- Who gets in ----
+
+TEST(Access, AClientRunsAndCancelsSqlPlainlyAndOverTls) {
+  network::Authority authority;
+  const network::Identity identity = authority.issue({"localhost"});
+  const net::TlsContext trusting = net::TlsContext::forClient(identity.file);
+  for (const net::TlsContext* tls : {static_cast<const net::TlsContext*>(nullptr), &trusting}) {
+    const Installation site("", "76=integrated_os\n26=2\n208=" + identity.file +
+                                    "\n209=" + identity.keyFile + (tls ? "\n207=1" : ""));
+    ServiceProcess local = site.start("Local");
+    if (tls) {
+      EXPECT_NE(REFUSAL_OF(Remote(local.address, Remote::kOdbcClient)), "");
+    }
+    Remote client(local.address, Remote::kOdbcClient, tls), second(local.address, 1, tls);
+    EXPECT_NE(REFUSAL_OF(Remote(local.address, Remote::kOdbcClient, tls)), "");
+    client.logOn();
+    client.execute("CREATE TABLE t (id INTEGER)");
+    for (int id = 0; id < 40; ++id) client.execute("INSERT INTO t VALUES (1)");
+    // More than a stranger may send.
+    EXPECT_THAT(REFUSAL_OF(client.rows(std::string(100'000, ' '))), Not(HasSubstr("52/")));
+
+    const auto endless = [&] {
+      return REFUSAL_OF(client.rows("SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g"));
+    };
+    auto query = std::async(std::launch::async, endless);
+    while (query.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+      client.cancel();
+    EXPECT_THAT(query.get(), HasSubstr("ancel"));
+    EXPECT_THAT(client.rows("SELECT COUNT(*) FROM t"), ElementsAre("40"));
+
+    query = std::async(std::launch::async, endless);
+    local.signal(SIGTERM);
+    EXPECT_EQ(local.wait(), 0);
+    EXPECT_NE(query.get(), "");
+  }
+}
+
+TEST(Access, AnotherAccountGetsNothingButTheMechanisms) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can connect as another account.";
+  const Installation site("146=integrated_os\n146=Anonymous\n146=Riddle\n144=ali", "");
+  const ServiceProcess local = site.start("Local");
+  EXPECT_THAT(Tool(local.address).offered(146), ElementsAre("integrated_os"));
+  EXPECT_THAT(REFUSAL_OF(Tool(local.address).logOn()), HasSubstr("cannot log on"));
+  Remote ownClient(local.address, Remote::kOdbcClient);
+  EXPECT_THAT(REFUSAL_OF(ownClient.offered(76)), StartsWith("[28000]The service has no way"));
+  EXPECT_THAT(REFUSAL_OF(ownClient.logOn()), StartsWith("[28000]"));
+
+  std::optional<platform::Impersonation> asNobody(platform::findAccount("nobody").value());
+  Tool stranger(local.address);
+  asNobody.reset();
+  const auto isShut = [&] {
+    for (const std::string& refusal :
+         {REFUSAL_OF(stranger.offered(290)), REFUSAL_OF(stranger.admin(ListEntities, 6)),
+          REFUSAL_OF(stranger.admin(ListKeysOfThisService, 6)), REFUSAL_OF(stranger.tree("root")),
+          REFUSAL_OF(stranger.manage(Service, "Local", kBREV_STOP_SERVICE)),
+          REFUSAL_OF(stranger.events("", EventLogVerb::GetFirst, 1, ""))})
+      if (!refusal.starts_with("[28000]")) return false;
+    return true;
+  };
+  EXPECT_THAT(stranger.offered(146), ElementsAre("Riddle"));
+  EXPECT_TRUE(isShut());
+  EXPECT_THAT(REFUSAL_OF(stranger.call(Verb::Authenticate, Body().raw("Anonymous").numbers(0))),
+              HasSubstr("does not allow"));
+  EXPECT_THAT(REFUSAL_OF(stranger.solveRiddle("ali", "wrong")), StartsWith("[28000]"));
+  EXPECT_THAT(REFUSAL_OF(stranger.solveRiddle("bob", "open sesame")), HasSubstr("not admit"));
+  EXPECT_TRUE(isShut());
+  stranger.solveRiddle("ali", "open sesame");
+  EXPECT_THAT(stranger.offered(290), ElementsAre("secret"));
+}
+
+TEST(Access, AnOrdinaryClientIsNoAdministrator) {
+  const Installation site("", "76=integrated_os");
+  const ServiceProcess local = site.start("Local");
+  Remote client(local.address, Remote::kOdbcClient);
+  EXPECT_THAT(client.offered(290), IsEmpty());
+  EXPECT_THAT(REFUSAL_OF(client.admin(ListEntities, 6)), HasSubstr("Only an administration tool"));
+  EXPECT_THAT(REFUSAL_OF(client.manage(Ping, "Local")), HasSubstr("Only an administration tool"));
+}
+
+TEST(Access, ASocketThatWasClosedAfterSendingHasNoAccount) {
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  auto* generic = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = sizeof address;
+  const int listening = socket(AF_INET, SOCK_STREAM, 0), client = socket(AF_INET, SOCK_STREAM, 0);
+  ASSERT_TRUE(bind(listening, generic, size) == 0 && listen(listening, 1) == 0 &&
+              getsockname(listening, generic, &size) == 0 && connect(client, generic, size) == 0);
+  const int accepted = accept(listening, nullptr, nullptr);
+  EXPECT_EQ(platform::ownerOfPeerSocket(accepted), geteuid());
+  EXPECT_EQ(write(client, "x", 1), 1);
+  close(client);
+  EXPECT_EQ(platform::ownerOfPeerSocket(accepted), std::nullopt);
+  close(accepted);
+  close(listening);
+}
+
+// ---- Administration ----
+
+TEST(Manager, UnsavedChangesBelongToTheirConnection) {
+  const Installation site;
+  const ServiceProcess agent = site.start("Agent");
+  Tool first(agent.address), second(agent.address);
+  const auto describe = [](Tool& tool, const char* text) {
+    tool.admin(AddValues, 2, named("Local"), AttributeList().add(30, text));
+  };
+  const auto descriptionAt = [](Tool& tool) -> std::string {
+    return tool.admin(FindAttributes, 2, named("Local")).attributes.text(30);
+  };
+  describe(first, "first");
+  EXPECT_EQ(descriptionAt(first), "first");
+  EXPECT_EQ(descriptionAt(second), "");
+  describe(second, "second");
+  second.admin(Save);
+
+  BRADM_AdminRecord list[] = {{GetOsType}, {Save}, {ListDomains}};
+  EXPECT_EQ(first.admin(list), 2);
+  EXPECT_EQ(list[0].attributes.integer(4000), 2);
+  EXPECT_EQ(list[1].resultCode, 49);
+  EXPECT_EQ(first.warnings.at(0).nativeCode, 350 + kBREMDM_ERR_FILE_CHANGED);
+  EXPECT_EQ(descriptionAt(first), "second");
+  EXPECT_STREQ(first.admin(GetAttributesOfThisService).attributes.text(20), "Agent");
+}
+
+TEST(Manager, StartsAndStopsServicesWhichOutliveIt) {
+  const Installation site;
+  EXPECT_EQ(Program({"lfservice", "-d", site.file, "-n", "Local", "-register"}).wait(), 0);
+  ServiceProcess agent = site.start("Agent");
+  EXPECT_TRUE(site.isActive("Local"));
+  EXPECT_THAT(REFUSAL_OF(site.start("Local")), HasSubstr("Local is already running"));
+
+  Tool tool(agent.address);
+  EXPECT_EQ(tool.manage(Service, "Local", 33), AdminResult::UnknownEvent);
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SESSION, AttributeList().add(1002, 99)),
+            AdminResult::UnknownSession);
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SERVICE), kSuccess);
+  ASSERT_TRUE(eventually([&] { return !site.isActive("Local"); }));
+  for (ManagementVerb question : {Ping, IsServiceActive}) {
+    EXPECT_EQ(tool.manage(question, "Local"), AdminResult::Failed);
+    EXPECT_THAT(tool.warnings, IsEmpty());
+  }
+
+  site.lfcla("saa Local ServiceIPSQLEngine nowhere.so");
+  EXPECT_EQ(tool.manage(Service, "", kBREV_START_SERVICE, named("Local")),
+            AdminResult::CannotStartService);
+  EXPECT_THAT(tool.warnings.at(0).text, HasSubstr("nowhere.so"));
+  site.lfcla("sad Local ServiceIPSQLEngine");
+  EXPECT_EQ(tool.manage(Service, "", kBREV_START_SERVICE, named("Local")), kSuccess);
+  EXPECT_EQ(tool.manage(Ping, "Local"), kSuccess);
+  EXPECT_EQ(tool.manage(Agent, "", kBREV_STOP_SERVICE), kSuccess);
+  EXPECT_EQ(agent.wait(), 0);
+  EXPECT_TRUE(site.isActive("Local"));
+}
+
+TEST(Manager, DamagedRequestsGetAnAnswer) {
+  const Installation site;
+  ServiceProcess agent = site.start("Agent");
+  Tool tool(agent.address);
+  const std::string sound = tool.packetOf(
+      {{Verb::Admin, Body().handle(1).numbers(ReplaceValues).handle(2).attributes(named("Local"))
+                         .attributes(AttributeList().add(24, 0).add(24, "x"))},
+       {Verb::Management, Body().handle(1).raw("Local").raw("").numbers(34).raw("").numbers(0)
+                              .attributes(named("x")).numbers(IsServiceActive)},
+       {Verb::Monitor, Body().handle(1).numbers(104).raw("root")},
+       {Verb::QueryEventLog, Body().binary("\1").raw("bremdm.ini").handle(1).numbers(1, 1).raw("")}});
+  EXPECT_THAT(tool.sendPacket(sound).text, HasSubstr("The event trace file is corrupt"));
+  for (size_t place = 0; place < sound.size(); ++place) {
+    for (char change : {'\x01', '\x80'}) {
+      std::string damaged = sound;
+      damaged[place] ^= change;
+      ASSERT_EQ(REFUSAL_OF(tool.sendPacket(damaged)), "") << place;
+    }
+  }
+  agent.signal(SIGTERM);
+  EXPECT_EQ(agent.wait(), 0);
+}
+
+TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
+  Installation site;
+  platform::removeFile(site.file);
+  std::mt19937 random(getpid());
+  const auto make = [&](const std::string& port) {
+    return Program({"make_manager", site.folder.path(), port}).wait();
+  };
+  // It needs two ports in a row. These lie below the ones that the system hands out.
+  std::string port;
+  for (int attempt = 0; attempt < 5 && make(port = std::to_string(10000 + random() % 20000)) != 0;
+       ++attempt) {
+    REFUSAL_OF(site.lfcla("sst all"));
+    platform::removeFile(site.file);
+  }
+  EXPECT_EQ(Tool("localhost:" + port).manage(Ping, "Local"), kSuccess);
+  const std::string made = platform::readFile(site.file);
+  site.lfcla("sst Local");
+  EXPECT_EQ(make(port), 0);
+  EXPECT_EQ(platform::readFile(site.file), made);
+  Program application = site.application();
+  makeTable(application);
+  Tool tool("localhost:" + std::to_string(std::stoi(port) + 1));
+  EXPECT_EQ(tool.tree(kLocal)["affected rows"], "2001=3");
+}
+
+// ---- Watching ----
+
+// With both profiles, under either connection model.
+struct Watching : TestWithParam<bool> {
+  Watching() : site("", GetParam() ? "53=Process/Connection" : "") {
+    site.lfcla("pmc Local no");
+    site.lfcla("petc Local");
+  }
+  // Whose tree and trace have the service's events.
+  std::string keeper() const { return GetParam() ? "Agent" : "Local"; }
+  std::vector<int32_t> tracedOf(int32_t session) const {
+    return site.traced(keeper(), ("${SessionId} = " + std::to_string(session)).c_str());
+  }
+  const Installation site;
+};
+INSTANTIATE_TEST_SUITE_P(, Watching, Bool(), [](const auto& info) {
+  return info.param ? "ProcessPerConnection" : "ThreadPool";
+});
+
+TEST_P(Watching, AnApplicationIsCountedTracedAndStopped) {
+  ServiceProcess agent = site.start("Agent"), local = site.start("Local");
+  Tool tool(GetParam() ? agent.address : local.address);
+  Program application = site.application();
+  makeTable(application);
+  EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+  EXPECT_NE(application.ask("CREATE USER a IDENTIFIED BY hush hush"), "done");
+  EXPECT_EQ(application.ask("keep SELECT id FROM t WHERE id > 1"), "done");
+
+  const int32_t session = applicationIn(tool);
+  const std::string path = kLocal + (".Sessions." + std::to_string(session));
+  EXPECT_THAT(tool.tree(path),
+              IsSupersetOf({Pair("fetched rows", "2001=4"), Pair("affected rows", "2001=3"),
+                            Pair("statements opened", "2001=7"), Pair("active statements", "2001=1"),
+                            Pair("client info", "2000=localhost"),
+                            Pair("Statements.1.sql (last)", "2000=SELECT id FROM t WHERE id > 1"),
+                            Pair("Statements.1.fetched rows (last)", "2001=1")}));
+  const auto executed = tool.events("Local", EventLogVerb::GetFirst, 2, "${RowsAffected} = 1");
+  ASSERT_EQ(executed.size(), 2);
+  EXPECT_STREQ(executed[1].attributes.text(1010), "INSERT INTO t VALUES (2)");
+  EXPECT_THAT(tool.events("Local", EventLogVerb::GetNext, 9, "${RowsAffected} = 1"), SizeIs(1));
+  EXPECT_THAT(tool.events("Local", EventLogVerb::GetFirst, 9, "${Event} contains \"hush\""),
+              IsEmpty());
+
+  const AttributeList ofSession = AttributeList().add(1002, session);
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_SET_SESSION_LOGGING,
+                        AttributeList(ofSession).add(42, 16)),
+            kSuccess);
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_SET_SERVICE_LOGGING, AttributeList().add(42, 3)),
+            kSuccess);
+  EXPECT_THAT(tool.tree(path)["Parameters"], EndsWith(" 42=16"));
+  EXPECT_THAT(tool.tree(kLocal)["Parameters"], StartsWith("42=3 "));
+  EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+  tool.tree("root");
+  EXPECT_THAT(tracedOf(session), Contains(kBREV_DEBUG_TRACING));
+
+  EXPECT_EQ(tool.manage(Service, "Local", kBREV_STOP_SESSION, ofSession), kSuccess);
+  EXPECT_THAT(tool.tree(path), IsEmpty());
+  EXPECT_THAT(application.ask("SELECT id FROM t"), StartsWith("52/251"));
+  EXPECT_EQ(application.wait(), 0);
+  EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=0");
+  EXPECT_THAT(tracedOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
+
+  for (ServiceProcess* process : {&local, &agent}) {
+    process->signal(SIGTERM);
+    EXPECT_EQ(process->wait(), 0);
+  }
+  EXPECT_THAT(site.traced(keeper(), "not ${SessionId} > 0"), ElementsAre(11, 22, 22, 12));
+}
+
+TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
+  ServiceProcess agent = site.start("Agent"), local = site.start("Local");
+  Tool tool(GetParam() ? agent.address : local.address);
+  Program application = site.application();
+  makeTable(application);
+  EXPECT_EQ(application.ask("keep SELECT id FROM t"), "done");
+  const int32_t session = applicationIn(tool);
+  application.signal(SIGKILL);
+  EXPECT_TRUE(eventually([&] { return applicationIn(tool) == 0; }));
+  EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=0");
+  const std::vector<int32_t> events = tracedOf(session);
+  EXPECT_THAT(std::vector(events.end() - 4, events.end()), ElementsAre(3, 16, 25, 14));
+
+  if (!GetParam()) return;
+  local.signal(SIGKILL);
+  EXPECT_TRUE(eventually([&] { return tool.tree(kLocal).empty(); }));
+}
+
+TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
+  {
+    Program application = site.application();
+    makeTable(application);
+    EXPECT_EQ(application.wait(), 0);
+  }
+  EXPECT_THAT(tracedOf(1), ElementsAreArray({13, 23, 26, 27, 28, 24, 15, 17, 16, 15, 17, 16, 15, 17,
+                                             16, 15, 17, 16, 25, 14}));
+
+  ServiceProcess agent = site.start("Agent"), local = site.start("Local");
+  Program application = site.application();
+  for (int signal : {SIGSTOP, SIGKILL}) {
+    agent.signal(signal);
+    local.signal(signal);
+    // Enough to fill the queue.
+    for (int turn = 0; turn < 50; ++turn)
+      ASSERT_EQ(application.ask("SELECT id" + std::string(30000, ' ') + "FROM t"),
+                "done");
+  }
+}
+
+TEST(Queue, DamageCostsEventsButStopsNobody) {
+  const Installation site;
+  site.lfcla("pmc Local no");
+  ServiceProcess local = site.start("Local");
+  Program application = site.application();
+  makeTable(application);
+
+  platform::File queue = platform::File::open(site.folder.pathOf("Local.queue"), O_RDWR);
+  std::mt19937 random(1);
+  for (int round = 0; round < 100; ++round) {
+    // The positions, and the part of the ring that is being used. A row could stop the session.
+    for (int blow = 0; blow < 200; ++blow) {
+      const uint32_t noise = random();
+      queue.writeAt(blow == 0 ? 8 + random() % 32 : 17500 + random() % 100'000, &noise, 1);
+    }
+    ASSERT_EQ(application.ask("SELECT id FROM t"), "done");
+  }
+  platform::removeFile(queue.path());
+  EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+  EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
+  local.signal(SIGTERM);
+  EXPECT_EQ(local.wait(), 0);
+  queue.resize(0);
+  EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+}
+
+TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
+  const Installation site("", "41=.\n[Profile_0]\n13=0\n68=Local\n"
+      "[ProfileEntry_0]\n13=0\n16=11\n17=1\n"
+      "19=CreateShObject (root, ${ServiceName}, \"2\")\n19=CreateObject (root, \"Local\", 5)\n"
+      "19=CreateShMinMaxCounter (root.Local, \"swing\", \"3\")\n19=CreateCounter (root, \"full\")\n"
+      "19=CreateShStatistic (root.Local, \"rows\", \"4\")\n19=CreateAverage (root, \"mean\")\n"
+      "19=AddRefObject (root, \"held\", ${EventId})\n19=AddRefObject (root, \"held\")\n"
+      "19=AddShRefObject (root, \"gone\", 3)\n19=CreateCounter (root.missing, \"never\")\n"
+      "[ProfileEntry_1]\n13=0\n16=-1\n17=1\n18=${RowsAffected} >= 0\n"
+      "19=ShStatistic (root.Local.rows, ${RowsAffected})\n19=Average (root.mean, 2000000000)\n"
+      "19=IncreaseShMinMaxCounter (root.Local.swing, \"5\")\n"
+      "19=DecreaseShMinMaxCounter (root.Local.swing, 7)\n19=IncreaseCounter (root.full, 2000000000)\n"
+      "[ProfileEntry_2]\n13=0\n16=24\n17=1\n"
+      "19=ReleaseRefObject (root.held)\n19=ReleaseShRefObject (root.gone)\n"
+      "[ProfileEntry_3]\n13=0\n16=13\n17=1\n19=CreateObject (root, \"skipped\")\n19=Faulty ()\n");
+  ServiceProcess local = site.start("Local");
+  Program application = site.application();
+  makeTable(application);
+  EXPECT_THAT(
+      Tool(local.address).tree("root"),
+      ElementsAre(Pair(".", ""), Pair("Local", "2007=2"),
+                  Pair("Local.rows", "2002=0.750000 2003=3 2004=4 2005=0 2006=1 2008=4"),
+                  Pair("Local.swing", "2001=-8 2005=-8 2006=5 2008=3"),
+                  Pair("full", "2001=2147483647"), Pair("held", "2000=11 2009=1"),
+                  Pair("mean", "2002=2000000000.000000 2003=2147483647 2004=4")));
+
+  char* id;
+  SharedMonitor* shared;
+  BREV_CreateQueueId("Local", site.folder.path().c_str(), &id, nullptr);
+  ASSERT_EQ(SharedMonitor_Attach(&shared, id, false, nullptr, nullptr), 0);
+  EXPECT_EQ(shared->entries.size(), 35);
+  EXPECT_STREQ(shared->entries[2].name, "Local");
+  EXPECT_EQ(shared->entries[2].counters[3], -8);
+  EXPECT_FALSE(shared->entries[3].isInUse);
+  SharedMonitor_Detach(shared, false);
+  BREV_FreeQueueId(id, nullptr);
+}
+
+}  // namespace
+}  // namespace support

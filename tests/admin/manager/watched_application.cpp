@@ -1,0 +1,36 @@
+// watched_application FILE:SERVICE
+//
+// Logs on inside its process and answers each line of its input with one line: "done", or why not.
+// A line is a statement; after "keep " its cursor stays open, with one row fetched.
+#include <iostream>
+#include <list>
+
+#include "tests/service/session_client.h"
+
+int main(int, char** arguments) {
+  using namespace support;
+  SESMGR_Manager* manager;
+  SESMGR_Create(nullptr, &manager, nullptr);
+  {
+    Session session(manager);
+    session.connect(arguments[1]);
+    session.logOn();
+    std::list<Cursor> kept;
+    for (std::string line; std::getline(std::cin, line);) {
+      const std::string refusal = refusalOf([&] {
+        if (line.starts_with("keep ")) {
+          Cursor& cursor = kept.emplace_back(session);
+          cursor.executeDirect(line.substr(sizeof "keep"));
+          cursor.defineDescribedColumns();
+          cursor.fetch(1);
+        } else if (line.starts_with("SELECT")) {
+          session.rows(line);
+        } else {
+          session.execute(line);
+        }
+      });
+      std::cout << (refusal.empty() ? "done" : refusal.substr(0, refusal.find('\n'))) << std::endl;
+    }
+  }
+  SESMGR_Destroy(manager, nullptr);
+}
