@@ -303,7 +303,8 @@ std::string Session::packetOf(const std::vector<SubRequest>& chain) const {
 Reply Session::sendPacket(std::string_view packet) {
   const auto errors = makeErrorStack();
   Owned<BUFMGR_Buffer> buffer;
-  if (SESMGR_Session_Send(session, bufferOf(packet, session).release(), 1, errors.get(), errors.get()) != 0)
+  if (SESMGR_Session_Send(session, bufferOf(packet, session).release(), 1, errors.get(),
+                          errors.get()) != 0)
     throw Refusal(describeErrors(errors.get()));
   if (SESMGR_Session_Recv(session, into(buffer), nullptr, errors.get()) != 0)
     throw Refusal("no reply: " + describeErrors(errors.get()));
@@ -390,7 +391,9 @@ Cursor::Cursor(Session& session)
       number(session.call(Verb::Open, Body().handle(session.logon)).stream->getUnsigned()) {}
 
 // The session may have been lost.
-Cursor::~Cursor() { refusalOf([&] { session.send({{Verb::Close, body()}}); }); }
+Cursor::~Cursor() {
+  refusalOf([&] { session.send({{Verb::Close, body()}}); });
+}
 
 Body Cursor::body() const { return std::move(Body().handle(number)); }
 

@@ -61,7 +61,8 @@ Program::Program(std::vector<std::string> command) {
   posix_spawn_file_actions_adddup2(&actions, in[0], STDIN_FILENO);
   posix_spawn_file_actions_adddup2(&actions, out[1], STDOUT_FILENO);
   posix_spawn_file_actions_adddup2(&actions, out[1], STDERR_FILENO);
-  const int error = posix_spawn(&process_, arguments[0], &actions, nullptr, arguments.data(), environ);
+  const int error =
+      posix_spawn(&process_, arguments[0], &actions, nullptr, arguments.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
   close(in[0]);
   close(out[1]);
@@ -114,12 +115,14 @@ Installation::Installation(const std::string& agent, const std::string& local) {
   file = folder.write(
       "bremdm.ini",
       "[DataModel]\nVersion=1536\n[Service_0]\nServiceName=Agent\nServiceType=0\n"
-      "ServiceConnectInfo=tcp://localhost.0\n" + agent +
-      "\n[Service_1]\nServiceName=Local\nServiceConnectInfo=tcp://localhost.0\n" + local +
-      "\n[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPType=LFCSV\n"
-      "DataSourceIPSchemaPath=data\nDataSourceLogonMethod=Anonymous\nDataSourceIPProperties=secret\n"
-      "[Mechanism_0]\nMechanismName=Riddle\nMechanismLocator=libriddle_mechanism.so\n"
-      "MechanismInitRoutine=RiddleInit\n");
+      "ServiceConnectInfo=tcp://localhost.0\n" +
+          agent + "\n[Service_1]\nServiceName=Local\nServiceConnectInfo=tcp://localhost.0\n" +
+          local +
+          "\n[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPType=LFCSV\n"
+          "DataSourceIPSchemaPath=data\nDataSourceLogonMethod=Anonymous\nDataSourceIPProperties="
+          "secret\n"
+          "[Mechanism_0]\nMechanismName=Riddle\nMechanismLocator=libriddle_mechanism.so\n"
+          "MechanismInitRoutine=RiddleInit\n");
 }
 
 Installation::~Installation() {
@@ -170,7 +173,8 @@ Remote::Remote(const std::string& address, int32_t clientType, const net::TlsCon
   Body handshake;
   STRM_PutASCIILumenforge(handshake.stream.get());
   handshake.full(2).full(int32_t(HandshakeItem::HighestLevel)).full(4).full(kHighestLevel);
-  connect(address, handshake.full(int32_t(HandshakeItem::ClientType)).full(4).full(clientType).bytes());
+  connect(address,
+          handshake.full(int32_t(HandshakeItem::ClientType)).full(4).full(clientType).bytes());
 }
 
 std::vector<std::string> Remote::offered(uint32_t id) {

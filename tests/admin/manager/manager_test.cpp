@@ -199,13 +199,25 @@ TEST(Manager, DamagedRequestsGetAnAnswer) {
   const Installation site;
   ServiceProcess agent = site.start("Agent");
   Tool tool(agent.address);
-  const std::string sound = tool.packetOf(
-      {{Verb::Admin, Body().handle(1).numbers(ReplaceValues).handle(2).attributes(named("Local"))
-                         .attributes(AttributeList().add(24, 0).add(24, "x"))},
-       {Verb::Management, Body().handle(1).raw("Local").raw("").numbers(34).raw("").numbers(0)
-                              .attributes(named("x")).numbers(IsServiceActive)},
-       {Verb::Monitor, Body().handle(1).numbers(104).raw("root")},
-       {Verb::QueryEventLog, Body().binary("\1").raw("bremdm.ini").handle(1).numbers(1, 1).raw("")}});
+  const std::string sound =
+      tool.packetOf({{Verb::Admin, Body()
+                                       .handle(1)
+                                       .numbers(ReplaceValues)
+                                       .handle(2)
+                                       .attributes(named("Local"))
+                                       .attributes(AttributeList().add(24, 0).add(24, "x"))},
+                     {Verb::Management, Body()
+                                            .handle(1)
+                                            .raw("Local")
+                                            .raw("")
+                                            .numbers(34)
+                                            .raw("")
+                                            .numbers(0)
+                                            .attributes(named("x"))
+                                            .numbers(IsServiceActive)},
+                     {Verb::Monitor, Body().handle(1).numbers(104).raw("root")},
+                     {Verb::QueryEventLog,
+                      Body().binary("\1").raw("bremdm.ini").handle(1).numbers(1, 1).raw("")}});
   EXPECT_THAT(tool.sendPacket(sound).text, HasSubstr("The event trace file is corrupt"));
   for (size_t place = 0; place < sound.size(); ++place) {
     for (char change : {'\x01', '\x80'}) {
@@ -273,12 +285,13 @@ TEST_P(Watching, AnApplicationIsCountedTracedAndStopped) {
 
   const int32_t session = applicationIn(tool);
   const std::string path = kLocal + (".Sessions." + std::to_string(session));
-  EXPECT_THAT(tool.tree(path),
-              IsSupersetOf({Pair("fetched rows", "2001=4"), Pair("affected rows", "2001=3"),
-                            Pair("statements opened", "2001=7"), Pair("active statements", "2001=1"),
-                            Pair("client info", "2000=localhost"),
-                            Pair("Statements.1.sql (last)", "2000=SELECT id FROM t WHERE id > 1"),
-                            Pair("Statements.1.fetched rows (last)", "2001=1")}));
+  EXPECT_THAT(
+      tool.tree(path),
+      IsSupersetOf({Pair("fetched rows", "2001=4"), Pair("affected rows", "2001=3"),
+                    Pair("statements opened", "2001=7"), Pair("active statements", "2001=1"),
+                    Pair("client info", "2000=localhost"),
+                    Pair("Statements.1.sql (last)", "2000=SELECT id FROM t WHERE id > 1"),
+                    Pair("Statements.1.fetched rows (last)", "2001=1")}));
   const auto executed = tool.events("Local", EventLogVerb::GetFirst, 2, "${RowsAffected} = 1");
   ASSERT_EQ(executed.size(), 2);
   EXPECT_STREQ(executed[1].attributes.text(1010), "INSERT INTO t VALUES (2)");
@@ -336,8 +349,8 @@ TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
     makeTable(application);
     EXPECT_EQ(application.wait(), 0);
   }
-  EXPECT_THAT(tracedOf(1), ElementsAreArray({13, 23, 26, 27, 28, 24, 15, 17, 16, 15, 17, 16, 15, 17,
-                                             16, 15, 17, 16, 25, 14}));
+  EXPECT_THAT(tracedOf(1), ElementsAreArray({13, 23, 26, 27, 28, 24, 15, 17, 16, 15,
+                                             17, 16, 15, 17, 16, 15, 17, 16, 25, 14}));
 
   ServiceProcess agent = site.start("Agent"), local = site.start("Local");
   Program application = site.application();
@@ -346,8 +359,7 @@ TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
     local.signal(signal);
     // Enough to fill the queue.
     for (int turn = 0; turn < 50; ++turn)
-      ASSERT_EQ(application.ask("SELECT id" + std::string(30000, ' ') + "FROM t"),
-                "done");
+      ASSERT_EQ(application.ask("SELECT id" + std::string(30000, ' ') + "FROM t"), "done");
   }
 }
 
@@ -378,7 +390,9 @@ TEST(Queue, DamageCostsEventsButStopsNobody) {
 }
 
 TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
-  const Installation site("", "41=.\n[Profile_0]\n13=0\n68=Local\n"
+  const Installation site(
+      "",
+      "41=.\n[Profile_0]\n13=0\n68=Local\n"
       "[ProfileEntry_0]\n13=0\n16=11\n17=1\n"
       "19=CreateShObject (root, ${ServiceName}, \"2\")\n19=CreateObject (root, \"Local\", 5)\n"
       "19=CreateShMinMaxCounter (root.Local, \"swing\", \"3\")\n19=CreateCounter (root, \"full\")\n"
@@ -388,20 +402,20 @@ TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
       "[ProfileEntry_1]\n13=0\n16=-1\n17=1\n18=${RowsAffected} >= 0\n"
       "19=ShStatistic (root.Local.rows, ${RowsAffected})\n19=Average (root.mean, 2000000000)\n"
       "19=IncreaseShMinMaxCounter (root.Local.swing, \"5\")\n"
-      "19=DecreaseShMinMaxCounter (root.Local.swing, 7)\n19=IncreaseCounter (root.full, 2000000000)\n"
+      "19=DecreaseShMinMaxCounter (root.Local.swing, 7)\n19=IncreaseCounter (root.full, "
+      "2000000000)\n"
       "[ProfileEntry_2]\n13=0\n16=24\n17=1\n"
       "19=ReleaseRefObject (root.held)\n19=ReleaseShRefObject (root.gone)\n"
       "[ProfileEntry_3]\n13=0\n16=13\n17=1\n19=CreateObject (root, \"skipped\")\n19=Faulty ()\n");
   ServiceProcess local = site.start("Local");
   Program application = site.application();
   makeTable(application);
-  EXPECT_THAT(
-      Tool(local.address).tree("root"),
-      ElementsAre(Pair(".", ""), Pair("Local", "2007=2"),
-                  Pair("Local.rows", "2002=0.750000 2003=3 2004=4 2005=0 2006=1 2008=4"),
-                  Pair("Local.swing", "2001=-8 2005=-8 2006=5 2008=3"),
-                  Pair("full", "2001=2147483647"), Pair("held", "2000=11 2009=1"),
-                  Pair("mean", "2002=2000000000.000000 2003=2147483647 2004=4")));
+  EXPECT_THAT(Tool(local.address).tree("root"),
+              ElementsAre(Pair(".", ""), Pair("Local", "2007=2"),
+                          Pair("Local.rows", "2002=0.750000 2003=3 2004=4 2005=0 2006=1 2008=4"),
+                          Pair("Local.swing", "2001=-8 2005=-8 2006=5 2008=3"),
+                          Pair("full", "2001=2147483647"), Pair("held", "2000=11 2009=1"),
+                          Pair("mean", "2002=2000000000.000000 2003=2147483647 2004=4")));
 
   char* id;
   SharedMonitor* shared;

@@ -6,10 +6,10 @@
 #include <condition_variable>
 #include <thread>
 
-#include "admin/net/buffer_pool.h"
 #include "admin/net/listener.h"
 #include "admin/net/listening_sockets.h"
 #include "svclayer/protocol/session.h"
+#include "svclayer/runtime/buffer_pool.h"
 
 namespace network {
 
@@ -47,7 +47,7 @@ class Client {
 
   std::string data;     // of the last ACCEPT, reply or attribute
   std::string reasons;  // the texts in front of the last diagnostic
-  const net::BufferPool pool;
+  const svclayer::BufferPool pool;
   SESMGR_Session* session = nullptr;
 
  private:
