@@ -64,6 +64,11 @@ uint32_t BREMNLS_GetOsCodePageIanaName(char* buffer, uint32_t size, ERRLIB_Error
   return platform::copyTerminated(kName, buffer, size) == kName.size() ? kOk : kFailed;
 }
 
+uint32_t BREMNLS_GetOsCodePageName(char* buffer, uint32_t size, ERRLIB_ErrorStack*) {
+  constexpr std::string_view kNumber = "65001";
+  return platform::copyTerminated(kNumber, buffer, size) == kNumber.size() ? kOk : kFailed;
+}
+
 uint32_t BREMNLS_GetOemCharsetName(char* buffer, uint32_t size, ERRLIB_ErrorStack* stack) {
   return BREMNLS_GetOsCodePageIanaName(buffer, size, stack);
 }

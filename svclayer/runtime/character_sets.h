@@ -21,6 +21,9 @@ SVCLAYER_API uint32_t IANACSOS_GetMibEnum(const char* codePage, uint32_t* mibEnu
 // The code page of narrow text on this system: "UTF-8".
 SVCLAYER_API uint32_t BREMNLS_GetOsCodePageIanaName(char* buffer, uint32_t size,
                                                     ERRLIB_ErrorStack* stack);
+// The same as its Windows code-page number: "65001".
+SVCLAYER_API uint32_t BREMNLS_GetOsCodePageName(char* buffer, uint32_t size,
+                                                ERRLIB_ErrorStack* stack);
 // That of the console, which is the same.
 SVCLAYER_API uint32_t BREMNLS_GetOemCharsetName(char* buffer, uint32_t size,
                                                 ERRLIB_ErrorStack* stack);

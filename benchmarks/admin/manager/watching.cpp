@@ -31,7 +31,8 @@ void smallQueries() {
   for (int turn = 0; turn < 10; ++turn) {
     const auto queries = [&] {
       for (int i = 0; i < 10'000; ++i)
-        rowByRow(sources[turn % 2].run("SELECT * FROM d WHERE id = " + std::to_string(i % kKeys)).get());
+        rowByRow(
+            sources[turn % 2].run("SELECT * FROM d WHERE id = " + std::to_string(i % kKeys)).get());
     };
     best[turn % 2] = std::min(best[turn % 2], bestSeconds(queries, 1));
   }
@@ -72,8 +73,8 @@ void trace() {
   BREVLOG_Export_Close(to, nullptr);
   const double filtering = bestSeconds([&] {
     using enum svclayer::protocol::EventLogVerb;
-    for (BREVLOG_Record record : {BREVLOG_Record{MoveBegin},
-                                  {MoveForward, count, "${Statement} contains \"respondents\""}})
+    for (BREVLOG_Record record :
+         {BREVLOG_Record{MoveBegin}, {MoveForward, count, "${Statement} contains \"respondents\""}})
       BREVLOG_Cursor_Execute(cursor, &record, nullptr);
   });
   const double searching = bestSeconds([&] {
