@@ -85,7 +85,7 @@ std::string readArgument(ClaContext& context, const Argument& argument) {
   std::string answer;
   if (word.empty() && argument.need != Argument::kUnprompted && context.isInteractive()) {
     if (argument.help) argument.help();
-    answer = context.readLine(promptFor(context, argument.name)).value_or("");
+    answer = context.ask(promptFor(context, argument.name)).value_or("");
     word = platform::trim(answer);
   }
   std::string text = checkedWord(context, word, argument.longest);
@@ -135,7 +135,7 @@ void readCredentials(ClaContext& context, MAM_Credentials& credentials) {
   else if (context.line)
     credentials.user = readArgument(context, {Message::kUser, kLongestText, Argument::kOptional});
   else
-    credentials.user = context.readLine(promptFor(context, Message::kUser)).value_or("");
+    credentials.user = context.ask(promptFor(context, Message::kUser)).value_or("");
 
   if (context.password) {
     credentials.password = *context.password;

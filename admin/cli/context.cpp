@@ -75,16 +75,19 @@ void ClaContext::set(Setting setting, const std::string& value) {
   if (setting == Setting::kAutoSave) MAM_SetAutoSave(mam, *on);
 }
 
-std::optional<std::string> ClaContext::readLine(std::string_view prompt) {
+std::optional<std::string> ClaContext::ask(std::string_view prompt) {
   output.print(prompt);
   output.flush();
-  FILE* input = script ? script : stdin;
+  return readLine(stdin);
+}
+
+std::optional<std::string> ClaContext::readLine(FILE* input) {
   std::clearerr(input);  // a terminal goes on after the end of input
   std::string text;
   int next;
   while ((next = getc_unlocked(input)) != EOF && next != '\n') text += static_cast<char>(next);
   if (std::ferror(input))
-    throw failure(Message::kCannotOpenFile, {script ? scriptName : "standard input"});
+    throw failure(Message::kCannotOpenFile, {input == script ? scriptName : "standard input"});
   if (next == EOF && text.empty()) return std::nullopt;
   if (text.ends_with('\r')) text.pop_back();
   return text;

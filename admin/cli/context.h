@@ -139,9 +139,10 @@ struct ClaContext {
   void set(Setting setting, const std::string& value);
 
   bool isInteractive() const { return inputMode == InputMode::kInteractive; }
-  // Prints the prompt, if there is one, and reads a line of the input without its end. Gives
-  // nothing at the end of the input.
-  std::optional<std::string> readLine(std::string_view prompt = {});
+  // Give a line without its end, or nothing at the end of the input. An answer comes from standard
+  // input, also while there is a script.
+  std::optional<std::string> readLine(FILE* input);
+  std::optional<std::string> ask(std::string_view prompt);
 
   Output output;
   Catalogue messages;

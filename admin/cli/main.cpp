@@ -165,7 +165,8 @@ bool runLoop(ClaContext& context) {
   if (context.isInteractive() && context.output.isRedirected())
     throw context.failure(Message::kNeedsConsole);
   for (;;) {
-    std::string line = context.readLine(context.isInteractive() ? "lfcla> " : "").value_or("exit");
+    std::string line = (context.script ? context.readLine(context.script) : context.ask("lfcla> "))
+                           .value_or("exit");
     if (++context.lineNumber == 1 && line.starts_with(kByteOrderMark))
       line.erase(0, kByteOrderMark.size());
     const Outcome outcome = runLine(context, std::move(line));

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <sstream>
 #include <utility>
 #include <vector>
@@ -95,6 +96,8 @@ void Output::startPager() {
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
 
+  // Without this option "more" waits for a key at the end of even the shortest output.
+  setenv("MORE", "-e", false);
   int ends[2];
   if (words.empty() || pipe2(ends, O_CLOEXEC) != 0) throw PagerFailure{*pagerProgram_};
   posix_spawn_file_actions_t actions;

@@ -16,9 +16,9 @@
 #include "svclayer/runtime/api.h"
 
 enum class ActionKind : int32_t {
-#define ACTION(keyword, role) keyword,
+#define PROFILE_ACTION(keyword, role) keyword,
 #include "svclayer/events/actions.inc"
-#undef ACTION
+#undef PROFILE_ACTION
 };
 
 // In the order in which the actions of one event are stored.
@@ -29,9 +29,9 @@ struct ActionKeyword {
   ActionRole role;
 };
 inline constexpr ActionKeyword kActionKeywords[] = {
-#define ACTION(keyword, role) {#keyword, ActionRole::role},
+#define PROFILE_ACTION(keyword, role) {#keyword, ActionRole::role},
 #include "svclayer/events/actions.inc"
-#undef ACTION
+#undef PROFILE_ACTION
 };
 constexpr const ActionKeyword& keywordOf(ActionKind kind) {
   return kActionKeywords[static_cast<size_t>(kind)];
