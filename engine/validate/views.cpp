@@ -10,6 +10,7 @@
 #include "engine/parse/parse.h"
 #include "engine/storage/folder_lock.h"
 #include "engine/tree/rebuild.h"
+#include "engine/tree/walk.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -109,11 +110,33 @@ struct Definition {
   std::vector<ViewColumn> columns;
 };
 
+// A name without an owner may mean another table to another reader, or once a namesake is made. A
+// view goes on meaning the one that it was defined on.
+void keepOwners(SqlStmtNode& written, SqlStmtNode& validated) {
+  const auto namedTables = [](SqlStmtNode& root) {
+    std::vector<SqlTableNode*> tables;
+    for (SqlStmtNode* query : nodesOf<SqlStmtNode>(&root)) {
+      SqlTableNode* holder = sql_find_ancestor<SqlTableNode>(query);
+      while (holder && !(holder->flags & kTableView))
+        holder = sql_find_ancestor<SqlTableNode>(holder->parent);
+      if (!holder) tables.insert(tables.end(), query->tables.begin(), query->tables.end());
+    }
+    return tables;
+  };
+  const std::vector<SqlTableNode*> bound = namedTables(validated);
+  for (SqlTableNode* table : namedTables(written)) {
+    const auto same =
+        std::ranges::find(bound, table->writtenPosition, &SqlTableNode::writtenPosition);
+    if (table->owner.empty() && !table->query && same != bound.end()) table->owner = (*same)->owner;
+  }
+}
+
 // Planning has rewritten the statement's own query, so its clauses are taken from a fresh parse.
 Definition define(DamStmt& statement, SqlStmtNode& node) {
   XmTree tree;
   SqlStmtNode* written = sql_parse_stmt(nullptr, tree, statement.text)->source;
   SqlStmtNode& query = *node.source;
+  if (!statement.connection.properties.validateTableWithOwner) keepOwners(*written, query);
   bool fits = true;
   for (SqlStmtNode* member = written; member; member = member->nextUnion)
     fits &= fitsFields(*member);

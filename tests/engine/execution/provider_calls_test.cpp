@@ -1,6 +1,8 @@
 // Which calls a provider gets while a query runs, and that every query which it starts is ended.
 #include "tests/engine/provider/fixture.h"
 
+#include "platform/paths.h"
+
 namespace {
 
 class CallsTest : public ProviderTest {
@@ -136,6 +138,16 @@ TEST_P(CallsTest, OfAProcedureMayFillTheDiskCache) {
   options.cacheFolder = cache.pathOf("missing");
   connect("procedure p, rows s");
   EXPECT_THAT(errorOf("{CALL p}"), HasSubstr("Error initializing the disk cache"));
+}
+
+TEST(ProviderTrace, CountsTheRowsThatACallDelivered) {
+  const platform::TemporaryFolder logs;
+  support::ScratchDatabase db({.providerModule = LIBRARY_FOLDER "/libtest_provider.so",
+                               .traceFile = logs.pathOf("log"),
+                               .traceOption = 2},
+                              {.properties = "series s 37"});
+  db.rows("SELECT half FROM s");
+  EXPECT_NE(platform::readFile(logs.pathOf("log")).find("ResultRows=37"), std::string::npos);
 }
 
 }  // namespace

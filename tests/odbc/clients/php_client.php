@@ -8,7 +8,7 @@ function same($got, $expected) {
 $db = new PDO('odbc:test');
 $db->exec('CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE,
                                 seen TIMESTAMP, name VARCHAR(40))');
-$rows = [['1', '2.5', '1234567.89', '1899-12-31', '2024-02-29 13:05:09', 'Søren 佐藤'],
+$rows = [['1', '2.5', '1234567.89', '1899-12-31', '2024-02-29 13:05:09.250', 'Søren 佐藤'],
          ['2', null, null, null, null, null]];
 $insert = $db->prepare('INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)');
 $select = $db->prepare('SELECT * FROM people WHERE id = ?');

@@ -109,7 +109,7 @@ class Client(unittest.TestCase):
         self.assertEqual(frame.to_csv(index=False), "id,pay,name\n1,1234567.89,a\n3,,\n")
 
     def test_a_large_frame_comes_back_equal(self):
-        numbers = pandas.Series(range(int(os.environ.get("FRAME_ROWS", 70000))))
+        numbers = pandas.Series(range(2000 if os.environ.get("SANITIZER") else 200000))
         frame = pandas.DataFrame({
             "id": (numbers * 1000.0).where(numbers % 7 > 0),
             "score": (numbers * 100000.0 / 3).where(numbers % 5 > 0),
