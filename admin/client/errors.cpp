@@ -103,7 +103,8 @@ std::string Catalogue::textOf(const ErrorRecord& record) const {
   if (pattern.empty())
     pattern = "Message " + std::to_string(record.number) + " of the module \"" +
               MSGMGR_ModuleName_Get(record.module, "Unknown module") + "\".";
-  if (!record.parameter.empty() && pattern.find('%') == pattern.npos) pattern += " (%s)";
+  if (!record.parameter.empty() && pattern.find('%') == pattern.npos)
+    pattern = pattern.substr(0, pattern.find_last_not_of('.') + 1) + ": %s.";
   return withInserts(pattern, {&record.parameter, 1});
 }
 

@@ -44,7 +44,7 @@ class Catalogue {
   // Each "%s" or "%d" takes the next insert, whole. Empty when there is no such message.
   std::string text(uint32_t module, int32_t number,
                    std::span<const std::string> inserts = {}) const;
-  // Never empty. A parameter for which the text has no place is put behind it.
+  // Never empty. A parameter for which the text has no place is put behind it, as a manager does.
   std::string textOf(const ErrorRecord& record) const;
 
  private:

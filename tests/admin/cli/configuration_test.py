@@ -43,6 +43,8 @@ petc Sales
 pete Sales error enable '${{ErrorCode}} > 0'
 sc Gone DataFiles 7441
 petc Gone
+petd Gone
+petc Gone
 pmc Gone {performance}
 pmd Gone
 sd Gone

@@ -94,8 +94,8 @@ class Manager(Installation):
         self.assertEqual(application.communicate("\n")[0], "08S01\n")
         self.wait_for(run, "el Local stmt details", "Statement: SELECT a FROM t")
         self.wait_for(run, "el Local sess details", rf"SessionId: {session}\n.*\n    ServiceLogging: (9|13)\n")
-        run("ee Local deltxt events.csv\nee Local rxml events.xml")
-        for name in ("events.csv", "events.xml"):
+        run("ee Local deltxt events.csv\nee Local rxml events.xml\nee Local vxml valid.xml")
+        for name in ("events.csv", "events.xml", "valid.xml"):
             self.assertIn("SELECT a FROM t", (self.folder / name).read_text())
 
         self.assertNotIn("ServiceList", run("sst ALL\nhelp"))
