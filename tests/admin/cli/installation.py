@@ -1,5 +1,6 @@
 """What the tests of lfcla stand on: the tool in a folder of its own, with its own settings, beside a
 configuration that has the agent and the service "Local". The environment's BUILD names the build."""
+import getpass
 import os
 import pathlib
 import re
@@ -11,6 +12,7 @@ import unittest
 BUILD = pathlib.Path(os.environ["BUILD"])
 SOURCES = pathlib.Path(__file__).resolve().parents[3]
 PATIENCE = 300
+PASSWORD = "open-sesame"
 needs_clients = unittest.skipIf("thread" in os.environ.get("SANITIZE", ""), "no client can load this driver")
 
 # Where the modules' error numbers begin.
@@ -118,6 +120,19 @@ class Installation(unittest.TestCase):
         self.addCleanup(self.stop_all, agent)
         self.assertEqual(agent.stdout.readline(), f"listening on {self.port}\n")
         return agent
+
+    def start_agent_that_asks_for_passwords(self):
+        """PAM is the real one; pam_wrapper makes it read a service file of the test's own."""
+        self.offline("sad Agent ServiceAdminAuthMethods[0]")
+        for name in ("pam", "accounts"):
+            (self.folder / name).mkdir()
+        (self.folder / "accounts" / getpass.getuser()).write_text("good:" + PASSWORD)
+        (self.folder / "pam/other").write_text("")
+        (self.folder / "pam/authoslogon").write_text("".join(
+            f"{kind} required {BUILD}/lib/libpam_test_accounts.so {self.folder}/accounts\n" for kind in ("auth", "account")))
+        return self.start_agent(LD_PRELOAD=os.environ.get("SANITIZER", "") + " libpam_wrapper.so", PAM_WRAPPER="1",
+                                PAM_WRAPPER_SERVICE_DIR=str(self.folder / "pam"), PAM_WRAPPER_DISABLE_DEEPBIND="1",
+                                UID_WRAPPER_DISABLE_DEEPBIND="1")
 
     def stop_all(self, agent):
         self.lfcla("-d", self.file, "sst", "all")

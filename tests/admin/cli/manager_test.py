@@ -1,6 +1,5 @@
 """Against a real manager: logging on, running services and their sessions, and a manager that fails."""
 import getpass
-import os
 import random
 import re
 import select
@@ -10,9 +9,8 @@ import threading
 import time
 import unittest
 
-from installation import BUILD, PATIENCE, Installation, library, needs_clients, numbers, tool
+from installation import PASSWORD, PATIENCE, Installation, library, needs_clients, numbers, tool
 
-PASSWORD = "open-sesame"
 # Keeps a statement open until it reads a line, and then says whether its connection still works.
 APPLICATION = """
 import pyodbc
@@ -56,19 +54,6 @@ class Proxy:
 
 
 class Manager(Installation):
-    def start_agent_that_asks_for_passwords(self):
-        """PAM is the real one; pam_wrapper makes it read a service file of the test's own."""
-        self.offline("sad Agent ServiceAdminAuthMethods[0]")
-        for name in ("pam", "accounts"):
-            (self.folder / name).mkdir()
-        (self.folder / "accounts" / getpass.getuser()).write_text("good:" + PASSWORD)
-        (self.folder / "pam/other").write_text("")
-        (self.folder / "pam/authoslogon").write_text("".join(
-            f"{kind} required {BUILD}/lib/libpam_test_accounts.so {self.folder}/accounts\n" for kind in ("auth", "account")))
-        return self.start_agent(LD_PRELOAD=os.environ.get("SANITIZER", "") + " libpam_wrapper.so", PAM_WRAPPER="1",
-                                PAM_WRAPPER_SERVICE_DIR=str(self.folder / "pam"), PAM_WRAPPER_DISABLE_DEEPBIND="1",
-                                UID_WRAPPER_DISABLE_DEEPBIND="1")
-
     def wait_for(self, run, text, pattern):
         """A service hears of an application's doings a moment later."""
         deadline = time.time() + PATIENCE / 10

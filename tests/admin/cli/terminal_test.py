@@ -1,5 +1,6 @@
 """The tool at a terminal: prompts, the pager and the question for a password."""
 import fcntl
+import getpass
 import os
 import pty
 import select
@@ -8,7 +9,7 @@ import subprocess
 import termios
 import unittest
 
-from installation import PATIENCE, Installation, library, numbers, tool
+from installation import PASSWORD, PATIENCE, Installation, library, numbers, tool
 
 PROMPT = "lfcla> "
 
@@ -71,14 +72,16 @@ class Terminal(Installation):
         self.assertEqual(self.lfcla(input="set MoreExePath=true\ne a\n").stdout, f"{PROMPT * 2}a\n{PROMPT}")
 
     def test_the_password_is_not_shown_and_the_echo_comes_back(self):
-        self.offline("sad Agent ServiceAdminAuthMethods[0]")
-        self.start_agent()
+        self.start_agent_that_asks_for_passwords()
         self.start()
         self.type(f"arc {self.address}\n", "User id: ")
         self.type("anna\n", "Password: ")
         shown = self.type("secret\x03")
         self.assertEqual((numbers(shown), "secret" in shown), ([library(45)], False))
         self.assertTrue(termios.tcgetattr(self.terminal)[3] & termios.ECHO)
+        self.type(f"arc {self.address} {getpass.getuser()}\n", "Password: ")
+        self.assertEqual(self.type(PASSWORD + "\n"), "\n" + PROMPT)
+        self.assertIn("Agent  localhost  active", self.type("sl\n"))
 
 
 unittest.main()
