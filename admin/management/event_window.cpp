@@ -17,6 +17,8 @@ namespace {
 using enum MAM_Error;
 
 constexpr uint32_t kBlockSize = 256;
+// In one exchange, since a manager pays more for each request than for a block.
+constexpr size_t kBlocksAtOnce = 16;
 
 void check(BRADMCLT_Result result, const BRADMCLT_EvLog& trace) {
   if (result != BRADMCLT_Result::Success)
@@ -93,9 +95,13 @@ TraceListing MAM_EventTrace_List(const MAM_Handle& handle, const EventWindow& wi
   const auto fetch = window.goesForward ? BRADMCLT_EvLog_FetchNext : BRADMCLT_EvLog_FetchPrev;
   const size_t wanted = window.count.value_or(UINT32_MAX);
   for (size_t asked = 0; asked < wanted && listing.events.size() == asked;) {
-    const auto block = static_cast<uint32_t>(std::min<size_t>(kBlockSize, wanted - asked));
-    check(fetch(trace, nullptr, filter, block, listing.events), trace);
-    asked += block;
+    list.clear();
+    while (asked < wanted && list.records().size() < kBlocksAtOnce) {
+      const auto block = static_cast<uint32_t>(std::min<size_t>(kBlockSize, wanted - asked));
+      fetch(trace, &list, filter, block, listing.events);
+      asked += block;
+    }
+    check(BRADMCLT_EvLog_Execute(trace, list), trace);
   }
   return listing;
 }
