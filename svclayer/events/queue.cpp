@@ -192,9 +192,11 @@ void EventQueue::setServiceMask(std::optional<uint32_t> mask) {
 
 bool EventQueue::hasReceiver() try {
   std::lock_guard lock(sendMutex_);
+  const time_t now = time(nullptr);
+  if (hadReceiver_ && checkedAt_ == now) return true;
+  // A process that has just started must be noticed at once.
   uint32_t generation = 0;
   file_->file().readAt(offsetof(QueueHeader, generation), &generation, sizeof generation);
-  const time_t now = time(nullptr);
   if (std::exchange(checkedAt_, now) != now || generation != checkedGeneration_)
     hadReceiver_ = files_.isActive();
   checkedGeneration_ = generation;
