@@ -11,15 +11,22 @@ namespace bench {
 
 inline constexpr int kKeys = 1000;
 
-// Makes the data source in the folder, whose odbc.ini the process then uses.
-inline std::string ownConnectString(const platform::TemporaryFolder& folder) {
+// Makes the data source in the folder, on the built-in store or on a folder of data files.
+inline std::string ownConnectString(const platform::TemporaryFolder& folder,
+                                    const std::string& files = "") {
   setenv("ODBCINI", folder.write("odbc.ini", "").c_str(), true);
   const std::string make = SOURCE_FOLDER "/tools/make_data_source " LIBRARY_FOLDER
                                          "/libodbcdriver.so ours " +
-                           folder.path() + " >/dev/null";
+                           folder.path() + " " + files + " >/dev/null";
   if (std::system(make.c_str()) != 0) throw std::runtime_error("no data source");
-  return "DSN=ours";
+  if (files.empty()) return "DSN=ours";
+  return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;Host=" + folder.pathOf("bremdm.ini");
 }
+
+// The columns k, v and s of the row with this id.
+inline int keyOf(int id) { return id * 7 % kKeys; }
+inline double valueOf(int id) { return id % 100'003 / 4.0; }
+inline std::string nameOf(int id) { return "name" + std::to_string(id * 31 % 100'000); }
 
 // Makes the table anew, fills it by parameter arrays in one transaction, and returns the rows
 // taken.
@@ -58,9 +65,9 @@ inline double load(Source& source, const std::string& table, int count,
   for (int id = 0; id < count;) {
     for (size_t i = 0; i < arrayRows; ++i, ++id) {
       ids[i] = id;
-      keys[i] = id * 7 % kKeys;
-      values[i] = id % 100'003 / 4.0;
-      lengths[i] = std::snprintf(texts[i], sizeof texts[i], "name%d", id * 31 % 100'000);
+      keys[i] = keyOf(id);
+      values[i] = valueOf(id);
+      lengths[i] = std::snprintf(texts[i], sizeof texts[i], "%s", nameOf(id).c_str());
     }
     check(SQLExecute(handle), SQL_HANDLE_STMT, handle);
     SQLLEN rows = 0;

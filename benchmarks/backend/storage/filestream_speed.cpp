@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "benchmarks/backend/storage/timing.h"
+#include "benchmarks/support/timing.h"
 #include "benchmarks/support/child_process.h"
 #include "casebook/temporary_file.h"
 #include "filestream/filestream.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "benchmarks/backend/storage/timing.h"
+#include "benchmarks/support/timing.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "stashroom/stashroom.h"
