@@ -78,11 +78,13 @@ void scanSideBySide(const std::string& connectString) {
 
 int main(int count, char** arguments) {
   const Work works[] = {
-      {"insert in arrays of 1,000", 2, 0, [](Source& source) { return load(source, "t", kRows); }, 0},
+      {"insert in arrays of 1,000", 2, 0, [](Source& source) { return load(source, "t", kRows); },
+       0},
       {"fetch in bound blocks of 1,000", 0.7, 0.35, query("SELECT * FROM t", inBlocks)},
       {"fetch by SQLGetData", 1, 0.5, query("SELECT * FROM t")},
       {"10,000 small queries", 2, 0, smallQueries},
-      {"GROUP BY 1,000 keys", 0.5, 0.4, query("SELECT k, COUNT(*), SUM(v), MAX(s) FROM t GROUP BY k")},
+      {"GROUP BY 1,000 keys", 0.5, 0.4,
+       query("SELECT k, COUNT(*), SUM(v), MAX(s) FROM t GROUP BY k")},
       {"join with 1,000 rows", 0.5, 0.5,
        query("SELECT COUNT(*), MAX(d.k), SUM(t.v), MAX(d.s) FROM t, d WHERE t.k = d.id")},
       {"a filter that rejects nearly all", 0, 1, query("SELECT * FROM t WHERE v = 17.25")},
@@ -104,14 +106,15 @@ int main(int count, char** arguments) {
   }
 
   const std::string file = "DRIVER=SQLite3;Database=" + folder.pathOf("sqlite.db");
-  Source store(ownConnectString(folder)), files(onFiles), sqlite(file), stepping(file + ";StepAPI=1");
+  Source store(ownConnectString(folder)), files(onFiles), sqlite(file),
+      stepping(file + ";StepAPI=1");
   for (Source* source : {&store, &sqlite}) {
     load(*source, "d", kKeys);
     load(*source, "t", kRows);
   }
 
-  std::printf("%-32s %7s | %7s %14s | %7s %14s %14s\n", "1,000,000 rows; ms, ratio (goal)", "SQLite",
-              "store", "to SQLite", "files", "to SQLite", "to the store");
+  std::printf("%-32s %7s | %7s %14s | %7s %14s %14s\n", "1,000,000 rows; ms, ratio (goal)",
+              "SQLite", "store", "to SQLite", "files", "to SQLite", "to the store");
   for (const Work& work : works) {
     if (count > 1 && !std::strstr(work.name, arguments[1])) continue;
     const double expected = work.run(sqlite);
@@ -120,7 +123,8 @@ int main(int count, char** arguments) {
         if (work.run(source) != expected) throw std::runtime_error("the answers differ");
       });
     };
-    const double theirs = std::min(secondsOn(stepping), secondsOn(sqlite)), onStore = secondsOn(store);
+    const double theirs = std::min(secondsOn(stepping), secondsOn(sqlite)),
+                 onStore = secondsOn(store);
     std::printf("%-32s %7.0f | %7.0f", work.name, 1000 * theirs, 1000 * onStore);
     printRatio(onStore, theirs, work.goal);
     if (work.filesToStore > 0) {

@@ -20,7 +20,8 @@ inline std::string ownConnectString(const platform::TemporaryFolder& folder,
                            folder.path() + " " + files + " >/dev/null";
   if (std::system(make.c_str()) != 0) throw std::runtime_error("no data source");
   if (files.empty()) return "DSN=ours";
-  return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;Host=" + folder.pathOf("bremdm.ini");
+  return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;Host=" +
+         folder.pathOf("bremdm.ini");
 }
 
 // The columns k, v and s of the row with this id.

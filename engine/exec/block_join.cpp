@@ -90,8 +90,8 @@ BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equaliti
       further_(further),
       blockKeys_(keys_.encoder()),
       innerRows_(keys_.encoder(), node.resultTable->firstOwnSlot, node.resultTable->slotCount) {
-  for (const JoinKeys::Equality& equality : equalities) joining_.insert(equality.cond);
-  for (const SqlLogicExp* conjunct : conjunctsOf(further)) joining_.insert(conjunct->cond);
+  for (const JoinKeys::Equality& equality : equalities) joining_.push_back(equality.cond);
+  for (const SqlLogicExp* conjunct : conjunctsOf(further)) joining_.push_back(conjunct->cond);
 }
 
 size_t BlockJoin::blockSize() const {
@@ -104,7 +104,8 @@ void BlockJoin::reset() {
 }
 
 void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
-  if (blockSize() == 1) return;
+  const bool isOneBlock = rowSet_ == RowSet::kOverflowed && outerRows.size() <= blockSize();
+  if (blockSize() == 1 || holdsTable() || isOneBlock) return;
   TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.",
         node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
   struct Keyed {

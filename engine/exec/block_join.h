@@ -4,8 +4,9 @@
 // table row set, which then serves all blocks.
 #pragma once
 
+#include <algorithm>
 #include <memory>
-#include <unordered_set>
+#include <vector>
 
 #include "engine/exec/join_table.h"
 #include "engine/plan/search_plan.h"
@@ -23,8 +24,13 @@ class BlockJoin {
   // Join conditions other than the equalities. With any, a block is one row.
   const SqlLogicExp* furtherConditions() const { return further_; }
   size_t blockSize() const;
+  // Once its table has proved too large to keep, a provider reads all of it for every block. It is
+  // then worth waiting for a whole block of outer rows, however small the fetch blocks are.
+  int64_t outerRowsWanted() const {
+    return rowSet_ == RowSet::kOverflowed ? static_cast<int64_t>(blockSize()) : 0;
+  }
   // Whether `cond` reads an outer column.
-  bool joins(const SqlCond* cond) const { return joining_.contains(cond); }
+  bool joins(const SqlCond* cond) const { return std::ranges::count(joining_, cond) > 0; }
 
   void reset();
   // Puts outer rows with equal keys next to each other, so that they share a block.
@@ -55,7 +61,7 @@ class BlockJoin {
   SqlStmtNode& node_;
   JoinKeys keys_;
   SqlLogicExp* further_;
-  std::unordered_set<const SqlCond*> joining_;
+  std::vector<const SqlCond*> joining_;
 
   KeyIndex blockKeys_;
   std::vector<const SqlRow*> distinctRows_;

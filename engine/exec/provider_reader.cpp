@@ -41,7 +41,8 @@ class InnerTableReader final : public TableReader {
     do {
       if (waiting_.empty() && !takeOuterRows()) {
         if (sink.hasRowsToJoin()) return true;
-        if (!outer_.nextBatch()) return false;
+        const BlockJoin* join = run_.blockJoin();
+        if (!outer_.nextBatch(join ? join->outerRowsWanted() : 0)) return false;
         run_.setOuterRowCount(outer_.batch().size());
       } else if (const BlockJoin* blockJoin = run_.blockJoin()) {
         const size_t size = std::min(blockJoin->blockSize(), waiting_.size());

@@ -20,9 +20,12 @@ void OuterRows::open() {
   more_ = true;
 }
 
-bool OuterRows::full() const { return isFullBlock(node_, batch_.size()); }
+bool OuterRows::full() const {
+  return batch_.size() >= leastRows_ && isFullBlock(node_, batch_.size());
+}
 
-bool OuterRows::nextBatch() {
+bool OuterRows::nextBatch(int64_t leastRows) {
+  leastRows_ = leastRows;
   batch_.clear();
   while (more_ && batch_.size() == 0) more_ = reader_.produce(*this);
   batch_.finish();

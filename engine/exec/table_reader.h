@@ -38,20 +38,21 @@ class OuterRows final : public RowStream, private BatchSink {
   OuterRows(TableReader& reader, SqlStmtNode& node);
 
   void open();
-  // False at the end.
-  bool nextBatch();
+  // False at the end. A batch is a fetch block, or `leastRows` if that is more.
+  bool nextBatch(int64_t leastRows = 0);
   RowBuffer& batch() { return batch_; }
   const SqlRow* next() override;
 
  private:
   void add(const SqlRow& row) override { batch_.add(row); }
   bool full() const override;
-  bool hasRowsToJoin() const override { return batch_.size() > 0; }
+  bool hasRowsToJoin() const override { return batch_.size() > leastRows_; }
 
   TableReader& reader_;
   SqlStmtNode& node_;
   RowBuffer batch_;
   bool more_ = false;
+  int64_t leastRows_ = 0;
 };
 
 // Whether `rows` are a block at which `node` may pause. A nested statement never does, nor one that

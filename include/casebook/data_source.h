@@ -212,7 +212,7 @@ class DORV_DataSource {
   friend class DORV_InputCaseIterator;
   friend class VariableNameIndex;
   friend struct casebook::WholeDictionary;
-  struct DictionaryRecord;
+  struct __attribute__((visibility("hidden"))) DictionaryRecord;
 
   void IteratorMade(DORV_InputCaseIterator* iterator) const;
 

@@ -41,9 +41,9 @@ class TempFileDataStore : public IndependentDataStore {
   [[nodiscard]] ProcedureDataStorage* MakeIterator(unsigned added, OBS* area);
 
  private:
-  class StoredRows;
-  class Iterator;
-  class ProcedureIterator;
+  class __attribute__((visibility("hidden"))) StoredRows;
+  class __attribute__((visibility("hidden"))) Iterator;
+  class __attribute__((visibility("hidden"))) ProcedureIterator;
 
   std::unique_ptr<StoredRows> rows_;
 };

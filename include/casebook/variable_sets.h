@@ -89,7 +89,7 @@ class VariableSet {
                             const VariableNameIndex*);
   friend void ConvertToVarSet(const VariableSetImpl&, const DORV_DataSource&, VariableSet&,
                               const std::map<LocallyUniqueID, int>&);
-  struct Members;
+  struct __attribute__((visibility("hidden"))) Members;
 
   [[nodiscard]] std::span<const std::string> names() const;
   void appendName(std::string name);

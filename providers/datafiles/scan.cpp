@@ -2,6 +2,7 @@
 #include "providers/datafiles/scan.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "errtexts/error_text.h"
@@ -16,6 +17,21 @@ std::string pathOfTable(DAM_HSTMT hstmt, Folder& folder) {
   const std::optional<Table> table = folder.find(name);
   if (!table) throw Refusal{"42S02", "The file of the table " + narrow(name) + " is gone."};
   return folder.pathOf(*table);
+}
+
+// A string without its trailing blanks, and whether it is all ASCII. It is looked at cell by cell.
+std::pair<std::string_view, bool> unpadded(const OBS* cells, std::size_t width) {
+  constexpr std::uint64_t kBlanks = 0x2020202020202020, kTopBits = 0x8080808080808080;
+  std::uint64_t allBits = 0;
+  std::size_t length = 0;
+  for (std::size_t start = 0; start < width; start += sizeof(OBS)) {
+    const int bitsBeyond = width - start < sizeof(OBS) ? 64 - 8 * int(width - start) : 0;
+    const std::uint64_t cell = std::bit_cast<std::uint64_t>(cells[start / sizeof(OBS)]);
+    const std::uint64_t notBlank = (cell ^ kBlanks) & (~std::uint64_t{0} >> bitsBeyond);
+    if (notBlank) length = start + (std::bit_width(notBlank) + 7) / 8;
+    allBits |= notBlank;
+  }
+  return {{reinterpret_cast<const char*>(cells), length}, (allBits & kTopBits) == 0};
 }
 
 // Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces.
@@ -115,11 +131,9 @@ inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) co
 
 void Scan::addText(DAM_HROW row, const Column& column) const {
   const std::size_t width = column.variable->GetType();
-  std::string_view text(reinterpret_cast<const char*>(column.cell), width);
-  text = text.substr(0, text.find_last_not_of(' ') + 1);
+  auto [text, isAscii] = unpadded(column.cell, width);
   std::string checked;
-  if (std::ranges::any_of(text, [](char byte) { return byte & 0x80; }))
-    text = checked = repaired(text, width);
+  if (!isAscii) text = checked = repaired(text, width);
   check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
                         static_cast<int>(text.size())));
 }

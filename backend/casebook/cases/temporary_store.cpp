@@ -44,7 +44,7 @@ IndependentDataStore::~IndependentDataStore() = default;
 ProcedureDataStorage::~ProcedureDataStorage() = default;
 
 // The file, and what is known of the rows in it. Once it is closed, nothing changes.
-class __attribute__((visibility("hidden"))) TempFileDataStore::StoredRows {
+class TempFileDataStore::StoredRows {
  public:
   std::int64_t count() const { return count_; }
   unsigned cellsPerRow() const { return cellsPerRow_; }
@@ -112,8 +112,7 @@ class __attribute__((visibility("hidden"))) TempFileDataStore::StoredRows {
   mutable std::mutex copying_;
 };
 
-class __attribute__((visibility("hidden"))) TempFileDataStore::Iterator final
-    : public DORV_InputCaseIterator {
+class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
  public:
   Iterator(const TempFileDataStore& store, OBS* area)
       : DORV_InputCaseIterator(store, area),
@@ -171,8 +170,7 @@ class __attribute__((visibility("hidden"))) TempFileDataStore::Iterator final
 
 // The parent's cases arrive in the leading part of the area, and the added variables are its tail.
 // A case is copied aside as it was read, since the caller may change it before it is written.
-class __attribute__((visibility("hidden"))) TempFileDataStore::ProcedureIterator final
-    : public ProcedureDataStorage {
+class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
  public:
   ProcedureIterator(TempFileDataStore& store, unsigned added, OBS* area)
       : ProcedureDataStorage(store, area),

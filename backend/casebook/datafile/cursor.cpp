@@ -8,7 +8,7 @@ namespace casebook {
 namespace {
 
 // A small file costs one small read; a large one is soon read in pieces that fit the CPU's cache.
-constexpr std::size_t kFirstRead = 8 << 10;
+constexpr std::size_t kFirstRead = 16 << 10;
 constexpr std::size_t kUsualRead = 128 << 10;
 
 }  // namespace
@@ -26,11 +26,12 @@ void Cursor::moveTo(std::int64_t position) {
 
 void Cursor::fill(std::size_t count) {
   if (!stream_) return;
+  bool grows = filled_ == buffer_.size() && filled_ < kUsualRead;
   filled_ = window_.size();
   if (filled_ > 0) std::memmove(buffer_.data(), window_.data(), filled_);
   stream_->Seek(end_, SeekFromStart);
   for (std::size_t arrived = 1; arrived > 0 && filled_ < count;) {
-    if (filled_ == buffer_.size() || buffer_.size() < kUsualRead)
+    if (std::exchange(grows, false) || filled_ == buffer_.size())
       buffer_.resize(std::max(kFirstRead, 2 * buffer_.size()));
     window_ = {buffer_.data(), filled_};  // stays true if the read throws
     arrived = stream_->Read(buffer_.data() + filled_, buffer_.size() - filled_);

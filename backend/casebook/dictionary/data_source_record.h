@@ -30,7 +30,7 @@ class SharedFileName {
 
 }  // namespace casebook
 
-struct __attribute__((visibility("hidden"))) DORV_DataSource::DictionaryRecord {
+struct DORV_DataSource::DictionaryRecord {
   casebook::VariableTable fDictionary;
   LocallyUniqueID weight;
   LocallyUniqueID filter;

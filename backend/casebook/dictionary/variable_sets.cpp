@@ -28,7 +28,7 @@ void changeCase(std::string& str, VariableSet::ChangeCase letterCase) {
 
 }  // namespace
 
-struct __attribute__((visibility("hidden"))) VariableSet::Members : DORV_RefCntObject {
+struct VariableSet::Members : DORV_RefCntObject {
   NameList list;
 };
 

@@ -1,6 +1,6 @@
 // System data files in the page cache, beside what their bytes cost at the least: the system's
-// calls, zlib, OpenSSL and SQLite. A case has 20 numbers, half of them small integers, and two short
-// strings.
+// calls, zlib, OpenSSL and SQLite. A case has 20 numbers, half of them small integers, and two
+// short strings.
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <sqlite3.h>
@@ -21,7 +21,9 @@ constexpr std::size_t kPiece = 128 << 10, kZlibBlock = 0x3FF000;
 
 volatile double sink;
 
-double best(const Work& work) { return std::min({secondsOf(work), secondsOf(work), secondsOf(work)}); }
+double best(const Work& work) {
+  return std::min({secondsOf(work), secondsOf(work), secondsOf(work)});
+}
 
 // The cases repeat after a while, so that making them costs nothing.
 const OBS* caseAt(int number) {
@@ -31,7 +33,8 @@ const OBS* caseAt(int number) {
     std::vector<OBS> made(kDifferent * kCells);
     for (std::size_t at = 0; at < made.size(); ++at) {
       made[at].NUMBER = at % 2 ? random() % 10 : random() % 1'000'000 / 7.;
-      if (at % kCells >= kNumbers) std::ranges::copy("name" + std::to_string(1000 + random() % 9000), made[at].STRING);
+      if (at % kCells >= kNumbers)
+        std::ranges::copy("name" + std::to_string(1000 + random() % 9000), made[at].STRING);
     }
     return made;
   }();
@@ -41,7 +44,8 @@ const OBS* caseAt(int number) {
 void write(const std::string& path, Form form, int cases = kCases) {
   platform::removeFile(path);
   const auto file = newFile(path, form);
-  for (int cell = 0; cell < kCells; ++cell) addVariable(*file, "v" + std::to_string(cell), cell < kNumbers ? 0 : 8);
+  for (int cell = 0; cell < kCells; ++cell)
+    addVariable(*file, "v" + std::to_string(cell), cell < kNumbers ? 0 : 8);
   for (int number = 0; number < cases; ++number) file->AddRow(caseAt(number));
   file->Close();
 }
@@ -49,7 +53,8 @@ void write(const std::string& path, Form form, int cases = kCases) {
 void read(const std::string& path, Form form) {
   const SystemFileDataSource file(path, form.password ? form.password : "", false);
   OBS area[kCells];
-  for (const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(area)); cases->NextCase();)
+  for (const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(area));
+       cases->NextCase();)
     sink = area[0].NUMBER;
 }
 
@@ -69,7 +74,8 @@ Times systemTimes(const std::string& path, std::size_t size) {
             for (std::size_t done = 0; done < size; done += kPiece) file.write(piece);
           }),
           best([&] {
-            for (platform::File file = platform::File::open(path); file.read(piece.data(), kPiece);) continue;
+            for (platform::File file = platform::File::open(path); file.read(piece.data(), kPiece);)
+              continue;
           })};
 }
 
@@ -80,8 +86,10 @@ Times zlibTimes(std::string bytes) {
   std::string packed(compressBound(kZlibBlock), '\0');
   for (std::size_t at = 0; at < bytes.size(); at += kZlibBlock) {
     uLongf size = std::min(kZlibBlock, bytes.size() - at), packedSize = packed.size();
-    times.writing += secondsOf([&] { compress2(bytesOf(packed), &packedSize, bytesOf(bytes) + at, size, 1); });
-    times.reading += secondsOf([&] { uncompress(bytesOf(bytes) + at, &size, bytesOf(packed), packedSize); });
+    times.writing +=
+        secondsOf([&] { compress2(bytesOf(packed), &packedSize, bytesOf(bytes) + at, size, 1); });
+    times.reading +=
+        secondsOf([&] { uncompress(bytesOf(bytes) + at, &size, bytesOf(packed), packedSize); });
   }
   return times;
 }
@@ -103,15 +111,18 @@ double sqliteScanTime(const std::string& path) {
   sqlite3* db = nullptr;
   sqlite3_stmt* statement = nullptr;
   std::string columns = "c0", markers = "?";
-  for (int cell = 1; cell < kCells; ++cell) columns += ", c" + std::to_string(cell), markers += ", ?";
+  for (int cell = 1; cell < kCells; ++cell)
+    columns += ", c" + std::to_string(cell), markers += ", ?";
   sqlite3_open(path.c_str(), &db);
   sqlite3_exec(db, ("BEGIN; CREATE TABLE t (" + columns + ")").c_str(), nullptr, nullptr, nullptr);
-  sqlite3_prepare_v2(db, ("INSERT INTO t VALUES (" + markers + ")").c_str(), -1, &statement, nullptr);
+  sqlite3_prepare_v2(db, ("INSERT INTO t VALUES (" + markers + ")").c_str(), -1, &statement,
+                     nullptr);
   for (int number = 0; number < kCases; ++number) {
     const OBS* cells = caseAt(number);
     for (int cell = 0; cell < kCells; ++cell) {
-      cell < kNumbers ? sqlite3_bind_double(statement, cell + 1, cells[cell].NUMBER)
-                      : sqlite3_bind_text(statement, cell + 1, cells[cell].STRING, 8, SQLITE_STATIC);
+      cell < kNumbers
+          ? sqlite3_bind_double(statement, cell + 1, cells[cell].NUMBER)
+          : sqlite3_bind_text(statement, cell + 1, cells[cell].STRING, 8, SQLITE_STATIC);
     }
     sqlite3_step(statement);
     sqlite3_reset(statement);
@@ -122,7 +133,8 @@ double sqliteScanTime(const std::string& path) {
   const double seconds = best([&] {
     for (sqlite3_reset(statement); sqlite3_step(statement) == SQLITE_ROW;) {
       for (int cell = 0; cell < kCells; ++cell)
-        sink = cell < kNumbers ? sqlite3_column_double(statement, cell) : *sqlite3_column_text(statement, cell);
+        sink = cell < kNumbers ? sqlite3_column_double(statement, cell)
+                               : *sqlite3_column_text(statement, cell);
     }
   });
   sqlite3_finalize(statement);
@@ -163,15 +175,18 @@ int main() {
       write(path, {compression}, cases);
       read(path, {});
     });
-    std::printf("%d cases in compression %d: %.0f MB (at most 48)\n", cases, compression, run.megabytes);
+    std::printf("%d cases in compression %d: %.0f MB (at most 48)\n", cases, compression,
+                run.megabytes);
   }
 
   const Times plain = timesOf(path, {0});
-  reportBoth("plain", plain, systemTimes(path, sizeof(OBS) * kCells * kCases), "the system's (at most 2)");
+  reportBoth("plain", plain, systemTimes(path, sizeof(OBS) * kCells * kCases),
+             "the system's (at most 2)");
   const Times coded = timesOf(path, {1});
   const std::string codes = platform::readFile(path);
   reportBoth("byte codes", coded, plain, "plain (at most 3)");
-  report("byte codes: reading", coded.reading, sqliteScanTime(folder.pathOf("sqlite")), "SQLite (at most 0.2)");
+  report("byte codes: reading", coded.reading, sqliteScanTime(folder.pathOf("sqlite")),
+         "SQLite (at most 0.2)");
 
   const auto added = [&](Form form) {
     const Times times = timesOf(path, form);
@@ -179,7 +194,8 @@ int main() {
   };
   reportBoth("what zlib adds", added({2}), zlibTimes(codes), "zlib's own (at most 1.2)");
   const double cipher = openSslTime(codes);
-  reportBoth("what a password adds", added({1, "secret"}), {cipher, cipher}, "OpenSSL's own (at most 1.5)");
-  report("100,000 variables saved and opened", dictionaryTime(path, 100'000), dictionaryTime(path, 10'000),
-         "10,000 (at most 20)");
+  reportBoth("what a password adds", added({1, "secret"}), {cipher, cipher},
+             "OpenSSL's own (at most 1.5)");
+  report("100,000 variables saved and opened", dictionaryTime(path, 100'000),
+         dictionaryTime(path, 10'000), "10,000 (at most 20)");
 }

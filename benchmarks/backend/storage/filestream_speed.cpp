@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "benchmarks/support/timing.h"
 #include "benchmarks/support/child_process.h"
+#include "benchmarks/support/timing.h"
 #include "casebook/temporary_file.h"
 #include "filestream/filestream.h"
 #include "platform/file.h"

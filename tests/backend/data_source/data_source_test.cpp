@@ -4,6 +4,7 @@
 #include <cmath>
 #include <filesystem>
 #include <future>
+#include <numeric>
 #include <thread>
 
 #include "backend/casebook/datafile/testing/samples.h"
@@ -123,6 +124,25 @@ TEST_F(DataSource, EveryFormOfFileAnswersAsTheBuiltInStoreDoes) {
     }
   }
   EXPECT_EQ(openFiles(), 0);
+}
+
+TEST_F(DataSource, AnInnerFileBeyondMemoryIsReadOnlyAFewTimes) {
+  std::vector<double> numbers(30'000);
+  std::iota(numbers.begin(), numbers.end(), 0.5);
+  writeNumbers("t.sav", numbers, {0});
+  const std::string setup = folder.pathOf("setup/bremdm.ini");
+  ASSERT_EQ(
+      shell("sed -i 's/MemorySize=.*/MemorySize=2000/; s/FetchBlockSize=.*/FetchBlockSize=10/' " +
+            setup),
+      "");
+  const auto bytesRead = [] {
+    return std::stoll(platform::readFile("/proc/thread-self/io").substr(7));
+  };
+  Session session(connectString());
+  const long long before = bytesRead();
+  EXPECT_EQ(session.rows("SELECT COUNT(*), SUM(a.x - b.x) FROM t a, t b WHERE a.x = b.x"),
+            "30000,0");
+  EXPECT_LT(bytesRead() - before, 30 * std::ssize(numbers) * 8);
 }
 
 TEST_F(DataSource, ThePrintFormatDecidesWhatANumberIs) {
