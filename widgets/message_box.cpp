@@ -48,7 +48,7 @@ std::vector<Button> rowOf(Buttons buttons) {
 }  // namespace
 
 Answer showMessage(QWidget* parent, const QString& caption, const QString& text, Sign sign,
-                   Buttons buttons) {
+                   Buttons buttons, Answer preferred) {
   QMessageBox box(QMessageBox::NoIcon, caption, {}, QMessageBox::NoButton, parent);
   showSign(box, sign);
   box.setTextFormat(Qt::PlainText);
@@ -56,7 +56,8 @@ Answer showMessage(QWidget* parent, const QString& caption, const QString& text,
   box.setText(text);
   const std::vector<Button> row = rowOf(buttons);
   for (const Button& button : row) box.addButton(button.standard)->setObjectName(button.name);
-  box.setDefaultButton(row.front().standard);
+  const auto wanted = std::ranges::find(row, preferred, &Button::answer);
+  box.setDefaultButton((wanted == row.end() ? row.front() : *wanted).standard);
   box.setEscapeButton(row.back().standard);
 
   const WaitCursor notWaiting(Qt::ArrowCursor);

@@ -12,8 +12,10 @@ enum class Buttons { kOk, kOkCancel, kYesNo, kYesNoCancel };
 enum class Answer { kOk, kCancel, kYes, kNo };
 
 // `parent` may be null. Escape, or closing the box, gives the answer of its last button. The
-// buttons' object names are "ok", "cancel", "yes" and "no".
+// buttons' object names are "ok", "cancel", "yes" and "no". Enter presses `preferred`, or the first
+// if there is no such button.
 Answer showMessage(QWidget* parent, const QString& caption, const QString& text,
-                   Sign sign = Sign::kNone, Buttons buttons = Buttons::kOk);
+                   Sign sign = Sign::kNone, Buttons buttons = Buttons::kOk,
+                   Answer preferred = Answer::kOk);
 
 }  // namespace widgets

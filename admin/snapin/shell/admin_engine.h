@@ -15,6 +15,7 @@
 
 #include "admin/client/attribute_information.h"
 #include "admin/snapin/shell/agent_connection.h"
+#include "admin/snapin/shell/changes.h"
 
 namespace admin {
 struct PROFGEN_Generator;
@@ -113,6 +114,8 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
 
   // ---- What differs from the manager ----
 
+  // Whether the manager has an entity with that key at all.
+  bool IsSaved(int32_t type, const AttributeList& key) const;
   bool IsInstanceChanged(int32_t type, const AttributeList& key) const;
   bool HasTypeChanges(int32_t type) const;
   // The service, its data sources or its profiles.
@@ -121,11 +124,13 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
  private:
   bool finishOpening(bool isOpen, Progress state, CDlgDiagnostics& diagnostics);
   bool Load(CDlgDiagnostics& diagnostics);
-  bool read(const std::vector<int32_t>& types, CDlgDiagnostics& diagnostics);
+  std::optional<admin::EntityStore> read(const std::vector<int32_t>& types,
+                                         CDlgDiagnostics& diagnostics);
   bool execute(admin::BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics);
-  bool hasOtherWithKey(int32_t type, const AttributeList& key, const AttributeList* self) const;
+  bool isEditable(int32_t type) const;
   bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
-  BRADMCLT_Result queueChanges(admin::BRADMCLT_AdminList& list, bool withRegistrations) const;
+  bool renewLostSession(CDlgDiagnostics& diagnostics);
+  std::vector<int32_t> loadedTypes() const;
 
   AdminHandle manager_;
   bool isLoaded_ = false;
@@ -133,9 +138,7 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
   std::optional<int32_t> agentSystem_;
   admin::EntityStore saved_;
   admin::BRADMCLT_Admin working_;
-  // By the service's name: the key of the template it was made from, and whether to register it.
-  std::map<std::string, AttributeList> newServices_;
-  std::map<std::string, bool> registrations_;
+  EditHistory history_;
 };
 
 }  // namespace snapin

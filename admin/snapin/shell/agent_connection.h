@@ -54,6 +54,8 @@ class AgentConnection {
   void Share(const AgentConnection& other);
   // A shared session stays open.
   void Close();
+  // Connects again as it did last, also after Close.
+  bool Reconnect(CDlgDiagnostics& diagnostics);
 
   bool IsConnected() const;
   bool IsConnectPending() const;

@@ -67,13 +67,14 @@ class DataInterface : public ManagerSettings, public AdminEngine {
  protected:
   explicit DataInterface(ConfigurationNodeMaker* makeNode);
   ~DataInterface();
+  // If there are unsaved edits. False when the caller must stop.
+  bool offerToSave(const QString& caption);
 
   IConsole* console_ = nullptr;
   Ref<ConfigurationNode> configurationNode_;
 
  private:
   void showProgress(Progress state, int percent);
-  bool offerToSave(const QString& caption);
   bool saveShowingStatus();
   void dropConnection();
   bool controlAgent(bool start);

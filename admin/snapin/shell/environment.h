@@ -14,6 +14,8 @@ using widgets::Answer;
 using widgets::Buttons;
 using widgets::Sign;
 
+inline constexpr char kSnapInVersion[] = "6.0.01.0250";
+
 struct ModuleEnvironment {
   // Made at the first call.
   static const ModuleEnvironment& Get();

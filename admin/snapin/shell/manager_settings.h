@@ -109,6 +109,7 @@ class ManagerSettings {
   void CompleteManagerSettings();
   // Reads the agent's name, port and TLS flag from the local file. False, after saying why.
   bool ReadLocalAgent();
+  const std::string& localAgentName() const { return localAgentName_; }
   std::string rememberedUser() const { return record_.user; }
   void rememberUser(std::string_view user);
   void rememberServiceName(std::string_view name);
@@ -121,6 +122,7 @@ class ManagerSettings {
   bool store(char (&field)[kSize], std::string_view text);
 
   ManagerRecord record_;
+  std::string localAgentName_;
   std::string localPort_;
   std::string hostAddress_;
 };

@@ -1,0 +1,162 @@
+// "Add Users". Listing a domain's accounts may take long, so a worker does it. The worker has the
+// agent's session to itself, since the dialog is modal; it touches no widget, and hands its answer
+// to the window's thread. Whoever stops it cancels its request and waits.
+#include <QComboBox>
+#include <QDialog>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QStackedWidget>
+#include <QTreeWidget>
+#include <thread>
+
+#include "admin/snapin/shell/attribute_dialogs.h"
+#include "admin/snapin/shell/data_interface.h"
+#include "admin/snapin/shell/diagnostics.h"
+#include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/pages.h"
+#include "admin/snapin/shell/texts.h"
+#include "widgets/forms.h"
+#include "widgets/waiting.h"
+
+namespace snapin {
+namespace {
+
+using admin::AdminVerb;
+
+constexpr int32_t kSystemWithDomains = 1;
+
+class AccountBrowser : public QDialog {
+ public:
+  AccountBrowser(DataInterface& data, bool allowsSeveral, Accounts accounts)
+      : QDialog(dialogOwner()), data_(data), accounts_(accounts) {
+    setWindowTitle("Add Users");
+    auto* layout = new QVBoxLayout(this);
+    if (data.GetAgentOSType() == kSystemWithDomains) addDomains(*layout);
+    if (allowsSeveral) table_->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    status_->setAlignment(Qt::AlignCenter);
+    status_->setEnabled(false);
+    stack_->addWidget(status_);
+    stack_->addWidget(table_);
+    layout->addWidget(stack_);
+    QPushButton* ok = widgets::addOkCancel(*this, *layout);
+    ok->setEnabled(false);
+    connect(table_, &QTreeWidget::itemSelectionChanged, ok,
+            [this, ok] { ok->setEnabled(!table_->selectedItems().empty()); });
+    connect(table_, &QTreeWidget::itemDoubleClicked, this, &QDialog::accept);
+    resize(24 * fontMetrics().height(), 24 * fontMetrics().height());
+    fill();
+  }
+  ~AccountBrowser() override { stopWorker(); }
+
+  AttributeList selection() const {
+    AttributeList names;
+    for (int row = 0; row < table_->topLevelItemCount(); ++row)
+      if (const QTreeWidgetItem* item = table_->topLevelItem(row); item->isSelected())
+        names.add(item->data(0, Qt::UserRole).toUInt(), item->text(0).toStdString());
+    return names;
+  }
+
+  void done(int result) override {
+    stopWorker();
+    QDialog::done(result);
+  }
+
+ private:
+  void addDomains(QBoxLayout& layout) {
+    AttributeList answer;
+    CDlgDiagnostics diagnostics;
+    diagnostics.Check(data_.ExecuteSubVerb(AdminVerb::ListDomains, {}, answer),
+                      data_.GetAdminHandle().GetHandle());
+    diagnostics.DoModal();
+    auto* domains = new QComboBox;
+    for (const BREM_Attr* name : answer) domains->addItem(BREM_Attr_GetString(name));
+    domains->model()->sort(0);
+    domains->setCurrentIndex(0);
+    domain_ = domains->currentText().toStdString();
+    auto* form = new QFormLayout;
+    layout.addLayout(form);
+    widgets::addRow(*form, "&Domain:", "domain", domains);
+    connect(domains, &QComboBox::currentTextChanged, this, [this](const QString& domain) {
+      stopWorker();
+      domain_ = domain.toStdString();
+      fill();
+    });
+  }
+
+  void fill() {
+    table_->clear();
+    if (domain_.empty()) return;
+    const auto known = names_.find(domain_);
+    if (known == names_.end()) return startWorker();
+    for (const BREM_Attr* name : known->second) {
+      const Text type = name->id == kBREM_OSATTRIB_USER ? Text::kUser : Text::kGroup;
+      (new QTreeWidgetItem(table_, {BREM_Attr_GetString(name), textOf(type)}))
+          ->setData(0, Qt::UserRole, name->id);
+    }
+    table_->sortItems(0, Qt::AscendingOrder);
+    stack_->setCurrentWidget(table_);
+    table_->setFocus();
+  }
+
+  void startWorker() {
+    status_->setText(textOf(Text::kWorking));
+    stack_->setCurrentWidget(status_);
+    admin::BRADMCLT_Admin& handle = data_.GetAdminHandle().GetHandle();
+    worker_ = std::jthread([this, &handle, domain = domain_](std::stop_token stop) {
+      AttributeList names;
+      CDlgDiagnostics diagnostics;
+      const auto ask = [&](AdminVerb verb) {
+        if (stop.stop_requested() || !diagnostics.IsEmpty()) return;
+        const AttributeList request = AttributeList().add(kBREM_OSATTRIB_DOMAIN, domain);
+        diagnostics.Check(BRADMCLT_Admin_GetOSInfo(handle, nullptr, verb, request, names), handle);
+      };
+      if (accounts_ != Accounts::kUsers) ask(AdminVerb::ListGroups);
+      if (accounts_ != Accounts::kGroups) ask(AdminVerb::ListUsers);
+      // Qt drops the call if the dialog has gone by then.
+      QMetaObject::invokeMethod(
+          this, [=, this] { stop.stop_requested() ? void() : receive(names, diagnostics); },
+          Qt::QueuedConnection);
+    });
+  }
+
+  void receive(const AttributeList& names, const CDlgDiagnostics& diagnostics) {
+    worker_.join();
+    if (!diagnostics.IsEmpty()) {
+      status_->setText("The accounts could not be listed.");
+      return diagnostics.DoModal();
+    }
+    names_[domain_] = names;
+    fill();
+  }
+
+  void stopWorker() {
+    if (!worker_.joinable()) return;
+    const widgets::WaitCursor waiting;
+    status_->setText(textOf(Text::kCanceling));
+    status_->repaint();
+    worker_.request_stop();
+    odbc::middleware::CQCancel(data_.GetAdminHandle().connection().EnsureConnected());
+    worker_.join();
+  }
+
+  DataInterface& data_;
+  const Accounts accounts_;
+  std::string domain_ = "localhost";
+  std::map<std::string, AttributeList> names_;  // by domain
+  QStackedWidget* stack_ = new QStackedWidget;
+  QLabel* status_ = widgets::plainLabel({}, "status");
+  QTreeWidget* table_ = makeTable("accounts", {textOf(Text::kName), textOf(Text::kType)});
+  std::jthread worker_;
+};
+
+}  // namespace
+
+std::optional<AttributeList> CDlgBrowseUser(DataInterface& data, bool allowsSeveral,
+                                            Accounts accounts) {
+  AccountBrowser dialog(data, allowsSeveral, accounts);
+  if (!runDialog(dialog) || dialog.selection().empty()) return std::nullopt;
+  return dialog.selection();
+}
+
+}  // namespace snapin

@@ -1,0 +1,256 @@
+// The console holds each data object during its call, so a node may be used throughout.
+#include "admin/snapin/shell/component_data.h"
+
+#include <QDir>
+
+#include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/root_node.h"
+#include "admin/snapin/shell/texts.h"
+
+namespace snapin {
+namespace {
+
+// Runs `action` on the item's node, if that is a `Node`; else the answer is S_FALSE. An action
+// without an answer gives S_OK.
+template <typename Node = CDataObject, typename Action>
+HRESULT onNode(IDataObject* item, Action action) {
+  return guarded([&] {
+    auto* node = dynamic_cast<Node*>(CDataObject::GetNodeFromDataObject(item));
+    if (!node) return S_FALSE;
+    if constexpr (std::is_void_v<decltype(action(*node))>)
+      return action(*node), S_OK;
+    else
+      return action(*node);
+  });
+}
+
+template <typename T>
+T* pointerIn(LPARAM parameter) {
+  return reinterpret_cast<T*>(parameter);
+}
+
+}  // namespace
+
+// ---- The component data ----
+
+HRESULT CCvxComponentData::Initialize(IConsole& console) {
+  console_ = &console;
+  attachConsole(console);
+  return guarded([&] {
+    if (!InitClient()) {
+      showMessage(textOf(Text::kManager), textOf(Text::kCannotInitialize), Sign::kStop);
+      return E_UNEXPECTED;
+    }
+    std::vector<QString> icons;
+    for (int image = 0; image < int(Image::kCount); ++image)
+      icons.push_back(iconName(Image{image}));
+    console.SetImageList(std::move(icons));
+    TraceStream(TraceStream::kInformation) << "Snap-In Initialized successfully";
+    return S_OK;
+  });
+}
+
+HRESULT CCvxComponentData::Destroy() {
+  if (root_) root_->leaveTree();
+  root_ = {};
+  configurationNode_ = {};
+  Reset();
+  if (console_) detachConsole(*console_);
+  return S_OK;
+}
+
+HRESULT CCvxComponentData::CreateComponent(Ref<IComponent>& component) {
+  return guarded([&] {
+    component = GetManagerKind() == ManagerKind::kNone ? nullptr : new CCvxComponent(*this);
+    return component ? S_OK : S_FALSE;
+  });
+}
+
+CScopeDataObject* CCvxComponentData::nodeOf(MMC_COOKIE cookie) const {
+  return cookie ? static_cast<CScopeDataObject*>(pointerIn<CDataObject>(cookie)) : root_.get();
+}
+
+HRESULT CCvxComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
+  return guarded([&] {
+    if (GetManagerKind() == ManagerKind::kNone) {
+      item = makeRef<CRootDataObject>(*this);
+      return S_OK;
+    }
+    if (!root_) {
+      CompleteManagerSettings();
+      root_ = makeRef<CRootDataObject>(*this);
+    }
+    item = nodeOf(cookie);
+    return S_OK;
+  });
+}
+
+HRESULT CCvxComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item) {
+  return onNode<CScopeDataObject>(nodeOf(cookie), [&](CScopeDataObject& node) {
+    const Images images = node.GetImages();
+    item = {node.GetDisplayName(), node.GetKey(), int(images.closed), int(images.open)};
+  });
+}
+
+HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg,
+                                  LPARAM param) {
+  if (event == MMCN_QUERY_CLOSE)
+    return guarded([&] { return offerToSave(textOf(Text::kManager)) ? S_OK : S_FALSE; });
+  return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
+    switch (event) {
+      case MMCN_EXPAND:
+        node.item_ = param;  // the root learns it here
+        node.OnExpand();
+        return S_OK;
+      case MMCN_RENAME: return node.OnRename(*pointerIn<const QString>(arg));
+      case MMCN_DELETE:
+        if (node.OnDelete() != S_OK) return S_FALSE;
+        if (node.parent_) node.parent_->DeleteChild(node);
+        return S_OK;
+      default: return S_FALSE;
+    }
+  });
+}
+
+HRESULT CCvxComponentData::AddMenuItems(IDataObject* item, IContextMenuCallback& menu) {
+  return onNode(item, [&](CDataObject& node) { node.AddMenuItems(menu); });
+}
+
+HRESULT CCvxComponentData::Command(int command, IDataObject* item) {
+  return onNode(item, [&](CDataObject& node) { return node.OnMenuCommand(CommandId{command}); });
+}
+
+HRESULT CCvxComponentData::QueryPagesFor(IDataObject* item) {
+  return onNode(item, [](CDataObject& node) { return node.QueryPagesFor(); });
+}
+
+HRESULT CCvxComponentData::CreatePropertyPages(IPropertySheetCallback& sheet, IDataObject* item) {
+  return onNode(item, [&](CDataObject& node) { node.CreatePropertyPages(sheet); });
+}
+
+HRESULT CCvxComponentData::Save(const std::function<bool(std::string_view)>& write,
+                                bool clearDirty) {
+  if (!write(recordBytes())) return E_FAIL;
+  if (clearDirty) isDirty_ = false;
+  return S_OK;
+}
+
+QString CCvxComponentData::GetSnapinDescription() { return "Lumenforge SDK Manager"; }
+QString CCvxComponentData::GetProvider() { return textOf(Text::kProvider); }
+QString CCvxComponentData::GetSnapinVersion() { return kSnapInVersion; }
+
+QString CCvxComponentData::GetHelpTopic() {
+  return fromUtf8(ModuleEnvironment::Get().helpFilePath);
+}
+
+HRESULT CCvxComponentData::Configure(std::string_view option, const std::string& value,
+                                     bool isSecure) {
+  const QString text = fromUtf8(value);
+  if (option != "remote") {
+    if (value.empty() ||
+        !SetConfigFile(QDir::cleanPath(QDir().absoluteFilePath(text)).toStdString()))
+      return E_INVALIDARG;
+    SetManagerKind(option == "local" ? ManagerKind::kLocal : ManagerKind::kOffline);
+    return S_OK;
+  }
+  // The last colon counts, since an IPv6 host has some of its own.
+  const QString host = text.section(':', 0, -2).remove('[').remove(']');
+  const uint16_t port = text.section(':', -1).toUShort();
+  if (host.isEmpty() || port == 0 || !SetHost(host.toStdString())) return E_INVALIDARG;
+  SetPort(std::to_string(port));
+  SetSecure(isSecure);
+  SetManagerKind(ManagerKind::kRemote);
+  return S_OK;
+}
+
+// ---- The component ----
+
+HRESULT CCvxComponent::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
+  if (event == MMCN_SHOW)
+    return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
+      shownNode_ = arg ? &node : nullptr;
+      arg ? node.show() : node.hide();
+    });
+  if (event == MMCN_DELETE)
+    return onNode<CResultDataObject>(item, [](CResultDataObject& row) {
+      if (row.OnDelete() != S_OK) return S_FALSE;
+      row.OnViewChange(Hint::kRemoved, nullptr);
+      return S_OK;
+    });
+  return onNode(item, [&](CDataObject& node) {
+    switch (event) {
+      case MMCN_SELECT:
+        if (arg) node.OnSelect(data_->console().QueryConsoleVerb());
+        return S_OK;
+      case MMCN_DBLCLICK: return node.OnDoubleClick();
+      case MMCN_REFRESH: return node.OnRefresh();
+      case MMCN_QUERY_PASTE:
+      case MMCN_PASTE:
+        return onNode(pointerIn<IDataObject>(arg), [&](CDataObject& copied) {
+          return event == MMCN_PASTE ? node.OnPaste(copied) : node.OnQueryPaste(copied);
+        });
+      case MMCN_VIEW_CHANGE:
+        node.OnViewChange(Hint(param), pointerIn<CDataObject>(arg));
+        return S_OK;
+      default: return S_FALSE;
+    }
+  });
+}
+
+Ref<CDataObject> CCvxComponent::rowOf(MMC_COOKIE cookie) const {
+  if (!shownNode_) return {};
+  if (shownNode_->isVirtualList_) return shownNode_->virtualRow(cookie);
+  return pointerIn<CDataObject>(cookie);
+}
+
+HRESULT CCvxComponent::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
+  return guarded([&] { return (item = rowOf(cookie)) ? S_OK : E_UNEXPECTED; });
+}
+
+HRESULT CCvxComponent::GetDisplayInfo(RESULTDATAITEM& item) {
+  return guarded([&] {
+    const Ref<CDataObject> row = item.isScopeItem ? data_->nodeOf(item.cookie) : rowOf(item.cookie);
+    if (!row) return E_UNEXPECTED;
+    item.text = row->GetColumnText(item.column);
+    if (item.column == 0) item.image = int(row->GetImages().closed);
+    return S_OK;
+  });
+}
+
+HRESULT CCvxComponent::Compare(MMC_COOKIE first, MMC_COOKIE second, int column, int& order) {
+  if (!first || !second) return S_FALSE;
+  return guarded([&] {
+    return pointerIn<CDataObject>(first)->CompareResultItem(*pointerIn<CDataObject>(second), column,
+                                                            order);
+  });
+}
+
+HRESULT CCvxComponent::GetResultViewType(IDataObject* item, ResultView& view) {
+  return onNode<CScopeDataObject>(item,
+                                  [&](CScopeDataObject& node) { view = node.GetResultViewType(); });
+}
+
+HRESULT CCvxComponent::GetTaskpad(IDataObject* item, Taskpad& taskpad) {
+  return onNode<CScopeDataObject>(item,
+                                  [&](CScopeDataObject& node) { taskpad = node.GetTaskpad(); });
+}
+
+HRESULT CCvxComponent::SetControlbar(IToolbar& toolbar, IDataObject*) {
+  using enum CommandId;
+  return guarded([&] {
+    std::vector<Task> buttons = {
+        {"Save", textOf(Text::kSaveConfigurationStatus), "document-save", int(kSave)},
+        {"Reload", textOf(Text::kReloadStatus), "document-revert", int(kReload)},
+        {"Add Service", textOf(Text::kAddServiceStatus), "list-add", int(kAddService)}};
+    if (data_->GetManagerKind() != ManagerKind::kOffline)
+      buttons.push_back(
+          {"Start/Stop", textOf(Text::kStartStopStatus), "system-run", int(kStartStopServices)});
+    toolbar.AddButtons(std::move(buttons));
+    toolbar.SetButtonState(int(kSave), data_->IsConnected());
+    for (const CommandId command : {kAddService, kStartStopServices})
+      toolbar.SetButtonState(int(command), data_->IsConnected() && !data_->HasGlobalSettings());
+    return S_OK;
+  });
+}
+
+}  // namespace snapin

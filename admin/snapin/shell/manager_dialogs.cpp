@@ -1,0 +1,156 @@
+// Auto Refresh, Start/Stop Services and Logon to Service.
+#include "admin/snapin/shell/manager_dialogs.h"
+
+#include <unistd.h>
+
+#include <QDialog>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QSpinBox>
+#include <QTreeWidget>
+
+#include "admin/snapin/shell/data_interface.h"
+#include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/pages.h"
+#include "admin/snapin/shell/texts.h"
+#include "platform/accounts.h"
+#include "widgets/forms.h"
+#include "widgets/icons.h"
+
+namespace snapin {
+namespace {
+
+class StartStopDialog : public QDialog {
+ public:
+  explicit StartStopDialog(DataInterface& data) : QDialog(dialogOwner()), data_(data) {
+    setWindowTitle("Start/Stop Services");
+    auto* side = new QVBoxLayout;
+    start_ = addButton(*side, "&Start", "start", Text::kStarting, &DataInterface::StartService);
+    stop_ = addButton(*side, "Sto&p", "stop", Text::kStopping, &DataInterface::StopService);
+    side->addStretch();
+    auto* row = new QHBoxLayout;
+    row->addWidget(table_);
+    row->addLayout(side);
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(widgets::plainLabel("Select a Service, then start or stop it."));
+    layout->addLayout(row);
+    widgets::addOkCancel(*this, *layout);
+    table_->setMinimumWidth(24 * fontMetrics().height());
+
+    if (const Entities* services = data.GetInstanceList(kBREM_ENTITY_SERVICE))
+      for (const BRADM_Entity& service : *services)
+        if (const std::string name = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+            name != data.GetServiceName())
+          ping(*new QTreeWidgetItem(table_, {fromUtf8(name)}));
+    connect(table_, &QTreeWidget::itemSelectionChanged, this, [this] { enableButtons(); });
+    enableButtons();
+    table_->setFocus();
+  }
+
+ private:
+  QPushButton* addButton(QBoxLayout& layout, const QString& text, const QString& name, Text pending,
+                         bool (DataInterface::*command)(const AttributeList&)) {
+    auto* button = new QPushButton(text);
+    button->setObjectName(name);
+    button->setAutoDefault(false);
+    layout.addWidget(button);
+    connect(button, &QPushButton::clicked, this, [=, this] {
+      QTreeWidgetItem& row = *table_->selectedItems().front();
+      table_->clearSelection();
+      row.setIcon(0, widgets::icon("view-refresh"));
+      row.setText(1, textOf(pending));
+      (data_.*command)(admin::ServiceNames{row.text(0).toStdString()}.keys());
+      ping(row);
+      table_->setFocus();
+    });
+    return button;
+  }
+
+  void ping(QTreeWidgetItem& row) {
+    const bool isRunning = data_.PingService(row.text(0).toStdString());
+    row.setIcon(
+        0, widgets::icon(iconName(isRunning ? Image::kRunningService : Image::kStoppedService)));
+    row.setText(1, textOf(isRunning ? Text::kRunning : Text::kNotResponding));
+  }
+
+  void enableButtons() {
+    const QTreeWidgetItem* row = table_->selectedItems().value(0);
+    const bool isRunning = row && row->text(1) == textOf(Text::kRunning);
+    start_->setEnabled(row && !isRunning);
+    stop_->setEnabled(isRunning);
+  }
+
+  DataInterface& data_;
+  QTreeWidget* table_ = makeTable("services", {textOf(Text::kService), textOf(Text::kState)});
+  QPushButton* start_;
+  QPushButton* stop_;
+};
+
+class LogonDialog : public QDialog {
+ public:
+  LogonDialog(const QString& target, const std::string& user, const LogOn& logOn)
+      : QDialog(dialogOwner()), logOn_(logOn) {
+    constexpr int kLongest = 255;
+    setWindowTitle("Logon to Service");
+    auto* layout = new QVBoxLayout(this);
+    layout->addWidget(widgets::plainLabel(textOf(Text::kLogonPrompt, {target}), "prompt"));
+    auto* form = new QFormLayout;
+    layout->addLayout(form);
+    user_ = widgets::addEdit(*form, "&User ID:", "user", fromUtf8(user), kLongest);
+    password_ = widgets::addEdit(*form, "&Password:", "password", {}, kLongest);
+    password_->setEchoMode(QLineEdit::Password);
+    widgets::addOkCancel(*this, *layout);
+    password_->setFocus();
+  }
+
+  void accept() override {
+    const admin::ErrorRecords reasons =
+        logOn_(user_->text().toStdString(), password_->text().toStdString());
+    if (reasons.empty()) return QDialog::accept();
+    for (const admin::ErrorRecord& reason : reasons)
+      showMessage(textOf(Text::kLogonFailed), fromUtf8(reason.text), Sign::kStop);
+    password_->selectAll();
+    password_->setFocus();
+  }
+
+ private:
+  const LogOn& logOn_;
+  QLineEdit* user_;
+  QLineEdit* password_;
+};
+
+}  // namespace
+
+std::optional<uint32_t> CDlgAutoRefresh(uint32_t seconds) {
+  constexpr int kLongest = 4294966;  // as milliseconds, it fills 32 bits
+  QDialog dialog(dialogOwner());
+  dialog.setWindowTitle("Auto Refresh");
+  auto* period = new QSpinBox;
+  period->setRange(1, kLongest);
+  period->setSuffix(" s");
+  period->setValue(seconds);
+  auto* layout = new QVBoxLayout(&dialog);
+  auto* form = new QFormLayout;
+  layout->addLayout(form);
+  widgets::addRow(*form, "&Refresh Period:", "period", period);
+  QPushButton* ok = widgets::addOkCancel(dialog, *layout);
+  QObject::connect(period->findChild<QLineEdit*>(), &QLineEdit::textChanged, ok,
+                   [=] { ok->setEnabled(period->hasAcceptableInput()); });
+  period->setFocus();
+  period->selectAll();
+  return runDialog(dialog) ? std::optional<uint32_t>(period->value()) : std::nullopt;
+}
+
+bool CDlgStartStop(DataInterface& data) {
+  StartStopDialog dialog(data);
+  return runDialog(dialog);
+}
+
+bool CDlgLogon(const QString& target, const std::string& user, const LogOn& logOn) {
+  LogonDialog dialog(target, user.empty() ? platform::accountName(geteuid()) : user, logOn);
+  return runDialog(dialog);
+}
+
+}  // namespace snapin

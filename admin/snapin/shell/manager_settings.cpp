@@ -1,0 +1,250 @@
+// What is derived at the start doesn't make the record dirty: it is derived again each time.
+#include "admin/snapin/shell/manager_settings.h"
+
+#include <netdb.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "admin/console/registration.h"
+#include "admin/snapin/shell/agent_connection.h"
+#include "admin/snapin/shell/data_object.h"
+#include "admin/snapin/shell/diagnostics.h"
+#include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/texts.h"
+#include "platform/accounts.h"
+#include "platform/ini_file.h"
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace snapin {
+namespace {
+
+static_assert(std::endian::native == std::endian::little && sizeof(ManagerRecord) == 1796);
+static_assert(offsetof(ManagerRecord, isSecure) == 782 &&
+              offsetof(ManagerRecord, viewModes) == 1324 &&
+              offsetof(ManagerRecord, prefersTaskpad) == 1544);
+
+// By the option's number. It is a number or a switch.
+struct OptionField {
+  int32_t ManagerRecord::*number;
+  uint8_t ManagerRecord::*isOn = nullptr;
+};
+constexpr OptionField kOptionFields[] = {
+    {&ManagerRecord::configurationView},        {&ManagerRecord::monitorView},
+    {&ManagerRecord::eventBlockSize},           {&ManagerRecord::waitAfterUpdate},
+    {&ManagerRecord::defaultLogLevel},          {&ManagerRecord::preloadLevel},
+    {nullptr, &ManagerRecord::refreshChildren}, {nullptr, &ManagerRecord::optimizeRefresh},
+    {nullptr, &ManagerRecord::refreshIcon},     {&ManagerRecord::customRefreshPeriod}};
+
+bool isNodeKind(int kind) { return kind >= 0 && kind < ManagerRecord::kNodeKinds; }
+
+struct HostEntry {
+  std::string officialName;
+  std::string address;
+  int error = 0;
+};
+
+HostEntry lookUp(const std::string& host, bool isAddress) {
+  const addrinfo hints{.ai_flags = isAddress ? AI_NUMERICHOST : AI_CANONNAME,
+                       .ai_socktype = SOCK_STREAM};
+  addrinfo* first = nullptr;
+  if (const int error = getaddrinfo(host.c_str(), nullptr, &hints, &first)) return {"", "", error};
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> found(first, freeaddrinfo);
+  const addrinfo* shown = first;
+  while (shown->ai_family != AF_INET && shown->ai_next) shown = shown->ai_next;
+  int error = 0;
+  const auto nameOf = [&](int flags) {
+    char name[NI_MAXHOST] = {};
+    if (!error)
+      error = getnameinfo(shown->ai_addr, shown->ai_addrlen, name, sizeof name, nullptr, 0, flags);
+    return std::string(name);
+  };
+  return {isAddress ? nameOf(NI_NAMEREQD) : std::string(platform::viewOf(first->ai_canonname)),
+          nameOf(NI_NUMERICHOST), error};
+}
+
+}  // namespace
+
+ManagerRecord::ManagerRecord() {
+  textOf(Text::kUnknownService).toStdString().copy(serviceName, sizeof serviceName - 1);
+  std::ranges::fill(viewModes, MMCLV_VIEWSTYLE_REPORT);
+  for (const int kind : {1, 2, 3, 5, 14, 18, 23, 25, 28}) viewModes[kind] = MMCLV_VIEWSTYLE_ICON;
+}
+
+std::string_view ManagerSettings::recordBytes() const {
+  return {reinterpret_cast<const char*>(&record_), sizeof record_};
+}
+
+bool ManagerSettings::loadRecord(std::string_view bytes) {
+  const ManagerRecord defaults;
+  ManagerRecord read;
+  if (bytes.size() != sizeof read) return false;
+  std::memcpy(&read, bytes.data(), sizeof read);
+  const auto ends = [](const auto&... texts) {
+    return (std::memchr(texts, 0, sizeof texts) && ...);
+  };
+  if (read.size != defaults.size || read.version != defaults.version ||
+      uint32_t(read.kind) > uint32_t(ManagerKind::kOfflinePlaceholder) ||
+      !ends(read.portOrFile, read.host, read.serviceName, read.user))
+    return false;
+  record_ = read;
+  isDirty_ = false;
+  return true;
+}
+
+// ---- Fields ----
+
+template <size_t kSize>
+bool ManagerSettings::store(char (&field)[kSize], std::string_view text) {
+  if (text.size() >= kSize) return false;
+  isDirty_ |= text != field;
+  std::ranges::fill(field, '\0');
+  text.copy(field, text.size());
+  return true;
+}
+
+std::string ManagerSettings::GetPort() const {
+  if (record_.kind == ManagerKind::kRemote) return record_.portOrFile;
+  return record_.kind == ManagerKind::kLocal ? localPort_ : "";
+}
+
+bool ManagerSettings::IsSecure() const {
+  return record_.isSecure &&
+         (record_.kind == ManagerKind::kRemote || record_.kind == ManagerKind::kLocal);
+}
+
+bool ManagerSettings::CanConnect() const {
+  return record_.kind == ManagerKind::kRemote || !GetPort().empty();
+}
+
+void ManagerSettings::SetManagerKind(ManagerKind kind) {
+  record_.kind = kind;
+  isDirty_ = true;
+  if (kind < ManagerKind::kLocalPlaceholder) return;
+  const bool isLocal = kind == ManagerKind::kLocalPlaceholder;
+  SetHost(isLocal ? "localhost" : "");
+  SetConfigFile(isLocal ? "" : "local configuration");
+}
+
+bool ManagerSettings::SetConfigFile(std::string_view path) {
+  return store(record_.portOrFile, path);
+}
+bool ManagerSettings::SetHost(std::string_view host) { return store(record_.host, host); }
+bool ManagerSettings::SetPort(std::string_view port) { return store(record_.portOrFile, port); }
+void ManagerSettings::rememberUser(std::string_view user) { store(record_.user, user); }
+void ManagerSettings::rememberServiceName(std::string_view name) {
+  store(record_.serviceName, name);
+}
+
+void ManagerSettings::SetSecure(bool isSecure) {
+  record_.isSecure = isSecure;
+  isDirty_ = true;
+}
+
+int32_t ManagerSettings::GetOption(Option option) const {
+  const OptionField& field = kOptionFields[int(option)];
+  return field.number ? record_.*field.number : record_.*field.isOn;
+}
+
+void ManagerSettings::SetOption(Option option, int32_t value) {
+  const OptionField& field = kOptionFields[int(option)];
+  if (field.number)
+    record_.*field.number = value;
+  else
+    record_.*field.isOn = value != 0;
+  isDirty_ = true;
+}
+
+int32_t ManagerSettings::GetViewMode(int nodeKind) const {
+  return isNodeKind(nodeKind) ? record_.viewModes[nodeKind] : 0;
+}
+
+void ManagerSettings::SetViewMode(int nodeKind, int32_t mode) {
+  if (isNodeKind(nodeKind)) isDirty_ |= std::exchange(record_.viewModes[nodeKind], mode) != mode;
+}
+
+void ManagerSettings::SetTaskpadPreferred(bool isPreferred) {
+  record_.prefersTaskpad = isPreferred;
+  isDirty_ = true;
+}
+
+// ---- Settings of the installation ----
+
+bool ManagerSettings::IsSettingEnabled(std::string_view name) {
+  const auto value = registeredText(classKey(kClassText) + "\\Settings", name);
+  return value && platform::toLower(*value) == "yes";
+}
+
+std::string ManagerSettings::GetInstallerConfigFile() {
+  const ModuleEnvironment& files = ModuleEnvironment::Get();
+  const auto settings = platform::IniFile::read(files.iniPath);
+  const std::string path = settings ? settings->value("BREMDM", "BREMDM") : "";
+  return path.empty() ? path : platform::joinPath(files.folder, path);
+}
+
+// ---- Completion ----
+
+void ManagerSettings::CompleteManagerSettings() {
+  if (record_.kind >= ManagerKind::kLocalPlaceholder) {
+    if (IsSettingEnabled("CreateLocalMscForInstaller") ||
+        IsSettingEnabled("CreateOfflineMscForInstaller"))
+      return;
+    const std::string file = GetInstallerConfigFile();
+    if (file.empty() || !SetConfigFile(file)) {
+      showMessage(textOf(Text::kManager), textOf(Text::kConfigurationFileNotFound),
+                  Sign::kInformation);
+      return;
+    }
+    SetManagerKind(record_.kind == ManagerKind::kLocalPlaceholder ? ManagerKind::kLocal
+                                                                  : ManagerKind::kOffline);
+  }
+  const bool wasDirty = isDirty_;
+  if (record_.kind == ManagerKind::kLocal) {
+    SetHost(platform::hostName());
+    ReadLocalAgent();
+  }
+  if (record_.kind != ManagerKind::kOffline) LookupManagerHost();
+  isDirty_ = wasDirty;
+}
+
+bool ManagerSettings::ReadLocalAgent() {
+  localPort_.clear();
+  CDlgDiagnostics diagnostics;
+  AdminHandle file;
+  admin::Entities services;
+  if (!file.OpenConfigFile(GetConfigFile(), diagnostics) ||
+      !diagnostics.Check(BRADMCLT_Admin_FindEntities(file.GetHandle(), nullptr,
+                                                     kBREM_ENTITY_SERVICE, services, true),
+                         file.GetHandle())) {
+    diagnostics.DoModal();
+    return false;
+  }
+  for (const auto& [type, service] : services) {
+    if (!admin::isAgent(service)) continue;
+    localPort_ = GetLastPathComponent(service.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+    record_.isSecure = service.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) == 1;
+    localAgentName_ = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+    rememberServiceName(localAgentName_);
+  }
+  return true;
+}
+
+void ManagerSettings::LookupManagerHost() {
+  const std::string host = GetHost();
+  const bool isAddress =
+      host.find(':') != host.npos || host.find_first_not_of("0123456789.") == host.npos;
+  HostEntry entry;
+  runInBackground([&] { entry = lookUp(host, isAddress); });
+  hostAddress_ = entry.address;
+  if (entry.error)
+    TraceStream(TraceStream::kError)
+        << (isAddress ? "gethostbyaddr()" : "gethostbyname(" + host + ")") << " failed ("
+        << entry.error << ")";
+  // A certificate is checked against the host as it was typed, not as a name server has it.
+  else if (!IsSecure() && !entry.officialName.empty())
+    SetHost(entry.officialName);
+}
+
+}  // namespace snapin

@@ -1,0 +1,276 @@
+// The root, the wizard's page, the page General and the three internal ones.
+#include "admin/snapin/shell/root_node.h"
+
+#include <QCheckBox>
+#include <QDir>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QRadioButton>
+#include <QSlider>
+#include <QSpinBox>
+
+#include "admin/snapin/shell/data_interface.h"
+#include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/pages.h"
+#include "admin/snapin/shell/texts.h"
+#include "platform/file.h"
+#include "platform/paths.h"
+#include "widgets/forms.h"
+
+namespace snapin {
+namespace {
+
+bool isOffline(const DataInterface& data) {
+  return data.GetManagerKind() == ManagerKind::kOffline ||
+         data.GetManagerKind() == ManagerKind::kOfflinePlaceholder;
+}
+
+NodeKind kindOfRoot(const DataInterface& data) {
+  if (data.GetManagerKind() == ManagerKind::kNone) return kUnconfiguredRootKind;
+  return isOffline(data) ? kOfflineRootKind : kAgentRootKind;
+}
+
+QString nameOfRoot(const DataInterface& data) {
+  if (data.GetManagerKind() == ManagerKind::kNone) return {};
+  if (isOffline(data)) return textOf(Text::kOfflineManagerName, {data.GetConfigFile()});
+  if (data.GetManagerKind() != ManagerKind::kRemote) return textOf(Text::kLocalManagerName);
+  return textOf(Text::kRemoteManagerName,
+                {data.IsSecure() ? "ssl" : "tcp", data.GetHost(), data.GetPort()});
+}
+
+class CPageAddSnapIn : public CPageWizard {
+ public:
+  explicit CPageAddSnapIn(DataInterface& data)
+      : CPageWizard("Manager",
+                    "Choose what to administer, and say where it is.\n"
+                    "Click Finish to complete the wizard."),
+        data_(data) {
+    constexpr int kUsualPort = 7430;
+    auto* layout = new QVBoxLayout(this);
+    const auto addKind = [&](const QString& text, const char* name) {
+      auto* button = new QRadioButton(text);
+      button->setObjectName(name);
+      layout->addWidget(button);
+      connect(button, &QRadioButton::toggled, this, [this] { followKind(); });
+      return button;
+    };
+    local_ = addKind("&Local manager: the Agent of a configuration file on this computer", "local");
+    remote_ = addKind("&Remote manager: an Agent on the network", "remote");
+    QRadioButton* offline = addKind("&Offline configuration: a file, without an Agent", "offline");
+    layout->addSpacing(fontMetrics().height() / 2);
+
+    form_ = new QFormLayout;
+    layout->addLayout(form_);
+    file_ =
+        widgets::addEdit(*form_, "Configuration &File:", "file",
+                         fromUtf8(data.GetInstallerConfigFile()), INT32_MAX, [](QLineEdit& edit) {
+                           const QString path = chooseFile(textOf(Text::kSelectConfigurationFile),
+                                                           textOf(Text::kIniFileFilter), false);
+                           if (!path.isEmpty()) edit.setText(path);
+                         });
+    host_ = widgets::addEdit(*form_, "&Host:", "host", textOf(Text::kLocalhost), INT32_MAX);
+    port_->setRange(1, UINT16_MAX);
+    port_->setValue(kUsualPort);
+    widgets::addRow(*form_, "TCP &Port:", "port", port_);
+    secure_->setObjectName("tls");
+    form_->addRow(QString(), secure_);
+    for (QLineEdit* edit : {file_, host_})
+      connect(edit, &QLineEdit::textChanged, this, &QWizardPage::completeChanged);
+    offline->setChecked(true);
+  }
+
+  bool isComplete() const override { return !needed()->text().trimmed().isEmpty(); }
+
+  bool validatePage() override {
+    const bool isRemote = remote_->isChecked();
+    const std::string text = (isRemote ? host_->text().trimmed() : absoluteFile()).toStdString();
+    const QString caption = textOf(Text::kAddManager);
+    needed()->setFocus();
+    if (!isRemote && !(platform::isFile(text) && platform::File::tryOpen(text)) &&
+        !confirm(caption, textOf(Text::kUseFileAnywayQuestion, {text})))
+      return false;
+    if (!(isRemote ? data_.SetHost(text) : data_.SetConfigFile(text))) {
+      showMessage(caption, "This is too long to be kept in a console file.", Sign::kStop);
+      return false;
+    }
+    if (isRemote) data_.SetPort(std::to_string(port_->value()));
+    data_.SetSecure(isRemote && secure_->isChecked());
+    data_.SetManagerKind(isRemote              ? ManagerKind::kRemote
+                         : local_->isChecked() ? ManagerKind::kLocal
+                                               : ManagerKind::kOffline);
+    return true;
+  }
+
+ private:
+  QLineEdit* needed() const { return remote_->isChecked() ? host_ : file_; }
+  QString absoluteFile() const { return QDir::cleanPath(QDir().absoluteFilePath(file_->text())); }
+
+  // The first row is for a file, the others for a remote manager.
+  void followKind() {
+    for (int row = 0; row < form_->rowCount(); ++row)
+      for (const auto role : {QFormLayout::LabelRole, QFormLayout::FieldRole})
+        if (QLayoutItem* item = form_->itemAt(row, role); item && item->widget())
+          item->widget()->setEnabled((row > 0) == remote_->isChecked());
+    file_->setEnabled(!remote_->isChecked());
+    findChild<QWidget*>("browse file")->setEnabled(!remote_->isChecked());
+    Q_EMIT completeChanged();
+  }
+
+  DataInterface& data_;
+  QRadioButton* local_;
+  QRadioButton* remote_;
+  QFormLayout* form_;
+  QLineEdit* file_;
+  QLineEdit* host_;
+  QSpinBox* port_ = new QSpinBox;
+  QCheckBox* secure_ = new QCheckBox("Encrypt with &TLS");
+};
+
+class CPageRoot : public CPropPage {
+ public:
+  explicit CPageRoot(CRootDataObject& root) : CPropPage(&root) {
+    const DataInterface& data = root.data();
+    const bool isRemote = data.GetManagerKind() == ManagerKind::kRemote;
+    auto* form = new QFormLayout(this);
+    QLabel* caption = widgets::plainLabel(isOffline(data) ? "Offline Configuration"
+                                          : isRemote      ? "Remote Manager"
+                                                          : "Local Manager",
+                                          "caption");
+    QFont bold = font();
+    bold.setBold(true);
+    caption->setFont(bold);
+    form->addRow(caption);
+    if (!isOffline(data)) {
+      addReadOnly(*form, "&Host:", "host", fromUtf8(data.GetHost()));
+      addReadOnly(*form, "A&ddress:", "address", fromUtf8(data.GetHostAddress()));
+      addReadOnly(*form, "TCP &Port:", "port", fromUtf8(data.GetPort()));
+    }
+    if (!isRemote)
+      addReadOnly(*form, isOffline(data) ? "&Configuration File:" : "&Configuration:", "file",
+                  fromUtf8(data.GetConfigFile()));
+  }
+};
+
+// A page of options, filled by its maker.
+class CPageInternal : public CPropPage {
+ public:
+  explicit CPageInternal(CRootDataObject& root) : CPropPage(&root), data_(root.data()) {}
+
+  void addSwitch(const QString& text, const QString& name, Option option) {
+    auto* box = new QCheckBox(text);
+    box->setObjectName(name);
+    box->setChecked(data_.GetOption(option));
+    form_->addRow(box);
+    bind(option, [box] { return box->isChecked(); });
+    connect(box, &QCheckBox::toggled, this, [this] { setModified(); });
+  }
+
+  QSpinBox* addNumber(const QString& label, const QString& name, int value) {
+    auto* number = new QSpinBox;
+    number->setRange(0, INT32_MAX);
+    number->setValue(value);
+    widgets::addRow(*form_, label, name, number);
+    connect(number, &QSpinBox::valueChanged, this, [this] { setModified(); });
+    return number;
+  }
+
+  QSpinBox* addNumber(const QString& label, const QString& name, Option option) {
+    QSpinBox* number = addNumber(label, name, data_.GetOption(option));
+    bind(option, [number] { return number->value(); });
+    return number;
+  }
+
+  void addPreloadLevel() {
+    auto* slider = new QSlider(Qt::Horizontal);
+    slider->setObjectName("preload level");
+    slider->setRange(2, 5);
+    slider->setPageStep(1);
+    slider->setTickPosition(QSlider::TicksBelow);
+    slider->setValue(data_.GetOption(Option::kPreloadLevel));
+    auto* label = new QLabel("&Preload Level:");
+    label->setBuddy(slider);
+    auto* row = new QHBoxLayout;
+    row->addWidget(new QLabel("service"));
+    row->addWidget(slider);
+    row->addWidget(new QLabel("statements"));
+    form_->addRow(label, row);
+    bind(Option::kPreloadLevel, [slider] { return slider->value(); });
+    connect(slider, &QSlider::valueChanged, this, [this] { setModified(); });
+  }
+
+  bool apply() override {
+    for (const auto& [option, value] : fields_)
+      if (value() != data_.GetOption(option)) data_.SetOption(option, value());
+    return true;
+  }
+
+ private:
+  void bind(Option option, std::function<int32_t()> value) { fields_.emplace_back(option, value); }
+
+  DataInterface& data_;
+  QFormLayout* form_ = new QFormLayout(this);
+  std::vector<std::pair<Option, std::function<int32_t()>>> fields_;
+};
+
+void addInternalPages(IPropertySheetCallback& sheet, CRootDataObject& root) {
+  auto* monitor = new CPageInternal(root);
+  monitor->addSwitch("&Optimize GUI Refresh", "optimize refresh", Option::kOptimizeRefresh);
+  monitor->addSwitch("Refresh &Children", "refresh children", Option::kRefreshChildren);
+  monitor->addSwitch("Refresh &Icon", "refresh icon", Option::kRefreshIcon);
+  monitor->addPreloadLevel();
+  sheet.AddPage("Monitor Engine", monitor);
+
+  auto* management = new CPageInternal(root);
+  management->addNumber("&Wait after Service update:", "wait", Option::kWaitAfterUpdate)
+      ->setSuffix(" ms");
+  sheet.AddPage("Management Engine", management);
+
+  constexpr int kFilteredBlockSize = 4096;
+  auto* trace = new CPageInternal(root);
+  trace->addNumber("&Block size:", "block size", Option::kEventBlockSize);
+  widgets::disableRow(
+      *trace->addNumber("Filtered block size:", "filtered block size", kFilteredBlockSize));
+  sheet.AddPage("Event Trace Engine", trace);
+}
+
+}  // namespace
+
+CRootDataObject::CRootDataObject(DataInterface& data)
+    : CScopeDataObject(nameOfRoot(data), kindOfRoot(data), data) {}
+
+QString CRootDataObject::GetTypeText() { return textOf(Text::kManager); }
+
+void CRootDataObject::OnExpand() { InsertChild(data().GetConfigurationNode()); }
+
+void CRootDataObject::OnSelect(IConsoleVerb& verbs) {
+  CScopeDataObject::OnSelect(verbs);
+  verbs.SetVerbState(MMC_VERB_RENAME, true);
+  verbs.SetVerbState(MMC_VERB_PROPERTIES, true);
+}
+
+HRESULT CRootDataObject::OnRename(const QString& name) {
+  if (name.trimmed().isEmpty()) return S_FALSE;
+  SetDisplayName(name);
+  return S_OK;
+}
+
+HRESULT CRootDataObject::QueryPagesFor() {
+  if (kind() != kUnconfiguredRootKind) return S_OK;
+  if (data().IsSettingEnabled("CreateLocalMscForInstaller"))
+    data().SetManagerKind(ManagerKind::kLocalPlaceholder);
+  else if (data().IsSettingEnabled("CreateOfflineMscForInstaller"))
+    data().SetManagerKind(ManagerKind::kOfflinePlaceholder);
+  return data().GetManagerKind() == ManagerKind::kNone ? S_OK : S_FALSE;
+}
+
+void CRootDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  if (kind() == kUnconfiguredRootKind) {
+    sheet.SetTitle(textOf(Text::kAddManager));
+    return sheet.AddWizardPage(new CPageAddSnapIn(data()));
+  }
+  sheet.AddPage(textOf(Text::kGeneral), new CPageRoot(*this));
+  if (data().IsSettingEnabled("ShowInternalProperties")) addInternalPages(sheet, *this);
+}
+
+}  // namespace snapin

@@ -1,0 +1,24 @@
+// A manager's own item in the console. Its one child is the configuration node. While no manager is
+// configured, its page is the wizard that adds one.
+#pragma once
+
+#include "admin/snapin/shell/scope_node.h"
+
+namespace snapin {
+
+class CRootDataObject : public CScopeDataObject {
+ public:
+  // Its name and kind follow the manager's.
+  explicit CRootDataObject(DataInterface& data);
+
+  QString GetTypeText() override;
+  Images GetImages() override { return {Image::kManager}; }
+  void OnExpand() override;
+  void OnSelect(IConsoleVerb& verbs) override;
+  HRESULT OnRename(const QString& name) override;
+  // With one of the installer's settings, an unconfigured manager becomes a placeholder instead.
+  HRESULT QueryPagesFor() override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+};
+
+}  // namespace snapin

@@ -1,0 +1,352 @@
+// The console is always told first, while the nodes and rows that it knows by cookie still live.
+#include "admin/snapin/shell/scope_node.h"
+
+#include <QTimer>
+#include <algorithm>
+
+#include "admin/snapin/shell/data_interface.h"
+#include "admin/snapin/shell/manager_dialogs.h"
+#include "admin/snapin/shell/pages.h"
+#include "admin/snapin/shell/texts.h"
+#include "widgets/waiting.h"
+
+namespace snapin {
+namespace {
+
+struct Rate {
+  CommandId command;
+  Text name;
+  Text status;
+  int seconds;
+};
+constexpr Rate kRates[] = {{CommandId::kRefreshSlow, Text::kSlowItem, Text::kSlowStatus, 10},
+                           {CommandId::kRefreshNormal, Text::kNormalItem, Text::kNormalStatus, 5},
+                           {CommandId::kRefreshFast, Text::kFastItem, Text::kFastStatus, 2}};
+
+}  // namespace
+
+CScopeDataObject::CScopeDataObject(QString name, NodeKind kind, DataInterface& data)
+    : CDataObject(std::move(name)), kind_(kind), data_(data) {}
+
+CScopeDataObject::~CScopeDataObject() = default;
+
+std::vector<Column> CScopeDataObject::GetColumns() { return resultColumns(); }
+
+QString CScopeDataObject::GetTypeText() { return textOf(Text::kFolder); }
+
+HRESULT CScopeDataObject::CompareResultItem(CDataObject& other, int column, int& order) {
+  const bool isNode = dynamic_cast<CScopeDataObject*>(&other);
+  if (isNode && column > 1) return S_FALSE;
+  order =
+      isNode ? std::clamp(GetColumnText(column).compare(other.GetColumnText(column)), -1, 1) : 1;
+  return S_OK;
+}
+
+// ---- Refreshing ----
+
+HRESULT CScopeDataObject::OnRefresh() {
+  const Ref self(this);
+  const auto progress = [&](int percent) {
+    data_.SetStatusText(textOf(Text::kRefreshingProgress, {percent}));
+  };
+  progress(0);
+  const bool isGone = Reload();
+  progress(33);
+  if (isGone && parent_) parent_->DeleteChild(*this);
+  progress(50);
+  if (!isGone) Refresh();
+  progress(66);
+  progress(100);
+  data_.SetStatusText(textOf(Text::kDone));
+  return S_OK;
+}
+
+void CScopeDataObject::Refresh() {
+  if (!IsInTree()) return;
+  const Ref self(this);
+  const widgets::WaitCursor waiting;
+  DeleteAllChildren();
+  if (IsExpanded()) OnExpand();
+  UpdateScopeItem();
+  if (isShown_) Select();
+}
+
+void CScopeDataObject::RefreshTree() {
+  const widgets::WaitCursor waiting;
+  if (data_.GetOption(Option::kRefreshIcon)) UpdateScopeItem();
+  RefreshChildren();
+  if (IsExpanded()) OnExpand();
+}
+
+void CScopeDataObject::RefreshChildren() {
+  for (const Ref<CScopeDataObject>& child : std::vector(children_)) {
+    if (child->Reload())
+      DeleteChild(*child);
+    else
+      child->Refresh();
+  }
+}
+
+void CScopeDataObject::OnViewChange(Hint hint, CDataObject* row) {
+  if (hint == Hint::kChanged) Refresh();
+  if (hint == Hint::kRefresh) OnRefresh();
+  if (auto* inserted = dynamic_cast<CResultDataObject*>(row);
+      inserted && hint == Hint::kRowInserted)
+    InsertResultItem(inserted);
+}
+
+// ---- Verbs and commands ----
+
+void CScopeDataObject::OnSelect(IConsoleVerb& verbs) {
+  verbs.SetVerbState(MMC_VERB_OPEN, true);
+  verbs.SetVerbState(MMC_VERB_COPY, CanCopy());
+  verbs.SetDefaultVerb(MMC_VERB_OPEN);
+}
+
+void CScopeDataObject::AddMenuItems(IContextMenuCallback& menu) {
+  AddMenuSeparator(menu);
+  const auto addTask = [&](CommandId command, const QString& name, Text status, bool isEnabled) {
+    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TASK, command, name, textOf(status),
+                greyedUnless(isEnabled));
+  };
+  const bool isConnected = data_.IsConnected();
+  const bool isOffline = data_.GetManagerKind() == ManagerKind::kOffline;
+  const bool hasServices = isConnected && !data_.HasGlobalSettings();
+  addTask(CommandId::kSave, textOf(Text::kSaveConfigurationItem), Text::kSaveConfigurationStatus,
+          isConnected);
+  if (isOffline && data_.IsSettingEnabled("EnableSaveAs"))
+    addTask(CommandId::kSaveAs, textOf(Text::kSaveAsItem), Text::kSaveAsStatus, isConnected);
+  // The toolbar's other commands, for those without a mouse.
+  addTask(CommandId::kReload, "&Reload configuration", Text::kReloadStatus, true);
+  addTask(CommandId::kAddService, "A&dd a Service...", Text::kAddServiceStatus, hasServices);
+  if (!isOffline)
+    addTask(CommandId::kStartStopServices, "S&tart/Stop a Service...", Text::kStartStopStatus,
+            hasServices);
+  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kTaskpads,
+              textOf(Text::kTaskpadsItem), textOf(Text::kTaskpadsStatus),
+              checkedIf(data_.IsTaskpadPreferred()));
+}
+
+HRESULT CScopeDataObject::OnMenuCommand(CommandId command) {
+  using enum CommandId;
+  switch (command) {
+    case kStartAgent: data_.StartAgent(); break;
+    case kStopAgent: data_.StopAgent(); break;
+    case kReload: data_.RevertManager(); break;
+    case kSave: data_.SaveConfiguration(); break;
+    case kSaveAs: data_.SaveConfigurationAs(); break;
+    case kAddService: data_.AddService(); break;
+    case kStartStopServices: data_.ShowStartStopDialog(); break;
+    case kTaskpads:
+      data_.SetTaskpadPreferred(!data_.IsTaskpadPreferred());
+      if (isShown_)
+        Select();
+      else if (parent_ && parent_->isShown_)
+        parent_->Select();
+      break;
+    case kRefreshSlow:
+    case kRefreshNormal:
+    case kRefreshFast:
+    case kRefreshCustom: chooseRefreshRate(command); break;
+    default: return parent_ ? Ref(parent_)->OnMenuCommand(command) : S_FALSE;
+  }
+  return S_OK;
+}
+
+// ---- Auto refresh ----
+
+void CScopeDataObject::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
+  constexpr int kSubmenu = int(CommandId::kAutoRefreshMenu);
+  AddMenuSeparator(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW);
+  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kAutoRefreshMenu,
+              textOf(Text::kAutoRefreshItem), textOf(Text::kAutoRefreshStatus), MF_POPUP);
+  for (const Rate& rate : kRates)
+    AddMenuItem(menu, kSubmenu, rate.command, textOf(rate.name),
+                textOf(rate.status, {rate.seconds}), checkedIf(refreshRate_ == rate.command));
+  AddMenuSeparator(menu, kSubmenu);
+  const bool isCustom = refreshRate_ == CommandId::kRefreshCustom;
+  AddMenuItem(menu, kSubmenu, CommandId::kRefreshCustom,
+              textOf(isCustom ? Text::kActiveCustomItem : Text::kCustomItem),
+              textOf(Text::kCustomStatus), checkedIf(isCustom));
+}
+
+// Choosing the rate that runs turns it off.
+void CScopeDataObject::chooseRefreshRate(CommandId rate) {
+  if (rate == CommandId::kRefreshCustom && refreshRate_ != rate) {
+    const std::optional<uint32_t> seconds =
+        CDlgAutoRefresh(uint32_t(data_.GetOption(Option::kCustomRefreshPeriod)) / 1000);
+    if (!seconds) return;
+    data_.SetOption(Option::kCustomRefreshPeriod, int32_t(*seconds * 1000));
+  }
+  refreshRate_ = refreshRate_ == rate ? std::nullopt : std::optional(rate);
+  SetAutoRefresh();
+}
+
+void CScopeDataObject::SetAutoRefresh() {
+  if (refreshTimer_) refreshTimer_->stop();
+  if (!refreshRate_ || !isShown_) return;
+  if (!refreshTimer_) {
+    refreshTimer_ = std::make_unique<QTimer>();
+    refreshTimer_->callOnTimeout([this] {
+      if (!data_.console().IsBusy()) data_.UpdateAllViews(*this, Hint::kRefresh);
+    });
+  }
+  // The custom period is unsigned, and a timer's longest is 24 days.
+  const uint32_t custom = data_.GetOption(Option::kCustomRefreshPeriod);
+  const Rate* rate = std::ranges::find(kRates, *refreshRate_, &Rate::command);
+  refreshTimer_->start(rate == std::end(kRates) ? std::clamp<uint32_t>(custom, 1000, INT32_MAX)
+                                                : rate->seconds * 1000);
+}
+
+// ---- The tree ----
+
+bool CScopeDataObject::InsertChild(Ref<CScopeDataObject> child) {
+  if (!IsInTree() || !child || child->IsInTree()) return false;
+  child->item_ = data_.console().QueryNameSpace().InsertItem(item_, child->cookie());
+  if (!child->item_) return false;
+  child->parent_ = this;
+  children_.push_back(std::move(child));
+  return true;
+}
+
+void CScopeDataObject::DeleteChild(CScopeDataObject& child) {
+  if (child.parent_ != this) return;
+  data_.console().QueryNameSpace().DeleteItem(child.item_);
+  child.leaveTree();
+  // From the back, where DeleteAllChildren works.
+  const auto place =
+      std::ranges::find(children_.rbegin(), children_.rend(), &child, &Ref<CScopeDataObject>::get);
+  children_.erase(std::next(place).base());
+}
+
+void CScopeDataObject::DeleteAllChildren() {
+  while (!children_.empty()) DeleteChild(*children_.back());
+}
+
+void CScopeDataObject::leaveTree() {
+  for (const Ref<CScopeDataObject>& child : std::exchange(children_, {})) child->leaveTree();
+  item_ = 0;
+  parent_ = nullptr;
+  CPropPage::CloseOpenPropertySheet(*this);
+}
+
+bool CScopeDataObject::IsExpanded() const {
+  return item_ && data_.console().QueryNameSpace().IsExpanded(item_);
+}
+
+void CScopeDataObject::Expand() {
+  if (item_) data_.console().QueryNameSpace().Expand(item_);
+}
+
+void CScopeDataObject::UpdateScopeItem() {
+  if (item_) data_.console().QueryNameSpace().SetItem(item_);
+}
+
+void CScopeDataObject::Select() {
+  if (item_) data_.console().SelectScopeItem(item_);
+}
+
+void CScopeDataObject::BeginRename() {
+  if (!item_) return;
+  Select();
+  data_.console().BeginRename();
+}
+
+// ---- The result pane ----
+
+void CScopeDataObject::show() {
+  IResultData& pane = data_.console().QueryResultData();
+  isShown_ = true;
+  pane.SetColumns(GetColumns());
+  pane.SetViewMode(data_.GetViewMode(kind_) == MMCLV_VIEWSTYLE_ICON ? MMCLV_VIEWSTYLE_ICON
+                                                                    : MMCLV_VIEWSTYLE_REPORT);
+  OnShow();
+  SetAutoRefresh();
+}
+
+void CScopeDataObject::hide() {
+  if (!isShown_) return;
+  data_.SetViewMode(kind_, data_.console().QueryResultData().GetViewMode());
+  releaseRows();
+  isShown_ = isVirtualList_ = false;
+  SetAutoRefresh();
+  OnHide();
+}
+
+void CScopeDataObject::releaseRows() {
+  data_.console().QueryResultData().DeleteAllRsltItems();
+  for (const Ref<CResultDataObject>& row : std::exchange(rows_, {}))
+    if (row->parent_ == this) row->parent_ = nullptr;
+}
+
+void CScopeDataObject::InsertResultItem(Ref<CResultDataObject> row) {
+  if (!isShown_ || !row) return;
+  row->parent_ = this;
+  rows_.push_back(row);
+  data_.console().QueryResultData().InsertItem(row->cookie());
+}
+
+void CScopeDataObject::DeleteResultItem(CResultDataObject& row) {
+  const auto place = std::ranges::find(rows_, &row, &Ref<CResultDataObject>::get);
+  if (place == rows_.end()) return;
+  data_.console().QueryResultData().DeleteItem(row.cookie());
+  row.parent_ = nullptr;
+  CPropPage::CloseOpenPropertySheet(row);
+  rows_.erase(place);
+}
+
+void CScopeDataObject::SetResultItems(std::vector<Ref<CResultDataObject>> rows) {
+  if (!isShown_) return;
+  releaseRows();
+  for (const Ref<CResultDataObject>& row : rows) InsertResultItem(row);
+}
+
+void CScopeDataObject::UpdateResultItems() {
+  if (isShown_) data_.console().QueryResultData().UpdateItems();
+}
+
+void CScopeDataObject::SetDescBarText(const QString& text) {
+  if (isShown_) data_.console().QueryResultData().SetDescBarText(text);
+}
+
+void CScopeDataObject::SetItemCount(int count) {
+  if (!isShown_) return;
+  isVirtualList_ = true;
+  data_.console().QueryResultData().SetItemCount(count);
+}
+
+void CScopeDataObject::SelectResultItem(int index) {
+  if (isVirtualList_) data_.console().QueryResultData().SelectItem(index);
+}
+
+Ref<CResultDataObject> CScopeDataObject::virtualRow(int index) {
+  Ref<CResultDataObject> row = GetResultItem(index);
+  if (row) row->parent_ = this;
+  return row;
+}
+
+// ---- Columns ----
+
+namespace {
+
+std::vector<Column> withValue(Text first) {
+  return {{textOf(first), 200}, {textOf(Text::kType), 80}, {textOf(Text::kValue), 300}};
+}
+
+}  // namespace
+
+std::vector<Column> resultColumns() {
+  return {{textOf(Text::kName), 200}, {textOf(Text::kType), 80}};
+}
+
+std::vector<Column> monitorColumns() { return withValue(Text::kName); }
+std::vector<Column> attributeColumns() { return withValue(Text::kAttribute); }
+
+std::vector<Column> sessionColumns() {
+  std::vector<Column> columns = resultColumns();
+  columns.push_back({textOf(Text::kClientIpAddress), 120});
+  columns.push_back({textOf(Text::kDbmsUser), 100});
+  return columns;
+}
+
+}  // namespace snapin

@@ -1,0 +1,133 @@
+// Thin layers over the administration client's requests.
+#include "admin/snapin/shell/service_engines.h"
+
+#include "admin/client/service_control.h"
+#include "admin/snapin/shell/diagnostics.h"
+#include "admin/snapin/shell/environment.h"
+#include "svclayer/runtime/modules.h"
+#include "widgets/waiting.h"
+
+namespace snapin {
+
+using namespace admin;
+
+namespace {
+
+ServiceNames namesOf(const AttributeList& service) {
+  return {service.text(kBREM_ATTRIB_BREMSERVICE_NAME)};
+}
+
+// A service may take seconds to start, to stop, or not to answer.
+template <typename Builder, typename... Arguments>
+bool manage(AdminHandle& manager, Builder builder, const ServiceNames& service,
+            Arguments&&... arguments) {
+  if (service.name.empty()) return false;
+  BRADMCLT_Admin& handle = manager.GetHandle();
+  BRADMCLT_Result result;
+  runInBackground([&] { result = builder(handle, nullptr, service, arguments...); });
+  CDlgDiagnostics diagnostics;
+  if (diagnostics.Check(result, handle)) return true;
+  if (manager.connection().IsBroken()) manager.Close();
+  diagnostics.DoModal();
+  return false;
+}
+
+}  // namespace
+
+bool ManagementEngine::StartService(AdminHandle& manager, const AttributeList& service) {
+  return manage(manager, BRADMCLT_Manag_ServiceStart, namesOf(service));
+}
+
+bool ManagementEngine::StopService(AdminHandle& manager, const AttributeList& service) {
+  return manage(manager, BRADMCLT_Manag_ServiceStop, namesOf(service));
+}
+
+bool ManagementEngine::SendServiceEvent(AdminHandle& manager, const AttributeList& service,
+                                        int32_t event, const AttributeList& values) {
+  return manage(manager, BRADMCLT_Manag_SendEvent, namesOf(service), event, values);
+}
+
+bool ManagementEngine::SendSessionEvent(AdminHandle& manager, const AttributeList& service,
+                                        int32_t session, int32_t event,
+                                        const AttributeList& values) {
+  return manage(manager, BRADMCLT_Manag_SessionEvent, namesOf(service), session, event, values);
+}
+
+bool ManagementEngine::PingService(AdminHandle& manager, const std::string& name) {
+  bool answers = false;
+  return manager.IsOpen() && manage(manager, BRADMCLT_Manag_ServicePing, {name}, answers) &&
+         answers;
+}
+
+// ---- The monitor ----
+
+void MonitorEngine::Attach(const AgentConnection& connection) {
+  manager_.ShareConnection(connection);
+  ResetTree();
+}
+
+void MonitorEngine::Close() {
+  manager_.Close();
+  requests_.clear();
+  tree_.reset();
+}
+
+void MonitorEngine::ResetTree() {
+  requests_.clear();
+  tree_ = svclayer::makeTree();
+}
+
+template <typename Builder, typename... Arguments>
+bool MonitorEngine::queue(Builder builder, const Arguments&... arguments) {
+  return IsAvailable() && builder(manager_.GetHandle(), &requests_, tree_.get(), arguments...) ==
+                              BRADMCLT_Result::Success;
+}
+
+bool MonitorEngine::QueueRoot(bool preload) { return queue(BRADMCLT_Monitor_QueryRoot, preload); }
+
+bool MonitorEngine::QueueServices(bool preload) {
+  return queue(BRADMCLT_Monitor_QueryServices, preload);
+}
+
+bool MonitorEngine::QueueService(const AttributeList& service, bool preload) {
+  const ServiceNames names = namesOf(service);
+  return !names.name.empty() && queue(BRADMCLT_Monitor_QueryService, names, preload);
+}
+
+bool MonitorEngine::QueueSessions(const AttributeList& service, bool preload) {
+  const ServiceNames names = namesOf(service);
+  return !names.name.empty() && queue(BRADMCLT_Monitor_QuerySessions, names, preload);
+}
+
+bool MonitorEngine::QueueSession(const std::string& path) {
+  return queue([&](BRADMCLT_Admin& handle, BRADMCLT_MonitorList* list, TREE_Handle* tree) {
+    return BRADMCLT_Monitor_QueryObject(handle, list, tree, path);
+  });
+}
+
+bool MonitorEngine::QueueObject(const TREE_Node* node) {
+  std::string path;
+  return node && TREE_Node_GetPath(node, &path) == kTREE_OK && QueueSession(path);
+}
+
+bool MonitorEngine::QueueChildren(const std::string& path, bool preload) {
+  TREE_Node* node = nullptr;
+  return tree_ && TREE_Node_FindByPath(tree_.get(), path, &node) == kTREE_OK &&
+         queue(BRADMCLT_Monitor_QueryChildren, node, preload);
+}
+
+bool MonitorEngine::ExecuteRequests(CDlgDiagnostics* diagnostics) {
+  const widgets::WaitCursor waiting;
+  lastError_.reset();
+  BRADMCLT_Admin& handle = manager_.GetHandle();
+  const BRADMCLT_Result result = BRADMCLT_Monitor_Execute(handle, requests_);
+  requests_.clear();
+  if (result == BRADMCLT_Result::Success) return true;
+  if (diagnostics) diagnostics->Check(result, handle);
+  const std::optional<ErrorRecord> error = manager_.connection().GetLastServerError();
+  if (error && error->module == svclayer::kCommonLibraryModule) lastError_ = error->number;
+  if (manager_.connection().IsBroken()) Close();
+  return false;
+}
+
+}  // namespace snapin
