@@ -56,7 +56,8 @@ bool CorvantisStatement::describeResult() {
   int32_t count = 0;
   if (!request([&] { return CQGetDescribe(cursor_, DescribeKind::Columns, 0, nullptr, &count); }))
     return false;
-  if (count > INT16_MAX) return postFailure(SqlState::kHY000, message::kTooManyColumns);
+  if (count > INT16_MAX)
+    return postFailure(SqlState::kHY000, message::kTooManyColumns, count, INT16_MAX);
 
   setResultColumns(count);
   columns_.assign(count, {});

@@ -3,6 +3,9 @@
 
 #include <mutex>
 
+#include "filestream/system_file_exception.h"
+#include "hostlayer/conversions.h"
+#include "hostlayer/converters.h"
 #include "providers/datafiles/support.h"
 
 namespace datafiles {
@@ -35,16 +38,19 @@ ColumnType columnTypeOf(const DORV_Variable& variable) {
   }
 }
 
-DataFile::DataFile(const std::string& path) {
+DataFile::DataFile(const std::string& path) : path_(path) {
   const std::lock_guard lock(encodingLock);
   ExtNameStr name;
   name.SetU8(path);
   source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
+  announced_ = source_->RowCount();
+  stat(path.c_str(), &atOpening_);
 }
 
 DataFile::~DataFile() {
   const std::lock_guard lock(encodingLock);
   cases_.reset();
+  storedCases_.reset();
   DeleteLine(source_);
 }
 
@@ -64,12 +70,70 @@ int DataFile::find(const std::string& name) const {
   return source_->FindVarIndex(name.c_str());
 }
 
-DORV_InputCaseIterator& DataFile::cases() {
-  if (!cases_) {
+DORV_InputCaseIterator& DataFile::made(std::unique_ptr<DORV_InputCaseIterator>& cases,
+                                       const DORV_DataSource& source) {
+  if (!cases) {
     const std::lock_guard lock(encodingLock);
-    cases_.reset(source_->MakeIterator(nullptr));
+    cases.reset(source.MakeIterator(nullptr));
   }
-  return *cases_;
+  return *cases;
+}
+
+DORV_InputCaseIterator& DataFile::cases() { return made(cases_, source()); }
+
+void DataFile::checkEnd() const {
+  // Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
+  struct stat now;
+  const bool stillHere = stat(path_.c_str(), &now) == 0 && now.st_dev == atOpening_.st_dev &&
+                         now.st_ino == atOpening_.st_ino;
+  if (stillHere &&
+      (now.st_size != atOpening_.st_size || now.st_mtim.tv_sec != atOpening_.st_mtim.tv_sec ||
+       now.st_mtim.tv_nsec != atOpening_.st_mtim.tv_nsec)) {
+    throw Refusal{"HY000", "The data file \"" + path_ +
+                               "\" was changed while it was being read. Run the statement again."};
+  }
+  // To casebook a file that ends between two cases is only shorter. To a query it is a wrong
+  // answer.
+  if (cases_->Tell() >= announced_) return;
+  throw Refusal{"HY000",
+                "The data file \"" + path_ + "\" ends after " + std::to_string(cases_->Tell()) +
+                    " of its " + std::to_string(announced_) + " cases. It may have been cut off.",
+                SystemFileException::kEndsEarly};
+}
+
+const DORV_DataSource& DataFile::stored() const {
+  return source_->GetParentSource() ? *source_->GetParentSource() : *source_;
+}
+
+const OBS* DataFile::storedCell(int variable) {
+  if (&stored() == source_) return cases_->GetObsPointer(variable);
+  DORV_InputCaseIterator& cases = made(storedCases_, stored());
+  if (cases.Tell() != cases_->Tell()) {
+    cases.Seek(cases_->Tell() - 1);
+    if (!cases.NextCase()) checkEnd();
+  }
+  return cases.GetObsPointer(variable);
+}
+
+bool DataFile::hasMissingValues(int variable) const {
+  OBS unused;
+  return stored().GetVariable(variable).GetMissingValues(unused, unused, unused) != 0;
+}
+
+bool DataFile::isMissingText(int variable) {
+  return stored().GetVariable(variable).IsMissing(storedCell(variable));
+}
+
+bool DataFile::isCutText(int variable) {
+  const auto* view = dynamic_cast<const UTF8DataSource*>(source_);
+  if (!view) return false;
+  const std::size_t width = stored().GetVariable(variable).GetType();
+  const std::string_view text = withoutPadding({reinterpret_cast<const char*>(storedCell(variable)), width});
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_8)> converter(
+      DORVMBConverterNew_8(view->CharacterEncoding().c_str()), DORVMBConverterDelete_8);
+  int status = 0;
+  return DORVMBCodePageto8Req(converter.get(), text.data(), static_cast<int>(text.size()),
+                              &status) > view->GetVariable(variable).GetType();
 }
 
 }  // namespace datafiles

@@ -6,6 +6,7 @@
 
 #include "errtexts/error_text.h"
 #include "hostlayer/converters.h"
+#include "providers/datafiles/folder.h"
 #include "providers/datafiles/scan.h"
 #include "providers/datafiles/schema.h"
 
@@ -16,6 +17,30 @@ namespace {
 struct Connection {
   Folder folder;
   std::map<DAM_HSTMT, Scan> scans;  // those that have their file open
+
+  // A correlated subquery runs once for each outer row, from within the outer table's call. Its
+  // file waits here until that call returns, since reading a wide dictionary takes longer than a
+  // scan.
+  std::multimap<std::string, std::unique_ptr<DataFile>> spareFiles;  // by path
+  int callsUnderWay = 0;
+
+  std::unique_ptr<DataFile> openFileOf(DAM_HSTMT hstmt) {
+    char16_t name[DAM_NAME_SIZE];
+    dam_describeTableW(hstmt, nullptr, nullptr, name, nullptr, nullptr);
+    const std::optional<Table> table = folder.find(name);
+    if (!table) throw Refusal{"42S02", "The file of the table " + narrow(name) + " is gone."};
+    const std::string path = folder.pathOf(*table);
+    auto spare = spareFiles.extract(path);
+    return spare ? std::move(spare.mapped()) : std::make_unique<DataFile>(path);
+  }
+
+  void endScan(DAM_HSTMT hstmt) {
+    auto scan = scans.extract(hstmt);
+    if (!scan) return;
+    std::unique_ptr<DataFile> file = scan.mapped().takeFile();
+    const std::string& path = file->path();
+    spareFiles.emplace(path, std::move(file));
+  }
 };
 
 Connection& connectionOf(IP_HDBC self) { return *static_cast<Connection*>(self); }
@@ -40,11 +65,13 @@ int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
 }
 
 int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
-  Scan& scan = connection.scans.try_emplace(hstmt, hstmt, connection.folder).first->second;
+  if (!connection.scans.contains(hstmt))
+    connection.scans.try_emplace(hstmt, hstmt, connection.openFileOf(hstmt));
+  Scan& scan = connection.scans.at(hstmt);
   if (type != DAM_FETCH) scan.start();
   if (scan.addBlock()) return DAM_RESULT_PENDING;
   // An inner table stays open to the query's end, so that every outer row meets the same file.
-  if (smallInfo(hstmt, DAM_INFO_TABLE_PROCESS_ORDER) == 0) connection.scans.erase(hstmt);
+  if (smallInfo(hstmt, DAM_INFO_TABLE_PROCESS_ORDER) == 0) connection.endScan(hstmt);
   return DAM_SUCCESS;
 }
 
@@ -105,13 +132,14 @@ int LFIP_schemaW(DAM_HDBC hdbc, IP_HDBC self, XM_TREE tree, int kind, DAM_OBJ_LI
 
 int LFIP_execute(IP_HDBC self, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) {
   Connection& connection = connectionOf(self);
-  const bool ends = type == DAM_CLOSE || type == DAM_END_QUERY;
-  const int status =
-      ends ? DAM_SUCCESS
-           : guarded(nullptr, hstmt, [&] { return readRows(connection, hstmt, type); });
-  if (ends || status == DAM_FAILURE) {
-    const QuietErrors quiet;
-    connection.scans.erase(hstmt);
-  }
+  const QuietErrors quiet;
+  ++connection.callsUnderWay;
+  const int status = guarded(nullptr, hstmt, [&]() -> int {
+    if (type != DAM_CLOSE && type != DAM_END_QUERY) return readRows(connection, hstmt, type);
+    connection.endScan(hstmt);
+    return DAM_SUCCESS;
+  });
+  if (status == DAM_FAILURE) connection.scans.erase(hstmt);
+  if (--connection.callsUnderWay == 0) connection.spareFiles.clear();
   return status;
 }

@@ -5,38 +5,34 @@
 #include <bit>
 #include <cmath>
 
-#include "errtexts/error_text.h"
-#include "filestream/system_file_exception.h"
-
 namespace datafiles {
 namespace {
 
-std::string pathOfTable(DAM_HSTMT hstmt, Folder& folder) {
-  char16_t name[DAM_NAME_SIZE];
-  dam_describeTableW(hstmt, nullptr, nullptr, name, nullptr, nullptr);
-  const std::optional<Table> table = folder.find(name);
-  if (!table) throw Refusal{"42S02", "The file of the table " + narrow(name) + " is gone."};
-  return folder.pathOf(*table);
-}
-
-// A string without its trailing blanks, and whether it is all ASCII. It is looked at cell by cell.
+// A string without its trailing blanks, and whether it is surely all ASCII, with no zero byte. It is
+// looked at cell by cell.
 std::pair<std::string_view, bool> unpadded(const OBS* cells, std::size_t width) {
   constexpr std::uint64_t kBlanks = 0x2020202020202020, kTopBits = 0x8080808080808080;
+  constexpr std::uint64_t kOnes = 0x0101010101010101;
   std::uint64_t allBits = 0;
   std::size_t length = 0;
   for (std::size_t start = 0; start < width; start += sizeof(OBS)) {
     const int bitsBeyond = width - start < sizeof(OBS) ? 64 - 8 * int(width - start) : 0;
     const std::uint64_t cell = std::bit_cast<std::uint64_t>(cells[start / sizeof(OBS)]);
-    const std::uint64_t notBlank = (cell ^ kBlanks) & (~std::uint64_t{0} >> bitsBeyond);
+    const std::uint64_t inWidth = ~std::uint64_t{0} >> bitsBeyond;
+    const std::uint64_t notBlank = (cell ^ kBlanks) & inWidth;
     if (notBlank) length = start + (std::bit_width(notBlank) + 7) / 8;
-    allBits |= notBlank;
+    allBits |= (cell | (cell - kOnes)) & inWidth;  // a zero byte borrows into its top bit
   }
   return {{reinterpret_cast<const char*>(cells), length}, (allBits & kTopBits) == 0};
 }
 
-// Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces.
+// Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces. It
+// also stands for a zero byte, at which the engine's texts would end.
 std::string repaired(std::string_view text, std::size_t width) {
-  std::string whole = narrow(wide(text));
+  constexpr char kNeverInUtf8 = '\xFF';
+  std::string whole(text);
+  std::ranges::replace(whole, '\0', kNeverInUtf8);
+  whole = narrow(wide(whole));
   if (whole.size() <= width) return whole;
   while ((whole[width] & 0xC0) == 0x80) --width;
   return whole.erase(width);
@@ -50,12 +46,10 @@ int smallInfo(DAM_HSTMT hstmt, int item) {
   return answer;
 }
 
-Scan::Scan(DAM_HSTMT hstmt, Folder& folder)
+Scan::Scan(DAM_HSTMT hstmt, std::unique_ptr<DataFile> file)
     : hstmt_(hstmt),
-      path_(pathOfTable(hstmt, folder)),
-      file_(path_),
-      cases_(file_.cases()),
-      announced_(file_.source().RowCount()),
+      file_(std::move(file)),
+      cases_(file_->cases()),
       blockRows_(std::max(smallInfo(hstmt, DAM_INFO_FETCH_BLOCK_SIZE), 1)) {
   for (DAM_HCOL handle = dam_getFirstCol(hstmt, DAM_COL_IN_USE); handle;
        handle = dam_getNextCol(hstmt))
@@ -69,18 +63,17 @@ void Scan::bind(DAM_HCOL handle) {
   dam_describeCol(handle, nullptr, name, nullptr, &usage);
   dam_describeColDetail(handle, &prepared, nullptr, nullptr, nullptr);
 
-  const int index = file_.find(name);
-  const DORV_Variable* variable = index < 0 ? nullptr : &file_.source().GetVariable(index);
+  const int index = file_->find(name);
+  const DORV_Variable* variable = index < 0 ? nullptr : &file_->source().GetVariable(index);
   const ColumnType type = variable ? columnTypeOf(*variable) : ColumnType{XO_TYPE_NONE};
   if (type.code != prepared->type || type.precision != prepared->precision) {
     throw Refusal{"HY000",
-                  "The variable " + std::string(name) + " of the file \"" + path_ +
+                  "The variable " + std::string(name) + " of the file \"" + file_->path() +
                       "\" has changed since the statement was prepared. Prepare it again."};
   }
-  OBS unused;
-  const bool hasMissingValues = variable->GetMissingValues(unused, unused, unused) != 0;
   (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
-      .push_back({handle, type.code, variable, cases_.GetObsPointer(index), hasMissingValues});
+      .push_back({handle, type.code, index, variable, cases_.GetObsPointer(index),
+                  file_->hasMissingValues(index)});
 }
 
 void Scan::start() {
@@ -95,7 +88,7 @@ bool Scan::addBlock() {
   using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;
   for (int added = 0; added < blockRows_;) {
     if (!cases_.NextCase()) {
-      checkEnd();
+      file_->checkEnd();
       return false;
     }
     Row row(dam_allocRow(hstmt_), dam_freeRow);
@@ -113,11 +106,16 @@ bool Scan::addBlock() {
   return true;
 }
 
+inline bool Scan::isNull(const Column& column) const {
+  if (column.type == SQL_VARCHAR)
+    return column.hasMissingValues && file_->isMissingText(column.index);
+  return column.cell->NUMBER == kSystemMissing || std::isnan(column.cell->NUMBER) ||
+         (column.hasMissingValues && column.variable->IsMissing(column.cell));
+}
+
 inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) const {
   for (const Column& column : columns) {
-    const bool isAbsent = column.type != SQL_VARCHAR && column.cell->NUMBER == kSystemMissing;
-    const bool isNan = column.type != SQL_VARCHAR && std::isnan(column.cell->NUMBER);
-    if (isAbsent || isNan || (column.hasMissingValues && column.variable->IsMissing(column.cell))) {
+    if (isNull(column)) {
       check(dam_addValToRow(hstmt_, row, column.handle, column.type, nullptr, XO_NULL_DATA));
     } else if (column.type == SQL_DOUBLE) {
       check(dam_addValToRow(hstmt_, row, column.handle, SQL_DOUBLE, column.cell, sizeof(double)));
@@ -131,9 +129,11 @@ inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) co
 
 void Scan::addText(DAM_HROW row, const Column& column) const {
   const std::size_t width = column.variable->GetType();
-  auto [text, isAscii] = unpadded(column.cell, width);
+  if (width == MAX_STRING_TYPE && file_->isCutText(column.index))
+    refuseValue("22001", column, "holds a text of more than 32,767 bytes in UTF-8.");
+  auto [text, isPlain] = unpadded(column.cell, width);
   std::string checked;
-  if (!isAscii) text = checked = repaired(text, width);
+  if (!isPlain) text = checked = repaired(withoutPadding(text), width);
   check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
                         static_cast<int>(text.size())));
 }
@@ -149,11 +149,8 @@ void Scan::addDate(DAM_HROW row, const Column& column) const {
   }
   long day = 0, month = 0, year = 0, hour = 0, minute = 0;
   double second = 0;
-  if (!iDorv2DMY(whole, &day, &month, &year, &hour, &minute, &second)) {
-    throw Refusal{"22008", "In case " + std::to_string(cases_.Tell()) + " of the file \"" + path_ +
-                               "\", the variable " + column.variable->GetName() +
-                               " holds no date from 14 October 1582 to the year 9999."};
-  }
+  if (!iDorv2DMY(whole, &day, &month, &year, &hour, &minute, &second))
+    refuseValue("22008", column, "holds no date from 14 October 1582 to the year 9999.");
   SqlDateTime date{.day = int(day), .month = int(month - 1), .year = int(year)};
   if (column.type == SQL_TIMESTAMP) {
     date.hour = int(hour);
@@ -164,13 +161,10 @@ void Scan::addDate(DAM_HROW row, const Column& column) const {
   check(dam_addValToRow(hstmt_, row, column.handle, column.type, &date, sizeof date));
 }
 
-// To casebook a file that ends between two cases is only shorter. To a query it is a wrong answer.
-void Scan::checkEnd() const {
-  if (cases_.Tell() >= announced_) return;
-  throw Refusal{"HY000",
-                "The data file \"" + path_ + "\" ends after " + std::to_string(cases_.Tell()) +
-                    " of its " + std::to_string(announced_) + " cases. It may have been cut off.",
-                SystemFileException::kEndsEarly};
+void Scan::refuseValue(const char* sqlState, const Column& column, const char* reason) const {
+  throw Refusal{sqlState, "In case " + std::to_string(cases_.Tell()) + " of the file \"" +
+                              file_->path() + "\", the variable " + column.variable->GetName() +
+                              ' ' + reason};
 }
 
 }  // namespace datafiles

@@ -1,4 +1,5 @@
 // A folder of data files as an analyst meets it: a data source that make_data_source has made.
+#include <sys/inotify.h>
 #include <sys/stat.h>
 
 #include <cmath>
@@ -174,10 +175,32 @@ TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
   for (const char* cell : {"        ", "n/a     ", " a b    ",
                            "a\xFF"
                            "b     ",
-                           "abc\xE8\xAA   "})
-    file->AddRow(reinterpret_cast<const OBS*>(std::string(cell).c_str()));
+                           "abc\xE8\xAA   ", "ab \0\0   ", "a\0b     "})
+    file->AddRow(reinterpret_cast<const OBS*>(std::string(cell, sizeof(OBS)).data()));
   file->Close();
-  EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"), ";NULL; a b;a\uFFFDb;abc");
+  EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"),
+            ";NULL; a b;a\uFFFDb;abc;ab;a\uFFFDb");
+}
+
+TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
+  {
+    const InEncoding cyrillic("windows-1251");
+    const auto file = newFile(pathOf("t.sav"), {});
+    addVariable(*file, "s", 12).SetMissingValues(active("отказ").c_str(), active("не м").c_str());
+    addVariable(*file, "essay", 20'000);
+    DORV_Case row(*file);
+    std::size_t letters = 16'382;
+    for (const char* answer : {"отказ", "не м а", "не м"}) {
+      row.SetColumnValue(0, active(answer).c_str());
+      row.SetColumnValue(1, std::string(letters++, active("ж")[0]).c_str());
+      file->AddCase(row);
+    }
+  }
+  Session session(connectString());
+  EXPECT_EQ(session.rows("SELECT s FROM t"), "NULL;не м а;NULL");
+  EXPECT_EQ(session.rows("SELECT LENGTH(essay) FROM t WHERE s IS NOT NULL"), "16383");
+  EXPECT_THAT(session.failure("SELECT essay FROM t"),
+              AllOf(HasSubstr("22001"), HasSubstr("case 3 of")));
 }
 
 TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
@@ -262,6 +285,18 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   query.close();
   EXPECT_EQ(openFiles(), 0);
 
+  // A file that takes the place of the one being read does no harm, unlike bytes written into it.
+  for (const bool inPlace : {false, true}) {
+    writeNumbers("t.sav", std::vector<double>(200'000, 1));
+    ASSERT_EQ(query.execute(), "ok");
+    std::string outcome = query.fetch();
+    writeNumbers("other.sav", std::vector<double>(200'008, 2));
+    ASSERT_EQ(shell("cd " + files + (inPlace ? "; cp" : "; mv") + " other.sav t.sav"), "");
+    while (outcome == "ok") outcome = query.fetch();
+    EXPECT_EQ(outcome, inPlace ? "error HY000" : "no data");
+    query.close();
+  }
+
   writeNumbers("t.sav", {0, 7});
   EXPECT_EQ(query.execute(), "ok");
   EXPECT_EQ(query.rows(), "7");
@@ -271,6 +306,22 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_THAT(query.message(), HasSubstr("Prepare it again"));
   platform::removeFile(pathOf("t.sav"));
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
+}
+
+TEST_F(DataSource, ACorrelatedSubqueryDoesNotOpenItsFileForEachRow) {
+  writeNumbers("many.sav", std::vector<double>(500, 1));
+  writeNumbers("few.sav", {1});
+  Session session(connectString());
+  const int watch = inotify_init1(IN_NONBLOCK);
+  // Without the closings between them, the openings would be merged into one event.
+  ASSERT_GE(inotify_add_watch(watch, pathOf("few.sav").c_str(), IN_OPEN | IN_CLOSE), 0);
+  EXPECT_EQ(session.rows(
+                "SELECT COUNT(*) FROM many WHERE EXISTS (SELECT * FROM few WHERE few.x = many.x)"),
+            "500");
+  char events[100 * sizeof(inotify_event)];
+  EXPECT_LT(read(watch, events, sizeof events), std::ssize(events));
+  close(watch);
+  EXPECT_EQ(openFiles(), 0);
 }
 
 TEST_F(DataSource, ACancelOrATimeOutEndsAScanThatFindsNothing) {
