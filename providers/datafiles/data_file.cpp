@@ -128,7 +128,8 @@ bool DataFile::isCutText(int variable) {
   const auto* view = dynamic_cast<const UTF8DataSource*>(source_);
   if (!view) return false;
   const std::size_t width = stored().GetVariable(variable).GetType();
-  const std::string_view text = withoutPadding({reinterpret_cast<const char*>(storedCell(variable)), width});
+  const std::string_view text =
+      withoutPadding({reinterpret_cast<const char*>(storedCell(variable)), width});
   const std::unique_ptr<void, decltype(&DORVMBConverterDelete_8)> converter(
       DORVMBConverterNew_8(view->CharacterEncoding().c_str()), DORVMBConverterDelete_8);
   int status = 0;

@@ -8,8 +8,8 @@
 namespace datafiles {
 namespace {
 
-// A string without its trailing blanks, and whether it is surely all ASCII, with no zero byte. It is
-// looked at cell by cell.
+// A string without its trailing blanks, and whether it is surely all ASCII, with no zero byte. It
+// is looked at cell by cell.
 std::pair<std::string_view, bool> unpadded(const OBS* cells, std::size_t width) {
   constexpr std::uint64_t kBlanks = 0x2020202020202020, kTopBits = 0x8080808080808080;
   constexpr std::uint64_t kOnes = 0x0101010101010101;

@@ -162,4 +162,7 @@ int main(int count, char** words) try {
 } catch (const ErrorText& error) {
   std::fprintf(stderr, "casedump: %d: %s\n", error._number, error._text.c_str());
   return 1;
+} catch (const std::bad_alloc&) {
+  std::fputs("casedump: 0: There is not enough memory.\n", stderr);
+  return 1;
 }

@@ -39,8 +39,10 @@ void buildSets(Building& record) {
 template <SetsKind kind>
 void parseSets(const Parsing& record) {
   std::vector<VariableSet> sets;
-  if (kind == DORV_DataSource::kEnhancedDichotomyExtension)
+  if (kind == DORV_DataSource::kEnhancedDichotomyExtension) {
+    allowDictionaryPass(record.header);
     sets = VariableSets(record.source, familyOf(kind));
+  }
   ParseExtension(record.text().data(), static_cast<unsigned>(record.units), kind, sets);
   SaveVariableSets(sets, record.source, familyOf(kind));
 }

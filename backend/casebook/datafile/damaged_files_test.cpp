@@ -12,9 +12,20 @@ using DamagedFile = DataFileTest;
 
 constexpr int kHuge = INT32_MAX;
 
+std::string repeated(const std::string& bytes, int times) {
+  std::string all;
+  while (times-- > 0) all += bytes;
+  return all;
+}
+
 TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
   const std::string x = header() + variable("X"), coded = header(1) + variable("X") + variable("Y");
   const std::string text = header() + variable("S", 12);
+  const std::string segments = header() + repeated(variable("S", 255), 130);
+  const std::string joined = extension(13, 1, "S=s") + extension(14, 1, "S=32760\0\t"s);
+  std::string labels = numbers({3, 3000});
+  for (int value = 0; value < 3000; ++value) labels += numbers({value, 0, 0, 0});
+  labels += numbers({4, 1, 1});
   const struct {
     const char* what;
     std::string bytes;
@@ -57,6 +68,19 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
       {"a value beyond its width",
        text + extension(21, 1, counted("s") + numbers({1, 1}) + counted("ab") + counted("b")) +
            kEnd,
+       "1204"},
+      {"the widest string", segments + joined + kEnd, "0 cases"},
+      {"labels that joining blows up", segments + labels + joined + kEnd, "1204"},
+      {"narrow labels on the widest string", segments + joined + labels + kEnd, "1204"},
+      {"empty values of the widest string",
+       segments + joined +
+           extension(
+               21, 1,
+               counted("s") + numbers({32760, 3000}) + repeated(counted("") + counted(""), 3000)) +
+           kEnd,
+       "1204"},
+      {"names over and over", x + repeated(extension(13, 1, "X=x"), 1000) + kEnd, "1204"},
+      {"sets over and over", x + repeated(extension(19, 1, "$a=E 1 1 1 0  x\n"), 1000) + kEnd,
        "1204"},
       {"nine missing strings",
        text + extension(22, 1, counted("s") + "\x09" + counted("x") + "12345678") + kEnd, "1204"},

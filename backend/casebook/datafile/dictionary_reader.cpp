@@ -1,6 +1,7 @@
 // Reading the records of a dictionary. Nothing in them is believed: every number is checked before
 // it reaches the dictionary's classes, whose preconditions would stop the process.
 #include <map>
+#include <set>
 
 #include "backend/casebook/datafile/dictionary_records.h"
 #include "backend/casebook/datafile/extension_records.h"
@@ -100,11 +101,13 @@ class DictionaryReader {
 
     // One table serves all, unless a value of theirs has another size or is of the other kind.
     std::map<int, DORV_ValueLabelMap> tables;
+    std::set<int> widths;  // a view in another encoding has a table for each
     for (; count > 0; --count) {
       const int index = variableAt(in_.number());
       expect(index >= 0, "a labelled variable begins at the position");
       DORV_Variable& variable = source_.GetVariable(index);
       const int type = variable.GetType();
+      if (widths.insert(type).second) allowLabelPadding(header_, pairs.size(), sizeof(OBS), type);
       const int kind = type == 0 ? 0 : CellCount(type);
       auto table = tables.find(kind);
       if (table == tables.end()) {

@@ -104,6 +104,18 @@ void WriteHeader(std::string& out, const SystemFileHeader& header, const DORV_Da
   out.append(kPaddingBytes, '\0');
 }
 
+void allowLabelPadding(SystemFileHeader& header, std::size_t values, int given, int width) {
+  constexpr std::size_t kMostPadding = 64 << 20;
+  header.labelPadding += values * std::max(width - given, 0);
+  expect(header.labelPadding <= kMostPadding,
+         "labelled values are about as wide as their variables");
+}
+
+void allowDictionaryPass(SystemFileHeader& header) {
+  constexpr int kMostPasses = 100;
+  expect(++header.dictionaryPasses <= kMostPasses, "few records concern the whole dictionary");
+}
+
 void writeCaseCount(DORV_FileStream& file, const CaseLayout& layout, std::int64_t count) {
   std::string narrow, wide;
   putNumber(narrow, narrowCount(count));

@@ -51,7 +51,18 @@ struct SystemFileHeader {
   std::vector<NamePair> names;
   std::bitset<100> found;  // by subtype; 0 stands for the documents
   CaseLayout cases;
+
+  // What a small file could otherwise make the reader spend without end; see the two functions
+  // below.
+  std::size_t labelPadding = 0;
+  int dictionaryPasses = 0;
 };
+
+// A labelled value is held in the full width of its variable, however few bytes the file gives it.
+// Call this before such padding is made. Past 64 MB in all it fails with 1204.
+void allowLabelPadding(SystemFileHeader& header, std::size_t values, int given, int width);
+// For a record whose cost is the dictionary's size, not its own. A file needs one of each kind.
+void allowDictionaryPass(SystemFileHeader& header);
 
 // Both also serve the file label and the time stamp of `source`. Reading sets the cursor's byte
 // order. An enciphered file gives error 1214.

@@ -46,6 +46,10 @@ void buildLongNames(Building& record) {
 }
 
 void parseLongNames(const Parsing& record) {
+  // A name beyond 64 bytes is replaced in the end. Until then other records may use it, but one far
+  // beyond would be copied for every variable and every set that has it.
+  constexpr std::size_t kLongestKeptName = 256;
+  allowDictionaryPass(record.header);
   std::vector<NamePair>& pairs = record.header.names;
   const std::size_t earlier = pairs.size();
   for (std::string_view text = record.text(); !text.empty();) {
@@ -53,7 +57,8 @@ void parseLongNames(const Parsing& record) {
     text.remove_prefix(std::min(entry.size() + 1, text.size()));
     const std::size_t equals = entry.find('=');
     expect(equals != entry.npos && equals == entry.rfind('='), "an entry has one \"=\"");
-    pairs.push_back({std::string(entry.substr(0, equals)), std::string(entry.substr(equals + 1))});
+    const std::string_view fullName = entry.substr(equals + 1, kLongestKeptName);
+    pairs.push_back({std::string(entry.substr(0, equals)), std::string(fullName)});
   }
   RenameVariablesByPairs(fullNamesOf(std::span(pairs).subspan(earlier)), record.source);
 }
@@ -176,6 +181,8 @@ void parseLongStrings(const Parsing& record) {
     DORV_Variable& variable = variables.emplace_back(record.source.GetVariable(index));
     std::size_t segments = 1;
     if (string != strings.end() && string->variable == index) {
+      if (const DORV_VLImplPointer& labels = variable.GetValueLabels(); labels.IsValid())
+        allowLabelPadding(record.header, labels->Size(), kSegmentWidth, string->width);
       makeString(variable, string->width);
       segments = segmentWidths(string->width).size();
       string++->variable = position;

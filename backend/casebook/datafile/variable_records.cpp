@@ -66,7 +66,9 @@ void parseWideLabels(const Parsing& record) {
       const std::string value(in.countedText());
       expect(value.size() <= width, "valLen <= varType");
       const std::string label(in.countedText());
-      if (variable) labels.AddPair(value, label);
+      if (!variable) continue;
+      allowLabelPadding(record.header, 1, static_cast<int>(value.size()), variable->GetType());
+      labels.AddPair(value, label);
     }
     if (variable) variable->SetValueLabels(labels);
   }
