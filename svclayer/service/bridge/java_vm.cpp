@@ -1,11 +1,11 @@
-// Loads Java's library and starts its virtual machine, of which a process can have only one.
+// Turns a service's settings into the options of Java's virtual machine, and has it started.
 #include "svclayer/service/bridge/java_vm.h"
 
-#include <jni.h>
 #include <unistd.h>
 
 #include <algorithm>
 
+#include "platform/java/java_machine.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/registry.h"
@@ -15,9 +15,6 @@
 namespace svclayer {
 namespace {
 
-constexpr char kLibraryName[] = "libjvm.so";
-constexpr char kLibraryInJavaHome[] = "lib/server/libjvm.so";
-constexpr char kDefaultJavaHome[] = "/usr/lib/jvm/default-java";
 constexpr char kRegistryKey[] = "Software\\Brightmoss\\Lumenforge\\";
 // Options of the java command that the machine itself doesn't take.
 constexpr std::string_view kDroppedOptions[] = {"-cp", "-classpath", "-help", "-?"};
@@ -36,41 +33,6 @@ std::string BREMDB_SPEC_JVM_RcText(jint result) {
 std::string settingOrVariable(const Settings& service, uint32_t id, const char* variable) {
   const std::string text = service.text(id);
   return text.empty() ? platform::environmentValue(variable) : text;
-}
-
-platform::Library loadJava(const Settings& service) {
-  std::vector<std::string> candidates;
-  if (const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_JVMLOCATION);
-      !folder.empty()) {
-    candidates = {platform::joinPath(folder, kLibraryName)};
-  } else {
-    candidates = {kLibraryName};
-    for (const std::string& home :
-         {platform::environmentValue("JAVA_HOME"), std::string(kDefaultJavaHome)})
-      if (!home.empty()) candidates.push_back(platform::joinPath(home, kLibraryInJavaHome));
-  }
-  platform::Library library;
-  for (const std::string& candidate : candidates)
-    if ((library = platform::Library::load(candidate))) return library;
-  BREMERROR_Raise(message::kStepFailed, "SHLBLoadNoExt of JVMFileNamePath='" + candidates.front() +
-                                            "' failed: " + library.reason());
-}
-
-template <typename Function>
-Function* entryOf(const platform::Library& library, const char* name) {
-  Function* entry = library.find<Function>(name);
-  if (!entry)
-    BREMERROR_Raise(message::kStepFailed,
-                    std::string("SHLBGetEntryPoint: the Java library has no ") + name);
-  return entry;
-}
-
-JavaVM* BREMDB_SPEC_JVM_Find(const platform::Library& library) {
-  JavaVM* machine = nullptr;
-  jsize count = 0;
-  const jint result = entryOf<decltype(JNI_GetCreatedJavaVMs)>(library, "JNI_GetCreatedJavaVMs")(
-      &machine, 1, &count);
-  return result == JNI_OK && count > 0 ? machine : nullptr;
 }
 
 std::vector<std::string> optionsOf(const std::string& classPath, std::string_view words) {
@@ -97,31 +59,19 @@ void RegPublishPointer(const JavaVM* machine, BREMTRACE& trace) try {
   SERVICE_TRACE(trace, kTraceError, "RegPublishPointer: %s", error.what());
 }
 
-void BREMDB_SPEC_JVM_Start(const platform::Library& library, std::vector<std::string> texts,
-                           BREMTRACE& trace) {
-  std::vector<JavaVMOption> options;
-  for (std::string& text : texts) {
+void BREMDB_SPEC_JVM_Start(const platform::JavaStarter& java,
+                           const std::vector<std::string>& options, BREMTRACE& trace) {
+  for (size_t i = 0; i < options.size(); ++i) {
     // What follows "=" may be a password.
-    const size_t shown = options.empty() ? text.size() : std::min(text.find('='), text.size());
-    SERVICE_TRACE(trace, kTraceDebug, "BREMDB_SPEC_JVM_Start : JNI_CreateJavaVM option[%zu]: %.*s",
-                  options.size(), int(shown), text.c_str());
-    options.push_back({text.data(), nullptr});
+    const std::string shown = i == 0 ? options[i] : options[i].substr(0, options[i].find('='));
+    SERVICE_TRACE(trace, kTraceDebug, "BREMDB_SPEC_JVM_Start : JNI_CreateJavaVM option[%zu]: %s", i,
+                  shown.c_str());
   }
-  JavaVMInitArgs arguments{JNI_VERSION_1_2, jint(options.size()), options.data(), JNI_TRUE};
-  JavaVM* machine = nullptr;
-  void* environment = nullptr;
-  // A second attempt after a failed one makes Java abort the process, so the failure stands.
-  static jint result = JNI_OK;
-  if (result == JNI_OK)
-    result = entryOf<decltype(JNI_CreateJavaVM)>(library, "JNI_CreateJavaVM")(
-        &machine, &environment, &arguments);
-  if (result == JNI_OK) {
-    // This is the application's thread, which may end without Java being told.
-    machine->DetachCurrentThread();
+  const auto [result, machine] = java.create(options);
+  if (machine)
     RegPublishPointer(machine, trace);
-  } else if (!BREMDB_SPEC_JVM_Find(library)) {
+  else if (!java.findRunning().machine)
     BREMERROR_Raise(message::kStepFailed, "JNI_CreateJavaVM: " + BREMDB_SPEC_JVM_RcText(result));
-  }
 }
 
 // Entries of a configured class path count from the file's folder, like its other paths.
@@ -142,13 +92,15 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
   const std::string classPath = classPathOf(service);
   if (classPath.empty()) BREMERROR_Raise(message::kNoClassPath, name);
 
-  static std::mutex oneAtATime;
-  std::lock_guard lock(oneAtATime);
-  const platform::Library library = loadJava(service);
-  library.pin();
-  if (!BREMDB_SPEC_JVM_Find(library))
+  const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_JVMLOCATION);
+  const std::string library = platform::joinPath(folder, platform::kJavaLibraryName);
+  const platform::JavaStarter java(folder.empty() ? "" : library);
+  if (!java.failure().empty())
+    BREMERROR_Raise(message::kStepFailed, "SHLBLoadNoExt of JVMFileNamePath='" + library +
+                                              "' failed: " + java.failure());
+  if (!java.findRunning().machine)
     BREMDB_SPEC_JVM_Start(
-        library,
+        java,
         optionsOf(classPath, settingOrVariable(service, kBREM_ATTRIB_BREMSERVICE_JVMOPTIONS,
                                                "LFSDK_JVMOPTIONS")),
         trace);
