@@ -11,7 +11,8 @@ namespace java {
 // Frees the local references that are made while it lives.
 class LocalFrame {
  public:
-  explicit LocalFrame(JNIEnv* env) : env_(env->PushLocalFrame(kCapacity) == JNI_OK ? env : nullptr) {}
+  explicit LocalFrame(JNIEnv* env)
+      : env_(env->PushLocalFrame(kCapacity) == JNI_OK ? env : nullptr) {}
   LocalFrame(const LocalFrame&) = delete;
   LocalFrame& operator=(const LocalFrame&) = delete;
   ~LocalFrame() {
@@ -27,7 +28,8 @@ class LocalFrame {
 // The characters of a string that is not null.
 inline std::u16string charactersOf(JNIEnv* env, jstring text) {
   std::u16string characters(env->GetStringLength(text), u'\0');
-  env->GetStringRegion(text, 0, jsize(characters.size()), reinterpret_cast<jchar*>(characters.data()));
+  env->GetStringRegion(text, 0, jsize(characters.size()),
+                       reinterpret_cast<jchar*>(characters.data()));
   return characters;
 }
 

@@ -147,7 +147,8 @@ void JVMConfigReader::GetJVMLibraryPath(std::string& path) const {
   const std::vector<Entry> entries = entriesOf(readSections(home_ + kFileName), kMachineSection);
   const std::string folder = lookUp(entries, kLibraryPathKey);
   const std::string name = lookUp(entries, kFileNameKey);
-  const bool isComplete = !folder.empty() && !name.empty() && !lookUp(entries, kSeparatorKey).empty();
+  const bool isComplete =
+      !folder.empty() && !name.empty() && !lookUp(entries, kSeparatorKey).empty();
   path = isComplete ? fromHome(home_, folder) + name : "";
 }
 

@@ -42,16 +42,17 @@ TEST(JvmConfiguration, TheFileGivesTheLibraryAndTheOptions) {
   reader.GetJVMLibraryPath(library);
   EXPECT_EQ(library, home + "./jre/libjvm.so");
   reader.GetJVMOptions(options);
-  EXPECT_THAT(options,
-              ElementsAre("-Djava.library.path=" + home + "./jre/:/opt/native:" + home,
-                          "-Djava.class.path=" + home, "-Dab=1", "-Da=x=2", "-Xmx512m",
-                          "-Dtabulon.home=" + PathFactory::getPathInstance()->GetExePath(),
-                          "-Dapplication.home=/tmp", StartsWith("-Djava.io.tmpdir=/")));
+  EXPECT_THAT(options, ElementsAre("-Djava.library.path=" + home + "./jre/:/opt/native:" + home,
+                                   "-Djava.class.path=" + home, "-Dab=1", "-Da=x=2", "-Xmx512m",
+                                   "-Dtabulon.home=" + PathFactory::getPathInstance()->GetExePath(),
+                                   "-Dapplication.home=/tmp", StartsWith("-Djava.io.tmpdir=/")));
 
   platform::createFolders(home + "reports1/support");
-  for (const char* name : {"b.jar", "a.jar", "a.txt", "reports1/support/c.jar"}) folder.write(name, "");
+  for (const char* name : {"b.jar", "a.jar", "a.txt", "reports1/support/c.jar"})
+    folder.write(name, "");
   reader.GetJVMOptions(options);
-  EXPECT_EQ(options[1], "-Djava.class.path=" + home + "a.jar:" + home + "b.jar:" + home + "reports1/support/c.jar");
+  EXPECT_EQ(options[1], "-Djava.class.path=" + home + "a.jar:" + home + "b.jar:" + home +
+                            "reports1/support/c.jar");
 }
 
 TEST(JvmConfiguration, ListsAndValuesKeepToTheBuffer) {
@@ -59,7 +60,8 @@ TEST(JvmConfiguration, ListsAndValuesKeepToTheBuffer) {
   const std::string path = folder.write("any.ini", kFile);
   const auto read = [&](const char* section, const char* key, int size) {
     std::vector<char> buffer(size);
-    const int length = ConfigReader().Read(section, key, "unused", buffer.data(), size, path.c_str());
+    const int length =
+        ConfigReader().Read(section, key, "unused", buffer.data(), size, path.c_str());
     return std::string(buffer.data(), length);
   };
   EXPECT_EQ(read("", "", 37), "jvm info and more\0Startup Parameters\0"s);

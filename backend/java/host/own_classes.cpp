@@ -3,10 +3,11 @@
 
 #include "jnibridge/jnibridge.h"
 
-#define EMBED_CLASS(symbol, file)                                     \
-  asm(".pushsection .rodata\n" #symbol ":\n"                          \
-      ".incbin \"" CLASS_FOLDER "/com/dorv/java_client/core/" file "\"\n" \
-      #symbol "End:\n.popsection");                                   \
+#define EMBED_CLASS(symbol, file)                                                 \
+  asm(".pushsection .rodata\n" #symbol                                            \
+      ":\n"                                                                       \
+      ".incbin \"" CLASS_FOLDER "/com/dorv/java_client/core/" file "\"\n" #symbol \
+      "End:\n.popsection");                                                       \
   extern "C" [[gnu::visibility("hidden")]] const jbyte symbol[], symbol##End[]
 
 EMBED_CLASS(driverBytes, "common/Driver.class");

@@ -96,8 +96,8 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
   const std::string library = platform::joinPath(folder, platform::kJavaLibraryName);
   const platform::JavaStarter java(folder.empty() ? "" : library);
   if (!java.failure().empty())
-    BREMERROR_Raise(message::kStepFailed, "SHLBLoadNoExt of JVMFileNamePath='" + library +
-                                              "' failed: " + java.failure());
+    BREMERROR_Raise(message::kStepFailed,
+                    "SHLBLoadNoExt of JVMFileNamePath='" + library + "' failed: " + java.failure());
   if (!java.findRunning().machine)
     BREMDB_SPEC_JVM_Start(
         java,
