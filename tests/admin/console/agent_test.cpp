@@ -1,0 +1,254 @@
+// The shell against a running agent: logon, TLS, starting and stopping, the dialogs and the trace.
+#include <QtCore/qtestsupport_core.h>
+#include <unistd.h>
+
+#include <QComboBox>
+#include <QTreeWidget>
+
+#include "admin/snapin/shell/attribute_dialogs.h"
+#include "admin/snapin/shell/event_log_engine.h"
+#include "admin/snapin/shell/service_engines.h"
+#include "admin/snapin/shell/texts.h"
+#include "platform/accounts.h"
+#include "platform/paths.h"
+#include "tests/admin/console/fixture.h"
+#include "tests/admin/net/authority.h"
+#include "tests/support/full_disk.h"
+
+namespace snapin {
+namespace {
+
+// Sets variables for the programs that are started while it lives.
+struct Variables {
+  Variables(std::map<std::string, std::string> given) : values(std::move(given)) {
+    for (const auto& [name, value] : values) setenv(name.c_str(), value.c_str(), 1);
+  }
+  ~Variables() {
+    for (const auto& [name, value] : values) unsetenv(name.c_str());
+  }
+  std::map<std::string, std::string> values;
+};
+
+TEST_F(Pictures, ADeadPortAndAMissingFileGiveOneMessageEach) {
+  const auto look = [&](QWidget& dialog) {
+    user::savePicture(dialog, "console-failure");
+    failure(fromUtf8("Could not make a connection to the Service at " + address)).answer(dialog);
+  };
+  answering([&] { admin.add("remote", address); }, {{"Manager", look}});
+  EXPECT_THAT(admin.menu({"Action", "All Tasks"}),
+              ElementsAre("(Save configuration)", "Reload configuration", "(Add a Service...)",
+                          "(Start/Stop a Service...)"));
+  startAgent();
+  admin.press("Reload");
+  EXPECT_EQ(admin.rows().size(), 2);
+
+  agent.reset();
+  answering([&] { EXPECT_FALSE(data().PingService("Local") || data().PingService("Agent")); },
+            {failure("onnection")});
+  answering([&] { admin.add("offline", folder.pathOf("none.ini")); }, {failure("none.ini")});
+}
+
+TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
+  network::Authority authority;
+  const network::Identity identity = authority.issue({"agent", nullptr, "IP:127.0.0.1"});
+  writeModel(
+      "ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
+      identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile);
+  // PAM is the real one; pam_wrapper makes it read a service file of the test's own.
+  const std::string account = platform::accountName(geteuid());
+  const platform::TemporaryFolder pam, accounts;
+  const std::string module =
+      " required " LIBRARY_FOLDER "/libpam_test_accounts.so " + accounts.path() + '\n';
+  accounts.write(account, "good:open sesame");
+  pam.write("other", "");
+  pam.write("authoslogon", "auth" + module + "account" + module);
+  {
+    const Variables wrapped({{"LD_PRELOAD", SANITIZER_LIBRARY " libpam_wrapper.so"},
+                             {"PAM_WRAPPER", "1"},
+                             {"PAM_WRAPPER_SERVICE_DIR", pam.path()},
+                             {"PAM_WRAPPER_DISABLE_DEEPBIND", "1"},
+                             {"UID_WRAPPER_DISABLE_DEEPBIND", "1"}});
+    startAgent();
+  }
+  const Variables trusted({{"SSL_CERT_FILE", identity.file}});
+  const auto logOn = [&](QWidget& dialog) {
+    EXPECT_EQ(user::textOf(dialog, "user"), fromUtf8(account));
+    EXPECT_TRUE(user::find(dialog, "password").hasFocus());
+    user::type(dialog, "password", "wrong");
+    user::savePicture(dialog, "console-logon");
+    answering([&] { user::click(dialog, "ok"); }, {box("Logon Failed", "")});
+    user::type(dialog, "password", "open sesame");
+    user::press(dialog, Qt::Key_Return);
+  };
+  // The certificate doesn't name the host that the address stands for.
+  answering([&] { admin.add("remote", "127.0.0.1:" + port, true); }, {{"Logon to Service", logOn}});
+  EXPECT_EQ(admin.rows().size(), 2);
+  admin.press("Reload");
+  EXPECT_EQ(admin.rows().size(), 2);
+
+  const std::string file = folder.pathOf("a.lfconsole");
+  admin.console().save(file);
+  EXPECT_THAT(fromHexadecimal(readConsoleFile(file).at(0).record).value(),
+              AllOf(HasSubstr(account), Not(HasSubstr("sesame"))));
+  admin.console().open(file);
+  answering([&] { admin.console().showManager(false); },
+            {{"Logon", [](QWidget& dialog) { user::click(dialog, "cancel"); }}});
+  EXPECT_FALSE(data().IsConnected());
+}
+
+TEST_F(Pictures, ALocalAgentAndItsServiceAreStartedAndStopped) {
+  admin.enableSetting("ShowInternalProperties");
+  admin.add("local", model);
+  EXPECT_FALSE(data().IsAgentRunning());
+  admin.select({});
+  const auto tune = [&](QWidget& sheet) {
+    EXPECT_EQ(user::textOf(sheet, "port"), fromUtf8(port));
+    user::savePicture(sheet, "console-manager-general");
+    for (const QString page : {"Monitor", "Event Trace", "Management"}) {
+      user::turnToPage(sheet, page + " Engine");
+      user::savePicture(sheet, "console-" + page.toLower().replace(' ', '-') + "-engine");
+    }
+    user::type(sheet, "wait", "0");
+    user::click(sheet, "ok");
+  };
+  answering([&] { admin.press("Properties"); }, {{"Manager (localhost) Properties", tune}});
+  EXPECT_EQ(data().GetOption(Option::kWaitAfterUpdate), 0);
+
+  admin.select({""});
+  const auto command = [&](CommandId id) { admin.console().runCommand(int(id), true); };
+  answering([&] { command(CommandId::kStartAgent); },
+            {box("Start Agent", "start the Agent", "yes")});
+  ASSERT_TRUE(data().IsConnected());
+  const auto startAndStop = [&](QWidget& dialog) {
+    auto& services = user::find<QTreeWidget>(dialog, "services");
+    ASSERT_EQ(services.topLevelItemCount(), 1);
+    for (const auto& [button, state] :
+         {std::pair{"start", "Running"}, {"stop", "Not responding"}}) {
+      services.setCurrentItem(services.topLevelItem(0));
+      user::savePicture(dialog, "console-start-stop");
+      user::click(dialog, button);
+      EXPECT_EQ(services.topLevelItem(0)->text(1), state);
+    }
+    user::click(dialog, "ok");
+  };
+  answering([&] { admin.press("Start/Stop"); }, {{"Start/Stop Services", startAndStop}});
+
+  data().DeleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
+  for (const char* answer : {"cancel", "no"}) {
+    EXPECT_TRUE(data().IsAgentRunning() && data().IsModified());
+    answering([&] { command(CommandId::kStopAgent); },
+              {box("Stop Agent", "stop the Agent", "yes"), box("Stop Agent", "save your", answer)});
+  }
+  EXPECT_FALSE(data().IsAgentRunning());
+  EXPECT_TRUE(admin.rows().empty());
+}
+
+TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
+  startAgent();
+  admin.add("remote", address);
+  const auto pickRoot = [](QWidget& dialog) {
+    auto& accounts = user::find<QTreeWidget>(dialog, "accounts");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return accounts.isVisible(); }, 60000));
+    accounts.setCurrentItem(accounts.findItems("root", Qt::MatchExactly).at(0));
+    user::savePicture(dialog, "console-add-users");
+    user::click(dialog, "ok");
+  };
+  const auto enter = [&](QWidget& dialog) {
+    EXPECT_FALSE(user::find(dialog, "ok").isEnabled());
+    auto& attributes = user::find<QComboBox>(dialog, "attribute");
+    for (const QString name :
+         {"ServiceLogging", "ServiceMaxThreads", "ServiceSSLEnabled", "ServiceUserACL"}) {
+      attributes.setCurrentText(name);
+      admin.wait();
+      user::savePicture(dialog, "console-new-" + name.toLower());
+    }
+    // Closing it at once meets the worker at its work.
+    for (int round = 0; round < 20; ++round)
+      answering([&] { user::click(dialog, "browse"); },
+                {{"Add Users", [](QWidget& browser) { user::click(browser, "cancel"); }}});
+    answering([&] { user::click(dialog, "browse"); }, {{"Add Users", pickRoot}});
+    user::type(dialog, "text", user::textOf(dialog, "text") + "; anna;;bo");
+    user::click(dialog, "ok");
+  };
+  QStringList names;
+  answering(
+      [&] {
+        const AttributeList values = CDlgAddUser(data(), {}).value();
+        for (const BREM_Attr* name : values) names << AttrValueToString(name);
+      },
+      {{"New Attribute", enter}});
+  EXPECT_THAT(names, ElementsAre("root", "anna", "bo"));
+
+  const auto named = [](const QString& name) {
+    return user::ExpectedDialog{"Add Instance", [name](QWidget& dialog) {
+                                  answering([&] { user::click(dialog, "change"); },
+                                            {{"New Attribute", [&](QWidget& editor) {
+                                                user::type(editor, "text", name);
+                                                user::press(editor, Qt::Key_Return);
+                                              }}});
+                                  user::savePicture(dialog, "console-add-instance");
+                                  user::click(dialog, "ok");
+                                }};
+  };
+  answering([&] { EXPECT_FALSE(data().AddInstanceInteractive(kBREM_ENTITY_SERVICE)); },
+            {named("local"), box("Add Instance", "primary key violation")});
+  answering([&] { data().AddInstanceInteractive(kBREM_ENTITY_SERVICE); }, {named("Third")});
+  EXPECT_TRUE(data().FindInstance(kBREM_ENTITY_SERVICE, keyOfService("Third")));
+}
+
+TEST_F(Shell, TheTraceIsReadInBlocksAndSavedWholeOrNotAtAll) {
+  lfcla("ProfileEventTraceCreate Local");
+  startAgent();
+  admin.add("remote", address);
+  QueryEvLogEngine trace({}, 2);
+  trace.SetRemote(data().GetAdminHandle().connection(), false, "Local");
+  EXPECT_FALSE(trace.LoadEvents());  // there is no file yet, which is no error
+  const auto runService = [&] {
+    ASSERT_TRUE(data().StartService(keyOfService("Local")) &&
+                data().StopService(keyOfService("Local")));
+  };
+  for (int run = 0; run < 3; ++run) runService();
+  ASSERT_TRUE(trace.LoadEvents());
+  const uint32_t count = trace.GetEvents();
+  ASSERT_GE(count, 6U);
+  EXPECT_EQ(trace.GetEvent(count - 1)->id, kBREV_SERVICE_STARTED);
+  EXPECT_EQ(trace.GetEvent(0)->id, kBREV_SERVICE_STOPPING);
+  EXPECT_EQ(trace.GetEvent(count), nullptr);
+
+  ASSERT_TRUE(support::eventually([&] { return std::time(nullptr) > trace.facts().newestTime; }));
+  runService();
+  EXPECT_EQ(trace.GetEvent(2), nullptr);
+  EXPECT_EQ(trace.lastFailure(), QueryEvLogEngine::Failure::kTraceChanged);
+
+  trace.SetFilter("${EventId} = 11");
+  const std::string file = folder.write("events.csv", "precious");
+  {
+    const support::FullDisk full(20);
+    answering([&] { EXPECT_FALSE(trace.SaveEvents(data(), file, 0)); }, {failure("export")});
+  }
+  EXPECT_EQ(platform::readFile(file), "precious");
+  ASSERT_TRUE(trace.LoadEvents() && trace.SaveEvents(data(), file, 0));
+  EXPECT_EQ(trace.GetEvents(), 4U);
+  const std::string saved = platform::readFile(file);
+  EXPECT_EQ(std::ranges::count(saved, '\n'), 1 + 4) << saved;
+  agent.reset();
+  answering([&] { EXPECT_FALSE(trace.SaveEvents(data(), file, 0)); }, {failure("onnection")});
+  EXPECT_EQ(platform::readFile(file), saved);
+}
+
+TEST_F(Shell, TheMonitorIsFetchedAndClosesWithItsSession) {
+  lfcla("ProfileMonitorCreate Agent no");
+  startAgent();
+  admin.add("remote", address);
+  MonitorEngine monitor;
+  monitor.Attach(data().GetAgentAdminHandle().connection());
+  EXPECT_FALSE(monitor.QueueChildren("root.Services", true));
+  ASSERT_TRUE(monitor.QueueRoot(true) && monitor.ExecuteRequests());
+  EXPECT_TRUE(admin::BRADMCLT_Tree_FindSessions(monitor.tree(), {"Agent"}));
+  agent.reset();
+  EXPECT_FALSE(monitor.QueueRoot(false) && monitor.ExecuteRequests());
+  EXPECT_FALSE(monitor.IsAvailable());
+}
+
+}  // namespace
+}  // namespace snapin

@@ -1,0 +1,195 @@
+// Edits and Save: the file gets what the window shows, or nothing.
+#include <QDialogButtonBox>
+#include <QPushButton>
+#include <random>
+
+#include "admin/client/profile_generator.h"
+#include "tests/admin/console/fixture.h"
+#include "tests/support/full_disk.h"
+
+namespace snapin {
+namespace {
+
+constexpr int32_t kService = kBREM_ENTITY_SERVICE, kSource = kBREM_ENTITY_DATASOURCE,
+                  kProfile = kBREM_ENTITY_PROFILE, kEntry = kBREM_ENTITY_PROFILEENTRY;
+constexpr uint32_t kUsers = kBREM_ATTRIB_BREMSERVICE_USERACL,
+                   kConnectInfo = kBREM_ATTRIB_BREMSERVICE_CONNECTINFO;
+
+const AttributeList kTemplate =
+    AttributeList().add(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION, "DataFiles");
+
+admin::EntityStore workingCopyOf(const AdminEngine& engine) {
+  admin::EntityStore store;
+  for (const int32_t type :
+       {int32_t{kBREM_ENTITY_TYPEDEFINITION}, kService, kSource, kProfile, kEntry})
+    store[type] = *engine.GetInstanceList(type);
+  return store;
+}
+
+// Few names, so that keys meet; many of these edits are refused.
+void editAtRandom(AdminEngine& engine, std::mt19937& chance) {
+  const auto pick = [&](std::vector<std::string> names) { return names[chance() % names.size()]; };
+  const auto sourceName = [&] { return pick({"Default", "Sales", "sales", "A", "B"}); };
+  const std::string name = pick({"Local", "One", "Two"});
+  const AttributeList service = keyOfService(name), source = keyOfSource(name, sourceName());
+  const AttributeList profile = AttributeList().add(kBREM_ATTRIB_PROFILEID, chance() % 2);
+  const AttributeList person = AttributeList().add(kUsers, pick({"anna", "bo", "cy"}));
+  const int32_t index = chance() % 3;
+  admin::PROFGEN_Generator generator;
+  switch (chance() % 13) {
+    case 0:
+      if (!engine.FindInstance(kService, service))
+        engine.CreateServiceFromTemplate(kTemplate, service);
+      break;
+    case 1:
+      if (index == 0) engine.DeleteInstance(kService, service);
+      break;
+    case 2:
+      if (engine.FindInstance(kService, service) &&
+          !findLikeKey(*engine.GetInstanceList(kSource), source))
+        engine.AddInstance(
+            kSource, AttributeList(source).add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, index));
+      break;
+    case 3: engine.DeleteInstance(kSource, source); break;
+    case 4:
+    case 5:
+      engine.ReplaceKeyValue(kSource, source,
+                             keyOfSource(name, sourceName()).find(kBREM_ATTRIB_BREMDATASOURCE_NAME),
+                             0);
+      break;
+    case 6:
+    case 7: engine.AddKeyValue(kService, service, *person.begin()); break;
+    case 8: engine.DeleteKeyValue(kService, service, kUsers, index); break;
+    case 9: engine.ReplaceKeyValue(kService, service, *person.begin(), index); break;
+    case 10:
+      engine.FindInstance(kProfile, profile) ? engine.DeleteInstance(kProfile, profile)
+                                             : engine.AddInstance(kProfile, profile);
+      break;
+    case 11: engine.SetServiceInProfile(profile, service, index > 0); break;
+    case 12:
+      PROFGEN_CounterSet_Apply(generator, admin::PROFGEN_MonitoringDescriptors()[index]);
+      engine.SaveProfile(profile, generator);
+  }
+}
+
+struct EitherRoad : Shell, ::testing::WithParamInterface<bool> {
+  void SetUp() override {
+    if (GetParam()) startAgent();
+    admin.add(GetParam() ? "remote" : "offline", GetParam() ? address : model);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(OfflineAndRemote, EitherRoad, ::testing::Bool());
+
+TEST_P(EitherRoad, AfterRandomEditsSaveWritesTheWorkingCopy) {
+  std::mt19937 chance(GetParam());
+  for (int round = 0; round < 40; ++round) {
+    for (int edit = 0; edit < 30; ++edit) editAtRandom(data(), chance);
+    admin::EntityStore shown = workingCopyOf(data());
+    ASSERT_TRUE(data().Save()) << "round " << round;
+    EXPECT_FALSE(data().IsModified());
+
+    AdminEngine reader;
+    ASSERT_TRUE(reader.OpenFile(model));
+    // The port of a new service is the one thing that Save adds.
+    for (auto& [type, service] : shown[kService])
+      if (!service.find(kConnectInfo))
+        service.add(
+            reader.GetInstanceAttribute(kService, reader.GetKey(kService, service), kConnectInfo));
+    for (const int32_t type : {kService, kSource, kProfile, kEntry}) {
+      ASSERT_TRUE(haveSameEntities(shown, workingCopyOf(reader), type))
+          << round << ", type " << type;
+      ASSERT_TRUE(haveSameEntities(workingCopyOf(data()), workingCopyOf(reader), type));
+    }
+  }
+  const std::string listed = lfcla("ServiceList");
+  for (const char* name : {"Local", "One", "Two"})
+    EXPECT_EQ(listed.find(name) != listed.npos,
+              bool(data().FindInstance(kService, keyOfService(name))));
+}
+
+TEST_P(EitherRoad, ARefusedEditSavesNothingAndCanBeMended) {
+  const std::string before = platform::readFile(model);
+  const AttributeList bad = AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "two\nlines");
+  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().CreateServiceFromTemplate(kTemplate, keyOfService("New"));
+  data().RegisterService(keyOfService("New"));
+  data().AddKeyValue(kService, keyOfService("Local"), *bad.begin());
+  answering([&] { admin.press("Save"); },
+            {failure("ServiceDescription"), box("Save", "was not saved")});
+  EXPECT_EQ(platform::readFile(model), before);
+  EXPECT_TRUE(data().IsServiceChanged(keyOfService("Local")));
+  EXPECT_FALSE(data().IsServiceChanged(keyOfService("Agent")));
+
+  data().DeleteKeyValue(kService, keyOfService("Local"), (*bad.begin())->id, 0);
+  answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
+  EXPECT_THAT(lfcla("ServiceInfo New"), HasSubstr("tcp://localhost."));
+  EXPECT_THAT(admin.rows(), ElementsAre("Agent|Folder", "Local|Folder", "New|Folder"));
+}
+
+TEST_F(Shell, ARenamedEntityKeepsItsPlaceAndComments) {
+  admin.add("offline", model);
+  admin.select({"", "Local", "Sales"});
+  for (const char* name : {"DEFAULT", "Orders", "Invoices"}) {
+    admin.choose({"Action", "Rename"});
+    admin.typeName(name);
+    EXPECT_EQ(admin.shownPath().back(), name[0] == 'D' ? "Sales" : name);
+  }
+  ASSERT_TRUE(data().Save());
+  EXPECT_THAT(platform::readFile(model),
+              HasSubstr("auditors.\nServiceName=Local\nDataSourceName=Invoices\n"));
+}
+
+TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
+  admin.add("offline", model);
+  const std::string before = platform::readFile(model);
+  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  const auto question = [](const char* answer) { return box("", "save your changes?", answer); };
+  {
+    const support::FullDisk full(100);
+    answering([&] { admin.press("Reload"); }, {question("yes"), failure("too large")});
+    answering([&] { admin.window().close(); }, {question("yes"), failure("too large")});
+  }
+  answering([&] { admin.window().close(); }, {question("cancel")});
+  EXPECT_TRUE(admin.window().isVisible());
+  EXPECT_TRUE(data().IsModified());
+  EXPECT_EQ(platform::readFile(model), before);
+
+  answering([&] { admin.window().close(); }, {question("yes")});
+  EXPECT_FALSE(admin.window().isVisible());
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
+}
+
+TEST_F(Shell, EditsOutliveAKilledAgent) {
+  startAgent();
+  admin.add("remote", address);
+  const std::string before = platform::readFile(model);
+  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  agent.reset();
+  answering([&] { EXPECT_FALSE(data().Save()); }, {failure("onnection")});
+  answering([&] { EXPECT_FALSE(data().Save()); }, {failure("Could not make a connection")});
+  EXPECT_EQ(platform::readFile(model), before);
+  startAgent();
+  EXPECT_TRUE(data().Save());
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
+}
+
+TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
+  admin.enableSetting("EnableSaveAs");
+  admin.add("offline", model);
+  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  const std::string copy = folder.write("copy.ini", "precious");
+  answering(
+      [&] {
+        admin.choose({"Action", "All Tasks", "Save As"});
+      },
+      {fileChooser("Select Configuration File", copy),
+       {"", [](QWidget& box) {
+          box.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Yes)->click();
+        }}});
+  EXPECT_THAT(platform::readFile(copy), AllOf(HasSubstr("Default"), Not(HasSubstr("Sales"))));
+  EXPECT_THAT(platform::readFile(model), HasSubstr("Sales"));
+  EXPECT_TRUE(data().IsModified());
+}
+
+}  // namespace
+}  // namespace snapin
