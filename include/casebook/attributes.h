@@ -56,7 +56,8 @@ class DatasourceAttributes {
   // values differ. True when it defined any.
   bool Merge(const DatasourceAttributes& other, bool replace);
 
-  // The text form. It leaves out attributes without values, and the line feeds in values.
+  // The text form. It leaves out attributes without values or with a name that would make it
+  // malformed, and the line feeds and zero bytes in values.
   [[nodiscard]] std::string MakeString() const;
   // Reads the text form, up to its end or to a "/" between attributes, in place of what `set`
   // holds. Attributes with unusable names are passed over. A malformed text gives false and leaves

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "backend/casebook/datafile/extension_records.h"
+#include "errtexts/error_text.h"
 
 namespace casebook {
 namespace {
@@ -45,6 +46,11 @@ void buildVariableAttributes(Building& record) {
     int role = variable.GetRole();
     if (role == 6 || role == 7)
       attributes.Define(kExtendedRole, {std::to_string(std::exchange(role, kRoleForExtended))});
+    if (!*variable.GetName()) {
+      // An entry without a name would end the record for its readers.
+      if (role == DORV_Variable::kDefaultRole && attributes.Size() == 0) return;
+      ThrowError::String1(kCasebookCatalogue, kNameNotStorable, "");
+    }
     attributes.Define(kRole, {std::to_string(role)});
     if (!record.contents.empty()) record.contents += '/';
     record.contents.append(variable.GetName()).append(":").append(attributes.MakeString());

@@ -55,6 +55,19 @@ TEST_F(Writing, AppendingStartsAtTheTrueEndAndCorrectsBothCounts) {
   }
 }
 
+TEST_F(Writing, AVariableWithoutANameCostsNobodyARole) {
+  const auto saveWithRoleOf = [&](int index) {
+    const auto file = newFile(path, {});
+    addVariable(*file, "");
+    addVariable(*file, "x");
+    file->GetVariable(index).SetRole(DORV_Variable::Role{2});
+    return ERROR_OF(file->CommitDictionary());
+  };
+  EXPECT_EQ(saveWithRoleOf(0), 1504);
+  saveWithRoleOf(1);
+  EXPECT_EQ(open()->GetVariable(1).GetRole(), 2);
+}
+
 TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   writeNumbers({}, {1, 2});
   const std::string before = platform::readFile(path);
@@ -66,6 +79,9 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   };
   EXPECT_EQ(saveWith("x", "X"), 1505);
   for (const char* name : {"a=b", "a\tb", "a:b"}) EXPECT_EQ(saveWith("x", name), 1504);
+  const auto continuation = newFile(path, {});
+  addVariable(*continuation, "x", -1);
+  EXPECT_EQ(ERROR_OF(continuation->CommitDictionary()), 1209);
   {
     const auto file = open(), other = open();
     EXPECT_EQ(saveWith("x", "y"), 1201);

@@ -229,6 +229,8 @@ DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
 void SystemFileDataSource::CommitDictionary() {
   my_->repeatFailure();
   refuseUnless(my_->isNew);
+  // A reader would take it for part of a string, and the cases would shift.
+  forEachVariable(*this, [](const DORV_Variable& each) { refuseUnless(each.GetType() >= 0); });
   SystemFileHeader& header = my_->header;
   if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))
     header.characterCode = number;

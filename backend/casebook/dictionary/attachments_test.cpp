@@ -50,6 +50,9 @@ TEST(Attributes, HaveATextForm) {
   set.Define("$@Role", {"0"});
   const std::string text = "Colour('red'\n'dark 'blue''\n''\n)$@Role('0'\n)";
   EXPECT_EQ(set.MakeString(), text);
+  DatasourceAttributes odd;
+  for (const char* name : {"", "a(b", "/a", "ok"}) odd.Define(name, {std::string("x\0y", 3)});
+  EXPECT_EQ(odd.MakeString(), "ok('xy'\n)");
 
   // What the set holds afterwards, or nothing if the text is malformed.
   const std::tuple<std::string, const char*, std::size_t> parses[] = {

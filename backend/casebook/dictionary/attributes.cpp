@@ -98,6 +98,12 @@ class AttributeReader {
   std::size_t position_ = 0;
 };
 
+// Other unusable names are only passed over. These would cost the attributes that follow too.
+bool stopsReaders(const std::string& name) {
+  return name.empty() || name.starts_with('/') || name.find('(') != name.npos ||
+         name.find('\0') != name.npos;
+}
+
 }  // namespace
 
 struct DatasourceAttributes::List : DORV_RefCntObject {
@@ -197,12 +203,14 @@ bool DatasourceAttributes::Merge(const DatasourceAttributes& other, bool replace
 std::string DatasourceAttributes::MakeString() const {
   std::string text;
   for (std::size_t k = 0; k < Size(); ++k) {
-    if (list_->values[k].empty()) continue;
-    text += list_->names.names()[k];
+    const std::string& name = list_->names.names()[k];
+    if (list_->values[k].empty() || stopsReaders(name)) continue;
+    text += name;
     text += '(';
     for (const std::string& value : list_->values[k]) {
       text += '\'';
-      std::ranges::remove_copy(value, std::back_inserter(text), '\n');
+      std::ranges::remove_copy_if(value, std::back_inserter(text),
+                                  [](char byte) { return byte == '\n' || byte == '\0'; });
       text += "'\n";
     }
     text += ')';

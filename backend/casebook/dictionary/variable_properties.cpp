@@ -57,6 +57,7 @@ class LabelPool {
 }  // namespace
 
 DORV_VariableImpl::DORV_VariableImpl(int type) {
+  REQUIRE(type <= MAX_STRING_TYPE);
   my_.type = static_cast<short>(type);
   my_.printFormat = my_.writeFormat = defaultFormat(type);
   my_.displayWidth = type > 0 ? my_.type : kNumberDisplayWidth;
