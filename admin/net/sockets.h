@@ -9,9 +9,11 @@
 #include <string_view>
 
 #include "admin/net/addresses.h"
-#include "admin/net/deadline.h"
+#include "platform/deadline.h"
 
 namespace net {
+
+using platform::Deadline;
 
 // These throw a Failure: the system's error, then one of module 50.
 void GNSKT_Blocking(int socket);

@@ -1,7 +1,9 @@
-// All of libhostlayer.so: locks, threads, file names, and text in every encoding.
+// All of libhostlayer.so: locks, threads, file names, sockets, and text in every encoding.
 #pragma once
 
+#include "hostlayer/blocks.h"
 #include "hostlayer/collation.h"
+#include "hostlayer/completion_port.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/conversions.h"
 #include "hostlayer/converters.h"
@@ -12,6 +14,10 @@
 #include "hostlayer/locales.h"
 #include "hostlayer/locks.h"
 #include "hostlayer/serialization.h"
+#include "hostlayer/socket.h"
+#include "hostlayer/socket_address.h"
+#include "hostlayer/socket_facade.h"
+#include "hostlayer/socket_impl.h"
 #include "hostlayer/strings.h"
 #include "hostlayer/thread_storage.h"
 #include "hostlayer/threads.h"

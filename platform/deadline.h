@@ -6,7 +6,7 @@
 #include <chrono>
 #include <cstdint>
 
-namespace net {
+namespace platform {
 
 class Deadline {
  public:
@@ -40,4 +40,4 @@ class Deadline {
   Clock::time_point end_;
 };
 
-}  // namespace net
+}  // namespace platform
