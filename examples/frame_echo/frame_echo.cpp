@@ -148,8 +148,7 @@ void servePort(CompletionPort& port, bool hasOneClient) {
     Client& client = clients[&socket.HostAddress()];
     client.isWriting = socket.getWriteBuf() || (client.isWriting && outcome != Outcome::kWrote);
     client.hasClosed |= outcome == Outcome::kPeerClosed;
-    if (outcome == Outcome::kFailed || (client.hasClosed && !client.isWriting))
-      socket.Disconnect();
+    if (outcome == Outcome::kFailed || (client.hasClosed && !client.isWriting)) socket.Disconnect();
     if (socket.IsConnected()) continue;
     clients.erase(&socket.HostAddress());
     port.Unregister(socket);

@@ -88,8 +88,8 @@ class SockcoreImpl : public SocketBase {
   bool GetPLKFIPSEnabled() override { return false; }
 
   // Gives `socket` reconnect support until it is closed. Mark it as connected first. Returns when
-  // the record has the control port and the identifier, or the support has stopped. State and totals
-  // go on from an earlier start, so set kInitial before a second one.
+  // the record has the control port and the identifier, or the support has stopped. State and
+  // totals go on from an earlier start, so set kInitial before a second one.
   const ReconnectClientState& StartReconnectSocket(int timeoutMinutes, int acknowledgementSize,
                                                    int bufferSize, SOCKET socket);
   const ReconnectClientState& GetReconnectState();

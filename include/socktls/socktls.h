@@ -3,8 +3,8 @@
 //
 // `accept` and `connect` shake hands, and a client then checks the server: its chain must lead to a
 // trusted authority, and its common name be the host's or that of the client's own certificate.
-// Once TLS has failed or ended on a socket, that carries no data until `secureClose`. One thread may
-// send on a socket while another receives. Steps and failures are printed on standard output.
+// Once TLS has failed or ended on a socket, that carries no data until `secureClose`. One thread
+// may send on a socket while another receives. Steps and failures are printed on standard output.
 #pragma once
 
 #include <memory>
@@ -45,7 +45,8 @@ class SocktlsImpl : public SockcoreImpl {
 
   bool secureAccept(SOCKET socket) override;
   bool secureConnect(SOCKET socket, const char* host) override;
-  // Doesn't wait for the peer's close notification; the next `recv` skips it.
+  // Doesn't wait for the peer's close notification; the next `recv` skips it, and any encrypted
+  // data before it.
   bool secureClose(SOCKET socket) override;
 
   // The operations of SockcoreImpl.

@@ -83,7 +83,9 @@ void Socket::WroteBlock(CompletionStatus& status, OverlappedOperation* operation
 bool Socket::Initialize(unsigned short port, bool blockingAccept) {
   return Impl().Initialize(port, blockingAccept);
 }
-bool Socket::Initialize(const std::string& connectString) { return Impl().Initialize(connectString); }
+bool Socket::Initialize(const std::string& connectString) {
+  return Impl().Initialize(connectString);
+}
 bool Socket::InitializeWithSocket(SOCKET listener) { return Impl().InitializeWithSocket(listener); }
 int Socket::Connect(const std::string& connectString) { return Impl().Connect(connectString); }
 int Socket::Connect(SOCKET connection) { return Impl().Connect(connection); }

@@ -78,6 +78,7 @@ void ReconnectThread::stop() {
 void ReconnectThread::setState(State state) {
   const Lock lock(mutex_);
   if (state == kDisconnected && isRunning_ && !isBroken_) disconnect();
+  transitionEnd_ = Deadline::never();
   enter(state);
 }
 

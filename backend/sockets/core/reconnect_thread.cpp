@@ -102,10 +102,11 @@ void ReconnectThread::closeListener() {
 void ReconnectThread::sleep(Lock& lock) {
   const auto mayAccept = [&] { return isAccepting_ && record_.applicationConnected; };
   isWaitingToWrite_ = !unwritten().empty();
-  pollfd polled[] = {{wakeEvent_, POLLIN},
-                     {record_.controlSocket, POLLIN},
-                     {mayAccept() ? record_.listeningSocket.load() : INVALID_SOCKET, POLLIN},
-                     {isWaitingToWrite_ ? record_.applicationSocket.load() : INVALID_SOCKET, POLLOUT}};
+  pollfd polled[] = {
+      {wakeEvent_, POLLIN},
+      {record_.controlSocket, POLLIN},
+      {mayAccept() ? record_.listeningSocket.load() : INVALID_SOCKET, POLLIN},
+      {isWaitingToWrite_ ? record_.applicationSocket.load() : INVALID_SOCKET, POLLOUT}};
   const auto& [wake, control, listener, application] = polled;
   Deadline deadline = askForRoomAt_;
   if (record_.state == kConnected) deadline = deadline.orEarlier(heartbeatAt_);
@@ -172,14 +173,10 @@ void ReconnectThread::handle(Message message) {
       buffer_.rewind();
       if (sendControl(Message::RECONNECT, record_.received, message)) enter(kConnected);
       return write();
-    case Message::ACK:
-      buffer_.acknowledge(message.data);
-      return tellSenders();
+    case Message::ACK: buffer_.acknowledge(message.data); return tellSenders();
     case Message::REQ_ACK: sendControl(Message::ACK, record_.received, message); return;
     case Message::HEARTBEAT: return noteActivity();
-    case Message::CLOSE:
-      record_.closedByPeer = true;
-      return enter(kStopped);
+    case Message::CLOSE: record_.closedByPeer = true; return enter(kStopped);
   }
 }
 

@@ -224,7 +224,9 @@ const char* SocktlsImpl::GetSSLPassword() {
 int SocktlsImpl::SetSSLRootKeyPath(const char* path) {
   return state_->setOnce(state_->settings.authorities, path);
 }
-const char* SocktlsImpl::GetSSLRootKeyPath() { return state_->textOf(state_->settings.authorities); }
+const char* SocktlsImpl::GetSSLRootKeyPath() {
+  return state_->textOf(state_->settings.authorities);
+}
 
 int SocktlsImpl::SetSSLPublicKeyPath(const char* path) {
   return state_->setOnce(state_->settings.chain, path);

@@ -41,8 +41,8 @@ BIO_METHOD* makeStreamMethod() {
     return noteRetry(bio, sockets.SockcoreImpl::recv(socket, buffer, size, MSG_DONTWAIT),
                      BIO_FLAGS_READ);
   });
-  BIO_meth_set_ctrl(method,
-                    [](BIO*, int command, long, void*) -> long { return command == BIO_CTRL_FLUSH; });
+  BIO_meth_set_ctrl(
+      method, [](BIO*, int command, long, void*) -> long { return command == BIO_CTRL_FLUSH; });
   BIO_meth_set_destroy(method, [](BIO* bio) {
     delete static_cast<SocketStream*>(BIO_get_data(bio));
     return 1;
@@ -142,7 +142,8 @@ int Connection::send(const char* data, int length, int flags) {
     std::unique_lock lock(mutex_);
     if (phase_ != Phase::kOpen) return refuse();
     if (sent == length) return length;
-    const Attempt last = attempt([&](SSL* ssl) { return SSL_write(ssl, data + sent, length - sent); });
+    const Attempt last =
+        attempt([&](SSL* ssl) { return SSL_write(ssl, data + sent, length - sent); });
     if (last.result > 0) {
       sent += last.result;
     } else if (!last.mustWait()) {
@@ -193,19 +194,20 @@ bool Connection::notifyClose(Deadline deadline) {
   return true;
 }
 
+// A peer may also go on in the clear without a notification. Its first byte tells.
 bool Connection::skipPeersClose(Deadline deadline) {
   Attempt last;
   do {
     const std::lock_guard lock(mutex_);
-    unsigned char byte = 0;
-    const bool isSilent = !isSkipping_ && ::recv(socket_, &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0 &&
-                          errno == EAGAIN;
-    isSkipping_ |= byte == SSL3_RT_ALERT;
-    if (isSkipping_)
-      last = attempt([&](SSL* ssl) { return SSL_read(ssl, &byte, 1); });
-    else
-      last = {0, isSilent ? SSL_ERROR_WANT_READ : SSL_ERROR_NONE};
-  } while (waitAfter(last, deadline));
+    char bytes[1024];
+    if (!isSkipping_) {
+      const int count = ::recv(socket_, bytes, 1, MSG_PEEK | MSG_DONTWAIT);
+      last = {0, count < 0 && errno == EAGAIN ? SSL_ERROR_WANT_READ : SSL_ERROR_NONE};
+      isSkipping_ =
+          count > 0 && (bytes[0] == SSL3_RT_ALERT || bytes[0] == SSL3_RT_APPLICATION_DATA);
+    }
+    if (isSkipping_) last = attempt([&](SSL* ssl) { return SSL_read(ssl, bytes, sizeof bytes); });
+  } while (last.result > 0 || waitAfter(last, deadline));
   if (last.mustWait()) FailSocketCall(WSAEWOULDBLOCK);
   return !last.mustWait();
 }

@@ -20,11 +20,11 @@ bool attachSocketStream(SSL* ssl, SockcoreImpl& sockets, SOCKET socket);
 class Connection {
  public:
   enum class Phase {
-    kNew,          // before the handshake
+    kNew,  // before the handshake
     kOpen,
     kEndedByPeer,  // with its close notification
     kFailed,
-    kReleased,     // the socket is plain again, but the peer's close notification is still to come
+    kReleased,  // the socket is plain again, but the peer's close notification is still to come
   };
 
   // Owns `ssl`. With null the connection has failed.
@@ -50,7 +50,8 @@ class Connection {
   // peer's is still to come.
   bool notifyClose(platform::Deadline deadline);
   void release() { phase_ = Phase::kReleased; }
-  // After `release`. False, with the error set, when it isn't yet known whether one comes.
+  // After `release`: discards up to the peer's close notification. False, with the error set, when
+  // the time is up first.
   bool skipPeersClose(platform::Deadline deadline);
 
  private:
@@ -71,7 +72,7 @@ class Connection {
   std::mutex mutex_;
   std::atomic<Phase> phase_;
   std::atomic<bool> hasDecryptedBytes_ = false;
-  bool isSkipping_ = false;  // has read a part of the peer's close notification
+  bool isSkipping_ = false;  // the peer's last records have begun to arrive
 };
 
 }  // namespace socktls

@@ -35,9 +35,9 @@ std::string takeErrorQueue() {
 }
 
 std::string errorName(int code) {
-  constexpr const char* kNames[] = {"NONE",        "SSL",              "WANT_READ",
-                                    "WANT_WRITE",  "WANT_X509_LOOKUP", "SYSCALL",
-                                    "ZERO_RETURN", "WANT_CONNECT",     "WANT_ACCEPT"};
+  constexpr const char* kNames[] = {
+      "NONE",    "SSL",         "WANT_READ",    "WANT_WRITE", "WANT_X509_LOOKUP",
+      "SYSCALL", "ZERO_RETURN", "WANT_CONNECT", "WANT_ACCEPT"};
   if (code < 0 || code >= std::ssize(kNames)) return "UNKNOWN SSL ERROR";
   return std::string("SSL_ERROR_") + kNames[code];
 }
