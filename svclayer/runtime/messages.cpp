@@ -67,9 +67,19 @@ std::string canonicalLocale(const char* locale, UErrorCode& status) {
   return U_SUCCESS(status) ? name : "";
 }
 
+// ICU keeps an entry for every bundle that it was asked to open, also for a missing one, and a peer
+// may name any locale. Asking for the bare data leaves nothing behind.
+bool hasBundle(const MSGWICU_Handle& handle, const std::string& locale) {
+  UErrorCode status = U_ZERO_ERROR;
+  return icu::LocalUDataMemoryPointer(
+             udata_open(handle.package.c_str(), "res", locale.c_str(), &status))
+      .isValid();
+}
+
 // Opens exactly this locale's bundle: ICU's own fallback would go through the host's default.
 std::optional<std::u16string> textIn(const MSGWICU_Handle& handle, const std::string& locale,
                                      int32_t global, ERRLIB_ErrorStack* stack) {
+  if (!locale.empty() && !hasBundle(handle, locale)) return std::nullopt;
   UErrorCode status = U_ZERO_ERROR;
   const icu::LocalUResourceBundlePointer bundle(
       ures_openDirect(handle.package.c_str(), locale.empty() ? "root" : locale.c_str(), &status));

@@ -1,4 +1,5 @@
 // Message numbers and the built catalogue.
+#include <malloc.h>
 #include <unicode/uloc.h>
 
 #include <sstream>
@@ -72,6 +73,15 @@ TEST_F(Messages, ALocaleFallsBackToShorterOnesButNeverToTheHostsDefault) {
   uloc_setDefault("nl", &status);
   EXPECT_EQ(textOf(handle.get(), 2, 1, "fr_CA", 99), "root one");
   uloc_setDefault(hostDefault.c_str(), &status);
+}
+
+// A service takes the locale from a client that hasn't authenticated.
+TEST_F(Messages, UnknownLocalesLeaveNothingInMemory) {
+  const std::string text = textOf(messages.get(), 16, 3, "xx_YY", 240);
+  const size_t before = mallinfo2().uordblks;
+  for (int number = 0; number < 1000; ++number)
+    ASSERT_EQ(textOf(messages.get(), 16, 3, ("xx_YY_" + std::to_string(number)).c_str(), 240), text);
+  EXPECT_LT(mallinfo2().uordblks, before + 20'000);
 }
 
 TEST_F(Messages, AnUnknownMessageSaysSoAndIsNoFormat) {
