@@ -157,7 +157,7 @@ TEST_F(Administration, ATemplateMakesAServiceAndItsDataSource) {
 }
 
 TEST_F(Administration, OfTwoWritersTheSecondIsToldAndTakesItsRegistrationBack) {
-  chmod(path.c_str(), 0640);
+  chmod(path.c_str(), 0664);
   Editor second(path);
   const std::string first = saved({replace("Agent", 42, 1)});
   EXPECT_EQ(second.run({replace("Agent", 42, 2), {RegisterService, 2, named("Local")}, {Save}}),
@@ -168,10 +168,20 @@ TEST_F(Administration, OfTwoWritersTheSecondIsToldAndTakesItsRegistrationBack) {
   // Its changes can still go elsewhere, and every copy is as private as the original.
   EXPECT_EQ(BRADM_Admin_Save(second.model, folder.pathOf("copy.ini").c_str(), nullptr), 0);
   EXPECT_EQ(platform::readFile(folder.pathOf("copy.ini")), kFile);
-  for (const char* name : {"bremdm.ini", "bremdm.ini.bak", "copy.ini"}) {
+  BREMDM_File* file = nullptr;
+  ASSERT_EQ(BREMDM_OpenHandle(folder.pathOf("other.ini").c_str(), true, &file, nullptr), 0);
+  EXPECT_EQ(BREMDM_INI_SaveFromHandle(editor.model, file, nullptr), 0);
+  EXPECT_EQ(BREMDM_CloseHandle(file, nullptr), 0);
+  EXPECT_EQ(platform::readFile(folder.pathOf("other.ini")), first);
+  // Who may only read the file cannot open its lock, and so holds no save up.
+  for (const auto& [name, mode] : {std::pair{"bremdm.ini", 0664},
+                                   {"bremdm.ini.bak", 0664},
+                                   {"copy.ini", 0664},
+                                   {"other.ini", 0664},
+                                   {"bremdm.ini.lock", 0620}}) {
     struct stat status;
     ASSERT_EQ(stat(folder.pathOf(name).c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 0777, 0640) << name;
+    EXPECT_EQ(status.st_mode & 0777, mode) << name;
   }
 }
 

@@ -3,6 +3,9 @@
 // guarded.
 #include "svclayer/config/data_model.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <set>
 
@@ -66,6 +69,7 @@ class ModelReader {
       const bool followsBlank =
           section.line > taken_ + 1 && platform::trim(lines_[section.line - 2], " \t\r\n").empty();
       endSectionBefore(section.line - followsBlank);
+      checkEndOfHeader(section);
       if (equalsIgnoreCase(section.name, "DataModel"))
         readVersion(section);
       else
@@ -88,6 +92,13 @@ class ModelReader {
   void endSectionBefore(size_t line) {
     takeOtherLinesBefore(line);
     model_.sections.push_back(std::make_shared<Section>(std::exchange(section_, {})));
+  }
+
+  void checkEndOfHeader(const IniFile::Section& section) {
+    const std::string_view header = lines_[(line_ = section.line) - 1];
+    const std::string_view rest = platform::trim(header.substr(header.find(']') + 1), " \t\r\n");
+    if (!rest.empty() && !rest.starts_with(';') && !rest.starts_with('#'))
+      throw AdminError(kBREMDM_ERR_SYNTAX, "only a comment may follow [" + section.name + "]");
   }
 
   void readVersion(const IniFile::Section& section) {
@@ -149,8 +160,23 @@ std::shared_ptr<const std::string> textOf(const BREMDM_Handle& model) {
   return check.fileText;
 }
 
+// Whoever can open the lock can hold up every save. So it is made for those who may write the file,
+// and for its owner also when root makes it.
+platform::File openLockOf(const std::string& path) {
+  constexpr unsigned kOwnerOnly = S_IRUSR | S_IWUSR, kOtherWriters = S_IWGRP | S_IWOTH;
+  const std::string lockPath = path + ".lock";
+  platform::File lock = platform::File::tryOpen(lockPath, O_WRONLY | O_CREAT | O_EXCL, kOwnerOnly);
+  if (!lock) return platform::File::open(lockPath, O_WRONLY | O_CREAT, kOwnerOnly);
+  if (struct stat file; stat(path.c_str(), &file) == 0) {
+    if (fchown(lock.descriptor(), file.st_uid, file.st_gid) != 0)
+      std::ignore = fchown(lock.descriptor(), uid_t(-1), file.st_gid);
+    fchmod(lock.descriptor(), kOwnerOnly | (file.st_mode & kOtherWriters));
+  }
+  return lock;
+}
+
 platform::File lockAgainstOtherWriters(const std::string& path) {
-  platform::File lock = platform::File::open(path + ".lock", O_RDONLY | O_CREAT);
+  platform::File lock = openLockOf(path);
   if (!lock.tryLock(platform::File::Lock::kExclusive, kPatienceWithOtherWriters))
     throw AdminError(kBREMDM_ERR_CANNOT_WRITE, "someone else holds " + lock.path());
   return lock;

@@ -31,7 +31,7 @@ struct DataModel : testing::Test {
 TEST_F(DataModel, SectionsBecomeEntitiesBesideTheBuiltInDefinitions) {
   ASSERT_TRUE(
       open(kHead +
-           "; a comment\n[service_7]\nSERVICENAME = s\n76=A\n42=0x7F\nServiceAuthMethods=B\n"
+           "; a comment\n[service_7] ; too\nSERVICENAME = s\n76=A\n42=0x7F\nServiceAuthMethods=B\n"
            "[DataSource_0]\n20=s\n59=one\n35=yes\n[DataSource_0]\n20=s\n59=two\n"));
   EXPECT_EQ(BREMDM_GetDmVersion(model), 1536);
   const BRADM_Entity* service = find(kBREM_ENTITY_SERVICE, AttributeList().add(20, "s"));
@@ -73,6 +73,8 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
       {service + "[DataSource_0]\n39=Yes", kBREMDM_ERR_SYNTAX, "6: 39 must be one of No, Select, "},
       {service + "[DataSource_0]\n77=DBMSLogin", kBREMDM_ERR_SYNTAX, "6: 77 must be one of "},
       {service + "ServiceAuthMethods=", kBREMDM_ERR_SYNTAX, "5: ServiceAuthMethods must name"},
+      {service + "76=" + '\0', kBREMDM_ERR_SYNTAX, "5: 76 must not hold a zero byte"},
+      {service + "[Service_1] 76=A\n20=t", kBREMDM_ERR_SYNTAX, "5: only a comment may follow"},
       {service + "[DataSource_0]\n20=s", kBREMDM_ERR_MISSING_KEY,
        "5: [DataSource_0] needs a DataSourceName"},
       {service + "[Service_1]\n20=s", kBREMDM_ERR_DUPLICATE_ENTITY,

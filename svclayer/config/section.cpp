@@ -54,6 +54,8 @@ void readValue(const AttributeDefinition& attribute, std::string_view key, std::
       refuse(key, "be one of " + choicesOf(attribute));
     if (attribute.id == kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS && text.empty())
       refuse(key, "name a mechanism");
+    // The value would end there.
+    if (text.find('\0') != text.npos) refuse(key, "not hold a zero byte");
     list.add(attribute.id, std::string(text));
   }
 }
