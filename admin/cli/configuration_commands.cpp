@@ -35,8 +35,7 @@ void forAllServices(ClaContext& context, const std::function<void(const ServiceN
   Failure failures({});
   for (const auto& [type, service] : services) {
     try {
-      if (service.find(kBREM_ATTRIB_BREMSERVICE_TYPE))
-        action({service.text(kBREM_ATTRIB_BREMSERVICE_NAME)});
+      action({service.text(kBREM_ATTRIB_BREMSERVICE_NAME)});
     } catch (const Failure& failure) {
       failures = failures.causing(failure);
     }
@@ -198,7 +197,7 @@ Handler stopService(ClaContext& context) {
   return [&, named = readService(context)] {
     if (!meansAll(named.name)) return MAM_Service_Stop(context.mam, named);
     forAllServices(context, [&](const ServiceNames& service) {
-      if (MAM_Service_IsActive(context.mam, service)) MAM_Service_Stop(context.mam, service);
+      if (MAM_Service_HasProcess(context.mam, service)) MAM_Service_Stop(context.mam, service);
     });
   };
 }

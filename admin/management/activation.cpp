@@ -24,6 +24,8 @@ using svclayer::kOk;
 using enum MAM_Error;
 
 constexpr size_t kLongestCredential = 255;
+// The system completes a connection also for a manager that is frozen.
+constexpr int32_t kSecondsToConnect = 30;
 // It slows down whoever guesses passwords with a script.
 constexpr std::chrono::seconds kPauseAfterFailedLogon{3};
 
@@ -45,6 +47,7 @@ void openSession(Connection connection, const Endpoint& endpoint) {
   std::vector options{CCProvideItem::ofInteger(kCVP_PID_CLIENTVERSION, 1),
                       CCProvideItem::ofInteger(kCVP_PID_CLIENTTYPE, kAdministrationClientType),
                       CCProvideItem::ofInteger(kCVP_PID_SDKSIGNATURE, 1),
+                      CCProvideItem::ofInteger(kCVP_PID_SESSIONCONNECTTIMEOUT, kSecondsToConnect),
                       CCProvideItem::ofText(kCVP_PID_HOST, endpoint.host),
                       CCProvideItem::ofText(kCVP_PID_PORT, endpoint.port),
                       CCProvideItem::ofText(kCVP_PID_CLIENTCODEPAGE, characterSet)};

@@ -100,7 +100,8 @@ void MAM_Service_Start(MAM_Handle& handle, const ServiceNames& service) {
 void MAM_Service_Stop(MAM_Handle& handle, const ServiceNames& service) {
   requireOwnServices(handle);
   MAM_Service_GetAttributes(handle, service);
-  if (!MAM_Service_IsActive(handle, service)) throw handle.failure(kNotRunning, {service.name});
+  // One that hangs is running too, and the request fails with that reason.
+  if (!MAM_Service_HasProcess(handle, service)) throw handle.failure(kNotRunning, {service.name});
   MAM_ServiceConnection_Remove(handle, service.name);
   ask(handle, handle.admin(), BRADMCLT_Manag_ServiceStop, service);
   // A manager that stops itself shows that by no longer answering.

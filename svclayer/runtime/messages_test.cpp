@@ -80,7 +80,8 @@ TEST_F(Messages, UnknownLocalesLeaveNothingInMemory) {
   const std::string text = textOf(messages.get(), 16, 3, "xx_YY", 240);
   const size_t before = mallinfo2().uordblks;
   for (int number = 0; number < 1000; ++number)
-    ASSERT_EQ(textOf(messages.get(), 16, 3, ("xx_YY_" + std::to_string(number)).c_str(), 240), text);
+    ASSERT_EQ(textOf(messages.get(), 16, 3, ("xx_YY_" + std::to_string(number)).c_str(), 240),
+              text);
   EXPECT_LT(mallinfo2().uordblks, before + 20'000);
 }
 

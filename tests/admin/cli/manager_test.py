@@ -3,6 +3,7 @@ import getpass
 import random
 import re
 import select
+import signal
 import socket
 import subprocess
 import threading
@@ -107,6 +108,16 @@ class Manager(Installation):
             # Reading a trace of packets makes it grow.
             ("pete Local net enable",), ("sst Local",), ("ss Local",), ("el Local offset=begin",),
             ("sst Agent",), ("sl", tool(9))], "-r", self.address)
+
+    def test_stopping_all_passes_over_no_service_in_silence(self):
+        agent = self.start_agent()
+        self.offline("sad Local ServiceType\nss Local")
+        agent.send_signal(signal.SIGSTOP)
+        self.addCleanup(agent.send_signal, signal.SIGCONT)
+        run = self.lfcla("-d", self.file, "sst", "all")
+        self.assertEqual(run.returncode, 1)
+        self.assertIn("Agent does not answer", run.stderr)
+        self.check_errors([("sst Local", library(53))], "-d", self.file)
 
     def test_an_ipv6_address_reaches_the_services_too(self):
         try:
