@@ -1,0 +1,102 @@
+// A row keeps a copy of its value. Deleting one moves the indexes of others, so its node then makes
+// all rows anew.
+#include "admin/snapin/nodes/attribute_row.h"
+
+#include <QFormLayout>
+#include <QPushButton>
+
+#include "admin/snapin/nodes/facts_page.h"
+#include "admin/snapin/shell/attribute_dialogs.h"
+#include "admin/snapin/shell/value_editor.h"
+
+namespace snapin {
+namespace {
+
+class CPageAttribute : public CPropPage {
+ public:
+  explicit CPageAttribute(CAttrDataObject& row) : CPropPage(&row), row_(row) {
+    const uint32_t id = row.GetAttr()->id;
+    auto* column = new QVBoxLayout(this);
+    auto* form = new QFormLayout;
+    column->addLayout(form);
+    addReadOnly(*form, "&Attribute:", "attribute", row.GetDisplayName());
+    const BRADMCLT_AttrInfo* definition = row.instance().data().GetAttributeDefinition(id);
+    if (!definition) return;
+
+    editor_ = new CAttributeControls;
+    editor_->Setup(*definition, row.GetAttr(), row.IsReadOnly());
+    editor_->onModified = [this] { setModified(); };
+    column->addWidget(editor_, 1);
+    if (const auto accounts = accountsOfAttribute(id); accounts && !row.IsReadOnly()) {
+      QPushButton* button = addButton(*column, "&Browse...", [=, this] { browse(*accounts); });
+      column->setAlignment(button, Qt::AlignRight);
+    }
+  }
+
+  void activate() override {
+    if (editor_) editor_->FocusValue();
+  }
+
+  bool apply() override {
+    if (!isModified()) return true;
+    const std::optional<AttributeList> value = editor_->GetValue();
+    return value && row_.Apply(*value->begin());
+  }
+
+ private:
+  void browse(Accounts accounts) {
+    const auto chosen = CDlgBrowseUser(row_.instance().data(), false, accounts);
+    if (!chosen) return;
+    editor_->setText(AttrValueToString(*chosen->begin()));
+    setModified();
+  }
+
+  CAttrDataObject& row_;
+  CAttributeControls* editor_ = nullptr;
+};
+
+}  // namespace
+
+CAttrDataObject::CAttrDataObject(Instance instance, const BREM_Attr* value, int32_t index)
+    : instance_(std::move(instance)), index_(index) {
+  SetAttribute(value);
+}
+
+void CAttrDataObject::SetAttribute(const BREM_Attr* value) {
+  value_ = AttributeList().add(value);
+  SetDisplayName(instance_->data().GetAttributeLabel(value->id));
+  firstColumn_ = AttrTypeName(value->type);
+  secondColumn_ = AttrValueToString(value);
+  const bool isNumber = value->type == kBREM_TYPE_INTEGER;
+  image_ = instance_->IsKey(value->id) ? (isNumber ? Image::kKeyNumber : Image::kKeyText)
+                                       : (isNumber ? Image::kNumber : Image::kText);
+}
+
+bool CAttrDataObject::IsReadOnly() const {
+  if (instance_->IsKey(GetAttr()->id)) return !kRawConfiguration.isOn(instance_->data());
+  return instance_->IsReadOnly();
+}
+
+bool CAttrDataObject::Apply(const BREM_Attr* value) {
+  if (!instance_->ChangeAttribute(value, index_)) return instance_->ReportRefusal(value->id);
+  SetAttribute(value);
+  if (CScopeDataObject* node = GetParentNode()) node->UpdateResultItems();
+  return true;
+}
+
+void CAttrDataObject::OnSelect(IConsoleVerb& verbs) {
+  verbs.SetVerbState(MMC_VERB_DELETE, !IsReadOnly() && !instance_->IsKey(GetAttr()->id));
+  offerProperties(verbs);
+}
+
+void CAttrDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  sheet.AddPage(textOf(Text::kGeneral), new CPageAttribute(*this));
+}
+
+HRESULT CAttrDataObject::OnDelete() {
+  if (IsReadOnly() || !instance_->DeleteAttribute(GetAttr()->id, index_)) return S_FALSE;
+  if (CScopeDataObject* node = GetParentNode()) node->OnShow();
+  return S_OK;
+}
+
+}  // namespace snapin

@@ -1,0 +1,233 @@
+// The one child of a manager's root. Its name, image and taskpad say whether the manager is
+// connected, and while it is, its children are the folders of the configuration.
+#include "admin/snapin/nodes/add_service_wizard.h"
+#include "admin/snapin/nodes/manager_service_node.h"
+
+namespace snapin {
+namespace {
+
+enum class State {
+  kAgentStopped,
+  kLocalConnected,
+  kLocalNotConnected,
+  kRemoteNotConnected,
+  kBusy,
+  kRemoteConnected,
+  kTarskConnected,
+  kAgentUnknown,
+};
+
+struct StateView {
+  Text name;
+  const char* description;
+  std::vector<Task> tasks = {};
+};
+
+StateView viewOf(State state) {
+  const Task start{"Start the Agent", "Starts the Agent on the local machine",
+                   iconName(Image::kRunningService), int(CommandId::kStartAgent)};
+  const Task stop{"Stop the Agent", "Stops the Agent on the local machine",
+                  iconName(Image::kStoppedService), int(CommandId::kStopAgent)};
+  const Task control{"Start/Stop a Service", "Start or stop a Service", "system-run",
+                     int(CommandId::kStartStopServices)};
+  const Task create{"Create a Service", "Create a new Service", "list-add",
+                    int(CommandId::kAddService)};
+  // In the order of the states.
+  const StateView views[] = {
+      {Text::kNotRunning, "Agent not running.", {start}},
+      {Text::kConnectedTo, "Choose one of the following tasks", {stop, control, create}},
+      {Text::kNotConnectedTo, "Not connected to agent", {stop}},
+      {Text::kNotConnectedTo, "Could not connect to Agent."},
+      {Text::kConnectingTo, "Connecting to Agent..."},
+      {Text::kConnectedTo, "Choose one of the following tasks", {control, create}},
+      {Text::kConnectedTo, "Connected to Tarsk Agent"},
+      {Text::kAgentNotFound, "Failed to get connection information"}};
+  return views[int(state)];
+}
+
+class CDmDataObject : public ConfigurationNode {
+ public:
+  explicit CDmDataObject(DataInterface& data)
+      : ConfigurationNode({},
+                          data.GetManagerKind() == ManagerKind::kOffline ? kOfflineConfigurationKind
+                                                                         : kAgentConfigurationKind,
+                          data) {
+    showState();
+  }
+
+  QString GetKey() override { return "configuration"; }
+
+  Images GetImages() override {
+    if (isOffline()) return {Image::kOfflineFile};
+    return {data().IsConnected() ? Image::kConnected : Image::kNotConnected};
+  }
+
+  // Opening may show dialogs, from which the console may come back here.
+  bool Reload() override {
+    if (std::exchange(isReloading_, true)) return false;
+    isLoaded_ = true;
+    isAgentStopped_ = isLocal() && !data().IsAgentRunning();
+    if (isAgentStopped_)
+      data().CloseManager();
+    else
+      data().OpenManager();
+    isReloading_ = false;
+    showState();
+    return false;
+  }
+
+  void OnExpand() override {
+    if (!isLoaded_) Reload();
+    if (!data().IsConnected()) return;
+    if (kRawConfiguration.isOn(data()))
+      insertRawFolders();
+    else
+      insertFolders();
+  }
+
+  ResultView GetResultViewType() override {
+    if (!isLoaded_) Reload();
+    return {.isTaskpad = !isOffline() && data().IsTaskpadPreferred()};
+  }
+
+  Taskpad GetTaskpad() override {
+    const StateView view = viewOf(state());
+    return {textOf(Text::kTaskpadTitle), view.description, view.tasks};
+  }
+
+  void OnSelect(IConsoleVerb& verbs) override {
+    CScopeDataObject::OnSelect(verbs);
+    enableVerbs(verbs, {MMC_VERB_REFRESH});
+  }
+
+  void AddMenuItems(IContextMenuCallback& menu) override {
+    const auto add = [&](CommandId command, Text name, Text status, unsigned flags = 0) {
+      AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, command, textOf(name), textOf(status), flags);
+    };
+    AddMenuSeparator(menu);
+    if (isLocal()) {
+      const bool runs = data().IsAgentRunning();
+      add(CommandId::kStartAgent, Text::kStartAgentItem, Text::kStartAgentStatus, greyedUnless(!runs));
+      add(CommandId::kStopAgent, Text::kStopAgentItem, Text::kStopAgentStatus, greyedUnless(runs));
+    }
+    AddMenuSeparator(menu);
+    if (!isOffline() && data().IsConnected())
+      add(CommandId::kDisconnect, Text::kDisconnectItem, Text::kDisconnectStatus);
+    else if (!isOffline())
+      add(CommandId::kConnect, Text::kConnectItem, Text::kConnectStatus);
+    CScopeDataObject::AddMenuItems(menu);
+    if (data().IsSettingEnabled("EnableRawView"))
+      add(CommandId::kRawView, Text::kRawViewItem, Text::kRawConfigurationStatus,
+          checkedIf(kRawConfiguration.isOn(data())));
+  }
+
+  HRESULT OnMenuCommand(CommandId command) override {
+    switch (command) {
+      // Both views show the same working copy, so the edits stay.
+      case CommandId::kRawView: kRawConfiguration.toggle(data()); break;
+      case CommandId::kConnect:
+        isLoaded_ = true;
+        if (data().OpenManager()) isAgentStopped_ = false;
+        break;
+      case CommandId::kDisconnect: data().CloseManager(); break;
+      default: return CScopeDataObject::OnMenuCommand(command);
+    }
+    showState();
+    Refresh();
+    return S_OK;
+  }
+
+  bool AddService(const AttributeList* templateKey) override {
+    const std::optional<std::string> name = runAddServiceWizard(data(), templateKey);
+    if (!name) return false;
+    Expand();
+    CScopeDataObject* folder = findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
+    if (folder)
+      static_cast<CEntDataObject*>(folder)->ShowNewInstance();
+    else
+      Refresh();
+    return true;
+  }
+
+  bool StartService(const AttributeList& service) override {
+    return startService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  }
+
+  bool StopService(const AttributeList& service) override {
+    return stopService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  }
+
+ private:
+  bool isOffline() const { return kind() == kOfflineConfigurationKind; }
+  bool isLocal() const { return data().GetManagerKind() == ManagerKind::kLocal; }
+
+  State state() const {
+    if (!data().CanConnect()) return State::kAgentUnknown;
+    if (data().IsBusy()) return State::kBusy;
+    const bool isConnected = data().IsConnected();
+    if (isLocal()) {
+      if (isConnected) return State::kLocalConnected;
+      return isAgentStopped_ ? State::kAgentStopped : State::kLocalNotConnected;
+    }
+    if (!isConnected) return State::kRemoteNotConnected;
+    return data().HasGlobalSettings() ? State::kTarskConnected : State::kRemoteConnected;
+  }
+
+  // Until an agent has answered, its name is not known.
+  void showState() {
+    const std::string agent = data().GetServiceName();
+    SetDisplayName(isOffline()
+                       ? textOf(Text::kOfflineName, {data().GetConfigFile()})
+                       : textOf(viewOf(state()).name, {agent.empty() ? data().GetHost() : agent}));
+    UpdateScopeItem();
+  }
+
+  void insertFolder(Text name, NodeKind kind, int32_t entityType) {
+    InsertChild(makeRef<CEntDataObject>(textOf(name), kind, data(), entityType));
+  }
+
+  void insertFolders() {
+    if (const Entities& globals = instancesOf(data(), kBREM_ENTITY_KOSGLOBAL); !globals.empty()) {
+      if (globals.size() > 1) TraceStream(TraceStream::kError) << "Multiple KOS globals defined";
+      InsertChild(makeRef<CInstDataObject>(
+          textOf(Text::kGlobalSettings), kGlobalSettingsKind,
+          std::make_shared<CInstanceInfce>(data(), globals[0].type, globals[0].attributes)));
+      insertFolder(Text::kRdxInterfaces, kRdxInterfacesKind, kBREM_ENTITY_RDXINTERFACE);
+      insertFolder(Text::kUidMaps, kUidMapsKind, kBREM_ENTITY_UIDMAP);
+    }
+    if (isOffline())
+      insertFolder(Text::kServices, kOfflineServicesKind, kBREM_ENTITY_SERVICE);
+    else
+      InsertChild(makeRef<CSREDataObject>(data()));
+    if (data().IsSettingEnabled("ShowProfiles"))
+      insertFolder(Text::kProfiles, kProfilesKind, kBREM_ENTITY_PROFILE);
+    insertFolder(Text::kServiceTemplates, kTemplatesKind, kBREM_ENTITY_SERVICETEMPLATE);
+  }
+
+  void insertRawFolders() {
+    // A copy, since loading a type changes the working copy.
+    for (const BRADM_Entity& definition : Entities(instancesOf(data(), kBREM_ENTITY_TYPEDEFINITION))) {
+      const BREM_Attr* type = definition.attributes.find(kBREM_ATTRIB_ENTITYTYPE);
+      const BREM_Attr* name = definition.attributes.find(kBREM_ATTRIB_ENTITYNAME);
+      if (!type || !name)
+        TraceStream(TraceStream::kError) << textOf(type ? Text::kNoEntityName : Text::kNoEntityType);
+      else if (!data().LoadEntityType(BREM_Attr_GetInteger(type)))
+        return;
+      else
+        InsertChild(makeRef<CEntDataObject>(AttrValueToString(name), kRawFolderKind, data(),
+                                            BREM_Attr_GetInteger(type)));
+    }
+  }
+
+  bool isLoaded_ = false;
+  bool isReloading_ = false;
+  bool isAgentStopped_ = false;
+};
+
+}  // namespace
+
+Ref<ConfigurationNode> makeConfigurationNode(DataInterface& data) {
+  return makeRef<CDmDataObject>(data);
+}
+
+}  // namespace snapin

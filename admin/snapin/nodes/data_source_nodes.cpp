@@ -1,0 +1,98 @@
+// The folder, and the node of one data source.
+#include "admin/snapin/nodes/data_source_nodes.h"
+
+#include "admin/snapin/nodes/instance_node.h"
+
+namespace snapin {
+namespace {
+
+constexpr const char* kDefaultName = "Default";
+constexpr uint32_t kName = kBREM_ATTRIB_BREMDATASOURCE_NAME;
+
+class CDsrcDataObject : public CInstDataObject {
+ public:
+  CDsrcDataObject(DataInterface& data, const AttributeList& attributes, int32_t serviceType)
+      : CInstDataObject(
+            attributes.find(kName) ? attributes.text(kName) : textOf(Text::kServiceDefaultSettings),
+            kDataSourceKind,
+            std::make_shared<CInstanceInfce>(
+                data, kBREM_ENTITY_DATASOURCE, attributes,
+                AttribFilterInfce{
+                    {kBREM_ATTRIB_BREMSERVICE_NAME, kBREM_ATTRIB_BREMSERVICE_HOST, kName},
+                    serviceType}),
+            Layout::kGrouped) {}
+
+  QString GetTypeText() override { return "Data source"; }
+  Images GetImages() override { return {Image::kDataSource}; }
+
+  void OnSelect(IConsoleVerb& verbs) override {
+    CInstDataObject::OnSelect(verbs);
+    verbs.SetVerbState(MMC_VERB_RENAME, !isDefault());
+    verbs.SetVerbState(MMC_VERB_DELETE, !isDefault());
+  }
+
+  HRESULT OnRename(const QString& name) override {
+    if (isDefault() || name == GetDisplayName()) return S_FALSE;
+    if (name.trimmed().isEmpty())
+      return refuse(withInserts("Cannot rename %1.\nA data source needs a name.", {GetDisplayName()}));
+    const AttributeList value = AttributeList().add(kName, name.trimmed().toStdString());
+    if (!instance_->ChangeAttribute(*value.begin(), 0))
+      return refuse(textOf(Text::kCannotRenameDataSource, {GetDisplayName()}));
+    SetDisplayName(name.trimmed());
+    return S_OK;
+  }
+
+  HRESULT OnDelete() override { return isDefault() ? S_FALSE : CInstDataObject::OnDelete(); }
+
+ private:
+  bool isDefault() const { return GetDisplayName() == kDefaultName; }
+
+  static HRESULT refuse(const QString& why) {
+    showMessage(textOf(Text::kRenameDataSource), why, Sign::kStop);
+    return S_FALSE;
+  }
+};
+
+}  // namespace
+
+CDSEDataObject::CDSEDataObject(DataInterface& data, AttributeList serviceKey, int32_t serviceType)
+    : CEntDataObject(textOf(Text::kDataSourceSettings), kDataSourcesKind, data,
+                     kBREM_ENTITY_DATASOURCE),
+      serviceKey_(std::move(serviceKey)),
+      serviceType_(serviceType) {}
+
+void CDSEDataObject::OnExpand() {
+  for (const BRADM_Entity& source : instancesOf(data(), kBREM_ENTITY_DATASOURCE))
+    if (BRADM_Entity_Matches(&source, serviceKey_.get()))
+      InsertChild(makeRef<CDsrcDataObject>(data(), source.attributes, serviceType_));
+}
+
+void CDSEDataObject::AddMenuItems(IContextMenuCallback& menu) {
+  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewDataSource,
+              textOf(Text::kDataSourceItem), textOf(Text::kDataSourceStatus));
+  CScopeDataObject::AddMenuItems(menu);
+}
+
+HRESULT CDSEDataObject::OnMenuCommand(CommandId command) {
+  if (command != CommandId::kNewDataSource) return CEntDataObject::OnMenuCommand(command);
+  addDataSource();
+  return S_OK;
+}
+
+AttributeList CDSEDataObject::keyFor(const QString& name) const {
+  return AttributeList(serviceKey_).add(kName, name.toStdString());
+}
+
+void CDSEDataObject::addDataSource() {
+  AttributeList source = keyFor(textOf(Text::kNewDataSource));
+  for (int number = 2; data().FindInstance(kBREM_ENTITY_DATASOURCE, source); ++number)
+    source = keyFor(textOf(Text::kNumberedDataSource, {number}));
+  if (const AttributeList* model = data().FindInstance(kBREM_ENTITY_DATASOURCE, keyFor(kDefaultName)))
+    for (const BREM_Attr* value : *model)
+      if (value->id != kBREM_ATTRIB_BREMSERVICE_NAME && value->id != kName) source.add(value);
+  if (!data().AddInstance(kBREM_ENTITY_DATASOURCE, source)) return;
+  ShowNewInstance();
+  if (!children().empty()) children().back()->BeginRename();
+}
+
+}  // namespace snapin

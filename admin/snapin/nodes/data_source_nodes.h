@@ -1,0 +1,26 @@
+// The data sources of a service. Each service has one named "Default", which keeps its name and
+// cannot be deleted; a new one starts as a copy of it.
+#pragma once
+
+#include "admin/snapin/nodes/entity_folder.h"
+
+namespace snapin {
+
+class CDSEDataObject : public CEntDataObject {
+ public:
+  CDSEDataObject(DataInterface& data, AttributeList serviceKey, int32_t serviceType);
+
+  void OnExpand() override;
+  Images GetImages() override { return {Image::kCategory}; }
+  void AddMenuItems(IContextMenuCallback& menu) override;
+  HRESULT OnMenuCommand(CommandId command) override;
+
+ private:
+  AttributeList keyFor(const QString& name) const;
+  void addDataSource();
+
+  const AttributeList serviceKey_;
+  const int32_t serviceType_;
+};
+
+}  // namespace snapin

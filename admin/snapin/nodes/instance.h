@@ -1,0 +1,55 @@
+// One entity of the working copy, as its nodes, rows and pages share it. It keeps only the key and
+// asks the engine for every value, so no two of them can disagree.
+#pragma once
+
+#include <memory>
+
+#include "admin/snapin/nodes/node_tools.h"
+
+namespace snapin {
+
+// Which of the attributes that its type allows an instance shows, and offers to add.
+struct AttribFilterInfce {
+  std::vector<uint32_t> hidden = {};
+  // Leaves out of the offer what is defined only for other types of service.
+  std::optional<int32_t> serviceType = {};
+};
+
+// Edits answer false when the engine refuses them, and say nothing. An index counts the values of
+// one attribute from 0.
+class CInstanceInfce {
+ public:
+  CInstanceInfce(DataInterface& data, int32_t type, const AttributeList& attributes,
+                 AttribFilterInfce filter = {}, bool isReadOnly = false);
+
+  DataInterface& data() const { return data_; }
+  int32_t GetEntityType() const { return type_; }
+  const AttributeList& GetKeyList() const { return key_; }
+  // They last until the next edit. Empty once the instance is gone.
+  const AttributeList& GetCurrentAttributes() const;
+  // Nothing is protected in the raw view.
+  bool IsReadOnly() const;
+  bool IsKey(uint32_t id) const;
+  bool IsAllowed(uint32_t id) const;
+  bool IsAddable(uint32_t id) const;
+
+  bool AddAttribute(const BREM_Attr* value);
+  bool ChangeAttribute(const BREM_Attr* value, int32_t index);
+  // Changes the first value of each attribute of the list, or adds it.
+  bool SetAttributes(const AttributeList& values);
+  bool DeleteAttribute(uint32_t id, int32_t index);
+  bool RemoveInstance();
+
+  // Tells the user that an edit of this attribute was refused, and why. Always false.
+  bool ReportRefusal(uint32_t id) const;
+
+ private:
+  DataInterface& data_;
+  const int32_t type_;
+  AttributeList key_;
+  const AttribFilterInfce filter_;
+  const bool isReadOnly_;
+};
+using Instance = std::shared_ptr<CInstanceInfce>;
+
+}  // namespace snapin

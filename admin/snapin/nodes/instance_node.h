@@ -1,0 +1,46 @@
+// The node of one entity of the configuration. Its attributes are its rows, or, when it is grouped,
+// the rows of one child for each category. Such a child is a node of this class on the same
+// instance. Rows are made from the working copy whenever they are shown.
+#pragma once
+
+#include "admin/snapin/nodes/instance.h"
+
+namespace snapin {
+
+class CInstDataObject : public CScopeDataObject {
+ public:
+  enum class Layout { kRows, kGrouped };
+  CInstDataObject(QString name, NodeKind kind, Instance instance, Layout layout = Layout::kRows);
+
+  // The node of a service, profile, template, interface or map; null for any other type.
+  static Ref<CInstDataObject> CreateForEntityType(DataInterface& data, const BRADM_Entity& entity);
+
+  CInstanceInfce& instance() const { return *instance_; }
+  // Asks for new keys, and adds a copy of the instance under them. Its attributes, or nothing.
+  std::optional<AttributeList> CreateInstance();
+
+  void OnExpand() override;
+  std::vector<Column> GetColumns() override;
+  void OnShow() override;
+  Images GetImages() override;
+  bool CanCopy() override { return kind() == kRawInstanceKind; }
+  void OnSelect(IConsoleVerb& verbs) override;
+  void AddMenuItems(IContextMenuCallback& menu) override;
+  HRESULT OnMenuCommand(CommandId command) override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT OnDelete() override;
+  HRESULT OnQueryPaste(CDataObject& copied) override;
+  HRESULT OnPaste(CDataObject& copied) override;
+
+ protected:
+  const Instance instance_;
+
+ private:
+  bool isPartOfInstance() const;
+  QString categoryOf(uint32_t id) const;
+  void addAttribute();
+
+  const Layout layout_;
+};
+
+}  // namespace snapin

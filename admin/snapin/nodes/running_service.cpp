@@ -1,0 +1,161 @@
+// The service's own session goes to the manager's host, whatever host its connect info names.
+#include "admin/snapin/nodes/running_service.h"
+
+#include "admin/management/profiles.h"
+#include "admin/snapin/shell/diagnostics.h"
+#include "platform/paths.h"
+#include "svclayer/events/event.h"
+
+namespace snapin {
+
+ServiceManagerInfce::ServiceManagerInfce(DataInterface& data, std::string name)
+    : data_(data), name_(std::move(name)) {}
+
+const AttributeList& ServiceManagerInfce::GetAttributes() const {
+  static const AttributeList none;
+  const AttributeList* attributes = data_.FindInstance(kBREM_ENTITY_SERVICE, GetKeyList());
+  return attributes ? *attributes : none;
+}
+
+std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
+  const std::string folder = GetAttributes().text(id);
+  if (folder.empty() || data_.GetManagerKind() != ManagerKind::kLocal) return folder;
+  return platform::joinPath(platform::folderOf(platform::canonicalPath(data_.GetConfigFile())), folder);
+}
+
+// ---- Reaching it ----
+
+void ServiceManagerInfce::Update() {
+  data_.SetStatusText(withInserts("Getting status of %1...", {name_}));
+  const bool wasActive = std::exchange(isActive_, data_.PingService(name_));
+  data_.SetStatusText(textOf(Text::kDone));
+  monitor_.Close();
+  connection_.Close();
+  ++generation_;
+  if (isActive_) {
+    const AgentConnection* connection =
+        isMonitoredByAgent() ? &data_.GetAgentAdminHandle().connection() : directConnection();
+    if (connection) monitor_.Attach(*connection);
+  }
+  if (isActive_ != wasActive && onStateChanged) onStateChanged();
+}
+
+void ServiceManagerInfce::UpdateIfStale() {
+  if (connection_.IsBroken() || data_.PingService(name_) != isActive_) Update();
+}
+
+bool ServiceManagerInfce::isMonitoredByAgent() const {
+  const auto isAgentsProfile = [&](const BRADM_Entity& profile) {
+    const auto* set = admin::counterSetOf(profile, admin::ProfileClass::kMonitoring);
+    return set && set->name.ends_with("(Agent)") && admin::isEnabledFor(profile, name_);
+  };
+  return admin::isWatchedByAgent(GetAttributes()) ||
+         std::ranges::any_of(instancesOf(data_, kBREM_ENTITY_PROFILE), isAgentsProfile);
+}
+
+bool ServiceManagerInfce::WouldExposePassword() const {
+  return data_.IsSecure() && data_.GetLogonAttributes().find(kBRSEC_ATTRIB_PWD) &&
+         !GetAttributes().integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) &&
+         name_ != data_.GetAgentName();
+}
+
+// Null when it may have none.
+const AgentConnection* ServiceManagerInfce::directConnection() {
+  const AttributeList& attributes = GetAttributes();
+  const std::string port =
+      GetLastPathComponent(attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+  if (name_ == data_.GetAgentName() || port == data_.GetPort())
+    return &data_.GetAdminHandle().connection();
+  if (WouldExposePassword()) return nullptr;
+  if (!connection_.IsRemote())
+    connection_.SetAddress(
+        {data_.GetHost(), port, attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0},
+        data_.GetLogonAttributes());
+  return &connection_;
+}
+
+// The manager can read any service's trace file.
+const AgentConnection& ServiceManagerInfce::GetTraceConnection() {
+  const bool answersItself = isActive_ && !admin::isWatchedByAgent(GetAttributes());
+  const AgentConnection* direct = answersItself ? directConnection() : nullptr;
+  return direct ? *direct : data_.GetAdminHandle().connection();
+}
+
+// ---- The monitor ----
+
+ServiceManagerInfce::Reply ServiceManagerInfce::Query(
+    const std::function<void(MonitorEngine&)>& queue) {
+  if (!tree()) Update();
+  for (bool isRetry = false;; isRetry = true) {
+    if (!tree()) return Reply::kFailed;
+    if (!monitor_.IsAvailable()) {
+      monitor_.Close();
+      UpdateIfStale();
+      return Reply::kFailed;
+    }
+    CDlgDiagnostics diagnostics;
+    bool isAnswered = true;
+    if (!FindNode(GetMonitorPath())) {
+      monitor_.QueueRoot(false);
+      monitor_.QueueServices(false);
+      monitor_.QueueService(GetKeyList(), false);
+      isAnswered = monitor_.ExecuteRequests(&diagnostics);
+    }
+    if (isAnswered) {
+      queue(monitor_);
+      if (monitor_.ExecuteRequests(&diagnostics)) return Reply::kAnswered;
+    }
+    if (monitor_.GetLastErrorNumber() == kTREE_NOT_FOUND) return Reply::kNotFound;
+    if (!tree() && !isRetry) {
+      Update();
+      if (isActive_) continue;
+    }
+    // A manager that is lost too has said so itself.
+    if (data_.GetAdminHandle().IsOpen()) diagnostics.DoModal();
+    return Reply::kFailed;
+  }
+}
+
+std::string ServiceManagerInfce::GetMonitorPath() const { return "root.Services." + name_; }
+
+TREE_Node* ServiceManagerInfce::FindNode(const std::string& path) const {
+  TREE_Node* node = nullptr;
+  if (tree()) TREE_Node_FindByPath(tree(), path, &node);
+  return node;
+}
+
+const BREM_Attr* ServiceManagerInfce::FindValue(const TREE_Node* node,
+                                                std::string_view child) const {
+  const TREE_Node* found = admin::childOf(tree(), node, child);
+  return found ? *found->info.attributes.begin() : nullptr;
+}
+
+std::optional<int32_t> ServiceManagerInfce::QueryLogLevel(const std::string& path) {
+  const std::string parameters = path + ".Parameters";
+  if (!isActive_ || Query([&](MonitorEngine& monitor) { monitor.QueueSession(parameters); }) !=
+                        Reply::kAnswered)
+    return std::nullopt;
+  const TREE_Node* node = FindNode(parameters);
+  const BREM_Attr* level = node ? node->info.attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING) : nullptr;
+  return level ? std::optional(BREM_Attr_GetInteger(level)) : std::nullopt;
+}
+
+std::optional<int32_t> ServiceManagerInfce::GetActiveSessionCount() {
+  constexpr const char* kCounter = "active sessions";
+  const auto queue = [&](MonitorEngine& monitor) {
+    monitor.QueueSession(GetMonitorPath() + '.' + kCounter);
+  };
+  if (!isActive_ || Query(queue) != Reply::kAnswered) return std::nullopt;
+  const BREM_Attr* count = FindValue(FindNode(GetMonitorPath()), kCounter);
+  return count ? std::optional(BREM_Attr_GetInteger(count)) : std::nullopt;
+}
+
+std::string ServiceManagerInfce::GetLogPath() {
+  return GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+}
+
+bool ServiceManagerInfce::SetLevel(int32_t level) {
+  return data_.SendServiceEvent(GetKeyList(), kBREV_SET_SERVICE_LOGGING, logLevelValue(level));
+}
+
+}  // namespace snapin

@@ -1,0 +1,75 @@
+// A service as a process: whether it runs, the session through which it is watched, and the copy of
+// its monitor. Its node, the nodes below that and their pages share it.
+//
+// A thread-pooled service answers for itself, on a session of our own that is opened at first use.
+// One with a process for each connection is watched by the agent. A session that is lost is opened
+// again if the service still answers; if it doesn't, the user is told once.
+#pragma once
+
+#include "admin/snapin/nodes/logging_page.h"
+#include "admin/snapin/shell/service_engines.h"
+
+namespace snapin {
+
+class ServiceManagerInfce final : public LoggingInterface {
+ public:
+  ServiceManagerInfce(DataInterface& data, std::string name);
+
+  DataInterface& data() const { return data_; }
+  const std::string& GetName() const { return name_; }
+  AttributeList GetKeyList() const { return keyOfService(name_); }
+  // They last until the next edit. Empty once the service is gone.
+  const AttributeList& GetAttributes() const;
+  // A path of its attributes as the service reads it. Only a local manager's can be made absolute.
+  std::string GetFolder(uint32_t id) const;
+
+  // Asks whether it runs, drops the session and the monitor, and chooses anew how to reach it.
+  void Update();
+  // The same, but only if it has started or stopped, or the session was lost.
+  void UpdateIfStale();
+  // As of the last update.
+  bool IsActive() const { return isActive_; }
+  // Called when an update finds that it has started or stopped.
+  std::function<void()> onStateChanged;
+  // It speaks no TLS, and the password that we have was given for TLS. It gets no session.
+  bool WouldExposePassword() const;
+  void CloseConnection() { connection_.Close(); }
+  const AgentConnection& GetTraceConnection();
+
+  // ---- The monitor ----
+
+  enum class Reply { kAnswered, kNotFound, kFailed };
+  // Sends what `queue` queues; it may be called twice. The nodes from the root down to the
+  // service's children are asked for first, if the tree lacks them. A failure has been shown.
+  Reply Query(const std::function<void(MonitorEngine&)>& queue);
+  // "root.Services.NAME"
+  std::string GetMonitorPath() const;
+  // Null when the tree has none. It lasts until the next query or update.
+  TREE_Node* FindNode(const std::string& path) const;
+  // The first value of a child of `node`, which may be null; null when there is none.
+  const BREM_Attr* FindValue(const TREE_Node* node, std::string_view child) const;
+  TREE_Handle* tree() const { return monitor_.tree(); }
+  // Changes whenever the tree starts anew.
+  int generation() const { return generation_; }
+  // The active log level of the service or session with that path, asked for now.
+  std::optional<int32_t> QueryLogLevel(const std::string& path);
+  std::optional<int32_t> GetActiveSessionCount();
+
+  std::string GetLogPath() override;
+  std::optional<int32_t> GetLevel() override { return QueryLogLevel(GetMonitorPath()); }
+  bool SetLevel(int32_t level) override;
+
+ private:
+  const AgentConnection* directConnection();
+  bool isMonitoredByAgent() const;
+
+  DataInterface& data_;
+  const std::string name_;
+  bool isActive_ = false;
+  int generation_ = 0;
+  AgentConnection connection_;
+  MonitorEngine monitor_;
+};
+using RunningService = std::shared_ptr<ServiceManagerInfce>;
+
+}  // namespace snapin

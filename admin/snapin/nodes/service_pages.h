@@ -1,0 +1,17 @@
+// The pages General, Advanced and Security of a service. Each holds both `node`, whose sheet it is,
+// and `service`, whose attributes it shows and edits.
+#pragma once
+
+#include "admin/snapin/nodes/service_node.h"
+
+namespace snapin {
+
+void addServiceGeneralPage(IPropertySheetCallback& sheet, CDataObject& node,
+                           CSrvcDataObject& service);
+void addServiceAdvancedPage(IPropertySheetCallback& sheet, CDataObject& node,
+                            CSrvcDataObject& service);
+// That of the agent is about administrators, that of another service about its users.
+void addServiceSecurityPage(IPropertySheetCallback& sheet, CDataObject& node,
+                            CSrvcDataObject& service);
+
+}  // namespace snapin
