@@ -88,9 +88,14 @@ bool MAM_Profile_IsEnabledFor(const MAM_Handle& handle, const ServiceNames& serv
   return !profilesOf(handle, service, kind).empty();
 }
 
+std::optional<std::string> filterForService(const std::string& service) {
+  if (!isSafeServiceName(service)) return std::nullopt;
+  return "${ServiceName} = \"" + service + '"';
+}
+
 std::string filterForService(const MAM_Handle& handle, const std::string& service) {
   requireSafeServiceName(handle, service);
-  return "${ServiceName} = \"" + service + '"';
+  return *filterForService(service);
 }
 
 void MAM_MonitorProfile_Create(MAM_Handle& handle, const ServiceNames& service, bool performance) {

@@ -34,7 +34,9 @@ bool isEnabledFor(const BRADM_Entity& profile, const std::string& service);
 const PROFGEN_CounterSet* counterSetOf(const BRADM_Entity& profile, ProfileClass kind);
 void queueProfileDeletion(Exchange& exchange, int32_t number);
 
-// The filter that accepts the events of one service.
+// The filter that accepts the events of one service. For a name that would change its meaning, the
+// first gives nothing and the second throws.
+std::optional<std::string> filterForService(const std::string& service);
 std::string filterForService(const MAM_Handle& handle, const std::string& service);
 
 }  // namespace admin

@@ -80,10 +80,17 @@ void expectDataSource(const MAM_Handle& handle, const ServiceNames& service,
 
 // ---- Services ----
 
-void requireSafeServiceName(const MAM_Handle& handle, const std::string& name) {
+bool isSafeServiceName(std::string_view name) {
   const auto isControl = [](unsigned char each) { return each < ' ' || each == '\x7F'; };
-  if (name.find_first_of("/\"") != name.npos || std::ranges::any_of(name, isControl))
-    throw handle.failure(kBadServiceName, {name});
+  return name.find_first_of("/\"") == name.npos && std::ranges::none_of(name, isControl);
+}
+
+bool isFitForNewService(std::string_view name) {
+  return isSafeServiceName(name) && name.find_first_of(".,") == name.npos;
+}
+
+void requireSafeServiceName(const MAM_Handle& handle, const std::string& name) {
+  if (!isSafeServiceName(name)) throw handle.failure(kBadServiceName, {name});
 }
 
 void requireOwnServices(const MAM_Handle& handle) {
@@ -103,9 +110,7 @@ AttributeList MAM_Service_GetAttributes(const MAM_Handle& handle, const ServiceN
 void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
                         const std::string& templateName, const std::string& port) {
   requireOwnServices(handle);
-  requireSafeServiceName(handle, service.name);
-  if (service.name.find_first_of(".,") != std::string::npos)
-    throw handle.failure(kBadServiceName, {service.name});
+  if (!isFitForNewService(service.name)) throw handle.failure(kBadServiceName, {service.name});
   const Entities services = MAM_Service_List(handle), templates = MAM_ServiceTemplate_List(handle);
   if (findEntity(services, keysOfService(service.name)))
     throw handle.failure(kServiceExists, {service.name});
@@ -162,10 +167,13 @@ void MAM_Service_EditValue(MAM_Handle& handle, const ServiceNames& service, cons
   MAM_Entity_EditValue(handle, kBREM_ENTITY_SERVICE, keysOfService(service.name), edit);
 }
 
-int32_t MAM_Service_GetLogLevel(const MAM_Handle& handle, const ServiceNames& service) {
-  const AttributeList attributes = MAM_Service_GetAttributes(handle, service);
-  const BREM_Attr* level = attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING);
+int32_t logLevelOf(const AttributeList& service) {
+  const BREM_Attr* level = service.find(kBREM_ATTRIB_BREMSERVICE_LOGGING);
   return level ? BREM_Attr_GetInteger(level) : kDefaultLogLevel;
+}
+
+int32_t MAM_Service_GetLogLevel(const MAM_Handle& handle, const ServiceNames& service) {
+  return logLevelOf(MAM_Service_GetAttributes(handle, service));
 }
 
 void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, int32_t level) {

@@ -24,10 +24,15 @@ void MAM_Service_Unregister(MAM_Handle& handle, const ServiceNames& service);
 void MAM_Service_EditValue(MAM_Handle& handle, const ServiceNames& service, const ValueEdit& edit);
 
 // The mask that the service starts with. Files leave the default out.
+int32_t logLevelOf(const AttributeList& service);
 int32_t MAM_Service_GetLogLevel(const MAM_Handle& handle, const ServiceNames& service);
 void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, int32_t level);
 
-// Throws unless the name can be part of a file's name, a path of the monitor and a filter.
+// Whether the name can be part of a file's name and of a filter. That of a new service must also
+// do in a path of the monitor and in a list.
+bool isSafeServiceName(std::string_view name);
+bool isFitForNewService(std::string_view name);
+// Throws unless it is safe.
 void requireSafeServiceName(const MAM_Handle& handle, const std::string& name);
 // Throws if the configuration is that of a mainframe, whose services are managed there.
 void requireOwnServices(const MAM_Handle& handle);

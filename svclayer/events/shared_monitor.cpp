@@ -19,6 +19,7 @@ constexpr size_t kSmallestSize = sizeof(SharedMonitor_Header) + sizeof(SharedMon
 
 struct Attachment : SharedMonitor {
   std::unique_ptr<SharedFile> file;
+  bool isWritable = false;
 
   size_t room() const {
     return (file->bytes().size() - sizeof *header) / sizeof(SharedMonitor_Entry);
@@ -41,11 +42,11 @@ std::unique_ptr<SharedFile> openSegment(const std::string& path, bool create, in
     unlink(path.c_str());
     return SharedFile::openOrCreate(path, {}, size);
   }
-  platform::File file = platform::File::tryOpen(path, O_RDWR);
+  platform::File file = platform::File::tryOpen(path);
   if (!file)
     throw AdminError(errno == ENOENT ? kBREMDM_ERR_NO_SHARED_MONITOR : kBREMDM_ERR_SHARED_MONITOR,
                      path);
-  return std::make_unique<SharedFile>(std::move(file), true);
+  return std::make_unique<SharedFile>(std::move(file), false);
 }
 
 }  // namespace
@@ -75,6 +76,7 @@ int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool crea
     const std::string path = std::string(queueId + kIdPrefix.size()) + ".monitor";
     auto attached = std::make_unique<Attachment>();
     attached->file = openSegment(path, create, size ? *size : kDefaultSize);
+    attached->isWritable = create;
     const std::span<char> bytes = attached->file->bytes();
     attached->header = reinterpret_cast<SharedMonitor_Header*>(bytes.data());
     if (bytes.size() < kSmallestSize || (!create && attached->header->size != bytes.size()))
@@ -92,6 +94,6 @@ int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool crea
 
 int SharedMonitor_Detach(SharedMonitor* monitor, bool clear) {
   const std::unique_ptr<Attachment> owned(static_cast<Attachment*>(monitor));
-  if (owned && clear && owned->file->isInUse()) owned->clear();
+  if (owned && clear && owned->isWritable && owned->file->isInUse()) owned->clear();
   return 0;
 }

@@ -40,8 +40,8 @@ SVCLAYER_API int BREV_CreateQueueId(const char* name, const char* path, char** i
 SVCLAYER_API int BREV_FreeQueueId(char* id, ERRLIB_ErrorStack* errors);
 
 // With `create`, a missing segment is made with `*size` bytes, or 4096 for null, and either is
-// emptied.
+// emptied. Without it, the segment can only be read.
 SVCLAYER_API int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool create,
                                       const int32_t* size, ERRLIB_ErrorStack* errors);
-// With `clear`, leaves the segment without entries.
+// With `clear`, leaves a segment that was attached with `create` without entries.
 SVCLAYER_API int SharedMonitor_Detach(SharedMonitor* monitor, bool clear);

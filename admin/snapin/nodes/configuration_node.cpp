@@ -102,12 +102,14 @@ class CDmDataObject : public ConfigurationNode {
 
   void AddMenuItems(IContextMenuCallback& menu) override {
     const auto add = [&](CommandId command, Text name, Text status, unsigned flags = 0) {
-      AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, command, textOf(name), textOf(status), flags);
+      AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, command, textOf(name), textOf(status),
+                  flags);
     };
     AddMenuSeparator(menu);
     if (isLocal()) {
       const bool runs = data().IsAgentRunning();
-      add(CommandId::kStartAgent, Text::kStartAgentItem, Text::kStartAgentStatus, greyedUnless(!runs));
+      add(CommandId::kStartAgent, Text::kStartAgentItem, Text::kStartAgentStatus,
+          greyedUnless(!runs));
       add(CommandId::kStopAgent, Text::kStopAgentItem, Text::kStopAgentStatus, greyedUnless(runs));
     }
     AddMenuSeparator(menu);
@@ -141,7 +143,8 @@ class CDmDataObject : public ConfigurationNode {
     const std::optional<std::string> name = runAddServiceWizard(data(), templateKey);
     if (!name) return false;
     Expand();
-    CScopeDataObject* folder = findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
+    CScopeDataObject* folder =
+        findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
     if (folder)
       static_cast<CEntDataObject*>(folder)->ShowNewInstance();
     else
@@ -206,11 +209,13 @@ class CDmDataObject : public ConfigurationNode {
 
   void insertRawFolders() {
     // A copy, since loading a type changes the working copy.
-    for (const BRADM_Entity& definition : Entities(instancesOf(data(), kBREM_ENTITY_TYPEDEFINITION))) {
+    for (const BRADM_Entity& definition :
+         Entities(instancesOf(data(), kBREM_ENTITY_TYPEDEFINITION))) {
       const BREM_Attr* type = definition.attributes.find(kBREM_ATTRIB_ENTITYTYPE);
       const BREM_Attr* name = definition.attributes.find(kBREM_ATTRIB_ENTITYNAME);
       if (!type || !name)
-        TraceStream(TraceStream::kError) << textOf(type ? Text::kNoEntityName : Text::kNoEntityType);
+        TraceStream(TraceStream::kError)
+            << textOf(type ? Text::kNoEntityName : Text::kNoEntityType);
       else if (!data().LoadEntityType(BREM_Attr_GetInteger(type)))
         return;
       else

@@ -34,7 +34,8 @@ class CDsrcDataObject : public CInstDataObject {
   HRESULT OnRename(const QString& name) override {
     if (isDefault() || name == GetDisplayName()) return S_FALSE;
     if (name.trimmed().isEmpty())
-      return refuse(withInserts("Cannot rename %1.\nA data source needs a name.", {GetDisplayName()}));
+      return refuse(
+          withInserts("Cannot rename %1.\nA data source needs a name.", {GetDisplayName()}));
     const AttributeList value = AttributeList().add(kName, name.trimmed().toStdString());
     if (!instance_->ChangeAttribute(*value.begin(), 0))
       return refuse(textOf(Text::kCannotRenameDataSource, {GetDisplayName()}));
@@ -87,7 +88,8 @@ void CDSEDataObject::addDataSource() {
   AttributeList source = keyFor(textOf(Text::kNewDataSource));
   for (int number = 2; data().FindInstance(kBREM_ENTITY_DATASOURCE, source); ++number)
     source = keyFor(textOf(Text::kNumberedDataSource, {number}));
-  if (const AttributeList* model = data().FindInstance(kBREM_ENTITY_DATASOURCE, keyFor(kDefaultName)))
+  if (const AttributeList* model =
+          data().FindInstance(kBREM_ENTITY_DATASOURCE, keyFor(kDefaultName)))
     for (const BREM_Attr* value : *model)
       if (value->id != kBREM_ATTRIB_BREMSERVICE_NAME && value->id != kName) source.add(value);
   if (!data().AddInstance(kBREM_ENTITY_DATASOURCE, source)) return;

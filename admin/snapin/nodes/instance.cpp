@@ -66,7 +66,7 @@ bool CInstanceInfce::RemoveInstance() { return data_.DeleteInstance(type_, key_)
 
 bool CInstanceInfce::ReportRefusal(uint32_t id) const {
   const char* reason = GetCurrentAttributes().empty() ? "The instance no longer exists."
-                       : IsKey(id) ? "Another instance already has this key."
+                       : IsKey(id)                    ? "Another instance already has this key."
                                    : "The configuration does not allow this value.";
   showMessage("Change Attribute",
               withInserts("Cannot change %1.\n%2", {data_.GetAttributeLabel(id), reason}),

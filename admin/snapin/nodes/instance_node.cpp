@@ -131,7 +131,9 @@ void CInstDataObject::addAttribute() {
   // The new row lies one level down: show it.
   Expand();
   const QString itsCategory = categoryOf((*values->begin())->id);
-  const auto holdsRow = [&](CInstDataObject& child) { return child.GetDisplayName() == itsCategory; };
+  const auto holdsRow = [&](CInstDataObject& child) {
+    return child.GetDisplayName() == itsCategory;
+  };
   if (auto* child = findChild<CInstDataObject>(*this, holdsRow)) child->Select();
 }
 

@@ -17,7 +17,8 @@ CMgrSrvcDataObject* FindServiceNode(DataInterface& data, const std::string& name
 
 bool showNewState(DataInterface& data, const std::string& name) {
   data.WaitAfterUpdate();
-  if (CMgrSrvcDataObject* node = FindServiceNode(data, name)) data.UpdateAllViews(*node, Hint::kRefresh);
+  if (CMgrSrvcDataObject* node = FindServiceNode(data, name))
+    data.UpdateAllViews(*node, Hint::kRefresh);
   return true;
 }
 
@@ -25,7 +26,8 @@ bool showNewState(DataInterface& data, const std::string& name) {
 
 CMgrSrvcDataObject::CMgrSrvcDataObject(DataInterface& data, const AttributeList& attributes)
     : CScopeDataObject({}, kManagerServiceKind, data),
-      service_(std::make_shared<ServiceManagerInfce>(data, attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME))),
+      service_(std::make_shared<ServiceManagerInfce>(
+          data, attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME))),
       configuration_(makeRef<CSrvcDataObject>(data, attributes, true)),
       isAgent_(admin::isAgent(attributes)) {
   service_->Update();
@@ -35,7 +37,9 @@ CMgrSrvcDataObject::CMgrSrvcDataObject(DataInterface& data, const AttributeList&
 
 CMgrSrvcDataObject::~CMgrSrvcDataObject() { service_->onStateChanged = {}; }
 
-bool CMgrSrvcDataObject::canStartAndStop() const { return !isAgent_ && !data().HasGlobalSettings(); }
+bool CMgrSrvcDataObject::canStartAndStop() const {
+  return !isAgent_ && !data().HasGlobalSettings();
+}
 
 // A node further down may be the one that notices the change, so the others are left as they are.
 void CMgrSrvcDataObject::showState() {

@@ -1,5 +1,6 @@
-// The services of a local or remote manager: their folder, and the node of each, which knows whether
-// it runs, starts and stops it, and has its configuration, monitor and event trace below it.
+// The services of a local or remote manager: their folder, and the node of each, which knows
+// whether it runs, starts and stops it, and has its configuration, monitor and event trace below
+// it.
 #pragma once
 
 #include "admin/snapin/nodes/entity_folder.h"

@@ -41,8 +41,9 @@ Node* findChild(const CScopeDataObject& parent, const auto& isWanted) {
 
 // A folder of the manager's configuration node; null while that has none of the kind.
 inline CScopeDataObject* findFolder(DataInterface& data, NodeKind kind) {
-  return findChild<CScopeDataObject>(*data.GetConfigurationNode(),
-                                     [&](const CScopeDataObject& folder) { return folder.kind() == kind; });
+  return findChild<CScopeDataObject>(
+      *data.GetConfigurationNode(),
+      [&](const CScopeDataObject& folder) { return folder.kind() == kind; });
 }
 
 // Empty for a type that is not loaded. They last until the next edit.

@@ -20,7 +20,8 @@ const AttributeList& ServiceManagerInfce::GetAttributes() const {
 std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
   const std::string folder = GetAttributes().text(id);
   if (folder.empty() || data_.GetManagerKind() != ManagerKind::kLocal) return folder;
-  return platform::joinPath(platform::folderOf(platform::canonicalPath(data_.GetConfigFile())), folder);
+  return platform::joinPath(platform::folderOf(platform::canonicalPath(data_.GetConfigFile())),
+                            folder);
 }
 
 // ---- Reaching it ----
@@ -132,11 +133,12 @@ const BREM_Attr* ServiceManagerInfce::FindValue(const TREE_Node* node,
 
 std::optional<int32_t> ServiceManagerInfce::QueryLogLevel(const std::string& path) {
   const std::string parameters = path + ".Parameters";
-  if (!isActive_ || Query([&](MonitorEngine& monitor) { monitor.QueueSession(parameters); }) !=
-                        Reply::kAnswered)
+  if (!isActive_ ||
+      Query([&](MonitorEngine& monitor) { monitor.QueueSession(parameters); }) != Reply::kAnswered)
     return std::nullopt;
   const TREE_Node* node = FindNode(parameters);
-  const BREM_Attr* level = node ? node->info.attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING) : nullptr;
+  const BREM_Attr* level =
+      node ? node->info.attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING) : nullptr;
   return level ? std::optional(BREM_Attr_GetInteger(level)) : std::nullopt;
 }
 

@@ -72,10 +72,11 @@ void CSrvcDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
 // The engine takes the service off its profiles and sees to its registration. Those that serve only
 // this one go with it.
 HRESULT CSrvcDataObject::OnDelete() {
-  if (!confirm("Delete Service",
-               withInserts("Are you sure you want to delete Service \"%1\"?\n\n Click Yes to continue.",
-                           {name()}),
-               Answer::kNo))
+  if (!confirm(
+          "Delete Service",
+          withInserts("Are you sure you want to delete Service \"%1\"?\n\n Click Yes to continue.",
+                      {name()}),
+          Answer::kNo))
     return S_FALSE;
   const std::vector<Ref<CProfDataObject>> profiles = profilesOfService(data(), name());
   if (!instance_->RemoveInstance()) return S_FALSE;

@@ -22,12 +22,12 @@ namespace {
 
 QString serviceTypeText(const BREM_Attr* type) {
   static const std::map<int32_t, const char*> texts = {
-      {0, "Agent Service"},     {1, "ODBC Gateway Service"},
-      {2, "Oracle Service"},    {3, "RDX Service"},
-      {4, "Quillmere Service"}, {5, "Sybase Service"},
+      {0, "Agent Service"},      {1, "ODBC Gateway Service"},
+      {2, "Oracle Service"},     {3, "RDX Service"},
+      {4, "Quillmere Service"},  {5, "Sybase Service"},
       {8, "SQL Server Service"}, {9, "JDBC Gateway Service"},
-      {10, "Service"},          {11, "Service"},
-      {12, "Service"},          {13, "Service"}};
+      {10, "Service"},           {11, "Service"},
+      {12, "Service"},           {13, "Service"}};
   if (!type) return textOf(Text::kNotAvailable);
   const auto found = texts.find(BREM_Attr_GetInteger(type));
   return found == texts.end() ? "" : found->second;
@@ -54,8 +54,9 @@ class CPageSrvcSettings : public CPropPage {
     auto* form = new QFormLayout(this);
     for (const Setting& setting : kSettings) {
       const BRADMCLT_AttrInfo* definition = service.data().GetAttributeDefinition(setting.id);
-      QLineEdit* edit = widgets::addEdit(*form, setting.label, setting.name, storedText(setting),
-                                         definition && definition->size > 0 ? definition->size : INT16_MAX);
+      QLineEdit* edit =
+          widgets::addEdit(*form, setting.label, setting.name, storedText(setting),
+                           definition && definition->size > 0 ? definition->size : INT16_MAX);
       if (setting.isNumber) LimitEditText(*edit, INT32_MIN, INT32_MAX);
     }
     form->addRow(widgets::plainLabel(
@@ -82,7 +83,8 @@ class CPageSrvcSettings : public CPropPage {
 
   bool store(const Setting& setting, const QString& text) {
     CInstanceInfce& instance = service_->instance();
-    if (text.isEmpty()) return instance.DeleteAttribute(setting.id, 0) || instance.ReportRefusal(setting.id);
+    if (text.isEmpty())
+      return instance.DeleteAttribute(setting.id, 0) || instance.ReportRefusal(setting.id);
     AttributeList value;
     if (!setting.isNumber) {
       value.add(setting.id, text.toStdString());
@@ -145,7 +147,8 @@ class CPageSrvcInfo : public CPropPage {
 
   bool apply() override {
     if (!isModified()) return true;
-    const bool isStored = storeMethods() && storeAccounts(audience_.groups) && storeAccounts(audience_.users);
+    const bool isStored =
+        storeMethods() && storeAccounts(audience_.groups) && storeAccounts(audience_.users);
     service_->ShowChangedSettings();
     return isStored;
   }
@@ -227,7 +230,8 @@ class CPageSrvcInfo : public CPropPage {
     for (int row = 0; row < methods_->count(); ++row) {
       const QString name = methods_->item(row)->text();
       if (methods_->item(row)->checkState() != Qt::Checked)
-        wanted.removeIf([&](const QString& each) { return !each.compare(name, Qt::CaseInsensitive); });
+        wanted.removeIf(
+            [&](const QString& each) { return !each.compare(name, Qt::CaseInsensitive); });
       else if (!wanted.contains(name, Qt::CaseInsensitive))
         wanted << name;
     }

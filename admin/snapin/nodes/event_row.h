@@ -1,0 +1,23 @@
+// One row of an event trace. It stands for an index, and is made whenever the console asks for it.
+// Its sheet can step through the other rows.
+#pragma once
+
+#include "admin/snapin/nodes/event_trace_node.h"
+
+namespace snapin {
+
+class CEventDataObject : public CResultDataObject {
+ public:
+  CEventDataObject(CLogDataObject& trace, uint32_t index);
+
+  QString GetColumnText(int column) override;
+  void OnSelect(IConsoleVerb& verbs) override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+
+ private:
+  const Ref<CLogDataObject> trace_;
+  const uint32_t index_;
+  std::optional<int32_t> time_;  // nothing when the event cannot be fetched
+};
+
+}  // namespace snapin

@@ -1,0 +1,171 @@
+// With the events 13 and 14 chosen, for a service whose events the agent keeps, the filter is
+//   ${ServiceName} = "Sales" AND ( ${EventId} = 13 OR ${EventId} = 14 )
+#include "admin/snapin/nodes/event_trace_node.h"
+
+#include "admin/management/profiles.h"
+#include "admin/snapin/nodes/event_row.h"
+#include "admin/snapin/nodes/event_trace_pages.h"
+#include "admin/snapin/nodes/find_event.h"
+#include "platform/paths.h"
+#include "svclayer/events/export.h"
+
+namespace snapin {
+namespace {
+
+constexpr CommandId kFindEvent{19};
+constexpr CommandId kSaveEvents{20};
+constexpr CommandId kFilter{36};
+
+std::string filterForEvent(int32_t id) { return "${EventId} = " + std::to_string(id); }
+std::string filterForNothing() { return filterForEvent(INT32_MAX); }
+
+std::string filterForEvents(const std::vector<int32_t>& ids) {
+  if (ids.empty()) return filterForNothing();
+  std::string any;
+  for (const int32_t id : ids) any += (any.empty() ? "" : " OR ") + filterForEvent(id);
+  return "( " + any + " )";
+}
+
+}  // namespace
+
+CLogDataObject::CLogDataObject(RunningService service)
+    : CScopeDataObject(textOf(Text::kServiceEventTrace), kEventTraceKind, service->data()),
+      service_(std::move(service)),
+      engine_(
+          [this](Progress state, int percent) {
+            data().SetStatusText(state == Progress::kDone
+                                     ? textOf(Text::kDone)
+                                     : textOf(Text::kLoadingEventsProgress, {percent}));
+          },
+          data().GetOption(Option::kEventBlockSize)) {}
+
+QString CLogDataObject::location() const {
+  const ServiceManagerInfce agent(data(), data().GetServiceName());
+  const ServiceManagerInfce& keeper =
+      admin::isWatchedByAgent(service_->GetAttributes()) ? agent : *service_;
+  const std::string folder = keeper.GetFolder(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION);
+  return fromUtf8(folder.empty() ? "" : platform::joinPath(folder, keeper.GetName() + ".trc"));
+}
+
+bool CLogDataObject::hasProfile() const {
+  return std::ranges::any_of(
+      instancesOf(data(), kBREM_ENTITY_PROFILE), [&](const BRADM_Entity& profile) {
+        return admin::isEnabledFor(profile, service_->GetName()) &&
+               admin::counterSetOf(profile, admin::ProfileClass::kEventTracing);
+      });
+}
+
+QString CLogDataObject::withCreatorHost(const std::string& name) const {
+  const std::string& host = engine_.facts().origin[1];
+  return fromUtf8(name.empty() || host.empty() ? name : name + '@' + host);
+}
+
+// ---- Loading ----
+
+std::string CLogDataObject::filterText() const {
+  std::string filter;
+  if (admin::isWatchedByAgent(service_->GetAttributes()))
+    filter = admin::filterForService(service_->GetName()).value_or(filterForNothing());
+  if (selection_) filter += (filter.empty() ? "" : " AND ") + filterForEvents(*selection_);
+  return filter;
+}
+
+// A service that has stopped meanwhile has its trace read by the manager.
+void CLogDataObject::load() {
+  hasTriedLoading_ = true;
+  lastFoundRow.reset();
+  service_->UpdateIfStale();
+  engine_.SetRemote(service_->GetTraceConnection(), false, service_->GetName());
+  engine_.SetFilter(filterText());
+  engine_.LoadEvents();
+}
+
+void CLogDataObject::ensureLoaded() {
+  if (!hasTriedLoading_) load();
+}
+
+bool CLogDataObject::Reload() {
+  if (hasProfile()) load();
+  return false;
+}
+
+void CLogDataObject::SetSelection(EventSelection selection) {
+  selection_ = std::move(selection);
+  Reload();
+  Refresh();
+}
+
+// ---- The pane ----
+
+ResultView CLogDataObject::GetResultViewType() {
+  return {.page = hasProfile() ? QString() : MakeResUrl("html3.htm")};
+}
+
+std::vector<Column> CLogDataObject::GetColumns() {
+  return {{textOf(Text::kDate), 100}, {textOf(Text::kTime), 100}, {textOf(Text::kEvent), 200}};
+}
+
+void CLogDataObject::OnShow() {
+  if (!hasProfile()) return;
+  ensureLoaded();
+  SetDescBarText(textOf(Text::kEventCount, {engine_.GetEvents()}) +
+                 (selection_ ? ", filtered" : ""));
+  SetItemCount(engine_.GetEvents());
+}
+
+Ref<CResultDataObject> CLogDataObject::GetResultItem(int index) {
+  return makeRef<CEventDataObject>(*this, index);
+}
+
+// ---- Commands ----
+
+void CLogDataObject::OnSelect(IConsoleVerb& verbs) {
+  CScopeDataObject::OnSelect(verbs);
+  enableVerbs(verbs, {MMC_VERB_PROPERTIES, MMC_VERB_REFRESH});
+}
+
+void CLogDataObject::AddMenuItems(IContextMenuCallback& menu) {
+  constexpr int kTop = CCM_INSERTIONPOINTID_PRIMARY_TOP;
+  const unsigned needsTrace = greyedUnless(hasProfile());
+  AddMenuItem(menu, kTop, CommandId::kCloseTrace, textOf(Text::kCloseItem),
+              textOf(Text::kCloseStatus));
+  AddMenuSeparator(menu);
+  AddMenuItem(menu, kTop, kFindEvent, textOf(Text::kFindEventItem), textOf(Text::kFindEventStatus),
+              needsTrace);
+  AddMenuItem(menu, kTop, kSaveEvents, textOf(Text::kSaveEventsItem),
+              textOf(Text::kSaveEventsStatus), needsTrace);
+  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kFilter, textOf(Text::kFilterItem),
+              textOf(Text::kFilterStatus), needsTrace);
+  CScopeDataObject::AddMenuItems(menu);
+}
+
+HRESULT CLogDataObject::OnMenuCommand(CommandId command) {
+  if (command == kFindEvent) {
+    ensureLoaded();
+    CDlgFindEvent(*this);
+  } else if (command == kSaveEvents) {
+    saveEvents();
+  } else if (command == kFilter) {
+    runEventFilterSheet(*this);
+  } else {
+    return CScopeDataObject::OnMenuCommand(command);
+  }
+  return S_OK;
+}
+
+void CLogDataObject::saveEvents() {
+  int fileType = 0;
+  const QString path =
+      chooseFile(textOf(Text::kSaveEvents), textOf(Text::kEventFileFilter), true, &fileType);
+  if (path.isEmpty()) return;
+  ensureLoaded();
+  engine_.SaveEvents(data(), path.toStdString(),
+                     fileType == 0 ? kBREVLOG_EXPORT_CSV : kBREVLOG_EXPORT_VALID_XML);
+}
+
+void CLogDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  if (hasProfile()) ensureLoaded();
+  addEventTracePages(sheet, *this);
+}
+
+}  // namespace snapin

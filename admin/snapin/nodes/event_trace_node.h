@@ -1,0 +1,53 @@
+// The node "Service Event Trace". Its pane is a virtual list with the newest event first: the
+// console asks for the rows in sight, and the engine fetches their blocks. A service without a
+// trace profile gets a page that says how to make one.
+#pragma once
+
+#include "admin/snapin/nodes/running_service.h"
+#include "admin/snapin/shell/event_log_engine.h"
+
+namespace snapin {
+
+class CLogDataObject : public CScopeDataObject {
+ public:
+  explicit CLogDataObject(RunningService service);
+
+  // The trace file on the manager's machine; empty when the configuration doesn't say.
+  QString location() const;
+  bool hasProfile() const;
+  QueryEvLogEngine& engine() { return engine_; }
+  // "NAME@HOST", with the host of the trace if it has one.
+  QString withCreatorHost(const std::string& name) const;
+  QString GetCreatorText() const { return withCreatorHost(engine_.facts().origin[0]); }
+
+  // The types of event that are listed; nothing for all.
+  using EventSelection = std::optional<std::vector<int32_t>>;
+  const EventSelection& selection() const { return selection_; }
+  void SetSelection(EventSelection selection);
+  // The row that was last found or selected, from which a search goes on.
+  std::optional<uint32_t> lastFoundRow;
+
+  Images GetImages() override { return {Image::kEventTrace}; }
+  ResultView GetResultViewType() override;
+  std::vector<Column> GetColumns() override;
+  void OnShow() override;
+  Ref<CResultDataObject> GetResultItem(int index) override;
+  bool Reload() override;
+  void OnSelect(IConsoleVerb& verbs) override;
+  void AddMenuItems(IContextMenuCallback& menu) override;
+  HRESULT OnMenuCommand(CommandId command) override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+
+ private:
+  void ensureLoaded();
+  void load();
+  std::string filterText() const;
+  void saveEvents();
+
+  const RunningService service_;
+  QueryEvLogEngine engine_;
+  EventSelection selection_;
+  bool hasTriedLoading_ = false;
+};
+
+}  // namespace snapin

@@ -1,0 +1,101 @@
+// The identifier of a node's first attribute tells what kind of counter it is.
+#include "admin/snapin/nodes/monitor_rows.h"
+
+#include "admin/snapin/nodes/facts_page.h"
+#include "svclayer/events/event.h"
+
+namespace snapin {
+namespace {
+
+Text typeOfCounter(const BREM_Attr* first) {
+  if (first && first->id == kBREM_MONATTRIB_COUNTER) return Text::kSimpleCounter;
+  return first && first->id == kBREM_MONATTRIB_AVERAGE ? Text::kStatisticCounter : Text::kInfo;
+}
+
+Text typeOfValue(const BREM_Attr* value) {
+  switch (value->type) {
+    case kBREM_TYPE_INTEGER: return Text::kInteger;
+    case kBREM_TYPE_DOUBLE: return Text::kDouble;
+    case kBREM_TYPE_TIME: return Text::kTimestamp;
+    default: return Text::kString;
+  }
+}
+
+QString countOrNotAvailable(const QString& count) {
+  return count.isEmpty() || count.startsWith('-') ? textOf(Text::kNotAvailableField) : count;
+}
+
+}  // namespace
+
+CCntrDataObject::CCntrDataObject(const TREE_Info& node, const AttribInfoInfce& names)
+    : CResultDataObject(fromUtf8(node.name), Image::kCounter,
+                        textOf(typeOfCounter(*node.attributes.begin())),
+                        AttrValueToString(*node.attributes.begin())),
+      names_(names),
+      values_(node.attributes) {}
+
+CCntrDataObject::CCntrDataObject(const BREM_Attr* value, const AttribInfoInfce& names)
+    : CResultDataObject(names.GetAttributeDisplayName(value->id), Image::kCounter,
+                        textOf(typeOfValue(value)), AttrValueToString(value)),
+      names_(names) {}
+
+void CCntrDataObject::OnSelect(IConsoleVerb& verbs) {
+  enableVerbs(verbs, {MMC_VERB_REFRESH});
+  if (values_) offerProperties(verbs);
+}
+
+void CCntrDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  if (!values_) return;
+  AttributeList listed;
+  for (const BREM_Attr* value : *values_)
+    if (value->id != kBREM_MONATTRIB_INDEX && value->id != kBREM_MONATTRIB_OFFSET)
+      listed.add(value);
+  auto* page = new CPageFacts(this, {{"&Name:", GetDisplayName()}, {"&Type:", GetTypeText()}});
+  page->addValues("&Values:", names_, listed);
+  sheet.AddPage(textOf(Text::kGeneral), page);
+}
+
+// ---- Statements ----
+
+CStmtDataObject::CStmtDataObject(const TREE_Node& statement)
+    : CResultDataObject(fromUtf8(statement.info.name), Image::kStatement) {
+  for (const TREE_Node* child = statement.firstChild; child; child = child->nextSibling) {
+    const QString value = AttrValueToString(*child->info.attributes.begin());
+    if (child->info.name == "sql (last)") sql_ = value;
+    if (child->info.name == "affected rows (last)") secondColumn_ = value;
+    if (child->info.name == "fetched rows (last)") fetchedRows_ = value;
+  }
+  firstColumn_ = sql_.simplified();
+}
+
+std::vector<Column> CStmtDataObject::columns() {
+  return {{textOf(Text::kStatementId), 100},
+          {textOf(Text::kLastSqlString), 200},
+          {textOf(Text::kAffectedRows), 100},
+          {textOf(Text::kFetchedRows), 100}};
+}
+
+QString CStmtDataObject::GetColumnText(int column) {
+  return column == 3 ? fetchedRows_ : CResultDataObject::GetColumnText(column);
+}
+
+HRESULT CStmtDataObject::CompareResultItem(CDataObject& other, int column, int& order) {
+  order = CompareResultTexts(GetColumnText(column), other.GetColumnText(column));
+  return S_OK;
+}
+
+void CStmtDataObject::OnSelect(IConsoleVerb& verbs) {
+  enableVerbs(verbs, {MMC_VERB_REFRESH});
+  offerProperties(verbs);
+}
+
+void CStmtDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  sheet.SetTitle(textOf(Text::kStatementProperties));
+  sheet.AddPage(textOf(Text::kGeneral),
+                new CPageFacts(this, {{"Statement Id:", GetDisplayName()},
+                                      {"SQL String:", sql_, true},
+                                      {"Affected Rows:", countOrNotAvailable(secondColumn_)},
+                                      {"Fetched Rows:", countOrNotAvailable(fetchedRows_)}}));
+}
+
+}  // namespace snapin

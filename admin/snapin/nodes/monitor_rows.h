@@ -1,0 +1,40 @@
+// The rows of the monitor: counters and statements. Each is a copy of what the tree held when it
+// was made; a refresh makes new ones.
+#pragma once
+
+#include "admin/snapin/nodes/node_tools.h"
+#include "svclayer/events/object_tree.h"
+
+namespace snapin {
+
+class CCntrDataObject : public CResultDataObject {
+ public:
+  // A node of the tree, with its first value; its page lists them all.
+  CCntrDataObject(const TREE_Info& node, const AttribInfoInfce& names);
+  // One attribute of a raw node. It has no page.
+  CCntrDataObject(const BREM_Attr* value, const AttribInfoInfce& names);
+
+  void OnSelect(IConsoleVerb& verbs) override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+
+ private:
+  const AttribInfoInfce& names_;
+  std::optional<AttributeList> values_;
+};
+
+class CStmtDataObject : public CResultDataObject {
+ public:
+  explicit CStmtDataObject(const TREE_Node& statement);
+  static std::vector<Column> columns();
+
+  QString GetColumnText(int column) override;
+  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  void OnSelect(IConsoleVerb& verbs) override;
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+
+ private:
+  QString sql_;
+  QString fetchedRows_;
+};
+
+}  // namespace snapin

@@ -1,0 +1,171 @@
+// An answer replaces everything below its node, so the deeper levels are set aside before it and
+// put back after it.
+#include "admin/snapin/nodes/monitor_tree_node.h"
+
+#include <unordered_set>
+
+#include "admin/snapin/nodes/facts_page.h"
+#include "admin/snapin/nodes/monitor_rows.h"
+#include "svclayer/events/event.h"
+
+namespace snapin {
+namespace {
+
+struct SavedNode {
+  std::string name;
+  AttributeList attributes;
+  std::vector<SavedNode> children;
+};
+
+std::vector<SavedNode> SaveSubtree(const TREE_Node* node) {
+  std::vector<SavedNode> saved;
+  for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
+       child = child->nextSibling)
+    saved.push_back({child->info.name, child->info.attributes, SaveSubtree(child)});
+  return saved;
+}
+
+void addChildren(TREE_Handle* tree, TREE_Node* parent, std::vector<SavedNode>& children) {
+  for (SavedNode& saved : children) {
+    TREE_Node* child = nullptr;
+    if (TREE_Node_Add(tree, parent, nullptr, saved.name, &child) != kTREE_OK) continue;
+    child->info.attributes = std::move(saved.attributes);
+    addChildren(tree, child, saved.children);
+  }
+}
+
+// A child that the answer no longer has must not come back: it is a session that has ended.
+void RestoreSubtree(TREE_Handle* tree, const TREE_Node* node, std::vector<SavedNode>& children) {
+  for (SavedNode& saved : children)
+    if (TREE_Node* child = admin::childOf(tree, node, saved.name))
+      addChildren(tree, child, saved.children);
+}
+
+Text typeOfNode(const TREE_Node* node) {
+  if (!node || node->info.attributes.empty()) return Text::kNode;
+  const bool isShared = node->info.attributes.find(kBREM_MONATTRIB_INDEX);
+  switch ((*node->info.attributes.begin())->id) {
+    case kBREM_MONATTRIB_COUNTER: return isShared ? Text::kSharedCounter : Text::kSimpleCounter;
+    case kBREM_MONATTRIB_AVERAGE:
+      return isShared ? Text::kSharedStatisticCounter : Text::kStatisticCounter;
+    default: return isShared ? Text::kSharedNode : Text::kNode;
+  }
+}
+
+}  // namespace
+
+CNodeDataObject::CNodeDataObject(QString name, NodeKind kind, RunningService service,
+                                 std::string path)
+    : CScopeDataObject(std::move(name), kind, service->data()),
+      service_(std::move(service)),
+      path_(std::move(path)) {}
+
+// ---- Fetching ----
+
+void CNodeDataObject::EnsureLoaded(PreloadLevel level) {
+  if (isLoaded()) return;
+  if (data().DetailLevelAtLeast(level) || !treeNode()) Reload();
+  loadedGeneration_ = service_->generation();
+}
+
+bool CNodeDataObject::Fetch(bool deep) {
+  const int generation = service_->generation();
+  std::vector<SavedNode> saved = SaveSubtree(deep ? nullptr : treeNode());
+  const auto reply =
+      service_->Query([&](MonitorEngine& monitor) { monitor.QueueChildren(path_, deep); });
+  loadedGeneration_ = service_->generation();
+  if (reply != ServiceManagerInfce::Reply::kAnswered) {
+    if (TREE_Node* node = service_->FindNode(path_)) TREE_Node_Delete(service_->tree(), node, true);
+    return false;
+  }
+  if (generation == service_->generation()) RestoreSubtree(service_->tree(), treeNode(), saved);
+  ReadTree();
+  return treeNode();
+}
+
+bool CNodeDataObject::Reload() { return !Fetch(data().GetOption(Option::kRefreshChildren)); }
+
+void CNodeDataObject::Refresh() {
+  if (!IsInTree() || !data().GetOption(Option::kOptimizeRefresh))
+    return CScopeDataObject::Refresh();
+  RefreshTree();
+  if (IsShown()) OnShow();
+}
+
+// Their data came with this node's answer, so none of them asks.
+void CNodeDataObject::RefreshChildren() {
+  for (const Ref<CScopeDataObject>& each : std::vector(children())) {
+    auto& child = static_cast<CNodeDataObject&>(*each);
+    if (!child.treeNode()) {
+      DeleteChild(child);
+      continue;
+    }
+    child.ReadTree();
+    if (data().GetOption(Option::kRefreshChildren) || child.IsShown()) child.Refresh();
+  }
+}
+
+// ---- Showing ----
+
+void CNodeDataObject::InsertMissingChildren(
+    const std::function<Ref<CNodeDataObject>(const std::string& name, std::string path)>& make) {
+  std::unordered_set<std::string_view> present;
+  for (const Ref<CScopeDataObject>& child : children())
+    present.insert(static_cast<CNodeDataObject&>(*child).path_);
+  const TREE_Node* node = treeNode();
+  for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
+       child = child->nextSibling)
+    if (std::string path = path_ + '.' + child->info.name; !present.contains(path))
+      InsertChild(make(child->info.name, std::move(path)));
+}
+
+CNodeDataObject::Rows CNodeDataObject::CounterRows(std::string_view folder) const {
+  Rows rows;
+  const TREE_Node* node = treeNode();
+  for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
+       child = child->nextSibling)
+    if (child->info.name != folder && child->info.name != "Parameters")
+      rows.push_back(makeRef<CCntrDataObject>(child->info, data()));
+  return rows;
+}
+
+void CNodeDataObject::ShowItems(Rows rows, Text description) {
+  SetDescBarText(textOf(description, {rows.size() + children().size()}));
+  SetResultItems(std::move(rows));
+}
+
+// ---- The raw node ----
+
+void CNodeDataObject::OnExpand() {
+  InsertMissingChildren([this](const std::string& name, std::string path) {
+    return makeRef<CNodeDataObject>(fromUtf8(name), kRawMonitorKind, service_, std::move(path));
+  });
+}
+
+void CNodeDataObject::OnShow() {
+  Rows rows;
+  if (const TREE_Node* node = treeNode())
+    for (const BREM_Attr* value : node->info.attributes)
+      rows.push_back(makeRef<CCntrDataObject>(value, data()));
+  ShowItems(std::move(rows), Text::kItemCount);
+}
+
+void CNodeDataObject::OnSelect(IConsoleVerb& verbs) {
+  CScopeDataObject::OnSelect(verbs);
+  enableVerbs(verbs, {MMC_VERB_REFRESH});
+  verbs.SetVerbState(MMC_VERB_PROPERTIES, kind() == kRawMonitorKind || kind() == kSessionKind);
+}
+
+void CNodeDataObject::AddMenuItems(IContextMenuCallback& menu) {
+  AddAutoRefreshMenuItems(menu);
+  CScopeDataObject::AddMenuItems(menu);
+}
+
+void CNodeDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  sheet.AddPage(textOf(Text::kGeneral),
+                new CPageFacts(this, {{"&Name:", GetDisplayName()},
+                                      {"&Type:", textOf(typeOfNode(treeNode()))},
+                                      {"&Path:", fromUtf8(path_)}}));
+}
+
+}  // namespace snapin

@@ -1,0 +1,54 @@
+// A profile tells services what to keep in their monitor, or which events to trace. Its kind
+// follows from its name, which is that of the counter set it was made from. One of a known kind
+// serves one service, and goes whole when that is taken off it.
+//
+// A node holds nothing but the profile's key, so one may also be made just to work on a profile,
+// outside the tree.
+#pragma once
+
+#include "admin/client/profile_generator.h"
+#include "admin/snapin/nodes/instance_node.h"
+
+namespace snapin {
+
+enum class ProfileKind { kMonitoring, kEventTrace, kUnrecognized };
+
+class CProfDataObject : public CInstDataObject {
+ public:
+  CProfDataObject(DataInterface& data, const AttributeList& attributes);
+
+  ProfileKind profileKind() const { return kind_; }
+  bool IsEnabledForService(const std::string& service) const;
+  // These two are true when something has changed. A deleted profile leaves the tree.
+  bool SetEnabledForService(const std::string& service, bool isEnabled);
+  bool RemoveInstance();
+
+  // The key of its entry for that event and level, whether or not there is one.
+  AttributeList GetActionKey(int32_t event, int32_t level) const;
+  // That entry, or null. It lasts until the next edit.
+  const AttributeList* FindAction(int32_t event, int32_t level) const;
+  // With those entries enabled whose actions it has. Nothing when its actions cannot be read.
+  std::optional<admin::PROFGEN_CounterSet> GetCounterSet() const;
+  // Replaces all its actions. False when that is refused, and the user has been told.
+  bool SaveGeneratedActions(const admin::PROFGEN_Generator& generator);
+  // Tells the user that no page can edit it. Always false.
+  bool ReportNotEditable() const;
+
+  QString GetTypeText() override;
+  Images GetImages() override { return {Image::kProfile}; }
+  QString GetKey() override { return QString::number(number()); }
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT OnDelete() override;
+
+ private:
+  int32_t number() const { return instance_->GetKeyList().integer(kBREM_ATTRIB_PROFILEID); }
+
+  const admin::PROFGEN_CounterSet* descriptor_;
+  ProfileKind kind_ = ProfileKind::kMonitoring;
+};
+
+// New nodes, outside the tree, for the profiles that name the service.
+std::vector<Ref<CProfDataObject>> profilesOfService(DataInterface& data,
+                                                    const std::string& service);
+
+}  // namespace snapin

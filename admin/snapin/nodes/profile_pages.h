@@ -1,0 +1,16 @@
+// The pages on which a profile is edited: General and Actions for its own node, and for its row
+// under a service the one of its kind. A row's page holds the row, which holds the profile.
+#pragma once
+
+#include "admin/snapin/nodes/profile_node.h"
+
+namespace snapin {
+
+void addProfilePages(IPropertySheetCallback& sheet, CProfDataObject& profile);
+// "Enable Monitoring", in monitoring_page.cpp.
+void addMonitoringPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile);
+// "Events", in events_page.cpp.
+void addEventsPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile,
+                   const std::string& service);
+
+}  // namespace snapin

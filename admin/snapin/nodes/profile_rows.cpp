@@ -1,0 +1,54 @@
+// Deleting a row takes the service off the profile, without a question.
+#include "admin/snapin/nodes/profile_rows.h"
+
+#include "admin/snapin/nodes/facts_page.h"
+#include "admin/snapin/nodes/profile_pages.h"
+
+namespace snapin {
+namespace {
+
+class CSrvcProfDataObject : public CResultDataObject {
+ public:
+  CSrvcProfDataObject(Ref<CProfDataObject> profile, std::string service)
+      : CResultDataObject(profile->GetDisplayName(), Image::kProfile, profile->GetTypeText()),
+        profile_(profile),
+        service_(std::move(service)) {}
+
+  void OnSelect(IConsoleVerb& verbs) override {
+    enableVerbs(verbs, {MMC_VERB_DELETE});
+    offerProperties(verbs);
+  }
+
+  HRESULT OnDelete() override {
+    return profile_->SetEnabledForService(service_, false) ? S_OK : S_FALSE;
+  }
+
+  void CreatePropertyPages(IPropertySheetCallback& sheet) override {
+    switch (profile_->profileKind()) {
+      case ProfileKind::kMonitoring: return addMonitoringPage(sheet, *this, *profile_);
+      case ProfileKind::kEventTrace: return addEventsPage(sheet, *this, *profile_, service_);
+      case ProfileKind::kUnrecognized:
+        sheet.AddPage(textOf(Text::kGeneral), new CPageFacts(this, {{"&Name:", GetDisplayName()},
+                                                                    {"&Type:", GetTypeText()}}));
+    }
+  }
+
+ private:
+  const Ref<CProfDataObject> profile_;
+  const std::string service_;
+};
+
+}  // namespace
+
+ServiceProfilesNode::ServiceProfilesNode(DataInterface& data, std::string service)
+    : CScopeDataObject(textOf(Text::kProfiles), kServiceProfilesKind, data),
+      service_(std::move(service)) {}
+
+void ServiceProfilesNode::OnShow() {
+  for (const Ref<CProfDataObject>& profile : profilesOfService(data(), service_))
+    InsertResultItem(makeRef<CSrvcProfDataObject>(profile, service_));
+  if (rows().empty())
+    SetDescBarText("None. Create them in lfcla: ProfileMonitorCreate, ProfileEventTraceCreate");
+}
+
+}  // namespace snapin

@@ -1,0 +1,104 @@
+// Another process writes the file, and may replace it or cut it short. So it is mapped only for as
+// long as it takes to copy it.
+#include "admin/snapin/nodes/shared_monitor_node.h"
+
+#include <cstring>
+
+#include "admin/snapin/nodes/facts_page.h"
+#include "svclayer/events/shared_monitor.h"
+
+namespace snapin {
+namespace {
+
+struct Segment {
+  uint32_t size = 0;
+  std::vector<SharedMonitor_Entry> entries;
+};
+
+// Empty when there is none, or it is not sound.
+Segment readSegment(const std::string& queueId) {
+  SharedMonitor* monitor = nullptr;
+  if (SharedMonitor_Attach(&monitor, queueId.c_str(), false, nullptr, nullptr) != 0) return {};
+  Segment segment{monitor->header->size, {monitor->entries.begin(), monitor->entries.end()}};
+  SharedMonitor_Detach(monitor, false);
+  return segment;
+}
+
+class SharedEntryNode : public CScopeDataObject {
+ public:
+  SharedEntryNode(DataInterface& data, std::string queueId, size_t index,
+                  const SharedMonitor_Entry& entry)
+      : CScopeDataObject(fromUtf8({entry.name, strnlen(entry.name, sizeof entry.name)}),
+                         kSharedEntryKind, data),
+        queueId_(std::move(queueId)),
+        index_(index),
+        count_(entry.count) {}
+
+  QString GetTypeText() override { return QString::number(count_); }
+  Images GetImages() override { return {Image::kSharedEntry}; }
+  std::vector<Column> GetColumns() override {
+    return {{"Counter Offset", 200}, {textOf(Text::kValue), 80}};
+  }
+
+  void OnShow() override {
+    const Segment segment = readSegment(queueId_);
+    if (index_ >= segment.entries.size()) return;
+    int offset = 0;
+    for (const int32_t counter : segment.entries[index_].counters)
+      InsertResultItem(makeRef<CResultDataObject>(QString::number(offset++), Image::kCounter,
+                                                  QString::number(counter)));
+    SetDescBarText(
+        "1 active sessions, 2 active statements, 3 and 4 sent and received packet size, "
+        "5 fetched rows, 6 transactions, 7 affected rows");
+  }
+
+  void OnSelect(IConsoleVerb& verbs) override {
+    CScopeDataObject::OnSelect(verbs);
+    enableVerbs(verbs, {MMC_VERB_REFRESH});
+  }
+
+ private:
+  const std::string queueId_;
+  const size_t index_;
+  const int32_t count_;
+};
+
+}  // namespace
+
+CShMonDataObject::CShMonDataObject(const ServiceManagerInfce& service)
+    : CScopeDataObject(textOf(Text::kSharedMonitor), kSharedMonitorKind, service.data()) {
+  const std::string folder = service.GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+  char* id = nullptr;
+  if (folder.empty() ||
+      BREV_CreateQueueId(service.GetName().c_str(), folder.c_str(), &id, nullptr) != 0)
+    return;
+  queueId_ = id;
+  BREV_FreeQueueId(id, nullptr);
+}
+
+void CShMonDataObject::OnExpand() {
+  const Segment segment = readSegment(queueId_);
+  for (size_t index = 0; index < segment.entries.size(); ++index)
+    if (segment.entries[index].isInUse)
+      InsertChild(makeRef<SharedEntryNode>(data(), queueId_, index, segment.entries[index]));
+}
+
+void CShMonDataObject::OnShow() {
+  if (children().empty())
+    SetDescBarText("No entries. Only a profile of the kind \"Performance Monitoring\" makes them.");
+}
+
+void CShMonDataObject::OnSelect(IConsoleVerb& verbs) {
+  CScopeDataObject::OnSelect(verbs);
+  enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
+}
+
+void CShMonDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  const uint32_t size = readSegment(queueId_).size;
+  sheet.AddPage(textOf(Text::kGeneral),
+                new CPageFacts(this, {{"Type:", textOf(Text::kSharedMonitor)},
+                                      {"Shm Id:", fromUtf8(queueId_)},
+                                      {"Size:", size ? QString::number(size) : QString()}}));
+}
+
+}  // namespace snapin
