@@ -1,27 +1,29 @@
 // customFormatter, the only code of this library that needs Java.
 #include <cfenv>
+#include <utility>
 
 #include "backend/java/host/own_classes.h"
 #include "backend/java/references.h"
 #include "hostlayer/conversions.h"
 #include "jvmhost/host.h"
+#include "platform/text.h"
 #include "valformat/texts.h"
 
 namespace {
 
-// Java expects the usual rounding and no traps, and may leave a state of its own behind.
+// Java expects the usual rounding and no traps, and may leave control modes of its own behind.
 class SavedFloatingPoint {
  public:
   SavedFloatingPoint() {
-    std::fegetenv(&saved_);
-    std::fesetenv(FE_DFL_ENV);
+    fegetmode(&saved_);
+    fesetmode(FE_DFL_MODE);
   }
   SavedFloatingPoint(const SavedFloatingPoint&) = delete;
   SavedFloatingPoint& operator=(const SavedFloatingPoint&) = delete;
-  ~SavedFloatingPoint() { std::fesetenv(&saved_); }
+  ~SavedFloatingPoint() { fesetmode(&saved_); }
 
  private:
-  std::fenv_t saved_;
+  femode_t saved_;
 };
 
 struct StaticMethod {
@@ -32,6 +34,7 @@ struct StaticMethod {
 // Looked up once, since a process never has a second machine.
 const StaticMethod& dateMethod(JNIEnv* env) {
   static const StaticMethod method = [env] {
+    const java::LocalFrame frame(env);
     JNIAccessor accessor(env);
     accessor.setClass(java::kFormatClass);
     accessor.setStaticMethod("toCustomDateString", "(DLjava/lang/String;)Ljava/lang/String;");
@@ -39,6 +42,25 @@ const StaticMethod& dateMethod(JNIEnv* env) {
                         accessor.getMethodID()};
   }();
   return method;
+}
+
+// The last pattern is kept as a Java string, since a column of dates has the same one throughout.
+// Needs the host's lock.
+jstring javaPattern(JNIEnv* env, const std::string& pattern) {
+  static std::string& last = *new std::string;  // threads may convert while the process ends
+  static jobject kept = nullptr;
+  // What other bytes mean may have changed with the encoding.
+  if (!kept || pattern != last || platform::asciiLength(pattern) < pattern.size()) {
+    std::u16string wide;
+    DORVMBGenericToU16(wide, pattern);
+    const java::LocalFrame frame(env);
+    const jstring made =
+        env->NewString(reinterpret_cast<const jchar*>(wide.data()), jsize(wide.size()));
+    JNIAccessor(env).exceptionCheck();
+    env->DeleteGlobalRef(std::exchange(kept, env->NewGlobalRef(made)));
+    last = pattern;
+  }
+  return static_cast<jstring>(kept);
 }
 
 }  // namespace
@@ -58,18 +80,15 @@ std::string customFormatter::convertDate(double value, std::string pattern) {
   // Asked again, in case the machine has been stopped or the thread detached.
   if (!env_ || !(env_ = JvmHost::GetInstance()->GetEnv())) return {};
   const SavedFloatingPoint saved;
-  const java::LocalFrame frame(env_);
   const StaticMethod& method = dateMethod(env_);
-  JNIAccessor accessor(env_);
-
-  std::u16string wide;
-  DORVMBGenericToU16(wide, pattern);
-  const jstring javaPattern =
-      env_->NewString(reinterpret_cast<const jchar*>(wide.data()), jsize(wide.size()));
-  accessor.exceptionCheck();
-  const jobject result = env_->CallStaticObjectMethod(method.owner, method.id, value, javaPattern);
-  accessor.exceptionCheck();
+  const jobject result =
+      env_->CallStaticObjectMethod(method.owner, method.id, value, javaPattern(env_, pattern));
+  JNIAccessor(env_).exceptionCheck();
+  if (!result) return {};
+  const std::u16string wide = java::charactersOf(env_, static_cast<jstring>(result));
+  env_->DeleteLocalRef(result);
+  if (platform::asciiLength(wide) == wide.size()) return {wide.begin(), wide.end()};
   std::string text;
-  if (result) DORVMBU16ToGeneric(text, java::charactersOf(env_, static_cast<jstring>(result)));
+  DORVMBU16ToGeneric(text, wide);
   return text;
 }
