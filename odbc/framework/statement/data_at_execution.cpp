@@ -42,8 +42,11 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
   record.collected.clear();
   wanted_ = {statement_.resolveCType(application.record(number).type, record.type),
              application.record(number).binding.data};
-  if (isForRow() && application.bindOffset &&
-      statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
+  if (application.bindOffset && !isForRow()) {
+    // What was bound is then no token but half an address, and pyodbc reads the value from it.
+    wanted_.token = statement_.ipd->record(number).value(statement_.parameterRow).data;
+  } else if (application.bindOffset &&
+             statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
     wanted_.token = application.locate(application.record(number).binding, 0, 0).data;
   }
   if (!isLengthFieldType(record.type)) {

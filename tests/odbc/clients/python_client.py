@@ -61,6 +61,15 @@ class Client(unittest.TestCase):
                     self.cursor.executemany(INSERT, rows * 400)
                     self.assertEqual(self.rows(), rows * 400)
 
+    def test_fast_executemany_sends_long_texts_while_it_executes(self):
+        self.cursor.execute("CREATE TABLE notes (id INTEGER, a LONGVARCHAR, b WLONGVARCHAR)")
+        rows = [(1, "one", "é" * 200), (2, None, "two"), (3, "three" * 300, None)]
+        self.cursor.fast_executemany = True
+        self.cursor.executemany("INSERT INTO notes VALUES (?, ?, ?)", rows)
+        stored = self.rows("SELECT * FROM notes")
+        self.cursor.execute("DROP TABLE notes")
+        self.assertEqual(stored, rows)
+
     def test_tables_columns_and_keys_are_listed(self):
         self.assertEqual([row.table_name for row in self.cursor.tables(tableType="TABLE")],
                          ["people"])
