@@ -65,8 +65,10 @@ void Section::set(const std::string& keyword, const std::string& value) {
     entries.emplace_back(keyword, value);
 }
 
+std::vector<std::string> installerListDsns() { return namesIn(kDataSources, nullptr); }
+
 std::optional<Section> installerReadDsn(const std::string& name) {
-  for (const std::string& stored : namesIn(kDataSources, nullptr)) {
+  for (const std::string& stored : installerListDsns()) {
     if (!platform::equalsIgnoreCase(stored, name)) continue;
     Section section{stored};
     for (const std::string& keyword : namesIn(kDataSources, stored.c_str()))

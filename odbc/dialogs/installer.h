@@ -25,6 +25,8 @@ struct Section {
   std::vector<std::pair<std::string, std::string>> entries;
 };
 
+// The sections of odbc.ini, in their order.
+std::vector<std::string> installerListDsns();
 // The data source as the file has it now, whatever the installer has cached.
 std::optional<Section> installerReadDsn(const std::string& name);
 

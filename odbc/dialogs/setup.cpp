@@ -6,8 +6,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 #include "odbc/client/data_source_attributes.h"
+#include "odbc/dialogs/ini_backup.h"
+#include "platform/file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -78,29 +81,50 @@ void checkValue(const std::string& keyword, const std::string& value) {
 
 bool erase(const std::string& name) { return installerRemoveDsn(name) && !installerReadDsn(name); }
 
-// Makes the section in the file equal to `wanted`, and answers whether it is. It goes on after a
-// step that fails only if it `persists`.
-bool store(const Section& wanted, bool persists) {
+// Makes the section in the file equal to `wanted`, and answers whether it is.
+bool store(const Section& wanted) {
   const std::string& name = wanted.name;
   std::optional<Section> now = installerReadDsn(name);
   // Only registering anew changes the letter case of a name. The installer would remove the old
   // section itself, but not notice if that failed.
   if (!now || now->name != name) {
     if (now && !erase(name)) return false;
-    if (!installerWriteDsn(name, wanted.value("Driver")) && !persists) return false;
+    if (!installerWriteDsn(name, wanted.value("Driver"))) return false;
     now = installerReadDsn(name).value_or(Section());
   }
   for (const auto& [keyword, value] : wanted.entries) {
     if (now->has(keyword) && now->value(keyword) == value) continue;
-    if (!installerWriteValue(name, keyword, value) && !persists) return false;
+    if (!installerWriteValue(name, keyword, value)) return false;
   }
   for (const auto& [keyword, value] : now->entries) {
-    if (!wanted.has(keyword) && !installerRemoveValue(name, keyword) && !persists) return false;
+    if (!wanted.has(keyword) && !installerRemoveValue(name, keyword)) return false;
   }
   now = installerReadDsn(name);
   return now && std::ranges::all_of(wanted.entries, [&](const auto& entry) {
            return now->has(entry.first) && now->value(entry.first) == entry.second;
          });
+}
+
+std::vector<std::optional<Section>> dataSourcesBut(const std::string& one, const std::string& other) {
+  std::vector<std::optional<Section>> sections;
+  for (const std::string& name : installerListDsns()) {
+    if (!equalsIgnoreCase(name, one) && !equalsIgnoreCase(name, other))
+      sections.push_back(installerReadDsn(name));
+  }
+  return sections;
+}
+
+// Takes the `steps` that change the data source `name`, which was `oldName`. If they fail, or
+// another data source has suffered, the file is put back and the change refused with `failure`.
+void changeWholly(const std::string& name, const std::string& oldName, const Refusal& failure,
+                  const std::function<bool()>& steps) try {
+  IniBackup backup;
+  const auto others = dataSourcesBut(name, oldName);
+  if (steps() && dataSourcesBut(name, oldName) == others) return;
+  if (backup.restore()) throw failure;
+  throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
+} catch (const std::system_error& error) {
+  throw Refusal(failure.code, failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');
 }
 
 }  // namespace
@@ -151,10 +175,9 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 
 void BaseSetup::remove() const {
   checkName(initialName_);
-  if (!erase(initialName_)) {
-    throw Refusal(ODBC_ERROR_REMOVE_DSN_FAILED,
+  const Refusal failure(ODBC_ERROR_REMOVE_DSN_FAILED,
                   "The data source " + quoted(initialName_) + " cannot be removed from odbc.ini.");
-  }
+  changeWholly(initialName_, initialName_, failure, [&] { return erase(initialName_); });
 }
 
 bool BaseSetup::isRename(const std::string& name) const {
@@ -178,14 +201,10 @@ void BaseSetup::write(const Message& values) {
   }
 
   const bool leavesOldName = before && !inPlace;
-  if (!store(wanted, false) || (leavesOldName && !erase(before->name))) {
-    // The copy goes only once the original is known to be whole.
-    const bool isRestored = !before || store(*before, true);
-    if (isRestored && !inPlace) erase(name);
-    throw Refusal(ODBC_ERROR_REQUEST_FAILED,
-                  "The data source " + quoted(name) + " cannot be written to odbc.ini." +
-                      (isRestored ? "" : " Some of its values may have changed."));
-  }
+  const Refusal failure(ODBC_ERROR_REQUEST_FAILED,
+                  "The data source " + quoted(name) + " cannot be written to odbc.ini.");
+  changeWholly(name, initialName_, failure,
+               [&] { return store(wanted) && (!leavesOldName || erase(before->name)); });
   initialName_ = name;
   wasSaved_ = true;
 }

@@ -3,9 +3,11 @@
 
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <csignal>
 
 #include "odbc/dialogs/testing/settings.h"
 #include "platform/accounts.h"
@@ -148,7 +150,7 @@ TEST(Setup, AWriteThatFailsAtAnyStepLeavesTheOldDataSourceWhole) {
                                                        {"New", true, false},
                                                        {"New", false, true},
                                                        {"Old", false, false},
-                                                       {"OLD", false, false}};
+                                                       {"OLD", false, false}, {"OLD", true, false}};
   for (const auto& [name, staysBroken, lies] : cases) {
     for (int step = 0;; ++step) {
       const Settings& settings = Settings::reset(kOld);
@@ -164,12 +166,25 @@ TEST(Setup, AWriteThatFailsAtAnyStepLeavesTheOldDataSourceWhole) {
         EXPECT_GT(step, 9);
         break;
       }
-      // When nothing works any more, the unfinished copy cannot be taken away.
-      EXPECT_EQ(settings.content().substr(0, staysBroken ? before.size() : std::string::npos),
-                before)
-          << name << ' ' << step;
+      EXPECT_EQ(settings.content(), before) << name << ' ' << step;
     }
   }
+}
+
+// The data source itself fits, so only the one behind it shows that the file was cut.
+TEST(Setup, ADiskThatFillsCutsNoOtherDataSourceOff) {
+  const std::string before = "; mine\n" + kOld + "[Last]\nKey=" + std::string(900, 'k') + '\n';
+  const Settings& settings = Settings::reset(before);
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit full = {before.size() + 10, usual.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &full);
+  const std::string outcome = config(ODBC_CONFIG_DSN, "DSN=Old|Port=Local");
+  setrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_THAT(outcome, HasSubstr("cannot be written"));
+  EXPECT_EQ(platform::readFile(settings.pathOf("user.ini")), before);
 }
 
 TEST(Setup, AReadOnlyFileStaysAsItIs) {
