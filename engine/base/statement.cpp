@@ -23,7 +23,10 @@ void DamStmt::startClock() {
 }
 
 void DamStmt::checkCancelAndTimeout() {
-  if (deadline && coarseMilliseconds() > deadline) fail(Message::QueryTimeout);
+  if (deadline && coarseMilliseconds() > deadline) {
+    TRACE(TM_INFORMATION, "Statement:0x%lx Timeout elapsed.", this);
+    fail(Message::QueryTimeout);
+  }
   if (cancelled) {
     TRACE(TM_INFORMATION, "Statement:0x%lx was found marked for Cancel.", this);
     fail(Message::QueryCancelled);

@@ -128,8 +128,8 @@ std::string fingerprintOf(const StoredTable& stored) {
   return bytes;
 }
 
-void requireSame(DamStmt& statement, BoundDefinition& bound) {
-  if (columnsVersion(statement.connection) == bound.version) return;
+void requireSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
+  if (columns == bound.version) return;
   XmTree tree;
   Lookup lookup(statement, tree);
   if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint)
@@ -241,12 +241,15 @@ void failForChangedDefinition(std::u16string_view table) {
 
 void requireSameDefinitions(DamStmt& statement) {
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
-    if (bound->isView || !statement.connection.usesBuiltInStore()) requireSame(statement, *bound);
+    if (bound->isView || !statement.connection.usesBuiltInStore())
+      requireSame(statement, *bound, columnsVersion(statement.connection));
 }
 
 void requireSameDefinition(DamStmt& statement, std::u16string_view table) {
+  // Asked for once: a UNION may name the table a thousand times, and opens it for each.
+  const FileVersion columns = columnsVersion(statement.connection);
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
-    if (sameName(bound->name, table)) requireSame(statement, *bound);
+    if (sameName(bound->name, table)) requireSame(statement, *bound, columns);
 }
 
 void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,

@@ -1,6 +1,7 @@
 // The direct road through a data file: fields are found where they lie in the read buffer, and
 // converted straight into the executor's cells.
 #include "engine/base/statement.h"
+#include "engine/base/trace.h"
 #include "engine/csv/data_table.h"
 #include "engine/exec/table_scan.h"
 
@@ -18,7 +19,10 @@ class StoreScan final : public TableScan {
 
   bool next(Value* cells) override {
     std::string_view line;
-    if (!reader_.next(line)) return false;
+    if (!reader_.next(line)) {
+      TRACE(TM_INFORMATION, "csv_read_data_record_single() Reached end of data file.");
+      return false;
+    }
     values_.start(line);
     fill(early_, cells);
     return true;

@@ -152,7 +152,13 @@ bool BlockJoin::startTableRowSet() {
 bool BlockJoin::add(const SqlRow& row) {
   const JoinKeys::Key key = keys_.innerKey(row);
   if (rowSet_ != RowSet::kHeld) {
-    if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) innerRows_.add(key, row);
+    if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) {
+      innerRows_.add(key, row);
+    } else {
+      TRACE(TM_WARNING,
+            "dam_addRowToTable() Join conditions did not match. Row will not be added to "
+            "BlockJoinRowset");
+    }
     return true;
   }
   innerRows_.add(key, row);

@@ -22,7 +22,7 @@
 namespace engine {
 namespace {
 
-constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2;
+constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2, kBesideHashShare = 16;
 
 // The one empty record of a query without a table.
 class ConstantScan final : public TableScan {
@@ -439,8 +439,10 @@ class JoinReader final : public DirectReader {
     traceWay("both sides are sorted");
     const MemoryLimit half = limit_.dividedBy(2);
     const Slots outerSlots = slotRange(0, table_.firstOwnSlot);
-    sortedOuterRows_.emplace(statement_, table_, keys_.encoder(), outerSlots, half);
-    keylessOuterRows_.emplace(statement_.connection, table_, outerSlots, half);
+    // Outer rows that are hashed hold all of the memory until the last of them has been moved.
+    const MemoryLimit outerShare = outerRows_.size() ? limit_.dividedBy(kBesideHashShare) : half;
+    sortedOuterRows_.emplace(statement_, table_, keys_.encoder(), outerSlots, outerShare);
+    keylessOuterRows_.emplace(statement_.connection, table_, outerSlots, outerShare);
     const auto add = [&](const SqlRow& row) {
       if (const JoinKeys::Key key = keys_.outerKey(row)) {
         sortedOuterRows_->add(*key, row);

@@ -179,6 +179,7 @@ void ExternalSort::mergeUntilFewRuns() {
   int pass = 0;
   for (; runs_.size() > width; ++pass) {
     TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
+    TRACE(TM_DETAIL, "No of buckets:%ld", runs_.size());
     const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
     const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file));
     const std::vector<Run> runs = std::exchange(runs_, {});
@@ -189,6 +190,7 @@ void ExternalSort::mergeUntilFewRuns() {
     }
     chain_->finish();
   }
+  TRACE(TM_INFORMATION, "Merging of disk blocks ended.");
   TRACE(TM_INFORMATION, "Total merge passes: %hd", pass + 1);
   TRACE(TM_INFORMATION, "Final pass started...");
 }

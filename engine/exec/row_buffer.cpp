@@ -49,6 +49,8 @@ void RowBuffer::add(const SqlRow& row) {
 void RowBuffer::finish() {
   if (chain_) {
     chain_->finish();
+    TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records to cache completed. Rows:%ld",
+          size_);
     reader_.emplace(*chain_);
   }
   unread_ = true;

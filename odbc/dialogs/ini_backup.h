@@ -1,5 +1,6 @@
 // A copy of odbc.ini for the time of one change. The installer empties the file and writes it anew
-// at every step, without looking whether the disk took it, so a failure may cut off any data source.
+// at every step, without looking whether the disk took it, so a failure may cut off any data
+// source.
 #pragma once
 
 #include <string>

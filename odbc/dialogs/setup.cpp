@@ -105,7 +105,8 @@ bool store(const Section& wanted) {
          });
 }
 
-std::vector<std::optional<Section>> dataSourcesBut(const std::string& one, const std::string& other) {
+std::vector<std::optional<Section>> dataSourcesBut(const std::string& one,
+                                                   const std::string& other) {
   std::vector<std::optional<Section>> sections;
   for (const std::string& name : installerListDsns()) {
     if (!equalsIgnoreCase(name, one) && !equalsIgnoreCase(name, other))
@@ -124,7 +125,8 @@ void changeWholly(const std::string& name, const std::string& oldName, const Ref
   if (backup.restore()) throw failure;
   throw Refusal(failure.code, failure.what() + std::string(" The file may have been damaged."));
 } catch (const std::system_error& error) {
-  throw Refusal(failure.code, failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');
+  throw Refusal(failure.code,
+                failure.what() + (' ' + platform::systemErrorText(error.code().value())) + '.');
 }
 
 }  // namespace
@@ -175,8 +177,8 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 
 void BaseSetup::remove() const {
   checkName(initialName_);
-  const Refusal failure(ODBC_ERROR_REMOVE_DSN_FAILED,
-                  "The data source " + quoted(initialName_) + " cannot be removed from odbc.ini.");
+  const Refusal failure(ODBC_ERROR_REMOVE_DSN_FAILED, "The data source " + quoted(initialName_) +
+                                                          " cannot be removed from odbc.ini.");
   changeWholly(initialName_, initialName_, failure, [&] { return erase(initialName_); });
 }
 
@@ -202,7 +204,7 @@ void BaseSetup::write(const Message& values) {
 
   const bool leavesOldName = before && !inPlace;
   const Refusal failure(ODBC_ERROR_REQUEST_FAILED,
-                  "The data source " + quoted(name) + " cannot be written to odbc.ini.");
+                        "The data source " + quoted(name) + " cannot be written to odbc.ini.");
   changeWholly(name, initialName_, failure,
                [&] { return store(wanted) && (!leavesOldName || erase(before->name)); });
   initialName_ = name;

@@ -146,10 +146,8 @@ TEST(Setup, RenamesKeepEverythingAndReplaceNothing) {
 }
 
 TEST(Setup, AWriteThatFailsAtAnyStepLeavesTheOldDataSourceWhole) {
-  const std::tuple<const char*, bool, bool> cases[] = {{"New", false, false},
-                                                       {"New", true, false},
-                                                       {"New", false, true},
-                                                       {"Old", false, false},
+  const std::tuple<const char*, bool, bool> cases[] = {{"New", false, false}, {"New", true, false},
+                                                       {"New", false, true},  {"Old", false, false},
                                                        {"OLD", false, false}, {"OLD", true, false}};
   for (const auto& [name, staysBroken, lies] : cases) {
     for (int step = 0;; ++step) {

@@ -141,10 +141,10 @@ std::optional<Diagnostic> BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt*
   return Diagnostic{type, protocol::Component::Engine, state, text, code};
 }
 
-Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, const char* call,
+Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, LFDS_STATUS status, const char* call,
                                      LfdsStmt* statement) const {
   SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
-                "%s failed", call);
+                "%s failed %d", call, status);
   if (std::optional<Diagnostic> record = nextRecord(type, statement)) return std::move(*record);
   return diagnostics.make(
       type,
@@ -153,12 +153,12 @@ Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, const char* call,
 }
 
 void BREMDBLOGON::check(LFDS_STATUS status, const char* call, LfdsStmt* statement) const {
-  if (status != LFDS_SUCCESS) throw BRLF_LFError(DiagnosticType::Error, call, statement);
+  if (status != LFDS_SUCCESS) throw BRLF_LFError(DiagnosticType::Error, status, call, statement);
 }
 
 bool BREMDBLOGON::warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement) const {
   if (status != LFDS_SUCCESS)
-    diagnostics.add(BRLF_LFError(DiagnosticType::Warning, call, statement));
+    diagnostics.add(BRLF_LFError(DiagnosticType::Warning, status, call, statement));
   return status == LFDS_SUCCESS;
 }
 
@@ -224,12 +224,14 @@ void applyLogoffBehaviour(BREMLOGON& logon) {
 }
 
 void BREMDB_Commit(BREMLOGON& logon) {
+  TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
   database.check(ENGINE_CALL(database.environment, LFDS_commit, database.connection),
                  "LFDS_commit");
 }
 
 void BREMDB_Rollback(BREMLOGON& logon) {
+  TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
   database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
                  "LFDS_rollback");

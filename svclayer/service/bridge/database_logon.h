@@ -19,7 +19,7 @@ struct BREMDBLOGON {
 
   // The oldest error that the engine holds for the connection or, if given, the statement. `call`
   // names what failed, for when the engine gives no reason.
-  Diagnostic BRLF_LFError(protocol::DiagnosticType type, const char* call,
+  Diagnostic BRLF_LFError(protocol::DiagnosticType type, LFDS_STATUS status, const char* call,
                           LfdsStmt* statement = nullptr) const;
   // The same, or nothing if the engine holds none.
   std::optional<Diagnostic> nextRecord(protocol::DiagnosticType type, LfdsStmt* statement) const;

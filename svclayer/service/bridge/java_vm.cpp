@@ -91,6 +91,7 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
   const std::string classPath = classPathOf(service);
   if (classPath.empty()) BREMERROR_Raise(message::kNoClassPath, name);
+  SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVMClassPath: '%s'", classPath.c_str());
 
   const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_JVMLOCATION);
   const std::string library = platform::joinPath(folder, platform::kJavaLibraryName);
@@ -98,6 +99,7 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
   if (!java.failure().empty())
     BREMERROR_Raise(message::kStepFailed,
                     "SHLBLoadNoExt of JVMFileNamePath='" + library + "' failed: " + java.failure());
+  SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVM successfully loaded");
   if (!java.findRunning().machine)
     BREMDB_SPEC_JVM_Start(
         java,

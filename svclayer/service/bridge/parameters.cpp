@@ -130,9 +130,14 @@ void BREMDB_PartialBind(BREMSTMT& statement, BREMRECFLD definition, size_t total
 void BRLF_PutParams(BREMSTMT& statement) {
   const EngineStatement& engine = statement.database->engine();
   for (BREMRECFLD& field : statement.parameters.fields) field.cameInPieces = false;
-  for (const BREMRECFLD& field : statement.parameters.fields)
+  for (const BREMRECFLD& field : statement.parameters.fields) {
     if (field.isInput() || engine.environment().isDefaultEngine)
       putParameter(engine, statement.logon.database->types, field);
+    else
+      SERVICE_TRACE(statement.logon.trace, kTraceDebug,
+                    "BRLF_PutParams paramIx=%d skipped for kind=%d", field.position,
+                    int(field.kind));
+  }
 }
 
 void BRLF_GetDataForOutVar(BREMSTMT& statement) {

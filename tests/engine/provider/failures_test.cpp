@@ -159,6 +159,23 @@ TEST_P(Failures, ACancelOrATimeOutEndsALongQuery) {
   EXPECT_THAT(statement.rows(), ElementsAre("3"));
 }
 
+TEST_P(Failures, ATimeOutEndsAPrepareAndNotTheNext) {
+  connect("series s 1");
+  Statement statement(*database, "SELECT 1");
+  api().LFDS_set_stmt_info(statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1);
+  std::u16string sql = u"SELECT num FROM s";
+  for (int part = 0; part < 100; ++part) sql += u" UNION SELECT num FROM s";
+  const auto prepare = [&] {
+    return failureOf(api().LFDS_prepare_stmt(statement.handle(), sql.c_str()), &statement);
+  };
+  script("at schema, sleep 1100");
+  EXPECT_THAT(prepare(), HasSubstr("HYT00"));
+  api().LFDS_set_stmt_info(statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 600);
+  EXPECT_EQ(prepare(), "");
+  statement.execute();
+  EXPECT_THAT(statement.rows(), ElementsAre("0"));
+}
+
 TEST_P(Failures, OtherEntriesThatFailInSilenceGetAMessage) {
   connect("series s 1; support NATIVE_COMMAND");
   for (const auto& [event, sql, error] :
