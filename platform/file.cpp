@@ -11,6 +11,7 @@
 #include <tuple>
 #include <utility>
 
+#include "platform/file_status.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -145,7 +146,7 @@ void File::sync() {
 }
 
 bool File::changeLock(int operation) {
-  if (uninterrupted([&] { return flock(descriptor_, operation); }) == 0) return true;
+  if (changeFileLock(descriptor_, operation)) return true;
   if (errno != EWOULDBLOCK) fail("Cannot lock", path_);
   return false;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/digits.h"
 #include "platform/file.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
@@ -34,7 +35,7 @@ std::string escape(std::string_view text, std::string_view special) {
     const unsigned char byte = text[i];
     const bool outerBlank = byte == ' ' && (i == 0 || i + 1 == text.size());
     if (byte < ' ' || byte == '%' || outerBlank || special.find(byte) != special.npos) {
-      escaped += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+      escaped += {'%', hexDigit(byte >> 4), hexDigit(byte)};
     } else {
       escaped += byte;
     }

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +14,7 @@
 #include <vector>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 
 namespace admin {
 namespace {
@@ -33,9 +33,7 @@ int writeAll(int descriptor, std::string_view text) {
 }
 
 bool isSameFile(int descriptor, const std::string& path) {
-  struct stat open, named;
-  return fstat(descriptor, &open) == 0 && stat(path.c_str(), &named) == 0 &&
-         open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+  return platform::FileStatus::of(descriptor).isSameFile(platform::FileStatus::of(path));
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 // lacks the message, that of the default language. Readers are cached by name.
 #include "errtexts/text_file.h"
 
-#include <sys/stat.h>
-
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -13,6 +11,7 @@
 #include "backend/errtexts/undefined_error.h"
 #include "hostlayer/conversions.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/text.h"
 #include "stashroom/path_finder.h"
 
@@ -23,9 +22,9 @@ struct DorvServerTextFile::State {
   int load(const std::string& path) {
     constexpr off_t kLargestFile = INT32_MAX;
     platform::File file = platform::File::tryOpen(path, O_RDONLY | O_NONBLOCK);
-    struct stat status;
-    if (!file || fstat(file.descriptor(), &status) != 0) return errno;
-    if (!S_ISREG(status.st_mode) || status.st_size > kLargestFile) return 0;
+    if (!file) return errno;
+    const auto status = platform::FileStatus::of(file.descriptor());
+    if (!status.isRegular() || status.st_size > kLargestFile) return 0;
     try {
       catalogue = Catalogue::from(file.readRest());
     } catch (const std::system_error& failure) {

@@ -1,7 +1,6 @@
 // The operations of ExtNameStr on the file that it names.
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,6 +11,7 @@
 
 #include "hostlayer/events.h"
 #include "hostlayer/file_name.h"
+#include "platform/file_status.h"
 #include "platform/text.h"
 
 namespace {
@@ -44,8 +44,8 @@ std::optional<int> lockFor(int share, int flags) {
 // Cutting an empty file is not harmless: ext4 would then start writing it to disk when it is
 // closed.
 bool hasContentToCut(int descriptor) {
-  struct stat file;
-  return fstat(descriptor, &file) == 0 && S_ISREG(file.st_mode) && file.st_size > 0;
+  const auto file = platform::FileStatus::of(descriptor);
+  return file.isRegular() && file.st_size > 0;
 }
 
 // As open(2), but a conflict of locks is EWOULDBLOCK.
@@ -55,7 +55,8 @@ int openLocked(const char* path, int flags, int share, int permissions) {
   const int flagsNow = (*lock ? flags & ~O_TRUNC : flags) | O_CLOEXEC;
   const int descriptor = TEMP_FAILURE_RETRY(open(path, flagsNow, permissions));
   if (descriptor < 0 || !*lock) return descriptor;
-  if (flock(descriptor, *lock | LOCK_NB) != 0) return closeAndFail(descriptor, errno);
+  if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
+    return closeAndFail(descriptor, errno);
   if ((flags & O_TRUNC) && hasContentToCut(descriptor) && ftruncate(descriptor, 0) != 0)
     return closeAndFail(descriptor, errno);
   return descriptor;

@@ -4,7 +4,6 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -13,6 +12,7 @@
 
 #include "backend/hostlayer/waiting.h"
 #include "hostlayer/strings.h"
+#include "platform/file_status.h"
 
 namespace hostlayer {
 namespace {
@@ -48,15 +48,11 @@ bool lockIfAlone(int descriptor) { return lockFile(descriptor, F_WRLCK, F_OFD_SE
 bool lockAsUser(int descriptor) { return lockFile(descriptor, F_RDLCK, F_OFD_SETLKW); }
 
 bool isOursAlone(int descriptor) {
-  struct stat file;
-  return fstat(descriptor, &file) == 0 && file.st_uid == geteuid() &&
-         (file.st_mode & (S_IRWXG | S_IRWXO)) == 0;
+  const auto file = platform::FileStatus::of(descriptor);
+  return file && file.st_uid == geteuid() && (file.st_mode & (S_IRWXG | S_IRWXO)) == 0;
 }
 
-bool stillHasItsName(int descriptor) {
-  struct stat file;
-  return fstat(descriptor, &file) == 0 && file.st_nlink > 0;
-}
+bool stillHasItsName(int descriptor) { return platform::FileStatus::of(descriptor).st_nlink > 0; }
 
 }  // namespace
 

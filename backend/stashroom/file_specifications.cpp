@@ -2,7 +2,6 @@
 // file to see whether that works, but never opens for writing what somebody else has made.
 #include "stashroom/file_specifications.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -13,6 +12,7 @@
 #include "backend/stashroom/entry.h"
 #include "backend/stashroom/names.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "stashroom/repository.h"
@@ -153,13 +153,13 @@ struct FileState {
 };
 
 FileState stateOfLocalFile(const std::string& path, bool forWriting) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) return {.usable = errno == ENOENT && canCreate(path)};
-  if (S_ISDIR(status.st_mode)) return {};
+  const auto status = platform::FileStatus::of(path);
+  if (!status) return {.usable = errno == ENOENT && canCreate(path)};
+  if (status.isFolder()) return {};
 
   const auto may = [&](int how) { return faccessat(AT_FDCWD, path.c_str(), how, AT_EACCESS) == 0; };
   FileState state = {.exists = true, .usable = true};
-  state.readOnly = !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) || !may(W_OK);
+  state.readOnly = !status.hasWriteBit() || !may(W_OK);
 
   // Opening a pipe or a device would be noticed at its other end.
   platform::File file;

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/file_status.h"
+
 namespace stashroom {
 namespace {
 
@@ -44,9 +46,7 @@ OpenFolder OpenFolder::placeOf(const std::string& name) const {
 }
 
 struct stat OpenFolder::status() const {
-  struct stat result = {};
-  fstat(descriptor_, &result);
-  return result;
+  return platform::FileStatus::of(descriptor_);
 }
 
 bool OpenFolder::is(const struct stat& other) const {
@@ -80,7 +80,9 @@ std::vector<std::string> OpenFolder::names() const {
   return names;
 }
 
-bool OpenFolder::tryLock() const { return flock(descriptor_, LOCK_EX | LOCK_NB) == 0; }
+bool OpenFolder::tryLock() const {
+  return platform::changeFileLock(descriptor_, LOCK_EX | LOCK_NB);
+}
 
 void OpenFolder::removeContent() const {
   if (const mode_t mode = status().st_mode; (mode & S_IRWXU) != S_IRWXU) {

@@ -9,6 +9,7 @@
 #include "backend/stashroom/names.h"
 #include "backend/stashroom/own_folders.h"
 #include "hostlayer/strings.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "stashroom/temporary_folders.h"
@@ -22,16 +23,14 @@ constexpr size_t kPrefixBytes = 8;
 std::mutex mutex;  // from looking for a free name to taking it
 
 bool isTaken(const std::string& path) {
-  struct stat status;
-  return lstat(path.c_str(), &status) == 0;
+  return static_cast<bool>(platform::FileStatus::ofEntry(path));
 }
 
 // By a "..", or by a link on the way to its last part.
 bool leadsOutside(const std::string& folder, std::string_view name) {
   std::string path = folder;
   for (const std::string& part : piecesOf(name, "/")) {
-    struct stat status;
-    if (part == ".." || (lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode))) return true;
+    if (part == ".." || platform::FileStatus::ofEntry(path).isLink()) return true;
     path = platform::joinPath(path, part);
   }
   return false;

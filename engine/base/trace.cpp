@@ -1,6 +1,5 @@
 #include "engine/base/trace.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -12,6 +11,7 @@
 #include "engine/base/masking.h"
 #include "engine/base/strings.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -71,8 +71,7 @@ void emit(TraceOutput& output, std::string_view text) {
   const int descriptor = output.file.descriptor();
   if (descriptor < 0) return writeAll(STDERR_FILENO, text);
 
-  struct stat status;
-  if (!output.maxBytes || ::fstat(descriptor, &status) != 0 || status.st_size < output.maxBytes) {
+  if (!output.maxBytes || platform::FileStatus::of(descriptor).st_size < output.maxBytes) {
     writeAll(descriptor, text);
   } else if (!std::exchange(output.truncated, true)) {
     writeAll(descriptor, "================ LOG FILE TRUNCATED ================\n");

@@ -12,6 +12,7 @@
 #include "engine/catalog/schema_files.h"
 #include "engine/catalog/system_catalog.h"
 #include "engine/tree/nodes.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -86,10 +87,10 @@ class DataFile {
   explicit DataFile(std::string path) : path_(std::move(path)), mark_(path_ + kReplacementSuffix) {}
 
   bool hasContent() const {
-    struct stat file, mark;
-    if (lstat(path_.c_str(), &file) != 0) return false;
-    const bool dropped = lstat(mark_.c_str(), &mark) == 0 && mark.st_ino == file.st_ino;
-    return !dropped && (file.st_size > 0 || !S_ISREG(file.st_mode));
+    const auto file = platform::FileStatus::ofEntry(path_);
+    if (!file) return false;
+    const bool dropped = file.isSameFile(platform::FileStatus::ofEntry(mark_));
+    return !dropped && (file.st_size > 0 || !file.isRegular());
   }
 
   void create() const {

@@ -1,11 +1,10 @@
 #include "engine/catalog/schema_memory.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <chrono>
 
 #include "engine/catalog/schema_files.h"
+#include "platform/file_status.h"
 
 namespace engine {
 namespace {
@@ -21,8 +20,7 @@ constexpr std::chrono::nanoseconds kSettlingTime = 50ms;
 }  // namespace
 
 FileVersion versionOf(const std::string& folder, int kind) {
-  struct stat status {};
-  stat(schemaFile(folder, kind).path.c_str(), &status);
+  const auto status = platform::FileStatus::of(schemaFile(folder, kind).path);
   return {status.st_ino, status.st_size,
           status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
 }

@@ -5,6 +5,7 @@
 #include "engine/base/masking.h"
 #include "engine/base/trace.h"
 #include "engine/parse/grammar.h"
+#include "platform/digits.h"
 #include "platform/sql_words.h"
 #include "platform/text.h"
 
@@ -32,10 +33,7 @@ int sql_keyword_lookup(std::u16string_view word) {
   return found != std::end(kKeywords) && found->word == key ? found->token : TOKEN_IDENTIFIER;
 }
 
-bool isDigit(char32_t c) { return c >= '0' && c <= '9'; }
-bool isHexDigit(char16_t c) {
-  return isDigit(c) || (platform::asciiLower(c) >= 'a' && platform::asciiLower(c) <= 'f');
-}
+using platform::isDigit;
 bool isExponent(char16_t c) { return c == 'e' || c == 'E'; }
 bool continuesWord(char32_t c) {
   return platform::isLetter(c) || isDigit(c) || platform::isSqlWordSign(c);
@@ -144,7 +142,7 @@ int Lexer::word() {
 int Lexer::number() {
   const size_t start = at_;
   if (peek() == '0' && platform::asciiLower(peek(1)) == 'x') {
-    for (at_ += 2; isHexDigit(peek());) ++at_;
+    for (at_ += 2; platform::hexValue(peek()) >= 0;) ++at_;
     return keep(TOKEN_STRING_LITERAL,
                 u"0x" + std::u16string(text_.substr(start + 2, at_ - start - 2)));
   }

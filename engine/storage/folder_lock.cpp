@@ -8,12 +8,12 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 
 #include "engine/base/statement.h"
+#include "platform/file_status.h"
 
 namespace engine {
 namespace {
@@ -63,8 +63,9 @@ void waitUntil(DamStmt* statement, Done done) {
 
 FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement)
     : folder_(platform::File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY)) {
-  struct stat status;
-  if (!folder_ || fstat(folder_.descriptor(), &status) != 0) {
+  const auto status =
+      folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();
+  if (!status) {
     if (purpose == kChange) fail(Message::CannotOpenFile, folder, errno);
     return;
   }
@@ -92,7 +93,7 @@ FolderLock::~FolderLock() {
   while (*link != this) link = &(*link)->outer_;
   *link = outer_;
   // Closing is not enough: a child forked meanwhile shares the descriptor.
-  flock(folder_.descriptor(), LOCK_UN);
+  platform::changeFileLock(folder_.descriptor(), LOCK_UN);
 }
 
 }  // namespace engine

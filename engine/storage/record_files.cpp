@@ -9,6 +9,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 
 namespace engine {
@@ -52,8 +53,7 @@ platform::File openRecords(const RecordFile& file, int flags) {
 
 // Renaming over a symbolic link would part it from the file that its other users go on reading.
 RecordFile behindLinks(RecordFile file) {
-  struct stat status;
-  if (lstat(file.path.c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+  if (platform::FileStatus::ofEntry(file.path).isLink())
     file.path = platform::canonicalPath(file.path);
   return file;
 }
@@ -204,8 +204,9 @@ Replacement::Replacement(RecordFile file, const platform::File* original)
   unlink(path_.c_str());
   opened_ = platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL, original ? 0600 : 0666);
   if (!opened_) RecordFile{path_, 0, file_.systemTable}.failToOpen();
-  struct stat status;
-  if (!original || fstat(original->descriptor(), &status) != 0) return;
+  const auto status =
+      original ? platform::FileStatus::of(original->descriptor()) : platform::FileStatus();
+  if (!status) return;
   // Only root can give a file away; the group is what lets the others go on writing.
   const int descriptor = opened_.descriptor();
   if (fchown(descriptor, status.st_uid, status.st_gid) != 0)

@@ -16,6 +16,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -48,7 +49,6 @@ class DateTimeParser {
   // The characters * . - / : are their own tokens.
   enum Token : int { kEnd = 256, kNumber, kMonth, kAm, kPm, kWord, kOther };
 
-  static bool isDigit(char c) { return c >= '0' && c <= '9'; }
   static bool isLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
   static bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
@@ -63,9 +63,9 @@ class DateTimeParser {
     takeWhile(isSpace);
     if (rest_.empty()) {
       token_ = kEnd;
-    } else if (isDigit(rest_[0])) {
+    } else if (platform::isDigit(rest_[0])) {
       token_ = kNumber;
-      digits_ = takeWhile(isDigit);
+      digits_ = takeWhile(platform::isDigit);
       value_ = INT32_MAX;
       std::from_chars(digits_.begin(), digits_.end(), value_);
     } else if (isLetter(rest_[0])) {

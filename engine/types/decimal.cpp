@@ -9,6 +9,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/settings.h"
 #include "engine/types/conversion.h"
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -25,7 +26,7 @@ constexpr __int128 kLimit = kPowers.back();
 constexpr int kSmallDigits = 18;         // fit into 64 bits
 constexpr int kLargestExponent = 99999;  // written ones beyond it count as it
 
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
+using platform::isDigit;
 Unsigned magnitudeOf(__int128 n) { return n < 0 ? -n : n; }
 bool isSmall(__int128 n) { return n == static_cast<int64_t>(n); }
 

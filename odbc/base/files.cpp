@@ -1,7 +1,6 @@
 // File operations that report through the current error list.
 #include "odbc/base/files.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -10,6 +9,7 @@
 
 #include "odbc/base/errors.h"
 #include "odbc/base/text.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 
 namespace odbc {
@@ -136,11 +136,10 @@ bool bosTruncateFile(const std::string& path, uint64_t length) {
 }
 
 FileAttribute bosFileAttr(const std::string& path) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) return FileAttribute::kMissing;
-  if (S_ISDIR(status.st_mode)) return FileAttribute::kFolder;
-  constexpr mode_t kAnyWrite = S_IWUSR | S_IWGRP | S_IWOTH;
-  return status.st_mode & kAnyWrite ? FileAttribute::kFile : FileAttribute::kReadOnlyFile;
+  const auto status = platform::FileStatus::of(path);
+  if (!status) return FileAttribute::kMissing;
+  if (status.isFolder()) return FileAttribute::kFolder;
+  return status.hasWriteBit() ? FileAttribute::kFile : FileAttribute::kReadOnlyFile;
 }
 
 std::optional<KvPathParts> bosSplitPath(std::string_view path, bool report) {

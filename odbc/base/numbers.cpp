@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "odbc/base/errors.h"
+#include "platform/digits.h"
 
 namespace odbc {
 namespace {
@@ -49,7 +50,7 @@ std::optional<size_t> unhexify(void* target, std::basic_string_view<Char> digits
   size_t count = 0;
   for (const Char unit : digits) {
     if (sizeof unit > 1 && unit == 0) continue;
-    const int digit = kvHexDigit(unit);
+    const int digit = platform::hexValue(unit);
     if (digit < 0) {
       kvPostError(message::kInvalidHexDigit);
       return std::nullopt;

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "odbc/base/text.h"
+#include "platform/digits.h"
 
 namespace odbc {
 
@@ -42,15 +43,9 @@ template <class Char>
 void kvHexify(Char* digits, const void* bytes, size_t count) {
   while (count-- > 0) {
     const unsigned char byte = static_cast<const unsigned char*>(bytes)[count];
-    digits[2 * count] = "0123456789ABCDEF"[byte >> 4];
-    digits[2 * count + 1] = "0123456789ABCDEF"[byte & 15];
+    digits[2 * count] = platform::hexDigit(byte >> 4);
+    digits[2 * count + 1] = platform::hexDigit(byte);
   }
-}
-// The value of a hexadecimal digit, or -1.
-constexpr int kvHexDigit(char32_t code) {
-  if (code >= '0' && code <= '9') return code - '0';
-  code |= 0x20;
-  return code >= 'a' && code <= 'f' ? static_cast<int>(code - 'a') + 10 : -1;
 }
 // Writes a byte for each two digits, and answers how many; an odd last digit is a byte's high half.
 // Any other character posts a diagnostic, except that wide text may hold NULs, which are skipped.

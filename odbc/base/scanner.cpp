@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "odbc/base/text.h"
+#include "platform/digits.h"
 
 namespace odbc {
 namespace {
@@ -33,7 +34,7 @@ bool isWordStart(char32_t code) {
 
 template <class Char>
 bool isWordChar(char32_t code) {
-  return isWordStart<Char>(code) || (code >= '0' && code <= '9');
+  return isWordStart<Char>(code) || platform::isDigit(code);
 }
 
 }  // namespace

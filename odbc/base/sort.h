@@ -1,5 +1,8 @@
 // Sorts records of one length, lying one after another in the caller's memory, by several keys.
 // Records that are equal in all keys keep their order.
+//
+// Our driver leaves sorting to its engine. This is offered to drivers on the framework whose data
+// source cannot sort, as for the results of catalog functions.
 #pragma once
 
 #include <cstddef>

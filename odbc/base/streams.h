@@ -1,6 +1,9 @@
 // Long values as streams of bytes. A sink collects a value and a source hands it out again; three
 // kinds of each keep the bytes in one block of memory, in a chain of blocks, or in a buffer that
 // spills into a temporary file. Only the file kinds can fail. A closed stream may be used again.
+//
+// Our driver sends long values on as they come. These are offered to drivers on the framework that
+// must have a value whole before they can use it.
 #pragma once
 
 #include <cstdint>

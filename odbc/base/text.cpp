@@ -94,7 +94,7 @@ bool kvIsAlpha(char32_t code) {
   return code < 0x80 ? (code | 0x20) >= 'a' && (code | 0x20) <= 'z' : u_isalpha(code);
 }
 
-bool kvIsDigit(char32_t code) { return code < 0x80 ? code >= '0' && code <= '9' : u_isdigit(code); }
+bool kvIsDigit(char32_t code) { return code < 0x80 ? platform::isDigit(code) : u_isdigit(code); }
 
 int kvStrCompareW(KvSubStringW a, KvSubStringW b) {
   return compareMapped(a, b, [](char32_t code) { return code; });

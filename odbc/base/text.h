@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace odbc {
@@ -28,7 +29,7 @@ size_t kvCharCount(KvSubString text);
 bool kvIsSpace(char32_t code);
 bool kvIsAlpha(char32_t code);
 bool kvIsDigit(char32_t code);  // of any script
-inline bool kvIsAlnum(char32_t code) { return (code >= '0' && code <= '9') || kvIsAlpha(code); }
+inline bool kvIsAlnum(char32_t code) { return platform::isDigit(code) || kvIsAlpha(code); }
 inline KvStringW kvStrUpperW(KvSubStringW text) { return platform::toUpper(text); }
 
 // -1, 0 or 1, in the order of code points.

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "odbc/framework/conversion/digits.h"
+#include "platform/packed_decimal.h"
 #include "svclayer/runtime/character_sets.h"
 
 namespace odbc::client {
@@ -13,7 +14,6 @@ namespace {
 using enum BaseValueKind;
 
 constexpr size_t kDecimalHeader = 2;
-constexpr int kPlus = 0xC, kMinus = 0xD, kOtherMinus = 0xB;
 constexpr int kBigintDigits = 20;
 
 Transfer transferOfDecimal(int precision, int scale) {
@@ -25,12 +25,8 @@ Transfer transferOfDecimal(int precision, int scale) {
 }
 
 int scaleOf(std::string_view wire) { return static_cast<int8_t>(wire[1]); }
-bool isNegative(std::string_view wire) {
-  return (wire.back() & 15) == kMinus || (wire.back() & 15) == kOtherMinus;
-}
-size_t placesOf(std::string_view wire) { return 2 * (wire.size() - kDecimalHeader) - 1; }
-int digitAt(std::string_view wire, size_t place) {
-  return wire[kDecimalHeader + place / 2] >> (place % 2 ? 0 : 4) & 15;
+platform::PackedDecimal digitsOfWire(std::string_view wire) {
+  return {wire.substr(kDecimalHeader), platform::PackedDecimal::SignRule::kBothMinuses};
 }
 
 }  // namespace
@@ -76,22 +72,22 @@ SQLSMALLINT foldWideType(SQLSMALLINT sqlType) {
 bool wireToDigits(std::string_view wire, BaseDigitRecord& number) {
   if (wire.size() <= kDecimalHeader) return postFailure(SqlState::k22018);
   if (!unpackDecimal(wire.substr(kDecimalHeader), scaleOf(wire), number)) return false;
-  number.negative = isNegative(wire) && !isZero(number);
+  number.negative = digitsOfWire(wire).isNegative() && !isZero(number);
   return true;
 }
 
 std::optional<int64_t> wireToInteger(std::string_view wire) {
   constexpr int kSafeDigits = 18;
   if (wire.size() <= kDecimalHeader || scaleOf(wire) > 0 ||
-      placesOf(wire) - scaleOf(wire) > kSafeDigits)
+      digitsOfWire(wire).places() - scaleOf(wire) > kSafeDigits)
     return std::nullopt;
   int64_t value = 0;
-  for (size_t place = 0; place < placesOf(wire); ++place) {
-    if (digitAt(wire, place) > 9) return std::nullopt;
-    value = value * 10 + digitAt(wire, place);
+  for (size_t place = 0; place < digitsOfWire(wire).places(); ++place) {
+    if (digitsOfWire(wire).digit(place) > 9) return std::nullopt;
+    value = value * 10 + digitsOfWire(wire).digit(place);
   }
   for (int zeros = -scaleOf(wire); zeros > 0; --zeros) value *= 10;
-  return isNegative(wire) ? -value : value;
+  return digitsOfWire(wire).isNegative() ? -value : value;
 }
 
 size_t digitsToWire(const BaseDigitRecord& number, char* wire) {
@@ -100,7 +96,7 @@ size_t digitsToWire(const BaseDigitRecord& number, char* wire) {
   wire[0] = static_cast<char>(number.digitCount);
   wire[1] = static_cast<char>(scale);
   packDecimal(number, scale, packed);
-  if (isZero(number)) packed.back() = kPlus;
+  if (isZero(number)) packed.back() = platform::PackedDecimal::kPlus;
   return kDecimalHeader + packed.size();
 }
 

@@ -2,8 +2,7 @@
 // SendToAgent. It is done once for an event, or the agent would count everything twice.
 #include "svclayer/events/event_router.h"
 
-#include <syslog.h>
-
+#include "platform/system_log.h"
 #include "platform/text.h"
 #include "svclayer/events/open_sessions.h"
 
@@ -14,7 +13,7 @@ void writeToSystemLog(const EventView& event) {
   std::string line = std::string(event.source) + ": event " + std::to_string(event.id);
   for (const BREM_Attr* attribute : AttributeList(event.attributes))
     line += "; " + std::to_string(attribute->id) + '=' + valueText(attribute);
-  syslog(LOG_USER | LOG_INFO, "%s", platform::escapeControls(line).c_str());
+  platform::writeSystemLog(LOG_INFO, line);
 }
 
 }  // namespace

@@ -2,12 +2,12 @@
 #include "svclayer/events/ring.h"
 
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
 
 #include "platform/bytes.h"
+#include "platform/file_status.h"
 #include "svclayer/config/service_places.h"
 
 namespace svclayer {
@@ -77,9 +77,8 @@ std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, st
 bool SharedFile::isWhole() const { return file_.size() >= bytes_.size(); }
 
 bool SharedFile::isInUse() const {
-  struct stat status;
-  return fstat(file_.descriptor(), &status) == 0 && status.st_nlink > 0 &&
-         size_t(status.st_size) >= bytes_.size();
+  const auto status = platform::FileStatus::of(file_.descriptor());
+  return status.st_nlink > 0 && size_t(status.st_size) >= bytes_.size();
 }
 
 bool SharedFile::lock() {

@@ -6,11 +6,10 @@
 // then looks at `begin` again: if that has passed the record, the copy may be torn and is dropped.
 #include "svclayer/events/trace_file.h"
 
-#include <sys/stat.h>
-
 #include <cstring>
 
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -61,9 +60,8 @@ std::unique_ptr<SharedFile> openForAppending(const std::string& path,
 }
 
 bool isAt(const std::string& path, const SharedFile& file) {
-  struct stat named, opened;
-  return stat(path.c_str(), &named) == 0 && fstat(file.file().descriptor(), &opened) == 0 &&
-         named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
+  return platform::FileStatus::of(path).isSameFile(
+      platform::FileStatus::of(file.file().descriptor()));
 }
 
 }  // namespace

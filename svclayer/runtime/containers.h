@@ -1,5 +1,7 @@
 // Containers of untyped pointers for callers in C; C++ uses the standard ones. None owns its values
 // and none has a lock.
+//
+// They are exported for authentication modules and hosts that others write in C.
 #pragma once
 
 #include "svclayer/runtime/api.h"

@@ -12,6 +12,8 @@
 #include <limits>
 #include <utility>
 
+#include "platform/digits.h"
+#include "platform/packed_decimal.h"
 #include "platform/text.h"
 
 using namespace svclayer;
@@ -20,7 +22,7 @@ namespace {
 
 constexpr size_t kLongestNumber = 999;
 constexpr size_t kMaxPrecision = 127;
-constexpr uint8_t kPlus = 0xC, kMinus = 0xD;
+using platform::PackedDecimal;
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 constexpr std::string_view kDigits = "0123456789";
 
@@ -40,7 +42,7 @@ struct Scanner {
   }
   std::string_view digits() {
     size_t count = 0;
-    while (count < rest.size() && rest[count] >= '0' && rest[count] <= '9') ++count;
+    while (count < rest.size() && platform::isDigit(rest[count])) ++count;
     return std::exchange(rest, rest.substr(count)).substr(0, count);
   }
   bool accept(char character) {
@@ -230,19 +232,21 @@ uint32_t CONV_StringToCVPBCD(uint8_t* bcd, const char* text) {
   if (precision % 2 == 0) writer.put("0");
   writer.put(whole);
   writer.put(fraction);
-  writer.put(isNegative ? kMinus : kPlus);
+  writer.put(isNegative ? PackedDecimal::kMinus : PackedDecimal::kPlus);
   return kConverted;
 }
 
 uint32_t CONV_CVPBCDToString(char* text, const uint8_t* bcd) {
-  const size_t count = bcd[0] | 1;  // an even precision has a leading zero
+  // An even precision has a leading zero.
+  const PackedDecimal packed({reinterpret_cast<const char*>(bcd + 2), bcdSize(bcd[0]) - 2},
+                             PackedDecimal::SignRule::kStrict);
+  const size_t count = packed.places();
   const int scale = static_cast<int8_t>(bcd[1]);
-  const auto nibble = [bcd](size_t i) { return bcd[2 + i / 2] >> (i % 2 == 0 ? 4 : 0) & 0xF; };
-  if (nibble(count) != kPlus && nibble(count) != kMinus) return kNotANumber;
+  if (!packed.hasValidSign()) return kNotANumber;
   char buffer[UINT8_MAX];
   for (size_t i = 0; i < count; ++i) {
-    if (nibble(i) > 9) return kNotANumber;
-    buffer[i] = kDigits[nibble(i)];
+    if (packed.digit(i) > 9) return kNotANumber;
+    buffer[i] = kDigits[packed.digit(i)];
   }
   std::string_view digits(buffer, count);
   dropZeros(digits, true);
@@ -251,7 +255,7 @@ uint32_t CONV_CVPBCDToString(char* text, const uint8_t* bcd) {
     text = std::copy(part.begin(), part.end(), text);
   };
   const int wholeDigits = static_cast<int>(digits.size()) - scale;
-  if (!digits.empty() && nibble(count) == kMinus) append("-");
+  if (!digits.empty() && packed.isNegative()) append("-");
   if (digits.empty()) {
     append("0");
   } else if (scale <= 0) {
@@ -287,7 +291,7 @@ uint32_t CONV_StringToPacked(uint8_t* packed, const char* text, uint32_t capacit
   writer.put(whole);
   writer.put(kept);
   if (count > whole.size() + kept.size()) writer.put("0");
-  writer.put(isNegative ? kMinus : kPlus);
+  writer.put(isNegative ? PackedDecimal::kMinus : PackedDecimal::kPlus);
   *digits = static_cast<int16_t>(count);
   *fractionDigits = static_cast<int16_t>(count - whole.size());
   return kept.size() < fraction.size() ? kFractionCut : kConverted;

@@ -9,6 +9,7 @@
 #include <tuple>
 #include <utility>
 
+#include "platform/digits.h"
 #include "platform/text.h"
 #include "svclayer/runtime/errors.h"
 
@@ -96,7 +97,7 @@ Step nextStep(const char*& pattern) {
   const char* next = pattern;
   const auto readNumber = [&next](size_t& number) {
     const char* start = next;
-    while (next - start < 3 && *next >= '0' && *next <= '9') number = number * 10 + (*next++ - '0');
+    while (next - start < 3 && platform::isDigit(*next)) number = number * 10 + (*next++ - '0');
     return next != start;
   };
   if (*next == '-' || *next == '0') step.flag = *next++;

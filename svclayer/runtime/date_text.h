@@ -6,6 +6,8 @@
 //   T, U weekday name, long and short                  V, W month name, long and short
 //
 // Results are the ConversionResult values of conversions.h.
+//
+// Nothing of ours calls these. They are exported for modules and hosts that others write.
 #pragma once
 
 #include "svclayer/runtime/conversions.h"

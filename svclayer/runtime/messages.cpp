@@ -15,6 +15,7 @@
 #include <set>
 #include <string>
 
+#include "platform/digits.h"
 #include "platform/file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
@@ -384,7 +385,7 @@ uint32_t MSGMGR_MessageSize_Calculate(uint32_t* size, const char* text, ERRLIB_E
     size_t width = 0, allowance = 0;
     bool isWide = false;
     while (*++next && std::strchr("0123456789-+ #.hl", *next)) {
-      if (*next >= '0' && *next <= '9')
+      if (platform::isDigit(*next))
         width = std::min<size_t>(width * 10 + (*next - '0'), UINT16_MAX);
       isWide |= *next == 'l';
     }

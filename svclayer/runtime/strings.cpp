@@ -12,6 +12,7 @@
 #include <ctime>
 #include <utility>
 
+#include "platform/digits.h"
 #include "platform/text.h"
 #include "platform/wildcard.h"
 #include "svclayer/runtime/memory.h"
@@ -99,7 +100,7 @@ class Formatter {
       return va_arg(arguments_, int);
     }
     int64_t count = 0;
-    while (*format >= '0' && *format <= '9')
+    while (platform::isDigit(*format))
       count = std::min<int64_t>(count * 10 + (*format++ - '0'), INT32_MAX);
     return count;
   }

@@ -2,7 +2,6 @@
 #include "svclayer/runtime/system.h"
 
 #include <sys/utsname.h>
-#include <syslog.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -13,6 +12,7 @@
 #include <utility>
 
 #include "platform/library.h"
+#include "platform/system_log.h"
 #include "platform/text.h"
 #include "svclayer/runtime/errors.h"
 #include "svclayer/runtime/memory.h"
@@ -270,7 +270,7 @@ uint32_t OLOG_Msg(OLOG_Handle* log, uint32_t type, const char* text, uint32_t le
   if (!(type & log->mask)) return kOk;
   if (type & (type - 1)) return pushError(stack, kOperatorLogModule, kInvalidLogType);
   const int priority = type == OLOG_ERROR ? LOG_ERR : type == OLOG_WARNING ? LOG_WARNING : LOG_INFO;
-  syslog(priority, "%s%.*s", log->source.c_str(), static_cast<int>(length), text);
+  platform::writeSystemLog(priority, log->source + std::string(text, strnlen(text, length)));
   return kOk;
 }
 

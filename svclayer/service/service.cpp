@@ -1,7 +1,6 @@
 // Starts a service from its file and keeps its settings up to date.
 #include "svclayer/service/service.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -59,7 +58,7 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
     : path_(path),
       name_(name),
       overrides_(std::move(ofOwnProcess)),
-      stamp_(stampOf(path)),
+      stamp_(platform::FileStatus::of(path).version()),
       settings_(std::make_shared<ServiceSettings>(
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
       trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(),
@@ -78,15 +77,9 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
 
 BREMSRVC::~BREMSRVC() { SERVICE_TRACE(trace_, kTraceInfo, "Service %s stops", name_.c_str()); }
 
-BREMSRVC::FileStamp BREMSRVC::stampOf(const std::string& path) {
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0) return {};
-  return {status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size, status.st_ino};
-}
-
 void BREMSRVC::refresh() {
   std::lock_guard refreshing(refreshMutex_);
-  const FileStamp stamp = stampOf(path_);
+  const platform::FileVersion stamp = platform::FileStatus::of(path_).version();
   if (stamp == std::exchange(stamp_, stamp)) return;
   try {
     auto fresh = std::make_shared<ServiceSettings>(

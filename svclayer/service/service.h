@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 
+#include "platform/file_status.h"
 #include "svclayer/config/settings.h"
 #include "svclayer/service/trace.h"
 
@@ -69,18 +70,11 @@ class BREMSRVC {
 
  private:
   // Tells one version of a file from the next.
-  struct FileStamp {
-    int64_t seconds = 0, nanoseconds = 0, size = 0;
-    uint64_t inode = 0;
-    bool operator==(const FileStamp&) const = default;
-  };
-  static FileStamp stampOf(const std::string& path);
-
   const std::string path_;
   const std::string name_;
   const std::optional<AttributeList> overrides_;
   std::mutex refreshMutex_;
-  FileStamp stamp_;
+  platform::FileVersion stamp_;
   mutable std::mutex settingsMutex_;
   std::shared_ptr<ServiceSettings> settings_;
   BREMTRACE trace_;

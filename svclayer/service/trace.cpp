@@ -2,14 +2,15 @@
 // lines go to the system log instead.
 #include "svclayer/service/trace.h"
 
-#include <syslog.h>
 #include <unistd.h>
 
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
 
+#include "platform/digits.h"
 #include "platform/paths.h"
+#include "platform/system_log.h"
 #include "platform/text.h"
 
 namespace svclayer {
@@ -58,8 +59,7 @@ void BREMTRACE::dump(std::string_view bytes) {
   for (size_t start = 0; wants(kTracePackets) && start < bytes.size(); start += kBytesPerLine) {
     std::string line;
     for (unsigned char byte : bytes.substr(start, kBytesPerLine)) {
-      constexpr char kDigits[] = "0123456789ABCDEF";
-      line += {' ', kDigits[byte >> 4], kDigits[byte & 15]};
+      line += {' ', platform::hexDigit(byte >> 4), platform::hexDigit(byte)};
     }
     writeLine(kTracePackets, line);
   }
@@ -79,7 +79,7 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
       file_ = {};
     }
   }
-  if (level <= kTraceDebug) syslog(LOG_USER | priorityOf(level), "%s", line.c_str());
+  if (level <= kTraceDebug) platform::writeSystemLog(priorityOf(level), line);
 }
 
 std::string BREMTRACE_BuildFileName(std::string_view folder, std::string_view name, uint32_t number,

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace support {
@@ -36,9 +37,9 @@ void appendDateTime(std::string& text, const LfdsDateTime& time, int type) {
 }
 
 void appendBytes(std::string& text, std::string_view bytes) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
   text += "0x";
-  for (const unsigned char byte : bytes) text += {kDigits[byte / 16], kDigits[byte % 16]};
+  for (const unsigned char byte : bytes)
+    text += {platform::hexDigit(byte >> 4), platform::hexDigit(byte)};
 }
 
 void appendChain(std::string& text, const LfdsDataChain& chain, int type) {

@@ -11,6 +11,7 @@
 #include "backend/casebook/datafile/open_file.h"
 #include "hostlayer/contract.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "stashroom/temporary_folders.h"
 
@@ -32,8 +33,8 @@ bool isEmpty(DORV_FileStream& stream) { return readStart(stream, 1).empty(); }
 class Successor {
  public:
   explicit Successor(const std::string& oldPath) : oldPath_(oldPath) {
-    struct stat old;
-    if (stat(oldPath.c_str(), &old) != 0) return;
+    const auto old = platform::FileStatus::of(oldPath);
+    if (!old) return;
     const std::string name = ".saving" + std::to_string(std::random_device()());
     file_ = platform::File::tryOpen(platform::joinPath(platform::folderOf(oldPath), name),
                                     O_RDWR | O_CREAT | O_EXCL, 0600);
@@ -52,11 +53,14 @@ class Successor {
   bool open(DORV_FileStream& stream) const {
     return file_ && stream.Open(casebook::utf8Name(file_.path()), "r+b");
   }
-  bool takeOver() {
-    if (fsync(file_.descriptor()) != 0 || rename(file_.path().c_str(), oldPath_.c_str()) != 0)
-      return false;
+  bool takeOver() try {
+    file_.sync();
+    platform::renameFile(file_.path(), oldPath_);
     file_ = {};
     return true;
+  } catch (const std::system_error& failure) {
+    errno = failure.code().value();
+    return false;
   }
 
  private:

@@ -1,8 +1,6 @@
 // Opening a data file, with both forms of its password.
 #include "backend/casebook/datafile/open_file.h"
 
-#include <sys/stat.h>
-
 #include <cerrno>
 
 #include "backend/casebook/datafile/failures.h"
@@ -55,9 +53,9 @@ void OpenFile::open(const char* mode) {
 }
 
 void OpenFile::openAgain(const char* mode) {
-  const std::string known = identity_;
+  const std::optional<platform::FileVersion> known = identity_;
   open(mode);
-  if (known.empty() || identity_ == known) return;
+  if (!known || identity_ == known) return;
   drop();
   identity_ = known;
   ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
@@ -74,14 +72,8 @@ void OpenFile::drop() {
   stream_.reset();
 }
 
-std::string OpenFile::identity() const {
-  struct stat facts {};
-  stat(name.GetU8Z(), &facts);
-  std::string text;
-  for (const std::int64_t fact : {std::int64_t(facts.st_dev), std::int64_t(facts.st_ino),
-                                  facts.st_size, facts.st_mtim.tv_sec, facts.st_mtim.tv_nsec})
-    text += std::to_string(fact) + ' ';
-  return text;
+platform::FileVersion OpenFile::identity() const {
+  return platform::FileStatus::of(name.GetU8()).version();
 }
 
 }  // namespace casebook

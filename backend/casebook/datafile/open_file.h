@@ -4,9 +4,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "casebook/encrypted_file.h"
+#include "platform/file_status.h"
 
 namespace casebook {
 
@@ -35,11 +37,11 @@ class OpenFile {
 
  private:
   void openEnciphered(const char* mode);
-  std::string identity() const;
+  platform::FileVersion identity() const;
 
   std::unique_ptr<DORV_FileStream> stream_;
   CryptFileStream* enciphered_ = nullptr;  // the same stream, if it is one
-  std::string identity_;
+  std::optional<platform::FileVersion> identity_;
 };
 
 }  // namespace casebook

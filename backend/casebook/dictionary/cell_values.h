@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "casebook/cells.h"
+#include "platform/digits.h"
 
 namespace casebook {
 
@@ -32,7 +33,7 @@ inline std::string_view withoutTrailingBlanks(std::string_view text) {
 
 inline std::string_view upToNul(std::string_view text) { return text.substr(0, text.find('\0')); }
 
-inline bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
+using platform::isDigit;
 inline bool isLetter(char byte) {
   return (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z');
 }

@@ -12,13 +12,16 @@ namespace engine {
 class Call;
 
 struct SqlScalarDesc {
-  // A result type at or below this stands for the type of an argument. CONCAT and CONVERT say
-  // "argument 1" and have rules of their own.
-  static constexpr XoType kArgumentTypes = -801;
-  static constexpr XoType typeOfArgument(int number) { return number - 900; }
+  // A provider registers a function with one number for its result type, so "the type of argument
+  // 1" must be a type code too: -899, and so on up to -801, where no real code lies. CONCAT and
+  // CONVERT say "argument 1" and have rules of their own.
+  static constexpr XoType kBeforeArgumentTypes = -900, kArgumentTypes = -801;
+  static constexpr XoType typeOfArgument(int number) { return kBeforeArgumentTypes + number; }
   // The argument, counted from 1, whose type the result has; 0 if it has a type of its own.
   int typingArgument() const {
-    return resultType <= kArgumentTypes && resultType != XO_TYPE_NONE ? resultType + 900 : 0;
+    return resultType <= kArgumentTypes && resultType != XO_TYPE_NONE
+               ? resultType - kBeforeArgumentTypes
+               : 0;
   }
 
   std::string_view name;

@@ -14,6 +14,7 @@
 #include "odbc/framework/conversion/date_time.h"
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
+#include "platform/digits.h"
 
 namespace odbc {
 namespace {
@@ -164,7 +165,7 @@ std::optional<Written> parseGuidText(std::string_view text, const TargetValue& t
   if (text.size() < kGuidTextLength || text[0] != '{') return refuse(SqlState::k22018);
   char guid[sizeof(SQLGUID)];
   for (const auto& [byte, place] : kGuidBytePlaces) {
-    const int high = kvHexDigit(text[place]), low = kvHexDigit(text[place + 1]);
+    const int high = platform::hexValue(text[place]), low = platform::hexValue(text[place + 1]);
     if (high < 0 || low < 0) return refuse(SqlState::k22018, message::kInvalidHexDigit);
     guid[byte] = high << 4 | low;
   }

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "odbc/base/utilities.h"
+#include "platform/digits.h"
 
 namespace odbc {
 namespace {
@@ -92,8 +93,7 @@ std::optional<Written> writeText(Fields fields, BaseValueKind kind, const Target
 }
 
 bool isAllDigits(std::string_view text) {
-  return std::all_of(text.begin(), text.end(),
-                     [](char unit) { return unit >= '0' && unit <= '9'; });
+  return std::all_of(text.begin(), text.end(), platform::isDigit);
 }
 
 // Fields stand at fixed places; the characters between them aren't looked at.

@@ -6,12 +6,15 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/digits.h"
+#include "platform/packed_decimal.h"
+
 namespace odbc {
 namespace {
 
-constexpr int kPlusNibble = 12, kMinusNibble = 13;
+using platform::PackedDecimal;
 
-bool isDigit(char unit) { return unit >= '0' && unit <= '9'; }
+using platform::isDigit;
 
 bool fail(SqlState state) {
   refuse(state);
@@ -169,13 +172,13 @@ bool parseNumberText(std::string_view text, BaseDigitRecord& number) {
 
 bool unpackDecimal(std::string_view bytes, int scale, BaseDigitRecord& number) {
   if (bytes.empty()) return fail(SqlState::k22018);
-  begin(number, (bytes.back() & 15) == kMinusNibble);
-  const size_t places = 2 * bytes.size() - 1;
-  size_t place = 2 * std::min(bytes.find_first_not_of('\0'), bytes.size() - 1);
-  place += (bytes[place / 2] & 0xF0) == 0;
+  const PackedDecimal packed(bytes, PackedDecimal::SignRule::kOnlyMinus);
+  begin(number, packed.isNegative());
+  const size_t places = packed.places();
+  size_t place = packed.firstSignificantPlace();
   if (places - place > BaseDigitRecord::kCapacity) return fail(SqlState::k22003);
   for (; place < places; ++place) {
-    const int digit = bytes[place / 2] >> (place % 2 ? 0 : 4) & 15;
+    const int digit = packed.digit(place);
     if (digit > 9) return fail(SqlState::k22018);
     number.digits[number.digitCount++] = '0' + digit;
   }
@@ -269,7 +272,8 @@ void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes
     byte = (digitAt(number, place) - '0') << 4 | (digitAt(number, place + 1) - '0');
     place += 2;
   }
-  bytes.back() = (bytes.back() & 0xF0) | (number.negative ? kMinusNibble : kPlusNibble);
+  bytes.back() =
+      (bytes.back() & 0xF0) | (number.negative ? PackedDecimal::kMinus : PackedDecimal::kPlus);
 }
 
 std::optional<Written> writeNumberText(const BaseDigitRecord& number, const TargetValue& target,

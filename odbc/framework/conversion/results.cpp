@@ -13,6 +13,7 @@
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/intervals.h"
 #include "odbc/framework/conversion/transcoding.h"
+#include "platform/packed_decimal.h"
 
 namespace odbc {
 namespace {
@@ -331,18 +332,17 @@ struct BinaryInteger {
 // Reads a well-formed packed decimal without a fraction, of at most 17 digits after its zeros.
 struct PackedInteger {
   static std::optional<int64_t> read(std::string_view value) {
-    constexpr size_t kMaxBytes = 9;
-    while (value.size() > 1 && value[0] == 0) value.remove_prefix(1);
-    if (value.empty() || value.size() > kMaxBytes) return std::nullopt;
+    constexpr size_t kMostDigits = 17;
+    if (value.empty()) return std::nullopt;
+    const platform::PackedDecimal packed(value, platform::PackedDecimal::SignRule::kOnlyMinus);
+    size_t place = packed.firstSignificantPlace();
+    if (packed.places() - place > kMostDigits) return std::nullopt;
     int64_t number = 0;
-    for (const unsigned char byte : value.substr(0, value.size() - 1)) {
-      if (byte >= 0xA0 || (byte & 15) > 9) return std::nullopt;
-      number = 100 * number + 10 * (byte >> 4) + (byte & 15);
+    for (; place < packed.places(); ++place) {
+      if (packed.digit(place) > 9) return std::nullopt;
+      number = 10 * number + packed.digit(place);
     }
-    const unsigned char last = value.back();
-    if (last >= 0xA0) return std::nullopt;
-    number = 10 * number + (last >> 4);
-    return (last & 15) == 13 ? -number : number;
+    return packed.isNegative() ? -number : number;
   }
 };
 

@@ -4,6 +4,7 @@
 
 #include "odbc/framework/connection/connection.h"
 #include "odbc/framework/sql/sql_tokens.h"
+#include "platform/digits.h"
 
 namespace odbc {
 namespace {
@@ -53,7 +54,7 @@ bool classifyInterval(const SqlTokens& tokens, EscapeKind& kind) {
 bool hasDigitsOf(std::u16string_view value, std::string_view pattern) {
   return value.size() <= pattern.size() &&
          std::equal(value.begin(), value.end(), pattern.begin(), [](char16_t unit, char wanted) {
-           return wanted != '0' || (unit >= u'0' && unit <= u'9');
+           return wanted != '0' || platform::isDigit(unit);
          });
 }
 

@@ -1,6 +1,8 @@
 // Rewrites "{oj a LEFT OUTER JOIN b ON condition}" for data sources that know only the older ways
 // to write an outer join: the tables stay in the FROM list, and the condition opens the WHERE
 // clause, which keeps the parameter markers in their order.
+//
+// Our engine reads the clause itself. This is offered to other drivers on the framework.
 #include "odbc/framework/connection/connection.h"
 #include "odbc/framework/sql/sql_tokens.h"
 

@@ -1,6 +1,8 @@
 // Sinks that have been given back wait here for their next value, so that a driver which spools
 // many long values doesn't allocate blocks or open a file for each. A sink's source comes from the
 // sink itself. The pools have no lock: they belong to whoever holds the statement's.
+//
+// Our driver spools nothing. The pools are offered to other drivers on the framework.
 #pragma once
 
 #include <memory>

@@ -2,6 +2,7 @@
 // diagnostics. Passwords and both texts of properties, which may hold passwords, are never traced.
 #include "svclayer/service/bridge/database_logon.h"
 
+#include "platform/digits.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/service/bridge/sql_types.h"
@@ -107,7 +108,7 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
 
 void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
   const std::string version = platform::toUtf8(infoText(database, kInfoDbmsVersion).value_or(u""));
-  const auto isDigit = [&](size_t at) { return version[at] >= '0' && version[at] <= '9'; };
+  const auto isDigit = [&](size_t at) { return platform::isDigit(version[at]); };
   if (version.size() >= 5 && isDigit(0) && isDigit(1) && version[2] == '.' && isDigit(3) &&
       isDigit(4)) {
     database.majorVersion = std::stoi(version.substr(0, 2));

@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "platform/code_page.h"
+#include "platform/digits.h"
 #include "platform/sql_words.h"
 #include "platform/text.h"
 
@@ -58,7 +59,7 @@ struct Utf8 {
   static bool isLetter(unsigned char unit) {
     return unit >= 0x80 || platform::asciiLower(unit) != platform::asciiUpper(unit);
   }
-  static bool isDigit(unsigned char unit) { return unit >= '0' && unit <= '9'; }
+  static bool isDigit(unsigned char unit) { return platform::isDigit(unit); }
   static bool isSpace(unsigned char unit) { return unit == ' ' || (unit >= '\t' && unit <= '\r'); }
 };
 
