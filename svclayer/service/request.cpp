@@ -284,7 +284,9 @@ void BREMSRVC_RecvCVPVerb(CVPREQUEST& request) {
 
     const std::u16string text =
         messageText(error.message, error.argument, request.diagnostics.locale);
-    SERVICE_TRACE(connection.trace, kTraceFatal, "Connection %u: %s", connection.number,
+    // Fatal errors are traced by default, and a stranger must not be able to fill the disk.
+    const bool isStranger = connection.peer && !connection.authentication.isComplete();
+    SERVICE_TRACE(connection.trace, isStranger ? kTraceError : kTraceFatal, "Connection %u: %s", connection.number,
                   platform::toUtf8(text).c_str());
     raiseError(request, kBREV_ERROR_INTERNAL, globalNumberOf(error.message), text);
     request.out.stream.truncateTo(afterLevel);

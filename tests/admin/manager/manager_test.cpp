@@ -122,6 +122,20 @@ TEST(Access, AnOrdinaryClientIsNoAdministrator) {
   EXPECT_THAT(REFUSAL_OF(client.manage(Ping, "Local")), HasSubstr("Only an administration tool"));
 }
 
+TEST(Access, TheJunkOfAStrangerStaysOutOfTheDefaultLog) {
+  const Installation site("", "41=.");
+  const ServiceProcess local = site.start("Local");
+  const auto logAfterJunk = [&](int32_t clientType) {
+    EXPECT_THAT(Remote(local.address, clientType).sendPacket("junk").text, HasSubstr("malformed"));
+    std::string text;
+    for (const std::string& name : platform::listFolder(site.folder.path()))
+      if (name.ends_with(".log")) text += platform::readFile(site.folder.pathOf(name));
+    return text;
+  };
+  EXPECT_THAT(logAfterJunk(Remote::kOdbcClient), Not(HasSubstr("malformed")));
+  EXPECT_THAT(logAfterJunk(kAdministrationClientType), HasSubstr("malformed"));
+}
+
 TEST(Access, ASocketThatWasClosedAfterSendingHasNoAccount) {
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
   auto* generic = reinterpret_cast<sockaddr*>(&address);
@@ -247,7 +261,9 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
   EXPECT_EQ(Tool("localhost:" + port).manage(Ping, "Local"), kSuccess);
   const std::string made = platform::readFile(site.file);
   site.lfcla("sst Local");
-  EXPECT_EQ(make(port), 0);
+  Program again({"make_manager", site.folder.path(), "2000"});
+  EXPECT_THAT(again.readLine(), HasSubstr("The port 2000 is not used"));
+  EXPECT_EQ(again.wait(), 0);
   EXPECT_EQ(platform::readFile(site.file), made);
   Program application = site.application();
   makeTable(application);
