@@ -3,13 +3,13 @@
 // guarded.
 #include "svclayer/config/data_model.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <set>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -167,7 +167,7 @@ platform::File openLockOf(const std::string& path) {
   const std::string lockPath = path + ".lock";
   platform::File lock = platform::File::tryOpen(lockPath, O_WRONLY | O_CREAT | O_EXCL, kOwnerOnly);
   if (!lock) return platform::File::open(lockPath, O_WRONLY | O_CREAT, kOwnerOnly);
-  if (struct stat file; stat(path.c_str(), &file) == 0) {
+  if (const auto file = platform::FileStatus::of(path)) {
     if (fchown(lock.descriptor(), file.st_uid, file.st_gid) != 0)
       std::ignore = fchown(lock.descriptor(), uid_t(-1), file.st_gid);
     fchmod(lock.descriptor(), kOwnerOnly | (file.st_mode & kOtherWriters));

@@ -286,8 +286,8 @@ void BREMSRVC_RecvCVPVerb(CVPREQUEST& request) {
         messageText(error.message, error.argument, request.diagnostics.locale);
     // Fatal errors are traced by default, and a stranger must not be able to fill the disk.
     const bool isStranger = connection.peer && !connection.authentication.isComplete();
-    SERVICE_TRACE(connection.trace, isStranger ? kTraceError : kTraceFatal, "Connection %u: %s", connection.number,
-                  platform::toUtf8(text).c_str());
+    SERVICE_TRACE(connection.trace, isStranger ? kTraceError : kTraceFatal, "Connection %u: %s",
+                  connection.number, platform::toUtf8(text).c_str());
     raiseError(request, kBREV_ERROR_INTERNAL, globalNumberOf(error.message), text);
     request.out.stream.truncateTo(afterLevel);
     request.out.fullNumber(int32_t(ReturnCode::Failure));
