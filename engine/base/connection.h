@@ -13,6 +13,7 @@ namespace engine {
 
 class BinarySchema;
 class DiskCache;
+class Distribution;
 class SchemaMemory;
 
 // What the host said about its client before connecting.
@@ -52,6 +53,10 @@ struct ConnectionProperties {
 
   int fetchBlockSize = 100;
   int joinBlockSize = 10;
+
+  // Of a distributed connection.
+  int translationMode = 1;
+  int pushdownMode = 1;
 
   // One for each IP_INFO_* number.
   int validateTableWithQualifier = 0;
@@ -130,6 +135,7 @@ struct DamConn {
 
   bool connected = false;
   ProviderConnection provider;
+  Distribution* distribution = nullptr;  // if the provider coordinates databases; in `tree`
   // The environment's connection to the built-in store, which keeps the schema database.
   const ProviderConnection* schemaServer = nullptr;
 

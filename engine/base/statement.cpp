@@ -5,15 +5,12 @@
 #include "engine/base/trace.h"
 
 namespace engine {
-namespace {
 
 int64_t coarseMilliseconds() {
   timespec now;
   clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
   return now.tv_sec * 1000 + now.tv_nsec / 1'000'000;
 }
-
-}  // namespace
 
 void DamStmt::startClock() {
   deadline = 0;

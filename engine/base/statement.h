@@ -55,6 +55,7 @@ struct DamStmt {
   int fetchBlockSize;
   int queryTimeout = 0;  // seconds; 0 is none
   bool uniqueResultRequested = false;
+  bool translatesView = false;  // it only validates the query of a coordinator's view
 
   // Cleared by each prepare.
   bool passThrough = false;  // the provider asked for it
@@ -68,6 +69,9 @@ struct DamStmt {
  private:
   unsigned abortChecks_ = 0;
 };
+
+// The clock of `DamStmt::deadline`.
+int64_t coarseMilliseconds();
 
 // The check before each call for rows: time-out, cancel, and whether the client is still there.
 void dam_checkQueryAbort(DamStmt& statement);

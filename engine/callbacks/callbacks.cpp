@@ -3,6 +3,7 @@
 #include "engine/callbacks/callbacks.h"
 
 #include "engine/provider/calls.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 
@@ -170,12 +171,23 @@ int dam_getParamCount(DAM_HSTMT hstmt, int* count) {
   return DAM_SUCCESS;
 }
 
+// A database's provider counts the markers of the text that it was sent.
+static const Value* valueOfMarker(const SqlStmtNode& node, int number) {
+  if (node.exchange) {
+    const std::vector<Value>& values = node.exchange->parameters;
+    return number >= 0 && number < std::ssize(values) ? &values[number] : nullptr;
+  }
+  for (const SqlValNode* marker : nodesOf<SqlValNode>(node.hstmt->query)) {
+    if (marker->type == SqlValType::kParam && marker->param.number == number) return &marker->value;
+  }
+  return nullptr;
+}
+
 int dam_get_param_val(DAM_HSTMT hstmt, int iParam, int* type, const void** data, int* length) {
   TRACE(TM_CALL, "%s(iParam=%d) called.", __func__, iParam);
   return guarded(DAM_FAILURE, [&]() -> int {
-    for (const SqlValNode* marker : nodesOf<SqlValNode>(hstmt->hstmt->query)) {
-      if (marker->type != SqlValType::kParam || marker->param.number != iParam) continue;
-      const Value& value = marker->value;
+    if (const Value* bound = valueOfMarker(*hstmt, iParam)) {
+      const Value& value = *bound;
       if (value.isEmpty() || value.kind == ValueKind::Array) {
         TRACE(TM_ERROR, "dam_get_param_val() Parameter value of type:%d is not a supported.",
               value.kind);

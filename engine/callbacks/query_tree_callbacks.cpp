@@ -46,7 +46,7 @@ int damex_getQueryType(DAM_HQUERY hquery) {
 
 int damex_isDQPViewTranslateMode(DAM_HSTMT hstmt) {
   TRACE_HANDLE(hstmt);
-  return DAM_FALSE;
+  return hstmt->hstmt->translatesView;
 }
 
 int damex_describeSelectQuery(DAM_HQUERY hquery, int* quantifier, DAM_HVALEXP_LIST* selectList,

@@ -1,6 +1,7 @@
 // The road of a provider's data into the engine: rows, the values and arrays that go into them, the
 // tests of a row, and handing it over. Every value is checked and converted to its column's type.
 #include "engine/callbacks/callbacks.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/print.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
@@ -330,10 +331,23 @@ int dam_addColAliasValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcolAlias, 
                      {type, data, length});
 }
 
-int dam_addResValToRow(DAM_HSTMT, DAM_HROW hrow, int, int, const void*, int) {
+int dam_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int number, int type, const void* data,
+                       int length) {
   TRACE_HANDLE(hrow);
-  TRACE(TM_ERROR, "%s() The connection does not run distributed queries.", __func__);
-  return DAM_FAILURE;
+  DatabaseExchange* exchange = hstmt->exchange;
+  if (!exchange) {
+    TRACE(TM_ERROR, "%s() The connection does not run distributed queries.", __func__);
+    return DAM_FAILURE;
+  }
+  if (number < 0 || number >= exchange->columnCount()) {
+    TRACE(TM_ERROR, "%s() Invalid ResColNum:%d passed. Valid Range is 0-%d", __func__, number,
+          exchange->columnCount() - 1);
+    return DAM_FAILURE;
+  }
+  return guarded(DAM_FAILURE, [&] {
+    exchange->setValue(number, copyData(type, data, length, exchange->rowMemory));
+    return DAM_SUCCESS;
+  });
 }
 
 int dam_addCharValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,

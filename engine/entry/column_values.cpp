@@ -2,12 +2,28 @@
 
 #include "engine/base/trace.h"
 #include "engine/entry/statement_driver.h"
+#include "engine/provider/capabilities.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
 
 namespace engine {
 namespace {
+
+// A host cuts a text to the size of its column, which a database need not keep to.
+void requireWithinSize(const Value& value, const SqlColNode& column) {
+  const int size = column.type.precision;
+  if (!isText(value.type) || size <= 0) return;
+  const size_t units = isWideText(value.type) ? value.wideText().size() : value.text().size();
+  if (units <= static_cast<size_t>(size)) return;
+  const std::string text = displayText(value);
+  if (std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size) return;
+  addErrorWithState("22001",
+                    format("A value of column %ls is longer than its %d characters. Select "
+                           "it as CAST(... AS WLONGVARCHAR).",
+                           column.name, size));
+  throw Failure{};
+}
 
 // Whether a value may be handed out as it is for a column of the other type.
 bool dam_are_types_compatible(XoType a, XoType b) {
@@ -95,6 +111,7 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
     return {value->type, chain, chain->bytes};
   }
   if (!value->isLiteral()) replace(flatten(*value, rowMemory_));
+  if (connection.distribution && !isOnSystemTable(*query)) requireWithinSize(*value, described);
   if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
       connection.properties.convertNumericValues) {
     // A NUMERIC is cut to its scale. A DECIMAL is only padded.

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "engine/base/strings.h"
+#include "engine/distributed/distributed_connection.h"
 #include "engine/entry/environment.h"
 #include "engine/entry/statement_driver.h"
 #include "engine/entry/transactions.h"
@@ -28,6 +29,10 @@ void ConnectionDriver::connect(const Environment& environment, const ConnectRequ
 
   const ProviderTable& providers = environment.providers();
   const DamIpInterface* entries = providers.dam_get_ip_function(toUtf8(request.providerType));
+  const std::optional<DamIpInterface> coordinator =
+      entries ? std::nullopt
+              : findCoordinator(toUtf8(request.providerType), environment.schemaServer().entries);
+  if (coordinator) entries = &*coordinator;
   if (!entries) {
     addError(Message::ProviderNotLoaded, settings().ipModulePath);
     if (providers.moduleFailure().empty()) throw Failure{};

@@ -6,6 +6,7 @@
 #include "engine/exec/query.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/distribution.h"
 #include "engine/storage/store_access.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/views.h"
@@ -70,6 +71,7 @@ class ChangeExecution final : public Execution {
       : statement_(statement), node_(*statement.query), nested_(statement), run_(node_) {}
 
   ResultState open() override {
+    if (node_.tables.front()->location) return changeRemoteRows();
     StoreChange change(statement_);
     bool more = true;
     if (dam_isPassThroughMode(statement_)) {
@@ -93,13 +95,20 @@ class ChangeExecution final : public Execution {
     return ResultState::kComplete;
   }
 
-  int64_t rowCount() const override { return run_.rowsAffected(); }
+  int64_t rowCount() const override { return run_.rowsAffected() + remoteRows_; }
   const SqlRow* nextRow() override { return nullptr; }
   void close() override {
     closeStatement(nested_, [&] { run_.close(); });
   }
 
  private:
+  ResultState changeRemoteRows() {
+    const InputRows rows = node_.type == DAM_INSERT ? rowsToInsert() : InputRows();
+    remoteRows_ = statement_.connection.distribution->change(node_, rows);
+    close();
+    return ResultState::kComplete;
+  }
+
   InputRows rowsToInsert() {
     XmTree& tree = *statement_.executionTree;
     const SqlColList& columns = node_.insertColumns;
@@ -126,6 +135,7 @@ class ChangeExecution final : public Execution {
   SqlStmtNode& node_;
   NestedQueries nested_;
   ProviderRun run_;
+  int64_t remoteRows_ = 0;
 };
 
 // Definitions, grants and native commands.
@@ -187,7 +197,11 @@ Execution& dam_execute_stmt(DamStmt& statement) {
     case DAM_INSERT:
     case DAM_UPDATE:
     case DAM_DELETE: return *tree.make<ChangeExecution>(statement);
-    case DAM_CALL: return dam_execute_proc_stmt(statement);
+    case DAM_CALL: {
+      Distribution* const distribution = statement.connection.distribution;
+      Execution* remote = distribution ? distribution->makeCall(statement) : nullptr;
+      return remote ? *remote : dam_execute_proc_stmt(statement);
+    }
     default: return *tree.make<CommandExecution>(statement);
   }
 }

@@ -122,7 +122,7 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
                                            {node.distinct, kStepDistinct},
                                            {table.query->nextUnion, kStepUnion},
                                            {!table.orderBy.empty(), kStepOrderBy}};
-  const uint32_t skipped = takenOver == kAllSteps ? takenOver : takenOver & ~kStepGroupBy;
+  const uint32_t skipped = takenOver & kStepSetFunctions ? takenOver : takenOver & ~kStepGroupBy;
   uint32_t steps = 0;
   for (const auto& [present, step] : written) {
     if (present && !(skipped & step)) steps |= step;
@@ -175,7 +175,7 @@ void drain(RowStream& source, RowSink& sink) {
 
 void PostProcessing::settleSteps() {
   const SqlResultTable& table = *node_.resultTable;
-  const uint32_t takenOver = run_ ? run_->takenOver() : 0;
+  const uint32_t takenOver = run_ ? run_->takenOver() : stepsAtDatabase_;
   const uint32_t steps = stepsLeft(node_, takenOver);
   const MemoryLimit limit = memoryLimitOf(node_, takenOver);
   if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {

@@ -27,8 +27,9 @@ void drain(RowStream& source, RowSink& sink);
 class PostProcessing final : public BatchSink {
  public:
   // `run` is null when no provider has a say. Rows that need no step go to `result` at once.
-  PostProcessing(const SqlStmtNode& node, const ProviderRun* run, BatchSink& result)
-      : node_(node), run_(run), result_(result) {}
+  PostProcessing(const SqlStmtNode& node, const ProviderRun* run, uint32_t stepsAtDatabase,
+                 BatchSink& result)
+      : node_(node), run_(run), stepsAtDatabase_(stepsAtDatabase), result_(result) {}
 
   void add(const SqlRow& row) override {
     if (!first_) [[unlikely]]
@@ -46,6 +47,7 @@ class PostProcessing final : public BatchSink {
 
   const SqlStmtNode& node_;
   const ProviderRun* run_;
+  const uint32_t stepsAtDatabase_;
   BatchSink& result_;
   RowSink* first_ = nullptr;
   std::unique_ptr<RowStage> grouping_, distinct_, orderBy_;

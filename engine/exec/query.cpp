@@ -1,6 +1,7 @@
 #include "engine/exec/query.h"
 
 #include "engine/base/trace.h"
+#include "engine/provider/distribution.h"
 #include "engine/storage/store_access.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
@@ -9,6 +10,15 @@ namespace engine {
 namespace {
 
 size_t topOf(const SqlStmtNode& node) { return node.top == kNotSet ? SIZE_MAX : node.top; }
+
+// MAX(a) - MIN(a) passes validation on a distributed connection, but only a database computes it.
+void refuseSetFunctionsAsOperands(SqlStmtNode& node) {
+  for (SqlValExp* exp : nodesOf<SqlValExp>(&node, Reach::kOwnStatement)) {
+    if (exp->value || exp->setFunctions || !hasSetFunction(exp)) continue;
+    failWithText(Message::ColumnNotGrouped,
+                 damdrv_getErrorString(Message::SetFunctionInExpression));
+  }
+}
 
 // Takes the rows of a UNION's member, and passes them on as rows of the first member.
 class UnionSink final : public BatchSink {
@@ -50,12 +60,30 @@ Select::Select(SqlStmtNode& node, NestedQueries& nested, bool passThrough)
     link.reader = makeProviderReader(*link.run, nullptr, nullptr);
     return;
   }
-  nested.precomputeConstants(node);
-  if (node.joinStmts.empty()) addLink(node, nested);
-  for (SqlStmtNode* table : node.joinStmts) addLink(*table, nested);
+  const bool distributed = node.hstmt->connection.distribution;
+  if (!distributed) nested.precomputeConstants(node);
+  for (int place = 0; place < std::max(node.joinStmts.size(), 1);) {
+    const bool remote = !node.tables.empty() && node.tables[place]->location;
+    remote ? addRemoteLink(place) : addLink(place, nested);
+    place += remote ? links_.back().remote->tableCount() : 1;
+  }
+  if (distributed && !(stepsAtDatabase() & kStepSetFunctions)) refuseSetFunctionsAsOperands(node);
 }
 
-void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
+void Select::addRemoteLink(int place) {
+  Link link;
+  if (place > 0)
+    link.outerRows =
+        std::make_unique<OuterRows>(*links_.back().reader, *node_.joinStmts[place - 1]);
+  std::unique_ptr<RemoteReader> reader =
+      node_.hstmt->connection.distribution->makeReader(node_, place, link.outerRows.get());
+  link.remote = reader.get();
+  link.reader = std::move(reader);
+  links_.push_back(std::move(link));
+}
+
+void Select::addLink(int place, NestedQueries& nested) {
+  SqlStmtNode& node = node_.joinStmts.empty() ? node_ : *node_.joinStmts[place];
   const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
@@ -66,8 +94,7 @@ void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
   Link* before = links_.empty() ? nullptr : &links_.back();
   RowStream* outer = before && link.direct ? before->reader->asSource() : nullptr;
   if (before && !outer) {
-    link.outerRows =
-        std::make_unique<OuterRows>(*before->reader, *node_.joinStmts[links_.size() - 1]);
+    link.outerRows = std::make_unique<OuterRows>(*before->reader, *node_.joinStmts[place - 1]);
     outer = link.outerRows.get();
   }
   if (link.direct) {
@@ -83,7 +110,7 @@ void Select::addLink(SqlStmtNode& node, NestedQueries& nested) {
 }
 
 bool Select::callsProvider() const {
-  return std::ranges::any_of(links_, [](const Link& link) { return !link.direct; });
+  return std::ranges::any_of(links_, [](const Link& link) { return link.run && !link.direct; });
 }
 
 bool Select::open() {
@@ -104,6 +131,8 @@ bool Select::open() {
     if (link.outerRows) link.outerRows->open();
     link.reader->open();
   }
+  // Asking would run subqueries that a database may be sent.
+  if (node_.hstmt->connection.distribution) return true;
   if (!node_.hstmt->evaluator->neverHolds(node_.where)) return true;
   TRACE(TM_INFORMATION,
         "dam_execute_single_stmt() Detected FALSE Search Condition. Query Processing will be "
@@ -114,6 +143,7 @@ bool Select::open() {
 void Select::close(bool forGood) {
   closeAll(links_, [&](Link& link) {
     if (link.run && (forGood || !link.direct)) link.run->close();
+    if (link.remote) link.remote->close();
   });
 }
 
@@ -154,7 +184,7 @@ std::unique_ptr<RowStage> Query::combineUnion() {
   for (size_t i = 0; i < members_.size(); ++i) {
     Select& member = *members_[i];
     UnionSink sink(table, i > 0 ? topOf(member.node()) : SIZE_MAX, distinct ? *distinct : combined);
-    PostProcessing steps(member.lastNode(), member.lastRun(), sink);
+    PostProcessing steps(member.lastNode(), member.lastRun(), member.stepsAtDatabase(), sink);
     for (bool more = member.open(); more;) more = member.produce(steps);
     if (const auto last = steps.finish()) drain(*last, sink);
     if (distinct && i + 1 == distinctMembers) {
@@ -175,7 +205,8 @@ void Query::run(size_t wantedRows) {
     return;
   }
   Select& select = *members_.front();
-  steps_.emplace(select.lastNode(), select.lastRun(), static_cast<BatchSink&>(*this));
+  steps_.emplace(select.lastNode(), select.lastRun(), select.stepsAtDatabase(),
+                 static_cast<BatchSink&>(*this));
   pending_ = select.open() && select.produce(*steps_);
   if (!pending_) lastStep_ = steps_->finish();
 }
@@ -225,6 +256,8 @@ Query& NestedQueries::queryOf(SqlStmtNode& node) {
 }
 
 void NestedQueries::runAhead(SqlStmtNode& root) {
+  // Those that go into a database's text are never run here, so each waits until it is needed.
+  if (statement_.connection.distribution) return;
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     const SqlStmtNode* parent = nodeCast<SqlStmtNode>(node->parent);
     const bool laterMember = parent && parent->nextUnion == node;

@@ -26,6 +26,10 @@ class Select {
   SqlStmtNode& node() const { return node_; }
   SqlStmtNode& lastNode() const { return *node_.resultTable->statement; }
   const ProviderRun* lastRun() const { return links_.back().run.get(); }
+  // The Step bits that a database does.
+  uint32_t stepsAtDatabase() const {
+    return links_.back().remote ? links_.back().remote->takenOver() : 0;
+  }
   bool callsProvider() const;
 
  private:
@@ -34,9 +38,12 @@ class Select {
     bool direct = false, started = false;
     std::unique_ptr<OuterRows> outerRows;
     std::unique_ptr<TableReader> reader;
+    RemoteReader* remote = nullptr;  // the reader, if it is one
   };
 
-  void addLink(SqlStmtNode& node, NestedQueries& nested);
+  // These take the table at `place` in the chain. A remote link may take its successors too.
+  void addLink(int place, NestedQueries& nested);
+  void addRemoteLink(int place);
 
   SqlStmtNode& node_;
   const bool passThrough_;

@@ -32,6 +32,16 @@ class TableReader {
   virtual RowStream* asSource() { return nullptr; }
 };
 
+// The reader of one table, or of several neighbours, in a database of a distributed connection.
+class RemoteReader : public TableReader {
+ public:
+  virtual int tableCount() const = 0;
+  // The Step bits that the database does.
+  virtual uint32_t takenOver() const = 0;
+  // Drops the rows that the database still holds.
+  virtual void close() = 0;
+};
+
 // A reader's rows, kept batch by batch for the next link.
 class OuterRows final : public RowStream, private BatchSink {
  public:

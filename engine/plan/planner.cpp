@@ -8,6 +8,7 @@
 #include "engine/plan/rewrites.h"
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/print.h"
 #include "engine/tree/rebuild.h"
 #include "engine/tree/walk.h"
@@ -139,6 +140,8 @@ void dam_plan_stmt(DamStmt& statement) {
       dam_replace_view_references(statement)) {
     return dam_plan_stmt(statement);
   }
+  Distribution* const distribution = statement.connection.distribution;
+  if (distribution && distribution->damdqp_prepare_stmt(statement)) return;
 
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;

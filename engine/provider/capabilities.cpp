@@ -275,8 +275,10 @@ void applySettings(DamConn& connection) {
   TRACE(TM_INFORMATION, "The fetch block size for cursor based IP's = %d",
         properties.fetchBlockSize);
   TRACE(TM_INFORMATION, "JOINBLOCK_SIZE=%d", properties.joinBlockSize);
-  TRACE(TM_INFORMATION, "DQP: TranslationMode=%d, PushdownMode=%d",
-        configuredNumber("DQP", "TranslationMode", 1), configuredNumber("DQP", "PushdownMode", 1));
+  properties.translationMode = configuredNumber("DQP", "TranslationMode", 1);
+  properties.pushdownMode = configuredNumber("DQP", "PushdownMode", 1);
+  TRACE(TM_INFORMATION, "DQP: TranslationMode=%d, PushdownMode=%d", properties.translationMode,
+        properties.pushdownMode);
   for (const auto& [name, value] : {std::pair{"JoinInQueryOrder", config.joinInQueryOrder},
                                     {"SchemaUpdateAllowed", config.schemaUpdateAllowed},
                                     {"SubQuery in FROM Clause Transform", config.subqueryTransform},
@@ -355,6 +357,10 @@ void dam_get_connection_support(ProviderConnection& provider) {
 void dam_init_connect_properties(DamConn& connection) {
   TRACE_CALL();
   connection.properties = {};
+  if (connection.distribution) {
+    connection.properties.supportSchemaSearchPattern = 1;
+    connection.properties.convertNumericValues = 0;
+  }
   dam_get_connection_support(connection.provider);
   connection.scalarFunctions = connection.tree.make<ScalarFunctionList>();
   dam_call_ip_init_scalar(connection);

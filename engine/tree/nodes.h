@@ -11,12 +11,14 @@
 
 namespace engine {
 
-struct DamObjListSet;   // engine/catalog: the schema objects of a definition statement
-struct CallbackState;   // engine/provider: what the callbacks remember about a statement
-struct DamStmt;         // engine/base
-struct SqlResultTable;  // the layout of a statement's rows
-struct SqlScalarDesc;   // engine/eval: a built-in or provider function
-class TableRun;         // engine/exec
+struct DamObjListSet;    // engine/catalog: the schema objects of a definition statement
+struct CallbackState;    // engine/provider: what the callbacks remember about a statement
+struct DamStmt;          // engine/base
+struct SqlResultTable;   // the layout of a statement's rows
+struct SqlScalarDesc;    // engine/eval: a built-in or provider function
+struct TableLocation;    // engine/distributed
+class DatabaseExchange;  // engine/provider
+class TableRun;          // engine/exec
 
 struct SqlCase;
 struct SqlColNode;
@@ -319,7 +321,8 @@ enum SqlTableFlags : uint16_t {
   kTableSystem = 0x10,
   kTableBase = 0x20,
   kTableView = 0x40,
-  kTableMerged = 0x100,  // `query` takes this table's place when the statement is rebuilt
+  kTableMerged = 0x100,         // `query` takes this table's place when the statement is rebuilt
+  kTableWholeViewText = 0x200,  // `viewText` is a query, not the fields of a stored view
 };
 
 enum class SqlJoinType : int16_t { kInner = 1, kLeft, kRight, kFull, kNone };
@@ -350,6 +353,7 @@ struct SqlTableNode : NodeOfKind<SqlNodeKind::kTable> {
   bool columnsComplete = false;
   SqlIndexSet indexes;
   WideText viewText;
+  const TableLocation* location = nullptr;  // of a table in one of several databases
 
   // From validation.
   int32_t number = kNotSet;        // the place in FROM as parsed
@@ -469,6 +473,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlLogicExp* joinExp = nullptr;
   SqlResultTable* resultTable = nullptr;
   TableRun* run = nullptr;
+  DatabaseExchange* exchange = nullptr;  // while a database runs a text for this node
   CallbackState* callbackState = nullptr;
 
   bool isQuery() const { return type == DAM_SELECT || type == DAM_SELECT_FOR_UPDATE; }

@@ -138,7 +138,9 @@ class ExpressionValidator {
 
   void checkSetFunction(const SqlValExp& exp, Within within) const {
     rules_.setFunction.raise();
-    if (within > Within::kExistence && !v_.providerComputes) rules_.setFunctionAsOperand.raise();
+    // Whether a database will be sent it is known only when the query runs.
+    const bool computable = v_.providerComputes || (v_.connection.distribution && !inSetFunction_);
+    if (within > Within::kExistence && !computable) rules_.setFunctionAsOperand.raise();
     if (exp.nestedSetFunction || !std::has_single_bit(exp.setFunctions & ~kSetDistinct)) {
       failUnder(SetFunctionInExpression, NestedSetFunction);
     }

@@ -6,6 +6,14 @@
 namespace engine {
 namespace {
 
+// A coordinator can name the column of a view in its user data, as in "0:name:more".
+std::u16string_view nameInUserData(const SqlColNode& column) {
+  const size_t colon = column.userData.find(':');
+  if (!column.table->location || colon == column.userData.npos) return {};
+  const std::u16string_view rest = column.userData.substr(colon + 1);
+  return rest.substr(0, rest.find(':'));
+}
+
 const SqlColNode* starOf(const SqlValExp& item) {
   return item.column() && item.column()->isStar() ? item.column() : nullptr;
 }
@@ -192,6 +200,8 @@ void dam_validate_select_list(Validation& v, const Scope& scope) {
   stmt.resultColumnCount = 0;
   for (SqlValExp* item : stmt.selectList) {
     item->selectPosition = stmt.resultColumnCount++;
+    if (item->name.empty() && v.hstmt.translatesView && item->evalClass == EvalClass::kColumn)
+      item->name = {v.tree, nameInUserData(*item->column())};
     if (item->name.empty())
       item->name = {v.tree, dam_make_result_col_name(*item, item->selectPosition)};
   }

@@ -4,6 +4,7 @@
 #include "engine/base/strings.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/provider/calls.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/schema/object_fields.h"
 #include "engine/validate/validation.h"
 #include "platform/text.h"
@@ -238,6 +239,9 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
   const DamTableObjW* object =
       dam_select_table_damobj(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
   if (!object) return false;
+  Distribution* const distribution = v.connection.distribution;
+  if (distribution && typeFlagOf(*object) == kTableBase)
+    distribution->damdqp_get_db_name(v.tree, table);
   describeTable(v.tree, table, *object);
   TRACE(TM_DETAIL,
         "Dynamic Schema Info for Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. FunctionSupport=<%x>",
@@ -246,6 +250,8 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
   table.columnsComplete =
       needsAllColumns || !properties.validateSchemaObjects || !(table.flags & kTableBase);
   if (table.columnsComplete) addColumns(v.tree, table, objects(DAMOBJ_TYPE_COLUMN));
+  if (distribution && table.flags & kTableView)
+    distribution->damdqp_set_view_info(v.hstmt, v.tree, table);
   const DamObjList& statistics = objects(DAMOBJ_TYPE_STAT);
   dam_add_primary_index_to_statistics(
       v, table,

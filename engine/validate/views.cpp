@@ -176,6 +176,7 @@ std::u16string columnDefinition(SqlStmtNode& query, int position) {
 }
 
 std::u16string sql_rebuild_view_query(const SqlTableNode& view) {
+  if (view.flags & kTableWholeViewText) return std::u16string(view.viewText);
   std::vector<ViewColumn> columns;
   for (const SqlColNode* column : view.columns) {
     columns.push_back(

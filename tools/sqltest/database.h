@@ -8,6 +8,8 @@
 #include <vector>
 
 namespace support {
+class Connection;
+class DatabaseServers;
 struct ConnectOptions;
 struct EngineOptions;
 }  // namespace support
@@ -27,10 +29,16 @@ class Database {
   virtual Answer run(const std::string& sql) = 0;
 };
 
+Answer runOn(support::Connection& connection, const std::string& sql);
+
 // These give a fresh database, or throw.
 std::unique_ptr<Database> openEngine(const support::EngineOptions& engine,
                                      const support::ConnectOptions& connection);
 // "$FOLDER" in the string stands for an empty temporary folder.
 std::unique_ptr<Database> openOdbc(std::string connectionString);
+// The first table goes to the database at the place `first`. `settings` are lines of databases.ini.
+std::unique_ptr<Database> openSpread(support::DatabaseServers& servers, int first,
+                                     const std::string& settings,
+                                     const support::EngineOptions& engine);
 
 }  // namespace sqltest

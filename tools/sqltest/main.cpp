@@ -4,6 +4,7 @@
 #include <iostream>
 #include <sstream>
 
+#include "tests/support/databases/database_servers.h"
 #include "tests/support/engine_client.h"
 #include "tools/sqltest/runner.h"
 
@@ -21,6 +22,9 @@ Runs each script on a fresh database, by default on the engine's built-in store.
   --cache               with the disk cache, in a temporary folder
   --set NAME=NUMBER     a number of SqlEngineConfig, such as fetchBlockSize=1
   --odbc STRING         through the driver of this connection string; $FOLDER is an empty folder
+  --spread FIRST[,...]  with the tables spread over private servers of PostgreSQL (0), MariaDB (1)
+                        and SQLite (2) in turn; once for each database named to take the first
+  --database-key K=V    with that, a line of databases.ini for all three, such as SqlSyntaxType=3
   --allow-unsupported   a refusal is no failure (for scripts written for other databases)
 
 Records, in the sqllogictest format, with blank lines between them:
@@ -61,6 +65,8 @@ struct Options {
   support::EngineOptions engine;
   support::ConnectOptions connection;
   std::string odbc;
+  std::vector<int> spread;
+  std::string databaseKeys;
   std::string readMode;
   bool wide = false;
   bool cache = false;
@@ -75,6 +81,13 @@ void applySetting(SqlEngineConfig& config, const std::string& assignment) {
   if (sign == std::string::npos || setting == std::end(kSettings))
     throw std::invalid_argument("no such setting: " + assignment);
   config.*setting->member = std::stoi(assignment.substr(sign + 1));
+}
+
+std::vector<int> numbersIn(const std::string& list) {
+  std::vector<int> numbers;
+  std::istringstream items(list);
+  for (std::string item; std::getline(items, item, ',');) numbers.push_back(std::stoi(item));
+  return numbers;
 }
 
 Options readOptions(int count, char** arguments) {
@@ -101,6 +114,10 @@ Options readOptions(int count, char** arguments) {
       applySetting(options.engine.config, value());
     else if (word == "--odbc")
       options.odbc = value();
+    else if (word == "--spread")
+      options.spread = numbersIn(value());
+    else if (word == "--database-key")
+      options.databaseKeys += value() + "\n";
     else if (word == "--allow-unsupported")
       options.allowUnsupported = true;
     else if (word == "--help")
@@ -149,8 +166,13 @@ int run(Options options) {
   const std::string tallyFile = cache.path() + "/tally";
   if (!options.readMode.empty()) useTestProvider(options, tallyFile);
   Runner runner(std::cout, options.allowUnsupported);
+  std::optional<support::DatabaseServers> servers;
+  if (!options.spread.empty()) servers.emplace();
   for (const std::string& file : options.files) {
     const std::vector<Record> records = parseScript(platform::readFile(file));
+    for (const int first : options.spread)
+      runner.run(file, records, *openSpread(*servers, first, options.databaseKeys, options.engine));
+    if (servers) continue;
     const auto database = options.odbc.empty() ? openEngine(options.engine, options.connection)
                                                : openOdbc(options.odbc);
     runner.run(file, records, *database);

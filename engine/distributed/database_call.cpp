@@ -1,0 +1,48 @@
+#include "engine/distributed/database_call.h"
+
+#include "engine/base/trace.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+
+DatabaseCall::DatabaseCall(SqlStmtNode& node, RowSink& sink) : node_(node), sink_(sink) {
+  takeLayout();
+  node_.exchange = this;
+}
+
+DatabaseCall::~DatabaseCall() { node_.exchange = nullptr; }
+
+void DatabaseCall::setValue(int number, Value value) {
+  const Column& column = columns[number];
+  if (column.translated) {
+    value = DistributedConnection::of(statement())
+                .translate(Direction::kToGlobal, *column.translated, value, rowMemory);
+  }
+  row().cells()[column.slot] =
+      value.type == column.type ? value : convert(value, column.type, rowMemory);
+}
+
+void DatabaseCall::addRow() {
+  statement().checkAbort();
+  SqlRow& finished = row();
+  for (const Column& column : columns) {
+    if (finished[column.slot].isEmpty())
+      failWithText(Message::General, "The database's provider has left a value out of a row.");
+  }
+  sink_.add(finished);
+  ++rowsAdded;
+  std::fill_n(finished.cells(), finished.slotCount, Value{});
+  rowMemory.reset();
+}
+
+void announceText(const DamDqpDatabase& database, std::u16string_view text, uint32_t takenOver) {
+  constexpr unsigned kVerboseDatabaseTexts = 0x80;
+  TRACE(TM_INFORMATION, "Database:%ls is being called to execute query:", database.name);
+  TRACE(TM_INFORMATION, "[%ls]", text);
+  if (!verbose(kVerboseDatabaseTexts)) return;
+  dump("\nQuery(%s%s%s) to database:%ls:\n%ls\n", takenOver ? "Pushdown Mode" : "Non-Pushdown-Mode",
+       takenOver & kStepSetFunctions ? ":select-list" : "",
+       takenOver & kStepOrderBy ? ":order-by" : "", database.name, text);
+}
+
+}  // namespace engine

@@ -1,0 +1,61 @@
+// One row for each database that has been tried.
+#include "engine/distributed/dialects.h"
+
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+constexpr Dialect kCautious;
+
+constexpr Dialect kDialects[] = {
+    {.name = "PostgreSQL",
+     .dividesIntegers = true,
+     .refusesZeroDivisor = true,
+     .refusesSecondRow = true,
+     .hasQuantifiers = true,
+     .averagesIntegers = true,
+     .hasStrictTypes = true,
+     .nullOrder = Dialect::NullOrder::kOnRequest,
+     .backslashIsPlain = true,
+     .maxTablesInJoin = 64,
+     .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
+     .askSchema = "SELECT current_schema()",
+     .enterSchema = "SET search_path = ",
+     .outputsAreColumns = true},
+    // Its driver looks for markers and braces as if a backslash were still an escape.
+    {.name = "MariaDB",
+     .refusesSecondRow = true,
+     .hasQuantifiers = true,
+     .averagesIntegers = true,
+     .hasStrictTypes = true,
+     .nullOrder = Dialect::NullOrder::kFirst,
+     .maxTablesInJoin = 61,
+     .sessionSetup =
+         "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
+         "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",
+     .askSchema = "SELECT DATABASE()",
+     .enterSchema = "USE ",
+     .schemaIsCatalog = true},
+    {.name = "SQLite",
+     .dividesIntegers = true,
+     .averagesIntegers = true,
+     .nullOrder = Dialect::NullOrder::kFirst,
+     .takesUnicodePrefix = false,
+     .backslashIsPlain = true,
+     .maxTablesInJoin = 64,
+     .storesAnything = true,
+     .beforeFloating = "NULLIF(quote(",
+     .afterFloating = "), 'NULL')"},
+};
+
+}  // namespace
+
+const Dialect& dialectOf(std::string_view dbmsName) {
+  for (const Dialect& dialect : kDialects) {
+    if (platform::equalsIgnoreCase(dialect.name, dbmsName)) return dialect;
+  }
+  return kCautious;
+}
+
+}  // namespace engine

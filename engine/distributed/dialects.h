@@ -1,0 +1,44 @@
+// How databases differ from each other and from the engine, as far as it decides which rows a text
+// returns. Every default is the cautious one, and an unknown database gets only defaults.
+#pragma once
+
+#include <string_view>
+
+namespace engine {
+
+struct Dialect {
+  enum class NullOrder { kUnknown, kFirst, kOnRequest };
+
+  std::string_view name;  // SQL_DBMS_NAME
+
+  // ---- What it computes as the engine does
+  bool dividesIntegers = false;     // 5/2 is 2
+  bool refusesZeroDivisor = false;  // instead of answering NULL
+  bool refusesSecondRow = false;    // of a subquery that stands for one value
+  bool hasQuantifiers = false;      // ANY, SOME and ALL
+  bool averagesIntegers = false;    // with all the places that decide the whole part
+  // Decimals are exact, a floating-point column holds no integers, and times are not texts.
+  bool hasStrictTypes = false;
+  NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
+
+  // ---- How it is written to
+  bool takesUnicodePrefix = true;
+  bool backslashIsPlain = false;  // in a literal; otherwise such a text is bound to a marker
+  int maxTablesInJoin = 16;
+  // A column may hold a value of any type, which the driver would bend to the column's in silence.
+  bool storesAnything = false;
+  // Stand around a floating-point result whose last digits the driver would otherwise drop.
+  std::string_view beforeFloating, afterFloating;
+
+  // ---- Its sessions and its catalog
+  std::string_view sessionSetup;
+  std::string_view askSchema;      // a query for the schema that bare names are sought in
+  std::string_view enterSchema;    // makes it the one whose name follows
+  bool schemaIsCatalog = false;    // in the arguments of the catalog functions
+  bool outputsAreColumns = false;  // a procedure's output parameters come as its result
+};
+
+// The row for a database that calls itself `dbmsName`, or the cautious one.
+const Dialect& dialectOf(std::string_view dbmsName);
+
+}  // namespace engine

@@ -1,0 +1,220 @@
+#include "engine/distributed/distributed_connection.h"
+
+#include "engine/base/trace.h"
+#include "engine/distributed/changes.h"
+#include "engine/distributed/remote_call.h"
+#include "engine/distributed/remote_reader.h"
+#include "engine/distributed/translation.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+template <class Row>
+const Row* findType(const std::vector<Row>& rows, std::string_view type) {
+  const auto row = std::ranges::find_if(
+      rows, [&](const Row& each) { return platform::equalsIgnoreCase(each.type, type); });
+  return row == rows.end() ? nullptr : &*row;
+}
+
+// ---- The coordinator as a provider
+
+DistributedConnection& opened(IP_HDBC handle) {
+  return *static_cast<DistributedConnection*>(handle);
+}
+
+int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, const DAM_WCHAR*,
+             const DAM_WCHAR*, const DAM_WCHAR*, const DAM_WCHAR*, const DAM_WCHAR*,
+             IP_HDBC* handle) {
+  return guarded(DAM_FAILURE, [&] {
+    auto* made = tree->make<DistributedConnection>(
+        *connection, *static_cast<const Registered<DqpRegistry::ConnectW>*>(type));
+    made->damdqp_connect_dbs();
+    connection->distribution = made;
+    *handle = made;
+    return DAM_SUCCESS;
+  });
+}
+
+int disconnect(DAM_HDBC connection, IP_HDBC handle) {
+  opened(handle).damdqp_disconnect_dbs();
+  connection->distribution = nullptr;
+  return DAM_SUCCESS;
+}
+
+// Each change has been committed by its database at once.
+int endTransaction(DAM_HDBC connection, IP_HDBC, int kind) {
+  if (std::exchange(connection->transaction.hasWrittenThrough, false) && kind == DAM_ROLLBACK) {
+    guarded([&] {
+      damdrv_addErrorEx(connection, nullptr, "01000", 0,
+                        "The databases have committed each change at once. The changes were kept.");
+    });
+  }
+  return DAM_SUCCESS;
+}
+
+int getSupport(IP_HDBC, int question, int* answer) {
+  constexpr int kSupported[] = {IP_TABLE_SUPPORT_SELECT,    IP_TABLE_SUPPORT_INSERT,
+                                IP_TABLE_SUPPORT_UPDATE,    IP_TABLE_SUPPORT_DELETE,
+                                IP_TABLE_SUPPORT_PROCEDURE, IP_SUPPORT_DYNAMIC_SCHEMA};
+  *answer = std::ranges::count(kSupported, question);
+  return DAM_SUCCESS;
+}
+
+int schemaW(DAM_HDBC, IP_HDBC handle, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
+  DistributedConnection& connection = opened(handle);
+  return guarded(DAM_FAILURE, [&] {
+    (connection.coordinator().*
+     connection.schemaFunction)({*tree, kind, *list, static_cast<const DamObj*>(search)});
+    return DAM_SUCCESS;
+  });
+}
+
+}  // namespace
+
+std::optional<DamIpInterface> findCoordinator(std::string_view type, const DamIpInterface& store) {
+  const auto* row = findType(dqpRegistry().coordinators, type);
+  if (!row) return std::nullopt;
+  DamIpInterface entries{.name = row->type,
+                         .henv = const_cast<void*>(static_cast<const void*>(row))};
+  entries.connectW = connectW;
+  entries.disconnect = disconnect;
+  entries.getSupport = getSupport;
+  entries.schemaW = schemaW;
+  entries.getInfo = [](IP_HENV, IP_HDBC handle, void*, int item, void* buffer, int size,
+                       int* length) {
+    return opened(handle).coordinator().getInfo(item, buffer, size, length);
+  };
+  entries.setInfo = [](IP_HENV, IP_HDBC handle, void*, int item, const void* value, int length) {
+    return opened(handle).coordinator().setInfo(item, value, length);
+  };
+  entries.init_scalar = [](IP_HDBC handle, XM_TREE tree, ScalarFunctionList* functions) {
+    return opened(handle).coordinator().init_scalar(*tree, functions);
+  };
+  entries.procedure = [](IP_HDBC handle, DAM_HSTMT call, int step, int64_t* rows) {
+    return opened(handle).coordinator().execute_proc(*call, step, rows);
+  };
+  entries.startTransaction = [](DAM_HDBC, IP_HDBC) -> int { return DAM_SUCCESS; };
+  entries.endTransaction = endTransaction;
+#define ENTRY(entry) entries.entry = store.entry;
+  SYSTEM_TABLE_HOOKS(ENTRY)
+#undef ENTRY
+  return entries;
+}
+
+// ---- The list of databases
+
+DistributedConnection::DistributedConnection(DamConn& connection,
+                                             const Registered<DqpRegistry::ConnectW>& type)
+    : connection_(connection), coordinator_(type.make(*this)) {}
+
+void DistributedConnection::damdqp_connect_dbs() {
+  TRACE_CALL();
+  TRACE(TM_INFORMATION, "DQP Version  built on:%s", __DATE__);
+  for (const ListedDatabase& listed : coordinator_->databases()) {
+    TRACE(TM_INFORMATION, "Initializing distributed database:%ls", listed.name);
+    TRACE(TM_INFORMATION, "Distributed database Connect String = <%ls>",
+          maskProperties(listed.connectString));
+    const auto* type = findType(dqpRegistry().databases, listed.type);
+    if (!type) {
+      failWithText(Message::General,
+                   format("IP for database type:%ls is not supported.", listed.type));
+    }
+    const DatabaseSettings settings = coordinator_->get_db_info(listed.name);
+    for (const auto& [name, value] :
+         {std::pair{"iSqlSyntaxType", settings.iSqlSyntaxType},
+          {"bUseTableQualifier", settings.bUseTableQualifier},
+          {"bUseTableOwner", settings.bUseTableOwner},
+          {"bUseUnicodeLiteralPrefix", settings.bUseUnicodeLiteralPrefix}}) {
+      TRACE(TM_INFORMATION, "damdqp_get_db_info(%s=%d)", name, value);
+    }
+    if (settings.iSqlSyntaxType < kAnsiJoins || settings.iSqlSyntaxType > kNestedJoins)
+      failWithText(Message::General, format("Invalid iSqlSyntaxType:%d", settings.iSqlSyntaxType));
+    databases_.push_back({listed.name, type, settings});
+  }
+}
+
+void DistributedConnection::damdqp_disconnect_dbs() {
+  TRACE_CALL();
+  for (DamDqpDatabase& database : databases_) database.provider.reset();
+}
+
+void DistributedConnection::damdqp_connect_db(DamDqpDatabase& database) {
+  TRACE_CALL();
+  std::unique_ptr<DamDbIpInterface> provider = database.type->make(database.name);
+  ConnectionInformation information;
+  coordinator_->connect_db(information, database.name);
+  if (!succeeds([&] { provider->complete_connect(information); })) {
+    TRACE(TM_ERROR, "Error in setting up connection information for DQP Database:<%ls> has failed.",
+          database.name);
+    throw Failure{};
+  }
+  database.provider = std::move(provider);
+}
+
+DamDqpDatabase& DistributedConnection::damdqp_get_db_conn(std::u16string_view name) {
+  const auto database = std::ranges::find_if(
+      databases_, [&](const auto& each) { return platform::equalsIgnoreCase(each.name, name); });
+  if (database == databases_.end())
+    failWithText(Message::General, format("DB database:[%ls] not found.", name));
+  if (database->provider) return *database;
+
+  std::string text = format("Connection to Db database:[%ls] failed.", name);
+  if (!database->connectFailed) {
+    ErrorList& errors = currentErrors();
+    const size_t known = errors.size();
+    if (succeeds([&] { damdqp_connect_db(*database); })) return *database;
+    database->connectFailed = true;
+    TRACE(TM_ERROR,
+          "Connection to DQP Database:<%ls> has failed. Queries to this DB will not be supported.",
+          name);
+    // An ODBC client sees only the first error, so that has to hold the reasons.
+    for (size_t i = known; i < errors.size(); ++i) text += " " + errors[i].text;
+    errors.resize(known);
+  }
+  failWithText(Message::General, text);
+}
+
+Value DistributedConnection::translate(Direction direction, const SqlColNode& column,
+                                       const Value& value, Arena& arena) {
+  return value.isNull() ? value
+                        : coordinator_->translate_value(direction, column.userData, value, arena);
+}
+
+// ---- What the stages of a query ask
+
+void DistributedConnection::damdqp_get_db_name(XmTree& tree, SqlTableNode& table) {
+  table.location =
+      tree.make<TableLocation>(TableLocation{coordinator_->get_table_db(QualifiedName::of(table))});
+}
+
+void DistributedConnection::damdqp_set_view_info(DamStmt& statement, XmTree& tree,
+                                                 SqlTableNode& view) {
+  view.viewText = {tree, damdqp_translate_view_query(statement, view)};
+  view.flags |= kTableWholeViewText;
+  TRACE(TM_INFORMATION, "ViewText: %ls", view.viewText);
+}
+
+bool DistributedConnection::damdqp_prepare_stmt(DamStmt& statement) {
+  return planTranslation(statement);
+}
+
+std::unique_ptr<RemoteReader> DistributedConnection::makeReader(SqlStmtNode& query, int first,
+                                                                RowStream* outer) {
+  return makeRemoteReader(query, first, outer);
+}
+
+int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::span<Value>> rows) {
+  return changeRemoteRows(node, rows);
+}
+
+Execution* DistributedConnection::makeCall(DamStmt& statement) {
+  const SqlProcCall& procedure = *statement.query->procedure;
+  const Location location = coordinator_->get_proc_db(QualifiedName::of(procedure));
+  if (!location.database.empty()) return &damdqp_call_db_ip_proc(statement, location);
+  TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DQP IP proc function for Proc:%s",
+        procedure.name);
+  return nullptr;
+}
+
+}  // namespace engine

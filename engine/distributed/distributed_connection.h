@@ -1,0 +1,75 @@
+// A connection that spreads over several databases: its coordinator, and the list of databases,
+// each of which is connected when a statement first needs it.
+#pragma once
+
+#include <deque>
+#include <optional>
+
+#include "engine/distributed/providers.h"
+#include "engine/provider/distribution.h"
+
+namespace engine {
+
+struct DamDqpDatabase {
+  std::u16string name;
+  const Registered<DqpRegistry::AllocConnect>* type;
+  DatabaseSettings settings;
+  std::unique_ptr<DamDbIpInterface> provider;  // while it is connected
+  bool connectFailed = false;                  // which is final
+};
+
+struct TableLocation : Location {};
+
+class DistributedConnection final : public Distribution {
+ public:
+  // Which of the coordinator's schema functions answers.
+  using SchemaFunction = void (DamDqpIpInterface::*)(const DamDqpIpInterface::SchemaRequest&);
+
+  DistributedConnection(DamConn& connection, const Registered<DqpRegistry::ConnectW>& type);
+
+  static DistributedConnection& of(const DamStmt& statement) {
+    return static_cast<DistributedConnection&>(*statement.connection.distribution);
+  }
+
+  DamConn& connection() const { return connection_; }
+  DamDqpIpInterface& coordinator() const { return *coordinator_; }
+  bool pushesDown() const { return connection_.properties.pushdownMode; }
+
+  // Builds the list; nothing is connected yet.
+  void damdqp_connect_dbs();
+  void damdqp_disconnect_dbs();
+  // The connected database of this name, in any case.
+  DamDqpDatabase& damdqp_get_db_conn(std::u16string_view name);
+
+  // The value of a translated column in its other form. NULL stays NULL.
+  Value translate(Direction direction, const SqlColNode& column, const Value& value, Arena& arena);
+
+  void damdqp_get_db_name(XmTree& tree, SqlTableNode& table) override;
+  void damdqp_set_view_info(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
+  bool damdqp_prepare_stmt(DamStmt& statement) override;
+  std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,
+                                           RowStream* outer) override;
+  int64_t change(SqlStmtNode& node, std::span<const std::span<Value>> rows) override;
+  Execution* makeCall(DamStmt& statement) override;
+
+  SchemaFunction schemaFunction = &DamDqpIpInterface::schemaW;
+
+ private:
+  void damdqp_connect_db(DamDqpDatabase& database);
+
+  DamConn& connection_;
+  std::unique_ptr<DamDqpIpInterface> coordinator_;
+  std::deque<DamDqpDatabase> databases_;
+};
+
+// Whether a column of a database's table has one form there and another for the user.
+inline bool isTranslated(const SqlColNode* column) {
+  return column && column->table && column->table->location && column->userData.starts_with('1');
+}
+
+// The entries through which the engine reaches the coordinator of this type, whose connect makes
+// the connection a distributed one; nothing if none is registered. The system tables are served as
+// for `store`.
+std::optional<DamIpInterface> findCoordinator(std::string_view type, const DamIpInterface& store);
+
+}  // namespace engine

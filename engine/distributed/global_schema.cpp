@@ -1,0 +1,255 @@
+#include "engine/distributed/global_schema.h"
+
+#include "engine/distributed/distributed_connection.h"
+#include "engine/distributed/remote_call.h"
+#include "engine/distributed/translation.h"
+#include "engine/tree/schema/object_fields.h"
+#include "engine/tree/schema/schema_objects.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using platform::equalsIgnoreCase;
+
+constexpr int64_t kMillisecondsBelieved = 5000;
+constexpr int kDecimalRadix = 10, kNotPseudo = 1;
+// A topic beside the kinds of object.
+constexpr int kReferringKeys = -1;
+
+bool matches(std::u16string_view sought, bool isPattern, std::u16string_view name) {
+  return sought.empty() ||
+         (isPattern ? matchesSearchPattern(sought, name) : equalsIgnoreCase(sought, name));
+}
+
+FieldValue orNull(const std::u16string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+FieldValue radixOf(const CatalogColumn& column) {
+  return isNumber(column.type) ? FieldValue(kDecimalRadix) : nullptr;
+}
+
+void add(const GlobalSchema::Request& request, std::initializer_list<FieldValue> fields) {
+  if (addObject(request.tree, request.kind, request.list, nullptr, fields) != DAM_SUCCESS)
+    throw Failure{};
+}
+
+}  // namespace
+
+const char16_t* GlobalSchema::qualifier() const {
+  return connection_.connection().currentQualifier.c_str();
+}
+
+// ---- Finding names
+
+template <class Ask>
+auto GlobalSchema::remembered(int topic, const std::u16string& database, const std::u16string& name,
+                              Ask ask) {
+  DamDbIpInterface& provider = *connection_.damdqp_get_db_conn(database).provider;
+  Answer& answer = answers_[{topic, database, name}];
+  if (!answer.value.has_value() || coarseMilliseconds() > answer.expiry)
+    answer = {coarseMilliseconds() + kMillisecondsBelieved, ask(provider)};
+  return std::any_cast<decltype(ask(provider))>(answer.value);
+}
+
+bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& database) const {
+  if (equalsIgnoreCase(sought.qualifier, database.name) && !database.schema.empty() &&
+      equalsIgnoreCase(sought.owner, database.schema)) {
+    return true;
+  }
+  return matches(sought.qualifier, sought.isPattern, qualifier()) &&
+         matches(sought.owner, sought.isPattern, database.name);
+}
+
+std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) {
+  const int topic = listing == &DamDbIpInterface::tables ? DAMOBJ_TYPE_TABLE : DAMOBJ_TYPE_PROC;
+  std::vector<Location> found;
+  for (const bool afresh : {!sought.isOneName(), true}) {
+    for (const DatabaseList::Database& database : list_.databases) {
+      if (!mayMean(sought, database)) continue;
+      if (afresh) answers_.erase({topic, database.name, {}});
+      std::vector<std::u16string> names = remembered(
+          topic, database.name, {}, [&](auto& provider) { return (provider.*listing)(); });
+      // Of names that differ only in case, the one that is spelled as it is sought is meant.
+      if (sought.isOneName() && std::ranges::count(names, sought.name))
+        names = {std::u16string(sought.name)};
+      for (const std::u16string& name : names) {
+        if (matches(sought.name, sought.isPattern, name))
+          found.push_back({database.name, database.schema, name});
+      }
+    }
+    if (afresh || !found.empty()) break;
+  }
+  return found;
+}
+
+Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
+  const std::vector<Location> found = find({name}, listing);
+  if (found.empty()) fail(Message::TableNotFound, name.name);
+  if (found.size() == 1) return found.front();
+  addErrorWithState("42000",
+                    format("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,
+                           found[0].database, found[0].name, found[1].database, found[1].name));
+  throw Failure{};
+}
+
+std::vector<CatalogColumn> GlobalSchema::columnsOf(const Location& table) {
+  return remembered(DAMOBJ_TYPE_COLUMN, table.database, table.name,
+                    [&](auto& provider) { return provider.columns(table.name); });
+}
+
+// ---- Objects
+
+void GlobalSchema::describe(const Request& request) {
+  const int kind = request.kind;
+  if (kind == DAMOBJ_TYPE_CATALOG || kind == DAMOBJ_TYPE_SCHEMA || kind == DAMOBJ_TYPE_TABLETYPE)
+    return addOwners(request);
+  const auto soughtAt = [&](size_t first) {
+    if (!request.search) return Sought{};
+    const auto text = [&](size_t field) {
+      return platform::viewOf(
+          getField(*request.search, layoutOf(kind)->fields[first + field]).wide);
+    };
+    return Sought{{text(kQualifierField), text(kOwnerField), text(kNameField)},
+                  isPatternObject(*request.search)};
+  };
+  Sought sought = soughtAt(0);
+  const bool byReferringTable = kind == DAMOBJ_TYPE_FKEY && sought.name.empty();
+  if (byReferringTable) sought = soughtAt(kReferringQualifierField);
+
+  if (kind == DAMOBJ_TYPE_PROC || kind == DAMOBJ_TYPE_PROC_COLUMN) {
+    for (const Location& procedure : find(sought, &DamDbIpInterface::procedures))
+      addProcedure(request, procedure);
+    return;
+  }
+  if (!addViews(request, sought)) return;
+  for (const Location& table : find(sought, &DamDbIpInterface::tables)) {
+    switch (kind) {
+      case DAMOBJ_TYPE_TABLE: addTable(request, table.database, table.name, u"TABLE"); break;
+      case DAMOBJ_TYPE_COLUMN:
+        for (const CatalogColumn& column : columnsOf(table)) addColumn(request, table, column);
+        break;
+      case DAMOBJ_TYPE_STAT: addIndexes(request, table); break;
+      default: addKeys(request, table, byReferringTable);
+    }
+  }
+}
+
+void GlobalSchema::addOwners(const Request& request) {
+  for (const DatabaseList::Database& database : list_.databases)
+    addTable(request, database.name, {}, u"TABLE");
+  if (!list_.views.empty()) addTable(request, connection_.connection().currentOwner, {}, u"VIEW");
+}
+
+bool GlobalSchema::addViews(const Request& request, const Sought& sought) {
+  const std::u16string& owner = connection_.connection().currentOwner;
+  if (!matches(sought.qualifier, sought.isPattern, qualifier()) ||
+      !matches(sought.owner, sought.isPattern, owner)) {
+    return true;
+  }
+  for (const auto& [name, text] : list_.views) {
+    if (!matches(sought.name, sought.isPattern, name)) continue;
+    if (request.kind == DAMOBJ_TYPE_TABLE) addTable(request, owner, name, u"VIEW");
+    if (request.kind == DAMOBJ_TYPE_COLUMN) {
+      const ViewQuery query(connection_.connection(), name, text);
+      for (const SqlValExp* item : query.node().selectList) {
+        const SqlTypeInfo& type = item->describedType();
+        addColumn(request, {owner, {}, name},
+                  {std::u16string(item->name),
+                   std::u16string(type.name),
+                   {},
+                   type.code,
+                   type.precision,
+                   type.scale,
+                   type.nullable != 0});
+      }
+    }
+    if (sought.isOneName()) return false;
+  }
+  return true;
+}
+
+void GlobalSchema::addTable(const Request& request, const std::u16string& owner,
+                            const std::u16string& name, const char16_t* type) {
+  add(request,
+      {qualifier(), owner.c_str(), orNull(name), type, nullptr, nullptr, nullptr, nullptr});
+}
+
+void GlobalSchema::addColumn(const Request& request, const Location& table,
+                             const CatalogColumn& column) {
+  const int codes = list_.codesOf(table.database, table.name, column.name);
+  CatalogColumn shown = column;
+  std::u16string userData;
+  if (codes != kNotSet) {
+    if (!isText(column.type) || column.foreign) {
+      failWithText(Message::General,
+                   format("Column %ls.%ls.%ls has codes, but is not of a text type.",
+                          table.database, table.name, column.name));
+    }
+    // Its values grow, and need not fit the database's character set.
+    shown.type = SQL_WVARCHAR;
+    for (const auto& [meaning, code] : list_.codes[codes].toDatabase)
+      shown.size = std::max<int>(shown.size, meaning.size());
+    userData = platform::toUtf16(format("10,%d", codes));
+  }
+  // Whether an INSERT may leave a column out is its database's to say.
+  const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual);
+  add(request,
+      {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(), shown.type,
+       orNull(column.typeName), lengthOf(shown), shown.size, radixOf(column), column.scale,
+       int{column.nullable}, nullptr, orNull(userData),
+       platform::toUtf16(format("%d", support)).c_str(), kNotPseudo, 0, orNull(column.remarks)});
+}
+
+// An index on an expression has a column that the table hasn't, and is left out.
+void GlobalSchema::addIndexes(const Request& request, const Location& table) {
+  const std::vector<CatalogColumn> columns = columnsOf(table);
+  const auto rows = remembered(DAMOBJ_TYPE_STAT, table.database, table.name,
+                               [&](auto& provider) { return provider.indexes(table.name); });
+  for (const CatalogIndexColumn& row : rows) {
+    int position = 0;
+    const bool sound = std::ranges::all_of(rows, [&](const CatalogIndexColumn& other) {
+      return !equalsIgnoreCase(other.index, row.index) ||
+             (other.position == ++position &&
+              std::ranges::count(columns, other.column, &CatalogColumn::name));
+    });
+    if (!sound) continue;
+    add(request, {qualifier(), table.database.c_str(), table.name.c_str(), int{!row.unique},
+                  nullptr, row.index.c_str(), row.type, row.position, row.column.c_str(), u"A",
+                  nullptr, nullptr, nullptr});
+  }
+}
+
+void GlobalSchema::addKeys(const Request& request, const Location& table, bool ofReferringTable) {
+  const bool primary = request.kind == DAMOBJ_TYPE_PKEY;
+  const auto keys = remembered(ofReferringTable ? kReferringKeys : request.kind, table.database,
+                               table.name, [&](auto& provider) {
+                                 return primary
+                                            ? provider.primaryKey(table.name)
+                                            : provider.foreignKeys(table.name, ofReferringTable);
+                               });
+  const char16_t* owner = table.database.c_str();
+  for (const CatalogKeyColumn& key : keys) {
+    add(request, {qualifier(), owner, key.table.c_str(), key.column.c_str(),
+                  primary ? nullptr : qualifier(), primary ? nullptr : owner,
+                  orNull(key.referringTable), orNull(key.referringColumn), key.position,
+                  key.updateRule, key.deleteRule, orNull(key.referringName), orNull(key.name)});
+  }
+}
+
+void GlobalSchema::addProcedure(const Request& request, const Location& procedure) {
+  const char16_t *owner = procedure.database.c_str(), *name = procedure.name.c_str();
+  if (request.kind == DAMOBJ_TYPE_PROC) {
+    return add(request, {qualifier(), owner, name, nullptr, nullptr, 1, int{DAM_PROC_UNKNOWN},
+                         nullptr, nullptr});
+  }
+  const auto columns =
+      remembered(request.kind, procedure.database, procedure.name,
+                 [&](auto& provider) { return provider.procedureColumns(procedure.name); });
+  for (const CatalogColumn& column : columns) {
+    add(request, {qualifier(), owner, name, column.name.c_str(), column.role, column.type,
+                  orNull(column.typeName), column.size, lengthOf(column), column.scale,
+                  radixOf(column), int{column.nullable}, nullptr, orNull(column.remarks)});
+  }
+}
+
+}  // namespace engine

@@ -1,0 +1,46 @@
+#include "engine/distributed/odbc/cancel_watch.h"
+
+namespace engine {
+
+CancelWatch::~CancelWatch() {
+  if (!thread_.joinable()) return;
+  {
+    const std::lock_guard lock(mutex_);
+    stopping_ = true;
+  }
+  wake_.notify_one();
+  thread_.join();
+}
+
+void CancelWatch::begin(DamStmt& statement, SQLHSTMT handle) {
+  if (!thread_.joinable()) thread_ = std::thread(&CancelWatch::watch, this);
+  const std::lock_guard lock(mutex_);
+  cancelled_ = &statement.cancelled;
+  deadline_ = statement.deadline;
+  handle_ = handle;
+  if (std::exchange(asleep_, false)) wake_.notify_one();
+}
+
+bool CancelWatch::end() {
+  const std::lock_guard lock(mutex_);
+  cancelled_ = nullptr;
+  return std::exchange(fired_, false);
+}
+
+// The lock is held during SQLCancel, so the handle can't be freed or used again under it. The
+// cancel is repeated, since one that comes before the driver has sent its text is lost.
+void CancelWatch::watch() {
+  constexpr std::chrono::milliseconds kInterval(50);
+  std::unique_lock lock(mutex_);
+  while (!wake_.wait_for(lock, kInterval, [&] { return stopping_; })) {
+    if (!cancelled_) {
+      asleep_ = true;
+      wake_.wait(lock, [&] { return !asleep_ || stopping_; });
+    } else if (*cancelled_ || (deadline_ && coarseMilliseconds() > deadline_)) {
+      fired_ = true;
+      odbc().Cancel(handle_);
+    }
+  }
+}
+
+}  // namespace engine

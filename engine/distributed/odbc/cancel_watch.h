@@ -1,0 +1,45 @@
+// Carries a cancel or a time-out to a database. A cancel only sets a flag of the engine's
+// statement, whose thread is meanwhile blocked in a driver; so a thread of the watch looks at the
+// flag and the clock, and calls SQLCancel. It sleeps while no call runs.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "engine/base/statement.h"
+#include "engine/distributed/odbc/driver_manager.h"
+
+namespace engine {
+
+class CancelWatch {
+ public:
+  CancelWatch() = default;
+  ~CancelWatch();
+
+  // Makes `call`, an ODBC call on `handle`, and checks it. False for SQL_NO_DATA. If it was ended
+  // for the statement's sake, it fails with the engine's own error.
+  template <class Call>
+  bool run(DamStmt& statement, const OdbcHandle& handle, Call call) {
+    begin(statement, handle);
+    const SQLRETURN status = call();
+    if (end()) statement.checkCancelAndTimeout();
+    return handle.check(status);
+  }
+
+ private:
+  void begin(DamStmt& statement, SQLHSTMT handle);
+  // Whether the call was cancelled.
+  bool end();
+  void watch();
+
+  std::mutex mutex_;
+  std::condition_variable wake_;
+  const std::atomic<bool>* cancelled_ = nullptr;  // null between calls
+  int64_t deadline_ = 0;
+  SQLHSTMT handle_ = SQL_NULL_HSTMT;
+  bool fired_ = false, asleep_ = false, stopping_ = false;
+  std::thread thread_;
+};
+
+}  // namespace engine

@@ -1,0 +1,64 @@
+#include "engine/distributed/odbc/driver_manager.h"
+
+#include "engine/base/errors.h"
+#include "platform/library.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+constexpr char kLibrary[] = "libodbc.so.2";
+
+DriverManager load() {
+  const auto library = platform::Library::load(kLibrary);
+  if (!library)
+    failWithText(Message::General, format("%s cannot be loaded: %s", kLibrary, library.reason()));
+  DriverManager functions;
+#define FUNCTION(name)                                                    \
+  if (!(functions.name = library.find<decltype(SQL##name)>("SQL" #name))) \
+    failWithText(Message::General, format("%s lacks SQL%s.", kLibrary, #name));
+  DRIVER_MANAGER_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+  library.pin();
+  return functions;
+}
+
+}  // namespace
+
+const DriverManager& odbc() {
+  static const DriverManager functions = load();
+  return functions;
+}
+
+OdbcHandle::OdbcHandle(SQLSMALLINT type, const std::u16string& database, const OdbcHandle* parent)
+    : type_(type), database_(database) {
+  if (SQL_SUCCEEDED(odbc().AllocHandle(type, parent ? parent->handle_ : nullptr, &handle_))) return;
+  if (parent) parent->failWithDiagnostics();
+  failWithText(Message::General, format("Database %ls: unixODBC cannot be started.", database));
+}
+
+void OdbcHandle::failWithDiagnostics() const {
+  constexpr SQLSMALLINT kMostRecords = 4;
+  std::string sqlState = "HY000", text;
+  for (SQLSMALLINT record = 1; record <= kMostRecords; ++record) {
+    char16_t state[SQL_SQLSTATE_SIZE + 1] = {}, message[2 * SQL_MAX_MESSAGE_LENGTH] = {};
+    SQLINTEGER native;
+    SQLSMALLINT length;
+    if (!SQL_SUCCEEDED(odbc().GetDiagRecW(
+            type_, handle_, record, reinterpret_cast<SQLWCHAR*>(state), &native,
+            reinterpret_cast<SQLWCHAR*>(message), std::size(message) - 1, &length))) {
+      break;
+    }
+    // An application takes class 08 for the loss of its own connection, and 00 and 01 for success.
+    const bool misleads =
+        state[0] == '0' && std::u16string_view(u"018").find(state[1]) != text.npos;
+    if (record == 1 && state[0] && !misleads) sqlState = platform::toUtf8(state);
+    text += " " + platform::toUtf8(message);
+  }
+  addErrorWithState(sqlState,
+                    format("Database %ls:%s", database_,
+                           text.empty() ? " its driver has failed without a message." : text));
+  throw Failure{};
+}
+
+}  // namespace engine

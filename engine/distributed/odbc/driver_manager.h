@@ -1,0 +1,62 @@
+// unixODBC, loaded when a database first needs it, so that the engine runs without it otherwise.
+#pragma once
+
+#include <sql.h>
+#include <sqlext.h>
+
+#include <string>
+
+namespace engine {
+
+// clang-format off
+#define DRIVER_MANAGER_FUNCTIONS(FUNCTION)                                                       \
+  FUNCTION(AllocHandle) FUNCTION(BindCol) FUNCTION(BindParameter) FUNCTION(Cancel)               \
+  FUNCTION(ColAttributeW) FUNCTION(ColumnsW) FUNCTION(DescribeColW) FUNCTION(Disconnect)         \
+  FUNCTION(DriverConnectW) FUNCTION(EndTran) FUNCTION(ExecDirectW) FUNCTION(Execute)             \
+  FUNCTION(Fetch) FUNCTION(ForeignKeysW) FUNCTION(FreeHandle) FUNCTION(FreeStmt)                 \
+  FUNCTION(GetData) FUNCTION(GetDiagRecW) FUNCTION(GetInfo) FUNCTION(MoreResults)                \
+  FUNCTION(NumResultCols) FUNCTION(PrepareW) FUNCTION(PrimaryKeysW) FUNCTION(ProcedureColumnsW)  \
+  FUNCTION(ProceduresW) FUNCTION(RowCount) FUNCTION(SetConnectAttr) FUNCTION(SetEnvAttr)         \
+  FUNCTION(SetPos) FUNCTION(SetStmtAttr) FUNCTION(StatisticsW) FUNCTION(TablesW)
+// clang-format on
+
+// Each function is a member of the same name without "SQL".
+struct DriverManager {
+#define FUNCTION(name) decltype(&SQL##name) name = nullptr;
+  DRIVER_MANAGER_FUNCTIONS(FUNCTION)
+#undef FUNCTION
+};
+
+// Fails if the library can't be loaded.
+const DriverManager& odbc();
+
+// Owns a handle. Its errors carry the name of the database, which must outlive it.
+class OdbcHandle {
+ public:
+  OdbcHandle(SQLSMALLINT type, const std::u16string& database, const OdbcHandle* parent = nullptr);
+  OdbcHandle(const OdbcHandle&) = delete;
+  ~OdbcHandle() { odbc().FreeHandle(type_, handle_); }
+
+  operator SQLHANDLE() const { return handle_; }
+  // False for SQL_NO_DATA.
+  bool check(SQLRETURN status) const {
+    if (!SQL_SUCCEEDED(status) && status != SQL_NO_DATA) failWithDiagnostics();
+    return status != SQL_NO_DATA;
+  }
+  [[noreturn]] void failWithDiagnostics() const;
+
+ private:
+  const SQLSMALLINT type_;
+  const std::u16string& database_;
+  SQLHANDLE handle_ = SQL_NULL_HANDLE;
+};
+
+// A terminated text as the functions take it; they don't write to it.
+inline SQLWCHAR* argument(const std::u16string& text) {
+  return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.c_str()));
+}
+
+// A number where the functions take a pointer.
+inline SQLPOINTER numberArgument(uintptr_t number) { return reinterpret_cast<SQLPOINTER>(number); }
+
+}  // namespace engine

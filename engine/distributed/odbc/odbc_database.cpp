@@ -1,0 +1,274 @@
+#include "engine/distributed/odbc/odbc_database.h"
+
+#include "engine/distributed/odbc/odbc_result.h"
+#include "engine/distributed/odbc/odbc_values.h"
+#include "engine/distributed/sql_writer.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using platform::toUtf16;
+
+// A row of a catalog function, whose columns count from 1. NULL is empty.
+struct CatalogRow {
+  const std::u16string& text(size_t column) const { return values.at(column - 1); }
+  int64_t number(size_t column) const { return std::atoll(platform::toUtf8(text(column)).c_str()); }
+
+  std::vector<std::u16string> values;
+};
+
+// The columns of those functions' results. All begin with the same three.
+enum { kCatalog = 1, kSchema, kName };
+enum { kTableType = 4 };
+enum { kColumnName = 4, kDataType, kTypeName, kSize, kScale = 9, kNullable = 11, kRemarks };
+enum { kRole = 5 };  // a procedure's column has it before its type
+enum { kNonUnique = 4, kIndexName = 6, kIndexType, kPositionInIndex, kIndexColumn };
+enum { kKeyColumn = 4, kPositionInPrimaryKey, kPrimaryKeyName };
+enum {
+  kReferringSchema = 6,
+  kReferringTable,
+  kReferringColumn,
+  kPositionInKey,
+  kUpdateRule,
+  kDeleteRule,
+  kReferringKeyName,
+  kReferredKeyName
+};
+
+// `shift` is the number of columns that the result has in addition before the type.
+CatalogColumn columnIn(const CatalogRow& row, int shift) {
+  CatalogColumn column = describedColumn(row.number(kDataType + shift), row.text(kTypeName + shift),
+                                         row.number(kSize + shift), row.number(kScale + shift));
+  column.name = row.text(kColumnName);
+  column.nullable = row.number(kNullable + shift) != SQL_NO_NULLS;
+  column.remarks = row.text(kRemarks + shift);
+  return column;
+}
+
+class OdbcDatabase final : public DamDbIpInterface {
+ public:
+  explicit OdbcDatabase(const std::u16string& name)
+      : name_(name), environment_(SQL_HANDLE_ENV, name_) {
+    environment_.check(
+        odbc().SetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, numberArgument(SQL_OV_ODBC3), 0));
+    connection_.emplace(SQL_HANDLE_DBC, name_, &environment_);
+  }
+
+  ~OdbcDatabase() override { odbc().Disconnect(*connection_); }
+
+  void complete_connect(const ConnectionInformation& information) override {
+    const OdbcHandle& connection = *connection_;
+    connection.check(odbc().DriverConnectW(connection, nullptr,
+                                           argument(toUtf16(information.connectString)), SQL_NTS,
+                                           nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+    char product[kMaxNameLength] = {};
+    SQLSMALLINT length;
+    connection.check(
+        odbc().GetInfo(connection, SQL_DBMS_NAME, product, sizeof product - 1, &length));
+    connection.check(odbc().GetInfo(connection, SQL_GETDATA_EXTENSIONS, &getDataExtensions_,
+                                    sizeof getDataExtensions_, &length));
+    dialect_ = &dialectOf(product);
+    schema_ = information.schema;
+    if (!dialect_->sessionSetup.empty()) rowsOf(toUtf16(dialect_->sessionSetup));
+    if (schema_.empty() && !dialect_->askSchema.empty()) {
+      schema_ = rowsOf(toUtf16(dialect_->askSchema)).at(0).text(1);
+      if (schema_.empty())
+        failWithText(Message::General,
+                     "Neither its Connect nor a Schema says where its tables are.");
+    } else if (!schema_.empty() && !dialect_->enterSchema.empty()) {
+      rowsOf(toUtf16(dialect_->enterSchema) + quotedForDatabase(schema_));
+    }
+  }
+
+  const Dialect& dialect() const override { return *dialect_; }
+
+  std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
+    return openOdbcResult({name_, *connection_, watch_, *dialect_, getDataExtensions_}, call);
+  }
+
+  int64_t change(DamStmt& owner, const std::u16string& text, Rows parameters) override {
+    connection_->check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+    int64_t rows = 0;
+    const bool committed = succeeds([&] {
+      rows = executeForEach(owner, text, parameters);
+      connection_->check(odbc().EndTran(SQL_HANDLE_DBC, *connection_, SQL_COMMIT));
+    });
+    // Turning autocommit on would commit what a failed rollback has left.
+    if (committed || SQL_SUCCEEDED(odbc().EndTran(SQL_HANDLE_DBC, *connection_, SQL_ROLLBACK))) {
+      setAutocommit(SQL_AUTOCOMMIT_ON);
+    }
+    if (!committed) throw Failure{};
+    return rows;
+  }
+
+  // ---- The catalog
+
+  std::vector<std::u16string> tables() override {
+    std::vector<std::u16string> names;
+    for (const CatalogRow& row :
+         catalog({}, [](auto... arguments) { return odbc().TablesW(arguments..., nullptr, 0); })) {
+      if (!row.text(kTableType).starts_with(u"SYSTEM")) names.push_back(row.text(kName));
+    }
+    return names;
+  }
+
+  std::vector<CatalogColumn> columns(Name table) override {
+    std::vector<CatalogColumn> columns;
+    for (const CatalogRow& row : catalog(
+             table, [](auto... arguments) { return odbc().ColumnsW(arguments..., nullptr, 0); }))
+      columns.push_back(columnIn(row, 0));
+    return columns;
+  }
+
+  std::vector<CatalogIndexColumn> indexes(Name table) override {
+    std::vector<CatalogIndexColumn> columns;
+    for (const CatalogRow& row : catalog(table, [](auto... arguments) {
+           return odbc().StatisticsW(arguments..., SQL_INDEX_ALL, SQL_QUICK);
+         })) {
+      if (row.number(kIndexType) == SQL_TABLE_STAT || row.text(kIndexName).empty()) continue;
+      columns.push_back({row.text(kIndexName), row.text(kIndexColumn), row.number(kNonUnique) == 0,
+                         int(row.number(kIndexType)), int(row.number(kPositionInIndex))});
+    }
+    return columns;
+  }
+
+  std::vector<CatalogKeyColumn> primaryKey(Name table) override {
+    std::vector<CatalogKeyColumn> columns;
+    for (const CatalogRow& row : catalog(table, odbc().PrimaryKeysW)) {
+      columns.push_back({.table = table,
+                         .column = row.text(kKeyColumn),
+                         .name = row.text(kPrimaryKeyName),
+                         .position = int(row.number(kPositionInPrimaryKey)),
+                         .updateRule = kNotSet,
+                         .deleteRule = kNotSet});
+    }
+    return columns;
+  }
+
+  std::vector<CatalogKeyColumn> foreignKeys(Name table, bool ofReferringTable) override {
+    const auto ask = [&](SQLHSTMT handle, auto... names) {
+      return ofReferringTable
+                 ? odbc().ForeignKeysW(handle, nullptr, 0, nullptr, 0, nullptr, 0, names...)
+                 : odbc().ForeignKeysW(handle, names..., nullptr, 0, nullptr, 0, nullptr, 0);
+    };
+    std::vector<CatalogKeyColumn> columns;
+    for (const CatalogRow& row :
+         catalog(table, ask, ofReferringTable ? int{kReferringTable} : int{kName})) {
+      if (row.text(kSchema) != row.text(kReferringSchema)) continue;
+      columns.push_back({row.text(kName), row.text(kKeyColumn), row.text(kReferringTable),
+                         row.text(kReferringColumn), row.text(kReferredKeyName),
+                         row.text(kReferringKeyName), int(row.number(kPositionInKey)),
+                         int(row.number(kUpdateRule)), int(row.number(kDeleteRule))});
+    }
+    return columns;
+  }
+
+  std::vector<std::u16string> procedures() override {
+    std::vector<std::u16string> names;
+    for (const CatalogRow& row : catalog({}, odbc().ProceduresW)) {
+      if (names.empty() || names.back() != row.text(kName)) names.push_back(row.text(kName));
+    }
+    return names;
+  }
+
+  std::vector<CatalogColumn> procedureColumns(Name procedure) override {
+    std::vector<CatalogColumn> columns;
+    for (const CatalogRow& row : catalog(procedure, [](auto... arguments) {
+           return odbc().ProcedureColumnsW(arguments..., nullptr, 0);
+         })) {
+      CatalogColumn& column = columns.emplace_back(columnIn(row, 1));
+      column.role = row.number(kRole);
+      column.nullable = true;
+      if (column.name.empty()) column.name = procedure;
+      const bool isOutput = column.role == kProcOutput || column.role == kProcReturnValue;
+      if (isOutput && dialect_->outputsAreColumns) column.role = kProcResultColumn;
+    }
+    // A call that doesn't ask for the return value isn't given it.
+    std::erase_if(columns,
+                  [](const CatalogColumn& column) { return column.role == kProcReturnValue; });
+    return columns;
+  }
+
+ private:
+  SQLRETURN setAutocommit(uintptr_t mode) {
+    return odbc().SetConnectAttr(*connection_, SQL_ATTR_AUTOCOMMIT, numberArgument(mode), 0);
+  }
+
+  int64_t executeForEach(DamStmt& owner, const std::u16string& text, Rows parameters) {
+    const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
+    handle.check(odbc().PrepareW(handle, argument(text), SQL_NTS));
+    int64_t total = 0;
+    for (const std::vector<Value>& values : parameters) {
+      owner.checkCancelAndTimeout();
+      const BoundParameters bound(handle, values);
+      SQLLEN rows = 0;
+      if (watch_.run(owner, handle, [&] { return odbc().Execute(handle); }))
+        handle.check(odbc().RowCount(handle, &rows));
+      total += std::max<SQLLEN>(rows, 0);
+    }
+    return total;
+  }
+
+  template <class Ask>
+  std::vector<CatalogRow> rowsAfter(Ask ask) {
+    const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
+    handle.check(ask(handle));
+    SQLSMALLINT count = 0;
+    handle.check(odbc().NumResultCols(handle, &count));
+    std::vector<CatalogRow> rows;
+    std::string bytes;
+    while (count > 0 && handle.check(odbc().Fetch(handle))) {
+      CatalogRow& row = rows.emplace_back();
+      for (int column = 1; column <= count; ++column) {
+        std::u16string& text = row.values.emplace_back();
+        if (!readWhole(handle, column, SQL_C_WCHAR, bytes)) continue;
+        text.resize(bytes.size() / sizeof(char16_t));
+        std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+      }
+    }
+    return rows;
+  }
+
+  std::vector<CatalogRow> rowsOf(const std::u16string& text) {
+    return rowsAfter(
+        [&](SQLHSTMT handle) { return odbc().ExecDirectW(handle, argument(text), SQL_NTS); });
+  }
+
+  // Calls a function that takes a catalog, a schema and a name; without a name, for all. Some take
+  // them as patterns, so the rows of other names are dropped afterwards.
+  template <class Function>
+  std::vector<CatalogRow> catalog(Name name, Function function, int nameColumn = kName) {
+    const std::u16string none;
+    const auto text = [](Name given) { return given.empty() ? nullptr : argument(given); };
+    const auto length = [](Name given) -> SQLSMALLINT { return given.empty() ? 0 : SQL_NTS; };
+    Name catalogName = dialect_->schemaIsCatalog ? schema_ : none;
+    Name schemaName = dialect_->schemaIsCatalog ? none : schema_;
+    std::vector<CatalogRow> rows = rowsAfter([&](SQLHSTMT handle) {
+      return function(handle, text(catalogName), length(catalogName), text(schemaName),
+                      length(schemaName), text(name), length(name));
+    });
+    std::erase_if(rows, [&](const CatalogRow& row) {
+      Name schema = row.text(dialect_->schemaIsCatalog ? kCatalog : kSchema);
+      return (!name.empty() && row.text(nameColumn) != name) ||
+             (!schema.empty() && !schema_.empty() && schema != schema_);
+    });
+    return rows;
+  }
+
+  const std::u16string name_;
+  OdbcHandle environment_;
+  std::optional<OdbcHandle> connection_;
+  CancelWatch watch_;
+  const Dialect* dialect_ = &dialectOf({});
+  SQLUINTEGER getDataExtensions_ = 0;
+  std::u16string schema_;
+};
+
+}  // namespace
+
+std::unique_ptr<DamDbIpInterface> makeOdbcDatabase(const std::u16string& name) {
+  return std::make_unique<OdbcDatabase>(name);
+}
+
+}  // namespace engine

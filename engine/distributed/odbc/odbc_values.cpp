@@ -1,0 +1,205 @@
+#include "engine/distributed/odbc/odbc_values.h"
+
+#include "engine/types/conversion.h"
+#include "engine/types/date_time.h"
+#include "engine/types/decimal.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+// What is said of a text or of bytes whose size the database doesn't limit.
+constexpr int kUnlimitedText = 65535, kUnlimitedBytes = INT32_MAX;
+// PostgreSQL's driver gives this size to a VARCHAR that has none.
+constexpr int kSizeOfBareVarchar = 255;
+constexpr int kMicrosecondDigits = 6, kNanosecondsPerMicrosecond = 1000;
+
+struct FixedType {
+  int sqlType;
+  XoType type;
+  int size;
+};
+// The engine's TINYINT has no sign, and most databases' has.
+constexpr FixedType kFixedTypes[] = {{SQL_BIT, SQL_BIT, 1},
+                                     {SQL_TINYINT, SQL_SMALLINT, 5},
+                                     {SQL_SMALLINT, SQL_SMALLINT, 5},
+                                     {SQL_INTEGER, SQL_INTEGER, 10},
+                                     {SQL_BIGINT, SQL_BIGINT, 19},
+                                     {SQL_REAL, SQL_REAL, 7},
+                                     {SQL_FLOAT, SQL_DOUBLE, 15},
+                                     {SQL_DOUBLE, SQL_DOUBLE, 15},
+                                     {SQL_TYPE_DATE, SQL_DATE, 10},
+                                     {SQL_DATE, SQL_DATE, 10},
+                                     {SQL_TYPE_TIME, SQL_TIME, 8},
+                                     {SQL_TIME, SQL_TIME, 8},
+                                     {SQL_TYPE_TIMESTAMP, SQL_TIMESTAMP, kTimestampSize},
+                                     {SQL_TIMESTAMP, SQL_TIMESTAMP, kTimestampSize}};
+
+// Drivers give every type that they don't know as a text.
+bool isNameOfText(std::u16string_view name) {
+  return name.empty() ||
+         std::ranges::any_of(
+             std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
+             [&](auto word) { return name.find(word) != name.npos; });
+}
+
+int widenedForSign(int sqlType) {
+  return sqlType == SQL_SMALLINT  ? SQL_INTEGER
+         : sqlType == SQL_INTEGER ? SQL_BIGINT
+         : sqlType == SQL_BIGINT  ? SQL_NUMERIC
+                                  : sqlType;
+}
+
+template <class Record>
+Record recordAt(const char* data) {
+  Record record;
+  std::memcpy(&record, data, sizeof record);
+  return record;
+}
+
+SqlDateTime fetchedTime(XoType type, const char* data) {
+  if (type == SQL_TIME) {
+    const auto time = recordAt<SQL_TIME_STRUCT>(data);
+    return {.second = time.second, .minute = time.minute, .hour = time.hour, .day = 1};
+  }
+  if (type == SQL_DATE) {
+    const auto date = recordAt<SQL_DATE_STRUCT>(data);
+    return {.day = date.day, .month = date.month - 1, .year = date.year};
+  }
+  const auto t = recordAt<SQL_TIMESTAMP_STRUCT>(data);
+  return {.second = t.second,
+          .minute = t.minute,
+          .hour = t.hour,
+          .day = t.day,
+          .month = t.month - 1,
+          .year = t.year,
+          .fraction = static_cast<int32_t>(t.fraction)};
+}
+
+SQLSMALLINT sqlTypeOf(XoType type) {
+  return isDateTime(type) ? type - SQL_DATE + SQL_TYPE_DATE : isScalar(type) ? type : SQL_VARCHAR;
+}
+
+}  // namespace
+
+CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size, int scale) {
+  const std::u16string name = platform::toLower(typeName);
+  CatalogColumn column{.typeName = std::move(typeName)};
+  if (name == u"bool") sqlType = SQL_BIT;
+  if (name.ends_with(u"unsigned")) sqlType = widenedForSign(sqlType);
+  if (const auto* fixed = std::ranges::find(kFixedTypes, sqlType, &FixedType::sqlType);
+      fixed != std::end(kFixedTypes)) {
+    column.type = fixed->type;
+    column.size = fixed->size;
+    column.scale = fixed->type == SQL_TIMESTAMP ? kTimestampScale : 0;
+  } else if (isDecimal(sqlType)) {
+    column.type = SQL_NUMERIC;
+    column.size = size > 0 ? std::min<int64_t>(size, Decimal::kMaxDigits) : Decimal::kMaxDigits;
+    column.scale = std::clamp(scale, 0, column.size);
+  } else if (isBinary(sqlType)) {
+    const bool limited = sqlType != SQL_LONGVARBINARY && size > 0 && name != u"blob";
+    column.type = limited ? SQL_VARBINARY : SQL_LONGVARBINARY;
+    column.size = limited ? std::min<int64_t>(size, kUnlimitedBytes) : kUnlimitedBytes;
+  } else {
+    column.type = isNarrowText(sqlType) ? SQL_VARCHAR : SQL_WVARCHAR;
+    column.foreign = !isText(sqlType) || !isNameOfText(name);
+    const bool limited = size > 0 && !isLong(sqlType) && !column.foreign &&
+                         !(column.typeName == u"varchar" && size == kSizeOfBareVarchar);
+    column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
+  }
+  return column;
+}
+
+CType cTypeOf(XoType type) {
+  if (isInteger(type)) return {SQL_C_SBIGINT, sizeof(int64_t)};
+  if (isFloating(type)) return {SQL_C_DOUBLE, sizeof(double)};
+  if (type == SQL_DATE) return {SQL_C_TYPE_DATE, sizeof(SQL_DATE_STRUCT)};
+  if (type == SQL_TIME) return {SQL_C_TYPE_TIME, sizeof(SQL_TIME_STRUCT)};
+  if (type == SQL_TIMESTAMP) return {SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)};
+  return {SQLSMALLINT(isBinary(type)     ? SQL_C_BINARY
+                      : isWideText(type) ? SQL_C_WCHAR
+                                         : SQL_C_CHAR),
+          0};
+}
+
+Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
+  if (isInteger(type)) {
+    const auto number = recordAt<int64_t>(data);
+    if (!fitsInteger(number, type)) failOutOfRange();
+    return Value::ofInteger(number, type);
+  }
+  if (isFloating(type)) return Value::ofDouble(recordAt<double>(data), type);
+  if (isDateTime(type)) {
+    const SqlDateTime time = fetchedTime(type, data);
+    if (!xo_validate_date_time(time, type)) fail(Message::InvalidDateTimeLiteral);
+    return copyDateTime(time, type, arena);
+  }
+  if (isBinary(type)) return copyData(type, data, bytes, arena);
+  return Value::pointingTo(data, bytes, type);
+}
+
+std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& arena) {
+  constexpr size_t kDateLength = 10;
+  if (isInteger(type) && text.find_first_not_of("-0123456789") != text.npos) return std::nullopt;
+  char* own = copyBytes(text.data(), text.size(), arena);
+  if (isDateTime(type) && text.size() > kDateLength && own[kDateLength] == 'T')
+    own[kDateLength] = ' ';
+  Value value;
+  const Conversion outcome =
+      convertForStoring(Value::ofText({own, text.size()}), type, arena, value);
+  return outcome == Conversion::Done ? std::optional(value) : std::nullopt;
+}
+
+BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Value> values)
+    : buffers_(values.size()) {
+  for (size_t i = 0; i < values.size(); ++i) {
+    const Value& value = values[i];
+    Buffer& buffer = buffers_[i];
+    const CType cType = cTypeOf(value.type);
+    const void* data = &buffer.integer;
+    SQLULEN size = std::max(value.length, 1);
+    SQLSMALLINT scale = 0;
+    buffer.indicator = value.isNull() ? SQL_NULL_DATA : cType.bytes ? cType.bytes : value.length;
+    if (value.isNull() || isInteger(value.type)) {
+      buffer.integer = value.integer;
+    } else if (isFloating(value.type)) {
+      buffer.real = value.floating();
+    } else if (!isDateTime(value.type)) {
+      data = value.bytes;
+      if (isDecimal(value.type)) scale = DecimalDigits(value.text()).places();
+    } else {
+      const SqlDateTime& t = *value.dateTime;
+      const auto part = [](int number) { return static_cast<SQLUSMALLINT>(number); };
+      const SQLSMALLINT year = t.year;
+      const SQLUINTEGER fraction = t.fraction - t.fraction % kNanosecondsPerMicrosecond;
+      buffer.timestamp = {year,           part(t.month + 1), part(t.day), part(t.hour),
+                          part(t.minute), part(t.second),    fraction};
+      if (value.type == SQL_DATE) buffer.date = {year, part(t.month + 1), part(t.day)};
+      if (value.type == SQL_TIME) buffer.time = {part(t.hour), part(t.minute), part(t.second)};
+      if (value.type == SQL_TIMESTAMP) scale = kMicrosecondDigits;
+    }
+    statement.check(odbc().BindParameter(
+        statement, i + 1, SQL_PARAM_INPUT, cType.code, sqlTypeOf(value.type), size, scale,
+        const_cast<void*>(data), std::max<SQLLEN>(buffer.indicator, 0), &buffer.indicator));
+  }
+}
+
+bool readWhole(const OdbcHandle& statement, int column, SQLSMALLINT cType, std::string& bytes) {
+  constexpr size_t kFirstPiece = 512;
+  const size_t terminator = terminatorOf(cType);
+  bytes.clear();
+  for (size_t room = kFirstPiece;;) {
+    const size_t known = bytes.size();
+    bytes.resize(known + room + terminator);
+    SQLLEN left = 0;
+    const bool read = statement.check(
+        odbc().GetData(statement, column, cType, bytes.data() + known, room + terminator, &left));
+    if (read && left == SQL_NULL_DATA) return false;
+    const bool complete = !read || (left != SQL_NO_TOTAL && static_cast<size_t>(left) <= room);
+    bytes.resize(known + (!read ? 0 : complete ? left : room));
+    if (complete) return true;
+    room = left == SQL_NO_TOTAL ? 2 * room : left - room;
+  }
+}
+
+}  // namespace engine

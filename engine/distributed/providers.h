@@ -1,0 +1,191 @@
+// The two kinds of built-in provider behind a distributed connection, and their registry. The
+// coordinator lists the databases and knows the names that users write; a database's provider runs
+// the texts that the engine writes for it. One object serves one connection. Every function records
+// its errors and throws Failure.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/base/statement.h"
+#include "engine/distributed/dialects.h"
+#include "engine/tree/nodes.h"
+#include "engine/types/arena.h"
+
+namespace engine {
+
+class DatabaseCall;
+class DistributedConnection;
+
+// ---- Databases
+
+// Filled by the coordinator, for the database's provider.
+struct ConnectionInformation {
+  std::string connectString;
+  std::u16string schema;
+};
+
+// A column of a table, a procedure or a result, in the engine's types.
+struct CatalogColumn {
+  std::u16string name, typeName, remarks;
+  XoType type = SQL_WVARCHAR;
+  int size = 0, scale = 0;
+  bool nullable = true;
+  // `type` only stands in for one that the engine lacks, so the database compares it differently.
+  bool foreign = false;
+  int role = kProcResultColumn;  // of a procedure's
+};
+
+struct CatalogIndexColumn {
+  std::u16string index, column;
+  bool unique;
+  int type, position;
+};
+
+// Of a foreign key, or without the referring names of a primary key.
+struct CatalogKeyColumn {
+  std::u16string table, column, referringTable, referringColumn, name, referringName;
+  int position, updateRule, deleteRule;
+};
+
+// What is open at a database. Destroying it drops the rest.
+class DatabaseResult {
+ public:
+  virtual ~DatabaseResult() = default;
+  // Adds the next block of rows to `call`. False when that was the last.
+  virtual bool fetch(DatabaseCall& call) = 0;
+
+  // For procedures: the columns of the current result set, and the step to the next that has any.
+  virtual std::vector<CatalogColumn> describe() { return {}; }
+  virtual bool nextResultSet() { return false; }
+};
+
+class DamDbIpInterface {
+ public:
+  using Name = const std::u16string&;
+  using Rows = std::span<const std::vector<Value>>;
+
+  // Disconnects.
+  virtual ~DamDbIpInterface() = default;
+  virtual void complete_connect(const ConnectionInformation& information) = 0;
+  virtual const Dialect& dialect() const = 0;
+
+  // Start the SELECT, or the procedure call, that `call` holds.
+  virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
+  virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }
+  // Runs `text` once for each row of parameters, all or not at all. Returns the rows affected.
+  virtual int64_t change(DamStmt& statement, const std::u16string& text, Rows parameters) = 0;
+
+  // The catalog of the schema. Names are spelled exactly as the database has them.
+  virtual std::vector<std::u16string> tables() { return {}; }
+  virtual std::vector<CatalogColumn> columns(Name) { return {}; }
+  virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }
+  virtual std::vector<CatalogKeyColumn> primaryKey(Name) { return {}; }
+  // The keys that refer to the table, or those by which it refers to others.
+  virtual std::vector<CatalogKeyColumn> foreignKeys(Name, bool /*ofReferringTable*/) { return {}; }
+  virtual std::vector<std::u16string> procedures() { return {}; }
+  virtual std::vector<CatalogColumn> procedureColumns(Name) { return {}; }
+};
+
+// ---- Coordinators
+
+enum JoinSyntax { kAnsiJoins = 1, kJoinsInWhere, kEscapedJoins, kNestedJoins };
+
+struct DatabaseSettings {
+  int iSqlSyntaxType = kAnsiJoins;
+  int bUseTableQualifier = 0;
+  int bUseTableOwner = 0;
+  int bUseUnicodeLiteralPrefix = 0;
+};
+
+struct ListedDatabase {
+  std::u16string name;
+  std::string type, connectString;
+};
+
+// The names of a table, a view or a procedure; the first two may be empty.
+struct QualifiedName {
+  std::u16string_view qualifier, owner, name;
+
+  template <class Node>
+  static QualifiedName of(const Node& node) {
+    return {node.qualifier, node.owner, node.name};
+  }
+};
+
+// Where a table or a procedure is, and how it is called there.
+struct Location {
+  std::u16string database, owner, name;
+};
+
+struct FunctionSupport {
+  bool valid = false;
+  bool formatBracket = false;  // a call without arguments is written with "()"
+};
+
+enum class Direction { kToGlobal, kToDatabase };
+
+class DamDqpIpInterface {
+ public:
+  struct SchemaRequest {
+    XmTree& tree;
+    int kind;
+    DamObjList& list;
+    const DamObj* search;
+  };
+
+  virtual ~DamDqpIpInterface() = default;
+
+  virtual std::vector<ListedDatabase> databases() = 0;
+  virtual DatabaseSettings get_db_info(std::u16string_view database) = 0;
+  virtual void connect_db(ConnectionInformation& information, std::u16string_view database) = 0;
+
+  // The schema of a user's text, of its translation, and of a view's query. A column whose user
+  // data begins with '1' is translated, and one that lacks the operator = is never compared by its
+  // database.
+  virtual void schemaW(const SchemaRequest& request) = 0;
+  virtual void schema_translated(const SchemaRequest& request) { schemaW(request); }
+  virtual void schema_view(const SchemaRequest& request) { schemaW(request); }
+
+  // The text for the databases of a validated query, which it may change.
+  virtual std::u16string query_translator(SqlStmtNode& query) = 0;
+  virtual std::u16string view_translator(const QualifiedName& view) = 0;
+  virtual Location get_table_db(const QualifiedName& table) = 0;
+  virtual FunctionSupport check_scalar_func(std::string_view function,
+                                            std::u16string_view database) = 0;
+  // The result may point into `arena`, into `value` or into the coordinator.
+  virtual Value translate_value(Direction direction, std::u16string_view columnData,
+                                const Value& value, Arena& arena) = 0;
+
+  // No database: the procedure is the coordinator's own.
+  virtual Location get_proc_db(const QualifiedName& procedure) = 0;
+  // These answer as the entries of a loaded provider do.
+  virtual int execute_proc(SqlStmtNode&, int /*type*/, int64_t* /*rows*/) { return DAM_FAILURE; }
+  virtual int getInfo(int /*item*/, void*, int /*size*/, int*) { return DAM_NOT_AVAILABLE; }
+  virtual int setInfo(int /*item*/, const void*, int /*length*/) { return DAM_NOT_AVAILABLE; }
+  virtual int init_scalar(XmTree&, ScalarFunctionList*) { return DAM_SUCCESS; }
+};
+
+// ---- The registry
+
+template <class Function>
+struct Registered {
+  std::string type;
+  std::function<Function> make;
+};
+
+// Filled before the first connection is made, and only read afterwards.
+struct DqpRegistry {
+  using ConnectW = std::unique_ptr<DamDqpIpInterface>(DistributedConnection&);
+  using AllocConnect = std::unique_ptr<DamDbIpInterface>(const std::u16string& database);
+
+  std::vector<Registered<ConnectW>> coordinators;
+  std::vector<Registered<AllocConnect>> databases;
+};
+
+// It starts with the coordinator LFDQP and the database type ODBC.
+DqpRegistry& dqpRegistry();
+
+}  // namespace engine

@@ -1,0 +1,212 @@
+#include "engine/distributed/remote_reader.h"
+
+#include <deque>
+
+#include "engine/base/trace.h"
+#include "engine/distributed/database_call.h"
+#include "engine/distributed/sql_writer.h"
+#include "engine/distributed/translation.h"
+
+namespace engine {
+namespace {
+
+// Without a key to send, every block reads the whole table, so blocks are large.
+constexpr size_t kRowsInKeylessBlock = 10000;
+
+class GroupReader final : public RemoteReader, private RowSink {
+ public:
+  GroupReader(SqlStmtNode& query, int first, RowStream* outer)
+      : group_(query, first),
+        statement_(*query.hstmt),
+        evaluator_(*statement_.evaluator),
+        layout_(*group_.last->resultTable),
+        outer_(outer),
+        keys_(evaluator_, layout_, group_.keys),
+        block_(keys_.encoder(), 0, group_.firstSlot),
+        joined_(layout_),
+        call_(*group_.last, *this) {
+    for (const auto& [slot, exp, column] : group_.outputs) {
+      const SqlTypeInfo& type = exp ? exp->resultType : column->type;
+      const SqlColNode* source =
+          exp && exp->evalClass == EvalClass::kColumn ? exp->column() : column;
+      const bool average = exp && group_.target.isAverageToCut(*exp);
+      call_.columns.push_back({slot, type.code, average ? SQL_DOUBLE : type.code, type.precision,
+                               isTranslated(source) ? source : nullptr});
+    }
+  }
+
+  int tableCount() const override { return std::ssize(group_.members); }
+  uint32_t takenOver() const override { return group_.takenOver; }
+  void close() override { result_.reset(); }
+
+  void open() override {
+    close();
+    asked_ = false;
+    waiting_.clear();
+  }
+
+  bool produce(BatchSink& sink) override {
+    sink_ = &sink;
+    do {
+      dam_checkQueryAbort(statement_);
+      if (!result_ && !ask()) return false;
+      if (result_ && fetch()) continue;
+      if (!outer_) return false;
+      if (group_.keepsUnmatched) addUnmatched();
+    } while (!sink.full());
+    return true;
+  }
+
+ private:
+  // ---- Asking
+
+  // Sends the next text, unless no row could match its block. False when there is no further one.
+  bool ask() {
+    if (!outer_ && std::exchange(asked_, true)) return false;
+    if (outer_ && !gatherOuterRows()) return false;
+    // A block whose text is too long is halved.
+    const size_t limit = maxTranslatedQueryLength(statement_.connection);
+    for (size_t rows = waiting_.size();; rows /= 2) {
+      const OuterBlock block = makeBlock(rows);
+      const bool matchless = std::ranges::any_of(block.keys, &std::vector<Value>::empty);
+      if (!matchless) write(block);
+      if (!matchless && call_.text.size() > limit && rows > 1) continue;
+      waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
+      if (!matchless) damdqp_call_db_ip_exec();
+      return true;
+    }
+  }
+
+  size_t blockSize() const {
+    if (group_.bExtraJoinCondExists) return 1;
+    const size_t configured = statement_.connection.properties.joinBlockSize;
+    return group_.sentKeys.empty() ? std::max(configured, kRowsInKeylessBlock) : configured;
+  }
+
+  bool gatherOuterRows() {
+    if (!waiting_.empty()) return true;
+    outerMemory_.reset();
+    while (waiting_.size() < blockSize()) {
+      const SqlRow* row = outer_->next();
+      if (!row) break;
+      Value* cells = waiting_.emplace_back(outerMemory_.allocateArray<Value>(group_.firstSlot));
+      for (int slot = 0; slot < group_.firstSlot; ++slot)
+        cells[slot] = copyValue(row->read(slot), outerMemory_);
+    }
+    return !waiting_.empty();
+  }
+
+  // Of the first waiting rows.
+  OuterBlock makeBlock(size_t rows) {
+    OuterBlock block{.row = rows == 1 ? &*joined_ : nullptr};
+    block.keys.resize(group_.sentKeys.size());
+    if (!outer_) return block;
+    TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.", rows);
+    block_.clear();
+    for (size_t i = 0; i < rows; ++i) {
+      std::copy_n(waiting_[i], group_.firstSlot, joined_->cells());
+      const JoinKeys::Key key = keys_.outerKey(*joined_);
+      block_.add(key, *joined_);
+      for (size_t k = 0; key && k < block.keys.size(); ++k)
+        block.keys[k].push_back(waiting_[i][plainSlotOf(*group_.sentKeys[k].outer, layout_)]);
+    }
+    return block;
+  }
+
+  void write(const OuterBlock& block) {
+    parameterMemory_.reset();
+    const Arena::Scope scope(evaluator_.scratch());
+    DatabaseText written =
+        SqlWriter(group_.target, parameterMemory_).dam_format_dbquery(group_, block);
+    call_.text = std::move(written.text);
+    call_.parameters = std::move(written.parameters);
+  }
+
+  void damdqp_call_db_ip_exec() {
+    requireWithinLimit(statement_.connection, call_.text);
+    DamDqpDatabase& database = group_.target.database();
+    announceText(database, call_.text, group_.takenOver);
+    const SqlTableNode& table = *group_.members.front().table;
+    TRACE(TM_INFORMATION, "%s() Calling DB IP execute function for Table:%s(%s) with StmtType=%d",
+          __func__, table.name, table.alias, DAM_SELECT);
+    result_ = database.provider->execute(call_);
+  }
+
+  // Whether more rows follow. A result that has failed is gone.
+  bool fetch() {
+    std::unique_ptr<DatabaseResult> result = std::move(result_);
+    call_.rowsAdded = 0;
+    const bool more = result->fetch(call_);
+    TRACE(TM_INFORMATION,
+          "damdqp_call_db_ip_exec() DB IP execute function finished processing. Return status=%d. "
+          "ResultRows=%d",
+          more ? DAM_RESULT_PENDING : DAM_SUCCESS, call_.rowsAdded);
+    if (more) result_ = std::move(result);
+    return more;
+  }
+
+  // ---- Joining
+
+  // Takes the call's row.
+  void add(const SqlRow&) override {
+    SqlRow& row = call_.row();
+    if (group_.pushes(kStepSetFunctions)) return sink_->add(row);
+    if (!outer_) {
+      if (evaluator_.holds(group_.pSplitNonPushdownTableExp, &row)) deliver(row);
+      return;
+    }
+    for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
+      statement_.checkAbort();
+      block_.load(*entry, row);
+      if (!evaluator_.holds(group_.pSplitNonPushdownTableExp, &row)) continue;
+      entry->matched = true;
+      deliver(row);
+    }
+  }
+
+  void addUnmatched() {
+    fillWithNulls(*joined_);
+    for (size_t list = 0; list < block_.listCount(); ++list) {
+      for (const JoinTable::Entry* entry = block_.listAt(list); entry; entry = entry->next) {
+        if (entry->matched) continue;
+        block_.load(*entry, *joined_);
+        deliver(*joined_);
+      }
+    }
+  }
+
+  void deliver(SqlRow& row) {
+    if (!evaluator_.holds(group_.afterJoin, &row)) return;
+    const Arena::Scope scope(evaluator_.scratch());
+    for (const auto [slot, exp] : layout_.calculated) {
+      if (!(exp->setFunctions & kSetCountAll)) row.cells()[slot] = evaluator_.evaluate(*exp, &row);
+    }
+    sink_->add(row);
+  }
+
+  TableGroup group_;
+  DamStmt& statement_;
+  Evaluator& evaluator_;
+  const SqlResultTable& layout_;
+  BatchSink* sink_ = nullptr;
+  bool asked_ = false;
+
+  RowStream* const outer_;
+  std::deque<Value*> waiting_;  // the cells of outer rows that have been in no block yet
+  Arena outerMemory_;
+  JoinKeys keys_;
+  JoinTable block_;
+  ScratchRow joined_;
+
+  Arena parameterMemory_;
+  DatabaseCall call_;
+  std::unique_ptr<DatabaseResult> result_;
+};
+
+}  // namespace
+
+std::unique_ptr<RemoteReader> makeRemoteReader(SqlStmtNode& query, int first, RowStream* outer) {
+  return std::make_unique<GroupReader>(query, first, outer);
+}
+
+}  // namespace engine

@@ -1,0 +1,421 @@
+// The statements, and the conditions. Values and expressions are in sql_writer_values.cpp.
+#include "engine/distributed/sql_writer.h"
+
+#include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
+#include "engine/plan/chains.h"
+#include "engine/tree/spelling.h"
+#include "engine/validate/validate.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+// A longer chain of ANDs or ORs is written in halves, since databases limit the depth of a tree.
+constexpr size_t kLongestFlatChain = 64;
+
+const char* signOf(uint32_t op) {
+  constexpr const char* kSigns[] = {"", " = ", " < ", " <= ", " > ", " >= ", " <> ", ""};
+  return kSigns[op & kOpNot ? ~op & kOpComparison : op & kOpComparison];
+}
+
+const char* truth(bool holds) { return holds ? " 1=1 " : " 0=1 "; }
+
+bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
+  return a.evalClass == EvalClass::kColumn && b.evalClass == EvalClass::kColumn &&
+         a.column()->table == b.column()->table &&
+         a.column()->columnNumber == b.column()->columnNumber;
+}
+
+}  // namespace
+
+std::u16string quotedForDatabase(std::u16string_view name) {
+  std::u16string quoted = u"\"";
+  for (const char16_t unit : name) quoted.append(unit == '"' ? 2 : 1, unit);
+  return quoted + u'"';
+}
+
+std::u16string fullName(const DamDqpDatabase& database, const Location& location) {
+  std::u16string name;
+  if (database.settings.bUseTableQualifier) name += quotedForDatabase(location.database) + u'.';
+  if (database.settings.bUseTableOwner && !location.owner.empty())
+    name += quotedForDatabase(location.owner) + u'.';
+  return name + quotedForDatabase(location.name);
+}
+
+std::u16string dam_format_call_stmt(const DamDqpDatabase& database, const Location& procedure,
+                                    int arguments) {
+  std::u16string text = u"{CALL " + fullName(database, procedure) + u'(';
+  for (int i = 0; i < arguments; ++i) text += i > 0 ? u", ?" : u"?";
+  return text + u")}";
+}
+
+void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, text); }
+
+// ---- Statements
+
+DatabaseText SqlWriter::dam_format_dbquery(const TableGroup& group, const OuterBlock& block) {
+  outerRow_ = block.row;
+  nameTables(group.members);
+  selectList(group);
+  from(group.members);
+  const char* opening = " WHERE ";
+  dam_format_where_join_conds(group.members, opening);
+  for (size_t i = 0; i < group.sentKeys.size(); ++i) {
+    const SqlCond& cond = *group.sentKeys[i].cond;
+    put(std::exchange(opening, " AND "), "( ");
+    dam_format_in_values(cond, block.keys[i]);
+    put(" )");
+  }
+  if (group.pushdownExp) {
+    put(opening);
+    dam_format_logic_exp(*group.pushdownExp);
+  }
+  if (group.pushes(kStepGroupBy)) grouping(group.query);
+  if (group.pushes(kStepOrderBy)) dam_format_order_by_list(group);
+  return std::move(out_);
+}
+
+void SqlWriter::selectList(const TableGroup& group) {
+  put(group.pushes(kStepDistinct) && group.query.distinct ? "SELECT DISTINCT " : "SELECT ");
+  if (group.outputs.empty()) put("1");
+  const Dialect& dialect = target_.dialect();
+  const char* separator = "";
+  for (const auto& [slot, exp, column] : group.outputs) {
+    const bool average = exp && target_.isAverageToCut(*exp);
+    const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
+    put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
+    if (column) {
+      dam_format_column(*column);
+    } else if (average || exp->evalClass == EvalClass::kColumn) {
+      written(*exp);
+    } else {
+      dam_format_val_exp(*exp);
+    }
+    put(floating ? dialect.afterFloating : "");
+  }
+}
+
+void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
+  const Target::Inside inside(target_, query);
+  std::vector<TableGroup::Member> members;
+  for (const SqlTableNode* table : query.tables)
+    members.push_back({table, table->joinCondition, table->joinType == SqlJoinType::kLeft});
+  nameTables(members);
+  const char* opening = query.distinct ? "(SELECT DISTINCT " : "(SELECT ";
+  if (readsValues || isGrouped(query)) {
+    for (SqlValExp* item : query.selectList) {
+      put(std::exchange(opening, ", "));
+      dam_format_val_exp(*item);
+    }
+  } else {
+    put("(SELECT 1");
+  }
+  from(members);
+  opening = " WHERE ";
+  dam_format_where_join_conds(members, opening);
+  if (query.where) {
+    put(opening);
+    dam_format_logic_exp(*query.where);
+  }
+  grouping(query);
+  put(")");
+}
+
+// No two tables of a text are called alike, so no name can come to mean another table.
+void SqlWriter::nameTables(Members members) {
+  for (const TableGroup::Member& member : members) {
+    const SqlTableNode& table = *member.table;
+    if (names_.contains(&table)) continue;
+    std::u16string name = table.alias.empty() ? table.location->name : std::u16string(table.alias);
+    const auto isTaken = [&](const auto& entry) {
+      return platform::equalsIgnoreCase(entry.second, name);
+    };
+    for (int number = 1; std::ranges::any_of(names_, isTaken); ++number)
+      name = platform::toUtf16(format("T%d", number));
+    names_[&table] = name;
+  }
+}
+
+void SqlWriter::dam_format_table_ref(const SqlTableNode& table) {
+  put(fullName(target_.database(), *table.location));
+  if (names_.at(&table) != table.location->name) put(" ", quotedForDatabase(names_.at(&table)));
+}
+
+// The tables up to the last one with an ON are one chain of joins, since an ON can't see past a
+// comma. Of a, b and c, the four syntaxes make:
+//   1  a JOIN b ON x JOIN c ON y      3  {OJ (a JOIN b ON x) JOIN c ON y }
+//   2  a, b, c WHERE x AND y          4  (a JOIN b ON x) JOIN c ON y
+void SqlWriter::from(Members members) {
+  const int syntax = target_.database().settings.iSqlSyntaxType;
+  TRACE(TM_DETAIL, "Query Join syntax format type:%d", syntax);
+  size_t lastJoined = syntax == kJoinsInWhere ? 0 : members.size() - 1;
+  while (lastJoined > 0 && !members[lastJoined].on) --lastJoined;
+  const bool escaped = lastJoined > 0 && syntax == kEscapedJoins;
+  const bool nested = lastJoined > 0 && syntax != kAnsiJoins;
+
+  put(" FROM ", escaped ? "{OJ " : "", std::string(nested ? lastJoined - 1 : 0, '('));
+  dam_format_table_ref(*members.front().table);
+  for (size_t i = 1; i < members.size(); ++i) {
+    const auto& [table, on, outer] = members[i];
+    put(i > lastJoined ? ", " : outer ? " LEFT OUTER JOIN " : " INNER JOIN ");
+    dam_format_table_ref(*table);
+    if (i > lastJoined) continue;
+    put(" ON ");
+    on ? dam_format_logic_exp(*on) : put(truth(true));
+    put(i < lastJoined ? (nested ? ") " : "") : (escaped ? " }" : ""));
+  }
+}
+
+void SqlWriter::dam_format_where_join_conds(Members members, const char*& opening) {
+  if (target_.database().settings.iSqlSyntaxType != kJoinsInWhere) return;
+  for (const auto& [table, on, outer] : members) {
+    if (!on) continue;
+    put(std::exchange(opening, " AND "));
+    markedTable_ = outer ? table : nullptr;
+    dam_format_logic_exp(*on);
+    markedTable_ = nullptr;
+  }
+}
+
+void SqlWriter::grouping(SqlStmtNode& query) {
+  const char* opening = " GROUP BY ";
+  for (SqlValExp* key : query.groupBy) {
+    put(std::exchange(opening, ", "));
+    written(meaningOf(*key, query));
+  }
+  if (!query.having) return;
+  put(" HAVING ");
+  dam_format_logic_exp(*query.having);
+}
+
+void SqlWriter::dam_format_order_by_list(const TableGroup& group) {
+  const Dialect& dialect = target_.dialect();
+  const char* opening = " ORDER BY ";
+  for (SqlValExp* key : group.query.orderBy) {
+    put(std::exchange(opening, ", "));
+    SqlValExp& meant = meaningOf(*key, group.query);
+    const bool wrapped = isFloating(meant.resultType.code) && !dialect.beforeFloating.empty();
+    if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
+      put(format("%d", key->column()->resultPosition + 1));
+    } else {
+      written(meant);
+    }
+    const bool descending = key->sortOrder == SqlSortOrder::kDescending;
+    put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");
+    // Asking for it where there is no NULL would keep an index from being used.
+    const bool mayBeNull = meant.evalClass != EvalClass::kColumn || meant.resultType.nullable;
+    if (mayBeNull && dialect.nullOrder == Dialect::NullOrder::kOnRequest)
+      put(descending ? " NULLS LAST" : " NULLS FIRST");
+  }
+}
+
+DatabaseText SqlWriter::insert(const SqlStmtNode& node) {
+  put("INSERT INTO ", fullName(target_.database(), *node.tables.front()->location));
+  const char* opening = " (";
+  for (const SqlColNode* column : node.insertColumns) {
+    put(std::exchange(opening, ", "));
+    dam_format_column(*column);
+  }
+  put(") VALUES (?");
+  for (int i = 1; i < node.insertColumns.size(); ++i) put(", ?");
+  put(")");
+  return std::move(out_);
+}
+
+DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
+  const SqlTableNode& table = *node.tables.front();
+  put(node.type == DAM_UPDATE ? "UPDATE " : "DELETE FROM ",
+      fullName(target_.database(), *table.location));
+  const char* opening = " SET ";
+  for (const SqlUpdateSet* assignment : node.setRow) {
+    const SqlColNode& column = *assignment->column;
+    SqlValExp& exp = *assignment->value;
+    // Of several values for one column the last counts, and a database may take only one.
+    if (node.setRow.find([&](const SqlUpdateSet* other) {
+          return other->column->columnNumber == column.columnNumber &&
+                 other->column->resultPosition > column.resultPosition;
+        })) {
+      continue;
+    }
+    put(std::exchange(opening, ", "));
+    names_.erase(&table);  // a target has no table before it
+    dam_format_column(column);
+    names_[&table] = table.location->name;
+    put(" = ");
+    if (!target_.isFixed(exp)) {
+      written(exp);
+      continue;
+    }
+    const Value value = dam_preexec_validate_col_value(*target_.statement().executionTree, column,
+                                                       valueOf(exp, column.type.code));
+    marker(isTranslated(&column)
+               ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)
+               : value);
+  }
+  names_[&table] = table.location->name;
+  if (node.where) {
+    put(" WHERE ");
+    dam_format_logic_exp(*node.where);
+  }
+  return std::move(out_);
+}
+
+// ---- Conditions
+
+// Planning has left no NOT above a condition, so an unknown one may be written as false.
+void SqlWriter::dam_format_logic_exp(SqlLogicExp& exp) {
+  put("( ");
+  if (exp.cond) {
+    dam_format_dbquery_cond(*exp.cond);
+  } else {
+    const Operands operands = chainOperands(&exp, exp.type);
+    if (exp.type != SqlLogicType::kOr || !inList(operands)) {
+      chain(operands, exp.type == SqlLogicType::kAnd ? " AND " : " OR ");
+    } else {
+      const SqlCond& first = *operands.front()->cond;
+      operand(*first.left, first);
+      const char* opening = " IN (";
+      for (const SqlLogicExp* alternative : operands) {
+        put(std::exchange(opening, ", "));
+        operand(*alternative->cond->right, *alternative->cond);
+      }
+      put(")");
+    }
+  }
+  put(" )");
+}
+
+void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) {
+  if (operands.size() > kLongestFlatChain) {
+    put("( ");
+    chain(operands.first(operands.size() / 2), word);
+    put(" )", word, "( ");
+    chain(operands.subspan(operands.size() / 2), word);
+    return put(" )");
+  }
+  for (SqlLogicExp* each : operands) {
+    if (each != operands.front()) put(word);
+    dam_format_logic_exp(*each);
+  }
+}
+
+// Whether they are what planning makes of `column IN (values)`.
+bool SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
+  const SqlCond* first = alternatives.front()->cond;
+  // Some databases give the values of a list one type, in which a REAL is no longer itself.
+  return first && first->compareType != SQL_REAL && target_.isWritten(*first->left, *first) &&
+         std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
+           return each->cond && each->cond->op == kOpEqual &&
+                  isSameColumn(*each->cond->left, *first->left) &&
+                  each->cond->right->evalClass == EvalClass::kConstant &&
+                  !each->cond->right->query();
+         });
+}
+
+void SqlWriter::dam_format_dbquery_cond(const SqlCond& cond) {
+  if (target_.isDecided(cond))
+    return put(truth(target_.statement().evaluator->holds(cond, outerRow_)));
+  const bool negated = cond.op & kOpNot;
+  if (cond.op & (kOpExists | kOpUnique)) {
+    put(negated ? " NOT " : "", cond.op & kOpExists ? " EXISTS " : " UNIQUE ");
+    return subquery(*cond.left->query(), cond.op & kOpUnique);
+  }
+  if (rangeOf(cond)) return range(cond);
+  if (cond.op & (kOpOpenLeft | kOpOpenRight)) {
+    comparison(cond, cond.left, kOpGreater | (cond.op & kOpOpenLeft ? 0u : kOpEqual), cond.right);
+    put(" AND ");
+    return comparison(cond, cond.left, kOpLess | (cond.op & kOpOpenRight ? 0u : kOpEqual),
+                      cond.third);
+  }
+  if (cond.op & (kOpComparison | kOpIn))
+    return comparison(cond, cond.left, cond.op & kOpIn ? cond.op | kOpEqual : cond.op, cond.right);
+
+  operand(*cond.left, cond);
+  if (cond.op & kOpIsNull) return put(negated ? " IS NOT NULL " : " IS NULL ");
+  const bool like = cond.op & kOpLike;
+  put(negated ? " NOT " : "", like ? " LIKE " : " BETWEEN ");
+  operand(*cond.right, cond);
+  if (!cond.third) return;
+  put(like ? " ESCAPE " : " AND ");
+  operand(*cond.third, cond);
+}
+
+void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right) {
+  // By custom the side with the "(+)" is the second.
+  if (markedTable_ && left->column() && left->column()->table == markedTable_) {
+    std::swap(left, right);
+    if (op & (kOpLess | kOpGreater)) op ^= kOpLess | kOpGreater;
+  }
+  operand(*left, cond);
+  put(signOf(op));
+  operand(*right, cond);
+}
+
+// IN, ANY, SOME and ALL.
+void SqlWriter::range(const SqlCond& cond) {
+  SqlStmtNode& query = *rangeOf(cond);
+  if (target_.mergesSubquery(cond)) {
+    operand(*cond.left, cond);
+    put(cond.op & kOpIn ? (cond.op & kOpNot ? " NOT IN " : " IN ") : signOf(cond.op));
+    for (const Spelling& quantifier : kQuantifierWords) {
+      if (cond.op & quantifier.bit) put(quantifier.word);
+    }
+    return subquery(query, true);
+  }
+  const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
+  std::vector<Value> values(found.begin(), found.end());
+  if (cond.op & kOpIn) return dam_format_in_values(cond, std::move(values));
+  if (values.empty()) return put(truth(cond.op & kOpAll));
+
+  // dam_format_quantified_cond
+  const char* separator = "";
+  for (const Value& value : values) {
+    put(std::exchange(separator, cond.op & kOpAll ? " AND " : " OR "), "( ");
+    operand(*cond.left, cond);
+    put(signOf(cond.op));
+    dam_format_literal(forComparison(value, cond));
+    put(" )");
+  }
+}
+
+// The left side of `cond`, and the distinct values in order, NULL first.
+void SqlWriter::dam_format_in_values(const SqlCond& cond, std::vector<Value> values) {
+  if (values.empty()) return put(truth(cond.op & kOpNot));
+  for (Value& value : values) value = forComparison(value, cond);
+  const auto before = [](const Value& a, const Value& b) {
+    return !b.isNull() && (a.isNull() || compareValues(a, b) < 0);
+  };
+  std::ranges::sort(values, before);
+  operand(*cond.left, cond);
+  put(cond.op & kOpNot ? " NOT IN (" : " IN (");
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (i > 0 && !before(values[i - 1], values[i])) continue;
+    put(i > 0 ? ", " : "");
+    dam_format_literal(values[i]);
+  }
+  put(")");
+}
+
+void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
+  if (target_.isWritten(exp, cond)) return written(exp);
+  const Value value = forComparison(valueOf(exp, cond.compareType), cond);
+  // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.
+  const bool besideColumn =
+      cond.left->evalClass == EvalClass::kColumn && !target_.isFixed(*cond.left);
+  const bool bound = exp.holds(SqlValType::kParam) && besideColumn && !value.isNull() &&
+                     (isText(value.type) || value.type == cond.left->resultType.code) &&
+                     !isDecimal(value.type);
+  bound ? marker(value) : dam_format_literal(value);
+}
+
+// In the type of the comparison, and beside a translated column as its code. A value that can't be
+// converted makes the comparison unknown, as a NULL does.
+Value SqlWriter::forComparison(Value value, const SqlCond& cond) {
+  if (!makeComparable(value, cond.compareType, memory_)) return Value::null(cond.compareType);
+  const SqlColNode* column = cond.left->column();
+  if (!isTranslated(column) || !target_.isOwn(*column)) return value;
+  return target_.connection().translate(Direction::kToDatabase, *column, value, memory_);
+}
+
+}  // namespace engine

@@ -1,0 +1,94 @@
+// Writes the text for a database, by appending to one string. It is given only what its Target has
+// accepted. Every name is quoted, every operation has its own parentheses, and a value that no
+// literal says safely becomes a marker, so nothing that a user or a catalog supplies can change the
+// statement.
+#pragma once
+
+#include <unordered_map>
+
+#include "engine/distributed/table_group.h"
+
+namespace engine {
+
+struct DatabaseText {
+  std::u16string text;
+  std::vector<Value> parameters;  // in the order of the markers
+};
+
+// The rows of the earlier tables that a text is written for.
+struct OuterBlock {
+  const SqlRow* row = nullptr;           // if there is only one
+  std::vector<std::vector<Value>> keys;  // for each of the group's sent keys, the values
+};
+
+class SqlWriter {
+ public:
+  // The values of parameters are copied to `memory`.
+  SqlWriter(Target& target, Arena& memory) : target_(target), memory_(memory) {}
+
+  // A writer writes one of these.
+  DatabaseText dam_format_dbquery(const TableGroup& group, const OuterBlock& block);
+  // With a marker for each column, which has no value yet.
+  DatabaseText insert(const SqlStmtNode& node);
+  DatabaseText updateOrDelete(const SqlStmtNode& node);
+
+ private:
+  using Members = std::span<const TableGroup::Member>;
+
+  void add(std::u16string_view text) { out_.text += text; }
+  void add(std::string_view text);
+  template <class... Pieces>
+  void put(const Pieces&... pieces) {
+    (add(pieces), ...);
+  }
+
+  // ---- Statements
+  void selectList(const TableGroup& group);
+  void subquery(SqlStmtNode& query, bool readsValues);
+  void nameTables(Members members);
+  void dam_format_table_ref(const SqlTableNode& table);
+  void from(Members members);
+  void dam_format_where_join_conds(Members members, const char*& opening);
+  void grouping(SqlStmtNode& query);
+  void dam_format_order_by_list(const TableGroup& group);
+
+  // ---- Conditions
+  void dam_format_logic_exp(SqlLogicExp& exp);
+  void chain(std::span<SqlLogicExp* const> operands, const char* word);
+  bool inList(std::span<SqlLogicExp* const> alternatives);
+  void dam_format_dbquery_cond(const SqlCond& cond);
+  void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
+  void range(const SqlCond& cond);
+  void dam_format_in_values(const SqlCond& cond, std::vector<Value> values);
+  void operand(SqlValExp& exp, const SqlCond& cond);
+  Value forComparison(Value value, const SqlCond& cond);
+
+  // ---- Values and expressions
+  void dam_format_val_exp(SqlValExp& exp, XoType context = XO_TYPE_NONE);
+  void written(SqlValExp& exp);
+  void call(const SqlScalarCall& call);
+  void dam_format_case(const SqlCase& node);
+  void dam_format_column(const SqlColNode& column);
+  void dam_format_literal(const Value& value);
+  void marker(const Value& value);
+  Value valueOf(const SqlValExp& exp, XoType context);
+
+  Target& target_;
+  Arena& memory_;
+  DatabaseText out_;
+  const SqlRow* outerRow_ = nullptr;
+  std::unordered_map<const SqlTableNode*, std::u16string> names_;
+  const SqlTableNode* markedTable_ = nullptr;  // its columns get "(+)"
+};
+
+// In double quotes, with those inside doubled.
+std::u16string quotedForDatabase(std::u16string_view name);
+
+// The name of a table or a procedure, with the parts that the database's settings ask for.
+std::u16string fullName(const DamDqpDatabase& database, const Location& location);
+
+// "{CALL name(?, ?)}"
+std::u16string dam_format_call_stmt(const DamDqpDatabase& database, const Location& procedure,
+                                    int arguments);
+
+}  // namespace engine

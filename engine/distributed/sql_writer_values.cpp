@@ -1,0 +1,152 @@
+// The writer's values and expressions.
+#include <charconv>
+#include <cmath>
+
+#include "engine/base/strings.h"
+#include "engine/distributed/sql_writer.h"
+#include "engine/eval/comparison.h"
+#include "engine/tree/spelling.h"
+#include "engine/types/date_time.h"
+
+namespace engine {
+namespace {
+
+// The fewest digits that give the number back, never in the form of an integer.
+std::string digitsOf(double number) {
+  ShortText buffer;
+  std::string text(buffer.bytes, std::to_chars(buffer.bytes, std::end(buffer.bytes), number).ptr);
+  return text.find_first_of(".e") == text.npos ? text + ".0" : text;
+}
+
+std::string escapeOf(const SqlDateTime& time, XoType type) {
+  const std::string date = format("%04d-%02d-%02d", time.year, time.month + 1, time.day);
+  std::string clock = format("%02d:%02d:%02d", time.hour, time.minute, time.second);
+  if (type == SQL_DATE) return "{d '" + date + "'}";
+  if (type == SQL_TIME) return "{t '" + clock + "'}";
+  if (time.fraction) {
+    clock += format(".%09d", time.fraction);
+    clock.erase(clock.find_last_not_of('0') + 1);
+  }
+  return "{ts '" + date + " " + clock + "'}";
+}
+
+std::string typeOfCast(const SqlScalarCall& call) {
+  std::string type = dam_get_sql_type_name(call.resultType);
+  if (isDecimal(call.resultType) && call.precision > 0)
+    return type + format("(%d, %d)", call.precision, std::max(call.scale, 0));
+  const bool sized = (isText(call.resultType) || isBinary(call.resultType)) && call.precision > 0;
+  return sized ? type + format("(%d)", call.precision) : type;
+}
+
+}  // namespace
+
+// `context` is the type of the operation that it is an operand of.
+void SqlWriter::dam_format_val_exp(SqlValExp& exp, XoType context) {
+  if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
+  dam_format_literal(valueOf(exp, context));
+}
+
+void SqlWriter::written(SqlValExp& exp) {
+  if (exp.setFunctions & kSetCountAll) return put("COUNT (*) ");
+  for (const Spelling& function : kSetFunctionWords) {
+    if (exp.setFunctions & function.bit)
+      put(function.word, exp.setFunctions & kSetDistinct ? " ( DISTINCT " : " ( ");
+  }
+  if (exp.call) {
+    call(*exp.call);
+  } else if (exp.caseExp) {
+    dam_format_case(*exp.caseExp);
+  } else if (exp.isArithmetic()) {
+    // The blanks keep `a - -1` from being a comment.
+    put("(");
+    dam_format_val_exp(*exp.left, exp.operandType);
+    put(" ", std::string(1, operatorSign(exp.type)), " ");
+    dam_format_val_exp(*exp.right, exp.operandType);
+    put(")");
+  } else if (exp.query()) {
+    subquery(*exp.query(), true);
+  } else if (exp.column()) {
+    dam_format_column(*exp.column());
+  } else {
+    dam_format_literal(exp.value->value);
+  }
+  if (exp.setFunctions) put(" )");
+}
+
+void SqlWriter::call(const SqlScalarCall& call) {
+  const bool escaped = sameName(call.name, "CONVERT");
+  put(escaped ? "{fn " : "", call.name);
+  if (call.arguments.empty() && !target_.damdqp_check_scalar_func(call.name).formatBracket) return;
+  put("(");
+  for (int i = 0; i < call.arguments.size(); ++i) {
+    put(i > 0 ? ", " : "");
+    const std::string keyword = keywordArgument(call, i);
+    keyword.empty() ? dam_format_val_exp(*call.arguments[i]) : put(keyword);
+  }
+  if (sameName(call.name, "CAST")) put(" AS ", typeOfCast(call));
+  put(escaped ? ")}" : ")");
+}
+
+void SqlWriter::dam_format_case(const SqlCase& node) {
+  put("CASE ");
+  if (node.operand) dam_format_val_exp(*node.operand);
+  for (const SqlCaseWhen* when : node.whens) {
+    put(" WHEN ");
+    when->match ? dam_format_val_exp(*when->match) : dam_format_logic_exp(*when->condition);
+    put(" THEN ");
+    dam_format_val_exp(*when->result);
+  }
+  if (node.otherwise) {
+    put(" ELSE ");
+    dam_format_val_exp(*node.otherwise);
+  }
+  put(" END ");
+}
+
+// A reference is spelled as the user likes; the table's own column as the database has it.
+void SqlWriter::dam_format_column(const SqlColNode& reference) {
+  const SqlColNode& column = *reference.table->columns[reference.columnNumber];
+  if (const auto table = names_.find(reference.table); table != names_.end())
+    put(quotedForDatabase(table->second), ".");
+  const bool userDefined = column.userData.size() > 1 && column.userData[1] == '1';
+  put(quotedForDatabase(
+      column.name.substr(0, userDefined ? column.name.find(u" (UDC)") : column.name.npos)));
+  if (reference.table == markedTable_) put(" (+) ");
+}
+
+void SqlWriter::dam_format_literal(const Value& given) {
+  const Value value = flatten(given, memory_);
+  if (value.isNull()) return put("NULL");
+  if (isInteger(value.type)) return put(format("%d", value.integer));
+  if (isDecimal(value.type)) return put(value.text());
+  if (isDateTime(value.type)) return put(escapeOf(*value.dateTime, value.type));
+  if (isFloating(value.type) && std::isfinite(value.floating()))
+    return put(digitsOf(value.floating()));
+  if (!isText(value.type)) return marker(value);
+
+  const bool wide = isWideText(value.type);
+  if (!wide && !platform::isValidUtf8(value.text())) return marker(value);
+  const std::u16string text =
+      wide ? std::u16string(value.wideText()) : platform::toUtf16(value.text());
+  const Dialect& dialect = target_.dialect();
+  if (text.find(u'\0') != text.npos || (!dialect.backslashIsPlain && text.find('\\') != text.npos))
+    return marker(value);
+  const bool prefixed =
+      target_.database().settings.bUseUnicodeLiteralPrefix && dialect.takesUnicodePrefix;
+  put(wide && prefixed ? "N'" : "'");
+  for (const char16_t unit : text) out_.text.append(unit == '\'' ? 2 : 1, unit);
+  put("'");
+}
+
+void SqlWriter::marker(const Value& value) {
+  put(" ? ");
+  out_.parameters.push_back(copyValue(flatten(value, memory_), memory_));
+}
+
+Value SqlWriter::valueOf(const SqlValExp& exp, XoType context) {
+  Evaluator& evaluator = *target_.statement().evaluator;
+  const Arena::Scope scope(evaluator.scratch());
+  return copyValue(asWritten(exp, evaluator.evaluate(exp, outerRow_), context, memory_), memory_);
+}
+
+}  // namespace engine

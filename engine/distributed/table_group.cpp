@@ -1,0 +1,152 @@
+#include "engine/distributed/table_group.h"
+
+#include "engine/base/trace.h"
+#include "engine/plan/chains.h"
+
+namespace engine {
+
+TableGroup::TableGroup(SqlStmtNode& query, int first)
+    : query(query),
+      target(query, first),
+      members{{query.tables[first], nullptr, false}},
+      last(&statementAt(first)),
+      firstSlot(last->resultTable->firstOwnSlot) {
+  const SqlTableNode& table = *last->tables.front();
+  Operands conditions{table.joinCondition, last->where};
+  if (table.joinType == SqlJoinType::kLeft) {
+    // Its WHERE holds only conditions that reject the NULL row.
+    keepsUnmatched = !last->where;
+    afterJoin = last->joinExp;
+  }
+  if (!keepsUnmatched) {
+    afterJoin = nullptr;
+    conditions.push_back(last->joinExp);
+    for (int place = first + 1; place < query.tables.size(); ++place) {
+      if (!damdqp_merge_stmt(place, conditions)) break;
+    }
+  }
+  for (SqlLogicExp* condition : conditions) {
+    for (SqlLogicExp* conjunct : conjunctsOf(condition)) dam_generate_split_exp(conjunct);
+  }
+  damdqp_set_pushdown_mode();
+  chooseOutputs();
+}
+
+SqlStmtNode& TableGroup::statementAt(int place) const {
+  return query.joinStmts.empty() ? query : *query.joinStmts[place];
+}
+
+// Adds what the rows must meet to `conditions`. False if the table can't join the group.
+bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
+  const SqlTableNode& table = *query.tables[place];
+  if (!target.holds(table) || std::ssize(members) >= target.dialect().maxTablesInJoin) return false;
+  SqlStmtNode& successor = statementAt(place);
+  const SqlTableNode& planned = *successor.tables.front();
+  SqlLogicExp* on = planned.joinCondition;
+  const bool outer = table.joinType == SqlJoinType::kLeft;
+  target.addTable(table);
+  if (outer && !target.canJoinOuter(table)) {
+    target.removeLastTable();
+    return false;
+  }
+  const bool staysOn = outer || (!target.readsEarlierTable(on) && target.canWrite(on));
+  members.push_back({&table, outer ? table.joinCondition : staysOn ? on : nullptr, outer});
+  conditions.insert(conditions.end(), {staysOn ? nullptr : on, successor.where, successor.joinExp});
+  last = &successor;
+  return true;
+}
+
+// dam_is_join_cond. Planning has put the column that is read last on the left.
+bool TableGroup::addKey(const SqlCond* cond) {
+  if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return false;
+  const int inner = plainSlotOf(*cond->left, *last->resultTable);
+  const int outer = plainSlotOf(*cond->right, *last->resultTable);
+  if (inner < firstSlot || outer == RowLayout::kNoSlot || outer >= firstSlot) return false;
+  keys.push_back({cond, cond->left, cond->right});
+  if (target.dam_is_pushdown_cond(*cond)) sentKeys.push_back(keys.back());
+  return true;
+}
+
+// The database gets as much of an OR as follows from it, and the engine then tests the whole.
+void TableGroup::dam_generate_split_exp(SqlLogicExp* conjunct) {
+  if (addKey(conjunct->cond)) return;
+  SqlLogicExp* part = weakened(
+      tree_, conjunct, [&](const SqlCond& cond) { return target.dam_is_pushdown_cond(cond); });
+  pushdownExp = both(tree_, pushdownExp, part);
+  bExtraJoinCondExists |= target.readsEarlierTable(part);
+  if (part != conjunct)
+    pSplitNonPushdownTableExp = both(tree_, pSplitNonPushdownTableExp, conjunct);
+}
+
+void TableGroup::damdqp_set_pushdown_mode() {
+  if (!target.connection().pushesDown()) {
+    TRACE(TM_INFORMATION, "PushdownMode disabled. Query will be not pushed to DB");
+    return;
+  }
+  if (std::ssize(members) < query.tables.size()) {
+    TRACE(TM_INFORMATION, "Query is distributed. Query will be not pushed to DB");
+    return;
+  }
+  if (canPushSelectList())
+    takenOver = kStepGroupBy | kStepSetFunctions | kStepHaving | kStepDistinct;
+  TRACE(TM_INFORMATION, "Query (select-list) will be %spushed to DB", takenOver ? "" : "not ");
+  if (query.orderBy.empty()) return;
+  if (canPushOrder()) takenOver |= kStepOrderBy;
+  TRACE(TM_INFORMATION, "Query (order-by) will be %spushed to DB",
+        pushes(kStepOrderBy) ? "" : "not ");
+}
+
+bool TableGroup::canPushSelectList() {
+  if (pSplitNonPushdownTableExp) {
+    TRACE(TM_INFORMATION, "Found pSplitNonPushdownTableExp");
+    return false;
+  }
+  const auto cannotSelect = [&](SqlValExp* item) {
+    const XoType type = item->resultType.code;
+    if (item->evalClass == EvalClass::kColumn) return item->column()->arrayIndex != kNotSet;
+    if (target.isWritten(*item) || target.isAverageToCut(*item)) return false;
+    return !target.isFixed(*item) || !(isText(type) || (isInteger(type) && type != SQL_BIT));
+  };
+  if (query.selectList.find(cannotSelect)) {
+    TRACE(TM_INFORMATION, "Found Translated column in select-list computed expressions");
+    return false;
+  }
+  // A key that isn't selected is fetched as one more column, which DISTINCT would count.
+  const bool lacksKey = !query.nextUnion && query.orderBy.find([&](SqlValExp* key) {
+    return &meaningOf(*key, query) == key && (query.distinct || cannotSelect(key));
+  });
+  return !lacksKey && target.canGroup(query);
+}
+
+bool TableGroup::canPushOrder() {
+  const bool regrouped = !pushes(kStepSetFunctions) && (isGrouped(query) || query.distinct);
+  if (regrouped || query.nextUnion || target.dialect().nullOrder == Dialect::NullOrder::kUnknown)
+    return false;
+  return !query.orderBy.find([&](SqlValExp* key) {
+    SqlValExp& meant = meaningOf(*key, query);
+    if (&meant != key && meant.evalClass != EvalClass::kColumn && !pushes(kStepSetFunctions)) {
+      TRACE(TM_INFORMATION, "Found order by on computed result-expression.");
+      return true;
+    }
+    return !target.canCompare(meant);
+  });
+}
+
+void TableGroup::chooseOutputs() {
+  const SqlResultTable& layout = *last->resultTable;
+  if (pushes(kStepSetFunctions)) {
+    for (int i = 0; i < query.selectList.size(); ++i)
+      outputs.push_back({layout.outputSlots[i], query.selectList[i], nullptr});
+    for (const auto& [slot, key] : layout.orderBy) {
+      const bool selected = std::ranges::count(layout.outputSlots, slot);
+      if (!selected && !pushes(kStepOrderBy)) outputs.push_back({slot, key, nullptr});
+    }
+    return;
+  }
+  for (int slot = firstSlot; slot < layout.columnSlotCount; ++slot)
+    outputs.push_back({slot, nullptr, layout.slotColumns[slot]});
+  std::ranges::stable_partition(
+      outputs, [](const Output& output) { return output.column->type.code != SQL_LONGVARBINARY; });
+}
+
+}  // namespace engine

@@ -1,0 +1,360 @@
+#include "engine/distributed/target.h"
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/distributed/translation.h"
+#include "engine/eval/comparison.h"
+#include "engine/eval/evaluator.h"
+#include "engine/plan/chains.h"
+
+namespace engine {
+namespace {
+
+// Databases limit the depth of an expression.
+constexpr size_t kLongestArithmetic = 40;
+// The values of a list may take this share of a text, each with some characters around it.
+constexpr size_t kSharesOfText = 4, kCharactersAroundValue = 12;
+
+constexpr bool isWhole(XoType type) { return isInteger(type) && type != SQL_BIT; }
+constexpr bool isDouble(XoType type) { return type == SQL_DOUBLE || type == SQL_FLOAT; }
+
+bool isComparable(const SqlColNode& column) { return column.operatorSupport & kOpEqual; }
+
+bool isPlainColumn(const SqlValExp& exp) { return exp.column() && !exp.setFunctions; }
+
+bool isNonZeroLiteral(const SqlValExp& exp) {
+  return exp.holds(SqlValType::kLiteral) && isNumber(exp.value->value.type) &&
+         compareValues(exp.value->value, Value::ofInteger(0)) != 0;
+}
+
+// The place of the argument that must be a keyword; kNotSet if there is none.
+int keywordPlace(const SqlScalarCall& call) {
+  for (const char* name : {"DATEADD", "DATEDIFF", "TIMESTAMPADD", "TIMESTAMPDIFF"}) {
+    if (sameName(call.name, name)) return 0;
+  }
+  return sameName(call.name, "CONVERT") ? 1 : kNotSet;
+}
+
+bool isIntervalWord(std::string_view word) {
+  constexpr std::string_view kPrefix = "SQL_TSI_";
+  constexpr std::string_view kWords[] = {"FRAC_SECOND", "MILLISECOND", "SECOND", "MINUTE",  "HOUR",
+                                         "DAY",         "WEEK",        "MONTH",  "QUARTER", "YEAR"};
+  if (word.starts_with(kPrefix)) word.remove_prefix(kPrefix.size());
+  return std::ranges::count(kWords, word);
+}
+
+}  // namespace
+
+std::string keywordArgument(const SqlScalarCall& call, int place) {
+  if (place != keywordPlace(call) || place >= call.arguments.size()) return {};
+  const SqlValExp& argument = *call.arguments[place];
+  if (!argument.holds(SqlValType::kLiteral)) return {};
+  std::string word = platform::toUpper(displayText(argument.value->value));
+  const bool known =
+      place == 0 ? isIntervalWord(word)
+                 : call.arguments.size() == 2 && dam_get_sql_type_code(word) != XO_TYPE_NONE;
+  return known ? word : std::string();
+}
+
+SqlValExp& meaningOf(SqlValExp& key, const SqlStmtNode& query) {
+  const bool byPlace = isPlainColumn(key) && key.column()->resultPosition != kNotSet;
+  return byPlace ? *query.selectList[key.column()->resultPosition] : key;
+}
+
+bool isGrouped(SqlStmtNode& query) {
+  return !query.groupBy.empty() || query.having || hasSetFunction(&query.selectList) ||
+         hasSetFunction(&query.orderBy);
+}
+
+// ---- The tables of the text
+
+Target::Target(SqlStmtNode& query, int first)
+    : query_(query),
+      first_(first),
+      database_(connection().damdqp_get_db_conn(query.tables[first]->location->database)),
+      tables_{query.tables[first]} {}
+
+Target::Inside::Inside(Target& target, const SqlStmtNode& subquery)
+    : target_(target), outerCount_(target.tables_.size()) {
+  target.tables_.insert(target.tables_.end(), subquery.tables.begin(), subquery.tables.end());
+  ++target.depth_;
+}
+
+Target::Inside::~Inside() {
+  target_.tables_.resize(outerCount_);
+  --target_.depth_;
+}
+
+FunctionSupport Target::damdqp_check_scalar_func(std::string_view name) const {
+  return connection().coordinator().check_scalar_func(name, database_.name);
+}
+
+bool Target::holds(const SqlTableNode& table) const {
+  return table.location && platform::equalsIgnoreCase(table.location->database, database_.name);
+}
+
+bool Target::isOwn(const SqlColNode& column) const {
+  return std::ranges::count(tables_, column.table);
+}
+
+bool Target::isEarlier(const SqlColNode& column) const {
+  return std::count(query_.tables.begin(), query_.tables.begin() + first_, column.table);
+}
+
+bool Target::readsEarlierTable(SqlNode* root) const {
+  return std::ranges::any_of(nodesOf<SqlColNode>(root),
+                             [&](const SqlColNode* column) { return isEarlier(*column); });
+}
+
+// ---- Expressions
+
+bool Target::isFixed(SqlValExp& exp) const {
+  return std::ranges::all_of(nodesOf<SqlValExp>(&exp, Reach::kOwnStatement), [&](SqlValExp* part) {
+    if (part->setFunctions) return false;
+    if (part->call) return part->call->constant;
+    if (part->query()) return !part->query()->isCorrelated();
+    const SqlColNode* column = part->column();
+    if (!column) return true;
+    if (isEarlier(*column)) return depth_ == 0;
+    // Of a query further out, whose row stands still while this one runs.
+    return column->isCorrelated() && column->outerStmt != &query_ && !isOwn(*column);
+  });
+}
+
+bool Target::isWritten(SqlValExp& exp) {
+  const auto forDatabase = [](const SqlValExp* part) { return part->call || part->query(); };
+  return (!isFixed(exp) ||
+          std::ranges::any_of(nodesOf<SqlValExp>(&exp, Reach::kOwnStatement), forDatabase)) &&
+         canWrite(exp);
+}
+
+bool Target::canWrite(SqlValExp& exp) {
+  if (exp.negated) return false;
+  return exp.setFunctions ? canWriteSetFunction(exp) : canWriteOperand(exp);
+}
+
+// The expression without its set function.
+bool Target::canWriteOperand(SqlValExp& exp) {
+  if (exp.call) return canWriteCall(*exp.call);
+  if (exp.caseExp) return canWriteCase(exp);
+  if (exp.isArithmetic()) return canWriteArithmetic(exp);
+  if (SqlStmtNode* subquery = exp.query()) {
+    if (!subquery->isQuery()) return false;
+    const bool hasOneRow = subquery->groupBy.empty() && hasSetFunction(&subquery->selectList);
+    return (hasOneRow || dialect().refusesSecondRow) && canMerge(*subquery, true);
+  }
+  const SqlColNode* column = exp.column();
+  return column && isOwn(*column) && isComparable(*column) && !isTranslated(column) &&
+         column->arrayIndex == kNotSet && column->elementText.empty();
+}
+
+bool Target::canWriteSetFunction(SqlValExp& exp) {
+  if (exp.setFunctions & kSetCountAll) return true;
+  const XoType type = exp.operandType;
+  if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
+  const bool wholeLiteral = exp.holds(SqlValType::kLiteral) && isWhole(type);
+  if (!wholeLiteral && !(canWriteOperand(exp) && comparesAs(type, type))) return false;
+  if (exp.setFunctions & kSetAvg) return isDouble(type);
+  return !(exp.setFunctions & kSetSum) || type != SQL_REAL;
+}
+
+bool Target::isAverageToCut(SqlValExp& exp) {
+  const XoType type = exp.operandType;
+  return exp.setFunctions & kSetAvg && isWhole(type) && type != SQL_BIGINT &&
+         dialect().averagesIntegers && canWriteOperand(exp);
+}
+
+bool Target::canWriteArithmetic(SqlValExp& exp) {
+  if (arithmeticChain(&exp).size() > kLongestArithmetic) return false;
+  const XoType type = exp.operandType;
+  const bool divides = exp.type == SqlExpType::kDiv;
+  if (divides && !dialect().refusesZeroDivisor && !isNonZeroLiteral(*exp.right)) return false;
+  bool inFloatingPoint = false;
+  for (SqlValExp* operand : {exp.left, exp.right}) {
+    const XoType own = operand->resultType.code;
+    const bool fits = isWhole(own) || (isDouble(type) && isDouble(own)) ||
+                      (isDecimal(type) && (isDecimal(own) || operand->holds(SqlValType::kLiteral)));
+    if (!fits || !isNumber(own) || !canSend(*operand)) return false;
+    // To most databases 1.5 is a decimal.
+    inFloatingPoint |= isDouble(own) && !isFixed(*operand);
+  }
+  if (isWhole(type)) return !divides || dialect().dividesIntegers;
+  if (isDouble(type)) return inFloatingPoint && (!divides || dialect().hasStrictTypes);
+  return isDecimal(type) && !divides && dialect().hasStrictTypes;
+}
+
+bool Target::canWriteCall(SqlScalarCall& call) {
+  if (!damdqp_check_scalar_func(call.name).valid) return false;
+  if (sameName(call.name, "CAST") && !dam_get_sql_type_name(call.resultType)) return false;
+  const int keyword = keywordPlace(call);
+  if (keyword != kNotSet && keywordArgument(call, keyword).empty()) return false;
+  return !call.arguments.find([&](SqlValExp* argument) {
+    if (isTranslated(argument->column()))
+      TRACE(TM_INFORMATION, "Found Translated column in Scalar function argument ");
+    return isBinary(argument->resultType.code) || !canSend(*argument);
+  });
+}
+
+bool Target::canWriteCase(SqlValExp& exp) {
+  // A fixed part is computed ahead, also in a branch that is never taken, so none may fail.
+  for (SqlValExp* part : nodesOf<SqlValExp>(&exp, Reach::kOwnStatement)) {
+    const bool mayFail = part->call || part->query() || part->type == SqlExpType::kDiv;
+    if (mayFail && part != &exp && isFixed(*part) && !(part->value && canWrite(*part)))
+      return false;
+  }
+  const XoType type = exp.operandType;
+  const auto isOfFamily = [](const SqlValExp& value, XoType family) {
+    const XoType own = value.resultType.code;
+    return isWhole(family) ? isWhole(own) : isText(family) && isText(own) && !isLong(own);
+  };
+  const auto fits = [&](SqlValExp* value, XoType family) {
+    return !value || value->holds(SqlValType::kNull) ||
+           (isOfFamily(*value, family) && canSend(*value));
+  };
+  const SqlCase& node = *exp.caseExp;
+  const XoType matched = node.operand ? node.operand->resultType.code : XO_TYPE_NONE;
+  if (node.operand && !isWritten(*node.operand)) return false;
+  return fits(node.operand, matched) && fits(node.otherwise, type) &&
+         !node.whens.find([&](SqlCaseWhen* when) {
+           return !fits(when->match, matched) || !canWrite(when->condition) ||
+                  !fits(when->result, type);
+         });
+}
+
+// ---- Conditions
+
+// Whether the database compares a value of `type` as the engine does after making it a
+// `comparison`.
+bool Target::comparesAs(XoType type, XoType comparison) const {
+  if (isText(comparison)) return isText(type) && !isLong(type);
+  if (isWhole(comparison)) return isWhole(type);
+  if (isDecimal(comparison)) return isWhole(type) || isDecimal(type);
+  if (isDouble(comparison)) return isDouble(type) || (isWhole(type) && type != SQL_BIGINT);
+  if (type != comparison) return false;
+  return type == SQL_REAL || type == SQL_DATE || (isDateTime(type) && dialect().hasStrictTypes);
+}
+
+bool Target::canCompare(SqlValExp& exp) {
+  const XoType type = exp.resultType.code;
+  return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
+}
+
+bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
+  const bool ownColumn = isPlainColumn(operand) && isOwn(*operand.column());
+  if (cond.op & kOpIsNull) return ownColumn || isWritten(operand);
+  if (!comparesAs(operand.resultType.code, cond.compareType)) return false;
+  if (!ownColumn || !isTranslated(operand.column())) return isWritten(operand);
+
+  // Codes are compared with values that can be translated while the text is written.
+  const auto isTranslatable = [&](SqlValExp* other) {
+    return !other || (isFixed(*other) && nodesOf<SqlStmtNode>(other).empty() &&
+                      (nodesOf<SqlColNode>(other).empty() || cond.op == kOpEqual));
+  };
+  return &operand == cond.left && !(cond.op & kOpLike) && isTranslatable(cond.right) &&
+         isTranslatable(cond.third);
+}
+
+bool Target::mergesSubquery(const SqlCond& cond) {
+  if (cond.op & (kOpExists | kOpUnique)) {
+    const bool unique = cond.op & kOpUnique;
+    return (!unique || damdqp_check_scalar_func("UNIQUE").valid) &&
+           canMerge(*cond.left->query(), unique);
+  }
+  SqlStmtNode* range = rangeOf(cond);
+  return range && range->isQuery() && (cond.op & kOpIn || dialect().hasQuantifiers) &&
+         comparesAs(range->selectList.front()->resultType.code, cond.compareType) &&
+         canMerge(*range, true);
+}
+
+bool Target::isDecided(const SqlCond& cond) {
+  if (mergesSubquery(cond)) return false;
+  const bool hasSet = rangeOf(cond) || cond.op & (kOpExists | kOpUnique);
+  for (SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (!operand) continue;
+    if (!isFixed(*operand) || (!hasSet && isWritten(*operand, cond))) return false;
+  }
+  return true;
+}
+
+bool Target::canSendValues(SqlStmtNode& list) {
+  if (list.isCorrelated()) return false;
+  Evaluator& evaluator = *statement().evaluator;
+  const Arena::Scope scope(evaluator.scratch());
+  size_t characters = 0;
+  for (const Value& value : evaluator.valuesOf(list, nullptr))
+    characters += value.length + kCharactersAroundValue;
+  return characters <= maxTranslatedQueryLength(statement().connection) / kSharesOfText;
+}
+
+bool Target::dam_is_pushdown_cond(const SqlCond& cond) {
+  if (isDecided(cond)) return true;
+  if (cond.op & (kOpExists | kOpUnique)) return mergesSubquery(cond);
+  if (cond.op & kOpLike && !damdqp_check_scalar_func("LIKE").valid) return false;
+  const auto goes = [&](SqlValExp* operand) {
+    return !operand || isFixed(*operand) || isWritten(*operand, cond);
+  };
+  SqlStmtNode* range = rangeOf(cond);
+  if (!range) return goes(cond.left) && goes(cond.right) && goes(cond.third);
+  if (mergesSubquery(cond)) return goes(cond.left);
+  return isWritten(*cond.left, cond) && canSendValues(*range);
+}
+
+bool Target::canWrite(SqlLogicExp* exp) {
+  return std::ranges::all_of(nodesOf<SqlCond>(exp, Reach::kOwnStatement),
+                             [&](const SqlCond* cond) { return dam_is_pushdown_cond(*cond); });
+}
+
+// ---- Clauses and subqueries
+
+bool Target::canGroup(SqlStmtNode& query) {
+  if (query.groupBy.find([&](SqlValExp* key) { return !canCompare(meaningOf(*key, query)); }))
+    return false;
+  if (query.distinct && query.selectList.find([&](SqlValExp* item) {
+        return !isFixed(*item) && !canCompare(*item);
+      })) {
+    return false;
+  }
+  // Not every database makes one group of all rows for the sake of HAVING or ORDER BY alone.
+  if (query.groupBy.empty() && isGrouped(query) && !hasSetFunction(&query.selectList)) return false;
+  return !hasCorrelatedSubquery(query.having) && canWrite(query.having);
+}
+
+bool Target::canJoinOuter(const SqlTableNode& table) {
+  if (readsEarlierTable(table.joinCondition) || !canWrite(table.joinCondition)) return false;
+  if (database_.settings.iSqlSyntaxType != kJoinsInWhere) return true;
+  // A condition is one of the join only if it has a "(+)".
+  const auto isOfTable = [&](const SqlColNode* column) { return column->table == &table; };
+  return std::ranges::all_of(conjunctsOf(table.joinCondition), [&](SqlLogicExp* conjunct) {
+    return conjunct->cond && nodesOf<SqlStmtNode>(conjunct).empty() &&
+           std::ranges::any_of(nodesOf<SqlColNode>(conjunct), isOfTable);
+  });
+}
+
+// damdqp_check_nested_subqueries. With `readsValues`, its select list matters.
+bool Target::canMerge(SqlStmtNode& subquery, bool readsValues) {
+  const auto verdict = [](bool merged, const char* text) {
+    TRACE(TM_DETAIL, "damdqp_check_nested_subqueries() %s", text);
+    return merged;
+  };
+  if (subquery.tables.empty() || subquery.tables.find([&](auto* table) { return !holds(*table); }))
+    return verdict(false, "Nested query has tables from multiple DBs. Cannot be skipped.");
+
+  const Inside inside(*this, subquery);
+  const auto cannotJoin = [&](SqlTableNode* table) {
+    return table->joinType == SqlJoinType::kLeft ? !canJoinOuter(*table)
+                                                 : !canWrite(table->joinCondition);
+  };
+  const auto cannotSelect = [&](SqlValExp* item) {
+    return isFixed(*item) ? !isWhole(item->resultType.code) : !canWrite(*item);
+  };
+  const bool whole =
+      subquery.type == DAM_SELECT && subquery.top == kNotSet && !subquery.nextUnion &&
+      subquery.tables.size() <= dialect().maxTablesInJoin && !subquery.tables.find(cannotJoin) &&
+      canWrite(subquery.where) && canGroup(subquery) &&
+      !((readsValues || isGrouped(subquery)) && subquery.selectList.find(cannotSelect));
+  return verdict(whole,
+                 whole ? "Subquery processing will be skipped and processed as part of main query."
+                       : "Subquery has non-pushdown expressions. Cannot be skipped.");
+}
+
+}  // namespace engine

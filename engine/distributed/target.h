@@ -1,0 +1,103 @@
+// What can be written for a database. The rule is that the database must come to the same rows as
+// the engine would; whatever is in doubt stays with the engine. Splitting, merging, pushdown and
+// the writer all ask here.
+//
+// An expression can take three roads. It is *written*, and the database computes it. Or it is
+// *fixed*: it reads no row of the text's tables, so the engine computes it and sends the value. Or
+// it stays. In `WHERE a + 1 > LENGTH(?) AND b LIKE 'x%'` the sum is written, the call is fixed, and
+// the LIKE stays.
+#pragma once
+
+#include "engine/distributed/distributed_connection.h"
+
+namespace engine {
+
+class Target {
+ public:
+  // For a text on the tables of `query` from the place `first` on; it starts with that one only.
+  Target(SqlStmtNode& query, int first);
+
+  // Until the end of the scope, the tables of a subquery are the text's too.
+  class Inside {
+   public:
+    Inside(Target& target, const SqlStmtNode& subquery);
+    Inside(const Inside&) = delete;
+    ~Inside();
+
+   private:
+    Target& target_;
+    size_t outerCount_;
+  };
+
+  DamStmt& statement() const { return *query_.hstmt; }
+  DistributedConnection& connection() const { return DistributedConnection::of(statement()); }
+  DamDqpDatabase& database() const { return database_; }
+  const Dialect& dialect() const { return database_.provider->dialect(); }
+  FunctionSupport damdqp_check_scalar_func(std::string_view name) const;
+
+  // Whether the table lies in this database.
+  bool holds(const SqlTableNode& table) const;
+  void addTable(const SqlTableNode& table) { tables_.push_back(&table); }
+  void removeLastTable() { tables_.pop_back(); }
+  bool isOwn(const SqlColNode& column) const;
+  // Whether the column is of a table that the query joins before the text's.
+  bool isEarlier(const SqlColNode& column) const;
+  bool readsEarlierTable(SqlNode* root) const;
+
+  bool isFixed(SqlValExp& exp) const;
+  // Fixed or written.
+  bool canSend(SqlValExp& exp) { return isFixed(exp) || canWrite(exp); }
+  // A fixed expression is written only for the sake of a call or a subquery in it.
+  bool isWritten(SqlValExp& exp);
+  // The same for an operand of `cond`, which must also compare there as it does here.
+  bool isWritten(SqlValExp& operand, const SqlCond& cond);
+  // Whether the engine can decide the condition before the text is sent, and is to.
+  bool isDecided(const SqlCond& cond);
+  // Whether the subquery of an EXISTS, UNIQUE, IN, ANY or ALL goes into the text.
+  bool mergesSubquery(const SqlCond& cond);
+
+  bool dam_is_pushdown_cond(const SqlCond& cond);
+  bool canWrite(SqlLogicExp* exp);
+  // Whether the database can tell its values apart and put them in order.
+  bool canCompare(SqlValExp& exp);
+  // The GROUP BY, HAVING and DISTINCT of a query.
+  bool canGroup(SqlStmtNode& query);
+  // Whether the ON condition of a LEFT JOIN can be said in the database's join syntax.
+  bool canJoinOuter(const SqlTableNode& table);
+  // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
+  bool isAverageToCut(SqlValExp& exp);
+
+ private:
+  bool canWrite(SqlValExp& exp);
+  bool canWriteOperand(SqlValExp& exp);
+  bool canWriteSetFunction(SqlValExp& exp);
+  bool canWriteArithmetic(SqlValExp& exp);
+  bool canWriteCall(SqlScalarCall& call);
+  bool canWriteCase(SqlValExp& exp);
+  bool canMerge(SqlStmtNode& subquery, bool readsValues);
+  bool canSendValues(SqlStmtNode& list);
+  bool comparesAs(XoType type, XoType comparison) const;
+
+  SqlStmtNode& query_;
+  const int first_;
+  DamDqpDatabase& database_;
+  std::vector<const SqlTableNode*> tables_;
+  int depth_ = 0;  // of subqueries
+};
+
+// The list or subquery that a condition's IN, ANY or ALL ranges over; else null.
+inline SqlStmtNode* rangeOf(const SqlCond& cond) {
+  return cond.op & (kOpIn | kOpQuantifier) ? cond.right->query() : nullptr;
+}
+
+// The select item that a key of ORDER BY or GROUP BY names by its place; else the key.
+SqlValExp& meaningOf(SqlValExp& key, const SqlStmtNode& query);
+
+// Whether the query has one row for each group, or one for all.
+bool isGrouped(SqlStmtNode& query);
+
+// The interval of DATEADD and its kin, or the type of CONVERT, which are written without quotes.
+// Empty if the argument at `place` is not such a one, or is no known word.
+std::string keywordArgument(const SqlScalarCall& call, int place);
+
+}  // namespace engine

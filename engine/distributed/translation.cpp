@@ -1,0 +1,189 @@
+#include "engine/distributed/translation.h"
+
+#include <set>
+
+#include "engine/base/trace.h"
+#include "engine/distributed/distributed_connection.h"
+#include "engine/parse/parse.h"
+#include "engine/plan/planner.h"
+#include "engine/tree/factory.h"
+#include "engine/tree/walk.h"
+#include "engine/validate/validate.h"
+
+namespace engine {
+namespace {
+
+// Until the end of the scope, names are looked up by another of the coordinator's functions.
+class SchemaScope {
+ public:
+  SchemaScope(DistributedConnection& connection, DistributedConnection::SchemaFunction function)
+      : connection_(connection), outer_(std::exchange(connection.schemaFunction, function)) {}
+  SchemaScope(const SchemaScope&) = delete;
+  ~SchemaScope() { connection_.schemaFunction = outer_; }
+
+ private:
+  DistributedConnection& connection_;
+  DistributedConnection::SchemaFunction outer_;
+};
+
+std::u16string translatedText(SqlStmtNode& query) {
+  std::u16string text =
+      DistributedConnection::of(*query.hstmt).coordinator().query_translator(query);
+  TRACE(TM_INFORMATION,
+        "damdqp_prepare_stmt() IP query_translator() finished processing. Return status=%d.", 0);
+  TRACE(TM_INFORMATION, "Translated query Length:[%d]", text.size());
+  requireWithinLimit(query.hstmt->connection, text);
+  return text;
+}
+
+SqlStmtNode* parsed(DamStmt& statement, std::u16string_view text) {
+  try {
+    return sql_parse_generated(&statement, *statement.queryTree, text);
+  } catch (const Failure&) {
+    failWithText(Message::General, "Syntax Error in the SQL statement.");
+  }
+}
+
+std::set<int> markersOf(SqlStmtNode& query) {
+  std::set<int> numbers;
+  for (const SqlValNode* value : nodesOf<SqlValNode>(&query)) {
+    if (value->type == SqlValType::kParam) numbers.insert(value->param.number);
+  }
+  return numbers;
+}
+
+void damdqp_check_translated_query(SqlStmtNode& global, SqlStmtNode& translated) {
+  const auto refuse = [](const std::string& text) { failWithText(Message::General, text); };
+  if (global.resultColumnCount != translated.resultColumnCount) {
+    refuse(
+        "The number of result columns of the translated distributed query do not match the global "
+        "query.");
+  }
+  const auto typeOf = [](const SqlValExp* item) { return item->describedType().code; };
+  if (!std::ranges::equal(global.selectList, translated.selectList, {}, typeOf, typeOf)) {
+    refuse(
+        "The type of the result columns of the translated distributed query and the global query "
+        "do not match.");
+  }
+  TRACE(TM_INFORMATION, "Global query has:%d parameters. Translated query has %d parameters",
+        global.paramCount, translated.paramCount);
+  const std::set<int> markers = markersOf(translated);
+  for (const int number : markersOf(global)) {
+    if (!markers.contains(number))
+      refuse(format("Parameter:%d is not mapped in the translated query.", number));
+  }
+  if (const auto extra = markers.lower_bound(global.paramCount); extra != markers.end())
+    refuse(format("Translated query contains additional parameter:%d.", *extra));
+  translated.paramCount = global.paramCount;
+}
+
+// Beside a translated column, a call without arguments stands for its name.
+void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
+  const SqlColNode* column = cond.left->column();
+  if (!isTranslated(column) || cond.left->setFunctions) return;
+  TRACE(
+      TM_INFORMATION,
+      "damdqp_translate_literal() Search condition found on column:<%s> with translation enabled.",
+      column->name);
+  for (SqlValExp* operand : {cond.right, cond.third}) {
+    if (!operand || !operand->call || !operand->call->arguments.empty()) continue;
+    TRACE(TM_INFORMATION,
+          "damdqp_translate_value() Search condition on translated column:<%s> refers to scalar "
+          "function.",
+          column->name);
+    *operand = *sql_create_val_exp(tree, Value::ofText(operand->call->name));
+    operand->evalClass = EvalClass::kConstant;
+    operand->operandType = operand->resultType.code = SQL_VARCHAR;
+  }
+}
+
+}  // namespace
+
+bool planTranslation(DamStmt& statement) {
+  SqlStmtNode& global = *statement.query;
+  const auto isRemote = [](const SqlTableNode* table) { return table->location; };
+  if (global.type == DAM_CREATE_VIEW ||
+      std::ranges::none_of(nodesOf<SqlTableNode>(&global), isRemote)) {
+    TRACE(TM_INFORMATION, "sqldrv_prepare_stmt() Processing constant query in normal mode");
+    return false;
+  }
+  DistributedConnection& connection = DistributedConnection::of(statement);
+  if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
+    for (SqlCond* cond : nodesOf<SqlCond>(&global))
+      nameCallsBesideCodes(*statement.queryTree, *cond);
+    return false;
+  }
+  TRACE(TM_CALL, "damdqp_prepare_stmt() called. giMaxTranslatedQueryLen=%d",
+        maxTranslatedQueryLength(statement.connection));
+  const bool translates = statement.connection.properties.translationMode;
+  const std::u16string text = translates ? translatedText(global) : statement.text;
+  TRACE(TM_INFORMATION,
+        translates ? "Translated query:[%ls]" : "DQP> Default Translated query: %ls", text);
+
+  const SchemaScope scope(connection, &DamDqpIpInterface::schema_translated);
+  statement.query = parsed(statement, text);
+  statement.query->comments = global.comments;
+  // A rebuilt text has had its views put in.
+  statement.query->viewsReplaced = text != statement.text;
+  dam_plan_stmt(statement);
+  damdqp_check_translated_query(global, *statement.query);
+  return true;
+}
+
+ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16string text)
+    : statement_(connection, tree_) {
+  DistributedConnection& distributed = DistributedConnection::of(statement_);
+  if (distributed.schemaFunction == &DamDqpIpInterface::schema_view)
+    failWithText(Message::FreeText, "Nested view definitions are not supported");
+  TRACE(TM_INFORMATION, "View query Length:[%d]", text.size());
+  TRACE(TM_INFORMATION, "View query:[%ls]", text);
+  requireWithinLimit(connection, text);
+  statement_.queryTree = &tree_;
+  statement_.text = std::move(text);
+  statement_.translatesView = true;
+
+  const SchemaScope scope(distributed, &DamDqpIpInterface::schema_view);
+  ErrorList& errors = currentErrors();
+  const size_t known = errors.size();
+  const bool valid = succeeds([&] {
+    SqlStmtNode& query = *(statement_.query = parsed(statement_, statement_.text));
+    if (query.type != DAM_SELECT || query.paramCount > 0)
+      failWithText(Message::General, "Only SELECT queries without markers are supported");
+    sql_set_parent(&query, nullptr);
+    dam_transform_stmt_syntax(statement_, query);
+    dam_validate_stmt(statement_, tree_, query);
+  });
+  if (valid) return;
+  std::string message = format("Invalid definition for View:<%ls>.", view);
+  if (errors.size() > known) message += " " + errors[known].text;
+  errors.resize(known);
+  failWithText(Message::General, message);
+}
+
+std::u16string damdqp_translate_view_query(DamStmt& statement, const SqlTableNode& view) {
+  TRACE_CALL();
+  DamDqpIpInterface& coordinator = DistributedConnection::of(statement).coordinator();
+  const ViewQuery query(statement.connection, view.name,
+                        coordinator.view_translator(QualifiedName::of(view)));
+  const SqlValExpList& items = query.node().selectList;
+  if (items.size() != view.columns.size()) {
+    failWithText(Message::General,
+                 format("ColumnCount:%d of table:%s does not match with select list count:%d",
+                        view.columns.size(), view.name, items.size()));
+  }
+  for (int i = 0; i < items.size(); ++i) items[i]->name = view.columns[i]->name;
+  std::u16string text = translatedText(query.node());
+  TRACE(TM_INFORMATION, "Translated View query:[%ls]", text);
+  return text;
+}
+
+size_t maxTranslatedQueryLength(const DamConn& connection) {
+  return connection.settings().config.translatedQueryMaxSize;
+}
+
+void requireWithinLimit(const DamConn& connection, std::u16string_view text) {
+  const size_t limit = maxTranslatedQueryLength(connection);
+  if (text.size() > limit) fail(Message::TranslatedQueryTooLong, limit);
+}
+
+}  // namespace engine

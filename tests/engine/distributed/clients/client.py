@@ -1,0 +1,80 @@
+"""pyodbc and isql on the data source "all" that clients_test.cpp has made."""
+import subprocess
+import threading
+import unittest
+from decimal import Decimal
+from pathlib import Path
+
+import pyodbc
+
+JOIN = """SELECT c.name, l.region, k.topic FROM large l JOIN customers c ON c.id = l.customer
+          LEFT JOIN lite.calls k ON k.customer = c.id
+          WHERE l.id IN (SELECT id FROM pg.orders WHERE region <> {}) ORDER BY l.id"""
+
+
+class Clients(unittest.TestCase):
+    def setUp(self):
+        self.connection = pyodbc.connect("DSN=all")
+        self.addCleanup(self.connection.close)
+        self.cursor = self.connection.cursor()
+
+    def rows(self, *statement):
+        return [tuple(row) for row in self.cursor.execute(*statement)]
+
+    def test_join(self):
+        self.assertEqual(self.rows(JOIN.format("?"), "East"),
+                         [("Søren", "North", None), ("佐藤", "South", "größer 佐")])
+        self.assertEqual(self.rows(JOIN.format("?"), "North"), [("佐藤", "South", "größer 佐")])
+
+    def test_isql(self):
+        sql = " ".join(JOIN.format("'South'").split())
+        done = subprocess.run(["isql", "-v", "-b", "-d|", "all"], input=sql, text=True, capture_output=True)
+        self.assertIn("Søren|North|", done.stdout, done.stderr)
+        log = "".join(path.read_text() for path in Path().rglob("*sqlverbose*"))
+        self.assertIn('to database:lite:\nSELECT "k"."customer", "k"."topic" FROM "calls" "k" WHERE', log)
+
+    def test_values(self):
+        self.assertEqual(self.rows("SELECT total FROM orders WHERE total > ? + 1", Decimal("249.4")),
+                         [(Decimal("250.50"),)])
+        self.assertTrue(self.rows("SELECT note FROM orders WHERE id = 2") == [("é" * 60000,)])
+        self.assertRaisesRegex(pyodbc.Error, "22001", self.rows, "SELECT note FROM orders")
+        self.assertTrue(self.rows("SELECT CAST(note AS WLONGVARCHAR) FROM orders WHERE id = 1") == [("é" * 70000,)])
+        self.assertEqual(self.rows("{CALL pg.twice(?)}", 21), [(42,)])
+
+    def test_a_rollback_undoes_nothing(self):
+        self.cursor.executemany("INSERT INTO calls VALUES (?, ?)", [(7, "a"), (7, None)])
+        self.connection.rollback()
+        self.assertEqual(self.cursor.execute("DELETE FROM calls WHERE customer = ?", 7).rowcount, 2)
+
+    def test_catalog(self):
+        cursor = self.cursor
+        self.assertEqual({(t.table_schem, t.table_name, t.table_type) for t in cursor.tables(tableType="TABLE,VIEW")},
+                         {("pg", "orders", "TABLE"), ("pg", "regions", "TABLE"), ("pg", "slow", "TABLE"),
+                          ("maria", "customers", "TABLE"), ("lite", "calls", "TABLE"), ("LFUSER", "large", "VIEW")})
+        self.assertEqual([c.column_name for c in cursor.columns(table="larg%")], ["id", "customer", "region"])
+        self.assertEqual([(c.column_name, c.column_size) for c in cursor.columns(schema="maria", column="na%")],
+                         [("name", 20)])
+        self.assertEqual([k.column_name for k in cursor.primaryKeys("customers")], ["id"])
+        for side in ({"table": "regions"}, {"foreignTable": "orders"}):
+            self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],
+                             [("regions", "region")])
+        self.assertEqual([i.index_name for i in cursor.statistics("orders")], ["orders_pkey"])
+        self.assertEqual([p.procedure_name for p in cursor.procedures(schema="pg")], ["twice"])
+
+    def test_cancel(self):
+        ended = threading.Event()
+
+        def cancel():
+            while not ended.wait(0.5):
+                self.cursor.cancel()
+
+        thread = threading.Thread(target=cancel)
+        thread.start()
+        try:
+            self.assertRaisesRegex(pyodbc.Error, "(?i)cancel", self.rows, "SELECT a FROM slow")
+        finally:
+            ended.set()
+            thread.join()
+
+
+unittest.main()

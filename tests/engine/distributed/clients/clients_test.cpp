@@ -1,0 +1,42 @@
+// Gives client.py a data source on the three databases, made of the two files that a user writes.
+#include <gtest/gtest.h>
+
+#include "tests/support/databases/database_servers.h"
+
+TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
+  const support::DatabaseServers servers;
+  servers.execute(
+      "pg",
+      {"CREATE TABLE regions (code CHAR(1) PRIMARY KEY)", "INSERT INTO regions VALUES ('N'), ('S')",
+       "CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER, total NUMERIC(9, 2), "
+       "region CHAR(1) REFERENCES regions, note TEXT)",
+       "INSERT INTO orders VALUES (1, 1, 250.5, 'N', repeat('é', 70000)), (2, 2, 120, 'S', "
+       "repeat('é', 60000)), "
+       "(3, 1, 5, 'N', NULL)",
+       "CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)",
+       "CREATE FUNCTION twice(k INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT 2 * k'"});
+  servers.execute("maria", {"CREATE TABLE customers (id INTEGER PRIMARY KEY, name VARCHAR(20))",
+                            "INSERT INTO customers VALUES (1, 'Søren'), (2, '佐藤')"});
+  servers.execute("lite", {"CREATE TABLE calls (customer INTEGER, topic TEXT)",
+                           "INSERT INTO calls VALUES (2, 'größer 佐')"});
+
+  const platform::TemporaryFolder folder;
+  folder.write(
+      "databases.ini",
+      servers.sections() +
+          "[Codes pg.orders.region]\nN=North\nS=South\n"
+          "[View large]\nQuery=SELECT id, customer, region FROM pg.orders WHERE total > 100\n");
+  folder.write("bremdm.ini",
+               "[DataModel]\nVersion=1536\n"
+               "[Service_0]\nServiceName=Local\nServiceType=10\nServiceEngineVerboseMode=80\n"
+               "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPType=LFDQP\n"
+               "DataSourceIPSchemaPath=.\nDataSourceLogonMethod=Anonymous\n");
+  const std::string sources =
+      folder.write("odbc.ini", "[all]\nWorkArounds=536870912\nDriver=" LIBRARY_FOLDER
+                               "/libodbcdriver.so\nPort=Local\nHost=" +
+                                   folder.pathOf("bremdm.ini") + "\n");
+  const std::string command = "cd " + folder.path() + " && LC_ALL=C.UTF-8 ODBCINI=" + sources +
+                              " /usr/bin/python3 " SOURCE_FOLDER
+                              "/tests/engine/distributed/clients/client.py";
+  EXPECT_EQ(std::system(command.c_str()), 0);
+}

@@ -1,0 +1,142 @@
+// Changes, calls, and all that can go wrong between the engine and a database.
+#include <thread>
+
+#include "tests/engine/distributed/fixture.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(Distributed, AChangeIsWholeOrNothing) {
+  for (const std::string name : kNames) {
+    servers().execute(name, {"CREATE TABLE t (id INTEGER PRIMARY KEY, p INTEGER, q INTEGER)"});
+    connect(servers().sections());
+    const std::string t = name + ".t";
+    EXPECT_EQ(connection->execute("INSERT INTO " + t + " VALUES (1, 10, 20)"), 1);
+    EXPECT_EQ(connection->execute("INSERT INTO " + t + " SELECT id + 1, p, q FROM " + t), 1);
+    EXPECT_THAT(errorOf("INSERT INTO " + t + " SELECT 4 - id, p, q FROM " + t),
+                AllOf(HasSubstr("Database " + name + ":"), Not(HasSubstr("yntax"))));
+    EXPECT_EQ(connection->execute("UPDATE " + t +
+                                  " SET p = 0, p = q, q = p + 1 WHERE id IN (SELECT MAX(id) FROM " +
+                                  t + ")"),
+              1);
+    EXPECT_THAT(errorOf("DELETE FROM " + t + " WHERE id = 1 AND ABS(p) = 5"), HasSubstr("HYC00"));
+    EXPECT_THAT(errorOf("UPDATE " + t + " SET p = ABS(q)"), HasSubstr("HYC00"));
+    EXPECT_NE(errorOf("DROP TABLE " + t), "");
+    EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 7"), 0);
+    connect(servers().sections());
+    EXPECT_THAT(rows("SELECT * FROM " + t + " ORDER BY id"), ElementsAre("1|10|20", "2|20|11"))
+        << name;
+  }
+  EXPECT_THAT(errorOf("SELECT * FROM t"), HasSubstr("ambiguous: it may be pg.t or maria.t"));
+  EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
+}
+
+TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
+  servers().execute(
+      "lite", {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, d DATE, stamp TIMESTAMP)",
+               "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 'soon', '2024-02-29T13:05:09')"});
+  connect(servers().sections());
+  for (const std::string column : {"i", "j", "x", "d"})
+    EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
+        << column;
+  EXPECT_THAT(rows("SELECT stamp FROM t"), ElementsAre("2024-02-29 13:05:09"));
+}
+
+TEST_F(Distributed, ACallGoesToItsDatabase) {
+  servers().execute(
+      "pg", {"CREATE FUNCTION p(n INTEGER) RETURNS TABLE(k INTEGER, s TEXT) LANGUAGE sql AS "
+             "'SELECT k, ''x'' || k FROM generate_series(1, n) k'"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("{CALL pg.P(2)}"), ElementsAre("1|x1", "2|x2"));
+  support::Statement call(*connection, "{CALL pg.p(?)}");
+  for (const size_t count : {1000, 0}) {
+    call.bind(0, std::to_string(count));
+    call.execute();
+    EXPECT_EQ(call.rows().size(), count);
+  }
+  EXPECT_NE(errorOf("{CALL lite.p(2)}"), "");
+}
+
+TEST_F(Distributed, AFaultyLineFailsTheConnectAndIsNamed) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"[Database a]\nConnect=x\nSqlSyntaxType=5", "line 3: SqlSyntaxType is a number from 1 to 4"},
+      {"[Database a]\nConnect=x\nShema=y", "line 3"},
+      {"[Database a]\nConnect=x\nPWD secret", "line 3"},
+      {"\n[Database a]\nSchema=y", "line 2: The database has no Connect"},
+      {"[Database a]\nConnect=x\n[Database A]\nConnect=y", "line 3"},
+      {"[Database a]\nConnect=x\nFunctions=ABS;DROP", "line 3"},
+      {"[Codes a.b.c]\nN=North", "line 1"},
+      {"[Database a]\nConnect=x\n[Codes a.b.c]\nN=North\nM=North", "line 5"},
+      {"[Table a]", "line 1"},
+      {"[Database a]\nConnect=x\nType=Other", "IP for database type:Other is not supported."}};
+  for (const auto& [list, message] : cases)
+    EXPECT_THAT([&] { connect(list); },
+                testing::ThrowsMessage<support::EngineError>(HasSubstr(message)))
+        << list;
+}
+
+TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
+  servers().execute("lite", {"CREATE TABLE t (a INTEGER)"});
+  options.traceFile = folder.pathOf("trace");
+  options.traceOption = 0xFFFF;
+  connect(servers().sections() + "[Database gone]\nConnect=DSN=nowhere;PWD=secret");
+  EXPECT_THAT(errorOf("SELECT * FROM gone.t"),
+              AllOf(HasSubstr("Connection to Db database:[gone] failed."),
+                    HasSubstr("Data source name not found")));
+  EXPECT_THAT(errorOf("SELECT * FROM gone.t"),
+              AllOf(HasSubstr("[gone] failed."), Not(HasSubstr("Data source"))));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM lite.t"), ElementsAre("0"));
+  connection.reset();
+  EXPECT_THAT(platform::readFile(options.traceFile),
+              AllOf(HasSubstr("PWD=********"), Not(HasSubstr("secret"))));
+}
+
+TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
+  servers().execute(
+      "pg", {"CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)", "CREATE TABLE t (a INTEGER)"});
+  options.config.cancelSupport = 1;
+  connect(servers().sections());
+  support::Statement query(*connection, "SELECT a FROM pg.slow");
+  const auto run = [&] {
+    query.execute();
+    query.rows();
+  };
+  {
+    // One that comes before the execution is forgotten, so it is repeated.
+    const std::jthread canceller([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        engine->api().LFDS_cancel(connection->handle(), query.handle());
+      }
+    });
+    EXPECT_THAT(run,
+                testing::ThrowsMessage<support::EngineError>(testing::ContainsRegex("[Cc]ancel")));
+  }
+  query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                               nullptr, 0, 1));
+  EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
+}
+
+TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
+  support::DatabaseServers own;
+  own.execute("pg", {"CREATE TABLE big AS SELECT generate_series(1, 50000) AS a"});
+  own.execute("maria", {"CREATE TABLE t (a INTEGER)"});
+  connect(own.sections());
+  {
+    support::Statement query(*connection, "SELECT a FROM pg.big");
+    query.execute();
+    ASSERT_TRUE(query.fetch());
+    own.killPostgres();
+    EXPECT_THAT([&] { query.rows(); },
+                testing::ThrowsMessage<support::EngineError>(HasSubstr("Database pg:")));
+  }
+  EXPECT_THAT(errorOf("SELECT COUNT(*) FROM pg.big"), HasSubstr("Database pg:"));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM maria.t"), ElementsAre("0"));
+}
+
+}  // namespace

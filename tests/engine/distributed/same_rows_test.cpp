@@ -1,0 +1,180 @@
+// The rule of it all: wherever its tables lie, a query has the rows that it has on the built-in
+// store. The queries are those on which the databases disagree with the engine or with each other.
+#include "tests/engine/distributed/fixture.h"
+
+namespace {
+
+const Texts kTables[] = {
+    {"CREATE TABLE a (id INTEGER, m INTEGER, x DOUBLE PRECISION, s VARCHAR(20), d DATE)",
+     "INSERT INTO a VALUES (1, 7, 0.30000000000000004, 'Ann', '2020-01-31')",
+     "INSERT INTO a VALUES (2, -7, 2.5, 'ann', '2021-06-01')",
+     "INSERT INTO a VALUES (3, NULL, NULL, NULL, NULL)",
+     "INSERT INTO a VALUES (4, 2, 1e300, 'O''N 佐藤 {d} ?', '1999-12-31')",
+     "INSERT INTO a VALUES (5, 2, 3, '12', '2020-01-31')"},
+    {"CREATE TABLE b (id INTEGER, a_id INTEGER, m INTEGER, s VARCHAR(20))",
+     "INSERT INTO b VALUES (1, 1, 1, 'Ann')", "INSERT INTO b VALUES (2, 1, 2, 'x')",
+     "INSERT INTO b VALUES (3, 4, NULL, 'O''N 佐藤 {d} ?')",
+     "INSERT INTO b VALUES (4, NULL, 2, NULL)", "INSERT INTO b VALUES (5, 9, 7, 'x')"},
+    {"CREATE TABLE c (id INTEGER, b_id INTEGER)", "INSERT INTO c VALUES (1, 1)",
+     "INSERT INTO c VALUES (2, 3)", "INSERT INTO c VALUES (3, 3)",
+     "INSERT INTO c VALUES (4, NULL)"}};
+
+const char* const kQueries[] = {
+    "SELECT * FROM a",
+    "SELECT (m + id) * 2, m - -1, id - (m - 1), -m, m / 2, x / 2, m * 1.5 FROM a",
+    "SELECT id FROM a WHERE m / 2 = 3 OR m / 2 = -3",
+    "SELECT id FROM a WHERE 1 / (m - 2) = 0",
+    "SELECT id FROM a WHERE x = 0.30000000000000004 OR x = 1e300",
+    "SELECT id FROM a WHERE m > 1.5 AND m < '7'",
+    "SELECT id FROM a WHERE s = 12 OR s = 'O''N 佐藤 {d} ?' OR s = 'a\\'",
+    "SELECT s + '!' FROM a WHERE s + 'x' = 'Annx'",
+    "SELECT id FROM a WHERE s LIKE 'AN%'",
+    "SELECT id, d + 1 FROM a WHERE d + INTERVAL '1' DAY = {d '2020-02-01'}",
+    "SELECT id FROM a WHERE d >= '2020-01-31' AND d < {ts '2021-06-01 00:00:01'}",
+    "SELECT id FROM a WHERE (m = 2 AND LENGTH(s) = 2) OR (m = 7 AND LENGTH(s) = 3)",
+    "SELECT id FROM a WHERE m NOT IN (7, NULL) OR m NOT BETWEEN -1 AND 6",
+    "SELECT CASE WHEN m > 2 THEN 'big' WHEN m IS NULL THEN NULL ELSE s END, CASE m WHEN 2 THEN 1 "
+    "END FROM a",
+    "SELECT m, id FROM a ORDER BY m, id DESC",
+    "SELECT id FROM a ORDER BY x DESC",
+    "SELECT TOP 2 id FROM a ORDER BY m + id DESC, 1",
+    "SELECT COUNT(*), COUNT(m), COUNT(DISTINCT m), SUM(-m), MIN(s), MAX(d), MIN(x) FROM a",
+    "SELECT COUNT(*), SUM(m), AVG(m) FROM a WHERE id > 9",
+    "SELECT AVG(m), AVG(-id) FROM b",
+    "SELECT s FROM b GROUP BY s HAVING AVG(m) = 4",
+    "SELECT s, AVG(m) FROM b GROUP BY s ORDER BY 2, 1 DESC",
+    "SELECT m FROM b GROUP BY m ORDER BY COUNT(*) DESC, m",
+    "SELECT DISTINCT COUNT(*) FROM b WHERE s LIKE '%' GROUP BY s",
+    "SELECT COUNT(*) FROM b WHERE s LIKE 'X'",
+    "SELECT DISTINCT m FROM a ORDER BY m DESC",
+    "SELECT m FROM a UNION SELECT m FROM b UNION ALL SELECT id FROM c ORDER BY 1",
+    "SELECT a.id, b.id FROM a, b WHERE a.id = b.a_id",
+    "SELECT a.id, b.id FROM a, b WHERE a.s = b.s AND a.m > b.m",
+    "SELECT a.id, b.id FROM a JOIN b ON a.m < b.m",
+    "SELECT COUNT(*) FROM a, b, c",
+    "SELECT p.id, q.id FROM a p, a q WHERE p.m = q.m AND p.id + 1 = q.id",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND b.m = 2",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND a.m = 7",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND b.s LIKE 'X'",
+    "SELECT a.id FROM a LEFT JOIN b ON a.id = b.a_id WHERE b.m IS NULL",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id WHERE b.m = 2",
+    "SELECT a.id, b.id, c.id FROM a LEFT JOIN b ON a.id = b.a_id LEFT JOIN c ON c.b_id = b.id",
+    "SELECT a.id, b.id, c.id FROM a LEFT JOIN b ON a.id = b.a_id JOIN c ON c.b_id = b.id",
+    "SELECT a.id, b.id, c.id FROM a JOIN b ON a.id = b.a_id + 0 LEFT JOIN c ON c.b_id = b.id AND "
+    "c.id > a.id",
+    "SELECT a.id, b.id, c.id FROM a, b LEFT JOIN c ON c.b_id = b.id WHERE a.m = b.m",
+    "SELECT a.s, COUNT(b.id) FROM a LEFT JOIN b ON a.id = b.a_id GROUP BY a.s ORDER BY 2, 1",
+    "SELECT id FROM a WHERE id IN (SELECT a_id FROM b)",
+    "SELECT id FROM a WHERE id NOT IN (SELECT a_id FROM b)",
+    "SELECT id FROM a WHERE m NOT IN (SELECT m FROM b WHERE id > 9)",
+    "SELECT id FROM a WHERE id IN (SELECT TOP 1 a_id FROM b WHERE a_id = 1 OR a_id = 4)",
+    "SELECT id FROM a WHERE id IN (SELECT a_id FROM b UNION SELECT b_id FROM c)",
+    "SELECT id FROM a WHERE id IN (SELECT a_id FROM b) OR s LIKE '1%'",
+    "SELECT id FROM a WHERE m > ALL (SELECT id FROM c) OR id < ANY (SELECT b_id FROM c)",
+    "SELECT id FROM a WHERE m > ALL (SELECT m FROM b WHERE id > 9)",
+    "SELECT id FROM a WHERE m > ANY (SELECT m FROM b WHERE id > 9)",
+    "SELECT id FROM a WHERE m = (SELECT m FROM b)",
+    "SELECT id FROM a WHERE id > (SELECT AVG(m) FROM b WHERE id < 3)",
+    "SELECT id FROM a WHERE NOT EXISTS (SELECT * FROM b WHERE b.a_id = a.id)",
+    "SELECT id FROM a WHERE m > (SELECT MIN(m) FROM a z WHERE z.id > a.id)",
+    "SELECT a.id FROM a, b WHERE a.id = b.a_id AND EXISTS (SELECT 1 FROM c WHERE c.b_id = b.id AND "
+    "c.id < a.id)",
+    "SELECT t.m, b.id FROM (SELECT m, COUNT(*) AS k FROM a GROUP BY m) t, b WHERE t.k = b.m",
+    "SELECT id FROM a WHERE 1 = 2 OR NULL IS NULL",
+};
+
+// The rows, in order only if the query asks for it. A failure on the data is an outcome too; any
+// other differs from connection to connection.
+Texts outcome(support::Connection& connection, const std::string& sql) {
+  try {
+    Texts rows = connection.rows(sql);
+    if (sql.find("ORDER BY") == sql.npos) std::ranges::sort(rows);
+    return rows;
+  } catch (const support::EngineError& error) {
+    const bool expected = error.sqlState.starts_with("2") || sql.find("= (SELECT m") != sql.npos;
+    return {expected ? "fails"
+                     : std::string(error.what()) + std::to_string(uintptr_t(&connection))};
+  }
+}
+
+struct Layout {
+  std::array<int, 3> homes;  // of a, b and c
+  const char* settings = "";
+  const char* configuration = "";
+};
+
+TEST_F(Distributed, QueriesHaveTheRowsOfTheBuiltInStore) {
+  support::ScratchDatabase store;
+  for (const Texts& table : kTables) {
+    for (const std::string& sql : table) store.execute(sql);
+  }
+  std::vector<Layout> layouts = {{{0, 1, 2}}, {{1, 2, 0}}, {{2, 0, 1}}, {{0, 1, 1}},
+                                 {{1, 2, 2}}, {{2, 0, 0}}, {{0, 2, 0}}};
+  for (const int home : {0, 1, 2}) {
+    layouts.push_back({{home, home, home}, "SqlSyntaxType=1"});
+    layouts.push_back({{home, home, home},
+                       "SqlSyntaxType=3\nUseUnicodeLiteralPrefix=1",
+                       "[DQP]\nTranslationMode=0"});
+    layouts.push_back({{home, home, home}, "SqlSyntaxType=4", "[DQP]\nPushdownMode=0"});
+  }
+  options.config.joinBlockSize = 2;
+  options.config.fetchBlockSize = 2;
+  for (size_t number = 0; number < layouts.size(); ++number) {
+    const auto& [homes, settings, configuration] = layouts[number];
+    if (number == 0 || homes != layouts[number - 1].homes) {
+      connection.reset();
+      servers().clear();
+      for (size_t i = 0; i < homes.size(); ++i) servers().execute(kNames[homes[i]], kTables[i]);
+    }
+    connect(servers().sections(settings), configuration);
+    for (const char* sql : kQueries) {
+      EXPECT_EQ(outcome(*connection, sql), outcome(store, sql))
+          << sql << "\nin " << testing::PrintToString(homes) << ' ' << settings << ' '
+          << configuration;
+    }
+  }
+}
+
+TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
+  const std::string longText = std::string(9000, 'x') + "ø佐𝄞\\";
+  for (const std::string name : kNames) {
+    const std::string bytes = name == "pg" ? "BYTEA" : "BLOB";
+    const std::string stamp = name == "maria" ? "DATETIME(3)" : "TIMESTAMP";
+    servers().execute(name, {"CREATE TABLE t (id SMALLINT, big BIGINT, exact NUMERIC(12,3), x "
+                             "DOUBLE PRECISION, yes BOOLEAN, d DATE, "
+                             "clock TIME, stamp " +
+                             stamp + ", s TEXT, data " + bytes + ")"});
+    connect(servers().sections());
+    const std::string table = name + ".t";
+    support::Statement insert(*connection,
+                              "INSERT INTO " + table + " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+    const Texts values = {
+        "1",     "-9223372036854775807", "-123456789.125", "0.1234567890123456",
+        "1",     "1899-12-31",           "23:59:58",       "2024-02-29 13:05:09.125",
+        longText};
+    for (size_t i = 0; i < values.size(); ++i) insert.bind(i, values[i]);
+    insert.bind(9, std::string("\0\xFF", 2) + std::string(700, 'A'), LFDS_TYPE_VARBINARY);
+    insert.execute();
+    connection->execute("INSERT INTO " + table + " (id) VALUES (2)");
+    connection->execute("INSERT INTO " + table + " (id, s) VALUES (3, '')");
+
+    std::string first;
+    for (const std::string& value : values) first += value + "|";
+    first += "0x00FF";
+    for (int i = 0; i < 700; ++i) first += "41";
+    EXPECT_THAT(rows("SELECT * FROM " + table + " ORDER BY id"),
+                testing::ElementsAre(first, "2|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL|NULL",
+                                     "3|NULL|NULL|NULL|NULL|NULL|NULL|NULL||NULL"))
+        << name;
+    support::Statement query(*connection,
+                             "SELECT id FROM " + table +
+                                 " WHERE big = ? AND exact = ? AND x = ? AND yes = ? AND d = ? "
+                                 "AND clock = ? AND stamp = ? AND s = ? AND id < ?");
+    for (size_t i = 1; i < values.size(); ++i) query.bind(i - 1, values[i]);
+    query.bind(8, "1.5");
+    query.execute();
+    EXPECT_THAT(query.rows(), testing::ElementsAre("1")) << name;
+  }
+}
+
+}  // namespace

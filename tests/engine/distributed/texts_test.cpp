@@ -1,0 +1,168 @@
+// What the databases are sent: how many texts, in which syntax, and with which names and codes.
+#include "tests/engine/distributed/fixture.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+class Sent : public Distributed {
+ protected:
+  void SetUp() override {
+    Distributed::SetUp();
+    servers().execute(
+        "pg", {"CREATE TABLE a (k INTEGER NOT NULL, r VARCHAR(5))", "CREATE TABLE b (k INTEGER)",
+               "INSERT INTO a VALUES (1, 'N'), (2, 'S'), (3, 'X'), (4, NULL)",
+               "INSERT INTO b VALUES (1)"});
+    servers().execute(
+        "lite", {"CREATE TABLE o (k INTEGER, r VARCHAR(9))",
+                 "INSERT INTO o VALUES (2, 'South'), (1, 'North'), (2, 'East'), (NULL, NULL)"});
+  }
+
+  static std::string withCodes(const std::string& more = "") {
+    return servers().sections("Functions=NOW()") + "[Codes pg.a.r]\nN=North\nS=South\nT=NOW\n" +
+           more;
+  }
+};
+
+TEST_F(Sent, AQueryOnOneDatabaseIsOneText) {
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(
+      textsOf("SELECT r, MAX(k) - MIN(k) FROM A WHERE K IN (SELECT k FROM b WHERE b.k < a.k + 1) "
+              "GROUP BY r HAVING COUNT(*) > 0 ORDER BY 2 DESC"),
+      ElementsAre(
+          R"(Query(Pushdown Mode:select-list:order-by) to database:pg: SELECT "a"."r", (MAX ( "a"."k" ) - MIN ( "a"."k" )) )"
+          R"(FROM "a" WHERE ( "a"."k" IN (SELECT "b"."k" FROM "b" WHERE ( "b"."k" < ("a"."k" + 1) )) ) )"
+          R"(GROUP BY "a"."r" HAVING ( COUNT (*) > 0 ) ORDER BY 2 DESC NULLS LAST)"));
+  textsDuring([&] {
+    EXPECT_THAT(rows("SELECT MAX(k) - MIN(k) FROM a"), ElementsAre("3"));
+    EXPECT_THAT(errorOf("SELECT MAX(k) - MIN(k) FROM a WHERE r LIKE 'N'"),
+                AllOf(HasSubstr("42000"), HasSubstr("Set functions in expressions")));
+  });
+}
+
+TEST_F(Sent, WithoutPushdownOnlyColumnsAreFetched) {
+  connectWithDumps(servers().sections("Schema=public\nUseTableOwner=1"), "[DQP]\nPushdownMode=0");
+  EXPECT_THAT(
+      textsOf("SELECT DISTINCT k FROM pg.a WHERE k > 1 ORDER BY 1"),
+      ElementsAre(
+          R"(Query(Non-Pushdown-Mode) to database:pg: SELECT "a"."k" FROM "public"."a" WHERE ( "a"."k" > 1 ))"));
+}
+
+TEST_F(Sent, EachJoinSyntax) {
+  const char* const expected[] = {
+      R"("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" ) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ))",
+      nullptr,
+      R"({OJ ("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ) })",
+      R"(("a" LEFT OUTER JOIN "b" ON ( "b"."k" = "a"."k" )) LEFT OUTER JOIN "b" "c" ON ( "c"."k" > "b"."k" ))"};
+  const std::string sql = "SELECT a.k FROM a LEFT JOIN b ON a.k = b.k LEFT JOIN b c ON b.k < c.k";
+  for (const int syntax : {1, 3, 4}) {
+    connectWithDumps(servers().sections("SqlSyntaxType=" + std::to_string(syntax)));
+    EXPECT_THAT(textsOf(sql), ElementsAre(EndsWith(std::string("FROM ") + expected[syntax - 1])));
+  }
+  // No database here takes "(+)".
+  connectWithDumps(servers().sections("SqlSyntaxType=2"));
+  EXPECT_THAT(
+      textsDuring([&] { errorOf(sql); }),
+      ElementsAre(EndsWith(
+          R"(FROM "a", "b", "b" "c" WHERE ( "a"."k" = "b"."k" (+) ) AND ( "b"."k" < "c"."k" (+) ))")));
+  textsDuring([&] { EXPECT_THAT(rows("SELECT r FROM a JOIN b ON a.k = b.k"), ElementsAre("N")); });
+}
+
+TEST_F(Sent, ABlockOfKeysIsAnInListAndAnEmptyOneNoCall) {
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(textsOf("SELECT a.r FROM o LEFT JOIN a ON a.k = o.k"),
+              ElementsAre(HasSubstr("database:lite"), EndsWith(R"(WHERE ( "a"."k" IN (1, 2) ))")));
+  EXPECT_THAT(textsOf("SELECT a.r FROM o LEFT JOIN a ON a.k = o.k WHERE o.k IS NULL"),
+              testing::SizeIs(1));
+  EXPECT_THAT(textsOf("SELECT k FROM a WHERE k > ALL (SELECT k FROM o WHERE k > 5)").back(),
+              EndsWith("( 1=1 )"));
+}
+
+TEST_F(Sent, OnlyListedFunctionsAreWritten) {
+  const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
+  connectWithDumps(servers().sections());
+  EXPECT_THAT(textsOf(sql), ElementsAre(EndsWith(R"(WHERE ( "a"."k" IN (1, 2) ))")));
+  connectWithDumps(servers().sections("Functions=abs, LIKE,CAST,NOW(),TIMESTAMPADD"));
+  EXPECT_THAT(textsOf(sql),
+              ElementsAre(AllOf(HasSubstr(R"(ABS("a"."k"))"), HasSubstr("LIKE 's'"))));
+  EXPECT_THAT(textsOf("SELECT CAST(k AS NUMERIC(9, 2)), NOW() FROM a"),
+              ElementsAre(HasSubstr(R"(SELECT CAST("a"."k" AS NUMERIC(9, 2)), NOW() FROM)")));
+  EXPECT_THAT(
+      textsDuring([&] { errorOf("SELECT TIMESTAMPADD('day, 1); DROP', k, NOW()) FROM a"); }),
+      ElementsAre(Not(HasSubstr("DROP"))));
+}
+
+TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
+  servers().execute("pg", {"INSERT INTO b SELECT generate_series(2, 20000)"});
+  servers().execute("lite",
+                    {"WITH RECURSIVE s(k) AS (SELECT 3 UNION SELECT k + 1 FROM s WHERE k < 9000) "
+                     "INSERT INTO o SELECT k, NULL FROM s"});
+  options.config.joinBlockSize = 20000;
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM o WHERE k IN (SELECT k FROM b)"), ElementsAre("9001"));
+  EXPECT_THAT(rows("SELECT COUNT(o.k) FROM b LEFT JOIN o ON o.k = b.k"), ElementsAre("9001"));
+  std::string sql = "SELECT k FROM a WHERE k < 0";
+  for (int i = 0; i < 2500; ++i) sql += " OR k<0";
+  EXPECT_THAT(errorOf(sql), HasSubstr("exceeds the query limit size of 32768"));
+}
+
+TEST_F(Sent, NamesCannotChangeTheStatement) {
+  servers().execute("pg", {R"(CREATE TABLE "Odd"" --" ("x""; y" INTEGER, "select" INTEGER))",
+                           R"(INSERT INTO "Odd"" --" VALUES (1, 2))"});
+  connect(servers().sections());
+  EXPECT_THAT(rows(R"(SELECT [X"; y], "SELECT" FROM pg.[odd" --] [a" b] WHERE [x"; y] = 1)"),
+              ElementsAre("1|2"));
+}
+
+TEST_F(Sent, CodesAreTranslatedBothWaysInEveryMode) {
+  for (const char* configuration : {"", "[DQP]\nTranslationMode=0\nPushdownMode=0"}) {
+    connect(withCodes(), configuration);
+    const std::pair<const char*, Texts> cases[] = {
+        {"SELECT r FROM a ORDER BY r DESC", {"X", "South", "North", "NULL"}},
+        {"SELECT k FROM a WHERE r IN ('North', 'X') ORDER BY k", {"1", "3"}},
+        {"SELECT k FROM a WHERE r = 'South' OR ABS(k) = 9", {"2"}},
+        {"SELECT k FROM a WHERE r LIKE '%orth' AND r + '!' = 'North!'", {"1"}},
+        {"SELECT MIN(r) FROM a GROUP BY r HAVING r = 'South'", {"South"}},
+        {"SELECT k FROM a WHERE r IN (SELECT r FROM o) ORDER BY k", {"1", "2"}},
+        {"SELECT k FROM o WHERE r IN (SELECT r FROM a) ORDER BY k", {"1", "2"}},
+        {"SELECT a.k FROM o LEFT JOIN a ON a.r = o.r ORDER BY 1", {"NULL", "NULL", "1", "2"}}};
+    for (const auto& [sql, expected] : cases)
+      EXPECT_EQ(rows(sql), expected) << sql << configuration;
+    support::Statement query(*connection,
+                             "SELECT k FROM a WHERE r BETWEEN 'North' AND ? ORDER BY k");
+    query.bind(0, "South");
+    query.execute();
+    EXPECT_THAT(query.rows(), ElementsAre("1", "2"));
+  }
+  connection->execute("INSERT INTO a VALUES (5, 'NOW')");
+  EXPECT_EQ(connection->execute("UPDATE a SET r = 'South' WHERE r = 'North'"), 1);
+  EXPECT_THAT(rows("SELECT k FROM a WHERE r = NOW()"), ElementsAre("5"));
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT r FROM a WHERE k IN (1, 5) ORDER BY k"), ElementsAre("S", "T"));
+}
+
+TEST_F(Sent, ViewsAreReadFromTheirTrees) {
+  const std::string list = withCodes(
+      "[View some]\nQuery=SELECT k AS \"group where\", r FROM pg.a WHERE r <> 'where group by' AND "
+      "k < 3\n"
+      "[View counts]\nQuery=SELECT a.r, COUNT(*) AS m FROM a, o WHERE a.k = o.k GROUP BY a.r\n"
+      "[View deep]\nQuery=SELECT * FROM counts\n[View broken]\nQuery=SELECT nothing FROM a\n");
+  connect(list);
+  EXPECT_THAT(rows("SELECT * FROM counts WHERE m > 1"), ElementsAre("South|2"));
+  EXPECT_THAT(rows("SELECT \"group where\" FROM \"some\" WHERE r = 'North'"), ElementsAre("1"));
+  EXPECT_THAT(errorOf("SELECT * FROM deep"),
+              HasSubstr("Nested view definitions are not supported"));
+  EXPECT_THAT(errorOf("SELECT * FROM broken"),
+              AllOf(HasSubstr("Invalid definition for View:<broken>."), HasSubstr("nothing")));
+  EXPECT_NE(errorOf("DELETE FROM counts"), "");
+  connectWithDumps(list);
+  EXPECT_THAT(
+      textsOf("SELECT b.k FROM \"some\" s, b WHERE s.r = 'North' AND b.k = s.\"group where\""),
+      ElementsAre(HasSubstr("= 'N'")));
+}
+
+}  // namespace
