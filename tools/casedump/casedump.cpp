@@ -63,10 +63,17 @@ std::string environment(const char* name) {
   return value ? value : "";
 }
 
+// What a copy loses by its conversion into UTF-8 is told, since nothing else would show it.
+struct Warnings : ErrorMonitor {
+  void Report(ErrorText warning) override {
+    std::fprintf(stderr, "casedump: warning: %s\n", warning._text.c_str());
+  }
+};
+
 struct Input {
-  explicit Input(const std::string& name)
+  explicit Input(const std::string& name, ErrorMonitor* monitor = nullptr)
       : shown(SystemFileDataSource::GetSystemFile(name, environment("CASEDUMP_PASSWORD"), false,
-                                                  nullptr),
+                                                  monitor),
               DeleteLine),
         file(dynamic_cast<const SystemFileDataSource&>(
             shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {}
@@ -138,7 +145,8 @@ void run(Arguments arguments) {
     const auto compression = arguments.takeNumber("--compression", SystemFileDataSource::kByteCodes,
                                                   SystemFileDataSource::kZlibBlocks);
     arguments.requireAllTaken();
-    copy(Input(*file), *out, static_cast<int>(compression));
+    Warnings warnings;
+    copy(Input(*file, &warnings), *out, static_cast<int>(compression));
   } else if (const std::optional<std::string> extended = arguments.take("--append")) {
     arguments.requireAllTaken();
     append(Input(*file), *extended);

@@ -54,6 +54,13 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
   EXPECT_EQ(run("--append copy.sav survey.sav", out), "0");
   EXPECT_THAT(run("copy.sav", "CASEDUMP_PASSWORD=secret"), EndsWith("[1]\n[2.5]\n[1]\n[2.5]\n0"));
   EXPECT_THAT(run("copy.sav"), MatchesRegex("casedump: 1214: [^\n]*copy.sav[^\n]*\n1"));
+  {
+    const InEncoding japanese("windows-932");
+    const auto file = newFile(folder.pathOf("lossy.sav"), {});
+    addVariable(*file, "s", 8).SetMissingValues(active("無回答").c_str());  // 9 bytes in UTF-8
+    file->CommitDictionary();
+  }
+  EXPECT_THAT(run("--copy whole.sav lossy.sav"), MatchesRegex("casedump: warning: .*\n0"));
   writeSurvey(folder.pathOf("other.sav"), {}, 1);
   EXPECT_THAT(run("--append other.sav survey.sav"), HasSubstr("casedump: 1209: "));
   for (const char* arguments :
