@@ -112,7 +112,7 @@ IocvError writeInteger(double value, Format format, Field field) {
   if (const IocvError error = kIntegerRefusals.of(value, isSigned)) return error;
   long double whole = format.decimals == 0
                           ? roundedWhole(std::abs(value))
-                          : Digits::rounded(std::abs(value), format.decimals).value();
+                          : Digits::roundedInFull(std::abs(value), format.decimals).value();
   if (std::isinf(whole)) return kIntegerRefusals.tooLarge;
   const bool isNegative = value < 0 && whole != 0;
   Negation negate;
@@ -160,7 +160,7 @@ Reading readIntegerInHex(std::string_view text, Format) {
 IocvError writePacked(double value, Format format, Field field) {
   const bool isSigned = format.type == FMT_P;
   IocvError error = kPackedRefusals.of(value, isSigned);
-  Digits digits = Digits::rounded(error ? 0 : std::abs(value), format.decimals);
+  Digits digits = Digits::roundedInFull(error ? 0 : std::abs(value), format.decimals);
   if (digits.count() > 2L * field.width - isSigned) {
     error = kPackedRefusals.tooLarge;
     digits = Digits();

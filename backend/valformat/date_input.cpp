@@ -210,6 +210,19 @@ Value daysAndTime(DateScanner& in, int type) {
   return value ? Value(direction * *value) : std::nullopt;
 }
 
+// DTIME writes 0 days as two blanks, and "  01:02:03" must not come back as a day and two hours.
+bool hasBlankDays(std::string_view text) {
+  constexpr std::string_view kClock = "99:99:99";
+  constexpr size_t kWithoutSeconds = 5;
+  if (!text.starts_with("  ")) return false;
+  text = withoutBlanks(text);
+  text.remove_prefix(text.starts_with('-'));
+  const std::string_view clock = text.substr(0, text.find(settings().decimal));
+  const auto fits = [](char seen, char wanted) { return wanted == '9' ? isDigit(seen) : seen == wanted; };
+  return std::ranges::equal(clock, kClock.substr(0, text.size() == kWithoutSeconds ? kWithoutSeconds : kClock.size()), fits) &&
+         valueOfDigits(clock.substr(0, 2)) < kHoursPerDay;
+}
+
 Value dayAndTime(DateScanner& in, int type) {
   const std::optional<Reading> undelimited = undelimitedDay(in, *dayFormatOf(type));
   return plusTimeOfDay(undelimited ? valueOf(*undelimited) : delimitedDay(in, type), in, type);
@@ -254,7 +267,7 @@ Reading readDateOrTime(std::string_view text, Format format) {
   if (grammar.read == delimitedDay) undelimited = undelimitedDay(in, *dayFormatOf(format.type));
   if (grammar.read == delimitedTime) undelimited = undelimitedTime(in);
   if (undelimited) return *undelimited;
-  const Value value = grammar.read(in, format.type);
+  const Value value = format.type == FMT_DTIME && hasBlankDays(text) ? delimitedTime(in, FMT_TIME) : grammar.read(in, format.type);
   if (!value || !std::isfinite(*value) || !in.atEnd()) return grammar.error;
   return *value;
 }
@@ -265,7 +278,7 @@ Reading readMinutes(std::string_view text, Format) {
   text = platform::trim(text, " \t\n");
   if (text.size() < kShortestText) return IOCV_MTIME_TOO_SHORT;
   const bool isNegative = text.starts_with('-');
-  DateScanner in(text.substr(isNegative));
+  DateScanner in(text.substr(isNegative || text.starts_with('+')));
   const auto nextRun = [&in] {
     in.skip(!in.rest().empty());
     return in.digits();
@@ -283,6 +296,7 @@ Reading readMinutes(std::string_view text, Format) {
   }
   fraction = nextRun();
   if (!in.rest().empty()) return IOCV_MTIME_BAD_FRACTION;
+  if (std::ranges::none_of(text, isDigit)) return IOCV_MTIME_TOO_FEW_DIGITS;
 
   const double value = valueOfDigits(minutes) * kSecondsPerMinute + valueOfDigits(seconds) +
                        valueOfDigits(fraction, long(fraction.size()));

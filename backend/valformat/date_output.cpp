@@ -92,7 +92,7 @@ std::optional<IocvError> showNoDate(double value, int decimals, Field field) {
 
 void putRoundedFraction(Backwards& out, double seconds, int decimals) {
   if (decimals <= 0) return;
-  Digits digits = Digits::rounded(seconds, decimals);
+  Digits digits = Digits::roundedInFull(seconds, decimals);
   out.putLast(digits, decimals);
   const bool hasReachedSecond = seconds > std::floor(seconds) && digits.value() > seconds;
   if (hasReachedSecond) std::fill_n(out.start(), decimals, '9');

@@ -1,4 +1,4 @@
-// While a scaled number is below 2^52 and its power of ten is exact, one multiplication and one
+// While a scaled number is below 2^42 and its power of ten is exact, one multiplication and one
 // comparison round it. Beyond that the product's error would show in the digits, so they are taken
 // from the shortest decimal that stands for the double.
 #include "backend/valformat/digits.h"
@@ -11,11 +11,15 @@
 namespace valformat {
 namespace {
 
-constexpr int kMaxSignificant = 16;
+constexpr int kShownDigits = 16;
+constexpr int kAllDigits = std::numeric_limits<double>::max_digits10;
 constexpr int kMaxExactPower = 22;
 constexpr int kMaxExactDigits = 15;
 constexpr int kDecimalsOfCloseRounding = 12;
 constexpr double kWithoutFraction = 0x1p52;  // from here on every double is whole
+// From here on a product is coarser than the tolerance, and can land on a half that the number
+// doesn't reach: 38.2 * 10^14 gives 3820000000000000.5.
+constexpr double kCoarseProduct = 0x1p42;
 
 template <typename Number, size_t count>
 constexpr std::array<Number, count> powersOfTen() {
@@ -69,29 +73,39 @@ Decimal shortestDecimal(double magnitude) {
   return decimal;
 }
 
-Digits fromShortestDecimal(double magnitude, int scale, bool rounds) {
+Digits fromShortestDecimal(double magnitude, int scale, int mostDigits, bool rounds) {
   const auto [significand, exponent] = shortestDecimal(magnitude);
   const int count = digitCount(significand);
   const int zeros = exponent + scale;
-  const int dropped = std::max({0, -zeros, count - kMaxSignificant});
+  const int dropped = std::max({0, -zeros, count - mostDigits});
   if (dropped > count) return Digits();
   const uint64_t unit = kWholePowers[dropped];
   return Digits((significand + (rounds ? unit / 2 : 0)) / unit, zeros + dropped);
 }
 
+Digits roundedTo(int mostDigits, double magnitude, int scale) {
+  if (std::abs(scale) <= kMaxExactPower) {
+    const double scaled = scaledExactly(magnitude, scale);
+    if (scaled < (scale == 0 ? kWithoutFraction : kCoarseProduct))
+      return Digits(roundSmall(scaled, scale >= kDecimalsOfCloseRounding));
+  }
+  return fromShortestDecimal(magnitude, scale, mostDigits, true);
+}
+
 }  // namespace
 
 Digits Digits::rounded(double magnitude, int scale) {
-  if (std::abs(scale) <= kMaxExactPower) {
-    const double scaled = scaledExactly(magnitude, scale);
-    if (scaled < kWithoutFraction)
-      return Digits(roundSmall(scaled, scale >= kDecimalsOfCloseRounding));
-  }
-  return fromShortestDecimal(magnitude, scale, true);
+  return roundedTo(kShownDigits, magnitude, scale);
+}
+
+Digits Digits::roundedInFull(double magnitude, int scale) {
+  if (scale == 0 && magnitude < double(kWholePowers.back()))
+    return Digits(uint64_t(roundedWhole(magnitude)));
+  return roundedTo(kAllDigits, magnitude, scale);
 }
 
 Digits Digits::cut(double magnitude, int scale) {
-  return fromShortestDecimal(magnitude, scale, false);
+  return fromShortestDecimal(magnitude, scale, kAllDigits, false);
 }
 
 int Digits::count() const { return digitCount(significand_) + zeros_; }

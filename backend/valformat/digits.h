@@ -14,14 +14,16 @@
 
 namespace valformat {
 
-// A whole number of at most 16 significant digits, and any number of zeros behind them.
+// A whole number of at most 19 significant digits, and any number of zeros behind them.
 class Digits {
  public:
   explicit Digits(uint64_t significand = 0, int zeros = 0)
       : significand_(significand), zeros_(significand ? zeros : 0) {}
 
-  // `magnitude` * 10^scale. A magnitude is finite and not negative.
+  // `magnitude` * 10^scale, to 16 significant digits. A magnitude is finite and not negative.
   static Digits rounded(double magnitude, int scale = 0);
+  // The same with as many digits as it takes to get the double back.
+  static Digits roundedInFull(double magnitude, int scale);
   // The same cut off, from the shortest decimal that stands for the double: 0.29 gives 29, not 28.
   static Digits cut(double magnitude, int scale);
 
