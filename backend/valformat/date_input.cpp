@@ -218,8 +218,13 @@ bool hasBlankDays(std::string_view text) {
   text = withoutBlanks(text);
   text.remove_prefix(text.starts_with('-'));
   const std::string_view clock = text.substr(0, text.find(settings().decimal));
-  const auto fits = [](char seen, char wanted) { return wanted == '9' ? isDigit(seen) : seen == wanted; };
-  return std::ranges::equal(clock, kClock.substr(0, text.size() == kWithoutSeconds ? kWithoutSeconds : kClock.size()), fits) &&
+  const auto fits = [](char seen, char wanted) {
+    return wanted == '9' ? isDigit(seen) : seen == wanted;
+  };
+  return std::ranges::equal(
+             clock,
+             kClock.substr(0, text.size() == kWithoutSeconds ? kWithoutSeconds : kClock.size()),
+             fits) &&
          valueOfDigits(clock.substr(0, 2)) < kHoursPerDay;
 }
 
@@ -267,7 +272,9 @@ Reading readDateOrTime(std::string_view text, Format format) {
   if (grammar.read == delimitedDay) undelimited = undelimitedDay(in, *dayFormatOf(format.type));
   if (grammar.read == delimitedTime) undelimited = undelimitedTime(in);
   if (undelimited) return *undelimited;
-  const Value value = format.type == FMT_DTIME && hasBlankDays(text) ? delimitedTime(in, FMT_TIME) : grammar.read(in, format.type);
+  const Value value = format.type == FMT_DTIME && hasBlankDays(text)
+                          ? delimitedTime(in, FMT_TIME)
+                          : grammar.read(in, format.type);
   if (!value || !std::isfinite(*value) || !in.atEnd()) return grammar.error;
   return *value;
 }

@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <ranges>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -172,6 +173,9 @@ void acceptClients(Socket listener, const Options& options, CompletionPort& port
     } catch (const ErrorException& error) {
       reportError(error.value);
       if (error.value != kTlsAcceptFailed) std::this_thread::sleep_for(kPauseAfterFailedAccept);
+    } catch (const std::system_error&) {
+      // No thread is to be had: this client is turned away, and the others go on.
+      reportError(WSAENOBUFS);
     }
   }
 }

@@ -72,6 +72,15 @@ class Messages(EchoTest):
                 self.assert_echoes(good, message(b"after"))
                 wait_until(lambda: echo.descriptor_count() == descriptors)
 
+    @unittest.skipIf(os.environ["SANITIZE"], "the sanitizers can't work in a limited address space")
+    def test_a_client_for_whom_there_is_no_thread_is_turned_away(self):
+        echo = self.start("0")
+        good = self.connect(echo.port())
+        self.assert_echoes(good, message(b"before"))
+        resource.prlimit(echo.process.pid, resource.RLIMIT_AS, (0, 0))
+        self.assertEqual(receive(self.connect(echo.port()), 1), b"")
+        self.assert_echoes(good, message(b"after"))
+
     def test_it_connects_and_ends_with_its_peer(self):
         listener, port = self.listen()
         for mode in MODES:
