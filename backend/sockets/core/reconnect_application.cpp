@@ -229,6 +229,7 @@ void ReconnectThread::disconnect() {
     isControlAbandoned_ = true;
   }
   record_.applicationConnected = false;
+  isBacklogStale_ = true;
   frames_ = {};
   buffer_.rewind();
   enter(kDisconnected);

@@ -7,6 +7,8 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <utility>
+
 #include "backend/sockets/core/system_calls.h"
 #include "platform/bytes.h"
 
@@ -28,6 +30,8 @@ void ReconnectThread::run() {
   const bool mayBegin = record_.state == kInitial || record_.state == kDisconnected;
   while (mayBegin && record_.state != kStopped) {
     if (isControlAbandoned_ && record_.applicationConnected) closeControl();
+    // A control connection from before a break would otherwise break the next socket too.
+    if (std::exchange(isBacklogStale_, false) && isAccepting_) holdPort();
     const bool needsControl = record_.controlSocket == INVALID_SOCKET && !isAccepting_;
     if (needsControl && record_.applicationConnected && !listen(lock)) {
       closeListener();
@@ -74,15 +78,19 @@ void ReconnectThread::acceptControl() {
     return enter(kStopped);
   }
   record_.controlSocket = control;
-  // Nobody else may connect now, and nobody may take the port.
-  ::close(record_.listeningSocket);
-  isAccepting_ = false;
-  record_.listeningSocket = BindToAllAddresses(owner_, record_.port);
-  setOption(record_.listeningSocket, SOL_SOCKET, SO_REUSEADDR, 0);
+  holdPort();
   if (record_.state == kDisconnected) {
     transitionEnd_ = Deadline::in(kTransitionLimit);
     enter(kReconnecting);
   }
+}
+
+// Nobody may connect any more, and nobody may take the port.
+void ReconnectThread::holdPort() {
+  ::close(record_.listeningSocket);
+  isAccepting_ = false;
+  record_.listeningSocket = BindToAllAddresses(owner_, record_.port);
+  setOption(record_.listeningSocket, SOL_SOCKET, SO_REUSEADDR, 0);
 }
 
 void ReconnectThread::closeControl() {
@@ -100,7 +108,7 @@ void ReconnectThread::closeListener() {
 
 // Sleeps until there is something to do, and does it.
 void ReconnectThread::sleep(Lock& lock) {
-  const auto mayAccept = [&] { return isAccepting_ && record_.applicationConnected; };
+  const auto mayAccept = [&] { return isAccepting_ && !isBacklogStale_ && record_.applicationConnected; };
   isWaitingToWrite_ = !unwritten().empty();
   pollfd polled[] = {
       {wakeEvent_, POLLIN},

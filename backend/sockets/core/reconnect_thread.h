@@ -70,6 +70,7 @@ class ReconnectThread {
   void run();
   bool listen(Lock& lock);
   void acceptControl();
+  void holdPort();
   void closeControl();
   void closeListener();
   void sleep(Lock& lock);
@@ -94,6 +95,7 @@ class ReconnectThread {
   bool hasRefusedSend_ = false;                    // the watchers wait for news
   bool isWaitingToWrite_ = false;                  // the thread watches the application socket
   bool isAccepting_ = false;                       // the listening socket does more than hold
+  bool isBacklogStale_ = false;  // there has been a break since it began to
   bool isControlAbandoned_ = false;                // only a CLOSE is still heard on it
   std::string partialMessage_;
 

@@ -1,7 +1,8 @@
 """frame_echo --reconnect against the connecting side of the protocol, over a line that breaks.
 
-CUTS=10000 in the environment makes the long run, which also passes the wrap of the totals.
+CUTS=10000 in the environment makes the long run.
 """
+import contextlib
 import os
 import random
 import select
@@ -89,11 +90,33 @@ class Peer:
                 assert time.monotonic() < end
                 time.sleep(0.0005)
 
+    def reconnect(self, data_budget, control_budget):
+        """Gives both lines and frame_echo's total, or None when the control line is cut at once."""
+        while True:
+            data = Line(self.port, data_budget, self.dice)
+            control = self.open_control(control_budget)
+            try:
+                self.tell(control, RECONNECT, self.received)
+                if answer := receive(control, 12):
+                    identifier, kind, total = CONTROL.unpack(answer)
+                    assert (identifier, kind) == (self.identifier, RECONNECT)
+                    return [data, control], total
+            except (Cut, ConnectionError):
+                pass
+            data.socket.close()
+            control.socket.close()
+            if control.budget == 0:
+                return None
+            # Else it was turned away: frame_echo was still busy with the pair before.
+
     def converse(self, data_budget, control_budget, until=None):
         """One pair of connections: until a cut, or until that many bytes are back and then CLOSE."""
-        lines = [Line(self.port, data_budget, self.dice), self.open_control(control_budget)]
+        if not (opened := self.reconnect(data_budget, control_budget)):
+            self.cuts += 1
+            return
+        lines, total = opened
         try:
-            self.exchange(*lines, until)
+            self.exchange(*lines, total, until)
             self.tell(lines[1], CLOSE)
         except Cut as cut:
             self.cuts += 1
@@ -108,10 +131,7 @@ class Peer:
             for line in lines:
                 line.socket.close()
 
-    def exchange(self, data, control, until):
-        self.tell(control, RECONNECT, self.received)
-        identifier, kind, total = CONTROL.unpack(receive(control, 12))
-        assert (identifier, kind) == (self.identifier, RECONNECT)
+    def exchange(self, data, control, total, until):
         skipped = (total - self.received) % WRAP
         assert skipped <= self.made - self.received
         outgoing = memoryview(b"".join(self.frames))[skipped:]
@@ -162,9 +182,10 @@ class Reconnect(EchoTest):
         peer = Peer(echo.port(), [50])
         for length in range(40):
             with self.connect(peer.port) as data, peer.open_control(0).socket as control:
-                control.sendall(peer.dice.randbytes(length))
-                control.shutdown(socket.SHUT_WR)
-                self.assertEqual(receive(control, 100)[:4], bytes(4 if length >= 12 else 0))
+                with contextlib.suppress(OSError):  # it may be turned away
+                    control.sendall(peer.dice.randbytes(length))
+                    control.shutdown(socket.SHUT_WR)
+                self.assertIn(receive(control, 100)[:4], (b"", bytes(4)))
                 data.shutdown(socket.SHUT_WR)
                 self.assertEqual(receive(data, 1), b"")
         wait_until(lambda: echo.descriptor_count() < 15)

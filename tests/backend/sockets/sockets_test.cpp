@@ -1,13 +1,13 @@
 // The socket classes as a program uses them: what frame_echo doesn't reach.
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <future>
 
 #include "backend/sockets/core/testing/waiting.h"
 #include "hostlayer/completion_port.h"
 #include "platform/file.h"
 #include "platform/library.h"
+#include "socktls/socktls.h"
 
 namespace {
 
@@ -308,6 +308,8 @@ class Tls : public testing::Test {
     return send(from, {"text"}) && receive(to) == Texts({"text"});
   }
 
+  static void TearDownTestSuite() { SockAPIWrap::unloadSSL(); }
+
   SockAPIWrap facade{kUseTls};
 };
 
@@ -340,6 +342,18 @@ TEST_F(Tls, AfterItsEndASocketIsSilentUntilItsOwnerSaysSo) {
   shutdown(cut.client.Sock(), SHUT_WR);
   EXPECT_EQ(facade.recv(cut.server.Sock(), &byte, 1, 0), -1);
   EXPECT_EQ(facade.send(cut.server.Sock(), "x", 1, 0), -1);
+}
+
+TEST_F(Tls, ATwoWayShutdownDiscardsWhatIsUnderWay) {
+  const auto library = platform::Library::load(LIBRARY_FOLDER "/libsocktls.so");
+  auto& tls = static_cast<SocktlsImpl&>(*library.find<SocketBase*()>("GetSocketBase")());
+  Pair pair(kTls, kTls, kTls);
+  send(pair.server, {std::string(5000, 'u')});
+  ASSERT_NE(tls.findSSL(pair.client.Sock()), nullptr);
+  auto ended = std::async([&] { return tls.shutdownSSL(pair.server.Sock()); });
+  EXPECT_TRUE(tls.shutdownSSL(pair.client.Sock()) & ended.get());
+  EXPECT_EQ(tls.findSSL(pair.client.Sock()), nullptr);
+  EXPECT_TRUE(carries(pair.server, pair.client));
 }
 
 TEST_F(Tls, AnUncheckedPeerGetsNothing) {
