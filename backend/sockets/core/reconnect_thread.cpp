@@ -94,7 +94,13 @@ void ReconnectThread::holdPort() {
 }
 
 void ReconnectThread::closeControl() {
-  if (record_.controlSocket != INVALID_SOCKET) ::close(record_.controlSocket);
+  if (record_.controlSocket == INVALID_SOCKET) return;
+  // Unread bytes would make the close a reset, which discards a last message that hasn't left yet.
+  unsigned long count = 0;
+  owner_.ioctlsocket(record_.controlSocket, FIONREAD, &count);
+  std::string unread(count, 0);
+  ::recv(record_.controlSocket, unread.data(), count, MSG_DONTWAIT);
+  ::close(record_.controlSocket);
   record_.controlSocket = INVALID_SOCKET;
   isControlAbandoned_ = false;
   partialMessage_.clear();
@@ -108,7 +114,9 @@ void ReconnectThread::closeListener() {
 
 // Sleeps until there is something to do, and does it.
 void ReconnectThread::sleep(Lock& lock) {
-  const auto mayAccept = [&] { return isAccepting_ && !isBacklogStale_ && record_.applicationConnected; };
+  const auto mayAccept = [&] {
+    return isAccepting_ && !isBacklogStale_ && record_.applicationConnected;
+  };
   isWaitingToWrite_ = !unwritten().empty();
   pollfd polled[] = {
       {wakeEvent_, POLLIN},

@@ -95,7 +95,7 @@ class ReconnectThread {
   bool hasRefusedSend_ = false;                    // the watchers wait for news
   bool isWaitingToWrite_ = false;                  // the thread watches the application socket
   bool isAccepting_ = false;                       // the listening socket does more than hold
-  bool isBacklogStale_ = false;  // there has been a break since it began to
+  bool isBacklogStale_ = false;                    // there has been a break since it began to
   bool isControlAbandoned_ = false;                // only a CLOSE is still heard on it
   std::string partialMessage_;
 

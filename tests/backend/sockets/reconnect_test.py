@@ -118,6 +118,8 @@ class Peer:
         try:
             self.exchange(*lines, total, until)
             self.tell(lines[1], CLOSE)
+            lines[0].socket.close()
+            receive(lines[1].socket, WRAP)  # a reset now could discard a CLOSE that hasn't left yet
         except Cut as cut:
             self.cuts += 1
             line, = cut.args
