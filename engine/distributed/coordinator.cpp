@@ -69,7 +69,10 @@ class Coordinator final : public DamDqpIpInterface {
     const DatabaseList::Codes& codes =
         list_.codes[csv_wtoi(columnData.substr(columnData.find(',') + 1))];
     const auto& table = direction == Direction::kToGlobal ? codes.toGlobal : codes.toDatabase;
-    const auto found = table.find(convert(value, SQL_WVARCHAR, arena).wideText());
+    std::u16string_view text = convert(value, SQL_WVARCHAR, arena).wideText();
+    // A CHAR column pads its codes.
+    if (direction == Direction::kToGlobal) text = text.substr(0, text.find_last_not_of(' ') + 1);
+    const auto found = table.find(text);
     return found == table.end() ? value : Value::ofText(found->second);
   }
 

@@ -330,8 +330,14 @@ bool Target::canJoinOuter(const SqlTableNode& table) {
   });
 }
 
-// damdqp_check_nested_subqueries. With `readsValues`, its select list matters.
+// With `readsValues`, its select list matters.
 bool Target::canMerge(SqlStmtNode& subquery, bool readsValues) {
+  const auto [known, isNew] = merges_.try_emplace({&subquery, readsValues});
+  if (isNew) known->second = damdqp_check_nested_subqueries(subquery, readsValues);
+  return known->second;
+}
+
+bool Target::damdqp_check_nested_subqueries(SqlStmtNode& subquery, bool readsValues) {
   const auto verdict = [](bool merged, const char* text) {
     TRACE(TM_DETAIL, "damdqp_check_nested_subqueries() %s", text);
     return merged;

@@ -8,6 +8,8 @@
 // the LIKE stays.
 #pragma once
 
+#include <map>
+
 #include "engine/distributed/distributed_connection.h"
 
 namespace engine {
@@ -75,6 +77,7 @@ class Target {
   bool canWriteCall(SqlScalarCall& call);
   bool canWriteCase(SqlValExp& exp);
   bool canMerge(SqlStmtNode& subquery, bool readsValues);
+  bool damdqp_check_nested_subqueries(SqlStmtNode& subquery, bool readsValues);
   bool canSendValues(SqlStmtNode& list);
   bool comparesAs(XoType type, XoType comparison) const;
 
@@ -83,6 +86,8 @@ class Target {
   DamDqpDatabase& database_;
   std::vector<const SqlTableNode*> tables_;
   int depth_ = 0;  // of subqueries
+  // Each is asked about several times, which would multiply with every level of nesting.
+  std::map<std::pair<const SqlStmtNode*, bool>, bool> merges_;
 };
 
 // The list or subquery that a condition's IN, ANY or ALL ranges over; else null.

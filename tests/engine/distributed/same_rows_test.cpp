@@ -1,5 +1,7 @@
 // The rule of it all: wherever its tables lie, a query has the rows that it has on the built-in
 // store. The queries are those on which the databases disagree with the engine or with each other.
+#include <regex>
+
 #include "tests/engine/distributed/fixture.h"
 
 namespace {
@@ -15,9 +17,9 @@ const Texts kTables[] = {
      "INSERT INTO b VALUES (1, 1, 1, 'Ann')", "INSERT INTO b VALUES (2, 1, 2, 'x')",
      "INSERT INTO b VALUES (3, 4, NULL, 'O''N 佐藤 {d} ?')",
      "INSERT INTO b VALUES (4, NULL, 2, NULL)", "INSERT INTO b VALUES (5, 9, 7, 'x')"},
-    {"CREATE TABLE c (id INTEGER, b_id INTEGER)", "INSERT INTO c VALUES (1, 1)",
-     "INSERT INTO c VALUES (2, 3)", "INSERT INTO c VALUES (3, 3)",
-     "INSERT INTO c VALUES (4, NULL)"}};
+    {"CREATE TABLE c (id INTEGER, b_id INTEGER, p NUMERIC(6, 2))",
+     "INSERT INTO c VALUES (1, 1, 2.5)", "INSERT INTO c VALUES (2, 3, 2)",
+     "INSERT INTO c VALUES (3, 3, 1.25)", "INSERT INTO c VALUES (4, NULL, NULL)"}};
 
 const char* const kQueries[] = {
     "SELECT * FROM a",
@@ -81,6 +83,10 @@ const char* const kQueries[] = {
     "c.id < a.id)",
     "SELECT t.m, b.id FROM (SELECT m, COUNT(*) AS k FROM a GROUP BY m) t, b WHERE t.k = b.m",
     "SELECT id FROM a WHERE 1 = 2 OR NULL IS NULL",
+    "SELECT id, p * 2 - id, p / 5 FROM c WHERE p > 1.25 AND p + 0.5 <> id",
+    "SELECT SUM(p), MAX(p), COUNT(DISTINCT p) FROM c",
+    "SELECT a.id, c.id FROM a, c WHERE a.x = c.p OR a.m = c.p",
+    "SELECT a.id, c.id FROM a, c WHERE a.m = c.p",
 };
 
 // The rows, in order only if the query asks for it. A failure on the data is an outcome too; any
@@ -88,6 +94,9 @@ const char* const kQueries[] = {
 Texts outcome(support::Connection& connection, const std::string& sql) {
   try {
     Texts rows = connection.rows(sql);
+    // Zeros at the end of a fraction are a matter of the column's type, and SQLite has no decimals.
+    static const std::regex kZeros(R"((\.\d*[1-9])0+\b|\.0+\b)");
+    for (std::string& row : rows) row = std::regex_replace(row, kZeros, "$1");
     if (sql.find("ORDER BY") == sql.npos) std::ranges::sort(rows);
     return rows;
   } catch (const support::EngineError& error) {

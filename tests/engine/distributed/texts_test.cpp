@@ -44,6 +44,13 @@ TEST_F(Sent, AQueryOnOneDatabaseIsOneText) {
   });
 }
 
+TEST_F(Sent, DeeplyNestedSubqueriesAreOneTextToo) {
+  connectWithDumps(servers().sections());
+  std::string sql = "SELECT k FROM b";
+  for (int depth = 0; depth < 24; ++depth) sql = "SELECT k FROM b WHERE k IN (" + sql + ")";
+  EXPECT_THAT(textsOf(sql), testing::SizeIs(1));
+}
+
 TEST_F(Sent, WithoutPushdownOnlyColumnsAreFetched) {
   connectWithDumps(servers().sections("Schema=public\nUseTableOwner=1"), "[DQP]\nPushdownMode=0");
   EXPECT_THAT(

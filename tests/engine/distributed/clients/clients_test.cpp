@@ -9,7 +9,7 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
       "pg",
       {"CREATE TABLE regions (code CHAR(1) PRIMARY KEY)", "INSERT INTO regions VALUES ('N'), ('S')",
        "CREATE TABLE orders (id INTEGER PRIMARY KEY, customer INTEGER, total NUMERIC(9, 2), "
-       "region CHAR(1) REFERENCES regions, note TEXT)",
+       "region CHAR(3) REFERENCES regions, note TEXT)",
        "INSERT INTO orders VALUES (1, 1, 250.5, 'N', repeat('é', 70000)), (2, 2, 120, 'S', "
        "repeat('é', 60000)), "
        "(3, 1, 5, 'N', NULL)",
