@@ -6,8 +6,6 @@
 
 #include "sockcore/sockcore.h"
 
-class DynamicLoadedLibrary;
-
 enum SSL_OPTIONS : int {
   kPlainSockets = 0,  // as any value that isn't listed
   kUseTls = 1,
@@ -19,6 +17,8 @@ enum SSL_OPTIONS : int {
 enum SSLProtocol : int { kNoSSLProtocol = 0, kFirstSSLProtocol = 1, kTls12Protocol = 4 };
 
 #pragma GCC visibility push(default)
+
+class DynamicLoadedLibrary;
 
 // What the socket classes throw.
 class ErrorException {
