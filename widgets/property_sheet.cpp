@@ -22,6 +22,7 @@ PropertySheet::PropertySheet(QWidget* parent, const QString& title)
     : QDialog(parent), tabs_(new QTabWidget) {
   setWindowTitle(title);
   tabs_->setObjectName("pages");
+  tabs_->setUsesScrollButtons(false);
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(tabs_);
   QPushButton* ok = addOkCancel(*this, *layout);

@@ -278,11 +278,10 @@ void ConsoleWindow::followConsole() {
 
 // A button is kept once it is made, since it may be the one that is being pressed.
 void ConsoleWindow::AddButtons(std::vector<Task> buttons) {
-  for (const auto& [text, help, icon, command] : buttons) {
+  for (const auto& [text, help, icon, command, key] : buttons) {
     offered_[command] = true;
     if (buttons_.contains(command)) continue;
     const auto run = [this, command = command] { console_->runCommand(command, true); };
-    const QKeySequence key(icon == "document-save" ? "Ctrl+S" : "");
     toolbar_->addAction(buttons_[command] = makeAction(toolbar_, text, help, run, icon, key));
   }
 }

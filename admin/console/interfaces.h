@@ -183,6 +183,7 @@ struct Task {
   QString help;
   QString icon;  // its freedesktop.org name
   int command;
+  QString key = {};  // of a button: "Ctrl+S"
 };
 
 struct Taskpad {

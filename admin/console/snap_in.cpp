@@ -97,6 +97,7 @@ bool SnapIn::RunWizard(const QString& title, std::vector<QWizardPage*> pages) {
   wizard.setWizardStyle(QWizard::ModernStyle);
   wizard.setTitleFormat(Qt::PlainText);
   wizard.setSubTitleFormat(Qt::PlainText);
+  wizard.setButtonText(QWizard::FinishButton, "F&inish");  // "F" is for a page's "File"
   wizard.setOption(QWizard::NoBackButtonOnStartPage);
   for (QWizardPage* page : pages) wizard.addPage(page);
   for (const auto& [button, name] : {std::pair{QWizard::BackButton, "back"},

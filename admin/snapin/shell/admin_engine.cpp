@@ -145,7 +145,9 @@ std::optional<EntityStore> AdminEngine::read(const std::vector<int32_t>& types,
 bool AdminEngine::execute(BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics) {
   const widgets::WaitCursor waiting;
   BRADMCLT_Admin& handle = manager_.GetHandle();
-  return diagnostics.Check(BRADMCLT_Admin_Execute(handle, list), handle);
+  BRADMCLT_Result result;
+  runInBackground([&] { result = BRADMCLT_Admin_Execute(handle, list); });
+  return diagnostics.Check(result, handle);
 }
 
 bool AdminEngine::LoadEntityType(int32_t type) {

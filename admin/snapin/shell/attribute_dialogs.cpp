@@ -37,7 +37,7 @@ class NewAttributeDialog : public QDialog {
 
     auto* row = new QHBoxLayout(browsing_);
     row->setContentsMargins({});
-    row->addWidget(widgets::plainLabel("Part several names with \";\"."), 1);
+    row->addWidget(widgets::plainLabel("Separate names with \";\"."), 1);
     auto* browse = new QPushButton("&Browse...");
     browse->setObjectName("browse");
     browse->setAutoDefault(false);

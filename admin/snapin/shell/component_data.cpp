@@ -239,7 +239,7 @@ HRESULT CCvxComponent::SetControlbar(IToolbar& toolbar, IDataObject*) {
   using enum CommandId;
   return guarded([&] {
     std::vector<Task> buttons = {
-        {"Save", textOf(Text::kSaveConfigurationStatus), "document-save", int(kSave)},
+        {"Save", textOf(Text::kSaveConfigurationStatus), "document-save", int(kSave), "Ctrl+S"},
         {"Reload", textOf(Text::kReloadStatus), "document-revert", int(kReload)},
         {"Add Service", textOf(Text::kAddServiceStatus), "list-add", int(kAddService)}};
     if (data_->GetManagerKind() != ManagerKind::kOffline)

@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QFileDialog>
+#include <QRegularExpression>
 
 #include "admin/snapin/shell/texts.h"
 #include "odbc/client/middleware/environment.h"
@@ -26,6 +27,13 @@ console::IConsole& anyConsole() {
 bool isPassword(uint32_t id) {
   return id == kBRSEC_ATTRIB_PWD || id == kBRSEC_ATTRIB_HPWD || id == kBRSEC_ATTRIB_DBPWD ||
          id == kBRSEC_ATTRIB_NEWPWD;
+}
+
+// A data source's properties may be a connection string.
+QString withoutPasswords(QString text) {
+  static const QRegularExpression password(R"(((?:pwd|password)\s*=)\s*(?:\{(?:[^}]|\}\})*\}|[^;]*))",
+                                           QRegularExpression::CaseInsensitiveOption);
+  return text.replace(password, "\\1********");
 }
 
 }  // namespace
@@ -80,7 +88,7 @@ TraceStream& TraceStream::operator<<(const BREM_Attr* attribute) {
     case kBREM_TYPE_INTEGER:
     case kBREM_TYPE_BOOLEAN:
     case kBREM_TYPE_TIME: *this << BREM_Attr_GetInteger(attribute); break;
-    case kBREM_TYPE_STRING: *this << BREM_Attr_GetString(attribute); break;
+    case kBREM_TYPE_STRING: *this << withoutPasswords(BREM_Attr_GetString(attribute)); break;
     case kBREM_TYPE_BINARY: *this << "<...>"; break;
     case kBREM_TYPE_DOUBLE: *this << BREM_Attr_GetDouble(attribute);
   }

@@ -95,7 +95,9 @@ class LogonDialog : public QDialog {
     constexpr int kLongest = 255;
     setWindowTitle("Logon to Service");
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(widgets::plainLabel(textOf(Text::kLogonPrompt, {target}), "prompt"));
+    QLabel* prompt = widgets::plainLabel(textOf(Text::kLogonPrompt, {target}), "prompt");
+    prompt->setWordWrap(false);
+    layout->addWidget(prompt);
     auto* form = new QFormLayout;
     layout->addLayout(form);
     user_ = widgets::addEdit(*form, "&User ID:", "user", fromUtf8(user), kLongest);

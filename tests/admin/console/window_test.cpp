@@ -263,8 +263,8 @@ TEST(Texts, InsertsRowsAndTraces) {
   trace << AttributeList()
                .add(kBRSEC_ATTRIB_UID, "anna")
                .add(kBRSEC_ATTRIB_PWD, "secret")
-               .addDouble(7, 1.5);
-  EXPECT_EQ(trace.text(), "3000=anna 3001=******** 7=1.500000e+00 ");
+               .addDouble(7, 1.5).add(290, "Pwd={a;b};x=1");
+  EXPECT_EQ(trace.text(), "3000=anna 3001=******** 7=1.500000e+00 290=Pwd=********;x=1 ");
 }
 
 }  // namespace
