@@ -66,9 +66,9 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
   splitter->addWidget(&pane);
   splitter->setChildrenCollapsible(false);
   splitter->setStretchFactor(1, 1);
-  splitter->setSizes({22 * line, 46 * line});
+  splitter->setSizes({24 * line, 50 * line});
   setCentralWidget(splitter);
-  resize(68 * line, 42 * line);
+  resize(74 * line, 44 * line);
 
   status_->setWordWrap(false);
   status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -84,11 +84,10 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
 
   addFileMenu();
   addVerbs();
-  for (const auto& [title, fill] : {std::pair{"&Action", &ConsoleWindow::fillActionMenu},
-                                    {"&View", &ConsoleWindow::fillViewMenu}}) {
-    QMenu* menu = menuBar()->addMenu(title);
-    connect(menu, &QMenu::aboutToShow, this, [this, menu, fill = fill] { (this->*fill)(*menu); });
-  }
+  QMenu* actionMenu = menuBar()->addMenu("&Action");
+  QMenu* viewMenu = menuBar()->addMenu("&View");
+  connect(actionMenu, &QMenu::aboutToShow, this, [=, this] { fillActionMenu(*actionMenu); });
+  connect(viewMenu, &QMenu::aboutToShow, this, [=, this] { fillViewMenu(*viewMenu); });
   addHelpMenu();
 
   tree.setContextMenuPolicy(Qt::CustomContextMenu);

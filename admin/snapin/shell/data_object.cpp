@@ -85,6 +85,10 @@ HRESULT CResultDataObject::CompareResultItem(CDataObject& other, int column, int
   return S_OK;
 }
 
+void CResultDataObject::AddMenuItems(IContextMenuCallback& menu) {
+  if (parent_) parent_->AddMenuItems(menu);
+}
+
 HRESULT CResultDataObject::OnMenuCommand(CommandId command) {
   return parent_ ? Ref(parent_)->OnMenuCommand(command) : S_OK;
 }

@@ -71,7 +71,8 @@ class CDataObject : public IDataObject {
   QString displayName_;
 };
 
-// A row with a name, an image and two further columns. Commands and Refresh go to its parent.
+// A row with a name, an image and two further columns. Its menu, its commands and Refresh are its
+// parent's.
 class CResultDataObject : public CDataObject {
  public:
   explicit CResultDataObject(QString name = {}, Image image = Image::kFolder, QString first = {},
@@ -85,6 +86,7 @@ class CResultDataObject : public CDataObject {
   Images GetImages() override { return {image_}; }
   // By CompareResultTexts, on the first three columns.
   HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  void AddMenuItems(IContextMenuCallback& menu) override;
   HRESULT OnMenuCommand(CommandId command) override;
   HRESULT OnRefresh() override;
   void OnViewChange(Hint hint, CDataObject* row) override;

@@ -27,8 +27,8 @@ class StartStopDialog : public QDialog {
   explicit StartStopDialog(DataInterface& data) : QDialog(dialogOwner()), data_(data) {
     setWindowTitle("Start/Stop Services");
     auto* side = new QVBoxLayout;
-    start_ = addButton(*side, "&Start", "start", Text::kStarting, &DataInterface::StartService);
-    stop_ = addButton(*side, "Sto&p", "stop", Text::kStopping, &DataInterface::StopService);
+    start_ = addButton(*side, "&Start", "start", true);
+    stop_ = addButton(*side, "Sto&p", "stop", false);
     side->addStretch();
     auto* row = new QHBoxLayout;
     row->addWidget(table_);
@@ -45,13 +45,13 @@ class StartStopDialog : public QDialog {
             name != data.GetServiceName())
           ping(*new QTreeWidgetItem(table_, {fromUtf8(name)}));
     connect(table_, &QTreeWidget::itemSelectionChanged, this, [this] { enableButtons(); });
+    table_->setCurrentItem(table_->topLevelItem(0));
     enableButtons();
     table_->setFocus();
   }
 
  private:
-  QPushButton* addButton(QBoxLayout& layout, const QString& text, const QString& name, Text pending,
-                         bool (DataInterface::*command)(const AttributeList&)) {
+  QPushButton* addButton(QBoxLayout& layout, const QString& text, const QString& name, bool starts) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
     button->setAutoDefault(false);
@@ -60,8 +60,9 @@ class StartStopDialog : public QDialog {
       QTreeWidgetItem& row = *table_->selectedItems().front();
       table_->clearSelection();
       row.setIcon(0, widgets::icon("view-refresh"));
-      row.setText(1, textOf(pending));
-      (data_.*command)(admin::ServiceNames{row.text(0).toStdString()}.keys());
+      row.setText(1, textOf(starts ? Text::kStarting : Text::kStopping));
+      const AttributeList service = admin::ServiceNames{row.text(0).toStdString()}.keys();
+ starts ? data_.StartService(service) : data_.StopService(service);
       ping(row);
       table_->setFocus();
     });

@@ -60,13 +60,12 @@ int main(int argc, char** argv) {
     return execlp("xvfb-run", "xvfb-run", "-a", "-s", "-screen 0 1600x1200x24 -noreset", argv[0],
                   "on-its-own-display", nullptr);
   }
-  std::string text = "[DataModel]\nVersion=1536\n", commands = "ServiceList\n";
+  std::string text = "[DataModel]\nVersion=1536\n";
   for (int service = 0; service < kServices; ++service) {
     const std::string name = "Service" + std::to_string(service);
     text += "[Service_" + std::to_string(service) + "]\nServiceName=" + name +
             "\nServiceType=10\nServiceConnectInfo=tcp://localhost." +
             std::to_string(20000 + service) + '\n';
-    commands += "DataSourceList " + name + '\n';
     for (int source = 0; source < kSourcesOfEach; ++source)
       text += "[DataSource_" + std::to_string(service * kSourcesOfEach + source) +
               "]\nServiceName=" + name +
@@ -76,7 +75,7 @@ int main(int argc, char** argv) {
   }
   const platform::TemporaryFolder folder;
   const std::string model = folder.write("bremdm.ini", text),
-                    script = folder.write("list", commands);
+                    script = folder.write("list", "Set IgnoreErrors=off\nServiceList\nDataSourceList\n");
   setenv("TABULON_REGISTRY", folder.path().c_str(), 1);
 
   const Measurement empty = bestOf(showEmptyWindow);

@@ -1,6 +1,7 @@
 // Edits and Save: the file gets what the window shows, or nothing.
 #include <QDialogButtonBox>
 #include <QPushButton>
+#include <QTimer>
 #include <random>
 
 #include "admin/client/profile_generator.h"
@@ -164,7 +165,9 @@ TEST_F(Shell, EditsOutliveAKilledAgent) {
   admin.add("remote", address);
   const std::string before = platform::readFile(model);
   data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
-  agent.reset();
+  // The timer fires while Save waits for the frozen agent.
+  agent->signal(SIGSTOP);
+  QTimer::singleShot(0, [&] { agent.reset(); });
   answering([&] { EXPECT_FALSE(data().Save()); }, {failure("onnection")});
   answering([&] { EXPECT_FALSE(data().Save()); }, {failure("Could not make a connection")});
   EXPECT_EQ(platform::readFile(model), before);
