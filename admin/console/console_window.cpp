@@ -8,6 +8,7 @@
 #include <QFileDialog>
 #include <QLabel>
 #include <QMenuBar>
+#include <QMessageBox>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QSplitter>
@@ -330,11 +331,16 @@ bool ConsoleWindow::saveFile(bool asAnother) {
 
 void ConsoleWindow::showAbout() {
   const Ref<IComponentData> snapIn = console_->sampleSnapIn();
-  if (auto* about = dynamic_cast<ISnapinAbout*>(snapIn.get()))
-    console_->showMessage("About",
-                          about->GetSnapinDescription() + "\nVersion " + about->GetSnapinVersion() +
-                              '\n' + about->GetProvider(),
-                          widgets::Sign::kInformation);
+  auto* about = dynamic_cast<ISnapinAbout*>(snapIn.get());
+  if (!about) return;
+  QMessageBox box(QMessageBox::NoIcon, "About",
+                  about->GetSnapinDescription() + "\nVersion " + about->GetSnapinVersion() + '\n' +
+                      about->GetProvider(),
+                  QMessageBox::Ok, this);
+  box.setTextFormat(Qt::PlainText);
+  box.setIconPixmap(widgets::icon(about->GetSnapinImage()).pixmap(3 * fontMetrics().height()));
+  box.button(QMessageBox::Ok)->setObjectName("ok");
+  console_->runDialog(box);
 }
 
 void ConsoleWindow::showHelp() {

@@ -31,8 +31,9 @@ bool isPassword(uint32_t id) {
 
 // A data source's properties may be a connection string.
 QString withoutPasswords(QString text) {
-  static const QRegularExpression password(R"(((?:pwd|password)\s*=)\s*(?:\{(?:[^}]|\}\})*\}|[^;]*))",
-                                           QRegularExpression::CaseInsensitiveOption);
+  static const QRegularExpression password(
+      R"(((?:pwd|password)\s*=)\s*(?:\{(?:[^}]|\}\})*\}|[^;]*))",
+      QRegularExpression::CaseInsensitiveOption);
   return text.replace(password, "\\1********");
 }
 

@@ -2,7 +2,6 @@
 // and ends by asking for the newest event: if that has another time, the indexes have moved.
 #include "admin/snapin/shell/event_log_engine.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -14,6 +13,7 @@
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/texts.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "svclayer/events/export.h"
 #include "svclayer/runtime/modules.h"
@@ -204,7 +204,7 @@ bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::strin
   if (BREVLOG_Export_Open(&file, draft.c_str(), format, eventName, attributeName, header,
                           errors.get()) == 0) {
     const int written = BREVLOG_Export_Events(file, events, false, errors.get());
-    if (struct stat old; stat(target.c_str(), &old) == 0) chmod(draft.c_str(), old.st_mode);
+    if (const auto old = platform::FileStatus::of(target)) chmod(draft.c_str(), old.st_mode);
     if (BREVLOG_Export_Close(file, errors.get()) == 0 && written == 0 &&
         std::rename(draft.c_str(), target.c_str()) != 0)
       diagnostics.AddMessage(fromUtf8(path + ": " + platform::systemErrorText(errno)));

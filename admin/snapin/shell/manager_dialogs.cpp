@@ -51,7 +51,8 @@ class StartStopDialog : public QDialog {
   }
 
  private:
-  QPushButton* addButton(QBoxLayout& layout, const QString& text, const QString& name, bool starts) {
+  QPushButton* addButton(QBoxLayout& layout, const QString& text, const QString& name,
+                         bool starts) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
     button->setAutoDefault(false);
@@ -62,7 +63,7 @@ class StartStopDialog : public QDialog {
       row.setIcon(0, widgets::icon("view-refresh"));
       row.setText(1, textOf(starts ? Text::kStarting : Text::kStopping));
       const AttributeList service = admin::ServiceNames{row.text(0).toStdString()}.keys();
- starts ? data_.StartService(service) : data_.StopService(service);
+      starts ? data_.StartService(service) : data_.StopService(service);
       ping(row);
       table_->setFocus();
     });

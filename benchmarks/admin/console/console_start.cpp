@@ -75,7 +75,8 @@ int main(int argc, char** argv) {
   }
   const platform::TemporaryFolder folder;
   const std::string model = folder.write("bremdm.ini", text),
-                    script = folder.write("list", "Set IgnoreErrors=off\nServiceList\nDataSourceList\n");
+                    script =
+                        folder.write("list", "Set IgnoreErrors=off\nServiceList\nDataSourceList\n");
   setenv("TABULON_REGISTRY", folder.path().c_str(), 1);
 
   const Measurement empty = bestOf(showEmptyWindow);

@@ -19,15 +19,18 @@ TEST_F(Shell, TheProgramSavesAndPrintsWithoutADisplay) {
   EXPECT_EQ(lfconsole({"--offline", model, "--save", file}), "exit 0");
   EXPECT_EQ(lfconsole({file, "--print", "", "Services", "Local", "Data Source"}),
             "Name\tType\nDefault\tData source\nSales\tData source\nexit 0");
-  EXPECT_THAT(lfconsole({file, "--print", "", "Nothing"}), AllOf(HasSubstr("Nothing"), EndsWith("exit 1")));
+  EXPECT_THAT(lfconsole({file, "--print", "", "Nothing"}),
+              AllOf(HasSubstr("Nothing"), EndsWith("exit 1")));
   EXPECT_THAT(lfconsole({"--remote", address, "--print", ""}),
               AllOf(HasSubstr("Could not make a connection"), EndsWith("exit 1")));
   EXPECT_THAT(lfconsole({"--remote", "nowhere", "--print"}), EndsWith("exit 1"));
-  EXPECT_THAT(lfconsole({"--offline", model, "--tls"}), AllOf(HasSubstr("usage"), EndsWith("exit 2")));
+  EXPECT_THAT(lfconsole({"--offline", model, "--tls"}),
+              AllOf(HasSubstr("usage"), EndsWith("exit 2")));
 
   writeModel("ServiceAdminAuthMethods=OSLogon(Uid,Pwd)");
   startAgent();
-  EXPECT_THAT(lfconsole({"--remote", address, "--print", ""}), AllOf(HasSubstr("Logon"), EndsWith("exit 1")));
+  EXPECT_THAT(lfconsole({"--remote", address, "--print", ""}),
+              AllOf(HasSubstr("Logon"), EndsWith("exit 1")));
 
   EXPECT_EQ(lfconsole({"--register"}), "exit 0");
   EXPECT_EQ(lfconsole({file, "--save", file}), "exit 0");

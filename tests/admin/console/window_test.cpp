@@ -196,6 +196,7 @@ TEST_F(Pictures, AutoRefreshTakesOnlySoundPeriodsAndWaitsForDialogs) {
     user::click(help, "close");
   };
   answering([&] { admin.choose({"Help", "Help"}); }, {{"Help", read}});
+  answering([&] { admin.choose({"Help", "About"}); }, {box("About", "Version 6.0")});
   EXPECT_TRUE(QTest::qWaitFor([] { return reloads >= 2; }, 60000));
   admin.choose({"View", "Auto Refresh", "Custom"});
   EXPECT_THAT(admin.menu({"View", "Auto Refresh"}),
@@ -263,7 +264,8 @@ TEST(Texts, InsertsRowsAndTraces) {
   trace << AttributeList()
                .add(kBRSEC_ATTRIB_UID, "anna")
                .add(kBRSEC_ATTRIB_PWD, "secret")
-               .addDouble(7, 1.5).add(290, "Pwd={a;b};x=1");
+               .addDouble(7, 1.5)
+               .add(290, "Pwd={a;b};x=1");
   EXPECT_EQ(trace.text(), "3000=anna 3001=******** 7=1.500000e+00 290=Pwd=********;x=1 ");
 }
 
