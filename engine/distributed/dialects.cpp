@@ -17,6 +17,7 @@ constexpr Dialect kDialects[] = {
      .averagesIntegers = true,
      .hasStrictTypes = true,
      .nullOrder = Dialect::NullOrder::kOnRequest,
+     .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
      .maxTablesInJoin = 64,
      .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
@@ -30,6 +31,7 @@ constexpr Dialect kDialects[] = {
      .averagesIntegers = true,
      .hasStrictTypes = true,
      .nullOrder = Dialect::NullOrder::kFirst,
+     .encoding = Dialect::Encoding::kUtf16,
      .maxTablesInJoin = 61,
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
@@ -41,6 +43,7 @@ constexpr Dialect kDialects[] = {
      .dividesIntegers = true,
      .averagesIntegers = true,
      .nullOrder = Dialect::NullOrder::kFirst,
+     .encoding = Dialect::Encoding::kUtf8,
      .takesUnicodePrefix = false,
      .backslashIsPlain = true,
      .maxTablesInJoin = 64,

@@ -8,6 +8,7 @@ namespace engine {
 
 struct Dialect {
   enum class NullOrder { kUnknown, kFirst, kOnRequest };
+  enum class Encoding { kUnknown, kUtf8, kUtf16 };
 
   std::string_view name;  // SQL_DBMS_NAME
 
@@ -22,6 +23,9 @@ struct Dialect {
   NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
 
   // ---- How it is written to
+  // What its driver takes texts in. For a driver without wide functions unixODBC may keep only the
+  // low byte of each character, which makes a quote of U+0127.
+  Encoding encoding = Encoding::kUnknown;
   bool takesUnicodePrefix = true;
   bool backslashIsPlain = false;  // in a literal; otherwise such a text is bound to a marker
   int maxTablesInJoin = 16;

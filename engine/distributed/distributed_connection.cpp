@@ -31,6 +31,7 @@ int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, 
         *connection, *static_cast<const Registered<DqpRegistry::ConnectW>*>(type));
     made->damdqp_connect_dbs();
     connection->distribution = made;
+    connection->options |= kRoundNumericResults;  // as the built-in store computes
     *handle = made;
     return DAM_SUCCESS;
   });

@@ -1,5 +1,7 @@
 #include "engine/distributed/global_schema.h"
 
+#include <set>
+
 #include "engine/distributed/distributed_connection.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/translation.h"
@@ -31,6 +33,17 @@ FieldValue radixOf(const CatalogColumn& column) {
 void add(const GlobalSchema::Request& request, std::initializer_list<FieldValue> fields) {
   if (addObject(request.tree, request.kind, request.list, nullptr, fields) != DAM_SUCCESS)
     throw Failure{};
+}
+
+// The engine finds a name in any case, and would read or change the wrong one of two such columns.
+void requireDistinctNames(const Location& table, const std::vector<CatalogColumn>& columns) {
+  std::set<std::u16string> names;
+  for (const CatalogColumn& column : columns) {
+    if (names.insert(platform::toLower(column.name)).second) continue;
+    addErrorWithState("42000", format("Table %ls.%ls has two columns named %ls but for their case.",
+                                      table.database, table.name, column.name));
+    throw Failure{};
+  }
 }
 
 }  // namespace
@@ -126,6 +139,7 @@ void GlobalSchema::describe(const Request& request) {
     switch (kind) {
       case DAMOBJ_TYPE_TABLE: addTable(request, table.database, table.name, u"TABLE"); break;
       case DAMOBJ_TYPE_COLUMN:
+        if (sought.isOneName()) requireDistinctNames(table, columnsOf(table));
         for (const CatalogColumn& column : columnsOf(table)) addColumn(request, table, column);
         break;
       case DAMOBJ_TYPE_STAT: addIndexes(request, table); break;

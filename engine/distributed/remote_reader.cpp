@@ -30,8 +30,11 @@ class GroupReader final : public RemoteReader, private RowSink {
       const SqlColNode* source =
           exp && exp->evalClass == EvalClass::kColumn ? exp->column() : column;
       const bool average = exp && group_.target.isAverageToCut(*exp);
-      call_.columns.push_back({slot, type.code, average ? SQL_DOUBLE : type.code, type.precision,
-                               isTranslated(source) ? source : nullptr});
+      // A database's sum may outgrow a BIGINT, and its driver would then give the largest one.
+      const bool mayOutgrow = type.code == SQL_BIGINT && !source;
+      const XoType fetchedAs = average ? SQL_DOUBLE : mayOutgrow ? SQL_NUMERIC : type.code;
+      call_.columns.push_back(
+          {slot, type.code, fetchedAs, type.precision, isTranslated(source) ? source : nullptr});
     }
   }
 

@@ -27,6 +27,13 @@ bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
          a.column()->columnNumber == b.column()->columnNumber;
 }
 
+// Databases cut long names, and not every character reaches them.
+bool isTakenEverywhere(std::u16string_view alias) {
+  constexpr size_t kLongestAlias = 30;
+  return !alias.empty() && alias.size() <= kLongestAlias && alias.back() != ' ' &&
+         std::ranges::all_of(alias, [](char16_t unit) { return unit >= ' ' && unit <= '~'; });
+}
+
 }  // namespace
 
 std::u16string quotedForDatabase(std::u16string_view name) {
@@ -127,7 +134,8 @@ void SqlWriter::nameTables(Members members) {
   for (const TableGroup::Member& member : members) {
     const SqlTableNode& table = *member.table;
     if (names_.contains(&table)) continue;
-    std::u16string name = table.alias.empty() ? table.location->name : std::u16string(table.alias);
+    std::u16string name =
+        isTakenEverywhere(table.alias) ? std::u16string(table.alias) : table.location->name;
     const auto isTaken = [&](const auto& entry) {
       return platform::equalsIgnoreCase(entry.second, name);
     };

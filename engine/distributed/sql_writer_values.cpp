@@ -38,6 +38,16 @@ std::string typeOfCast(const SqlScalarCall& call) {
   return sized ? type + format("(%d)", call.precision) : type;
 }
 
+// Whether the database will see the same characters between the quotes of a literal.
+bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
+  const auto isUnsafe = [&](char16_t unit) {
+    return unit == 0 || (unit == '\\' && !dialect.backslashIsPlain) ||
+           (unit > '~' && dialect.encoding == Dialect::Encoding::kUnknown);
+  };
+  // A driver may join half a surrogate pair with the quote that follows it.
+  return std::ranges::none_of(text, isUnsafe) && platform::toUtf16(platform::toUtf8(text)) == text;
+}
+
 }  // namespace
 
 // `context` is the type of the operation that it is an operand of.
@@ -129,8 +139,7 @@ void SqlWriter::dam_format_literal(const Value& given) {
   const std::u16string text =
       wide ? std::u16string(value.wideText()) : platform::toUtf16(value.text());
   const Dialect& dialect = target_.dialect();
-  if (text.find(u'\0') != text.npos || (!dialect.backslashIsPlain && text.find('\\') != text.npos))
-    return marker(value);
+  if (!arrivesUnchanged(text, dialect)) return marker(value);
   const bool prefixed =
       target_.database().settings.bUseUnicodeLiteralPrefix && dialect.takesUnicodePrefix;
   put(wide && prefixed ? "N'" : "'");

@@ -113,10 +113,12 @@ SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& tabl
   for (const auto& [slot, exp] : table.calculated) {
     if (!exp->setFunctions) continue;
     const SqlTypeInfo& type = exp->resultType;
+    // A database's DECIMAL is one whose values may have any number of places.
+    const bool rounds = connection.hasOption(kRoundNumericResults) &&
+                        !(connection.distribution && type.code == SQL_DECIMAL);
     Function& function = functions_.emplace_back(
         Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
-                 connection.hasOption(kRoundNumericResults) ? type.scale : -1,
-                 xo_itype_f_cmp(type.code), nullptr});
+                 rounds ? type.scale : -1, xo_itype_f_cmp(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
       function.seen = std::make_unique<SeenValues>(exp->operandType,
                                                    comparisonFlags(connection, exp->column()));

@@ -17,7 +17,8 @@ namespace engine {
   FUNCTION(GetData) FUNCTION(GetDiagRecW) FUNCTION(GetInfo) FUNCTION(MoreResults)                \
   FUNCTION(NumResultCols) FUNCTION(PrepareW) FUNCTION(PrimaryKeysW) FUNCTION(ProcedureColumnsW)  \
   FUNCTION(ProceduresW) FUNCTION(RowCount) FUNCTION(SetConnectAttr) FUNCTION(SetEnvAttr)         \
-  FUNCTION(SetPos) FUNCTION(SetStmtAttr) FUNCTION(StatisticsW) FUNCTION(TablesW)
+  FUNCTION(SetPos) FUNCTION(SetStmtAttr) FUNCTION(StatisticsW) FUNCTION(TablesW)               \
+  FUNCTION(ExecDirect) FUNCTION(Prepare)
 // clang-format on
 
 // Each function is a member of the same name without "SQL".
@@ -54,6 +55,10 @@ class OdbcHandle {
 // A terminated text as the functions take it; they don't write to it.
 inline SQLWCHAR* argument(const std::u16string& text) {
   return reinterpret_cast<SQLWCHAR*>(const_cast<char16_t*>(text.c_str()));
+}
+
+inline SQLCHAR* argument(const std::string& text) {
+  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
 }
 
 // A number where the functions take a pointer.

@@ -115,9 +115,16 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   std::vector<CatalogColumn> columns(Name table) override {
     std::vector<CatalogColumn> columns;
-    for (const CatalogRow& row : catalog(
-             table, [](auto... arguments) { return odbc().ColumnsW(arguments..., nullptr, 0); }))
-      columns.push_back(columnIn(row, 0));
+    // The name is taken as a pattern, which is made to match what might not arrive as it is.
+    std::u16string pattern = table;
+    std::ranges::replace_if(
+        pattern, [](char16_t unit) { return unit > '~' || unit == '\\'; }, u'%');
+    const auto ask = [&](SQLHSTMT handle, SQLWCHAR* catalog, int catalogLength, SQLWCHAR* schema,
+                         int schemaLength, auto...) {
+      return odbc().ColumnsW(handle, catalog, catalogLength, schema, schemaLength,
+                             argument(pattern), SQL_NTS, nullptr, 0);
+    };
+    for (const CatalogRow& row : catalog(table, ask)) columns.push_back(columnIn(row, 0));
     return columns;
   }
 
@@ -197,7 +204,9 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   int64_t executeForEach(DamStmt& owner, const std::u16string& text, Rows parameters) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
-    handle.check(odbc().PrepareW(handle, argument(text), SQL_NTS));
+    handle.check(dialect_->encoding == Dialect::Encoding::kUtf8
+                     ? odbc().Prepare(handle, argument(platform::toUtf8(text)), SQL_NTS)
+                     : odbc().PrepareW(handle, argument(text), SQL_NTS));
     int64_t total = 0;
     for (const std::vector<Value>& values : parameters) {
       owner.checkCancelAndTimeout();

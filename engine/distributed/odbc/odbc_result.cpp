@@ -18,7 +18,11 @@ class OdbcResult final : public DatabaseResult {
         owner_(call.statement()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
         parameters_(handle_, call.parameters) {
-    run([&] { return odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS); });
+    run([&] {
+      return session.dialect.encoding == Dialect::Encoding::kUtf8
+                 ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
+                 : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
+    });
   }
 
   ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }
@@ -70,6 +74,7 @@ class OdbcResult final : public DatabaseResult {
     XoType type;
     CType cType;
     size_t width;
+    bool padded;                // with blanks, which the engine's own CHAR values don't have
     std::vector<int64_t> data;  // of a type that aligns it
     std::vector<SQLLEN> lengths;
   };
@@ -85,6 +90,14 @@ class OdbcResult final : public DatabaseResult {
     return count;
   }
 
+  bool isPadded(int column) {
+    if (session_.dialect.storesAnything) return false;
+    SQLLEN type = 0;
+    handle_.check(
+        odbc().ColAttributeW(handle_, column, SQL_DESC_CONCISE_TYPE, nullptr, 0, nullptr, &type));
+    return type == SQL_CHAR || type == SQL_WCHAR;
+  }
+
   void bind(const DatabaseCall& call) {
     bound_ = true;
     arrays_.clear();
@@ -95,9 +108,10 @@ class OdbcResult final : public DatabaseResult {
                           column.fetchedAs != SQL_BIT;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : column.fetchedAs);
       const size_t room = (std::clamp(column.size, kLeastRoom, kMostRoom) + 1) * sizeof(SQLWCHAR);
-      rowBytes +=
-          arrays_.emplace_back(Array{column.fetchedAs, cType, cType.bytes ? cType.bytes : room})
-              .width;
+      const size_t width = cType.bytes ? cType.bytes : room;
+      const bool padded = isText(column.fetchedAs) && isPadded(arrays_.size() + 1);
+      arrays_.push_back({column.fetchedAs, cType, width, padded});
+      rowBytes += width;
       varies |= !cType.bytes;
     }
     const bool readsAgain = session_.getDataExtensions & SQL_GD_BLOCK;
@@ -135,6 +149,10 @@ class OdbcResult final : public DatabaseResult {
   }
 
   Value valueIn(const Array& array, const char* data, size_t bytes, Arena& arena) const {
+    if (array.padded) {
+      const std::string_view blank = isWideText(array.type) ? std::string_view(" \0", 2) : " ";
+      while (std::string_view(data, bytes).ends_with(blank)) bytes -= blank.size();
+    }
     if (array.cType.code != SQL_C_CHAR || isText(array.type))
       return fetchedValue(array.type, data, bytes, arena);
     if (const std::optional<Value> value = valueOfText(array.type, {data, bytes}, arena))

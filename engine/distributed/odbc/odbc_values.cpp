@@ -10,8 +10,8 @@ namespace {
 
 // What is said of a text or of bytes whose size the database doesn't limit.
 constexpr int kUnlimitedText = 65535, kUnlimitedBytes = INT32_MAX;
-// PostgreSQL's driver gives this size to a VARCHAR that has none.
-constexpr int kSizeOfBareVarchar = 255;
+// PostgreSQL's driver gives these sizes to a VARCHAR and a NUMERIC that have none.
+constexpr int kSizeOfBareVarchar = 255, kSizeOfBareNumeric = 28, kScaleOfBareNumeric = 6;
 constexpr int kMicrosecondDigits = 6, kNanosecondsPerMicrosecond = 1000;
 
 struct FixedType {
@@ -37,10 +37,9 @@ constexpr FixedType kFixedTypes[] = {{SQL_BIT, SQL_BIT, 1},
 
 // Drivers give every type that they don't know as a text.
 bool isNameOfText(std::u16string_view name) {
-  return name.empty() ||
-         std::ranges::any_of(
-             std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
-             [&](auto word) { return name.find(word) != name.npos; });
+  return std::ranges::any_of(
+      std::initializer_list<std::u16string_view>{u"char", u"text", u"clob", u"string"},
+      [&](auto word) { return name.find(word) != name.npos; });
 }
 
 int widenedForSign(int sqlType) {
@@ -76,6 +75,13 @@ SqlDateTime fetchedTime(XoType type, const char* data) {
           .fraction = static_cast<int32_t>(t.fraction)};
 }
 
+// Drivers cut a text there in silence.
+bool holdsNul(const Value& value) {
+  return isWideText(value.type)
+             ? value.wideText().find(u'\0') != std::u16string_view::npos
+             : isText(value.type) && value.text().find('\0') != std::string_view::npos;
+}
+
 SQLSMALLINT sqlTypeOf(XoType type) {
   return isDateTime(type) ? type - SQL_DATE + SQL_TYPE_DATE : isScalar(type) ? type : SQL_VARCHAR;
 }
@@ -86,14 +92,18 @@ CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size
   const std::u16string name = platform::toLower(typeName);
   CatalogColumn column{.typeName = std::move(typeName)};
   if (name == u"bool") sqlType = SQL_BIT;
-  if (name.ends_with(u"unsigned")) sqlType = widenedForSign(sqlType);
+  // SQLite's driver knows NUMERIC as a double, but not its other name.
+  if (name.starts_with(u"decimal") && isText(sqlType)) sqlType = SQL_DOUBLE;
+  if (name.find(u"unsigned") != name.npos) sqlType = widenedForSign(sqlType);
   if (const auto* fixed = std::ranges::find(kFixedTypes, sqlType, &FixedType::sqlType);
       fixed != std::end(kFixedTypes)) {
     column.type = fixed->type;
     column.size = fixed->size;
     column.scale = fixed->type == SQL_TIMESTAMP ? kTimestampScale : 0;
   } else if (isDecimal(sqlType)) {
-    column.type = SQL_NUMERIC;
+    // The engine rounds a NUMERIC's results to its scale, but not a DECIMAL's.
+    const bool bare = size == kSizeOfBareNumeric && scale == kScaleOfBareNumeric;
+    column.type = bare ? SQL_DECIMAL : SQL_NUMERIC;
     column.size = size > 0 ? std::min<int64_t>(size, Decimal::kMaxDigits) : Decimal::kMaxDigits;
     column.scale = std::clamp(scale, 0, column.size);
   } else if (isBinary(sqlType)) {
@@ -165,6 +175,9 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
     } else if (isFloating(value.type)) {
       buffer.real = value.floating();
     } else if (!isDateTime(value.type)) {
+      if (holdsNul(value))
+        failWithText(Message::General,
+                     "A text with the character NUL cannot be sent to a database.");
       data = value.bytes;
       if (isDecimal(value.type)) scale = DecimalDigits(value.text()).places();
     } else {

@@ -186,4 +186,42 @@ TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
   }
 }
 
+// What the databases' drivers would pad, cut, narrow or saturate on the way.
+TEST_F(Distributed, DriversChangeNoValueInSilence) {
+  const Texts table = {"CREATE TABLE t (id INTEGER, c CHAR(5), s VARCHAR(20), big BIGINT)",
+                       "INSERT INTO t VALUES (1, 'ab', 'a', 9223372036854775807)",
+                       "INSERT INTO t VALUES (2, 'é', 'b', 1)"};
+  for (const std::string name : kNames) servers().execute(name, table);
+  servers().execute("pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC)",
+                           "INSERT INTO prices VALUES (2, 0.123456789)",
+                           "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
+  servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
+                             "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
+  connect(servers().sections());
+  using testing::ElementsAre;
+  for (const std::string name : kNames) {
+    SCOPED_TRACE(name);
+    const std::string t = name + ".t";
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t p JOIN " + t + " q ON p.c = q.c"),
+                ElementsAre("2"));
+    EXPECT_THAT(rows("SELECT MIN(c) FROM " + t), ElementsAre("ab"));
+    // The low byte of U+0127 is a quote.
+    const std::string hostile = " WHERE s = N'𝄞ħ OR ħħ=ħ'";
+    EXPECT_THAT(rows("SELECT id FROM " + t + " \"𝄞Ģ\"" + hostile), ElementsAre());
+    connection->execute("DELETE FROM " + t + hostile);
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM " + t), ElementsAre("2"));
+    EXPECT_THROW(rows("SELECT SUM(big) FROM " + t), support::EngineError);
+
+    support::Statement query(*connection, "SELECT id FROM " + t + " WHERE s = ?");
+    query.bind(0, std::string("a\0x", 3));
+    EXPECT_THROW((query.execute(), query.rows()), support::EngineError);
+  }
+  EXPECT_THAT(rows("SELECT cents / 3, bare + 1 FROM prices"), ElementsAre("0.67|1.123456789"));
+  EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
+              ElementsAre("0.123456789"));
+  EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
+  EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
+  EXPECT_THAT(errorOf("UPDATE twins SET a = 1"), testing::HasSubstr("two columns named a"));
+}
+
 }  // namespace
