@@ -1,13 +1,21 @@
-// Any other INI file is refused: saving the console would replace it.
+// Any other INI file is neither read nor replaced: it is most likely a manager's configuration.
 #include "admin/console/console_file.h"
 
 #include <QByteArray>
+#include <algorithm>
 #include <stdexcept>
 
 #include "platform/file.h"
 #include "platform/ini_file.h"
 
 namespace console {
+namespace {
+
+bool isOfSnapIn(const platform::IniFile::Section& section) {
+  return section.name.starts_with("SnapIn_");
+}
+
+}  // namespace
 
 std::vector<SavedSnapIn> readConsoleFile(const std::string& path) {
   const auto file = platform::IniFile::parse(platform::readFile(path));
@@ -18,7 +26,7 @@ std::vector<SavedSnapIn> readConsoleFile(const std::string& path) {
   if (file.firstSkippedLine()) refuse(file.firstSkippedLine());
   std::vector<SavedSnapIn> snapIns;
   for (const platform::IniFile::Section& section : file.sections()) {
-    if (!section.name.starts_with("SnapIn_")) refuse(section.line);
+    if (!isOfSnapIn(section)) refuse(section.line);
     const auto value = [&](std::string_view key) {
       return section.find(key) ? *section.find(key) : "";
     };
@@ -28,6 +36,10 @@ std::vector<SavedSnapIn> readConsoleFile(const std::string& path) {
 }
 
 void writeConsoleFile(const std::string& path, const std::vector<SavedSnapIn>& snapIns) {
+  if (const auto old = platform::IniFile::read(path);
+      old && !std::ranges::all_of(old->sections(), isOfSnapIn))
+    throw std::runtime_error(path +
+                             " holds other settings, and is not replaced by a console file.");
   std::string text = "; A console file. Open it with lfconsole.\n";
   for (size_t i = 0; i < snapIns.size(); ++i) {
     const auto& [classId, record, name] = snapIns[i];

@@ -128,7 +128,11 @@ QAction* ConsoleWindow::makeAction(QObject* owner, const QString& text, const QS
   action->setToolTip(statusText);
   action->setShortcut(key);
   if (!icon.isEmpty()) action->setIcon(widgets::icon(icon));
-  connect(action, &QAction::triggered, this, std::move(run));
+  // Neither a key nor a toolbar button takes the focus from a name that is being typed.
+  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+    console_->tree().finishEditing();
+    run();
+  });
   return action;
 }
 
@@ -302,6 +306,7 @@ bool ConsoleWindow::mayLeaveConsole() {
 }
 
 void ConsoleWindow::closeEvent(QCloseEvent* event) {
+  console_->tree().finishEditing();
   event->setAccepted(!console_->isBusy() && mayLeaveConsole());
 }
 

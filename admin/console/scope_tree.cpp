@@ -1,6 +1,8 @@
 // Names and icons are taken from the items when they are painted, so that changing one is cheap.
 #include "admin/console/scope_tree.h"
 
+#include <QCoreApplication>
+
 #include "admin/console/snap_in.h"
 
 namespace console {
@@ -92,6 +94,15 @@ ScopeItem* ScopeTree::itemAt(const QModelIndex& index) const {
 void ScopeTree::repaintItems() {
   scheduleDelayedItemsLayout();
   viewport()->update();
+}
+
+void ScopeTree::finishEditing() {
+  QWidget* editor = isEditing() ? viewport()->focusWidget() : nullptr;
+  if (!editor) return;
+  commitData(editor);
+  closeEditor(editor, QAbstractItemDelegate::NoHint);
+  // The console takes the name in a queued call.
+  QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
 }
 
 void ScopeTree::currentChanged(const QModelIndex& current, const QModelIndex& previous) {

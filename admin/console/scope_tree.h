@@ -51,6 +51,8 @@ class ScopeTree : public QTreeView {
   // After a change of some item's `display` or `isExpanded`.
   void repaintItems();
   bool isEditing() const { return state() == EditingState; }
+  // Takes a name that is being typed as Enter would, and returns when it has been dealt with.
+  void finishEditing();
 
   // What the user has done.
   std::function<void(HSCOPEITEM)> onSelected;

@@ -1,12 +1,14 @@
 // Edits are the client's own requests, run on an internal handle.
 #include "admin/snapin/shell/admin_engine.h"
 
+#include <QStringList>
 #include <algorithm>
 
 #include "admin/client/profile_generator.h"
 #include "admin/management/attributes.h"
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
+#include "admin/snapin/shell/merge.h"
 #include "admin/snapin/shell/texts.h"
 #include "svclayer/config/administration.h"
 #include "widgets/waiting.h"
@@ -37,6 +39,22 @@ int32_t placeInProfile(const AttributeList* profile, const AttributeList& servic
 bool refuseDuplicate() {
   showMessage(textOf(Text::kAddInstance), textOf(Text::kPrimaryKeyViolation), Sign::kStop);
   return false;
+}
+
+bool mayReplace(const std::vector<AttributeList>& contested) {
+  constexpr size_t kMostNamed = 10;
+  QStringList lines;
+  for (const AttributeList& key : contested) {
+    QStringList parts;
+    for (const BREM_Attr* value : key) parts << AttrValueToString(value);
+    if (size_t(lines.size()) < kMostNamed) lines << "    " + parts.join(", ");
+  }
+  if (contested.size() > kMostNamed) lines << "    and others";
+  return contested.empty() ||
+         confirm(textOf(Text::kSaveConfiguration),
+                 "Somebody else has meanwhile changed what you have changed too:\n\n" +
+                     lines.join('\n') + "\n\nDo you want your changes to replace theirs?",
+                 Answer::kNo);
 }
 
 }  // namespace
@@ -187,25 +205,30 @@ std::vector<int32_t> AdminEngine::loadedTypes() const {
   return types;
 }
 
-// Edits outlive their session. A save that was under way when it was lost may have taken effect,
-// so the difference is taken from what the manager has now.
+// Edits outlive their session.
 bool AdminEngine::renewLostSession(CDlgDiagnostics& diagnostics) {
   AgentConnection& connection = manager_.connection();
-  if (!agentSystem_ || (connection.IsConnected() && !connection.IsBroken())) return true;
-  if (!connection.Reconnect(diagnostics)) return false;
-  std::optional<EntityStore> store = read(loadedTypes(), diagnostics);
-  if (store) saved_ = std::move(*store);
-  return store.has_value();
+  return !agentSystem_ || (connection.IsConnected() && !connection.IsBroken()) ||
+         connection.Reconnect(diagnostics);
 }
 
+// Requests name a value by its place, so they are planned on what the manager has now. Others may
+// have changed that, and a save whose session was lost may have taken effect.
 bool AdminEngine::Save() {
   if (!isLoaded_) return false;
   CDlgDiagnostics diagnostics;
-  BRADMCLT_AdminList list;
-  const bool isSaved =
-      renewLostSession(diagnostics) &&
-      diagnostics.Check(queueChanges(saved_, working_.store, history_, list), {}) &&
-      diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) && execute(list, diagnostics);
+  const auto send = [&] {
+    if (!renewLostSession(diagnostics)) return false;
+    const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
+    if (!present) return false;
+    const Merged merged = merge(saved_, working_.store, *present);
+    BRADMCLT_AdminList list;
+    return mayReplace(merged.contested) &&
+           diagnostics.Check(queueChanges(*present, merged.store, history_, list), {}) &&
+           diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) &&
+           execute(list, diagnostics);
+  };
+  const bool isSaved = send();
   if (isSaved) {
     history_ = {};
     if (auto store = read(loadedTypes(), diagnostics)) working_.store = std::move(*store);

@@ -137,6 +137,15 @@ QString chooseFile(const QString& title, const QString& filters, bool toSave, in
   dialog.setNameFilters(choices);
   dialog.setAcceptMode(toSave ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(toSave ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+  // A file without the filter's ending would not be listed the next time.
+  const auto proposeEnding = [&dialog](const QString& choice) {
+    static const QRegularExpression ending(R"(\(\*\.(\w+))");
+    dialog.setDefaultSuffix(ending.match(choice).captured(1));
+  };
+  if (toSave) {
+    proposeEnding(choices.value(0));
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, proposeEnding);
+  }
   if (!runDialog(dialog)) return {};
   if (chosenFilter) *chosenFilter = choices.indexOf(dialog.selectedNameFilter());
   return dialog.selectedFiles().value(0);

@@ -1,5 +1,6 @@
 // Edits and Save: the file gets what the window shows, or nothing.
 #include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTimer>
 #include <random>
@@ -140,6 +141,55 @@ TEST_F(Shell, ARenamedEntityKeepsItsPlaceAndComments) {
               HasSubstr("auditors.\nServiceName=Local\nDataSourceName=Invoices\n"));
 }
 
+TEST_F(Shell, SaveTakesANameThatIsStillBeingTyped) {
+  admin.add("offline", model);
+  admin.select({"", "Local", "Sales"});
+  admin.choose({"Action", "Rename"});
+  admin.console().tree().findChild<QLineEdit*>()->setText("Orders");
+  answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
+  EXPECT_THAT(platform::readFile(model), HasSubstr("DataSourceName=Orders\n"));
+}
+
+TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
+  const AttributeList local = keyOfService("Local");
+  const auto usersOf = [&](const AdminEngine& engine) {
+    std::string names;
+    for (const BREM_Attr* name : admin::valuesOf(*engine.FindInstance(kService, local), kUsers))
+      names += BREM_Attr_GetString(name);
+    return names;
+  };
+  startAgent();
+  admin.add("remote", address);
+  DataInterface& mine = data();
+  for (const char* name : {"a", "b", "c"})
+    mine.AddKeyValue(kService, local, *AttributeList().add(kUsers, name).begin());
+  ASSERT_TRUE(mine.Save());
+  admin.add("remote", address);
+  DataInterface& other = data();
+
+  // The place of "c" is another by the time that it is deleted.
+  mine.DeleteKeyValue(kService, local, kUsers, 2);
+  mine.DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  other.DeleteKeyValue(kService, local, kUsers, 0);
+  other.AddKeyValue(kService, local, *AttributeList().add(kUsers, "d").begin());
+  other.AddKeyValue(kService, local,
+                    *AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "Theirs").begin());
+  other.AddInstance(kSource, keyOfSource("Local", "Stock"));
+  ASSERT_TRUE(other.Save());
+  const std::string theirs = platform::readFile(model);
+  answering([&] { EXPECT_FALSE(mine.Save()); }, {box("Save", "Local", "no")});
+  EXPECT_EQ(platform::readFile(model), theirs);
+
+  // Nor does a new session undo their other changes.
+  agent.reset();
+  answering([&] { EXPECT_FALSE(mine.Save()); }, {failure("onnection")});
+  startAgent();
+  answering([&] { EXPECT_TRUE(mine.Save()); }, {box("Save", "Local", "yes")});
+  EXPECT_EQ(usersOf(mine), "ab");
+  EXPECT_THAT(platform::readFile(model),
+              AllOf(HasSubstr("Theirs"), HasSubstr("Stock"), Not(HasSubstr("Sales"))));
+}
+
 TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
   admin.add("offline", model);
   const std::string before = platform::readFile(model);
@@ -185,7 +235,7 @@ TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
       [&] {
         admin.choose({"Action", "All Tasks", "Save As"});
       },
-      {fileChooser("Select Configuration File", copy),
+      {fileChooser("Select Configuration File", folder.pathOf("copy")),
        {"", [](QWidget& box) {
           box.findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Yes)->click();
         }}});

@@ -101,6 +101,8 @@ TEST_F(Shell, ADamagedRecordFailsAloneAndKeepsItsBytes) {
     EXPECT_EQ(platform::readFile(file), before);
   }
   answering([&] { EXPECT_FALSE(admin.console().open(model)); }, {box("", "is no console file")});
+  answering([&] { EXPECT_FALSE(admin.console().save(model)); }, {box("", "is not replaced")});
+  EXPECT_THAT(platform::readFile(model), HasSubstr("Sales"));
 
   admin.console().showManager(true);
   admin.choose({"View", "Taskpads"});
