@@ -18,17 +18,6 @@
 namespace snapin {
 namespace {
 
-// Sets variables for the programs that are started while it lives.
-struct Variables {
-  Variables(std::map<std::string, std::string> given) : values(std::move(given)) {
-    for (const auto& [name, value] : values) setenv(name.c_str(), value.c_str(), 1);
-  }
-  ~Variables() {
-    for (const auto& [name, value] : values) unsetenv(name.c_str());
-  }
-  std::map<std::string, std::string> values;
-};
-
 TEST_F(Pictures, ADeadPortAndAMissingFileGiveOneMessageEach) {
   const auto look = [&](QWidget& dialog) {
     user::savePicture(dialog, "console-failure");
@@ -54,23 +43,10 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
   writeModel(
       "ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
       identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile);
-  // PAM is the real one; pam_wrapper makes it read a service file of the test's own.
   const std::string account = platform::accountName(geteuid());
-  const platform::TemporaryFolder pam, accounts;
-  const std::string module =
-      " required " LIBRARY_FOLDER "/libpam_test_accounts.so " + accounts.path() + '\n';
-  accounts.write(account, "good:open sesame");
-  pam.write("other", "");
-  pam.write("authoslogon", "auth" + module + "account" + module);
-  {
-    const Variables wrapped({{"LD_PRELOAD", SANITIZER_LIBRARY " libpam_wrapper.so"},
-                             {"PAM_WRAPPER", "1"},
-                             {"PAM_WRAPPER_SERVICE_DIR", pam.path()},
-                             {"PAM_WRAPPER_DISABLE_DEEPBIND", "1"},
-                             {"UID_WRAPPER_DISABLE_DEEPBIND", "1"}});
-    startAgent();
-  }
-  const Variables trusted({{"SSL_CERT_FILE", identity.file}});
+  const support::TestPassword password(account, "open sesame");
+  password.whileInForce([&] { startAgent(); });
+  const support::Variables trusted({{"SSL_CERT_FILE", identity.file}});
   const auto logOn = [&](QWidget& dialog) {
     EXPECT_EQ(user::textOf(dialog, "user"), fromUtf8(account));
     EXPECT_TRUE(user::find(dialog, "password").hasFocus());

@@ -1,12 +1,6 @@
 // The plain nodes use the shell as the real ones do, and no more of it than the tests need.
 #include "tests/admin/console/fixture.h"
 
-#include <netinet/in.h>
-
-#include <QDialog>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-
 #include "admin/snapin/shell/module.h"
 #include "admin/snapin/shell/service_engines.h"
 #include "admin/snapin/shell/texts.h"
@@ -103,16 +97,6 @@ Ref<ConfigurationNode> makePlainNodes(DataInterface& data) {
   return makeRef<PlainConfiguration>(data);
 }
 
-std::string freePort() {
-  const platform::File holder(socket(AF_INET, SOCK_STREAM, 0), "a socket");
-  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
-  socklen_t size = sizeof address;
-  if (bind(holder.descriptor(), reinterpret_cast<sockaddr*>(&address), size) != 0 ||
-      getsockname(holder.descriptor(), reinterpret_cast<sockaddr*>(&address), &size) != 0)
-    throw std::runtime_error("no port is free");
-  return std::to_string(ntohs(address.sin_port));
-}
-
 }  // namespace
 
 Ref<IComponentData> makeShell(const std::string& classId) {
@@ -130,25 +114,7 @@ AttributeList keyOfSource(const std::string& service, const std::string& name) {
   return keyOfService(service).add(kSourceName, name);
 }
 
-user::ExpectedDialog failure(const QString& text) {
-  return {"Manager", [text](QWidget& dialog) {
-            auto& message = user::find<QPlainTextEdit>(dialog, "message");
-            QString all = message.toPlainText();
-            for (; user::find(dialog, "next").isEnabled(); all += message.toPlainText())
-              user::click(dialog, "next");
-            EXPECT_THAT(all.toStdString(), HasSubstr(text.toStdString()));
-            user::click(dialog, "ok");
-          }};
-}
-
-user::ExpectedDialog fileChooser(const QString& title, const std::string& path) {
-  return {title, [path](QWidget& dialog) {
-            user::find<QLineEdit>(dialog, "fileNameEdit").setText(fromUtf8(path));
-            static_cast<QDialog&>(dialog).accept();
-          }};
-}
-
-Shell::Shell() : port(freePort()) { writeModel(); }
+Shell::Shell() : port(support::freePort()) { writeModel(); }
 
 Shell::~Shell() {
   agent.reset();
@@ -190,16 +156,7 @@ DataSourceIPType=LFCSV
 DataInterface& Shell::data() { return *latest; }
 
 std::string Shell::lfcla(const std::string& command) {
-  support::Program tool({"lfcla", "-nologo", "-d", model, command});
-  std::string output;
-  // Its tables have single empty lines.
-  for (int emptyLines = 0; emptyLines < 4;) {
-    const std::string line = tool.readLine();
-    emptyLines = line.empty() ? emptyLines + 1 : 0;
-    output += line + '\n';
-  }
-  tool.wait();
-  return output;
+  return support::Program({"lfcla", "-nologo", "-d", model, command}).readAll();
 }
 
 }  // namespace snapin

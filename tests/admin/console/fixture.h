@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "admin/console/testing/administrator.h"
+#include "admin/console/testing/dialogs.h"
 #include "admin/snapin/shell/data_interface.h"
 #include "tests/admin/manager/installation.h"
 #include "widgets/testing/pictures.h"
@@ -16,6 +17,8 @@ namespace snapin {
 namespace user = widgets::testing;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using console::testing::failure;
+using console::testing::fileChooser;
 using user::answering;
 using user::box;
 
@@ -25,10 +28,6 @@ extern int reloads;
 
 AttributeList keyOfService(const std::string& name);
 AttributeList keyOfSource(const std::string& service, const std::string& name);
-// "Operation failed", one of whose messages contains the text.
-user::ExpectedDialog failure(const QString& text);
-
-user::ExpectedDialog fileChooser(const QString& title, const std::string& path);
 
 class Shell : public ::testing::Test {
  protected:

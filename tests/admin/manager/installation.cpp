@@ -1,6 +1,7 @@
 // The wire forms here are written apart from both the service's and the tools'.
 #include "tests/admin/manager/installation.h"
 
+#include <netinet/in.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -77,6 +78,14 @@ Program::~Program() {
   close(output_);
 }
 
+std::string Program::readAll() {
+  close(std::exchange(input_, -1));
+  std::string output;
+  for (char each; read(output_, &each, 1) == 1;) output += each;
+  wait();
+  return output;
+}
+
 std::string Program::readLine() {
   std::string line;
   for (char each; read(output_, &each, 1) == 1 && each != '\n';) line += each;
@@ -108,6 +117,33 @@ ServiceProcess::ServiceProcess(const std::string& file, const std::string& name)
   const std::string line = readLine(), ready = "listening on ";
   if (!line.starts_with(ready)) throw Refusal(line);
   address = "localhost:" + line.substr(ready.size());
+}
+
+TestPassword::TestPassword(const std::string& account, const std::string& password) {
+  const std::string module =
+      " required " LIBRARY_FOLDER "/libpam_test_accounts.so " + accounts_.path() + '\n';
+  accounts_.write(account, "good:" + password);
+  services_.write("other", "");
+  services_.write("authoslogon", "auth" + module + "account" + module);
+}
+
+void TestPassword::whileInForce(const std::function<void()>& start) const {
+  const Variables wrapped({{"LD_PRELOAD", SANITIZER_LIBRARY " libpam_wrapper.so"},
+                           {"PAM_WRAPPER", "1"},
+                           {"PAM_WRAPPER_SERVICE_DIR", services_.path()},
+                           {"PAM_WRAPPER_DISABLE_DEEPBIND", "1"},
+                           {"UID_WRAPPER_DISABLE_DEEPBIND", "1"}});
+  start();
+}
+
+std::string freePort() {
+  const platform::File holder(socket(AF_INET, SOCK_STREAM, 0), "a socket");
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+  socklen_t size = sizeof address;
+  if (bind(holder.descriptor(), reinterpret_cast<sockaddr*>(&address), size) != 0 ||
+      getsockname(holder.descriptor(), reinterpret_cast<sockaddr*>(&address), &size) != 0)
+    throw std::runtime_error("no port is free");
+  return std::to_string(ntohs(address.sin_port));
 }
 
 Installation::Installation(const std::string& agent, const std::string& local) {

@@ -21,6 +21,8 @@ class Program {
 
   // Without its line end; empty at the end of the output.
   std::string readLine();
+  // Closes its input, and gives the rest of its output when it has ended.
+  std::string readAll();
   std::string ask(const std::string& line);
   void signal(int number) const;
   // Closes its input and returns its exit status.
@@ -30,6 +32,31 @@ class Program {
   pid_t process_ = 0;
   int input_ = -1, output_ = -1;
 };
+
+// Sets variables for the programs that are started while it lives.
+struct Variables {
+  Variables(std::map<std::string, std::string> given) : values(std::move(given)) {
+    for (const auto& [name, value] : values) setenv(name.c_str(), value.c_str(), 1);
+  }
+  ~Variables() {
+    for (const auto& [name, value] : values) unsetenv(name.c_str());
+  }
+  std::map<std::string, std::string> values;
+};
+
+// PAM is the real one; pam_wrapper makes it read a service file that knows just this password.
+class TestPassword {
+ public:
+  TestPassword(const std::string& account, const std::string& password);
+  // It holds for the programs that `start` starts, for as long as this lives.
+  void whileInForce(const std::function<void()>& start) const;
+
+ private:
+  platform::TemporaryFolder services_, accounts_;
+};
+
+// A port of the loopback address on which nobody listens just now.
+std::string freePort();
 
 // lfservice, once it listens.
 struct ServiceProcess : Program {

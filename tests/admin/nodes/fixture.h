@@ -1,0 +1,79 @@
+// A configuration file with an agent, the service "Local" and three templates, and a console window
+// on the built snap-in.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "admin/console/testing/administrator.h"
+#include "admin/console/testing/dialogs.h"
+#include "tests/admin/manager/installation.h"
+#include "widgets/testing/pictures.h"
+#include "widgets/testing/user.h"
+
+namespace nodes {
+
+using namespace widgets::testing;
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using Use = std::function<void(QWidget& dialog)>;
+
+// For a QString.
+MATCHER_P(Begins, start, "") { return arg.startsWith(start); }
+MATCHER_P(Holds, part, "") { return arg.contains(part); }
+
+// Of the list widget with that name.
+QStringList itemsOf(const QWidget& window, const QString& list);
+void tick(const QWidget& window, const QString& list, const QString& item, bool isTicked);
+void selectItems(const QWidget& window, const QString& list, const QStringList& items);
+// Of a combo box.
+void pick(const QWidget& window, const QString& choices, const QString& start);
+
+class Nodes : public ::testing::Test {
+ protected:
+  Nodes();
+  ~Nodes() override;
+
+  void appendToModel(const std::string& sections) const;
+  // Runs a command on the file, and gives all that it prints.
+  std::string lfcla(const std::string& command) const;
+  // Starts the agent and adds it as a "local" or a "remote" manager that doesn't wait after updates.
+  void connect(const char* kind);
+  // Uses a page of the manager's own sheet.
+  void tune(const QString& page, const Use& use);
+
+  // Below the folder of services.
+  void go(QStringList path);
+  void act(const QStringList& menuPath, std::vector<ExpectedDialog> dialogs = {});
+  // Opens the sheet of what is selected, uses it and closes it with that button.
+  void properties(const Use& use, const QString& button = "ok");
+  void save();
+  void picture(const QString& name);
+  // The HTML page in the result pane.
+  QString pageText();
+
+  void giveProfiles(const std::string& service) const;
+  // Events reach a service a moment after they have happened.
+  bool showsAfterRefreshes(const ::testing::Matcher<QStringList>& rows);
+  // To the one session that is a client's, and not the console's own.
+  void goToClient(const QString& service, const QStringList& below = {});
+
+  platform::TemporaryFolder folder;
+  const std::string model = folder.pathOf("bremdm.ini");
+  const std::string port;
+  std::optional<support::ServiceProcess> agent;
+  console::testing::Administrator user;
+};
+
+// Tests that also save pictures for `./run screenshots`.
+struct Pictures : Nodes {
+  // The stages of the long walk in services_test.cpp.
+  void createAndStartSales();
+  void watchAndKillAClient();
+  void readTheTrace();
+};
+
+}  // namespace nodes

@@ -1,0 +1,410 @@
+// The nodes of running services, against a real agent: starting and stopping, the monitor, the
+// event trace, and what happens when a service dies under them.
+#include <QtCore/qtestsupport_core.h>
+#include <unistd.h>
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QSlider>
+#include <QTreeWidget>
+
+#include "platform/accounts.h"
+#include "platform/paths.h"
+#include "svclayer/events/shared_monitor.h"
+#include "tests/admin/net/authority.h"
+#include "tests/admin/nodes/fixture.h"
+
+namespace nodes {
+namespace {
+
+using console::testing::failure;
+using console::testing::fileChooser;
+using support::eventually;
+
+struct Client : support::Program {
+  Client(const std::string& model, const std::string& service)
+      : Program({"watched_application", model + ':' + service}) {
+    ask("CREATE TABLE respondents (id INTEGER)");
+    EXPECT_EQ(ask("INSERT INTO respondents VALUES (1)"), "done");
+    EXPECT_EQ(ask("keep SELECT id FROM respondents"), "done");
+  }
+};
+
+}  // namespace
+
+// ---- One walk ----
+
+void Pictures::createAndStartSales() {
+  user.select({""});
+  picture("manager");
+  const auto fillIn = [](QWidget& wizard) {
+    click(wizard, "next");
+    type(wizard, "service name", "Sales");
+    click(wizard, "finish");
+  };
+  answering([&] { user.press("Create a Service"); }, {{"Add Service", fillIn}});
+  EXPECT_EQ(user.shownPath().back(), "Sales [inactive]");
+  go({"Sales", "Configuration", "Data Source"});
+  act({"New", "Data source"});
+  user.typeName("Orders");
+  go({"Sales"});
+  answering([&] { user.press("Start Service"); },
+            {box("Start Sales", "save first", "yes"), box("Save", "was saved"),
+             box("Start Sales", "start the Service Sales on localhost", "yes")});
+  EXPECT_EQ(user.shownPath().back(), "Sales [active]");
+  EXPECT_THAT(lfcla("DataSourceList Sales"), HasSubstr("Orders"));
+  EXPECT_TRUE(platform::isFile(folder.pathOf("Sales.registered")));
+  picture("service");
+  go({"Sales", "Monitor"});
+  EXPECT_THAT(pageText(), Holds("ProfileMonitorCreate"));
+  picture("no-monitor");
+  go({"Sales", "Service Event Trace"});
+  EXPECT_THAT(pageText(), Holds("ProfileEventTraceCreate"));
+
+  giveProfiles("Sales");
+  user.press("Reload");
+  go({"Sales"});
+  act({"Stop"}, {box("Stop Sales", "all open sessions", "yes")});
+  act({"Start"}, {box("Start Sales", "", "yes")});
+}
+
+void Pictures::watchAndKillAClient() {
+  Client client(model, "Sales");
+  goToClient("Sales", {"Active statements"});
+  EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("|SELECT id FROM respondents|"))));
+  EXPECT_EQ(user.rows().value(0).section('|', 3), "1");
+  picture("statements");
+  user.selectRow("");
+  properties([](QWidget& sheet) { savePicture(sheet, "nodes-statement"); });
+  go({"Sales", "Monitor"});
+  act({"Refresh"});
+  picture("monitor");
+  user.selectRow("active sessions|");
+  properties([](QWidget& sheet) { savePicture(sheet, "nodes-counter"); });
+  go({"Sales", "Monitor", "Active Sessions"});
+  user.choose({"View", "Lookup host"});
+  picture("sessions");
+
+  goToClient("Sales");
+  properties([](QWidget& sheet) {
+    savePicture(sheet, "nodes-session");
+    turnToPage(sheet, "Debug Log Level");
+    click(sheet, "informational");
+    savePicture(sheet, "nodes-log-level");
+  });
+  EXPECT_TRUE(eventually([&] {
+    bool isSet = false;
+    properties([&](QWidget& sheet) { isSet = find<QAbstractButton>(sheet, "informational").isChecked(); });
+    return isSet;
+  }));
+  act({"Kill"}, {box("Kill Session", "of Sales@localhost", "no")});
+  EXPECT_EQ(client.ask("SELECT id FROM respondents"), "done");
+  act({"Kill"}, {box("Kill Session", "", "yes")});
+  EXPECT_TRUE(eventually([&] { return client.ask("SELECT id FROM respondents") != "done"; }));
+  client.wait();
+  go({"Sales", "Monitor", "Active Sessions"});
+  EXPECT_TRUE(showsAfterRefreshes(Not(Contains(Holds("DBMS Session")))));
+}
+
+void Pictures::readTheTrace() {
+  go({"Sales", "Service Event Trace"});
+  act({"Refresh"});
+  picture("trace");
+  properties([&](QWidget& sheet) {
+    EXPECT_EQ(textOf(sheet, "# of events").toInt(), user.rows().size());
+    savePicture(sheet, "nodes-trace-general");
+    turnToPage(sheet, "Space Usage");
+    savePicture(sheet, "nodes-trace-space");
+  });
+  const auto search = [](QWidget& dialog) {
+    const auto ofInsert = [](QWidget& criterion) {
+      find<QComboBox>(criterion, "attribute").setCurrentText("Statement");
+      type(criterion, "text", "insert");
+      click(criterion, "ok");
+    };
+    pick(dialog, "event id", "Statement Executed");
+    answering([&] { click(dialog, "add"); }, {{"New Attribute", ofInsert}});
+    savePicture(dialog, "nodes-find");
+    answering([&] { click(dialog, "find next"); }, {box("Find Event", "Event not found")});
+    click(dialog, "match case");
+    click(dialog, "find next");
+    answering([&] { click(dialog, "find next"); }, {box("Find Event", "Event not found")});
+    click(dialog, "cancel");
+  };
+  act({"Find Event"}, {{"Find Event", search}});
+  user.console().setPaneActive(true);
+  properties([](QWidget& sheet) {
+    EXPECT_EQ(textOf(sheet, "event"), "Statement Executed");
+    savePicture(sheet, "nodes-event");
+    turnToPage(sheet, "Attributes");
+    auto& values = find<QTreeWidget>(sheet, "values");
+    values.setCurrentItem(values.findItems("INSERT", Qt::MatchStartsWith, 1).value(0));
+    savePicture(sheet, "nodes-event-attributes");
+    const auto read = [](QWidget& details) { savePicture(details, "nodes-event-details"), click(details, "ok"); };
+    answering([&] { Q_EMIT values.itemActivated(values.currentItem(), 0); }, {{"Statement", read}});
+    click(sheet, "next");
+    turnToPage(sheet, "General");
+    EXPECT_NE(textOf(sheet, "event"), "Statement Executed");
+  });
+
+  go({"Sales", "Service Event Trace"});
+  const auto keepExecutions = [](QWidget& sheet) {
+    click(sheet, "clear all");
+    selectItems(sheet, "events", {"Statement Executed"});
+    savePicture(sheet, "nodes-filter");
+    click(sheet, "ok");
+  };
+  answering([&] { user.choose({"View", "Filter"}); }, {{"Filter", keepExecutions}});
+  EXPECT_THAT(user.rows(), AllOf(Not(IsEmpty()), ::testing::Each(Holds("|Statement Executed"))));
+  act({"Save Events"}, {fileChooser("Save Events", folder.pathOf("events.csv"))});
+  EXPECT_THAT(platform::readFile(folder.pathOf("events.csv")),
+              AllOf(HasSubstr("Event Id,Time,Attributes"), HasSubstr("INSERT INTO"), Not(HasSubstr("Session Started"))));
+  const auto asXml = [&](QWidget& dialog) {
+    static_cast<QFileDialog&>(dialog).selectNameFilter("Xml Files (*.xml)");
+    fileChooser("", folder.pathOf("events.xml")).answer(dialog);
+  };
+  act({"Save Events"}, {{"Save Events", asXml}});
+  EXPECT_THAT(platform::readFile(folder.pathOf("events.xml")), HasSubstr("<!DOCTYPE"));
+  act({"Close"});
+  go({"Sales"});
+  EXPECT_THAT(user.rows(), Not(Contains(Begins("Service Event Trace"))));
+}
+
+namespace {
+
+TEST_F(Pictures, AServiceIsMadeStartedWatchedStoppedAndDeleted) {
+  connect("local");
+  createAndStartSales();
+  watchAndKillAClient();
+  readTheTrace();
+
+  EXPECT_THAT(user.menu({"Action"}), Not(Contains("Delete")));
+  act({"Stop"}, {box("Stop Sales", "all open (1) sessions", "yes")});
+  act({"Delete"}, {box("Delete Service", "\"Sales\"", "yes")});
+  EXPECT_THAT(lfcla("ServiceList"), HasSubstr("Sales"));
+  save();
+  EXPECT_THAT(platform::readFile(model), AllOf(Not(HasSubstr("Sales")), Not(HasSubstr("Profile"))));
+  EXPECT_FALSE(platform::isFile(folder.pathOf("Sales.registered")));
+}
+
+// ---- The configuration node and the pages of a service ----
+
+TEST_F(Pictures, ALocalAgentIsStartedAndStoppedFromItsTaskpad) {
+  user.add("local", model);
+  tune("Management Engine", [](QWidget& sheet) { type(sheet, "wait", "0"); });
+  user.select({""});
+  EXPECT_THAT(user.shownPath(), ElementsAre("Not running Agent"));
+  picture("agent-stopped");
+  answering([&] { user.press("Start the Agent"); }, {box("Start Agent", "", "yes")});
+  EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent"));
+  act({"Disconnect"});
+  EXPECT_THAT(user.shownPath(), ElementsAre("Not connected to Agent"));
+  EXPECT_THAT(user.rows(), IsEmpty());
+  act({"Connect"});
+  go({});
+  EXPECT_THAT(user.rows(), ElementsAre("Agent [active]|Active Service", "Local [inactive]|Inactive Service"));
+  user.select({""});
+  act({"Stop Agent"}, {box("Stop Agent", "", "yes")});
+  EXPECT_THAT(user.shownPath(), ElementsAre("Not running Agent"));
+}
+
+TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
+  connect("remote");
+  go({"Local"});
+  properties([](QWidget& sheet) {
+    savePicture(sheet, "nodes-service-general");
+    turnToPage(sheet, "Advanced");
+    type(sheet, "max threads", "1-2");
+    answering([&] { click(sheet, "ok"); }, {box("Advanced", "must be between")});
+    type(sheet, "max threads", "12");
+    savePicture(sheet, "nodes-service-advanced");
+    turnToPage(sheet, "Security");
+    tick(sheet, "authentication", "Kerberos", true);
+    const auto enterNames = [](QWidget& dialog) {
+      pick(dialog, "attribute", "ServiceUserACL");
+      type(dialog, "text", "anna; ;bert;carl");
+      click(dialog, "ok");
+    };
+    answering([&] { click(sheet, "add"); }, {{"Add Users", enterNames}});
+    click(sheet, "apply");
+    auto& accounts = find<QTreeWidget>(sheet, "accounts");
+    accounts.setCurrentItem(accounts.topLevelItem(1));
+    savePicture(sheet, "nodes-service-security");
+    click(sheet, "delete");
+    turnToPage(sheet, "Debug Log Level");
+    EXPECT_THAT(textOf(sheet, "notice"), Holds("not available"));
+    savePicture(sheet, "nodes-no-log-level");
+  });
+  go({"Local", "Configuration", "Service Settings", "Security"});
+  act({"New", "Attribute"}, {{"New Attribute", [](QWidget& dialog) {
+                                pick(dialog, "attribute", "ServiceUserGroupACL");
+                                type(dialog, "text", "staff;guests");
+                                click(dialog, "ok");
+                              }}});
+  EXPECT_THAT(user.rows(),
+              ::testing::UnorderedElementsAre("ServiceAuthMethods|String|Kerberos", "ServiceUserACL|String|anna",
+                                              "ServiceUserACL|String|carl", "ServiceUserGroupACL|String|staff",
+                                              "ServiceUserGroupACL|String|guests"));
+  go({"Local"});
+  appendToModel("[damaged");
+  act({"Start"}, {box("Start Local", "save first", "yes"), failure(""), box("Save", "not saved")});
+  EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
+}
+
+// ---- The monitor ----
+
+TEST_F(Nodes, NoEndedSessionStaysAtAnyPreloadLevel) {
+  giveProfiles("Local");
+  support::ServiceProcess local(model, "Local");
+  connect("remote");
+  for (int round = 0; round < 8; ++round) {
+    SCOPED_TRACE(round);
+    tune("Monitor Engine", [&](QWidget& sheet) {
+      auto* level = sheet.findChild<QSlider*>();
+      level->setValue(level->minimum() + round % 4);
+      if (round == 4) click(sheet, "optimize refresh");
+      if (round % 3 == 2) click(sheet, "refresh children");
+    });
+    Client client(model, "Local");
+    go({"Local"});
+    act({"Refresh"});
+    go({"Local", "Monitor", "Active Sessions"});
+    // Above the level of sessions only a session's own node knows what kind it is.
+    ASSERT_TRUE(showsAfterRefreshes(::testing::SizeIs(2)));
+    for (const QString& row : user.rows()) go({"Local", "Monitor", "Active Sessions", row.section(' ', 0, 1).section('|', 0, 0)});
+    goToClient("Local", {"Active statements"});
+    EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("SELECT"))));
+    go({"Local", "Monitor"});
+    act({"Refresh"});
+    goToClient("Local", {"Active statements"});
+    EXPECT_THAT(user.rows(), ElementsAre(Holds("SELECT")));
+    client.wait();
+    go({"Local", "Monitor", "Active Sessions"});
+    EXPECT_TRUE(showsAfterRefreshes(::testing::SizeIs(1)));
+  }
+
+  user.choose({"View", "Auto Refresh", "Fast"});
+  Client client(model, "Local");
+  EXPECT_TRUE(QTest::qWaitFor([&] { return user.rows().size() == 2; }, 60'000));
+  client.wait();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return user.rows().size() == 1; }, 60'000));
+}
+
+TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
+  giveProfiles("Local");
+  std::optional<support::ServiceProcess> local(std::in_place, model, "Local");
+  connect("remote");
+  go({"Local", "Monitor", "Active Sessions"});
+  local.reset();
+  act({"Refresh"}, {failure("")});
+  EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
+  local.emplace(model, "Local");
+  act({"Refresh"});
+  go({"Local", "Monitor"});
+  local.reset();
+  local.emplace(model, "Local");
+  act({"Refresh"});
+  EXPECT_THAT(user.rows(), Contains(Begins("sessions started|Simple counter|1")));
+
+  go({"Local", "Service Event Trace"});
+  local.reset();
+  act({"Refresh"});
+  EXPECT_THAT(user.rows(), Contains(Holds("Service Started")));
+  local.emplace(model, "Local");
+  act({"Refresh"});
+  EXPECT_EQ(user.rows().filter("Service Started").size(), 3);
+
+  go({"Local"});
+  properties([&](QWidget& sheet) {
+    turnToPage(sheet, "Debug Log Level");
+    click(sheet, "errors");
+    local.reset();
+    answering([&] { click(sheet, "ok"); }, {failure("")});
+  }, "cancel");
+}
+
+TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
+  giveProfiles("Local");
+  support::ServiceProcess local(model, "Local");
+  for (const char* setting : {"EnableRawView", "EnableShMonView"}) user.enableSetting(setting);
+  connect("local");
+  go({"Local"});
+  user.choose({"View", "Shared Monitor"});
+  go({"Local", "Monitor"});
+  act({"Raw View"});
+  go({"Local", "Monitor", "root", "Services", "Local", "active sessions"});
+  EXPECT_TRUE(showsAfterRefreshes(Contains("Value|Integer|1")));
+  picture("raw-monitor");
+  properties([](QWidget& sheet) { EXPECT_EQ(textOf(sheet, "type"), "Shared counter"); });
+  go({"Local", "Shared Monitor", "Local"});
+  EXPECT_THAT(user.rows(), AllOf(::testing::SizeIs(9), Contains("1|1")));
+  picture("shared-monitor");
+
+  // A segment that claims more than it holds, with a name that never ends.
+  const SharedMonitor_Header header{sizeof header + sizeof(SharedMonitor_Entry), 1'000'000, 0};
+  const std::string bytes = std::string(reinterpret_cast<const char*>(&header), sizeof header) +
+                            std::string(sizeof(SharedMonitor_Entry), 'x');
+  platform::renameFile(folder.write("forged", bytes), folder.pathOf("Local.monitor"));
+  go({"Local", "Shared Monitor"});
+  act({"Refresh"});
+  EXPECT_THAT(user.rows(), ElementsAre(Begins(QString(68, 'x') + '|')));
+  properties([](QWidget& sheet) { savePicture(sheet, "nodes-shared-monitor-page"); });
+}
+
+TEST_F(Pictures, APasswordGivenOverTlsIsNotSentToAServiceWithoutIt) {
+  network::Authority authority;
+  const network::Identity identity = authority.issue({"agent", nullptr, "IP:127.0.0.1"});
+  appendToModel("ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
+                identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile + '\n');
+  giveProfiles("Local");
+  const support::TestPassword password(platform::accountName(geteuid()), "open sesame");
+  std::optional<support::ServiceProcess> local;
+  password.whileInForce([&] { agent.emplace(model, "Agent"), local.emplace(model, "Local"); });
+  const support::Variables trusted({{"SSL_CERT_FILE", identity.file}});
+  const auto logOn = [](QWidget& dialog) { type(dialog, "password", "open sesame"), click(dialog, "ok"); };
+  answering([&] { user.add("remote", "127.0.0.1:" + port, true); }, {{"Logon", logOn}});
+
+  go({"Local [active]", "Monitor"});
+  EXPECT_THAT(pageText(), Holds("in the clear"));
+  picture("monitor-needs-tls");
+  go({"Local", "Service Event Trace"});
+  EXPECT_TRUE(showsAfterRefreshes(Contains(Holds("Service Started"))));
+  EXPECT_THAT(user.rows(), Not(Contains(Holds("Session Started"))));
+}
+
+// ---- The trace ----
+
+TEST_F(Nodes, ASearchStopsWhenTheTraceHasChanged) {
+  giveProfiles("Local");
+  const BREVLOG_Layout layout{"Local"};
+  BREVLOG_Log* log = nullptr;
+  ASSERT_EQ(BREVLOG_Create(&log, folder.pathOf("Local.trc").c_str(), &layout, nullptr), 0);
+  const auto append = [&](int32_t id, int count, int32_t time) {
+    BREVLOG_Append(log, std::vector(count, BREV_Event{id, "Local", time, {}}), nullptr);
+  };
+  append(kBREV_ERROR, 1, 1000);
+  append(kBREV_ROWS_FETCHED, 2000, 1000);
+  connect("remote");
+  go({"Local", "Service Event Trace"});
+  append(kBREV_ROWS_FETCHED, 1, 2000);
+  BREVLOG_Close(log, true, nullptr);
+
+  const auto search = [](QWidget& dialog) {
+    pick(dialog, "event id", "Error Occured");
+    click(dialog, "find next");
+    click(dialog, "cancel");
+  };
+  act({"Find Event"}, {{"Find Event", search}, box("Find Event", "has changed")});
+  for (int round = 0; round < 2; ++round) {
+    act({"Refresh"});
+    act({"Find Event"}, {{"Find Event", search}});
+    EXPECT_EQ(user.console().pane().selectedRow()->cookie, 2001);
+    user.console().pane().view().clearSelection();
+    user.console().setPaneActive(false);
+  }
+}
+
+}  // namespace
+}  // namespace nodes
