@@ -97,6 +97,7 @@ ResultPane::ResultPane()
   title_->setWordWrap(false);
   title_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   descriptionBar_->setWordWrap(false);
+  descriptionBar_->setMinimumWidth(1);  // a long text must not push the tree aside
   auto* bar = new QHBoxLayout;
   bar->setContentsMargins(line / 3, line / 4, line / 3, line / 4);
   bar->addWidget(title_, 1);

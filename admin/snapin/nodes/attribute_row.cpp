@@ -3,11 +3,13 @@
 #include "admin/snapin/nodes/attribute_row.h"
 
 #include <QFormLayout>
+#include <QLabel>
 #include <QPushButton>
 
 #include "admin/snapin/nodes/facts_page.h"
 #include "admin/snapin/shell/attribute_dialogs.h"
 #include "admin/snapin/shell/value_editor.h"
+#include "widgets/forms.h"
 
 namespace snapin {
 namespace {
@@ -17,15 +19,15 @@ class CPageAttribute : public CPropPage {
   explicit CPageAttribute(CAttrDataObject& row) : CPropPage(&row), row_(row) {
     const uint32_t id = row.GetAttr()->id;
     auto* column = new QVBoxLayout(this);
-    auto* form = new QFormLayout;
-    column->addLayout(form);
-    addReadOnly(*form, "&Attribute:", "attribute", row.GetDisplayName());
     const BRADMCLT_AttrInfo* definition = row.instance().data().GetAttributeDefinition(id);
-    if (!definition) return;
-
-    editor_ = new CAttributeControls;
-    editor_->Setup(*definition, row.GetAttr(), row.IsReadOnly());
+    editor_->Setup(definition ? *definition : CAttributeControls::unknownDefinition(id),
+                   row.GetAttr(), row.IsReadOnly() || !definition);
     editor_->onModified = [this] { setModified(); };
+    // In the editor's own form, so that the labels line up.
+    auto& form = static_cast<QFormLayout&>(*editor_->layout());
+    QLabel* name = widgets::plainLabel(row.GetDisplayName(), "attribute");
+    name->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    form.insertRow(0, "Attribute:", name);
     column->addWidget(editor_, 1);
     if (const auto accounts = accountsOfAttribute(id); accounts && !row.IsReadOnly()) {
       QPushButton* button = addButton(*column, "&Browse...", [=, this] { browse(*accounts); });
@@ -34,7 +36,7 @@ class CPageAttribute : public CPropPage {
   }
 
   void activate() override {
-    if (editor_) editor_->FocusValue();
+    editor_->FocusValue();
   }
 
   bool apply() override {
@@ -52,7 +54,7 @@ class CPageAttribute : public CPropPage {
   }
 
   CAttrDataObject& row_;
-  CAttributeControls* editor_ = nullptr;
+  CAttributeControls* editor_ = new CAttributeControls;
 };
 
 }  // namespace

@@ -46,7 +46,12 @@ class CPageEvent : public CPageFacts {
       values_->setToolTip("Double-click an attribute to see its whole value.");
       connect(values_, &QTreeWidget::itemActivated, this,
               [](QTreeWidgetItem* row) { CDlgAttribDetails(row->text(0), row->text(1)); });
+      values_->setMinimumWidth(80 * fontMetrics().averageCharWidth());
       form().addRow(values_);
+    } else {
+      auto* gap = new QWidget;  // keeps the buttons where the other page has them
+      gap->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Expanding);
+      form().addRow(gap);
     }
     auto* row = new QHBoxLayout;
     row->addStretch();

@@ -2,12 +2,14 @@
 #include "admin/snapin/nodes/event_trace_pages.h"
 
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPainter>
 
 #include "admin/snapin/nodes/event_controls.h"
 #include "admin/snapin/nodes/event_types.h"
 #include "admin/snapin/nodes/facts_page.h"
+#include "widgets/forms.h"
 
 namespace snapin {
 namespace {
@@ -101,6 +103,8 @@ void addEventTracePages(IPropertySheetCallback& sheet, CLogDataObject& trace) {
   markWithColour(*space, "free space", kFreeColour);
   if (facts.fileSize > 0)
     space->form().addRow(new SpaceGauge(uint64_t{free} * 100 / facts.fileSize));
+  space->form().addRow(widgets::plainLabel(
+      "Sizes are in bytes. When the trace is full, new events replace the oldest."));
   sheet.AddPage("Space Usage", space);
 }
 

@@ -164,7 +164,7 @@ class CPageSrvcInfo : public CPropPage {
   void addMethods(QFormLayout& form) {
     methods_ = new QListWidget;
     methods_->setObjectName("authentication");
-    methods_->setMaximumHeight(7 * fontMetrics().height());
+    methods_->setMaximumHeight(9 * fontMetrics().height());
     const QStringList allowed = stored(audience_.methods);
     if (const auto* definition = instance_.data().GetAttributeDefinition(audience_.methods))
       for (const BREM_Attr* method : definition->validationValues) {
@@ -177,6 +177,7 @@ class CPageSrvcInfo : public CPropPage {
 
   void addAccounts(QFormLayout& form) {
     accounts_ = makeTable("accounts", {textOf(Text::kName), textOf(Text::kType)});
+    accounts_->setMaximumHeight(9 * fontMetrics().height());
     accounts_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     accounts_->header()->setStretchLastSection(false);
     accounts_->header()->setSectionResizeMode(0, QHeaderView::Stretch);
@@ -185,13 +186,14 @@ class CPageSrvcInfo : public CPropPage {
     addWideRow(form, audience_.label, accounts_);
 
     auto* row = new QHBoxLayout;
-    row->addWidget(widgets::plainLabel(audience_.withoutAccounts), 1);
+    row->addStretch();
     addButton(*row, "&Add", [this] { askForAccounts(); });
     QPushButton* remove = addButton(*row, "&Delete", [this] {
       qDeleteAll(accounts_->selectedItems());
       setModified();
     });
     form.addRow(row);
+    form.addRow(widgets::plainLabel(audience_.withoutAccounts));
     remove->setEnabled(false);
     connect(accounts_, &QTreeWidget::itemSelectionChanged, remove,
             [this, remove] { remove->setEnabled(!accounts_->selectedItems().empty()); });

@@ -47,9 +47,6 @@ class SharedEntryNode : public CScopeDataObject {
     for (const int32_t counter : segment.entries[index_].counters)
       InsertResultItem(makeRef<CResultDataObject>(QString::number(offset++), Image::kCounter,
                                                   QString::number(counter)));
-    SetDescBarText(
-        "1 active sessions, 2 active statements, 3 and 4 sent and received packet size, "
-        "5 fetched rows, 6 transactions, 7 affected rows");
   }
 
   void OnSelect(IConsoleVerb& verbs) override {

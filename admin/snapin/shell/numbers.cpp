@@ -22,7 +22,7 @@ QString iconName(Image image) {
       "lock",
       "lock",
       "draw-text",
-      "format-number-percent",
+      "format-list-ordered",
       "text-x-script",
       "office-chart-bar",
       "view-list-details",

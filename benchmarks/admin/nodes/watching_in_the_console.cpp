@@ -10,7 +10,10 @@
 #include <fstream>
 #include <list>
 
+#include "admin/client/event_trace.h"
+#include "admin/client/monitoring.h"
 #include "admin/console/console_window.h"
+#include "admin/management/activation.h"
 #include "benchmarks/support/timing.h"
 #include "platform/paths.h"
 #include "tests/admin/manager/installation.h"
@@ -19,10 +22,10 @@
 namespace {
 
 using namespace support;
-using svclayer::protocol::EventLogVerb;
 
 constexpr int kShortTrace = 1000, kFullTrace = 400'000, kSessions = 1000, kRuns = 5;
-constexpr int kSaveEvents = 20;
+constexpr int kEventsInARequest = 4096;
+constexpr int kSaveEvents = 20;  // the command
 
 double residentMegabytes() {
   long size = 0, resident = 0;
@@ -35,7 +38,11 @@ struct Site {
   explicit Site(int events) {
     installation.lfcla("ProfileMonitorCreate Local no");
     installation.lfcla("ProfileEventTraceCreate Local");
-    installation.lfcla("ServiceAttributeReplace Local ServiceConnectInfo tcp://localhost." + freePort());
+    // The console finds the service by the port in the file.
+    std::string text = platform::readFile(installation.file);
+    const std::string anyPort = "localhost.0";
+    text.replace(text.rfind(anyPort), anyPort.size(), "localhost." + freePort());
+    platform::writeFile(installation.file, text);
     const BREVLOG_Layout layout{"Local"};
     BREVLOG_Log* log;
     BREVLOG_Create(&log, installation.folder.pathOf("Local.trc").c_str(), &layout, nullptr);
@@ -47,7 +54,7 @@ struct Site {
     agent.emplace(installation.file, "Agent");
     local.emplace(installation.file, "Local");
     window.show();
-    console().addManager("remote", "localhost" + agent->address.substr(agent->address.rfind(':')), false);
+    console().addManager("remote", agent->address, false);
   }
 
   console::Console& console() { return window.console(); }
@@ -76,6 +83,12 @@ struct Site {
   std::optional<ServiceProcess> agent, local;
   console::ConsoleWindow window;
 };
+
+admin::MAM_Handle bareClient(const ServiceProcess& service) {
+  admin::MAM_Handle client = admin::MAM_Handle_Create();
+  MAM_Activate(client, admin::MAM_Mode::kRemote, service.address);
+  return client;
+}
 
 void saveEvents(Site& site) {
   const std::string path = site.installation.folder.pathOf("events.csv");
@@ -106,10 +119,17 @@ void trace() {
   }
   std::printf("scrolling through it adds %.1f MB (goal 50)\n", residentMegabytes() - before);
 
-  Tool tool(full.local->address);
+  const admin::MAM_Handle client = bareClient(*full.local);
+  admin::BRADMCLT_EvLog log;
   const auto fetchAll = [&] {
-    for (auto verb = EventLogVerb::GetFirst; !tool.events("Local", verb, 4096, "").empty();)
-      verb = EventLogVerb::GetNext;
+    BRADMCLT_EvLog_CreateRemote(log, client.admin().connection, false, "Local");
+    BRADMCLT_EvLog_Rewind(log, nullptr);
+    int fetched = 0;
+    for (admin::Events events(1); !events.empty(); fetched += events.size()) {
+      events.clear();
+      BRADMCLT_EvLog_FetchNext(log, nullptr, "", kEventsInARequest, events);
+    }
+    if (fetched < full.rowCount() / 2) throw std::runtime_error("events are missing");
   };
   compare("saving it", [&] { saveEvents(full); }, "fetching it (goal 2)", fetchAll, 2);
 }
@@ -117,12 +137,19 @@ void trace() {
 void sessions() {
   Site site(0);
   std::list<Tool> tools;
-  for (int i = 1; i < kSessions; ++i) tools.emplace_back(site.local->address);
+  // The console and the bare client have one each.
+  const admin::MAM_Handle client = bareClient(*site.local);
+  for (int i = 2; i < kSessions; ++i) tools.emplace_back(site.local->address);
   site.show({"Monitor", "Active Sessions"});
   if (!eventually([&] { return site.refresh(), site.rowCount() == kSessions; }))
     throw std::runtime_error("sessions are missing");
+  const svclayer::TreePointer tree = svclayer::makeTree();
+  BRADMCLT_Monitor_QueryRoot(client.admin(), nullptr, tree.get(), true);
+  const auto request = [&] {
+    client.check(BRADMCLT_Monitor_QuerySessions(client.admin(), nullptr, tree.get(), {"Local"}, true), client.admin());
+  };
   compare("refreshing 1,000 sessions", [&] { site.refresh(); }, "their request (goal 2, plus 50 ms)",
-          [&] { tools.front().tree("root.Services.Local.Sessions"); }, kRuns);
+          request, kRuns);
 }
 
 }  // namespace
@@ -132,6 +159,8 @@ int main() {
   setenv("TABULON_REGISTRY", registry.path().c_str(), 1);
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
   const auto application = widgets::startApplication("watching_in_the_console");
+  admin::MAM_Initialize({PROGRAM_FOLDER "/lfcla.ini", PROGRAM_FOLDER, LIBRARY_FOLDER "/liblfclamsg.so"});
   trace();
   sessions();
+  admin::MAM_Terminate();
 }

@@ -57,7 +57,7 @@ TEST_F(Pictures, ADataSourceMadeOnAFileAnswersAQuery) {
   const platform::TemporaryFolder odbc;
   odbc.write("odbc.ini", "[survey]\nDriver=" LIBRARY_FOLDER "/libodbcdriver.so\nHost=" + model +
                              "\nPort=Local\nServerDataSource=Survey\n");
-  odbc.write("queries", "CREATE TABLE t (n INTEGER)\nINSERT INTO t VALUES (6)\nSELECT n * 7 FROM t\n");
+  odbc.write("queries", "CREATE TABLE t (age INTEGER)\nINSERT INTO t VALUES (6)\nSELECT age * 7 FROM t\n");
   const std::string isql = "mkdir " + folder.pathOf("survey") + "; cd " + odbc.path() +
                            "; LD_PRELOAD=" SANITIZER_LIBRARY " ASAN_OPTIONS=detect_leaks=0 ODBCSYSINI=$PWD "
                            "ODBCINI=$PWD/odbc.ini isql -3 -v -b -d, survey <queries >answers 2>&1";
@@ -138,7 +138,7 @@ TEST_F(Pictures, ProfilesAreEditedOnThePageOfTheirKind) {
     EXPECT_TRUE(filter.isReadOnly());
     selectItems(sheet, "events", {"Statement Executed", "Statement Prepared"});
     filter.setPlainText("${statement} contains");
-    answering([&] { click(sheet, "check syntax"); }, {box("Syntax Check", "ilter")});
+    answering([&] { click(sheet, "check syntax"); }, {box("Syntax Check", "Syntax error")});
     filter.setPlainText("${statement} contains \"not\"");
     const auto formats = filter.document()->begin().layout()->formats();
     ASSERT_EQ(formats.size(), 2);

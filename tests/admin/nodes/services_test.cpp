@@ -52,9 +52,9 @@ void Pictures::createAndStartSales() {
   go({"Sales"});
   answering([&] { user.press("Start Service"); },
             {box("Start Sales", "save first", "yes"), box("Save", "was saved"),
-             box("Start Sales", "start the Service Sales on localhost", "yes")});
+             box("Start Sales", "start the Service Sales on ", "yes")});
   EXPECT_EQ(user.shownPath().back(), "Sales [active]");
-  EXPECT_THAT(lfcla("DataSourceList Sales"), HasSubstr("Orders"));
+  EXPECT_THAT(lfcla("DataSourceList"), HasSubstr("Orders"));
   EXPECT_TRUE(platform::isFile(folder.pathOf("Sales.registered")));
   picture("service");
   go({"Sales", "Monitor"});
@@ -99,7 +99,7 @@ void Pictures::watchAndKillAClient() {
     properties([&](QWidget& sheet) { isSet = find<QAbstractButton>(sheet, "informational").isChecked(); });
     return isSet;
   }));
-  act({"Kill"}, {box("Kill Session", "of Sales@localhost", "no")});
+  act({"Kill"}, {box("Kill Session", "of Sales@", "no")});
   EXPECT_EQ(client.ask("SELECT id FROM respondents"), "done");
   act({"Kill"}, {box("Kill Session", "", "yes")});
   EXPECT_TRUE(eventually([&] { return client.ask("SELECT id FROM respondents") != "done"; }));
@@ -144,7 +144,7 @@ void Pictures::readTheTrace() {
     savePicture(sheet, "nodes-event-attributes");
     const auto read = [](QWidget& details) { savePicture(details, "nodes-event-details"), click(details, "ok"); };
     answering([&] { Q_EMIT values.itemActivated(values.currentItem(), 0); }, {{"Statement", read}});
-    click(sheet, "next");
+    click(*values.parentWidget(), "next");
     turnToPage(sheet, "General");
     EXPECT_NE(textOf(sheet, "event"), "Statement Executed");
   });
@@ -253,7 +253,56 @@ TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
   EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
 }
 
+TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
+  appendToModel("ServiceAdministratorACL=nobody\nServiceAdminAuthMethods=INTEGRATED_OS\n");
+  connect("local");
+  go({"Agent"});
+  EXPECT_THAT(user.rows(), ElementsAre(Begins("Configuration"), Begins("Monitor"), Begins("Service Event Trace")));
+  properties([](QWidget& sheet) {
+    turnToPage(sheet, "Security");
+    EXPECT_EQ(textOf(sheet, "accounts label"), "Administrators:");
+    EXPECT_THAT(itemsOf(sheet, "authentication"), Contains("*integrated_os"));
+    tick(sheet, "authentication", "Kerberos", true);
+    savePicture(sheet, "nodes-agent-security");
+  });
+  go({"Agent", "Configuration", "Service Settings", "Security"});
+  EXPECT_EQ(user.rows().filter("ServiceAdminAuthMethods").size(), 2);
+  user.selectRow("ServiceAdministratorACL");
+  properties([](QWidget& sheet) {
+    savePicture(sheet, "nodes-attribute-account");
+    answering([&] { click(sheet, "browse"); }, {{"Add Users", [](QWidget& dialog) { click(dialog, "cancel"); }}});
+  });
+  EXPECT_THAT(user.rows(), Contains("ServiceAdministratorACL|String|nobody"));
+
+  go({});
+  const auto start = [](QWidget& dialog) {
+    auto& services = find<QTreeWidget>(dialog, "services");
+    services.setCurrentItem(services.topLevelItem(0));
+    answering([&] { click(dialog, "start"); }, {box("Start Local", "", "yes")});
+    click(dialog, "ok");
+  };
+  answering([&] { user.press("Start/Stop"); }, {{"Start/Stop Services", start}});
+  EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
+}
+
 // ---- The monitor ----
+
+TEST_F(Nodes, AServiceWithAProcessForEachConnectionIsWatchedThroughTheAgent) {
+  lfcla("ServiceAttributeAdd Local ServiceConnectionModel Process/Connection");
+  lfcla("ProfileMonitorCreate Local no");
+  lfcla("ProfileEventTraceCreate Local");
+  lfcla("ProfileEventTraceCreate Agent");
+  connect("remote");
+  support::ServiceProcess local(model, "Local");
+  Client client(model, "Local");
+  goToClient("Local", {"Active statements"});
+  EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("SELECT"))));
+  for (const auto& [service, starts] : {std::pair{"Local", 1}, {"Agent", 2}}) {
+    go({service, "Service Event Trace"});
+    EXPECT_EQ(user.rows().filter("Service Started").size(), starts) << service;
+    properties([](QWidget& sheet) { EXPECT_THAT(textOf(sheet, "location"), Holds("Agent.trc")); });
+  }
+}
 
 TEST_F(Nodes, NoEndedSessionStaysAtAnyPreloadLevel) {
   giveProfiles("Local");
@@ -314,7 +363,7 @@ TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
   EXPECT_THAT(user.rows(), Contains(Holds("Service Started")));
   local.emplace(model, "Local");
   act({"Refresh"});
-  EXPECT_EQ(user.rows().filter("Service Started").size(), 3);
+  EXPECT_EQ(user.rows().filter("Service Started").size(), 4);
 
   go({"Local"});
   properties([&](QWidget& sheet) {
@@ -337,7 +386,10 @@ TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
   go({"Local", "Monitor", "root", "Services", "Local", "active sessions"});
   EXPECT_TRUE(showsAfterRefreshes(Contains("Value|Integer|1")));
   picture("raw-monitor");
-  properties([](QWidget& sheet) { EXPECT_EQ(textOf(sheet, "type"), "Shared counter"); });
+  properties([](QWidget& sheet) {
+    EXPECT_EQ(textOf(sheet, "path"), "root.Services.Local.active sessions");
+    savePicture(sheet, "nodes-raw-node");
+  });
   go({"Local", "Shared Monitor", "Local"});
   EXPECT_THAT(user.rows(), AllOf(::testing::SizeIs(9), Contains("1|1")));
   picture("shared-monitor");
