@@ -62,16 +62,6 @@ std::string open(const MAM_Handle& handle, const EventWindow& window, BRADMCLT_E
   return window.query.empty() ? own : "( " + own + " ) AND ( " + window.query + " )";
 }
 
-// Looks each name up once.
-template <typename Source>
-BREVLOG_NameSource remembering(Source source) {
-  return [source, names = std::map<int32_t, std::string>()](int32_t id) mutable {
-    const auto [place, isNew] = names.try_emplace(id);
-    if (isNew) place->second = source(id);
-    return place->second;
-  };
-}
-
 }  // namespace
 
 TraceListing MAM_EventTrace_List(const MAM_Handle& handle, const EventWindow& window) {
@@ -115,8 +105,8 @@ void MAM_EventTrace_Export(const MAM_Handle& handle, const std::string& file, in
   const auto attributeName = [&](int32_t id) { return MAM_Attribute_GetName(handle, id); };
   const auto errors = svclayer::makeErrorStack();
   BREVLOG_Export* target;
-  if (BREVLOG_Export_Open(&target, file.c_str(), format, remembering(eventName),
-                          remembering(attributeName), header, errors.get()) == 0) {
+  if (BREVLOG_Export_Open(&target, file.c_str(), format, eventName, attributeName, header,
+                          errors.get()) == 0) {
     const bool isWritten = BREVLOG_Export_Events(target, listing.events, false, errors.get()) == 0;
     if (BREVLOG_Export_Close(target, isWritten ? errors.get() : nullptr) == 0 && isWritten) return;
   }

@@ -1,7 +1,9 @@
 // A value may hold any bytes. What isn't UTF-8, and what XML cannot hold, becomes U+FFFD.
 #include "svclayer/events/export.h"
 
+#include <algorithm>
 #include <ctime>
+#include <map>
 
 #include "platform/file.h"
 #include "platform/paths.h"
@@ -16,10 +18,16 @@ struct Writers {
   void (*trailer)(BREVLOG_Export& to);
 };
 
+// Asks its source once for each number.
+struct BREVLOG_Names {
+  BREVLOG_NameSource source;
+  std::map<int32_t, std::string> known = {};
+};
+
 struct BREVLOG_Export {
   int32_t format;
   Writers writers;
-  BREVLOG_NameSource eventName, attributeName;
+  BREVLOG_Names eventName, attributeName;
   BREVLOG_ExportHeader header;
   platform::File file;
   // What is not in the file yet.
@@ -46,9 +54,11 @@ std::string timeText(int32_t seconds) {
   return {text, strftime(text, sizeof text, "%FT%TZ", gmtime_r(&time, &parts))};
 }
 
-std::string nameOf(const BREVLOG_NameSource& source, int32_t id) {
-  const std::string name = source ? source(id) : "";
-  return name.empty() ? std::to_string(id) : name;
+const std::string& nameOf(BREVLOG_Names& names, int32_t id) {
+  std::string& name = names.known[id];
+  if (name.empty() && names.source) name = names.source(id);
+  if (name.empty()) name = std::to_string(id);
+  return name;
 }
 
 std::string shown(const BREM_Attr* attribute) {
@@ -93,6 +103,11 @@ void appendTag(std::string& text, std::string_view start,
 }
 
 void appendCsvField(std::string& text, std::string_view value) {
+  // Most fields are ASCII that needs no quotes.
+  const auto isPlain = [](unsigned char each) {
+    return each >= ' ' && each < 0x80 && each != ',' && each != '"';
+  };
+  if (std::ranges::all_of(value, isPlain)) return void(text += value);
   const bool isQuoted = value.find_first_of(",\"\r\n") != value.npos;
   if (isQuoted) text += '"';
   for (size_t position = 0; position < value.size();) {
@@ -191,7 +206,8 @@ int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
     *to = nullptr;
     const bool isXml = format == kBREVLOG_EXPORT_XML || format == kBREVLOG_EXPORT_VALID_XML;
     auto opened = std::make_unique<BREVLOG_Export>(
-        format, isXml ? kXmlWriters : kCsvWriters, eventName, attributeName, header,
+        format, isXml ? kXmlWriters : kCsvWriters, BREVLOG_Names{eventName},
+        BREVLOG_Names{attributeName}, header,
         platform::File::open(path, O_WRONLY | O_CREAT | O_TRUNC));
     opened->writers.header(*opened);
     *to = opened.release();

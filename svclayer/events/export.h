@@ -34,7 +34,7 @@ struct BREVLOG_ExportHeader {
 
 struct BREVLOG_Export;
 
-// Makes or empties the file. The name sources are copied.
+// Makes or empties the file. The name sources are copied, and asked once for each number.
 SVCLAYER_API int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
                                      const BREVLOG_NameSource& eventName,
                                      const BREVLOG_NameSource& attributeName,

@@ -35,9 +35,7 @@ class CPageAttribute : public CPropPage {
     }
   }
 
-  void activate() override {
-    editor_->FocusValue();
-  }
+  void activate() override { editor_->FocusValue(); }
 
   bool apply() override {
     if (!isModified()) return true;

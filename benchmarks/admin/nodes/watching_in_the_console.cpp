@@ -106,16 +106,19 @@ void trace() {
   Site small(kShortTrace), full(kFullTrace);
   for (Site* site : {&small, &full}) site->show({"Service Event Trace"});
   std::printf("the full trace has %d events\n", full.rowCount());
-  compare("first page of a full trace", [&] { full.refresh(); }, "that of 1,000 events (goal 2)",
-          [&] { small.refresh(); }, kRuns);
+  compare(
+      "first page of a full trace", [&] { full.refresh(); }, "that of 1,000 events (goal 2)",
+      [&] { small.refresh(); }, kRuns);
 
   const double before = residentMegabytes();
   QAbstractItemView& view = full.console().pane().view();
-  // Painting every page would take minutes and keep nothing more: each block is fetched all the same.
+  // Painting every page would take minutes and keep nothing more: each block is fetched all the
+  // same.
   for (int row = 0; row < full.rowCount(); row += 200) {
     view.scrollTo(view.model()->index(row, 0));
     if (row % 10'000 == 0) full.paint();
-    if (view.model()->index(row, 2).data().toString() == "- -") throw std::runtime_error("a row is missing");
+    if (view.model()->index(row, 2).data().toString() == "- -")
+      throw std::runtime_error("a row is missing");
   }
   std::printf("scrolling through it adds %.1f MB (goal 50)\n", residentMegabytes() - before);
 
@@ -131,7 +134,8 @@ void trace() {
     }
     if (fetched < full.rowCount() / 2) throw std::runtime_error("events are missing");
   };
-  compare("saving it", [&] { saveEvents(full); }, "fetching it (goal 2)", fetchAll, 2);
+  compare(
+      "saving it", [&] { saveEvents(full); }, "fetching it (goal 2)", fetchAll, 2);
 }
 
 void sessions() {
@@ -146,10 +150,13 @@ void sessions() {
   const svclayer::TreePointer tree = svclayer::makeTree();
   BRADMCLT_Monitor_QueryRoot(client.admin(), nullptr, tree.get(), true);
   const auto request = [&] {
-    client.check(BRADMCLT_Monitor_QuerySessions(client.admin(), nullptr, tree.get(), {"Local"}, true), client.admin());
+    client.check(
+        BRADMCLT_Monitor_QuerySessions(client.admin(), nullptr, tree.get(), {"Local"}, true),
+        client.admin());
   };
-  compare("refreshing 1,000 sessions", [&] { site.refresh(); }, "their request (goal 2, plus 50 ms)",
-          request, kRuns);
+  compare(
+      "refreshing 1,000 sessions", [&] { site.refresh(); }, "their request (goal 2, plus 50 ms)",
+      request, kRuns);
 }
 
 }  // namespace
@@ -159,7 +166,8 @@ int main() {
   setenv("TABULON_REGISTRY", registry.path().c_str(), 1);
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
   const auto application = widgets::startApplication("watching_in_the_console");
-  admin::MAM_Initialize({PROGRAM_FOLDER "/lfcla.ini", PROGRAM_FOLDER, LIBRARY_FOLDER "/liblfclamsg.so"});
+  admin::MAM_Initialize(
+      {PROGRAM_FOLDER "/lfcla.ini", PROGRAM_FOLDER, LIBRARY_FOLDER "/liblfclamsg.so"});
   trace();
   sessions();
   admin::MAM_Terminate();

@@ -15,10 +15,10 @@
 namespace snapin {
 
 namespace user = widgets::testing;
-using ::testing::ElementsAre;
-using ::testing::HasSubstr;
 using console::testing::failure;
 using console::testing::fileChooser;
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using user::answering;
 using user::box;
 

@@ -52,17 +52,21 @@ TEST_F(Pictures, ADataSourceMadeOnAFileAnswersAQuery) {
   picture("data-source");
   save();
 
-  EXPECT_EQ(support::Program({"lfconsole", "--offline", model, "--print", "", "Services", "Local", "Data Source"}).readAll(),
+  EXPECT_EQ(support::Program({"lfconsole", "--offline", model, "--print", "", "Services", "Local",
+                              "Data Source"})
+                .readAll(),
             "Name\tType\nDefault\tData source\nSurvey\tData source\n");
   const platform::TemporaryFolder odbc;
   odbc.write("odbc.ini", "[survey]\nDriver=" LIBRARY_FOLDER "/libodbcdriver.so\nHost=" + model +
                              "\nPort=Local\nServerDataSource=Survey\n");
-  odbc.write("queries", "CREATE TABLE t (age INTEGER)\nINSERT INTO t VALUES (6)\nSELECT age * 7 FROM t\n");
+  odbc.write("queries",
+             "CREATE TABLE t (age INTEGER)\nINSERT INTO t VALUES (6)\nSELECT age * 7 FROM t\n");
   const std::string isql = "mkdir " + folder.pathOf("survey") + "; cd " + odbc.path() +
-                           "; LD_PRELOAD=" SANITIZER_LIBRARY " ASAN_OPTIONS=detect_leaks=0 ODBCSYSINI=$PWD "
+                           "; LD_PRELOAD=" SANITIZER_LIBRARY
+                           " ASAN_OPTIONS=detect_leaks=0 ODBCSYSINI=$PWD "
                            "ODBCINI=$PWD/odbc.ini isql -3 -v -b -d, survey <queries >answers 2>&1";
   EXPECT_EQ(std::system(isql.c_str()), 0);
-  EXPECT_THAT(platform::readFile(odbc.pathOf("answers")), HasSubstr("\n42\n"));
+  EXPECT_THAT(platform::readFile(odbc.pathOf("answers")), ::testing::Eq("42\n"));
   EXPECT_THAT(platform::listFolder(folder.pathOf("survey")), Not(IsEmpty()));
 }
 
@@ -92,12 +96,14 @@ TEST_F(Pictures, TheWizardKeepsTheLastChoiceAndRefusesUnfitNames) {
     click(sheet, "warnings");
   });
   save();
-  EXPECT_THAT(platform::readFile(model), AllOf(HasSubstr("ServiceLogging=5"), HasSubstr("ServiceName=Sales")));
+  EXPECT_THAT(platform::readFile(model),
+              AllOf(HasSubstr("ServiceLogging=5"), HasSubstr("ServiceName=Sales")));
   EXPECT_THAT(lfcla("ServiceInfo Sales"), HasSubstr("A small service"));
 
   user.select({"", "Service Templates"});
   picture("templates");
-  answering([&] { user.openRow("The agent|Service Template"); }, {box("Create Service", "Only one Agent")});
+  answering([&] { user.openRow("The agent|Service Template"); },
+            {box("Create Service", "Only one Agent")});
   user.select({"", "Service Templates", "A small", "General"});
   user.selectRow("ServiceMaxThreads");
   EXPECT_THAT(user.menu({"Action"}), Not(Contains("Delete")));
@@ -124,8 +130,10 @@ TEST_F(Pictures, ProfilesAreEditedOnThePageOfTheirKind) {
     savePicture(sheet, "nodes-profile-monitoring");
   });
   properties([](QWidget& sheet) {
-    for (const auto& [name, isOn] : {std::pair{"service active sessions", true}, {"service transactions", false},
-                                     {"session info", false}, {"statement enable", false}})
+    for (const auto& [name, isOn] : {std::pair{"service active sessions", true},
+                                     {"service transactions", false},
+                                     {"session info", false},
+                                     {"statement enable", false}})
       EXPECT_EQ(find<QCheckBox>(sheet, name).isChecked(), isOn) << name;
   });
 
@@ -160,14 +168,21 @@ TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
   lfcla("ProfileMonitorCreate Local no");
   lfcla("ProfileEventTraceCreate Local");
   appendToModel(
-      "[Profile_7]\nProfileId=7\nProfileDescription=monitoring\nProfileEnableList=Local\nProfileEnableList=Agent\n"
-      "[Profile_8]\nProfileId=8\nProfileDescription=Performance Monitoring (Agent)\nProfileEnableList=Local\n"
-      "[ProfileEntry_900]\nProfileId=8\nProfileEntryEventId=11\nProfileEntryDestination=1\nProfileEntryAction=SystemLog ( )\n");
+      "[Profile_7]\nProfileId=7\nProfileDescription=monitoring\nProfileEnableList="
+      "Local\nProfileEnableList=Agent\n"
+      "[Profile_8]\nProfileId=8\nProfileDescription=Performance Monitoring "
+      "(Agent)\nProfileEnableList=Local\n"
+      "[ProfileEntry_900]\nProfileId=8\nProfileEntryEventId=11\nProfileEntryDestination="
+      "1\nProfileEntryAction=SystemLog ( )\n");
   user.enableSetting("ShowProfiles");
   user.add("offline", model);
   go({"Local", "Profiles"});
   user.selectRow("Performance");
-  properties([](QWidget& sheet) { answering([&] { click(sheet, "ok"); }, {box("", "cannot be edited here")}); }, "cancel");
+  properties(
+      [](QWidget& sheet) {
+        answering([&] { click(sheet, "ok"); }, {box("", "cannot be edited here")});
+      },
+      "cancel");
   user.selectRow("monitoring|Unrecognized");
   properties([](QWidget& sheet) { savePicture(sheet, "nodes-profile-unknown"); });
   act({"Delete"});
@@ -201,29 +216,34 @@ TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
     tick(sheet, "services", "Agent", true);
   });
   user.select({"", "Profiles"});
-  EXPECT_THAT(user.rows(), ElementsAre(Begins("Event Tracing"), Begins("monitoring"), Begins("Performance")));
+  EXPECT_THAT(user.rows(),
+              ElementsAre(Begins("Event Tracing"), Begins("monitoring"), Begins("Performance")));
 
   go({"Local"});
   act({"Delete"}, {box("Delete Service", "\"Local\"", "yes")});
   user.select({"", "Profiles"});
   EXPECT_THAT(user.rows(), ElementsAre(Begins("monitoring")));
   save();
-  EXPECT_THAT(platform::readFile(model), AllOf(Not(HasSubstr("Local")), Not(HasSubstr("ProfileEntry"))));
+  EXPECT_THAT(platform::readFile(model),
+              AllOf(Not(HasSubstr("Local")), Not(HasSubstr("ProfileEntry"))));
 }
 
 TEST_F(Pictures, GlobalSettingsInterfacesAndMapsAppearForAModelThatHasThem) {
   appendToModel(
       "[KOSGlobal_0]\nKOSGlobalId=KOSGlobal\nServiceDescription=Everywhere\n"
-      "[RDXInterface_0]\nRDXInterfaceId=Main\nRDXInterfaceSubsystemName=DB1\n[UIDMap_0]\nUIDMapId=STAFF\n");
+      "[RDXInterface_0]\nRDXInterfaceId=Main\nRDXInterfaceSubsystemName=DB1\n[UIDMap_0]\nUIDMapId="
+      "STAFF\n");
   agent.emplace(model, "Agent");
   for (const bool isOffline : {true, false}) {
     user.console().clear();
     user.add(isOffline ? "offline" : "remote", isOffline ? model : "localhost:" + port);
     user.select({""});
-    EXPECT_THAT(user.rows(), ElementsAre(Begins("Global Settings"), Begins("RDX Interfaces"), Begins("UID Maps"),
-                                          Begins("Services"), Begins("Service Templates")));
+    EXPECT_THAT(user.rows(),
+                ElementsAre(Begins("Global Settings"), Begins("RDX Interfaces"), Begins("UID Maps"),
+                            Begins("Services"), Begins("Service Templates")));
     user.select({"", "Global"});
-    EXPECT_THAT(user.rows(), ElementsAre("KOSGlobalId|String|KOSGlobal", "ServiceDescription|String|Everywhere"));
+    EXPECT_THAT(user.rows(), ElementsAre("KOSGlobalId|String|KOSGlobal",
+                                         "ServiceDescription|String|Everywhere"));
     user.select({"", "UID Maps", "STAFF"});
     user.select({"", "RDX", "Main"});
     properties([](QWidget& sheet) { savePicture(sheet, "nodes-instance"); });
@@ -249,7 +269,8 @@ TEST_F(Pictures, TheRawViewCopiesInstancesAndKeepsASheetOpenOverARefusal) {
   user.select({"", "ServiceTemplate"});
   act({"Paste"}, withKey("Copy"));
   EXPECT_EQ(user.shownPath().back(), "ServiceTemplate #3");
-  EXPECT_THAT(user.rows(), AllOf(Contains("ServiceIdentification|String|Copy"), Contains("ServiceMaxThreads|Integer|3")));
+  EXPECT_THAT(user.rows(), AllOf(Contains("ServiceIdentification|String|Copy"),
+                                 Contains("ServiceMaxThreads|Integer|3")));
   picture("raw-view");
 
   user.selectRow("ServiceIdentification");

@@ -20,7 +20,8 @@ QListWidgetItem& itemOf(const QWidget& window, const QString& list, const QStrin
 
 QStringList itemsOf(const QWidget& window, const QString& list) {
   QStringList texts;
-  for (const QListWidgetItem* item : find<QListWidget>(window, list).findItems("", Qt::MatchContains))
+  for (const QListWidgetItem* item :
+       find<QListWidget>(window, list).findItems("", Qt::MatchContains))
     texts << (item->checkState() == Qt::Checked ? "*" : "") + item->text();
   return texts;
 }
@@ -30,8 +31,8 @@ void tick(const QWidget& window, const QString& list, const QString& item, bool 
 }
 
 void selectItems(const QWidget& window, const QString& list, const QStringList& items) {
-  find<QListWidget>(window, list).setCurrentItem(&itemOf(window, list, items[0]),
-                                                 QItemSelectionModel::ClearAndSelect);
+  find<QListWidget>(window, list)
+      .setCurrentItem(&itemOf(window, list, items[0]), QItemSelectionModel::ClearAndSelect);
   for (const QString& item : items) itemOf(window, list, item).setSelected(true);
 }
 
@@ -51,20 +52,25 @@ Nodes::Nodes() : port(support::freePort()) {
       model,
       "[DataModel]\nVersion=1536\n"
       "[Service_0]\nServiceName=Local\nServiceType=10\nServiceDescription=The survey's tables\n"
-      "ServiceConnectInfo=tcp://localhost." + support::freePort() + '\n' + files +
-      "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\n" + store +
-      "[ServiceTemplate_0]\nServiceIdentification=Agent\nServiceDescription=The agent\nServiceType=0\n"
-      "[ServiceTemplate_1]\nServiceIdentification=DataFiles\nServiceType=10\nServiceHost=localhost\n"
-      "ServiceDescription=A database service on the built-in store\n" + files + store +
-      "[ServiceTemplate_2]\nServiceIdentification=Small\nServiceDescription=A small service\n"
-      "ServiceType=10\nServiceMaxThreads=3\n"
-      "[Service_1]\nServiceName=Agent\nServiceType=0\nServiceConnectInfo=tcp://localhost." + port +
-      '\n' + files);
+      "ServiceConnectInfo=tcp://localhost." +
+          support::freePort() + '\n' + files +
+          "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\n" + store +
+          "[ServiceTemplate_0]\nServiceIdentification=Agent\nServiceDescription=The "
+          "agent\nServiceType=0\n"
+          "[ServiceTemplate_1]\nServiceIdentification=DataFiles\nServiceType=10\nServiceHost="
+          "localhost\n"
+          "ServiceDescription=A database service on the built-in store\n" +
+          files + store +
+          "[ServiceTemplate_2]\nServiceIdentification=Small\nServiceDescription=A small service\n"
+          "ServiceType=10\nServiceMaxThreads=3\n"
+          "[Service_1]\nServiceName=Agent\nServiceType=0\nServiceConnectInfo=tcp://localhost." +
+          port + '\n' + files);
 }
 
 Nodes::~Nodes() {
   agent.reset();
-  for (const char* service : {"Local", "Sales", "Agent"}) lfcla(std::string("ServiceStop ") + service);
+  for (const char* service : {"Local", "Sales", "Agent"})
+    lfcla(std::string("ServiceStop ") + service);
 }
 
 void Nodes::appendToModel(const std::string& sections) const {

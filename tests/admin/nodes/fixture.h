@@ -40,7 +40,8 @@ class Nodes : public ::testing::Test {
   void appendToModel(const std::string& sections) const;
   // Runs a command on the file, and gives all that it prints.
   std::string lfcla(const std::string& command) const;
-  // Starts the agent and adds it as a "local" or a "remote" manager that doesn't wait after updates.
+  // Starts the agent and adds it as a "local" or a "remote" manager that doesn't wait after
+  // updates.
   void connect(const char* kind);
   // Uses a page of the manager's own sheet.
   void tune(const QString& page, const Use& use);

@@ -49,6 +49,14 @@ void Pictures::createAndStartSales() {
   go({"Sales", "Configuration", "Data Source"});
   act({"New", "Data source"});
   user.typeName("Orders");
+  save();
+  // The port that Save has given may be in use on this machine.
+  go({"Sales", "Configuration", "Service Settings", "General"});
+  EXPECT_THAT(user.rows(), Not(Contains("ServiceConnectInfo|String|tcp://localhost.")));
+  user.selectRow("ServiceConnectInfo|String|tcp://localhost.");
+  properties([](QWidget& sheet) {
+    type(sheet, "text", QString::fromStdString("tcp://localhost." + support::freePort()));
+  });
   go({"Sales"});
   answering([&] { user.press("Start Service"); },
             {box("Start Sales", "save first", "yes"), box("Save", "was saved"),
@@ -96,7 +104,8 @@ void Pictures::watchAndKillAClient() {
   });
   EXPECT_TRUE(eventually([&] {
     bool isSet = false;
-    properties([&](QWidget& sheet) { isSet = find<QAbstractButton>(sheet, "informational").isChecked(); });
+    properties(
+        [&](QWidget& sheet) { isSet = find<QAbstractButton>(sheet, "informational").isChecked(); });
     return isSet;
   }));
   act({"Kill"}, {box("Kill Session", "of Sales@", "no")});
@@ -142,7 +151,9 @@ void Pictures::readTheTrace() {
     auto& values = find<QTreeWidget>(sheet, "values");
     values.setCurrentItem(values.findItems("INSERT", Qt::MatchStartsWith, 1).value(0));
     savePicture(sheet, "nodes-event-attributes");
-    const auto read = [](QWidget& details) { savePicture(details, "nodes-event-details"), click(details, "ok"); };
+    const auto read = [](QWidget& details) {
+      savePicture(details, "nodes-event-details"), click(details, "ok");
+    };
     answering([&] { Q_EMIT values.itemActivated(values.currentItem(), 0); }, {{"Statement", read}});
     click(*values.parentWidget(), "next");
     turnToPage(sheet, "General");
@@ -160,7 +171,8 @@ void Pictures::readTheTrace() {
   EXPECT_THAT(user.rows(), AllOf(Not(IsEmpty()), ::testing::Each(Holds("|Statement Executed"))));
   act({"Save Events"}, {fileChooser("Save Events", folder.pathOf("events.csv"))});
   EXPECT_THAT(platform::readFile(folder.pathOf("events.csv")),
-              AllOf(HasSubstr("Event Id,Time,Attributes"), HasSubstr("INSERT INTO"), Not(HasSubstr("Session Started"))));
+              AllOf(HasSubstr("Event Id,Time,Attributes"), HasSubstr("INSERT INTO"),
+                    Not(HasSubstr("Session Started"))));
   const auto asXml = [&](QWidget& dialog) {
     static_cast<QFileDialog&>(dialog).selectNameFilter("Xml Files (*.xml)");
     fileChooser("", folder.pathOf("events.xml")).answer(dialog);
@@ -204,7 +216,8 @@ TEST_F(Pictures, ALocalAgentIsStartedAndStoppedFromItsTaskpad) {
   EXPECT_THAT(user.rows(), IsEmpty());
   act({"Connect"});
   go({});
-  EXPECT_THAT(user.rows(), ElementsAre("Agent [active]|Active Service", "Local [inactive]|Inactive Service"));
+  EXPECT_THAT(user.rows(),
+              ElementsAre("Agent [active]|Active Service", "Local [inactive]|Inactive Service"));
   user.select({""});
   act({"Stop Agent"}, {box("Stop Agent", "", "yes")});
   EXPECT_THAT(user.shownPath(), ElementsAre("Not running Agent"));
@@ -243,10 +256,10 @@ TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
                                 type(dialog, "text", "staff;guests");
                                 click(dialog, "ok");
                               }}});
-  EXPECT_THAT(user.rows(),
-              ::testing::UnorderedElementsAre("ServiceAuthMethods|String|Kerberos", "ServiceUserACL|String|anna",
-                                              "ServiceUserACL|String|carl", "ServiceUserGroupACL|String|staff",
-                                              "ServiceUserGroupACL|String|guests"));
+  EXPECT_THAT(user.rows(), ::testing::UnorderedElementsAre(
+                               "ServiceAuthMethods|String|Kerberos", "ServiceUserACL|String|anna",
+                               "ServiceUserACL|String|carl", "ServiceUserGroupACL|String|staff",
+                               "ServiceUserGroupACL|String|guests"));
   go({"Local"});
   appendToModel("[damaged");
   act({"Start"}, {box("Start Local", "save first", "yes"), failure(""), box("Save", "not saved")});
@@ -257,7 +270,8 @@ TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
   appendToModel("ServiceAdministratorACL=nobody\nServiceAdminAuthMethods=INTEGRATED_OS\n");
   connect("local");
   go({"Agent"});
-  EXPECT_THAT(user.rows(), ElementsAre(Begins("Configuration"), Begins("Monitor"), Begins("Service Event Trace")));
+  EXPECT_THAT(user.rows(), ElementsAre(Begins("Configuration"), Begins("Monitor"),
+                                       Begins("Service Event Trace")));
   properties([](QWidget& sheet) {
     turnToPage(sheet, "Security");
     EXPECT_EQ(textOf(sheet, "accounts label"), "Administrators:");
@@ -270,7 +284,8 @@ TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
   user.selectRow("ServiceAdministratorACL");
   properties([](QWidget& sheet) {
     savePicture(sheet, "nodes-attribute-account");
-    answering([&] { click(sheet, "browse"); }, {{"Add Users", [](QWidget& dialog) { click(dialog, "cancel"); }}});
+    answering([&] { click(sheet, "browse"); },
+              {{"Add Users", [](QWidget& dialog) { click(dialog, "cancel"); }}});
   });
   EXPECT_THAT(user.rows(), Contains("ServiceAdministratorACL|String|nobody"));
 
@@ -322,7 +337,8 @@ TEST_F(Nodes, NoEndedSessionStaysAtAnyPreloadLevel) {
     go({"Local", "Monitor", "Active Sessions"});
     // Above the level of sessions only a session's own node knows what kind it is.
     ASSERT_TRUE(showsAfterRefreshes(::testing::SizeIs(2)));
-    for (const QString& row : user.rows()) go({"Local", "Monitor", "Active Sessions", row.section(' ', 0, 1).section('|', 0, 0)});
+    for (const QString& row : user.rows())
+      go({"Local", "Monitor", "Active Sessions", row.section(' ', 0, 1).section('|', 0, 0)});
     goToClient("Local", {"Active statements"});
     EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("SELECT"))));
     go({"Local", "Monitor"});
@@ -366,12 +382,14 @@ TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
   EXPECT_EQ(user.rows().filter("Service Started").size(), 4);
 
   go({"Local"});
-  properties([&](QWidget& sheet) {
-    turnToPage(sheet, "Debug Log Level");
-    click(sheet, "errors");
-    local.reset();
-    answering([&] { click(sheet, "ok"); }, {failure("")});
-  }, "cancel");
+  properties(
+      [&](QWidget& sheet) {
+        turnToPage(sheet, "Debug Log Level");
+        click(sheet, "errors");
+        local.reset();
+        answering([&] { click(sheet, "ok"); }, {failure("")});
+      },
+      "cancel");
 }
 
 TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
@@ -408,14 +426,17 @@ TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
 TEST_F(Pictures, APasswordGivenOverTlsIsNotSentToAServiceWithoutIt) {
   network::Authority authority;
   const network::Identity identity = authority.issue({"agent", nullptr, "IP:127.0.0.1"});
-  appendToModel("ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
-                identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile + '\n');
+  appendToModel(
+      "ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
+      identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile + '\n');
   giveProfiles("Local");
   const support::TestPassword password(platform::accountName(geteuid()), "open sesame");
   std::optional<support::ServiceProcess> local;
   password.whileInForce([&] { agent.emplace(model, "Agent"), local.emplace(model, "Local"); });
   const support::Variables trusted({{"SSL_CERT_FILE", identity.file}});
-  const auto logOn = [](QWidget& dialog) { type(dialog, "password", "open sesame"), click(dialog, "ok"); };
+  const auto logOn = [](QWidget& dialog) {
+    type(dialog, "password", "open sesame"), click(dialog, "ok");
+  };
   answering([&] { user.add("remote", "127.0.0.1:" + port, true); }, {{"Logon", logOn}});
 
   go({"Local [active]", "Monitor"});
