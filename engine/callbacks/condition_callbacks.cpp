@@ -171,6 +171,8 @@ DAM_HCONDLIST dam_getNextCondList(DAM_HSET_OF_CONDLIST hset_of_condlist) {
 
 DAM_HCOND dam_getFirstCond(DAM_HSTMT hstmt, DAM_HCONDLIST hlist) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hlist=0x%lx) called.", __func__, hstmt, hlist);
+  if (hlist && hlist->conditions.empty())
+    TRACE(TM_ERROR, "dam_getFirstCond() Condition List is empty");
   return hlist ? hlist->conditions.first() : nullptr;
 }
 
@@ -285,6 +287,12 @@ int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType,
   setOut(piOpType, condition.op);
   setOut(piOuterTableProcessOrder, condition.right->column()->table->processOrder);
   setOut(piOuterColNum, condition.right->column()->columnNumber);
+  TRACE(TM_CALL,
+        "%s(hstmt=0x%lx) returns. OuterTable_ProcessOrder=%d.ColumnNumber=%d, "
+        "InnerTable_ColumnNumber=%d, OpType=0x%lx",
+        __func__, hstmt, condition.right->column()->table->processOrder,
+        condition.right->column()->columnNumber, condition.left->column()->columnNumber,
+        condition.op);
   return DAM_SUCCESS;
 }
 
@@ -314,6 +322,7 @@ DAM_HROWSET dam_allocRowSet(DAM_HSTMT hstmt) {
   TRACE_HANDLE(hstmt);
   return guarded(nullptr, [&] {
     SqlRowList* set = hstmt->run ? hstmt->run->newRowSet() : nullptr;
+    TRACE(TM_CALL, "dam_allocRowSet(hstmt=0x%lx) returns. hrowset=0x%lx.", hstmt, set);
     if (verbose(kVerboseRows)) dump("dam_allocRowSet returns hrowset=0x%lx\n", set);
     return set;
   });

@@ -70,7 +70,16 @@ int describeKey(SqlStmtNode& node, const SqlValExpList& keys, int index, Message
   if (!column) return DAM_FAILURE;
   setOut(number, column->columnNumber);
   putName(column->name, name);
-  setOut(sortOrder, descending ? SQL_ORDER_DESC : SQL_ORDER_ASC);
+  const int order = descending ? SQL_ORDER_DESC : SQL_ORDER_ASC;
+  setOut(sortOrder, order);
+  if (&keys == &node.orderBy) {
+    TRACE(TM_CALL,
+          "dam_getOrderByCol() returns. iOrderByColNum=%d. iColNum=%d, pColName=%ls, iSortOrder=%d",
+          index, column->columnNumber, column->name, order);
+  } else {
+    TRACE(TM_CALL, "dam_getGroupByCol() returns. iGroupByColNum=%d. iColNum=%d, pColName=%ls",
+          index, column->columnNumber, column->name);
+  }
   return DAM_SUCCESS;
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/base/format.h"
+#include "engine/base/trace.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -62,7 +63,8 @@ bool isEmpty(Search text) { return text && text->empty(); }
 bool isAll(Search text) { return text == u"%"; }
 
 // The list of all values of one column of LF_TABLES, with NULL in the others.
-std::u16string enumeration(std::string_view wanted) {
+std::u16string enumeration(const char* request, std::string_view wanted) {
+  TRACE(TM_CALL, "sqldrv_schema_tables() %s called", request);
   std::string items;
   for (const char* column :
        {"TABLE_QUALIFIER", "TABLE_OWNER", "TABLE_NAME", "TABLE_TYPE", "REMARKS"}) {
@@ -116,10 +118,12 @@ std::u16string sqldrv_schema_types(int dataType) {
 
 std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types) {
   if (isEmpty(table.name)) {
-    if (isAll(table.qualifier) && isEmpty(table.owner)) return enumeration("TABLE_QUALIFIER");
-    if (isAll(table.owner) && isEmpty(table.qualifier)) return enumeration("TABLE_OWNER");
+    if (isAll(table.qualifier) && isEmpty(table.owner))
+      return enumeration("ALL_CATALOGS", "TABLE_QUALIFIER");
+    if (isAll(table.owner) && isEmpty(table.qualifier))
+      return enumeration("ALL_SCHEMAS", "TABLE_OWNER");
     if (isAll(types) && isEmpty(table.qualifier) && isEmpty(table.owner)) {
-      return enumeration("TABLE_TYPE");
+      return enumeration("ALL_TABLE_TYPES", "TABLE_TYPE");
     }
   }
   Query query(format("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));

@@ -67,7 +67,10 @@ const SqlColNode& StatementDriver::column(int index) const {
 ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   TRACE(TM_CALL, "sqldrv_get_colval() called.");
   const SqlColNode& described = column(index);
-  if (!row_) failWithText(Message::General, "Invalid cursor state.");
+  if (!row_) {
+    TRACE(TM_ERROR, "sqldrv_get_colval() Error: Invalid cursor state.");
+    failWithText(Message::General, "Invalid cursor state.");
+  }
   const Value* value = &row_->read(result_->outputSlots[index]);
   // A number is handed out by its address, so a value made here must last too.
   const auto replace = [&](const Value& made) {

@@ -111,6 +111,7 @@ void Parameters::moveTo(SqlStmtNode& root) {
 
 const SqlParam& Parameters::describe(int number) const {
   if (number < 1 || number > count() || markers_[number - 1].places.empty()) {
+    TRACE(TM_ERROR, "sqldrv_get_paramspec() Error: Invalid parameter number.");
     failWithText(Message::General, "Invalid parameter number.");
   }
   return markers_[number - 1].described;

@@ -21,6 +21,11 @@ constexpr unsigned kStep = TM_CALL | TM_INFORMATION;
   failWithText(Message::General, reason);
 }
 
+[[noreturn]] void failForCursor(const char* step, const char* reason) {
+  TRACE(TM_ERROR, "%s() Error: %s", step, reason);
+  failWithText(Message::General, reason);
+}
+
 const char* description(ResultState state) {
   switch (state) {
     case ResultState::kPending: return "partial result set";
@@ -281,13 +286,13 @@ void StatementDriver::openOutputCursor() {
 
 int StatementDriver::fetch() {
   TRACE(TM_CALL, "sqldrv_fetch_row() called.");
-  if (!execution_) failWithText(Message::General, "Cursor is not open.");
+  if (!execution_) failForCursor("sqldrv_fetch_row", "Cursor is not open.");
   rowMemory_.reset();
   if ((row_ = std::exchange(pendingOutputRow_, nullptr))) {
     TRACE(TM_DETAIL, "sqldrv_fetch_row() Returning output row.");
     return LFDS_SUCCESS;
   }
-  if (executionFailed_) failWithText(Message::General, "Invalid cursor state.");
+  if (executionFailed_) failForCursor("sqldrv_fetch_row", "Invalid cursor state.");
   if (rowsReturned_ >= rowLimit_) {
     TRACE(TM_INFORMATION, "sqldrv_fetch_row() Reached limit of result set after returning:%d rows",
           rowsReturned_);
@@ -321,7 +326,7 @@ int StatementDriver::fetch() {
 
 void StatementDriver::closeCursor() {
   TRACE(TM_CALL, "sqldrv_close_cursor() called.");
-  if (!execution_ && needsCursor()) failWithText(Message::General, "Cursor is not open.");
+  if (!execution_ && needsCursor()) failForCursor("sqldrv_close_cursor", "Cursor is not open.");
   close();
   TRACE(TM_DETAIL, "sqldrv_close_cursor() Result set closed successfully");
 }

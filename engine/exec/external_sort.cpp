@@ -67,6 +67,7 @@ void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys) {
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
   const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
   if (!std::ranges::is_sorted(entries, less)) std::ranges::stable_sort(entries, less);
+  TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows completed.", entries.size());
 }
 
 // A heap of the runs by their current entries; of equal ones, the earlier run's comes first.

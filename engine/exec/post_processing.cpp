@@ -180,9 +180,15 @@ void PostProcessing::settleSteps() {
   const MemoryLimit limit = memoryLimitOf(node_, takenOver);
   if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {
     TRACE(TM_INFORMATION,
+          "dam_checkOrderByIsPartOfGroupBy() ORDER BY clause is part of GROUP BY clause.");
+    TRACE(TM_INFORMATION,
           "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
           "processing will be skipped.");
   }
+  if (!(steps & kStepGroupBy))
+    TRACE(TM_INFORMATION, "dam_post_process_stmt() Skipping Group By processing.");
+  if (table.setFunctions && (takenOver & kStepSetFunctions))
+    TRACE(TM_INFORMATION, "dam_post_process_stmt(): Set Function Processing was optimized.");
   RowSink* sink = &result_;
   if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();

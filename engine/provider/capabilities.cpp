@@ -220,6 +220,7 @@ void useStaticSchema(DamConn& connection) {
     TRACE(TM_PROVIDER_RESULT, "Binary schema file is not available");
     return;
   }
+  TRACE(TM_INFORMATION, "Binary Schema file is found.");
   TRACE(TM_INFORMATION, "Binary Schema is initialized successfully.");
   provider.entries.schemaW = damip_binary_schema;
   connection.properties.dynamicSchema = true;

@@ -179,15 +179,29 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
   return Conversion::Done;
 }
 
+namespace {
+
+bool within(int n, int low, int high) { return n >= low && n <= high; }
+
+bool hasValidDate(const SqlDateTime& t) {
+  return within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
+         within(t.day, 1, xo_days_in_month(t.year, t.month + 1));
+}
+
+bool refuseField(const char* field) {
+  TRACE(TM_ERROR, "xo_validate_date_time()  %s field value is out of range", field);
+  return false;
+}
+
+}  // namespace
+
 bool xo_validate_date_time(const SqlDateTime& t, XoType type) {
-  auto within = [](int n, int low, int high) { return n >= low && n <= high; };
   if (type != SQL_DATE &&
       !(within(t.hour, 0, 23) && within(t.minute, 0, 59) && within(t.second, 0, 59)))
-    return false;
-  if (type == SQL_TIMESTAMP && !within(t.fraction, 0, kNanosecondsPerSecond - 1)) return false;
-  return type == SQL_TIME ||
-         (within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
-          within(t.day, 1, xo_days_in_month(t.year, t.month + 1)));
+    return refuseField("time(hour/min/sec)");
+  if (type == SQL_TIMESTAMP && !within(t.fraction, 0, kNanosecondsPerSecond - 1))
+    return refuseField("fractional seconds");
+  return type == SQL_TIME || hasValidDate(t) || refuseField("date(day/month/year)");
 }
 
 std::string_view xo_datetime_to_str(const SqlDateTime& t, XoType type, ShortText& buffer) {
@@ -280,7 +294,7 @@ SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& in
   if (type == SQL_DATE) start.hour = start.minute = start.second = start.fraction = 0;
   if (type == SQL_TIME) {  // goes round the clock
     seconds %= kSecondsPerDay;
-    if (!xo_validate_date_time(start, SQL_DATE)) start.year = 2000, start.month = 0, start.day = 1;
+    if (!hasValidDate(start)) start.year = 2000, start.month = 0, start.day = 1;
   }
   std::optional<SqlDateTime> result =
       months ? addMonths(start, sign * months)

@@ -204,6 +204,7 @@ void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table
     TRACE(TM_INFORMATION,
           "dam_check_view_to_tablequery()Views will be supported by IP. View cannot be translated "
           "to subquery.");
+    TRACE(TM_INFORMATION, "%s() View will not be translated as table subquery.", __func__);
     return;
   }
   TRACE(TM_INFORMATION, "%s() View will be translated as table subquery.", __func__);

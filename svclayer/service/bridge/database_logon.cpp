@@ -23,36 +23,69 @@ constexpr size_t kMaxCredential = 512;
 constexpr size_t kMaxIpType = 32;
 constexpr size_t kMaxProperties = 1024;
 
+// Lists the settings that decide which engine and provider a logon gets.
+void traceSettings(BREMLOGON& logon, const Settings& service, const Settings& current) {
+  if (!logon.trace.wants(kTraceDebug)) return;
+  const auto text = [&](const char* name, const Settings& settings, uint32_t id) {
+    const std::string value = settings.text(id);
+    if (value.empty())
+      logon.trace.write(kTraceDebug, "*** %s is NULL", name);
+    else
+      logon.trace.write(kTraceDebug, "*** %s: %s", name, value.c_str());
+  };
+  const auto number = [&](const char* name, uint32_t id) {
+    logon.trace.write(kTraceDebug, "*** %s: %d", name, current.number(id));
+  };
+  logon.trace.write(kTraceDebug, "****************** IP Service Settings ***************");
+  text("IPPath", service, kBREM_ATTRIB_BREMLF_IPPATH);
+  text("IPSQLEngine", service, kBREM_ATTRIB_BREMLF_IPSQLENGINE);
+  text("IPModule", service, kBREM_ATTRIB_BREMLF_IPMODULE);
+  text("IPConfigFile", service, kBREM_ATTRIB_BREMLF_IPCONFIGFILE);
+  number("IPLogOption", kBREM_ATTRIB_BREMLF_IPLOGOPTION);
+  number("IPLogJVM", kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM);
+  number("IPLogCLR", kBREM_ATTRIB_BREMLF_NETIPTRACEJVM);
+  text("IPType", logon.dataSource, kBREM_ATTRIB_BREMLF_IPTYPE);
+  text("IPClass", logon.dataSource, kBREM_ATTRIB_BREMDATASOURCE_IPCLASS);
+  text("IPSchemaPath", logon.dataSource, kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
+}
+
 void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database) {
   BREMCONN& connection = logon.connection;
   BREMIPENV& environment = database.environment;
-  const auto set = [&](int32_t key, const void* value, size_t length, int64_t number) {
-    database.check(ENGINE_CALL(environment, LFDS_set_connect_info, database.connection, key, value,
-                               length, number),
-                   "LFDS_set_connect_info");
+  const auto set = [&](const char* name, int32_t key, const void* value, size_t length,
+                       int64_t number) {
+    const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_set_connect_info, database.connection,
+                                           key, value, length, number);
+    if (status != LFDS_SUCCESS)
+      SERVICE_TRACE(logon.trace, kTraceError,
+                    "BREMDB_Logon  : LFDS_set_connect_info could not set the %s (rc=%d)", name,
+                    status);
+    database.check(status, "LFDS_set_connect_info");
   };
-  const auto setText = [&](int32_t key, const std::string& text) {
-    if (!text.empty()) set(key, text.c_str(), text.size(), 0);
+  const auto setText = [&](const char* name, int32_t key, const std::string& text) {
+    if (!text.empty()) set(name, key, text.c_str(), text.size(), 0);
   };
   // The log settings follow the file while the service runs; the others stay as at its start.
   const auto current = connection.service->settings();
-  const auto setNumber = [&](int32_t key, uint32_t id) {
-    set(key, nullptr, 0, current->service.number(id));
+  const auto setNumber = [&](const char* name, int32_t key, uint32_t id) {
+    set(name, key, nullptr, 0, current->service.number(id));
   };
 
-  setText(LFDS_CONN_INFO_LANGUAGE_ID, logon.diagnostics.locale);
-  setText(LFDS_CONN_INFO_SERVICEIPPATH, environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
-  set(LFDS_CONN_INFO_CLIENT_TYPE, nullptr, 0, connection.clientType);
-  setText(LFDS_CONN_INFO_CLIENT_APPLICATION, connection.applicationName);
-  set(LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0);
-  setText(LFDS_CONN_INFO_LOGFILE, environment.logFile(connection.number, "IP"));
-  setNumber(LFDS_CONN_INFO_LOGOPTION, kBREM_ATTRIB_BREMLF_IPLOGOPTION);
-  setNumber(LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGLEVEL,
+  traceSettings(logon, environment.settings, current->service);
+  setText("connection language id", LFDS_CONN_INFO_LANGUAGE_ID, logon.diagnostics.locale);
+  setText("serviceIPPath", LFDS_CONN_INFO_SERVICEIPPATH,
+          environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
+  set("client type", LFDS_CONN_INFO_CLIENT_TYPE, nullptr, 0, connection.clientType);
+  setText("client application name", LFDS_CONN_INFO_CLIENT_APPLICATION, connection.applicationName);
+  set("connection handle", LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0);
+  setText("IPLogFile", LFDS_CONN_INFO_LOGFILE, environment.logFile(connection.number, "IP"));
+  setNumber("IPLogOption", LFDS_CONN_INFO_LOGOPTION, kBREM_ATTRIB_BREMLF_IPLOGOPTION);
+  setNumber("IPSQLEngineVerboseLogLevel", LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGLEVEL,
             kBREM_ATTRIB_BREMLF_IPSQLENGINEVERBOSELOGLEVEL);
-  setText(LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGFILE,
+  setText("IPSQLEngineVerboseLogFile", LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGFILE,
           environment.logFile(connection.number, "sqlverbose"));
-  setNumber(LFDS_CONN_INFO_LOGJVM, kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM);
-  setNumber(LFDS_CONN_INFO_LOGCLR, kBREM_ATTRIB_BREMLF_NETIPTRACEJVM);
+  setNumber("IPLogJVM", LFDS_CONN_INFO_LOGJVM, kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM);
+  setNumber("IPLogCLR", LFDS_CONN_INFO_LOGCLR, kBREM_ATTRIB_BREMLF_NETIPTRACEJVM);
 }
 
 void checkCredentials(const BREMLOGON& logon, const LogonArguments& arguments) {
@@ -147,6 +180,7 @@ Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, LFDS_STATUS status, co
   SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
                 "%s failed %d", call, status);
   if (std::optional<Diagnostic> record = nextRecord(type, statement)) return std::move(*record);
+  SERVICE_TRACE(environment.trace, kTraceDebug, "BRLF_LFError : LFDS_error call failed");
   return diagnostics.make(
       type,
       type == DiagnosticType::Error ? message::kSilentEngineError : message::kSilentEngineWarning,
@@ -221,6 +255,10 @@ void applyLogoffBehaviour(BREMLOGON& logon) {
       break;
     case LogoffBehaviour::NotSet:
       SERVICE_TRACE(logon.trace, kTraceDebug, "Logoff behaviour not set, using database default");
+      break;
+    default:
+      SERVICE_TRACE(logon.trace, kTraceError,
+                    "Invalid Logoff behaviour detected, using database default");
   }
 }
 
@@ -245,9 +283,15 @@ void BREMDB_InterruptLogon(BREMLOGON& logon) {
   BREMDBLOGON& database = *logon.database;
   std::lock_guard lock(database.interruptMutex);
   LfdsStmt* active = database.activeStatement.load(std::memory_order_acquire);
-  if (active &&
-      ENGINE_CALL(database.environment, LFDS_cancel, database.connection, active) != LFDS_SUCCESS)
-    SERVICE_TRACE(logon.trace, kTraceError, "BREMDB_InterruptLogon : LFDS_cancel failed");
+  // This is not the session's thread, which alone may raise the events of the session's trace.
+  SERVICE_TRACE(database.environment.trace, kTraceDebug, "BREMDB_InterruptLogon : activeStmt=%p",
+                static_cast<void*>(active));
+  if (!active) return;
+  const LFDS_STATUS status =
+      ENGINE_CALL(database.environment, LFDS_cancel, database.connection, active);
+  if (status != LFDS_SUCCESS)
+    SERVICE_TRACE(logon.trace, kTraceError,
+                  "BREMDB_InterruptLogon : bremDbSrvc->LFDS_cancel failed %d", status);
 }
 
 int16_t BRLF_SQLTypeFromName(std::string_view name) {

@@ -108,9 +108,9 @@ bool EngineStatement::has(int32_t key) const {
 
 bool EngineStatement::fetch() const {
   LFDS_STATUS status;
-  do {
-    status = LONG_CALL(*this, LFDS_fetch_row);
-  } while (status == LFDS_END_OF_BLOCK);
+  while ((status = LONG_CALL(*this, LFDS_fetch_row)) == LFDS_END_OF_BLOCK)
+    SERVICE_TRACE(environment().trace, kTraceDebug,
+                  "BRLF_FetchRow: next block of rows will be fetched %d", status);
   if (status < 0) check(status, "LFDS_fetch_row");
   return status != LFDS_NO_DATA;
 }

@@ -96,19 +96,31 @@ void BRLF_GetLFDSFunctions(BREMIPENV& environment) {
   std::string name = platform::sharedLibraryName(
       providerFile(environment.settings, kBREM_ATTRIB_BREMLF_IPSQLENGINE));
   if (name.empty()) name = platform::joinPath(platform::ownLibraryFolder(), kEngineLibrary);
+  SERVICE_TRACE(environment.trace, kTraceDebug, "BREMDBSRVC_Init: IPPath: %s",
+                environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH).c_str());
   SERVICE_TRACE(environment.trace, kTraceDebug, "BREMDBSRVC_Init: IPSQLEngine: %s", name.c_str());
 
   environment.library = platform::Library::load(name);
-  if (!environment.library)
+  if (!environment.library) {
+    SERVICE_TRACE(environment.trace, kTraceError,
+                  "BREMDBSRVC_Init: SHLBLoad of IPSQLEngine='%s' failed", name.c_str());
     BREMERROR_Raise(message::kStepFailed, "SHLBLoad of IPSQLEngine='" + name +
                                               "' failed: " + environment.library.reason());
+  }
   const auto getFunctions =
       environment.library.find<decltype(LFDS_GetFunctions)>("LFDS_GetFunctions");
-  if (!getFunctions)
+  if (!getFunctions) {
+    SERVICE_TRACE(environment.trace, kTraceError,
+                  "BRLF_GetLFDSFunctions : Loading lfsqlip entry point '%s' failed",
+                  "LFDS_GetFunctions");
     BREMERROR_Raise(message::kStepFailed,
                     "SHLBGetEntryPoint: " + name + " has no LFDS_GetFunctions");
-  if (getFunctions(nullptr, &environment.functions) != LFDS_SUCCESS)
+  }
+  if (getFunctions(nullptr, &environment.functions) != LFDS_SUCCESS) {
+    SERVICE_TRACE(environment.trace, kTraceError,
+                  "BRLF_GetLFDSFunctions : LFDS_GetFunctions failed");
     BREMERROR_Raise(message::kStepFailed, "LFDS_GetFunctions of " + name + " failed");
+  }
 }
 
 // Inside the process a client cannot send anything while it waits for its reply.
@@ -147,12 +159,16 @@ void handOverSettings(BREMIPENV& environment) {
       {LFDS_ENV_INFO_JAVA_SQL_CONFIG, nullptr, 0, &environment.javaConfig,
        sizeof environment.javaConfig},
   };
-  for (const auto& row : rows)
-    if (ENGINE_CALL(environment, LFDS_set_env_info, environment.handle, row.key, row.value,
-                    row.length, row.number) != LFDS_SUCCESS &&
-        row.needed)
-      BREMERROR_Raise(message::kStepFailed,
-                      std::string("LFDS_set_env_info could not set the ") + row.needed);
+  for (const auto& row : rows) {
+    const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_set_env_info, environment.handle,
+                                           row.key, row.value, row.length, row.number);
+    if (status == LFDS_SUCCESS || !row.needed) continue;
+    SERVICE_TRACE(environment.trace, kTraceError,
+                  "BREMDBSRVC_Init  : LFDS_set_env_info could not set the %s (rc=%d)", row.needed,
+                  status);
+    BREMERROR_Raise(message::kStepFailed,
+                    std::string("LFDS_set_env_info could not set the ") + row.needed);
+  }
 }
 
 void startEngine(BREMIPENV& environment) {
@@ -166,10 +182,12 @@ void startEngine(BREMIPENV& environment) {
                 install.c_str(), configuration.c_str(), module.c_str());
 
   using platform::toUtf16;
-  environment.isStarted =
+  const LFDS_STATUS status =
       ENGINE_CALL(environment, LFDS_init, environment.handle, toUtf16(install).c_str(),
-                  toUtf16(configuration).c_str(), toUtf16(module).c_str()) == LFDS_SUCCESS;
+                  toUtf16(configuration).c_str(), toUtf16(module).c_str());
+  environment.isStarted = status == LFDS_SUCCESS;
   if (environment.isStarted) return;
+  SERVICE_TRACE(environment.trace, kTraceError, "BREMDBSRVC_Init  : LFDS_init() failed %d", status);
 
   char16_t state[LFDS_SQLSTATE_SIZE], reason[LFDS_MESSAGE_SIZE] = u"";
   int32_t code;
@@ -180,10 +198,12 @@ void startEngine(BREMIPENV& environment) {
 }  // namespace
 
 BREMIPENV::~BREMIPENV() {
-  if (isStarted && ENGINE_CALL(*this, LFDS_exit, handle) != LFDS_SUCCESS)
-    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_exit() failed.");
-  if (handle && ENGINE_CALL(*this, LFDS_free_env, handle) != LFDS_SUCCESS)
-    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_free_env() failed.");
+  LFDS_STATUS status = LFDS_SUCCESS;
+  if (isStarted && (status = ENGINE_CALL(*this, LFDS_exit, handle)) != LFDS_SUCCESS)
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_exit() failed. (lfRc=%d)", status);
+  if (handle && (status = ENGINE_CALL(*this, LFDS_free_env, handle)) != LFDS_SUCCESS)
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_free_env() failed. (lfRc=%d)",
+                  status);
 }
 
 std::string BREMIPENV::logFile(uint32_t connectionNumber, std::string_view suffix) const {
@@ -201,8 +221,11 @@ std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& t
     startJavaVm(service, trace);
 
   BRLF_GetLFDSFunctions(*environment);
-  if (ENGINE_CALL(*environment, LFDS_alloc_env, &environment->handle) != LFDS_SUCCESS)
+  const LFDS_STATUS status = ENGINE_CALL(*environment, LFDS_alloc_env, &environment->handle);
+  if (status != LFDS_SUCCESS) {
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Init  : LFDS_alloc_env() failed %d", status);
     BREMERROR_Raise(message::kStepFailed, "LFDS_alloc_env failed");
+  }
   handOverSettings(*environment);
   startEngine(*environment);
   environment->isDefaultEngine =

@@ -245,6 +245,7 @@ Outcome BREMDB_NextResult(BREMSTMT& statement) {
 }
 
 void BREMDB_CloseCursor(BREMSTMT& statement) {
+  TraceScope scope(statement.logon.trace);
   BREMDBSTMT& database = *statement.database;
   if (std::exchange(database.isCursorOpen, false))
     database.engine().warnUnless(STATEMENT_CALL(database.engine(), LFDS_close_cursor),
@@ -253,6 +254,7 @@ void BREMDB_CloseCursor(BREMSTMT& statement) {
 }
 
 void BREMDB_SetStmtInfo(BREMSTMT& statement, int32_t id, int32_t value) {
+  TraceScope scope(statement.logon.trace);
   BREMDBSTMT& database = *statement.database;
   const bool isTimeout = id == protocol::kRSRVC_PID_QUERY_TIMEOUT;
   if (!isTimeout && id != protocol::kRSRVC_PID_MAX_ROWS)

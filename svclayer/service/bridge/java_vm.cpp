@@ -30,9 +30,18 @@ std::string BREMDB_SPEC_JVM_RcText(jint result) {
   return result <= 0 && result > -jint(std::size(kTexts)) ? kTexts[-result] : "?";
 }
 
-std::string settingOrVariable(const Settings& service, uint32_t id, const char* variable) {
-  const std::string text = service.text(id);
-  return text.empty() ? platform::environmentValue(variable) : text;
+// The options may hold passwords, so the trace says only where they come from.
+std::string optionWordsOf(const Settings& service, BREMTRACE& trace) {
+  std::string words = service.text(kBREM_ATTRIB_BREMSERVICE_JVMOPTIONS);
+  if (!words.empty()) return words;
+  SERVICE_TRACE(trace, kTraceDebug,
+                "ServiceJVMOptions not set, LFSDK_JVMOPTIONS environment variable will be checked");
+  words = platform::environmentValue("LFSDK_JVMOPTIONS");
+  if (words.empty())
+    SERVICE_TRACE(
+        trace, kTraceDebug,
+        "LFSDK_JVMOPTIONS environment variable not set, no specific JVM options will be used");
+  return words;
 }
 
 std::vector<std::string> optionsOf(const std::string& classPath, std::string_view words) {
@@ -68,44 +77,60 @@ void BREMDB_SPEC_JVM_Start(const platform::JavaStarter& java,
                   shown.c_str());
   }
   const auto [result, machine] = java.create(options);
-  if (machine)
+  if (machine) {
     RegPublishPointer(machine, trace);
-  else if (!java.findRunning().machine)
+  } else if (!java.findRunning().machine) {
+    SERVICE_TRACE(trace, kTraceError, "BREMDB_SPEC_JVM_Start: return code: %d (%s)", result,
+                  BREMDB_SPEC_JVM_RcText(result).c_str());
     BREMERROR_Raise(message::kStepFailed, "JNI_CreateJavaVM: " + BREMDB_SPEC_JVM_RcText(result));
+  }
 }
 
 // Entries of a configured class path count from the file's folder, like its other paths.
-std::string classPathOf(const Settings& service) {
+std::string classPathOf(const Settings& service, BREMTRACE& trace) {
   const std::string configured = service.text(kBREM_ATTRIB_BREMSERVICE_JVMCLASSPATH);
   std::string classPath;
   for (size_t start = 0, end; start < configured.size(); start = end + 1) {
     end = std::min(configured.find(':', start), configured.size());
     classPath += (start ? ":" : "") + service.absolutePath(configured.substr(start, end - start));
   }
-  return classPath.empty() ? platform::environmentValue("CLASSPATH") : classPath;
+  if (!classPath.empty()) return classPath;
+  SERVICE_TRACE(trace, kTraceInfo,
+                "ServiceJVMClassPath not set, CLASSPATH environment variable will be checked");
+  classPath = platform::environmentValue("CLASSPATH");
+  if (!classPath.empty())
+    SERVICE_TRACE(trace, kTraceDebug, "CLASSPATH environment variable set: %s", classPath.c_str());
+  return classPath;
 }
 
 }  // namespace
 
 void startJavaVm(const Settings& service, BREMTRACE& trace) {
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
-  const std::string classPath = classPathOf(service);
+  const std::string classPath = classPathOf(service, trace);
   if (classPath.empty()) BREMERROR_Raise(message::kNoClassPath, name);
   SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVMClassPath: '%s'", classPath.c_str());
 
   const std::string folder = service.text(kBREM_ATTRIB_BREMSERVICE_JVMLOCATION);
+  if (!folder.empty())
+    SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVMLocation: '%s'", folder.c_str());
   const std::string library = platform::joinPath(folder, platform::kJavaLibraryName);
   const platform::JavaStarter java(folder.empty() ? "" : library);
-  if (!java.failure().empty())
+  if (!java.failure().empty()) {
+    SERVICE_TRACE(trace, kTraceError,
+                  "BREMDBSRVC_Init: SHLBLoadNoExt of JVMFileNamePath='%s' failed", library.c_str());
     BREMERROR_Raise(message::kStepFailed,
                     "SHLBLoadNoExt of JVMFileNamePath='" + library + "' failed: " + java.failure());
+  }
   SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVM successfully loaded");
-  if (!java.findRunning().machine)
-    BREMDB_SPEC_JVM_Start(
-        java,
-        optionsOf(classPath, settingOrVariable(service, kBREM_ATTRIB_BREMSERVICE_JVMOPTIONS,
-                                               "LFSDK_JVMOPTIONS")),
-        trace);
+  const auto [result, running] = java.findRunning();
+  if (result != JNI_OK)
+    SERVICE_TRACE(trace, kTraceError, "JNI_GetCreatedJavaVMs: return code: %d (%s)", result,
+                  BREMDB_SPEC_JVM_RcText(result).c_str());
+  else
+    SERVICE_TRACE(trace, kTraceDebug, "JNI_GetCreatedJavaVMs: nVMs=%d ", running ? 1 : 0);
+  if (!running)
+    BREMDB_SPEC_JVM_Start(java, optionsOf(classPath, optionWordsOf(service, trace)), trace);
   SERVICE_TRACE(trace, kTraceInfo, "%s",
                 platform::toUtf8(messageText(message::kJavaReady, name)).c_str());
 }

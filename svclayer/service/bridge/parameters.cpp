@@ -78,9 +78,14 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
     BREMERROR_Raise(message::kUnsuitableValue, field.name());
   std::string scratch;
   const std::string_view bytes = isWide ? value->bytes : value->narrowText(scratch);
-  CHECKED_CALL(engine, LFDS_init_param, field.position - 1, value->isNull() ? LFDS_NULL_DATA : 0,
-               value->isNull() ? nullptr : bytes.data(), typeToPass(*value, field.engineType),
-               bytes.size());
+  const LFDS_STATUS status = STATEMENT_CALL(
+      engine, LFDS_init_param, field.position - 1, value->isNull() ? LFDS_NULL_DATA : 0,
+      value->isNull() ? nullptr : bytes.data(), typeToPass(*value, field.engineType), bytes.size());
+  if (status == LFDS_SUCCESS) return;
+  SERVICE_TRACE(engine.environment().trace, kTraceError,
+                "BRLF_PutParams : LFDS_init_param failed %d for paramIx=%d", status,
+                field.position);
+  engine.check(status, "LFDS_init_param");
 }
 
 }  // namespace

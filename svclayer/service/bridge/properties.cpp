@@ -157,6 +157,7 @@ Value BREMDB_GetLogonInfo(BREMLOGON& logon, int32_t id) {
 }
 
 void BREMDB_SetLogonInfo(BREMLOGON& logon, int32_t id, const Value& value) {
+  TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
   const auto set = [&](int32_t key, const std::u16string& text, int64_t number) {
     database.warnUnless(ENGINE_CALL(database.environment, LFDS_set_connect_info,

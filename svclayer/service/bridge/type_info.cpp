@@ -48,6 +48,37 @@ TypeInfoRow rowOf(const std::vector<Value>& values) {
           number()};
 }
 
+void BRLF_TypeInfoArray_Log(const TypeInfoArray& types, BREMTRACE& trace) {
+  const auto text = [&](const char* name, const std::optional<std::u16string>& value) {
+    trace.write(kTraceDebug, "%s=%s", name, value ? platform::toUtf8(*value).c_str() : "<Null>");
+  };
+  const auto number = [&](const char* name, std::optional<int32_t> value) {
+    trace.write(kTraceDebug, "%s= %s", name, value ? std::to_string(*value).c_str() : "<Null>");
+  };
+  trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log enter");
+  for (const TypeInfoRow& row : types.rows()) {
+    trace.write(kTraceDebug, "=== ROW %02td ===", &row - types.rows().data());
+    text("typeName", row.typeName);
+    number("dataType", row.dataType);
+    number("columnSize", row.columnSize);
+    text("literalPrefix", row.literalPrefix);
+    text("literalSuffix", row.literalSuffix);
+    text("createParams", row.createParams);
+    number("nullable", row.nullable);
+    number("caseSensitive", row.caseSensitive);
+    number("searchable", row.searchable);
+    number("unsignedAttribute", row.unsignedAttribute);
+    number("fixedPrecScale", row.fixedPrecScale);
+    number("autoUniqueValue", row.autoUniqueValue);
+    text("localTypeName", row.localTypeName);
+    number("minScale", row.minScale);
+    number("maxScale", row.maxScale);
+  }
+  trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log exit");
+  trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetUnsignedTypesMap exit utmap=%04X",
+              types.unsignedTypesMap());
+}
+
 }  // namespace
 
 TypeInfoArray::TypeInfoArray(std::vector<TypeInfoRow> rows) : rows_(std::move(rows)) {
@@ -79,12 +110,16 @@ TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
   for (std::vector<Value> values; statement.fetch();) {
     statement.readRow(values);
     values.resize(kColumnsUsed);
-    const TypeInfoRow& row = rows.emplace_back(rowOf(values));
-    SERVICE_TRACE(trace, kTraceDebug, "=== ROW %02zu === typeName=%s dataType= %d columnSize= %s",
-                  rows.size() - 1, platform::toUtf8(row.typeName).c_str(), row.dataType,
-                  row.columnSize ? std::to_string(*row.columnSize).c_str() : "<Null>");
+    rows.push_back(rowOf(values));
+    if (rows.size() > 1 && rows.back().dataType < rows[rows.size() - 2].dataType)
+      SERVICE_TRACE(trace, kTraceWarning,
+                    "BRLF_TypeInfoArray_Create : TypeInfo resultset is not sorted on dataType: "
+                    "row=%zu out of order",
+                    rows.size());
   }
-  return TypeInfoArray(std::move(rows));
+  TypeInfoArray types(std::move(rows));
+  if (trace.wants(kTraceDebug)) BRLF_TypeInfoArray_Log(types, trace);
+  return types;
 }
 
 }  // namespace svclayer
