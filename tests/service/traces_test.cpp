@@ -9,7 +9,7 @@ namespace {
 
 TEST(Traces, NameTheStepsOfASessionAndNoSecret) {
   Site site("ServiceLoggingPath=.\nServiceLogging=31\nServiceIPLogOption=Enable Full Tracing",
-            "DataSourceIPProperties=key=hush-hush");
+            "DataSourceIPProperties=Password=hush-hush");
   {
     Session session(site);
     fillTable(session, 250);
