@@ -33,6 +33,7 @@ constexpr Dialect kDialects[] = {
      .nullOrder = Dialect::NullOrder::kFirst,
      .encoding = Dialect::Encoding::kUtf16,
      .maxTablesInJoin = 61,
+     .fetchesUtf8 = true,
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
          "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",

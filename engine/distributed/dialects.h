@@ -31,6 +31,8 @@ struct Dialect {
   int maxTablesInJoin = 16;
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
+  // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.
+  bool fetchesUtf8 = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
 

@@ -106,11 +106,13 @@ class OdbcResult final : public DatabaseResult {
     for (const DatabaseCall::Column& column : call.columns) {
       const bool asText = session_.dialect.storesAnything && fixedSize(column.fetchedAs) &&
                           column.fetchedAs != SQL_BIT;
-      const CType cType = cTypeOf(asText ? SQL_VARCHAR : column.fetchedAs);
+      const bool narrowed = session_.dialect.fetchesUtf8 && isWideText(column.fetchedAs);
+      const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
+      const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
       const size_t room = (std::clamp(column.size, kLeastRoom, kMostRoom) + 1) * sizeof(SQLWCHAR);
       const size_t width = cType.bytes ? cType.bytes : room;
       const bool padded = isText(column.fetchedAs) && isPadded(arrays_.size() + 1);
-      arrays_.push_back({column.fetchedAs, cType, width, padded});
+      arrays_.push_back({type, cType, width, padded});
       rowBytes += width;
       varies |= !cType.bytes;
     }
@@ -152,6 +154,13 @@ class OdbcResult final : public DatabaseResult {
     if (array.padded) {
       const std::string_view blank = isWideText(array.type) ? std::string_view(" \0", 2) : " ";
       while (std::string_view(data, bytes).ends_with(blank)) bytes -= blank.size();
+    }
+    if (session_.dialect.fetchesUtf8 && isText(array.type) &&
+        !platform::isValidUtf8({data, bytes})) {
+      failWithText(
+          Message::General,
+          format("Database %ls: its texts are not UTF-8. Give its Connect no other character set.",
+                 session_.database));
     }
     if (array.cType.code != SQL_C_CHAR || isText(array.type))
       return fetchedValue(array.type, data, bytes, arena);
