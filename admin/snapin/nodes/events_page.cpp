@@ -98,6 +98,7 @@ class CPageLogProfile : public CPropPage {
 
   bool apply() override {
     if (!set_) return profile_.ReportNotEditable();
+    if (!isModified()) return true;  // generating would drop the actions that were written by hand
     for (size_t row = 0; row < filters_.size(); ++row)
       set_->entries[row].enabled = events_->IsItemMarked(row);
     admin::PROFGEN_Generator generator;

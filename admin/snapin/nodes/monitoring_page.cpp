@@ -49,6 +49,7 @@ class CPageMonProfile : public CPropPage {
 
   bool apply() override {
     if (!set_) return profile_.ReportNotEditable();
+    if (!isModified()) return true;  // generating would drop the actions that were written by hand
     for (const Switch& each : switches_)
       for (const size_t entry : each.entries)
         set_->entries[entry].enabled = each.box->isEnabledTo(this) && each.box->isChecked();

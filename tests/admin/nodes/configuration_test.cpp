@@ -164,6 +164,23 @@ TEST_F(Pictures, ProfilesAreEditedOnThePageOfTheirKind) {
   EXPECT_EQ(saved.find("contains"), saved.rfind("contains"));
 }
 
+TEST_F(Nodes, LookingAtAProfileKeepsTheActionsWrittenByHand) {
+  lfcla("ProfileMonitorCreate Local no");
+  lfcla("ProfileEventTraceCreate Local");
+  std::string text = platform::readFile(model);
+  const std::string byHand = "ProfileEntryAction=SystemLog ( )\n";
+  text.insert(text.rfind("ProfileEntryAction="), byHand);
+  text.insert(text.find("ProfileEntryAction="), byHand);
+  platform::writeFile(model, text);
+  user.add("offline", model);
+  go({"Local", "Profiles"});
+  for (const char* row : {"Monitoring|", "Event Tracing|"}) {
+    user.selectRow(row);
+    properties([](QWidget&) {});
+  }
+  answering([&] { user.press("Save"); }, {box("Save", "No modifications", "no")});
+}
+
 TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
   lfcla("ProfileMonitorCreate Local no");
   lfcla("ProfileEventTraceCreate Local");
