@@ -11,6 +11,7 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "svclayer/runtime/owned.h"
+#include "tests/support/own_process.h"
 
 namespace svclayer {
 namespace {
@@ -183,6 +184,17 @@ TEST_F(Administration, OfTwoWritersTheSecondIsToldAndTakesItsRegistrationBack) {
     ASSERT_EQ(stat(folder.pathOf(name).c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, mode) << name;
   }
+}
+
+TEST_F(Administration, AReadOnlyFileIsNotReplacedThoughItsFolderAllowsIt) {
+  chmod(path.c_str(), 0444);
+  chmod(folder.path().c_str(), 0777);
+  support::inOwnProcess([&] {
+    support::giveUpRoot();
+    EXPECT_EQ(editor.run({replace("Agent", 42, 2)}), AdminResult{});
+    EXPECT_NE(editor.run({{Save}}), AdminResult{});
+  });
+  EXPECT_EQ(platform::readFile(path), kFile);
 }
 
 TEST_F(Administration, AFullDiskOrAKillAtAnyPointOfASaveLeavesTheOldFileOrTheNew) {

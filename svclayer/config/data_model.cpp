@@ -3,6 +3,7 @@
 // guarded.
 #include "svclayer/config/data_model.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -176,6 +177,9 @@ platform::File openLockOf(const std::string& path) {
 }
 
 platform::File lockAgainstOtherWriters(const std::string& path) {
+  // Renaming a new file over it would ask only for the right to write the folder.
+  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+    throw std::system_error(EACCES, std::generic_category(), path);
   platform::File lock = openLockOf(path);
   if (!lock.tryLock(platform::File::Lock::kExclusive, kPatienceWithOtherWriters))
     throw AdminError(kBREMDM_ERR_CANNOT_WRITE, "someone else holds " + lock.path());
