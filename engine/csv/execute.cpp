@@ -106,6 +106,7 @@ class CsvStatement {
       addToResult(std::move(row));
       if (++rows >= node_.hstmt->fetchBlockSize) return DAM_RESULT_PENDING;
     }
+    TRACE(TM_DETAIL, "csv_read_data_record_single() Reached end of original data file.");
     close();
     return DAM_SUCCESS;
   }
@@ -187,6 +188,7 @@ int processRows(const CsvEnvironment& environment, SqlStmtNode& node, int type, 
 int csv_ip_execute(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t* rows) {
   TRACE(TM_CALL, "csv_ip_execute() has been called.");
   if (type == DAM_SET_QUERY_MODE) return DAM_SUCCESS;
+  TRACE(TM_DETAIL, "Pass Through Mode:<%d>", hstmt->hstmt->passThrough);
   TRACE(TM_PROVIDER_RESULT, "csv_ip() has been called for %s. ", nameOfCall(type));
   const CsvEnvironment& environment = static_cast<const CsvConnection*>(ipHdbc)->environment;
   return guarded(DAM_FAILURE, [&]() -> int {

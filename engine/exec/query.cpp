@@ -87,6 +87,7 @@ void Select::addLink(int place, NestedQueries& nested) {
   const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
+  if (!table) TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
   if (table && !derived) link.run = std::make_unique<ProviderRun>(node);
   link.direct =
       !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));

@@ -42,6 +42,7 @@ std::optional<int16_t> CatalogContext::number(size_t position) const {
 }
 
 bool BRLF_TablesFilterRow(const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace);
   return hasWantedSchema(context.logon, row) &&
          passes(context.logon.tableTypeFilter, row[tables::kType],
                 [](const FilterEntry& entry) { return entry.pattern; });
@@ -49,22 +50,26 @@ bool BRLF_TablesFilterRow(const CatalogContext& context, CatalogRow& row) {
 
 // Some databases number the procedures of one name; the first goes by the name alone.
 bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace, "BRLF_ProceduresFilterRow");
   if (const std::u16string name = row[kName].wideText(); name.ends_with(u";1"))
     row[kName] = Value::ofText(name.substr(0, name.size() - 2));
   return hasWantedSchema(context.logon, row);
 }
 
-bool shapeJdbcSchema(const CatalogContext&, CatalogRow& row) {
+bool shapeJdbcSchema(const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace, "BRLF_SchemasJDBCFetchNext");
   row = {row[kSchema], row[kCatalog]};
   return true;
 }
 
-bool shapeJdbcTableType(const CatalogContext&, CatalogRow& row) {
+bool shapeJdbcTableType(const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace, "BRLF_TabletypesJDBCFetchNext");
   row = {row[tables::kType]};
   return true;
 }
 
-bool shapeJdbcIndex(const CatalogContext&, CatalogRow& row) {
+bool shapeJdbcIndex(const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace, "BRLF_IndexinfoJDBCFetchNext");
   for (size_t place : {statistics::kNonUnique, statistics::kPosition})
     if (row[place].isNull()) row[place].setInteger(0);
   return true;
