@@ -45,6 +45,7 @@ bool hasLine(const std::string& output, std::string_view start) {
 StartReport startDetached(const std::vector<std::string>& command, std::string_view readyLine,
                           std::chrono::milliseconds patience) {
   std::vector<char*> arguments;
+  arguments.reserve(command.size() + 1);
   for (const std::string& word : command) arguments.push_back(const_cast<char*>(word.c_str()));
   arguments.push_back(nullptr);
 

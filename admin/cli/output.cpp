@@ -91,6 +91,7 @@ void Output::startPager() {
   std::vector<std::string> words;
   for (std::string word; command >> word;) words.push_back(word);
   std::vector<char*> arguments;
+  arguments.reserve(words.size() + 1);
   for (std::string& word : words) arguments.push_back(word.data());
   arguments.push_back(nullptr);
 

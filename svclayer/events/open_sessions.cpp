@@ -42,6 +42,7 @@ bool OpenSessions::note(const EventView& event) {
 
 std::vector<int32_t> OpenSessions::numbers() const {
   std::vector<int32_t> numbers;
+  numbers.reserve(sessions_.size());
   for (const auto& [number, session] : sessions_) numbers.push_back(number);
   return numbers;
 }

@@ -77,7 +77,7 @@ void fillConfigurationBlocks(BREMIPENV& environment) {
 // A file of the engine or the provider: in the IP path, else beside the configuration file. A bare
 // name that isn't there is left to the search of whoever opens it.
 std::string providerFile(const Settings& settings, uint32_t id) {
-  const std::string name = settings.text(id);
+  std::string name = settings.text(id);
   const std::string folder = settings.text(kBREM_ATTRIB_BREMLF_IPPATH);
   if (name.empty()) return name;
   if (!folder.empty()) return platform::joinPath(folder, name);
