@@ -16,6 +16,9 @@ TEST(Traces, NameTheStepsOfASessionAndNoSecret) {
     EXPECT_EQ(session.rows("SELECT id FROM t ORDER BY id DESC").size(), 250u);
     session.rows("SELECT s, COUNT(*) FROM t GROUP BY s ORDER BY s");
     EXPECT_NE(REFUSAL_OF(session.rows("SELECT {d '2021-02-30'} FROM t")), "");
+    EXPECT_NE(REFUSAL_OF(Cursor(session).prepare("SELECT id FROM missing")), "");
+    constexpr int32_t kOleDbSchemata = 220;
+    Cursor(session).runCatalog(kOleDbSchemata, {}, {});
   }
   std::string logs;
   for (const auto& entry : std::filesystem::directory_iterator(site.folder.pathOf(".")))
@@ -27,6 +30,8 @@ TEST(Traces, NameTheStepsOfASessionAndNoSecret) {
            "] typeName=INTEGER\n",
            "] literalPrefix=<Null>\n",
            "BRLF_FetchRow: next block of rows will be fetched 101",
+           "BREMDB_Schemata_OleDb2 entry",
+           "BREMDB_Associate : SQLPrepare returned -1",
            "Sorting 250 rows completed.",
            "Skipping Group By processing.",
            "ORDER BY clause is part of GROUP BY clause.",

@@ -184,6 +184,60 @@ constexpr CatalogRequest kRequests[] = {
     {231, "OLEDB2 VIEWS", kTables, {PATTERNS, fixed(u"VIEW")}, oledb::shapeView},
 };
 
+// The names under which the trace shows the requests that reach the engine.
+constexpr std::pair<int16_t, const char*> kVerbNames[] = {
+    {2, "BREMDB_Columns_Odbc3"},
+    {3, "BREMDB_ForeignKeys_Odbc3"},
+    {4, "BREMDB_PrimaryKeys_Odbc3"},
+    {5, "BREMDB_ProcedureColumns_Odbc3"},
+    {6, "BREMDB_Procedures_Odbc3"},
+    {7, "BREMDB_SpecialColumns_Odbc3"},
+    {8, "BREMDB_Statistics_Odbc3"},
+    {10, "BREMDB_Tables_Odbc3"},
+    {11, "BREMDB_TypeInfo_Odbc3"},
+    {101, "BREMDB_Procedures_Jdbc2"},
+    {102, "BREMDB_ProcedureColumns_Jdbc2"},
+    {103, "BREMDB_Table_Jdbc2"},
+    {104, "BREMDB_Schemas_Jdbc2"},
+    {105, "BREMDB_Catalogs_Jdbc2"},
+    {106, "BREMDB_TableTypes_Jdbc2"},
+    {107, "BREMDB_Columns_Jdbc2"},
+    {110, "BREMDB_BestRowIdentifier_Jdbc2"},
+    {111, "BREMDB_VersionColumns_Jdbc2"},
+    {112, "BREMDB_PrimaryKeys_Jdbc2"},
+    {113, "BREMDB_ImportedKeys_Jdbc2"},
+    {114, "BREMDB_ExportedKeys_Jdbc2"},
+    {115, "BREMDB_CrossReference_Jdbc2"},
+    {116, "BREMDB_TypeInfo_Jdbc2"},
+    {117, "BREMDB_IndexInfo_Jdbc2"},
+    {118, "BREMDB_Schemas_Jdbc3"},
+    {208, "BREMDB_Columns_OleDb2"},
+    {211, "BREMDB_ForeignKeys_OleDb2"},
+    {212, "BREMDB_Indexes_OleDb2"},
+    {214, "BREMDB_PrimaryKeys_OleDb2"},
+    {215, "BREMDB_ProcedureColumns_OleDb2"},
+    {216, "BREMDB_ProcedureParameters_OleDb2"},
+    {217, "BREMDB_Procedures_OleDb2"},
+    {kProviderTypesRequest, "BREMDB_ProviderTypes_OleDb2"},
+    {220, "BREMDB_Schemata_OleDb2"},
+    {222, "BREMDB_Statistics_OleDb2"},
+    {225, "BREMDB_Tables_OleDb2"},
+    {231, "BREMDB_Views_OleDb2"},
+};
+// In the order of `Function`.
+constexpr const char* kFunctionNames[] = {
+    "LFDS_Tables_odbc3",      "LFDS_Columns_odbc3",          "LFDS_Statistics_odbc3",
+    "LFDS_PrimaryKeys_odbc3", "LFDS_ForeignKeys_odbc3",      "LFDS_SpecialColumns_odbc3",
+    "LFDS_Procedures_odbc3",  "LFDS_ProcedureColumns_odbc3", "LFDS_TypeInfo_odbc3",
+};
+static_assert(std::size(kFunctionNames) == kPrivileges);
+
+const char* verbNameOf(const CatalogRequest& request) {
+  for (const auto& [id, name] : kVerbNames)
+    if (id == request.id) return name;
+  return request.name;
+}
+
 using Text = OptionalText;
 
 Text optionalText(const char16_t* text) { return text ? Text(text) : std::nullopt; }
@@ -298,6 +352,31 @@ auto rowsFromEngine(const EngineStatement& engine, const CatalogRequest& request
   };
 }
 
+// Says which of the engine's types hold a value that OLE DB has no counterpart for.
+void traceInvalidTypeValues(const TypeInfoArray& types, BREMTRACE& trace) {
+  constexpr int32_t kFullySearchable = 3;
+  for (const TypeInfoRow& row : types.rows()) {
+    const auto check = [&](const char* name, int32_t value, int32_t most) {
+      if (value < 0 || value > most)
+        trace.write(
+            kTraceDebug,
+            "BREMDB_OLEDB_CopyProviderTypesArray: Invalid value for %s in typeinfo row: %td", name,
+            &row - types.rows().data());
+    };
+    check("caseSensitive", row.caseSensitive, 1);
+    check("searchable", row.searchable, kFullySearchable);
+    check("fixedPrecScale", row.fixedPrecScale, 1);
+  }
+}
+
+std::vector<CatalogRow> providerTypeRows(BREMLOGON& logon) {
+  SERVICE_TRACE(logon.trace, kTraceDebug, "Calling ProviderTypes");
+  TraceScope scope(logon.trace, "BREMDB_ProviderTypes_FetchCB");
+  TraceScope copyScope(logon.trace, "BREMDB_OLEDB_CopyProviderTypesArray :");
+  if (logon.trace.wants(kTraceDebug)) traceInvalidTypeValues(logon.database->types, logon.trace);
+  return oledb::providerTypes(logon.database->types);
+}
+
 auto rowsFromList(std::vector<CatalogRow> rows) {
   return [rows = std::move(rows), next = size_t{0}](CatalogRow& row) mutable {
     if (next == rows.size()) return false;
@@ -314,6 +393,8 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   statement.outputAvailable = false;
   const CatalogRequest& request = servedRequest(requestId);
   TraceScope scope(statement.logon.trace, request.name);
+  const char* verb = verbNameOf(request);
+  TraceScope verbScope(statement.logon.trace, verb);
 
   CatalogContext context{statement.logon};
   for (size_t position = 1; position <= CatalogContext::kMaxParameters; ++position)
@@ -323,7 +404,12 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
 
   const EngineStatement& engine = database.engine();
   try {
-    engine.check(callEngine(engine, request.function, context), request.name);
+    const LFDS_STATUS status = callEngine(engine, request.function, context);
+    if (status != LFDS_SUCCESS)
+      SERVICE_TRACE(statement.logon.trace,
+                    request.function == kTypeInfo ? kTraceWarning : kTraceError,
+                    "%s : %s failed %d", verb, kFunctionNames[request.function], status);
+    engine.check(status, request.name);
   } catch (const Diagnostic&) {
     database.discard();
     throw;
@@ -332,7 +418,7 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   if (request.columnCount)
     database.columnCount = std::min(request.columnCount, engine.columnCount());
   if (request.id == kProviderTypesRequest)
-    database.nextCatalogRow = rowsFromList(oledb::providerTypes(statement.logon.database->types));
+    database.nextCatalogRow = rowsFromList(providerTypeRows(statement.logon));
   else
     database.nextCatalogRow = rowsFromEngine(engine, request, std::move(context));
 }

@@ -22,13 +22,16 @@ bool passes(const std::vector<FilterEntry>& filter, const Value& value, Pattern 
   });
 }
 
-bool hasWantedSchema(const BREMLOGON& logon, const CatalogRow& row) {
-  return passes(logon.schemaFilter, row[kSchema], [&](const FilterEntry& entry) {
+// `filter` is the name under which the trace shows a refusal.
+bool hasWantedSchema(const BREMLOGON& logon, const CatalogRow& row, const char* filter) {
+  const bool isWanted = passes(logon.schemaFilter, row[kSchema], [&](const FilterEntry& entry) {
     if (!entry.isCurrentSchema) return entry.pattern;
     const auto user = infoText(*logon.database, kInfoUserName);
     if (!user) BREMERROR_Raise(message::kStepFailed, "the engine doesn't name the current user");
     return *user;
   });
+  if (!isWanted) SERVICE_TRACE(logon.trace, kTraceDebug, "%s exit (no rowmatches)", filter);
+  return isWanted;
 }
 
 }  // namespace
@@ -43,7 +46,7 @@ std::optional<int16_t> CatalogContext::number(size_t position) const {
 
 bool BRLF_TablesFilterRow(const CatalogContext& context, CatalogRow& row) {
   TraceScope scope(context.logon.trace);
-  return hasWantedSchema(context.logon, row) &&
+  return hasWantedSchema(context.logon, row, __func__) &&
          passes(context.logon.tableTypeFilter, row[tables::kType],
                 [](const FilterEntry& entry) { return entry.pattern; });
 }
@@ -53,7 +56,7 @@ bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
   TraceScope scope(context.logon.trace, "BRLF_ProceduresFilterRow");
   if (const std::u16string name = row[kName].wideText(); name.ends_with(u";1"))
     row[kName] = Value::ofText(name.substr(0, name.size() - 2));
-  return hasWantedSchema(context.logon, row);
+  return hasWantedSchema(context.logon, row, "BRLF_ProceduresFilterRow");
 }
 
 bool shapeJdbcSchema(const CatalogContext& context, CatalogRow& row) {

@@ -23,6 +23,22 @@ constexpr size_t kMaxCredential = 512;
 constexpr size_t kMaxIpType = 32;
 constexpr size_t kMaxProperties = 1024;
 
+// How the trace words the failure of the engine calls that belong to one step.
+constexpr std::pair<std::string_view, const char*> kFailureWordings[] = {
+    {"LFDS_alloc_connect", "BREMDB_Logon : LFDS_alloc_connect failed"},
+    {"LFDS_connect", "BREMDB_Logon : LFsqldrv_connect returned"},
+    {"LFDS_disconnect", "BREMDB_Logoff : LFDS_disconnect failed"},
+    {"LFDS_commit", "BREMDB_Commit : bremDbSrvc->LFsqldrv_commit failed"},
+    {"LFDS_TypeInfo_odbc3", "BRLF_TypeInfoArray_Create : LFDS_TypeInfo_odbc3() failed"},
+    {"LFDS_open_output_cursor", "BRLF_GetDataForOutVar : LFDS_open_output_cursor failed"},
+};
+
+std::string failureWording(const char* call) {
+  for (const auto& [entry, wording] : kFailureWordings)
+    if (entry == call) return wording;
+  return std::string(call) + " failed";
+}
+
 // Lists the settings that decide which engine and provider a logon gets.
 void traceSettings(BREMLOGON& logon, const Settings& service, const Settings& current) {
   if (!logon.trace.wants(kTraceDebug)) return;
@@ -140,8 +156,14 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
 }
 
 void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
-  const std::string version = platform::toUtf8(infoText(database, kInfoDbmsVersion).value_or(u""));
+  const std::optional<std::u16string> answer = infoText(database, kInfoDbmsVersion);
+  if (!answer)
+    SERVICE_TRACE(database.environment.trace, kTraceWarning,
+                  "BRLF_Logon_CacheInfo : LFDS_get_ds_info for SQL_DBMS_VER failed");
+  const std::string version = platform::toUtf8(answer.value_or(u""));
   const auto isDigit = [&](size_t at) { return platform::isDigit(version[at]); };
+  SERVICE_TRACE(database.environment.trace, kTraceDebug,
+                "BRLF_Logon_CacheInfo : databaseVersion(%s)", version.c_str());
   if (version.size() >= 5 && isDigit(0) && isDigit(1) && version[2] == '.' && isDigit(3) &&
       isDigit(4)) {
     database.majorVersion = std::stoi(version.substr(0, 2));
@@ -162,8 +184,11 @@ BREMDBLOGON::~BREMDBLOGON() {
     if (ENGINE_CALL(environment, LFDS_disconnect, connection) != LFDS_SUCCESS)
       SERVICE_TRACE(environment.trace, kTraceError, "BREMDB_Logoff : LFDS_disconnect failed");
   }
-  if (connection && ENGINE_CALL(environment, LFDS_free_connect, connection) != LFDS_SUCCESS)
-    SERVICE_TRACE(environment.trace, kTraceWarning, "BREMDB_Logoff : LFDS_free_connect failed");
+  if (!connection) return;
+  if (const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_free_connect, connection);
+      status != LFDS_SUCCESS)
+    SERVICE_TRACE(environment.trace, kTraceWarning, "BREMDB_Logoff : LFDS_free_connect failed %d",
+                  status);
 }
 
 std::optional<Diagnostic> BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement) const {
@@ -178,7 +203,7 @@ std::optional<Diagnostic> BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt*
 Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, LFDS_STATUS status, const char* call,
                                      LfdsStmt* statement) const {
   SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
-                "%s failed %d", call, status);
+                "%s %d", failureWording(call).c_str(), status);
   if (std::optional<Diagnostic> record = nextRecord(type, statement)) return std::move(*record);
   SERVICE_TRACE(environment.trace, kTraceDebug, "BRLF_LFError : LFDS_error call failed");
   return diagnostics.make(
@@ -214,10 +239,15 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   database->keysetType = engineTypeOf(
       BRLF_SQLTypeFromName(logon.dataSource.text(kBREM_ATTRIB_BREMSOC_KEYSETDATATYPE)));
   if (const int32_t isolation =
-          logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_TRANSACTIONISOLATION))
-    database->warnUnless(ENGINE_CALL(environment, LFDS_set_connect_info, database->connection,
-                                     LFDS_CONN_INFO_TXN_ISOLATION, nullptr, 0, isolation),
-                         "LFDS_set_connect_info");
+          logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_TRANSACTIONISOLATION)) {
+    const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_set_connect_info, database->connection,
+                                           LFDS_CONN_INFO_TXN_ISOLATION, nullptr, 0, isolation);
+    if (!database->warnUnless(status, "LFDS_set_connect_info"))
+      SERVICE_TRACE(
+          logon.trace, kTraceWarning,
+          "BREMDB_Logon : LFDS_set_connect_info (LFDS_CONN_INFO_TXN_ISOLATION) returned %d",
+          status);
+  }
   // The engine takes one set of parameters at a time.
   if (logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_BATCHPROCESSING))
     SERVICE_TRACE(logon.trace, kTraceWarning, "Resetting batchProcessing to emulated");
@@ -272,8 +302,10 @@ void BREMDB_Commit(BREMLOGON& logon) {
 void BREMDB_Rollback(BREMLOGON& logon) {
   TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
-  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
-                 "LFDS_rollback");
+  const LFDS_STATUS status = ENGINE_CALL(database.environment, LFDS_rollback, database.connection);
+  if (status != LFDS_SUCCESS)
+    SERVICE_TRACE(logon.trace, kTraceError, "BREMDB_Rollback : LFDS_rollback returned %d", status);
+  database.check(status, "LFDS_rollback");
   // A rollback that has succeeded may leave a warning: that it could not undo everything.
   std::optional<Diagnostic> record = database.nextRecord(DiagnosticType::Warning, nullptr);
   if (record) database.diagnostics.add(std::move(*record));

@@ -142,6 +142,9 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   const std::u16string engineTypeName = columnText(engine, position, LFDS_COL_ATTR_TYPE_NAME);
   const TypeInfoRow* row = logon.database->types.find(column.type, engineTypeName);
   const bool isQuoted = isText(type) || isBinary(type);
+  if (type != clientTypeOf(column.type))
+    SERVICE_TRACE(database.logon.trace, kTraceWarning,
+                  "BRLF_CursorVar_DescribeCol : unhandled dataType=%d", column.type);
 
   DescribeItem item = describeType(type, column, row);
   item.number(Length) = columnLength(type, column, row);
@@ -180,7 +183,12 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   const int16_t type = describedType(parameter.type, LFDS_TYPE_BINARY);
   DescribeItem item =
       describeType(type, parameter, database.logon.database->types.find(parameter.type));
-  if (type != clientTypeOf(parameter.type)) item.number(Unsigned) = false;
+  if (type != clientTypeOf(parameter.type)) {
+    SERVICE_TRACE(database.logon.trace, kTraceWarning,
+                  "BREMDB_GetDescribeParam : unhandled dataType=%d decribe as Binary",
+                  parameter.type);
+    item.number(Unsigned) = false;
+  }
   if (database.logon.timestampsAsStrings && type == kSqlTimestamp) {
     item.number(Type) = LFDS_TYPE_CHAR;
     item.text(TypeName) = u"CHAR";
@@ -215,8 +223,15 @@ std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {
     reason.type = protocol::DiagnosticType::Warning;
     statement.logon.diagnostics.add(reason);
   }
-  for (int32_t position = 1; position <= count; ++position)
-    items.push_back(BRLF_CursorVar_DescribeCol(*statement.database, position));
+  try {
+    for (int32_t position = 1; position <= count; ++position)
+      items.push_back(BRLF_CursorVar_DescribeCol(*statement.database, position));
+  } catch (const Diagnostic&) {
+    SERVICE_TRACE(statement.logon.trace, kTraceError,
+                  "BREMDB_GetDescribe : BRLF_CursorVar_DescribeCol fails for descIx = %zu",
+                  items.size() + 1);
+    throw;
+  }
   return items;
 }
 

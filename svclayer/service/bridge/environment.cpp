@@ -159,6 +159,9 @@ void handOverSettings(BREMIPENV& environment) {
       {LFDS_ENV_INFO_JAVA_SQL_CONFIG, nullptr, 0, &environment.javaConfig,
        sizeof environment.javaConfig},
   };
+  if (messageFile.empty())
+    SERVICE_TRACE(environment.trace, kTraceDebug,
+                  "BREMDBSRVC_Init  : LFDS_ENV_INFO_MESSAGE_FILE not set");
   for (const auto& row : rows) {
     const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_set_env_info, environment.handle,
                                            row.key, row.value, row.length, row.number);

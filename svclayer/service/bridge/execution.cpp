@@ -139,11 +139,21 @@ std::unique_ptr<BREMDBSTMT> BREMDB_Open(BREMLOGON& logon) {
 
 void BREMDB_Associate(BREMSTMT& statement, const std::u16string& sql) {
   TraceScope scope(statement.logon.trace);
-  if (sql == kDiagnosticTest)
-    BREMERROR_Raise(message::kTestMessage, statement.logon.diagnostics.locale);
+  if (sql == kDiagnosticTest) {
+    const std::string& locale = statement.logon.diagnostics.locale;
+    SERVICE_TRACE(statement.logon.trace, kTraceDebug,
+                  "##TestMessage## for language '%s' is looked up in the localized message file",
+                  locale.c_str());
+    BREMERROR_Raise(message::kTestMessage, locale);
+  }
   const std::u16string text = takeText(statement, sql);
   EngineStatement& engine = statement.database->engine();
-  engine.check(LONG_CALL(engine, LFDS_prepare_stmt, text.c_str()), "LFDS_prepare_stmt");
+  const LFDS_STATUS status = LONG_CALL(engine, LFDS_prepare_stmt, text.c_str());
+  // The text stays out of the trace: it may hold a password.
+  if (status != LFDS_SUCCESS)
+    SERVICE_TRACE(statement.logon.trace, kTraceError, "BREMDB_Associate : SQLPrepare returned %d",
+                  status);
+  engine.check(status, "LFDS_prepare_stmt");
 }
 
 Outcome BREMDB_Exec(BREMSTMT& statement) {

@@ -379,11 +379,23 @@ constexpr Column kViews[] = {
 
 // Always true, so that a shape can end with it.
 bool convert(std::span<const Column> columns, const CatalogContext& context, CatalogRow& row) {
+  TraceScope scope(context.logon.trace, "BREMDB_Convert_OdbcToOledb");
   CatalogRow converted;
   for (const Column& column : columns)
     converted.push_back(column.rule({row, column.column, context.logon.database->types}));
   row = std::move(converted);
   return true;
+}
+
+// Traces the verdict of a rowset's filter, and returns it.
+bool filtered(const CatalogContext& context, const char* rowset, bool matches) {
+  BREMTRACE& trace = context.logon.trace;
+  if (trace.wants(kTraceDebug)) {
+    trace.write(kTraceDebug, "BREMDB_OLEDB_%sFilterRow entry", rowset);
+    trace.write(kTraceDebug, "BREMDB_OLEDB_%sFilterRow exit%s", rowset,
+                matches ? "" : " (no rowmatches)");
+  }
+  return matches;
 }
 
 bool isSameText(const Value& left, const Value& right) {
@@ -465,19 +477,22 @@ bool shapeTable(const CatalogContext& context, CatalogRow& row) {
 bool shapeIndex(const CatalogContext& context, CatalogRow& row) {
   constexpr int64_t kTableStatistics = 0;
   const std::optional<Value>& wanted = context.parameter(3);
-  return numberOf(row[statistics::kType]) != kTableStatistics &&
-         (!wanted || isSameText(*wanted, row[statistics::kIndex])) &&
+  return filtered(context, "Indexes",
+                  numberOf(row[statistics::kType]) != kTableStatistics &&
+                      (!wanted || isSameText(*wanted, row[statistics::kIndex]))) &&
          convert(kIndexes, context, row);
 }
 
 bool shapeProcedureColumn(const CatalogContext& context, CatalogRow& row) {
-  return numberOf(row[procedure_columns::kRole]) == kResultColumn &&
+  return filtered(context, "ProcedureColumns",
+                  numberOf(row[procedure_columns::kRole]) == kResultColumn) &&
          convert(kProcedureColumns, context, row);
 }
 
 bool shapeProcedureParameter(const CatalogContext& context, CatalogRow& row) {
   const int64_t role = numberOf(row[procedure_columns::kRole]);
-  return role >= kInputParameter && role <= kReturnValue && role != kResultColumn &&
+  return filtered(context, "ProcedureParameters",
+                  role >= kInputParameter && role <= kReturnValue && role != kResultColumn) &&
          convert(kProcedureParameters, context, row);
 }
 
@@ -485,13 +500,15 @@ bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
   constexpr int16_t kAnyType = 1;
   const int16_t wanted = context.number(4).value_or(kAnyType);
   const Value type = procedureType({row, procedures::kType, context.logon.database->types});
-  return (wanted == kAnyType || wanted == type.integer) && convert(kProcedures, context, row);
+  return filtered(context, "Procedures", wanted == kAnyType || wanted == type.integer) &&
+         convert(kProcedures, context, row);
 }
 
 // No schema has an owner, so a restriction on it leaves nothing.
 bool shapeSchema(const CatalogContext& context, CatalogRow& row) {
   const Value wanted = context.parameter(2).value_or(Value());
-  return !context.parameter(3) && (wanted.isNull() || isSameText(wanted, row[kSchema])) &&
+  return filtered(context, "Schemata",
+                  !context.parameter(3) && (wanted.isNull() || isSameText(wanted, row[kSchema]))) &&
          convert(kSchemata, context, row);
 }
 

@@ -93,15 +93,27 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
 void BRLF_ExtendedDefine_SetFldTypeInfo(BREMSTMT& statement, BREMRECFLD& field) {
   const bool isColumn = field.kind == VariableKind::Column;
   if (field.position < 1 || field.size < 0 || !isValid(field.wireType) ||
-      !(isColumn || field.isInput() || field.isOutput()))
+      !(isColumn || field.isInput() || field.isOutput())) {
+    if (!isValid(field.wireType))
+      SERVICE_TRACE(statement.logon.trace, kTraceError,
+                    "BRLF_ExtendedDefine_SetFldTypeInfo : unexpected cvpType=%d for descIx=%d",
+                    int(field.wireType), field.position);
+    SERVICE_TRACE(statement.logon.trace, kTraceError,
+                  "BREMDB_ExtendedDefine_SetFldTypeInfo fails: kind=%d, defIx=%d", int(field.kind),
+                  field.position);
     BREMERROR_Raise(message::kInvalidRequest, "the definition of " + field.name());
-  if (field.serviceType == protocol::kKeysetSqlType)
+  }
+  if (field.serviceType == protocol::kKeysetSqlType) {
     field.engineType = statement.logon.database->keysetType;
-  else if (isColumn)
+  } else if (isColumn) {
     field.serviceType = 0;
-  else if (!(field.engineType = engineTypeOfParameter(field.serviceType)))
+  } else if (!(field.engineType = engineTypeOfParameter(field.serviceType))) {
+    SERVICE_TRACE(statement.logon.trace, kTraceError,
+                  "BRLF_ExtendedDefine_SetFldTypeInfo : unexpected srvcType = %d",
+                  field.serviceType);
     BREMERROR_Raise(message::kInvalidRequest,
                     "the SQL type " + std::to_string(field.serviceType) + " of " + field.name());
+  }
 }
 
 void BREMDB_PartialBind(BREMSTMT& statement, BREMRECFLD definition, size_t totalSize, Value piece) {

@@ -160,9 +160,12 @@ void BREMDB_SetLogonInfo(BREMLOGON& logon, int32_t id, const Value& value) {
   TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
   const auto set = [&](int32_t key, const std::u16string& text, int64_t number) {
-    database.warnUnless(ENGINE_CALL(database.environment, LFDS_set_connect_info,
-                                    database.connection, key, text.c_str(), text.size(), number),
-                        "LFDS_set_connect_info");
+    const LFDS_STATUS status =
+        ENGINE_CALL(database.environment, LFDS_set_connect_info, database.connection, key,
+                    text.c_str(), text.size(), number);
+    if (!database.warnUnless(status, "LFDS_set_connect_info"))
+      SERVICE_TRACE(logon.trace, kTraceWarning,
+                    "BREMDB_SetLogonInfo : LFDS_set_connect_info returned %d", status);
   };
   const int64_t number = value.integer;
   switch (id) {

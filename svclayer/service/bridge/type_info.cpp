@@ -75,6 +75,13 @@ void BRLF_TypeInfoArray_Log(const TypeInfoArray& types, BREMTRACE& trace) {
     number("maxScale", row.maxScale);
   }
   trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log exit");
+  const auto twin = std::ranges::adjacent_find(types.rows(), {}, &TypeInfoRow::dataType);
+  if (twin == types.rows().end())
+    trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetCacheFlags exit 0");
+  else
+    trace.write(kTraceDebug,
+                "BRLF_TypeInfoArray_GetCacheFlags exit kBRLF_TYPEINFO_DUPLICATES i=%td",
+                twin - types.rows().begin() + 1);
   trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetUnsignedTypesMap exit utmap=%04X",
               types.unsignedTypesMap());
 }
