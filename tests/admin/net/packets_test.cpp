@@ -331,7 +331,7 @@ TEST(Packets, TheCipherHookSeesEachBodyFromItsKeyOn) {
       SESSION_TrEndPoint_Connect(transport, service.address(), {}, Deadline::never());
   MessageHead head{{.conversation = {Framing::kNative}, .requestId = 1}};
   SESSION_TrEndPoint_Send(*endpoint, head, "abc", {.unitSize = 28, .cipher = mark});
-  const BufferPool pool;
+  const svclayer::BufferPool pool;
   const auto buffer = pool.makeBuffer(1);
   const auto receive = [&] { SESSION_TrEndPoint_Recv(*endpoint, head, *buffer, {.cipher = mark}); };
   receive();
