@@ -97,6 +97,7 @@ void BlockFile::write(uint32_t block, const char* bytes, size_t size) {
   try {
     file_.writeAt((block - 1) * blockBytes_, bytes, size);
   } catch (const std::system_error& cause) {
+    TRACE(TM_ERROR, "Returning error from dam_writeBlock() : Block no %ld", block);
     failTransfer(Message::CacheWrite, cause);
   }
 }
@@ -105,6 +106,7 @@ void BlockFile::read(uint32_t block, char* bytes, size_t size) const {
   try {
     file_.readExactlyAt((block - 1) * blockBytes_, bytes, size);
   } catch (const std::system_error& cause) {
+    TRACE(TM_ERROR, "Returning error from dam_readBlock(): Block No: %ld", block);
     failTransfer(Message::CacheRead, cause);
   }
 }
@@ -174,16 +176,24 @@ void RecordChain::startBlock() {
 void RecordChain::writeBlock(uint32_t block, uint32_t next) {
   const BlockHeader header{recordsInBlock_, static_cast<uint16_t>(filled_ - kHeaderBytes), 0, next};
   std::memcpy(block_.data(), &header, kHeaderBytes);
+  TRACE(TM_DETAIL, "dam_writeBlock(pHstmtBlock=0x%lx) Writing Block:%d. NextBlockNo=%d", this,
+        block, next);
   file_->write(block, block_.data(), filled_);
 }
 
 void RecordChain::finish() {
-  if (!block_.empty()) writeBlock(blocks_.back(), 0);
+  if (!block_.empty()) {
+    writeBlock(blocks_.back(), 0);
+    TRACE(TM_DETAIL, "Total number of data blocks written: %ld", blocks_.size());
+  }
   block_ = std::vector<char>();
 }
 
 RecordChain::Reader::Reader(const RecordChain& chain, Position start)
     : chain_(chain), blocksRead_(start.block) {
+  TRACE(TM_DETAIL,
+        "dam_readRecordFromCache(pHstmtBlock=0x%lx) Reading of records from cache started...",
+        &chain);
   readNextBlock();
   position_ = start.offset;
 }
@@ -220,6 +230,8 @@ void RecordChain::Reader::readNextBlock() {
   block_.resize(last ? chain_.filled_ : chain_.file_->blockBytes());
   chain_.file_->read(blocks[blocksRead_++], block_.data(), block_.size());
   const auto header = loaded<BlockHeader>(block_.data());
+  TRACE(TM_DETAIL, "dam_readBlock(pHstmtBlock=0x%lx) Reading Block:%d. NextBlockNo=%d", &chain_,
+        blocks[blocksRead_ - 1], header.nextBlock);
   if (header.usedBytes + kHeaderBytes != block_.size() ||
       header.nextBlock != (last ? 0 : blocks[blocksRead_])) {
     fail(Message::CacheChainCorrupted);

@@ -271,7 +271,12 @@ std::shared_ptr<BinarySchema> dam_binschema_InitSchemaInfo(const std::string& fo
   }
   maxCachedTables = std::max(maxCachedTables, 1);
   TRACE(TM_INFORMATION, "%s() SchemaCacheMaxSize=%d", __func__, maxCachedTables);
-  return std::make_shared<SchemaFile>(std::move(file), maxCachedTables);
+  try {
+    return std::make_shared<SchemaFile>(std::move(file), maxCachedTables);
+  } catch (const Failure&) {
+    TRACE(TM_ERROR, "Error reading Binary Schema file.");
+    throw;
+  }
 }
 
 int damip_binary_schema(DAM_HDBC hdbc, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list,

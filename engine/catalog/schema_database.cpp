@@ -289,6 +289,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   removeRows(changes, columns, rowsOfView(view.name));
   changes.commit();
 
+  TRACE(TM_DETAIL, "dam_set_view_info() calling ip_set_view_columns.");
   for (const ViewColumn& column : view.columns) {
     if (platform::utf8Length(column.definition) > kMaxViewDefinitionBytes) {
       failWithText(Message::General,
@@ -300,6 +301,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
         column.length, column.precision, column.radix, column.scale, column.nullable, "",
         column.definition, view.operatorSupport, kNotPseudoColumn, 0, ""));
   }
+  TRACE(TM_DETAIL, "dam_set_view_info() calling ip_set_view_info.");
   changes.appendTo(schemaFile(folder, DAMOBJ_TYPE_TABLE))
       .add(makeRecord(qualifier, owner, name, kViewType, view.path, view.userData,
                       view.functionSupport, ""));

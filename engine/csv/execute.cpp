@@ -5,9 +5,58 @@
 #include "engine/base/trace.h"
 #include "engine/csv/row_changes.h"
 #include "engine/csv/test_modes.h"
+#include "engine/eval/comparison.h"
+#include "engine/plan/result_table.h"
+#include "engine/plan/search_plan.h"
+#include "engine/tree/print.h"
 
 namespace engine {
 namespace {
+
+void traceKeys(const SqlStmtNode& node, const SqlValExpList& keys, const char* clause,
+               const char* noun) {
+  TRACE(TM_PROVIDER_RESULT,
+        "csv_init_stmt(). %s Processing can be Optmized by IP. Number of %s Columns=%d", clause,
+        noun, keys.size());
+  const bool ordered = &keys == &node.orderBy;
+  for (int i = 0; i < keys.size(); ++i) {
+    const SqlColNode* column = keys[i]->column();
+    if (ordered && column && column->resultPosition != kNotSet)
+      column = node.selectList[column->resultPosition]->column();
+    if (!column) continue;
+    TRACE(TM_PROVIDER_RESULT,
+          ordered ? "csv_init_stmt(). %s ColNum=%d (SchemaNum=%d, ColName=%s, SortOrder=%d)"
+                  : "csv_init_stmt(). %s ColNum=%d (SchemaNum=%d, ColName=%s)",
+          clause, i, column->columnNumber, column->name,
+          keys[i]->sortOrder == SqlSortOrder::kDescending ? SQL_ORDER_DESC : SQL_ORDER_ASC);
+  }
+}
+
+// What the store could take over. It leaves all of it to the engine.
+void traceOfferedSteps(const SqlStmtNode& node) {
+  if (!tracing(TM_PROVIDER_RESULT) || !node.resultTable) return;
+  const uint32_t offered = node.run->offeredSteps();
+  if (offered & kStepGroupBy) traceKeys(node, node.groupBy, "Group By", "GroupBy");
+  if (offered & kStepOrderBy) traceKeys(node, node.orderBy, "Order By", "OrderBy");
+  if (offered & kStepDistinct)
+    TRACE(TM_PROVIDER_RESULT, "csv_init_stmt(). DISTINCT Processing can be Optmized by IP. ");
+  if (const uint32_t functions = node.resultTable->setFunctions)
+    TRACE(TM_PROVIDER_RESULT, "csv_init_stmt(). Set Functions(0x%lX) are being used in query. ",
+          functions);
+}
+
+void traceIndexConditions(const DamConn& connection, const SqlSetOfCondLists& set) {
+  if (!tracing(TM_PROVIDER_RESULT)) return;
+  TRACE(TM_PROVIDER_RESULT, "Optimized condition lists:");
+  for (const SqlCondList* list : set.lists) {
+    for (SqlCond* cond : list->conditions) {
+      TRACE(TM_PROVIDER_RESULT, "IgnoreCase=%d",
+            (comparisonFlags(connection, cond->left) & kCompareIgnoresCase) != 0);
+      TRACE(TM_PROVIDER_RESULT, "%s AND ", sql_print_cond(cond));
+    }
+    TRACE(TM_PROVIDER_RESULT, "-----------");
+  }
+}
 
 class CsvStatement {
  public:
@@ -19,6 +68,7 @@ class CsvStatement {
   int select(int64_t& rows) {
     close();
     const DataTable table(node_);
+    traceOfferedSteps(node_);
     startPass(table);
     reader_.emplace(table.open());
     return addBlock(rows);
@@ -86,10 +136,14 @@ class CsvStatement {
       const std::u16string_view indexName = index->front()->name;
       TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s",
             indexName);
+      TRACE(TM_PROVIDER_RESULT,
+            "csv_optimize_exec(). Query can be optmized using index:%s of Length:%d", indexName,
+            index->size());
       for (const SqlIndexCol* column : *index) {
         TRACE(TM_PROVIDER_RESULT, "csv_optimize_exec(). SeqInIndex:%d. column of index is:%s",
               column->ordinal, column->columnName);
       }
+      traceIndexConditions(node_.hstmt->connection, *set);
       progress("[CSV IP] Indexed processing using Index:%s\n", indexName);
       if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set))
         source_->filterBy(index, *lists);
@@ -138,11 +192,15 @@ void traceQuery(const SqlStmtNode& node) {
   if (node.resultTable)
     TRACE(kLevel, "csv_alloc_stmt().  Join Query Size: %d", node.resultTable->query->tables.size());
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
+  if (table.processOrder == 0)
+    TRACE(kLevel, "csv_alloc_stmt(). The First  table processed in this JOIN:%s", table.name);
   TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
   TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);
   if (node.top != kNotSet) TRACE(kLevel, "csv_init_stmt(). Top Rows=%ld", node.top);
   if (node.noWait) TRACE(kLevel, "csv_alloc_stmt():Query has NO WAIT clause");
   TRACE(kLevel, "csv_alloc_stmt():Query has %s search condition", node.where ? "" : "NO");
+  TRACE(kLevel, "csv_alloc_stmt():Estimated Number of SubQueries=%d",
+        node.run->plan().passes.size());
 }
 
 CsvStatement* statementOf(const SqlStmtNode& node) {
@@ -199,6 +257,7 @@ int csv_ip_execute(IP_HDBC ipHdbc, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*
     if (type < DAM_SELECT || type > DAM_FETCH) return DAM_SUCCESS;
     int64_t count;
     const int status = processRows(environment, *hstmt, type, count);
+    TRACE(TM_DETAIL, "csv_ip_execute() Query executed successfully");
     setOut(rows, count);
     return status;
   });

@@ -63,6 +63,10 @@ bool TableGroup::addKey(const SqlCond* cond) {
   const int outer = plainSlotOf(*cond->right, *last->resultTable);
   if (inner < firstSlot || outer == RowLayout::kNoSlot || outer >= firstSlot) return false;
   keys.push_back({cond, cond->left, cond->right});
+  if (isTranslated(cond->left->column()))
+    TRACE(TM_INFORMATION,
+          "dam_format_cond() Join condition found on column:<%s> with translation enabled.",
+          cond->left->column()->name);
   if (target.dam_is_pushdown_cond(*cond)) sentKeys.push_back(keys.back());
   return true;
 }

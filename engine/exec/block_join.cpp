@@ -18,6 +18,16 @@ std::optional<JoinKeys::Equality> dam_is_block_join_cond(const SqlCond* cond,
   return JoinKeys::Equality{cond, cond->left, cond->right};
 }
 
+void traceOuterColumns(SqlLogicExp* exp, const SqlTableNode& inner) {
+  if (!tracing(TM_INTERNAL_CALL)) return;
+  for (const SqlColNode* column : nodesOf<SqlColNode>(exp, Reach::kOwnStatement)) {
+    if (column->isCorrelated() || column->tableNumber == inner.number) continue;
+    TRACE(TM_INTERNAL_CALL,
+          "dam_is_join_col_in_val_exp(): Outer table column:%ls is referenced in TableExp.",
+          column->name);
+  }
+}
+
 }  // namespace
 
 std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tree,
@@ -37,6 +47,7 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
     }
     tableExp = both(tree, tableExp, conjunct);
     if (!dam_is_join_col_in(conjunct, node)) continue;
+    traceOuterColumns(conjunct, table);
     further = both(tree, further, conjunct);
     joinsUnderOr |= !conjunct->cond;
   }
@@ -212,6 +223,10 @@ SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
 
 SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
   if (!joins(*list)) return list;
+  if (rowSet_ == RowSet::kHeld)
+    TRACE(TM_INFORMATION,
+          "dam_expand_blockjoin_cond_list() TableRowset is being processed. Returning NULL as Join "
+          "Conditions will not be returned.");
   if (rowSet_ == RowSet::kHeld || distinctRows_.empty()) return nullptr;
   if (verbose(kVerboseConditions)) dump("Condition List is expanded for BlockJoin.\n");
   return expanded(tree, *list, distinctRows_);

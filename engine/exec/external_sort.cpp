@@ -29,6 +29,7 @@ auto asPartOfTheSort(Work work) {
   try {
     return work();
   } catch (const Failure&) {
+    TRACE(TM_ERROR, "Returning error from dam_externalSort()");
     fail(Message::ExternalSort);
   }
 }

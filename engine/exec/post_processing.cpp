@@ -96,9 +96,8 @@ Slots slotsCarriedByGroups(const SqlStmtNode& node) {
   return withoutRepeats(std::move(slots));
 }
 
-void traceKeys(const char* clause, Keys keys, int64_t rows) {
-  TRACE(TM_INFORMATION, "%s Clause on %d columns will be processed for ResultSet:%d rows", clause,
-        keys.size(), rows);
+void traceKeys(const char* clause, Keys keys) {
+  if (!tracing(TM_INFORMATION)) return;
   for (size_t i = 0; i < keys.size(); ++i)
     TRACE(TM_INFORMATION, "%s column:%d; Value Index in Result Row:%d", clause, i, keys[i].slot);
 }
@@ -185,8 +184,17 @@ void PostProcessing::settleSteps() {
           "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
           "processing will be skipped.");
   }
-  if (!(steps & kStepGroupBy))
+  if (steps & kStepGroupBy) {
+    traceKeys("Group By", table.groupBy);
+  } else {
     TRACE(TM_INFORMATION, "dam_post_process_stmt() Skipping Group By processing.");
+  }
+  constexpr uint32_t kGroupSteps = kStepGroupBy | kStepSetFunctions | kStepDistinct | kStepHaving;
+  if ((takenOver & kGroupSteps) == kGroupSteps)
+    TRACE(TM_INFORMATION,
+          "dam_group_result() Skipping the processing as its a passthrough or DQP mode.");
+  if (steps & kStepSetFunctions)
+    TRACE(TM_INFORMATION, "sql_addRowToTable(): Set Function Processing will be optimized.");
   if (table.setFunctions && (takenOver & kStepSetFunctions))
     TRACE(TM_INFORMATION, "dam_post_process_stmt(): Set Function Processing was optimized.");
   RowSink* sink = &result_;
@@ -224,7 +232,11 @@ std::unique_ptr<RowStage> PostProcessing::finish() {
   for (const auto& [stage, name] : {std::pair(&distinct_, "DISTINCT"), {&orderBy_, "ORDER BY"}}) {
     if (!*stage) continue;
     passOnTo(**stage);
-    if (stage == &orderBy_) traceKeys("Order By", table.orderBy, orderBy_->size());
+    if (stage == &orderBy_) {
+      TRACE(TM_INFORMATION, "Order By Clause on %d columns will be processed for ResultSet:%d rows",
+            table.orderBy.size(), orderBy_->size());
+      traceKeys("Order By", table.orderBy);
+    }
     last = std::move(*stage);
     lastName = name;
   }

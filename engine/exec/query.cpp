@@ -20,6 +20,21 @@ void refuseSetFunctionsAsOperands(SqlStmtNode& node) {
   }
 }
 
+void traceDistributedMode(SqlStmtNode& node) {
+  if (!tracing(TM_INFORMATION)) return;
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(&node, Reach::kOwnStatement)) {
+    if (!exp->call || exp->evalClass != EvalClass::kConstantCall) continue;
+    TRACE(TM_INFORMATION,
+          "dam_evaluate_simple_exp() Running in DQP mode. Constant Scalar function:%s will not be "
+          "pre-evaluated.",
+          exp->call->name);
+  }
+  if (!node.joinStmts.empty())
+    TRACE(TM_INFORMATION,
+          "dam_verify_blockjoin_compatible() DQP Mode. Block Join will be enabled for all inner "
+          "tables.");
+}
+
 // Takes the rows of a UNION's member, and passes them on as rows of the first member.
 class UnionSink final : public BatchSink {
  public:
@@ -61,7 +76,11 @@ Select::Select(SqlStmtNode& node, NestedQueries& nested, bool passThrough)
     return;
   }
   const bool distributed = node.hstmt->connection.distribution;
-  if (!distributed) nested.precomputeConstants(node);
+  if (distributed) {
+    traceDistributedMode(node);
+  } else {
+    nested.precomputeConstants(node);
+  }
   for (int place = 0; place < std::max(node.joinStmts.size(), 1);) {
     const bool remote = !node.tables.empty() && node.tables[place]->location;
     remote ? addRemoteLink(place) : addLink(place, nested);
@@ -88,6 +107,9 @@ void Select::addLink(int place, NestedQueries& nested) {
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
   if (!table) TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
+  if (derived)
+    TRACE(TM_INFORMATION, "dam_execute_table_subquery(hstmt_da=0x%lx, pStmt=0x%lx, iStmtType=%d)",
+          node.hstmt, &node, node.type);
   if (table && !derived) link.run = std::make_unique<ProviderRun>(node);
   link.direct =
       !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));
@@ -160,6 +182,11 @@ Query::Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough) : node_
     TRACE(TM_INFORMATION, "dam_enable_cache_mode() Disk cache %s. First Table=%ls",
           limit == MemoryLimit{} ? "should be disabled" : "can be enabled",
           node.tables.front()->name);
+  }
+  for (const SqlStmtNode* joined : node.joinStmts) {
+    TRACE(TM_INFORMATION, "dam_execute_single_stmt() iCacheResults=%d. FirstTable=%ls. Table=%ls",
+          joined == node.joinStmts.back() && limit != MemoryLimit{}, node.tables.front()->name,
+          joined->tables.front()->name);
   }
   buffer_ = makeResultBuffer(*node.resultTable, limit);
 }
@@ -305,6 +332,8 @@ std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough)
   Query& query = queryOf(node);
   const bool collected = succeeds([&] { query.collect(enough); });
   const bool closed = succeeds([&] { query.close(false); });
+  TRACE(TM_CALL, "dam_execute_correlated_stmt() returns with status=%d.",
+        collected && closed ? DAM_SUCCESS : DAM_FAILURE);
   statement_.currentTableStatement = enclosing;
   if (!collected || !closed) throw Failure{};
   TRACE(TM_CALL, "dam_execute_single_correlated_stmt() Correlated query has %d result rows.",

@@ -1,8 +1,17 @@
 #include "engine/exec/row_buffer.h"
 
 #include "engine/base/trace.h"
+#include "engine/plan/result_table.h"
 
 namespace engine {
+namespace {
+
+std::u16string_view firstTableOf(const RowLayout& layout) {
+  const SqlStmtNode* node = static_cast<const SqlResultTable&>(layout).statement;
+  return node && !node->tables.empty() ? node->tables.front()->name.c_str() : u"NULL";
+}
+
+}  // namespace
 
 SqlRow* RowBuffer::newRow() {
   auto* row = new (memory_.allocate(sizeof(SqlRow) + layout_.slotCount * sizeof(Value)))
@@ -31,6 +40,9 @@ void RowBuffer::write(const SqlRow& row) {
 void RowBuffer::add(const SqlRow& row) {
   if (!chain_ && limit_.reachedBy(rows_.size(), countedBytes_)) {
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() called to write:%d rows to cache", rows_.size());
+    TRACE(TM_CALL | TM_PROVIDER_RESULT,
+          "sql_writeRowsToCache() Initializing disk cache to write results of table:%ls",
+          firstTableOf(layout_));
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records into cache started...");
     chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
     for (const SqlRow* held : rows_) write(*held);
@@ -51,6 +63,8 @@ void RowBuffer::finish() {
     chain_->finish();
     TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records to cache completed. Rows:%ld",
           size_);
+    TRACE(TM_INFORMATION, "sql_writeRowsToCache() writing rows to cache completed for table:%ls",
+          firstTableOf(layout_));
     reader_.emplace(*chain_);
   }
   unread_ = true;

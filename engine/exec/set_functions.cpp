@@ -1,5 +1,6 @@
 #include "engine/exec/set_functions.h"
 
+#include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/types/arithmetic.h"
 
@@ -125,6 +126,9 @@ SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& tabl
     }
     stateBytes_ += function.stateBytes();
   }
+  TRACE(TM_INFORMATION,
+        "dam_initialize_set_function_result_row() CalcResSize=%d. Number of SetFunctions=%d",
+        table.calculated.size(), functions_.size());
 }
 
 Slots SetFunctions::operandSlots() const {

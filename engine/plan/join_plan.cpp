@@ -95,6 +95,8 @@ SqlLogicExp* leftOver(XmTree& tree, Operands conjuncts, const std::set<SqlLogicE
 
 SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const SqlTableNode& table) {
   auto* copy = tree.make<SqlTableNode>(table);
+  if (table.query)
+    TRACE(TM_INFORMATION, "%s() Retaining table-subquery(pStmt=0x%lx).", __func__, table.query);
   SqlStmtNode* node = sql_create_stmt(tree, DAM_SELECT);
   node->tables.append(tree, copy);
   node->parent = &join;

@@ -42,6 +42,7 @@ void dam_validate_object_reference(DamStmt& statement, SqlTableNode& view) {
 }
 
 void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
+  TRACE_CALL();
   if (node.tables.size() < 2) return dam_init_result_table(tree, node);
   dam_generate_plan_join_stmt(tree, node);
   TRACE(TM_INFORMATION, "%s() List of join statements", __func__);
@@ -162,7 +163,14 @@ void dam_plan_stmt(DamStmt& statement) {
         sql_print_stmt(&root), sql_print_stmt_list(root.joinStmts));
   }
   root.flags &= ~kStmtNested;
-  for (SqlStmtNode* table : root.joinStmts) table->flags &= ~kStmtNested;
+  TRACE(TM_INFORMATION,
+        root.tables.empty() ? "%s() Reset NestedMode." : "%s() Reset NestedMode. First Table=%ls",
+        __func__, root.tables.empty() ? u"" : root.tables.front()->name.c_str());
+  for (SqlStmtNode* table : root.joinStmts) {
+    table->flags &= ~kStmtNested;
+    TRACE(TM_INFORMATION, "%s() Reset NestedMode. Table=%ls", __func__,
+          table->tables.front()->name);
+  }
 }
 
 }  // namespace engine

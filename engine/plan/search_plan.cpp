@@ -189,6 +189,8 @@ SearchPlan dam_generate_subquery_list(XmTree& tree, const SqlStmtNode& node) {
       TRACE(TM_INFORMATION,
             "Query normalization exceeds resource limits. Query will be processed without "
             "normalization.");
+      TRACE(TM_INFORMATION, "%s() Subquery will be created without normalized condition list.",
+            __func__);
     }
   }
   return plan;

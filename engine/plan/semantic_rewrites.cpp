@@ -37,8 +37,11 @@ const SqlColNode* columnOf(const SqlValExp* exp) {
 // The column that is read last goes to the left. The two sides of LIKE are not alike.
 void dam_reverse_cond_if_needed(SqlCond& cond) {
   const SqlColNode *left = columnOf(cond.left), *right = columnOf(cond.right);
-  if (!right || !(cond.op & kOpComparison)) return;
-  if (left && left->table->processOrder >= right->table->processOrder) return;
+  if (!right || (left && left->table->processOrder >= right->table->processOrder)) return;
+  if (!(cond.op & kOpComparison)) {
+    TRACE(TM_INFORMATION, "dam_reverse_cond(): Condition:0x%lx cannot be reversed.", &cond);
+    return;
+  }
   std::swap(cond.left, cond.right);
   if (const uint32_t order = cond.op & (kOpLess | kOpGreater);
       order == kOpLess || order == kOpGreater) {

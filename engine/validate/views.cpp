@@ -201,6 +201,7 @@ void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
   // A view that is too long or too deeply nested to be read again is not stored.
   XmTree trial;
   sql_parse_generated(nullptr, trial, queryOf(view.name, definition.text, definition.columns));
+  TRACE(TM_DETAIL, "%s() calling view_record_operation.", __func__);
   after.save();
   try {
     storeViewRows(statement,
