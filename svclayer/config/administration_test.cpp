@@ -193,6 +193,7 @@ TEST_F(Administration, AReadOnlyFileIsNotReplacedThoughItsFolderAllowsIt) {
     support::giveUpRoot();
     EXPECT_EQ(editor.run({replace("Agent", 42, 2)}), AdminResult{});
     EXPECT_NE(editor.run({{Save}}), AdminResult{});
+    EXPECT_EQ(seteuid(getuid()), 0);  // the leak check at the exit needs the real user
   });
   EXPECT_EQ(platform::readFile(path), kFile);
 }
