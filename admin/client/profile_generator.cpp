@@ -34,7 +34,7 @@ std::optional<Action> parse(int32_t event, int32_t level, std::string text, std:
 
 // The blanks differ from keyword to keyword, as they do in the profiles that are stored.
 std::string argumentsOf(const PROFGEN_Entry& entry, const PROFGEN_Row& row) {
-  const std::string path = '"' + entry.parentPath + '.' + entry.name + '"';
+  std::string path = '"' + entry.parentPath + '.' + entry.name + '"';
   const std::string rest = row.parameter.empty() ? "" : ", " + row.parameter;
   switch (keywordOf(row.kind).role) {
     case ActionRole::kCreates: {
@@ -118,6 +118,7 @@ PROFGEN_CounterSet PROFGEN_CounterSet_FromProfile(const PROFGEN_Generator& gener
 Result PROFGEN_Profile_Write(const PROFGEN_Generator& generator, int32_t profile,
                              BRADMCLT_Admin& admin, BRADMCLT_AdminList& list) {
   std::vector<const Action*> actions;
+  actions.reserve(generator.actions.size());
   for (const Action& action : generator.actions) actions.push_back(&action);
   std::ranges::stable_sort(actions, isStoredBefore);
 

@@ -43,7 +43,8 @@ void writeConsoleFile(const std::string& path, const std::vector<SavedSnapIn>& s
   std::string text = "; A console file. Open it with lfconsole.\n";
   for (size_t i = 0; i < snapIns.size(); ++i) {
     const auto& [classId, record, name] = snapIns[i];
-    text += "\n[SnapIn_" + std::to_string(i) + "]\nClass=" + classId + "\nRecord=" + record + '\n';
+    text += "\n[SnapIn_" + std::to_string(i) + "]\nClass=" + classId;
+    text += "\nRecord=" + record + '\n';
     if (!name.empty()) text += "Name=" + name + '\n';
   }
   platform::replaceFile(path, text);
@@ -54,8 +55,7 @@ std::string toHexadecimal(std::string_view bytes) {
 }
 
 std::optional<std::string> fromHexadecimal(std::string_view text) {
-  const std::string bytes =
-      QByteArray::fromHex({text.data(), qsizetype(text.size())}).toStdString();
+  std::string bytes = QByteArray::fromHex({text.data(), qsizetype(text.size())}).toStdString();
   if (text.size() % 2 != 0 || bytes.size() != text.size() / 2) return std::nullopt;
   return bytes;
 }

@@ -33,6 +33,7 @@ Socket listenAt(const SocketAddress& address) {
 std::vector<std::vector<SocketAddress>> addressesOf(const std::vector<std::string>& hosts) {
   if (hosts.empty()) return {{resolve({"0.0.0.0", "0"}).front(), resolve({"::", "0"}).front()}};
   std::vector<std::vector<SocketAddress>> addresses;
+  addresses.reserve(hosts.size());
   for (const std::string& host : hosts) addresses.push_back(resolve({host, "0"}));
   return addresses;
 }
@@ -96,6 +97,7 @@ void ListeningSockets::bindAll(const std::vector<std::vector<SocketAddress>>& ho
 
 void ListeningSockets::acceptAll(const std::function<void(Socket)>& take) {
   std::vector<pollfd> watched;
+  watched.reserve(sockets_.size());
   for (const Socket& socket : sockets_) watched.push_back({socket.descriptor(), POLLIN});
   while (!isClosed_) {
     if (poll(watched.data(), watched.size(), -1) < 0) continue;

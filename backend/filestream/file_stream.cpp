@@ -149,7 +149,8 @@ DORV_FileStream::~DORV_FileStream() {
 int DORV_FileStream::Open(const ExtNameStr& name, const ExtNameStr&, const char* mode, int share) {
   // An earlier failure has been reported, and doesn't keep the stream from another file.
   if (WriteError() == 0 && !Flush()) return 0;
-  const ExtNameStr wanted = name;  // which may be the old file's own
+  // NOLINTNEXTLINE(performance-unnecessary-copy-initialization): it may be the old file's own
+  const ExtNameStr wanted = name;
   data_->reader.reset();
   data_->file = new DORV_File(data_->encrypt);
   const bool opened = data_->file->Open(wanted, mode, share);

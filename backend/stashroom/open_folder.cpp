@@ -76,6 +76,7 @@ std::vector<std::string> OpenFolder::names() const {
   }
   std::ranges::sort(entries);
   std::vector<std::string> names;
+  names.reserve(entries.size());
   for (auto& [inode, name] : entries) names.push_back(std::move(name));
   return names;
 }

@@ -73,7 +73,7 @@ LFDS_STATUS LFDS_set_env_info(LfdsEnv* env, int32_t key, const void* value, int3
       case LFDS_ENV_INFO_SERVICE_ID: settings.serviceId = text(); break;
       case LFDS_ENV_INFO_JAVA_SQL_CONFIG: settings.javaConfig = value; break;
       case LFDS_ENV_INFO_BREM_CHECKCLIENT_CB:
-        settings.checkClient = reinterpret_cast<LfdsCheckClient>(value);
+        settings.checkClient = reinterpret_cast<LfdsCheckClient>(const_cast<void*>(value));
         break;
       case LFDS_ENV_INFO_SQL_ENGINE_CONFIG:
         env->config = static_cast<const SqlEngineConfig*>(value);

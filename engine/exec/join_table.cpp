@@ -8,6 +8,7 @@ namespace {
 std::vector<KeyPart> partsOf(const DamConn& connection,
                              const std::vector<JoinKeys::Equality>& equalities) {
   std::vector<KeyPart> parts;
+  parts.reserve(equalities.size());
   for (const auto& [cond, inner, outer] : equalities) {
     parts.push_back(
         {RowLayout::kNoSlot, cond->compareType, comparisonFlags(connection, cond->left)});

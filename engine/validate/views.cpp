@@ -47,6 +47,7 @@ std::vector<Text> splitOutsideQuotes(Text text, Text separator) {
 
 std::u16string queryOf(Text view, Text text, const std::vector<ViewColumn>& columns) {
   std::vector<std::vector<Text>> definitions;
+  definitions.reserve(columns.size());
   for (const ViewColumn& column : columns) {
     definitions.push_back(splitOutsideQuotes(column.definition, kViewSeparator));
   }

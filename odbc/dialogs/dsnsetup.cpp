@@ -25,7 +25,7 @@ int fail(const std::string& reason) {
 // The name under which the driver of this tree is registered, else its path.
 std::string ownDriver() {
   const std::string folder(platform::folderOf(platform::programPath()));
-  const std::string path = platform::canonicalPath(folder + "/../lib/" + kDriverFileName);
+  std::string path = platform::canonicalPath(folder + "/../lib/" + kDriverFileName);
   for (const std::string& name : installedComponents()) {
     if (libraryOfDriver(name) == path) return name;
   }

@@ -93,6 +93,7 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
 
   texts.push_back(kKeepOffSignals);
   std::vector<JavaVMOption> options;
+  options.reserve(texts.size());
   for (std::string& text : texts) options.push_back({text.data(), nullptr});
   JavaVMInitArgs arguments{JNI_VERSION_1_6, jint(options.size()), options.data(), JNI_TRUE};
   JavaVM* machine = nullptr;

@@ -26,7 +26,7 @@ void read(const std::string& path, Tables& tables) {
   for (std::string line; std::getline(file, line);) {
     if (line.empty() || line[0] == '#') continue;
     const auto require = [&](bool holds, const char* problem) {
-      if (!holds) throw std::runtime_error(path + ": " + problem + ": " + line);
+      if (!holds) throw std::runtime_error((path + ": ").append(problem).append(": " + line));
     };
     std::istringstream words(line);
     if (targets.empty()) {

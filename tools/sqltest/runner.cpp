@@ -165,7 +165,7 @@ void Runner::run(const std::string& name, const std::vector<Record>& records, Da
     if (!difference.empty())
       out_ << place << ": wrong: " << record.sql << "\n  " << difference << '\n';
   }
-  out_ << name << ": " << counts << std::endl;
+  out_ << name << ": " << counts << '\n' << std::flush;
   for (const auto count : {&Counts::passed, &Counts::wrong, &Counts::refused, &Counts::skipped})
     total_.*count += counts.*count;
 }

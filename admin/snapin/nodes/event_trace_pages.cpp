@@ -51,6 +51,7 @@ class CPageEventFilter : public CPropPage {
  public:
   explicit CPageEventFilter(CLogDataObject& trace) : CPropPage(&trace), trace_(trace) {
     std::vector<int32_t> events;
+    events.reserve(std::size(kEventTypes));
     for (const EventType& type : kEventTypes) events.push_back(type.id);
     controls_ = new CEventControls(events, CEventControls::Marks::kSelection, [&](size_t row) {
       return !trace.selection() || std::ranges::count(*trace.selection(), events[row]) > 0;

@@ -18,7 +18,7 @@ const AttributeList& ServiceManagerInfce::GetAttributes() const {
 }
 
 std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
-  const std::string folder = GetAttributes().text(id);
+  std::string folder = GetAttributes().text(id);
   if (folder.empty() || data_.GetManagerKind() != ManagerKind::kLocal) return folder;
   const std::string file = platform::canonicalPath(data_.GetConfigFile());
   return platform::canonicalPath(platform::joinPath(platform::folderOf(file), folder));

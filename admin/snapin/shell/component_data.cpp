@@ -42,6 +42,7 @@ HRESULT CCvxComponentData::Initialize(IConsole& console) {
       return E_UNEXPECTED;
     }
     std::vector<QString> icons;
+    icons.reserve(size_t(Image::kCount));
     for (int image = 0; image < int(Image::kCount); ++image)
       icons.push_back(iconName(Image{image}));
     console.SetImageList(std::move(icons));

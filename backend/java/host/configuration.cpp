@@ -109,7 +109,7 @@ std::string classPathOf(const std::string& home, const std::string& separator) {
     if (!platform::isFolder(folder)) continue;
     for (const std::string& name : platform::listFolder(folder))
       if (platform::equalsIgnoreCase(platform::extensionOf(name), ".jar"))
-        path += (path.empty() ? "" : separator) + folder + name;
+        path.append(path.empty() ? "" : separator).append(folder).append(name);
   }
   return path.empty() ? home : path;
 }

@@ -48,7 +48,7 @@ Context makeContext(const Settings& settings, bool isServer) {
     return nullptr;
   }
   print("Using TLS 1.2\n");
-  const Context owner(SSL_CTX_new(TLS_method()), SSL_CTX_free);
+  Context owner(SSL_CTX_new(TLS_method()), SSL_CTX_free);
   SSL_CTX* const context = owner.get();
   if (!context) return nullptr;
   SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);

@@ -159,7 +159,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
     return SQL_NEED_DATA;
   };
   const bool first = !browse_;
-  if (first) browse_.emplace();
+  if (first) browse_.emplace(BrowseState());
   auto& [level, answers] = *browse_;
   KvValueParserW input = KvValueParserW::forConnectString(text);
   if (!input.parse()) return SQL_ERROR;

@@ -83,7 +83,7 @@ SQLRETURN RowOperations::start(SQLULEN row, SQLUSMALLINT operation) {
   if (!statement_.prepareBindings() ||
       (changesRow(operation) && !statement_.connection.beginTransactionIfNeeded()))
     return SQL_ERROR;
-  Work& work = work_.emplace();
+  Work& work = work_.emplace(Work());
   work.operation = operation;
   work.allRows = row == 0;
   work.index = row ? row - 1 : 0;
