@@ -166,7 +166,8 @@ bool BlockJoin::add(const SqlRow& row) {
     if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) {
       innerRows_.add(key, row);
     } else {
-      TRACE(TM_WARNING,
+      // No warning, which every log would take: a provider without indexes offers all its rows.
+      TRACE(TM_DETAIL,
             "dam_addRowToTable() Join conditions did not match. Row will not be added to "
             "BlockJoinRowset");
     }

@@ -144,6 +144,8 @@ TEST_F(DataSource, AnInnerFileBeyondMemoryIsReadOnlyAFewTimes) {
   EXPECT_EQ(session.rows("SELECT COUNT(*), SUM(a.x - b.x) FROM t a, t b WHERE a.x = b.x"),
             "30000,0");
   EXPECT_LT(bytesRead() - before, 30 * std::ssize(numbers) * 8);
+  EXPECT_THAT(platform::listFolder(folder.pathOf("setup")),
+              testing::Not(testing::Contains(testing::EndsWith("-IP.log"))));
 }
 
 TEST_F(DataSource, ThePrintFormatDecidesWhatANumberIs) {
