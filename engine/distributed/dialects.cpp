@@ -20,6 +20,7 @@ constexpr Dialect kDialects[] = {
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
      .maxTablesInJoin = 64,
+     .fetchedAsText = {SQL_DATE, SQL_TIMESTAMP},
      .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SET search_path = ",
@@ -34,6 +35,7 @@ constexpr Dialect kDialects[] = {
      .encoding = Dialect::Encoding::kUtf16,
      .maxTablesInJoin = 61,
      .fetchesUtf8 = true,
+     .fetchedAsText = {SQL_TIME},
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
          "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",

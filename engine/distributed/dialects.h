@@ -2,7 +2,10 @@
 // returns. Every default is the cautious one, and an unknown database gets only defaults.
 #pragma once
 
+#include <array>
 #include <string_view>
+
+#include "engine/types/value.h"
 
 namespace engine {
 
@@ -33,6 +36,9 @@ struct Dialect {
   bool storesAnything = false;
   // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.
   bool fetchesUtf8 = false;
+  // Types of which the database has values that ODBC's records lack, such as a negative TIME. The
+  // driver would bend them in silence, so they are fetched as text, which fails to convert.
+  std::array<XoType, 2> fetchedAsText{};
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
 

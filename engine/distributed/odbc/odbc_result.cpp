@@ -98,14 +98,19 @@ class OdbcResult final : public DatabaseResult {
     return type == SQL_CHAR || type == SQL_WCHAR;
   }
 
+  bool isFetchedAsText(XoType type) const {
+    const Dialect& dialect = session_.dialect;
+    if (dialect.storesAnything) return fixedSize(type) && type != SQL_BIT;
+    return isDateTime(type) && std::ranges::count(dialect.fetchedAsText, type) > 0;
+  }
+
   void bind(const DatabaseCall& call) {
     bound_ = true;
     arrays_.clear();
     size_t rowBytes = 1;
     bool varies = false;
     for (const DatabaseCall::Column& column : call.columns) {
-      const bool asText = session_.dialect.storesAnything && fixedSize(column.fetchedAs) &&
-                          column.fetchedAs != SQL_BIT;
+      const bool asText = isFetchedAsText(column.fetchedAs);
       const bool narrowed = session_.dialect.fetchesUtf8 && isWideText(column.fetchedAs);
       const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
