@@ -74,13 +74,18 @@ endfunction()
 
 # add_benchmark(NAME [SOURCES ...] [LINK ...] [NEEDS ...])
 # A program from NAME.cpp and further SOURCES, in the folder "bench" of the build. `./run bench`
-# runs them all.
+# runs them all. Where NAME is that of the library that it measures, the target is NAME_benchmark.
 function(add_benchmark name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;NEEDS")
-  add_executable(${name} ${name}.cpp ${arg_SOURCES})
-  target_link_libraries(${name} PRIVATE ${arg_LINK})
-  use_built_files(${name} ${arg_NEEDS})
-  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench)
+  set(target ${name})
+  if(TARGET ${name})
+    set(target ${name}_benchmark)
+  endif()
+  add_executable(${target} ${name}.cpp ${arg_SOURCES})
+  target_link_libraries(${target} PRIVATE ${arg_LINK})
+  use_built_files(${target} ${arg_NEEDS})
+  set_target_properties(${target} PROPERTIES
+    OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bench)
 endfunction()
 
 function(use_built_files name)
