@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "backend/filestream/failures.h"
+#include "backend/hostlayer/making_names.h"
 #include "filestream/workers.h"
 #include "hostlayer/file_name.h"
 #include "platform/text.h"
@@ -161,10 +162,8 @@ int DORV_FileStream::Open(const ExtNameStr& name, const ExtNameStr&, const char*
 }
 
 int DORV_FileStream::Open(const char* name, const char* password, const char* mode, int share) {
-  ExtNameStr first, second;
-  first.SetGeneric(std::string(platform::viewOf(name)));
-  second.SetU8(std::string(platform::viewOf(password)));
-  return Open(first, second, mode, share);
+  return Open(hostlayer::genericName(std::string(platform::viewOf(name))),
+              hostlayer::utf8Name(std::string(platform::viewOf(password))), mode, share);
 }
 
 int DORV_FileStream::Open(const ExtNameStr& name, const char* mode) {

@@ -41,18 +41,6 @@ std::optional<std::string> toGeneric(std::string_view text) {
   return result;
 }
 
-ExtNameStr nameOf(const std::string& path) {
-  ExtNameStr name;
-  name.SetU8(path);
-  return name;
-}
-
-ExtNameStr nameOfGeneric(const std::string& text) {
-  ExtNameStr name;
-  name.SetGeneric(text);
-  return name;
-}
-
 const std::string& keptText(std::string_view text) {
   const std::lock_guard lock(kept().mutex);
   const auto found = kept().texts.find(text);

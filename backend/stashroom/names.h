@@ -19,9 +19,6 @@ inline constexpr size_t kLongestPath = 260;
 std::optional<std::string> fromGeneric(std::string_view text);
 std::optional<std::string> toGeneric(std::string_view text);
 
-ExtNameStr nameOf(const std::string& path);
-ExtNameStr nameOfGeneric(const std::string& text);
-
 // Copies that live until the process ends, one for each different text.
 const std::string& keptText(std::string_view text);
 const ExtNameStr& keptName(const std::string& path);

@@ -6,6 +6,7 @@
 
 #include <atomic>
 
+#include "backend/hostlayer/making_names.h"
 #include "backend/stashroom/names.h"
 #include "backend/stashroom/own_folders.h"
 #include "hostlayer/locks.h"
@@ -14,9 +15,9 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 
+using hostlayer::genericName;
+using hostlayer::utf8Name;
 using stashroom::keptName;
-using stashroom::nameOf;
-using stashroom::nameOfGeneric;
 
 namespace {
 
@@ -57,19 +58,19 @@ const std::string& textOf(const ExtNameStr& name) {
 }
 
 std::string stringTablePath(PathFinder& finder, const std::string& folder) {
-  return finder.GetExePathEx().GetU8() + nameOfGeneric(folder).GetU8() + '/';
+  return finder.GetExePathEx().GetU8() + genericName(folder).GetU8() + '/';
 }
 
 void validateStringTable(PathFinder& finder, const std::string& path) {
-  finder.ValidatePathEx(nameOf(path));
+  finder.ValidatePathEx(utf8Name(path));
   const std::string& file = stringTableFile.get().GetU8();
-  if (!file.empty()) finder.ValidateFileEx(nameOf(path + file));
+  if (!file.empty()) finder.ValidateFileEx(utf8Name(path + file));
 }
 
 }  // namespace
 
 PathFinder::PathFinder(const char* file) {
-  stringTableFile.set(nameOfGeneric(std::string(platform::viewOf(file))).GetU8());
+  stringTableFile.set(genericName(std::string(platform::viewOf(file))).GetU8());
 }
 
 PathFinder::~PathFinder() = default;
@@ -107,8 +108,8 @@ bool PathFinder::SetDefaultStringTablePath(const std::string&) { return false; }
 
 CriticalSection& PathFinder::GetMutex() { return changeLock(); }
 
-void PathFinder::ValidatePath(const std::string& path) { ValidatePathEx(nameOfGeneric(path)); }
-void PathFinder::ValidateFile(const std::string& path) { ValidateFileEx(nameOfGeneric(path)); }
+void PathFinder::ValidatePath(const std::string& path) { ValidatePathEx(genericName(path)); }
+void PathFinder::ValidateFile(const std::string& path) { ValidateFileEx(genericName(path)); }
 
 void PathFinder::ValidatePathEx(const ExtNameStr& path) {
   if (!platform::isFolder(path.GetU8())) throw std::string(kPathNotValid);
@@ -142,7 +143,7 @@ const ExtNameStr& WinPathFinder::GetLibPathEx() {
 const ExtNameStr& WinPathFinder::GetEnglishStringTablePathEx() {
   return englishStringTableFolder.getOrSet([this] {
     const std::string path = stringTablePath(*this, "lang/en");
-    ValidatePathEx(nameOf(path));
+    ValidatePathEx(utf8Name(path));
     return path;
   });
 }
@@ -162,7 +163,7 @@ const ExtNameStr& WinPathFinder::GetTextFilePathEx() {
 
 const ExtNameStr& WinPathFinder::GetTmpPathEx() {
   return temporaryFolder.getOrSet([this] {
-    const ExtNameStr folder = nameOf(stashroom::nextTemporaryFolder());
+    const ExtNameStr folder = utf8Name(stashroom::nextTemporaryFolder());
     ValidatePathEx(folder);
     return folder.GetU8();
   });
@@ -194,7 +195,7 @@ const std::string& WinxPathFinder::GetExePath() {
   void* module = dlopen("libdorvxd.so", RTLD_LAZY | RTLD_NOLOAD);
   const std::string file = platform::canonicalPath(stashroom::modulePath(module));
   if (module) dlclose(module);
-  const ExtNameStr folder = nameOf(platform::withTrailingSlash(platform::folderOf(file)));
+  const ExtNameStr folder = utf8Name(platform::withTrailingSlash(platform::folderOf(file)));
   ValidatePathEx(folder);
   return textOf(executableFolder.set(folder.GetU8()));
 }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "backend/hostlayer/making_names.h"
 #include "backend/stashroom/entry.h"
 #include "backend/stashroom/names.h"
 #include "platform/file.h"
@@ -49,7 +50,7 @@ ExtNameStr INIReaderImpl::getKey(const ExtNameStr& file, const char* section,
     const size_t start = std::min(line.find_first_not_of(kAfterKey), line.size());
     if (start > 0 || line.empty()) value = line.substr(start);
   }
-  return nameOf(value);
+  return hostlayer::utf8Name(value);
 }
 
 DORVProdReader::DORVProdReader() : DORVProdReader("dorvprod.inf") {}
@@ -57,8 +58,9 @@ DORVProdReader::DORVProdReader(const char* fileName) : fileName_(platform::viewO
 DORVProdReader::~DORVProdReader() = default;
 
 ExtNameStr DORVProdReader::getKey(const char* section, const char* key) const {
-  return reader_.getKey(nameOf(executableFolder() + nameOfGeneric(fileName_).GetU8()), section,
-                        key);
+  return reader_.getKey(
+      hostlayer::utf8Name(executableFolder() + hostlayer::genericName(fileName_).GetU8()), section,
+      key);
 }
 
 const ExtNameStr& DORVProdReader::getCommonRootPath() const {

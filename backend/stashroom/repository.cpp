@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "backend/hostlayer/making_names.h"
 #include "backend/stashroom/entry.h"
 #include "backend/stashroom/names.h"
 #include "hostlayer/dynamic_library.h"
@@ -21,7 +22,8 @@ constexpr int64_t kFortranTrue = -1;
 
 VltRepository* loadService() {
   // The library stays loaded for good, and its service with it.
-  static auto* library = new DynamicLoadedLibrary(nameOf(DecorateDynamicPathName("vltrepo")), 0);
+  static auto* library =
+      new DynamicLoadedLibrary(hostlayer::utf8Name(DecorateDynamicPathName("vltrepo")), 0);
   void* entry = library->GetSymbolAddress("GetVltRepository");
   return entry ? reinterpret_cast<VltRepository* (*)()>(entry)() : nullptr;
 }

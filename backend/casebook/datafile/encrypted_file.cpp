@@ -9,6 +9,7 @@
 
 #include "backend/casebook/datafile/file_header.h"
 #include "backend/casebook/datafile/open_file.h"
+#include "backend/hostlayer/making_names.h"
 #include "hostlayer/contract.h"
 #include "platform/file.h"
 #include "platform/file_status.h"
@@ -51,7 +52,7 @@ class Successor {
   }
 
   bool open(DORV_FileStream& stream) const {
-    return file_ && stream.Open(casebook::utf8Name(file_.path()), "r+b");
+    return file_ && stream.Open(hostlayer::utf8Name(file_.path()), "r+b");
   }
   bool takeOver() try {
     file_.sync();
@@ -153,7 +154,7 @@ int CryptFileStream::Open(const ExtNameStr& name, const ExtNameStr& password, co
                           int) {
   file_ = nullptr;
   RefCountPtr<CryptFile> file(new CryptFile);
-  if (file->Open(name, password, casebook::utf8Name(mode))) {
+  if (file->Open(name, password, hostlayer::utf8Name(mode))) {
     file_ = file;
     return 1;
   }

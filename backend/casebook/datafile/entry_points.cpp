@@ -1,7 +1,7 @@
 // The short ways in and out: opening a file in the process's encoding, and saving a whole source.
 #include "backend/casebook/datafile/failures.h"
-#include "backend/casebook/datafile/open_file.h"
 #include "backend/casebook/dictionary/messages.h"
+#include "backend/hostlayer/making_names.h"
 #include "casebook/encoding_views.h"
 #include "casebook/system_file.h"
 #include "hostlayer/contract.h"
@@ -66,12 +66,13 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const std::string& name,
                                                      const std::string& password,
                                                      bool passwordIsMangled,
                                                      ErrorMonitor* monitor) {
-  return GetSystemFile(genericName(name), genericName(password), passwordIsMangled, monitor);
+  return GetSystemFile(hostlayer::genericName(name), hostlayer::genericName(password),
+                       passwordIsMangled, monitor);
 }
 
 SaveFile::SaveFile(const char* name, const char* password, bool passwordIsMangled) {
   SetFileSpec(name);
-  if (password) SetPassword(genericName(password));
+  if (password) SetPassword(hostlayer::genericName(password));
   SetPasswordMangled(passwordIsMangled);
 }
 

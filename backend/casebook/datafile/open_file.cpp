@@ -8,18 +8,6 @@
 
 namespace casebook {
 
-ExtNameStr genericName(const std::string& text) {
-  ExtNameStr name;
-  name.SetGeneric(text);
-  return name;
-}
-
-ExtNameStr utf8Name(const std::string& text) {
-  ExtNameStr name;
-  name.SetU8(text);
-  return name;
-}
-
 // Leaves the cause in errno if the file cannot be opened at all.
 void OpenFile::openEnciphered(const char* mode) {
   auto stream = std::make_unique<CryptFileStream>();

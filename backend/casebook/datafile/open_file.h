@@ -12,10 +12,6 @@
 
 namespace casebook {
 
-// From a text in the active encoding, and from one in UTF-8.
-ExtNameStr genericName(const std::string& text);
-ExtNameStr utf8Name(const std::string& text);
-
 class OpenFile {
  public:
   ExtNameStr name;

@@ -13,6 +13,7 @@
 #include "backend/casebook/datafile/open_file.h"
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
+#include "backend/hostlayer/making_names.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/converters.h"
 #include "stashroom/repository.h"
@@ -189,7 +190,8 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
 
 SystemFileDataSource::SystemFileDataSource(std::string name, std::string password,
                                            bool passwordIsMangled)
-    : SystemFileDataSource(genericName(name), utf8Name(password), passwordIsMangled) {}
+    : SystemFileDataSource(hostlayer::genericName(name), hostlayer::utf8Name(password),
+                           passwordIsMangled) {}
 
 SystemFileDataSource::~SystemFileDataSource() {
   if (my_->listEntry) {
@@ -206,7 +208,7 @@ SystemFileDataSource::~SystemFileDataSource() {
 
 bool SystemFileDataSource::IsOpen(const char* name) {
   const std::lock_guard lock(OpenSystemFiles().mutex);
-  return OpenSystemFiles().names.contains(genericName(name).GetU8());
+  return OpenSystemFiles().names.contains(hostlayer::genericName(name).GetU8());
 }
 
 void SystemFileDataSource::FixVarNames(DORV_DataSource& source, ErrorMonitor* monitor) {
