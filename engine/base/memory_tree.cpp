@@ -9,7 +9,6 @@
 namespace engine {
 namespace {
 
-constexpr size_t kDefaultPageSize = 16384;
 // No request of this size can be met, and adding a header to a smaller one can't wrap.
 constexpr size_t kImpossibleSize = size_t{1} << 48;
 
@@ -23,8 +22,7 @@ void* fromHeap(size_t header, size_t size) {
 
 size_t configuredPageSize() {
   const SqlEngineConfig& config = settings().config;
-  if (!config.pooling) return 0;
-  return config.pageSize > 0 ? config.pageSize : kDefaultPageSize;
+  return config.pooling ? config.pageSize : 0;
 }
 
 }  // namespace

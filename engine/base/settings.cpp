@@ -17,6 +17,7 @@ static_assert(sizeof(SqlEngineConfig) == 152 && offsetof(SqlEngineConfig, cacheB
               offsetof(SqlEngineConfig, catalogHideQualifierOwner) == 144);
 static_assert(sizeof(JavaSqlConfig) == 40 && sizeof(LfdsDateTime) == 40);
 
+constexpr int kDefaultPageSize = 16384;
 constexpr char kFileName[] = "lfsql.ini";
 constexpr char kFileVariable[] = "LFSQL_INI";
 
@@ -59,6 +60,7 @@ Settings::Settings(const SqlEngineConfig& record) { setConfig(record); }
 
 void Settings::setConfig(const SqlEngineConfig& record) {
   config = record;
+  if (config.pageSize <= 0) config.pageSize = kDefaultPageSize;
   cachePath = textOf(std::exchange(config.cachePath, nullptr));
   locale = textOf(std::exchange(config.locale, nullptr));
   messagePrefix = textOf(std::exchange(config.messagePrefix, nullptr));

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <ctime>
 #include <mutex>
+#include <vector>
 
 #include "engine/base/masking.h"
 #include "engine/base/strings.h"
@@ -148,6 +149,18 @@ void writeLine(TraceOutput& output, const TmModule& module, unsigned level, cons
   emit(output, whole.append(text));
 }
 
+// A text from outside, such as a statement or a name, must not start a line of its own.
+std::string formatEscaped(std::string_view pattern, FormatArguments given) {
+  std::vector<FormatArgument> arguments(given.begin(), given.end());
+  std::vector<std::string> texts(arguments.size());
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    using enum FormatArgument::Kind;
+    if (arguments[i].kind != Narrow && arguments[i].kind != Wide) continue;
+    arguments[i] = texts[i] = platform::escapeControls(formatText("%s", given.subspan(i, 1)));
+  }
+  return formatText(pattern, arguments);
+}
+
 std::string hexRows(std::string_view data) {
   constexpr size_t kRowBytes = 16;
   std::string rows;
@@ -182,7 +195,7 @@ void writeTrace(const TmModule& module, unsigned level, const char* file, int li
                 std::string_view pattern, FormatArguments arguments) noexcept {
   withOutput([&](TraceOutput& output) {
     if (!wants(output, module, level)) return;
-    std::string text = formatText(pattern, arguments);
+    std::string text = formatEscaped(pattern, arguments);
     if (!text.ends_with('\n')) text += '\n';
     writeLine(output, module, level, file, line, text);
   });

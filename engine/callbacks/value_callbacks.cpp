@@ -193,7 +193,12 @@ DAM_HROW dam_getUpdateRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
     state.pairs.clear();
     XmTree& memory = state.updateMemory;
     memory.reset();
-    requireComplete(*hrow, kUsedInSetValue, false);
+    if (!succeeds([&] { requireComplete(*hrow, kUsedInSetValue, false); })) {
+      TRACE(TM_ERROR,
+            "dam_preexec_validate_update_stmt() Values for all the columns used in update query "
+            "are not specified.");
+      throw Failure{};
+    }
     const std::span<const int> slots = hrow->layout->outputSlots;
     for (int slot : slots) hrow->clear(slot);  // a provider may use one row for all its records
     hstmt->run->dam_completeCalcRow(*hrow);

@@ -292,6 +292,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   TRACE(TM_DETAIL, "dam_set_view_info() calling ip_set_view_columns.");
   for (const ViewColumn& column : view.columns) {
     if (platform::utf8Length(column.definition) > kMaxViewDefinitionBytes) {
+      TRACE(TM_ERROR, "dam_set_view_info() ip_set_view_columns() returned error.");
       failWithText(Message::General,
                    format("LF_USERDATA information of column exceeds maximum limit of %d",
                           kMaxViewDefinitionBytes));

@@ -59,6 +59,8 @@ std::string ordinalPosition(std::string_view prefix) {
                 prefix, prefix, prefix);
 }
 
+void traceBuilder(const char* name) { TRACE(TM_CALL, "%s() called", name); }
+
 bool isEmpty(Search text) { return text && text->empty(); }
 bool isAll(Search text) { return text == u"%"; }
 
@@ -103,6 +105,8 @@ constexpr char kProcedureItems[] =
 }  // namespace
 
 std::u16string sqldrv_schema_types(int dataType) {
+  traceBuilder(__func__);
+  TRACE(TM_DETAIL, "Type:<%d> ", dataType);
   Query query(
       R"(SELECT TYPE_NAME, DATA_TYPE, LF_PRECISION AS "COLUMN_SIZE", LITERAL_PREFIX, )"
       R"(LITERAL_SUFFIX, CREATE_PARAMS, LF_NULLABLE AS "NULLABLE", CASE_SENSITIVE, )"
@@ -117,6 +121,7 @@ std::u16string sqldrv_schema_types(int dataType) {
 }
 
 std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types) {
+  traceBuilder(__func__);
   if (isEmpty(table.name)) {
     if (isAll(table.qualifier) && isEmpty(table.owner))
       return enumeration("ALL_CATALOGS", "TABLE_QUALIFIER");
@@ -135,6 +140,7 @@ std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types) {
 }
 
 std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column) {
+  traceBuilder(__func__);
   const bool named = table.name && !table.name->empty();
   return Query(format(R"(SELECT %s, COLUMN_NAME, %s, )"
                       R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
@@ -149,6 +155,7 @@ std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column) {
 }
 
 std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUnique) {
+  traceBuilder(__func__);
   Query query(
       format(R"(SELECT %s, NON_UNIQUE, INDEX_QUALIFIER, INDEX_NAME, LF_TYPE AS "TYPE", )"
              R"(SEQ_IN_INDEX AS "ORDINAL_POSITION", COLUMN_NAME, LF_COLLATION AS "ASC_OR_DESC", )"
@@ -162,6 +169,7 @@ std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUniq
 
 std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSearch& table,
                                             int scope, int nullable) {
+  traceBuilder(__func__);
   constexpr int kBestRowIdentifier = 1, kRowVersion = 2;
   Query query(
       R"(SELECT LF_SCOPE AS "SCOPE", COLUMN_NAME, DATA_TYPE, TYPE_NAME, )"
@@ -178,6 +186,7 @@ std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSear
 }
 
 std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table) {
+  traceBuilder(__func__);
   return Query(R"(SELECT PKTABLE_QUALIFIER AS "TABLE_CAT", PKTABLE_OWNER AS "TABLE_SCHEM", )"
                R"(PKTABLE_NAME AS "TABLE_NAME", PKCOLUMN_NAME AS "COLUMN_NAME", KEY_SEQ, PK_NAME )"
                R"(FROM LF_FKEYS)")
@@ -187,6 +196,7 @@ std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table) {
 }
 
 std::u16string sqldrv_schema_foreignkeys(const ObjectSearch& primary, const ObjectSearch& foreign) {
+  traceBuilder(__func__);
   Query query(
       R"(SELECT PKTABLE_QUALIFIER AS "PKTABLE_CAT", PKTABLE_OWNER AS "PKTABLE_SCHEM", )"
       R"(PKTABLE_NAME, PKCOLUMN_NAME, FKTABLE_QUALIFIER AS "FKTABLE_CAT", )"
@@ -206,6 +216,7 @@ std::u16string sqldrv_schema_foreignkeys(const ObjectSearch& primary, const Obje
 }
 
 std::u16string sqldrv_schema_procedures(const ObjectSearch& procedure) {
+  traceBuilder(__func__);
   return Query(format("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
                       "PROCEDURE_TYPE FROM LF_PROC",
                       kProcedureItems))
@@ -216,6 +227,7 @@ std::u16string sqldrv_schema_procedures(const ObjectSearch& procedure) {
 }
 
 std::u16string sqldrv_schema_procedurecolumns(const ObjectSearch& procedure, Search column) {
+  traceBuilder(__func__);
   return Query(format(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
                       R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
                       kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))

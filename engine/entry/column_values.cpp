@@ -1,6 +1,7 @@
 // The columns of a statement's result, and their values in the form that callers take.
 
 #include "engine/base/trace.h"
+#include "engine/entry/refusals.h"
 #include "engine/entry/statement_driver.h"
 #include "engine/provider/capabilities.h"
 #include "engine/types/conversion.h"
@@ -59,18 +60,15 @@ XoType reported(XoType type) { return type == SQL_DECIMAL ? SQL_NUMERIC : type; 
 
 }  // namespace
 
-const SqlColNode& StatementDriver::column(int index) const {
-  if (index < 0 || index >= columnCount_) failWithText(Message::General, "Invalid column number.");
+const SqlColNode& StatementDriver::column(int index, const char* step) const {
+  if (index < 0 || index >= columnCount_) failInStep(step, "Invalid column number.");
   return *result_->outputColumns[index];
 }
 
 ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   TRACE(TM_CALL, "sqldrv_get_colval() called.");
-  const SqlColNode& described = column(index);
-  if (!row_) {
-    TRACE(TM_ERROR, "sqldrv_get_colval() Error: Invalid cursor state.");
-    failWithText(Message::General, "Invalid cursor state.");
-  }
+  const SqlColNode& described = column(index, "sqldrv_get_colval");
+  if (!row_) failInStep("sqldrv_get_colval", "Invalid cursor state.");
   const Value* value = &row_->read(result_->outputSlots[index]);
   // A number is handed out by its address, so a value made here must last too.
   const auto replace = [&](const Value& made) {
@@ -125,8 +123,9 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   return {reported(value->type), value->data(), size ? size : value->length};
 }
 
-ColumnDescription StatementDriver::describeColumn(int index) const {
-  const SqlColNode& described = column(index);
+ColumnDescription StatementDriver::describeColumn(int index, const char* step) const {
+  TRACE(TM_CALL, "%s() called.", step);
+  const SqlColNode& described = column(index, step);
   const SqlTypeInfo& type = described.type;
   ColumnDescription description{.column = described, .type = type.code};
   if (isArray(type.code)) {

@@ -135,6 +135,7 @@ void ConnectionDriver::startVerboseMode() {
 }
 
 bool ConnectionDriver::disconnect() noexcept {
+  TRACE(TM_CALL, "sqldrv_disconnect() called.");
   if (!connected) {
     TRACE(TM_ERROR, "sqldrv_disconnect. Invalid operation. No active connection");
     return true;
@@ -143,7 +144,8 @@ bool ConnectionDriver::disconnect() noexcept {
     // Closing one may have made the provider free others of its own.
     if (i < statements_.size()) statements_[i]->abandon();
   }
-  bool succeeded = !transaction.active || endTransaction(*this, DAM_ROLLBACK) == DAM_SUCCESS;
+  bool succeeded = !transaction.active ||
+                   endTransaction(*this, DAM_ROLLBACK, "sqldrv_disconnect") == DAM_SUCCESS;
   transaction = {};
   TRACE(TM_INFORMATION, "sqldrv_disconnect(): Calling IP disconnect().");
   if (provider.entries.disconnect(this, provider.hdbc) == DAM_SUCCESS) {
@@ -184,11 +186,17 @@ bool ConnectionDriver::providerTook(int status) {
   return status == DAM_SUCCESS;
 }
 
+bool ConnectionDriver::providerAnswered(int status, int key) {
+  if (providerTook(status)) return true;
+  TRACE(TM_CALL, "sqldrv_get_connect_info(Type=%d) returning default value.", key);
+  return false;
+}
+
 std::u16string ConnectionDriver::askCurrentQualifier() {
   std::u16string answer;
   const int status =
       askProviderText(*this, IP_INFO_QUALIFIER_NAME, IP_INFO_QUALIFIER_NAMEW, answer);
-  return providerTook(status) ? answer : currentQualifier;
+  return providerAnswered(status, LFDS_CONN_INFO_CURRENT_QUALIFIER) ? answer : currentQualifier;
 }
 
 void ConnectionDriver::setCurrentQualifier(const std::u16string& qualifier, bool wide) {
@@ -209,7 +217,7 @@ int32_t ConnectionDriver::isolation() {
   int length;
   const int status =
       dam_call_ip_getinfo(*this, IP_INFO_TXN_ISOLATION, &level, sizeof level, &length);
-  return providerTook(status) ? level : kReadCommitted;
+  return providerAnswered(status, LFDS_CONN_INFO_TXN_ISOLATION) ? level : kReadCommitted;
 }
 
 void ConnectionDriver::setIsolation(int32_t level) {

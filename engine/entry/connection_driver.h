@@ -51,6 +51,7 @@ class ConnectionDriver : public DamConn {
   int dam_request_info(int number);
   void startVerboseMode();
   bool providerTook(int status);
+  bool providerAnswered(int status, int key);
 
   std::vector<StatementDriver*> statements_;
 };

@@ -9,6 +9,16 @@
 #include "engine/entry/connection_driver.h"
 #include "engine/entry/statement_driver.h"
 
+// A line for the trace of `context`, from where the thread is not serving it: before and after a
+// door.
+#define TRACE_FOR(context, level, ...)               \
+  do {                                               \
+    if (::engine::tracing(level)) [[unlikely]] {     \
+      const ::engine::ContextScope serving(context); \
+      TRACE(level, __VA_ARGS__);                     \
+    }                                                \
+  } while (false)
+
 namespace engine {
 
 // `work` returns a status or nothing.

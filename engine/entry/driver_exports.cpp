@@ -14,17 +14,11 @@ int sqldrv_start_transaction(DAM_HDBC hdbc, int nested, const char* information)
 }
 
 int sqldrv_commit(DAM_HDBC hdbc) {
-  return onConnection(hdbc, [](DamConn& connection) {
-    TRACE(TM_CALL, "LFDS_commit() called. Commit Transaction.");
-    commit(connection);
-  });
+  return onConnection(hdbc, [](DamConn& connection) { commit(connection); });
 }
 
 int sqldrv_rollback(DAM_HDBC hdbc) {
-  return onConnection(hdbc, [](DamConn& connection) {
-    TRACE(TM_CALL, "LFDS_rollback() called. Rollback Transaction.");
-    rollback(connection);
-  });
+  return onConnection(hdbc, [](DamConn& connection) { rollback(connection); });
 }
 
 int sqldrv_prepare_to_commit(DAM_HDBC hdbc, const char* information, int* completed) {
@@ -75,6 +69,7 @@ int sqldrv_prepare_stmt(DAM_HDRVSTMT handle, const DAM_WCHAR* sql) {
 }
 
 DAM_HSTMT sqldrv_getQuery(DAM_HDRVSTMT handle) {
+  TRACE(TM_CALL, "%s(sqlip_hstmt=0x%lx) called.", __func__, handle);
   SqlStmtNode* query = handle ? handle->query : nullptr;
   TRACE(TM_CALL, "%s(sqlip_hstmt=0x%lx) returns. hquery=0x%lx", __func__, handle, query);
   return query;
@@ -118,8 +113,10 @@ int sqldrv_open_output_cursor(DAM_HDRVSTMT handle, int* rows) {
 }
 
 int sqldrv_get_numcols(DAM_HDRVSTMT handle, int* count) {
-  return onStatement(handle,
-                     [&](StatementDriver& statement) { setOut(count, statement.columnCount()); });
+  return onStatement(handle, [&](StatementDriver& statement) {
+    TRACE(TM_CALL, "sqldrv_get_numcols() called.");
+    setOut(count, statement.columnCount());
+  });
 }
 
 int sqldrv_get_colspec(DAM_HDRVSTMT handle, int index, int* arraySize, int* type, int* nullable,
@@ -127,7 +124,7 @@ int sqldrv_get_colspec(DAM_HDRVSTMT handle, int index, int* arraySize, int* type
                        int* exponentRange, XM_TREE tree, SqlColumnSource* source,
                        int* resultFlags) {
   return onStatement(handle, [&](StatementDriver& statement) {
-    const auto [column, code, size] = statement.describeColumn(index);
+    const auto [column, code, size] = statement.describeColumn(index, "sqldrv_get_colspec");
     setOut(arraySize, size);
     setOut(type, code);
     setOut(nullable, column.type.nullable);

@@ -45,6 +45,7 @@ Environment::Environment(Settings settings, const TraceOptions& trace)
 
 Environment::~Environment() {
   const ContextScope scope(context_);
+  TRACE(TM_CALL, "LFDS_exit() called.");
   TRACE(TM_CALL, "sqldrv_exit() called.");
   schemaServer_.entries.disconnect(nullptr, schemaServer_.hdbc);
   providers_.reset();

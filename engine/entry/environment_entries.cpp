@@ -12,9 +12,11 @@ constexpr size_t kLongestMessage = LFDS_MESSAGE_SIZE - 1;
 static_assert(sizeof(LfdsFunctionTable) == 50 * sizeof(void*));
 
 // The oldest error of the most specific handle, with its number behind its text.
-std::optional<DamError> damdrv_takeError(DamConn* connection, DamStmt* statement) {
+std::optional<DamError> sqldrv_error(DamConn* connection, DamStmt* statement) {
   if (statement) connection = &statement->connection;
   if (!connection) return std::nullopt;
+  TRACE_FOR(connection->context, TM_CALL, "%s(sqlip_hdbc=0x%lx, sqlip_hstmt=0x%lx) called.",
+            __func__, connection, statement);
   for (ErrorList* list : {statement ? &statement->errors : nullptr, &connection->errors,
                           &connection->context.ownErrors}) {
     if (!list || list->empty()) continue;
@@ -24,6 +26,7 @@ std::optional<DamError> damdrv_takeError(DamConn* connection, DamStmt* statement
     if (platform::utf16Length(error.text) + number.size() < kLongestMessage) error.text += number;
     return error;
   }
+  TRACE_FOR(connection->context, TM_CALL, "%s() No error.", __func__);
   return std::nullopt;
 }
 
@@ -116,9 +119,14 @@ LFDS_STATUS LFDS_error(LfdsEnv* env, LfdsConn* conn, LfdsStmt* stmt, LFDS_WCHAR*
                        int32_t* nativeError, LFDS_WCHAR* message) {
   if (!env && conn) env = &conn->env;
   if (!env && !stmt) return LFDS_ERROR;
+  DamStmt* statement = statementOf(stmt);
+  if (statement || conn) {
+    TRACE_FOR(statement ? statement->connection.context : conn->context, TM_INFORMATION,
+              "%s(lfds_henv=0x%lx, lfds_hdbc=0x%lx, lfds_hstmt=0x%lx) called.", __func__, env, conn,
+              stmt);
+  }
   return statusOf([&] {
-    DamStmt* statement = statementOf(stmt);
-    std::optional<DamError> error = damdrv_takeError(connectionOf(conn), statement);
+    std::optional<DamError> error = sqldrv_error(connectionOf(conn), statement);
     if (!error && env) {
       const std::lock_guard lock(env->mutex);
       error = std::exchange(env->localError, std::nullopt);

@@ -40,6 +40,16 @@ namespace engine {
 inline DamStmt* statementOf(LfdsStmt* handle) { return reinterpret_cast<DamStmt*>(handle); }
 inline DamConn* connectionOf(LfdsConn* handle) { return handle ? handle->driver : nullptr; }
 
+// The same, with a line in the trace that the calling entry was called.
+inline DamStmt* enter(LfdsStmt* handle, const char* entry = __builtin_FUNCTION()) {
+  if (handle) TRACE_FOR(statementOf(handle)->connection.context, TM_CALL, "%s() called.", entry);
+  return statementOf(handle);
+}
+inline DamConn* enter(LfdsConn* handle, const char* entry = __builtin_FUNCTION()) {
+  if (handle) TRACE_FOR(handle->context, TM_CALL, "%s() called.", entry);
+  return connectionOf(handle);
+}
+
 // A host's narrow text, which ends at its length or at its terminator, whichever comes first.
 inline std::string narrowArgument(const void* value, int32_t length) {
   const auto* text = static_cast<const char*>(value);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "engine/entry/refusals.h"
 #include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
@@ -111,14 +112,13 @@ void Parameters::moveTo(SqlStmtNode& root) {
 
 const SqlParam& Parameters::describe(int number) const {
   if (number < 1 || number > count() || markers_[number - 1].places.empty()) {
-    TRACE(TM_ERROR, "sqldrv_get_paramspec() Error: Invalid parameter number.");
-    failWithText(Message::General, "Invalid parameter number.");
+    failInStep("sqldrv_get_paramspec", "Invalid parameter number.");
   }
   return markers_[number - 1].described;
 }
 
 bool Parameters::set(int index, bool isNull, const void* data, XoType type, int64_t bytes) {
-  if (index < 0) failWithText(Message::General, "Invalid column number.");
+  if (index < 0) failInStep("sqldrv_init_param", "Invalid column number.");
   if (index >= count()) {
     TRACE(TM_INFORMATION, "sqldrv_init_param() Query requires %d Params. Ignoring Param#%d.",
           count(), index);

@@ -5,6 +5,7 @@
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/entry/connection_driver.h"
+#include "engine/entry/refusals.h"
 #include "engine/entry/transactions.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
@@ -15,14 +16,10 @@ namespace engine {
 namespace {
 
 constexpr unsigned kStep = TM_CALL | TM_INFORMATION;
+constexpr char kNotPrepared[] = "Statement has not been prepared.";
 
 [[noreturn]] void failForCallOrder(const char* reason) {
   TRACE(TM_WARNING, "sqldrv_open_cursor() %s", reason);
-  failWithText(Message::General, reason);
-}
-
-[[noreturn]] void failForCursor(const char* step, const char* reason) {
-  TRACE(TM_ERROR, "%s() Error: %s", step, reason);
   failWithText(Message::General, reason);
 }
 
@@ -139,7 +136,6 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 }
 
 void StatementDriver::requireReady() {
-  if (!prepared_) failForCallOrder("Statement has not been prepared.");
   parameters.dam_check_params_set();
   planForOperands();
 }
@@ -177,7 +173,8 @@ ResultState StatementDriver::startExecution() {
     deadline = 0;
     return state;
   } catch (...) {
-    TRACE(TM_ERROR, "sqldrv_execute_stmt() Error executing query");
+    TRACE(TM_ERROR, needsCursor() ? "sqldrv_open_cursor() Error opening the cursor."
+                                  : "sqldrv_execute_stmt() Error executing query");
     executionFailed_ = true;
     guarded([&] { close(); });
     throw;
@@ -206,6 +203,7 @@ void StatementDriver::endExecution() {
 int64_t StatementDriver::openCursor() {
   TRACE(kStep, "sqldrv_open_cursor() called.");
   endExecution();
+  if (!prepared_) failForCallOrder(kNotPrepared);
   if (!needsCursor()) return execute();
   requireReady();
   if (!cursorDeclared_) failForCallOrder("Statement has no cursor declared.");
@@ -215,8 +213,12 @@ int64_t StatementDriver::openCursor() {
 int64_t StatementDriver::execute() {
   TRACE(kStep, "sqldrv_execute_stmt() called.");
   endExecution();
+  if (!prepared_) {
+    TRACE(TM_ERROR, "sqldrv_execute_stmt() ERROR: The statement hasn't been prepared.");
+    failWithText(Message::General, kNotPrepared);
+  }
   requireReady();
-  if (query->isQuery()) failWithText(Message::General, "Invalid SQL statement type.");
+  if (query->isQuery()) failInStep("sqldrv_execute_stmt", "Invalid SQL statement type.");
   startExecution();
   const int64_t rows = execution_->rowCount();
   close();
@@ -286,13 +288,13 @@ void StatementDriver::openOutputCursor() {
 
 int StatementDriver::fetch() {
   TRACE(TM_CALL, "sqldrv_fetch_row() called.");
-  if (!execution_) failForCursor("sqldrv_fetch_row", "Cursor is not open.");
+  if (!execution_) failInStep("sqldrv_fetch_row", "Cursor is not open.");
   rowMemory_.reset();
   if ((row_ = std::exchange(pendingOutputRow_, nullptr))) {
     TRACE(TM_DETAIL, "sqldrv_fetch_row() Returning output row.");
     return LFDS_SUCCESS;
   }
-  if (executionFailed_) failForCursor("sqldrv_fetch_row", "Invalid cursor state.");
+  if (executionFailed_) failInStep("sqldrv_fetch_row", "Invalid cursor state.");
   if (rowsReturned_ >= rowLimit_) {
     TRACE(TM_INFORMATION, "sqldrv_fetch_row() Reached limit of result set after returning:%d rows",
           rowsReturned_);
@@ -328,7 +330,7 @@ int StatementDriver::fetch() {
 
 void StatementDriver::closeCursor() {
   TRACE(TM_CALL, "sqldrv_close_cursor() called.");
-  if (!execution_ && needsCursor()) failForCursor("sqldrv_close_cursor", "Cursor is not open.");
+  if (!execution_ && needsCursor()) failInStep("sqldrv_close_cursor", "Cursor is not open.");
   close();
   TRACE(TM_DETAIL, "sqldrv_close_cursor() Result set closed successfully");
 }
@@ -346,6 +348,8 @@ void StatementDriver::abandon() noexcept {
 }
 
 void StatementDriver::cancel() {
+  traceFromAnotherThread(connection.context, TM_CALL,
+                         [] { TRACE(TM_CALL, "sqldrv_cancel() called."); });
   if (!connection.settings().config.cancelSupport) return;
   traceFromAnotherThread(connection.context, TM_INFORMATION, [&] {
     TRACE(TM_INFORMATION, "Statement:0x%lx is being marked for Cancel.", this);

@@ -69,8 +69,8 @@ class StatementDriver : public DamStmt {
 
   // Of the current result. `index` counts from 0.
   int columnCount() const { return columnCount_; }
-  const SqlColNode& column(int index) const;
-  ColumnDescription describeColumn(int index) const;
+  const SqlColNode& column(int index, const char* step) const;  // `step` is for the trace
+  ColumnDescription describeColumn(int index, const char* step) const;
   // Lasts until the next fetch; a long value that is built in `tree` lasts as long as that.
   ColumnValue columnValue(int index, XmTree* tree = nullptr);
   // Room that lasts until the next fetch.

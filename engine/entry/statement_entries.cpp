@@ -9,11 +9,6 @@ using namespace engine;
 
 namespace {
 
-template <class Work>
-LFDS_STATUS on(LfdsStmt* stmt, Work&& work) {
-  return onStatement(statementOf(stmt), work);
-}
-
 int64_t run(StatementDriver& statement) {
   statement.declareCursor("ABC");
   return statement.openCursor();
@@ -21,9 +16,10 @@ int64_t run(StatementDriver& statement) {
 
 template <class MakeText>
 LFDS_STATUS LFDS_execute_schema_query(const char* entry, LfdsStmt* stmt, MakeText makeText) {
-  return on(stmt, [&](StatementDriver& statement) {
-    TRACE(TM_CALL, "%s() called.", entry);
-    statement.prepare(makeText());
+  return onStatement(enter(stmt, entry), [&](StatementDriver& statement) {
+    const std::u16string text = makeText();
+    TRACE(TM_CALL, "LFDS_execute_schema_query() called.");
+    statement.prepare(text);
     run(statement);
   });
 }
@@ -49,16 +45,16 @@ ColumnValue asText(int64_t number, Arena& memory) {
 LFDS_STATUS LFDS_alloc_stmt(LfdsConn* conn, LfdsStmt** stmt) {
   if (!stmt) return LFDS_ERROR;
   DamStmt* statement = nullptr;
-  const LFDS_STATUS status = sqldrv_alloc_stmt(connectionOf(conn), &statement);
+  const LFDS_STATUS status = sqldrv_alloc_stmt(enter(conn), &statement);
   *stmt = reinterpret_cast<LfdsStmt*>(statement);
   return status;
 }
 
-LFDS_STATUS LFDS_free_stmt(LfdsStmt* stmt) { return sqldrv_free_stmt(statementOf(stmt)); }
+LFDS_STATUS LFDS_free_stmt(LfdsStmt* stmt) { return sqldrv_free_stmt(enter(stmt)); }
 
 LFDS_STATUS LFDS_get_stmt_info(LfdsStmt* stmt, int32_t key, void*, int32_t, int32_t*,
                                int64_t* number) {
-  return on(stmt, [&](StatementDriver& statement) {
+  return onStatement(statementOf(stmt), [&](StatementDriver& statement) {
     TRACE(TM_CALL, "LFDS_get_stmt_info(Type=%d) called.", key);
     switch (key) {
       case LFDS_STMT_INFO_NEXT_RESULT_SET_AVAILABLE:
@@ -76,7 +72,7 @@ LFDS_STATUS LFDS_get_stmt_info(LfdsStmt* stmt, int32_t key, void*, int32_t, int3
 }
 
 LFDS_STATUS LFDS_set_stmt_info(LfdsStmt* stmt, int32_t key, const void*, int32_t, int64_t number) {
-  return on(stmt, [&](StatementDriver& statement) {
+  return onStatement(statementOf(stmt), [&](StatementDriver& statement) {
     TRACE(TM_CALL, "LFDS_set_stmt_info(Type=%d) called.", key);
     if (key == LFDS_STMT_INFO_QUERY_TIMEOUT) {
       statement.queryTimeout = static_cast<int>(std::clamp<int64_t>(number, 0, INT32_MAX));
@@ -92,17 +88,19 @@ LFDS_STATUS LFDS_set_stmt_info(LfdsStmt* stmt, int32_t key, const void*, int32_t
 }
 
 LFDS_STATUS LFDS_prepare_stmt(LfdsStmt* stmt, const LFDS_WCHAR* sql) {
-  return sqldrv_prepare_stmt(statementOf(stmt), sql);
+  return sqldrv_prepare_stmt(enter(stmt), sql);
 }
 
 LFDS_STATUS LFDS_execute_stmt(LfdsStmt* stmt, int64_t* rowCount) {
   setOut(rowCount, 0);
-  return on(stmt, [&](StatementDriver& statement) { setOut(rowCount, run(statement)); });
+  return onStatement(enter(stmt),
+                     [&](StatementDriver& statement) { setOut(rowCount, run(statement)); });
 }
 
 LFDS_STATUS LFDS_execute_immed_stmt(LfdsStmt* stmt, const LFDS_WCHAR* sql, int64_t* rowCount) {
   setOut(rowCount, 0);
-  return on(stmt, [&](StatementDriver& statement) {
+  return onStatement(enter(stmt), [&](StatementDriver& statement) {
+    TRACE(TM_CALL, "sqldrv_execute_immed_stmt() called.");
     statement.prepare(textOf(sql));
     setOut(rowCount, run(statement));
   });
@@ -114,13 +112,12 @@ LFDS_STATUS LFDS_get_numparams(LfdsStmt* stmt, int32_t* count) {
 
 LFDS_STATUS LFDS_get_paramspec(LfdsStmt* stmt, int32_t number, int16_t* type, int16_t* nullable,
                                int64_t* length, int64_t* precision, int16_t* scale, int16_t* kind) {
-  return describeParameter(statementOf(stmt), number, type, nullable, length, precision, scale,
-                           kind);
+  return describeParameter(enter(stmt), number, type, nullable, length, precision, scale, kind);
 }
 
 LFDS_STATUS LFDS_init_param(LfdsStmt* stmt, int32_t index, int16_t indicator, const void* value,
                             int16_t type, int64_t length) {
-  return setParameter(statementOf(stmt), index, indicator, value, type, length);
+  return setParameter(enter(stmt), index, indicator, value, type, length);
 }
 
 LFDS_STATUS LFDS_get_numcols(LfdsStmt* stmt, int32_t* count) {
@@ -131,9 +128,8 @@ LFDS_STATUS LFDS_get_colspec(LfdsStmt* stmt, int32_t index, int32_t* arraySize, 
                              int16_t* nullable, const LFDS_WCHAR** name, int64_t* precision,
                              int64_t* length, int16_t* scale) {
   setOut(name, nullptr);
-  return on(stmt, [&](StatementDriver& statement) {
-    TRACE(TM_CALL, "sqldrv_get_colspec_lfds() called.");
-    const auto [column, code, size] = statement.describeColumn(index);
+  return onStatement(enter(stmt), [&](StatementDriver& statement) {
+    const auto [column, code, size] = statement.describeColumn(index, "sqldrv_get_colspec_lfds");
     setOut(arraySize, size);
     setOut(type, code);
     setOut(nullable, column.type.nullable);
@@ -146,8 +142,8 @@ LFDS_STATUS LFDS_get_colspec(LfdsStmt* stmt, int32_t index, int32_t* arraySize, 
 
 LFDS_STATUS LFDS_get_colattr(LfdsStmt* stmt, int32_t index, int32_t attribute, LFDS_WCHAR* buffer,
                              int32_t size, int32_t* length, int32_t* number) {
-  return on(stmt, [&](StatementDriver& statement) {
-    const SqlColNode& column = statement.column(index);
+  return onStatement(enter(stmt), [&](StatementDriver& statement) {
+    const SqlColNode& column = statement.column(index, "sqldrv_get_colattr");
     const auto text = [&](WideText answer) {
       copyOut(answer, buffer, std::max(size, 0) / sizeof(char16_t));
       setOut(length, LFDS_NTS);
@@ -173,18 +169,18 @@ LFDS_STATUS LFDS_get_colattr(LfdsStmt* stmt, int32_t index, int32_t attribute, L
 }
 
 LFDS_STATUS LFDS_open_next_cursor(LfdsStmt* stmt, int64_t* rowCount) {
-  return openNextCursor(statementOf(stmt), rowCount);
+  return openNextCursor(enter(stmt), rowCount);
 }
 
 LFDS_STATUS LFDS_open_output_cursor(LfdsStmt* stmt, int64_t* rowCount) {
-  return openOutputCursor(statementOf(stmt), rowCount);
+  return openOutputCursor(enter(stmt), rowCount);
 }
 
 LFDS_STATUS LFDS_fetch_row(LfdsStmt* stmt) { return sqldrv_fetch_row(statementOf(stmt)); }
 
 LFDS_STATUS LFDS_get_colval(LfdsStmt* stmt, int32_t column, int32_t, int16_t* type,
                             int16_t* indicator, const void** data, int64_t* length) {
-  return on(stmt, [&](StatementDriver& statement) {
+  return onStatement(statementOf(stmt), [&](StatementDriver& statement) {
     ColumnValue value = statement.columnValue(column);
     if (!value.data) {
       if (value.type == SQL_INTEGER || value.type == SQL_BIGINT) value.length = 0;
@@ -203,11 +199,14 @@ LFDS_STATUS LFDS_free_colval(LfdsStmt* stmt, int16_t, const void*) {
   return stmt ? LFDS_SUCCESS : LFDS_ERROR;
 }
 
-LFDS_STATUS LFDS_close_cursor(LfdsStmt* stmt) { return sqldrv_close_cursor(statementOf(stmt)); }
+LFDS_STATUS LFDS_close_cursor(LfdsStmt* stmt) { return sqldrv_close_cursor(enter(stmt)); }
 
-LFDS_STATUS LFDS_close_stmt(LfdsStmt* stmt) { return sqldrv_close_stmt(statementOf(stmt)); }
+LFDS_STATUS LFDS_close_stmt(LfdsStmt* stmt) { return sqldrv_close_stmt(enter(stmt)); }
 
 LFDS_STATUS LFDS_cancel(LfdsConn*, LfdsStmt* stmt) {
+  if (!stmt) return LFDS_ERROR;
+  traceFromAnotherThread(statementOf(stmt)->connection.context, TM_CALL,
+                         [] { TRACE(TM_CALL, "LFDS_cancel() called."); });
   return sqldrv_cancel(nullptr, statementOf(stmt));
 }
 
@@ -280,11 +279,11 @@ LFDS_STATUS LFDS_ProcedureColumns_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LF
 
 LFDS_STATUS LFDS_TablePrivileges_odbc3(LfdsStmt* stmt, const LFDS_WCHAR*, int16_t,
                                        const LFDS_WCHAR*, int16_t, const LFDS_WCHAR*, int16_t) {
-  return on(stmt, [](StatementDriver&) { fail(Message::NotSupported); });
+  return onStatement(enter(stmt), [](StatementDriver&) { fail(Message::NotSupported); });
 }
 
 LFDS_STATUS LFDS_ColumnPrivileges_odbc3(LfdsStmt* stmt, const LFDS_WCHAR*, int16_t,
                                         const LFDS_WCHAR*, int16_t, const LFDS_WCHAR*, int16_t,
                                         const LFDS_WCHAR*, int16_t) {
-  return on(stmt, [](StatementDriver&) { fail(Message::NotSupported); });
+  return onStatement(enter(stmt), [](StatementDriver&) { fail(Message::NotSupported); });
 }

@@ -3,16 +3,16 @@
 #include <charconv>
 
 #include "engine/base/trace.h"
+#include "engine/entry/refusals.h"
 #include "engine/provider/calls.h"
 #include "platform/text.h"
 
 namespace engine {
 namespace {
 
-void requireTransaction(const DamConn& connection) {
-  if (!connection.transaction.active) {
-    failWithText(Message::General, "Invalid operation. No active transaction");
-  }
+void enterTransactionStep(const DamConn& connection, const char* step) {
+  TRACE(TM_CALL, "%s() called.", step);
+  if (!connection.transaction.active) failAsInvalidOperation(step, "No active transaction");
 }
 
 void leaveLevel(DamConn& connection, bool startNext) {
@@ -49,27 +49,28 @@ void startTransaction(DamConn& connection, bool nested, std::string_view informa
   transaction.active = true;
 }
 
-int endTransaction(DamConn& connection, int kind) {
+int endTransaction(DamConn& connection, int kind, const char* step) {
   const ProviderConnection& provider = connection.provider;
-  TRACE(TM_INFORMATION, "%s(): Calling IP endTransaction().", __func__);
+  TRACE(TM_INFORMATION, "%s(): Calling IP endTransaction().", step);
   const int status = provider.entries.endTransaction(&connection, provider.hdbc, kind);
-  TRACE(TM_INFORMATION, "%s(): Returning from IP endTransaction().Return code=%d", __func__,
-        status);
+  TRACE(TM_INFORMATION, "%s(): Returning from IP endTransaction().Return code=%d", step, status);
   if (status != DAM_SUCCESS && status != DAM_TRANSACTION_COMPLETE) {
-    TRACE(TM_ERROR, "%s(): IP endTransaction() returned error.", __func__);
+    TRACE(TM_ERROR, "%s(): IP endTransaction() returned error.", step);
   }
   return status;
 }
 
 void commit(DamConn& connection) {
-  requireTransaction(connection);
-  if (endTransaction(connection, DAM_COMMIT) != DAM_SUCCESS) failForProvider(connection);
+  constexpr char kStep[] = "sqldrv_commit";
+  enterTransactionStep(connection, kStep);
+  if (endTransaction(connection, DAM_COMMIT, kStep) != DAM_SUCCESS) failForProvider(connection);
   leaveLevel(connection, true);
 }
 
 void rollback(DamConn& connection, bool startNext) {
-  requireTransaction(connection);
-  if (endTransaction(connection, DAM_ROLLBACK) != DAM_SUCCESS) {
+  constexpr char kStep[] = "sqldrv_rollback";
+  enterTransactionStep(connection, kStep);
+  if (endTransaction(connection, DAM_ROLLBACK, kStep) != DAM_SUCCESS) {
     connection.transaction.active = false;
     failForProvider(connection);
   }
@@ -77,12 +78,11 @@ void rollback(DamConn& connection, bool startNext) {
 }
 
 bool prepareToCommit(DamConn& connection, std::string_view information) {
+  constexpr char kStep[] = "sqldrv_prepare_to_commit";
   constexpr int kLongestData = 253;
   Transaction& transaction = connection.transaction;
-  requireTransaction(connection);
-  if (transaction.nestingLevel > 0) {
-    failWithText(Message::General, "Invalid operation. Nested transaction active");
-  }
+  enterTransactionStep(connection, kStep);
+  if (transaction.nestingLevel > 0) failAsInvalidOperation(kStep, "Nested transaction active");
   TRACE(TM_INFORMATION, "Prepare information: %s.", information);
   std::string_view data = unwrapped(information);
   const std::string_view guid = takeField(data, ',');
@@ -93,7 +93,7 @@ bool prepareToCommit(DamConn& connection, std::string_view information) {
   transaction.guid = guid;
   transaction.prepareData = data;
 
-  const int status = endTransaction(connection, DAM_PREPARE_TO_COMMIT);
+  const int status = endTransaction(connection, DAM_PREPARE_TO_COMMIT, kStep);
   if (status == DAM_SUCCESS) return false;
   if (status != DAM_TRANSACTION_COMPLETE) failForProvider(connection);
   leaveLevel(connection, true);

@@ -16,7 +16,7 @@ void rollback(DamConn& connection, bool startNext = true);
 bool prepareToCommit(DamConn& connection, std::string_view information);
 
 // The bare call of the provider; returns its status.
-int endTransaction(DamConn& connection, int kind);
+int endTransaction(DamConn& connection, int kind, const char* step);  // `step` is for the trace
 
 // The digits at the start of a text; 0 when there are none.
 int leadingNumber(std::string_view text);

@@ -2,6 +2,7 @@
 #include "engine/exec/execution.h"
 
 #include "engine/base/trace.h"
+#include "engine/exec/fetch_blocks.h"
 #include "engine/exec/procedure.h"
 #include "engine/exec/query.h"
 #include "engine/provider/calls.h"
@@ -38,17 +39,14 @@ class QueryExecution final : public Execution {
   int64_t rowCount() const override { return rowCount_; }
 
   const SqlRow* nextRow() override {
-    const SqlRow* row = query_->rows().next();
-    for (; !row && query_->pending(); row = query_->rows().next()) {
-      TRACE(TM_INFORMATION, "sqldrv_fetch_row() Calling IP to return pending result set");
-      query_->nextBlock();
-      TRACE(TM_INFORMATION,
-            "sqldrv_fetch_row() Fetched more results successfully. IP has returned %s result set. "
-            "NumResRows=%d",
-            query_->pending() ? "partial" : "entire", query_->rowCount());
-      if (!query_->pending()) close();
-    }
-    return row;
+    return nextRowOfBlocks([&] { return query_->rows().next(); }, [&] { return query_->pending(); },
+                           [&] {
+                             query_->nextBlock();
+                             traceFetchedBlock(
+                                 query_->pending() ? ResultState::kPending : ResultState::kComplete,
+                                 query_->rowCount());
+                             if (!query_->pending()) close();
+                           });
   }
 
   void close() override {

@@ -1,6 +1,7 @@
 #include "engine/exec/procedure.h"
 
 #include "engine/base/trace.h"
+#include "engine/exec/fetch_blocks.h"
 #include "engine/exec/query.h"
 #include "engine/provider/calls.h"
 #include "engine/validate/validate.h"
@@ -51,9 +52,8 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
 
   const SqlRow* nextRow() override {
-    const SqlRow* row = rows_->next();
-    for (; !row && status_ == DAM_RESULT_PENDING; row = rows_->next()) fetchBlock();
-    return row;
+    return nextRowOfBlocks([&] { return rows_->next(); },
+                           [&] { return status_ == DAM_RESULT_PENDING; }, [&] { fetchBlock(); });
   }
 
   bool hasNextResultSet() const override {
@@ -111,6 +111,7 @@ class ProcedureExecution final : public Execution, private RowSink {
     dam_checkQueryAbort(statement_);
     rows_->clear();
     callProvider(DAM_FETCH);
+    traceFetchedBlock(static_cast<ResultState>(status_), rows_->size());
   }
 
   int enter(int type) {

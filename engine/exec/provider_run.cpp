@@ -313,6 +313,13 @@ bool ProviderRun::meetsWholeCondition(SqlRow& row) {
 
 // ---- Rows
 
+SqlRow* ProviderRun::newRow() {
+  SqlRow* row = pool_.newRow(*node_.resultTable);
+  TRACE(TM_CALL, "sql_create_row_from_result_cache() removing row(0x%lx) from row_result_cache.",
+        row);
+  return row;
+}
+
 SqlRow* ProviderRun::newOutputRow() {
   const SqlResultTable* layout = node_.resultTable ? node_.resultTable->outputParameters : nullptr;
   return layout ? pool_.newRow(*layout) : nullptr;
@@ -325,6 +332,7 @@ void ProviderRun::addOutputRow(SqlRow* row) {
 }
 
 void ProviderRun::freeRow(SqlRow* row) {
+  TRACE(TM_CALL, "sql_free_row() adding row(0x%lx) to row_result_cache.", row);
   if (row == lastAccepted_) lastAccepted_ = nullptr;
   rejectedRow = nullptr;
   if (!attached_.empty()) {

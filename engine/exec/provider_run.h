@@ -81,7 +81,7 @@ class ProviderRun final : public TableRun {
   void takeOver(Step step, bool byProvider) override;
   bool startTableRowSet() override { return inBlock_ && blockJoin_->startTableRowSet(); }
 
-  SqlRow* newRow() override { return pool_.newRow(*node_.resultTable); }
+  SqlRow* newRow() override;
   SqlRow* newOutputRow() override;
   void freeRow(SqlRow* row) override;
   bool sql_isTargetRow(SqlRow& row) override;

@@ -106,7 +106,10 @@ void Select::addLink(int place, NestedQueries& nested) {
   const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
-  if (!table) TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
+  if (!table) {
+    TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
+    TRACE(TM_CALL | TM_INFORMATION, "dam_execute_constant_query(StmtType=%d) called.", node.type);
+  }
   if (derived)
     TRACE(TM_INFORMATION, "dam_execute_table_subquery(hstmt_da=0x%lx, pStmt=0x%lx, iStmtType=%d)",
           node.hstmt, &node, node.type);

@@ -21,8 +21,22 @@ size_t errorCount(const DamStmt& statement) {
 }
 
 // A connection made for recovery may only run XA commands.
-void dam_checkXaRecoveryAuth(const DamStmt& statement) {
-  if (statement.connection.user == u"XA_RECOVERY") fail(Message::NoPrivilegeForCommand);
+void dam_checkXaRecoveryAuth(const char* wrapper, const DamStmt& statement) {
+  if (statement.connection.user != u"XA_RECOVERY") return;
+  TRACE(TM_ERROR, "%s() %s function returned error.", wrapper, __func__);
+  fail(Message::NoPrivilegeForCommand);
+}
+
+void checkAbortBeforeExecute(DamStmt& statement) {
+  try {
+    dam_checkQueryAbort(statement);
+  } catch (const Failure&) {
+    TRACE(TM_ERROR, "dam_call_ip_exec() %s.",
+          statement.deadline && coarseMilliseconds() > statement.deadline ? "Timeout elapsed"
+          : statement.cancelled                                           ? "Query is cancelled"
+                                : "Connection is not alive");
+    throw;
+  }
 }
 
 bool carriesRows(int status) { return status == DAM_SUCCESS || status == DAM_RESULT_PENDING; }
@@ -37,18 +51,19 @@ struct StatementEntry {
   Message missing;
   Message failed;
   bool hasResults = false;
+  const char* typeName = "StmtType";
 };
 
 int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, int type,
               int64_t* rows) {
   const ProviderConnection& provider = statement.connection.provider;
-  TRACE(TM_CALL | TM_INFORMATION, "%s(StmtType=%d) called.", row.wrapper, type);
+  TRACE(TM_CALL | TM_INFORMATION, "%s(%s=%d) called.", row.wrapper, row.typeName, type);
   if (!(provider.entries.*row.entry)) fail(row.missing);
-  dam_checkXaRecoveryAuth(statement);
+  dam_checkXaRecoveryAuth(row.wrapper, statement);
   statement.currentTableStatement = &node;
 
-  TRACE(TM_INFORMATION, "%s(): Calling IP %s(ip_hdbc=0x%lx, dam_hstmt=0x%lx, iStmtType=%d).",
-        row.wrapper, row.name, provider.hdbc, &node, type);
+  TRACE(TM_INFORMATION, "%s(): Calling IP %s(ip_hdbc=0x%lx, dam_hstmt=0x%lx, i%s=%d).", row.wrapper,
+        row.name, provider.hdbc, &node, row.typeName, type);
   int64_t count = 0;
   const int64_t rowsBefore = rowsHandedOver(node);
   const int status = (provider.entries.*row.entry)(provider.hdbc, &node, type, &count);
@@ -73,7 +88,7 @@ int executeOnProvider(DamStmt& statement, SqlStmtNode& node, int type, SqlColNod
   if (verbose(kVerbosePrompt) && (type == DAM_SELECT || type == DAM_UPDATE || type == DAM_DELETE)) {
     dam_debug_conditions_prompt(node);
   }
-  dam_checkXaRecoveryAuth(statement);
+  dam_checkXaRecoveryAuth("dam_call_ip_exec", statement);
   const ProviderConnection& provider = statement.connection.provider;
   const SqlTableNode& table = *node.tables.front();
   TRACE(TM_INFORMATION,
@@ -154,8 +169,9 @@ void checkPrivilege(DamConn& connection, int command, WideText qualifier, WideTe
 
 int callNative(const char* wrapper, DamStmt& statement, SqlStmtNode& node, int mode,
                const std::u16string& text, int64_t* rows) {
+  TRACE(TM_CALL, "%s() called.", wrapper);
   const ProviderConnection& provider = statement.connection.provider;
-  dam_checkXaRecoveryAuth(statement);
+  dam_checkXaRecoveryAuth(wrapper, statement);
   if (!provider.entries.native && !provider.entries.nativeW) fail(Message::NoNativeEntry);
   TRACE(TM_INFORMATION, "%s(): Calling IP native(ip_hdbc=0x%lx, dam_hstmt=0x%lx, %s).", wrapper,
         provider.hdbc, &node, mode == DAM_NC_VALIDATE ? "DAM_NC_VALIDATE" : "DAM_NC_EXECUTE");
@@ -209,7 +225,7 @@ int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode
   if (!rows) rows = &uncounted;
   *rows = 0;
   if (type == DAM_SELECT || type == DAM_SELECT_FOR_UPDATE || type == DAM_FETCH) {
-    dam_checkQueryAbort(statement);
+    checkAbortBeforeExecute(statement);
   }
   statement.currentTableStatement = &node;
   if (type == DAM_START_QUERY || type == DAM_END_QUERY) {
@@ -255,7 +271,7 @@ int dam_call_ip_proc(DamStmt& statement, SqlStmtNode& call, int type, int64_t* r
 
 int dam_call_ip_proc_dynamic(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
   return callEntry({__func__, "proc_dynamic", &DamIpInterface::procedure_dynamic,
-                    Message::NoProcedureEntry, Message::DynamicProcedureEntryFailed, true},
+                    Message::NoProcedureEntry, Message::DynamicProcedureEntryFailed, true, "Type"},
                    statement, call, type, rows);
 }
 
@@ -270,6 +286,7 @@ void dam_call_ip_dcl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* r
 }
 
 void dam_call_ip_authority(DamStmt& statement, SqlStmtNode& query, int command) {
+  TRACE_CALL();
   DamConn& connection = statement.connection;
   const DamIpInterface& entries = connection.provider.entries;
   if (!entries.privilege && !entries.privilegeW) fail(Message::NoPrivilegeEntry);

@@ -227,12 +227,15 @@ void useStaticSchema(DamConn& connection) {
 }
 
 bool dam_find_schema_files(const std::string& folder) {
-  for (const char* name : {"lf_tables.csv", "lf_columns.csv"}) {
-    if (platform::isFile(folder + name)) continue;
-    TRACE(TM_PROVIDER_RESULT, "Cannot find schema file:%s", folder + name);
-    return false;
-  }
-  return true;
+  const auto exists = [&](const char* name) {
+    const bool found = platform::isFile(folder + name);
+    if (!found) TRACE(TM_PROVIDER_RESULT, "Cannot find schema file:%s", folder + name);
+    return found;
+  };
+  if (!exists("lf_tables.csv")) return false;
+  if (exists("lf_columns.csv")) return true;
+  TRACE(TM_PROVIDER_RESULT, "Cannot find columns.dbf schema file");
+  return false;
 }
 
 void askSchemaAndModes(DamConn& connection) {

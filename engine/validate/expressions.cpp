@@ -203,6 +203,11 @@ class ExpressionValidator {
         place_ == Place::kSelectList && (query.type == DAM_TABLE || v_.providerComputes);
     if (!allowedHere) rules_.subquery.raise(SqlValType::kQuery);
     if (!query.validated) dam_validate_single_stmt(v_, query, &scope_, rules_.lendsColumns);
+    if (query.isCorrelated() && (place_ == Place::kSetValue || place_ == Place::kSelectList)) {
+      TRACE(TM_INFORMATION,
+            "dam_validate_col_with_parent_stmt() Found Correlated column reference in %s.",
+            place_ == Place::kSetValue ? "Update Value Expression" : "select-list");
+    }
     if (within != Within::kExistence && query.resultColumnCount > 1)
       fail(SubqueryWithSeveralColumns);
   }
@@ -267,6 +272,11 @@ class ExpressionValidator {
     // The provider gives the result in place of the column, which it then needn't give too.
     const bool mayMap = std::exchange(node.mapAsColumn, false) && node.arguments.size() == 1 &&
                         node.arguments.front()->column() && !node.arguments.front()->setFunctions;
+    if (mayMap) {
+      TRACE(TM_INFORMATION,
+            "Found column:%ls in argument list of scalar function marked as iMapAsColumn",
+            node.arguments.front()->column()->name);
+    }
     const uint16_t usage = std::exchange(usage_, mayMap ? 0 : usage_);
     for (SqlValExp* argument : node.arguments) expression(*argument, Within::kCallOrCase);
     usage_ = usage;

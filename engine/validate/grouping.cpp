@@ -15,6 +15,8 @@ bool sameValue(const SqlValNode& a, const SqlValNode& b) {
            a.column->arrayIndex == b.column->arrayIndex;
   }
   if (a.type != SqlValType::kLiteral) return a.type == SqlValType::kNull;
+  TRACE(TM_DETAIL, "dam_match_val_exp() comparing literals of type:%d.",
+        xo_get_result_type(a.value.type, b.value.type));
   // a / 2 is not a / 2.0.
   return isInteger(a.value.type) == isInteger(b.value.type) &&
          areOfOneFamily(a.value.type, b.value.type) && compareValues(a.value, b.value) == 0;

@@ -1,5 +1,7 @@
 // SELECT, clause by clause: FROM, WHERE, the order of the join, the select list, GROUP BY, HAVING
 // and ON for each member of a UNION; then the members' common types, and ORDER BY.
+#include <tuple>
+
 #include "engine/tree/print.h"
 #include "engine/validate/validation.h"
 
@@ -221,7 +223,11 @@ void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNo
     if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
       fail(Message::UnionColumnType, item->selectPosition + 1);
     }
-    if (code != a.code || code != b.code) {
+    if (std::tie(a.code, a.length, a.precision, a.scale, a.nullable) ==
+        std::tie(b.code, b.length, b.precision, b.scale, b.nullable)) {
+      TRACE(TM_INFORMATION,
+            "dam_validate_union_result_type() Result type of Union is %d. No Change.", code);
+    } else {
       TRACE(TM_INFORMATION,
             "dam_validate_union_result_type() Result type of Union is set to %d. Input Types are "
             "%d, %d",

@@ -58,7 +58,7 @@ void dam_translate_view_to_tablequery(Validation& v, SqlTableNode& view) {
   if (view.viewText.empty()) {
     failWithText(
         Message::FreeText,
-        format("dam_check_view_to_tablequery(): Table:%ls does not have view text\n", view.name));
+        format("dam_check_view_to_tablequery(): Table:%ls does not have view text", view.name));
   }
   if (++v.viewDepth > kMaxViewDepth)
     failWithText(Message::FreeText, "Nested view definitions are not supported");

@@ -260,11 +260,17 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
   return true;
 }
 
+SqlColNode* addProcedureColumn(XmTree& tree, SqlProcCall& procedure,
+                               const DamProcColumnObjW& object) {
+  SqlColNode* column = dam_create_col_from_info(tree, object);
+  column->parent = &procedure;
+  procedure.columns.append(tree, column);
+  return column;
+}
+
 void addProcedureColumns(XmTree& tree, SqlProcCall& procedure, const DamObjList& objects) {
   for (const DamProcColumnObjW& object : objectsOf<DamProcColumnObjW>(objects)) {
-    SqlColNode* column = dam_create_col_from_info(tree, object);
-    column->parent = &procedure;
-    procedure.columns.append(tree, column);
+    const SqlColNode* column = addProcedureColumn(tree, procedure, object);
     TRACE(TM_DETAIL,
           "Column:%ls ColumnType:%d Data_Type=%d Length=%d Precision=%d Scale=%d "
           "OperatorSupport=<%x>",
@@ -403,7 +409,11 @@ void reloadResultColumns(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
             "dam_get_proc_dynamic_info() Clearing dynamic SP result column information.");
     }
   }
-  addProcedureColumns(tree, procedure, objects);
+  for (const DamProcColumnObjW& object : objectsOf<DamProcColumnObjW>(objects)) {
+    const SqlColNode* column = addProcedureColumn(tree, procedure, object);
+    TRACE(TM_DETAIL, "Column:%ls Data_Type=%d OperatorSupport=%x", column->name, column->type.code,
+          0);
+  }
 }
 
 }  // namespace engine

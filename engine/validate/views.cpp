@@ -208,6 +208,7 @@ void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
     storeViewRows(statement,
                   {name, view.path, {}, kSupportSelect, kAllOperators, definition.columns});
   } catch (...) {
+    TRACE(TM_ERROR, "%s() ip_set_view_info() returned error.", __func__);
     guarded([&] { before.save(); });
     throw;
   }

@@ -138,6 +138,64 @@ TEST_F(FunctionTable, TheTraceTellsOfStartAndConnectButOfNoPassword) {
   EXPECT_THAT(trace, Not(HasSubstr("hush")));
 }
 
+TEST_F(FunctionTable, TheTraceFollowsAStatementThroughItsSteps) {
+  verbosity = 3;
+  config.fetchBlockSize = 2;
+  connect();
+  makeNumbers(3);
+  const std::pair<const char*, Texts> cases[] = {
+      {"SELECT v FROM t",
+       {"LFDS_execute_immed_stmt() called.", "sqldrv_open_cursor() called.",
+        "Returning row from already processed", "Calling IP to return pending result set",
+        "IP has returned entire result set. NumResRows=1", "Returning row from newly processed",
+        "Reached end of result set"}},
+      {"SELECT 1 UNION SELECT 2",
+       {"Result type of Union is 4. No Change.", "dam_execute_constant_query(StmtType=1) called."}},
+      {"SELECT v + 1 FROM t GROUP BY v + 1", {"comparing literals of type:4."}},
+      {"UPDATE t SET v = (SELECT MAX(u.v) FROM t u WHERE u.v = t.v)",
+       {"Found Correlated column reference in Update Value Expression.",
+        "sqldrv_commit(): Calling IP endTransaction()."}},
+      {"SELECT 1 / (v - 1) FROM t", {"sqldrv_open_cursor() Error opening the cursor."}},
+      {"INSERT INTO t VALUES ('x')", {"sqldrv_execute_stmt() Error executing query"}},
+      {"SELECT v FROM \"a\nb\"",
+       {"statmemt (SELECT v FROM \"a\\x0Ab\").", "Base table:a\\x0Ab not found."}},
+  };
+  for (const auto& [sql, lines] : cases) {
+    const size_t before = platform::readFile(logFile).size();
+    if (execute(sql) == 0 && std::string_view(sql).starts_with("SELECT")) rows();
+    const std::string trace = platform::readFile(logFile).substr(before);
+    size_t at = 0;
+    for (const std::string& line : lines)
+      ASSERT_NE(at = trace.find(line, at), trace.npos) << line << " is not in its place in\n"
+                                                       << trace;
+  }
+}
+
+TEST_F(FunctionTable, TheTraceNamesAKeyAndShowsOnlyAHarmlessValue) {
+  verbosity = 3;
+  connect();
+  LFDS_set_connect_info(conn, LFDS_CONN_INFO_SESSION_TOKEN, "hush", LFDS_NTS, 0);
+  LFDS_set_connect_info(conn, LFDS_CONN_INFO_CLIENT_APPLICATION, "report", LFDS_NTS, 0);
+  LFDS_get_connect_info(conn, 99, nullptr, 0, nullptr, nullptr);
+  EXPECT_THAT(platform::readFile(logFile),
+              testing::AllOf(HasSubstr("(LFDS_CONN_INFO_SESSION_TOKEN) returns. return Status=0"),
+                             HasSubstr("(LFDS_CONN_INFO_CLIENT_APPLICATION=report) called."),
+                             HasSubstr("(Unsupported Type) returns. return Status=-1"),
+                             Not(HasSubstr("hush"))));
+}
+
+TEST_F(FunctionTable, WhatSucceedsWritesNothingAtTheLevelOfErrors) {
+  verbosity = 1;
+  connect();
+  makeNumbers(3);
+  run("CREATE VIEW w AS SELECT v FROM t WHERE v > 1");
+  run("SELECT t.v FROM t, w WHERE t.v = w.v + 1");
+  EXPECT_THAT(rows(), ElementsAre("3"));
+  EXPECT_EQ(LFDS_close_cursor(stmt), 0);
+  EXPECT_EQ(LFDS_commit(conn), 0);
+  EXPECT_EQ(platform::tryReadFile(logFile).value_or(""), "");
+}
+
 TEST_F(FunctionTable, ATraceFileThatCannotBeWrittenFailsNothing) {
   verbosity = 1;
   logFile = folder.pathOf("missing/" + std::string(5000, 'x'));
