@@ -12,6 +12,7 @@
 #include "errtexts/errtexts.h"
 #include "filestream/system_file_exception.h"
 #include "hostlayer/hostlayer.h"
+#include "tools/casedump/conversion.h"
 #include "tools/casedump/json_lines.h"
 
 namespace {
@@ -63,20 +64,15 @@ std::string environment(const char* name) {
   return value ? value : "";
 }
 
-// What a copy loses by its conversion into UTF-8 is told, since nothing else would show it.
-struct Warnings : ErrorMonitor {
-  void Report(ErrorText warning) override {
-    std::fprintf(stderr, "casedump: warning: %s\n", warning._text.c_str());
-  }
-};
-
 struct Input {
   explicit Input(const std::string& name, ErrorMonitor* monitor = nullptr)
       : shown(SystemFileDataSource::GetSystemFile(name, environment("CASEDUMP_PASSWORD"), false,
                                                   monitor),
               DeleteLine),
         file(dynamic_cast<const SystemFileDataSource&>(
-            shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {}
+            shown->GetParentSource() ? *shown->GetParentSource() : *shown)) {
+    if (monitor) warnOfLostMissingValues(file, *shown);
+  }
 
   const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown;  // in UTF-8
   const SystemFileDataSource& file;
@@ -91,19 +87,25 @@ void print(const std::string& line) {
   requireOutput(std::fwrite(line.data(), 1, line.size(), stdout) == line.size());
 }
 
+Cases casesOf(const DORV_DataSource& source) {
+  Cases cases(source.MakeIterator(nullptr));
+  cases->SetErrorMonitor(&warnings());
+  return cases;
+}
+
 void dump(const Input& input, std::int64_t from, std::int64_t count) {
   const DORV_DataSource& source = *input.shown;
   print(fileLine(source, input.file));
   for (unsigned index = 0; index < source.ColumnCount(); ++index)
     print(variableLine(source.GetVariable(index)));
-  const Cases cases(source.MakeIterator(nullptr));
+  const Cases cases = casesOf(source);
   for (cases->Seek(from); count > 0 && cases->NextCase(); --count)
     print(caseLine(cases->GetCase()));
   requireOutput(std::fflush(stdout) == 0);
 }
 
 void addCases(const DORV_DataSource& source, SystemFileDataSource& out) {
-  for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();)
+  for (const Cases cases = casesOf(source); cases->NextCase();)
     out.AddCase(cases->GetCase());
   out.Close();
 }
@@ -111,6 +113,7 @@ void addCases(const DORV_DataSource& source, SystemFileDataSource& out) {
 void copy(const Input& input, const std::string& name, int compression) {
   SaveFile out(name.c_str(), environment("CASEDUMP_OUT_PASSWORD").c_str(), false);
   out.CopyDictionary(*input.shown);
+  if (!input.file.IsCompatibleEncoding()) convertDocuments(out, input.file.CharacterEncoding());
   out.SetFileSpec(name.c_str());
   out.SetCompressionLevel(compression);
   out.CommitDictionary();
@@ -145,8 +148,7 @@ void run(Arguments arguments) {
     const auto compression = arguments.takeNumber("--compression", SystemFileDataSource::kByteCodes,
                                                   SystemFileDataSource::kZlibBlocks);
     arguments.requireAllTaken();
-    Warnings warnings;
-    copy(Input(*file, &warnings), *out, static_cast<int>(compression));
+    copy(Input(*file, &warnings()), *out, static_cast<int>(compression));
   } else if (const std::optional<std::string> extended = arguments.take("--append")) {
     arguments.requireAllTaken();
     append(Input(*file), *extended);
@@ -154,7 +156,7 @@ void run(Arguments arguments) {
     const std::int64_t from = arguments.takeNumber("--from", 0, kAll);
     const std::int64_t count = arguments.takeNumber("--count", kAll, kAll);
     arguments.requireAllTaken();
-    dump(Input(*file), from, count);
+    dump(Input(*file, &warnings()), from, count);
   }
 }
 

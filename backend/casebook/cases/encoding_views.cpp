@@ -153,17 +153,24 @@ class ConvertingIterator : public PassThroughIter {
     const OBS* source = inner()->GetObsPointer(0);
     OBS* target = GetObsPointer(0);
     for (const auto& [parentCell, cells, parentWidth] : plan_->runs) {
-      if (parentWidth == 0)
+      if (parentWidth == 0) {
         std::copy_n(source + parentCell, cells, target);
-      else
-        transcoder_.cells(source + parentCell, parentWidth, target, cells * sizeof(OBS));
+      } else {
+        // What lay between the width and the end of the cells would be cut off by the next reader.
+        target[cells - 1] = blankCell();
+        transcoder_.cells(source + parentCell, parentWidth, target,
+                          widthInView(parentWidth, plan_->direction));
+      }
       target += cells;
     }
+    if (transcoder_.hasLost() && !std::exchange(hasWarned_, true))
+      warn(GetErrorMonitor(), kCasesChanged, {std::to_string(Tell()), plan_->codePage});
     return 1;
   }
 
   std::shared_ptr<const CaseConversion> plan_;
   Transcoder transcoder_;
+  bool hasWarned_ = false;
 };
 
 std::int64_t rowsOfParent(const DORV_DataSource& view) {

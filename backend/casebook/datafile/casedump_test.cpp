@@ -54,18 +54,45 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
   EXPECT_EQ(run("--append copy.sav survey.sav", out), "0");
   EXPECT_THAT(run("copy.sav", "CASEDUMP_PASSWORD=secret"), EndsWith("[1]\n[2.5]\n[1]\n[2.5]\n0"));
   EXPECT_THAT(run("copy.sav"), MatchesRegex("casedump: 1214: [^\n]*copy.sav[^\n]*\n1"));
-  {
-    const InEncoding japanese("windows-932");
-    const auto file = newFile(folder.pathOf("lossy.sav"), {});
-    addVariable(*file, "s", 8).SetMissingValues(active("無回答").c_str());  // 9 bytes in UTF-8
-    file->CommitDictionary();
-  }
-  EXPECT_THAT(run("--copy whole.sav lossy.sav"), MatchesRegex("casedump: warning: .*\n0"));
   writeSurvey(folder.pathOf("other.sav"), {}, 1);
   EXPECT_THAT(run("--append other.sav survey.sav"), HasSubstr("casedump: 1209: "));
   for (const char* arguments :
        {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
     EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
+}
+
+TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
+  using testing::AllOf, testing::EndsWith, testing::HasSubstr;
+  const auto repeated = [](int count, std::string_view piece) {
+    std::string text;
+    while (count-- > 0) text += piece;
+    return text;
+  };
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    addVariable(*file, "price", 8).SetMissingValues(active("€€€").c_str());  // 9 bytes in UTF-8
+    addVariable(*file, "essay", 20'000);
+    const std::string lines = padded(active("Sète"), 160) + active(repeated(80, "€")) +
+                              padded(active("à " + repeated(40, "é")), 80);
+    file->SetExtension(DORV_DataSource::kDocumentsExtension, 80, 4, lines.data());
+    DORV_Case row(*file);
+    // The second becomes 32,768 bytes: as many as the cells have, and one more than the width.
+    for (const int letters : {16'383, 16'384, 20'000}) {
+      row.SetColumnValue(1, active(repeated(letters, "é")).c_str());
+      file->AddCase(row);
+    }
+  }
+  const auto tellsAll = AllOf(HasSubstr("warning: A missing value of \"price\""),
+                              HasSubstr("warning: A string of case 2 "), EndsWith("\n0"));
+  EXPECT_THAT(run("--copy copy.sav survey.sav"), tellsAll);
+  EXPECT_THAT(run("survey.sav"), tellsAll);
+
+  const std::string full = '"' + repeated(26, "€") + "\",";
+  EXPECT_THAT(run("--count 0 copy.sav"),
+              HasSubstr(R"("documents":["Sète","",)" + repeated(3, full) + R"("€€","à",")" +
+                        repeated(40, "é") + "\"]"));
+  EXPECT_THAT(run("--from 1 --count 1 copy.sav"), EndsWith('"' + repeated(16'383, "é") + "\"]\n0"));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@ enum DictionaryMessage : long {
   kUnknownCodePage = 1291,
   kDamagedTrends = 1292,
   kChangedIntoUtf8 = 1701,
+  kCasesChanged = 1702,
   kChangedIntoCodePage = 1711,
   kChangedForSaving = 1712,
   kVariablesRenamed = 1722,

@@ -1,0 +1,69 @@
+// A view leaves documents alone because a converted line may not fit. A new file has to have them
+// in its own encoding, and so breaks such a line, after a blank if there is one.
+#include "tools/casedump/conversion.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include "casebook/casebook.h"
+#include "hostlayer/hostlayer.h"
+
+namespace {
+
+constexpr int kLineBytes = 80;
+
+void warn(const std::string& text) { std::fprintf(stderr, "casedump: warning: %s\n", text.c_str()); }
+
+int missingRuleOf(const DORV_Variable& variable) {
+  OBS values[3];
+  return variable.GetMissingValues(values[0], values[1], values[2]);
+}
+
+void appendLines(std::string& block, std::string text) {
+  text.erase(text.find_last_not_of(' ') + 1);
+  do {
+    std::size_t length = text.size();
+    if (length > kLineBytes) {
+      const std::size_t blank = text.rfind(' ', kLineBytes - 1);
+      length = blank != text.npos ? blank + 1 : DORVMBFindStart_8(text.c_str(), kLineBytes);
+    }
+    block.append(text, 0, length).append(kLineBytes - length, ' ');
+    text.erase(0, length);
+  } while (!text.empty());
+}
+
+}  // namespace
+
+ErrorMonitor& warnings() {
+  static struct : ErrorMonitor {
+    void Report(ErrorText warning) override { warn(warning._text); }
+  } monitor;
+  return monitor;
+}
+
+void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view) {
+  for (unsigned index = 0; index < view.ColumnCount(); ++index) {
+    const DORV_Variable& shown = view.GetVariable(index);
+    if (missingRuleOf(shown) == missingRuleOf(file.GetVariable(index))) continue;
+    warn(std::string("A missing value of \"") + shown.GetName() +
+         "\" is longer than 8 bytes in UTF-8, and is left out. Cases that have it count as valid.");
+  }
+}
+
+void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
+  std::string lines =
+      DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
+  if (lines.empty()) return;
+  std::ranges::replace(lines, '\0', ' ');  // some programs pad with it
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
+      DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
+  std::string block, text;
+  bool hasLost = false;
+  for (std::size_t at = 0; at < lines.size(); at += kLineBytes) {
+    hasLost |= DORVMBCodePageToU8(converter.get(), text, lines.substr(at, kLineBytes)) != 0;
+    appendLines(block, text);
+  }
+  source.SetExtension(DORV_DataSource::kDocumentsExtension, 1, std::ssize(block), block.data());
+  if (hasLost) warn("Some bytes of the documents are no characters of the code page " + codePage + '.');
+}

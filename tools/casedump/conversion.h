@@ -1,0 +1,17 @@
+// What a file in a code page needs on its way into UTF-8 beyond the library's view: its documents
+// converted, and every loss told.
+#pragma once
+
+#include <string>
+
+#include "casebook/data_source.h"
+#include "errtexts/error_monitor.h"
+
+// Prints on standard error.
+ErrorMonitor& warnings();
+
+// Names each variable that has fewer missing values in the view: its cases count as valid there.
+void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view);
+
+// A line that outgrows its 80 bytes goes on in the next.
+void convertDocuments(DORV_DataSource& source, const std::string& codePage);
