@@ -81,11 +81,9 @@ void zcmpsFilestr::setMultiThread(int mode) {
 void zcmpsFilestr::Reopen(const char* mode, const char* condition) {
   DORV_File* file = GetFile();
   errno = EBADF;
-  if (file && file->Open(file->GetNameStr(), mode, DORV_File::kDenyWrite)) return;
-  const SystemFileException failure(SystemFileException::kCannotOpen, condition,
-                                    "compressed_stream", __LINE__);
-  if (file) file->Open(file->GetNameStr(), "rb", DORV_File::kDenyWrite);
-  throw failure;
+  if (file && file->Reopen(mode, DORV_File::kDenyWrite)) return;
+  throw SystemFileException(SystemFileException::kCannotOpen, condition, "compressed_stream",
+                            __LINE__);
 }
 
 void zcmpsFilestr::setRow0Pos(int64_t start) {

@@ -8,7 +8,8 @@
 
 #include "backend/filestream/enciphered_bytes.h"
 #include "backend/filestream/failures.h"
-#include "hostlayer/file_name.h"
+#include "backend/hostlayer/making_names.h"
+#include "platform/descriptor_path.h"
 #include "platform/text.h"
 
 using namespace filestream;
@@ -50,6 +51,23 @@ DORV_File::DORV_File(bool encrypt) : state_(std::make_unique<State>()) {
 DORV_File::~DORV_File() = default;
 
 bool DORV_File::Open(const ExtNameStr& name, const char* mode, int share) {
+  return OpenAs(name, name, mode, share);
+}
+
+bool DORV_File::Reopen(const char* mode, int share) {
+  // This keeps hold of the file, but not of its lock.
+  const auto pin = platform::File::tryOpen(platform::pathOfDescriptor(Descriptor()), O_PATH);
+  const ExtNameStr path =
+      pin ? hostlayer::utf8Name(platform::pathOfDescriptor(pin.descriptor())) : GetNameStr();
+  if (OpenAs(GetNameStr(), path, mode, share)) return true;
+  const int cause = errno;
+  OpenAs(GetNameStr(), path, "rb", share);
+  errno = cause;
+  return false;
+}
+
+bool DORV_File::OpenAs(const ExtNameStr& name, const ExtNameStr& path, const char* mode,
+                       int share) {
   if (!succeeds([this] { Close(); })) return false;
   const std::string_view letters = platform::viewOf(mode);
   const std::lock_guard lock(state_->mutex);
@@ -61,7 +79,7 @@ bool DORV_File::Open(const ExtNameStr& name, const char* mode, int share) {
     flags = (flags & ~(O_ACCMODE | O_APPEND)) | O_RDWR;
 
   const bool isTemporary = letters.find_first_of("TD") != letters.npos;
-  const int descriptor = name.Sopen(flags, share, isTemporary ? 0600 : 0666);
+  const int descriptor = path.Sopen(flags, share, isTemporary ? 0600 : 0666);
   if (descriptor >= 0) {
     state_->file = platform::File(descriptor, name.GetU8());
     if (letters.find('D') != letters.npos) name.remove();
@@ -152,6 +170,11 @@ int DORV_File::FinishEncryption() { return 0; }
 bool DORV_File::IsWritable() const { return state_->allows(O_WRONLY); }
 bool DORV_File::IsAppending() const { return state_->flags & O_APPEND; }
 const ExtNameStr& DORV_File::GetNameStr() const { return state_->name; }
+
+int DORV_File::Descriptor() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->file.descriptor();
+}
 
 void DORV_File::Clear() {
   writeError_ = 0;

@@ -48,6 +48,13 @@ bool hasContentToCut(int descriptor) {
   return file.isRegular() && file.st_size > 0;
 }
 
+// A writer that held the lock until just now may have put another file in this one's place. What
+// went into this one would be lost.
+bool hasBeenReplaced(int descriptor, const char* path) {
+  const auto file = platform::FileStatus::of(descriptor);
+  return file.isRegular() && file.st_nlink == 0 && !file.isSameFile(platform::FileStatus::of(path));
+}
+
 // As open(2), but a conflict of locks is EWOULDBLOCK.
 int openLocked(const char* path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
@@ -57,6 +64,7 @@ int openLocked(const char* path, int flags, int share, int permissions) {
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);
+  if (hasBeenReplaced(descriptor, path)) return closeAndFail(descriptor, EWOULDBLOCK);
   if ((flags & O_TRUNC) && hasContentToCut(descriptor) && ftruncate(descriptor, 0) != 0)
     return closeAndFail(descriptor, errno);
   return descriptor;

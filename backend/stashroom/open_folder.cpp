@@ -12,6 +12,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 
 namespace stashroom {
@@ -88,8 +89,7 @@ bool OpenFolder::tryLock() const {
 void OpenFolder::removeContent() const {
   if (const mode_t mode = status().st_mode; (mode & S_IRWXU) != S_IRWXU) {
     // fchmod refuses a descriptor that was opened with O_PATH.
-    const std::string pinned = "/proc/self/fd/" + std::to_string(descriptor_);
-    chmod(pinned.c_str(), (mode & ALLPERMS) | S_IRWXU);
+    chmod(platform::pathOfDescriptor(descriptor_).c_str(), (mode & ALLPERMS) | S_IRWXU);
   }
   for (const std::string& name : names())
     if (unlinkat(descriptor_, name.c_str(), 0) != 0) removeFolder(name);

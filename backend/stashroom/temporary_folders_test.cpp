@@ -78,10 +78,11 @@ class TemporaryFolders : public testing::Test {
 };
 
 TEST_F(TemporaryFolders, AreMadeOnRequestUsedInTurnAndGoneAfterExit) {
-  setenv("DORVTMPDIR", ("/no/such;;" + root + "x/..,/proc," + second).c_str(), 1);
+  // A blank belongs to the name, so that root doesn't exist either.
+  setenv("DORVTMPDIR", ("/no/such;;" + root + "x/..,/proc, " + root + ',' + second).c_str(), 1);
   inOwnProcess([&] {
     PathFactory::getPathInstance()->GetStringTablePath();
-    EXPECT_EQ(DorvUserStashrooms::Instance().Size(), 4);
+    EXPECT_EQ(DorvUserStashrooms::Instance().Size(), 5);
     EXPECT_FALSE(DorvStashrooms::Created() || getenv("TMP"));
 
     const std::string first = root + ownName() + '/', other = second + ownName() + '/';

@@ -2,8 +2,9 @@
 // view is made, and each case as it is read. Documents stay as they are.
 //
 // If the dictionary loses anything on the way, the monitor, which may be null, gets one warning.
-// So does an iterator's own monitor, if it has been given one, at the first loss in a case. `source` becomes the parent, and must outlive the view. A code
-// page that is not known raises error 1204.
+// So does an iterator's own monitor, if it has been given one, at the first loss in a case.
+// `source` becomes the parent, and must outlive the view. A code page that is not known raises
+// error 1204.
 #pragma once
 
 #include <cstdint>

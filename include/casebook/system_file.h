@@ -70,9 +70,10 @@ class SystemFileDataSource : public IndependentDataStore {
 
   // Makes the file and writes the dictionary, which counts as it is now.
   void CommitDictionary() override;
-  // Commits first if need be. On a file that was opened or closed, it appends; if that fails, the
-  // old cases stay. Error 1209 refuses it while an iterator lives, for a file of the other byte
-  // order or with an unusual bias, and when the file or the size of a case has changed since.
+  // Commits first if need be. On a file that was opened or closed, it appends, in a copy that Close
+  // puts in the file's place (docs/data-files.md); if that fails, the old cases stay. Error 1209
+  // refuses it while an iterator lives, for a file of the other byte order or with an unusual bias,
+  // and when the file or the size of a case has changed since.
   void AddRow(const OBS* row) override;
   // Completes the file, with its true case count, and lets go of it.
   void Close() override;

@@ -34,7 +34,8 @@ class zcmpsFilestr : public DORV_FileStream {
   void readFilePosInfo(int64_t start, bool otherByteOrder);
   // `end` is the end of the data. If it is also the stream's position it may lie a little before
   // that: inside a last block that isn't full, or by one block of cell codes. What follows it is
-  // then replaced. After a failed write the file is as it was before.
+  // then replaced. After a failed write the file is as it was before. The table is overwritten in
+  // place, so a caller whose file must outlast a kill appends to a copy, as data files do.
   void setFileToAppend(int64_t end, bool otherByteOrder);
 
   using DORV_FileStream::Open;

@@ -29,6 +29,9 @@ class DORV_File : public DORV_RefCntObject {
   // Closes the file that is open, and never throws. `mode` is that of fopen, with two more letters
   // for temporary files: "T" keeps other users out, and "D" also removes the name at once.
   bool Open(const ExtNameStr& name, const char* mode, int share);
+  // Opens the file that is open in another mode, also if its name no longer leads to it. It has no
+  // lock for a moment. If that fails, it is open for reading if it can be.
+  bool Reopen(const char* mode, int share);
   // 1, or 0 when no file was open. Raises an `ErrorText` for a write that failed late.
   int Close();
 
@@ -48,6 +51,8 @@ class DORV_File : public DORV_RefCntObject {
   bool IsWritable() const;
   bool IsAppending() const;
   const ExtNameStr& GetNameStr() const;
+  // It stays this object's, and lasts until the file is closed or opened again. -1 without a file.
+  int Descriptor() const;
   // Whether the last read gave nothing.
   bool EndOfFile() const { return atEnd_; }
 
@@ -62,6 +67,7 @@ class DORV_File : public DORV_RefCntObject {
  private:
   struct __attribute__((visibility("hidden"))) State;
 
+  bool OpenAs(const ExtNameStr& name, const ExtNameStr& path, const char* mode, int share);
   void NoteWriteError(int error);
   [[noreturn]] void Raise(long message, int error);
 

@@ -105,8 +105,7 @@ void dump(const Input& input, std::int64_t from, std::int64_t count) {
 }
 
 void addCases(const DORV_DataSource& source, SystemFileDataSource& out) {
-  for (const Cases cases = casesOf(source); cases->NextCase();)
-    out.AddCase(cases->GetCase());
+  for (const Cases cases = casesOf(source); cases->NextCase();) out.AddCase(cases->GetCase());
   out.Close();
 }
 

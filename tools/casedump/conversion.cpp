@@ -13,7 +13,9 @@ namespace {
 
 constexpr int kLineBytes = 80;
 
-void warn(const std::string& text) { std::fprintf(stderr, "casedump: warning: %s\n", text.c_str()); }
+void warn(const std::string& text) {
+  std::fprintf(stderr, "casedump: warning: %s\n", text.c_str());
+}
 
 int missingRuleOf(const DORV_Variable& variable) {
   OBS values[3];
@@ -65,5 +67,6 @@ void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
     appendLines(block, text);
   }
   source.SetExtension(DORV_DataSource::kDocumentsExtension, 1, std::ssize(block), block.data());
-  if (hasLost) warn("Some bytes of the documents are no characters of the code page " + codePage + '.');
+  if (hasLost)
+    warn("Some bytes of the documents are no characters of the code page " + codePage + '.');
 }

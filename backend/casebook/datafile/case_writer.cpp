@@ -5,31 +5,20 @@
 #include <limits>
 
 #include "backend/casebook/datafile/failures.h"
+#include "backend/casebook/datafile/successor.h"
 
 namespace casebook {
-namespace {
-
-// Only a stream's own class can reach its file.
-class FileCutter : DORV_FileStream {
- public:
-  static bool cut(const DORV_FileStream& stream, std::int64_t size) {
-    return FileCutter(stream).GetFile()->Truncate(size);
-  }
-
- private:
-  explicit FileCutter(const DORV_FileStream& stream) : DORV_FileStream(stream) {}
-};
-
-}  // namespace
 
 CaseWriter::CaseWriter(DORV_FileStream& file, const CaseLayout& layout, const CaseReader::End* end)
     : file_(file), layout_(layout), cases_(end ? end->cases : 0) {
   const std::int64_t position = end ? end->position : layout.start;
-  if (end) before_ = {end->cases, position, {}};
   if (layout.longStrings.HasWork()) fileCase_.resize(layout.fileCells);
 
   if (layout.compression != SystemFileDataSource::kZlibBlocks) {
-    if (end) before_->tail = Cursor(file, position).ahead(std::numeric_limits<std::size_t>::max());
+    if (end) {
+      constexpr std::size_t kAll = std::numeric_limits<std::size_t>::max();
+      before_ = {end->cases, position, std::string(Cursor(file, position).ahead(kAll))};
+    }
     file.Seek(position, SeekFromStart);
   } else if (blocks_ = std::make_unique<zcmpsFilestr>(file); end) {
     blocks_->readFilePosInfo(layout.start, false);
@@ -72,22 +61,18 @@ void CaseWriter::Finish() {
   expectWritten(file_.Flush());
   // Bytes that followed an end code must not turn into cases.
   if (before_ && end < before_->position + std::ssize(before_->tail))
-    expectWritten(FileCutter::cut(file_, end));
+    expectWritten(fileOf(file_).Truncate(end));
   writeCaseCount(file_, layout_, cases_);
 }
 
 void CaseWriter::takeBack() noexcept try {
   if (!before_) return;
   codes_.reset();
-  const bool hadBlocks = blocks_ != nullptr;
-  blocks_.reset();  // which puts its own bytes back
   file_.ClearAndReset();
   file_.Clear();
-  if (!hadBlocks) {
-    FileCutter::cut(file_, before_->position + std::ssize(before_->tail));
-    file_.Seek(before_->position, SeekFromStart);
-    writeAll(file_, before_->tail);
-  }
+  fileOf(file_).Truncate(before_->position + std::ssize(before_->tail));
+  file_.Seek(before_->position, SeekFromStart);
+  writeAll(file_, before_->tail);
   writeCaseCount(file_, layout_, before_->cases);
 } catch (...) {
   // The caller is already being told that the disk has failed.

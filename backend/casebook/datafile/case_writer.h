@@ -20,7 +20,8 @@ class CaseWriter {
   void WriteCase(const OBS* area);
   // Writes what is left, and both case counts.
   void Finish();
-  // Makes a file that was being extended what it was before, as far as the disk allows.
+  // Makes a file that was being extended what it was before, as far as the disk allows. Not one
+  // of zlib blocks, which is only ever extended in a copy.
   void takeBack() noexcept;
 
  private:

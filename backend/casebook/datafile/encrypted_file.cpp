@@ -1,19 +1,13 @@
 // The wrapper around an enciphered data file, and the steps from it to the working copy and back.
 #include "casebook/encrypted_file.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <cerrno>
-#include <random>
+#include <utility>
 
 #include "backend/casebook/datafile/file_header.h"
-#include "backend/casebook/datafile/open_file.h"
+#include "backend/casebook/datafile/successor.h"
 #include "backend/hostlayer/making_names.h"
 #include "hostlayer/contract.h"
-#include "platform/file.h"
-#include "platform/file_status.h"
-#include "platform/paths.h"
 #include "stashroom/temporary_folders.h"
 
 namespace {
@@ -29,51 +23,10 @@ std::string readStart(DORV_FileStream& stream, std::size_t size) {
 
 bool isEmpty(DORV_FileStream& stream) { return readStart(stream, 1).empty(); }
 
-// A new file beside an old one, with its owner and permissions. It goes unless it has replaced
-// that.
-class Successor {
- public:
-  explicit Successor(const std::string& oldPath) : oldPath_(oldPath) {
-    const auto old = platform::FileStatus::of(oldPath);
-    if (!old) return;
-    const std::string name = ".saving" + std::to_string(std::random_device()());
-    file_ = platform::File::tryOpen(platform::joinPath(platform::folderOf(oldPath), name),
-                                    O_RDWR | O_CREAT | O_EXCL, 0600);
-    if (!file_) return;
-    // Only root can give a file away. Without the old group, the group gets no access.
-    const bool sameGroup = fchown(file_.descriptor(), old.st_uid, old.st_gid) == 0 ||
-                           fchown(file_.descriptor(), -1, old.st_gid) == 0;
-    fchmod(file_.descriptor(), old.st_mode & (sameGroup ? 0777 : 0707));
-  }
-  ~Successor() {
-    const int cause = errno;
-    if (file_) unlink(file_.path().c_str());
-    errno = cause;
-  }
-
-  bool open(DORV_FileStream& stream) const {
-    return file_ && stream.Open(hostlayer::utf8Name(file_.path()), "r+b");
-  }
-  bool takeOver() try {
-    file_.sync();
-    platform::renameFile(file_.path(), oldPath_);
-    file_ = {};
-    return true;
-  } catch (const std::system_error& failure) {
-    errno = failure.code().value();
-    return false;
-  }
-
- private:
-  std::string oldPath_;
-  platform::File file_;
-};
-
 }  // namespace
 
 struct CryptFile::CryptFileImpl {
   ExtNameStr name;
-  std::string path;  // absolute, and without links, which a renaming would replace
   ExtNameStr password;
   std::string mode;
   DORV_FileStream working;
@@ -106,7 +59,6 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
   if (!ModeHas('r') && !ModeHas('w') && !ModeHas('a')) return false;
   // The old content stays, also with "w", until there is a whole new one.
   if (!my_->file->Open(name, !ModeHas('r') ? "a+b" : ModeHas('+') ? "r+b" : "rb")) return false;
-  my_->path = platform::canonicalPath(name.GetU8());
   my_->file->DisablePreReading();
 
   char workingName[kTemporaryNameBytes];
@@ -124,7 +76,7 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
 
 std::uint64_t CryptFile::Finish() {
   if (!my_->writes() || !my_->working.Flush()) return 0;
-  Successor successor(my_->path);
+  casebook::Successor successor(*my_->file);
   auto file = std::make_unique<DORV_FileStream>();
   const std::string wrapper = casebook::encryptedWrapper();
   if (!successor.open(*file) || file->Write(wrapper.data(), wrapper.size()) != wrapper.size())

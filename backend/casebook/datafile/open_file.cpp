@@ -1,21 +1,24 @@
-// Opening a data file, with both forms of its password.
+// Opening a data file, with both forms of its password, and extending it in a copy.
 #include "backend/casebook/datafile/open_file.h"
 
 #include <cerrno>
+#include <utility>
 
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
+#include "backend/hostlayer/making_names.h"
+#include "platform/paths.h"
 
 namespace casebook {
 
 // Leaves the cause in errno if the file cannot be opened at all.
-void OpenFile::openEnciphered(const char* mode) {
+void OpenFile::openEnciphered(const ExtNameStr& path, const char* mode) {
   auto stream = std::make_unique<CryptFileStream>();
   for (const bool mangled : {passwordIsMangled, !passwordIsMangled}) {
     ExtNameStr tried = password;
     if (mangled) PasswordCrypt::decrypt(tried);
     if (tried.Empty()) continue;
-    if (stream->Open(name, tried, mode, DORV_File::kDenyWrite)) {
+    if (stream->Open(path, tried, mode, DORV_File::kDenyWrite)) {
       passwordIsMangled = mangled;
       enciphered_ = stream.get();
       stream_ = std::move(stream);
@@ -27,12 +30,17 @@ void OpenFile::openEnciphered(const char* mode) {
 }
 
 void OpenFile::open(const char* mode) {
+  absolutePath_ = platform::joinPath(platform::currentFolder(), name.GetU8());
+  openBy(name, mode);
+}
+
+void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   drop();
   if (password.Empty()) {
     auto stream = std::make_unique<DORV_FileStream>();
-    if (stream->Open(name, mode)) stream_ = std::move(stream);
+    if (stream->Open(path, mode)) stream_ = std::move(stream);
   } else {
-    openEnciphered(mode);
+    openEnciphered(path, mode);
   }
   if (!stream_)
     ThrowError::StringSys(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ());
@@ -42,15 +50,29 @@ void OpenFile::open(const char* mode) {
 
 void OpenFile::openAgain(const char* mode) {
   const std::optional<platform::FileVersion> known = identity_;
-  open(mode);
+  const bool nameMisleads = known && platform::FileStatus::of(name.GetU8()).version() != known;
+  openBy(nameMisleads ? hostlayer::utf8Name(absolutePath_) : name, mode);
   if (!known || identity_ == known) return;
   drop();
   identity_ = known;
   ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
 }
 
+void OpenFile::continueInCopy(bool insist) {
+  if (enciphered_) return;  // it has its working copy
+  copy_.emplace(*stream_);
+  auto stream = std::make_unique<DORV_FileStream>();
+  if ((insist || copy_->isFaithful()) && copy_->copyContent() && copy_->open(*stream)) {
+    stream->DisablePreReading();
+    original_ = std::exchange(stream_, std::move(stream));
+    return;
+  }
+  copy_.reset();
+  expectWritten(!insist);
+}
+
 void OpenFile::close() {
-  expectWritten(stream_->Close());
+  expectWritten(stream_->Close() && (!copy_ || copy_->takeOver()));
   identity_ = identity();
   drop();
 }
@@ -58,10 +80,13 @@ void OpenFile::close() {
 void OpenFile::drop() {
   enciphered_ = nullptr;
   stream_.reset();
+  copy_.reset();
+  original_.reset();
 }
 
 platform::FileVersion OpenFile::identity() const {
-  return platform::FileStatus::of(name.GetU8()).version();
+  if (enciphered_) return platform::FileStatus::of(absolutePath_).version();
+  return platform::FileStatus::of(fileOf(*stream_).Descriptor()).version();
 }
 
 }  // namespace casebook

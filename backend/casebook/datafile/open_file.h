@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "backend/casebook/datafile/successor.h"
 #include "casebook/encrypted_file.h"
 #include "platform/file_status.h"
 
@@ -26,17 +27,25 @@ class OpenFile {
   // Its bytes, deciphered.
   DORV_FileStream& plain() const { return enciphered_ ? enciphered_->WorkingCopy() : *stream_; }
 
+  // Turns to a copy of the file, which is open for writing; `close` puts that in its place. If no
+  // copy can be made, or it would not be faithful, the writing stays in the file itself, unless
+  // `insist`: then any copy will do, and to have none fails with 1202.
+  void continueInCopy(bool insist);
   // Ends the writing, or fails with 1202.
   void close();
-  // Lets go. An enciphered file stays as it was when it was opened.
+  // Lets go. An enciphered file, and one that has a copy, stays as it was when it was opened.
   void drop();
 
  private:
-  void openEnciphered(const char* mode);
+  void openBy(const ExtNameStr& path, const char* mode);
+  void openEnciphered(const ExtNameStr& path, const char* mode);
   platform::FileVersion identity() const;
 
   std::unique_ptr<DORV_FileStream> stream_;
-  CryptFileStream* enciphered_ = nullptr;  // the same stream, if it is one
+  CryptFileStream* enciphered_ = nullptr;      // the same stream, if it is one
+  std::unique_ptr<DORV_FileStream> original_;  // holds the lock while the stream is a copy's
+  std::optional<Successor> copy_;
+  std::string absolutePath_;  // where the name led at first
   std::optional<platform::FileVersion> identity_;
 };
 

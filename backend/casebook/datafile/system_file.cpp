@@ -78,6 +78,8 @@ struct SystemFileDataSource::SystemFileImpl {
     try {
       named([&] {
         const CaseReader::End end = CaseReader(file.plain(), cases, index).findEnd();
+        // A kill would leave zlib blocks without their table, and other cases with half a last one.
+        file.continueInCopy(cases.compression == kZlibBlocks);
         writer.emplace(file.plain(), cases, &end);
       });
     } catch (...) {
