@@ -21,6 +21,8 @@ OptionalText textOf(const odbc::CatalogRequest::SearchName& name) {
   return name.pattern ? name.pattern : name.identifier;
 }
 
+// Catalog, schema, table and table types. As in ODBC, "%" in one place with the others empty asks
+// for the list of all schemas, catalogs or table types.
 std::vector<Argument> tablesArguments(const odbc::CatalogRequest& request) {
   const OptionalText all = u"%", none = u"";
   switch (request.tablesMode) {
@@ -88,6 +90,7 @@ bool CorvantisStatement::driverCatalog(odbc::CatalogRequest& asked) {
     binding.indicators[0] = text && !*text ? kNullIndicator : 0;
   }
 
+  // An older service doesn't have DEFERRABILITY; getColumnData gives NULL for it.
   const bool lacksLastColumn =
       asked.kind == CatalogKind::kForeignKeys && session_.serverVersion < kVersion55;
   columns_.assign(resultColumnCount() - lacksLastColumn, {});

@@ -76,7 +76,7 @@ std::span<const FailoverKeyword> CorvantisConnection::failoverKeywords() {
   return kFailoverKeywords;
 }
 
-// A dialog that could not be shown leaves nobody to tell, so its failure ends the connect.
+// When a dialog could not be shown, no box with that error could be either, so the connect ends.
 bool CorvantisConnection::withErrorBoxes(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
                                          bool canAskAgain,
                                          platform::Callback<bool(SQLUSMALLINT)> attempt) {
@@ -234,6 +234,8 @@ bool CorvantisConnection::driverConnectPrompt(SQLHWND window, SQLUSMALLINT compl
   for (const auto& [shortName, longName, value] : used) {
     if (value) dictionary.add(shortName, *value, longName);
   }
+  // The completed string must serve for the next connect, when the password has already been
+  // changed.
   dictionary.remove(u"NPWD");
   dictionary.remove(u"NewPassword");
   return completeConnect();
@@ -289,7 +291,8 @@ bool CorvantisConnection::learnDatabase() {
     return false;
   Item text[] = {Item::ofInteger(kCVP_PID_MAXCHARSIZE), Item::ofText(kCVP_PID_LOGONCODEPAGE)};
   if (!session().provide(ContextType::Connection, Direction::Get, text)) return false;
-  // The client counts a character beyond the basic plane as two; an application may not.
+  // The client's figure is for one UTF-16 unit. An application may count a character beyond the
+  // basic plane as one, and that takes four bytes of UTF-8.
   bytesPerChar = std::max<int32_t>(text[0].integer, platform::kMaxUtf8Bytes);
   serverCodePage = codePageNamed(text[1].bytes);
 
@@ -299,6 +302,7 @@ bool CorvantisConnection::learnDatabase() {
     return false;
 
   const char16_t quote = utf8ToUtf16(server.text(kRSRVC_PID_IDENTIFIER_QUOTE_CHAR))[0];
+  // Beside ' and ", the scanner must know the database's own quote. A blank means that it has none.
   quotes[2] = quote == u' ' ? 0 : quote;
   autocommit = server.number(kRSRVC_PID_AUTOCOMMIT) != 0;
   queryTimeoutSupported = server.number(kRSRVC_PID_QUERY_TIMEOUT_SUPPORTED) != 0;

@@ -1,4 +1,9 @@
 // The key query keeps the select list, because ORDER BY may refer to it by name or by position.
+// With the identifier K:
+//
+//   the application's  SELECT A, B FROM T WHERE A > ? ORDER BY 2
+//   the key query      SELECT K, A, B FROM T WHERE A > ? ORDER BY 3
+//   the row query      SELECT A, B FROM T WHERE K = ?
 #include "odbc/client/keyset_queries.h"
 
 #include "odbc/base/errors.h"
@@ -13,6 +18,8 @@ std::optional<KeysetQueries> keysetQueriesOf(const BaseSqlStringW& query, std::u
   const size_t list = tokens[1].is(u"ALL") ? 2 : 1;
   const size_t from = tokens.find(list, 0, {u"FROM"});
   const size_t endOfTables = tokens.endOfTables(from);
+  // A marker before the end of the tables would stay in the row query, whose only one must be the
+  // key.
   if (!tokens[0].is(u"SELECT") || tokens[1].isAny({u"DISTINCT", u"UNIQUE"}) ||
       from == tokens.size() || query.combinesRows() || query.hasSeveralTables ||
       (!query.markers.empty() && query.markers.front() < tokens[endOfTables].position))
@@ -21,7 +28,8 @@ std::optional<KeysetQueries> keysetQueriesOf(const BaseSqlStringW& query, std::u
   const bool dropsList = keyStandsAlone && tokens[list].kind == '*' && from == list + 1;
   KeysetQueries queries{u"SELECT " + std::u16string(key) + (dropsList ? u" " : u", ")};
   size_t copied = tokens[dropsList ? from : list].position;
-  // The identifier has moved every column one place on.
+  // The identifier has moved every column one place on, so each item of ORDER BY that is a bare
+  // number grows by one. Where "*" was dropped, there is no column left for it to name.
   for (size_t at = tokens.find(from, 0, {u"ORDER"}) + 2; at < tokens.size(); ++at) {
     const SqlToken &token = tokens[at], &next = tokens[at + 1];
     if (token.kind != token::kNumber || token.depth != 0 || !tokens[at - 1].isAny({u"BY", u","}) ||

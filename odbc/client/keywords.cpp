@@ -173,6 +173,9 @@ void KeywordReader::readSwitches(DriverSwitches& switches) {
   switches.padBlanksInBytes = find(u"PadBlanksUpToColumnSizeInBytes", u"PBCSB") == u"2";
 }
 
+// The server's list says which properties there are. Each takes its value from a keyword of its own
+// ("CP_NAME" or "NAME"), else from the client's CustomProperties, else from the server: "a=1;b=2"
+// with "CustomProperties={b=5;c=6}" gives "a=1;b=5".
 std::u16string KeywordReader::mergeCustomProperties(std::u16string_view ofServer) {
   const std::u16string ofClient = find(u"CustomProperties", u"CUPS").value_or(u"");
   const std::vector<Property> given = propertiesOf(ofClient);

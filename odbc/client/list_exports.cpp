@@ -24,7 +24,7 @@ class TextList {
 
   // False when it doesn't fit. An empty text would end the list, and is left out.
   bool add(std::u16string_view text) {
-    if (used_ + text.size() + 1 + 2 > all_.size()) return false;
+    if (used_ + text.size() + 1 + kUnitsKeptZero > all_.size()) return false;
     if (!text.empty()) used_ += text.copy(&all_[used_], text.size()) + 1;
     return true;
   }
@@ -39,6 +39,8 @@ class TextList {
   void clear() { std::fill_n(all_.data(), std::exchange(used_, 0), 0); }
 
  private:
+  static constexpr size_t kUnitsKeptZero = 2;
+
   std::span<char16_t> all_;
   size_t used_ = 0;
 };

@@ -41,6 +41,8 @@ void padToScale(std::string& number, size_t scale) {
 
 // ---- Bindings ----
 
+// Makes room for `rows` values of `valueSize` bytes each, and keeps those that are stored. The size
+// of an element doubles as the values need it, since a declared size is often far above theirs.
 void CorvantisStatement::Binding::reserve(size_t rows, size_t valueSize) {
   if (rows <= lengths.size() && valueSize <= elementSize) return;
   rows = std::max(rows, lengths.size());
@@ -150,6 +152,8 @@ bool CorvantisStatement::setParameterValue(SQLUSMALLINT parameter, const void* v
       binding.isLongInput() && (binding.transfer.type == ValueType::Binary
                                     ? cType == SQL_C_BINARY
                                     : terminatorSize(cType) > 0 && !owner_.hasTranslationLibrary());
+  // A long value that needs no conversion but of its code page is passed on piece by piece. Any
+  // other is collected here, and converted when it is whole.
   if (goesUnchanged) return sendLongValue(parameter, value, length, piece);
 
   if (piece == ValuePiece::kFirst)
@@ -209,6 +213,7 @@ bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value,
   Binding& binding = bindings_[parameter - 1];
   if (arrayMode_ && (arrayRows_.empty() || arrayRows_.back() != parameterRow))
     arrayRows_.push_back(parameterRow);
+  // Sets that the application has left out take no row, so `row` may lag behind `parameterRow`.
   const size_t row = arrayMode_ ? arrayRows_.size() - 1 : 0;
   if (row >= binding.lengths.size()) binding.reserve(parameterRows(), 0);
   binding.indicators[row] = kNullIndicator;
@@ -243,6 +248,8 @@ bool CorvantisStatement::defineParameters() {
   for (uint16_t parameter = 1; parameter <= bindings_.size(); ++parameter) {
     Binding& binding = bindings_[parameter - 1];
     if (!std::exchange(binding.hasMoved, false)) continue;
+    // A parameter is defined once. After that the client only needs to hear where its arrays are
+    // now.
     variables.push_back({.ordinal = parameter,
                          .kind = std::exchange(binding.sent, true) ? kNewBuffers : binding.kind,
                          .type = binding.transfer.type,
@@ -279,6 +286,7 @@ bool CorvantisStatement::executeArray() {
   SQLULEN processed = 0;
   SQLLEN sum = 0;
   for (int32_t row = 0; row < answered; ++row) {
+    // A status is the set's row count, kUnknownRowCount, or kFailedSetStatus.
     const bool isDone = statuses[row] >= 0 || statuses[row] == kUnknownRowCount;
     processed += isDone;
     sum += std::max(statuses[row], 0);
@@ -358,6 +366,8 @@ bool CorvantisStatement::describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* 
   const auto sqlType = static_cast<SQLSMALLINT>(description->integer(Type));
   const auto scale = static_cast<SQLSMALLINT>(description->integer(Scale));
   int64_t length = description->integer(Length);
+  // The service's length counts the sign and the point; ODBC wants the digits. 9 for a signed
+  // DECIMAL(7,2) becomes 7.
   if (isDecimalType(sqlType) && !owner_.switches.badParamDescribe54)
     length -= scale < 0 ? 1 : (scale > 0) + (description->integer(Unsigned) != 1);
   if (isApproximateType(sqlType))

@@ -14,11 +14,12 @@ using enum DescribeId;
 // A column of a long type that is no larger travels with its row.
 constexpr SQLULEN kLargestInRow = 4096;
 constexpr int32_t kRowVersionFlag = 1;
-constexpr SQLSMALLINT kTimeSize = 8;
+constexpr SQLSMALLINT kTimeSize = sizeof "hh:mm:ss" - 1;
 
 SQLSMALLINT narrowed(int64_t number) { return std::clamp<int64_t>(number, INT16_MIN, INT16_MAX); }
 
-// The service gives the size of a decimal with its sign and its point.
+// The service gives the size of a decimal with its sign and its point: 9 for a signed DECIMAL(7,2),
+// whose precision is then 7. The record's length is again that of the value as a text.
 void setSizes(BaseIRDRecord& record, int64_t size) {
   const int scale = record.scale, sign = !record.isUnsigned;
   if (isLengthFieldType(record.type)) {
@@ -116,7 +117,8 @@ bool CorvantisStatement::describeColumn(const CCDescription& description, BaseIR
 
 bool CorvantisStatement::defineColumns() {
   hasLongColumns_ = std::ranges::any_of(columns_, &Column::isLong);
-  // Only the service's current row has its long values and its lock.
+  // Long values can be asked for only of the service's current row, and only that row is locked for
+  // an update. In both cases the service must not run ahead of the application.
   fetchMode_ = hasLongColumns_ || (forUpdate && !owner_.switches.blockFetchForUpdate)
                    ? FetchMode::Single
                    : FetchMode::Block;
@@ -276,6 +278,8 @@ bool CorvantisStatement::loadLongValue(SQLUSMALLINT number, size_t limit, bool& 
   int32_t remaining = 0;
   do {
     const size_t done = whole.size();
+    // Room for all the rest if its size is known. Otherwise a little at first, then a packet's
+    // worth.
     whole.resize(std::min<size_t>(limit, done + (remaining > 0 ? remaining
                                                  : done == 0   ? kLargestInRow
                                                                : kPacketSize)));

@@ -146,10 +146,13 @@ bool CorvantisStatement::readRowByKey(SQLLEN row, SQLUSMALLINT& status) {
   key.indicators[0] = 0;
 
   uint32_t rows = 0;
+  // The execution is deferred, so that it and the fetch travel in one packet.
   if (!defineParameters() || !request([&] { return CQExec(cursor_, {}, nullptr, true); }) ||
       !requestCancellable([&] { return CQFetch(cursor_, FetchMode::Single, &rows); }))
     return false;
   if (rows == 0) status = SQL_ROW_DELETED;
+  // The row is remembered for the rest of its rowset, unless it has long values, which are only at
+  // the service.
   return rows == 0 || hasLongColumns_ || row < rowsetStart || saveRow(rowset_, row - rowsetStart);
 }
 

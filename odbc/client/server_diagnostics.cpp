@@ -12,7 +12,9 @@ namespace {
 constexpr size_t kLongestText = 2048;
 constexpr size_t kStateLength = 5;
 
-// Ranges of native codes.
+// Ranges of native codes. From the session manager: a time-out while connecting, a session aborted,
+// one killed, the errors of TCP/IP, and the ways to be refused. The last is the directory's
+// failure.
 constexpr std::pair<int32_t, int32_t> kLinkFailures[] = {{2200, 2201}, {2208, 2208}, {2251, 2251},
                                                          {2300, 2311}, {2400, 2406}, {5158, 5158}};
 

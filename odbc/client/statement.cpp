@@ -7,6 +7,7 @@
 namespace odbc::client {
 namespace {
 
+// The limit on rows goes both to the service and to the client, since an old service knows none.
 constexpr std::pair<SQLINTEGER, int32_t> kCursorItems[] = {
     {SQL_ATTR_NOSCAN, kRSRVC_PID_NOSCAN},
     {SQL_ATTR_QUERY_TIMEOUT, kRSRVC_PID_QUERY_TIMEOUT},
@@ -39,6 +40,8 @@ bool CorvantisStatement::prepareText(BaseSqlStringW& text) {
   if (!freeColumns() || !releaseParameterData(false) || !owner_.toDataSourceText(text.text, text_))
     return false;
   resetResultColumns();
+  // SQLExecDirect saves a request by sending its text with the execution. Parameters and keysets
+  // need the statement's descriptions before that, so it is prepared all the same.
   const bool goesWithExecution = statementKind == StatementKind::kDirect && text.markers.empty() &&
                                  attributes.cursorType != SQL_CURSOR_KEYSET_DRIVEN;
   return goesWithExecution || associate(text_, Prepared::kOwnText);
@@ -179,7 +182,8 @@ bool CorvantisStatement::setStmtOption(SQLINTEGER attribute, SQLPOINTER value, S
   return false;
 }
 
-// The negated keyset size is the cursor type, which is lowered to one that exists.
+// SQL_SCROLL_FORWARD_ONLY to SQL_SCROLL_STATIC are 0 to -3, the negated numbers of the cursor
+// types. Setting the type lowers it to one that exists, and the framework is then given that one.
 bool CorvantisStatement::setScrollOptions(SQLUSMALLINT concurrency, SQLLEN keysetSize,
                                           SQLUSMALLINT rowsetSize) {
   if (keysetSize > 0 || keysetSize < SQL_SCROLL_STATIC) return postFailure(SqlState::kHYC00);

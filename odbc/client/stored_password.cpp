@@ -1,4 +1,9 @@
-// Undoes the permutation, the filler and the mask, in that order.
+// Undoes the permutation, the filler and the mask, in that order. With a key word that begins with
+// "T" (0x54), "@01#$mxca" is the password "x":
+//
+//   mxca  the first, third, fifth... letter of the front half changes places with its mirror image
+//   axcm  "a" says that there is no filler, "x" means nothing, and "cm" is the byte 0x2C
+//   x     0x2C ^ 0x54 is 0x78
 #include "odbc/client/stored_password.h"
 
 #include "odbc/client/wire_values.h"
@@ -29,10 +34,11 @@ std::string unscramblePassword(std::string_view text, std::string_view keyWord) 
     const size_t j = password.size() % key.size();
     const int masked = (body[at] - 'a') * 16 + (body[at + 1] - 'a');
     password += static_cast<char>(masked ^ (j * key[0]) ^ key[j]);
+    // The key changes as it is used, so that the mask doesn't repeat with the key word.
     key[j] += key[(j + 1) % key.size()];
     if (key[j] == 0) key[j] = 1;
   }
-  return password.c_str();
+  return password.c_str();  // up to the first zero byte
 }
 
 std::optional<std::string> decodeStoredPassword(std::u16string_view stored) {

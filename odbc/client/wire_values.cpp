@@ -1,5 +1,7 @@
 // Decimals go to the framework as digit records, which bring their own scale: a value that is
 // larger or finer than its column was described to be arrives whole.
+//
+// On the wire, -12.5 is 03 01 12 5D, and 1200 may be 02 FE 01 2C: the digits 12 with a scale of -2.
 #include "odbc/client/wire_values.h"
 
 #include <algorithm>
@@ -20,7 +22,8 @@ Transfer transferOfDecimal(int precision, int scale) {
   constexpr int kMost = BaseDigitRecord::kCapacity;
   if (precision <= kMost && scale >= 0 && scale <= kMost)
     return {ValueType::Decimal, precision, kDigitRecord};
-  // The text has a sign, and a point, more zeros or an exponent.
+  // What no digit record holds travels as a text. Beside its digits that needs a sign and, by the
+  // scale, the zeros that follow them, a point with an exponent, or just a point.
   return {ValueType::Text, precision + (scale < 0 ? 1 - scale : scale > precision ? 7 : 2), kChar};
 }
 
@@ -100,6 +103,8 @@ size_t digitsToWire(const BaseDigitRecord& number, char* wire) {
   return kDecimalHeader + packed.size();
 }
 
+// Some databases write each half of a surrogate pair as if it were a character: U+1F600 is then ED
+// A0 BD ED B8 80, not F0 9F 98 80. Such pairs are picked out, and the rest is converted as usual.
 std::u16string utf8ToUtf16(std::string_view text) {
   const auto surrogateAt = [&](size_t at) -> char16_t {
     const bool isOne = at + 2 < text.size() && text[at] == '\xED' &&

@@ -38,6 +38,8 @@ constexpr Field kFields[] = {{&XaOpenInfo::host},
                              {&XaOpenInfo::iiopObjectKey},
                              {&XaOpenInfo::iiopOperationTarget}};
 
+// xa_open has no argument for a connection. One that is being enlisted leaves its session here, for
+// the xa_open that follows on the same thread.
 thread_local std::weak_ptr<Session> pendingSession;
 
 class XaObject {
@@ -104,7 +106,8 @@ class XaObject {
   XaObject(std::shared_ptr<Session> session, std::string loggedInfo)
       : session_(std::move(session)), loggedInfo_(std::move(loggedInfo)) {}
 
-  // Made after the driver is loaded, and so destroyed before it goes.
+  // By the resource manager's number. A function's static is made after the driver is loaded, and
+  // so closes its sessions before the driver is unloaded.
   static std::map<int, XaObject>& managers() {
     static std::map<int, XaObject> all;
     return all;

@@ -68,6 +68,9 @@ void addChildren(TREE_Handle* tree, TREE_Node* parent, std::vector<ReceivedNode>
   }
 }
 
+// Puts what the service said of a node into the caller's copy of the tree. ObjectGet renews only
+// the node's attributes; the other sub-verbs also replace its children. When ObjectGet or
+// ObjectGetAll fails, the node has gone at the service, and goes here too.
 void storeAnswer(const CCMonitorRecord& record, TREE_Node* node, std::vector<ReceivedNode> answer) {
   const bool keepsChildren = record.subVerb == MonitorVerb::ObjectGet;
   while (!keepsChildren && node->firstChild) TREE_Node_Delete(record.tree, node->firstChild, true);

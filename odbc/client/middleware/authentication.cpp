@@ -7,7 +7,7 @@ namespace odbc::middleware {
 namespace {
 
 // From this version on a service wants to know the application.
-constexpr int32_t kApplicationNameVersion = 0x5030000;
+constexpr int32_t kApplicationNameVersion = kVersion53;
 
 class Authentication {
  public:
@@ -33,6 +33,7 @@ class Authentication {
                                            : kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL);
     step(target && platform::equalsIgnoreCase(mechanism, "Kerberos") ? BREM_Attr_GetString(target)
                                                                      : nullptr);
+    // A mechanism that is complete may still have a last token for the service.
     while (status_ != VGSS_S_COMPLETE || !token_.empty()) {
       CCQ_Exchange(work_, {[&](STRM_Stream& stream) { CL_SendAuthenticate(stream, mechanism); },
                            [&](STRM_Stream& stream) { CL_RcveAuthenticate(stream); }});
@@ -56,6 +57,7 @@ class Authentication {
     throw Failed();
   }
 
+  // The first of the client's mechanisms that the service offers: the client's order decides.
   const char* CL_ChooseMechanism() {
     const uint32_t id = isAdministrator() ? kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS
                                           : kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS;
@@ -91,6 +93,7 @@ class Authentication {
     uint32_t length;
     check(VGSS_UnwrapFromStream(context(), &stream, svclayer::into(token), &length, &minor_));
     token_ = std::string_view(static_cast<char*>(token.get()), length);
+    // The service must send a token exactly when our mechanism is waiting for one.
     if (status_ == (token_.empty() ? VGSS_S_COMPLETE : VGSS_S_CONTINUE_NEEDED)) return;
     svclayer::pushError(connection_.localErrors.get(), svclayer::kClientCoreModule,
                         static_cast<uint32_t>(Message::TokenOutOfTurn));

@@ -1,9 +1,14 @@
 // A chain remembers the sub-requests that it has written, and expects their replies in that order,
-// with diagnostics anywhere between them. The service stops at the first one that fails.
+// with diagnostics anywhere between them. The service stops at the first one that fails. The first
+// SQLExecDirect of a statement handle, for example, is one packet:
+//
+//   Open         deferred since the handle was made; its reply brings the cursor's number
+//   ExecDirect   the main request; it names the cursor as 0, the one that this chain opens
+//   GetDescribe  sent ahead, because the caller is about to ask for the columns
 //
 // An Open, a freeing or a definition of variables stays pending until the service has accepted it,
-// so that both sides always agree on the shape of a row. Items go once they are answered, and an
-// execution once it is written.
+// so that both sides always agree on the shape of a row. Deferred items are forgotten once they are
+// answered, and a deferred execution as soon as it is written, whether they succeed or not.
 #include "odbc/client/middleware/chain.h"
 
 #include <algorithm>
@@ -88,7 +93,8 @@ class Chain {
     for (int32_t index = 0; index < replies; ++index) {
       const bool hasFailed = code == ReturnCode::Error && index + 1 == failingPosition;
       const Verb verb = readSubReply(hasFailed);
-      // Nobody asked for this description yet.
+      // The parameters' description was only fetched ahead. That it failed doesn't fail the
+      // Associate: whoever needs it will ask again, and get the error then.
       if (hasFailed && verb == Verb::GetDescribeParam && work_.verb == Verb::Associate)
         isError = false;
     }
@@ -176,6 +182,7 @@ class Chain {
     stream_.readWithin(stream_.position, end);
     STRM_SetTransliterator(&stream_, connection_.codePages.current);
     if (verb == Verb::GetDiagnostic) {
+      // Diagnostics answer no sub-request, so they don't count as one.
       CL_RcveDiagnostics(work_, stream_);
     } else {
       work_.require(answered_ < count_ && sent_[answered_].verb == verb, Message::UnexpectedReply);
@@ -186,7 +193,8 @@ class Chain {
         read(stream_);
       ++answered_;
     }
-    // The service's own reasons follow a failure, and matter more than a body that is cut short.
+    // The body of a failed reply may be cut short. Forget that reading it ran out, so that the
+    // diagnostics behind it are still read: they say what really went wrong.
     if (hasFailed) STRM_Rollback(&stream_);
     stream_.readWithin(end, endOfPacket);
     const int32_t endMark = stream_.getSigned();
@@ -228,10 +236,12 @@ class Chain {
   STRM_Stream& stream_;
   CCConnContext& connection_;
   CCCursorContext* cursor_ = nullptr;
-  // Three lists of items, Open, FreeVariables, ExtendedDefine, an execution, the verb, a
-  // description.
+  // The longest chain: the items of connection, logon and cursor, Open, FreeVariables,
+  // ExtendedDefine, a deferred execution, the main request, and a description.
   SubRequest sent_[9];
-  int32_t count_ = 0, main_ = 0, answered_ = 0;
+  int32_t count_ = 0;     // of `sent_`
+  int32_t main_ = 0;      // the place in it of the request that the caller made
+  int32_t answered_ = 0;  // how many of them have had their reply
 };
 
 bool CCQ_Send(CCConnContext& connection, Owned<BUFMGR_Buffer> packet) {
@@ -268,6 +278,7 @@ STRM_Stream& startPacket(CCWorkArea& work) {
   BUFMGR_Buffer* buffer = stream.buffer;
   if (!buffer || buffer->size < header + kPacketSize || buffer->size > kLargestKept)
     buffer = svclayer::makeBuffer(environment->buffers, header + kPacketSize).release();
+  // The session puts its own header in front of the packet, without having to move it.
   buffer->dataOffset = header;
   buffer->length = buffer->size - header;
   STRM_SetPutMode(&stream, buffer);

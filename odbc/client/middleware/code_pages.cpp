@@ -10,8 +10,11 @@ namespace odbc::middleware {
 namespace {
 
 constexpr size_t kTableSize = 256;
+// The registered numbers (MIBenum) of the Japanese character sets.
 constexpr uint32_t kShiftJis = 17, kEucJp = 18, kWindows31J = 2024;
 
+// A table file in the client's folder goes before ICU. For the client's code page A and the
+// server's B it is "A%B.t", unless the key "A%B" of the section [translit] gives it another name.
 Owned<TransliterationHandle> create(CCWorkArea& work, const CodePagePair& pair) {
   const auto require = [&](bool holds, Message message) {
     if (!holds)
@@ -32,7 +35,7 @@ Owned<TransliterationHandle> create(CCWorkArea& work, const CodePagePair& pair) 
     return handle;
   }
 
-  uint8_t bytes[2 * kTableSize + 1];
+  uint8_t bytes[2 * kTableSize + 1];  // one more, to notice a file that is too long
   try {
     require(file.read(bytes, sizeof bytes) == 2 * kTableSize, Message::TableCorrupt);
   } catch (const std::system_error&) {

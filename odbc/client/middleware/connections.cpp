@@ -109,6 +109,8 @@ void prepareSession(CCWorkArea& work) {
 
 // ---- The handshake ----
 
+// After the signature and the count, each item is its tag, the length of its value, and the value.
+// All these numbers take four bytes: LowestLevel 7 is 00000001 00000004 00000007.
 void writeHandshake(const CCConnContext& connection, STRM_Stream& stream) {
   using enum HandshakeItem;
   const std::pair<HandshakeItem, int32_t> numbers[] = {{LowestLevel, kOldestLevel},
@@ -118,7 +120,7 @@ void writeHandshake(const CCConnContext& connection, STRM_Stream& stream) {
                                                        {OfferedFeatures, connection.features},
                                                        {DataModelVersion, -1}};
   (connection.usesEngineSignature == 1 ? STRM_PutASCIILumenforge : STRM_PutASCIICorvantis)(&stream);
-  stream.putFixed<int32_t>(std::size(numbers) + 1);
+  stream.putFixed<int32_t>(std::size(numbers) + 1);  // with the locale
   for (const auto& [tag, value] : numbers) {
     stream.putFixed(tag);
     stream.putFixed<int32_t>(sizeof value);
@@ -126,11 +128,13 @@ void writeHandshake(const CCConnContext& connection, STRM_Stream& stream) {
   }
   const std::string_view locale = MSGWICU_GetICULocale();
   stream.putFixed(Locale);
+  // A text has a length of its own, inside that of its item.
   stream.putFixed<int32_t>(sizeof(int32_t) + locale.size());
   stream.putBinary(locale);
 }
 
-// The numbers are those of a reply that leaves the item out.
+// An item that the reply leaves out keeps the value given here. For those that a service must send
+// it is one that `accept` refuses.
 struct HandshakeReply {
   int32_t level = 0, serverType = 0, serverVersion = 0, features = 0, dataModelVersion = -1;
   Scrambling scrambling{-1};
@@ -167,7 +171,7 @@ HandshakeReply readHandshake(CCWorkArea& work, STRM_Stream& stream) {
         std::memcpy(reply.keyMaterial, key.data(), key.size());
         break;
       }
-      default: stream.take(length);
+      default: stream.take(length);  // an item of a newer service
     }
     require(stream.position == end);
   }
@@ -184,6 +188,8 @@ bool createCiphers(CCConnContext& connection, const HandshakeReply& reply) {
   const bool isTriple = reply.scrambling == Scrambling::TripleDes;
   const auto key = isTriple ? environment->key("TripleDesKey", 3 * kDesKeySize)
                             : environment->key("DesKey", kDesKeySize);
+  // The key comes from the settings; what the service sent only starts the chaining. Each direction
+  // chains by itself, so each needs a cipher.
   const auto create = [&](Owned<DES_Context>& cipher) {
     return DES_CreateContext(isTriple ? DES_TRIPLE : DES_SINGLE, DES_MODE_CBC, DES_PAD_TO_BLOCKS,
                              key->data(), reply.keyMaterial, into(cipher), nullptr) == kOk;
@@ -264,6 +270,7 @@ Status CQDoConnect(Handle connection) {
 Status CQCancel(Handle connection) {
   return LAMBIC_Dispatch(Verb::Cancel, connection, [](CCWorkArea& work) {
     if (!work.connection().isConnected) return;
+    // Once the lock is let go another thread may disconnect; this share keeps the session alive.
     std::shared_ptr session = work.connection().session;
     work.unlocked([&] {
       const auto errors = svclayer::makeErrorStack();

@@ -27,10 +27,13 @@ void appendConverted(std::string& output, std::string_view input, Transliteratio
     isPending = next != input.end() ? convert(handle, &next, input.end(), &place, end, nullptr)
                                     : flush(handle, &place, end, nullptr);
     output.resize(place - output.data());
+    // The transliterator has no other way to report that its memory ran out than doing nothing.
     if (next == before && next != input.end() && output.size() == start) throw std::bad_alloc();
   }
 }
 
+// Asks for the piece behind the bytes received so far. The reply is the number of bytes that remain
+// after it, or kUnknownLength, and the piece; for NULL it is only kNullIndicator.
 void receivePiece(CCWorkArea& work, ValueType type, std::string_view columnName) {
   PartialFetchState& state = work.cursor().partialFetch;
   CCValueView piece;
@@ -48,6 +51,8 @@ void receivePiece(CCWorkArea& work, ValueType type, std::string_view columnName)
     if (onServer != kNullIndicator) CCLDX_GetValue(stream, type, piece);
   };
   CCQ_Exchange(work, {write, read});
+  // Refused: an empty piece with more to come, which would never end; NULL in the middle of a
+  // value; and a value of more than 2 GB.
   work.require(onServer >= kUnknownLength && (piece.length != 0 || onServer <= 0) &&
                    (onServer != kNullIndicator || state.received == 0) &&
                    piece.length <= uint32_t(INT32_MAX - state.received),
@@ -63,7 +68,9 @@ void receivePiece(CCWorkArea& work, ValueType type, std::string_view columnName)
     state.ready = bytes;
 }
 
-// The bytes on the server as the client will have them, if that can be told.
+// How many bytes the rest on the server will be after conversion. Between two code pages that can
+// only be told if both have characters of one size: 100 bytes of Latin-1 are 200 of UTF-16, but
+// anything from 100 to 200 of UTF-8.
 int64_t stillToCome(const PartialFetchState& state, ValueType type) {
   const auto& [pair, handle] = state.conversion;
   if (state.onServer <= 0 || type != ValueType::Text || pair.client == pair.server)
@@ -92,6 +99,7 @@ void sendPieces(CCWorkArea& work, uint16_t parameter, ValueType type, int16_t sq
                    stream.putSigned(parameter);
                    putEnum(stream, type);
                    stream.putSigned(sqlType);
+                   // The first piece announces the size of the whole value.
                    stream.putSigned(sent == 0 ? value.size() : 0);
                    STRM_PutEmptyString(&stream);  // the parameter's name
                    stream.putSigned(indicator);

@@ -10,6 +10,7 @@
 namespace odbc::middleware {
 namespace {
 
+// The output parameters lie behind the rows, so they can be read only when all rows have been.
 void readTail(CCWorkArea& work, CCCursorContext& cursor) {
   if (std::exchange(cursor.block.hasTail, false))
     CL_GetOutputParams(work, *cursor.block.stream, cursor.parameters);
@@ -79,6 +80,8 @@ Status CQFetch(Handle handle, FetchMode mode, uint32_t* rows) {
   const Status status = LAMBIC_Dispatch(Verb::Fetch, handle, [&](CCWorkArea& work) {
     CCCursorContext& cursor = work.cursor();
     const FetchMode before = cursor.block.mode;
+    // Only a result's first fetch chooses the mode. Block and Single may then be repeated; All may
+    // not.
     if (mode != before || mode == FetchMode::All || mode == FetchMode::None) {
       work.require(before == FetchMode::None && mode > FetchMode::None && mode <= FetchMode::Single,
                    Message::BadFetchMode);
@@ -145,6 +148,7 @@ void CL_RcveDescribe(CCWorkArea& work, STRM_Stream& stream, DescribeKind kind) {
       } else if (field.type == ValueType::Text && field.id != DescribeId::Encoding) {
         value.text = stream.getString();
       } else {
+        // As it came. That includes the name of an encoding, which is ASCII in any code page.
         CCValueView view;
         CCLDX_GetValue(stream, field.type, view);
         value.text = std::string_view(static_cast<const char*>(view.data), view.length);

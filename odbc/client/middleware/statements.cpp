@@ -26,7 +26,7 @@ void sendNumber(CCWorkArea& work) {
                {[&](STRM_Stream& stream) { stream.putUnsigned(work.context().serverNumber); }});
 }
 
-// The cursor leaves its result and what it had meant to execute.
+// Forgets the cursor's result, and an execution that was deferred and never sent.
 void leaveResult(CCCursorContext& cursor) {
   cursor.resetPrefetch();
   cursor.rowsFetched = 0;
@@ -34,7 +34,7 @@ void leaveResult(CCCursorContext& cursor) {
   if (std::exchange(cursor.hasLaterResult, false)) cursor.descriptions.columns.reset();
 }
 
-// It also leaves its statement.
+// The same for a cursor that gets another statement, of which no description is known yet.
 void leaveStatement(CCCursorContext& cursor) {
   leaveResult(cursor);
   cursor.descriptions = {};
@@ -105,6 +105,7 @@ Status CQLogon(Handle handle, const svclayer::AttributeList& attributes, Handle*
 
 Status CQLogoff(Handle logon) {
   return LAMBIC_Dispatch(Verb::Logoff, logon, [](CCWorkArea& work) {
+    // The logon goes whatever the service answers, so the diagnostics need another home.
     work.reportOn(work.connection());
     const Doomed doomed(&work.logon());
     sendNumber(work);
@@ -155,6 +156,7 @@ Status CQClose(Handle cursor) {
   return LAMBIC_Dispatch(Verb::Close, cursor, [](CCWorkArea& work) {
     work.reportOn(work.cursor().logon);
     const Doomed doomed(&work.cursor());
+    // The service has never heard of a cursor whose Open is still deferred.
     if (!work.cursor().isOpenPending) sendNumber(work);
   });
 }

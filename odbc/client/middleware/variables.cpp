@@ -49,6 +49,7 @@ void getRecord(STRM_Stream& stream, void (*get)(STRM_Stream*, T*), CCValueView& 
     case ValueType::Text: bytes = stream.getRawString(); break;
     case ValueType::Binary: bytes = stream.getBinary(); break;
     case ValueType::Decimal: {
+      // A decimal has no length in front: its first byte, the precision, tells its size.
       const size_t size =
           svclayer::bcdSize(stream.remaining() ? stream.payload[stream.position] : 0);
       if (const uint8_t* place = stream.take(size))
@@ -59,13 +60,15 @@ void getRecord(STRM_Stream& stream, void (*get)(STRM_Stream*, T*), CCValueView& 
   view.length = static_cast<uint32_t>(bytes.size());
 }
 
-// The buffer is ours and the length in front of the text has been read, so there is room to move.
+// UTF-16 is read where it lies in the reply, which may be an odd address. It is then moved back by
+// one byte, over the end of its length, which has already been read.
 void alignWideText(CCValueView& view) {
   if (reinterpret_cast<uintptr_t>(view.data) % alignof(char16_t) == 0) return;
   view.data =
       std::memmove(static_cast<char*>(const_cast<void*>(view.data)) - 1, view.data, view.length);
 }
 
+// The element of `row` in the caller's array or, if the caller gave none, in our own, which grows.
 template <typename T>
 T* placeOf(T* given, std::vector<T>& own, size_t row, size_t stride = 1) {
   if (given) return given + row * stride;
@@ -246,6 +249,7 @@ void CL_PutParamRow(CCWorkArea& work, STRM_Stream& stream, const Variables& para
 }
 
 void CL_GetOutputParams(CCWorkArea& work, STRM_Stream& stream, Variables& parameters) {
+  // Until the service has the output values, it sends none, and the parameters are set to NULL.
   const bool hasValues = stream.getFixed<int32_t>() == 1;
   bool fits = true;
   for (CCVariable& variable : parameters) {
@@ -296,6 +300,7 @@ Status CQFreeVariables(Handle handle, VariableKind which) {
     CCCursorContext& cursor = work.cursor();
     if (which != Input) cursor.columns.clear();
     if (which != Column) cursor.parameters.clear();
+    // The service is told with the next request, unless it doesn't know the cursor yet.
     cursor.mustFreeColumns |= which != Input && !cursor.isOpenPending;
     cursor.mustFreeParameters |= which != Column && !cursor.isOpenPending;
   });

@@ -84,6 +84,8 @@ void CCWorkArea::run(Handle handle, platform::Callback<void(CCWorkArea&)> handle
     if (target != Target::GivenKind) kind = static_cast<ContextType>(target);
     if (!found || (target != Target::Refused && found->kind != kind))
       return merge(Status::InvalidHandle);
+    // A request lets go of the lock while it waits for the service. Only Cancel may use that
+    // moment, and it leaves the diagnostics to the request that it interrupts.
     if (found->connection.isRequestInProgress && verb != Verb::Cancel) return merge(Status::Busy);
     context_ = found;
     if (verb != Verb::Cancel) target_ = found;
