@@ -55,7 +55,7 @@ KvConverted convertUnicode(CodePage from, std::string_view source, CodePage to,
   return done;
 }
 
-// No form of Unicode needs more bytes for one byte of another.
+// Between the forms of Unicode, a text at most doubles its bytes.
 constexpr size_t kMaxUnicodeGrowth = 2;
 
 }  // namespace
@@ -98,7 +98,8 @@ class KvIcuCache::Encoding {
       return done.consumed / 2;
     }
     const size_t taken = icu.encodeAtMost(text, limit, bytes);
-    // Only what is delivered counts as substituted.
+    // The substitution may have been in the part that didn't fit. Encoding what is delivered once
+    // more tells.
     if (taken < text.size() && std::exchange(substituted, false)) {
       icu.encode(text.substr(0, taken), bytes);
     }
@@ -210,7 +211,8 @@ std::optional<KvConverted> KvIcuCache::convert(CodePage from, std::string_view s
     target = target.subspan(done.written);
     if (source.empty()) return done;
   }
-  // Decoding more than can possibly fit would make a text that is taken in pieces cost its square.
+  // No more is decoded than can possibly fit. Otherwise a text that is taken in pieces would be
+  // decoded to its end for each piece.
   constexpr size_t kMaxSourceBytesPerByte = 8;
   source = reader->cut(source, kMaxSourceBytesPerByte * (target.size() + 1));
   reader->decode(source, pivot_);

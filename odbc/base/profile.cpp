@@ -47,7 +47,8 @@ constexpr std::pair<std::string_view, RegistryRoot> kRootNames[] = {
     {R"(HKEY_CURRENT_USER\)", RegistryRoot::kCurrentUser},
 };
 
-// The first known name in which the base name occurs decides: it is meant only when it begins so.
+// A known name may be shortened at its end: "ODBC" means ODBC.INI. The first one that holds the
+// base name anywhere decides, and if that is in its middle ("INI"), the name is a plain file's.
 Route routeOf(KvSubString iniName, bool allowRegistryPaths) {
   const KvSubString baseName = iniName.substr(iniName.find_last_of("/\\") + 1);
   for (const KnownName& known : kKnownNames) {
@@ -126,6 +127,7 @@ void writeToFile(KvSubString section, KvSubString key, KvSubString value, const 
 }
 
 int64_t readNumber(KvSubString section, KvSubString key, int64_t fallback, KvSubString iniName) {
+  // "&" stands for a missing key, since no number begins so.
   const KvString text = bosGetProfileStringA(section, key, "&", iniName);
   if (text.starts_with('&')) return fallback;
   const KvSubString digits = kvTrimLeft(KvSubString(text));

@@ -178,6 +178,8 @@ bool kvStrLikeW(KvSubStringW text, KvSubStringW pattern, const KvLikeRules& rule
       text, pattern, {rules.anyString, rules.anyCharacter, rules.escape, !rules.caseSensitive});
 }
 
+// The target is a gap buffer: the finished text up to `position_`, unused room up to `gapEnd_`,
+// then the window. Skipping moves text across the gap, removing widens it, and inserting fills it.
 void KvReplaceStringW::skip(size_t count) {
   count = std::min(count, window().size());
   KvStringW::traits_type::move(&target_[position_], &target_[gapEnd_], count);

@@ -68,11 +68,14 @@ bool KvBasicValueParser<Char>::parseAttribute() {
     postSyntaxError(token_.position).appendMessage(message::kAttributeRepeated).addParam(keyword);
     return false;
   }
+  // Some applications begin a connection string with "ODBC;", which has no value.
   if (isKeyword(keyword, "ODBC")) return true;
   if (!token_.text.starts_with('=')) {
     postSyntaxError(token_.position);
     return false;
   }
+  // The scanner may have taken "=" and the value's first character for one operator, as in
+  // "PWD=*x".
   scanner_.seek(token_.position + 1);
   if (token_.text.size() > 1) offsetOrigin_ = scanner_.position();
 
@@ -81,6 +84,7 @@ bool KvBasicValueParser<Char>::parseAttribute() {
   const auto has = [this](std::string_view name) {
     return contains(String(name.begin(), name.end()));
   };
+  // Of DSN and DRIVER, and of a repeated keyword, the first counts.
   const bool isOverruled = isDriver ? has("DSN") : isKeyword(keyword, "DSN") && has("DRIVER");
   if (!isRepeated && !isOverruled) entries_.add(keyword, std::move(value));
   token_ = scanner_.nextToken();

@@ -15,6 +15,8 @@ constexpr std::u16string_view kVendorPrefix = u"[QRM DORV][ODBC ";
 constexpr MessageId kPrefixNameMessage = 20112;
 constexpr MessageId kDisplayNameMessage = 20101;
 constexpr size_t kStateLength = 5;
+// The texts of these ranges are not in the catalogue: the driver's hook gives them.
+constexpr std::pair<MessageId, MessageId> kMessagesOfDriver[] = {{1200, 1499}, {3800, 4099}};
 
 struct DynamicFunction {
   SQLINTEGER code;
@@ -45,6 +47,8 @@ constexpr std::pair<std::u16string_view, std::u16string_view> kOdbc2States[] = {
     {u"HY020", u"S1011"}, {u"HY018", u"70100"}, {u"HY024", u"S1009"},
 };
 
+// The order of the records of one row: a lost connection, then the marker "error in row", which
+// announces those after it, then the data source's errors, the driver manager's, and the warnings.
 int rankOf(std::u16string_view state) {
   if (state == u"08S01") return 0;
   if (state == u"01S01") return 1;
@@ -153,11 +157,14 @@ std::unique_ptr<KvError> BaseErrorList::newError(MessageId id, std::u16string_vi
 }
 
 std::u16string BaseErrorList::messageText(MessageId id) {
-  const bool ofDriver = (id >= 1200 && id <= 1499) || (id >= 3800 && id <= 4099);
+  const bool ofDriver = std::ranges::any_of(kMessagesOfDriver, [id](const auto& range) {
+    return id >= range.first && id <= range.second;
+  });
   return ofDriver && connection() ? connection()->messageText(id) : kvLookupMessage(id);
 }
 
 const KvError* BaseErrorList::recordAt(int number) {
+  // That memory ran out is only a flag, since no record could be made. It is served as the first.
   if (outOfMemoryPending && number-- == 1) return &outOfMemoryError();
   return number < 1 ? nullptr : at(number - 1);
 }
@@ -167,6 +174,8 @@ std::u16string BaseErrorList::driverName() const {
   return name.empty() ? connection()->messageText(kDisplayNameMessage) : name;
 }
 
+// ODBC wants a message to say where it comes from: "[vendor][ODBC NAME driver]text". One with a
+// native code also gets "[DBMS]", unless the data source has worded it and so named itself.
 std::u16string BaseErrorList::messageWithPrefix(const KvError& record) const {
   if (record.getText().empty()) return {};
   std::u16string text(kVendorPrefix);

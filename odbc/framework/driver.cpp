@@ -43,7 +43,8 @@ class LoadedDriver {
 
  private:
   bool start() {
-    // It caches the settings that it reads, and would lose that memory at every unload.
+    // unixODBC's installer library caches the settings that it reads, and would leak that memory
+    // each time it is unloaded with us.
     if (const auto installer = platform::Library::load("libodbcinst.so.2")) installer.pin();
     DriverPaths paths = DriverPaths::of(platform::ownLibraryPath());
     // A driver without messages of its own takes the system's.
@@ -70,6 +71,8 @@ class LoadedDriver {
 
 }  // namespace
 
+// Beside "lib/libodbcdriver.so" lie its messages, libodbcdriverm.so, and its settings,
+// libodbcdriver.ini.
 DriverPaths DriverPaths::of(const std::string& library) {
   const std::string folder(platform::folderOf(library));
   std::string_view name = platform::fileNameOf(library);

@@ -53,7 +53,7 @@ bool CatalogCall::finish(bool filter) {
   return true;
 }
 
-// Asking the driver.
+// ---- Asking the driver ----
 
 bool CatalogCall::start() {
   BaseConnection& connection = statement_.connection;
@@ -170,8 +170,11 @@ bool CatalogCall::runNested(CatalogKind kind, CatalogRows& rows) {
   return true;
 }
 
-// SQLColumns by describing each table.
+// ---- SQLColumns by describing each table ----
 
+// A driver may know the columns of only some tables. Its rows are the whole answer if it says that
+// they always are, or if it has found the one table that the arguments can mean. Nothing on
+// failure.
 std::optional<bool> CatalogCall::areColumnsFinal() const {
   if (statement_.connection.driverColumnsComplete) return true;
   if (rows_.empty() || !namesOneThing(request_.object)) return false;
@@ -227,6 +230,7 @@ bool CatalogCall::prepareTable() {
     statement_.resetResultColumns();
     statement_.statementKind = StatementKind::kPrepared;
   }
+  // A table that cannot be read is left out in silence. Only a cancel ends the whole function.
   if (select_.empty() || !statement_.prepareCore(select_)) {
     statement_.asyncPending = false;
     if (statement_.cancelRequested ||
@@ -258,7 +262,7 @@ bool CatalogCall::leaveTable() {
   return true;
 }
 
-// The best row identifier from the indexes.
+// ---- The best row identifier from the indexes ----
 
 bool CatalogCall::startRowIdentifier() {
   if (request_.identifierType == SQL_ROWVER) return finish();

@@ -95,6 +95,7 @@ class RowRules {
     expandAll(kTablePrivilege, {u"SELECT", u"INSERT", u"UPDATE", u"REFERENCES", u"DELETE"});
   }
 
+  // A row whose privilege is "ALL" becomes one row for each.
   void expandAll(int column, std::initializer_list<const char16_t*> privileges) {
     for (CatalogRow& row : std::exchange(rows_, {})) {
       if (row.textOrEmpty(column) != u"ALL") {
@@ -105,6 +106,8 @@ class RowRules {
     }
   }
 
+  // Within each table, rows without a position are numbered as they came, and all are sorted by it.
+  // That is done before filtering, so a column's position doesn't depend on the pattern.
   void columns() {
     for (auto first = rows_.begin(), end = first; first != rows_.end(); first = end) {
       for (; end != rows_.end() && end->hasSameObject(*first); ++end) {
@@ -264,6 +267,7 @@ CatalogRows rowsOfTypeTable(BaseConnection& connection, SQLSMALLINT sqlType) {
   return rows;
 }
 
+// The names stand in the order of the bits of TableTypeMark.
 CatalogRows rowsOfTableTypes(unsigned marks) {
   CatalogRows rows;
   for (const char16_t* type : {u"TABLE", u"SYSTEM TABLE", u"SYNONYM", u"VIEW", u"ALIAS",
@@ -290,7 +294,9 @@ CatalogRow rowOfDescribedColumn(const CatalogRow& table, const BaseIRDRecord& re
 
 CatalogRows chooseRowIdentifier(const CatalogRows& indexes, const CatalogRows& columns,
                                 bool allowNullable) {
-  // Tables of one name may stand in several schemas, and a pattern may have let others in.
+  // The answer is the first index all of whose columns are usable. Indexes and columns are known by
+  // schema, table and name, since the rows may be of several tables: one name may stand in several
+  // schemas, and a pattern may have let others in.
   using Key = std::array<std::u16string_view, 3>;
   const auto keyOf = [](const CatalogRow& row, int name) {
     return Key{row.textOrEmpty(kSchema), row.textOrEmpty(kObject), row.textOrEmpty(name)};

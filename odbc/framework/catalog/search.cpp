@@ -33,6 +33,7 @@ bool SearchRules::load() {
   quote_ = *quote == u' ' ? 0 : *quote;
   escape_ = *escape;
   foldsIdentifiers_ = *plainCase != SQL_IC_SENSITIVE;
+  // Case matters where plain names are folded but quoted ones can keep theirs.
   matchesCase_ = quote_ && foldsIdentifiers_ && *quotedCase != SQL_IC_UPPER &&
                  *quotedCase != SQL_IC_LOWER && *quotedCase != SQL_IC_MIXED;
   return true;
@@ -55,7 +56,8 @@ std::u16string SearchRules::escaped(std::u16string_view text, bool escapeItself)
   return pattern;
 }
 
-// The identifier loses all escapes, the pattern those that have nothing to escape.
+// The identifier loses all escapes, the pattern those that have nothing to escape. With "\" as the
+// escape, "a\_b\c" is the identifier "a_bc" and the pattern "a\_bc".
 void SearchRules::resolveEscapes(SearchName& name) const {
   const std::u16string given = std::exchange(*name.pattern, {});
   name.identifier->clear();
@@ -87,6 +89,7 @@ bool SearchRules::normalize(BaseInStringW argument, NameLevel level, NameForm fo
   }
   const bool isPattern = form != NameForm::kIdentifier;
   const std::u16string_view given = metadataId_ ? platform::trim(argument, u" ") : argument;
+  // "%" asks for everything, as a null pointer does, so the name is left unset.
   if (isPattern && !metadataId_ && given == u"%") return true;
 
   std::u16string text = isPattern && metadataId_ ? escaped(given, false) : std::u16string(given);

@@ -13,7 +13,7 @@ constexpr uint64_t kLongestDelayMilliseconds = 65535;
 
 // Where the next load-balanced connect begins. Processes start apart, and then take turns.
 uint64_t nextBalancingSeed() {
-  constexpr uint64_t kConnectStep = 9901;
+  constexpr uint64_t kConnectStep = 9901;  // a prime, so that every server of a list has its turn
   static std::atomic<uint32_t> seed = std::hash<std::thread::id>()(std::this_thread::get_id());
   return seed.fetch_add(kConnectStep);
 }
@@ -206,12 +206,15 @@ bool ConnectAttempts::connectWithFailover() {
   const size_t serverCount = std::max<size_t>(servers_.size(), 1);
   const uint64_t start = loadBalancing_ ? nextBalancingSeed() : 0;
 
+  // With three servers, a start of 1 and ConnectionRetryCount=1, the attempts are 1, 2, 0, a pause,
+  // and 1, 2, 0. Only the last attempt's errors are kept.
   for (uint64_t tries = 0;; ++tries) {
     if (attempt((start + tries) % serverCount, tries == 0)) {
       if (tries > 0) {
         basePostWarning(SqlState::k01000, message::kAlternateServerUsed);
         diagnostics.moveLastTo(0);
       }
+      // The completed string names the primary server, whichever has answered.
       if (dictionary_ && !servers_.empty()) nameServer(*dictionary_, servers_.front());
       return true;
     }
@@ -225,6 +228,7 @@ bool ConnectAttempts::connectWithFailover() {
 }
 
 bool ConnectAttempts::attempt(size_t server, bool first) {
+  // The caller has run the preparing hooks for the primary server. Any other attempt repeats them.
   if (first && server == 0) return open(dictionary_);
 
   KvValueParserW fresh = KvValueParserW::forConnectString(connectString_, true);

@@ -56,6 +56,7 @@ constexpr BrowseAttribute kPassword{u"PASSWORD", u"PWD"};
 // Adds one answer of the application to those of the earlier browse steps.
 void accumulate(KvValueParserW& answers, KvValueParserW& input,
                 std::span<const BrowseAttribute> attributes, bool wantsPassword) {
+  // Finding a keyword marks it, which keeps it out of the last loop.
   input.find(u"DSN");
   input.find(u"DRV");
   const auto password = valueOf(input, kPassword);
@@ -91,6 +92,7 @@ SQLRETURN BaseConnection::connect(BaseInStringW dataSource, BaseInStringW user,
            attempts.readFailoverSettings() && attempts.connectWithFailover();
   };
   return call(SQL_API_SQLCONNECT, [&]() -> SQLRETURN {
+    // A handle that shares its connection with others is connected already.
     return uses(Workaround::kShareCount) ? SQL_SUCCESS : connecting(work);
   });
 }
@@ -125,6 +127,7 @@ SQLRETURN BaseConnection::driverConnect(SQLHWND window, BaseInStringW text, Base
       basePostWarning(SqlState::k01S00, message::kInvalidAttribute).addParam(unknown);
     }
     if (!attempts.connectWithFailover()) return SQL_ERROR;
+    // A hook that succeeds without connecting says that the user has cancelled its dialog.
     if (!connected) return SQL_NO_DATA;
 
     if (!dataSourceName.empty()) dictionary.add(u"DSN", dataSourceName);
@@ -153,6 +156,9 @@ SQLRETURN BaseConnection::browseConnect(BaseInStringW text, BaseOutString answer
               [&] { return connecting([&] { return browseStep(text, answer); }); });
 }
 
+// The driver's attributes have levels. Each call adds the application's answers to the earlier
+// ones. When those of the next level are all there the driver takes a step, and the level after it
+// is asked for; when none is left, the connection is made.
 SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& answer) {
   const auto ask = [&]() -> SQLRETURN {
     answer.setWideText(browsePrompt());
@@ -168,6 +174,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   bool complete = true;
   for (const BrowseAttribute& attribute : browseAttributes) {
     const auto given = valueOf(input, attribute), earlier = valueOf(answers, attribute);
+    // The driver has acted on the answers of earlier levels, so they cannot be changed.
     if (attribute.level <= level && given && earlier && given != earlier) {
       basePostWarning(SqlState::k01S00);
       return ask();
@@ -187,6 +194,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
                  [&](auto* narrow) { return browseConnectStepNarrow(*narrow); })) {
     return SQL_ERROR;
   }
+  // A step that succeeds but posts an error has refused the answers, and they are asked for again.
   if (diagnostics.hasError()) {
     --level;
     diagnostics.demoteSince(0);
@@ -201,6 +209,8 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   return SQL_SUCCESS;
 }
 
+// What is still missing of the next level, as in "HST:Host=?;*DB:Database={a,b};". An asterisk
+// marks what is optional.
 std::u16string BaseConnection::browsePrompt() {
   const int level = browse_->level + 1;
   std::u16string prompt;
@@ -252,6 +262,8 @@ bool BaseConnection::completeConnect() {
   return true;
 }
 
+// What the driver's attributes of a cursor type lack, the framework emulates. A type without any
+// attributes doesn't exist, except a static cursor, which can be made of the row cache.
 bool BaseConnection::learnCursorCapabilities() {
   for (const CursorInformation& information : kScrollableCursors) {
     const auto first = infoNumber(information.attributes1);
@@ -271,6 +283,7 @@ bool BaseConnection::learnCursorCapabilities() {
   if (!forward || !readOnly) return false;
   CursorCapabilities& cursor = cursors_[SQL_CURSOR_FORWARD_ONLY];
   cursor = *forward ? capabilitiesOf(*forward) : CursorCapabilities();
+  // A forward-only cursor cannot go back to a row of its rowset.
   constexpr uint16_t kNeedRowset =
       Operation::kUpdate | Operation::kDelete | Operation::kRefresh | Operation::kPosition;
   cursor.native &= ~kNeedRowset;

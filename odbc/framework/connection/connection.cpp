@@ -12,7 +12,7 @@
 namespace odbc {
 namespace {
 
-constexpr uint64_t kOneShare = 0x1000;
+constexpr uint64_t kOneShare = 0x1000;  // the lowest bit of Workaround::kShareCount
 constexpr char kResourceNotOverridden[] = " Driver failed to override getDriverResourceStr";
 
 std::recursive_mutex& driverLock() {
@@ -53,6 +53,8 @@ bool BaseConnection::releaseShare() {
 SQLRETURN BaseConnection::disconnect() {
   return call(SQL_API_SQLDISCONNECT, [&] {
     if (uses(Workaround::kShareCount)) return true;
+    // An open transaction keeps the application from disconnecting, unless nobody is left to end
+    // it.
     if (transactionOpen || enlistment_->outstanding()) {
       SQLULEN dead = SQL_CD_FALSE;
       if (!getConnectAttrValue(SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr)) return false;
@@ -164,6 +166,8 @@ SQLRETURN BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supp
     constexpr int kOdbc2Functions = 100;
     constexpr int kWordBits = 16;
     if (!supported) return postFailure(SqlState::kHY009);
+    // Three forms of answer: one bit for each function (ODBC 3), one word for each of the first
+    // hundred (ODBC 2), or one word for the function that was named.
     const bool bitmap = function == SQL_API_ODBC3_ALL_FUNCTIONS;
     int first = function, count = 1;
     if (bitmap) {

@@ -135,6 +135,8 @@ SQLRETURN BaseConnection::setConnectAttr(SQLINTEGER attribute, SQLPOINTER value,
   });
 }
 
+// A connect applies the remembered attributes twice: before the driver connects, those that affect
+// the connecting, and afterwards the others. The encodings apply both times.
 bool BaseConnection::applyBufferedNow(bool isConnected, SQLINTEGER attribute) {
   if (attribute == kAttrWideEncoding || attribute == kAttrNarrowEncoding) return true;
   return isSetBeforeConnecting(attribute) != isConnected;
@@ -170,6 +172,7 @@ bool BaseConnection::applyConnectAttr(const BaseBufferedAttr& setting) {
   if (setting.attribute == SQL_ATTR_TXN_ISOLATION) {
     const auto offered = infoNumber(SQL_TXN_ISOLATION_OPTION);
     if (!offered) return false;
+    // A level is exactly one of the bits that are offered.
     if (!(number & *offered) || (number & (number - 1))) return postFailure(SqlState::kHYC00);
     if (transactionOpen || enlistment_->awaitsOutcome()) return postFailure(SqlState::kHY011);
   }
@@ -263,6 +266,7 @@ bool BaseConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value,
     case SQL_ATTR_QUIET_MODE: storeValue(value, attributes.quietWindow); return true;
     case kAttrModifySql: return give(settings.modifySql);
     case kAttrWideEncoding:
+      // UnicodeMode counts from 1; this attribute's values are 0, kWideIsUtf16 and kWideIsUtf8.
       return giveIf(wideResultTypes, static_cast<SQLUINTEGER>(encodings.unicodeVariant) - 1);
     case kAttrNarrowEncoding:
       return giveIf(wideResultTypes, static_cast<SQLUINTEGER>(encodings.unicodeMode));
@@ -350,6 +354,8 @@ bool BaseConnection::adjustStmtOption(SQLINTEGER attribute, SQLULEN& value,
       return offered && settleOn(nearestCursorType(value, *offered, settings.staticToKeyset));
     }
     case SQL_ATTR_CURSOR_SCROLLABLE: {
+      // The value leaves here as a cursor type: the present one if that scrolls, else the best
+      // there is.
       if (value == SQL_NONSCROLLABLE) return true;  // which is SQL_CURSOR_FORWARD_ONLY too
       value = current.cursorType;
       if (value != SQL_CURSOR_FORWARD_ONLY) return true;

@@ -19,6 +19,8 @@ constexpr SQLUSMALLINT kInfoThreadCapability = 1028;
 constexpr SQLUSMALLINT kInfoThreadCapabilities = 1029;
 constexpr SQLUSMALLINT kInfoFileUsage = 65002;
 
+constexpr uint32_t kAllThreadCapabilities = 0b111;  // a bit for each ThreadCapability
+
 constexpr InfoRow kDefaults[] = {
 #include "odbc/framework/connection/information_defaults.inc"
 };
@@ -117,7 +119,7 @@ bool BaseConnection::getInfoValue(SQLUSMALLINT type, InfoValue& value) {
   switch (type) {
     case kInfoThreadCapability:
       return answer(value, kSmallInt, static_cast<uint32_t>(threadCapability.load()));
-    case kInfoThreadCapabilities: return answer(value, kInteger, 0b111);
+    case kInfoThreadCapabilities: return answer(value, kInteger, kAllThreadCapabilities);
     case SQL_CATALOG_NAME: return answer(value, kText, 0, u"Y");
     case SQL_DATA_SOURCE_NAME: return answer(value, kText, 0, dataSourceName);
     case SQL_LOCK_TYPES:
@@ -175,6 +177,8 @@ bool BaseConnection::lookUpInfo(SQLUSMALLINT type, InfoValue& value) {
   }
 }
 
+// Only the application sees these changes. The framework goes by what the driver can really do, or
+// it would take its own emulations for the driver's.
 void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& value) const {
   const bool emulatedBookmarks = scrollableOf(*this).emulates(Operation::kBookmarks);
   const auto addEmulated = [&](SQLULEN cursorType, uint16_t shown = UINT16_MAX) {
@@ -252,7 +256,8 @@ SQLRETURN BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
     if (value.kind == kSmallInt) return giveNumber(static_cast<SQLUSMALLINT>(value.number));
     if (value.kind == kInteger) return giveNumber(static_cast<SQLUINTEGER>(value.number));
 
-    // The driver manager converts only the texts that it knows.
+    // For a narrow application the driver manager converts the texts of the types that it knows.
+    // Those of the driver's own types must be narrowed here.
     const bool ownType =
         type >= kInfoKeywords && (type < SQL_XOPEN_CLI_YEAR || type > SQL_COLLATION_SEQ);
     if (!ownType || !attributes.narrowResultTypes) {

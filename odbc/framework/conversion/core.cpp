@@ -25,6 +25,10 @@ constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
 bool isIntegerKind(BaseValueKind kind) { return kind >= kBit && kind <= kUInt64; }
 
+bool isUnsignedKind(BaseValueKind kind) {
+  return kind == kBit || kind == kUInt8 || kind == kUInt16 || kind == kUInt32 || kind == kUInt64;
+}
+
 std::optional<Written> writeWholeText(std::string_view text, const TargetValue& target,
                                       const ConversionRules& rules) {
   return writeCutText(text, text.size(), target, rules);
@@ -106,8 +110,8 @@ class NumberWriter {
 
  private:
   std::optional<Written> writeWholePart(__int128 whole, bool negative, bool lostFraction) const {
-    // The unsigned kinds, like the bit, have even numbers.
-    if (negative && static_cast<int>(target_.kind) % 2 == 0) return refuse(SqlState::k22003);
+    // Also -0.5, whose whole part would fit.
+    if (negative && isUnsignedKind(target_.kind)) return refuse(SqlState::k22003);
     const auto written = writeInteger(whole);
     return written && lostFraction && !rules_.reportLoss(SqlState::k22001) ? std::nullopt : written;
   }
@@ -123,6 +127,7 @@ class NumberWriter {
   std::optional<Written> writeDecimal(BaseDigitRecord number) const {
     const int precision = target_.precision, scale = target_.scale;
     if (precision != TargetValue::kAnyPrecision && !isZero(number)) {
+      // With a scale of -2 only hundreds are kept, and nothing would be left of 42.
       const bool vanishes = scale < 0 && number.pointPosition <= -scale;
       if (number.pointPosition > precision - scale || vanishes) return refuse(SqlState::k22003);
       if (cutToScale(number, scale)) {
@@ -148,7 +153,8 @@ class NumberWriter {
   const ConversionRules& rules_;
 };
 
-// A GUID's text shows its bytes in this order, each at this place.
+// For each byte of a GUID, the place of its two digits in the text. The first three fields are
+// numbers, whose low byte comes first in memory and last in the text.
 constexpr std::pair<uint8_t, uint8_t> kGuidBytePlaces[] = {
     {3, 1},  {2, 3},  {1, 5},   {0, 7},   {5, 10},  {4, 12},  {7, 15},  {6, 17},
     {8, 20}, {9, 22}, {10, 25}, {11, 27}, {12, 29}, {13, 31}, {14, 33}, {15, 35}};
@@ -203,6 +209,7 @@ std::optional<Written> writeCutText(std::string_view text, size_t essential,
   if (target.bytes.size() < essential) return rules.reportNoRoom();
   size_t length = text.copy(target.bytes.data(), target.bytes.size());
   if (length < text.size()) {
+    // Cutting "12:30:00.000" after its seconds loses nothing.
     const bool isLoss = text.find_first_not_of(".0", length) != text.npos;
     if (isLoss && !rules.reportLoss(SqlState::k22001)) return std::nullopt;
     length -= rules.purpose == Purpose::kParameter && text[length - 1] == '.';
@@ -229,7 +236,7 @@ bool AsciiText::read(const SourceValue& source, const ConversionRules& rules) {
   // Double-byte code pages have an ideographic blank.
   view_ = kvIsUtf16(source.encoding) ? platform::trim(view_, kWhiteSpace)
                                      : kvTrimLeft(kvTrimRight(view_));
-  if (view_.size() > kCapacity) view_ = "*";
+  if (view_.size() > kCapacity) view_ = "*";  // too long for a value: every parser refuses this
   return true;
 }
 
@@ -252,6 +259,7 @@ std::optional<Written> baseConvertValue(const SourceValue& source, const TargetV
     case kSInt64: return writer.writeInteger(source.as<int64_t>());
     case kUInt64: return writer.writeInteger(source.as<uint64_t>());
     case kFloat:
+      // As bits: the way through a double would refuse an infinity.
       if (target.kind == kFloat) return writeFixed(target, source.as<uint32_t>());
       return writer.writeDouble(source.as<float>());
     case kDouble: return writer.writeDouble(source.as<double>());

@@ -17,9 +17,12 @@ using Fields = SQL_TIMESTAMP_STRUCT;
 namespace chrono = std::chrono;
 
 constexpr int kSecondsPerDay = 86400;
+// As a number, a date is its Julian day number, and the time of day a fraction of that: noon of
+// 1970-01-01 is 2440588.5. A time alone is its seconds since midnight.
 constexpr int kDayNumberOf1970 = 2440588;
 constexpr int kFirstDayNumber = 1721426, kLastDayNumber = 5373484;  // the years 1 to 9999
 constexpr size_t kTimeInTimestamp = kDateTextLength + 1;
+// The scales of timestamps that end with their minutes, or with their hours.
 constexpr int kScaleOfMinutes = -2, kScaleOfHours = -4;
 
 bool hasDate(BaseValueKind kind) { return kind == kDate || kind == kTimestamp; }

@@ -1,4 +1,7 @@
 // Reading and writing digit records.
+// A record holds the significant digits and how many of them stand before the point:
+//
+//   12.5   "125", 2       1200   "12", 4       0.005   "5", -2
 #include "odbc/framework/conversion/digits.h"
 
 #include <algorithm>
@@ -61,6 +64,8 @@ void readScientific(const char* text, const char* end, BaseDigitRecord& number) 
   number.pointPosition = (text[1] == '-' ? -exponent : exponent) + 1;
 }
 
+// Keeps `count` digits. Nines that the carry passes become zeros and are simply left off: "1996" to
+// three digits is "2", and "9996" is "1" with the point one place further.
 void roundHalfUp(BaseDigitRecord& number, int count) {
   if (number.digitCount <= count) return;
   if (number.digits[count] >= '5') {
@@ -102,6 +107,8 @@ struct FixedForm {
   size_t length;
 };
 
+// -12.5 with a scale of 3 is "-12.500": 3 characters are essential, 5 significant, and 7 the
+// length. There is no zero before the point: ".5".
 FixedForm writeFixedForm(const BaseDigitRecord& number, int scale, std::span<char> room) {
   const std::string_view digits = digitsOf(number);
   const int point = number.pointPosition;
@@ -150,6 +157,7 @@ bool parseNumberText(std::string_view text, BaseDigitRecord& number) {
       continue;
     }
     sawDigit = true;
+    // A leading zero is not stored. Behind the point, it moves the point.
     if (number.digitCount == 0 && *at == '0') {
       point -= sawPoint;
       continue;
@@ -266,6 +274,8 @@ bool cutToScale(BaseDigitRecord& number, int scale) {
   return true;
 }
 
+// The digits are aligned by the scale, not by the record: 12.5 with a scale of 2 in three bytes is
+// 01 25 0C. `place` begins before the record's first digit, where all digits read as zero.
 void packDecimal(const BaseDigitRecord& number, int scale, std::span<char> bytes) {
   int place = number.pointPosition + scale - (2 * static_cast<int>(bytes.size()) - 1);
   for (char& byte : bytes) {
@@ -283,6 +293,8 @@ std::optional<Written> writeNumberText(const BaseDigitRecord& number, const Targ
       writeFixedForm(number, number.approximate ? 0 : target.scale, target.bytes);
   if (fixed.length <= room) return Written{fixed.length};
 
+  // An exponent is tried before any digit is given up. If that form doesn't fit either, the shorter
+  // of the two is cut: 1.2345E20 in eight characters is "1.234E20".
   if (number.approximate && number.pointPosition != 1) {
     const size_t full = writeScientificForm(number, number.digitCount, {});
     if (full <= room) return Written{writeScientificForm(number, number.digitCount, target.bytes)};

@@ -109,6 +109,10 @@ std::optional<size_t> baseFormatIntervalLiteral(int code, const Interval& interv
   const auto type = loadValue<int32_t>(&interval.interval_type);  // the application's: any number
   if (type < SQL_CODE_YEAR || type > SQL_CODE_MINUTE_TO_SECOND) return refuse(SqlState::kHY000);
   const FieldRun run = fieldsOfCode(code), named = fieldsOfCode(type);
+  // The leading field has what is left of the column size after the further fields, each a
+  // separator and two digits, and the fraction. With a size of 15 and three digits of fraction:
+  //
+  //   INTERVAL '3 4:5:6.500' DAY(2) TO SECOND(3)
   int64_t precision = columnSize - 3 * (named.last - named.first);
   if (named.last == kSecond && named.first != kSecond && secondsPrecision > 0) {
     precision -= secondsPrecision + 1;
@@ -156,6 +160,8 @@ std::optional<size_t> baseFormatIntervalLiteral(int code, const Interval& interv
 std::optional<Interval> baseConvertInterval(int fromCode, const Interval& from, int toCode) {
   const FieldRun source = fieldsOfCode(fromCode), target = fieldsOfCode(toCode);
   if ((source.first <= kMonth) != (target.first <= kMonth)) return refuse(SqlState::k07006);
+  // By way of a total of months or seconds: 1 day, 2 hours and 30 minutes are 26 hours, with a
+  // warning for the rest.
   uint64_t total = 0;
   for (int index = source.first; index <= source.last; ++index) {
     total += uint64_t{fieldOf(from, index)} * kFields[index].units;

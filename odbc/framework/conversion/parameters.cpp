@@ -46,7 +46,7 @@ class ParameterConversion {
   }
 
  private:
-  // Reading the C type.
+  // ---- Reading the C type ----
 
   bool checkDateTime(const SourceValue& source) const {
     const SQL_TIMESTAMP_STRUCT fields = fieldsOf(source);
@@ -84,6 +84,8 @@ class ParameterConversion {
     return length ? sendText({kChar, {literal, *length}}) : length;
   }
 
+  // For a text or binary column the bytes are the value. For any other they must be the SQL type's
+  // own form in memory, such as the four bytes of an INTEGER.
   Length fromBinary(std::string_view bytes) {
     const BaseValueKind form = isDecimalType(type_.sqlType) ? kPackedDecimal
                                : type_.sqlType == SQL_BIT   ? kUInt8
@@ -107,7 +109,7 @@ class ParameterConversion {
     return send({form, bytes, kCodePageUtf8, type_.scale});
   }
 
-  // Passing through the SQL type.
+  // ---- Passing through the SQL type ----
 
   Length send(const SourceValue& source) {
     const SQLSMALLINT sqlType = type_.sqlType;
@@ -147,6 +149,8 @@ class ParameterConversion {
     if (source.kind == kChar) {
       if (!text.read(source, rules_)) return std::nullopt;
       source = {kChar, text.view()};
+      // The text may be an escape clause, such as {ts '2024-06-03 14:05:09'}. A date or a time
+      // takes its part of that.
       if (const auto quoted = quotedPart(text.view())) {
         source.bytes = kind == kDate ? quoted->substr(0, kDateTextLength) : *quoted;
         if (kind == kTime && quoted->size() >= kTimestampTextLength) {
@@ -191,7 +195,7 @@ class ParameterConversion {
     return targetKind_ == kChar ? sendAsHexadecimal({target_.data(), count}) : count;
   }
 
-  // Writing the driver's kind.
+  // ---- Writing the driver's kind ----
 
   Length sendAsHexadecimal(std::string_view bytes) {
     std::string digits(2 * bytes.size(), '\0');
@@ -206,6 +210,8 @@ class ParameterConversion {
     return done->length;
   }
 
+  // Converts to `kind` first, which checks the value against the SQL type: 70000 is refused for a
+  // SMALLINT even if the driver wants it as a text.
   Length writeThrough(BaseValueKind kind, const SourceValue& source, int scale, size_t maxText) {
     const int precision = kind == kDigitRecord ? precision_ : TargetValue::kAnyPrecision;
     char own[sizeof(BaseDigitRecord)];

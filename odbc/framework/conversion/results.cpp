@@ -74,7 +74,7 @@ std::optional<Written> convertTyped(const ResultConverter& how, std::string_view
   return baseConvertValue(typed.value, target, rulesOf(how, purpose));
 }
 
-// Text and binary data.
+// ---- Text and binary data ----
 
 // Delivers the bytes from where the last piece ended. A piece fills the buffer, even if that ends
 // it inside a character.
@@ -133,6 +133,8 @@ bool transcodeText(const ResultConverter& how, std::string_view text, BaseOutStr
   if (progress && progress->isTranscoded) {
     return deliverPiece(progress->transcoded, room.unit, output, progress);
   }
+  // Most texts fit, and are converted straight into the buffer. One that doesn't is converted whole
+  // and kept, because its full length must be reported and its pieces cut from one result.
   if (room.canTerminate && (!progress || progress->offset == 0)) {
     KvErrorList* diagnostics = kvThreadErrorList();
     const size_t posted = diagnostics ? diagnostics->size() : 0;
@@ -221,7 +223,7 @@ bool formatText(const ResultConverter& how, std::string_view value, BaseOutStrin
   return true;
 }
 
-// Values of a fixed size.
+// ---- Values of a fixed size ----
 
 bool convertToFixed(const ResultConverter& how, std::string_view value, BaseOutString& output,
                     PieceProgress*) {
@@ -256,8 +258,9 @@ bool convertToBinaryForm(const ResultConverter& how, std::string_view value, Bas
   return true;
 }
 
-// The precision and scale with which the structure shows a number by itself: as many digits as 128
-// bits hold.
+// The precision and scale of a SQL_NUMERIC_STRUCT when the application has set none: those of the
+// number's own digits, as far as 128 bits hold them. 12.5 gets (3, 1) and 0.005 gets (3, 3); 1200
+// gets (2, -2), or (4, 0) where the scale must not be negative.
 NumericShape naturalShape(const ResultConverter& how, const BaseDigitRecord& number) {
   const int point = number.pointPosition;
   if (point <= -kMaxUInt128Digits) return {1, 0};
@@ -306,7 +309,7 @@ bool convertToInterval(const ResultConverter& how, std::string_view value, BaseO
   return interval && deliverFixed(*interval, output);
 }
 
-// Short cuts.
+// ---- Short cuts ----
 
 bool wantsUtf8(const ResultConverter& how) {
   return how.context.terminatorSize(how.cType) &&
@@ -378,10 +381,13 @@ bool printDouble(const ResultConverter& how, std::string_view value, BaseOutStri
   char text[32];
   char* start = text + 1;
   char* end = std::to_chars(start, std::end(text), magnitude, std::chars_format::fixed).ptr;
-  start += magnitude < 1;
+  start += magnitude < 1;  // ".5" for "0.5"
+  // `limit` becomes the place of the first digit too many: leading zeros and the point don't count.
   char* limit = magnitude < 1 ? start + std::strspn(start, ".0") : start + 1;
   if (limit += kDoubleDigits; end > limit) {
     const bool roundsUp = *limit >= '5';
+    // A carry, or a 5 at the very end, of which the shortest digits don't tell on which side it
+    // lies.
     if (roundsUp && (limit[-1] == '9' || (*limit == '5' && end == limit + 1))) return general();
     limit[-1] += roundsUp;
     for (end = limit; end[-1] == '0';) --end;

@@ -2,6 +2,8 @@
 // family of one side is in the set that the family of the other side names.
 #include "odbc/framework/conversion/type_rules.h"
 
+#include <limits>
+
 #include "odbc/base/errors.h"
 
 namespace odbc {
@@ -166,9 +168,12 @@ bool baseCanConvertParameter(int parameter, SQLSMALLINT cType, SQLSMALLINT sqlTy
 }
 
 SQLLEN baseColumnSize(SQLSMALLINT sqlType, SQLLEN given, BigintSize bigint, bool binaryPrecision) {
+  constexpr int kUnsignedBigintDigits = 20;
   if (sqlType == SQL_BIGINT && bigint == BigintSize::kGiven) return given;
-  if (sqlType == SQL_BIGINT && bigint == BigintSize::kUnsigned) return 20;
-  if (binaryPrecision && isApproximateType(sqlType)) return sqlType == SQL_REAL ? 24 : 53;
+  if (sqlType == SQL_BIGINT && bigint == BigintSize::kUnsigned) return kUnsignedBigintDigits;
+  if (binaryPrecision && isApproximateType(sqlType))
+    return sqlType == SQL_REAL ? std::numeric_limits<float>::digits
+                               : std::numeric_limits<double>::digits;
   return fixedOr(rulesOf(sqlType).columnSize, given);
 }
 
@@ -176,6 +181,7 @@ SQLLEN baseOctetLength(SQLSMALLINT sqlType, SQLLEN columnSize, SQLSMALLINT decim
                        SQLLEN given) {
   if (isLengthFieldType(sqlType)) return columnSize;
   if (isDecimalType(sqlType) && given == 0) {
+    // As a text: the digits, a sign, and either the zeros of a negative scale or a point.
     return decimalDigits < 1 ? columnSize + 1 - decimalDigits : columnSize + 2;
   }
   return fixedOr(rulesOf(sqlType).octetLength, given);

@@ -54,6 +54,8 @@ bool isQualifiedName(const SqlTokens& tokens, Item item) {
   return true;
 }
 
+// For a result column named N, the item "t.a AS N" gives the stored column a, and "a + 1 N" the
+// expression (a + 1).
 ColumnSource sourceOf(const SqlTokens& tokens, Item item, std::u16string_view name,
                       char16_t quote) {
   if (!isQualifiedName(tokens, item) && item.end > item.first + 1 &&
@@ -64,7 +66,7 @@ ColumnSource sourceOf(const SqlTokens& tokens, Item item, std::u16string_view na
     const SqlToken& column = tokens[item.end - 1];
     return {spells(column, name) ? quoted(name, quote) : std::u16string(column.text), true};
   }
-  // The value of a marker is gone by now.
+  // An expression with a marker cannot be repeated: the value that it had is gone by now.
   for (size_t i = item.first; i < item.end; ++i) {
     if (tokens[i].kind == '?') return {};
   }
@@ -78,7 +80,9 @@ std::vector<ColumnSource> columnSources(const BaseSqlStringW& query, const BaseI
   const SqlTokens tokens(query.text, query.quotes);
   const std::vector<Item> items = selectList(tokens);
   const auto isStar = [&](Item item) { return tokens[item.end - 1].kind == '*'; };
-  // A star stands for any number of columns, so the items around it are counted from both ends.
+  // A star stands for any number of columns, so the items around it are counted from both ends: of
+  // "a, t.*, b", a is the first column and b the last. Between two stars nothing can be paired, and
+  // unless only stars stand there, those columns get no source.
   const ptrdiff_t count = columns.count(), listed = std::ssize(items);
   const ptrdiff_t leading = std::ranges::find_if(items, isStar) - items.begin();
   const ptrdiff_t trailing = std::find_if(items.rbegin(), items.rend(), isStar) - items.rbegin();

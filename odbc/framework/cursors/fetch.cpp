@@ -164,7 +164,8 @@ bool BaseStatement::lastRowNumber(SQLLEN& row) {
   return true;
 }
 
-// Doubles the row number until a row is missing, and then halves the gap.
+// Doubles the row number until a row is missing, and then halves the gap. Five rows are counted by
+// asking for the rows 1, 2, 4, 8, 6 and 5.
 bool BaseStatement::countRows(SQLLEN& count) {
   count = 0;
   for (SQLLEN absent = kFarthestRow; absent - count > 1;) {
@@ -178,6 +179,9 @@ bool BaseStatement::countRows(SQLLEN& count) {
 
 // ---- Failing rows ----
 
+// Turns the row's errors into warnings, since other rows may yet succeed, and notes the first of
+// the walk: `concludeWalk` makes it an error again if none does. The marker is the 01S01 that ODBC
+// 2 puts before the records of each failed row.
 void BaseStatement::noteFailedRow(RowWalk& walk, bool withMarker) {
   asyncPending = false;
   const auto isError = [](const auto& record) { return !record->isWarning(); };
@@ -263,6 +267,7 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
   }
   if (SQLUSMALLINT* statuses = applicationRowStatus()) std::ranges::copy(rowStatus_, statuses);
   SQLUSMALLINT status;
+  // The driver stands on the last row fetched, but SQLGetData and SQLSetPos begin at the first.
   const bool standsOnFirst =
       !scrollable() || rowStatus_.size() == 1 || moveToRow(rowsetStart, status, locksRows());
   return concludeWalk(walk) && standsOnFirst ? SQL_SUCCESS : SQL_ERROR;
@@ -290,6 +295,7 @@ bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {
 bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
   const auto size = static_cast<SQLLEN>(rowsetSize());
   SQLLEN from = rowsetStart;
+  // Sets `from` to the row after the last, so that a move of -1 reaches the last.
   const auto fromTheEnd = [&] {
     if (!lastRowNumber(from)) return false;
     ++from;
@@ -308,6 +314,7 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
 
   switch (orientation) {
     case SQL_FETCH_NEXT:
+      // It moves by the size of the last rowset, which the application may have changed since.
       return from == kAfterLast || startAt(from == kBeforeFirst ? 1 : from + rowStatus_.size());
     case SQL_FETCH_FIRST: return startAt(1);
     case SQL_FETCH_LAST: return fromTheEnd() && startAt(std::max<SQLLEN>(from - size, 1));
@@ -321,6 +328,7 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
       if (from == kAfterLast && offset >= 0) return true;
       return (from != kAfterLast || fromTheEnd()) && moveBy(offset);
     case SQL_FETCH_BOOKMARK:
+      // A driver with bookmarks of its own has moved in `beforeFetch`. Ours are row numbers.
       if (!cursorCapabilities().emulates(CursorCapabilities::kBookmarks)) return true;
       if (functionId == SQL_API_SQLEXTENDEDFETCH) return startAt(offset);
       if (!attributes.fetchBookmark) return postFailure(SqlState::kHY111);

@@ -83,6 +83,8 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
   const int terminator = terminatorSize(cType);
   const size_t deliveredBefore = progress.delivered;
   bool capped = false;
+  // SQL_ATTR_MAX_LENGTH is kept by making the buffer look no larger than what may still be
+  // delivered. Binary data takes two characters a byte as text.
   if (isLong && attributes.maxLength) {
     const size_t limit = std::min<size_t>(attributes.maxLength, INT32_MAX) *
                          (terminator && isBinaryType(sqlType) ? 2 : 1);
@@ -121,6 +123,8 @@ bool BaseStatement::readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutSt
 bool BaseStatement::readWholeValue(SQLUSMALLINT column, SQLSMALLINT cType,
                                    std::optional<std::string>& bytes, size_t limit) {
   constexpr size_t kFirstPiece = 256, kLargestPiece = 1 << 20;
+  // This reads for the framework, perhaps in the middle of the application's own SQLGetData. So the
+  // application's encodings, its progress and the converters chosen for it are put aside.
   ApplicationEncodings unicode;
   unicode.unicodeMode = UnicodeMode::kUtf8;
   const bool recodes =

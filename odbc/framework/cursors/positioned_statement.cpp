@@ -14,7 +14,8 @@ using Comparison = PositionedSearch::Comparison;
 constexpr SQLULEN kLongestSearchColumn = 4096;
 constexpr char kLikeEscape = '\\';
 
-// Turns a text of units of that size into a pattern that matches only itself; false when it is one.
+// Turns a text, whose units have `unit` bytes, into a pattern that matches only itself. False when
+// nothing had to be escaped.
 bool escapePattern(std::string& text, size_t unit) {
   std::string pattern;
   for (size_t at = 0; at < text.size(); at += unit) {
@@ -62,6 +63,11 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
 
 }  // namespace
 
+// On a row (7, NULL) of the columns id and name, "DELETE FROM t WHERE CURRENT OF c" becomes
+//
+//   DELETE FROM t WHERE (id =     ?) AND (name IS NULL)
+//
+// The texts are in the order of `Comparison`.
 std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparisons) const {
   constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')",
                                             u" IS NULL)"};
@@ -162,6 +168,7 @@ bool PositionedStatement::checkTarget() {
 
 bool PositionedStatement::prepareForCurrentRow() {
   if (!readCurrentRow()) return false;
+  // The query of `checkMatches` comes through here too, and must not count again.
   const bool isTheCount = statement_.sql.statementType == StatementType::kSelect;
   if (isTheCount || !statement_.connection.countsSearchedRows) return true;
   const bool findsOneAtMost = checkMatches();
@@ -169,7 +176,8 @@ bool PositionedStatement::prepareForCurrentRow() {
   return findsOneAtMost;
 }
 
-// A child statement runs the same search as a query.
+// Two equal rows cannot be told apart by their values, and the search would change both. So a child
+// statement counts what it finds first.
 bool PositionedStatement::checkMatches() {
   statement_.exchangeChildStatement(statement_.connection.newStatement());
   if (!statement_.childStatement_) return false;

@@ -27,6 +27,7 @@ bool cacheColumn(BaseStatement& statement, SQLUSMALLINT column, RowCache& cache)
   if (!statement.readWholeValue(column, cType, value, limit)) return false;
 
   bool truncated = false;
+  // A decimal was read as a text, and is kept as a digit record.
   if (value && kind == BaseValueKind::kDigitRecord) {
     std::string digits(sizeof(BaseDigitRecord), 0);
     if (!baseConvertCToSql({}, {cType, value->data(), value->size()}, record.description(), kind,
@@ -37,6 +38,7 @@ bool cacheColumn(BaseStatement& statement, SQLUSMALLINT column, RowCache& cache)
     truncated = value->size() > limit;
     value->resize(keptLength(*value, cType, limit));
   }
+  // A value that was cut is reported when the application reads it, not now.
   currentDiagnostics().truncate(watermark);
   return cache.append(value, kind, truncated);
 }

@@ -134,6 +134,7 @@ SQLRETURN RowOperations::perform() {
   finish(false);
   if (finished.allRows) statement_.rowIndex = finished.rememberedIndex;
   if (finished.operation == SQL_ADD) statement_.lastRow_.reset();
+  // The walk has taken the driver off the application's current row; it is put back there.
   const bool moved = finished.allRows || finished.operation == SQL_ADD;
   if (moved && statement_.scrollable() && statement_.onRowset() &&
       BaseStatement::isReadable(statement_.rowStatus_[statement_.rowIndex])) {
@@ -149,6 +150,8 @@ SQLRETURN RowOperations::perform() {
   return statement_.concludeWalk(finished) ? SQL_SUCCESS : SQL_ERROR;
 }
 
+// After a pause for data or for the driver it is called again for the same row. `work.changing`
+// then says that the row has been reached and its change begun.
 bool RowOperations::operateOnRow(Work& work) {
   const auto settle = [&](bool succeeded, SQLUSMALLINT status) {
     statement_.setRowStatus(work.index, succeeded ? status : SQL_ROW_ERROR);
@@ -186,10 +189,12 @@ bool RowOperations::operateOnRow(Work& work) {
   const bool fresh = !std::exchange(work.changing, true);
   const bool changed = emulated ? changeRowBySql(work, fresh) : changeRowByHooks(work, fresh);
   if (changed && (statement_.asyncPending || statement_.awaitsData())) return true;
+  // One count that is unknown makes the total unknown.
   const SQLLEN rows = !changed ? 0 : emulated ? statement_.childStatement_->affectedRows : 1;
   statement_.affectedRows =
       rows < 0 || statement_.affectedRows < 0 ? -1 : statement_.affectedRows + rows;
-  // The search has warned that somebody else changed the row first.
+  // The search found no row: somebody else changed it first. The child statement has posted that
+  // warning, and the row keeps its status.
   if (changed && rows == 0 && work.operation != SQL_ADD) return work.anySucceeded = true;
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
                          : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
@@ -309,6 +314,8 @@ bool RowOperations::prepareRowChange(const Work& work) {
   child.attributes.asyncEnable = statement_.attributes.asyncEnable;
   child.statementKind = StatementKind::kDirect;
 
+  // Each column to be written becomes a parameter of the child, bound to this row's place in the
+  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c".
   std::u16string columns, markers;
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
@@ -347,6 +354,7 @@ bool RowOperations::prepareRowChange(const Work& work) {
       adding ? u"INSERT INTO " + table + u'(' + columns + u")values(" + markers + u')'
       : work.operation == SQL_UPDATE ? u"UPDATE " + table + u" SET " + columns + currentOf
                                      : u"DELETE FROM " + table + currentOf;
+  // CURRENT OF demands a query with FOR UPDATE. For SQLSetPos the concurrency is enough.
   const ScopedValue updatable(statement_.forUpdate, true);
   return child.runToEnd([&] { return child.prepareCore(text); });
 }

@@ -1,5 +1,9 @@
 // The default translation of escape clauses. Inner clauses are translated first; each is checked
 // and classified here, and the driver's hook words it.
+// In "{fn UCASE({fn LTRIM(a)})}" the hook first gets LTRIM(a), and then UCASE with what it made of
+// that. A clause has also an older, long form:
+//
+//   --(* VENDOR(Microsoft), PRODUCT(ODBC) fn UCASE(a) *)--
 #include "odbc/framework/sql/escapes.h"
 
 #include "odbc/framework/connection/connection.h"
@@ -113,6 +117,7 @@ class Translator {
       const auto [start, vendor] = open.back();
       open.pop_back();
       std::optional<std::u16string> replacement;
+      // In both forms the opening is as long as the closing, whose length we have.
       const std::u16string_view inside =
           std::u16string_view(output).substr(start + length, output.size() - start - 2 * length);
       if (!(vendor ? wordVendorClause(inside, replacement) : wordClause(inside, replacement)))
@@ -149,6 +154,7 @@ class Translator {
       case EscapeKind::kFunction:
         if (clause.body.empty()) return refuse(message::kFunctionNameMissing);
         clause.functionCode = scalarFunctionCode(tokens[1].text);
+        // Without a second comma it has no start position, and drivers word that form differently.
         if (clause.functionCode == kLocate &&
             tokens.find(tokens.find(0, 1, {u","}) + 1, 1, {u","}) == tokens.size()) {
           clause.functionCode = kLocateWithTwoArguments;

@@ -1,6 +1,10 @@
-// Rewrites "{oj a LEFT OUTER JOIN b ON condition}" for data sources that know only the older ways
+// Rewrites "{oj a LEFT OUTER JOIN b ON a.x = b.x}" for data sources that know only the older ways
 // to write an outer join: the tables stay in the FROM list, and the condition opens the WHERE
 // clause, which keeps the parameter markers in their order.
+//
+//   kAsterisk      FROM a, b WHERE a.x *= b.x
+//   kPlusMarker    FROM a, b WHERE a.x = b.x(+)
+//   kOuterKeyword  FROM a, OUTER (b) WHERE a.x = b.x
 //
 // Our engine reads the clause itself. This is offered to other drivers on the framework.
 #include "odbc/framework/connection/connection.h"
@@ -21,7 +25,7 @@ class JoinRewriter {
     size_t join = nextJoin(first, end);
     tables = tokens_.textOf(first, join);
     while (join < end) {
-      const size_t inner = join + 3;
+      const size_t inner = join + 3;  // behind LEFT OUTER JOIN
       const size_t on = matchingOn(inner, end);
       if (on == end) return postFailure(SqlState::k42000, message::kOuterJoinOnMissing);
       std::u16string joined;

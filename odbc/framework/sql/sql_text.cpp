@@ -76,6 +76,7 @@ bool BaseSqlStringW::scanClauses() {
   return true;
 }
 
+// "SELECT a FROM t ORDER BY b DESC, 1" becomes "SELECT a ,b FROM t ORDER BY 2 DESC,1".
 int BaseSqlStringW::rewriteOrderBy() {
   const SqlTokens tokens(text, quotes);
   const size_t from = tokens.outerFrom();
@@ -91,6 +92,7 @@ int BaseSqlStringW::rewriteOrderBy() {
   }
 
   const size_t end = tokens.find(order, 0, {u"FOR", u"LIMIT", u"OFFSET", u"FETCH", u";"});
+  // Moving a marker would change the order of the parameters.
   if (!markers.empty() && markers.back() > tokens[order].position) return 0;
   std::u16string columns, positions;
   int added = 0;
@@ -152,6 +154,7 @@ std::u16string_view BaseSqlStringW::tableText() const {
   const size_t first = (updates ? tokens.firstWord() : tokens.outerFrom()) + 1;
   const size_t end = tokens.endOfTables(first - 1);
   size_t next = first;
+  // The name goes on while its tokens touch or a dot joins them; a blank otherwise begins an alias.
   while (next < end && !tokens[next].isAny({u"(", u")", u",", u"{"}) &&
          (next == first || tokens[next].position == tokens[next - 1].end() ||
           tokens[next].is(u".") || tokens[next - 1].is(u"."))) {

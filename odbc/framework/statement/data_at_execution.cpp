@@ -43,7 +43,8 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
   wanted_ = {statement_.resolveCType(application.record(number).type, record.type),
              application.record(number).binding.data};
   if (application.bindOffset && !isForRow()) {
-    // What was bound is then no token but half an address, and pyodbc reads the value from it.
+    // With a bind offset, what was bound is only an offset itself. The token is then the value's
+    // whole address, from which pyodbc reads it.
     wanted_.token = statement_.ipd->record(number).value(statement_.parameterRow).data;
   } else if (application.bindOffset &&
              statement_.connection.uses(Workaround2::kOffsetColumnToken)) {
@@ -54,6 +55,8 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
     return;
   }
 
+  // The rest sets how much SQLPutData will take. A long value may have announced its length with
+  // SQL_LEN_DATA_AT_EXEC; one that must be collected here is also held to the size of the buffer.
   if (isLongType(record.type)) {
     const bool lengthCounts = statement_.connection.needLongDataLen || isForRow();
     const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
@@ -67,7 +70,8 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
     record.sendLength = std::min<size_t>(record.length, isStreamed() ? INT64_MAX : buffer);
     if (announced || record.length == 0) return;
   }
-  // The size counts characters, or bytes, each of which takes two characters of text.
+  // The declared size limits it too. That counts characters, or the bytes of a binary type, each of
+  // which takes two characters as text.
   const bool isText = wanted_.cType != SQL_C_BINARY;
   size_t size = std::min<size_t>(record.length, UINT32_MAX);
   if (isText && isBinaryType(record.type)) size *= 2;

@@ -48,6 +48,8 @@ SQLSMALLINT BaseRecord::decimalDigits() const {
   return type == SQL_TYPE_TIMESTAMP && scale < 0 ? 0 : scale;
 }
 
+// The characters of the longest text of a value: "-2147483648" for an INTEGER, "yyyy-mm-dd
+// hh:mm:ss" and its fraction for a timestamp.
 SQLLEN BaseRecord::displaySize() const {
   constexpr SQLULEN kLargestDoubled = 1 << 30;
   const auto* traits = dynamic_cast<const TypeTraits*>(this);

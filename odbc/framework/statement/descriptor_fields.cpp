@@ -213,7 +213,7 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
   }
 
   BaseRecord& record = *records_[number];
-  // A record that may be written is one of the two.
+  // An IRD's records cannot be written, so exactly one of these two is not null.
   auto* application = dynamic_cast<BaseAXDRecord*>(&record);
   auto* parameter = dynamic_cast<BaseIPDRecord*>(&record);
   ++version;
@@ -246,6 +246,7 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
       if (application) application->ownPrecision = true;
       break;
     case SQL_DESC_DATA_PTR:
+      // An IPD has no data pointer. Setting it is ODBC's way to ask for a check of the record.
       if (parameter) return record.type != 0 || postFailure(SqlState::kHY021);
       application->binding.data = static_cast<char*>(value);
       break;

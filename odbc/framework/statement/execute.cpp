@@ -16,6 +16,7 @@ SQLRETURN BaseStatement::execute() {
     if (!requireClosedCursor() || (awaitsData() && !closeResult())) return SQL_ERROR;
     if (!planLost_) return prepareAndExecute(false);
 
+    // A commit has deleted the prepared statement, so it is prepared again without the application.
     std::u16string text = std::move(sqlText);
     if (!resetForExecute()) return SQL_ERROR;
     sqlText = std::move(text);
@@ -114,6 +115,8 @@ bool BaseStatement::continueExecution(int firstParameter) {
   return true;
 }
 
+// Goes on at `parameterRow`. After data at execution, `firstParameter` is the one behind the value
+// that has come; after an asynchronous pause the row's values have all been sent.
 bool BaseStatement::executeRows(int firstParameter) {
   const SQLULEN rows = parameterRows();
   bool sent = asyncPending;
@@ -142,6 +145,7 @@ bool BaseStatement::executeRows(int firstParameter) {
     }
     const SQLULEN next = nextParameterRow(parameterRow + 1);
     const bool last = next == rows;
+    // A driver that takes arrays executes once, when it has the last row.
     if ((last || arrayMode_ == ParameterArrayMode::kRowByRow) && !executeOnce()) return false;
     if (last || asyncPending || executeAgain) return true;
     if (executionState == ExecutionState::kCursorOpen) {
@@ -188,6 +192,7 @@ bool BaseStatement::executeOnce() {
   if (!driverRowCount(count)) return false;
   if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows))
     affectedRows = -1;
+  // The search for the cursor's row should have found exactly that one.
   if (isPositioned() && (count == 0 || count > 1)) {
     const SqlState old = count == 0 ? SqlState::k01S03 : SqlState::k01S04;
     basePostWarning(connection.odbc2() ? old : SqlState::k01001);

@@ -47,7 +47,8 @@ bool validateTimestamp(BaseIPDRecord& record) {
     return (record.scale <= kMostFractionDigits && size == kTimestampSize + 1 + record.scale) ||
            postFailure(SqlState::kHY021, message::kTimestampScale, number, size, record.scale);
   }
-  // Without its seconds, and without its minutes too, a timestamp has a negative scale.
+  // Without a scale the size says what a timestamp has: 23 has three digits of fraction, 16 ends
+  // with its minutes and 13 with its hours. Those two get the scales -2 and -4.
   if (size == kTimestampSize - 3 || size == kTimestampSize - 6) {
     record.scale = (size - kTimestampSize) / 3 * 2;
   } else if (size > kTimestampSize + 1 && size <= kTimestampSize + 1 + kMostFractionDigits) {
@@ -193,6 +194,8 @@ int BaseStatement::driverParameterCount() const {
          (isPositioned() ? positioned_.searchValues()->count() : 0);
 }
 
+// The driver counts without a return value that was taken out of the text, and with the values of a
+// positioned search, which follow the application's parameters.
 BaseIPDRecord& BaseStatement::parameterRecord(SQLUSMALLINT parameter) {
   const int number = parameter + hasReturnValue;
   if (isPositioned() && number > parameterCount)
@@ -252,6 +255,7 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
   return true;
 }
 
+// A prepared statement keeps the types that its parameters had at its first execution.
 bool BaseStatement::checkSignature(BaseIPDRecord& record) {
   if (connection.uses(Workaround::kParameterTypesMayChange)) return true;
   const SQLSMALLINT type = record.type;

@@ -13,6 +13,7 @@ bool selectsAll(std::u16string_view text) {
   return star != text.npos && kvStrStrNoCaseW(text.substr(0, star), u"FROM") == text.npos;
 }
 
+// The scan's positions count UTF-16 units, and must count bytes in the narrow text.
 bool toNarrow(BaseConnection& connection, const BaseSqlStringW& wide, BaseSqlString& narrow) {
   static_cast<SqlScan&>(narrow) = wide;
   size_t currentOfEnd = wide.currentOfPosition + wide.currentOfLength;
@@ -43,6 +44,8 @@ SQLRETURN BaseStatement::prepare(BaseInStringW text) {
     if (!text.valid()) return postFailure(SqlState::kHY090);
     if (!requireClosedCursor()) return false;
 
+    // Applications often prepare the same text again and again. What the driver has prepared is
+    // kept, unless something has happened since that may change or have deleted it.
     if (!sqlText.empty() && text == sqlText && !cursorAttributesChanged_ && !executionFailed_ &&
         !positioned_.namesCursor() && !connection.uses(Workaround2::kAlwaysPrepare)) {
       const auto behavior = connection.infoNumber(SQL_CURSOR_COMMIT_BEHAVIOR);
@@ -64,6 +67,7 @@ bool BaseStatement::prepareCore(std::u16string_view text) {
   if (prepared && (!isPositioned() || connection.prepareEmulatedText)) {
     const size_t watermark = currentDiagnostics().size();
     prepared = prepareSqlText();
+    // The FOR UPDATE that we added may be what was refused, so the text is tried without it.
     if (!prepared && forUpdateAppended_) {
       currentDiagnostics().truncate(watermark);
       asyncPending = forUpdateAppended_ = forUpdate = false;

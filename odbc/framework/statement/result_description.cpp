@@ -135,7 +135,8 @@ SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQ
 SQLRETURN BaseStatement::colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, BaseOutString text,
                                       SQLLEN* number) {
   if (field == SQL_DESC_COUNT) column = 0;
-  // To ODBC 2 this number is free for drivers.
+  // ODBC 2 has no SQL_DESC_TYPE. Its number lies among those left to drivers there, and ours asks
+  // whether the column identifies a row.
   if (field == SQL_DESC_TYPE && connection.odbc2()) field = SQL_DESC_ROW_IDENTIFYING;
   return callResumable(SQL_API_SQLCOLATTRIBUTE, [=, this]() mutable {
     if (!describeOnDemand()) return false;

@@ -133,6 +133,7 @@ SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
     diagnostics.dynamicFunctionCode =
         isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positioned_.namesCursor());
   }
+  // In ODBC 3, a statement that should change rows and found none answers SQL_NO_DATA.
   if (executes && result == SQL_SUCCESS && affectedRows == 0 && changesRows(sql.statementType) &&
       executionState == ExecutionState::kExecuted && !connection.odbc2()) {
     result = SQL_NO_DATA;
@@ -174,7 +175,9 @@ SQLRETURN BaseStatement::cancel() {
   const bool waits =
       connection.odbc2() && !connection.cancelWithoutConnectionLock && connection.sharedLock();
   HandleLock held = waits ? lock() : HandleLock();
-  // Blocking on the lock could mean waiting out the very function that is to be cancelled.
+  // Blocking on the lock could mean waiting out the very function that is to be cancelled. So this
+  // polls until one of three things holds: a function is running, and is told; one has come and
+  // gone that saw the request; or the lock is ours, and there is only an idle statement to close.
   for (std::optional<uint64_t> noticedBefore;; pauseWhilePending()) {
     const std::lock_guard cancelling(cancelLock_);
     if (noticedBefore.value_or(cancelsNoticed_) != cancelsNoticed_) return SQL_SUCCESS;

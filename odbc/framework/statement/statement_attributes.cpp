@@ -229,6 +229,7 @@ bool BaseStatement::setScrollOptions(SQLUSMALLINT concurrency, SQLLEN keysetSize
     return postFailure(SqlState::kHYC00);
   }
   const auto [cursorType, bit] = keysetSize > 0 ? kMixed : kCursors[-keysetSize];
+  // The concurrencies 1 to 4 are offered by the lowest four bits.
   if (!(*concurrencies & (1 << (concurrency - 1))) || !(*cursors & bit))
     return postFailure(SqlState::kHYC00);
 

@@ -18,6 +18,7 @@ BaseITransactionResourceAsync::~BaseITransactionResourceAsync() {
   if (last.joinable()) last.join();
 }
 
+// Each request's thread first waits for the one before it, which keeps them in order.
 void BaseITransactionResourceAsync::start(std::function<void()> request) {
   const std::lock_guard held(mutex_);
   worker_ = std::thread([request = std::move(request), previous = std::move(worker_)]() mutable {

@@ -99,6 +99,7 @@ SQLSMALLINT baseXmlCType(SQLSMALLINT sqlType, bool isUnsigned) {
   return xmlTypeOf(sqlType, isUnsigned).cType;
 }
 
+// A character that a name cannot hold is spelled by its code: "unit price" is "unit_x0020_price".
 std::string xmlElementName(std::u16string_view name, int number) {
   if (name.empty()) return "C" + std::to_string(number);
   std::string element;

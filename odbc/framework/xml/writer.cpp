@@ -1,4 +1,10 @@
 // The two layouts of a record set, and the files that they are written to.
+// The schema stands in the same file as the records, or in an .xsd file beside it. A row (7, NULL)
+// of the columns id and name is
+//
+//   <record>
+//       <id>7</id>
+//   </record>
 #include "odbc/framework/xml/writer.h"
 
 #include <unistd.h>
