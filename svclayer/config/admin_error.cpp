@@ -4,30 +4,34 @@
 int32_t BRADM_ResultCodeOf(uint32_t module, uint32_t message) {
   using namespace svclayer;
   using enum protocol::AdminResult;
+  // The bare numbers are messages of the catalogue that our own code never raises.
   static constexpr struct {
-    uint32_t first, last;
+    uint32_t first;
     protocol::AdminResult code;
-  } kOfModel[] = {{2, 2, Unexpected},
-                  {3, 3, NoMemory},
-                  {4, 4, InvalidArgument},
-                  {20, 20, EntityNotFound},
-                  {21, 21, AttributeNotFound},
-                  {22, 22, EntityNotFound},
-                  {23, 23, FileOperationFailed},
-                  {24, 24, InvalidAttribute},
-                  {25, 25, EntityNotFound},
-                  {26, 26, FileOperationFailed},
-                  {27, 27, CannotReadFile},
-                  {28, 28, FileSyntax},
-                  {29, 29, DuplicateEntity},
-                  {30, 30, MissingKey},
-                  {31, 31, FileOperationFailed},
-                  {32, 32, WrongVersion},
-                  {33, 33, FileChanged},
-                  {40, 40, QueueFailed},
-                  {41, 41, QueueTimedOut},
-                  {42, 50, QueueFailed},
-                  {85, 85, TraceCorrupt}};
+    uint32_t last = first;
+  } kOfModel[] = {
+      {kBREMDM_ERR_UNEXPECTED, Unexpected},
+      {kBREMDM_ERR_NO_MEMORY, NoMemory},
+      {kBREMDM_ERR_INVALID_ARGUMENT, InvalidArgument},
+      {kBREMDM_ERR_ENTITY_NOT_FOUND, EntityNotFound},
+      {kBREMDM_ERR_VALUE_NOT_FOUND, AttributeNotFound},
+      {22, EntityNotFound},
+      {23, FileOperationFailed},
+      {kBREMDM_ERR_UNKNOWN_ATTRIBUTE, InvalidAttribute},
+      {25, EntityNotFound},
+      {kBREMDM_ERR_CANNOT_WRITE, FileOperationFailed},
+      {kBREMDM_ERR_CANNOT_READ, CannotReadFile},
+      {kBREMDM_ERR_SYNTAX, FileSyntax},
+      {kBREMDM_ERR_DUPLICATE_ENTITY, DuplicateEntity},
+      {kBREMDM_ERR_MISSING_KEY, MissingKey},
+      {31, FileOperationFailed},
+      {kBREMDM_ERR_VERSION, WrongVersion},
+      {kBREMDM_ERR_FILE_CHANGED, FileChanged},
+      {kBREMDM_ERR_QUEUE, QueueFailed},
+      {kBREMDM_ERR_QUEUE_TIMEOUT, QueueTimedOut},
+      {42, QueueFailed, 50},  // with kBREMDM_ERR_SHARED_MONITOR and kBREMDM_ERR_NO_AGENT
+      {kBREMDM_ERR_TRACE_CORRUPT, TraceCorrupt},
+  };
   if (module == kServerAdministratorModule) return message;
   if (module == kMemoryModule && message == kOutOfMemoryMessage) return int32_t(NoMemory);
   for (const auto& row : kOfModel)

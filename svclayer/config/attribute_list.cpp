@@ -106,6 +106,7 @@ BREM_Attr* rebuild(BREM_AttrList** list, size_t offset, size_t removed, const Dr
   const size_t used = old->used - removed + draft.size();
   // Long lists double, so that filling one takes linear time.
   const size_t kLong = 64 * kGrowthStep;
+  // But not for one huge value, which says nothing about how many more will come.
   BREM_AttrList* fresh = allocateList(used > kLong && draft.size() < used / 2 ? 2 * used : used);
   if (!fresh) return nullptr;
   fresh->used = used;

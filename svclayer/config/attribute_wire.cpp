@@ -1,5 +1,10 @@
 // The wire forms of attribute lists and entities. A count from the wire reserves nothing: reading
 // simply ends where the data does.
+//
+// A list is its count in four bytes and then, for each attribute, its identifier and its type as
+// compact numbers, and its value. One integer 5 with the identifier 7 is
+//
+//   00000001  07 03 00000005
 #include "svclayer/config/attribute_wire.h"
 
 #include "svclayer/runtime/ciphers.h"
@@ -19,6 +24,8 @@ bool isScrambled(uint32_t id, bool scramble) {
 void putScrambled(STRM_Stream& stream, const char* text) {
   const size_t mostBytes =
       std::strlen(text) * (stream.transliterator ? stream.charSizes.remoteMin : 1);
+  // At least half a block is left for the header and the filler: up to 49 bytes take 100, and up to
+  // 149 take 200.
   const size_t blockSize =
       (mostBytes + kScrambledBlock * 3 / 2) / kScrambledBlock * kScrambledBlock;
   if (STRM_MakeRoom(&stream, STRM_Stream::kEscapedSize + 1 + blockSize))
@@ -28,6 +35,7 @@ void putScrambled(STRM_Stream& stream, const char* text) {
 std::string getScrambled(STRM_Stream& stream) {
   const std::string_view wire = stream.getRawString();
   std::string text(wire);
+  // A zero byte marks a scrambled text; a peer may also send a plain one.
   if (wire.starts_with('\0')) {
     uint32_t length = 0;
     if (SCRYP_sCode_Decrypt(wire.data() + 1, wire.size() - 1, text.data(), text.size(), &length,

@@ -57,7 +57,8 @@ class ModelReader {
       lines_.emplace_back(rest.substr(0, end));
       rest.remove_prefix(end);
     }
-    // Taken off again by `textOf`.
+    // Every line gets an end, so that another can be added behind it. `textOf` takes this one off
+    // again.
     if (!lines_.empty() && !lines_.back().ends_with('\n')) lines_.back() += lineEndOf(model);
   }
 
@@ -114,6 +115,8 @@ class ModelReader {
     }
   }
 
+  // The header is the entity's type and a number, as in [DataSource_2]. The number identifies
+  // nothing: the key attributes do.
   void readEntity(const IniFile::Section& section) {
     const std::string_view name = section.name;
     const size_t separator = name.rfind('_');
@@ -149,7 +152,8 @@ class ModelReader {
   bool hasVersion_ = false;
 };
 
-// The text of the model, which is known to load.
+// The model as the text of a file. It is read back first, so that nothing is saved that wouldn't
+// load.
 std::shared_ptr<const std::string> textOf(const BREMDM_Handle& model) {
   std::string text;
   for (const auto& section : model.sections) section->appendTextTo(text);
@@ -169,6 +173,7 @@ platform::File openLockOf(const std::string& path) {
   platform::File lock = platform::File::tryOpen(lockPath, O_WRONLY | O_CREAT | O_EXCL, kOwnerOnly);
   if (!lock) return platform::File::open(lockPath, O_WRONLY | O_CREAT, kOwnerOnly);
   if (const auto file = platform::FileStatus::of(path)) {
+    // Only root may give a file away; others can still give it the group.
     if (fchown(lock.descriptor(), file.st_uid, file.st_gid) != 0)
       std::ignore = fchown(lock.descriptor(), uid_t(-1), file.st_gid);
     fchmod(lock.descriptor(), kOwnerOnly | (file.st_mode & kOtherWriters));
@@ -206,6 +211,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
 void saveDataModel(BREMDM_Handle& model) try {
   const auto text = textOf(model);
   const platform::File lock = lockAgainstOtherWriters(model.path);
+  // The edits were made to the text as we read it. Saving them over another would undo a change.
   if (!platform::pathExists(model.path) || platform::readFile(model.path) != *model.fileText)
     throw AdminError(kBREMDM_ERR_FILE_CHANGED, model.path);
   if (*text != *model.fileText) {

@@ -137,6 +137,7 @@ void addEntity(BREMDM_Handle& model, int32_t type, const AttributeList& values) 
   section.addOtherLine(lineEnd);
   section.addOtherLine('[' + (definition.name + ('_' + std::to_string(section.number()))) + ']' +
                        lineEnd);
+  // The keys come first, where a reader of the file looks for the name.
   for (bool wantsKeys : {true, false})
     for (const BREM_Attr* value : withoutType(values))
       if ((std::ranges::count(definition.keys, value->id) > 0) == wantsKeys)
@@ -173,6 +174,8 @@ void deleteValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
   });
 }
 
+// Each pair is two attributes of one identifier: an integer that says which of its values is meant,
+// from 0, and then the new value.
 void replaceValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
                    const AttributeList& pairs) {
   edit(model, type, keys, [&](Section& section) {
@@ -197,6 +200,8 @@ void setValues(BREMDM_Handle& model, int32_t type, const AttributeList& keys,
   });
 }
 
+// A template holds attributes of a service and of a data source in one section. They are dealt out
+// to the new service and its data source "Default"; the caller's values go before the template's.
 void createServiceFromTemplate(BREMDM_Handle& model, const AttributeList& keys,
                                const AttributeList& values) {
   AttributeList merged = withoutType(values);

@@ -139,6 +139,8 @@ void Section::add(const BREM_Attr* value, std::string_view lineEnd) {
                 {attribute.name + ('=' + text).append(lineEnd), attribute.id});
 }
 
+// Only the value's own characters change, and in the old spelling: setting "Flag = Yes" to false
+// gives "Flag = No", and "Mask=0x00FF" to 16 gives "Mask=0x0010".
 void Section::replace(const BREM_Attr* value, int32_t index) {
   std::string& line = lineOf(value->id, index)->text;
   const size_t start = line.find_first_not_of(" \t", line.find('=') + 1);
@@ -160,6 +162,7 @@ void Section::remove(uint32_t id, int32_t index) {
   BREM_AttrList_Delete(entity_.attributes.address(), BRADM_Entity_FindAttr(&entity_, id, index));
 }
 
+// The header is the first line that isn't blank.
 Section Section::remains() const {
   Section rest;
   bool isPastHeader = false;

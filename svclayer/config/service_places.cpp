@@ -12,6 +12,8 @@
 
 namespace svclayer {
 
+// The port follows a dot: "TCP://localhost.7430", "10.0.0.1.7430". So in "10.0.0.1", which is a
+// whole address, the last number is not a port.
 ConnectInfo parseConnectInfo(std::string_view text) {
   constexpr std::string_view kScheme = "tcp://";
   if (platform::startsWithIgnoreCase(text, kScheme)) text.remove_prefix(kScheme.size());

@@ -42,6 +42,7 @@ std::shared_ptr<EventQueue> EventRouter::queueOf(Station& station) {
 }
 
 void EventRouter::append(Station& station, RecordBatch& records) try {
+  // A trace that fails is tried again once a second, and reported only the first time.
   if (!records.empty() && station.traceFailedAt != time(nullptr)) station.trace.append(records);
 } catch (const std::runtime_error& fault) {
   if (station.traceFailedAt.exchange(time(nullptr)) == 0)

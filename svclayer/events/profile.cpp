@@ -57,7 +57,7 @@ void Profile::add(const AttributeList& attributes) {
   isEmpty_ = false;
   hasTreeActions_ |= std::ranges::any_of(entry.actions, isTreeAction);
   sendsToAgent_ |= std::ranges::count(entry.actions, ActionKind::SendToAgent, &ProfileAction::kind);
-  entries_[event + 1].push_back(std::move(entry));
+  entries_[event + 1].push_back(std::move(entry));  // kBREV_ANY_EVENT is -1
 }
 
 }  // namespace svclayer

@@ -227,6 +227,8 @@ bool EventQueue::trySend(RecordBatch& records) {
 
 void EventQueue::send(RecordBatch& records) {
   std::lock_guard lock(sendMutex_);
+  // A full ring is waited for once. While the receiver stays behind, later events are dropped at
+  // once.
   bool isSent = trySend(records);
   if (!isSent && !isDropping_) {
     for (const auto deadline = Clock::now() + kPatienceWithFullRing;

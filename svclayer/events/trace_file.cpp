@@ -30,7 +30,8 @@ namespace {
 
 constexpr std::string_view kMagic = "LFTRACE1";
 constexpr uint32_t kSmallestRing = 1024;
-// A process keeps no more of the ring on its account than it has written since such a boundary.
+// Each time the end passes a multiple of this, the writer gives its mapped pages back, so that a
+// large trace doesn't count as the application's memory.
 constexpr uint64_t kResidentBytes = 1 << 20;
 
 TraceHeader& headerOf(const SharedFile& file) {
@@ -175,6 +176,7 @@ uint32_t TraceReader::eventCount() const {
     const auto [begin, end] = extent();
     if (begin == end) return 0;
     const auto newest = ring.sizeBefore(end, end - begin);
+    // The serial numbers of the oldest and the newest record give the count without a walk.
     const uint32_t count = newest ? ring.tagAt(end - *newest) - ring.tagAt(begin) + 1 : 0;
     if (wasOvertaken(begin)) continue;
     if (count == 0 || count > end - begin) damaged();

@@ -1,5 +1,8 @@
 // A scrambled block is a random lead byte and then, under a key stream that the lead byte selects,
 // the length of the text (one byte, or 255 and four), the text and random filler.
+// Before the key stream is applied, "abc" in a block of eight bytes is
+//
+//   lead  03  61 62 63  filler filler filler
 #include "svclayer/runtime/ciphers.h"
 
 #include <algorithm>
@@ -73,6 +76,7 @@ uint32_t ByteSwap_CreateContext(const uint8_t* seed, ByteSwap_Context** context,
   auto& [forward, inverse] = **context;
   std::iota(forward.begin(), forward.end(), 0);
   SharedGenerator generator(seed[0] | seed[1] << 8);
+  // Shuffles the 256 bytes; each side gets the same table from the two bytes of the handshake.
   for (uint32_t& entry : forward) std::swap(entry, forward[generator.next()]);
   for (uint32_t byte = 0; byte < forward.size(); ++byte) inverse[forward[byte]] = byte;
   return kOk;
@@ -130,6 +134,9 @@ constexpr KeyTable kDefaultKeyTable = [] {
 std::mutex keyTableMutex;
 KeyTable keyTable = kDefaultKeyTable;
 
+// The key table is 32 keys of eight bytes. The lead byte's upper five bits choose the key, and its
+// lower three the byte to begin with. A key byte changes each time it is used, but not by the data,
+// so the same stream scrambles and unscrambles.
 class KeyStream {
  public:
   explicit KeyStream(uint8_t lead) : step_(lead % kKeySize) {

@@ -172,6 +172,7 @@ uint32_t CONV_StringToInt32(int32_t* value, const char* text, uint32_t options,
                             char decimalCharacter) {
   Scanner scanner{text};
   if (scanner.rest.size() > kLongestNumber) return kTextTooLong;
+  // Only a number with an exponent goes through a double; any other is read exactly.
   if (CONV_IsNumber(text, options & ~kAllowExponent, decimalCharacter) != kConverted) {
     double number = 0;
     const uint32_t result = CONV_StringToDouble(&number, text, options, decimalCharacter);
@@ -207,6 +208,9 @@ uint32_t CONV_Int16FromInt32(int16_t* target, int32_t value) {
 }
 uint32_t CONV_Int8FromInt32(int8_t* target, int32_t value) { return storeIfInRange(target, value); }
 
+// Only the significant digits are stored, and the scale says where they stand:
+//
+//   "012.50"  03 01 12 5C      "1200"  02 FE 01 2C      "-0.05"  01 02 5D
 uint32_t CONV_StringToCVPBCD(uint8_t* bcd, const char* text) {
   Scanner scanner{text};
   bool isNegative = scanner.acceptMinus();
@@ -229,6 +233,7 @@ uint32_t CONV_StringToCVPBCD(uint8_t* bcd, const char* text) {
   bcd[0] = static_cast<uint8_t>(precision);
   bcd[1] = static_cast<uint8_t>(scale);
   NibbleWriter writer(bcd + 2);
+  // With the sign, the digits must fill whole bytes.
   if (precision % 2 == 0) writer.put("0");
   writer.put(whole);
   writer.put(fraction);
@@ -286,6 +291,7 @@ uint32_t CONV_StringToPacked(uint8_t* packed, const char* text, uint32_t capacit
   if (whole.size() > room) return kOutputFull;
 
   const std::string_view kept = fraction.substr(0, room - whole.size());
+  // The sign takes half a byte, so the number of digits is made odd.
   const size_t count = (whole.size() + kept.size()) | 1;
   NibbleWriter writer(packed);
   writer.put(whole);

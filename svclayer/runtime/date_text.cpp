@@ -1,5 +1,7 @@
 // Most letters are a row of `kFields`: a member of the value, its range, and perhaps a group of
 // names. The formatter and the parser share that table and the reading of a pattern.
+// With the pattern "%U %D %W %Z, %02P:%02I %Q", five past two in the afternoon of Monday 3 June
+// 2024 is "Mon 3 JUN 2024, 02:05 PM".
 #include "svclayer/runtime/date_text.h"
 
 #include <algorithm>
@@ -30,6 +32,7 @@ constexpr CONV_DateNames kBuiltInNames = {
      "March",    "April",    "May",     "June",      "July",     "August", "September", "October",
      "November", "December", "JAN",     "FEB",       "MAR",      "APR",    "MAY",       "JUN",
      "JUL",      "AUG",      "SEP",     "OCT",       "NOV",      "DEC",    "AM",        "PM"}};
+// Where each group begins in CONV_DateNames.
 enum NameGroup {
   kNumeric = -1,
   kWeekdays = 0,
@@ -73,6 +76,7 @@ struct Era {
   Day last;
   int yearOffset() const { return std::get<0>(first) - 1; }
 };
+// Meiji, Taisho, Showa and Heisei.
 constexpr Era kEras[] = {{{1868, 9, 8}, {1912, 7, 30}},
                          {{1912, 7, 31}, {1926, 12, 31}},
                          {{1926, 12, 26}, {1989, 1, 7}},
@@ -86,6 +90,7 @@ struct Step {
   size_t width = 0, precision = 0;
 };
 
+// A "%" that begins no valid conversion is an ordinary character.
 Step nextStep(const char*& pattern) {
   const Step ordinary{.character = *pattern++};
   if (ordinary.character != '%') return ordinary;
@@ -167,7 +172,7 @@ uint32_t formatField(const Step& step, Value& value, const CONV_DateNames* names
   if (field.names != kNumeric) return name(field.names + number - field.min);
   switch (field.letter) {
     case 'Q': return name(kHalfDays + number / 12 % 2);
-    case 'P': number = (number + 11) % 12 + 1; break;
+    case 'P': number = (number + 11) % 12 + 1; break;  // 0, 12 and 24 are all 12
     case 'Y': number %= 100; break;
     case 'J':
       if (value.era != kNotSet) number -= kEras[value.era].yearOffset();
@@ -267,6 +272,7 @@ class Parser {
       field =
           step.flag ? field.substr(0, field.find_last_not_of(' ') + 1) : platform::trim(field, " ");
       if (field.find_first_not_of("0123456789") != field.npos) return kTextMismatch;
+      // With a width the digits are those behind a point: for three digits, "5" is 500.
       std::string digits(field);
       digits.resize(value_.fractionDigits, '0');
       number = std::stoi(digits);

@@ -1,5 +1,6 @@
 // A heap record owns its four texts as blocks. The reserved record points into buffers of its stack
 // instead, and is told from the others by its origin.
+// It is what lets a stack report that memory has run out, when no record could be allocated.
 #include "svclayer/runtime/errors.h"
 
 #include <cstring>

@@ -103,6 +103,7 @@ std::optional<std::u16string> catalogueText(const MSGWICU_Handle* handle, int32_
   std::string name = canonicalLocale(locale, status);
   if (U_FAILURE(status)) failInIcu(stack, status, "uloc_canonicalize", "MSGWICU_CanonICULocale");
   name.resize(std::min(name.find('@'), name.size()));
+  // From the most particular bundle to the root: "nl_BE", then "nl", then "".
   for (;;) {
     auto text = textIn(*handle, name, global, stack);
     if (text || name.empty()) return text;
@@ -148,6 +149,7 @@ Text findText(const MSGWICU_Handle* handle, uint32_t module, int32_t number, con
     global = -1;
   else if (auto text = catalogueText(handle, global, locale, stack))
     return {std::move(*text), true};
+  // In a small buffer the sentence would be cut before its number, which is all that it has to say.
   if (capacity < kRoomForSentence) return notFound("%d", global);
   return notFound("No message found for error message code %d (language '%s', module '%s').",
                   global, locale ? locale : "", moduleName);
@@ -225,6 +227,8 @@ uint32_t deliverByLanguage(MSGMGR_Handle* handle, uint32_t module, int32_t numbe
 
 }  // namespace
 
+// Each module owns a range of the global numbers, which are the native codes that applications see.
+// The session manager's base is 2000, so its message 306 is 2306.
 uint32_t MSGMGR_CVMsgNr_Generate(uint32_t module, int32_t number, int32_t* global,
                                  ERRLIB_ErrorStack* stack) {
   if (number < 1) return pushError(stack, kMessageModule, kNumberTooSmall);
@@ -374,6 +378,8 @@ uint32_t MSGMGR_Message_Get_NoArgs(MSGMGR_Handle* handle, uint32_t module, int32
   return deliverByLanguage(handle, module, number, language, buffer, size, stack, nullptr);
 }
 
+// An estimate, made without formatting: the text itself, and for each conversion its width or what
+// its kind of argument may need, whichever is more.
 uint32_t MSGMGR_MessageSize_Calculate(uint32_t* size, const char* text, ERRLIB_ErrorStack*,
                                       va_list* list) {
   constexpr size_t kDecimalAllowance = 10, kHexadecimalAllowance = 8, kFloatingAllowance = 24,

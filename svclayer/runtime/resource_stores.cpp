@@ -87,7 +87,8 @@ class RegistryStore : public Store {
   RegistryStore(platform::RegistryRoot root, const char* path) : root_(root), path_(path) {}
 
   void open(uint32_t mode) override {
-    constexpr uint32_t kLastMode = 6;  // 3 to 6 choose a view, of which there is only one
+    // Odd modes read and even ones write. 3 to 6 also choose a view, of which there is only one.
+    constexpr uint32_t kLastMode = 6;
     if (mode < RSC_MODE_READ || mode > kLastMode) throw Refusal{kResourceInternalError};
     require(RegistryKey(root_, path_).exists(), ENOENT);
     mayWrite_ = mode % 2 == 0;

@@ -158,6 +158,7 @@ uint32_t RSC_Key_GetValue(RSC_Handle* handle, const char* section, const char* k
                           void* value, uint32_t size, const void* fallback,
                           ERRLIB_ErrorStack* stack) {
   if (size == 0) return fail(stack, kValueTruncated);
+  // The fallback goes in first, so that the caller has it even when the lookup fails.
   if (fallback && value && isText(type))
     platform::copyTerminated(static_cast<const char*>(fallback), static_cast<char*>(value), size);
   if (fallback && value && integerType(type))

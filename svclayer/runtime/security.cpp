@@ -152,6 +152,7 @@ uint32_t step(VGSS_Context& context, VGSS_Usage usage, const char* principal, ui
              context.providerMechanism.c_str(), usage);
     if (VGSS_Failed(status)) return status;
   }
+  // A token that comes after the negotiation has ended is only shown to the mechanism.
   if (context.state == VGSS_Context::kEstablished)
     return call(context.mechanism, &IVGSS::ProcessContextToken, VGSS_S_UNAVAILABLE, minor,
                 &context.handle, inputLength, input);

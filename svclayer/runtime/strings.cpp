@@ -88,6 +88,7 @@ class Formatter {
     return fits;
   }
 
+  // A format may spell a control character as C does: a backslash and "n" give a line feed.
   bool escape(Char letter) {
     constexpr std::string_view kLetters = "\\abfnrtv", kCharacters = "\\\a\b\f\n\r\t\v";
     const auto found = std::find(kLetters.begin(), kLetters.end(), letter);
@@ -181,6 +182,8 @@ class Formatter {
     const int64_t count =
         value == 0 ? 0 : std::to_chars(buffer, std::end(buffer), value, base).ptr - buffer;
     if (letter == 'X') platform::makeUpper(std::span(buffer, count));
+    // The value 0 has no digits of its own, and gets one from the precision, which is 1 unless
+    // given. An octal number always begins with a zero.
     int64_t zeros = std::max<int64_t>((c.precision < 0 ? 1 : c.precision) - count, letter == 'o');
     int64_t blanks = std::max<int64_t>(c.width - zeros - count - std::ssize(prefix), 0);
     if (c.zero && !c.left && c.precision < 0) zeros += std::exchange(blanks, 0);

@@ -288,18 +288,21 @@ class UnicodePair : public IcuPair {
     const bool widens = (direction == kToRemote) == (sizes.localMin == 1);
     if (!widens && text.size() % 2 != 0) return IcuPair::convert(direction, text, target);
     const auto run = widens ? platform::toUtf16Bytes : platform::fromUtf16Bytes;
-    // Nothing more than doubles, which also bounds a target that has no limit.
+    // Neither direction more than doubles the bytes. Cutting the target to that also gives a true
+    // size to one that was passed without a limit, which the test for overlap needs.
     target = target.first(std::min(target.size(), 2 * text.size()));
     const auto from = reinterpret_cast<uintptr_t>(text.data()),
                to = reinterpret_cast<uintptr_t>(target.data());
     if (to + target.size() <= from || from + text.size() <= to) return run(text, target).written;
 
+    // The text is being converted in place, so it is read from a copy.
     char small[512];
     if (text.size() > sizeof small) return run(std::string(text), target).written;
     return run({small, text.copy(small, sizeof small)}, target).written;
   }
 };
 
+// Chooses the cheapest implementation that is right for the pair.
 Handle* handleBetween(const Routes& routes) {
   const Route& out = routes[kToRemote];
   CodePage local = CodePage::open(out.from), remote = CodePage::open(out.to);

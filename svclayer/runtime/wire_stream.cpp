@@ -1,4 +1,9 @@
 // The life of a stream and its values of fixed shape; strings are in wire_strings.cpp.
+//
+// A date is the year in two bytes, the month and the day; a time is hour, minute and second; a
+// timestamp is both and the nanoseconds in four bytes. 2024-06-03 14:05:09.5 is
+//
+//   07E8 06 03  0E 05 09  1DCD6500
 #include "svclayer/runtime/wire_stream.h"
 
 #include <algorithm>
@@ -272,7 +277,8 @@ void STRM_PutXID(Stream* stream, const STRM_XID* value) {
 }
 
 void STRM_GetXID(Stream* stream, STRM_XID* value) {
-  // A stream of its own tells this value's failure from an earlier one.
+  // Reading from a copy of the stream tells this value's failure from an earlier one, and leaves
+  // the position alone unless the whole value is there.
   Stream reader = *stream;
   reader.error = Stream::kSound;
   STRM_XID xid = {reader.getFixed<int32_t>()};

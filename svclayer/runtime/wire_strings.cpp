@@ -2,6 +2,9 @@
 // straight into the buffer, behind the prefix that it will probably need, and moved in the rare
 // case that the guess was wrong. Only when the buffer might be too small does it go through the
 // scratch area, which tells exactly whether it fits.
+//
+// With UTF-16LE as the remote code page, "ab" is 04 61 00 62 00. From 255 bytes on, the prefix is
+// FF and the length in four bytes.
 #include <algorithm>
 
 #include "platform/text.h"
@@ -14,6 +17,7 @@ namespace {
 
 using Stream = STRM_Stream;
 
+// The first byte of a scrambled string, which tells it from a plain one.
 constexpr uint8_t kScrambledMarker = 0;
 
 size_t prefixSize(uint64_t length) {
@@ -84,6 +88,8 @@ void STRM_PutPString(Stream* stream, const void* source, int32_t length) {
     return stream->putRawString(viaScratch(*stream, text));
 
   uint8_t* start = stream->payload + stream->position;
+  // The guess is right if every character has its code page's smallest size, as ASCII does. The
+  // shift halves the bytes of a local text in UTF-16.
   const size_t guess =
       prefixSize(text.size() * stream->charSizes.remoteMin >> (stream->charSizes.localMin / 2));
   const uint32_t size = toRemote(*stream, text, start + guess, bound);

@@ -25,7 +25,7 @@ constexpr uint32_t kDriverAttributes[] = {kBREM_ATTRIB_BREMDATASOURCE_QUERYTIMEO
 constexpr size_t kMostRecordsOfOrdinaryClient = 64;
 constexpr size_t kMostRecords = INT16_MAX;
 
-constexpr int32_t kProcessPerConnection = 1;
+constexpr int32_t kProcessPerConnection = 1;  // the connection model "Process/Connection"
 
 size_t readRecordCount(CVPREQUEST& request) {
   const size_t count = request.in.checkedCount(request.in.unsignedNumber());
@@ -107,6 +107,8 @@ struct Caller final : BRADM_Caller {
         if (!record.attributes.find(id)) addValuesOf(id, record.attributes);
   }
 
+  // The data source's values if it has any, else the service's. An attribute that this client may
+  // not see is left out as if it weren't set.
   void addValuesOf(uint32_t id, AttributeList& answer) const {
     const BREMCONN& connection = request.connection;
     if (std::ranges::count(kPublicAttributes, id) > 0)
@@ -137,6 +139,9 @@ void executeAsAdministrator(CVPREQUEST& request, std::span<BRADM_AdminRecord> re
   changed = model.hasUnsavedChanges ? std::optional(std::move(model)) : std::nullopt;
 }
 
+// The version and the attributes for choosing a mechanism can be had before authenticating. A
+// sub-verb that is for administrators fails the whole request over a network. Inside an application
+// the records before it run, and it is answered as not implemented.
 void executeAsOrdinaryClient(CVPREQUEST& request, std::span<BRADM_AdminRecord> records) {
   for (const BRADM_AdminRecord& record : records) {
     const bool isAllowed = isForOrdinaryClients(record.subVerb);
@@ -176,6 +181,7 @@ void manage(BREMCONN& connection, ManagementRecord& record) {
       record.service = agentOf(model).attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
       [[fallthrough]];
     case ManagementVerb::Service:
+      // Our own process must send this reply first, so its host is left to stop it.
       if (record.event.id == kBREV_STOP_SERVICE && record.service == connection.service->name())
         connection.administration.hasAskedToStop = true;
       else
@@ -250,7 +256,8 @@ void admin(CVPREQUEST& request) {
     else
       executeAsOrdinaryClient(request, records);
   } catch (const AdminError& error) {
-    // A file that cannot be read is put down to the first.
+    // The failing record has its result code by now. If none has, the file could not be read at
+    // all, and that is put down to the first.
     auto record = std::ranges::find_if(records, &BRADM_AdminRecord::resultCode);
     if (record == records.end()) record = records.begin();
     record->resultCode = fail(request, error);
@@ -301,6 +308,7 @@ void monitor(CVPREQUEST& request) {
     out.unsignedNumber(records.size());
     for (const MonitorRecord& record : records) {
       out.number(record.resultCode);
+      // The answer is a list of nodes, as a node's children are, with one node or none.
       out.fullNumber(record.node != nullptr);
       if (record.node)
         writeNode(out, *record.node,
@@ -322,7 +330,7 @@ void queryEventLog(CVPREQUEST& request) {
   for (size_t left = readRecordCount(request); left > 0; --left)
     records.push_back({in.code<EventLogVerb>(), in.unsignedNumber(), readText(in)});
 
-  // So that an agent's trace has all that was sent to it.
+  // Inspecting reads the queue first, so that an agent's trace has all that was sent to it.
   request.connection.monitor->inspect([](const MonitorTree&) {});
   Administration& state = request.connection.administration;
   uint8_t isSingleService = 0;

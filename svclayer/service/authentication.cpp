@@ -61,6 +61,7 @@ std::vector<Mechanism> mechanismsOf(const Settings& service) {
   return mechanisms.empty() ? standardMechanisms() : mechanisms;
 }
 
+// Lets the Kerberos module put the principal into the full form that clients must ask for.
 void completePrincipal(AccessRules& rules, Mechanisms& mechanisms, BREMTRACE& trace) {
   if (!rules.allowsMechanism(kKerberosMechanism)) return;
   Owned<VGSS_Context> context;
@@ -124,7 +125,9 @@ const AccessRules& Authentication::rulesIn(const ServiceSettings& settings) cons
   return connection_.isAdministrationTool() ? settings.administrators : settings.clients;
 }
 
-// `id` is the user's number, if the name alone may not give it.
+// Inside an application, empty lists admit everybody. Over a network they admit only root and the
+// account that the service runs as, who are always let in. `id` is the user's number, for an
+// account that may have no name.
 bool Authentication::admits(const AccessRules& rules, const std::string& user,
                             std::optional<uid_t> id) const {
   if (!connection_.peer && rules.users.empty() && rules.groups.empty()) return true;
@@ -153,6 +156,8 @@ void Authentication::start() {
   if (isComplete()) announce();
 }
 
+// Forgets any exchange of tokens, and lets in at once a client that needs none: by its account, or
+// inside an application as anonymous.
 void Authentication::restart() {
   context_.reset();
   mechanism_.clear();
@@ -191,6 +196,7 @@ void Authentication::confirm() const {
     BREMERROR_Raise(message::kNotAdmitted, user_);
 }
 
+// Of the mechanisms, only those are named by which this very client can get in.
 void Authentication::describe(uint32_t id, AttributeList& answer) const {
   const auto settings = connection_.service->settings();
   const AccessRules& rules = rulesIn(*settings);
@@ -266,7 +272,7 @@ void Authentication::noteFailure(const std::string& user, const std::string& rea
 }
 
 void Authentication::step(Reader& request, Writer& reply) {
-  // They were made in the name of the present user.
+  // The user cannot change under logons that were made in the present one's name.
   if (connection_.hasLogons()) BREMERROR_Raise(message::kNotNow, "the connection has logons");
   checkAttempts();
   try {

@@ -22,6 +22,8 @@ struct Offer {
   std::string locale;
 };
 
+// An item's length and value together have the form of a binary value, so one that we don't know is
+// passed over like any other.
 Offer readOffer(Reader& in) {
   STRM_GetASCIILumenforge(&in.stream);
   if (in.stream.error != STRM_Stream::kSound)
@@ -60,7 +62,7 @@ void writeAgreement(Writer& out, int32_t level, int32_t features) {
       {HandshakeItem::ScramblingMode, kNoScrambling},
       {HandshakeItem::DataModelVersion, kBREMDM_VERSION}};
   STRM_PutASCIILumenforge(&out.stream);
-  out.fullNumber(std::size(numbers) + 1);
+  out.fullNumber(std::size(numbers) + 1);  // with the code page
   for (const auto& [item, number] : numbers)
     for (int32_t word : {int32_t(item), int32_t(sizeof number), number}) out.fullNumber(word);
   out.fullNumber(int32_t(HandshakeItem::CodePage));
@@ -106,7 +108,8 @@ BREMCONN::BREMCONN(std::shared_ptr<BREMSRVC> owner, std::optional<RemotePeer> re
       authentication(*this) {}
 
 BREMCONN::~BREMCONN() {
-  // If it was stopped, its closing events may have been raised for it.
+  // If an administrator has stopped this session, the monitor has already raised its closing
+  // events. Following tells us so, and they aren't raised twice.
   events.follow(trace);
   statements_.clear();
   logons_.clear();
@@ -149,6 +152,7 @@ void BREMCONN::serve(STRM_Stream& request, STRM_Stream& reply) {
     events.raise(id, [&](AttributeList& list) { list.add(kBREM_EVATTRIB_NUMBEROFBYTES, bytes); });
   };
   raiseOfPacket(kBREV_PACKET_READ, request.remaining());
+  // The wire's texts turn from UTF-8 to UTF-16 with the first packet after a logon.
   if (hasLoggedOn && !transliterator_) {
     const TranslitCodePages codePages{kNarrowCodePage, kWideCodePage};
     transliterator_.reset(AllocTransliterationHandleIcu(&codePages, nullptr));

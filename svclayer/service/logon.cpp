@@ -111,6 +111,7 @@ BREMLOGON::BREMLOGON(BREMCONN& connection, const Settings& dataSource, const Att
     database = BREMDB_Logon(*this, arguments);
   } catch (const Diagnostic& refusal) {
     const std::string reason = platform::toUtf8(refusal.text);
+    // Only a refused name or password (SQLSTATE 28000) counts towards the limit on attempts.
     connection.authentication.noteFailure(arguments.user.value_or(connection.authentication.user()),
                                           reason, reason.starts_with("[28000]"));
     throw;

@@ -83,6 +83,7 @@ void Monitor::run() {
     std::unique_lock lock(mutex_);
     bool isBusy = true;
     try {
+      // If the router has had to make a new queue, that is read from its start.
       if (const auto current = router_->queue(); std::exchange(queue_, current) != current)
         queue_->beginReceiving(0);
       if (std::chrono::steady_clock::now() >= nextCheck) {
@@ -112,6 +113,7 @@ bool Monitor::receive() {
   const bool hadEvents = queue_->receive([&](uint32_t tag, const EventView& event) {
     if (tag == kForService) applyToTree(event, router_->profile(), sessions_);
     if (tag == kForAgent) takeAsAgent(event);
+    // Any higher tag is the ticket of a management request, whose sender waits for the answer.
     if (tag < kFirstTicket) return;
     const AdminResult result = manage(event);
     outbox_.send();
@@ -238,7 +240,8 @@ void Monitor::takeAsAgent(const EventView& event) {
   outbox_.addAsAgent(event, *source->entries);
   if (!source->entries->hasTreeActions()) return;
 
-  // Its last process may have been killed just now.
+  // If the service's previous process was killed and we haven't noticed yet, what it left in the
+  // tree must go before the new one enters.
   if (event.id == kBREV_SERVICE_STARTED) endSource(name, *source);
   applyToTree(event, *source->entries, source->sessions);
   if (event.id == kBREV_SERVICE_STARTED || event.id == kBREV_SERVICE_STOPPING) {

@@ -30,11 +30,15 @@ struct VerbRow {
   int flags = 0;
 };
 
-// The reply of Fetch begins with two numbers of four bytes, its rows and whether more follow. A
-// compact zero is one byte, so eight of them read as no rows, and no more.
+// What stands in the body of a failed verb's reply, as compact numbers.
+//
+// Fetch: its count of rows and whether more follow, both 0. These two take four bytes each, and a
+// compact 0 is one zero byte, so it takes eight.
 constexpr int32_t kFailedFetch[8] = {};
-constexpr int32_t kFailedExecution[] = {-1, 0, 0};
+// An unknown row count, the kind of result, and no news of the transaction.
+constexpr int32_t kFailedExecution[] = {-1, int32_t(ResultKind::RowCount), 0};
 constexpr int32_t kFailedNextResult[] = {-1, int32_t(ResultKind::NoMoreResults)};
+// ExecArray: no rows and no statuses. NImmediate: no failing statement, and the kind of result.
 constexpr int32_t kNothingExecuted[] = {0, 0};
 constexpr int32_t kFailedXa[] = {kXaResourceManagerError};
 
@@ -120,6 +124,7 @@ std::vector<SubRequest> readChain(Reader& in) {
   std::vector<SubRequest> chain;
   for (size_t left = in.checkedCount(in.fullNumber()); left > 0; --left) {
     const auto verb = Verb(in.unsignedNumber());
+    // A body with its length in front has the form of a binary value. It is only passed over here.
     const size_t length = in.binary().size();
     chain.push_back({verb, in.stream.position - length, in.stream.position});
     if (in.number() != kSubRequestEndMark)
@@ -172,6 +177,7 @@ bool serveVerb(CVPREQUEST& request, const SubRequest& subRequest) {
   } catch (const Diagnostic& error) {
     diagnostics.add(error);
   }
+  // The verb may have written half of its reply.
   out.truncateTo(replyStart);
   for (int32_t count : request.failureCounts) request.out.number(count);
   return false;
@@ -207,6 +213,11 @@ void writeSubReply(Writer& out, Verb verb, WriteBody writeBody) {
   if (out.stream.error != STRM_Stream::kSound) throw std::bad_alloc();
 }
 
+// When the second of three sub-requests fails, the third is not run, and the reply is
+//
+//   3, 2, {the first's reply}, {the second's failure counts}, {GetDiagnostic: the error}
+//
+// where 3 counts the sub-replies and 2 is the failing position, which is 0 when all went well.
 void serveChain(CVPREQUEST& request) {
   const std::vector<SubRequest> chain = readChain(request.in);
   Writer& out = request.out;
@@ -250,6 +261,7 @@ void servePacket(CVPREQUEST& request) {
   if (request.out.stream.error != STRM_Stream::kSound) throw std::bad_alloc();
 }
 
+// The exception that is being handled, in the service's terms.
 ServiceError currentFatalError() {
   try {
     throw;

@@ -26,7 +26,8 @@ struct SESMGR_Manager {
         return instance->service = std::make_shared<BREMSRVC>(key.first, key.second);
     } catch (...) {
       std::lock_guard lock(mutex_);
-      // Unless another thread waits to try for itself.
+      // A service that didn't start is forgotten. The map and we hold two shares; a third means
+      // that another thread is waiting to try for itself.
       if (instance.use_count() == 2) instances_.erase(key);
       throw;
     }

@@ -83,6 +83,8 @@ std::string eventText(std::string_view text) {
   return std::string(mayHoldPassword(text) ? "********" : platform::cutText(text, kLongest));
 }
 
+// SQL gives a password as "IDENTIFIED BY ...". Zero bytes are dropped, so that the word is also
+// found in the UTF-16 of a packet.
 bool mayHoldPassword(std::string_view text) {
   std::string letters;
   for (char byte : text)

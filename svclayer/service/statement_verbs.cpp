@@ -14,7 +14,8 @@ using Rows = BREMSTMT::Rows;
 // What a reply needs around its rows or its piece.
 constexpr size_t kReplyOverhead = 100;
 constexpr size_t kMaxPayload = kPacketSize - kReplyOverhead;
-// An array of sets that have no values takes no room in the packet, so only this bounds it.
+// Every set of an array takes at least a byte of the packet, which bounds their number, unless the
+// statement has no input parameters. Then this does.
 constexpr size_t kMaxEmptySets = UINT16_MAX;
 constexpr int32_t kUnknownRowCount = -2;
 
@@ -25,7 +26,7 @@ void readParameters(Reader& in, BREMSTMT& statement) {
     Value superseded;
     Value& value = field.cameInPieces ? superseded : field.value;
     if (!field.cameInPieces) field.bytesToCome = 0;
-    if (in.number() < 0)
+    if (in.number() < 0)  // the indicator
       value.form = Value::kNull;
     else
       in.value(field.wireType, value);
@@ -112,6 +113,8 @@ int32_t BREMSRVC_ReplyFetch(CVPREQUEST& request, BREMSTMT& statement, int32_t wa
       statement.fetchError = std::current_exception();
       break;
     }
+    // A row's size is known only when it is written. The one that overflows the reply is taken back
+    // and begins the next; the first row of a reply goes whatever its size.
     if (stream.position > kMaxPayload && count > 0) {
       takeRowBack();
       statement.rows = Rows::kKept;
@@ -142,7 +145,7 @@ void open(CVPREQUEST& request) {
 
 void close(CVPREQUEST& request) {
   const uint32_t cursor = request.cursorNumber(request.in.unsignedNumber());
-  request.connection.statement(cursor);
+  request.connection.statement(cursor);  // raises the error for an unknown one
   request.connection.closeStatement(cursor);
 }
 
@@ -186,7 +189,7 @@ void extendedDefine(CVPREQUEST& request) {
     field.serviceType = in.number();
     field.kind = in.code<VariableKind>();
     field.size = in.number();
-    // Name, precision and scale: a value brings its own digits.
+    // The name, the precision and the scale are not needed: every decimal value carries its own.
     in.skipText();
     in.number();
     in.number();
@@ -251,13 +254,16 @@ void execArray(CVPREQUEST& request) {
   if (hasValues || sets > kMaxEmptySets) request.in.checkedCount(sets);
   statement.resetRows(Rows::kNoResult);
 
-  // The total of rows, the number of statuses, then the statuses.
+  // The reply is the total of rows, the number of statuses, then a status for each set that was
+  // tried. It is built where a failure finds it, so that the client learns how far the array got:
+  // if two sets insert a row each and the third fails, it is 2, 3, 1, 1, kFailedSetStatus.
   std::vector<int32_t>& reply = request.failureCounts;
   const auto endArray = [&] {
     try {
       BREMDB_EndArray(statement);
       statement.noteExecuted(reply[0]);
     } catch (...) {
+      // The sets are written together, so none of them can be reported as done.
       reply = {0, 1, kFailedSetStatus};
       throw;
     }
@@ -332,6 +338,7 @@ void partialFetch(CVPREQUEST& request) {
   if (field->value.isNull()) return request.out.number(kNullIndicator);
   if (type != ValueType::Text && type != ValueType::Binary)
     BREMERROR_Raise(message::kUnsuitableValue, field->name());
+  // The service keeps no position in the value: the client says how many bytes it already has.
   std::string_view rest = wireBytesOf(*field);
   rest.remove_prefix(std::min(received, rest.size()));
   const std::string_view piece = rest.substr(0, std::min(wanted, kMaxPayload));

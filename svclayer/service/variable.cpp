@@ -15,6 +15,8 @@ BREMRECFLD* BREMVAR::find(int32_t position) {
 }
 
 BREMRECFLD& BREMVAR::add(BREMRECFLD field) {
+  // A long value is sent ahead of its parameter's definition, and has been waiting in a field of
+  // its own.
   if (BREMRECFLD* old = find(field.position); old && !old->isDefined) {
     field.value = std::move(old->value);
     field.cameInPieces = old->cameInPieces;

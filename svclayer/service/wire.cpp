@@ -138,11 +138,12 @@ void Writer::text(std::u16string_view text) {
 
 void Writer::field(const BREMRECFLD& field, BREMDIAG& diagnostics) {
   if (field.value.isNull()) return number(protocol::kNullIndicator);
-  number(0);
+  number(0);  // the indicator of a value that is there
   if (!putValue(field, diagnostics)) BREMERROR_Raise(message::kUnsuitableValue, field.name());
 }
 
-// An unsigned number travels as its bits.
+// The wire's integers are signed. An unsigned number that fits the width travels as its bits: 200
+// as an Int8 is the byte C8.
 template <typename Integer>
 bool Writer::putInteger(const Value& value) {
   int64_t number = value.integer;
@@ -154,9 +155,9 @@ bool Writer::putInteger(const Value& value) {
 
 bool Writer::putDecimal(const Value& value) {
   if (value.form == Value::kBinary) return false;
-  // Either kind of result is terminated.
+  // The view is of a whole std::string, the value's or the scratch, so its data is terminated.
   std::string_view text = value.narrowText(narrowScratch_);
-  // More than one point can only be there to group the digits.
+  // More than one point can only be there to group the digits: "1.234.567" is 1234567.
   if (text.starts_with(' ') || text.find('.') != text.rfind('.')) {
     std::string plain(platform::trim(text));
     if (plain.find('.') != plain.rfind('.')) std::erase(plain, '.');
