@@ -26,7 +26,8 @@ Account presentIdentity() {
 }
 
 bool assume(const Account& account) {
-  // Who stays the same user needs no right, and keeps the groups of the session.
+  // Setting the groups needs a privilege. It is left out when the user stays the same, who then
+  // keeps those of the session. setfsuid reports no failure, so both ids are read back.
   const bool isOtherUser = static_cast<uid_t>(setfsuid(account.user)) != account.user;
   setfsgid(account.group);
   const bool hasGroups = !isOtherUser || syscall(SYS_setgroups, account.otherGroups.size(),

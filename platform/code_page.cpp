@@ -44,6 +44,7 @@ CodePage CodePage::open(const std::string& name) {
   };
   CodePage page;
   if (!name.empty()) page.converter_.reset(tryName(name));
+  // A bare number, such as "1252", is tried as "cp1252".
   if (!page && std::strtol(name.c_str(), nullptr, 10) != 0)
     page.converter_.reset(tryName("cp" + name));
   return page;

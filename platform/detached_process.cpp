@@ -20,7 +20,8 @@ constexpr size_t kMostOutput = 16 << 10;
 
 [[noreturn]] void becomeProgram(char* const* arguments, int output) {
   setsid();
-  // First out of the way: a starter without standard streams may have got the pipe as one of them.
+  // If the starter had closed its standard streams, the pipe may have got one of their numbers. It
+  // is moved above them before they are replaced.
   output = fcntl(output, F_DUPFD, STDERR_FILENO + 1);
   dup2(open("/dev/null", O_RDONLY), STDIN_FILENO);
   dup2(output, STDOUT_FILENO);

@@ -199,6 +199,7 @@ void replaceFile(const std::string& path, std::string_view content, const std::s
   File draft;
   while (!draft) {
     const auto name = target + ".new" + std::to_string(getpid()) + "-" + std::to_string(++serial);
+    // The draft is private until it has the old file's owner and permissions.
     draft = File::tryOpen(name, O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
     if (!draft && errno != EEXIST) fail(kCannotWrite, path);
   }

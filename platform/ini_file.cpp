@@ -113,6 +113,8 @@ std::string editIniText(std::string_view text, std::string_view section,
     entry.append(*key).append("=").append(*value).append("\n");
   }
 
+  // Every line is copied except those to be removed: the key's entries or, without a key, the whole
+  // section. The new entry is put in afterwards.
   std::string result;
   size_t place = result.npos;  // of the new entry: the old one's, or the end of the first section
   bool inside = false, placeIsFinal = false;

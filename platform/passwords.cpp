@@ -83,7 +83,7 @@ class Transaction {
   // PAM frees the answers.
   static int answer(int count, const pam_message** messages, pam_response** result, void* self) {
     const auto& transaction = *static_cast<Transaction*>(self);
-    if (count <= 0) return PAM_CONV_ERR;
+    // A question whose answer would be shown is not for a password, and we have no other answer.
     for (int i = 0; i < count; ++i)
       if (messages[i]->msg_style == PAM_PROMPT_ECHO_ON) return PAM_CONV_ERR;
     if (count <= 0) return PAM_CONV_ERR;

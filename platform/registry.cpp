@@ -1,5 +1,11 @@
 // The registry store's files. A change takes a lock file, edits the text and renames it into place,
-// so readers need no lock.
+// so readers need no lock. The key SOFTWARE\Example with the number 80, the text "100% sure" and an
+// unnamed value is
+//
+//   [\SOFTWARE\Example\]
+//   Width=dword:80
+//   Title=100%25 sure
+//   @=text
 #include "platform/registry.h"
 
 #include <algorithm>

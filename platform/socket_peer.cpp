@@ -96,6 +96,7 @@ bool standsForUnmappedUsers(uid_t user) {
   uid_t overflow = 65534;
   if (const auto text = tryReadFile("/proc/sys/kernel/overflowuid"))
     std::istringstream(*text) >> overflow;
+  // Outside any namespace the map is one line that covers all numbers.
   return count != UINT32_MAX && user == overflow;
 }
 

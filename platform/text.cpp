@@ -40,13 +40,16 @@ INLINED char32_t decode(const char* text, size_t size, size_t& position) {
   const char32_t lead = bytes[position++];
   if (lead < 0x80) return lead;
   if (lead < 0xC2 || lead > 0xF4 || position == size) return kMalformed;
-  const char32_t second = bytes[position] ^ 0x80;
+  const char32_t second = bytes[position] ^ 0x80;  // 0 to 0x3F for a continuation byte
   if (second > 0x3F) return kMalformed;
   if (lead < 0xE0) {
     ++position;
     return (lead & 0x1F) << 6 | second;
   }
-  // The first two bytes show whether the form is overlong, a surrogate or out of range.
+  // The first two bytes show whether the form is overlong, a surrogate or out of range. They give
+  // the character without its last 6 bits, or its last 12 for one of four bytes: 0x20 is U+0800,
+  // the first that needs three bytes; 0x360 to 0x37F are the surrogates; 0x10 to 0x10F are U+10000
+  // to U+10FFFF.
   const bool isLong = lead >= 0xF0;
   char32_t character = (lead & 0x0F) << 6 | second;
   if (isLong ? character < 0x10 || character > 0x10F : character < 0x20 || character >> 5 == 0x1B)
@@ -308,6 +311,7 @@ size_t completeLength(std::string_view text) {
   for (size_t back = 1; back < kMaxUtf8Bytes && back <= text.size(); ++back) {
     const char byte = text[text.size() - back];
     if (isUtf8Continuation(byte)) continue;
+    // A lead byte begins with as many one bits as its character has bytes.
     const size_t promised = std::countl_one(static_cast<uint8_t>(byte));
     return promised > back && promised <= kMaxUtf8Bytes ? text.size() - back : text.size();
   }

@@ -158,6 +158,9 @@ class LocalTransaction final : public Transaction {
       for (const auto& branch : branches_) open.push_back(branch.lock());
       ownBranches_.clear();
     }
+    // A participant that has gone cannot vote, so the transaction is aborted. Otherwise each is
+    // asked to prepare until one refuses. One that has changed nothing takes no part in the second
+    // phase.
     if (std::erase(open, nullptr)) commit = false;
 
     for (auto& branch : open) {
@@ -245,8 +248,12 @@ class LocalCoordinator final : public TransactionCoordinator,
 Vote voteOf(int xaCode) {
   constexpr int kFirstRollbackCode = 100, kLastRollbackCode = 107;
   constexpr std::pair<int, Vote> kVotes[] = {
-      {-8, Vote::kDuplicateId},       {-6, Vote::kProtocolError}, {-4, Vote::kNoTransaction},
-      {kXaReadOnly, Vote::kReadOnly}, {6, Vote::kHeuristicAbort}, {7, Vote::kHeuristicCommit},
+      {-8, Vote::kDuplicateId},        // XAER_DUPID
+      {-6, Vote::kProtocolError},      // XAER_PROTO
+      {-4, Vote::kNoTransaction},      // XAER_NOTA
+      {kXaReadOnly, Vote::kReadOnly},  // XA_RDONLY
+      {6, Vote::kHeuristicAbort},      // XA_HEURRB
+      {7, Vote::kHeuristicCommit},     // XA_HEURCOM
   };
   for (const auto& [code, vote] : kVotes) {
     if (code == xaCode) return vote;

@@ -1,5 +1,7 @@
 // Matches left to right. On a mismatch the latest any-run wildcard takes one character more;
 // earlier ones never need to.
+// For "%ab" and "aab", "%" first takes nothing, and "ab" fails on "aa"; then it takes "a", and "ab"
+// matches.
 #include "platform/wildcard.h"
 
 #include "platform/text.h"

@@ -12,7 +12,7 @@ using platform::Terminal;
 using enum Terminal::Echo;
 
 constexpr char kUserLabel[] = "Host User Name";
-constexpr char kNoCaption[] = "-999";
+constexpr char kNoCaption[] = "-999";  // as a setting, it asks for the built-in caption
 
 std::string captionOf(LogonDialog dialog, const std::string& driver) {
   if (!driver.empty()) {

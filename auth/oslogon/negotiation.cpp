@@ -1,4 +1,10 @@
-// First what the sides share, then the client's steps, then the service's.
+// First what the sides share, then the client's steps, then the service's. A logon is one request
+// and its reply, and two more tokens if the password has expired and the user may be asked:
+//
+//   client   lowest and highest version, user, password, whether it may prompt
+//   service  version, kMustChangePassword
+//   client   version, user, password, new password
+//   service  version, kLoggedOn
 #include "auth/oslogon/negotiation.h"
 
 #include <algorithm>
@@ -22,7 +28,8 @@ constexpr Variant kVariants[] = {
      kHostPasswordEntry, true},
 };
 
-// Two versions or a version and a new password, with the user and the password.
+// Both requests have a user and a password. The first adds the lowest and the highest version, and
+// the request for a change one version and the new password.
 constexpr int32_t kEntriesOfARequest = 4;
 
 const Variant& variantNamed(const char* name) {
@@ -77,6 +84,7 @@ void Negotiation::requireState(std::initializer_list<State> allowed) const {
   require(std::ranges::count(allowed, state_) > 0, VGSS_S_FAILURE);
 }
 
+// A step that throws leaves the state at kInStep, from which no further step is allowed.
 Negotiation::State Negotiation::beginStep() {
   output.reset();
   ERRLIB_ErrorStack_Clear(errors());
@@ -222,6 +230,7 @@ uint32_t Negotiation::logOn(const Token& request, TokenEntry password) {
 
 uint32_t Negotiation::reply(const Token& request, LogonResult result) {
   const bool hasChanged = request.entries.find(kNewPasswordEntry);
+  // The reply has the request's entries for the credentials, but empty.
   Token reply{.echoed = request.echoed};
   reply.entries.add(kVersionEntry, kTokenVersion)
       .add(variant_.userEntry, "")

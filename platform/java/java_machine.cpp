@@ -88,6 +88,7 @@ JavaStarter::Outcome JavaStarter::findRunning() const {
 }
 
 JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
+  // A process has one attempt at creating a machine, even if that failed or the machine has ended.
   if (const std::optional<jint> earlier = earlierAttempt())
     return {*earlier == JNI_OK ? JNI_ERR : *earlier};
 
@@ -98,6 +99,7 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   JavaVMInitArgs arguments{JNI_VERSION_1_6, jint(options.size()), options.data(), JNI_TRUE};
   JavaVM* machine = nullptr;
   void* environment = nullptr;
+  // Java sets the process's locale from the environment; the application's is put back.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
   const jint result = create_(&machine, &environment, &arguments);
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
