@@ -48,6 +48,8 @@ class Console {
   const std::string& path() const { return path_; }
   // Whether the user has changed something that is worth a question.
   bool isDirty() const;
+  // Whether a snap-in has unsaved work of its own.
+  bool hasUnsavedWork() const;
 
   // ---- The items ----
 

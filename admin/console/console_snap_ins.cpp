@@ -126,6 +126,12 @@ bool Console::isDirty() const {
          });
 }
 
+bool Console::hasUnsavedWork() const {
+  return std::ranges::any_of(snapIns_, [](const auto& snapIn) {
+    return snapIn->data() && snapIn->data()->Notify(nullptr, MMCN_QUERY_MODIFIED, 0, 0) == S_OK;
+  });
+}
+
 bool Console::open(const std::string& path) {
   std::vector<SavedSnapIn> saved;
   try {

@@ -56,6 +56,7 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
     : console_(std::make_unique<Console>(this, std::move(make))),
       toolbar_(addToolBar("Toolbar")),
       status_(widgets::plainLabel({}, "status")),
+      unsaved_(new QLabel("Unsaved changes")),
       progress_(new QProgressBar) {
   const int line = fontMetrics().height();
   ScopeTree& tree = console_->tree();
@@ -78,6 +79,7 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
   progress_->setTextVisible(false);
   statusBar()->addWidget(status_, 1);
   statusBar()->addPermanentWidget(progress_);
+  statusBar()->addPermanentWidget(unsaved_);
   progress_->hide();
   toolbar_->setObjectName("toolbar");
   toolbar_->setMovable(false);
@@ -267,7 +269,9 @@ void ConsoleWindow::showContextMenu(const QPoint& onScreen) {
 
 void ConsoleWindow::followConsole() {
   const QString file = QFileInfo(QString::fromStdString(console_->path())).fileName();
-  setWindowTitle(file.isEmpty() ? kConsoleTitle : file + " - " + kConsoleTitle);
+  setWindowTitle((file.isEmpty() ? file : file + " - ") + kConsoleTitle + "[*]");
+  setWindowModified(console_->hasUnsavedWork());
+  unsaved_->setVisible(isWindowModified());
   const ScopeItem* shown = console_->shownItem();
   remove_->setEnabled(shown);
   up_->setEnabled(shown && shown->parent());

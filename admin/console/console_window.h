@@ -47,6 +47,7 @@ class ConsoleWindow : public QMainWindow, private IToolbar {
   std::unique_ptr<Console> console_;
   QToolBar* toolbar_;
   QLabel* status_;
+  QLabel* unsaved_;
   QProgressBar* progress_;
   QAction* remove_;
   QAction* up_;

@@ -3,6 +3,7 @@
 #include "admin/net/client_session.h"
 
 #include "admin/net/session_attributes.h"
+#include "admin/net/transport_errors.h"
 #include "admin/net/wire.h"
 #include "platform/bytes.h"
 #include "svclayer/protocol/session.h"
@@ -15,6 +16,9 @@ using svclayer::kOk;
 
 // For the rest of a control message that has begun to arrive, where the caller has set no limit.
 constexpr std::chrono::seconds kReplyTime(30);
+// As multiples of the connect's time-out: the silence after which a service is looked after, or a
+// disconnect gives up, and the time for the bytes of one message.
+constexpr double kShortWait = 1.0 / 3, kTransferTime = 20;
 constexpr uint32_t kInterruptOptions = kSecondChannelOption | kInterruptOption;
 
 // By SESMGR_AttributeId, from 1.
@@ -249,9 +253,10 @@ Abort ClientSession::takeReply(const MessageHead& reply) {
 
 void ClientSession::awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline deadline) {
   for (;;) {
+    if (type == SpduType::kData) awaitFirstByte();
     const MessageHead reply =
         readMessage(buffer, type == SpduType::kData
-                                ? deadline
+                                ? after(kTransferTime)
                                 : waitForEvent(SESSION_FirstChannel_Get(*session_), deadline));
     const bool answersProbe = reply.unit.type == SpduType::kData && session_->lastProbe != 0 &&
                               reply.packet.requestId == session_->lastProbe;
@@ -259,6 +264,37 @@ void ClientSession::awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline de
     failIf(takeReply(reply), reply.unit);
     if (reply.unit.type == type) return;
   }
+}
+
+Deadline ClientSession::after(double timeOuts) const {
+  if (connectSeconds_ == kSESMGR_NO_TIME_LIMIT || connectSeconds_ == 0) return Deadline::never();
+  const std::chrono::duration<double> time(std::min(connectSeconds_ * timeOuts, double(INT32_MAX)));
+  return Deadline::in(std::chrono::ceil<Deadline::Clock::duration>(time));
+}
+
+// The system completes a connection also for a frozen process, but only a living one closes it in
+// answer to our own end. One that refuses it is shutting down, and may yet reply.
+bool ClientSession::isServiceAlive() {
+  const Deadline deadline = after(1);
+  const SocketAddress& peer = SESSION_FirstChannel_Get(*session_).peerAddress();
+  try {
+    TrEndPoint::activeOpen(manager_.loadTransportManager(), {&peer, 1}, deadline)
+        ->releaseInOrder(deadline);
+  } catch (const Failure& failure) {
+    const AbortReason reason = SESSION_TrEndPoint_ErrorToAbort(failure).reason;
+    if (reason == AbortReason::kHostUnreachable || reason == AbortReason::kNetworkUnreachable)
+      return false;
+  }
+  return !deadline.hasPassed();
+}
+
+void ClientSession::awaitFirstByte() {
+  const auto arrives = [this](Deadline deadline) {
+    return SESSION_TrEndPoint_Poll(SESSION_FirstChannel_Get(*session_), deadline);
+  };
+  while (!arrives(after(kShortWait)))
+    if (!isServiceAlive() && !arrives(Deadline::passed()))
+      throw Failure(kTimeOut).because(transportAbort(AbortReason::kTimeOut));
 }
 
 // Whatever has arrived while we had nothing to wait for is a late answer or an abort.
@@ -278,6 +314,7 @@ void ClientSession::checkPendingExceptions() {
 void ClientSession::connect(BUFMGR_Buffer& buffer, int32_t seconds) {
   require(buffer.length <= kLargestConnectData, kTooMuchConnectData);
   const Deadline deadline = deadlineOf(seconds);
+  connectSeconds_ = seconds;
   pending_.reset();
   {
     const std::lock_guard lock(session_->mutex);
@@ -295,7 +332,7 @@ void ClientSession::connect(BUFMGR_Buffer& buffer, int32_t seconds) {
 void ClientSession::send(Buffer request) {
   onFirstChannel([&] {
     checkPendingExceptions();
-    this->request(SpduType::kData, dataOf(*request));
+    this->request(SpduType::kData, dataOf(*request), after(kTransferTime));
   });
   pending_ = std::move(request);
 }
@@ -304,7 +341,7 @@ ClientSession::Buffer ClientSession::receive() {
   Buffer reply = std::move(pending_);
   onFirstChannel([&] {
     if (!reply) throw Failure(kSession).shownAs(Diagnostic::kProtocolError);
-    awaitReply(SpduType::kData, *reply, Deadline::never());
+    awaitReply(SpduType::kData, *reply);
   });
   return reply;
 }
@@ -314,7 +351,7 @@ void ClientSession::disconnect() {
   onFirstChannel([&] {
     checkPendingExceptions();
     request(SpduType::kFinish);
-    awaitReply(SpduType::kDisconnect, *control_, Deadline::never());
+    awaitReply(SpduType::kDisconnect, *control_, after(kShortWait));
     const std::lock_guard lock(session_->mutex);
     SESSION_Close(*session_);
   });
@@ -353,15 +390,16 @@ void ClientSession::cancelOnSecondChannel() {
   head.packet.objectKey = settings.objectKey;
   head.packet.operation = settings.operation;
 
+  const Deadline deadline = after(1);
   const auto endpoint = within(kNoSecondChannel, [&] {
     return SESSION_TrEndPoint_Connect(manager_.loadTransportManager(), *settings.serviceUrl,
-                                      settings.tls, Deadline::never());
+                                      settings.tls, deadline);
   });
   within(kSendFailed, [&] { SESSION_TrEndPoint_Send(*endpoint, head, {}); });
   MessageHead answer{head.packet};
   within(kReadFailed, [&] {
     SESSION_TrEndPoint_Recv(*endpoint, answer, *makeBuffer(),
-                            {waitForEvent(*endpoint, Deadline::never())});
+                            {waitForEvent(*endpoint, deadline)});
     require(answer.key.empty() || answer.key == head.key, kSessionKey);
   });
   failIf(SESSION_AbortOf(answer.unit), answer.unit);

@@ -3,6 +3,10 @@
 // which closes its connection; only a reply that found no memory leaves it usable. A session that
 // has ended can be set up and connected again.
 //
+// A request may take any time, yet a frozen service must not hold its client for ever. So a session
+// that was connected with a time-out goes on watching: while a reply is late, it checks now and then
+// that the service still attends to a new connection within that time-out, and else gives up.
+//
 // One thread at a time uses a session, but any may cancel. The session's mutex is held for the
 // steps of its protocol machine and while a request is written, never while a reply is awaited.
 #pragma once
@@ -91,7 +95,7 @@ class ClientSession {
   void send(Buffer request);
   // The reply comes in the buffer of its request.
   Buffer receive();
-  // Returns when the service has heard of it. The time-out is checked, and has no effect.
+  // Returns when the service has heard of it. The time-out is checked, but that of `connect` holds.
   void cancel(int32_t seconds);
   void disconnect();
 
@@ -103,7 +107,11 @@ class ClientSession {
   void request(SpduType type, std::string_view data = {}, Deadline deadline = Deadline::never());
   MessageHead readMessage(BUFMGR_Buffer& buffer, Deadline deadline);
   Abort takeReply(const MessageHead& reply);
-  void awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline deadline);
+  // The deadline is for a control message.
+  void awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline deadline = Deadline::never());
+  Deadline after(double timeOuts) const;
+  bool isServiceAlive();
+  void awaitFirstByte();
   void checkPendingExceptions();
   void requireRequestToCancel() const;
   void cancelOnSecondChannel();
@@ -113,6 +121,7 @@ class ClientSession {
   Buffer control_;  // takes the messages that have no data for the caller
   Buffer pending_;  // between `send` and `receive`
   std::mutex secondChannel_;
+  std::atomic<int32_t> connectSeconds_ = 0;
 };
 
 }  // namespace net

@@ -215,6 +215,10 @@ void Authentication::describe(uint32_t id, AttributeList& answer) const {
     for (const std::string& mechanism : rules.mechanisms)
       if (!needsNoModule(mechanism) || platform::equalsIgnoreCase(mechanism, mechanism_))
         answer.add(id, mechanism);
+    // The tools ask only for the mechanisms, and look for the principal in that answer.
+    if (isAboutTools && rules.allowsMechanism(kKerberosMechanism) &&
+        !answer.find(kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL))
+      describe(kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL, answer);
     if (answer.find(id)) return;
     const auto account = ownAccount();
     BREMERROR_Raise(message::kNoMechanism,

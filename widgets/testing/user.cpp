@@ -28,7 +28,9 @@ std::deque<ExpectedDialog> expected;  // of the innermost `answering`
 QSet<QWidget*> beingAnswered;
 
 std::string describe(const QWidget& dialog) {
-  const QString text = dialog.property("text").toString();
+  // A message box has its text as a property, the dialog for failures in a field.
+  const QWidget* field = dialog.findChild<QWidget*>("message");
+  const QString text = (field ? field->property("plainText") : dialog.property("text")).toString();
   return ('"' + dialog.windowTitle() + "\" " + text).toStdString();
 }
 

@@ -15,6 +15,7 @@ enum class State {
   kRemoteConnected,
   kTarskConnected,
   kAgentUnknown,
+  kSessionLost,
 };
 
 struct StateView {
@@ -32,6 +33,8 @@ StateView viewOf(State state) {
                      int(CommandId::kStartStopServices)};
   const Task create{"Create a Service", "Create a new Service", "list-add",
                     int(CommandId::kAddService)};
+  const Task connect{"Connect", "Connect to the Agent again", iconName(Image::kConnected),
+                     int(CommandId::kConnect)};
   // In the order of the states.
   const StateView views[] = {
       {Text::kNotRunning, "Agent not running.", {start}},
@@ -41,7 +44,8 @@ StateView viewOf(State state) {
       {Text::kConnectingTo, "Connecting to Agent..."},
       {Text::kConnectedTo, "Choose one of the following tasks", {control, create}},
       {Text::kConnectedTo, "Connected to Tarsk Agent"},
-      {Text::kAgentNotFound, "Failed to get connection information"}};
+      {Text::kAgentNotFound, "Failed to get connection information"},
+      {Text::kNotConnectedTo, "The connection to the Agent was lost.", {connect}}};
   return views[int(state)];
 }
 
@@ -59,7 +63,7 @@ class CDmDataObject : public ConfigurationNode {
 
   Images GetImages() override {
     if (isOffline()) return {Image::kOfflineFile};
-    return {data().IsConnected() ? Image::kConnected : Image::kNotConnected};
+    return {hasSession() ? Image::kConnected : Image::kNotConnected};
   }
 
   // Opening may show dialogs, from which the console may come back here.
@@ -74,6 +78,12 @@ class CDmDataObject : public ConfigurationNode {
     isReloading_ = false;
     showState();
     return false;
+  }
+
+  void Refresh() override {
+    if (isLocal() && data().IsSessionLost()) isAgentStopped_ = !data().IsAgentRunning();
+    showState();
+    CScopeDataObject::Refresh();
   }
 
   void OnExpand() override {
@@ -113,7 +123,7 @@ class CDmDataObject : public ConfigurationNode {
       add(CommandId::kStopAgent, Text::kStopAgentItem, Text::kStopAgentStatus, greyedUnless(runs));
     }
     AddMenuSeparator(menu);
-    if (!isOffline() && data().IsConnected())
+    if (!isOffline() && hasSession())
       add(CommandId::kDisconnect, Text::kDisconnectItem, Text::kDisconnectStatus);
     else if (!isOffline())
       add(CommandId::kConnect, Text::kConnectItem, Text::kConnectStatus);
@@ -134,7 +144,6 @@ class CDmDataObject : public ConfigurationNode {
       case CommandId::kDisconnect: data().CloseManager(); break;
       default: return CScopeDataObject::OnMenuCommand(command);
     }
-    showState();
     Refresh();
     return S_OK;
   }
@@ -163,10 +172,12 @@ class CDmDataObject : public ConfigurationNode {
  private:
   bool isOffline() const { return kind() == kOfflineConfigurationKind; }
   bool isLocal() const { return data().GetManagerKind() == ManagerKind::kLocal; }
+  bool hasSession() const { return data().IsConnected() && !data().IsSessionLost(); }
 
   State state() const {
     if (!data().CanConnect()) return State::kAgentUnknown;
     if (data().IsBusy()) return State::kBusy;
+    if (data().IsSessionLost()) return isAgentStopped_ ? State::kAgentStopped : State::kSessionLost;
     const bool isConnected = data().IsConnected();
     if (isLocal()) {
       if (isConnected) return State::kLocalConnected;

@@ -38,12 +38,13 @@ CMgrSrvcDataObject::CMgrSrvcDataObject(DataInterface& data, const AttributeList&
 CMgrSrvcDataObject::~CMgrSrvcDataObject() { service_->onStateChanged = {}; }
 
 bool CMgrSrvcDataObject::canStartAndStop() const {
-  return !isAgent_ && !data().HasGlobalSettings();
+  return !isAgent_ && data().CanManageServices();
 }
 
 // A node further down may be the one that notices the change, so the others are left as they are.
 void CMgrSrvcDataObject::showState() {
-  SetDisplayName(withInserts(service_->IsActive() ? "%1 [active]" : "%1 [inactive]", {GetKey()}));
+  const char* state = data().IsSessionLost() ? "unknown" : service_->IsActive() ? "active" : "inactive";
+  SetDisplayName(withInserts("%1 [%2]", {GetKey(), state}));
   UpdateScopeItem();
   deleteChildOfKind(kMonitorKind);
   deleteChildOfKind(kSharedMonitorKind);
@@ -75,10 +76,12 @@ bool CMgrSrvcDataObject::Reload() {
 }
 
 QString CMgrSrvcDataObject::GetTypeText() {
+  if (data().IsSessionLost()) return "Service (its Agent cannot be asked)";
   return service_->IsActive() ? "Active Service" : "Inactive Service";
 }
 
 Images CMgrSrvcDataObject::GetImages() {
+  if (data().IsSessionLost()) return {Image::kNotConnected};
   return {service_->IsActive() ? Image::kRunningService : Image::kStoppedService};
 }
 
@@ -100,7 +103,7 @@ Taskpad CMgrSrvcDataObject::GetTaskpad() {
 void CMgrSrvcDataObject::OnSelect(IConsoleVerb& verbs) {
   CScopeDataObject::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
-  verbs.SetVerbState(MMC_VERB_DELETE, !service_->IsActive());
+  verbs.SetVerbState(MMC_VERB_DELETE, !service_->IsActive() && !data().IsSessionLost());
 }
 
 void CMgrSrvcDataObject::AddMenuItems(IContextMenuCallback& menu) {

@@ -28,11 +28,11 @@ constexpr int32_t kSystemWithDomains = 1;
 
 class AccountBrowser : public QDialog {
  public:
-  AccountBrowser(DataInterface& data, bool allowsSeveral, Accounts accounts)
-      : QDialog(dialogOwner()), data_(data), accounts_(accounts) {
+  AccountBrowser(AccountSource& source, bool allowsSeveral)
+      : QDialog(dialogOwner()), source_(source) {
     setWindowTitle("Add Users");
     auto* layout = new QVBoxLayout(this);
-    if (data.GetAgentOSType() == kSystemWithDomains) addDomains(*layout);
+    if (source.hasDomains) addDomains(*layout);
     if (allowsSeveral) table_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     status_->setAlignment(Qt::AlignCenter);
     status_->setEnabled(false);
@@ -66,8 +66,7 @@ class AccountBrowser : public QDialog {
   void addDomains(QBoxLayout& layout) {
     AttributeList answer;
     CDlgDiagnostics diagnostics;
-    diagnostics.Check(data_.ExecuteSubVerb(AdminVerb::ListDomains, {}, answer),
-                      data_.GetAdminHandle().GetHandle());
+    runInBackground([&] { source_.ask(AdminVerb::ListDomains, {}, answer, diagnostics); });
     diagnostics.DoModal();
     auto* domains = new QComboBox;
     for (const BREM_Attr* name : answer) domains->addItem(BREM_Attr_GetString(name));
@@ -87,8 +86,8 @@ class AccountBrowser : public QDialog {
   void fill() {
     table_->clear();
     if (domain_.empty()) return;
-    const auto known = names_.find(domain_);
-    if (known == names_.end()) return startWorker();
+    const auto known = source_.namesByDomain.find(domain_);
+    if (known == source_.namesByDomain.end()) return startWorker();
     for (const BREM_Attr* name : known->second) {
       const Text type = name->id == kBREM_OSATTRIB_USER ? Text::kUser : Text::kGroup;
       (new QTreeWidgetItem(table_, {BREM_Attr_GetString(name), textOf(type)}))
@@ -102,17 +101,15 @@ class AccountBrowser : public QDialog {
   void startWorker() {
     status_->setText(textOf(Text::kWorking));
     stack_->setCurrentWidget(status_);
-    admin::BRADMCLT_Admin& handle = data_.GetAdminHandle().GetHandle();
-    worker_ = std::jthread([this, &handle, domain = domain_](std::stop_token stop) {
+    worker_ = std::jthread([this, domain = domain_](std::stop_token stop) {
       AttributeList names;
       CDlgDiagnostics diagnostics;
       const auto ask = [&](AdminVerb verb) {
-        if (stop.stop_requested() || !diagnostics.IsEmpty()) return;
-        const AttributeList request = AttributeList().add(kBREM_OSATTRIB_DOMAIN, domain);
-        diagnostics.Check(BRADMCLT_Admin_GetOSInfo(handle, nullptr, verb, request, names), handle);
+        if (!stop.stop_requested() && diagnostics.IsEmpty())
+          source_.ask(verb, domain, names, diagnostics);
       };
-      if (accounts_ != Accounts::kUsers) ask(AdminVerb::ListGroups);
-      if (accounts_ != Accounts::kGroups) ask(AdminVerb::ListUsers);
+      if (source_.accounts != Accounts::kUsers) ask(AdminVerb::ListGroups);
+      if (source_.accounts != Accounts::kGroups) ask(AdminVerb::ListUsers);
       // Qt drops the call if the dialog has gone by then.
       QMetaObject::invokeMethod(
           this, [=, this] { stop.stop_requested() ? void() : receive(names, diagnostics); },
@@ -126,7 +123,7 @@ class AccountBrowser : public QDialog {
       status_->setText("The accounts could not be listed.");
       return diagnostics.DoModal();
     }
-    names_[domain_] = names;
+    source_.namesByDomain[domain_] = names;
     fill();
   }
 
@@ -136,14 +133,12 @@ class AccountBrowser : public QDialog {
     status_->setText(textOf(Text::kCanceling));
     status_->repaint();
     worker_.request_stop();
-    odbc::middleware::CQCancel(data_.GetAdminHandle().connection().EnsureConnected());
+    source_.cancel();
     worker_.join();
   }
 
-  DataInterface& data_;
-  const Accounts accounts_;
+  AccountSource& source_;
   std::string domain_ = "localhost";
-  std::map<std::string, AttributeList> names_;  // by domain
   QStackedWidget* stack_ = new QStackedWidget;
   QLabel* status_ = widgets::plainLabel({}, "status");
   QTreeWidget* table_ = makeTable("accounts", {textOf(Text::kName), textOf(Text::kType)});
@@ -152,9 +147,27 @@ class AccountBrowser : public QDialog {
 
 }  // namespace
 
+AccountSource AccountSource::ofAgent(DataInterface& data, Accounts accounts) {
+  // Made here, since making it may show a dialog.
+  const admin::BRADMCLT_Admin& handle = data.GetAdminHandle().GetHandle();
+  const auto ask = [&](AdminVerb verb, const std::string& domain, AttributeList& names,
+                       CDlgDiagnostics& diagnostics) {
+    AttributeList request;
+    if (!domain.empty()) request.add(kBREM_OSATTRIB_DOMAIN, domain);
+    diagnostics.Check(data.ExecuteSubVerb(verb, request, names), handle);
+  };
+  return {accounts, data.GetAgentOSType() == kSystemWithDomains, ask,
+          [&handle] { odbc::middleware::CQCancel(handle.connection); }};
+}
+
 std::optional<AttributeList> CDlgBrowseUser(DataInterface& data, bool allowsSeveral,
                                             Accounts accounts) {
-  AccountBrowser dialog(data, allowsSeveral, accounts);
+  AccountSource source = AccountSource::ofAgent(data, accounts);
+  return CDlgBrowseUser(source, allowsSeveral);
+}
+
+std::optional<AttributeList> CDlgBrowseUser(AccountSource& source, bool allowsSeveral) {
+  AccountBrowser dialog(source, allowsSeveral);
   if (!runDialog(dialog) || dialog.selection().empty()) return std::nullopt;
   return dialog.selection();
 }

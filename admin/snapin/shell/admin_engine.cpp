@@ -10,6 +10,7 @@
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/merge.h"
 #include "admin/snapin/shell/texts.h"
+#include "platform/text.h"
 #include "svclayer/config/administration.h"
 #include "widgets/waiting.h"
 
@@ -22,6 +23,35 @@ namespace {
 constexpr uint32_t kServiceName = kBREM_ATTRIB_BREMSERVICE_NAME;
 
 bool isDone(BRADMCLT_Result result) { return result == BRADMCLT_Result::Success; }
+
+// The places of the engine's internal errors in the trace.
+enum class Step {
+  kAddInstance = 162,
+  kDeleteInstance = 180,
+  kAddValue = 209,
+  kDeleteValue = 234,
+  kReplaceValue = 265,
+  kQueueChanges = 1079,
+  kSaveProfile = 1186,
+  kCreateService = 2220,
+};
+
+BRADMCLT_Result traced(Step step, BRADMCLT_Result result) {
+  if (!isDone(result)) traceInternalError("AdminEngine", int(step));
+  return result;
+}
+
+// The file cannot hold blanks around a text, so the working copy doesn't either.
+AttributeList trimmed(const BREM_Attr* value) {
+  if (value->type != kBREM_TYPE_STRING) return AttributeList().add(value);
+  return AttributeList().add(value->id, std::string(platform::trim(BREM_Attr_GetString(value))));
+}
+
+AttributeList trimmed(const AttributeList& values) {
+  AttributeList all;
+  for (const BREM_Attr* value : values) all.add(*trimmed(value).begin());
+  return all;
+}
 
 bool contains(const AttributeList& list, uint32_t id, int32_t value) {
   return std::ranges::count(valuesOf(list, id), value, BREM_Attr_GetInteger) > 0;
@@ -73,7 +103,9 @@ QString AttribInfoInfce::GetAttributeDisplayName(uint32_t id) const {
       "Value", "Value", "Average", "Sum",    "Population",
       "Min",   "Max",   "Index",   "Offset", "Reference count"};
   if (id - kFirstOfACounter < std::size(kOfACounter)) return kOfACounter[id - kFirstOfACounter];
-  return fromUtf8(displayNameOfAttribute(ModuleEnvironment::Get().messages, id));
+  const std::string name = displayNameOfAttribute(ModuleEnvironment::Get().messages, id);
+  if (name.empty()) writeDebugOutput("Unknown BREM_KEY");
+  return fromUtf8(name);
 }
 
 QString AttribInfoInfce::GetAttributeLabel(uint32_t id) const {
@@ -132,8 +164,11 @@ bool AdminEngine::Load(CDlgDiagnostics& diagnostics) {
   if (!store) return false;
   if (!store->at(kBREM_ENTITY_KOSGLOBAL).empty()) {
     report(Progress::kLoading, 75);
-    std::optional<EntityStore> further =
-        read({kBREM_ENTITY_RDXINTERFACE, kBREM_ENTITY_UIDMAP}, diagnostics);
+    // Those of the mainframe. Not every manager defines them all.
+    std::vector<int32_t> types;
+    for (int32_t type = kBREM_ENTITY_RDXINTERFACE; type <= kBREM_ENTITY_UIDMAP; ++type)
+      if (!keyAttributesOf(*store, type).empty()) types.push_back(type);
+    std::optional<EntityStore> further = read(types, diagnostics);
     if (!further) return false;
     store->merge(*further);
   }
@@ -165,7 +200,7 @@ bool AdminEngine::execute(BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics
   BRADMCLT_Admin& handle = manager_.GetHandle();
   BRADMCLT_Result result;
   runInBackground([&] { result = BRADMCLT_Admin_Execute(handle, list); });
-  return diagnostics.Check(result, handle);
+  return manager_.Check(result, diagnostics);
 }
 
 bool AdminEngine::LoadEntityType(int32_t type) {
@@ -205,11 +240,9 @@ std::vector<int32_t> AdminEngine::loadedTypes() const {
   return types;
 }
 
-// Edits outlive their session.
-bool AdminEngine::renewLostSession(CDlgDiagnostics& diagnostics) {
-  AgentConnection& connection = manager_.connection();
-  return !agentSystem_ || (connection.IsConnected() && !connection.IsBroken()) ||
-         connection.Reconnect(diagnostics);
+bool AdminEngine::IsSessionLost() const {
+  const AgentConnection& connection = manager_.connection();
+  return isLoaded_ && agentSystem_ && (!connection.IsConnected() || connection.IsBroken());
 }
 
 // Requests name a value by its place, so they are planned on what the manager has now. Others may
@@ -218,13 +251,13 @@ bool AdminEngine::Save() {
   if (!isLoaded_) return false;
   CDlgDiagnostics diagnostics;
   const auto send = [&] {
-    if (!renewLostSession(diagnostics)) return false;
+    if (IsSessionLost() && !manager_.connection().Reconnect(diagnostics)) return false;
     const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
     if (!present) return false;
     const Merged merged = merge(saved_, working_.store, *present);
     BRADMCLT_AdminList list;
     return mayReplace(merged.contested) &&
-           diagnostics.Check(queueChanges(*present, merged.store, history_, list), {}) &&
+           diagnostics.Check(traced(Step::kQueueChanges, queueChanges(*present, merged.store, history_, list)), {}) &&
            diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) &&
            execute(list, diagnostics);
   };
@@ -316,7 +349,8 @@ bool AdminEngine::isEditable(int32_t type) const {
   return type > kBREM_ENTITY_TYPEDEFINITION && saved_.contains(type);
 }
 
-bool AdminEngine::AddInstance(int32_t type, const AttributeList& attributes) {
+bool AdminEngine::AddInstance(int32_t type, const AttributeList& given) {
+  const AttributeList attributes = trimmed(given);
   if (!isEditable(type)) {
     showMessage(textOf(Text::kAddInstance), "Instances of this type cannot be added.", Sign::kStop);
     return false;
@@ -325,17 +359,18 @@ bool AdminEngine::AddInstance(int32_t type, const AttributeList& attributes) {
   if (BREM_AttrList_GetCount(key.get()) != std::ssize(GetKeyAttributes(type)) ||
       findLikeKey(working_.store[type], key))
     return refuseDuplicate();
-  return isDone(BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes));
+  return isDone(traced(Step::kAddInstance, BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes)));
 }
 
 bool AdminEngine::CreateServiceFromTemplate(const AttributeList& templateKey,
-                                            const AttributeList& values) {
+                                            const AttributeList& given) {
   if (!isLoaded_) return false;
+  const AttributeList values = trimmed(given);
   if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], GetKey(kBREM_ENTITY_SERVICE, values)))
     return refuseDuplicate();
   CDlgDiagnostics diagnostics;
   if (diagnostics.Check(
-          BRADMCLT_Admin_SrvcTemplate_CreateService(working_, nullptr, templateKey, values),
+          traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(working_, nullptr, templateKey, values)),
           working_))
     history_.newServices[values.text(kServiceName)] = templateKey;
   diagnostics.DoModal();
@@ -346,7 +381,7 @@ bool AdminEngine::DeleteInstance(int32_t type, const AttributeList& givenKey) {
   const AttributeList* instance = isEditable(type) ? FindInstance(type, givenKey) : nullptr;
   if (!instance) return false;
   const AttributeList key = GetKey(type, *instance);
-  BRADMCLT_Admin_Entity_Delete(working_, nullptr, type, key);
+  if (!isDone(traced(Step::kDeleteInstance, BRADMCLT_Admin_Entity_Delete(working_, nullptr, type, key)))) return false;
   if (type == kBREM_ENTITY_PROFILE)
     BRADMCLT_Admin_Entity_DeleteAll(working_, nullptr, kBREM_ENTITY_PROFILEENTRY, key);
   if (type == kBREM_ENTITY_SERVICE) {
@@ -365,19 +400,21 @@ bool AdminEngine::AddKeyValue(int32_t type, const AttributeList& key, const BREM
   if (definition && definition->cardinality != BRADMCLT_AttrInfo::kAnyNumber &&
       GetInstanceAttribute(type, key, value->id))
     return false;
-  return isDone(BRADMCLT_Admin_Entity_AddKeyValues(working_, nullptr, type, key, value));
+  return isDone(traced(Step::kAddValue, BRADMCLT_Admin_Entity_AddKeyValues(working_, nullptr, type, key, *trimmed(value).begin())));
 }
 
 bool AdminEngine::DeleteKeyValue(int32_t type, const AttributeList& key, uint32_t id,
                                  int32_t index) {
   return isEditable(type) && !IsKeyAttribute(type, id) &&
-         isDone(BRADMCLT_Admin_Entity_DeleteKeyValues(working_, nullptr, type, key, id, index));
+         isDone(traced(Step::kDeleteValue, BRADMCLT_Admin_Entity_DeleteKeyValues(working_, nullptr, type, key, id, index)));
 }
 
-bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value,
+bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* given,
                                   int32_t index) {
-  const AttributeList* instance = isEditable(type) && value ? FindInstance(type, key) : nullptr;
+  const AttributeList* instance = isEditable(type) && given ? FindInstance(type, key) : nullptr;
   if (!instance) return false;
+  const AttributeList kept = trimmed(given);
+  const BREM_Attr* value = *kept.begin();
   const bool isKey = IsKeyAttribute(type, value->id);
   const AttributeList from = GetKey(type, *instance);
   AttributeList to = from;
@@ -386,7 +423,7 @@ bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const 
     const BRADM_Entity* other = findLikeKey(working_.store[type], to);
     if (other && &other->attributes != instance) return false;
   }
-  if (!isDone(BRADMCLT_Admin_Entity_ReplaceKeyValues(working_, nullptr, type, from, value, index)))
+  if (!isDone(traced(Step::kReplaceValue, BRADMCLT_Admin_Entity_ReplaceKeyValues(working_, nullptr, type, from, value, index))))
     return false;
   if (!isKey) return true;
   const auto earlier = std::ranges::find_if(history_.renames, [&](const auto& rename) {
@@ -407,11 +444,12 @@ bool AdminEngine::SaveProfile(const AttributeList& profile, const PROFGEN_Genera
     TraceStream(TraceStream::kError) << textOf(Text::kNoProfileId);
     return false;
   }
+  if (!FindInstance(kBREM_ENTITY_PROFILE, GetKey(kBREM_ENTITY_PROFILE, profile))) return false;
   BRADMCLT_AdminList list;
-  return FindInstance(kBREM_ENTITY_PROFILE, GetKey(kBREM_ENTITY_PROFILE, profile)) &&
-         isDone(PROFGEN_Profile_Write(generator, profile.integer(kBREM_ATTRIB_PROFILEID), working_,
-                                      list)) &&
-         isDone(BRADMCLT_Admin_Execute(working_, list));
+  BRADMCLT_Result result =
+      PROFGEN_Profile_Write(generator, profile.integer(kBREM_ATTRIB_PROFILEID), working_, list);
+  if (isDone(result)) result = BRADMCLT_Admin_Execute(working_, list);
+  return isDone(traced(Step::kSaveProfile, result));
 }
 
 bool AdminEngine::IsServiceInProfile(const AttributeList& profileKey,

@@ -7,7 +7,7 @@
 //
 // A key is a list of an entity's key attributes; an index counts the values of one attribute from
 // 0. Pointers into the working copy last until the next edit, Save or Open. Edits answer false when
-// they are refused, and have then changed nothing.
+// they are refused, and have then changed nothing. They drop the blanks around a text.
 #pragma once
 
 #include <map>
@@ -57,6 +57,8 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
   void Reset();
   bool IsLoaded() const { return isLoaded_; }
   bool IsModified() const;
+  // Whether a request has found the agent gone or frozen. The edits stay, and Save connects anew.
+  bool IsSessionLost() const;
   // Afterwards the working copy is what the manager has.
   bool Save();
   // Writes the working copy of an offline manager to another file. The edits stay pending.
@@ -129,7 +131,6 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
   bool execute(admin::BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics);
   bool isEditable(int32_t type) const;
   bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
-  bool renewLostSession(CDlgDiagnostics& diagnostics);
   std::vector<int32_t> loadedTypes() const;
 
   AdminHandle manager_;

@@ -155,6 +155,7 @@ bool AgentConnection::Reconnect(CDlgDiagnostics& diagnostics) {
   return session().connect(diagnostics);
 }
 
+const AgentAddress& AgentConnection::address() const { return session().address; }
 bool AgentConnection::IsConnected() const { return session().number != 0; }
 bool AgentConnection::IsConnectPending() const { return session().isPending; }
 
@@ -193,6 +194,19 @@ admin::BRADMCLT_Admin& AdminHandle::GetHandle() {
   if (number) CreateRemote(number, diagnostics);
   diagnostics.DoModal();
   return handle_;
+}
+
+bool AdminHandle::Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics) {
+  if (diagnostics.Check(result, handle_)) return true;
+  if (!connection_.IsBroken()) return false;
+  const AgentAddress& address = connection_.address();
+  diagnostics.AddMessage(
+      withInserts("The Service at %1:%2 has ended or no longer answers, so the connection is "
+                  "closed.\n\nUnsaved changes are kept. Save or Connect tries again.",
+                  {address.host, address.port}),
+      true);
+  Close();
+  return false;
 }
 
 bool AdminHandle::CreateRemote(Connection number, CDlgDiagnostics& diagnostics) {

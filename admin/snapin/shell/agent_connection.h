@@ -57,6 +57,7 @@ class AgentConnection {
   // Connects again as it did last, also after Close.
   bool Reconnect(CDlgDiagnostics& diagnostics);
 
+  const AgentAddress& address() const;
   bool IsConnected() const;
   bool IsConnectPending() const;
   bool IsRemote() const { return IsConnected() || IsConnectPending(); }
@@ -81,6 +82,10 @@ class AdminHandle {
   admin::BRADMCLT_Admin& GetHandle();
   bool IsOpen() { return GetHandle().kind != admin::BRADMCLT_Admin::Kind::kClosed; }
   AgentConnection& connection() { return connection_; }
+  const AgentConnection& connection() const { return connection_; }
+  // As CDlgDiagnostics::Check, for a request on this handle. If that has lost the session, it says
+  // so first and closes the handle.
+  bool Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics);
 
   // Each of these closes what it had.
   bool OpenConfigFile(const std::string& path, CDlgDiagnostics& diagnostics);

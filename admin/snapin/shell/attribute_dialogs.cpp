@@ -106,8 +106,12 @@ class NewAttributeDialog : public QDialog {
   }
 
   void browseAccounts() {
-    const std::optional<AttributeList> selection = CDlgBrowseUser(*browsed_, true, *accounts_);
+    if (!source_ || source_->accounts != *accounts_)
+      source_ = AccountSource::ofAgent(*browsed_, *accounts_);
+    const std::optional<AttributeList> selection = CDlgBrowseUser(*source_, true);
+    editor_->FocusValue();
     if (!selection) return;
+    source_.reset();
     QStringList names;
     for (const BREM_Attr* name : *selection) names << BREM_Attr_GetString(name);
     editor_->setText(names.join("; "));
@@ -121,6 +125,7 @@ class NewAttributeDialog : public QDialog {
   QWidget* browsing_ = new QWidget;
   QPushButton* ok_;
   std::optional<Accounts> accounts_;
+  std::optional<AccountSource> source_;  // of a browse that was cancelled
   std::optional<AttributeList> values_;
 };
 

@@ -4,13 +4,16 @@
 
 #include <QString>
 #include <functional>
+#include <map>
 #include <optional>
 
+#include "admin/client/administration.h"
 #include "svclayer/config/attribute_list.h"
 
 namespace snapin {
 
 class AttribInfoInfce;
+class CDlgDiagnostics;
 class DataInterface;
 
 // Whether an attribute may be chosen. An empty one accepts all.
@@ -42,5 +45,22 @@ std::optional<Accounts> accountsOfAttribute(uint32_t id);
 // kBREM_OSATTRIB_GROUP. Never an empty list.
 std::optional<svclayer::AttributeList> CDlgBrowseUser(DataInterface& data, bool allowsSeveral,
                                                       Accounts accounts);
+
+// Where "Add Users" gets its names from, and those that it has got so far.
+struct AccountSource {
+  static AccountSource ofAgent(DataInterface& data, Accounts accounts);
+
+  Accounts accounts;
+  bool hasDomains;
+  // Appends the answer about a domain to `names`, or says why not. A worker calls it.
+  std::function<void(admin::AdminVerb verb, const std::string& domain,
+                     svclayer::AttributeList& names, CDlgDiagnostics& diagnostics)>
+      ask;
+  // Makes a running `ask` return.
+  std::function<void()> cancel;
+  std::map<std::string, svclayer::AttributeList> namesByDomain = {};
+};
+// The same; a later call with that source shows at once what this one has fetched.
+std::optional<svclayer::AttributeList> CDlgBrowseUser(AccountSource& source, bool allowsSeveral);
 
 }  // namespace snapin

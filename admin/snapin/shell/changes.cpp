@@ -215,6 +215,18 @@ bool haveSameValues(const AttributeList& first, const AttributeList& second) {
 
 bool haveSameEntities(const EntityStore& first, const EntityStore& second, int32_t type,
                       const AttributeList& filter) {
+  // The window asks after every click, and mostly nothing has been touched.
+  const auto isCopy = [](const BRADM_Entity& one, const BRADM_Entity& other) {
+    auto next = other.attributes.begin();
+    for (const BREM_Attr* value : one.attributes) {
+      if (!*next || !isSameValue(value, *next)) return false;
+      ++next;
+    }
+    return !*next;
+  };
+  if (filter.empty() && first.contains(type) && second.contains(type) &&
+      std::ranges::equal(first.at(type), second.at(type), isCopy))
+    return true;
   return std::ranges::equal(indexOf(first, type, filter), indexOf(second, type, filter),
                             [](const auto& one, const auto& other) {
                               return haveSameValues(*one.second, *other.second);

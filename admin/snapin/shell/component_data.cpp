@@ -2,6 +2,7 @@
 #include "admin/snapin/shell/component_data.h"
 
 #include <QDir>
+#include <QTimer>
 
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/root_node.h"
@@ -22,6 +23,11 @@ HRESULT onNode(IDataObject* item, Action action) {
     else
       return action(*node);
   });
+}
+
+HRESULT unhandled(const char* text) {
+  writeDebugOutput(text);
+  return S_FALSE;
 }
 
 template <typename T>
@@ -54,6 +60,7 @@ HRESULT CCvxComponentData::Initialize(IConsole& console) {
 HRESULT CCvxComponentData::Destroy() {
   if (root_) root_->leaveTree();
   root_ = {};
+  sessionTimer_.reset();
   configurationNode_ = {};
   Reset();
   if (console_) detachConsole(*console_);
@@ -87,6 +94,11 @@ HRESULT CCvxComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& 
 }
 
 HRESULT CCvxComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item) {
+  if (cookie && !CScopeDataObject::IsLiving(cookie)) {
+    // The code of the access violation that following this cookie would be.
+    TraceStream(TraceStream::kError) << "Microsoft Exception: 0xc0000005";
+    return E_UNEXPECTED;
+  }
   return onNode<CScopeDataObject>(nodeOf(cookie), [&](CScopeDataObject& node) {
     const Images images = node.GetImages();
     item = {node.GetDisplayName(), node.GetKey(), int(images.closed), int(images.open)};
@@ -97,6 +109,7 @@ HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPAR
                                   LPARAM param) {
   if (event == MMCN_QUERY_CLOSE)
     return guarded([&] { return offerToSave(textOf(Text::kManager)) ? S_OK : S_FALSE; });
+  if (event == MMCN_QUERY_MODIFIED) return guarded([&] { return IsModified() ? S_OK : S_FALSE; });
   return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
     switch (event) {
       case MMCN_EXPAND:
@@ -108,7 +121,7 @@ HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPAR
         if (node.OnDelete() != S_OK) return S_FALSE;
         if (node.parent_) node.parent_->DeleteChild(node);
         return S_OK;
-      default: return S_FALSE;
+      default: return unhandled("CComponentData::Notify: unhandled event ");
     }
   });
 }
@@ -167,6 +180,8 @@ HRESULT CCvxComponentData::Configure(std::string_view option, const std::string&
 // ---- The component ----
 
 HRESULT CCvxComponent::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
+  if (event == MMCN_SHOW && !CDataObject::GetNodeFromDataObject(item))
+    return unhandled("CCvxComponent::Notify: unhandled event ");
   if (event == MMCN_SHOW)
     return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
       shownNode_ = arg ? &node : nullptr;
@@ -193,7 +208,7 @@ HRESULT CCvxComponent::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM a
       case MMCN_VIEW_CHANGE:
         node.OnViewChange(Hint(param), pointerIn<CDataObject>(arg));
         return S_OK;
-      default: return S_FALSE;
+      default: return unhandled("CComponent::Notify: unhandled event ");
     }
   });
 }
@@ -205,7 +220,11 @@ Ref<CDataObject> CCvxComponent::rowOf(MMC_COOKIE cookie) const {
 }
 
 HRESULT CCvxComponent::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
-  return guarded([&] { return (item = rowOf(cookie)) ? S_OK : E_UNEXPECTED; });
+  return guarded([&] {
+    if ((item = rowOf(cookie))) return S_OK;
+    writeDebugOutput("Failure retrieving dataobject from the cookie");
+    return E_UNEXPECTED;
+  });
 }
 
 HRESULT CCvxComponent::GetDisplayInfo(RESULTDATAITEM& item) {
@@ -249,7 +268,8 @@ HRESULT CCvxComponent::SetControlbar(IToolbar& toolbar, IDataObject*) {
     toolbar.AddButtons(std::move(buttons));
     toolbar.SetButtonState(int(kSave), data_->IsConnected());
     for (const CommandId command : {kAddService, kStartStopServices})
-      toolbar.SetButtonState(int(command), data_->IsConnected() && !data_->HasGlobalSettings());
+      toolbar.SetButtonState(int(command), data_->CanManageServices());
+    data_->FollowSession();
     return S_OK;
   });
 }

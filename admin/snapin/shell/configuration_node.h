@@ -8,7 +8,8 @@
 namespace snapin {
 
 // The shell calls Reload and then Refresh when the agent has been started or stopped, and for the
-// command Reload; Refresh alone after a Save, which has read the working copy anew.
+// command Reload; Refresh alone after a Save, which has read the working copy anew, and when the
+// session is lost.
 class ConfigurationNode : public CScopeDataObject {
  public:
   using CScopeDataObject::CScopeDataObject;

@@ -2,6 +2,7 @@
 #include "admin/snapin/shell/data_interface.h"
 
 #include <QScopeGuard>
+#include <QTimer>
 #include <thread>
 
 #include "admin/snapin/shell/attribute_dialogs.h"
@@ -86,6 +87,28 @@ bool DataInterface::CloseManager() {
 void DataInterface::dropConnection() {
   agent_.Close();
   Reset();
+  isShownAsLost_ = false;
+}
+
+// The nodes are made anew, so this waits until none of them is at work.
+void DataInterface::FollowSession() {
+  constexpr std::chrono::milliseconds kPause{100};
+  if (IsSessionLost() == isShownAsLost_) return;
+  if (!sessionTimer_) {
+    sessionTimer_ = std::make_unique<QTimer>();
+    sessionTimer_->callOnTimeout([this, kPause] {
+      if (console_->IsBusy()) return sessionTimer_->start(kPause);
+      sessionTimer_->stop();
+      isShownAsLost_ = IsSessionLost();
+      if (isShownAsLost_) GetAdminHandle().Close();
+      if (configurationNode_) UpdateAllViews(*configurationNode_, Hint::kChanged);
+    });
+  }
+  sessionTimer_->start(0);
+}
+
+bool DataInterface::CanManageServices() const {
+  return IsConnected() && !HasGlobalSettings() && !IsSessionLost();
 }
 
 bool DataInterface::offerToSave(const QString& caption) {
@@ -96,7 +119,7 @@ bool DataInterface::offerToSave(const QString& caption) {
 }
 
 bool DataInterface::IsAgentRunning() {
-  if (GetManagerKind() == ManagerKind::kRemote) return IsConnected();
+  if (GetManagerKind() == ManagerKind::kRemote) return IsConnected() && !IsSessionLost();
   AdminHandle file;
   CDlgDiagnostics ignored;  // said when the manager was opened
   return CanConnect() && file.OpenConfigFile(GetConfigFile(), ignored) &&

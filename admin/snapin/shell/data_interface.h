@@ -32,6 +32,10 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   bool IsBusy() const { return isBusy_; }
   bool IsConnected() const { return !isBusy_ && IsLoaded(); }
   bool IsAgentRunning();
+  // Whether services can be added, started and stopped now.
+  bool CanManageServices() const;
+  // Has the configuration node refreshed soon, if the session was lost or made anew since the last.
+  void FollowSession();
   // The handle of the agent, which is the manager's own unless that is another service.
   AdminHandle& GetAgentAdminHandle();
   // The user and password of the last logon, for further connections.
@@ -72,6 +76,7 @@ class DataInterface : public ManagerSettings, public AdminEngine {
 
   IConsole* console_ = nullptr;
   Ref<ConfigurationNode> configurationNode_;
+  std::unique_ptr<QTimer> sessionTimer_;
 
  private:
   void showProgress(Progress state, int percent);
@@ -84,6 +89,7 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   AdminHandle agent_;
   AttributeList logonAttributes_;
   bool isBusy_ = false;
+  bool isShownAsLost_ = false;
 };
 
 }  // namespace snapin

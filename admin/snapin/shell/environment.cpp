@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QFileDialog>
+#include <QLoggingCategory>
 #include <QRegularExpression>
 
 #include "admin/snapin/shell/texts.h"
@@ -50,7 +51,12 @@ const ModuleEnvironment& ModuleEnvironment::Get() {
                            stem + ".ini",
                            stem + ".html",
                            {}};
-    made.messages.load(made.messageLibraryPath, nullptr);
+    const auto errors = svclayer::makeErrorStack();
+    if (!made.messages.load(made.messageLibraryPath, errors.get())) {
+      const bool lacksHandle = std::ranges::count(admin::takeErrors(errors.get()), "MSGWICU_Create",
+                                                  &admin::ErrorRecord::function) > 0;
+      made.failedCall = lacksHandle ? "MSGWICU_Create" : "MSGWICU_Init";
+    }
     return made;
   }();
   return environment;
@@ -67,7 +73,7 @@ bool InitClient() {
   const ModuleEnvironment& files = ModuleEnvironment::Get();
   client.isStarted =
       succeeded(middleware::CQInit({files.messageLibraryPath, files.folder, files.iniPath}));
-  if (!files.messages) TraceStream(TraceStream::kError) << "MSGWICU_Init() failed";
+  if (files.failedCall) TraceStream(TraceStream::kError) << files.failedCall << "() failed";
   return client.isStarted;
 }
 
@@ -99,6 +105,15 @@ TraceStream& TraceStream::operator<<(const BREM_Attr* attribute) {
 TraceStream& TraceStream::operator<<(const svclayer::AttributeList& attributes) {
   for (const BREM_Attr* attribute : attributes) *this << attribute;
   return *this;
+}
+
+void traceInternalError(const char* source, int place) {
+  TraceStream(TraceStream::kError) << "Internal Error: " << source << '(' << place << ").";
+}
+
+void writeDebugOutput(const char* text) {
+  static const QLoggingCategory category("mmcsnapin", QtInfoMsg);
+  qCDebug(category, "%s", text);
 }
 
 // ---- The user ----

@@ -25,6 +25,7 @@ struct ModuleEnvironment {
   std::string iniPath;
   std::string helpFilePath;
   admin::Catalogue messages;  // has no texts if its library could not be loaded
+  const char* failedCall = nullptr;  // in that case; it is traced once there is a log
 };
 
 // Starts the middleware client, unless it runs. It ends with the library.
@@ -58,6 +59,13 @@ class TraceStream {
   Category category_;
   std::ostringstream line_;
 };
+
+// Traces a failure that no input should cause, as "Internal Error: AdminEngine(162).". Support knows
+// these places by their numbers, which therefore stay when the code moves.
+void traceInternalError(const char* source, int place);
+
+// For developers: on standard error with QT_LOGGING_RULES=mmcsnapin.debug=true.
+void writeDebugOutput(const char* text);
 
 // ---- The user. Always come this way: the console may be one that only prints. ----
 

@@ -2,6 +2,7 @@
 #include "admin/snapin/shell/manager_settings.h"
 
 #include <netdb.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <bit>
@@ -13,7 +14,6 @@
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/texts.h"
-#include "platform/accounts.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -39,6 +39,14 @@ constexpr OptionField kOptionFields[] = {
     {nullptr, &ManagerRecord::refreshIcon},     {&ManagerRecord::customRefreshPeriod}};
 
 bool isNodeKind(int kind) { return kind >= 0 && kind < ManagerRecord::kNodeKinds; }
+
+std::string nameOfThisComputer() {
+  char name[sizeof ManagerRecord::host] = {};
+  if (gethostname(name, sizeof name - 1) == 0) return name;
+  const int code = errno;
+  TraceStream(TraceStream::kError) << "gethostname() failed (" << code << ")";
+  return textOf(Text::kLocalhost).toStdString();
+}
 
 struct HostEntry {
   std::string officialName;
@@ -202,7 +210,7 @@ void ManagerSettings::CompleteManagerSettings() {
   }
   const bool wasDirty = isDirty_;
   if (record_.kind == ManagerKind::kLocal) {
-    SetHost(platform::hostName());
+    SetHost(nameOfThisComputer());
     ReadLocalAgent();
   }
   if (record_.kind != ManagerKind::kOffline) LookupManagerHost();

@@ -3,6 +3,7 @@
 
 #include <QTimer>
 #include <algorithm>
+#include <unordered_set>
 
 #include "admin/snapin/shell/data_interface.h"
 #include "admin/snapin/shell/manager_dialogs.h"
@@ -23,12 +24,18 @@ constexpr Rate kRates[] = {{CommandId::kRefreshSlow, Text::kSlowItem, Text::kSlo
                            {CommandId::kRefreshNormal, Text::kNormalItem, Text::kNormalStatus, 5},
                            {CommandId::kRefreshFast, Text::kFastItem, Text::kFastStatus, 2}};
 
+std::unordered_set<MMC_COOKIE> livingNodes;
+
 }  // namespace
 
 CScopeDataObject::CScopeDataObject(QString name, NodeKind kind, DataInterface& data)
-    : CDataObject(std::move(name)), kind_(kind), data_(data) {}
+    : CDataObject(std::move(name)), kind_(kind), data_(data) {
+  livingNodes.insert(cookie());
+}
 
-CScopeDataObject::~CScopeDataObject() = default;
+CScopeDataObject::~CScopeDataObject() { livingNodes.erase(cookie()); }
+
+bool CScopeDataObject::IsLiving(MMC_COOKIE cookie) { return livingNodes.contains(cookie); }
 
 std::vector<Column> CScopeDataObject::GetColumns() { return resultColumns(); }
 
@@ -111,7 +118,7 @@ void CScopeDataObject::AddMenuItems(IContextMenuCallback& menu) {
   };
   const bool isConnected = data_.IsConnected();
   const bool isOffline = data_.GetManagerKind() == ManagerKind::kOffline;
-  const bool hasServices = isConnected && !data_.HasGlobalSettings();
+  const bool hasServices = data_.CanManageServices();
   addTask(CommandId::kSave, textOf(Text::kSaveConfigurationItem), Text::kSaveConfigurationStatus,
           isConnected);
   if (isOffline && data_.IsSettingEnabled("EnableSaveAs"))

@@ -22,6 +22,9 @@ class CScopeDataObject : public CDataObject {
   CScopeDataObject(QString name, NodeKind kind, DataInterface& data);
   ~CScopeDataObject() override;
 
+  // Whether the cookie is that of a node which exists.
+  static bool IsLiving(MMC_COOKIE cookie);
+
   NodeKind kind() const { return kind_; }
   DataInterface& data() const { return data_; }
 

@@ -26,8 +26,7 @@ bool manage(AdminHandle& manager, Builder builder, const ServiceNames& service,
   BRADMCLT_Result result;
   runInBackground([&] { result = builder(handle, nullptr, service, arguments...); });
   CDlgDiagnostics diagnostics;
-  if (diagnostics.Check(result, handle)) return true;
-  if (manager.connection().IsBroken()) manager.Close();
+  if (manager.Check(result, diagnostics)) return true;
   diagnostics.DoModal();
   return false;
 }

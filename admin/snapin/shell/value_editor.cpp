@@ -219,7 +219,7 @@ std::optional<AttributeList> CAttributeControls::GetValue() {
                   Sign::kStop);
       FocusValue();
       return std::nullopt;
-    case Field::kText: return value.add(id, text_->text().toStdString());
+    case Field::kText: return value.add(id, text_->text().trimmed().toStdString());
     case Field::kNone: break;
   }
   showMessage(textOf(Text::kNewAttribute), "This attribute has no value that can be chosen here.",

@@ -4,8 +4,10 @@
 
 #include <QComboBox>
 #include <QTreeWidget>
+#include <semaphore>
 
 #include "admin/snapin/shell/attribute_dialogs.h"
+#include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/event_log_engine.h"
 #include "admin/snapin/shell/service_engines.h"
 #include "admin/snapin/shell/texts.h"
@@ -13,7 +15,9 @@
 #include "platform/paths.h"
 #include "tests/admin/console/fixture.h"
 #include "tests/admin/net/authority.h"
+#include "tests/admin/net/network.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/kerberos_realm.h"
 
 namespace snapin {
 namespace {
@@ -69,6 +73,51 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
   admin.console().open(file);
   answering([&] { admin.console().showManager(false); },
             {{"Logon", [](QWidget& dialog) { user::click(dialog, "cancel"); }}});
+  EXPECT_FALSE(data().IsConnected());
+}
+
+// Our own agent admits no anonymous tool. So a relay logs on as this account, and calls it that.
+TEST_F(Shell, AnAgentThatOffersAnonymousIsEnteredWithoutADialog) {
+  struct Relay : net::SessionHandler {
+    Relay(const std::string& address, std::atomic<int>& offers) : agent(address), offers(offers) {}
+    Admission connect(std::string_view data, const net::Peer&) override {
+      return agent.connect(data), agent.data;
+    }
+    std::string request(std::string_view data) override {
+      agent.exchange(data);
+      const std::string method = "integrated_os";
+      if (const size_t at = agent.data.find(method); at != method.npos && offers++ == 0)
+        agent.data.replace(at, method.size(), std::string("Anonymous\0\0\0\0", method.size()));
+      return agent.data;
+    }
+    network::Client agent;
+    std::atomic<int>& offers;
+  };
+  startAgent();
+  std::atomic<int> offers = 0;
+  net::Listener relay({.hosts = {"127.0.0.1"}},
+                      [&] { return std::make_unique<Relay>(address, offers); });
+  relay.start();
+  admin.add("remote", "127.0.0.1:" + std::to_string(relay.port()));
+  EXPECT_GT(offers, 0);
+  EXPECT_EQ(admin.rows().size(), 2);
+}
+
+TEST_F(Shell, KerberosIsChosenOverAPasswordAndAsksForTheAgentsPrincipal) {
+  setenv("GSS_MECH_CONFIG", "/dev/null", 1);
+  const auto principalOf = [](const char* name) {
+    return name + std::string("/console.test@") + support::kRealm;
+  };
+  const support::Realm realm(principalOf);
+  writeModel("ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceAdminAuthMethods=KERBEROS\n"
+  "ServiceAdminKerberosPrincipal=" + principalOf("survey") +
+             "\nServiceAdministratorACL=nobody@" + support::kRealm);
+  startAgent();
+  admin.add("remote", address);
+  EXPECT_EQ(admin.rows().size(), 2) << realm.output();
+
+  platform::removeFile(realm.folder.pathOf("tickets"));
+  answering([&] { admin.press("Reload"); }, {failure("No credentials")});
   EXPECT_FALSE(data().IsConnected());
 }
 
@@ -170,6 +219,57 @@ TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
             {named("local"), box("Add Instance", "primary key violation")});
   answering([&] { data().AddInstanceInteractive(kBREM_ENTITY_SERVICE); }, {named("Third")});
   EXPECT_TRUE(data().FindInstance(kBREM_ENTITY_SERVICE, keyOfService("Third")));
+}
+
+// Our own agent has no domains.
+TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
+  admin.add("offline", model);
+  std::counting_semaphore cancels(0), slowRequests(0);
+  std::vector<std::string> listed;
+  const auto ask = [&](admin::AdminVerb verb, const std::string& domain, AttributeList& names,
+                       CDlgDiagnostics& diagnostics) {
+    if (verb == admin::AdminVerb::ListDomains) {
+      for (const char* name : {"SLOW", "SALES", "GONE", "AUDIT"})
+        names.add(kBREM_OSATTRIB_DOMAIN, name);
+      return;
+    }
+    listed.push_back(domain);
+    if (domain == "SLOW") slowRequests.release(), cancels.acquire();
+    if (domain == "GONE") diagnostics.AddMessage("No such domain");
+    names.add(kBREM_OSATTRIB_USER, domain + "\\anna");
+  };
+  AccountSource source{Accounts::kUsers, true, ask, [&] { cancels.release(); }};
+  const auto choose = [](QWidget& dialog, const QString& domain) {
+    user::find<QComboBox>(dialog, "domain").setCurrentText(domain);
+  };
+  const auto awaitNames = [](QWidget& dialog) -> QTreeWidget& {
+    auto& accounts = user::find<QTreeWidget>(dialog, "accounts");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return accounts.isVisible(); }, 60000));
+    return accounts;
+  };
+  const auto wander = [&](QWidget& dialog) {
+    EXPECT_EQ(awaitNames(dialog).topLevelItem(0)->text(0), "AUDIT\\anna");
+    choose(dialog, "SLOW");
+    slowRequests.acquire();
+    user::savePicture(dialog, "console-add-users-working");
+    choose(dialog, "SALES");
+    EXPECT_EQ(awaitNames(dialog).topLevelItem(0)->text(0), "SALES\\anna");
+    user::savePicture(dialog, "console-add-users-domain");
+    const auto hasFailed = [&] { return user::textOf(dialog, "status").contains("could not"); };
+    answering([&] { choose(dialog, "GONE"), (void)QTest::qWaitFor(hasFailed, 60000); },
+              {failure("No such domain")});
+    user::click(dialog, "cancel");
+  };
+  answering([&] { EXPECT_FALSE(CDlgBrowseUser(source, false)); }, {{"Add Users", wander}});
+
+  const auto pick = [&](QWidget& dialog) {
+    choose(dialog, "SALES");
+    awaitNames(dialog).topLevelItem(0)->setSelected(true);
+    user::click(dialog, "ok");
+  };
+  answering([&] { EXPECT_STREQ(CDlgBrowseUser(source, false)->text(kBREM_OSATTRIB_USER), "SALES\\anna"); },
+            {{"Add Users", pick}});
+  EXPECT_THAT(listed, ElementsAre("AUDIT", "SLOW", "SALES", "GONE"));
 }
 
 TEST_F(Shell, TheTraceIsReadInBlocksAndSavedWholeOrNotAtAll) {

@@ -31,11 +31,11 @@ admin::EntityStore workingCopyOf(const AdminEngine& engine) {
 // Few names, so that keys meet; many of these edits are refused.
 void editAtRandom(AdminEngine& engine, std::mt19937& chance) {
   const auto pick = [&](std::vector<std::string> names) { return names[chance() % names.size()]; };
-  const auto sourceName = [&] { return pick({"Default", "Sales", "sales", "A", "B"}); };
+  const auto sourceName = [&] { return pick({"Default", "Sales", "sales", "A", "B", " B "}); };
   const std::string name = pick({"Local", "One", "Two"});
   const AttributeList service = keyOfService(name), source = keyOfSource(name, sourceName());
   const AttributeList profile = AttributeList().add(kBREM_ATTRIB_PROFILEID, chance() % 2);
-  const AttributeList person = AttributeList().add(kUsers, pick({"anna", "bo", "cy"}));
+  const AttributeList person = AttributeList().add(kUsers, pick({"anna", " bo", "cy\t "}));
   const int32_t index = chance() % 3;
   admin::PROFGEN_Generator generator;
   switch (chance() % 13) {
@@ -47,7 +47,7 @@ void editAtRandom(AdminEngine& engine, std::mt19937& chance) {
       if (index == 0) engine.DeleteInstance(kService, service);
       break;
     case 2:
-      if (engine.FindInstance(kService, service) &&
+      if (engine.FindInstance(kService, service) && *source.text(kBREM_ATTRIB_BREMDATASOURCE_NAME) != ' ' &&
           !findLikeKey(*engine.GetInstanceList(kSource), source))
         engine.AddInstance(
             kSource, AttributeList(source).add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, index));
@@ -223,6 +223,19 @@ TEST_F(Shell, EditsOutliveAKilledAgent) {
   EXPECT_EQ(platform::readFile(model), before);
   startAgent();
   EXPECT_TRUE(data().Save());
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
+}
+
+TEST_F(Shell, AFrozenAgentIsGivenUpAndTheEditsAreSavedLater) {
+  startAgent();
+  admin.add("remote", address);
+  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  agent->signal(SIGSTOP);
+  answering([&] { admin.press("Save"); }, {failure("no longer answers"), box("Save", "not saved")});
+  EXPECT_TRUE(data().IsSessionLost() && admin.window().isWindowModified());
+  agent->signal(SIGCONT);
+  answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
+  EXPECT_FALSE(data().IsSessionLost() || admin.window().isWindowModified());
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
 }
 

@@ -4,16 +4,20 @@
 
 #include <QHeaderView>
 #include <QListWidget>
+#include <QScopedValueRollback>
 #include <QSpinBox>
 #include <QTableView>
 #include <QTextBrowser>
 
 #include "admin/console/registration.h"
+#include "admin/snapin/shell/component_data.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/module.h"
 #include "admin/snapin/shell/texts.h"
 #include "admin/snapin/shell/value_editor.h"
+#include "odbc/client/middleware/environment.h"
 #include "platform/ini_file.h"
+#include "platform/paths.h"
 #include "tests/admin/console/fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -252,6 +256,36 @@ TEST_F(Shell, EditorsStoreWhatTheyShow) {
   for (const char* text : {"0", "101", "1000", "1-2", ""}) refuses(text, "between 1 and 100");
   setUp(kBREM_TYPE_INTEGER, kBREM_VALIDATION_NONE, {}, {});
   refuses("4294967297", "and 2147483647");
+}
+
+TEST_F(Shell, TheLogHasEachSavedChangeAndEachInternalFailure) {
+  admin.add("offline", model);
+  auto& client = *odbc::middleware::environment;
+  const QScopedValueRollback elsewhere(client.folder, folder.path() + '/');
+  const QScopedValueRollback logging(client.logMask, 5U);
+  admin.add("offline", model);
+  const AttributeList sales = keyOfSource("Local", "Sales");
+  const AttributeList absent = AttributeList().add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, 1);
+  EXPECT_FALSE(data().DeleteKeyValue(kBREM_ENTITY_DATASOURCE, sales, (*absent.begin())->id, 7));
+  EXPECT_FALSE(data().ReplaceKeyValue(kBREM_ENTITY_DATASOURCE, sales, *absent.begin(), 7));
+  EXPECT_FALSE(data().GetInstanceList(99));
+  data().DeleteInstance(kBREM_ENTITY_DATASOURCE, sales);
+  EXPECT_TRUE(data().Save());
+  SCOPEDATAITEM item;
+  EXPECT_EQ(static_cast<CCvxComponentData&>(data()).GetDisplayInfo(8, item), E_UNEXPECTED);
+  // What the helper thread lacks is reported as well, and the window goes on.
+  const auto exhaust = [] { return runInBackground([] { throw std::bad_alloc(); }), S_OK; };
+  answering([&] { EXPECT_EQ(guarded(exhaust), E_OUTOFMEMORY); },
+            {box("Lumenforge SDK Manager Local", "Memory allocation failure")});
+  EXPECT_FALSE(admin.console().isBusy());
+
+  const std::string log = platform::readFile(folder.pathOf("cvxxxxxx.log"));
+  for (const std::string line :
+       {"Snap-In Initialized successfully", "Internal Error: AdminEngine(234).",
+        "Internal Error: AdminEngine(265).", "Failure to get Instance list for type 99.",
+        "InstanceDelete(6, 20=Local 59=Sales )", "Microsoft Exception: 0xc0000005",
+        "Memory allocation failure"})
+    EXPECT_THAT(log, HasSubstr("MMCSNAPIN Version 6.0.01.0250): " + line + '\n'));
 }
 
 TEST(Texts, InsertsRowsAndTraces) {

@@ -98,6 +98,8 @@ std::string Program::ask(const std::string& line) {
 
 void Program::signal(int number) const {
   if (process_) kill(process_, number);
+  // Its threads go on for a moment.
+  if (process_ && number == SIGSTOP) waitpid(process_, nullptr, WUNTRACED);
 }
 
 int Program::wait() {

@@ -266,6 +266,11 @@ Program::~Program() {
   pclose(output_);
 }
 
+void Program::freeze() const {
+  ::kill(process_, SIGSTOP);
+  waitpid(process_, nullptr, WUNTRACED);
+}
+
 void Program::kill(int signal) {
   ::kill(process_, signal);
   while (std::fgetc(output_) != EOF) {

@@ -112,6 +112,7 @@ class Program {
   std::string lineAfter(std::string_view start);
   // Returns when it has gone.
   void kill(int signal);
+  void freeze() const;
 
  private:
   FILE* output_;

@@ -371,6 +371,33 @@ TEST(Listener, BindsEveryAddressAtOnePort) {
   EXPECT_EQ(diagnosticOf({.hosts = {"127.0.0.1", "0.0.0.0"}}), 0);
 }
 
+TEST(Sessions, ASlowServiceIsWaitedForAndAFrozenOneIsNot) {
+  constexpr int32_t kSeconds = 5;
+  Authority authority;
+  const Identity server = authority.issue({"server"});
+  EchoService plain, secure({.hosts = {"127.0.0.1"},
+                             .tls = net::TlsContext::forServer(server.file, server.keyFile)});
+  Program frozen(PROGRAM_FOLDER "/sessionecho serve 0");
+  const std::string address = "localhost:" + frozen.lineAfter("listening on ");
+  Client slow(plain.address()), slowOverTls(secure.address(), nullptr,
+                                            net::TlsContext::forClient(server.file));
+  Client asking(address), leaving(address);
+  for (Client* client : {&slow, &slowOverTls, &asking, &leaving})
+    ASSERT_EQ(client->connect({}, kSeconds), 0);
+
+  std::map<Client*, std::future<int>> replies;
+  for (Client* client : {&slow, &slowOverTls})
+    replies[client] = std::async([client] { return client->exchange("wait"); });
+  frozen.freeze();
+  EXPECT_EQ(leaving.disconnect(), 200);
+  EXPECT_EQ(asking.exchange("hello"), 320);
+  frozen.kill(SIGKILL);
+  for (auto& [client, reply] : replies) {
+    EXPECT_EQ(client->cancel(), 0);
+    EXPECT_EQ(reply.get(), 0);
+  }
+}
+
 TEST(SessionEcho, ServesAndCalls) {
   const std::string tool = PROGRAM_FOLDER "/sessionecho ";
   Authority authority;

@@ -1,0 +1,31 @@
+// What the tree says once its agent has gone.
+#include "tests/admin/nodes/fixture.h"
+
+namespace nodes {
+namespace {
+
+TEST_F(Pictures, ALostAgentIsSaidOnceAndNoServiceIsCalledInactive) {
+  const support::ServiceProcess local(model, "Local");
+  connect("remote");
+  go({"Local", "Configuration", "Data Source"});
+  act({"New", "Data source"});
+  user.typeName("Pending");
+  go({});
+  agent.reset();
+  act({"Refresh"}, {console::testing::failure("has ended")});
+  user.wait();
+  EXPECT_THAT(user.shownPath(), ElementsAre("Not connected to Agent", "Services"));
+  EXPECT_THAT(user.rows(), ElementsAre(Begins("Agent [unknown]"), Begins("Local [unknown]")));
+  user.select({""});
+  picture("console-lost-agent");
+
+  agent.emplace(model, "Agent");
+  answering([&] { user.press("Connect"); }, {box("Manager", "save your changes", "yes")});
+  go({});
+  EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent", "Services"));
+  EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
+  EXPECT_THAT(lfcla("DataSourceList Local"), HasSubstr("Pending"));
+}
+
+}  // namespace
+}  // namespace nodes
