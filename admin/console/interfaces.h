@@ -285,14 +285,14 @@ struct IConsole {
 
 // With the meaning of `arg` and `param`. The first five go to the component data.
 enum MMC_NOTIFY_TYPE {
-  MMCN_EXPAND,       // -, its HSCOPEITEM. Once for an item, before its children are first needed
-  MMCN_RENAME,       // the new name, a const QString*. S_OK accepts it
-  MMCN_DELETE,       // also to the component, for a row
-  MMCN_QUERY_CLOSE,  // the snap-in is about to go. S_FALSE keeps it
+  MMCN_EXPAND,          // -, its HSCOPEITEM. Once for an item, before its children are first needed
+  MMCN_RENAME,          // the new name, a const QString*. S_OK accepts it
+  MMCN_DELETE,          // also to the component, for a row
+  MMCN_QUERY_CLOSE,     // the snap-in is about to go. S_FALSE keeps it
   MMCN_QUERY_MODIFIED,  // S_OK while it has unsaved work of its own
-  MMCN_SHOW,         // whether it is shown or hidden
-  MMCN_SELECT,       // whether it is selected or deselected, whether it is the shown item
-  MMCN_DBLCLICK,     // S_FALSE runs the default verb
+  MMCN_SHOW,            // whether it is shown or hidden
+  MMCN_SELECT,          // whether it is selected or deselected, whether it is the shown item
+  MMCN_DBLCLICK,        // S_FALSE runs the default verb
   MMCN_REFRESH,
   MMCN_QUERY_PASTE,  // the copied item, an IDataObject*
   MMCN_PASTE,        // the same

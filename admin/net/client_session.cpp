@@ -398,8 +398,7 @@ void ClientSession::cancelOnSecondChannel() {
   within(kSendFailed, [&] { SESSION_TrEndPoint_Send(*endpoint, head, {}); });
   MessageHead answer{head.packet};
   within(kReadFailed, [&] {
-    SESSION_TrEndPoint_Recv(*endpoint, answer, *makeBuffer(),
-                            {waitForEvent(*endpoint, deadline)});
+    SESSION_TrEndPoint_Recv(*endpoint, answer, *makeBuffer(), {waitForEvent(*endpoint, deadline)});
     require(answer.key.empty() || answer.key == head.key, kSessionKey);
   });
   failIf(SESSION_AbortOf(answer.unit), answer.unit);

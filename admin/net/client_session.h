@@ -4,8 +4,8 @@
 // has ended can be set up and connected again.
 //
 // A request may take any time, yet a frozen service must not hold its client for ever. So a session
-// that was connected with a time-out goes on watching: while a reply is late, it checks now and then
-// that the service still attends to a new connection within that time-out, and else gives up.
+// that was connected with a time-out goes on watching: while a reply is late, it checks now and
+// then that the service still attends to a new connection within that time-out, and else gives up.
 //
 // One thread at a time uses a session, but any may cancel. The session's mutex is held for the
 // steps of its protocol machine and while a request is written, never while a reply is awaited.

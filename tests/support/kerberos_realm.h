@@ -1,5 +1,5 @@
-// An MIT KDC in a temporary folder. The process, and those that it starts from then on, belong to its
-// realm.
+// An MIT KDC in a temporary folder. The process, and those that it starts from then on, belong to
+// its realm.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,8 +19,8 @@ namespace support {
 
 inline constexpr char kRealm[] = "TABULON.TEST";
 
-// It has the user "nobody" and the services "host" and "survey", whose keys are in the process's key
-// table, and "keyless", whose key isn't. `completed` gives the principal of each.
+// It has the user "nobody" and the services "host" and "survey", whose keys are in the process's
+// key table, and "keyless", whose key isn't. `completed` gives the principal of each.
 class Realm {
  public:
   explicit Realm(const std::function<std::string(const char*)>& completed) {
@@ -62,14 +62,14 @@ class Realm {
 
  private:
   static std::string freePort() {
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-  socklen_t size = sizeof address;
-  EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  close(listener);
-  return std::to_string(ntohs(address.sin_port));
-}
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    close(listener);
+    return std::to_string(ntohs(address.sin_port));
+  }
 
   // The child doesn't outlive a test that crashes.
   pid_t start(const std::string& command) const {

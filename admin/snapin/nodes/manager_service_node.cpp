@@ -37,13 +37,13 @@ CMgrSrvcDataObject::CMgrSrvcDataObject(DataInterface& data, const AttributeList&
 
 CMgrSrvcDataObject::~CMgrSrvcDataObject() { service_->onStateChanged = {}; }
 
-bool CMgrSrvcDataObject::canStartAndStop() const {
-  return !isAgent_ && data().CanManageServices();
-}
+bool CMgrSrvcDataObject::canStartAndStop() const { return !isAgent_ && data().CanManageServices(); }
 
 // A node further down may be the one that notices the change, so the others are left as they are.
 void CMgrSrvcDataObject::showState() {
-  const char* state = data().IsSessionLost() ? "unknown" : service_->IsActive() ? "active" : "inactive";
+  const char* state = data().IsSessionLost() ? "unknown"
+                      : service_->IsActive() ? "active"
+                                             : "inactive";
   SetDisplayName(withInserts("%1 [%2]", {GetKey(), state}));
   UpdateScopeItem();
   deleteChildOfKind(kMonitorKind);

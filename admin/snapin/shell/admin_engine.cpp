@@ -257,7 +257,9 @@ bool AdminEngine::Save() {
     const Merged merged = merge(saved_, working_.store, *present);
     BRADMCLT_AdminList list;
     return mayReplace(merged.contested) &&
-           diagnostics.Check(traced(Step::kQueueChanges, queueChanges(*present, merged.store, history_, list)), {}) &&
+           diagnostics.Check(
+               traced(Step::kQueueChanges, queueChanges(*present, merged.store, history_, list)),
+               {}) &&
            diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) &&
            execute(list, diagnostics);
   };
@@ -359,7 +361,8 @@ bool AdminEngine::AddInstance(int32_t type, const AttributeList& given) {
   if (BREM_AttrList_GetCount(key.get()) != std::ssize(GetKeyAttributes(type)) ||
       findLikeKey(working_.store[type], key))
     return refuseDuplicate();
-  return isDone(traced(Step::kAddInstance, BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes)));
+  return isDone(
+      traced(Step::kAddInstance, BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes)));
 }
 
 bool AdminEngine::CreateServiceFromTemplate(const AttributeList& templateKey,
@@ -369,9 +372,9 @@ bool AdminEngine::CreateServiceFromTemplate(const AttributeList& templateKey,
   if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], GetKey(kBREM_ENTITY_SERVICE, values)))
     return refuseDuplicate();
   CDlgDiagnostics diagnostics;
-  if (diagnostics.Check(
-          traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(working_, nullptr, templateKey, values)),
-          working_))
+  if (diagnostics.Check(traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(
+                                                         working_, nullptr, templateKey, values)),
+                        working_))
     history_.newServices[values.text(kServiceName)] = templateKey;
   diagnostics.DoModal();
   return diagnostics.IsEmpty();
@@ -381,7 +384,9 @@ bool AdminEngine::DeleteInstance(int32_t type, const AttributeList& givenKey) {
   const AttributeList* instance = isEditable(type) ? FindInstance(type, givenKey) : nullptr;
   if (!instance) return false;
   const AttributeList key = GetKey(type, *instance);
-  if (!isDone(traced(Step::kDeleteInstance, BRADMCLT_Admin_Entity_Delete(working_, nullptr, type, key)))) return false;
+  if (!isDone(traced(Step::kDeleteInstance,
+                     BRADMCLT_Admin_Entity_Delete(working_, nullptr, type, key))))
+    return false;
   if (type == kBREM_ENTITY_PROFILE)
     BRADMCLT_Admin_Entity_DeleteAll(working_, nullptr, kBREM_ENTITY_PROFILEENTRY, key);
   if (type == kBREM_ENTITY_SERVICE) {
@@ -400,13 +405,16 @@ bool AdminEngine::AddKeyValue(int32_t type, const AttributeList& key, const BREM
   if (definition && definition->cardinality != BRADMCLT_AttrInfo::kAnyNumber &&
       GetInstanceAttribute(type, key, value->id))
     return false;
-  return isDone(traced(Step::kAddValue, BRADMCLT_Admin_Entity_AddKeyValues(working_, nullptr, type, key, *trimmed(value).begin())));
+  return isDone(traced(
+      Step::kAddValue,
+      BRADMCLT_Admin_Entity_AddKeyValues(working_, nullptr, type, key, *trimmed(value).begin())));
 }
 
 bool AdminEngine::DeleteKeyValue(int32_t type, const AttributeList& key, uint32_t id,
                                  int32_t index) {
   return isEditable(type) && !IsKeyAttribute(type, id) &&
-         isDone(traced(Step::kDeleteValue, BRADMCLT_Admin_Entity_DeleteKeyValues(working_, nullptr, type, key, id, index)));
+         isDone(traced(Step::kDeleteValue, BRADMCLT_Admin_Entity_DeleteKeyValues(
+                                               working_, nullptr, type, key, id, index)));
 }
 
 bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* given,
@@ -423,7 +431,8 @@ bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const 
     const BRADM_Entity* other = findLikeKey(working_.store[type], to);
     if (other && &other->attributes != instance) return false;
   }
-  if (!isDone(traced(Step::kReplaceValue, BRADMCLT_Admin_Entity_ReplaceKeyValues(working_, nullptr, type, from, value, index))))
+  if (!isDone(traced(Step::kReplaceValue, BRADMCLT_Admin_Entity_ReplaceKeyValues(
+                                              working_, nullptr, type, from, value, index))))
     return false;
   if (!isKey) return true;
   const auto earlier = std::ranges::find_if(history_.renames, [&](const auto& rename) {

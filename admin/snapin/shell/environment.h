@@ -24,7 +24,7 @@ struct ModuleEnvironment {
   std::string messageLibraryPath;
   std::string iniPath;
   std::string helpFilePath;
-  admin::Catalogue messages;  // has no texts if its library could not be loaded
+  admin::Catalogue messages;         // has no texts if its library could not be loaded
   const char* failedCall = nullptr;  // in that case; it is traced once there is a log
 };
 
@@ -60,8 +60,8 @@ class TraceStream {
   std::ostringstream line_;
 };
 
-// Traces a failure that no input should cause, as "Internal Error: AdminEngine(162).". Support knows
-// these places by their numbers, which therefore stay when the code moves.
+// Traces a failure that no input should cause, as "Internal Error: AdminEngine(162).". Support
+// knows these places by their numbers, which therefore stay when the code moves.
 void traceInternalError(const char* source, int place);
 
 // For developers: on standard error with QT_LOGGING_RULES=mmcsnapin.debug=true.

@@ -27,7 +27,8 @@ class CAttributeControls : public QWidget {
              bool isReadOnly = false);
   // What stands in for the definition of an attribute that has none: a text of 1024 characters.
   static admin::BRADMCLT_AttrInfo unknownDefinition(uint32_t id);
-  // A list of the one new value; a text has no blanks around it. Nothing when it is refused, and the user has been told why.
+  // A list of the one new value; a text has no blanks around it. Nothing when it is refused, and
+  // the user has been told why.
   std::optional<svclayer::AttributeList> GetValue();
   void FocusValue();
 

@@ -109,9 +109,10 @@ TEST_F(Shell, KerberosIsChosenOverAPasswordAndAsksForTheAgentsPrincipal) {
     return name + std::string("/console.test@") + support::kRealm;
   };
   const support::Realm realm(principalOf);
-  writeModel("ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceAdminAuthMethods=KERBEROS\n"
-  "ServiceAdminKerberosPrincipal=" + principalOf("survey") +
-             "\nServiceAdministratorACL=nobody@" + support::kRealm);
+  writeModel(
+      "ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceAdminAuthMethods=KERBEROS\n"
+      "ServiceAdminKerberosPrincipal=" +
+      principalOf("survey") + "\nServiceAdministratorACL=nobody@" + support::kRealm);
   startAgent();
   admin.add("remote", address);
   EXPECT_EQ(admin.rows().size(), 2) << realm.output();
@@ -267,8 +268,11 @@ TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
     awaitNames(dialog).topLevelItem(0)->setSelected(true);
     user::click(dialog, "ok");
   };
-  answering([&] { EXPECT_STREQ(CDlgBrowseUser(source, false)->text(kBREM_OSATTRIB_USER), "SALES\\anna"); },
-            {{"Add Users", pick}});
+  answering(
+      [&] {
+        EXPECT_STREQ(CDlgBrowseUser(source, false)->text(kBREM_OSATTRIB_USER), "SALES\\anna");
+      },
+      {{"Add Users", pick}});
   EXPECT_THAT(listed, ElementsAre("AUDIT", "SLOW", "SALES", "GONE"));
 }
 

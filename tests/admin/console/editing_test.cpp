@@ -47,7 +47,8 @@ void editAtRandom(AdminEngine& engine, std::mt19937& chance) {
       if (index == 0) engine.DeleteInstance(kService, service);
       break;
     case 2:
-      if (engine.FindInstance(kService, service) && *source.text(kBREM_ATTRIB_BREMDATASOURCE_NAME) != ' ' &&
+      if (engine.FindInstance(kService, service) &&
+          *source.text(kBREM_ATTRIB_BREMDATASOURCE_NAME) != ' ' &&
           !findLikeKey(*engine.GetInstanceList(kSource), source))
         engine.AddInstance(
             kSource, AttributeList(source).add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, index));

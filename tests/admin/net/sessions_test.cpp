@@ -379,8 +379,8 @@ TEST(Sessions, ASlowServiceIsWaitedForAndAFrozenOneIsNot) {
                              .tls = net::TlsContext::forServer(server.file, server.keyFile)});
   Program frozen(PROGRAM_FOLDER "/sessionecho serve 0");
   const std::string address = "localhost:" + frozen.lineAfter("listening on ");
-  Client slow(plain.address()), slowOverTls(secure.address(), nullptr,
-                                            net::TlsContext::forClient(server.file));
+  Client slow(plain.address()),
+      slowOverTls(secure.address(), nullptr, net::TlsContext::forClient(server.file));
   Client asking(address), leaving(address);
   for (Client* client : {&slow, &slowOverTls, &asking, &leaving})
     ASSERT_EQ(client->connect({}, kSeconds), 0);

@@ -1,4 +1,5 @@
 // What the tree says once its agent has gone.
+#include "platform/paths.h"
 #include "tests/admin/nodes/fixture.h"
 
 namespace nodes {
@@ -24,7 +25,7 @@ TEST_F(Pictures, ALostAgentIsSaidOnceAndNoServiceIsCalledInactive) {
   go({});
   EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent", "Services"));
   EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
-  EXPECT_THAT(lfcla("DataSourceList Local"), HasSubstr("Pending"));
+  EXPECT_THAT(platform::readFile(model), HasSubstr("Pending"));
 }
 
 }  // namespace
