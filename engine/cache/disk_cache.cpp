@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <ranges>
 
 #include "engine/base/trace.h"
 
@@ -63,8 +64,14 @@ BlockFile::BlockFile(const std::string& path, const DiskCacheOptions& options, i
   grow(options.initialBytes);
 }
 
+BlockFile::~BlockFile() {
+  TRACE(TM_INFORMATION,
+        "dam_releaseHstmtFromCacheAndRemoveCache() Empty cache file is being removed.");
+}
+
 void BlockFile::grow(int64_t bytes) {
   const int64_t blocks = bytes / static_cast<int64_t>(blockBytes_);
+  TRACE(TM_DETAIL, "dam_appendEmptyBlocks() called to write %ld blocks.", blocks);
   if (blocks < 1) fail(Message::CacheFileSize);
   if (blocks > UINT32_MAX - blockCount_) fail(Message::CacheSizeLimit);
   try {
@@ -90,7 +97,15 @@ uint32_t BlockFile::allocate() {
 }
 
 void BlockFile::release(const std::vector<uint32_t>& blocks) noexcept {
-  free_.insert(free_.end(), blocks.rbegin(), blocks.rend());
+  if (blocks.empty()) return;
+  TRACE(TM_DETAIL, "dam_releaseFileBlocks() Before ReleaseFileBlock() FreeBlk->ulFstBlockNo:<%ld>",
+        free_.empty() ? 0 : free_.back());
+  for (const uint32_t block : blocks | std::views::reverse) {
+    TRACE(TM_INTERNAL_CALL, "dam_releaseFileBlocks() Release Block:<%ld>", block);
+    free_.push_back(block);
+  }
+  TRACE(TM_DETAIL, "dam_releaseFileBlocks() After ReleaseFileBlock() FreeBlk->ulFstBlockNo:<%ld>",
+        free_.back());
 }
 
 void BlockFile::write(uint32_t block, const char* bytes, size_t size) {
@@ -136,6 +151,20 @@ std::shared_ptr<BlockFile> DiskCache::indexFile(DamConn& connection) {
   return std::make_shared<BlockFile>(pathOf(connection, "index"), options, options.maxBytes);
 }
 
+RecordChain::RecordChain(std::shared_ptr<BlockFile> file, const DamStmt* statement,
+                         const void* node)
+    : file_(std::move(file)), statement_(statement), node_(node) {
+  TRACE(TM_DETAIL, "dam_addHstmtInCache(hstmt_da=0x%lx, pStmt=0x%lx)pHstmtBlock=0x%lx.", statement_,
+        node_, this);
+  TRACE(TM_INFORMATION, "dam_writeDamRecordIntoCache() Writing records into cache started...");
+}
+
+RecordChain::~RecordChain() {
+  TRACE(TM_CALL, "dam_releaseHstmtFromCache(hstmt_da=0x%lx, hstmt=0x%lx) called.", statement_,
+        node_);
+  file_->release(blocks_);
+}
+
 RecordChain::Position RecordChain::end() const {
   if (filled_ == block_.size()) return {blocks_.size(), kHeaderBytes};
   return {blocks_.size() - 1, filled_};
@@ -144,6 +173,7 @@ RecordChain::Position RecordChain::end() const {
 void RecordChain::append(std::string_view record) {
   if (filled_ == block_.size()) startBlock();
   ++recordsInBlock_;
+  lastRecordBytes_ = record.size();
   const auto length =
       static_cast<uint16_t>(std::min<size_t>(record.size() + sizeof(uint16_t), kLongRecord));
   put(&length, sizeof length);
@@ -176,24 +206,31 @@ void RecordChain::startBlock() {
 void RecordChain::writeBlock(uint32_t block, uint32_t next) {
   const BlockHeader header{recordsInBlock_, static_cast<uint16_t>(filled_ - kHeaderBytes), 0, next};
   std::memcpy(block_.data(), &header, kHeaderBytes);
-  TRACE(TM_DETAIL, "dam_writeBlock(pHstmtBlock=0x%lx) Writing Block:%d. NextBlockNo=%d", this,
-        block, next);
+  TRACE(TM_DETAIL, "dam_writeBlock(fdCache=%d, pHstmtBlock=0x%lx) Writing Block:%d. NextBlockNo=%d",
+        file_->descriptor(), this, block, next);
   file_->write(block, block_.data(), filled_);
 }
 
 void RecordChain::finish() {
   if (!block_.empty()) {
     writeBlock(blocks_.back(), 0);
-    TRACE(TM_DETAIL, "Total number of data blocks written: %ld", blocks_.size());
+    TRACE(TM_INFORMATION,
+          "dam_writeDamRecordIntoCache(pHstmtBlock=0x%lx) Writing records to cache completed. "
+          "\nApprox. data record length: %ld\nTotal number of data blocks written: %ld",
+          this, lastRecordBytes_, blocks_.size());
   }
   block_ = std::vector<char>();
 }
 
-RecordChain::Reader::Reader(const RecordChain& chain, Position start)
-    : chain_(chain), blocksRead_(start.block) {
-  TRACE(TM_DETAIL,
-        "dam_readRecordFromCache(pHstmtBlock=0x%lx) Reading of records from cache started...",
-        &chain);
+RecordChain::Reader::Reader(const RecordChain& chain) : chain_(chain) {
+  TRACE(
+      TM_DETAIL,
+      "dam_readNextDamRecordFromCache(pHstmtBlock=0x%lx) Reading of records from cache started...",
+      &chain);
+}
+
+RecordChain::Reader::Reader(const RecordChain& chain, Position start) : Reader(chain) {
+  blocksRead_ = start.block;
   readNextBlock();
   position_ = start.offset;
 }
@@ -230,8 +267,8 @@ void RecordChain::Reader::readNextBlock() {
   block_.resize(last ? chain_.filled_ : chain_.file_->blockBytes());
   chain_.file_->read(blocks[blocksRead_++], block_.data(), block_.size());
   const auto header = loaded<BlockHeader>(block_.data());
-  TRACE(TM_DETAIL, "dam_readBlock(pHstmtBlock=0x%lx) Reading Block:%d. NextBlockNo=%d", &chain_,
-        blocks[blocksRead_ - 1], header.nextBlock);
+  TRACE(TM_DETAIL, "dam_readBlock(fdCache=%d, pHstmtBlock=0x%lx) Reading Block:%d. NextBlockNo=%d",
+        chain_.file_->descriptor(), &chain_, blocks[blocksRead_ - 1], header.nextBlock);
   if (header.usedBytes + kHeaderBytes != block_.size() ||
       header.nextBlock != (last ? 0 : blocks[blocksRead_])) {
     fail(Message::CacheChainCorrupted);

@@ -27,6 +27,9 @@ class BlockFile {
  public:
   // `maxBytes` of 0 is no limit.
   BlockFile(const std::string& path, const DiskCacheOptions& options, int64_t maxBytes);
+  ~BlockFile();
+
+  int descriptor() const { return file_.descriptor(); }
 
   size_t blockBytes() const { return blockBytes_; }
   int64_t fileBytes() const { return static_cast<int64_t>(blockCount_ * blockBytes_); }
@@ -64,15 +67,18 @@ class DiskCache {
 // to the file with the chain, also after a failed write.
 class RecordChain {
  public:
-  explicit RecordChain(std::shared_ptr<BlockFile> file) : file_(std::move(file)) {}
+  // The statement and its node tell the trace whose records these are.
+  explicit RecordChain(std::shared_ptr<BlockFile> file, const DamStmt* statement = nullptr,
+                       const void* node = nullptr);
   RecordChain(const RecordChain&) = delete;
-  ~RecordChain() { file_->release(blocks_); }
+  ~RecordChain();
 
   struct Position {
     size_t block;  // counted along the chain, from 0
     size_t offset;
   };
   size_t blockBytes() const { return file_->blockBytes(); }
+  size_t blockCount() const { return blocks_.size(); }
   // Where the next record will begin.
   Position end() const;
 
@@ -83,7 +89,7 @@ class RecordChain {
   // Holds one block, and the current record if that is split.
   class Reader {
    public:
-    explicit Reader(const RecordChain& chain) : chain_(chain) {}
+    explicit Reader(const RecordChain& chain);
     // Begins with the record at `start`.
     Reader(const RecordChain& chain, Position start);
     // Valid until the next call; none at the end.
@@ -105,10 +111,13 @@ class RecordChain {
   void writeBlock(uint32_t block, uint32_t next);
 
   std::shared_ptr<BlockFile> file_;
+  const DamStmt* statement_;
+  const void* node_;
   std::vector<uint32_t> blocks_;
   std::vector<char> block_;  // being written
   size_t filled_ = 0;        // of the last block, its header included
   uint16_t recordsInBlock_ = 0;
+  size_t lastRecordBytes_ = 0;
 };
 
 }  // namespace engine

@@ -5,6 +5,7 @@
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/remote_reader.h"
 #include "engine/distributed/translation.h"
+#include "engine/provider/table_run.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -54,6 +55,18 @@ int endTransaction(DAM_HDBC connection, IP_HDBC, int kind) {
   return DAM_SUCCESS;
 }
 
+int procedure(IP_HDBC handle, DAM_HSTMT call, int step, int64_t* rows) {
+  TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DQP IP proc function for Proc:%s",
+        call->procedure->name);
+  const int64_t rowsBefore = call->run->rowsHandedOver;
+  const int status = opened(handle).coordinator().execute_proc(*call, step, rows);
+  TRACE(TM_INFORMATION,
+        "damdqp_call_db_ip_proc() DQP IP execute function finished processing. Return status=%d. "
+        "ResultRows=%d",
+        status, call->run->rowsHandedOver - rowsBefore);
+  return status;
+}
+
 int getSupport(IP_HDBC, int question, int* answer) {
   constexpr int kSupported[] = {IP_TABLE_SUPPORT_SELECT,    IP_TABLE_SUPPORT_INSERT,
                                 IP_TABLE_SUPPORT_UPDATE,    IP_TABLE_SUPPORT_DELETE,
@@ -92,9 +105,7 @@ std::optional<DamIpInterface> findCoordinator(std::string_view type, const DamIp
   entries.init_scalar = [](IP_HDBC handle, XM_TREE tree, ScalarFunctionList* functions) {
     return opened(handle).coordinator().init_scalar(*tree, functions);
   };
-  entries.procedure = [](IP_HDBC handle, DAM_HSTMT call, int step, int64_t* rows) {
-    return opened(handle).coordinator().execute_proc(*call, step, rows);
-  };
+  entries.procedure = procedure;
   entries.startTransaction = [](DAM_HDBC, IP_HDBC) -> int { return DAM_SUCCESS; };
   entries.endTransaction = endTransaction;
 #define ENTRY(entry) entries.entry = store.entry;
@@ -212,10 +223,7 @@ int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::sp
 Execution* DistributedConnection::makeCall(DamStmt& statement) {
   const SqlProcCall& procedure = *statement.query->procedure;
   const Location location = coordinator_->get_proc_db(QualifiedName::of(procedure));
-  if (!location.database.empty()) return &damdqp_call_db_ip_proc(statement, location);
-  TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DQP IP proc function for Proc:%s",
-        procedure.name);
-  return nullptr;
+  return location.database.empty() ? nullptr : &damdqp_call_db_ip_proc(statement, location);
 }
 
 }  // namespace engine

@@ -54,9 +54,7 @@ class RemoteCall final : public Execution, private RowSink {
     describe(result_->describe());
     rows_.emplace(statement_.connection, *node_.resultTable, slotRange(0, call_.columnCount()));
     fetchBlock();
-    return pending_   ? ResultState::kPending
-           : hasNext_ ? ResultState::kMoreResultSets
-                      : ResultState::kComplete;
+    return state();
   }
 
   int64_t rowCount() const override { return rows_->size(); }
@@ -79,6 +77,12 @@ class RemoteCall final : public Execution, private RowSink {
   }
 
  private:
+  ResultState state() const {
+    return pending_   ? ResultState::kPending
+           : hasNext_ ? ResultState::kMoreResultSets
+                      : ResultState::kComplete;
+  }
+
   void describe(const std::vector<CatalogColumn>& described) {
     SqlColList& columns = node_.procedure->columns = {};
     call_.columns.clear();
@@ -107,7 +111,7 @@ class RemoteCall final : public Execution, private RowSink {
     TRACE(TM_INFORMATION,
           "damdqp_call_db_ip_proc() DB IP proc function finished processing. Return status=%d. "
           "ResultRows=%d",
-          pending_ ? DAM_RESULT_PENDING : DAM_SUCCESS, rows_->size());
+          state(), rows_->size());
   }
 
   void add(const SqlRow& row) override { rows_->add(row); }

@@ -24,6 +24,8 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
     for (int place = first + 1; place < query.tables.size(); ++place) {
       if (!damdqp_merge_stmt(place, conditions)) break;
     }
+    if (members.size() > 1 && std::ssize(members) == query.tables.size() && last->joinExp)
+      TRACE(TM_INFORMATION, "dam_generate_plan_join_stmt() Merging pJoinExp with pWhereExp");
   }
   for (SqlLogicExp* condition : conditions) {
     for (SqlLogicExp* conjunct : conjunctsOf(condition)) dam_generate_split_exp(conjunct);
@@ -38,6 +40,7 @@ SqlStmtNode& TableGroup::statementAt(int place) const {
 
 // Adds what the rows must meet to `conditions`. False if the table can't join the group.
 bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
+  TRACE_CALL();
   const SqlTableNode& table = *query.tables[place];
   if (!target.holds(table) || std::ssize(members) >= target.dialect().maxTablesInJoin) return false;
   SqlStmtNode& successor = statementAt(place);
@@ -73,6 +76,7 @@ bool TableGroup::addKey(const SqlCond* cond) {
 
 // The database gets as much of an OR as follows from it, and the engine then tests the whole.
 void TableGroup::dam_generate_split_exp(SqlLogicExp* conjunct) {
+  TRACE_CALL();
   if (addKey(conjunct->cond)) return;
   SqlLogicExp* part = weakened(
       tree_, conjunct, [&](const SqlCond& cond) { return target.dam_is_pushdown_cond(cond); });

@@ -27,6 +27,17 @@ bool isNonZeroLiteral(const SqlValExp& exp) {
          compareValues(exp.value->value, Value::ofInteger(0)) != 0;
 }
 
+bool isIn(std::u16string_view database, const SqlTableNode& table) {
+  return table.location && platform::equalsIgnoreCase(table.location->database, database);
+}
+
+bool isInOneDatabase(const SqlTableList& tables) {
+  return !tables.empty() && tables.front()->location &&
+         std::ranges::all_of(tables, [&](const SqlTableNode* table) {
+           return isIn(tables.front()->location->database, *table);
+         });
+}
+
 // The place of the argument that must be a keyword; kNotSet if there is none.
 int keywordPlace(const SqlScalarCall& call) {
   for (const char* name : {"DATEADD", "DATEDIFF", "TIMESTAMPADD", "TIMESTAMPDIFF"}) {
@@ -89,9 +100,7 @@ FunctionSupport Target::damdqp_check_scalar_func(std::string_view name) const {
   return connection().coordinator().check_scalar_func(name, database_.name);
 }
 
-bool Target::holds(const SqlTableNode& table) const {
-  return table.location && platform::equalsIgnoreCase(table.location->database, database_.name);
-}
+bool Target::holds(const SqlTableNode& table) const { return isIn(database_.name, table); }
 
 bool Target::isOwn(const SqlColNode& column) const {
   return std::ranges::count(tables_, column.table);
@@ -187,7 +196,12 @@ bool Target::canWriteCall(SqlScalarCall& call) {
   if (!damdqp_check_scalar_func(call.name).valid) return false;
   if (sameName(call.name, "CAST") && !dam_get_sql_type_name(call.resultType)) return false;
   const int keyword = keywordPlace(call);
-  if (keyword != kNotSet && keywordArgument(call, keyword).empty()) return false;
+  if (keyword != kNotSet && keywordArgument(call, keyword).empty()) {
+    // No error: the engine computes the call itself.
+    TRACE(TM_INFORMATION, "dam_format_scalar_%s() Scalar argument not in expected format",
+          keyword == 0 ? "dateadd" : "convert");
+    return false;
+  }
   return !call.arguments.find([&](SqlValExp* argument) {
     if (isTranslated(argument->column()))
       TRACE(TM_INFORMATION, "Found Translated column in Scalar function argument ");
@@ -338,12 +352,15 @@ bool Target::canMerge(SqlStmtNode& subquery, bool readsValues) {
 }
 
 bool Target::damdqp_check_nested_subqueries(SqlStmtNode& subquery, bool readsValues) {
+  TRACE_CALL();
   const auto verdict = [](bool merged, const char* text) {
     TRACE(TM_DETAIL, "damdqp_check_nested_subqueries() %s", text);
     return merged;
   };
-  if (subquery.tables.empty() || subquery.tables.find([&](auto* table) { return !holds(*table); }))
+  if (!isInOneDatabase(subquery.tables))
     return verdict(false, "Nested query has tables from multiple DBs. Cannot be skipped.");
+  if (!holds(*subquery.tables.front()))
+    return verdict(false, "Main Query has tables from other DBs. Cannot be skipped.");
 
   const Inside inside(*this, subquery);
   const auto cannotJoin = [&](SqlTableNode* table) {

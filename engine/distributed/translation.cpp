@@ -4,6 +4,7 @@
 
 #include "engine/base/trace.h"
 #include "engine/distributed/distributed_connection.h"
+#include "engine/eval/comparison.h"
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/factory.h"
@@ -86,7 +87,16 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
       "damdqp_translate_literal() Search condition found on column:<%s> with translation enabled.",
       column->name);
   for (SqlValExp* operand : {cond.right, cond.third}) {
-    if (!operand || !operand->call || !operand->call->arguments.empty()) continue;
+    if (!operand) continue;
+    if (!operand->call || !operand->call->arguments.empty()) {
+      if (isConstant(*operand) && !operand->query() && !operand->holds(SqlValType::kParam)) {
+        TRACE(TM_INFORMATION,
+              "damdqp_translate_value() Search condition on translated column:<%s> refers to "
+              "literal expression.",
+              column->name);
+      }
+      continue;
+    }
     TRACE(TM_INFORMATION,
           "damdqp_translate_value() Search condition on translated column:<%s> refers to scalar "
           "function.",
@@ -163,8 +173,11 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
 std::u16string damdqp_translate_view_query(DamStmt& statement, const SqlTableNode& view) {
   TRACE_CALL();
   DamDqpIpInterface& coordinator = DistributedConnection::of(statement).coordinator();
-  const ViewQuery query(statement.connection, view.name,
-                        coordinator.view_translator(QualifiedName::of(view)));
+  std::u16string definition = coordinator.view_translator(QualifiedName::of(view));
+  TRACE(TM_INFORMATION,
+        "damdqp_set_view_info() IP view_translator() finished processing. Return status=%d.",
+        DAM_SUCCESS);
+  const ViewQuery query(statement.connection, view.name, std::move(definition));
   const SqlValExpList& items = query.node().selectList;
   if (items.size() != view.columns.size()) {
     failWithText(Message::General,

@@ -1,6 +1,7 @@
 // The comparison rules, and the LIKE that providers may borrow.
 #include "engine/eval/comparison.h"
 
+#include "engine/base/trace.h"
 #include "engine/tree/like.h"
 #include "engine/types/decimal.h"
 
@@ -26,6 +27,12 @@ bool converts(Value& value, XoType type, Arena& arena) {
   if (xo_itype_cvrt(value, type, arena, converted) != Conversion::Done) return false;
   value = converted;
   return true;
+}
+
+bool incomparable(const Value& value, XoType type) {
+  TRACE(TM_DETAIL, "dam_get_literal_data(): Error converting the literal value of type:%d to %d.",
+        value.type, type);
+  return false;
 }
 
 void narrowIfExact(Value& value, XoType type, Arena& arena) {
@@ -88,11 +95,12 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
     return true;
   }
   if (type == SQL_DATE) {
-    if (!converts(value, SQL_TIMESTAMP, arena)) return false;
+    if (!converts(value, SQL_TIMESTAMP, arena)) return incomparable(value, type);
     narrowIfExact(value, type, arena);
     return true;
   }
-  if (!converts(value, type, arena)) return isNumber(type) && isNumber(value.type);
+  if (!converts(value, type, arena))
+    return (isNumber(type) && isNumber(value.type)) || incomparable(value, type);
   value = flatten(value, arena);
   return true;
 }
@@ -102,10 +110,13 @@ Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, 
     return value;
   const NarrowText written = expression.value->text;
   if (written.empty() || !isNumber(value.type)) return value;
-  if (isText(wanted)) return Value::ofText(written);
   const bool fitsDecimal = isDecimal(wanted) && isFloating(value.type) &&
                            std::abs(DecimalDigits(written).magnitude) < Decimal::kMaxDigits;
-  return fitsDecimal ? Decimal::parse(written).toValue(wanted, arena) : value;
+  if (!fitsDecimal && !isText(wanted)) return value;
+  TRACE(TM_INFORMATION,
+        "dam_cvrt_val() Using LiteralAsString:<%s> for converting value from Type:%d to %d",
+        written, value.type, wanted);
+  return fitsDecimal ? Decimal::parse(written).toValue(wanted, arena) : Value::ofText(written);
 }
 
 bool dam_has_like_wildcards(std::u16string_view pattern) {

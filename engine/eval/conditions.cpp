@@ -7,6 +7,7 @@
 #include <tuple>
 #include <vector>
 
+#include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/evaluator.h"
 #include "engine/tree/factory.h"
@@ -389,9 +390,11 @@ bool Evaluator::neverHolds(const SqlLogicExp* where) {
   if (!isPlain(condition.right) || !isPlain(condition.third)) return false;
   if (isPlain(condition.left)) return !holds(condition, nullptr);
   SqlStmtNode* query = condition.right ? condition.right->query() : nullptr;
-  return query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&
-         !(condition.op & (kOpNot | kOpQuantifier)) &&
-         run(*query, nullptr, condition.op & kOpIn ? Subqueries::kAllRows : 2).empty();
+  const bool never = query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&
+                     !(condition.op & (kOpNot | kOpQuantifier)) &&
+                     run(*query, nullptr, condition.op & kOpIn ? Subqueries::kAllRows : 2).empty();
+  if (never) TRACE(TM_PROVIDER_RESULT, "dam_evaluate_const_cond() Detected empty nested subquery.");
+  return never;
 }
 
 }  // namespace engine

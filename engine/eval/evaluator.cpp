@@ -32,6 +32,22 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
   fail(Message::ExpressionConversion);
 }
 
+[[noreturn, gnu::cold]] void failWithoutValue(const SqlColNode& column, const SqlRow* row,
+                                              int slot) {
+  if (!row) {
+    TRACE(TM_ERROR, "dam_get_colval_in_row() Error: %s",
+          column.isCorrelated() ? "Correlated row from parent statement is NULL. Cannot return "
+                                  "value for correlated column"
+                                : "NULL row handle passed. Cannot return value for column");
+  } else {
+    TRACE(TM_ERROR, "dam_get_colval_in_row(): %s for column :%s",
+          slot == RowLayout::kNoSlot ? "Result row index value is not set"
+                                     : "Row does not have the value",
+          column.name);
+  }
+  fail(Message::IncompleteRow, column.name);
+}
+
 // dam_num_to_interval_val: a number of days, and of its fraction the whole hours.
 SqlInterval intervalOfDays(const Value& number) {
   double days;
@@ -64,7 +80,14 @@ Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena
     days = intervalOfDays(number);
     number = Value::ofInterval(&days);
   }
-  if ((isInterval(left) && isInterval(right)) || !isDateTime(type)) fail(Message::IntervalOperands);
+  if ((isInterval(left) && isInterval(right)) || !isDateTime(type)) {
+    TRACE(TM_ERROR,
+          "dam_evaluate_interval_val_exp() Invalid value types passed as arguments. "
+          "LeftValType=%d, RightValType = %d",
+          isInterval(left) ? SQL_VAL_INTERVAL : SQL_VAL_LITERAL,
+          isInterval(right) ? SQL_VAL_INTERVAL : SQL_VAL_LITERAL);
+    fail(Message::IntervalOperands);
+  }
   if (op != Arithmetic::Add && op != Arithmetic::Subtract) fail(Message::IntervalOperator);
   if (isInterval(left)) {
     if (op == Arithmetic::Subtract) fail(Message::DateTimeSubtractedFromInterval);
@@ -107,7 +130,12 @@ Value Evaluator::evaluate(const SqlValExp& expression, const SqlRow* row) {
 Value Evaluator::evaluateQuietly(const SqlValExp& expression, const SqlRow* row) {
   if (expression.resultSlot != kNotSet && row && row->flags & SqlRow::kHoldsResults) {
     const Value& result = row->read(expression.resultSlot);
-    if (result.isEmpty()) fail(Message::ResultNotFound);
+    if (result.isEmpty()) {
+      TRACE(TM_ERROR,
+            "dam_get_literal_val_of_val_exp() Error getting result value:%d from result row",
+            expression.resultSlot);
+      fail(Message::ResultNotFound);
+    }
     return result;
   }
   if (expression.type == SqlExpType::kVal || !isConstant(expression))
@@ -115,8 +143,25 @@ Value Evaluator::evaluateQuietly(const SqlValExp& expression, const SqlRow* row)
   return constant(expression).value;
 }
 
+void Evaluator::precompute(const SqlValExp& expression) {
+  if (expression.call) {
+    TRACE(TM_INFORMATION,
+          "dam_evaluate_simple_exp() Constant Scalar function:%s is being pre-evaluated",
+          expression.call->name);
+  }
+  const Arena::Scope scope(scratch_);
+  precomputing_ = true;  // a failure ends the execution, and this evaluator with it
+  evaluate(expression, nullptr);
+  precomputing_ = false;
+}
+
 Evaluator::Constant& Evaluator::constant(const SqlValExp& expression) {
   if (auto* known = noted<Constant>(expression.note)) return *known;
+  if (expression.call && !precomputing_) {
+    TRACE(TM_INFORMATION,
+          "dam_get_literal_val_of_val_exp() Value of scalar function:%s was not pre-computed",
+          expression.call->name);
+  }
   const Value value = copyValue(compute(expression, nullptr), notes_);
   return *note(expression.note, notes_.make<Constant>(Constant{value, {}}));
 }
@@ -229,8 +274,7 @@ Value Evaluator::readColumn(const SqlColNode& column, const SqlRow* row) const {
   }
   const int slot =
       row ? row->layout->slotOf(column.tableNumber, column.columnNumber) : RowLayout::kNoSlot;
-  if (slot == RowLayout::kNoSlot || row->read(slot).isEmpty())
-    fail(Message::IncompleteRow, column.name);
+  if (slot == RowLayout::kNoSlot || row->read(slot).isEmpty()) failWithoutValue(column, row, slot);
   const Value& value = row->read(slot);
   if (column.arrayIndex == kNotSet || value.isNull()) return value;
   if (value.kind != ValueKind::Array || column.arrayIndex < 0 ||
@@ -246,15 +290,21 @@ Value Evaluator::readSubquery(SqlStmtNode& query, const SqlRow* row) {
   }
   const std::span<SqlRow* const> rows = run(query, row, 2);
   if (rows.size() > 1) fail(Message::SubqueryReturnedSeveralValues);
-  if (rows.empty())
+  if (rows.empty()) {
+    TRACE(TM_DETAIL,
+          "dam_get_literal_val_in_row() Empty nested query result. Returning NULL value.");
     return Value::null(query.selectList.empty() ? XO_TYPE_ANY
                                                 : query.selectList.front()->resultType.code);
+  }
   return query.isCorrelated() ? copyValue(rows[0]->firstOutput(), scratch_)
                               : rows[0]->firstOutput();
 }
 
 std::span<SqlRow* const> Evaluator::run(SqlStmtNode& query, const SqlRow* row, size_t enough) {
-  if (!subqueries_) fail(Message::ResultNotFound);
+  if (!subqueries_) {
+    TRACE(TM_ERROR, "dam_get_literal_val_in_row() Error: Invalid nested query result");
+    fail(Message::ResultNotFound);
+  }
   if (!query.isCorrelated()) {
     if (const auto known = fixedResults_.find(&query); known != fixedResults_.end())
       return known->second;

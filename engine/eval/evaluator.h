@@ -46,6 +46,9 @@ class Evaluator {
   // into the row, the tree or scratch(): put an Arena::Scope around the call and the value's use.
   Value evaluate(const SqlValExp& expression, const SqlRow* row);
 
+  // Computes a constant expression now, and not when it is first needed.
+  void precompute(const SqlValExp& expression);
+
   // dam_evaluate_exp and dam_evaluate_row_cond: whether it is true. No expression is true. These
   // leave nothing behind in scratch().
   bool holds(const SqlLogicExp* expression, const SqlRow* row) {
@@ -122,6 +125,7 @@ class Evaluator {
   Evaluator* previous_;
   uint64_t execution_;
   bool dumps_;
+  bool precomputing_ = false;
   Arena scratch_;
   XmTree notes_;
   std::unordered_map<const SqlStmtNode*, std::span<SqlRow* const>> fixedResults_;

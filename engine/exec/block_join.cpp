@@ -63,12 +63,20 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
     TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
   const SqlStmtNode& join = *node.resultTable->query;
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
+  if (join.isCorrelated() || hasCorrelatedSubquery(join.where)) {
+    TRACE(TM_INFORMATION, "%s() Found correlated subquery. BlockJoin will be disabled.", __func__);
+    return nullptr;
+  }
+  const bool unnormalized = plan.passes.size() == 1 && plan.passes[0].rest && !plan.passes[0].set;
+  if (unnormalized) {
+    TRACE(TM_INFORMATION,
+          "%s() Query condition is not normalized. Not Complaint for TableRowset processing",
+          __func__);
+  }
   const std::pair<bool, const char*> obstacles[] = {
-      {join.isCorrelated() || hasCorrelatedSubquery(join.where) || hasCorrelatedSubquery(condition),
-       "Found correlated subquery in"},
+      {hasCorrelatedSubquery(condition), "Found correlated subquery in"},
       {plan.passes.size() > 1, "Found multiple subqueries in query plan of"},
-      {!plan.passes.empty() && plan.passes[0].rest && !plan.passes[0].set,
-       "Found non-normalized search condition for query plan of"},
+      {unnormalized, "Found non-normalized search condition for query plan of"},
       {equalities.empty(), "There is no JoinExp on"},
       {further && (joinsUnderOr || !furtherAllowed),
        "Found incompatible join conditions in TableExp of"}};
@@ -116,13 +124,14 @@ void BlockJoin::reset() {
 
 void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
   const bool isOneBlock = rowSet_ == RowSet::kOverflowed && outerRows.size() <= blockSize();
-  if (blockSize() == 1 || holdsTable() || isOneBlock) return;
+  if (outerRows.size() < 2 || blockSize() == 1 || holdsTable() || isOneBlock) return;
   TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.",
         node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
   struct Keyed {
     std::optional<std::string> key;
     SqlRow* row;
   };
+  TRACE(TM_PROVIDER_RESULT, "dam_sort_table_join_rows() Sorting %d rows.", outerRows.size());
   std::vector<Keyed> keyed;
   for (SqlRow* row : outerRows)
     keyed.push_back({std::optional<std::string>(keys_.outerKey(*row)), row});
@@ -130,6 +139,7 @@ void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
     return b.key && (!a.key || keys_.encoder().compare(*a.key, *b.key) < 0);
   });
   std::ranges::transform(keyed, outerRows.begin(), &Keyed::row);
+  TRACE(TM_PROVIDER_RESULT, "dam_sort_table_join_rows() Sorting %d rows completed.", keyed.size());
 }
 
 bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {

@@ -18,6 +18,7 @@ namespace {
 // Nested queries end before the statement that holds them.
 template <class CloseRoot>
 void closeStatement(NestedQueries& nested, CloseRoot closeRoot) {
+  TRACE(TM_CALL, "dam_close_cursor() called.");
   const bool closed = succeeds([&] { nested.close(); });
   closeRoot();
   if (!closed) throw Failure{};

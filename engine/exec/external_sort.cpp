@@ -151,13 +151,16 @@ void ExternalSort::appendToLastRun(const SortEntry& entry) {
 
 void ExternalSort::writeRun() {
   if (runs_.empty()) {
+    TRACE(TM_CALL, "dam_externalSort() called.");
     TRACE(TM_INFORMATION, "Starting external sorting...");
     TRACE(TM_INFORMATION, "Individual block sort started...");
   }
   TRACE(TM_DETAIL, "Sorting Block:%ld. Record Count:%d", runs_.size() + 1, entries_.size());
   writer_.checkFieldLengths();
   sortEntries(entries_, keys_);
-  if (!chain_) chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection));
+  if (!chain_)
+    chain_ =
+        std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection), &statement_);
   runs_.push_back({chain_->end(), 0});
   asPartOfTheSort([&] {
     for (size_t i = 0; i < entries_.size(); ++i) {
@@ -172,18 +175,44 @@ void ExternalSort::writeRun() {
   heldBytes_ = 0;
 }
 
+// The trace calls a run a bucket, and lists two in a line. Blocks are counted along the chain, and
+// one that two runs share counts for both.
+void ExternalSort::traceRuns(int pass) const {
+  if (!tracing(TM_DETAIL)) return;
+  TRACE(TM_DETAIL, "Current pass: %hd", pass);
+  TRACE(TM_DETAIL, "No of buckets:%ld", runs_.size());
+  const auto start = [&](size_t run) {
+    return run < runs_.size() ? std::min(runs_[run].start.block + 1, chain_->blockCount())
+                              : chain_->blockCount();
+  };
+  const auto blocks = [&](size_t run) { return start(run + 1) - start(run) + 1; };
+  for (size_t run = 0; run + 1 < runs_.size(); run += 2) {
+    TRACE(TM_DETAIL, "No of blocks in Bucket[%ld]:%d Bucket[%ld]: %d", run + 1, blocks(run),
+          run + 2, blocks(run + 1));
+    TRACE(TM_DETAIL, "Start block nos. Bucket1:%ld Bucket2:%ld", start(run), start(run + 1));
+  }
+  if (runs_.size() % 2)
+    TRACE(TM_DETAIL, "No of blocks in Odd Bucket[%ld]:%d", runs_.size(), blocks(runs_.size() - 1));
+}
+
 void ExternalSort::mergeUntilFewRuns() {
   const size_t blockBytes = chain_->blockBytes();
   const size_t width = limit_.limitsBytes()
                            ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
                            : kFewestOpenRuns;
   TRACE(TM_INFORMATION, "Merging of disk blocks started...");
-  int pass = 0;
-  for (; runs_.size() > width; ++pass) {
-    TRACE(TM_DETAIL, "Current pass: %hd", pass + 1);
-    TRACE(TM_DETAIL, "No of buckets:%ld", runs_.size());
-    const auto file = DiskCache::sortFile(statement_.connection, 1 + pass % 2);
-    const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file));
+  int passes = 1;
+  for (size_t merged = width; merged < runs_.size(); merged *= width) ++passes;
+  TRACE(TM_INFORMATION, "Total merge passes: %hd", passes);
+  // Each pass makes its own output, so there is none yet.
+  TRACE(TM_CALL,
+        "dam_mergeExternalBlocks(pInHstmtBlock=0x%lx, pOutHstmtBlock=0x0, Total Passes=%d, Total "
+        "Buckets=%d).",
+        chain_.get(), passes, runs_.size());
+  for (int pass = 1; pass < passes; ++pass) {
+    traceRuns(pass);
+    const auto file = DiskCache::sortFile(statement_.connection, 2 - pass % 2);
+    const auto source = std::exchange(chain_, std::make_unique<RecordChain>(file, &statement_));
     const std::vector<Run> runs = std::exchange(runs_, {});
     for (size_t first = 0; first < runs.size(); first += width) {
       Merge merge(*source, {&runs[first], std::min(width, runs.size() - first)}, keys_);
@@ -192,8 +221,7 @@ void ExternalSort::mergeUntilFewRuns() {
     }
     chain_->finish();
   }
-  TRACE(TM_INFORMATION, "Merging of disk blocks ended.");
-  TRACE(TM_INFORMATION, "Total merge passes: %hd", pass + 1);
+  traceRuns(passes);
   TRACE(TM_INFORMATION, "Final pass started...");
 }
 
@@ -205,16 +233,28 @@ void ExternalSort::finish() {
   memory_.release();
   asPartOfTheSort([&] {
     chain_->finish();
+    TRACE(TM_DETAIL, "Approx. sort record length %ld", record_.view().size());
+    TRACE(TM_DETAIL, "Total sort blocks write: %ld", chain_->blockCount());
     mergeUntilFewRuns();
     merge_ = std::make_unique<Merge>(*chain_, runs_, keys_);
   });
+}
+
+// The final pass runs while the rows are read, so it ends only if they all are.
+void ExternalSort::endFinalPass() {
+  merge_.reset();
+  TRACE(TM_DETAIL, "Total sort blocks read: %ld", chain_->blockCount());
+  TRACE(TM_INFORMATION, "Final pass ended.");
+  TRACE(TM_INFORMATION, "Merging of disk blocks ended.");
   TRACE(TM_INFORMATION, "External sort ended.");
 }
 
 const SortEntry* ExternalSort::next() {
   if (merge_) {
     statement_.checkAbort();
-    return asPartOfTheSort([&] { return merge_->next(); });
+    const SortEntry* entry = asPartOfTheSort([&] { return merge_->next(); });
+    if (!entry) endFinalPass();
+    return entry;
   }
   if (position_ + kPrefetchDistance < entries_.size()) {
     __builtin_prefetch(entries_[position_ + kPrefetchDistance].bytes);

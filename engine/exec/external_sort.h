@@ -60,6 +60,8 @@ class ExternalSort {
 
   void writeRun();
   void mergeUntilFewRuns();
+  void traceRuns(int pass) const;
+  void endFinalPass();
   void appendToLastRun(const SortEntry& entry);
 
   DamStmt& statement_;

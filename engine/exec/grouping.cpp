@@ -9,6 +9,14 @@ namespace {
 // The group's place in `groups_` and, later, in `order_`.
 constexpr size_t kBytesPerGroup = sizeof(void*) + sizeof(SortEntry) * 3 / 2;
 
+[[gnu::cold]] void traceResultRow(const SqlResultTable& table, uint32_t rowsOfGroup) {
+  for (const auto& [slot, exp] : table.calculated) {
+    if (!exp->setFunctions)
+      TRACE(TM_DETAIL, "dam_cumulate_single_set_function_result_row() Initializing literal value");
+  }
+  TRACE(TM_CALL, "dam_update_set_function_result_row(RowCount=%d) called. ", rowsOfGroup);
+}
+
 Slots joined(Slots slots, const Slots& more) {
   slots.insert(slots.end(), more.begin(), more.end());
   return slots;
@@ -43,8 +51,8 @@ std::string_view Grouping::keyOf(const SqlRow& row) {
 Grouping::Group* Grouping::newGroup(const SqlRow& first, Arena& memory) {
   const std::string_view record = writer_.encode(first, carried_);
   const size_t stateBytes = functions_.stateBytes();
-  auto* group =
-      new (memory.allocate(sizeof(Group) + stateBytes + record.size())) Group{record.size()};
+  auto* group = new (memory.allocate(sizeof(Group) + stateBytes + record.size()))
+      Group{static_cast<uint32_t>(record.size())};
   std::ranges::copy(record, std::fill_n(group->state(), stateBytes, '\0'));
   return group;
 }
@@ -61,7 +69,20 @@ void Grouping::add(const SqlRow& row) {
     full_ = limit_.reachedBy(
         groups_.size(), index_.bytes() + memory_.reservedBytes() + groups_.size() * kBytesPerGroup);
   }
-  functions_.accumulate(groups_[number]->state(), number, row, memory_);
+  Group& group = *groups_[number];
+  ++group.rows;
+  functions_.accumulate(group.state(), number, row, memory_);
+}
+
+int64_t Grouping::rowsAdded() const {
+  int64_t rows = overflow_.size();
+  for (const Group* group : groups_) rows += group->rows;
+  return rows;
+}
+
+// The groups that have overflowed are known only when the last of them has been gathered.
+void Grouping::traceGroupCount() const {
+  TRACE(TM_INFORMATION, "Result set is grouped into %d sets", groups_.size() + overflowGroups_);
 }
 
 void Grouping::finish() {
@@ -77,7 +98,7 @@ void Grouping::finish() {
     groups_.push_back(newGroup(*result_, memory_));
     return;
   }
-  TRACE(TM_INFORMATION, "Result set is grouped into %d sets", groups_.size());
+  if (overflow_.size() == 0) traceGroupCount();
   order_.reserve(groups_.size());
   for (uint32_t number = 0; number < groups_.size(); ++number) {
     const std::string_view key = index_.keyAt(number);
@@ -98,12 +119,16 @@ Grouping::Group* Grouping::gatherFromOverflow() {
   do {
     // Functions with DISTINCT, the only ones to need the group's number, never overflow.
     functions_.accumulate(group->state(), 0, *overflowRow_, resultMemory_);
+    ++group->rows;
     overflowRow_ = overflow_.next();
   } while (overflowRow_ && keys_.compare(overflow_.key(), currentKey_) == 0);
+  ++overflowGroups_;
+  if (!overflowRow_) traceGroupCount();
   return group;
 }
 
 const SqlRow* Grouping::rowOf(Group& group) {
+  if (tracing(TM_DETAIL | TM_CALL) && functions_.stateBytes()) traceResultRow(table_, group.rows);
   const std::string_view record(group.state() + functions_.stateBytes(), group.recordSize);
   FieldReader(record, resultMemory_).decode(carried_, result_->cells());
   functions_.finish(group.state(), result_->cells(), resultMemory_);

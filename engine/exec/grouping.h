@@ -29,11 +29,14 @@ class Grouping final : public RowStage {
   const SqlRow* next() override;
   int64_t size() const override;
   bool onDisk() const override { return overflow_.onDisk(); }
+  // How many rows have been added. It has to count them.
+  int64_t rowsAdded() const;
 
  private:
   // The state of the set functions lies directly behind, and behind that the first row's record.
-  struct Group {
-    uint64_t recordSize;
+  struct alignas(uint64_t) Group {
+    uint32_t recordSize;
+    uint32_t rows = 0;  // for the trace alone
     char* state() { return reinterpret_cast<char*>(this + 1); }
   };
 
@@ -41,6 +44,7 @@ class Grouping final : public RowStage {
   Group* newGroup(const SqlRow& first, Arena& memory);
   Group* gatherFromOverflow();
   const SqlRow* rowOf(Group& group);
+  void traceGroupCount() const;
 
   DamStmt& statement_;
   const SqlResultTable& table_;
@@ -63,6 +67,7 @@ class Grouping final : public RowStage {
   LargeVector<SortEntry> order_;  // of the hashed groups; the payload's size is the group's number
   size_t position_ = 0;
   const SqlRow* overflowRow_ = nullptr;
+  size_t overflowGroups_ = 0;
   ScratchRow result_;
   Arena resultMemory_;
 };

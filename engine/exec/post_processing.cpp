@@ -2,7 +2,6 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
-#include "engine/exec/grouping.h"
 #include "engine/exec/provider_run.h"
 #include "engine/plan/chains.h"
 
@@ -96,10 +95,60 @@ Slots slotsCarriedByGroups(const SqlStmtNode& node) {
   return withoutRepeats(std::move(slots));
 }
 
-void traceKeys(const char* clause, Keys keys) {
-  if (!tracing(TM_INFORMATION)) return;
+void traceClause(const char* clause, Keys keys, int64_t rows) {
+  TRACE(TM_INFORMATION, "%s Clause on %d columns will be processed for ResultSet:%d rows", clause,
+        keys.size(), rows);
   for (size_t i = 0; i < keys.size(); ++i)
     TRACE(TM_INFORMATION, "%s column:%d; Value Index in Result Row:%d", clause, i, keys[i].slot);
+}
+
+// `step` is GROUP BY, DISTINCT or ORDER BY, one of the `steps` that the engine does for `node`.
+void traceStepOnDisk(const SqlStmtNode& node, Step step, uint32_t steps) {
+  const SqlResultTable& table = *node.resultTable;
+  const auto say = [](bool applies, const char* text) {
+    if (applies) TRACE(TM_INFORMATION, "dam_initPostProcessInfoForDiskCache()%s", text);
+  };
+  const auto isSetFunction = [&](const SqlResultTable::Key& key) {
+    return std::ranges::any_of(table.calculated, [&](const auto& each) {
+      return each.slot == key.slot && each.expression->setFunctions;
+    });
+  };
+  const bool groups = step == kStepGroupBy, distinct = step == kStepDistinct,
+             orders = step == kStepOrderBy;
+  say(node.flags & kStmtJoinMember, " Processing results of Join Stmt.");
+  say(distinct, ": DISTINCT will be processed on disk");
+  say(groups, ": GROUP BY will be processed on disk");
+  say(orders && std::ranges::any_of(table.orderBy, isSetFunction),
+      ": ORDER BY has set function expressions");
+  say(orders, ": ORDER BY will be processed on disk");
+  say(!orders && (steps & kStepOrderBy), ": ORDER BY columns will be written to disk");
+  say(groups, ": GROUP BY columns will be written to disk");
+
+  Slots stored = groups     ? slotsCarriedByGroups(node)
+                 : distinct ? slotsUpToOrderBy(table)
+                            : outputSlotsOf(table);
+  int ofHaving = 0;
+  for (const auto& [slot, exp] : table.calculated) {
+    if (!groups || !exp->setFunctions || (exp->setFunctions & kSetCountAll)) continue;
+    stored.push_back(slot);
+    ofHaving += std::ranges::count(nodesOf<SqlValExp>(node.having), exp) > 0;
+  }
+  TRACE(TM_INFORMATION,
+        "dam_initPostProcessInfoForDiskCache(): Total columns stored on disk:%d. Order Columns = "
+        "(%d+%d). Having = (%d) Distinct=%d",
+        stored.size(),
+        groups   ? table.groupBy.size()
+        : orders ? table.orderBy.size()
+                 : 0,
+        distinct ? table.outputSlots.size() : 0, ofHaving, distinct);
+
+  if (groups || !(steps & kStepSetFunctions)) return;
+  if (steps & kStepHaving) {
+    TRACE(TM_INFORMATION,
+          "dam_process_set_functions_from_cache(): HAVING will be processed before writing results "
+          "to disk");
+  }
+  TRACE(TM_INFORMATION, "dam_process_set_functions_from_cache() Writing results to disk.");
 }
 
 bool dam_checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
@@ -175,7 +224,7 @@ void drain(RowStream& source, RowSink& sink) {
 void PostProcessing::settleSteps() {
   const SqlResultTable& table = *node_.resultTable;
   const uint32_t takenOver = run_ ? run_->takenOver() : stepsAtDatabase_;
-  const uint32_t steps = stepsLeft(node_, takenOver);
+  const uint32_t steps = steps_ = stepsLeft(node_, takenOver);
   const MemoryLimit limit = memoryLimitOf(node_, takenOver);
   if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {
     TRACE(TM_INFORMATION,
@@ -184,19 +233,14 @@ void PostProcessing::settleSteps() {
           "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
           "processing will be skipped.");
   }
-  if (steps & kStepGroupBy) {
-    traceKeys("Group By", table.groupBy);
-  } else {
+  if (!(steps & kStepGroupBy))
     TRACE(TM_INFORMATION, "dam_post_process_stmt() Skipping Group By processing.");
-  }
   constexpr uint32_t kGroupSteps = kStepGroupBy | kStepSetFunctions | kStepDistinct | kStepHaving;
   if ((takenOver & kGroupSteps) == kGroupSteps)
     TRACE(TM_INFORMATION,
           "dam_group_result() Skipping the processing as its a passthrough or DQP mode.");
   if (steps & kStepSetFunctions)
     TRACE(TM_INFORMATION, "sql_addRowToTable(): Set Function Processing will be optimized.");
-  if (table.setFunctions && (takenOver & kStepSetFunctions))
-    TRACE(TM_INFORMATION, "dam_post_process_stmt(): Set Function Processing was optimized.");
   RowSink* sink = &result_;
   if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
@@ -212,14 +256,18 @@ void PostProcessing::settleSteps() {
 }
 
 std::unique_ptr<RowStage> PostProcessing::finish() {
+  TRACE(TM_CALL, "dam_post_process_stmt() called.");
   if (!first_) settleSteps();
   const SqlResultTable& table = *node_.resultTable;
+  if (tracing(TM_INFORMATION) && (steps_ & kStepGroupBy))
+    traceClause("Group By", table.groupBy, grouping_->rowsAdded());
+  if (steps_ & kStepSetFunctions)
+    TRACE(TM_INFORMATION, "dam_post_process_stmt(): Set Function Processing was optimized.");
   std::unique_ptr<RowStage> last = std::move(grouping_);
-  const char* lastName = "GROUP BY";
+  Step lastStep = kStepGroupBy;
   const auto finishLast = [&] {
+    if (tracing(TM_INFORMATION) && last->onDisk()) traceStepOnDisk(node_, lastStep, steps_);
     last->finish();
-    if (last->onDisk())
-      TRACE(TM_INFORMATION, "dam_post_process_stmt(): %s will be processed on disk", lastName);
   };
   // Empties the stage so far into the next, and lets go of its memory.
   const auto passOnTo = [&](RowSink& next) {
@@ -229,16 +277,14 @@ std::unique_ptr<RowStage> PostProcessing::finish() {
     last.reset();
   };
   if (having_) passOnTo(*having_);
-  for (const auto& [stage, name] : {std::pair(&distinct_, "DISTINCT"), {&orderBy_, "ORDER BY"}}) {
+  for (const auto& [stage, step] :
+       {std::pair(&distinct_, kStepDistinct), {&orderBy_, kStepOrderBy}}) {
     if (!*stage) continue;
     passOnTo(**stage);
-    if (stage == &orderBy_) {
-      TRACE(TM_INFORMATION, "Order By Clause on %d columns will be processed for ResultSet:%d rows",
-            table.orderBy.size(), orderBy_->size());
-      traceKeys("Order By", table.orderBy);
-    }
+    if (tracing(TM_INFORMATION) && step == kStepOrderBy)
+      traceClause("Order By", table.orderBy, orderBy_->size());
     last = std::move(*stage);
-    lastName = name;
+    lastStep = step;
   }
   if (last) finishLast();
   return last;

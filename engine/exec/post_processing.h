@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "engine/exec/grouping.h"
 #include "engine/exec/keys.h"
 #include "engine/exec/table_reader.h"
 
@@ -50,7 +51,9 @@ class PostProcessing final : public BatchSink {
   const uint32_t stepsAtDatabase_;
   BatchSink& result_;
   RowSink* first_ = nullptr;
-  std::unique_ptr<RowStage> grouping_, distinct_, orderBy_;
+  uint32_t steps_ = 0;
+  std::unique_ptr<Grouping> grouping_;
+  std::unique_ptr<RowStage> distinct_, orderBy_;
   std::unique_ptr<RowSink> having_;
 };
 

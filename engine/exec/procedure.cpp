@@ -64,6 +64,7 @@ class ProcedureExecution final : public Execution, private RowSink {
     while (status_ == DAM_RESULT_PENDING) fetchBlock();
   }
   ResultState openNextResultSet() override {
+    TRACE(TM_CALL, "dam_execute_next_stmt() called.");
     procedure_.executing = false;
     return openResultSet();
   }
@@ -172,6 +173,7 @@ Value checkedValue(Evaluator& evaluator, const SqlColNode& column, const SqlValE
 }
 
 Execution& dam_execute_proc_stmt(DamStmt& statement) {
+  TRACE_CALL();
   return *statement.executionTree->make<ProcedureExecution>(statement);
 }
 

@@ -8,11 +8,17 @@
 namespace engine {
 namespace {
 
+void traceReading(const ProviderRun& run, const SqlRow* outerRow) {
+  TRACE(TM_CALL | TM_INFORMATION,
+        "dam_execute_single_table_stmt(hstmt=0x%lx, outer table hrow=0x%lx) called.", &run.node(),
+        outerRow);
+}
+
 class FirstTableReader final : public TableReader {
  public:
   explicit FirstTableReader(ProviderRun& run) : run_(run) {}
 
-  void open() override {}
+  void open() override { traceReading(run_, nullptr); }
   bool produce(BatchSink& sink) override {
     run_.sendRowsTo(&sink);
     while (run_.callProvider()) {
@@ -44,6 +50,7 @@ class InnerTableReader final : public TableReader {
         const BlockJoin* join = run_.blockJoin();
         if (!outer_.nextBatch(join ? join->outerRowsWanted() : 0)) return false;
         run_.setOuterRowCount(outer_.batch().size());
+        TRACE(TM_CALL, "dam_execute_inner_stmt(hstmt=0x%lx) called.", &run_.node());
       } else if (const BlockJoin* blockJoin = run_.blockJoin()) {
         const size_t size = std::min(blockJoin->blockSize(), waiting_.size());
         run_.joinBlock(waiting_.first(size));
@@ -71,6 +78,7 @@ class InnerTableReader final : public TableReader {
   // Makes one call at most.
   void stepThroughOuterRow() {
     if (!calling_) {
+      traceReading(run_, waiting_.front());
       run_.beginOuterRow(waiting_.front());
       calling_ = !run_.joinWithoutCall(before_ ? before_->takeRowSet(outerRowsDone_) : nullptr);
     }

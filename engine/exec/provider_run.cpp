@@ -82,6 +82,7 @@ void ProviderRun::findPlainTest() {
 
 void ProviderRun::findShortCuts() {
   const SqlTableNode& table = *node_.tables.front();
+  TRACE(TM_CALL, "dam_optimize_execution_of_single_table_stmt() called for table:%ls.", table.name);
   const SqlResultTable& layout = *node_.resultTable;
   const auto outerSlotOf = [&](const SqlValExp* exp) {
     const int slot = exp ? plainSlotOf(*exp, layout) : RowLayout::kNoSlot;
@@ -385,7 +386,11 @@ bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
 }
 
 void ProviderRun::deliver(SqlRow* row) {
-  if (!row->layout->calculated.empty()) evaluator_.completeCalculatedSlots(*row);
+  if (row->layout->calculated.empty()) {
+    TRACE(TM_CALL, "dam_completeCalcRow() called. Result row does not have any calculated values");
+  } else {
+    evaluator_.completeCalculatedSlots(*row);
+  }
   if (sink_) sink_->add(*row);
   if (!attached_.empty()) {
     if (const auto set = attached_.extract(row)) handedOver_[rowsAdded_] = set.mapped();
@@ -426,6 +431,9 @@ void ProviderRun::beginOuterRow(const SqlRow* row) {
 
 bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
   if (candidates) {
+    TRACE(TM_CALL,
+          "dam_execute_stmt_with_pushdown_rowset(hstmt=0x%lx, outer table hrow=0x%lx) called.",
+          &node_, outerRow_);
     TRACE(TM_INFORMATION, "dam_execute_stmt_with_pushdown_rowset() Pushdown rowset size=%d.",
           candidates->rows.size());
     for (SqlRow* row : std::exchange(candidates->rows, {})) {
@@ -440,6 +448,7 @@ bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
       }
     }
     candidates->owner->freeRowSet(candidates);
+    TRACE(TM_CALL, "dam_execute_stmt_with_pushdown_rowset() returns.");
     return true;
   }
   for (const int slot : neededByOn_) {
@@ -468,7 +477,9 @@ void ProviderRun::endOuterRow() {
 }
 
 void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
+  TRACE(TM_CALL, "dam_execute_inner_stmt_in_block_mode() called.");
   if (blockJoin_->beginBlock(outerRows)) {
+    TRACE(TM_CALL, "dam_execute_single_table_stmt_in_block_mode() called.");
     outerRow_ = blockJoin_->blockSize() == 1 ? outerRows.front() : nullptr;
     inBlock_ = true;
     while (callProvider()) continue;

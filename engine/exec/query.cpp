@@ -102,6 +102,7 @@ void Select::addRemoteLink(int place) {
 }
 
 void Select::addLink(int place, NestedQueries& nested) {
+  TRACE(TM_CALL, "dam_init_execute_single_table_stmt() called.");
   SqlStmtNode& node = node_.joinStmts.empty() ? node_ : *node_.joinStmts[place];
   const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
   const bool derived = table && (table->flags & kTableSubquery);
@@ -109,6 +110,7 @@ void Select::addLink(int place, NestedQueries& nested) {
   if (!table) {
     TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
     TRACE(TM_CALL | TM_INFORMATION, "dam_execute_constant_query(StmtType=%d) called.", node.type);
+    if (verbose(kVerboseStatements)) dump("Executing constant query. hstmt:<0x%lx>\n", &node);
   }
   if (derived)
     TRACE(TM_INFORMATION, "dam_execute_table_subquery(hstmt_da=0x%lx, pStmt=0x%lx, iStmtType=%d)",
@@ -140,18 +142,22 @@ bool Select::callsProvider() const {
 }
 
 bool Select::open() {
+  TRACE(TM_CALL, passThrough_ ? "dam_execute_passthrough_dml_stmt() called."
+                              : "dam_execute_single_stmt() called.");
   if (passThrough_) {
     const bool byProvider = node_.hstmt->connection.hasOption(kNoPostProcessing);
     TRACE(TM_INFORMATION, byProvider
                               ? "Pass Through query - IP will handle post processing."
                               : "Pass Through query - SQL Engine will handle post processing "
                                 "(except UNION)");
-    TRACE(TM_INFORMATION,
-          "dam_execute_stmt() Calling IP execute function to get results in pass through query "
+    TRACE(TM_PROVIDER_RESULT,
+          "dam_execute_passthrough_dml_stmt() Calling IP execute function to get results in pass "
+          "through query "
           "mode.");
     links_.back().run->leaveToProvider(byProvider ? kAllSteps : kStepUnion);
     return true;
   }
+  if (links_.size() > 1) TRACE(TM_CALL, "dam_execute_join_stmt() called.");
   for (Link& link : links_) {
     if (link.run && !(link.direct && std::exchange(link.started, true))) link.run->start();
     if (link.outerRows) link.outerRows->open();
@@ -167,6 +173,7 @@ bool Select::open() {
 }
 
 void Select::close(bool forGood) {
+  TRACE(TM_CALL, "dam_close_single_stmt() called.");
   closeAll(links_, [&](Link& link) {
     if (link.run && (forGood || !link.direct)) link.run->close();
     if (link.remote) link.remote->close();
@@ -301,6 +308,7 @@ void NestedQueries::runAhead(SqlStmtNode& root) {
 }
 
 void NestedQueries::precomputeConstants(SqlStmtNode& node) {
+  TRACE(TM_CALL, "dam_evaluate_simple_exp() called.");
   // An expression stands directly behind its operands, so they can be skipped by their number.
   std::vector<SqlValExp*> rest = nodesOf<SqlValExp>(&node, Reach::kOwnStatement), constants;
   while (!rest.empty()) {
@@ -311,15 +319,7 @@ void NestedQueries::precomputeConstants(SqlStmtNode& node) {
     const bool whole = constant || !(exp->value || exp->isArithmetic());
     rest.resize(rest.size() - (whole ? nodesOf<SqlValExp>(exp, Reach::kOwnStatement).size() : 1));
   }
-  for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) {
-    if ((*exp)->call) {
-      TRACE(TM_INFORMATION,
-            "dam_evaluate_simple_exp() Constant Scalar function:%s is being pre-evaluated",
-            (*exp)->call->name);
-    }
-    const Arena::Scope scope(evaluator_.scratch());
-    evaluator_.evaluate(**exp, nullptr);
-  }
+  for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) evaluator_.precompute(**exp);
 }
 
 RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
@@ -330,6 +330,7 @@ RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
 
 std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough) {
   if (!node.isCorrelated()) return resultOf(node).rows();
+  TRACE(TM_CALL, "dam_execute_correlated_stmt() called.");
   // This happens inside a call of the enclosing query's provider.
   SqlStmtNode* const enclosing = statement_.currentTableStatement;
   Query& query = queryOf(node);

@@ -18,7 +18,7 @@ RecordIndex::RecordIndex(DamStmt& statement, const KeyEncoder& keys, Slots slots
 void RecordIndex::finish() {
   sort_->finish();
   if (!sort_->onDisk()) return;
-  chain_ = std::make_unique<RecordChain>(DiskCache::indexFile(statement_.connection));
+  chain_ = std::make_unique<RecordChain>(DiskCache::indexFile(statement_.connection), &statement_);
   ByteBuffer record;
   size_t bytesSinceSignpost = 0;
   while (const SortEntry* entry = sort_->next()) {

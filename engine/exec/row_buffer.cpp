@@ -6,8 +6,13 @@
 namespace engine {
 namespace {
 
-std::u16string_view firstTableOf(const RowLayout& layout) {
-  const SqlStmtNode* node = static_cast<const SqlResultTable&>(layout).statement;
+const SqlStmtNode* nodeOf(const RowLayout& layout) {
+  return static_cast<const SqlResultTable&>(layout).statement;
+}
+
+const DamStmt* statementOf(const SqlStmtNode* node) { return node ? node->hstmt : nullptr; }
+
+std::u16string_view firstTableOf(const SqlStmtNode* node) {
   return node && !node->tables.empty() ? node->tables.front()->name.c_str() : u"NULL";
 }
 
@@ -37,17 +42,22 @@ void RowBuffer::write(const SqlRow& row) {
   chain_->append(record);
 }
 
+void RowBuffer::moveToDisk() {
+  const SqlStmtNode* node = nodeOf(layout_);
+  TRACE(TM_CALL | TM_INFORMATION,
+        "sql_writeRowsToCache(hstmt_da=0x%lx, pStmt=0x%lx) called to write:%d rows to cache",
+        statementOf(node), node, rows_.size());
+  TRACE(TM_CALL | TM_PROVIDER_RESULT,
+        "sql_writeRowsToCache() Initializing disk cache to write results of table:%ls",
+        firstTableOf(node));
+  chain_ =
+      std::make_unique<RecordChain>(DiskCache::resultFile(connection_), statementOf(node), node);
+  for (const SqlRow* held : rows_) write(*held);
+  dropHeldRows();
+}
+
 void RowBuffer::add(const SqlRow& row) {
-  if (!chain_ && limit_.reachedBy(rows_.size(), countedBytes_)) {
-    TRACE(TM_INFORMATION, "sql_writeRowsToCache() called to write:%d rows to cache", rows_.size());
-    TRACE(TM_CALL | TM_PROVIDER_RESULT,
-          "sql_writeRowsToCache() Initializing disk cache to write results of table:%ls",
-          firstTableOf(layout_));
-    TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records into cache started...");
-    chain_ = std::make_unique<RecordChain>(DiskCache::resultFile(connection_));
-    for (const SqlRow* held : rows_) write(*held);
-    dropHeldRows();
-  }
+  if (!chain_ && limit_.reachedBy(rows_.size(), countedBytes_)) moveToDisk();
   if (chain_) {
     write(row);
   } else {
@@ -61,13 +71,14 @@ void RowBuffer::add(const SqlRow& row) {
 void RowBuffer::finish() {
   if (chain_) {
     chain_->finish();
-    TRACE(TM_INFORMATION, "sql_writeRowsToCache() Writing records to cache completed. Rows:%ld",
-          size_);
-    TRACE(TM_INFORMATION, "sql_writeRowsToCache() writing rows to cache completed for table:%ls",
-          firstTableOf(layout_));
+    const SqlStmtNode* node = nodeOf(layout_);
+    TRACE(TM_INFORMATION,
+          "sql_writeRowsToCache(hstmt_da=0x%lx, pStmt=0x%lx) writing rows to cache completed for "
+          "table:%ls",
+          statementOf(node), node, firstTableOf(node));
     reader_.emplace(*chain_);
   }
-  unread_ = true;
+  unread_ = !chain_;
   block_ = {};
   position_ = 0;
 }
@@ -88,14 +99,20 @@ std::span<SqlRow*> RowBuffer::nextBlock() {
   dropHeldRows();
   while (!limit_.reachedBy(rows_.size(), countedBytes_)) {
     const std::optional<std::string_view> record = reader_->next();
-    if (!record) break;
+    if (!record) {
+      TRACE(TM_DETAIL,
+            "dam_readNextDamRecordFromCache() Reading of records from cache completed. Total data "
+            "blocks read: %ld",
+            chain_->blockCount());
+      reader_.reset();
+      break;
+    }
     SqlRow* row = newRow();
     FieldReader(*record, memory_).decode(slots_, row->cells());
     hold(row);
   }
   TRACE(TM_INFORMATION, "sql_readRowsFromCache()Returning %d rows from cache. %s", rows_.size(),
-        limit_.reachedBy(rows_.size(), countedBytes_) ? "More results on disk."
-                                                      : "Reached end of results on disk.");
+        reader_ ? "More results on disk." : "Reached end of results on disk.");
   return block_ = rows_;
 }
 

@@ -38,6 +38,7 @@ class RowBuffer final : public RowStage {
   SqlRow* newRow();
   void hold(SqlRow* row);
   void write(const SqlRow& row);
+  void moveToDisk();
   void dropHeldRows();
 
   DamConn& connection_;

@@ -37,6 +37,8 @@ std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_
   if (exp->type == SqlLogicType::kCond) return NormalForm{{exp->cond}};
   if (exp->type == SqlLogicType::kNot) return std::nullopt;
   const bool concatenate = exp->type == outer;
+  if (concatenate)
+    TRACE(TM_INFORMATION, "dam_expand_exp(): Expression already in the correct form.");
   const std::vector<SqlLogicExp*> operands = chainOperands(exp, exp->type);
   if (verbose(kVerboseNormalization) && !concatenate &&
       !std::ranges::all_of(operands, [](const SqlLogicExp* operand) { return operand->cond; })) {

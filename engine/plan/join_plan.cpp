@@ -94,6 +94,7 @@ SqlLogicExp* leftOver(XmTree& tree, Operands conjuncts, const std::set<SqlLogicE
 }
 
 SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const SqlTableNode& table) {
+  TRACE_CALL();
   auto* copy = tree.make<SqlTableNode>(table);
   if (table.query)
     TRACE(TM_INFORMATION, "%s() Retaining table-subquery(pStmt=0x%lx).", __func__, table.query);

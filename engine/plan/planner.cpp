@@ -70,9 +70,11 @@ bool dam_replace_view_references(DamStmt& statement) {
   }
   TRACE(TM_INFORMATION,
         "%s() Detected VIEWS in query. Query will be transformed to use base tables.", __func__);
+  const size_t limit = statement.connection.settings().config.translatedQueryMaxSize;
+  TRACE(TM_INFORMATION, "Size of original query=%d. Allocating Buffer of Size:%d.",
+        statement.text.size(), limit);
   TRACE(TM_INFORMATION, "Building translated query to replace view definitions.");
   const std::u16string text = sql_rebuild_select_stmt(root, true);
-  const size_t limit = statement.connection.settings().config.translatedQueryMaxSize;
   if (text.size() > limit) {
     TRACE(TM_INFORMATION, "%s() The new query is too long. Its views will be pre-executed.",
           __func__);
@@ -94,6 +96,7 @@ bool dam_replace_view_references(DamStmt& statement) {
 }
 
 void dam_transform_stmt_semantics(XmTree& tree, SqlStmtNode& root) {
+  TRACE_CALL();
   for (SqlCond* cond : nodesOf<SqlCond>(&root)) dam_transform_simple_cond(tree, *cond);
   rewriteAllConditions(
       root, [&](SqlLogicExp* exp) { return dam_transform_and_exp_to_between(tree, exp); });
@@ -113,6 +116,7 @@ bool planDefinition(DamStmt& statement, SqlStmtNode& root) {
 }  // namespace
 
 void dam_transform_stmt_syntax(DamStmt& statement, SqlStmtNode& root) {
+  TRACE_CALL();
   XmTree& tree = *statement.queryTree;
   const bool passThrough = dam_isPassThroughMode(statement);
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {

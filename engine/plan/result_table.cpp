@@ -49,6 +49,15 @@ class LayoutBuilder {
     return slot;
   }
 
+  void addHaving(SqlLogicExp* having) {
+    for (SqlValExp* exp : nodesOf<SqlValExp>(having, Reach::kOwnStatement)) {
+      // The comparisons that spell out an IN list share their left operand.
+      if (!exp->setFunctions || exp->resultSlot != kNotSet) continue;
+      addCalculated(exp);
+      ++havingCount_;
+    }
+  }
+
   void addOutput(int slot, SqlColNode* column) {
     outputSlots_.push_back(slot);
     outputColumns_.push_back(column);
@@ -79,6 +88,8 @@ class LayoutBuilder {
     table_.ownColumns = keep(tree_, own);
     table_.outputSlots = keep(tree_, outputSlots_);
     table_.outputColumns = keep(tree_, outputColumns_);
+    TRACE(TM_INFORMATION, "dam_init_result_table()CalResSize=%d HavingCalcResSize=%d",
+          calculated_.size(), havingCount_);
     TRACE(TM_INFORMATION, "dam_init_result_table()Result TableSize=%d", table_.slotCount);
     return &table_;
   }
@@ -98,6 +109,7 @@ class LayoutBuilder {
   std::vector<int> bases_, map_, outputSlots_;
   std::vector<SqlColNode*> slotColumns_, outputColumns_;
   std::vector<RowLayout::Calculated> calculated_;
+  int havingCount_ = 0;
 };
 
 SqlColNode* resultColumnOf(XmTree& tree, const SqlValExp& item, int position) {
@@ -126,10 +138,7 @@ void addSelect(XmTree& tree, LayoutBuilder& builder, const SqlStmtNode& node) {
   }
   builder.table().groupBy = builder.addKeys(node.groupBy);
   builder.table().orderBy = builder.addKeys(node.orderBy);
-  for (SqlValExp* exp : nodesOf<SqlValExp>(node.having, Reach::kOwnStatement)) {
-    // The comparisons that spell out an IN list share their left operand.
-    if (exp->setFunctions && exp->resultSlot == kNotSet) builder.addCalculated(exp);
-  }
+  builder.addHaving(node.having);
 }
 
 // A provider knows only its table's columns, and what it does is done before all other steps.

@@ -131,7 +131,9 @@ bool allowsPasses(const SqlStmtNode& node, size_t count) {
 
 std::vector<Branch> dam_split_query(XmTree& tree, const SqlStmtNode& node) {
   SqlLogicExp* on = node.tables.front()->joinCondition;
-  const Operands all = conjunctsOf(both(tree, on, node.where));
+  SqlLogicExp* whole = both(tree, on, node.where);
+  TRACE(TM_CALL, "%s() called. Source Expression Type=%d", __func__, whole->type);
+  const Operands all = conjunctsOf(whole);
   if (!node.hstmt->connection.hasOption(kIgnoreIndexes)) {
     const Splitter splitter(tree, node);
     if (splitter.searchColumnOf(on) != kNotSet) return {{on, conjunctsOf(node.where)}};
@@ -217,10 +219,15 @@ std::string dam_print_plan(SqlStmtNode& node, const SearchPlan& plan, uint32_t o
 }
 
 bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
-  for (; exp && exp->isArithmetic(); exp = exp->left) {
-    if (!dam_isExpValLiteral(column, exp->right)) return false;
-  }
   if (!exp) return true;
+  if (exp->isArithmetic()) {
+    for (; exp->isArithmetic(); exp = exp->left) {
+      if (!dam_isExpValLiteral(column, exp->right)) return false;
+    }
+    if (!dam_isExpValLiteral(column, exp)) return false;
+    TRACE(TM_INFORMATION, "%s(): complex expression is found to be a literal.", __func__);
+    return true;
+  }
   if (exp->evalClass == EvalClass::kColumn) {
     const int order = exp->column()->table->processOrder;
     return order != kNotSet && order < column.table->processOrder;

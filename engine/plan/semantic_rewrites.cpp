@@ -82,7 +82,6 @@ SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCo
       a.arrayIndex != b.arrayIndex || low->compareType != high->compareType) {
     return nullptr;
   }
-  TRACE(TM_INFORMATION, "%s(): Transforming conditions into BETWEEN conditions", __func__);
   const uint32_t op = kOpBetween | (low->op & kOpEqual ? 0u : kOpOpenLeft) |
                       (high->op & kOpEqual ? 0u : kOpOpenRight);
   SqlCond* between = sql_create_cond(tree, op, low->left, low->right, high->right);
@@ -133,6 +132,14 @@ SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp) {
       if (!between) between = dam_generate_between_cond(tree, operand->cond, merged.back()->cond);
     }
     if (between) {
+      if (merged.size() > 1) {
+        TRACE(TM_INFORMATION,
+              "%s(): Rearranging the AND condition to allow conditions to be transformed into a "
+              "BETWEEN",
+              __func__);
+      }
+      TRACE(TM_INFORMATION,
+            "dam_generate_between_cond(): Transforming conditions into BETWEEN conditions");
       merged.back() = sql_create_logic_exp(tree, between);
     } else {
       merged.push_back(dam_transform_and_exp_to_between(tree, operand));

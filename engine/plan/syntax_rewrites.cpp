@@ -103,6 +103,7 @@ SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
 }
 
 void dam_transform_inner_join(XmTree& tree, SqlStmtNode& node) {
+  TRACE_CALL();
   if (node.type != DAM_SELECT || node.tables.size() < 2) return;
   for (const SqlTableNode* table : node.tables) {
     if (table->joinType == SqlJoinType::kInner || table->joinType == SqlJoinType::kNone) continue;
@@ -119,6 +120,7 @@ void dam_transform_inner_join(XmTree& tree, SqlStmtNode& node) {
 }
 
 void dam_modify_scalar_exp(XmTree& tree, SqlScalarCall& call) {
+  TRACE_CALL();
   const SqlValExpList& arguments = call.arguments;
   if (arguments.empty()) return;
   if (isOneOf(call.name, {"DATEDIFF", "DATEADD", "TIMESTAMPDIFF", "TIMESTAMPADD"})) {

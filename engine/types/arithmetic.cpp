@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "engine/base/errors.h"
+#include "engine/base/trace.h"
 #include "engine/types/conversion.h"
 
 namespace engine {
@@ -29,11 +30,37 @@ Value integerResult(__int128 n, XoType type) {
   return Value::ofInteger(n, type);
 }
 
+[[gnu::cold]] void traceRounding(const Decimal& number, int scale) {
+  Arena arena;
+  const Value before = number.toValue(SQL_NUMERIC, arena);
+  const Value after = number.rounded(scale).toValue(SQL_NUMERIC, arena);
+  if (before.text() == after.text()) return;
+  TRACE(TM_INFORMATION,
+        "xo_round_num() Numeric value is being rounded. Original Value:<%s>. Scale:<%d>",
+        before.text(), scale);
+  TRACE(TM_INFORMATION, "xo_round_num() Numeric value after rounding:<%s>", after.text());
+}
+
 Value exactResult(const Decimal& number, XoType type, Arena& arena, int scale) {
-  if (isDecimal(type)) return (scale > 0 ? number.rounded(scale) : number).toValue(type, arena);
+  if (isDecimal(type)) {
+    if (scale <= 0) return number.toValue(type, arena);
+    if (tracing(TM_INFORMATION)) traceRounding(number, scale);
+    return number.rounded(scale).toValue(type, arena);
+  }
   const std::optional<int64_t> whole = number.toInteger();
   if (!whole) failOutOfRange();
   return integerResult(*whole, type);
+}
+
+[[noreturn]] void refuseOperation(Arithmetic op, XoType type) {
+  TRACE(TM_ERROR,
+        isWideText(type) ? "arithwcha() Invalid arithmetic operation:%d on WCHAR type data."
+        : isText(type)   ? "arithcha() Invalid arithmetic operation:%d on CHAR type data."
+                       : "dam_evaluate_val_exp(): Arithmetic Evaluator function is not set for the "
+                         "value expression",
+        op);
+  failWithText(Message::General,
+               format("Invalid arithmetic operation:%d on data of type:%d.", op, type));
 }
 
 Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {
@@ -55,8 +82,7 @@ Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena&
     return exactResult(apply(op, Decimal::parse(a.text()), Decimal::parse(b.text())), type, arena,
                        scale);
   if (isText(type) && op == Arithmetic::Add) return concatenate(type, a, b, arena);
-  failWithText(Message::General,
-               format("Invalid arithmetic operation:%d on data of type:%d.", op, type));
+  refuseOperation(op, type);
 }
 
 Value negate(const Value& number, Arena& arena) {

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "engine/base/strings.h"
+#include "engine/base/trace.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -50,6 +51,8 @@ int compareDateTimes(const Value& a, const Value& b) {
 
 int compareBytes(const Value& a, const Value& b) {
   if (!a.isLiteral() || !b.isLiteral()) return compareJoined(compareBytes, a, b);
+  TRACE(TM_DETAIL, "Binary compare function is called for Binary Data with lengths:%d, %d",
+        a.length, b.length);
   return a.length != b.length ? orderOf(a.length, b.length) : a.text().compare(b.text());
 }
 

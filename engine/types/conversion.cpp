@@ -8,6 +8,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/settings.h"
+#include "engine/base/trace.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -100,8 +101,14 @@ Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value
 }
 
 Conversion fromBytes(std::string_view bytes, XoType type, Arena& arena, Value& result) {
-  result =
-      isLong(type) ? copyData(type, bytes.data(), bytes.size(), arena) : Value::ofText(bytes, type);
+  if (isLong(type)) {
+    TRACE(TM_INFORMATION,
+          "dam_cvrt_val() Updating the Value node from Type=%d to SQL_VAL_DATA_CHAIN",
+          SQL_VAL_LITERAL);
+    result = copyData(type, bytes.data(), bytes.size(), arena);
+  } else {
+    result = Value::ofText(bytes, type);
+  }
   return Conversion::Done;
 }
 

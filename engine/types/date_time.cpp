@@ -44,6 +44,8 @@ class DateTimeParser {
   }
   bool sawDay() const { return sawDay_; }
   bool sawYear() const { return sawYear_; }
+  // The token at which parsing has stopped.
+  std::string_view tokenText() const { return {tokenStart_, rest_.data()}; }
 
  private:
   // The characters * . - / : are their own tokens.
@@ -61,6 +63,7 @@ class DateTimeParser {
 
   void advance() {
     takeWhile(isSpace);
+    tokenStart_ = rest_.data();
     if (rest_.empty()) {
       token_ = kEnd;
     } else if (platform::isDigit(rest_[0])) {
@@ -146,6 +149,7 @@ class DateTimeParser {
   std::string_view rest_;
   SqlDateTime& result_;
   int token_ = kEnd;
+  const char* tokenStart_ = nullptr;
   int32_t value_ = 0;
   std::string_view digits_;
   bool sawDay_ = false, sawYear_ = false;
@@ -165,9 +169,13 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
   if (text.size() > kLongestLiteral) return Conversion::DateTimeTooLong;
   result = {.daylight = -1};
   DateTimeParser parser(text, result);
-  if (!parser.parse()) return Conversion::BadDateTime;
+  if (!parser.parse()) {
+    TRACE(TM_DETAIL, "syntax error at or after token <%s>.", parser.tokenText());
+    return Conversion::BadDateTime;
+  }
   if (!parser.sawYear()) {
     const SqlDateTime today = xo_get_current_datetime();
+    TRACE(TM_DETAIL, "Daylight savings:%s", today.daylight > 0 ? "YES" : "NO");
     result.year = today.year;
     if (!parser.sawDay()) result.month = today.month, result.day = today.day;
   }
@@ -188,9 +196,15 @@ bool hasValidDate(const SqlDateTime& t) {
          within(t.day, 1, xo_days_in_month(t.year, t.month + 1));
 }
 
+// A detail, not an error: a comparison may meet such a value in every row and still succeed.
 bool refuseField(const char* field) {
-  TRACE(TM_ERROR, "xo_validate_date_time()  %s field value is out of range", field);
+  TRACE(TM_DETAIL, "xo_validate_date_time()  %s field value is out of range", field);
   return false;
+}
+
+[[gnu::cold]] std::string timestampText(const SqlDateTime& time) {
+  ShortText buffer;
+  return std::string(xo_datetime_to_str(time, SQL_TIMESTAMP, buffer));
 }
 
 }  // namespace
@@ -286,6 +300,7 @@ std::optional<SqlDateTime> addMonths(const SqlDateTime& time, int64_t months) {
 
 SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& interval,
                      bool subtract) {
+  TRACE(TM_DETAIL, "arithtsm(): Original datetime:%s", timestampText(time));
   const int64_t sign = subtract != interval.negative ? -1 : 1;
   const int64_t months = int64_t{interval.year} * kMonthsPerYear + interval.month;
   int64_t seconds =
@@ -302,6 +317,7 @@ SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& in
   if (!result) fail(Message::DateArithmetic);
   if (!xo_validate_date_time(*result, type)) fail(Message::InvalidDateTimeLiteral);
   if (type == SQL_DATE) result->hour = result->minute = result->second = result->fraction = 0;
+  TRACE(TM_DETAIL, "arithtsm(): New datetime:%s", timestampText(*result));
   return *result;
 }
 

@@ -8,6 +8,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/settings.h"
+#include "engine/base/trace.h"
 #include "engine/types/conversion.h"
 #include "platform/digits.h"
 #include "platform/text.h"
@@ -49,6 +50,18 @@ bool take(std::string_view& text, char c) {
 
 // True for a minus.
 bool takeSign(std::string_view& text) { return !take(text, '+') && take(text, '-'); }
+
+bool isDecimalText(std::string_view text) {
+  if (text.empty() || text[0] == 'e' || text[0] == 'E') return false;
+  takeSign(text);
+  takeDigits(text);
+  if (take(text, '.') || (!text.empty() && take(text, settings().decimalPoint))) takeDigits(text);
+  if (take(text, 'E') || take(text, 'e')) {
+    takeSign(text);
+    takeDigits(text);
+  }
+  return text.empty();
+}
 
 // The digits of `n` at the end of `buffer`.
 std::string_view digitsOf(Unsigned n, ShortText& buffer) {
@@ -160,19 +173,20 @@ int deccmp(std::string_view a, std::string_view b) {
   return x.size() == y.size() ? 0 : x.size() < y.size() ? -sign : sign;
 }
 
+// Refusals are details, not errors: a comparison may meet one in every row and still succeed.
 bool xo_validate_numeric(std::string_view text) {
-  if (text.size() > kMaxDecimalText) return false;
+  if (text.size() > kMaxDecimalText) {
+    TRACE(TM_DETAIL, "%s() Length:%d exceeds the maximum supported length:%d.", __func__,
+          text.size(), kMaxDecimalText);
+    return false;
+  }
   while (take(text, ' ')) continue;
   while (text.ends_with(' ')) text.remove_suffix(1);
-  if (text.empty() || text[0] == 'e' || text[0] == 'E') return false;
-  takeSign(text);
-  takeDigits(text);
-  if (take(text, '.') || (!text.empty() && take(text, settings().decimalPoint))) takeDigits(text);
-  if (take(text, 'E') || take(text, 'e')) {
-    takeSign(text);
-    takeDigits(text);
-  }
-  return text.empty();
+  if (isDecimalText(text)) return true;
+  TRACE(TM_DETAIL,
+        text.empty() ? "%s() Empty numeric value is not valid" : "%s() Value:<%s> is not valid",
+        __func__, text);
+  return false;
 }
 
 Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {

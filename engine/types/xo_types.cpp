@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstdlib>
 
+#include "engine/base/trace.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -99,6 +100,7 @@ XoType dam_get_sql_type_code(std::string_view symbolicName) {
 }
 
 std::optional<ResultSpec> dam_map_ipsql_result_spec(std::string_view text) {
+  TRACE(TM_INFORMATION, "%s(%s) called.", __func__, text);
   const size_t open = text.find('(');
   for (auto [name, spec] : kForeignTypes) {
     if (!platform::equalsIgnoreCase(name, text.substr(0, open))) continue;

@@ -20,6 +20,7 @@ Runs each script on a fresh database, by default on the engine's built-in store.
   --wide                with that, on its wide twin
   --config FILE         the engine's configuration file
   --cache               with the disk cache, in a temporary folder
+  --trace FILE          with the engine's full trace
   --set NAME=NUMBER     a number of SqlEngineConfig, such as fetchBlockSize=1
   --odbc STRING         through the driver of this connection string; $FOLDER is an empty folder
   --spread FIRST[,...]  with the tables spread over private servers of PostgreSQL (0), MariaDB (1)
@@ -90,6 +91,12 @@ std::vector<int> numbersIn(const std::string& list) {
   return numbers;
 }
 
+void traceInFull(support::EngineOptions& engine, std::string file) {
+  constexpr int kEveryLevel = 4;
+  engine.traceFile = std::move(file);
+  engine.traceOption = kEveryLevel;
+}
+
 Options readOptions(int count, char** arguments) {
   Options options;
   for (int i = 1; i < count; ++i) {
@@ -108,6 +115,8 @@ Options readOptions(int count, char** arguments) {
       options.wide = true;
     else if (word == "--config")
       options.engine.configurationFile = value();
+    else if (word == "--trace")
+      traceInFull(options.engine, value());
     else if (word == "--cache")
       options.cache = true;
     else if (word == "--set")

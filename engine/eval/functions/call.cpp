@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "engine/base/trace.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -58,7 +59,12 @@ Value Call::runRegistered(Call& call) {
       if (--call.evaluator_.providerCalls_ == 0) call.evaluator_.providerMemory_.reset();
     }
   } serving(call);
-  if (!call.node_.function->registered) fail(Message::UnsupportedFunction, call.node_.name);
+  if (!call.node_.function->registered) {
+    TRACE(TM_ERROR,
+          "dam_evaluate_simple_exp() Scalar function:%s registration did not have a valid function",
+          call.node_.name);
+    fail(Message::UnsupportedFunction, call.node_.name);
+  }
   Evaluator& evaluator = call.evaluator_;
   const SqlValNode* result =
       call.node_.function->registered(evaluator.statement().query, &evaluator.providerMemory_,

@@ -2,6 +2,7 @@
 // arithmetic and the same in every time zone. Weeks run from Sunday to Saturday.
 #include <algorithm>
 
+#include "engine/base/trace.h"
 #include "engine/eval/functions/call.h"
 #include "engine/types/date_time.h"
 #include "platform/text.h"
@@ -14,6 +15,8 @@ constexpr std::string_view kDayNames[] = {"Sunday",   "Monday", "Tuesday", "Wedn
 
 template <XoType type>
 Value current(Call& call) {
+  if (type == SQL_DATE)
+    TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
   const SqlDateTime now = xo_get_current_datetime();
   return convert(copyDateTime(now, SQL_TIMESTAMP, call.arena()), type, call.arena());
 }

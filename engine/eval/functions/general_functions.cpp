@@ -24,6 +24,7 @@ Value cardinality(Call& call) {
 }
 
 Value ifNull(Call& call) {
+  TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
   return explained(
       [&] { return call.raw(0).isNull() ? call.converted(1, resultType(call)) : call.raw(0); },
       Message::IfNullInput);
@@ -31,13 +32,19 @@ Value ifNull(Call& call) {
 
 template <Message refusal>
 Value cast(Call& call) {
-  TRACE(TM_DETAIL, "Scalar Function:%s has been called. CAST as %d", call.node().name,
-        call.node().resultType);
   return explained([&] { return call.converted(0, resultType(call)); }, refusal);
+}
+
+Value convertToType(Call& call) {
+  TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
+  TRACE(TM_INFORMATION, "CONVERT to type:%d", call.node().resultType);
+  return cast<Message::ConvertInput>(call);
 }
 
 // A stated scale cuts at once, so that later steps see the digits that will be shown.
 Value castToScale(Call& call) {
+  TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
+        call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
   const int scale = call.node().scale;
   if (!value.isLiteral() || !isDecimal(value.type) || scale < 0) return value;
@@ -102,7 +109,7 @@ constexpr SqlScalarDesc kFunctions[] = {
     {"IFNULL", ifNull, kTypeOfFirst, 2},
     {"NVL", ifNull, kTypeOfFirst, 2},
     {"ISNULL", ifNull, kTypeOfFirst, 2},
-    {"CONVERT", cast<Message::ConvertInput>, kTypeOfFirst, 2},
+    {"CONVERT", convertToType, kTypeOfFirst, 2},
     {"CAST", castToScale, SQL_VARCHAR, 1},
     {"lf_sql_datetime_sub", null, SQL_SMALLINT, 0},
     {"lf_num_prec_radix", radix, SQL_INTEGER, 1, "lf_num_prec_radix"},

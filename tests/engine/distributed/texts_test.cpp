@@ -172,4 +172,22 @@ TEST_F(Sent, ViewsAreReadFromTheirTrees) {
       ElementsAre(HasSubstr("= 'N'")));
 }
 
+TEST_F(Distributed, TheTraceSaysWhatStaysWithTheEngine) {
+  for (const char* name : {"pg", "lite"}) servers().execute(name, {"CREATE TABLE t (a INTEGER)"});
+  options.traceFile = folder.pathOf("trace");
+  options.traceOption = 3;
+  connect(servers().sections());
+  const std::pair<const char*, const char*> cases[] = {
+      {"SELECT a FROM pg.t WHERE a IN (SELECT a FROM lite.t)",
+       "Main Query has tables from other DBs."},
+      {"SELECT a FROM pg.t WHERE a IN (SELECT x.a FROM pg.t x, lite.t y)",
+       "Nested query has tables from multiple DBs."},
+      {"SELECT x.a FROM pg.t x, pg.t y WHERE x.a + y.a = 3", "Merging pJoinExp with pWhereExp"}};
+  for (const auto& [sql, line] : cases) {
+    const size_t before = platform::readFile(options.traceFile).size();
+    rows(sql);
+    EXPECT_NE(platform::readFile(options.traceFile).find(line, before), std::string::npos) << sql;
+  }
+}
+
 }  // namespace
