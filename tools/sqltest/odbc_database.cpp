@@ -75,6 +75,9 @@ class OdbcDatabase final : public Database {
       text.replace(at, kFolderMark.size(), folder_.path());
     connection_.check(SQLDriverConnectW(connection_, nullptr, asArgument(platform::toUtf16(text)),
                                         SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+    char name[64] = "";
+    connection_.check(SQLGetInfo(connection_, SQL_DBMS_NAME, name, sizeof name, nullptr));
+    takesUtf8_ = name == std::string_view("SQLite");
   }
   ~OdbcDatabase() override { SQLDisconnect(connection_); }
 
@@ -83,8 +86,7 @@ class OdbcDatabase final : public Database {
     const Handle statement(SQL_HANDLE_STMT, connection_);
     try {
       // No data: a change that met no row.
-      if (!statement.check(SQLExecDirectW(statement, asArgument(platform::toUtf16(sql)), SQL_NTS)))
-        return answer;
+      if (!statement.check(execute(statement, sql))) return answer;
       SQLSMALLINT columns = 0;
       statement.check(SQLNumResultCols(statement, &columns));
       answer.columnCount = columns;
@@ -99,6 +101,14 @@ class OdbcDatabase final : public Database {
   }
 
  private:
+  SQLRETURN execute(const Handle& statement, std::string sql) const {
+    return takesUtf8_ ? SQLExecDirect(statement, reinterpret_cast<SQLCHAR*>(sql.data()), SQL_NTS)
+                      : SQLExecDirectW(statement, asArgument(platform::toUtf16(sql)), SQL_NTS);
+  }
+
+  // SQLite's driver has no wide functions, and the driver manager would narrow a text by the
+  // locale.
+  bool takesUtf8_ = false;
   platform::TemporaryFolder folder_;
   Handle environment_{SQL_HANDLE_ENV, nullptr};
   Handle connection_{SQL_HANDLE_DBC, environment_};
