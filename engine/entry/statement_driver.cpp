@@ -313,9 +313,10 @@ int StatementDriver::fetch() {
     throw;
   }
   if (!row_) {
-    TRACE(TM_DETAIL, hasOutputValues() && result_ == query->resultTable->outputParameters
-                         ? "sqldrv_fetch_row() Reached end of output result set."
-                         : "sqldrv_fetch_row() Reached end of result set");
+    TRACE(atEnd_ ? TM_DETAIL : TM_INFORMATION,
+          hasOutputValues() && result_ == query->resultTable->outputParameters
+              ? "sqldrv_fetch_row() Reached end of output result set."
+              : "sqldrv_fetch_row() Reached end of result set");
     atEnd_ = true;
     return LFDS_NO_DATA;
   }

@@ -407,8 +407,10 @@ SqlRowList* ProviderRun::newRowSet() {
 }
 
 void ProviderRun::freeRowSet(SqlRowList* set) {
+  TRACE(TM_CALL, "sql_free_row_list(row_list=0x%lx) called.", set);
   for (SqlRow* row : std::exchange(set->rows, {})) TableRun::of(*row).freeRow(row);
   spareRowSets_.push_back(set);
+  TRACE(TM_CALL, "sql_free_row_list(row_list=0x%lx) returns.", set);
 }
 
 void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) {
