@@ -327,7 +327,9 @@ void BREMDB_InterruptLogon(BREMLOGON& logon) {
 }
 
 int16_t BRLF_SQLTypeFromName(std::string_view name) {
-  // What follows "SQL_" is told apart by as few letters as will do; "?" is any letter.
+  // What follows "SQL_" is told apart by as few letters as will do, and "?" is any letter:
+  // SQL_LONGVARCHAR matches "L??????C". SQL_TYPE_TIME and SQL_TYPE_TIMESTAMP differ only in length,
+  // so the longer is tried first.
   static constexpr std::pair<std::string_view, int16_t> kStarts[] = {
       {"B", LFDS_TYPE_BINARY},
       {"C", LFDS_TYPE_CHAR},

@@ -76,7 +76,8 @@ int16_t describedType(int16_t engineType, int16_t substitute) {
              : substitute;
 }
 
-// The characters of a decimal number, with its sign and point or exponent.
+// The characters of a decimal number: its digits, a sign, and a point unless the scale is 0. That
+// is 9 for DECIMAL(7,2). A scale that is negative or beyond the digits also needs an exponent.
 int64_t decimalLength(int64_t digits, int16_t scale) {
   return digits + (scale > digits || scale < 0 ? 7 : scale == 0 ? 1 : 2);
 }

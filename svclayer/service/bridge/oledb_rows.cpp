@@ -120,11 +120,13 @@ struct Column {
 };
 
 constexpr Column kNull([](const Cell&) { return Value(); }, 0);
+// A constant. Its rule reads no cell, so the number travels in the place of the column's.
 constexpr Column always(int number) {
   return {[](const Cell& cell) { return integer(cell.column); }, number};
 }
 
-// The answer at the place of the cell's number; `otherwise` beyond them, and NULL for a 0.
+// Uses the cell's number as an index into `answers`, and takes `otherwise` when it lies beyond
+// them. An answer of 0 stands for NULL.
 Value translated(const Cell& cell, std::initializer_list<int32_t> answers, int32_t otherwise = 0) {
   const int32_t answer =
       uint64_t(cell.number()) < answers.size() ? answers.begin()[cell.number()] : otherwise;
@@ -146,7 +148,9 @@ Value deferrability(const Cell& cell) {
                           : cell.number() == kInitiallyImmediate ? 2
                                                                  : 3);
 }
+// Input, input/output, result column, output and return value, which ODBC numbers 1 to 5.
 Value parameterType(const Cell& cell) { return translated(cell, {0, 1, 2, 5, 3, 4}); }
+// Unknown, procedure and function, which OLE DB numbers from 1 and ODBC from 0.
 Value procedureType(const Cell& cell) { return translated(cell, {1, 2, 3}, 1); }
 
 Value collation(const Cell& cell) {
@@ -423,6 +427,7 @@ Value variantBool(std::optional<int32_t> flag) {
   return flag == 1 ? integer(kVariantTrue) : optionalValue(flag);
 }
 
+// OLE DB numbers the four degrees of SEARCHABLE from 1, and ODBC from 0.
 CatalogRow providerType(const TypeInfoRow& row, DbType type, bool isBestMatch) {
   return {Value::ofText(row.typeName),
           integer(type),

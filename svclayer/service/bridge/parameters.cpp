@@ -122,6 +122,8 @@ void BREMDB_PartialBind(BREMSTMT& statement, BREMRECFLD definition, size_t total
     BRLF_ExtendedDefine_SetFldTypeInfo(statement, definition);
     field = &statement.parameters.add(std::move(definition));
   }
+  // The first piece of a value announces `totalSize`, and the others have 0. A NULL, an empty value
+  // and one of a fixed size come whole.
   field->cameInPieces = true;
   const size_t size = piece.bytes.size();
   const bool isDivisible = piece.form == Value::kWideText || piece.form == Value::kBinary;

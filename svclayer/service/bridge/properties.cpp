@@ -74,18 +74,24 @@ Value currentCatalog(const BREMDBLOGON& database) {
 
 // The next three restate ODBC's answers in the bits of OLE DB.
 int32_t sqlSupport(const BREMDBLOGON& database) {
-  constexpr int32_t kByConformance[] = {0x101, 0x103, 0x107};
+  constexpr int32_t kMinimum = 0x1, kCore = 0x2, kExtended = 0x4;
+  constexpr int32_t kIntegrity = 0x8, kSql92Entry = 0x10, kEscapeClauses = 0x100;
+  // Each of ODBC's three grammars includes those below it.
+  constexpr int32_t kByConformance[] = {kMinimum, kMinimum | kCore, kMinimum | kCore | kExtended};
   const size_t conformance = infoNumber<uint16_t>(database, kInfoOdbcSqlConformance, 2).value_or(2);
-  return (conformance < std::size(kByConformance) ? kByConformance[conformance] : 0x100) | 0x10 |
-         (infoStartsWithOneOf(database, kInfoIntegrity, u"Y") ? 0x8 : 0);
+  return (conformance < std::size(kByConformance) ? kByConformance[conformance] : 0) |
+         kEscapeClauses | kSql92Entry |
+         (infoStartsWithOneOf(database, kInfoIntegrity, u"Y") ? kIntegrity : 0);
 }
 
 int32_t subquerySupport(const BREMDBLOGON& database) {
   const int32_t bits = infoNumber<int32_t>(database, kInfoSubqueries).value_or(0);
+  // Both have the same five bits, but correlated subqueries are ODBC's highest and OLE DB's lowest.
   return (bits & 0xF) << 1 | (bits >> 4 & 1);
 }
 
 int32_t transactionSupport(const BREMDBLOGON& database) {
+  // For ODBC's answers: none, only DML, all, DDL commits, DDL is ignored.
   constexpr int32_t kByCapability[] = {0, 1, 8, 2, 4};
   const size_t capability = infoNumber<uint16_t>(database, kInfoTxnCapable).value_or(0);
   return capability < std::size(kByCapability) ? kByCapability[capability] : 0;

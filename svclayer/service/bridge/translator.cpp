@@ -1,6 +1,10 @@
 // One pass over the tokens of a text, for bytes and for UTF-16 alike. The scanner knows quotes,
 // bracketed names and comments as the engine's lexer does, because what lies inside them must reach
 // the engine untouched and must not be taken for a word, a marker or the end of a statement.
+// The first of these two texts becomes the second:
+//
+//   SELECT   --(* VENDOR(Microsoft), PRODUCT(ODBC) d '2024-06-03' *)--  FROM t
+//   SELECT { d '2024-06-03'} FROM t
 #include "svclayer/service/bridge/translator.h"
 
 #include <unicode/uchar.h>
@@ -154,6 +158,7 @@ class Scanner {
       if (length == 0) throw TranslatorCode::kUnexpectedEnd;
       return length;
     }
+    // "[" begins a name if a "]" follows somewhere, unless it looks like a subscript, as in a[1].
     const bool isBracketedName = first == '[' && rest_.size() > unitsAfterBrackets_ &&
                                  !Characters::isSpace(rest_[1]) && !Characters::isDigit(rest_[1]);
     return isBracketedName ? lengthThrough(1, "]") : 1;
