@@ -165,6 +165,7 @@ void DistributedConnection::damdqp_connect_db(DamDqpDatabase& database) {
 }
 
 DamDqpDatabase& DistributedConnection::damdqp_get_db_conn(std::u16string_view name) {
+  TRACE_CALL();
   const auto database = std::ranges::find_if(
       databases_, [&](const auto& each) { return platform::equalsIgnoreCase(each.name, name); });
   if (database == databases_.end())
@@ -196,12 +197,14 @@ Value DistributedConnection::translate(Direction direction, const SqlColNode& co
 // ---- What the stages of a query ask
 
 void DistributedConnection::damdqp_get_db_name(XmTree& tree, SqlTableNode& table) {
+  TRACE_CALL();
   table.location =
       tree.make<TableLocation>(TableLocation{coordinator_->get_table_db(QualifiedName::of(table))});
 }
 
 void DistributedConnection::damdqp_set_view_info(DamStmt& statement, XmTree& tree,
                                                  SqlTableNode& view) {
+  TRACE_CALL();
   view.viewText = {tree, damdqp_translate_view_query(statement, view)};
   view.flags |= kTableWholeViewText;
   TRACE(TM_INFORMATION, "ViewText: %ls", view.viewText);

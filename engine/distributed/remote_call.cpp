@@ -134,6 +134,7 @@ class RemoteCall final : public Execution, private RowSink {
 }  // namespace
 
 Execution& damdqp_call_db_ip_proc(DamStmt& statement, const Location& procedure) {
+  TRACE_CALL();
   return *statement.executionTree->make<RemoteCall>(statement, procedure);
 }
 

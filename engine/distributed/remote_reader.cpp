@@ -126,6 +126,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   void damdqp_call_db_ip_exec() {
+    TRACE_CALL();
     requireWithinLimit(statement_.connection, call_.text);
     DamDqpDatabase& database = group_.target.database();
     announceText(database, call_.text, group_.takenOver);

@@ -87,6 +87,7 @@ void TableGroup::dam_generate_split_exp(SqlLogicExp* conjunct) {
 }
 
 void TableGroup::damdqp_set_pushdown_mode() {
+  TRACE_CALL();
   if (!target.connection().pushesDown()) {
     TRACE(TM_INFORMATION, "PushdownMode disabled. Query will be not pushed to DB");
     return;

@@ -97,6 +97,7 @@ Target::Inside::~Inside() {
 }
 
 FunctionSupport Target::damdqp_check_scalar_func(std::string_view name) const {
+  TRACE_CALL();
   return connection().coordinator().check_scalar_func(name, database_.name);
 }
 

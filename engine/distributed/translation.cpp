@@ -54,6 +54,7 @@ std::set<int> markersOf(SqlStmtNode& query) {
 }
 
 void damdqp_check_translated_query(SqlStmtNode& global, SqlStmtNode& translated) {
+  TRACE_CALL();
   const auto refuse = [](const std::string& text) { failWithText(Message::General, text); };
   if (global.resultColumnCount != translated.resultColumnCount) {
     refuse(

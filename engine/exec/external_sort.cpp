@@ -65,6 +65,7 @@ SortEntry SortEntry::ofRecord(std::string_view record) {
 }
 
 void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys) {
+  TRACE(TM_CALL, "dam_sort_result() called.");
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
   const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
   if (!std::ranges::is_sorted(entries, less)) std::ranges::stable_sort(entries, less);

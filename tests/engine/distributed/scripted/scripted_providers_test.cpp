@@ -171,8 +171,12 @@ TEST_F(Scripted, AFailedDatabaseIsNeverTriedAgain) {
 }
 
 TEST_F(Scripted, TheCoordinatorRunsItsOwnProcedure) {
-  EXPECT_EQ(database.execute("{CALL own()}"), 42);
+  const std::string trace = database.folder.pathOf("trace");
+  support::ScratchDatabase traced({.traceFile = trace, .traceOption = 3}, {.provider = "scripted"});
+  EXPECT_EQ(traced.execute("{CALL own()}"), 42);
   EXPECT_EQ(script.connectAttempts, 0);
+  EXPECT_THAT(platform::readFile(trace),
+              HasSubstr("DQP IP execute function finished processing. Return status=0."));
 }
 
 }  // namespace
