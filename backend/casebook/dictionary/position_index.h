@@ -12,7 +12,8 @@
 #include <map>
 #include <set>
 #include <string_view>
-#include <vector>
+
+#include "platform/large_vector.h"
 
 namespace casebook {
 
@@ -73,8 +74,8 @@ class PositionIndex {
   void enter(std::uint32_t hash, int position);
   void remove(int position);
 
-  std::vector<std::uint32_t> hashes_;
-  std::vector<Slot> slots_;  // A power of two, at most half used.
+  platform::LargeVector<std::uint32_t> hashes_;
+  platform::LargeVector<Slot> slots_;  // A power of two, at most half used.
   std::size_t usedSlots_ = 0;
   std::map<std::uint32_t, std::set<int>> repeated_;
 };

@@ -8,11 +8,11 @@
 #include <cstring>
 #include <mutex>
 #include <utility>
-#include <vector>
 
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/position_index.h"
 #include "hostlayer/contract.h"
+#include "platform/large_vector.h"
 
 using casebook::bitsOf;
 using casebook::bytesOf;
@@ -87,7 +87,7 @@ class DORV_VLMapImpl::Pairs {
   }
 
   // Threads that share the table may come here at once.
-  const std::vector<int>& order() const {
+  const platform::LargeVector<int>& order() const {
     if (!ordered_.load(std::memory_order_acquire)) {
       std::lock_guard lock(ordering_);
       if (order_.size() < pairs_.size()) orderNewPairs();
@@ -101,7 +101,7 @@ class DORV_VLMapImpl::Pairs {
       return comesBefore(pairs_[left].value, pairs_[right].value);
     };
     // With the first cell's rank at hand, sorting seldom has to visit the pairs.
-    std::vector<std::pair<std::uint64_t, int>> ranked;
+    platform::LargeVector<std::pair<std::uint64_t, int>> ranked;
     const int known = static_cast<int>(order_.size());
     ranked.reserve(size() - known);
     for (int position = known; position < size(); ++position)
@@ -115,9 +115,9 @@ class DORV_VLMapImpl::Pairs {
     std::inplace_merge(order_.begin(), order_.begin() + known, order_.end(), before);
   }
 
-  std::vector<ValueLabel> pairs_;
+  platform::LargeVector<ValueLabel> pairs_;
   casebook::PositionIndex index_;
-  mutable std::vector<int> order_;  // Positions in pairs_; the newest may still be absent.
+  mutable platform::LargeVector<int> order_;  // Positions in pairs_; the newest may still be absent.
   mutable std::atomic<bool> ordered_ = true;
   mutable std::mutex ordering_;
 };
