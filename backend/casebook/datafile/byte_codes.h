@@ -20,7 +20,7 @@ inline constexpr int kKeySize = 8;  // the codes of a block
 
 class ByteCodeReader {
  public:
-  // Both must outlive the reader, and nothing else may move the cursor.
+  // Both must outlive the reader. The cursor stands at the first case; nothing else may move it.
   ByteCodeReader(Cursor& in, const CaseLayout& layout);
 
   // False at the end of the data. A case or a block that is cut short gives error 1205.
@@ -31,19 +31,31 @@ class ByteCodeReader {
   std::string blockSoFar() const;
 
  private:
-  bool ReadCodeBlock();
+  static constexpr std::size_t kRunBlocks = 64;
+
+  // A code's cell is `bits | (the next raw cell & rawMask)`.
+  struct Meaning {
+    std::uint64_t bits;
+    std::uint64_t rawMask;
+  };
+
+  void decodeBlock(const std::uint8_t* codes, const char* raw, OBS* cells) const;
+  bool ReadCodeBlocks();
+  std::size_t takeOneByOne(OBS* cells, std::size_t cell);
 
   Cursor& in_;
   const CaseLayout& layout_;
-  std::array<OBS, 256> cellOf_;   // by code
-  std::vector<char> isReversed_;  // by cell; empty in a file of our byte order
+  std::array<Meaning, 256> meanings_;  // by code
+  std::vector<char> isReversed_;       // by cell; empty in a file of our byte order
 
-  // These point into the cursor's buffer.
-  const std::uint8_t* block_ = nullptr;
-  const std::uint8_t* code_ = nullptr;
-  const std::uint8_t* codesEnd_ = nullptr;  // before the end code, if the block has one
-  const std::uint8_t* raw_ = nullptr;
-  std::int64_t blockAddress_ = 0;
+  // A run of blocks that have been decoded ahead: their codes, and a cell for each code.
+  std::array<std::uint8_t, kRunBlocks * kKeySize> codes_;
+  std::array<OBS, kRunBlocks * kKeySize> cells_;
+  std::array<std::int64_t, kRunBlocks + 1> addresses_ = {};  // of each, and of what follows
+  std::size_t next_ = 0;
+  std::size_t end_ = 0;
+  bool hasFillers_ = false;
+  bool endsData_ = false;  // an end code stands at `end_`
 };
 
 // Writes at the stream's position. Failures are error 1202.

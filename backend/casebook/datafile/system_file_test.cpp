@@ -130,6 +130,39 @@ TEST_F(SystemFile, ASegmentEndsWithAWholeCharacter) {
   EXPECT_THAT(bytes, testing::HasSubstr(extension(14, 1, "NOTES=300\0\t"s)));
 }
 
+TEST_F(SystemFile, FillersAndTheEndCodeMayStandAnywhereInManyBlocks) {
+  std::mt19937 random(1);
+  for (const int fillersAmong : {3, 700}) {
+    std::string cases;
+    std::vector<double> all;
+    for (int block = 0; block < 400; ++block) {
+      std::string raw;
+      for (int place = 0; place < 8; ++place) {
+        const int code = random() % fillersAmong == 0 ? 0 : random() % 2 ? 253 : 101 + place;
+        cases += static_cast<char>(code);
+        if (code != 0) all.push_back(code == 253 ? block + 0.5 : code - 100);
+        if (code == 253) raw += numbers({all.back()});
+      }
+      cases += raw;
+    }
+    all.push_back(0.25);
+    cases += "\xFD\0\xFC\xFD\x65\xFC\xFD\xFD"s + numbers({0.25}) + std::string(99, 'e');
+    platform::writeFile(path, header(1) + variable("X") + kEnd + cases);
+
+    const auto file = open();
+    ASSERT_EQ(numbersOf(*file), all);
+    {
+      const Cases backwards(file->MakeIterator(nullptr));
+      for (int row = std::ssize(all) - 1; row >= 0; row -= 7) {
+        ASSERT_TRUE(backwards->Seek(row) && backwards->NextCase());
+        ASSERT_EQ(backwards->GetNumericValue(0), all[row]) << row;
+      }
+    }
+    addNumbers(*file, {all.emplace_back(0.75)});
+    EXPECT_EQ(numbersOf(*file), all);
+  }
+}
+
 TEST_F(SystemFile, TwoIteratorsSeekOnTheirOwn) {
   std::vector<double> all(520'000);  // two zlib blocks
   for (std::size_t row = 0; row < all.size(); ++row) all[row] = row % 50 ? row + 0.5 : 7;

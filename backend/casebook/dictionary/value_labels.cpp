@@ -117,7 +117,8 @@ class DORV_VLMapImpl::Pairs {
 
   platform::LargeVector<ValueLabel> pairs_;
   casebook::PositionIndex index_;
-  mutable platform::LargeVector<int> order_;  // Positions in pairs_; the newest may still be absent.
+  mutable platform::LargeVector<int>
+      order_;  // Positions in pairs_; the newest may still be absent.
   mutable std::atomic<bool> ordered_ = true;
   mutable std::mutex ordering_;
 };
