@@ -1,6 +1,7 @@
 // The socket classes beside bare loops of send and recv, and beside bare OpenSSL, on the loopback.
 // Each end has a thread. The figures are ratios of time, so a throughput of 0.9 reads as 1.11.
 #include <openssl/ssl.h>
+#include <sched.h>
 #include <sys/resource.h>
 
 #include <ctime>
@@ -126,10 +127,28 @@ struct Ends {
   End server, client;
 };
 
+// Keeps this thread on the first or the last processor that it may use. Two ends that happen to
+// share one run twice as fast or half as fast as two that don't, which would decide the ratio.
+void stayOnProcessor(bool first) {
+  cpu_set_t set;
+  require(sched_getaffinity(0, sizeof set, &set) == 0);
+  int processor = first ? 0 : CPU_SETSIZE - 1;
+  while (!CPU_ISSET(processor, &set)) processor += first ? 1 : -1;
+  CPU_ZERO(&set);
+  CPU_SET(processor, &set);
+  require(sched_setaffinity(0, sizeof set, &set) == 0);
+}
+
 Work stream(const Ends& ends) {
   return [ends] {
-    const std::jthread sender([&] { ends.server.send(kLarge, kBlockCount); });
-    for (int count = 0; count < kBlockCount; ++count) ends.client.receive(kLarge);
+    const std::jthread sender([&] {
+      stayOnProcessor(true);
+      ends.server.send(kLarge, kBlockCount);
+    });
+    const std::jthread receiver([&] {
+      stayOnProcessor(false);
+      for (int count = 0; count < kBlockCount; ++count) ends.client.receive(kLarge);
+    });
   };
 }
 
