@@ -82,6 +82,11 @@ Restriction handOutSet(const char* entry, SqlStmtNode& node, int type, const Sql
   return result;
 }
 
+SqlCondList* returned(const char* entry, SqlCondList* list) {
+  TRACE(TM_CALL, "%s() returns. hcond_list=0x%lx.", entry, list);
+  return list;
+}
+
 // Whether the condition compares a column of the table with one of an earlier table.
 bool isSimpleJoin(const SqlStmtNode& node, const SqlCond& condition) {
   auto columnOf = [](const SqlValExp* e) {
@@ -113,6 +118,7 @@ DAM_HSET_OF_CONDLIST damex_getSetOfConditionLists(DAM_HSTMT hstmt, int iType) {
   return guarded(nullptr, [&] {
     SqlSetOfCondLists* set = wholeSet(*hstmt, static_cast<SetType>(iType));
     if (verbose(kVerboseConditions)) dumpSet("damex_getSetOfConditionLists", *hstmt, "", {set});
+    TRACE(TM_CALL, "damex_getSetOfConditionLists() returns. hset_of_cond_list=0x%lx", set);
     return set;
   });
 }
@@ -123,6 +129,7 @@ DAM_HCONDLIST dam_getRestrictionList(DAM_HSTMT hstmt, DAM_HCOL hcol) {
     SqlCondList* list = restrictionList(*hstmt, hcol);
     if (verbose(kVerboseConditions))
       dumpList("dam_getRestrictionList", *hstmt, columnHeading(hcol), list);
+    TRACE(TM_CALL, "dam_getRestrictionList(hcol=0x%lx) returns. hcond_list=0x%lx", hcol, list);
     return list;
   });
 }
@@ -161,12 +168,12 @@ int dam_freeSetOfConditionList(DAM_HSET_OF_CONDLIST hset_of_condlist) {
 
 DAM_HCONDLIST dam_getFirstCondList(DAM_HSET_OF_CONDLIST hset_of_condlist) {
   TRACE_HANDLE(hset_of_condlist);
-  return hset_of_condlist ? hset_of_condlist->lists.first() : nullptr;
+  return returned(__func__, hset_of_condlist ? hset_of_condlist->lists.first() : nullptr);
 }
 
 DAM_HCONDLIST dam_getNextCondList(DAM_HSET_OF_CONDLIST hset_of_condlist) {
   TRACE_HANDLE(hset_of_condlist);
-  return hset_of_condlist ? hset_of_condlist->lists.next() : nullptr;
+  return returned(__func__, hset_of_condlist ? hset_of_condlist->lists.next() : nullptr);
 }
 
 DAM_HCOND dam_getFirstCond(DAM_HSTMT hstmt, DAM_HCONDLIST hlist) {

@@ -67,6 +67,11 @@ int transactionType(const Transaction& transaction) {
   return transaction.autocommit ? DAM_TXN_AUTOCOMMIT : DAM_TXN_MANUAL;
 }
 
+int64_t traced(const char* name, int64_t answer) {
+  TRACE(TM_INFORMATION, "DAM_INFO_%s=%d", name, answer);
+  return answer;
+}
+
 int fetchBlockSize(const Question& q, bool ofConnection) {
   if (q.connection)
     return q.small(ofConnection ? q.connection->properties.fetchBlockSize
@@ -132,9 +137,11 @@ constexpr struct {
     ANSWER(ODBC_VERSION, kConnection, small(kEngineLevel)),
     ANSWER(UNICODE_INFO_OPTIONS, kConnection, small(q.connection->properties.unicodeInformation)),
     ANSWER(CONNECTION_ALIVE, kConnection, small(dam_isConnectionAlive(*q.connection))),
-    ANSWER(TXN_TYPE, kConnection, small(transactionType(q.transaction()))),
-    ANSWER(TXN_NESTING_LEVEL, kConnection, small(q.transaction().nestingLevel)),
-    ANSWER(TXN_ISO_LEVEL, kConnection, large(q.transaction().isolationLevel)),
+    ANSWER(TXN_TYPE, kConnection, small(traced("TXN_TYPE", transactionType(q.transaction())))),
+    ANSWER(TXN_NESTING_LEVEL, kConnection,
+           small(traced("TXN_NESTING_LEVEL", q.transaction().nestingLevel))),
+    ANSWER(TXN_ISO_LEVEL, kConnection,
+           large(traced("TXN_ISO_LEVEL", q.transaction().isolationLevel))),
     ANSWER(TXN_ID, kConnection, text(q.transaction().guid)),
     ANSWER(TXN_INFO, kConnection, text(q.transaction().prepareData)),
     ANSWER(RM_GUID, kConnection, text(q.transaction().resourceManagerGuid)),
@@ -195,6 +202,10 @@ constexpr Option kOptions[] = {
 
 int startTableRowSet(SqlStmtNode& node, bool wanted) {
   const bool started = wanted && node.run && node.run->startTableRowSet();
+  if (wanted && !started && node.run && node.run->plan().passes.size() > 1)
+    TRACE(
+        TM_INFORMATION,
+        "dam_setOption() Query has multiple subqueries. Not Complaint for TableRowset processing");
   const char* outcome = started ? "is enabled" : "could not be enabled";
   TRACE(TM_INFORMATION, "dam_setOption() TableRowset processing %s", outcome);
   if (verbose(kVerboseRows))
@@ -278,8 +289,12 @@ int dam_setOption(int iOptionType, void* object, int iOption, int lOptionValue) 
     return guarded(DAM_FAILURE, [&] { return setOption(option, object, lOptionValue); });
   }
   if (iOptionType < DAM_CONN_OPTION || iOptionType > DAM_CONDLIST_OPTION) {
+    TRACE(TM_CALL, "%s(Invalid OptionType=%d, Option=%d) called.", __func__, iOptionType, iOption);
     TRACE(TM_ERROR, "%s(): Invalid option Type:%d", __func__, iOptionType);
   } else {
+    constexpr const char* kTypeNames[] = {"CONN", "STMT", "CONDLIST"};
+    TRACE(TM_CALL, "%s(DAM_%s_OPTION, Invalid Option=%d) called.", __func__,
+          kTypeNames[iOptionType - DAM_CONN_OPTION], iOption);
     TRACE(TM_ERROR, "%s(): Invalid option=%d for Option Type:%d", __func__, iOption, iOptionType);
   }
   return DAM_FAILURE;

@@ -17,6 +17,11 @@ SqlTableNode* targetOf(const SqlStmtNode& query) {
   return query.tables.empty() ? nullptr : query.tables.front();
 }
 
+void putType(const char* entry, const SqlColNode& column, int* type) {
+  if (column.type.code != XO_TYPE_NONE) return setOut(type, column.type.code);
+  if (type) TRACE(TM_ERROR, "%s(hCol=0x%lx) Column XoType information is not set.", entry, &column);
+}
+
 SqlColNode* usedFrom(SqlTableNode& table, SqlColNode* column) {
   while (column && table.walkedUsage != DAM_COL_ALL && !(column->usage & table.walkedUsage))
     column = table.columns.next();
@@ -130,7 +135,7 @@ int damex_describeTableQuery(DAM_HQUERY hquery, DAM_HROW_LIST* rows) {
     setOut(tableNumber, hCol->tableNumber);                                                     \
     setOut(number, hCol->columnNumber);                                                         \
     putName(hCol->name, name);                                                                  \
-    if (hCol->type.code != XO_TYPE_NONE) setOut(type, hCol->type.code);                         \
+    putType(__func__, *hCol, type);                                                             \
     setOut(usage, hCol->usage);                                                                 \
     copyOut(hCol->userData, userData, DAM_TEXT_SIZE - (sizeof(Char) == 1));                     \
     setOut(rowPosition, hCol->resultPosition);                                                  \
@@ -196,6 +201,7 @@ void damex_describeTableJoinInfo(DAM_HTABLE hTable, int* joinType, DAM_HLOGEXP* 
 
 DAM_HCOL damex_getFirstCol(DAM_HTABLE hTable, int iColType) {
   TRACE_HANDLE(hTable);
+  if (hTable->columns.empty()) TRACE(TM_CALL, "%s() Column list is empty.", __func__);
   hTable->walkedUsage = iColType;
   return usedFrom(*hTable, hTable->columns.first());
 }

@@ -61,6 +61,8 @@ class Copier {
       if (keepOthers && (waits || !dam_is_col_restriction(node_, nullptr, *condition))) {
         term.conditions.push_back(condition);
       } else {
+        if (waits)
+          TRACE(TM_DETAIL, "dam_check_pushdown_join_condition_exists() Join conditions exists");
         resolved.needsOuterRow |= waits;
         term = waits ? kUnknown : resolveOrGiveUp(*condition);
       }
@@ -107,10 +109,19 @@ class Copier {
         if ((withheld = isUnion)) break;
         continue;
       }
-      if (resolved.hasMisplaced() && (expanded += resolved.expandedCount(limit)) > limit) {
+      if (resolved.hasMisplaced()) {
+        // No warning, which every log would take: the list is spelled out, and all is well.
+        TRACE(TM_DETAIL, "dam_checkInPredicateInCondition() Found %s condition list",
+              resolved.type == ListType::kAnd ? "IN condition in AND" : "NOT IN condition in OR");
+        expanded += resolved.expandedCount(limit);
+      }
+      if (expanded > limit) {
         TRACE(TM_INFORMATION,
               "IN Query normalization exceeds resource limits. Query will be processed without IN "
               "normalization.");
+        TRACE(TM_INFORMATION,
+              "dam_getSetOfConditionListsEx() IN Query will be created without IN normalized "
+              "condition list.");
         withheld = true;
         break;
       }
@@ -291,7 +302,9 @@ Restriction restrictionSet(SqlStmtNode& node, SetType type, const SqlColNode* co
   for (SqlCondList* list : planned.set->lists) {
     if (!dam_is_col_restriction_list(node, column, *list)) {
       if (type == SetType::kIntersect) continue;
-      partial = true;
+      if (!std::exchange(partial, true))
+        TRACE(TM_CALL, "dam_getSetOfPartialConditionLists(iType=%d, hcol=0x%lx) called.", type,
+              column);
       list = dam_get_partial_cond_list(tree, node, column, *list);
       if (!list) return {nullptr, partial};
     }

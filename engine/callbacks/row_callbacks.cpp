@@ -112,6 +112,10 @@ int storeColumn(const SqlStmtNode& node, SqlRow& row, const SqlColNode* column, 
   if (!column || !column->usage) return DAM_SUCCESS;
   const int slot = row.layout->slotOf(column->tableNumber, column->columnNumber);
   if (slot == RowLayout::kNoSlot) return DAM_SUCCESS;
+  if (tracing(TM_DETAIL) && !row[slot].isEmpty() && row[slot].kind != ValueKind::Chain)
+    TRACE(TM_DETAIL,
+          "dam_addValToRow Previous value is being replaced(hstmt=0x%lx, hrow=0x%lx, hcol=0x%lx).",
+          &node, &row, column);
   return guarded(DAM_FAILURE, [&] {
     store(node, row, slot, *column, given, toScale);
     return DAM_SUCCESS;
@@ -195,14 +199,21 @@ int freeRow(SqlRow* row) {
   return DAM_SUCCESS;
 }
 
+// After a failure: whether it was the time-out, which is then traced.
+bool noteTimeout(const char* entry) {
+  if (currentErrors().empty() ||
+      currentErrors().back().sqlState != sqlStateOf(Message::QueryTimeout))
+    return false;
+  TRACE(TM_ERROR, "%s() Timeout elapsed.", entry);
+  return true;
+}
+
 int addRow(const SqlStmtNode& node, SqlRow* row, bool mayHoldResultsOnly) {
   const int status = guarded(DAM_FAILURE, [&] {
     return runOf(node).sql_addRowToTable(row, mayHoldResultsOnly) ? DAM_SUCCESS
                                                                   : DAM_ABORT_OPERATION;
   });
-  const bool timeIsUp = status == DAM_FAILURE && !currentErrors().empty() &&
-                        currentErrors().back().sqlState == sqlStateOf(Message::QueryTimeout);
-  return timeIsUp ? DAM_ABORT_OPERATION : status;
+  return status == DAM_FAILURE && noteTimeout("dam_addRowToTable") ? DAM_ABORT_OPERATION : status;
 }
 
 int traceVerdict(const char* entry, int verdict) {
@@ -327,8 +338,14 @@ int dam_addColAliasValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcolAlias, 
                             const void* data, int length) {
   TRACE_HANDLE(hrow);
   const SqlStmtNode& last = joinOf(*hstmt) ? *joinOf(*hstmt)->joinStmts.back() : *hstmt;
-  return storeResult(__func__, *hstmt, *hrow, last.resultTable, hcolAlias->resultPosition,
-                     {type, data, length});
+  if (!last.resultTable) {
+    TRACE(TM_ERROR, "%s(): Unexpected error. ResColMap not found", __func__);
+    return DAM_FAILURE;
+  }
+  const int status = storeResult(__func__, *hstmt, *hrow, last.resultTable,
+                                 hcolAlias->resultPosition, {type, data, length});
+  TRACE(TM_CALL, "%s() Returning with RetCode=%d", __func__, status);
+  return status;
 }
 
 int dam_addResValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, int number, int type, const void* data,
@@ -404,6 +421,8 @@ int dam_isTargetRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx) called.", __func__, hstmt, hrow);
   const int verdict =
       guarded(DAM_ERROR, [&]() -> int { return runOf(*hstmt).sql_isTargetRow(*hrow); });
+  if (verdict == DAM_ERROR) [[unlikely]]
+    noteTimeout(__func__);
   if (verbose(kVerboseRows)) {
     guarded([&] {
       dump("dam_isTargetRow(hrow=0x%lx) returns %s\n", hrow,

@@ -218,7 +218,10 @@ DAM_HCOL dam_getNextCol(DAM_HSTMT hstmt) {
 
 DAM_HCOL dam_getColByNum(DAM_HSTMT hstmt, int iColNum) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, iColNum=%d) called.", __func__, hstmt, iColNum);
-  return found(__func__, sql_find_col_by_num(iColNum, columnsOf(*hstmt)));
+  SqlColNode* column = sql_find_col_by_num(iColNum, columnsOf(*hstmt));
+  TRACE(TM_CALL, "%s() returns. hcol=0x%lx. iColNum=%d Name=<%ls>", __func__, column, iColNum,
+        column ? column->name.c_str() : u"NULL");
+  return column;
 }
 
 int dam_compareCol(DAM_HCOL hcol1, DAM_HCOL hcol2) {
@@ -237,6 +240,7 @@ int dam_setIP_hcol(DAM_HSTMT hstmt, DAM_HCOL hcol, void* ip_hcol) {
 }
 
 void* dam_getIP_hcol(DAM_HSTMT hstmt, DAM_HCOL hcol) {
+  TRACE_HANDLE(hcol);
   void* stored =
       hcol ? guarded(nullptr, [&] { return ownColumn(*hstmt, *hcol).providerColumn; }) : nullptr;
   TRACE(TM_CALL, "%s() returns. hcol=0x%lx. ip_hcol=0x%lx", __func__, hcol, stored);
@@ -287,9 +291,14 @@ int dam_describeColResAlias(DAM_HSTMT hstmt, DAM_HCOL hcol, int bFirst, char* al
       const SqlValExp& item = *last.selectList[next++];
       if (item.evalClass != EvalClass::kColumn || !dam_compareCol(item.column(), hcol)) continue;
       putName(item.name, alias);
-      setOut(hcolAlias, last.resultTable->outputColumns[next - 1]);
+      SqlColNode* result = last.resultTable->outputColumns[next - 1];
+      setOut(hcolAlias, result);
+      TRACE(TM_CALL,
+            "dam_describeColResAlias() returns. hcol=0x%lx. hcolAlias=0x%lx AliasName=<%s>", hcol,
+            result, item.name);
       return DAM_SUCCESS;
     }
+    TRACE(TM_CALL, "dam_describeColResAlias() returns DAM_NOT_AVAILABLE.");
     return DAM_NOT_AVAILABLE;
   });
 }
@@ -308,6 +317,7 @@ int dam_getSearchIndex(DAM_HSTMT hstmt, DAM_HINDEX* hindex) {
     if (!index) index = dam_find_index_on_col(tableOf(*hstmt), column.columnNumber);
     if (!index) fail(Message::NoSearchIndex, column.name);
     setOut(hindex, index);
+    TRACE(TM_CALL, "dam_get_search_index() returns. hindex=0x%lx", index);
     return DAM_SUCCESS;
   });
 }

@@ -86,17 +86,27 @@ SqlValNode& makeFreeableValue(XmTree& tree, Value value) {
 
 XmTree& orDefault(XM_TREE tree) { return tree ? *tree : dam_getTls().tree; }
 
+// What `compute` gives. Its failure is traced as that of the callback.
+template <class Compute>
+Value literalValue(const char* entry, Compute compute) try {
+  return compute();
+} catch (const Failure&) {
+  TRACE(TM_ERROR, "%s(): Could not get the literal value.", entry);
+  throw;
+}
+
 // Calls `use` with the value of an expression of `list` and memory that lasts while it runs.
 // Outside a function's call there is no row, and only constants have a value.
 template <class Use>
-int withArgument(SqlNode* list, const SqlValExp& expression, Use use) {
+int withArgument(const char* entry, SqlNode* list, const SqlValExp& expression, Use use) {
   if (Call* call = Call::served(list)) {
-    const Value value = call->valueOf(expression);
+    const Value value = literalValue(entry, [&] { return call->valueOf(expression); });
     const Arena::Scope scope(call->arena());
     return use(value, call->arena());
   }
   Evaluation evaluation(statementOf(expression));
-  return use(evaluation->evaluate(expression, nullptr), evaluation->scratch());
+  return use(literalValue(entry, [&] { return evaluation->evaluate(expression, nullptr); }),
+             evaluation->scratch());
 }
 
 int getArgument(XM_TREE tree, SqlNode* list, const SqlValExp* expression, XoType type,
@@ -105,15 +115,18 @@ int getArgument(XM_TREE tree, SqlNode* list, const SqlValExp* expression, XoType
   setOut(hval, nullptr);
   if (!expression) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
-    return withArgument(list, *expression, [&](const Value& argument, Arena& arena) {
-      Value value = inRequestedType(asWritten(*expression, argument, type, arena), type, arena);
-      // A chain keeps the place of the next piece, so one that is the argument's own isn't copied.
-      if (argument.kind != ValueKind::Chain) value = flatten(value, arena);
-      XmTree& memory = orDefault(tree);
-      if (hval) return handOut((*hval = &makeFreeableValue(memory, value))->value, data, length);
-      return handOut(*memory.make<Value>(value.isLiteral() ? copyValue(value, memory) : value),
-                     data, length);
-    });
+    return withArgument(
+        "dam_getValueOfExpEx", list, *expression, [&](const Value& argument, Arena& arena) {
+          Value value = inRequestedType(asWritten(*expression, argument, type, arena), type, arena);
+          // A chain keeps the place of the next piece, so one that is the argument's own isn't
+          // copied.
+          if (argument.kind != ValueKind::Chain) value = flatten(value, arena);
+          XmTree& memory = orDefault(tree);
+          if (hval)
+            return handOut((*hval = &makeFreeableValue(memory, value))->value, data, length);
+          return handOut(*memory.make<Value>(value.isLiteral() ? copyValue(value, memory) : value),
+                         data, length);
+        });
   });
 }
 
@@ -241,7 +254,9 @@ int dam_getValueToSet(DAM_HVALUESET hValueSet, int type, const void** data, int*
     auto keep = [&](const Value& v) {
       return pair.memory->make<Value>(copyValue(v, *pair.memory));
     };
-    if (!pair.value) pair.value = keep(evaluation->evaluate(*pair.expression, nullptr));
+    if (!pair.value)
+      pair.value = keep(literalValue(
+          "dam_getValueToSet", [&] { return evaluation->evaluate(*pair.expression, nullptr); }));
     const Value value = inRequestedType(*pair.value, type, evaluation->scratch());
     return handOut(pair.value->isLiteral() ? *keep(value) : value, data, length);
   });
@@ -307,6 +322,7 @@ int dam_describeScalarEx(DAM_HVALEXP_LIST hValExpList, char* name, int* argument
 }
 
 int dam_describeScalar(DAM_HVALEXP_LIST hValExpList, char* name, int* argumentCount) {
+  TRACE_HANDLE(hValExpList);
   return dam_describeScalarEx(hValExpList, name, argumentCount, nullptr, nullptr, nullptr, nullptr);
 }
 
@@ -336,7 +352,7 @@ int dam_getValueTypeOfExp(XM_TREE, DAM_HVALEXP_LIST hValExpList, DAM_HVALEXP hVa
   TRACE_HANDLE(hValExp);
   if (!hValExp) return 0;
   return guarded(0, [&] {
-    return withArgument(hValExpList, *hValExp,
+    return withArgument("dam_getValueTypeOfExp", hValExpList, *hValExp,
                         [](const Value& value, Arena&) { return value.type; });
   });
 }

@@ -6,6 +6,7 @@
 // so the last names found are remembered, each with all the tables that have it.
 #include "engine/catalog/binary_schema.h"
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <vector>
@@ -34,6 +35,36 @@ constexpr int kSections[] = {DAMOBJ_TYPE_CATALOG, DAMOBJ_TYPE_SCHEMA, DAMOBJ_TYP
 constexpr int kPartsOfTable[] = {DAMOBJ_TYPE_COLUMN, DAMOBJ_TYPE_STAT, DAMOBJ_TYPE_PKEY,
                                  DAMOBJ_TYPE_FKEY};
 constexpr int kPartsOfProcedure[] = {DAMOBJ_TYPE_PROC_COLUMN};
+
+// How the trace words the reading of each kind.
+constexpr struct KindWords {
+  int kind;
+  const char *noun, *reader, *converter;
+} kKindWords[] = {
+    {DAMOBJ_TYPE_TABLE, "table", "dam_binschema_ReadTableObj()", "ReadTableObj(): readWString()"},
+    {DAMOBJ_TYPE_CATALOG, "catalog", "dam_binschema_ReadTableObj() for CATALOG",
+     "ReadTableObj(): readWString()"},
+    {DAMOBJ_TYPE_SCHEMA, "schema", "dam_binschema_ReadTableObj() for SCHEMA",
+     "ReadTableObj(): readWString()"},
+    {DAMOBJ_TYPE_COLUMN, "column", "dam_binschema_ReadColumnObj()",
+     "ReadColumnObj(): dam_binschema_readWStringField()"},
+    {DAMOBJ_TYPE_STAT, "statistic", "dam_binschema_ReadStatObj()",
+     "ReadStatObj(): dam_binschema_readWStringField()"},
+    {DAMOBJ_TYPE_PKEY, "primary key", "dam_binschema_ReadPKeyObj()",
+     "ReadFKeyObj(): dam_binschema_readWStringField()"},
+    {DAMOBJ_TYPE_FKEY, "foreign key", "dam_binschema_ReadFKeyObj()",
+     "ReadFKeyObj(): dam_binschema_readWStringField()"},
+    {DAMOBJ_TYPE_PROC, "procedure", "dam_binschema_ReadProcObj()",
+     "ReadProcObj(): dam_binschema_readWStringField()"},
+    {DAMOBJ_TYPE_PROC_COLUMN, "procedure column", "ReadProcColumnObj()",
+     "ReadProcColumnObj(): dam_binschema_readWStringField()"},
+};
+static_assert(std::size(kKindWords) == std::size(kSections));
+
+// For a kind that has a section.
+const KindWords& wordsOf(int kind) {
+  return *std::ranges::find(kKindWords, kind, &KindWords::kind);
+}
 
 [[noreturn]] void failDamaged(int code = 0) { fail(Message::DamagedFile, kBinarySchemaFile, code); }
 
@@ -82,7 +113,7 @@ Range readRange(Body& body) {
   return {count, offset};
 }
 
-void readObject(Body body, DamObj& object) {
+void readObject(Body body, int kind, DamObj& object) {
   for (const ObjectField& field : layoutOf(object.kind)->fields) {
     if (field.isNumber()) {
       const auto number = body.number();
@@ -91,7 +122,7 @@ void readObject(Body body, DamObj& object) {
       const size_t room = field.room ? field.room : DAMOBJ_MAX_TEXT + 1;
       if (!field.isNarrowText() && (text->empty() || !platform::isValidUtf8(*text) ||
                                     platform::utf16Length(*text) >= room)) {
-        TRACE(TM_ERROR, "dam_binschema_readWStringField() failed during UTF to WCS conversion");
+        TRACE(TM_ERROR, "%s failed during UTF to WCS conversion", wordsOf(kind).converter);
         failDamaged();
       }
       putField(object, field, std::string(*text).c_str());
@@ -109,6 +140,20 @@ std::optional<std::u16string> wantedName(int kind, const DamObj* search) {
   if (isPatternObject(*search) && textOf(name).find_first_of(u"%_\\") != std::u16string::npos)
     return std::nullopt;
   return name;
+}
+
+void traceRequest(int kind, const DamObj* search, const std::optional<std::u16string>& name) {
+  if (!tracing(TM_INFORMATION)) return;
+  const char* noun = wordsOf(kind).noun;
+  const auto part = [&](size_t field) {
+    return textOf(getField(*search, layoutOf(kind)->fields[field]).wide);
+  };
+  if (name) {
+    TRACE(TM_INFORMATION, "Binary Schema for %s:(%s.%s.%s) is being requested", noun,
+          part(kQualifierField), part(kOwnerField), *name);
+  } else {
+    TRACE(TM_INFORMATION, "Binary Schema for all %ss is being requested", noun);
+  }
 }
 
 class SchemaFile final : public BinarySchema {
@@ -133,8 +178,7 @@ class SchemaFile final : public BinarySchema {
     }
     if (kind == DAMOBJ_TYPE_TABLETYPE) return addTableTypes(tree, list);
     const auto name = wantedName(kind, search);
-    TRACE(TM_INFORMATION, "Binary Schema for %s:(%s) is being requested",
-          dam_get_damobj_type_name(kind), name.value_or(u"all"));
+    traceRequest(kind, search, name);
     if (!name) return addRange(tree, kind, sections_[kind], list, search);
 
     const bool ofProcedure = kind == DAMOBJ_TYPE_PROC || kind == DAMOBJ_TYPE_PROC_COLUMN;
@@ -208,7 +252,7 @@ class SchemaFile final : public BinarySchema {
     return entries;
   }
 
-  std::vector<Ranges> scanFor(const Directory& directory, std::u16string_view name) {
+  std::vector<Ranges> scanFor(const Directory& directory, std::u16string_view name) try {
     std::vector<Ranges> entries;
     uint64_t offset = sections_[directory.kind].offset;
     for (int32_t i = 0; i < sections_[directory.kind].count; ++i) {
@@ -225,14 +269,27 @@ class SchemaFile final : public BinarySchema {
       if (found && sameName(platform::toUtf16(*found), name)) entries.push_back(entry);
     }
     return entries;
+  } catch (const Failure&) {
+    TRACE(TM_ERROR, "dam_binschema_FindMatching%sHeader(): %s failed",
+          directory.kind == DAMOBJ_TYPE_TABLE ? "Table" : "Proc", wordsOf(directory.kind).reader);
+    throw;
+  }
+
+  // Moves `offset` behind the record.
+  OwnedObject dam_binschema_ReadSchemaRecord(XmTree& tree, int kind, uint64_t& offset) try {
+    if (kind == DAMOBJ_TYPE_TABLE || kind == DAMOBJ_TYPE_PROC) nextRecord(offset);  // its header
+    OwnedObject object(&newObject(tree, layoutOf(kind)->kind));
+    readObject(nextRecord(offset), kind, *object);
+    return object;
+  } catch (const Failure&) {
+    TRACE(TM_ERROR, "dam_binschema_ReadSchemaRecord(): %s failed", wordsOf(kind).reader);
+    throw;
   }
 
   int addRange(XmTree& tree, int kind, Range range, DamObjList& list, const DamObj* search) {
     TRACE(TM_INFORMATION, "Found %d matching records", range.count);
     for (int32_t i = 0; i < range.count; ++i) {
-      if (kind == DAMOBJ_TYPE_TABLE || kind == DAMOBJ_TYPE_PROC) nextRecord(range.offset);
-      OwnedObject object(&newObject(tree, layoutOf(kind)->kind));
-      readObject(nextRecord(range.offset), *object);
+      OwnedObject object = dam_binschema_ReadSchemaRecord(tree, kind, range.offset);
       const int status = addObject(kind, list, search, *object.release());
       if (status != DAM_SUCCESS) return status;
     }

@@ -168,6 +168,23 @@ StoredTable readTable(DamStmt& statement, XmTree& tree, const ObjectName& name,
   return stored;
 }
 
+void traceColumnsAndIndexes(const StoredTable& stored) {
+  if (!tracing(TM_PROVIDER_RESULT)) return;
+  for (const auto& column : objectsOf<DamColumnObjW>(stored.columns)) {
+    TRACE(TM_PROVIDER_RESULT,
+          "ip_get_table_columns(): Column:%ls Data_Type=%d Precision=%d, Length=%d, Scale=%d, "
+          "Nullable=%d OperatorSupport=%x",
+          DAMOBJ_TEXT_OF(column, column_name), column.data_type, column.lf_precision,
+          column.lf_length, column.lf_scale, column.lf_nullable,
+          csv_wtoi(DAMOBJ_TEXT_OF(column, lf_support)));
+  }
+  for (const auto& key : objectsOf<DamStatObjW>(stored.indexes)) {
+    TRACE(TM_PROVIDER_RESULT, "Statistics: IndexName:<%ls> Type=%d SeqInIndex=%d ColumnName:<%ls>",
+          DAMOBJ_TEXT_OF(key, index_name), key.lf_type, key.seq_in_index,
+          DAMOBJ_TEXT_OF(key, column_name));
+  }
+}
+
 // A dynamic schema needs the files only if it is to have views.
 bool goesWithoutFiles(const DamConn& connection) {
   return connection.properties.dynamicSchema &&
@@ -228,6 +245,7 @@ StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectNa
   statement.definitions = statement.queryTree->make<BoundDefinition>(
       statement.definitions, table.table_qualifier, table.table_owner, table.table_name,
       sameName(table.table_type, kViewType), fingerprintOf(stored), memory.columnsVersion());
+  traceColumnsAndIndexes(stored);
   TRACE(TM_PROVIDER_RESULT, "Schema Info for Table:%ls. UserData=%ls. FunctionSupport=%x",
         name.name, table.lf_userdata, csv_wtoi(table.lf_support));
   return stored;
@@ -269,6 +287,7 @@ StoredProcedure ip_get_proc_schema(DamStmt& statement, XmTree& tree, const Objec
   lookup.addAll(DAMOBJ_TYPE_PROC_COLUMN, {procedure.lf_qualifier, procedure.lf_owner, name.name},
                 stored.columns);
   TRACE(TM_PROVIDER_RESULT, "Schema Info for Procedure:%s. ", name.name);
+  TRACE(TM_PROVIDER_RESULT, "Procedure: <%ls>", name.name);
   return stored;
 }
 

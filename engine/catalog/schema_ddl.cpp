@@ -94,7 +94,12 @@ class DataFile {
   }
 
   void create() const {
-    mkdir(std::string(platform::folderOf(path_)).c_str(), ACCESSPERMS);
+    const std::string folder(platform::folderOf(path_));
+    if (mkdir(folder.c_str(), ACCESSPERMS) != 0 && !platform::isFolder(folder))
+      TRACE(
+          TM_ERROR,
+          "lfip_schema_checkAndCreate_SchemaFolder(): Unexpected error while creating folder <%s>",
+          folder);
     remove();
     if (platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL)) return;
     TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
@@ -387,8 +392,9 @@ std::string csv_build_data_file_name(const std::string& folder, Text owner, Text
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
   const Command* command = std::ranges::find(kCommands, statementType, &Command::type);
   if (command == std::end(kCommands)) refuse("Invalid DDL command:%d", statementType);
-  TRACE(TM_INFORMATION, "%s():%s command is being %s", __func__, command->words,
-        command->run ? "processed" : "ignored");
+  const bool ofStore = data == TableData::kInFolder;
+  TRACE(TM_INFORMATION, "%s():%s command is being %s", ofStore ? __func__ : "dam_ip_ddl",
+        command->words, ofStore || command->run ? "processed" : "ignored");
   if (command->run && node.ddl) (Definition(node, data).*command->run)();
 }
 

@@ -114,9 +114,11 @@ bool findRow(const FolderLock& lock, const RecordFile& file, const RowTest& test
   RecordReader reader(lock, file);
   SchemaRow row(file);
   for (std::string_view line; reader.next(line);) {
+    TRACE(TM_DETAIL, "ip_schema_read_data_record_single() Read line:[%s]", line);
     row.start(line);
     if (test(row)) return true;
   }
+  TRACE(TM_INFORMATION, "ip_schema_read_data_record_single() Reached end of data file.");
   return false;
 }
 

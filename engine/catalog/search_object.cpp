@@ -60,7 +60,10 @@ OwnedObject makeSearchObject(XmTree& tree, int kind, std::span<const NameRestric
   }
   if (!search) return nullptr;
   if (patterns) markAsPattern(*search);
-  TRACE(TM_DETAIL, "Initializing %s object", patterns ? "SearchPattern" : "Non-SearchPattern");
+  constexpr const char* kNames[] = {"table", "column", "stat",
+                                    "fkey",  "proc",   "proc_column"};  // by kind
+  TRACE(TM_DETAIL, "dam_set_damobj_%s_pv() Initializing %s object", kNames[layout.kind - 1],
+        patterns ? "SearchPattern" : "Non-SearchPattern");
   return search;
 }
 

@@ -77,6 +77,25 @@ Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
 
 }  // namespace
 
+void traceColumnInfo(std::span<const CsvColumnInfo> columns) {
+  if (columns.empty() || !tracing(kRecordTraceLevels)) return;
+  TRACE(TM_CALL, "csv_buildColumnInfo() called.");
+  for (const CsvColumnInfo& info : columns) {
+    TRACE(TM_DETAIL, "csv_buildColumnInfo(): ColumnName:[%s] FieldNum:[%d] ColType:[%d]",
+          info.column->name, info.field, info.type);
+  }
+}
+
+void traceRecord(std::string_view line) {
+  TRACE(TM_DETAIL, "csv_read_data_record_single() Read line:[%s]", line);
+  TRACE(TM_CALL, "csv_build_row() called.");
+}
+
+void traceValues(std::span<const CsvColumnInfo> columns) {
+  for (const CsvColumnInfo& info : columns)
+    TRACE(TM_CALL, "csv_build_row() Adding value for column:[%s]", info.column->name);
+}
+
 DataTable::DataTable(const SqlStmtNode& node)
     : statement_(*node.hstmt),
       table_(*node.tables.front()),

@@ -18,6 +18,13 @@ struct CsvColumnInfo {
   Reading reading;
 };
 
+// The lines of the trace that both roads through a data file write.
+void traceColumnInfo(std::span<const CsvColumnInfo> columns);
+[[gnu::cold]] void traceRecord(std::string_view line);
+[[gnu::cold]] void traceValues(std::span<const CsvColumnInfo> columns);
+// The levels at which the last two write.
+inline constexpr unsigned kRecordTraceLevels = TM_DETAIL | TM_CALL;
+
 // The table of a one-table statement.
 class DataTable {
  public:
@@ -53,7 +60,7 @@ class RecordValues {
   }
 
   // Fails when the record has no such field.
-  const RawField& fieldOf(const CsvColumnInfo& column) {
+  [[gnu::always_inline]] const RawField& fieldOf(const CsvColumnInfo& column) {
     const RawField* field = fields_.find(column.field);
     if (!field || field->size > kMaxFieldBytes) [[unlikely]]
       failMissing(column, field);

@@ -94,6 +94,7 @@ class CsvStatement {
     int64_t rows;
     if (type == DAM_INSERT) {
       progress("[CSV IP] Processing query on Table:%s\n", name_);
+      TRACE(TM_CALL, "csv_exec() called. StmtType:[%d]", type);
       rows = insertRows(node_, table, *changes);
     } else {
       startPass(table);
@@ -121,6 +122,8 @@ class CsvStatement {
     TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Block Join is  %s",
           run.isBlockJoin() ? "Enabled" : "Disabled");
     TRACE(TM_PROVIDER_RESULT, "csv_ip_execute().  Outer Table RowCount=%d", run.outerRowCount());
+    TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Process Order for Table%s is :%d", name_,
+          node_.tables.front()->processOrder);
     if (environment_.joinsInBlocks())
       progress("[CSV IP] Block Join Test: IP Execute called with table <%s> \n", name_);
     const auto* takenOver = mode == TestMode::kPrintLists ? printConditionLists(node_) : nullptr;
@@ -130,12 +133,14 @@ class CsvStatement {
     if (takenOver) source_->filterBy(nullptr, *takenOver);
     if (mode == TestMode::kTestEachList) source_->reportOn(unionListsOf(node_));
     if (mode == TestMode::kTableRowSet && node_.tables.front()->processOrder > 0 &&
-        run.startTableRowSet()) {
+        dam_setOption(DAM_STMT_OPTION, &node_, DAM_STMT_OPTION_TABLE_ROWSET, DAM_PROCESSING_ON) ==
+            DAM_SUCCESS) {
       progress("[CSV IP] Block Join Test: ** Table Rowset option enabled **\n");
     } else if (const auto [index, set] = run.dam_get_optimal_index_conds(); index && set) {
       const std::u16string_view indexName = index->front()->name;
       TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s",
             indexName);
+      TRACE(TM_CALL, "csv_optimize_exec() called. StmtType:[%d]", node_.type);
       TRACE(TM_PROVIDER_RESULT,
             "csv_optimize_exec(). Query can be optmized using index:%s of Length:%d", indexName,
             index->size());
@@ -150,6 +155,7 @@ class CsvStatement {
       return;
     }
     TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query cannot be optimized");
+    TRACE(TM_CALL, "csv_exec() called. StmtType:[%d]", node_.type);
     progress("[CSV IP] Non-Indexed processing\n");
   }
 
@@ -181,10 +187,12 @@ const char* nameOfCall(int type) {
 }
 
 void traceQuery(const SqlStmtNode& node) {
-  const SqlTableNode& table = *node.tables.front();
   constexpr int kLevel = TM_PROVIDER_RESULT;
+  if (!tracing(kLevel)) return;
+  const SqlTableNode& table = *node.tables.front();
   TRACE(kLevel, "csv_alloc_stmt(). Executing query on table:<%s>.<%s>.<%s> AS <%s>. ",
         table.qualifier, table.owner, table.name, table.alias);
+  TRACE(kLevel, "csv_alloc_stmt() FilePath=<%s>", node.hstmt->connection.schemaPath);
   TRACE(kLevel, "csv_alloc_stmt().  Query is %s",
         node.flags & kStmtNested ? "Nested query" : "not a Nested query");
   TRACE(kLevel, "csv_alloc_stmt() Current Fetch Block Size is set to %d rows",
@@ -194,7 +202,9 @@ void traceQuery(const SqlStmtNode& node) {
   TRACE(kLevel, "csv_alloc_stmt(). Process Order for Table:%d", table.processOrder);
   if (table.processOrder == 0)
     TRACE(kLevel, "csv_alloc_stmt(). The First  table processed in this JOIN:%s", table.name);
-  TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", maskStatement(node.hstmt->text));
+  const std::string text = maskStatement(node.hstmt->text);
+  TRACE(kLevel, "csv_alloc_stmt():Query string: <%s>", text);
+  TRACE(kLevel, "Unicode Query string: <%ls>", text);
   TRACE(kLevel, "csv_alloc_stmt():Query Type=%d", node.type);
   if (node.top != kNotSet) TRACE(kLevel, "csv_init_stmt(). Top Rows=%ld", node.top);
   if (node.noWait) TRACE(kLevel, "csv_alloc_stmt():Query has NO WAIT clause");

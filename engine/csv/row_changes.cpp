@@ -66,6 +66,7 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
       value == Targets::kNone ? record.add("")
                               : addValue(record, *info.column, row[value], scratch);
     if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
+    TRACE(TM_CALL, "csv_write_data_record() called. ");
     file.add(record.line());
   }
   return rows.size();
@@ -103,6 +104,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     const size_t restAt = withQuotes(*last).end() - line.begin();
     if (restAt < line.size()) record.addRaw(line.substr(restAt + 1));
     if (changesSchema(node)) checkSchemaChange(node, line, record.line());
+    TRACE(TM_CALL, "csv_write_data_record() called. ");
     file.replace(record.line());
     checked.reset();
     ++count;

@@ -10,12 +10,9 @@ namespace engine {
 
 RowSource::RowSource(SqlStmtNode& node, const DataTable& table)
     : node_(node), run_(*node.run), values_(table) {
-  for (const SqlColNode* column : node.resultTable->ownColumns) {
-    const CsvColumnInfo& info =
-        columns_.emplace_back(table.describe(*column, node.resultTable->slotOf(*column)));
-    TRACE(TM_DETAIL, "csv_buildColumnInfo(): ColumnName:[%s] FieldNum:[%d] ColType:[%d]",
-          column->name, info.field, info.type);
-  }
+  for (const SqlColNode* column : node.resultTable->ownColumns)
+    columns_.push_back(table.describe(*column, node.resultTable->slotOf(*column)));
+  traceColumnInfo(columns_);
   if (node.tables.front()->flags & kTableSystem) prepareForSystemTable(table);
 }
 
@@ -62,6 +59,7 @@ bool RowSource::isHidden() {
 }
 
 void RowSource::fill(SqlRow& row, std::span<const CsvColumnInfo> columns) {
+  if (tracing(kRecordTraceLevels)) traceValues(columns);
   for (const CsvColumnInfo& column : columns) {
     Value value = values_.valueOf(column, values_.fieldOf(column));
     if (dataTypeColumn_ && column.column->columnNumber == dataTypeColumn_->columnNumber &&
@@ -73,7 +71,7 @@ void RowSource::fill(SqlRow& row, std::span<const CsvColumnInfo> columns) {
 
 OwnedRow RowSource::wantedRow(std::string_view line) {
   node_.hstmt->checkAbort();
-  TRACE(TM_DETAIL, "csv_read_data_record_single() Read line:[%s]", line);
+  if (tracing(kRecordTraceLevels)) traceRecord(line);
   values_.start(line);
   if (isHidden()) return nullptr;
 

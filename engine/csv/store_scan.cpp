@@ -8,6 +8,8 @@
 namespace engine {
 namespace {
 
+// Whether records are traced is settled when the scan opens, so that it costs a record nothing.
+template <bool kTracesRecords>
 class StoreScan final : public TableScan {
  public:
   StoreScan(const DataTable& table, std::span<const ScanColumn> early,
@@ -15,6 +17,8 @@ class StoreScan final : public TableScan {
       : reader_(table.open()), values_(table) {
     for (const auto [column, slot] : early) early_.push_back(table.describe(*column, slot));
     for (const auto [column, slot] : late) late_.push_back(table.describe(*column, slot));
+    traceColumnInfo(early_);
+    traceColumnInfo(late_);
   }
 
   bool next(Value* cells) override {
@@ -23,6 +27,7 @@ class StoreScan final : public TableScan {
       TRACE(TM_INFORMATION, "csv_read_data_record_single() Reached end of data file.");
       return false;
     }
+    if constexpr (kTracesRecords) traceRecord(line);
     values_.start(line);
     fill(early_, cells);
     return true;
@@ -34,6 +39,7 @@ class StoreScan final : public TableScan {
 
  private:
   void fill(const std::vector<CsvColumnInfo>& columns, Value* cells) {
+    if constexpr (kTracesRecords) traceValues(columns);
     for (const CsvColumnInfo& column : columns) {
       const RawField& field = values_.fieldOf(column);
       // The closing quote has done its work, and makes room for a terminator.
@@ -52,7 +58,9 @@ class StoreScan final : public TableScan {
 
 std::unique_ptr<TableScan> openStoreScan(SqlStmtNode& node, std::span<const ScanColumn> early,
                                          std::span<const ScanColumn> late) {
-  return std::make_unique<StoreScan>(DataTable(node), early, late);
+  const DataTable table(node);
+  if (tracing(kRecordTraceLevels)) return std::make_unique<StoreScan<true>>(table, early, late);
+  return std::make_unique<StoreScan<false>>(table, early, late);
 }
 
 }  // namespace engine

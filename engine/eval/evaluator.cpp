@@ -348,12 +348,24 @@ int Evaluator::nextOrdinal(std::u16string_view name) {
   return ++ordinal_;
 }
 
+// The mask tells which step has asked.
+[[noreturn, gnu::noinline]] static void failForIncompleteRow(const SqlColNode& column,
+                                                             unsigned usageMask) {
+  const auto [step, columns] =
+      usageMask == kUsedInCondition ? std::pair("sql_isTargetRow", "in the search condition")
+      : usageMask == kUsedInSetValue
+          ? std::pair("dam_preexec_validate_update_stmt", "used in update query")
+          : std::pair("sql_addRowToTable", "used in query");
+  TRACE(TM_ERROR, "%s() Values for all the columns %s are not specified.", step, columns);
+  fail(Message::IncompleteRow, column.name);
+}
+
 void requireComplete(const SqlRow& row, unsigned usageMask, bool ownColumnsOnly) {
   const RowLayout& layout = *row.layout;
   for (int slot : layout.columnMap.subspan(ownColumnsOnly ? layout.ownColumnBase : 0)) {
     if (slot == RowLayout::kNoSlot || !row.read(slot).isEmpty()) continue;
     const SqlColNode& column = *layout.slotColumns[slot];
-    if (column.usage & usageMask) fail(Message::IncompleteRow, column.name);
+    if (column.usage & usageMask) failForIncompleteRow(column, usageMask);
   }
 }
 

@@ -159,13 +159,7 @@ bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
 }
 
 bool BlockJoin::startTableRowSet() {
-  const bool possible = rowSet_ != RowSet::kOverflowed;
-  TRACE(TM_INFORMATION, "dam_setOption() TableRowset processing %s enabled",
-        possible ? "is" : "could not be");
-  if (verbose(kVerboseRows))
-    dump("********** TableRowset Processing %s enabled for hstmt=0x%lx\n",
-         possible ? "is" : "could not be", &node_);
-  if (!possible) return false;
+  if (rowSet_ == RowSet::kOverflowed) return false;
   if (std::exchange(rowSet_, RowSet::kHeld) == RowSet::kPossible) rowSetBytes_ = 0;
   return true;
 }
@@ -173,16 +167,19 @@ bool BlockJoin::startTableRowSet() {
 bool BlockJoin::add(const SqlRow& row) {
   const JoinKeys::Key key = keys_.innerKey(row);
   if (rowSet_ != RowSet::kHeld) {
+    TRACE(TM_CALL, "sql_addBlockJoinRowToTable() called.");
+    // No warnings, which every log would take: a provider without indexes offers all its rows.
+    TRACE(TM_DETAIL, "sql_addBlockJoinRowToTable() Check join conditions.");
     if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) {
       innerRows_.add(key, row);
     } else {
-      // No warning, which every log would take: a provider without indexes offers all its rows.
       TRACE(TM_DETAIL,
-            "dam_addRowToTable() Join conditions did not match. Row will not be added to "
+            "sql_addBlockJoinRowToTable() Join conditions did not match. Row will not be added to "
             "BlockJoinRowset");
     }
     return true;
   }
+  TRACE(TM_CALL, "sql_addRowToTableRowSet(hstmt=0x%lx, hRow=0x%lx) called.", &node_, &row);
   innerRows_.add(key, row);
   const DamConn& connection = node_.hstmt->connection;
   rowSetBytes_ += row.countedSize();

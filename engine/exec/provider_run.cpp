@@ -31,6 +31,7 @@ void dam_reset_cond_list_marks(SqlSubquery& pass) {
 
 // A catalog row counts if it is a system table's or has the current qualifier.
 bool dam_isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
+  TRACE_CALL();
   const auto valueOf = [&](std::u16string_view name) {
     const SqlColNode* column = sql_find_col_by_name(name, node.tables.front()->columns);
     if (!column || !(column->usage & kUsedAtAll)) return Value{};
@@ -264,6 +265,7 @@ bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
 }
 
 bool ProviderRun::sql_isTargetRow(SqlRow& row) {
+  TRACE(TM_CALL, "%s(hstmt=0x%lx, hRow=0x%lx) called.", __func__, &node_, &row);
   statement_.checkAbort();
   if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_))
     return passesWholeTest(row);
@@ -352,6 +354,7 @@ bool ProviderRun::holdsAllResults(const SqlRow& row) const {
 }
 
 bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
+  TRACE_CALL();
   statement_.checkAbort();
   ++rowsHandedOver;
   if (node_.type == DAM_CALL || (mayHoldResultsOnly && !testsRows_ && holdsAllResults(*row))) {
@@ -459,6 +462,8 @@ bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
   if (!uniqueRow_) return false;
   uniqueRow_->outer = outerRow_;
   if (!evaluator_.holds(*uniqueKey_, uniqueRow_)) return false;
+  TRACE(TM_CALL, "dam_add_cur_join_row(hstmt=0x%lx, outer table hrow=0x%lx) called.", &node_,
+        outerRow_);
   if (meetsWholeCondition(*uniqueRow_)) deliver(pool_.copyRow(*uniqueRow_));
   return true;
 }
@@ -466,9 +471,11 @@ bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
 // A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.
 void ProviderRun::endOuterRow() {
   if (!matched_ && node_.tables.front()->joinType == SqlJoinType::kLeft && !node_.where) {
+    TRACE(TM_CALL, "dam_add_outer_join_row() called.");
     SqlRow* row = newRow();
     row->outer = outerRow_;
     fillWithNulls(*row);
+    TRACE(TM_CALL, "dam_isTargetOuterJoinRow() called.");
     if (evaluator_.holds(node_.joinExp, row)) {
       deliver(row);
     } else {
@@ -504,6 +511,7 @@ void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
       SqlRow* row = newRow();
       row->outer = outerRow;
       innerRows.load(*entry, *row);
+      TRACE(TM_CALL, "dam_isTargetBlockJoinRow(hstmt=0x%lx, hRow=0x%lx) called.", &node_, row);
       const bool match = evaluator_.holds(blockJoin_->furtherConditions(), row);
       matched_ |= match;
       if (match && evaluator_.holds(node_.joinExp, row)) {

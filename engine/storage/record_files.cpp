@@ -106,7 +106,10 @@ void RecordFile::failToRead(int code) const {
 void RecordFile::failToWrite(int code) const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(code));
   failIfDiskIsFull(code);
-  if (systemTable) fail(Message::CannotAppendRecord, code);
+  if (systemTable) {
+    TRACE(TM_ERROR, "ip_schema_write_data_record() Error writing record to the data file");
+    fail(Message::CannotAppendRecord, code);
+  }
   failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
 }
 

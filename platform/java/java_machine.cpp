@@ -71,7 +71,11 @@ JavaStarter::~JavaStarter() {
 bool JavaStarter::use(Library library) {
   getCreated_ = library.find<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs");
   create_ = library.find<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM");
-  if (!getCreated_ || !create_ || !library.address("JNI_GetDefaultJavaVMInitArgs")) {
+  missingFunction_ = nullptr;
+  for (const char* name :
+       {"JNI_GetCreatedJavaVMs", "JNI_CreateJavaVM", "JNI_GetDefaultJavaVMInitArgs"})
+    if (library && !missingFunction_ && !library.address(name)) missingFunction_ = name;
+  if (!library || missingFunction_) {
     failure_ = library ? "the library lacks Java's invocation functions" : library.reason();
     return false;
   }

@@ -26,6 +26,8 @@ class JavaStarter {
 
   // Why there is no usable library; empty when there is one. Only then may the rest be called.
   const std::string& failure() const { return failure_; }
+  // With a failure: the function that the library lacks, or null if none could be loaded.
+  const char* missingFunction() const { return missingFunction_; }
 
   struct Outcome {
     jint result = JNI_OK;
@@ -44,6 +46,7 @@ class JavaStarter {
 
   int lock_;
   std::string failure_;
+  const char* missingFunction_ = nullptr;
   decltype(JNI_GetCreatedJavaVMs)* getCreated_ = nullptr;
   decltype(JNI_CreateJavaVM)* create_ = nullptr;
 };

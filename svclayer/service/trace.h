@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "platform/file.h"
 
@@ -47,13 +48,20 @@ class BREMTRACE {
   // Sixteen bytes a line in hexadecimal, at the level of packets.
   void dump(std::string_view bytes);
 
+  // The function of the innermost TraceScope, which lends its name to what fails below it. Only for
+  // a trace that one thread has to itself, as that of a session.
+  const char* step(const char* otherwise) const { return step_ ? step_ : otherwise; }
+
  private:
+  friend class TraceScope;
+
   void writeLine(TraceLevel level, const std::string& line);
 
   const std::string path_;
   const std::string banner_;
   BREMTRACE* const service_ = nullptr;
   const std::function<void(const std::string&)> onDebugLine_;
+  const char* step_ = nullptr;
   std::atomic<uint32_t> mask_ = 0;
   std::atomic<const std::atomic<uint32_t>*> maskInUse_ = &mask_;
   std::mutex mutex_;
@@ -67,14 +75,18 @@ class BREMTRACE {
 class TraceScope {
  public:
   explicit TraceScope(BREMTRACE& trace, const char* function = __builtin_FUNCTION())
-      : trace_(trace), function_(function) {
-    SERVICE_TRACE(trace_, kTraceDebug, "%s entry", function_);
+      : trace_(trace), outer_(std::exchange(trace.step_, function)) {
+    SERVICE_TRACE(trace_, kTraceDebug, "%s entry", function);
   }
-  ~TraceScope() { SERVICE_TRACE(trace_, kTraceDebug, "%s exit", function_); }
+  TraceScope(const TraceScope&) = delete;
+  ~TraceScope() {
+    SERVICE_TRACE(trace_, kTraceDebug, "%s exit", trace_.step_);
+    trace_.step_ = outer_;
+  }
 
  private:
   BREMTRACE& trace_;
-  const char* function_;
+  const char* outer_;
 };
 
 // "folder/name_pid[_number][-suffix].log", with what doesn't belong in a file name blanked out.

@@ -309,7 +309,7 @@ TEST_F(Statements, LimitsOutliveTheEnginesStatement) {
   session.setItem(ContextType::Cursor, cursor.number, kRSRVC_PID_MAX_ROWS, 2);
   session.setItem(ContextType::Cursor, cursor.number, kRSRVC_PID_QUERY_TIMEOUT, 30);
   engineWatch()->failAfter["LFDS_TypeInfo_odbc3"] = 0;
-  EXPECT_THAT(REFUSAL_OF(cursor.runCatalog(116, {}, {})), HasSubstr("JDBC2 TYPE INFO"));
+  EXPECT_THAT(REFUSAL_OF(cursor.runCatalog(116, {}, {})), HasSubstr("LFDS_TypeInfo_odbc3"));
   takeCalls("");
   cursor.executeDirect("SELECT id FROM t");
   EXPECT_THAT(takeCalls("LFDS_set_stmt_info"),

@@ -61,7 +61,7 @@ constexpr char16_t kOleDbTableTypes[] = u"TABLE, VIEW, SYSTEM TABLE, ALIAS, SYNO
 // Passed for a restriction that is NULL, which no name is to match.
 constexpr char16_t kNoMatch[] = u"~^|]";
 constexpr int kBestRowIdentifier = 1, kRowVersion = 2, kAllIndexes = 1, kQuick = 0, kAllTypes = 0;
-constexpr int16_t kProviderTypesRequest = 218;
+constexpr int16_t kFirstOleDbRequest = 201, kProviderTypesRequest = 218;
 
 struct CatalogRequest {
   int16_t id;
@@ -184,33 +184,40 @@ constexpr CatalogRequest kRequests[] = {
     {231, "OLEDB2 VIEWS", kTables, {PATTERNS, fixed(u"VIEW")}, oledb::shapeView},
 };
 
-// The names under which the trace shows the requests that reach the engine.
-constexpr std::pair<int16_t, const char*> kVerbNames[] = {
-    {2, "BREMDB_Columns_Odbc3"},
-    {3, "BREMDB_ForeignKeys_Odbc3"},
+// The names under which the trace shows a request that reaches the engine, the fetch of each of its
+// rows, and the reading of their values.
+struct TraceNames {
+  int16_t id;
+  const char* verb;
+  const char* fetch = nullptr;
+  const char* reading = id >= kFirstOleDbRequest ? "BRLF_OLEDB_GetData_RSNColumn" : "BRLF_GetData";
+};
+constexpr TraceNames kTraceNames[] = {
+    {2, "BREMDB_Columns_Odbc3", "BRLF_ColumnsFetchNext"},
+    {3, "BREMDB_ForeignKeys_Odbc3", "BRLF_ForeignKeysFetchNext"},
     {4, "BREMDB_PrimaryKeys_Odbc3"},
-    {5, "BREMDB_ProcedureColumns_Odbc3"},
-    {6, "BREMDB_Procedures_Odbc3"},
+    {5, "BREMDB_ProcedureColumns_Odbc3", "BRLF_ProcedureColumnsFetchNext"},
+    {6, "BREMDB_Procedures_Odbc3", "BRLF_ProceduresFetchNext"},
     {7, "BREMDB_SpecialColumns_Odbc3"},
     {8, "BREMDB_Statistics_Odbc3"},
     {10, "BREMDB_Tables_Odbc3"},
     {11, "BREMDB_TypeInfo_Odbc3"},
-    {101, "BREMDB_Procedures_Jdbc2"},
-    {102, "BREMDB_ProcedureColumns_Jdbc2"},
+    {101, "BREMDB_Procedures_Jdbc2", "BRLF_ProceduresFetchNext"},
+    {102, "BREMDB_ProcedureColumns_Jdbc2", "BRLF_ProcedureColumnsFetchNext"},
     {103, "BREMDB_Table_Jdbc2"},
-    {104, "BREMDB_Schemas_Jdbc2"},
+    {104, "BREMDB_Schemas_Jdbc2", "BRLF_SchemasJDBCFetchNext", "BRLF_GetDDAColData"},
     {105, "BREMDB_Catalogs_Jdbc2"},
-    {106, "BREMDB_TableTypes_Jdbc2"},
-    {107, "BREMDB_Columns_Jdbc2"},
+    {106, "BREMDB_TableTypes_Jdbc2", "BRLF_TabletypesJDBCFetchNext", "BRLF_GetDDAColData"},
+    {107, "BREMDB_Columns_Jdbc2", "BRLF_ColumnsFetchNext"},
     {110, "BREMDB_BestRowIdentifier_Jdbc2"},
     {111, "BREMDB_VersionColumns_Jdbc2"},
     {112, "BREMDB_PrimaryKeys_Jdbc2"},
-    {113, "BREMDB_ImportedKeys_Jdbc2"},
-    {114, "BREMDB_ExportedKeys_Jdbc2"},
-    {115, "BREMDB_CrossReference_Jdbc2"},
+    {113, "BREMDB_ImportedKeys_Jdbc2", "BRLF_ForeignKeysFetchNext"},
+    {114, "BREMDB_ExportedKeys_Jdbc2", "BRLF_ForeignKeysFetchNext"},
+    {115, "BREMDB_CrossReference_Jdbc2", "BRLF_ForeignKeysFetchNext"},
     {116, "BREMDB_TypeInfo_Jdbc2"},
-    {117, "BREMDB_IndexInfo_Jdbc2"},
-    {118, "BREMDB_Schemas_Jdbc3"},
+    {117, "BREMDB_IndexInfo_Jdbc2", "BRLF_IndexinfoJDBCFetchNext"},
+    {118, "BREMDB_Schemas_Jdbc3", "BRLF_SchemasJDBCFetchNext", "BRLF_GetDDAColData"},
     {208, "BREMDB_Columns_OleDb2"},
     {211, "BREMDB_ForeignKeys_OleDb2"},
     {212, "BREMDB_Indexes_OleDb2"},
@@ -231,11 +238,13 @@ constexpr const char* kFunctionNames[] = {
     "LFDS_Procedures_odbc3",  "LFDS_ProcedureColumns_odbc3", "LFDS_TypeInfo_odbc3",
 };
 static_assert(std::size(kFunctionNames) == kPrivileges);
+static_assert(std::ranges::all_of(kRequests, [](const CatalogRequest& request) {
+  return request.function >= kPrivileges ||
+         std::ranges::count(kTraceNames, request.id, &TraceNames::id) == 1;
+}));
 
-const char* verbNameOf(const CatalogRequest& request) {
-  for (const auto& [id, name] : kVerbNames)
-    if (id == request.id) return name;
-  return request.name;
+const TraceNames& traceNamesOf(const CatalogRequest& request) {
+  return *std::ranges::find(kTraceNames, request.id, &TraceNames::id);
 }
 
 using Text = OptionalText;
@@ -339,11 +348,23 @@ const CatalogRequest& servedRequest(int32_t id) {
   return *request;
 }
 
+void readCatalogRow(const EngineStatement& engine, const TraceNames& names, BREMTRACE& trace,
+                    CatalogRow& row) try {
+  engine.readRow(names.reading, row);
+} catch (const Diagnostic&) {
+  if (names.id >= kFirstOleDbRequest)
+    SERVICE_TRACE(trace, kTraceFatal, "BRLF_OLEDB_GetData_RSN: %s failed", names.reading);
+  throw;
+}
+
 auto rowsFromEngine(const EngineStatement& engine, const CatalogRequest& request,
                     CatalogContext context) {
-  return [&engine, &request, context = std::move(context)](CatalogRow& row) {
+  return [&engine, &request, &names = traceNamesOf(request),
+          context = std::move(context)](CatalogRow& row) {
+    std::optional<TraceScope> scope;
+    if (names.fetch) scope.emplace(context.logon.trace, names.fetch);
     while (engine.fetch()) {
-      engine.readRow(row);
+      readCatalogRow(engine, names, context.logon.trace, row);
       if (request.columnCount) row.resize(request.columnCount);
       if (row.size() < kMaxCatalogColumns) row.resize(kMaxCatalogColumns);
       if (!request.shape || request.shape(context, row)) return true;
@@ -374,7 +395,7 @@ std::vector<CatalogRow> providerTypeRows(BREMLOGON& logon) {
   TraceScope scope(logon.trace, "BREMDB_ProviderTypes_FetchCB");
   TraceScope copyScope(logon.trace, "BREMDB_OLEDB_CopyProviderTypesArray :");
   if (logon.trace.wants(kTraceDebug)) traceInvalidTypeValues(logon.database->types, logon.trace);
-  return oledb::providerTypes(logon.database->types);
+  return oledb::providerTypes(*logon.database);
 }
 
 auto rowsFromList(std::vector<CatalogRow> rows) {
@@ -393,8 +414,7 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   statement.outputAvailable = false;
   const CatalogRequest& request = servedRequest(requestId);
   TraceScope scope(statement.logon.trace, request.name);
-  const char* verb = verbNameOf(request);
-  TraceScope verbScope(statement.logon.trace, verb);
+  TraceScope verbScope(statement.logon.trace, traceNamesOf(request).verb);
 
   CatalogContext context{statement.logon};
   for (size_t position = 1; position <= CatalogContext::kMaxParameters; ++position)
@@ -404,12 +424,7 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
 
   const EngineStatement& engine = database.engine();
   try {
-    const LFDS_STATUS status = callEngine(engine, request.function, context);
-    if (status != LFDS_SUCCESS)
-      SERVICE_TRACE(statement.logon.trace,
-                    request.function == kTypeInfo ? kTraceWarning : kTraceError,
-                    "%s : %s failed %d", verb, kFunctionNames[request.function], status);
-    engine.check(status, request.name);
+    engine.check(callEngine(engine, request.function, context), kFunctionNames[request.function]);
   } catch (const Diagnostic&) {
     database.discard();
     throw;

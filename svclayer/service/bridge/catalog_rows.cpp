@@ -59,20 +59,17 @@ bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
   return hasWantedSchema(context.logon, row, "BRLF_ProceduresFilterRow");
 }
 
-bool shapeJdbcSchema(const CatalogContext& context, CatalogRow& row) {
-  TraceScope scope(context.logon.trace, "BRLF_SchemasJDBCFetchNext");
+bool shapeJdbcSchema(const CatalogContext&, CatalogRow& row) {
   row = {row[kSchema], row[kCatalog]};
   return true;
 }
 
-bool shapeJdbcTableType(const CatalogContext& context, CatalogRow& row) {
-  TraceScope scope(context.logon.trace, "BRLF_TabletypesJDBCFetchNext");
+bool shapeJdbcTableType(const CatalogContext&, CatalogRow& row) {
   row = {row[tables::kType]};
   return true;
 }
 
-bool shapeJdbcIndex(const CatalogContext& context, CatalogRow& row) {
-  TraceScope scope(context.logon.trace, "BRLF_IndexinfoJDBCFetchNext");
+bool shapeJdbcIndex(const CatalogContext&, CatalogRow& row) {
   for (size_t place : {statistics::kNonUnique, statistics::kPosition})
     if (row[place].isNull()) row[place].setInteger(0);
   return true;

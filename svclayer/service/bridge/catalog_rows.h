@@ -67,7 +67,7 @@ RowShape shapeColumn, shapeForeignKey, shapeIndex, shapePrimaryKey, shapeProcedu
     shapeProcedureParameter, shapeProcedure, shapeSchema, shapeStatistic, shapeTable, shapeView;
 
 // This rowset comes from the logon's type information rather than from the engine's result.
-std::vector<CatalogRow> providerTypes(const TypeInfoArray& types);
+std::vector<CatalogRow> providerTypes(const BREMDBLOGON& database);
 
 }  // namespace oledb
 }  // namespace svclayer

@@ -2,6 +2,8 @@
 // diagnostics. Passwords and both texts of properties, which may hold passwords, are never traced.
 #include "svclayer/service/bridge/database_logon.h"
 
+#include <cstring>
+
 #include "platform/digits.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -23,49 +25,37 @@ constexpr size_t kMaxCredential = 512;
 constexpr size_t kMaxIpType = 32;
 constexpr size_t kMaxProperties = 1024;
 
-// How the trace words the failure of the engine calls that belong to one step.
-constexpr std::pair<std::string_view, const char*> kFailureWordings[] = {
-    {"LFDS_alloc_connect", "BREMDB_Logon : LFDS_alloc_connect failed"},
-    {"LFDS_connect", "BREMDB_Logon : LFsqldrv_connect returned"},
-    {"LFDS_disconnect", "BREMDB_Logoff : LFDS_disconnect failed"},
-    {"LFDS_commit", "BREMDB_Commit : bremDbSrvc->LFsqldrv_commit failed"},
-    {"LFDS_TypeInfo_odbc3", "BRLF_TypeInfoArray_Create : LFDS_TypeInfo_odbc3() failed"},
-    {"LFDS_open_output_cursor", "BRLF_GetDataForOutVar : LFDS_open_output_cursor failed"},
-};
-
-std::string failureWording(const char* call) {
-  for (const auto& [entry, wording] : kFailureWordings)
-    if (entry == call) return wording;
-  return std::string(call) + " failed";
-}
+// Only a session that allows cancels is interrupted, and a cancel is all that it can mean.
+constexpr int kCancelMode = 1;
 
 // Lists the settings that decide which engine and provider a logon gets.
-void traceSettings(BREMLOGON& logon, const Settings& service, const Settings& current) {
+void traceSettings(BREMLOGON& logon, const BREMIPENV& environment, const Settings& current,
+                   const LogonArguments& arguments) {
   if (!logon.trace.wants(kTraceDebug)) return;
-  const auto text = [&](const char* name, const Settings& settings, uint32_t id) {
-    const std::string value = settings.text(id);
-    if (value.empty())
-      logon.trace.write(kTraceDebug, "*** %s is NULL", name);
-    else
-      logon.trace.write(kTraceDebug, "*** %s: %s", name, value.c_str());
-  };
-  const auto number = [&](const char* name, uint32_t id) {
-    logon.trace.write(kTraceDebug, "*** %s: %d", name, current.number(id));
+  const Settings &service = environment.settings, &dataSource = logon.dataSource;
+  const auto number = [&](uint32_t id) { return std::to_string(current.number(id)); };
+  const auto masked = [](const std::string& text) { return text.empty() ? "" : kMasked; };
+  const std::pair<const char*, std::string> rows[] = {
+      {"IPPath", service.text(kBREM_ATTRIB_BREMLF_IPPATH)},
+      {"IPSQLEngine", service.text(kBREM_ATTRIB_BREMLF_IPSQLENGINE)},
+      {"IPModule", service.text(kBREM_ATTRIB_BREMLF_IPMODULE)},
+      {"IPConfigFile", service.text(kBREM_ATTRIB_BREMLF_IPCONFIGFILE)},
+      {"IPLogOption", number(kBREM_ATTRIB_BREMLF_IPLOGOPTION)},
+      {"Service IPLogFile", environment.logFile(0, "IP")},
+      {"IPLogJVM", number(kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM)},
+      {"IPLogCLR", number(kBREM_ATTRIB_BREMLF_NETIPTRACEJVM)},
+      {"IPType", dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE)},
+      {"IPClass", dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_IPCLASS)},
+      {"IPSchemaPath", dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH)},
+      {"IPProperties", masked(dataSource.text(kBREM_ATTRIB_BREMLF_IPPROPERTIES))},
+      {"IPCustomProperties", masked(arguments.customProperties)},
+      {"Session IPLogFile", environment.logFile(logon.connection.number, "IP")},
   };
   logon.trace.write(kTraceDebug, "****************** IP Service Settings ***************");
-  text("IPPath", service, kBREM_ATTRIB_BREMLF_IPPATH);
-  text("IPSQLEngine", service, kBREM_ATTRIB_BREMLF_IPSQLENGINE);
-  text("IPModule", service, kBREM_ATTRIB_BREMLF_IPMODULE);
-  text("IPConfigFile", service, kBREM_ATTRIB_BREMLF_IPCONFIGFILE);
-  number("IPLogOption", kBREM_ATTRIB_BREMLF_IPLOGOPTION);
-  number("IPLogJVM", kBREM_ATTRIB_BREMLF_JAVAIPTRACEJVM);
-  number("IPLogCLR", kBREM_ATTRIB_BREMLF_NETIPTRACEJVM);
-  text("IPType", logon.dataSource, kBREM_ATTRIB_BREMLF_IPTYPE);
-  text("IPClass", logon.dataSource, kBREM_ATTRIB_BREMDATASOURCE_IPCLASS);
-  text("IPSchemaPath", logon.dataSource, kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
+  for (const auto& [name, value] : rows) traceSetting(logon.trace, "***", name, value);
 }
 
-void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database) {
+void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& arguments) {
   BREMCONN& connection = logon.connection;
   BREMIPENV& environment = database.environment;
   const auto set = [&](const char* name, int32_t key, const void* value, size_t length,
@@ -87,13 +77,17 @@ void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database) {
     set(name, key, nullptr, 0, current->service.number(id));
   };
 
-  traceSettings(logon, environment.settings, current->service);
+  traceSettings(logon, environment, current->service, arguments);
   setText("connection language id", LFDS_CONN_INFO_LANGUAGE_ID, logon.diagnostics.locale);
   setText("serviceIPPath", LFDS_CONN_INFO_SERVICEIPPATH,
           environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
   set("client type", LFDS_CONN_INFO_CLIENT_TYPE, nullptr, 0, connection.clientType);
+  if (connection.peer)
+    setText("client network address", LFDS_CONN_INFO_CLIENT_ADDRESS, connection.address());
   setText("client application name", LFDS_CONN_INFO_CLIENT_APPLICATION, connection.applicationName);
-  set("connection handle", LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0);
+  database.check(ENGINE_CALL(environment, LFDS_set_connect_info, database.connection,
+                             LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0),
+                 "LFDS_set_connect_info(LFDS_CONN_INFO_BREM_HDBC)");
   setText("IPLogFile", LFDS_CONN_INFO_LOGFILE, environment.logFile(connection.number, "IP"));
   setNumber("IPLogOption", LFDS_CONN_INFO_LOGOPTION, kBREM_ATTRIB_BREMLF_IPLOGOPTION);
   setNumber("IPSQLEngineVerboseLogLevel", LFDS_CONN_INFO_SQLENGINE_VERBOSE_LOGLEVEL,
@@ -133,11 +127,12 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   if (platform::equalsIgnoreCase(type, kBuiltInStore) && !platform::isFolder(schemaPath))
     BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
 
+  SERVICE_TRACE(logon.trace, kTraceDebug, "BREMDB_Logon : LFDS_connect - psPwd: %s", kMasked);
   SERVICE_TRACE(logon.trace, kTraceDebug,
-                "Lumenforge : LFDS_connect Info: DataSourceName: %s, UID: %s, psPwd: ********, "
+                "Lumenforge : LFDS_connect Info: DataSourceName: %s, UID: %s, CurrentCatalog: %s, "
                 "IPType: %s, IPSchemaPath: %s, IPClass: %s",
-                name.c_str(), arguments.user.value_or("").c_str(), type.c_str(), schemaPath.c_str(),
-                ipClass.c_str());
+                name.c_str(), arguments.user.value_or("").c_str(), arguments.catalog.c_str(),
+                type.c_str(), schemaPath.c_str(), ipClass.c_str());
   database.check(
       ENGINE_CALL(
           database.environment, LFDS_connect, database.connection,
@@ -156,20 +151,17 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
 }
 
 void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
-  const std::optional<std::u16string> answer = infoText(database, kInfoDbmsVersion);
-  if (!answer)
-    SERVICE_TRACE(database.environment.trace, kTraceWarning,
-                  "BRLF_Logon_CacheInfo : LFDS_get_ds_info for SQL_DBMS_VER failed");
-  const std::string version = platform::toUtf8(answer.value_or(u""));
+  TraceScope scope(database.trace);
+  const std::string version = platform::toUtf8(infoText(database, kInfoDbmsVersion).value_or(u""));
   const auto isDigit = [&](size_t at) { return platform::isDigit(version[at]); };
-  SERVICE_TRACE(database.environment.trace, kTraceDebug,
-                "BRLF_Logon_CacheInfo : databaseVersion(%s)", version.c_str());
+  SERVICE_TRACE(database.trace, kTraceDebug, "BRLF_Logon_CacheInfo : databaseVersion(%s)",
+                version.c_str());
   if (version.size() >= 5 && isDigit(0) && isDigit(1) && version[2] == '.' && isDigit(3) &&
       isDigit(4)) {
     database.majorVersion = std::stoi(version.substr(0, 2));
     database.minorVersion = std::stoi(version.substr(3, 2));
   } else {
-    SERVICE_TRACE(database.environment.trace, kTraceWarning,
+    SERVICE_TRACE(database.trace, kTraceWarning,
                   "BRLF_Logon_CacheInfo : Invalid Format of databaseVersion(%s) detected, valid "
                   "format is 99.99",
                   version.c_str());
@@ -179,37 +171,47 @@ void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
 }  // namespace
 
 BREMDBLOGON::~BREMDBLOGON() {
+  const auto note = [&](LFDS_STATUS status, const char* call, TraceLevel level) {
+    if (status != LFDS_SUCCESS)
+      traceFailure(trace, level, trace.step("BREMDB_Logoff"), call, status);
+  };
   if (isConnected && ENGINE_CALL(environment, LFDS_disconnect, connection) != LFDS_SUCCESS) {
     ENGINE_CALL(environment, LFDS_rollback, connection);
-    if (ENGINE_CALL(environment, LFDS_disconnect, connection) != LFDS_SUCCESS)
-      SERVICE_TRACE(environment.trace, kTraceError, "BREMDB_Logoff : LFDS_disconnect failed");
+    note(ENGINE_CALL(environment, LFDS_disconnect, connection), "LFDS_disconnect", kTraceError);
   }
-  if (!connection) return;
-  if (const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_free_connect, connection);
-      status != LFDS_SUCCESS)
-    SERVICE_TRACE(environment.trace, kTraceWarning, "BREMDB_Logoff : LFDS_free_connect failed %d",
-                  status);
+  if (connection)
+    note(ENGINE_CALL(environment, LFDS_free_connect, connection), "LFDS_free_connect",
+         kTraceWarning);
 }
 
-std::optional<Diagnostic> BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement) const {
+LFDS_STATUS BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement,
+                                    std::optional<Diagnostic>& record) const {
   char16_t state[LFDS_SQLSTATE_SIZE] = u"", text[LFDS_MESSAGE_SIZE] = u"";
   int32_t code = 0;
   const LFDS_STATUS status =
       ENGINE_CALL(environment, LFDS_error, nullptr, connection, statement, state, &code, text);
-  if (status != LFDS_SUCCESS && status != LFDS_NOT_CONVERTED) return std::nullopt;
-  return Diagnostic{type, protocol::Component::Engine, state, text, code};
+  if (status == LFDS_SUCCESS || status == LFDS_NOT_CONVERTED)
+    record = Diagnostic{type, protocol::Component::Engine, state, text, code};
+  return status;
 }
 
 Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, LFDS_STATUS status, const char* call,
-                                     LfdsStmt* statement) const {
-  SERVICE_TRACE(environment.trace, type == DiagnosticType::Error ? kTraceError : kTraceWarning,
-                "%s %d", failureWording(call).c_str(), status);
-  if (std::optional<Diagnostic> record = nextRecord(type, statement)) return std::move(*record);
-  SERVICE_TRACE(environment.trace, kTraceDebug, "BRLF_LFError : LFDS_error call failed");
+                                     LfdsStmt* statement, const char* step) const {
+  const TraceLevel level = type == DiagnosticType::Error ? kTraceError : kTraceWarning;
+  if (askedItem)
+    SERVICE_TRACE(trace, level,
+                  "BREMDB_GetLogonInfo : SQLGetInfo/SQLGetConnectAttr for provId =%d failed %d",
+                  *askedItem, status);
+  else
+    traceFailure(trace, level, step ? step : trace.step("Lumenforge"), call, status);
+  std::optional<Diagnostic> record;
+  const LFDS_STATUS outcome = nextRecord(type, statement, record);
+  if (record) return std::move(*record);
+  SERVICE_TRACE(trace, kTraceDebug, "BRLF_LFError : LFDS_error call failed(lfRc==%d)", outcome);
   return diagnostics.make(
       type,
       type == DiagnosticType::Error ? message::kSilentEngineError : message::kSilentEngineWarning,
-      call);
+      std::string(call, std::strcspn(call, "(")));
 }
 
 void BREMDBLOGON::check(LFDS_STATUS status, const char* call, LfdsStmt* statement) const {
@@ -226,11 +228,11 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   TraceScope scope(logon.trace);
   checkCredentials(logon, arguments);
   BREMIPENV& environment = logon.connection.service->database();
-  auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics);
+  auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics, logon.trace);
   database->check(
       ENGINE_CALL(environment, LFDS_alloc_connect, environment.handle, &database->connection),
       "LFDS_alloc_connect");
-  handOverSettings(logon, *database);
+  handOverSettings(logon, *database, arguments);
   connect(logon, *database, arguments);
 
   database->user = platform::toUtf16(logon.method == LogonMethod::OsIntegrated
@@ -302,12 +304,11 @@ void BREMDB_Commit(BREMLOGON& logon) {
 void BREMDB_Rollback(BREMLOGON& logon) {
   TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
-  const LFDS_STATUS status = ENGINE_CALL(database.environment, LFDS_rollback, database.connection);
-  if (status != LFDS_SUCCESS)
-    SERVICE_TRACE(logon.trace, kTraceError, "BREMDB_Rollback : LFDS_rollback returned %d", status);
-  database.check(status, "LFDS_rollback");
+  database.check(ENGINE_CALL(database.environment, LFDS_rollback, database.connection),
+                 "LFDS_rollback");
   // A rollback that has succeeded may leave a warning: that it could not undo everything.
-  std::optional<Diagnostic> record = database.nextRecord(DiagnosticType::Warning, nullptr);
+  std::optional<Diagnostic> record;
+  database.nextRecord(DiagnosticType::Warning, nullptr, record);
   if (record) database.diagnostics.add(std::move(*record));
 }
 
@@ -316,7 +317,8 @@ void BREMDB_InterruptLogon(BREMLOGON& logon) {
   std::lock_guard lock(database.interruptMutex);
   LfdsStmt* active = database.activeStatement.load(std::memory_order_acquire);
   // This is not the session's thread, which alone may raise the events of the session's trace.
-  SERVICE_TRACE(database.environment.trace, kTraceDebug, "BREMDB_InterruptLogon : activeStmt=%p",
+  SERVICE_TRACE(database.environment.trace, kTraceDebug,
+                "BREMDB_InterruptLogon :mode =%d, activeStmt=%p", kCancelMode,
                 static_cast<void*>(active));
   if (!active) return;
   const LFDS_STATUS status =

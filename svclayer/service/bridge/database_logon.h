@@ -12,23 +12,29 @@
 namespace svclayer {
 
 struct BREMDBLOGON {
-  BREMDBLOGON(BREMIPENV& environment, BREMDIAG& diagnostics)
-      : environment(environment), diagnostics(diagnostics) {}
+  BREMDBLOGON(BREMIPENV& environment, BREMDIAG& diagnostics, BREMTRACE& trace)
+      : environment(environment), diagnostics(diagnostics), trace(trace) {}
   // Disconnects, if that hasn't been done, and frees the engine connection.
   ~BREMDBLOGON();
 
   // The oldest error that the engine holds for the connection or, if given, the statement. `call`
-  // names what failed, for when the engine gives no reason.
+  // names what failed, for the trace and for when the engine gives no reason. The trace puts it
+  // down to `step`, or without one to the session's current step.
   Diagnostic BRLF_LFError(protocol::DiagnosticType type, LFDS_STATUS status, const char* call,
-                          LfdsStmt* statement = nullptr) const;
-  // The same, or nothing if the engine holds none.
-  std::optional<Diagnostic> nextRecord(protocol::DiagnosticType type, LfdsStmt* statement) const;
+                          LfdsStmt* statement = nullptr, const char* step = nullptr) const;
+  // The same in `record`, which stays empty if the engine holds none. Returns what LFDS_error did.
+  LFDS_STATUS nextRecord(protocol::DiagnosticType type, LfdsStmt* statement,
+                         std::optional<Diagnostic>& record) const;
   // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
 
   BREMIPENV& environment;
   BREMDIAG& diagnostics;
+  // The session's.
+  BREMTRACE& trace;
+  // The item that BREMDB_GetLogonInfo is working out, by which the trace names a failure.
+  std::optional<int32_t> askedItem;
   LfdsConn* connection = nullptr;
   bool isConnected = false;
 

@@ -239,8 +239,10 @@ std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {
 std::vector<DescribeItem> BREMDB_GetDescribeParam(BREMSTMT& statement) {
   TraceScope scope(statement.logon.trace);
   int32_t count = 0;
-  if (STATEMENT_CALL(statement.database->engine(), LFDS_get_numparams, &count) != LFDS_SUCCESS) {
-    SERVICE_TRACE(statement.logon.trace, kTraceWarning, "LFDS_get_numparams failed");
+  const LFDS_STATUS status =
+      STATEMENT_CALL(statement.database->engine(), LFDS_get_numparams, &count);
+  if (status != LFDS_SUCCESS) {
+    traceFailure(statement.logon.trace, kTraceWarning, __func__, "LFDS_get_numparams", status);
     return {};
   }
   std::vector<DescribeItem> items;

@@ -91,7 +91,8 @@ EngineStatement::~EngineStatement() {
   // An interrupt that saw this statement active may still be using it.
   std::lock_guard lock(database_.interruptMutex);
   if (STATEMENT_CALL(*this, LFDS_free_stmt) != LFDS_SUCCESS)
-    SERVICE_TRACE(environment().trace, kTraceWarning, "LFDS_free_stmt failed");
+    SERVICE_TRACE(database_.trace, kTraceWarning, "%s: LFDS_free_stmt failed",
+                  database_.trace.step("BREMDB_Close"));
 }
 
 int32_t EngineStatement::columnCount() const {
@@ -106,20 +107,31 @@ bool EngineStatement::has(int32_t key) const {
   return answer != 0;
 }
 
-bool EngineStatement::fetch() const {
+void EngineStatement::fail(const char* step, LFDS_STATUS status, const char* call,
+                           std::optional<int32_t> column) const {
+  const std::string place = column ? "(iColNum=" + std::to_string(*column) + ")" : "";
+  throw database_.BRLF_LFError(protocol::DiagnosticType::Error, status, (call + place).c_str(),
+                               handle_, step);
+}
+
+bool EngineStatement::fetch(const char* step) const {
   LFDS_STATUS status;
   while ((status = LONG_CALL(*this, LFDS_fetch_row)) == LFDS_END_OF_BLOCK)
-    SERVICE_TRACE(environment().trace, kTraceDebug,
-                  "BRLF_FetchRow: next block of rows will be fetched %d", status);
-  if (status < 0) check(status, "LFDS_fetch_row");
+    SERVICE_TRACE(environment().trace, kTraceDebug, "%s: next block of rows will be fetched %d",
+                  step, status);
+  if (status < 0) fail(step, status, "LFDS_fetch_row");
   return status != LFDS_NO_DATA;
 }
 
-void EngineStatement::read(int32_t column, Value& value, bool raw) const {
+void EngineStatement::read(const char* step, int32_t column, Value& value, bool raw) const {
   int16_t type = 0, indicator = 0;
   const void* data = nullptr;
   int64_t length = 0;
-  CHECKED_CALL(*this, LFDS_get_colval, column, kWholeValue, &type, &indicator, &data, &length);
+  LFDS_STATUS status = environment().functions.LFDS_get_colval(handle_, column, kWholeValue, &type,
+                                                               &indicator, &data, &length);
+  if (environment().trace.wants(kTraceDebug))
+    traceColumnValue(environment().trace, step, status, column, type, length);
+  if (status != LFDS_SUCCESS) fail(step, status, "LFDS_get_colval", column);
   if (indicator == LFDS_NULL_DATA) {
     value.form = Value::kNull;
     return;
@@ -134,13 +146,14 @@ void EngineStatement::read(int32_t column, Value& value, bool raw) const {
         decodeEngineValue(raw ? int16_t{LFDS_TYPE_BINARY} : type,
                           {static_cast<const char*>(data), size_t(length)}, database_.types, value);
   }
-  CHECKED_CALL(*this, LFDS_free_colval, type, data);
+  status = STATEMENT_CALL(*this, LFDS_free_colval, type, data);
+  if (status != LFDS_SUCCESS) fail(step, status, "LFDS_free_colval", column);
   if (!isSound) BREMERROR_Raise(message::kUnsuitableValue, "column " + std::to_string(column + 1));
 }
 
-void EngineStatement::readRow(std::vector<Value>& row) const {
+void EngineStatement::readRow(const char* step, std::vector<Value>& row) const {
   row.resize(columnCount());
-  for (size_t column = 0; column < row.size(); ++column) read(column, row[column]);
+  for (size_t column = 0; column < row.size(); ++column) read(step, column, row[column]);
 }
 
 }  // namespace svclayer

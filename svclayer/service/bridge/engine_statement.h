@@ -33,15 +33,20 @@ class EngineStatement {
   int32_t columnCount() const;
   // One of the yes-or-no keys of LFDS_get_stmt_info.
   bool has(int32_t key) const;
+  // The trace puts what the next three do down to `step`.
+  //
   // Moves to the next row; false at the end of the result.
-  bool fetch() const;
+  bool fetch(const char* step = "BRLF_FetchRow") const;
   // Reads a column, counted from 0, of the current row. With `raw`, the value's bytes are taken as
   // the engine holds them.
-  void read(int32_t column, Value& value, bool raw = false) const;
+  void read(const char* step, int32_t column, Value& value, bool raw = false) const;
   // All columns of the current row.
-  void readRow(std::vector<Value>& row) const;
+  void readRow(const char* step, std::vector<Value>& row) const;
 
  private:
+  [[noreturn]] void fail(const char* step, LFDS_STATUS status, const char* call,
+                         std::optional<int32_t> column = {}) const;
+
   BREMDBLOGON& database_;
   LfdsStmt* handle_ = nullptr;
 };

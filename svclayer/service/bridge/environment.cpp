@@ -2,6 +2,8 @@
 // the half-built record gives back.
 #include "svclayer/service/bridge/environment.h"
 
+#include <variant>
+
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/service/bridge/java_vm.h"
@@ -96,9 +98,11 @@ void BRLF_GetLFDSFunctions(BREMIPENV& environment) {
   std::string name = platform::sharedLibraryName(
       providerFile(environment.settings, kBREM_ATTRIB_BREMLF_IPSQLENGINE));
   if (name.empty()) name = platform::joinPath(platform::ownLibraryFolder(), kEngineLibrary);
-  SERVICE_TRACE(environment.trace, kTraceDebug, "BREMDBSRVC_Init: IPPath: %s",
-                environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH).c_str());
-  SERVICE_TRACE(environment.trace, kTraceDebug, "BREMDBSRVC_Init: IPSQLEngine: %s", name.c_str());
+  if (environment.trace.wants(kTraceDebug)) {
+    traceSetting(environment.trace, "BREMDBSRVC_Init:", "IPPath",
+                 environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
+    traceSetting(environment.trace, "BREMDBSRVC_Init:", "IPSQLEngine", name);
+  }
 
   environment.library = platform::Library::load(name);
   if (!environment.library) {
@@ -129,49 +133,67 @@ int16_t BRLF_CheckClient(void* connection, int32_t* hasSentMore) {
   return connection && static_cast<BREMCONN*>(connection)->isServing() ? LFDS_SUCCESS : LFDS_ERROR;
 }
 
+struct EnvironmentSetting {
+  int32_t key;
+  const char* keyName;
+  // Ends "could not", for a setting that the engine refuses; null when that is not worth a line.
+  const char* task;
+  // A number, a text, or the address and the size of something else.
+  std::variant<int64_t, std::string, std::pair<const void*, size_t>> value;
+  bool isNeeded = task != nullptr;
+};
+
+void handOver(BREMIPENV& environment, const EnvironmentSetting& setting) {
+  const auto* number = std::get_if<int64_t>(&setting.value);
+  const auto* text = std::get_if<std::string>(&setting.value);
+  std::pair<const void*, size_t> bytes;
+  if (text) bytes = {text->c_str(), text->size()};
+  if (const auto* other = std::get_if<decltype(bytes)>(&setting.value)) bytes = *other;
+  const LFDS_STATUS status = environment.functions.LFDS_set_env_info(
+      environment.handle, setting.key, bytes.first, bytes.second, number ? *number : 0);
+  // The blocks are not shown: Java's may hold passwords.
+  SERVICE_TRACE(environment.trace, kTraceDebug,
+                "Lumenforge : LFDS_set_env_info(%s%s) called. (lfRc=%d)", setting.keyName,
+                (text     ? " = '" + *text + "'"
+                 : number ? " = " + std::to_string(*number)
+                          : "")
+                    .c_str(),
+                status);
+  if (status == LFDS_SUCCESS || !setting.task) return;
+  const std::string failure = std::string("LFDS_set_env_info could not ") + setting.task;
+  SERVICE_TRACE(environment.trace, kTraceError, "BREMDBSRVC_Init  : %s (rc=%d)", failure.c_str(),
+                status);
+  if (setting.isNeeded) BREMERROR_Raise(message::kStepFailed, failure);
+}
+
 void handOverSettings(BREMIPENV& environment) {
   const Settings& settings = environment.settings;
-  const std::string logFile = environment.logFile(0, "IP");
-  const std::string identification = settings.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION);
   const std::string messageFile = settings.text(kBREM_ATTRIB_BREMSERVICE_MESSAGEFILE);
-  const struct {
-    int32_t key;
-    // Null when the start goes on without the setting.
-    const char* needed;
-    int64_t number;
-    const void* value = nullptr;
-    size_t length = 0;
-  } rows[] = {
-      {LFDS_ENV_INFO_LOGFILE, "IPLogFile", 0, logFile.c_str(), logFile.size()},
-      {LFDS_ENV_INFO_LOGOPTION, "IPLogOption", settings.number(kBREM_ATTRIB_BREMLF_IPLOGOPTION)},
-      {LFDS_ENV_INFO_LOGFILE_CLOSE, nullptr, settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILECLOSE)},
-      {LFDS_ENV_INFO_LOGFILE_MAXSIZE, nullptr,
-       settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILEMAXSIZE)},
-      {LFDS_ENV_INFO_CONNECTION_MODEL, "Connection Model",
-       settings.number(kBREM_ATTRIB_BREMSERVICE_CONNECTIONMODEL)},
-      {LFDS_ENV_INFO_SERVICE_ID, nullptr, 0, identification.c_str(), identification.size()},
-      {LFDS_ENV_INFO_MESSAGE_FILE, "Message File", 0, messageFile.c_str(), messageFile.size()},
-      {LFDS_ENV_INFO_MODE, "mode", LFDS_MODE_LOCAL},
-      {LFDS_ENV_INFO_BREM_CHECKCLIENT_CB, "checkClient callback", 0,
-       reinterpret_cast<const void*>(&BRLF_CheckClient), sizeof(void*)},
-      {LFDS_ENV_INFO_SQL_ENGINE_CONFIG, nullptr, 0, &environment.engineConfig,
-       sizeof environment.engineConfig},
-      {LFDS_ENV_INFO_JAVA_SQL_CONFIG, nullptr, 0, &environment.javaConfig,
-       sizeof environment.javaConfig},
+  const auto block = [](const auto& record) {
+    return std::pair<const void*, size_t>(&record, sizeof record);
   };
+#define KEY(name) LFDS_ENV_INFO_##name, "LFDS_ENV_INFO_" #name
+  const EnvironmentSetting rows[] = {
+      {KEY(LOGFILE), "set the IPLogFile", environment.logFile(0, "IP")},
+      {KEY(LOGOPTION), "set the IPLogOption", settings.number(kBREM_ATTRIB_BREMLF_IPLOGOPTION)},
+      {KEY(LOGFILE_CLOSE), nullptr, settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILECLOSE)},
+      {KEY(LOGFILE_MAXSIZE), nullptr, settings.number(kBREM_ATTRIB_BREMLF_IPLOGFILEMAXSIZE)},
+      {KEY(CONNECTION_MODEL), "set the Connection Model",
+       settings.number(kBREM_ATTRIB_BREMSERVICE_CONNECTIONMODEL)},
+      {KEY(SERVICE_ID), "pass the Service Identification",
+       settings.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION), false},
+      {KEY(MESSAGE_FILE), "pass the Message File", messageFile},
+      {KEY(MODE), "set the mode", int64_t{LFDS_MODE_LOCAL}},
+      {KEY(BREM_CHECKCLIENT_CB), "set checkClient callback",
+       std::pair(reinterpret_cast<const void*>(&BRLF_CheckClient), sizeof(void*))},
+      {KEY(SQL_ENGINE_CONFIG), nullptr, block(environment.engineConfig)},
+      {KEY(JAVA_SQL_CONFIG), nullptr, block(environment.javaConfig)},
+  };
+#undef KEY
   if (messageFile.empty())
     SERVICE_TRACE(environment.trace, kTraceDebug,
                   "BREMDBSRVC_Init  : LFDS_ENV_INFO_MESSAGE_FILE not set");
-  for (const auto& row : rows) {
-    const LFDS_STATUS status = ENGINE_CALL(environment, LFDS_set_env_info, environment.handle,
-                                           row.key, row.value, row.length, row.number);
-    if (status == LFDS_SUCCESS || !row.needed) continue;
-    SERVICE_TRACE(environment.trace, kTraceError,
-                  "BREMDBSRVC_Init  : LFDS_set_env_info could not set the %s (rc=%d)", row.needed,
-                  status);
-    BREMERROR_Raise(message::kStepFailed,
-                    std::string("LFDS_set_env_info could not set the ") + row.needed);
-  }
+  for (const EnvironmentSetting& row : rows) handOver(environment, row);
 }
 
 void startEngine(BREMIPENV& environment) {
@@ -201,12 +223,16 @@ void startEngine(BREMIPENV& environment) {
 }  // namespace
 
 BREMIPENV::~BREMIPENV() {
-  LFDS_STATUS status = LFDS_SUCCESS;
-  if (isStarted && (status = ENGINE_CALL(*this, LFDS_exit, handle)) != LFDS_SUCCESS)
-    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_exit() failed. (lfRc=%d)", status);
-  if (handle && (status = ENGINE_CALL(*this, LFDS_free_env, handle)) != LFDS_SUCCESS)
-    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : LFDS_free_env() failed. (lfRc=%d)",
-                  status);
+  SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Exit entry");
+  bool hasFailed = false;
+  const auto check = [&](LFDS_STATUS status, const char* entry) {
+    if (status == LFDS_SUCCESS) return;
+    hasFailed = true;
+    SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Exit : %s() failed. (lfRc=%d)", entry, status);
+  };
+  if (isStarted) check(ENGINE_CALL(*this, LFDS_exit, handle), "LFDS_exit");
+  if (handle) check(ENGINE_CALL(*this, LFDS_free_env, handle), "LFDS_free_env");
+  SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Exit exit: swRc=%d", hasFailed);
 }
 
 std::string BREMIPENV::logFile(uint32_t connectionNumber, std::string_view suffix) const {

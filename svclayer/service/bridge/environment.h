@@ -8,7 +8,7 @@
 #include "platform/library.h"
 #include "sqlengine.h"
 #include "svclayer/config/settings.h"
-#include "svclayer/service/trace.h"
+#include "svclayer/service/bridge/engine_traces.h"
 
 namespace svclayer {
 
@@ -24,7 +24,7 @@ struct BREMIPENV {
 
   // Use ENGINE_CALL.
   LFDS_STATUS traced(const char* entry, LFDS_STATUS status) const {
-    SERVICE_TRACE(trace, kTraceDebug, "Lumenforge : %s called. (lfRc=%d)", entry, status);
+    if (trace.wants(kTraceDebug)) traceEngineCall(trace, entry, status);
     return status;
   }
 

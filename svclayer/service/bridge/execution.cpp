@@ -118,9 +118,10 @@ void BREMDBSTMT::discard() {
 }
 
 void BREMDBSTMT::closeCursor() {
-  if (std::exchange(isCursorOpen, false) &&
-      STATEMENT_CALL(*handle, LFDS_close_cursor) != LFDS_SUCCESS)
-    SERVICE_TRACE(logon.trace, kTraceWarning, "LFDS_close_cursor failed");
+  if (!std::exchange(isCursorOpen, false)) return;
+  if (const LFDS_STATUS status = STATEMENT_CALL(*handle, LFDS_close_cursor); status != LFDS_SUCCESS)
+    traceFailure(logon.trace, kTraceWarning, logon.trace.step("BREMDB_CloseCursor"),
+                 "LFDS_close_cursor", status);
 }
 
 void BREMDBSTMT::closeResult() {
@@ -148,12 +149,7 @@ void BREMDB_Associate(BREMSTMT& statement, const std::u16string& sql) {
   }
   const std::u16string text = takeText(statement, sql);
   EngineStatement& engine = statement.database->engine();
-  const LFDS_STATUS status = LONG_CALL(engine, LFDS_prepare_stmt, text.c_str());
-  // The text stays out of the trace: it may hold a password.
-  if (status != LFDS_SUCCESS)
-    SERVICE_TRACE(statement.logon.trace, kTraceError, "BREMDB_Associate : SQLPrepare returned %d",
-                  status);
-  engine.check(status, "LFDS_prepare_stmt");
+  engine.check(LONG_CALL(engine, LFDS_prepare_stmt, text.c_str()), "LFDS_prepare_stmt");
 }
 
 Outcome BREMDB_Exec(BREMSTMT& statement) {
@@ -181,10 +177,13 @@ Outcome BREMDB_ExecDirect(BREMSTMT& statement, const std::u16string& sql) {
   });
 }
 
-int32_t BREMDB_ExecArray(BREMSTMT& statement) {
+int32_t BREMDB_ExecArray(BREMSTMT& statement) try {
   if (statement.database->isSelect)
     BREMERROR_Raise(message::kSelectNotAllowedHere, "an array of parameters");
   return BREMDB_Exec(statement).rowCount;
+} catch (...) {
+  SERVICE_TRACE(statement.logon.trace, kTraceDebug, "BREMDB_ExecArray exit kCVP_RC_ERROR");
+  throw;
 }
 
 // An engine that knows no series refuses the key, and runs each set by itself.
@@ -268,7 +267,8 @@ void BREMDB_SetStmtInfo(BREMSTMT& statement, int32_t id, int32_t value) {
   BREMDBSTMT& database = *statement.database;
   const bool isTimeout = id == protocol::kRSRVC_PID_QUERY_TIMEOUT;
   if (!isTimeout && id != protocol::kRSRVC_PID_MAX_ROWS)
-    return SERVICE_TRACE(statement.logon.trace, kTraceDebug, "BREMDB_SetStmtInfo: ignoring %d", id);
+    return SERVICE_TRACE(statement.logon.trace, kTraceDebug,
+                         "BREMDB_SetStmtInfo : BREMDB_SetStmtInfo: ignoring %d", id);
   EngineStatement& engine = database.engine();
   (isTimeout ? database.queryTimeout : database.maxRows) = value;
   engine.warnUnless(

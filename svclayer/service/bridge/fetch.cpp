@@ -33,7 +33,7 @@ void BRLF_HandleCursorVars(BREMSTMT& statement) {
 void readRowIdentifier(const EngineStatement& engine, BREMRECFLD& field) {
   Value& value = field.value;
   const bool asText = isNarrowText(field.engineType) || isDecimal(field.engineType);
-  engine.read(field.position - 1, value, !asText);
+  engine.read("BRLF_GetData", field.position - 1, value, !asText);
   std::string scratch;
   if (!value.isNull()) value = Value::ofBytes(Value::kBinary, value.narrowText(scratch));
   if (value.bytes.size() > size_t(field.size) && !value.isNull())
@@ -53,11 +53,11 @@ void BRLF_GetData(BREMSTMT& statement) {
     else if (field.serviceType == protocol::kKeysetSqlType)
       readRowIdentifier(*database.handle, field);
     else
-      database.handle->read(field.position - 1, field.value);
+      database.handle->read(__func__, field.position - 1, field.value);
   }
 }
 
-bool BREMDB_FetchNext(BREMSTMT& statement) {
+[[gnu::always_inline]] static inline bool fetchNext(BREMSTMT& statement) {
   BREMDBSTMT& database = *statement.database;
   statement.logon.connection.checkInterrupt();
   const bool hasRow = database.nextCatalogRow ? database.nextCatalogRow(database.catalogRow)
@@ -67,6 +67,14 @@ bool BREMDB_FetchNext(BREMSTMT& statement) {
   else
     finishResult(statement);
   return hasRow;
+}
+
+// A scope for every row would cost more than the one test.
+bool BREMDB_FetchNext(BREMSTMT& statement) {
+  if (!statement.logon.trace.wants(kTraceDebug)) [[likely]]
+    return fetchNext(statement);
+  TraceScope scope(statement.logon.trace);
+  return fetchNext(statement);
 }
 
 }  // namespace svclayer

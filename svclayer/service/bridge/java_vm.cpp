@@ -10,6 +10,7 @@
 #include "platform/paths.h"
 #include "platform/registry.h"
 #include "platform/text.h"
+#include "svclayer/service/bridge/engine_traces.h"
 #include "svclayer/service/messages.h"
 
 namespace svclayer {
@@ -33,7 +34,10 @@ std::string BREMDB_SPEC_JVM_RcText(jint result) {
 // The options may hold passwords, so the trace says only where they come from.
 std::string optionWordsOf(const Settings& service, BREMTRACE& trace) {
   std::string words = service.text(kBREM_ATTRIB_BREMSERVICE_JVMOPTIONS);
-  if (!words.empty()) return words;
+  if (!words.empty()) {
+    SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVMOptions: '%s'", kMasked);
+    return words;
+  }
   SERVICE_TRACE(trace, kTraceDebug,
                 "ServiceJVMOptions not set, LFSDK_JVMOPTIONS environment variable will be checked");
   words = platform::environmentValue("LFSDK_JVMOPTIONS");
@@ -41,6 +45,8 @@ std::string optionWordsOf(const Settings& service, BREMTRACE& trace) {
     SERVICE_TRACE(
         trace, kTraceDebug,
         "LFSDK_JVMOPTIONS environment variable not set, no specific JVM options will be used");
+  else
+    SERVICE_TRACE(trace, kTraceDebug, "LFSDK_JVMOPTIONS environment variable: %s", kMasked);
   return words;
 }
 
@@ -65,17 +71,18 @@ void RegPublishPointer(const JavaVM* machine, BREMTRACE& trace) try {
       .setNumber(std::to_string(getpid()),
                  static_cast<uint32_t>(reinterpret_cast<uintptr_t>(machine)));
 } catch (const std::system_error& error) {
-  SERVICE_TRACE(trace, kTraceError, "RegPublishPointer: %s", error.what());
+  SERVICE_TRACE(
+      trace, kTraceError,
+      "RegPublishPointer: RegCreateKeyEx HKEY_CURRENT_CONFIG\\%s<ModuleFileName> failed: %s",
+      kRegistryKey, error.what());
 }
 
 void BREMDB_SPEC_JVM_Start(const platform::JavaStarter& java,
                            const std::vector<std::string>& options, BREMTRACE& trace) {
-  for (size_t i = 0; i < options.size(); ++i) {
-    // What follows "=" may be a password.
-    const std::string shown = i == 0 ? options[i] : options[i].substr(0, options[i].find('='));
+  // Only the first, the class path, is known to hold no password, nor a part of one.
+  for (size_t i = 0; i < options.size(); ++i)
     SERVICE_TRACE(trace, kTraceDebug, "BREMDB_SPEC_JVM_Start : JNI_CreateJavaVM option[%zu]: %s", i,
-                  shown.c_str());
-  }
+                  i == 0 ? options[i].c_str() : kMasked);
   const auto [result, machine] = java.create(options);
   if (machine) {
     RegPublishPointer(machine, trace);
@@ -117,8 +124,13 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
   const std::string library = platform::joinPath(folder, platform::kJavaLibraryName);
   const platform::JavaStarter java(folder.empty() ? "" : library);
   if (!java.failure().empty()) {
-    SERVICE_TRACE(trace, kTraceError,
-                  "BREMDBSRVC_Init: SHLBLoadNoExt of JVMFileNamePath='%s' failed", library.c_str());
+    if (java.missingFunction())
+      SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Init : Loading %s failed",
+                    java.missingFunction());
+    else
+      SERVICE_TRACE(trace, kTraceError,
+                    "BREMDBSRVC_Init: SHLBLoadNoExt of JVMFileNamePath='%s' failed",
+                    library.c_str());
     BREMERROR_Raise(message::kStepFailed,
                     "SHLBLoadNoExt of JVMFileNamePath='" + library + "' failed: " + java.failure());
   }

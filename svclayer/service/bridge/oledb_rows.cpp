@@ -108,7 +108,7 @@ struct Cell {
 
   const CatalogRow& row;
   int column;
-  const TypeInfoArray& types;
+  const BREMDBLOGON& database;
 };
 
 struct Column {
@@ -167,11 +167,17 @@ Value ruleText(const Cell& cell) {
 
 // A column's type is one of ODBC 3; a GUID and the older codes of dates have no answer here.
 Value dataType(const Cell& cell) {
+  BREMTRACE& trace = cell.database.trace;
+  TraceScope scope(trace, "BREMDB_Convert_ODBCdatatypeToOLEDBdatatype");
   const TypePair* pair = std::ranges::find(kTypes, cell.type(), &TypePair::sqlType);
   if (pair == std::end(kTypes) || pair->sqlType == kSqlGuid ||
-      clientTypeOf(pair->sqlType) != pair->sqlType)
+      clientTypeOf(pair->sqlType) != pair->sqlType) {
+    SERVICE_TRACE(trace, kTraceDebug,
+                  "BREMDB_Convert_ODBCdatatypeToOLEDBdatatype : Unsupported data type : %d",
+                  cell.type());
     return {};
-  return integer(typeOf(*pair, cell.types.isUnsigned(pair->sqlType)));
+  }
+  return integer(typeOf(*pair, cell.database.types.isUnsigned(pair->sqlType)));
 }
 
 Value narrowLength(const Cell& cell) {
@@ -386,7 +392,7 @@ bool convert(std::span<const Column> columns, const CatalogContext& context, Cat
   TraceScope scope(context.logon.trace, "BREMDB_Convert_OdbcToOledb");
   CatalogRow converted;
   for (const Column& column : columns)
-    converted.push_back(column.rule({row, column.column, context.logon.database->types}));
+    converted.push_back(column.rule({row, column.column, *context.logon.database}));
   row = std::move(converted);
   return true;
 }
@@ -504,7 +510,7 @@ bool shapeProcedureParameter(const CatalogContext& context, CatalogRow& row) {
 bool shapeProcedure(const CatalogContext& context, CatalogRow& row) {
   constexpr int16_t kAnyType = 1;
   const int16_t wanted = context.number(4).value_or(kAnyType);
-  const Value type = procedureType({row, procedures::kType, context.logon.database->types});
+  const Value type = procedureType({row, procedures::kType, *context.logon.database});
   return filtered(context, "Procedures", wanted == kAnyType || wanted == type.integer) &&
          convert(kProcedures, context, row);
 }
@@ -517,7 +523,8 @@ bool shapeSchema(const CatalogContext& context, CatalogRow& row) {
          convert(kSchemata, context, row);
 }
 
-std::vector<CatalogRow> providerTypes(const TypeInfoArray& types) {
+std::vector<CatalogRow> providerTypes(const BREMDBLOGON& database) {
+  const TypeInfoArray& types = database.types;
   std::vector<CatalogRow> rows;
   DbType previous = {};
   for (const TypePair& pair : kTypes) {
@@ -525,6 +532,10 @@ std::vector<CatalogRow> providerTypes(const TypeInfoArray& types) {
     for (const TypeInfoRow& row : types.rows()) {
       if (row.dataType != pair.sqlType) continue;
       const DbType type = typeOf(pair, row.unsignedAttribute == 1);
+      SERVICE_TRACE(database.trace, kTraceDebug,
+                    "BREMDB_OLEDB_PreSortProviderTypes: ti: %td oledb: %d %s (%d)",
+                    &row - types.rows().data(), type, platform::toUtf8(row.typeName).c_str(),
+                    row.dataType);
       // Among the types of text and of bytes, the varying one that is not long serves best.
       const bool hasSizes = type >= DBTYPE_BYTES && type <= DBTYPE_WSTR;
       rows.push_back(providerType(

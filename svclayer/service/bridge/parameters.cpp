@@ -78,9 +78,12 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
     BREMERROR_Raise(message::kUnsuitableValue, field.name());
   std::string scratch;
   const std::string_view bytes = isWide ? value->bytes : value->narrowText(scratch);
-  const LFDS_STATUS status = STATEMENT_CALL(
-      engine, LFDS_init_param, field.position - 1, value->isNull() ? LFDS_NULL_DATA : 0,
-      value->isNull() ? nullptr : bytes.data(), typeToPass(*value, field.engineType), bytes.size());
+  const char* data = value->isNull() ? nullptr : bytes.empty() ? "" : bytes.data();
+  const int16_t type = typeToPass(*value, field.engineType);
+  if (BREMTRACE& trace = engine.environment().trace; trace.wants(kTraceDebug))
+    traceParameter(trace, field.position, type, {data, data ? bytes.size() : 0});
+  const LFDS_STATUS status = STATEMENT_CALL(engine, LFDS_init_param, field.position - 1,
+                                            data ? 0 : LFDS_NULL_DATA, data, type, bytes.size());
   if (status == LFDS_SUCCESS) return;
   SERVICE_TRACE(engine.environment().trace, kTraceError,
                 "BRLF_PutParams : LFDS_init_param failed %d for paramIx=%d", status,
@@ -119,6 +122,8 @@ void BRLF_ExtendedDefine_SetFldTypeInfo(BREMSTMT& statement, BREMRECFLD& field) 
 void BREMDB_PartialBind(BREMSTMT& statement, BREMRECFLD definition, size_t totalSize, Value piece) {
   BREMRECFLD* field = statement.parameters.find(definition.position);
   if (!field || !field->isDefined) {
+    if (!field)
+      SERVICE_TRACE(statement.logon.trace, kTraceDebug, "The record field does not exist");
     BRLF_ExtendedDefine_SetFldTypeInfo(statement, definition);
     field = &statement.parameters.add(std::move(definition));
   }
@@ -160,6 +165,7 @@ void BRLF_PutParams(BREMSTMT& statement) {
 }
 
 void BRLF_GetDataForOutVar(BREMSTMT& statement) {
+  TraceScope scope(statement.logon.trace);
   const EngineStatement& engine = statement.database->engine();
   int64_t rowCount = 0;
   const LFDS_STATUS status = LONG_CALL(engine, LFDS_open_output_cursor, &rowCount);
@@ -173,7 +179,7 @@ void BRLF_GetDataForOutVar(BREMSTMT& statement) {
   std::ranges::stable_sort(outputs, {}, &BREMRECFLD::position);
   outputs.resize(std::min<size_t>(outputs.size(), engine.columnCount()));
   for (size_t column = 0; column < outputs.size(); ++column)
-    engine.read(column, outputs[column]->value);
+    engine.read("BRLF_GetData", column, outputs[column]->value);
   statement.outputAvailable = true;
 }
 

@@ -152,6 +152,10 @@ std::optional<std::u16string> infoText(const BREMDBLOGON& database, int16_t info
 }
 
 Value BREMDB_GetLogonInfo(BREMLOGON& logon, int32_t id) {
+  struct Asking {
+    std::optional<int32_t>& item;
+    ~Asking() { item.reset(); }
+  } const asking{logon.database->askedItem = id};
   if (Value special = specialItem(logon, id); !special.isNull()) return special;
   const InformationItem* item = std::ranges::find(kInformationItems, id, &InformationItem::id);
   if (item != std::end(kInformationItems)) {
@@ -166,12 +170,9 @@ void BREMDB_SetLogonInfo(BREMLOGON& logon, int32_t id, const Value& value) {
   TraceScope scope(logon.trace);
   BREMDBLOGON& database = *logon.database;
   const auto set = [&](int32_t key, const std::u16string& text, int64_t number) {
-    const LFDS_STATUS status =
-        ENGINE_CALL(database.environment, LFDS_set_connect_info, database.connection, key,
-                    text.c_str(), text.size(), number);
-    if (!database.warnUnless(status, "LFDS_set_connect_info"))
-      SERVICE_TRACE(logon.trace, kTraceWarning,
-                    "BREMDB_SetLogonInfo : LFDS_set_connect_info returned %d", status);
+    database.warnUnless(ENGINE_CALL(database.environment, LFDS_set_connect_info,
+                                    database.connection, key, text.c_str(), text.size(), number),
+                        "LFDS_set_connect_info");
   };
   const int64_t number = value.integer;
   switch (id) {

@@ -14,7 +14,7 @@ namespace {
 // In the order of their bits in the map.
 constexpr int16_t kMappedTypes[] = {LFDS_TYPE_TINYINT, LFDS_TYPE_SMALLINT, LFDS_TYPE_INTEGER,
                                     LFDS_TYPE_BIGINT,  LFDS_TYPE_NUMERIC,  LFDS_TYPE_DECIMAL};
-constexpr size_t kColumnsUsed = 15;
+constexpr size_t kColumnsUsed = 18;
 constexpr int16_t kAllTypes = 0;
 
 int32_t bitOf(int16_t type) {
@@ -45,16 +45,20 @@ TypeInfoRow rowOf(const std::vector<Value>& values) {
           number(),
           text(),
           number(),
+          number(),
+          number(),
+          number(),
           number()};
 }
 
 void BRLF_TypeInfoArray_Log(const TypeInfoArray& types, BREMTRACE& trace) {
   const auto text = [&](const char* name, const std::optional<std::u16string>& value) {
-    trace.write(kTraceDebug, "%s=%s", name, value ? platform::toUtf8(*value).c_str() : "<Null>");
+    trace.write(kTraceDebug, "%s=%s", name, value ? platform::toUtf8(*value).c_str() : " <Null>");
   };
   const auto number = [&](const char* name, std::optional<int32_t> value) {
     trace.write(kTraceDebug, "%s= %s", name, value ? std::to_string(*value).c_str() : "<Null>");
   };
+  if (types.rows().empty()) return trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log NULL array");
   trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log enter");
   for (const TypeInfoRow& row : types.rows()) {
     trace.write(kTraceDebug, "=== ROW %02td ===", &row - types.rows().data());
@@ -73,8 +77,15 @@ void BRLF_TypeInfoArray_Log(const TypeInfoArray& types, BREMTRACE& trace) {
     text("localTypeName", row.localTypeName);
     number("minScale", row.minScale);
     number("maxScale", row.maxScale);
+    number("sqlDataType", row.sqlDataType);
+    number("sqlDateTimeSub", row.sqlDateTimeSub);
+    number("numPrecRadix", row.numPrecRadix);
   }
   trace.write(kTraceDebug, "BRLF_TypeInfoArray_Log exit");
+}
+
+void traceSummary(const TypeInfoArray& types, BREMTRACE& trace) {
+  trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetCacheFlags entry");
   const auto twin = std::ranges::adjacent_find(types.rows(), {}, &TypeInfoRow::dataType);
   if (twin == types.rows().end())
     trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetCacheFlags exit 0");
@@ -82,6 +93,7 @@ void BRLF_TypeInfoArray_Log(const TypeInfoArray& types, BREMTRACE& trace) {
     trace.write(kTraceDebug,
                 "BRLF_TypeInfoArray_GetCacheFlags exit kBRLF_TYPEINFO_DUPLICATES i=%td",
                 twin - types.rows().begin() + 1);
+  trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetUnsignedTypesMap entry");
   trace.write(kTraceDebug, "BRLF_TypeInfoArray_GetUnsignedTypesMap exit utmap=%04X",
               types.unsignedTypesMap());
 }
@@ -109,13 +121,13 @@ const TypeInfoRow* TypeInfoArray::find(int16_t type, std::u16string_view name) c
 bool TypeInfoArray::isUnsigned(int16_t type) const { return unsignedTypes_ & bitOf(type); }
 
 TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
-  BREMTRACE& trace = database.environment.trace;
+  BREMTRACE& trace = database.trace;
   TraceScope scope(trace);
   const EngineStatement statement(database);
   CHECKED_CALL(statement, LFDS_TypeInfo_odbc3, kAllTypes);
   std::vector<TypeInfoRow> rows;
-  for (std::vector<Value> values; statement.fetch();) {
-    statement.readRow(values);
+  for (std::vector<Value> values; statement.fetch(__func__);) {
+    statement.readRow(__func__, values);
     values.resize(kColumnsUsed);
     rows.push_back(rowOf(values));
     if (rows.size() > 1 && rows.back().dataType < rows[rows.size() - 2].dataType)
@@ -125,7 +137,10 @@ TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
                     rows.size());
   }
   TypeInfoArray types(std::move(rows));
-  if (trace.wants(kTraceDebug)) BRLF_TypeInfoArray_Log(types, trace);
+  if (trace.wants(kTraceDebug)) {
+    traceSummary(types, trace);
+    BRLF_TypeInfoArray_Log(types, trace);
+  }
   return types;
 }
 

@@ -22,6 +22,8 @@ struct TypeInfoRow {
   std::optional<int32_t> autoUniqueValue;
   std::optional<std::u16string> localTypeName;
   std::optional<int32_t> minScale, maxScale;
+  // Only the trace shows these.
+  std::optional<int32_t> sqlDataType, sqlDateTimeSub, numPrecRadix;
 };
 
 class TypeInfoArray {

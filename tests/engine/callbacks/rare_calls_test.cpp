@@ -2,6 +2,7 @@
 // what happens when an optional entry point is missing.
 #include <malloc.h>
 
+#include "platform/file.h"
 #include "tests/engine/callbacks/probe_fixture.h"
 
 namespace {
@@ -30,6 +31,32 @@ TEST_F(RareCalls, AMissingEntryPointIsNamed) {
   probe().support.insert(IP_TABLE_SUPPORT_PRIVILEGES);
   connect();
   EXPECT_THAT(database->errorOf("SELECT a FROM t").what(), HasSubstr("the Privilege function"));
+}
+
+TEST_F(RareCalls, TheTraceShowsAProviderItsMistakes) {
+  const platform::TemporaryFolder logs;
+  options.traceFile = logs.pathOf("trace.log");
+  options.traceOption = 3;
+  connect({"CREATE TABLE t (a INTEGER, b INTEGER)"});
+  errorsOf("SELECT a, b FROM t WHERE a > 5", [](DAM_HSTMT hstmt) {
+    int16_t answer;
+    dam_getInfo(nullptr, hstmt, DAM_INFO_TXN_TYPE, &answer, sizeof answer, nullptr);
+    dam_setOption(DAM_STMT_OPTION, hstmt, 77, 0);
+    dam_isTargetRow(hstmt, dam_allocRow(hstmt));
+    DAM_HROW row = rowOf(hstmt, {"7"});
+    dam_addValToRow(hstmt, row, dam_getCol(hstmt, "a"), SQL_CHAR, "8", XO_NTS);
+    return dam_addRowToTable(hstmt, row);
+  });
+  const std::string trace = platform::readFile(options.traceFile);
+  for (const char* line : {
+           "dam_ip_ddl():CREATE TABLE command is being processed",
+           "DAM_INFO_TXN_TYPE=1",
+           "dam_setOption(DAM_STMT_OPTION, Invalid Option=77) called.",
+           "sql_isTargetRow() Values for all the columns in the search condition are not",
+           "dam_addValToRow Previous value is being replaced",
+           "sql_addRowToTable() Values for all the columns used in query are not specified.",
+       })
+    EXPECT_NE(trace.find(line), trace.npos) << line;
 }
 
 TEST_F(RareCalls, AFaultyColumnOrIndexIsReported) {

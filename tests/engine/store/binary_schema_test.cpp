@@ -203,6 +203,21 @@ TEST_F(BinarySchema, QualifiersAndOwnersCanBeHidden) {
               ElementsAre("NULL|NULL|s_le|id|NULL|NULL|child|up|1|0|0|fk|pk"));
 }
 
+TEST_F(BinarySchema, TheTraceSaysWhichRecordIsDamaged) {
+  const std::string log = folder_.pathOf("trace.log");
+  const support::Engine engine({.traceFile = log, .traceOption = 3});
+  for (size_t at; (at = file_.find("LFUSER")) != file_.npos;) file_[at] = '\xFF';
+  folder_.write("lfschema.bin", file_);
+  support::Connection db(engine, {.folder = folder_.path()});
+  EXPECT_THROW(db.rows("SELECT * FROM sale"), support::EngineError);
+  EXPECT_THAT(
+      platform::readFile(log),
+      testing::AllOf(
+          HasSubstr("sale) is being requested"),
+          HasSubstr("ReadTableObj(): readWString() failed during UTF to WCS conversion"),
+          HasSubstr("dam_binschema_ReadSchemaRecord(): dam_binschema_ReadTableObj() failed")));
+}
+
 TEST_F(BinarySchema, ADamagedFileGivesRowsOrAnError) {
   auto errorWith = [&](const std::string& content) -> std::string {
     folder_.write("lfschema.bin", content);
