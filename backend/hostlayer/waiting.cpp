@@ -17,9 +17,10 @@ timespec toTimespec(Deadline deadline) {
 
 // A bare system call is no point of cancellation, so cancellation is let in at any instruction for
 // its time. That is safe only in a frame that has nothing to clean up, not even for a sanitizer.
+// Without optimization a local variable is such a thing, hence the one of the thread.
 [[gnu::noipa, gnu::no_sanitize_address, gnu::no_sanitize_thread]] void futexWait(
     const void* word, int value, const timespec* deadline, bool isCancellable) {
-  int typeBefore = PTHREAD_CANCEL_DEFERRED;
+  static thread_local int typeBefore;
   if (isCancellable) pthread_setcanceltype(PTHREAD_CANCEL_ASYNCHRONOUS, &typeBefore);
   syscall(SYS_futex, word, FUTEX_WAIT_BITSET, value, deadline, nullptr, FUTEX_BITSET_MATCH_ANY);
   if (isCancellable) pthread_setcanceltype(typeBefore, nullptr);
