@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <ctime>
 #include <system_error>
 
 #include "providers/datafiles/support.h"
@@ -17,6 +18,10 @@ namespace {
 constexpr const char16_t* kSystemTables[] = {u"LF_TABLES", u"LF_COLUMNS",     u"LF_TYPES",
                                              u"LF_INFO",   u"LF_STATISTICS",  u"LF_FKEYS",
                                              u"LF_PROC",   u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
+
+// A folder's time moves in ticks, of up to two seconds. One that has only just changed could change
+// once more and look the same.
+constexpr std::time_t kSettlingSeconds = 2;
 
 bool canNameTable(const std::u16string& name) {
   return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(kSystemTables, [&](auto* taken) {
@@ -32,36 +37,46 @@ bool beginsLikeDataFile(std::string_view start) {
 
 }  // namespace
 
-// In the order of their names.
-std::vector<Table> Folder::entries(const std::function<bool(const char16_t*)>& isWanted) {
+Folder::Identity Folder::identityOf(const struct stat& facts) {
+  return {std::int64_t(facts.st_dev), std::int64_t(facts.st_ino), facts.st_size,
+          facts.st_mtim.tv_sec,       facts.st_mtim.tv_nsec,      facts.st_ctim.tv_sec,
+          facts.st_ctim.tv_nsec};
+}
+
+bool Folder::areEntriesCurrent() const {
+  struct stat facts;
+  return listed_ && stat(path_.c_str(), &facts) == 0 && identityOf(facts) == *listed_;
+}
+
+void Folder::readEntries() {
+  listed_.reset();
+  entries_.clear();
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path_.c_str()), closedir);
   if (!folder) {
     throw Refusal{"HY000", "The folder \"" + path_ + "\" cannot be read: " +
                                std::generic_category().message(errno) + "."};
   }
-  std::vector<Table> entries;
+  struct stat facts;
+  const bool settled = fstat(dirfd(folder.get()), &facts) == 0 &&
+                       facts.st_mtim.tv_sec < std::time(nullptr) - kSettlingSeconds;
   while (const dirent* entry = readdir(folder.get())) {
     const std::string_view fileName = entry->d_name;
     if (fileName.starts_with('.')) continue;
     std::u16string name = wide(fileName.substr(0, fileName.rfind('.')));
-    if (isWanted(name.c_str()) && canNameTable(name))
-      entries.push_back({std::move(name), std::string(fileName)});
+    if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
   }
-  std::ranges::sort(entries, [](const Table& left, const Table& right) {
+  std::ranges::sort(entries_, [](const Table& left, const Table& right) {
     const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());
     return order != 0 ? order < 0 : left.fileName < right.fileName;
   });
-  return entries;
+  if (settled) listed_ = identityOf(facts);
 }
 
 Folder::Kind Folder::kindOf(const Table& entry) {
   const std::string path = pathOf(entry);
   struct stat facts;
   if (stat(path.c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) return Kind::kOther;
-  const decltype(Known::identity) identity = {
-      std::int64_t(facts.st_dev), std::int64_t(facts.st_ino), facts.st_size,
-      facts.st_mtim.tv_sec,       facts.st_mtim.tv_nsec,      facts.st_ctim.tv_sec,
-      facts.st_ctim.tv_nsec};
+  const Identity identity = identityOf(facts);
   Known& known = known_[entry.fileName];
   if (known.identity == identity && known.kind != Kind::kUnreadable) return known.kind;
 
@@ -77,21 +92,33 @@ Folder::Kind Folder::kindOf(const Table& entry) {
 
 std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted) {
   std::vector<Table> tables;
-  for (Table& entry : entries(isWanted)) {
-    if (kindOf(entry) != Kind::kDataFile) continue;
+  readEntries();
+  for (const Table& entry : entries_) {
+    if (!isWanted(entry.name.c_str()) || kindOf(entry) != Kind::kDataFile) continue;
     if (!tables.empty() && sameName(tables.back().name.c_str(), entry.name.c_str())) {
       tables.back().fileName.clear();
     } else {
-      tables.push_back(std::move(entry));
+      tables.push_back(entry);
     }
   }
   return tables;
 }
 
+// A statement asks for its table four times. Some mounted file systems don't keep a folder's time,
+// so a name is never called unknown on the word of old entries.
 std::optional<Table> Folder::find(const char16_t* name) {
+  if (areEntriesCurrent()) {
+    if (std::optional<Table> table = findAmongEntries(name)) return table;
+  }
+  readEntries();
+  return findAmongEntries(name);
+}
+
+std::optional<Table> Folder::findAmongEntries(const char16_t* name) {
   // Nobody can tell what an unreadable file is. If it is the only candidate, opening it says why.
   std::optional<Table> found, unreadable;
-  for (const Table& entry : entries([&](const char16_t* each) { return sameName(each, name); })) {
+  for (const Table& entry : entries_) {
+    if (!sameName(entry.name.c_str(), name)) continue;
     const Kind kind = kindOf(entry);
     if (kind == Kind::kUnreadable) unreadable = entry;
     if (kind != Kind::kDataFile) continue;

@@ -1,5 +1,6 @@
-// The folder of a data source, as its tables. It is listed anew for every question, so a new or
-// replaced file shows at once. What is known of a file is kept while the file stays the same.
+// The folder of a data source, as its tables. Every question looks at the folder and at the files
+// that it is about, so a new or replaced file shows at once. What is known of either is kept while
+// it stays the same.
 #pragma once
 
 #include <array>
@@ -35,16 +36,22 @@ class Folder {
 
  private:
   enum class Kind { kDataFile, kOther, kUnreadable };
+  using Identity = std::array<std::int64_t, 7>;  // device, inode, size and times
   struct Known {
-    std::array<std::int64_t, 7> identity{};  // device, inode, size and times
+    Identity identity{};
     Kind kind = Kind::kOther;
     std::optional<Description> description;
   };
 
-  std::vector<Table> entries(const std::function<bool(const char16_t*)>& isWanted);
+  static Identity identityOf(const struct stat& facts);
+  bool areEntriesCurrent() const;
+  void readEntries();
+  std::optional<Table> findAmongEntries(const char16_t* name);
   Kind kindOf(const Table& entry);
 
   std::string path_;
+  std::vector<Table> entries_;          // in the order of their names
+  std::optional<Identity> listed_;      // the folder's then, if any change since would show in it
   std::map<std::string, Known> known_;  // by file name
 };
 

@@ -13,17 +13,18 @@ namespace {
 std::pair<std::string_view, bool> unpadded(const OBS* cells, std::size_t width) {
   constexpr std::uint64_t kBlanks = 0x2020202020202020, kTopBits = 0x8080808080808080;
   constexpr std::uint64_t kOnes = 0x0101010101010101;
-  std::uint64_t allBits = 0;
-  std::size_t length = 0;
-  for (std::size_t start = 0; start < width; start += sizeof(OBS)) {
-    const int bitsBeyond = width - start < sizeof(OBS) ? 64 - 8 * int(width - start) : 0;
-    const std::uint64_t cell = std::bit_cast<std::uint64_t>(cells[start / sizeof(OBS)]);
-    const std::uint64_t inWidth = ~std::uint64_t{0} >> bitsBeyond;
-    const std::uint64_t notBlank = (cell ^ kBlanks) & inWidth;
-    if (notBlank) length = start + (std::bit_width(notBlank) + 7) / 8;
-    allBits |= (cell | (cell - kOnes)) & inWidth;  // a zero byte borrows into its top bit
-  }
-  return {{reinterpret_cast<const char*>(cells), length}, (allBits & kTopBits) == 0};
+  const auto cellAt = [&](std::size_t index) { return std::bit_cast<std::uint64_t>(cells[index]); };
+  std::size_t last = (width - 1) / sizeof(OBS);
+  const std::uint64_t inWidth = ~std::uint64_t{0} >> 8 * ((last + 1) * sizeof(OBS) - width);
+  std::uint64_t notBlank = (cellAt(last) ^ kBlanks) & inWidth;
+  while (!notBlank && last > 0) notBlank = cellAt(--last) ^ kBlanks;
+
+  // A zero byte borrows into its top bit.
+  const auto oddBits = [](std::uint64_t cell) { return (cell | (cell - kOnes)) & kTopBits; };
+  std::uint64_t odd = oddBits(notBlank ^ kBlanks);
+  for (std::size_t index = 0; index < last; ++index) odd |= oddBits(cellAt(index));
+  const std::size_t length = last * sizeof(OBS) + (std::bit_width(notBlank) + 7) / 8;
+  return {{reinterpret_cast<const char*>(cells), length}, odd == 0};
 }
 
 // Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces. It
@@ -72,8 +73,8 @@ void Scan::bind(DAM_HCOL handle) {
                       "\" has changed since the statement was prepared. Prepare it again."};
   }
   (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
-      .push_back({handle, type.code, index, variable, cases_.GetObsPointer(index),
-                  file_->hasMissingValues(index)});
+      .push_back({handle, type.code, index, variable->GetType(), variable,
+                  cases_.GetObsPointer(index), file_->hasMissingValues(index)});
 }
 
 void Scan::start() {
@@ -128,14 +129,15 @@ inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) co
 }
 
 void Scan::addText(DAM_HROW row, const Column& column) const {
-  const std::size_t width = column.variable->GetType();
+  const std::size_t width = column.width;
   if (width == MAX_STRING_TYPE && file_->isCutText(column.index))
     refuseValue("22001", column, "holds a text of more than 32,767 bytes in UTF-8.");
-  auto [text, isPlain] = unpadded(column.cell, width);
-  std::string checked;
-  if (!isPlain) text = checked = repaired(withoutPadding(text), width);
-  check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
-                        static_cast<int>(text.size())));
+  const auto add = [&](std::string_view text) {
+    check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
+                          static_cast<int>(text.size())));
+  };
+  const auto [text, isPlain] = unpadded(column.cell, width);
+  isPlain ? add(text) : add(repaired(withoutPadding(text), width));
 }
 
 void Scan::addDate(DAM_HROW row, const Column& column) const {

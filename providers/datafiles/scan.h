@@ -26,6 +26,7 @@ class Scan {
     DAM_HCOL handle;
     int type;
     int index;
+    int width;  // of a string
     const DORV_Variable* variable;
     const OBS* cell;  // in the iterator's area
     bool hasMissingValues;

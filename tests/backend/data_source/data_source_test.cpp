@@ -310,6 +310,21 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
 }
 
+TEST_F(DataSource, AChangeShowsAtOnceInAFolderThatHasLongBeenTheSame) {
+  Session session(connectString());
+  const auto rememberFolder = [&] {
+    ASSERT_EQ(shell("touch -d yesterday " + files), "");
+    ASSERT_EQ(session.rows("SELECT x FROM t"), "1");
+  };
+  writeNumbers("t.sav", {1});
+  rememberFolder();
+  writeNumbers("u.sav", {2});
+  EXPECT_EQ(session.rows("SELECT x FROM u"), "2");
+  rememberFolder();
+  writeNumbers("T.zsav", {3});
+  EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("Rename one"));
+}
+
 TEST_F(DataSource, ACorrelatedSubqueryDoesNotOpenItsFileForEachRow) {
   writeNumbers("many.sav", std::vector<double>(500, 1));
   writeNumbers("few.sav", {1});
