@@ -14,11 +14,9 @@ class StoreScan final : public TableScan {
  public:
   StoreScan(const DataTable& table, std::span<const ScanColumn> early,
             std::span<const ScanColumn> late)
-      : reader_(table.open()), values_(table) {
-    for (const auto [column, slot] : early) early_.push_back(table.describe(*column, slot));
-    for (const auto [column, slot] : late) late_.push_back(table.describe(*column, slot));
-    traceColumnInfo(early_);
-    traceColumnInfo(late_);
+      : reader_(table.open()), values_(table), early_(table, early), late_(table, late) {
+    traceColumnInfo(early_.all);
+    traceColumnInfo(late_.all);
   }
 
   bool next(Value* cells) override {
@@ -38,9 +36,21 @@ class StoreScan final : public TableScan {
   double shareRead() const override { return reader_.shareRead(); }
 
  private:
-  void fill(const std::vector<CsvColumnInfo>& columns, Value* cells) {
-    if constexpr (kTracesRecords) traceValues(columns);
-    for (const CsvColumnInfo& column : columns) {
+  struct Columns {
+    Columns(const DataTable& table, std::span<const ScanColumn> columns) {
+      for (const auto [column, slot] : columns)
+        fieldCount =
+            std::max<size_t>(fieldCount, all.emplace_back(table.describe(*column, slot)).field + 1);
+    }
+
+    std::vector<CsvColumnInfo> all;
+    size_t fieldCount = 0;  // up to the last of them
+  };
+
+  [[gnu::always_inline]] void fill(const Columns& columns, Value* cells) {
+    if constexpr (kTracesRecords) traceValues(columns.all);
+    values_.fields().findAhead(columns.fieldCount);
+    for (const CsvColumnInfo& column : columns.all) {
       const RawField& field = values_.fieldOf(column);
       // The closing quote has done its work, and makes room for a terminator.
       const_cast<char*>(field.start)[field.size] = 0;
@@ -50,8 +60,7 @@ class StoreScan final : public TableScan {
 
   RecordReader reader_;
   RecordValues values_;
-  std::vector<CsvColumnInfo> early_;
-  std::vector<CsvColumnInfo> late_;
+  const Columns early_, late_;
 };
 
 }  // namespace

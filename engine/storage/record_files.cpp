@@ -120,7 +120,7 @@ RecordReader::RecordReader(const FolderLock&, RecordFile file, int openFlags)
       opened_(openRecords(file_, openFlags)),
       length_(reading(file_, [&] { return soundLength(file_, opened_); })),
       capacity_(std::min<uint64_t>(length_, kTransferBytes)),
-      buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1)) {
+      buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1 + kSlackBytes)) {
   rewind();
 }
 

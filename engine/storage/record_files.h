@@ -33,6 +33,9 @@ inline constexpr char kReplacementSuffix[] = ".tmp";
 // Reads the records that the file has when it is opened. The lock is needed only until then.
 class RecordReader {
  public:
+  // So many bytes behind the end of a line may be read, whatever they are.
+  static constexpr size_t kSlackBytes = RecordFields::kWindowBytes;
+
   RecordReader(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
 
   // The next live record, without its line end; false at the end. The line lies in the reader's

@@ -7,6 +7,10 @@
 // UTF-8, and nothing can stand for a line feed.
 #pragma once
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -36,6 +40,8 @@ struct RawField {
 // Finds the fields of a line in place, and no further than it is asked to.
 class RecordFields {
  public:
+  static constexpr size_t kWindowBytes = 64;
+
   explicit RecordFields(size_t fieldCount) : fields_(fieldCount) {}
 
   // `line` must not be empty.
@@ -46,16 +52,57 @@ class RecordFields {
   }
 
   // Null when the line has no such field, or is malformed up to it. `number` is below the count.
-  const RawField* find(size_t number) {
+  [[gnu::always_inline]] const RawField* find(size_t number) {
     while (found_ <= number)
       if (!findNext()) return nullptr;
     return &fields_[number];
+  }
+
+  // Does the work of `find` for the first `count` fields beforehand, several times as fast. It
+  // stops at a field that is malformed, has quotes inside or is longer than a window. The line's
+  // end must be followed by its line end, and a whole window must be readable from there.
+  void findAhead(size_t count) {
+    while (found_ < count && findInWindow(count)) continue;
   }
 
   // Whether the line is well-formed to its end and has at least the fields counted.
   bool isComplete();
 
  private:
+  // A bit for each byte of a window that is a quote.
+  static uint64_t quotesIn(const char* window) {
+    uint64_t quotes = 0;
+#ifdef __SSE2__
+#pragma GCC unroll 4
+    for (size_t at = 0; at < kWindowBytes; at += sizeof(__m128i)) {
+      const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(window + at));
+      const unsigned some = _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')));
+      quotes |= uint64_t{some} << at;
+    }
+#else
+    for (size_t at = 0; at < kWindowBytes; ++at) quotes |= uint64_t{window[at] == '"'} << at;
+#endif
+    return quotes;
+  }
+
+  // Each field uses up the two lowest bits of the quotes. False if not even one was found.
+  bool findInWindow(size_t count) {
+    const char *const window = next_, *const end = end_, *next = next_;
+    RawField *field = fields_.data() + found_, *const wantedEnd = fields_.data() + count;
+    for (uint64_t quotes = quotesIn(window); field != wantedEnd && *next == '"'; ++field) {
+      quotes &= quotes - 1;
+      if (!quotes) break;
+      const char* const after = window + std::countr_zero(quotes) + 1;
+      quotes &= quotes - 1;
+      if (after > end || (*after != ',' && after != end)) break;
+      *field = {next + 1, static_cast<uint32_t>(after - next - 2), false};
+      next = after + (after != end);
+    }
+    found_ = field - fields_.data();
+    next_ = next;
+    return next != window;
+  }
+
   // Fields are short, so this beats a call to memchr.
   static const char* findQuote(const char* at, const char* end) {
     constexpr uint64_t kOnes = 0x0101010101010101, kHighBits = kOnes << 7;
@@ -84,7 +131,7 @@ class RecordFields {
     return true;
   }
 
-  bool findNext() { return readField(fields_[found_]) && ++found_; }
+  [[gnu::noinline]] bool findNext() { return readField(fields_[found_]) && ++found_; }
 
   std::vector<RawField> fields_;
   size_t found_ = 0;
