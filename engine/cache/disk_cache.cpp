@@ -170,21 +170,19 @@ RecordChain::Position RecordChain::end() const {
   return {blocks_.size() - 1, filled_};
 }
 
-void RecordChain::append(std::string_view record) {
+void RecordChain::beginRecord(size_t size) {
   if (filled_ == block_.size()) startBlock();
   ++recordsInBlock_;
-  lastRecordBytes_ = record.size();
-  const auto length =
-      static_cast<uint16_t>(std::min<size_t>(record.size() + sizeof(uint16_t), kLongRecord));
+  lastRecordBytes_ = size;
+  const auto length = static_cast<uint16_t>(std::min<size_t>(size + sizeof(uint16_t), kLongRecord));
   put(&length, sizeof length);
   if (length == kLongRecord) {
-    const auto longLength = static_cast<uint32_t>(record.size() + sizeof length + sizeof(uint32_t));
+    const auto longLength = static_cast<uint32_t>(size + sizeof length + sizeof(uint32_t));
     put(&longLength, sizeof longLength);
   }
-  put(record.data(), record.size());
 }
 
-void RecordChain::put(const void* bytes, size_t size) {
+void RecordChain::putAcrossBlocks(const void* bytes, size_t size) {
   for (const char* rest = static_cast<const char*>(bytes); size > 0;) {
     if (filled_ == block_.size()) startBlock();
     const size_t part = std::min(size, block_.size() - filled_);
@@ -247,9 +245,7 @@ std::optional<std::string_view> RecordChain::Reader::next() {
   return std::string_view(take(length - prefix), length - prefix);
 }
 
-const char* RecordChain::Reader::take(size_t size) {
-  if (size <= block_.size() - position_)
-    return block_.data() + std::exchange(position_, position_ + size);
+const char* RecordChain::Reader::takeAcrossBlocks(size_t size) {
   joined_.clear();
   while (joined_.size() < size) {
     if (position_ == block_.size()) readNextBlock();

@@ -11,10 +11,12 @@
 // length, itself included: 16 bits, or 0xFFFF and 32 bits.
 #pragma once
 
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/base/connection.h"
@@ -79,10 +81,17 @@ class RecordChain {
   };
   size_t blockBytes() const { return file_->blockBytes(); }
   size_t blockCount() const { return blocks_.size(); }
+  size_t lastRecordBytes() const { return lastRecordBytes_; }
   // Where the next record will begin.
   Position end() const;
 
-  void append(std::string_view record);
+  // Appends one record, which may be given in several parts.
+  template <std::same_as<std::string_view>... More>
+  void append(std::string_view first, More... more) {
+    beginRecord((first.size() + ... + more.size()));
+    put(first.data(), first.size());
+    (put(more.data(), more.size()), ...);
+  }
   // Writes the last block. From here on the chain takes no memory but the numbers of its blocks.
   void finish();
 
@@ -96,7 +105,12 @@ class RecordChain {
     std::optional<std::string_view> next();
 
    private:
-    const char* take(size_t size);
+    const char* take(size_t size) {
+      if (size > block_.size() - position_) [[unlikely]]
+        return takeAcrossBlocks(size);
+      return block_.data() + std::exchange(position_, position_ + size);
+    }
+    const char* takeAcrossBlocks(size_t size);
     void readNextBlock();
 
     const RecordChain& chain_;
@@ -106,7 +120,13 @@ class RecordChain {
   };
 
  private:
-  void put(const void* bytes, size_t size);
+  void beginRecord(size_t size);
+  void put(const void* bytes, size_t size) {
+    if (size == 0 || size > block_.size() - filled_) [[unlikely]]
+      return putAcrossBlocks(bytes, size);
+    std::memcpy(block_.data() + std::exchange(filled_, filled_ + size), bytes, size);
+  }
+  void putAcrossBlocks(const void* bytes, size_t size);
   void startBlock();
   void writeBlock(uint32_t block, uint32_t next);
 

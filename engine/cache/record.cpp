@@ -8,6 +8,11 @@ namespace {
 constexpr int8_t kExtendedField = 0x40;
 constexpr size_t kLongestField = UINT16_MAX;
 constexpr size_t kFirstWideNumber = 128;
+constexpr size_t kNumberHeadBytes = 3;  // a field's number, type and length
+
+[[noreturn]] void failForLength(size_t length) {
+  fail(Message::CacheRecordLength, format("%d", length));
+}
 
 bool hasWideLength(XoType type) { return isText(type) || isBinary(type); }
 
@@ -41,6 +46,16 @@ void appendData(ByteBuffer& record, const Value& value, size_t size) {
   }
 }
 
+// A whole field in the short form, in one step.
+template <class Number>
+void appendNumber(ByteBuffer& record, size_t number, XoType type, Number value) {
+  char* field = record.extend(kNumberHeadBytes + sizeof value);
+  field[0] = static_cast<char>(number + 1);
+  field[1] = static_cast<char>(type);
+  field[2] = sizeof value;
+  std::memcpy(field + kNumberHeadBytes, &value, sizeof value);
+}
+
 }  // namespace
 
 std::string_view FieldWriter::encode(const SqlRow& row, std::span<const int> slots) {
@@ -51,6 +66,11 @@ std::string_view FieldWriter::encode(const SqlRow& row, std::span<const int> slo
 
 void FieldWriter::appendField(ByteBuffer& record, size_t number, const Value& value) {
   if (number + 1 < kFirstWideNumber) {
+    if (value.isLiteral() && !(value.flags & Value::kOuterJoinNull)) {
+      if (value.type == SQL_DOUBLE) return appendNumber(record, number, SQL_DOUBLE, value.real);
+      if (value.type == SQL_INTEGER)
+        return appendNumber(record, number, SQL_INTEGER, static_cast<int32_t>(value.integer));
+    }
     record.put(static_cast<uint8_t>(number + 1));
   } else {
     record.put(uint8_t{0});
@@ -91,8 +111,9 @@ void FieldWriter::checkFieldLengths() const {
   if (longestField_ > kLongestField) fail(Message::CacheFieldTooLong, longestField_);
 }
 
-const char* FieldReader::take(size_t size) {
-  if (size > rest_.size()) fail(Message::CacheRecordLength, format("%d", rest_.size()));
+inline const char* FieldReader::take(size_t size) {
+  if (size > rest_.size()) [[unlikely]]
+    failForLength(rest_.size());
   const char* bytes = rest_.data();
   rest_.remove_prefix(size);
   return bytes;
@@ -122,6 +143,9 @@ Value FieldReader::value() {
   }
   const size_t length = hasWideLength(type) ? take<uint16_t>() : take<uint8_t>();
   if (length == 0) return Value::null(type);
+  // The usual numbers, without the detour.
+  if (type == SQL_INTEGER && length == sizeof(int32_t)) return Value::ofInteger(take<int32_t>());
+  if (type == SQL_DOUBLE && length == sizeof(double)) return Value::ofDouble(take<double>());
   return valueOf(type, isLong(type) ? ValueKind::Chain : ValueKind::Literal, length);
 }
 
@@ -136,7 +160,7 @@ Value FieldReader::valueOf(XoType type, ValueKind kind, size_t length) {
       return Value::ofChain(chain, type);
     }
     case ValueKind::Array: {
-      if (length > rest_.size()) fail(Message::CacheRecordLength, format("%d", length));
+      if (length > rest_.size()) failForLength(length);
       ValueArray* array = newArray(static_cast<int32_t>(length), memory_);
       while (array->count < array->capacity) array->elements[array->count++] = value();
       return Value::ofArray(array, type);

@@ -191,7 +191,7 @@ int freeRow(SqlRow* row) {
   if (!row) return DAM_SUCCESS;
   TableRun& run = TableRun::of(*row);
   if (row == run.rejectedRow && !run.spareRow) {
-    for (int slot = 0; slot < row->slotCount; ++slot) row->clear(slot);
+    row->clear();
     run.spareRow = std::exchange(run.rejectedRow, nullptr);
   } else {
     guarded([&] { run.freeRow(row); });
@@ -263,7 +263,7 @@ int storeBlock(const char* entry, const SqlStmtNode& node, ValueArray& array,
 
 DAM_HROW dam_allocRow(DAM_HSTMT hstmt) {
   TRACE_HANDLE(hstmt);
-  if (hstmt->run && hstmt->run->spareRow && !mayBeVerbose(kVerboseRows))
+  if (hstmt->run && hstmt->run->spareRow && !tracing(TM_CALL) && !mayBeVerbose(kVerboseRows))
     return std::exchange(hstmt->run->spareRow, nullptr);
   return guarded(nullptr, [&] {
     SqlRow* row = runOf(*hstmt).newRow();

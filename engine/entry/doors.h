@@ -43,6 +43,12 @@ inline void forgetErrors(DamConn& connection) {
   connection.context.ownErrors.clear();
 }
 
+// Whether a door would find nothing to forget.
+inline bool hasNoErrors(const DamStmt& statement) {
+  return statement.errors.empty() && statement.connection.errors.empty() &&
+         statement.connection.context.ownErrors.empty();
+}
+
 template <class Work>
 LFDS_STATUS onConnection(DamConn* handle, Work&& work) {
   if (!handle) return LFDS_ERROR;

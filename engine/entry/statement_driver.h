@@ -73,6 +73,9 @@ class StatementDriver : public DamStmt {
   ColumnDescription describeColumn(int index, const char* step) const;
   // Lasts until the next fetch; a long value that is built in `tree` lasts as long as that.
   ColumnValue columnValue(int index, XmTree* tree = nullptr);
+  // The same if it is a number or a narrow text that goes out as it is; otherwise one without data.
+  // It needs no context, and never fails.
+  ColumnValue plainValue(int index) const;
   // Room that lasts until the next fetch.
   Arena& rowMemory() { return rowMemory_; }
 
@@ -116,5 +119,16 @@ class StatementDriver : public DamStmt {
   bool atEnd_ = false;
   Arena rowMemory_;
 };
+
+inline ColumnValue StatementDriver::plainValue(int index) const {
+  if (!row_ || index < 0 || index >= columnCount_) return {};
+  const Value& value = (*row_)[result_->outputSlots[index]];
+  if (!value.isLiteral() || value.type != result_->outputColumns[index]->type.code) return {};
+  if (value.type == SQL_DOUBLE) return {SQL_DOUBLE, value.data(), sizeof(double)};
+  if (value.type == SQL_INTEGER) return {SQL_INTEGER, value.data(), sizeof(int32_t)};
+  const bool isPlainText =
+      (value.type == SQL_VARCHAR || value.type == SQL_CHAR) && !connection.distribution;
+  return isPlainText ? ColumnValue{value.type, value.bytes, value.length} : ColumnValue{};
+}
 
 }  // namespace engine

@@ -180,6 +180,20 @@ LFDS_STATUS LFDS_fetch_row(LfdsStmt* stmt) { return sqldrv_fetch_row(statementOf
 
 LFDS_STATUS LFDS_get_colval(LfdsStmt* stmt, int32_t column, int32_t, int16_t* type,
                             int16_t* indicator, const void** data, int64_t* length) {
+  const auto handOut = [&](ColumnValue value) {
+    setOut(type, value.type);
+    setOut(indicator, value.data ? 0 : LFDS_NULL_DATA);
+    setOut(data, value.data);
+    setOut(length, value.length);
+  };
+  // This is called for every value of a result, and for most the door would cost more than the
+  // work.
+  if (DamStmt* handle = statementOf(stmt); handle && hasNoErrors(*handle) && !tracing(TM_CALL)) {
+    if (const ColumnValue value = StatementDriver::of(*handle).plainValue(column); value.data) {
+      handOut(value);
+      return LFDS_SUCCESS;
+    }
+  }
   return onStatement(statementOf(stmt), [&](StatementDriver& statement) {
     ColumnValue value = statement.columnValue(column);
     if (!value.data) {
@@ -187,10 +201,7 @@ LFDS_STATUS LFDS_get_colval(LfdsStmt* stmt, int32_t column, int32_t, int16_t* ty
     } else if (value.type == SQL_BIGINT) {
       value = asText(*static_cast<const int64_t*>(value.data), statement.rowMemory());
     }
-    setOut(type, value.type);
-    setOut(indicator, value.data ? 0 : LFDS_NULL_DATA);
-    setOut(data, value.data);
-    setOut(length, value.length);
+    handOut(value);
   });
 }
 

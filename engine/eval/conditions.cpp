@@ -49,6 +49,11 @@ class BoundCondition {
         if (!std::isnan(a.real)) return shortCut_.outcomes[(a.real >= b.real) + (a.real > b.real)];
       }
     }
+    if (row && row->layout == likeShortCut_.layout) {
+      const Value& text = (*row)[likeShortCut_.slot];
+      if (text.isLiteral() && isNarrowText(text.type))
+        return likeShortCut_.outcomes[std::get<0>(patterns_)->matches(text.text())];
+    }
     return testInFull(row);
   }
 
@@ -71,6 +76,14 @@ class BoundCondition {
     shortCut_ = {row.layout, slot};
     for (const int order : {-1, 0, 1})
       shortCut_.outcomes[order + 1] = truthOf(dam_is_cmp_true(op_, order));
+  }
+
+  // The same for a column and a constant pattern, once that has been prepared for narrow text. The
+  // outcomes are for a text that doesn't match and one that does.
+  void findLikeShortCut(const SqlRow& row) {
+    const int slot = row.layout->slotOf(left_.table, left_.column);
+    if (slot == RowLayout::kNoSlot || !right_.constant || !third_.constant) return;
+    likeShortCut_ = {row.layout, slot, {truthOf(op_ & kOpNot), truthOf(!(op_ & kOpNot))}};
   }
 
   [[gnu::noinline]] Truth testInFull(const SqlRow* row) {
@@ -250,6 +263,7 @@ class BoundCondition {
       checkEscapes(*pattern, escape);
       prepared.emplace(*pattern, escape,
                        likeFlags(evaluator_.statement().connection, left_.expression));
+      if (sizeof(Char) == 1 && row) findLikeShortCut(*row);
     }
     return truthOf(prepared->matches(*text));
   }
@@ -299,7 +313,7 @@ class BoundCondition {
   unsigned flags_ = 0;
   Compare compare_ = nullptr;
   Operand left_, right_, third_;
-  ShortCut shortCut_;
+  ShortCut shortCut_, likeShortCut_;
   std::optional<Candidates> known_;
   std::tuple<std::optional<LikePattern<char>>, std::optional<LikePattern<char16_t>>> patterns_;
   Truth unique_ = Truth::Unknown;

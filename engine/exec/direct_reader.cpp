@@ -9,7 +9,7 @@
 //    of the outer rows are sorted and merged. Without these the second way is repeated.
 // A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
 // table doesn't fit, that is sorted into an index once, and looked up for each of them.
-// Neither side's size is known beforehand, so the first attempt at the table gets only a part of
+// Neither side's size is known beforehand, so the first attempt at each gets only a part of
 // the memory: little is lost when it fails, and how far it came tells whether the whole might do.
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
@@ -23,6 +23,8 @@ namespace engine {
 namespace {
 
 constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2, kBesideHashShare = 16;
+// Outer rows that promise to take this many times the memory are not given a second attempt.
+constexpr double kClearExcess = 1.5;
 
 // The one empty record of a query without a table.
 class ConstantScan final : public TableScan {
@@ -249,6 +251,7 @@ class ScanReader final : public DirectReader {
     if (!std::exchange(started_, true)) startScan();
     return nextRecord(conditions_) ? &*row_ : nullptr;
   }
+  double shareGiven() const override { return shareRead(); }
 
  private:
   const Operands conditions_;
@@ -421,14 +424,22 @@ class JoinReader final : public DirectReader {
   void hashOuterRows() {
     traceWay("the outer rows are hashed");
     outerRows_.clear();
-    do {
-      outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
-      waiting_ = nextOuterRow();
-    } while (waiting_ && !limit_.reachedBy(outerRows_.size(), outerRows_.bytes()));
-    // Neither side fits, so a pass over the table would only put off the merge.
-    if (waiting_ && canMerge() &&
-        limit_.reachedBy(estimatedRecords_, estimatedRecords_ * bytesPerRecord_))
+    const auto hashUpTo = [&](MemoryLimit limit) {
+      while (waiting_ &&
+             !(outerRows_.size() && limit.reachedBy(outerRows_.size(), outerRows_.bytes()))) {
+        outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
+        waiting_ = nextOuterRow();
+      }
+    };
+    // If neither side fits, a pass over the table would only put off the merge.
+    const bool mayMerge =
+        canMerge() && limit_.reachedBy(estimatedRecords_, estimatedRecords_ * bytesPerRecord_);
+    hashUpTo(limit_.dividedBy(kFirstAttemptShare));
+    if (waiting_ && mayMerge &&
+        outerRows_.bytes() > kClearExcess * outer_->shareGiven() * limit_.bytes)
       return sortBothSides();
+    hashUpTo(limit_);
+    if (waiting_ && mayMerge) return sortBothSides();
     way_ = Way::kHashedOuterRows;
     scanning_ = true;
     recordsSeen_ = 0;

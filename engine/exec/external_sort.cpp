@@ -2,25 +2,80 @@
 #include "engine/exec/external_sort.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/base/trace.h"
 
 namespace engine {
 namespace {
 
-constexpr size_t kPrefixBytes = 2 * sizeof(uint64_t);
-// An entry, and its share of the room that a stable sort borrows.
-constexpr size_t kBytesPerEntry = sizeof(SortEntry) * 3 / 2;
 constexpr size_t kFewestOpenRuns = 8, kMostOpenRuns = 256;
-constexpr size_t kPrefetchDistance = 8;
+constexpr size_t kPrefetchDistance = 16;
 
-int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
+inline int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
   if (keys.comparesAsBytes()) {
-    if (a.high != b.high) return a.high < b.high ? -1 : 1;
-    if (a.low != b.low) return a.low < b.low ? -1 : 1;
-    if (a.keySize <= kPrefixBytes) return 0;  // no key is the beginning of another
+    if (a.prefix != b.prefix) return a.prefix < b.prefix ? -1 : 1;
+    if (a.keySize <= KeyPrefix::kBytes) return 0;  // no key is the beginning of another
   }
   return keys.compare(a.key(), b.key());
+}
+
+// Both ends, since an entry's bytes often lie in two lines of the processor's cache.
+void prefetch(const SortEntry& entry) {
+  __builtin_prefetch(entry.bytes);
+  __builtin_prefetch(entry.bytes + entry.keySize + entry.payloadSize);
+}
+
+struct Before {
+  bool operator()(const SortEntry& a, const SortEntry& b) const { return compare(a, b, keys) < 0; }
+  const KeyEncoder& keys;
+};
+
+void sortByInsertion(std::span<SortEntry> entries, Before before) {
+  for (size_t next = 1; next < entries.size(); ++next) {
+    const SortEntry entry = entries[next];
+    size_t place = next;
+    for (; place > 0 && before(entry, entries[place - 1]); --place)
+      entries[place] = entries[place - 1];
+    entries[place] = entry;
+  }
+}
+
+// A radix sort, which spares the processor the guessing that comparisons cost. The entries are
+// dealt into piles by the first bits in which their prefixes differ, and each pile is sorted in the
+// same way: "name17", "name52" and "name13" go by their fifth letter into {17, 13} and {52}.
+// `spare` has room for all of them.
+void sortByPrefix(std::span<SortEntry> entries, SortEntry* spare, Before before) {
+  constexpr size_t kFewEntries = 32, kManyEntries = 2048;
+  if (entries.size() <= kFewEntries) return sortByInsertion(entries, before);
+  KeyPrefix differing;
+  for (const SortEntry& entry : entries) {
+    differing.high |= entry.prefix.high ^ entries.front().prefix.high;
+    differing.low |= entry.prefix.low ^ entries.front().prefix.low;
+  }
+  if (differing == KeyPrefix()) {
+    if (entries.front().keySize > KeyPrefix::kBytes) std::ranges::stable_sort(entries, before);
+    return;
+  }
+
+  const auto word = differing.high ? &KeyPrefix::high : &KeyPrefix::low;
+  const int bits = entries.size() < kManyEntries ? 8 : 12;
+  const int shift = std::max<int>(std::bit_width(differing.*word), bits) - bits;
+  std::vector<size_t> places(size_t{1} << bits);  // where each pile's next entry goes
+  const auto placeOf = [&, mask = places.size() - 1](const SortEntry& entry) -> size_t& {
+    return places[entry.prefix.*word >> shift & mask];
+  };
+  for (const SortEntry& entry : entries) ++placeOf(entry);
+  std::exclusive_scan(places.begin(), places.end(), places.begin(), size_t{0});
+  for (const SortEntry& entry : entries) spare[placeOf(entry)++] = entry;
+
+  size_t start = 0;
+  for (const size_t end : places) {
+    if (end == start) continue;
+    std::copy(spare + start, spare + end, &entries[start]);
+    sortByPrefix(entries.subspan(start, end - start), spare + start, before);
+    start = end;
+  }
 }
 
 // Adds the sort's own error behind the cause.
@@ -36,25 +91,10 @@ auto asPartOfTheSort(Work work) {
 
 }  // namespace
 
-SortEntry::SortEntry(const char* bytes, size_t keySize, size_t payloadSize)
-    : bytes(bytes),
-      keySize(static_cast<uint32_t>(keySize)),
-      payloadSize(static_cast<uint32_t>(payloadSize)) {
-  uint64_t prefix[2] = {};
-  if (keySize >= kPrefixBytes) {
-    std::memcpy(prefix, bytes, kPrefixBytes);
-  } else {
-    std::copy_n(bytes, keySize, reinterpret_cast<char*>(prefix));
-  }
-  high = __builtin_bswap64(prefix[0]);
-  low = __builtin_bswap64(prefix[1]);
-}
-
-std::string_view SortEntry::toRecord(ByteBuffer& buffer) const {
-  buffer.clear();
-  buffer.put(keySize);
-  buffer.append({bytes, size_t{keySize} + payloadSize});
-  return buffer.view();
+void SortEntry::appendRecord(RecordChain& chain, std::string_view key, std::string_view payload) {
+  const auto keySize = static_cast<uint32_t>(key.size());
+  chain.append(std::string_view(reinterpret_cast<const char*>(&keySize), sizeof keySize), key,
+               payload);
 }
 
 SortEntry SortEntry::ofRecord(std::string_view record) {
@@ -64,11 +104,17 @@ SortEntry SortEntry::ofRecord(std::string_view record) {
   return {record.data() + sizeof keySize, keySize, record.size() - sizeof keySize - keySize};
 }
 
-void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys) {
+void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys) {
   TRACE(TM_CALL, "dam_sort_result() called.");
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
-  const auto less = [&](const SortEntry& a, const SortEntry& b) { return compare(a, b, keys) < 0; };
-  if (!std::ranges::is_sorted(entries, less)) std::ranges::stable_sort(entries, less);
+  const Before before{keys};
+  if (!keys.comparesAsBytes()) {
+    std::ranges::stable_sort(entries, before);
+  } else if (!std::ranges::is_sorted(entries, before)) {
+    const std::unique_ptr<SortEntry, decltype(&freeBlock)> spare(
+        BlockAllocator<SortEntry>().allocate(entries.size()), freeBlock);
+    sortByPrefix(entries, spare.get(), before);
+  }
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows completed.", entries.size());
 }
 
@@ -134,19 +180,31 @@ ExternalSort::ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLim
 ExternalSort::~ExternalSort() = default;
 
 void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const int> slots) {
-  if (limit_.reachedBy(entries_.size(), heldBytes_)) writeRun();
+  if (!entries_.empty() && limit_.reachedBy(entries_.size(), heldBytes_)) writeRun();
   const std::string_view payload = writer_.encode(row, slots);
+  const KeyPrefix prefix(key);
+  ++size_;
+  if (continuesLastRun(prefix, key.size())) {
+    writer_.checkFieldLengths();
+    lastWritten_ = prefix;
+    return asPartOfTheSort([&] { appendToLastRun(key, payload); });
+  }
   const size_t size = key.size() + payload.size();
   char* bytes = static_cast<char*>(memory_.allocate(size + 1));
   std::ranges::copy(payload, std::ranges::copy(key, bytes).out);
-  entries_.emplace_back(bytes, key.size(), payload.size());
-  heldBytes_ += size + Arena::kAlignment + kBytesPerEntry;
-  ++size_;
+  entries_.emplace_back(prefix, bytes, key.size(), payload.size());
+  heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
 }
 
-void ExternalSort::appendToLastRun(const SortEntry& entry) {
+// Not once a record waits in memory: a later one with the same key would overtake it.
+bool ExternalSort::continuesLastRun(KeyPrefix prefix, size_t keySize) const {
+  return entries_.empty() && !runs_.empty() && keys_.comparesAsBytes() &&
+         (keySize <= KeyPrefix::kBytes ? prefix >= lastWritten_ : prefix > lastWritten_);
+}
+
+void ExternalSort::appendToLastRun(std::string_view key, std::string_view payload) {
   statement_.checkAbort();
-  chain_->append(entry.toRecord(record_));
+  SortEntry::appendRecord(*chain_, key, payload);
   ++runs_.back().size;
 }
 
@@ -165,12 +223,11 @@ void ExternalSort::writeRun() {
   runs_.push_back({chain_->end(), 0});
   asPartOfTheSort([&] {
     for (size_t i = 0; i < entries_.size(); ++i) {
-      if (i + kPrefetchDistance < entries_.size()) {
-        __builtin_prefetch(entries_[i + kPrefetchDistance].bytes);
-      }
-      appendToLastRun(entries_[i]);
+      if (i + kPrefetchDistance < entries_.size()) prefetch(entries_[i + kPrefetchDistance]);
+      appendToLastRun(entries_[i].key(), entries_[i].payload());
     }
   });
+  lastWritten_ = entries_.back().prefix;
   entries_.clear();
   memory_.reset();
   heldBytes_ = 0;
@@ -218,7 +275,7 @@ void ExternalSort::mergeUntilFewRuns() {
     for (size_t first = 0; first < runs.size(); first += width) {
       Merge merge(*source, {&runs[first], std::min(width, runs.size() - first)}, keys_);
       runs_.push_back({chain_->end(), 0});
-      while (const SortEntry* entry = merge.next()) appendToLastRun(*entry);
+      while (const SortEntry* entry = merge.next()) appendToLastRun(entry->key(), entry->payload());
     }
     chain_->finish();
   }
@@ -228,13 +285,13 @@ void ExternalSort::mergeUntilFewRuns() {
 
 void ExternalSort::finish() {
   if (runs_.empty()) return sortEntries(entries_, keys_);
-  writeRun();
+  if (!entries_.empty()) writeRun();
   TRACE(TM_INFORMATION, "Individual block sort ended.");
   entries_ = LargeVector<SortEntry>();
   memory_.release();
   asPartOfTheSort([&] {
     chain_->finish();
-    TRACE(TM_DETAIL, "Approx. sort record length %ld", record_.view().size());
+    TRACE(TM_DETAIL, "Approx. sort record length %ld", chain_->lastRecordBytes());
     TRACE(TM_DETAIL, "Total sort blocks write: %ld", chain_->blockCount());
     mergeUntilFewRuns();
     merge_ = std::make_unique<Merge>(*chain_, runs_, keys_);
@@ -257,9 +314,8 @@ const SortEntry* ExternalSort::next() {
     if (!entry) endFinalPass();
     return entry;
   }
-  if (position_ + kPrefetchDistance < entries_.size()) {
-    __builtin_prefetch(entries_[position_ + kPrefetchDistance].bytes);
-  }
+  if (position_ + kPrefetchDistance < entries_.size())
+    prefetch(entries_[position_ + kPrefetchDistance]);
   return position_ < entries_.size() ? &entries_[position_++] : nullptr;
 }
 

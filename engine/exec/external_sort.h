@@ -1,7 +1,8 @@
 // Sorts records by their keys, in bounded memory. Records gather until the limit is reached; each
 // such batch is sorted and written to the disk cache as a run. The runs are merged many at a time
 // while they are read. Only if there are more than can be open together do they first go through
-// passes between two sort files.
+// passes between two sort files. For as long as records arrive in order behind a run, they are
+// added to it at once, so a table that is already sorted makes one run.
 //
 // The sort is stable, so rows with equal keys come in the same order whatever the limit is.
 #pragma once
@@ -10,6 +11,7 @@
 
 #include "engine/cache/disk_cache.h"
 #include "engine/exec/keys.h"
+#include "engine/types/large_blocks.h"
 
 namespace engine {
 
@@ -18,21 +20,31 @@ namespace engine {
 struct SortEntry {
   SortEntry() = default;
   // The payload lies directly behind the key.
-  SortEntry(const char* bytes, size_t keySize, size_t payloadSize);
+  SortEntry(const char* bytes, size_t keySize, size_t payloadSize)
+      : SortEntry(KeyPrefix({bytes, keySize}), bytes, keySize, payloadSize) {}
+  SortEntry(KeyPrefix prefix, const char* bytes, size_t keySize, size_t payloadSize)
+      : prefix(prefix),
+        bytes(bytes),
+        keySize(static_cast<uint32_t>(keySize)),
+        payloadSize(static_cast<uint32_t>(payloadSize)) {}
 
   std::string_view key() const { return {bytes, keySize}; }
   std::string_view payload() const { return {bytes + keySize, payloadSize}; }
 
   // As a record of the disk cache: the size of the key, the key and the payload.
-  std::string_view toRecord(ByteBuffer& buffer) const;
+  static void appendRecord(RecordChain& chain, std::string_view key, std::string_view payload);
   static SortEntry ofRecord(std::string_view record);
 
-  uint64_t high = 0, low = 0;
+  KeyPrefix prefix;
   const char* bytes = nullptr;
   uint32_t keySize = 0, payloadSize = 0;
 };
 
-void sortEntries(LargeVector<SortEntry>& entries, const KeyEncoder& keys);
+// An entry, and the room that sorting borrows for it.
+inline constexpr size_t kBytesPerSortEntry = 2 * sizeof(SortEntry);
+
+// Stable.
+void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys);
 
 class ExternalSort {
  public:
@@ -62,7 +74,8 @@ class ExternalSort {
   void mergeUntilFewRuns();
   void traceRuns(int pass) const;
   void endFinalPass();
-  void appendToLastRun(const SortEntry& entry);
+  bool continuesLastRun(KeyPrefix prefix, size_t keySize) const;
+  void appendToLastRun(std::string_view key, std::string_view payload);
 
   DamStmt& statement_;
   const KeyEncoder& keys_;
@@ -70,7 +83,6 @@ class ExternalSort {
   int64_t size_ = 0;
 
   FieldWriter writer_;
-  ByteBuffer record_;
   Arena memory_;
   size_t heldBytes_ = 0;
   LargeVector<SortEntry> entries_;
@@ -78,6 +90,7 @@ class ExternalSort {
 
   std::unique_ptr<RecordChain> chain_;
   std::vector<Run> runs_;
+  KeyPrefix lastWritten_;
   std::unique_ptr<Merge> merge_;
 };
 

@@ -7,7 +7,8 @@ namespace engine {
 namespace {
 
 // The group's place in `groups_` and, later, in `order_`.
-constexpr size_t kBytesPerGroup = sizeof(void*) + sizeof(SortEntry) * 3 / 2;
+constexpr size_t kBytesPerGroup = sizeof(void*) + kBytesPerSortEntry;
+constexpr size_t kPrefetchDistance = 8;
 
 [[gnu::cold]] void traceResultRow(const SqlResultTable& table, uint32_t rowsOfGroup) {
   for (const auto& [slot, exp] : table.calculated) {
@@ -58,6 +59,7 @@ Grouping::Group* Grouping::newGroup(const SqlRow& first, Arena& memory) {
 }
 
 void Grouping::add(const SqlRow& row) {
+  ++rowsAdded_;
   uint32_t number = 0;
   if (!keys_.parts().empty()) {
     const std::string_view key = keyOf(row);
@@ -65,19 +67,15 @@ void Grouping::add(const SqlRow& row) {
     if (number == KeyIndex::kAbsent) return overflow_.add(key, row);
   }
   if (number == groups_.size()) {
-    groups_.push_back(newGroup(row, memory_));
+    groups_.append(newGroup(row, memory_));
     full_ = limit_.reachedBy(
         groups_.size(), index_.bytes() + memory_.reservedBytes() + groups_.size() * kBytesPerGroup);
   }
+  // DISTINCT has no functions, and would only miss the processor's cache for its group.
+  if (!functions_.stateBytes()) return;
   Group& group = *groups_[number];
   ++group.rows;
   functions_.accumulate(group.state(), number, row, memory_);
-}
-
-int64_t Grouping::rowsAdded() const {
-  int64_t rows = overflow_.size();
-  for (const Group* group : groups_) rows += group->rows;
-  return rows;
 }
 
 // The groups that have overflowed are known only when the last of them has been gathered.
@@ -88,14 +86,14 @@ void Grouping::traceGroupCount() const {
 void Grouping::finish() {
   if (keys_.parts().empty()) {
     order_.emplace_back();
-    if (!groups_.empty()) return;
+    if (groups_.size() > 0) return;
     // Without any row, what stands beside the set functions can only be constants.
     Evaluator& evaluator = *statement_.evaluator;
     const Arena::Scope scope(evaluator.scratch());
     for (const auto& [slot, exp] : table_.calculated) {
       if (!exp->setFunctions) result_->cells()[slot] = evaluator.evaluate(*exp, nullptr);
     }
-    groups_.push_back(newGroup(*result_, memory_));
+    groups_.append(newGroup(*result_, memory_));
     return;
   }
   if (overflow_.size() == 0) traceGroupCount();
@@ -135,12 +133,23 @@ const SqlRow* Grouping::rowOf(Group& group) {
   return &*result_;
 }
 
+// In the order of their keys the groups lie anywhere. First a group's address is asked for, and
+// some steps later the group.
+const SqlRow* Grouping::nextHashedGroup() {
+  const auto groupAt = [&](size_t place) -> Group*& { return groups_[order_[place].payloadSize]; };
+  if (position_ + 2 * kPrefetchDistance < order_.size()) {
+    __builtin_prefetch(&groupAt(position_ + 2 * kPrefetchDistance));
+    __builtin_prefetch(groupAt(position_ + kPrefetchDistance));
+  }
+  return rowOf(*groupAt(position_++));
+}
+
 const SqlRow* Grouping::next() {
   statement_.checkAbort();
   resultMemory_.reset();
   if (position_ < order_.size() &&
       (!overflowRow_ || keys_.compare(order_[position_].key(), overflow_.key()) < 0)) {
-    return rowOf(*groups_[order_[position_++].payloadSize]);
+    return nextHashedGroup();
   }
   return overflowRow_ ? rowOf(*gatherFromOverflow()) : nullptr;
 }

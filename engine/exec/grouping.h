@@ -7,6 +7,7 @@
 #pragma once
 
 #include "engine/exec/external_sort.h"
+#include "engine/exec/key_index.h"
 #include "engine/exec/set_functions.h"
 
 namespace engine {
@@ -29,8 +30,7 @@ class Grouping final : public RowStage {
   const SqlRow* next() override;
   int64_t size() const override;
   bool onDisk() const override { return overflow_.onDisk(); }
-  // How many rows have been added. It has to count them.
-  int64_t rowsAdded() const;
+  int64_t rowsAdded() const { return rowsAdded_; }
 
  private:
   // The state of the set functions lies directly behind, and behind that the first row's record.
@@ -44,6 +44,7 @@ class Grouping final : public RowStage {
   Group* newGroup(const SqlRow& first, Arena& memory);
   Group* gatherFromOverflow();
   const SqlRow* rowOf(Group& group);
+  const SqlRow* nextHashedGroup();
   void traceGroupCount() const;
 
   DamStmt& statement_;
@@ -58,7 +59,7 @@ class Grouping final : public RowStage {
 
   KeyEncoder keys_;
   KeyIndex index_{keys_};
-  std::vector<Group*> groups_;
+  SegmentedVector<Group*> groups_;
   Arena memory_;
   FieldWriter writer_;
   bool full_ = false;
@@ -68,6 +69,7 @@ class Grouping final : public RowStage {
   size_t position_ = 0;
   const SqlRow* overflowRow_ = nullptr;
   size_t overflowGroups_ = 0;
+  int64_t rowsAdded_ = 0;
   ScratchRow result_;
   Arena resultMemory_;
 };

@@ -34,7 +34,11 @@ JoinKeys::JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
   }
 }
 
-bool JoinKeys::append(size_t part, Value value) {
+// The way of a key that has to be computed or converted, and of a NULL.
+bool JoinKeys::append(size_t part, Side side, const SqlRow& row) {
+  const Arena::Scope scope(evaluator_.scratch());
+  Value value = side.slot == RowLayout::kNoSlot ? evaluator_.evaluate(*side.expression, &row)
+                                                : row.read(side.slot);
   if (value.isNull()) return false;
   const XoType type = encoder_.parts()[part].type;
   // A value that stays wider than the comparison's type equals none that is of that type.
@@ -46,25 +50,16 @@ bool JoinKeys::append(size_t part, Value value) {
   return true;
 }
 
-JoinKeys::Key JoinKeys::keyOf(const std::vector<Side>& sides, const SqlRow& row) {
-  const Arena::Scope scope(evaluator_.scratch());
-  encoder_.begin();
-  for (size_t i = 0; i < sides.size(); ++i) {
-    const auto [expression, slot] = sides[i];
-    const bool computed = slot == RowLayout::kNoSlot;
-    if (!append(i, computed ? evaluator_.evaluate(*expression, &row) : row.read(slot)))
-      return std::nullopt;
-  }
-  return encoder_.key();
-}
-
 void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
-  auto* entry = new (memory_.allocate(sizeof(Entry) + slotCount_ * sizeof(Value))) Entry{};
+  int count = slotCount_;
+  while (count > 0 && row.read(firstSlot_ + count - 1).isEmpty()) --count;
+  auto* entry =
+      new (memory_.allocate(sizeof(Entry) + count * sizeof(Value))) Entry{.cellCount = count};
   auto* cells = reinterpret_cast<Value*>(entry + 1);
-  for (int i = 0; i < slotCount_; ++i)
+  for (int i = 0; i < count; ++i)
     new (cells + i) Value(copyValue(row.read(firstSlot_ + i), memory_));
-  const size_t number = key ? index_.insert(*key) + 1 : 0;
-  List& list = number == lists_.size() ? lists_.emplace_back() : lists_[number];
+  const uint32_t number = key ? index_.insert(*key) : KeyIndex::kAbsent;
+  List& list = !key ? keyless_ : number == lists_.size() ? lists_.append({}) : lists_[number];
   (list.last ? list.last->next : list.first) = entry;
   list.last = entry;
   ++size_;
@@ -73,7 +68,8 @@ void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
 void JoinTable::clear() {
   index_.clear();
   memory_.release();
-  lists_ = LargeVector<List>(1);
+  lists_.clear();
+  keyless_ = {};
   size_ = 0;
 }
 

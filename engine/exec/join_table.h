@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "engine/eval/evaluator.h"
-#include "engine/exec/keys.h"
+#include "engine/exec/key_index.h"
 
 namespace engine {
 
@@ -33,8 +33,20 @@ class JoinKeys {
     int slot;  // kNoSlot if it has to be computed
   };
 
-  Key keyOf(const std::vector<Side>& sides, const SqlRow& row);
-  bool append(size_t part, Value value);
+  Key keyOf(const std::vector<Side>& sides, const SqlRow& row) {
+    encoder_.begin();
+    for (size_t part = 0; const Side& side : sides) {
+      const Value* cell = side.slot == RowLayout::kNoSlot ? nullptr : &row.read(side.slot);
+      if (cell && cell->isLiteral() && cell->type == encoder_.parts()[part].type) {
+        encoder_.append(part, *cell);
+      } else if (!append(part, side, row)) {
+        return std::nullopt;
+      }
+      ++part;
+    }
+    return encoder_.key();
+  }
+  bool append(size_t part, Side side, const SqlRow& row);
 
   Evaluator& evaluator_;
   std::vector<Side> innerSides_, outerSides_;
@@ -49,7 +61,8 @@ class JoinTable {
  public:
   // The cells lie directly behind.
   struct Entry {
-    Entry* next;  // of the same key
+    Entry* next;    // of the same key
+    int cellCount;  // empty cells at the end are left out
     bool matched;
     const Value* cells() const { return reinterpret_cast<const Value*>(this + 1); }
   };
@@ -61,16 +74,18 @@ class JoinTable {
   void add(JoinKeys::Key key, const SqlRow& row);
   void clear();
 
-  Entry* find(JoinKeys::Key key) const {
+  Entry* find(JoinKeys::Key key) {
     const uint32_t number = key ? index_.find(*key) : KeyIndex::kAbsent;
-    return number == KeyIndex::kAbsent ? nullptr : lists_[number + 1].first;
+    return number == KeyIndex::kAbsent ? nullptr : lists_[number].first;
   }
   // Every entry is in one list; one may be empty.
-  size_t listCount() const { return lists_.size(); }
-  Entry* listAt(size_t number) const { return lists_[number].first; }
+  size_t listCount() const { return lists_.size() + 1; }
+  Entry* listAt(size_t number) const { return (number ? lists_[number - 1] : keyless_).first; }
   // Puts an entry's cells into their slots.
   void load(const Entry& entry, SqlRow& row) const {
-    std::copy_n(entry.cells(), slotCount_, row.cells() + firstSlot_);
+    Value* cells = row.cells() + firstSlot_;
+    for (int i = 0; i < entry.cellCount; ++i) cells[i] = entry.cells()[i];
+    std::fill(cells + entry.cellCount, cells + slotCount_, Value::empty());
   }
 
   size_t size() const { return size_; }
@@ -87,7 +102,8 @@ class JoinTable {
   KeyIndex index_;
   const int firstSlot_, slotCount_;
   Arena memory_;
-  LargeVector<List> lists_ = LargeVector<List>(1);  // the rows without a key, then by key
+  SegmentedVector<List> lists_;  // by the number of their key
+  List keyless_;
   size_t size_ = 0;
 };
 

@@ -2,8 +2,6 @@
 // first and in such a form that no value is the beginning of another. Descending inverts all of it.
 #include "engine/exec/keys.h"
 
-#include <cmath>
-
 #include "engine/base/strings.h"
 #include "engine/types/compare.h"
 #include "engine/types/conversion.h"
@@ -12,10 +10,6 @@
 
 namespace engine {
 namespace {
-
-constexpr uint64_t kSignBit = uint64_t{1} << 63;
-constexpr size_t kFirstBuckets = 16;
-constexpr size_t kTreeNodeBytes = 64;
 
 bool hasByteForm(const KeyPart& part) {
   if (isText(part.type)) return !stringFunctionsReplaced();
@@ -28,13 +22,6 @@ void putSigned(ByteBuffer& key, int32_t n) {
 
 void invertFrom(ByteBuffer& key, size_t start) {
   for (size_t i = start; i < key.size(); ++i) key.data()[i] = static_cast<char>(~key.data()[i]);
-}
-
-void appendFloating(ByteBuffer& key, double x) {
-  const uint64_t bits = std::bit_cast<uint64_t>(x == 0 ? 0.0 : x);
-  key.put(__builtin_bswap64(std::isnan(x)     ? UINT64_MAX
-                            : bits & kSignBit ? ~bits
-                                              : bits | kSignBit));
 }
 
 void appendDecimal(ByteBuffer& key, const DecimalDigits& number) {
@@ -78,23 +65,6 @@ void appendText(ByteBuffer& key, const Value& value, unsigned flags) {
   key.put(u'\0');
 }
 
-uint32_t hashOf(std::string_view key) {
-  const auto mix = [](uint64_t hash, uint64_t word) {
-    const __uint128_t product = static_cast<__uint128_t>(hash ^ word) * 0x9E37'79B9'7F4A'7C15;
-    return static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
-  };
-  uint64_t hash = key.size(), word = 0;
-  // From the end, where a number has just been stored in one piece: a load across two fresh stores
-  // would have to wait for both.
-  for (; key.size() >= sizeof word; key.remove_suffix(sizeof word)) {
-    std::memcpy(&word, key.end() - sizeof word, sizeof word);
-    hash = mix(hash, word);
-  }
-  word = 1;
-  for (const char byte : key) word = word << 8 | static_cast<uint8_t>(byte);
-  return static_cast<uint32_t>(mix(mix(hash, word), 0));
-}
-
 }  // namespace
 
 bool encodeAlike(XoType a, XoType b) {
@@ -108,7 +78,7 @@ bool encodeAlike(XoType a, XoType b) {
 KeyEncoder::KeyEncoder(std::vector<KeyPart> parts)
     : parts_(std::move(parts)), asBytes_(std::ranges::all_of(parts_, hasByteForm)) {}
 
-void KeyEncoder::append(size_t number, const Value& value) {
+void KeyEncoder::appendAny(size_t number, const Value& value) {
   const KeyPart& part = parts_[number];
   if (part.places >= 0 && value.isLiteral() && isDecimal(value.type) &&
       DecimalDigits(value.text()).places() > part.places) [[unlikely]] {
@@ -131,9 +101,9 @@ void KeyEncoder::append(size_t number, const Value& value) {
 
 void KeyEncoder::appendLiteral(const KeyPart& part, const Value& value) {
   if (isInteger(part.type)) {
-    key_.put(__builtin_bswap64(static_cast<uint64_t>(value.integer) ^ kSignBit));
+    key_.put(__builtin_bswap64(orderedBits(value.integer)));
   } else if (isFloating(part.type)) {
-    appendFloating(key_, value.floating());
+    key_.put(__builtin_bswap64(orderedBits(value.floating())));
   } else if (isText(part.type)) {
     appendText(key_, value, part.flags);
   } else if (isDecimal(part.type)) {
@@ -156,68 +126,6 @@ int KeyEncoder::compareRecords(std::string_view a, std::string_view b) const {
     if (order) return (order < 0) != part.descending ? -1 : 1;
   }
   return 0;
-}
-
-size_t KeyIndex::bucketOf(std::string_view key, uint32_t hash) const {
-  const size_t mask = buckets_.size() - 1;
-  for (size_t i = hash & mask;; i = (i + 1) & mask) {
-    const Bucket& bucket = buckets_[i];
-    if (bucket.number == kAbsent || (bucket.hash == hash && keys_[bucket.number] == key)) return i;
-  }
-}
-
-uint32_t KeyIndex::find(std::string_view key) const {
-  if (keys_.empty()) return kAbsent;
-  if (encoder_.comparesAsBytes()) return buckets_[bucketOf(key, hashOf(key))].number;
-  const auto found = tree_.find(key);
-  return found == tree_.end() ? kAbsent : found->second;
-}
-
-uint32_t KeyIndex::keep(std::string_view key) {
-  char* copy = static_cast<char*>(memory_.allocate(key.size()));
-  std::ranges::copy(key, copy);
-  keys_.emplace_back(copy, key.size());
-  return static_cast<uint32_t>(keys_.size() - 1);
-}
-
-uint32_t KeyIndex::insert(std::string_view key) {
-  if (!encoder_.comparesAsBytes()) {
-    uint32_t number = find(key);
-    if (number == kAbsent) {
-      number = keep(key);
-      tree_.emplace(keys_.back(), number);
-    }
-    return number;
-  }
-  if (2 * keys_.size() >= buckets_.size()) grow();
-  const uint32_t hash = hashOf(key);
-  Bucket& bucket = buckets_[bucketOf(key, hash)];
-  if (bucket.number == kAbsent) bucket = {hash, keep(key)};
-  return bucket.number;
-}
-
-void KeyIndex::grow() {
-  const LargeVector<Bucket> old =
-      std::exchange(buckets_, LargeVector<Bucket>(std::max(kFirstBuckets, 2 * buckets_.size())));
-  const size_t mask = buckets_.size() - 1;
-  for (const Bucket& bucket : old) {
-    if (bucket.number == kAbsent) continue;
-    size_t i = bucket.hash & mask;
-    while (buckets_[i].number != kAbsent) i = (i + 1) & mask;
-    buckets_[i] = bucket;
-  }
-}
-
-void KeyIndex::clear() {
-  tree_.clear();
-  keys_ = decltype(keys_)();
-  buckets_ = decltype(buckets_)();
-  memory_.release();
-}
-
-size_t KeyIndex::bytes() const {
-  return memory_.reservedBytes() + keys_.size() * sizeof(std::string_view) +
-         buckets_.size() * sizeof(Bucket) + tree_.size() * kTreeNodeBytes;
 }
 
 }  // namespace engine

@@ -6,13 +6,13 @@
 // compared by reading them back. Either way the order is total, with NULL first.
 #pragma once
 
-#include <map>
+#include <cmath>
 #include <optional>
 #include <vector>
 
 #include "engine/cache/record.h"
 #include "engine/exec/row_stream.h"
-#include "engine/types/large_blocks.h"
+#include "platform/bytes.h"
 
 namespace engine {
 
@@ -44,10 +44,34 @@ class KeyEncoder {
   }
   // The same part by part. Fails for a value that can't be converted to its part's type.
   void begin() { key_.clear(); }
-  void append(size_t part, const Value& value);
+  void append(size_t number, const Value& value) {
+    const KeyPart& part = parts_[number];
+    if (asBytes_ && value.isLiteral() && value.type == part.type && !part.descending) {
+      if (isInteger(part.type)) return appendWord(orderedBits(value.integer));
+      if (part.type == SQL_DOUBLE) return appendWord(orderedBits(value.real));
+    }
+    appendAny(number, value);
+  }
   std::string_view key() const { return key_.view(); }
 
  private:
+  static constexpr uint64_t kSignBit = uint64_t{1} << 63;
+
+  // A number as bits that are in its order.
+  static uint64_t orderedBits(int64_t n) { return static_cast<uint64_t>(n) ^ kSignBit; }
+  static uint64_t orderedBits(double x) {
+    const uint64_t bits = std::bit_cast<uint64_t>(x == 0 ? 0.0 : x);
+    return std::isnan(x) ? UINT64_MAX : bits & kSignBit ? ~bits : bits | kSignBit;
+  }
+
+  // The short cut for most keys: a whole part, which is not NULL.
+  void appendWord(uint64_t bits) {
+    bits = __builtin_bswap64(bits);
+    char* part = key_.extend(1 + sizeof bits);
+    part[0] = true;
+    std::memcpy(part + 1, &bits, sizeof bits);
+  }
+  void appendAny(size_t number, const Value& value);
   void appendLiteral(const KeyPart& part, const Value& value);
   int compareRecords(std::string_view a, std::string_view b) const;
 
@@ -61,44 +85,32 @@ class KeyEncoder {
 // Whether the bytes of a key treat values of these two types alike.
 bool encodeAlike(XoType a, XoType b);
 
-// Numbers distinct keys from 0, in the order of their arrival: a hash table, or a search tree for
-// keys that don't compare as bytes.
-class KeyIndex {
- public:
-  static constexpr uint32_t kAbsent = UINT32_MAX;
+// The first bytes of a key, filled up with zeros, as numbers that compare as the bytes do.
+struct KeyPrefix {
+  static constexpr size_t kBytes = 2 * sizeof(uint64_t);
 
-  explicit KeyIndex(const KeyEncoder& encoder) : encoder_(encoder), tree_(Less{&encoder}) {}
-
-  uint32_t find(std::string_view key) const;
-  // The key's number, which is the former size() if the key is new.
-  uint32_t insert(std::string_view key);
-  void clear();
-
-  size_t size() const { return keys_.size(); }
-  std::string_view keyAt(uint32_t number) const { return keys_[number]; }
-  size_t bytes() const;
-
- private:
-  struct Bucket {
-    uint32_t hash = 0;
-    uint32_t number = kAbsent;
-  };
-  struct Less {
-    const KeyEncoder* encoder;
-    bool operator()(std::string_view a, std::string_view b) const {
-      return encoder->compare(a, b) < 0;
+  KeyPrefix() = default;
+  explicit KeyPrefix(std::string_view key) {
+    const auto wordAt = [&](size_t at) {
+      return __builtin_bswap64(platform::loadUnaligned<uint64_t>(&key[at]));
+    };
+    const auto byteAt = [&](size_t at) {
+      return uint64_t{static_cast<uint8_t>(key[at])} << (56 - 8 * at);
+    };
+    if (key.size() <= sizeof high) {
+      for (size_t at = 0; at < key.size(); ++at) high |= byteAt(at);
+      return;
     }
-  };
+    // A number has just been stored as a byte and a word, and a load across both would have to
+    // wait.
+    const size_t size = std::min(key.size(), kBytes);
+    high = byteAt(0) | wordAt(1) >> 8;
+    low = wordAt(size - sizeof low) << 8 * (kBytes - size);
+  }
 
-  size_t bucketOf(std::string_view key, uint32_t hash) const;
-  void grow();
-  uint32_t keep(std::string_view key);
+  auto operator<=>(const KeyPrefix&) const = default;
 
-  const KeyEncoder& encoder_;
-  Arena memory_;
-  LargeVector<std::string_view> keys_;
-  LargeVector<Bucket> buckets_;  // a power of two, at most half full
-  std::map<std::string_view, uint32_t, Less> tree_;
+  uint64_t high = 0, low = 0;
 };
 
 }  // namespace engine

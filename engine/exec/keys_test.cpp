@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
+#include "engine/exec/external_sort.h"
+#include "engine/exec/key_index.h"
 #include "engine/types/compare.h"
 #include "engine/types/conversion.h"
 
@@ -95,6 +98,58 @@ TEST(Keys, OfMixedTypesCompareAsValues) {
       XO_TYPE_ANY, 0,
       {Value::ofInteger(2), Value::ofDouble(2), Value::ofText("2.5", SQL_NUMERIC),
        Value::ofInteger(10), Value::ofText("a"), Value::ofText(u"a")});
+}
+
+// Keys come and are asked for in order, with gaps and repeats, until at some step they no longer
+// do.
+TEST(KeyIndex, AgreesWithAMapWheneverTheOrderEnds) {
+  constexpr int kSteps = 600, kFirstNumber = 1000;
+  KeyEncoder encoder({{0, SQL_VARCHAR}});
+  KeyIndex index(encoder);
+  std::mt19937 random(1);
+  for (const size_t padding : {0, 2, 3, 9, 10, 30}) {  // on both sides of one word and of two
+    for (const int orderedSteps : {0, 1, 40, 301, kSteps}) {
+      index.clear();
+      std::map<std::string, uint32_t> numbers;
+      int added = kFirstNumber, asked = kFirstNumber;
+      for (int step = 0; step < kSteps; ++step) {
+        const bool adds = random() % 3 > 0;
+        int& number = adds ? added : asked;
+        number = step < orderedSteps ? number + random() % 3 : kFirstNumber + random() % kSteps;
+        const std::string text = std::string(padding, 'x') + std::to_string(number);
+        encoder.begin();
+        encoder.append(0, Value::ofText(text));
+        const std::string key(encoder.key());
+        if (adds) numbers.emplace(key, numbers.size());
+        ASSERT_EQ(adds ? index.insert(key) : index.find(key),
+                  numbers.contains(key) ? numbers[key] : KeyIndex::kAbsent)
+            << text << " at step " << step << " of " << orderedSteps << " in order";
+      }
+      for (const auto& [key, number] : numbers) ASSERT_EQ(index.keyAt(number), key);
+    }
+  }
+}
+
+// Few letters make many ties and long common beginnings.
+TEST(Keys, AreSortedAsTheirBytesAndTiesKeepTheirOrder) {
+  const KeyEncoder encoder({{0, SQL_VARCHAR}});
+  std::mt19937 random(1);
+  for (const size_t count : {2, 33, 500, 20'000}) {
+    for (const size_t common : {0, 7, 12, 16}) {
+      std::vector<std::string> keys(count, std::string(common, 'x'));
+      std::vector<SortEntry> entries;
+      for (std::string& key : keys) {
+        for (int letters = random() % 7; letters > 0; --letters) key += "ab\xE9"[random() % 3];
+        key += '\0';
+        entries.emplace_back(key.data(), key.size(), 0);
+      }
+      std::vector<SortEntry> expected = entries;
+      std::ranges::stable_sort(expected, {}, &SortEntry::key);
+      sortEntries(entries, encoder);
+      EXPECT_TRUE(std::ranges::equal(entries, expected, {}, &SortEntry::bytes, &SortEntry::bytes))
+          << count << " keys that share " << common << " bytes";
+    }
+  }
 }
 
 }  // namespace

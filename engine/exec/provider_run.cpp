@@ -60,6 +60,8 @@ ProviderRun::~ProviderRun() { node_.run = nullptr; }
 
 void ProviderRun::planPasses() {
   testsRows_ = true;
+  planned_ = node_.resultTable;
+  if (planned_ && !verbose(kVerboseEvaluation)) findCopiedSlots();
   plan_ = dam_generate_subquery_list(planTree_, node_);
   if (verbose(kVerboseStatements)) dumpText(dam_print_plan(node_, plan_, offeredSteps()));
   if (!(node_.flags & kStmtInnerJoinMember)) return findPlainTest();
@@ -70,6 +72,17 @@ void ProviderRun::planPasses() {
     dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
          blockJoin_ ? "Enabled" : "Disabled");
   }
+}
+
+void ProviderRun::findCopiedSlots() {
+  std::vector<CopiedSlot> copied;
+  for (const auto& [slot, exp] : planned_->calculated) {
+    if (exp->setFunctions & kSetCountAll) continue;
+    const int source = plainSlotOf(*exp, *planned_);
+    if (source == RowLayout::kNoSlot) return;
+    copied.push_back({slot, source});
+  }
+  copiedSlots_ = std::move(copied);
 }
 
 void ProviderRun::findPlainTest() {
@@ -244,6 +257,15 @@ bool ProviderRun::listHolds(const SqlCondList& list, const SqlRow& row) {
                                      : std::ranges::any_of(list.conditions, holds);
 }
 
+// The quick answer. If it is no, requireComplete decides.
+inline bool ProviderRun::hasOwnColumns(const SqlRow& row, unsigned usage) const {
+  if (row.layout != planned_) return false;
+  for (int slot = planned_->firstOwnSlot; slot < planned_->columnSlotCount; ++slot) {
+    if (row[slot].isEmpty() && planned_->slotColumns[slot]->usage & usage) return false;
+  }
+  return true;
+}
+
 bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
   const SqlSubquery& pass = *pass_;
   // The expression is shorter than its normal form, and has its conditions in the written order.
@@ -258,7 +280,7 @@ bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
                                            : std::ranges::all_of(pass.set->lists, holds);
 }
 
-bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
+inline bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
   return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
            return evaluator_.holds(earlier.search, &row) && evaluator_.holds(earlier.rest, &row);
          });
@@ -267,6 +289,7 @@ bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
 bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hRow=0x%lx) called.", __func__, &node_, &row);
   statement_.checkAbort();
+  if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
   if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_))
     return passesWholeTest(row);
   for (const int slot : conditionSlots_) {
@@ -286,7 +309,7 @@ bool ProviderRun::sql_isTargetRow(SqlRow& row) {
 [[gnu::noinline]] bool ProviderRun::passesWholeTest(SqlRow& row) {
   if (filtersByQualifier && !dam_isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
   if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
-  requireComplete(row, kUsedInCondition, true);
+  if (!hasOwnColumns(row, kUsedInCondition)) requireComplete(row, kUsedInCondition, true);
   if (inBlock_) return meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
@@ -317,7 +340,7 @@ bool ProviderRun::meetsWholeCondition(SqlRow& row) {
 // ---- Rows
 
 SqlRow* ProviderRun::newRow() {
-  SqlRow* row = pool_.newRow(*node_.resultTable);
+  SqlRow* row = spareRow ? std::exchange(spareRow, nullptr) : pool_.newRow(*node_.resultTable);
   TRACE(TM_CALL, "sql_create_row_from_result_cache() removing row(0x%lx) from row_result_cache.",
         row);
   return row;
@@ -341,7 +364,9 @@ void ProviderRun::freeRow(SqlRow* row) {
   if (!attached_.empty()) {
     if (const auto set = attached_.extract(row)) set.mapped()->owner->freeRowSet(set.mapped());
   }
-  RowPool::freeRow(row);
+  if (spareRow || row->layout != planned_) return RowPool::freeRow(row);
+  row->clear();
+  spareRow = row;
 }
 
 void ProviderRun::dam_completeCalcRow(SqlRow& row) { evaluator_.completeCalculatedSlots(row); }
@@ -362,7 +387,7 @@ bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
     freeRow(row);
     return true;
   }
-  requireComplete(*row, kUsedAtAll, testsRows_);
+  if (!hasOwnColumns(*row, kUsedAtAll)) requireComplete(*row, kUsedAtAll, testsRows_);
   if (inBlock_) {
     if (!blockJoin_->add(*row)) return false;
     freeRow(row);
@@ -388,10 +413,24 @@ bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
   return true;
 }
 
+// Whether that has filled all calculated slots. They borrow their data, since the row is about to
+// end.
+inline bool ProviderRun::fillByCopying(SqlRow& row) const {
+  if (row.layout != planned_ || !copiedSlots_) return false;
+  for (const auto [slot, source] : *copiedSlots_) {
+    if (!row[slot].isEmpty()) continue;
+    const Value& value = row.read(source);
+    if (value.isEmpty()) return false;
+    row.cells()[slot] = value;
+    row.cells()[slot].flags &= ~Value::kPooled;
+  }
+  return true;
+}
+
 void ProviderRun::deliver(SqlRow* row) {
   if (row->layout->calculated.empty()) {
     TRACE(TM_CALL, "dam_completeCalcRow() called. Result row does not have any calculated values");
-  } else {
+  } else if (!fillByCopying(*row)) {
     evaluator_.completeCalculatedSlots(*row);
   }
   if (sink_) sink_->add(*row);

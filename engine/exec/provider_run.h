@@ -96,6 +96,7 @@ class ProviderRun final : public TableRun {
  private:
   void dam_notify_ip(int type);
   void announceCall(const SqlColNode* searchColumn) const;
+  void findCopiedSlots();
   void findPlainTest();
   void findShortCuts();
 
@@ -105,6 +106,8 @@ class ProviderRun final : public TableRun {
   bool dam_wasAlreadyTargetRow(const SqlRow& row);
   bool meetsWholeCondition(SqlRow& row);
   bool holdsAllResults(const SqlRow& row) const;
+  bool hasOwnColumns(const SqlRow& row, unsigned usage) const;
+  bool fillByCopying(SqlRow& row) const;
   void deliver(SqlRow* row);
 
   SqlStmtNode& node_;
@@ -115,6 +118,14 @@ class ProviderRun final : public TableRun {
   RowSink* sink_ = nullptr;
 
   bool testsRows_ = false;
+  // The layout of the rows, once the passes are planned. The short cuts are only for such rows.
+  const SqlResultTable* planned_ = nullptr;
+  // The calculated slots, if each only repeats a column, as the operands of set functions mostly
+  // do.
+  struct CopiedSlot {
+    int slot, source;
+  };
+  std::optional<std::vector<CopiedSlot>> copiedSlots_;
   SearchPlan plan_;
   SqlSubquery* pass_ = nullptr;
   // Of a first table with one pass: the whole row test, and the slots that it reads.

@@ -19,7 +19,6 @@ void RecordIndex::finish() {
   sort_->finish();
   if (!sort_->onDisk()) return;
   chain_ = std::make_unique<RecordChain>(DiskCache::indexFile(statement_.connection), &statement_);
-  ByteBuffer record;
   size_t bytesSinceSignpost = 0;
   while (const SortEntry* entry = sort_->next()) {
     const RecordChain::Position position = chain_->end();
@@ -28,8 +27,8 @@ void RecordIndex::finish() {
       signposts_.push_back({std::string(entry->key()), position});
       bytesSinceSignpost = 0;
     }
-    chain_->append(entry->toRecord(record));
-    bytesSinceSignpost += record.size();
+    SortEntry::appendRecord(*chain_, entry->key(), entry->payload());
+    bytesSinceSignpost += sizeof entry->keySize + entry->keySize + entry->payloadSize;
   }
   chain_->finish();
   sort_.reset();

@@ -18,14 +18,14 @@ std::u16string_view firstTableOf(const SqlStmtNode* node) {
 
 }  // namespace
 
-SqlRow* RowBuffer::newRow() {
+inline SqlRow* RowBuffer::newRow() {
   auto* row = new (memory_.allocate(sizeof(SqlRow) + layout_.slotCount * sizeof(Value)))
       SqlRow{&layout_, nullptr, nullptr, 0, layout_.slotCount};
-  std::uninitialized_value_construct_n(row->cells(), layout_.slotCount);
+  std::uninitialized_fill_n(row->cells(), layout_.slotCount, Value::empty());
   return row;
 }
 
-void RowBuffer::hold(SqlRow* row) {
+inline void RowBuffer::hold(SqlRow* row) {
   rows_.push_back(row);
   if (limit_.limitsBytes()) countedBytes_ += row->countedSize();
 }

@@ -20,6 +20,8 @@ class RowStream {
   virtual ~RowStream() = default;
   // Valid until the next call; null at the end.
   virtual const SqlRow* next() = 0;
+  // Roughly how much of it has been given, from 0 to 1; or 1 if it cannot tell.
+  virtual double shareGiven() const { return 1; }
 };
 
 // Takes all its rows, and after `finish` gives its own.

@@ -2,6 +2,7 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
+#include "engine/exec/key_index.h"
 #include "engine/types/arithmetic.h"
 
 namespace engine {
@@ -96,6 +97,26 @@ struct SetFunctions::Function {
     return kind & (kSetMin | kSetMax) ? sizeof(Extreme) : sizeof(int64_t);
   }
 
+  // For a sum or an extreme: an operand of the function's own type, and one of any type.
+  [[gnu::always_inline]] void take(char* state, const Value& value, Arena& memory) const {
+    if (isSum()) {
+      Total& total = stateAt<Total>(state);
+      ++total.count;
+      return total.sum.add(type, value);
+    }
+    Extreme& extreme = stateAt<Extreme>(state);
+    const int order = extreme.value.isEmpty() ? 0 : compare(value, extreme.value);
+    if (extreme.value.isEmpty() || (kind == kSetMax ? order > 0 : order < 0))
+      keep(extreme, value, memory);
+  }
+  [[gnu::noinline]] void takeConverted(char* state, Value value, Arena& memory,
+                                       Arena& scratch) const {
+    const Arena::Scope scope(scratch);
+    if (!encodeAlike(value.type, type)) value = convert(value, type, scratch);
+    if (isSum() && type == XO_TYPE_ANY) return add(stateAt<OpenTotal>(state), value, scratch);
+    take(state, value, memory);
+  }
+
   uint32_t kind;
   int slot;
   size_t offset;
@@ -146,28 +167,14 @@ void SetFunctions::accumulate(char* state, int64_t group, const SqlRow& row, Are
       ++stateAt<int64_t>(own);
       continue;
     }
-    Value value = row.read(function.slot);
+    const Value& value = row.read(function.slot);
     if (value.isNull() || (function.seen && !function.seen->isNew(group, value))) continue;
     if (function.kind == kSetCount) {
       ++stateAt<int64_t>(own);
-      continue;
-    }
-    const Arena::Scope scope(*scratch_);
-    if (value.type != function.type && !encodeAlike(value.type, function.type)) {
-      value = convert(value, function.type, *scratch_);
-    }
-    if (!function.isSum()) {
-      Extreme& extreme = stateAt<Extreme>(own);
-      const int order = extreme.value.isEmpty() ? 0 : function.compare(value, extreme.value);
-      if (extreme.value.isEmpty() || (function.kind == kSetMax ? order > 0 : order < 0)) {
-        keep(extreme, value, memory);
-      }
-    } else if (function.type == XO_TYPE_ANY) {
-      add(stateAt<OpenTotal>(own), value, *scratch_);
+    } else if (value.type == function.type && function.type != XO_TYPE_ANY) [[likely]] {
+      function.take(own, value, memory);
     } else {
-      Total& total = stateAt<Total>(own);
-      ++total.count;
-      total.sum.add(function.type, value);
+      function.takeConverted(own, value, memory, *scratch_);
     }
   }
 }

@@ -106,6 +106,7 @@ class TableRun {
 
   // A filter that rejects most rows makes, tests and frees the same row again and again. So the row
   // that has just been rejected is emptied when it is freed, and waits to be the next new one.
+  // The run does the same with a row that it has passed on.
   SqlRow* rejectedRow = nullptr;
   SqlRow* spareRow = nullptr;
   void* providerStatement = nullptr;  // the built-in store's, for one execution

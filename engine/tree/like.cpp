@@ -112,12 +112,14 @@ template <class Char>
 bool LikePattern<Char>::matches(Text subject) const {
   if (flags_ & kLikeIgnoreTrailingBlanks)
     subject = subject.substr(0, subject.find_last_not_of(' ') + 1);
-  size_t at = matchAt(segments_.front(), subject, 0);
+  // Most patterns begin or end with %, where there is nothing to compare.
+  size_t at = segments_.front().characters.empty() ? 0 : matchAt(segments_.front(), subject, 0);
   if (segments_.size() == 1) return at == subject.size();
   for (size_t i = 1; at != kNoMatch && i + 1 < segments_.size(); ++i) {
     at = search(segments_[i], subject, at);
   }
-  return at != kNoMatch && endsWith(segments_.back(), subject.substr(at));
+  return at != kNoMatch &&
+         (segments_.back().characters.empty() || endsWith(segments_.back(), subject.substr(at)));
 }
 
 template class LikePattern<char>;

@@ -3,7 +3,11 @@
 // on looking pages up.
 #pragma once
 
+#include <bit>
 #include <cstddef>
+#include <new>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace engine {
@@ -28,5 +32,43 @@ struct BlockAllocator {
 // A vector that may grow to megabytes.
 template <class T>
 using LargeVector = std::vector<T, BlockAllocator<T>>;
+
+// One that never moves its elements: it grows by a segment as large as all before it. A vector that
+// doubles has touched twice the memory that it needs, and fresh pages cost more than filling them.
+template <class T>
+class SegmentedVector {
+  static_assert(std::is_trivially_destructible_v<T>);
+
+ public:
+  SegmentedVector() = default;
+  SegmentedVector(const SegmentedVector&) = delete;
+  ~SegmentedVector() { clear(); }
+
+  size_t size() const { return size_; }
+  T& operator[](size_t index) const {
+    const size_t place = index + kFirstSize;
+    const int segment = segmentOf(place);
+    return segments_[segment][place ^ size_t{1} << segment];
+  }
+  T& append(const T& element) {
+    if (const size_t place = size_ + kFirstSize; !(place & (place - 1))) [[unlikely]]
+      segments_[segmentOf(place)] = BlockAllocator<T>().allocate(place);
+    return *new (&(*this)[size_++]) T(element);
+  }
+  // Gives the memory back.
+  void clear() {
+    for (size_t place = kFirstSize; place < size_ + kFirstSize; place *= 2)
+      freeBlock(segments_[segmentOf(place)]);
+    size_ = 0;
+  }
+
+ private:
+  // Places count from here, so that segment n has those from 2^n up to twice that.
+  static constexpr size_t kFirstSize = 16;
+  static int segmentOf(size_t place) { return std::bit_width(place | 1) - 1; }
+
+  T* segments_[64];
+  size_t size_ = 0;
+};
 
 }  // namespace engine

@@ -11,6 +11,7 @@ constexpr size_t kCountedRow = 80, kCountedSlot = 8, kCountedValue = 172, kCount
                  kCountedChain = 56;
 
 size_t countedSizeOf(const Value& value) {
+  if (value.isLiteral() && value.length + kTerminatorSize <= kCountedInline) return kCountedValue;
   switch (value.kind) {
     case ValueKind::Null: return kCountedValue;
     case ValueKind::Chain: return kCountedValue + kCountedChain + value.chain->size;
@@ -68,11 +69,8 @@ void RowPool::release() {
   arena_.release();
 }
 
-// The sizes are those that copyValue asked for.
-void RowPool::freeData(const Value& value) {
-  if (value.isLiteral()) {
-    free(value.bytes, value.length + kTerminatorSize);
-  } else if (value.kind == ValueKind::Chain) {
+void RowPool::freeChainOrArray(const Value& value) {
+  if (value.kind == ValueKind::Chain) {
     while (DataChain::Piece* piece = value.chain->first) {
       value.chain->first = piece->next;
       free(piece, sizeof *piece + piece->size + kTerminatorSize);

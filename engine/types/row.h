@@ -71,6 +71,8 @@ struct SqlRow {
   // Fills it with the cell alone; the caller keeps the data alive.
   void borrow(int slot, Value value);
   void clear(int slot);
+  // Makes the row as it was when it was new.
+  void clear();
   // Adds a piece to the long value of a slot. Anything else that is there gives way to a new chain.
   void appendPiece(int slot, XoType type, const void* data, size_t size);
   // Copies the outer row's values into the empty slots and lets go of it.
@@ -87,7 +89,8 @@ class RowPool {
   SqlRow* newRow(const RowLayout& layout) {
     auto* row = new (allocate(rowBytes(layout.slotCount)))
         SqlRow{&layout, this, nullptr, 0, layout.slotCount};
-    for (int slot = 0; slot < row->slotCount; ++slot) new (row->cells() + slot) Value;
+    for (int slot = 0; slot < row->slotCount; ++slot)
+      new (row->cells() + slot) Value(Value::empty());
     return row;
   }
   // sql_copy_row: a whole copy, the outer row's values included.
@@ -139,7 +142,11 @@ class RowPool {
     return {kLargestStepped / kStep + std::bit_width(bytes - 1), std::bit_ceil(bytes)};
   }
   static size_t rowBytes(int slots) { return sizeof(SqlRow) + slots * sizeof(Value); }
-  void freeData(const Value& value);
+  // The sizes are those that copyValue asked for.
+  void freeData(const Value& value) {
+    value.isLiteral() ? free(value.bytes, value.length + kTerminatorSize) : freeChainOrArray(value);
+  }
+  void freeChainOrArray(const Value& value);
 
   Arena arena_;
   FreePiece* free_[kLargestStepped / kStep + 65] = {};
@@ -154,6 +161,15 @@ inline void SqlRow::borrow(int slot, Value value) {
 }
 
 inline void SqlRow::clear(int slot) { borrow(slot, Value{}); }
+
+inline void SqlRow::clear() {
+  for (Value& cell : std::span(cells(), slotCount)) {
+    if (cell.flags & Value::kPooled) pool->freeData(cell);
+    cell = Value::empty();
+  }
+  outer = nullptr;
+  flags = 0;
+}
 
 inline void SqlRow::set(int slot, const Value& value) {
   if (value.isSelfContained()) return borrow(slot, value);

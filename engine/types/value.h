@@ -50,20 +50,15 @@ struct Value {
   };
 
   // None of these copies anything. Texts must be followed by a terminator.
-  static Value null(XoType type) { return make(type, ValueKind::Null); }
+  static Value empty() { return make(0, ValueKind::Empty, 0, 0); }
+  static Value null(XoType type) { return make(type, ValueKind::Null, 0, 0); }
   static Value ofInteger(int64_t n, XoType type = SQL_INTEGER) {
-    Value v = make(type, ValueKind::Literal);
-    v.integer = n;
-    return v;
+    return make(type, ValueKind::Literal, 0, static_cast<uint64_t>(n));
   }
   static Value ofDouble(double x, XoType type = SQL_DOUBLE) {
-    Value v = make(type, ValueKind::Literal);
-    if (type == SQL_REAL) {
-      v.single = static_cast<float>(x);
-    } else {
-      v.real = x;
-    }
-    return v;
+    return make(type, ValueKind::Literal, 0,
+                type == SQL_REAL ? std::bit_cast<uint32_t>(static_cast<float>(x))
+                                 : std::bit_cast<uint64_t>(x));
   }
   // Also for decimal text and for bytes.
   static Value ofText(std::string_view text, XoType type = SQL_VARCHAR) {
@@ -86,10 +81,7 @@ struct Value {
   }
   static Value pointingTo(const void* data, size_t size, XoType type,
                           ValueKind kind = ValueKind::Literal) {
-    Value v = make(type, kind);
-    v.length = static_cast<int32_t>(size);
-    v.bytes = static_cast<const char*>(data);
-    return v;
+    return make(type, kind, size, std::bit_cast<uint64_t>(data));
   }
 
   bool isEmpty() const { return kind == ValueKind::Empty; }
@@ -116,11 +108,13 @@ struct Value {
   }
 
  private:
-  static Value make(XoType type, ValueKind kind) {
-    Value v;
-    v.type = static_cast<int16_t>(type);
-    v.kind = kind;
-    return v;
+  // A cell is soon copied whole, and the processor can hand a fresh store on to a load only if that
+  // needs no other. So the cell is put together in a register, and not field by field in memory.
+  static Value make(XoType type, ValueKind kind, size_t length, uint64_t content) {
+    using Words = uint64_t __attribute__((vector_size(16)));
+    const uint64_t head =
+        static_cast<uint16_t>(type) | static_cast<uint64_t>(kind) << 16 | length << 32;
+    return std::bit_cast<Value>(Words{head, content});
   }
 };
 static_assert(sizeof(Value) == 16 && std::is_trivially_copyable_v<Value>);
@@ -153,7 +147,7 @@ inline constexpr size_t kTerminatorSize = sizeof(char16_t);
 
 // A terminated copy of `size` bytes.
 template <class Memory>
-char* copyBytes(const void* data, size_t size, Memory& memory) {
+inline char* copyBytes(const void* data, size_t size, Memory& memory) {
   char* copy = static_cast<char*>(memory.allocate(size + kTerminatorSize));
   if (size) std::memcpy(copy, data, size);
   std::memset(copy + size, 0, kTerminatorSize);
@@ -199,14 +193,13 @@ ValueArray* newArray(int32_t capacity, Memory& memory) {
   return array;
 }
 
-// A copy that shares nothing with `value`. An interval, which only trees hold, is not copied.
 template <class Memory>
-Value copyValue(Value value, Memory& memory) {
-  value.flags &= ~Value::kPooled;
-  if (value.isSelfContained()) return value;
-  if (value.isLiteral()) {
-    value.bytes = copyBytes(value.bytes, value.length, memory);
-  } else if (value.kind == ValueKind::Chain) {
+Value copyValue(Value value, Memory& memory);
+
+// The rare part of copyValue, which would keep the rest from being inlined.
+template <class Memory>
+Value copyChainOrArray(Value value, Memory& memory) {
+  if (value.kind == ValueKind::Chain) {
     DataChain* chain = newChain(memory);
     for (const DataChain::Piece* piece = value.chain->first; piece; piece = piece->next)
       appendPiece(*chain, piece->bytes(), piece->size, memory);
@@ -217,6 +210,17 @@ Value copyValue(Value value, Memory& memory) {
       array->elements[array->count] = copyValue(value.array->elements[array->count], memory);
     value.array = array;
   }
+  return value;
+}
+
+// A copy that shares nothing with `value`. An interval, which only trees hold, is not copied.
+template <class Memory>
+inline Value copyValue(Value value, Memory& memory) {
+  value.flags &= ~Value::kPooled;
+  if (value.isSelfContained()) return value;
+  if (!value.isLiteral()) [[unlikely]]
+    return copyChainOrArray(value, memory);
+  value.bytes = copyBytes(value.bytes, value.length, memory);
   return value;
 }
 

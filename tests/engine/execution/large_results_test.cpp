@@ -77,8 +77,11 @@ class LargeResultsTest : public testing::Test {
 
 TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
   const std::string inOrder[] = {
-      "SELECT * FROM t ORDER BY k DESC, s",  // ties keep the order of the table
+      "SELECT * FROM t ORDER BY k DESC, s",           // ties keep the order of the table
+      "SELECT id FROM t ORDER BY MOD(id, 700) / 10",  // in order for long, with ties
       "SELECT DISTINCT s FROM t",
+      "SELECT id, COUNT(k) FROM t GROUP BY id",
+      "SELECT a.id, b.k FROM t a LEFT JOIN t b ON b.id = a.id * 2 ORDER BY 1",
       "SELECT id FROM t a WHERE EXISTS (SELECT * FROM t WHERE t.k = a.id)",
       "SELECT id FROM t a WHERE NOT EXISTS (SELECT s FROM t WHERE t.k + 1 = a.k AND t.v > a.v)",
       "SELECT id FROM t a WHERE id < 200 AND v = (SELECT MAX(v) FROM t WHERE t.s = a.s)",

@@ -82,7 +82,7 @@ TEST(Traces, TellWhatHappensToValues) {
 TEST(Traces, CountWhatGoesThroughTheDisk) {
   TracedDatabase(kEveryLevel)
       .check({
-          {"SELECT id FROM t ORDER BY k, id",
+          {"SELECT id FROM t ORDER BY id DESC, k",  // no row continues a run
            {"Starting external sorting...",
             "Order By Clause on 2 columns will be processed for ResultSet:40 rows",
             "ORDER BY will be processed on disk", "stored on disk:1. Order Columns = (2+0)",
