@@ -6,7 +6,9 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QPainter>
 #include <QProxyStyle>
+#include <QStyleOption>
 #include <QTimer>
 #include <cstdio>
 #include <cstdlib>
@@ -19,11 +21,31 @@ char* arguments[2];
 
 // The desktop's style, without pictures on OK and Cancel: they would have every small dialog wait
 // for an icon theme, or show Qt's own beside the theme's.
-class PlainButtons : public QProxyStyle {
+class OurStyle : public QProxyStyle {
   int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                 QStyleHintReturn* answer) const override {
     if (hint == SH_DialogButtonBox_ButtonsHaveIcons) return false;
+    // As a menu, a long list of choices would cover the screen from top to bottom.
+    if (hint == SH_ComboBox_Popup) return false;
     return QProxyStyle::styleHint(hint, option, widget, answer);
+  }
+
+  // On a dark palette Qt's own style outlines these in black, so an empty one cannot be seen.
+  void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+    QProxyStyle::drawPrimitive(element, option, painter, widget);
+    const bool isRound = element == PE_IndicatorRadioButton;
+    const QPalette& palette = option->palette;
+    if ((!isRound && element != PE_IndicatorCheckBox) || baseStyle()->name() != "fusion" ||
+        palette.base().color().value() > palette.text().color().value())
+      return;
+    const QRectF outline = QRectF(option->rect).adjusted(0.5, 0.5, -0.5, -0.5);
+    painter->save();
+    painter->setRenderHint(QPainter::Antialiasing);
+    painter->setPen(palette.color(QPalette::Disabled, QPalette::Text));
+    painter->setBrush(Qt::NoBrush);
+    isRound ? painter->drawEllipse(outline) : painter->drawRect(outline);
+    painter->restore();
   }
 };
 
@@ -41,7 +63,7 @@ std::unique_ptr<QCoreApplication> startApplication(const char* name) {
   const QtMessageHandler usual = qInstallMessageHandler(endIfFatal);
   auto application = std::make_unique<QApplication>(argumentCount, arguments);
   qInstallMessageHandler(usual);
-  QApplication::setStyle(new PlainButtons);
+  QApplication::setStyle(new OurStyle);
   return application;
 }
 

@@ -67,6 +67,13 @@ void disableRow(QWidget& field) {
   field.parentWidget()->findChild<QLabel*>(field.objectName() + " label")->setEnabled(false);
 }
 
+void keepReadable(QWidget& widget) {
+  QPalette palette = widget.palette();
+  for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+    palette.setBrush(QPalette::Disabled, role, palette.brush(QPalette::Active, role));
+  widget.setPalette(palette);
+}
+
 QPushButton* addOkCancel(QDialog& dialog, QBoxLayout& layout) {
   auto* buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
   buttons->button(QDialogButtonBox::Ok)->setObjectName("ok");
@@ -75,6 +82,7 @@ QPushButton* addOkCancel(QDialog& dialog, QBoxLayout& layout) {
   QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
   layout.addSpacing(dialog.fontMetrics().height() / 3);
   layout.addWidget(buttons);
+  buttons->button(QDialogButtonBox::Ok)->setDefault(true);
   return buttons->button(QDialogButtonBox::Ok);
 }
 

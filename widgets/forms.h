@@ -31,7 +31,11 @@ QLineEdit* addEdit(QFormLayout& form, const QString& label, const QString& name,
 // Greys out a field of addRow or addEdit, and its label.
 void disableRow(QWidget& field);
 
-// Adds the buttons "ok" and "cancel", which accept and reject the dialog. Returns the first.
+// Its text stays in full colour while it is disabled.
+void keepReadable(QWidget& widget);
+
+// Adds the buttons "ok" and "cancel", which accept and reject the dialog. Returns the first,
+// which Enter presses unless another button has the focus.
 QPushButton* addOkCancel(QDialog& dialog, QBoxLayout& layout);
 
 }  // namespace widgets

@@ -26,13 +26,11 @@ PropertySheet::PropertySheet(QWidget* parent, const QString& title)
   auto* layout = new QVBoxLayout(this);
   layout->addWidget(tabs_);
   QPushButton* ok = addOkCancel(*this, *layout);
-  ok->setDefault(true);
   buttons_ = static_cast<QDialogButtonBox*>(ok->parentWidget());
 
   QPushButton* apply = buttons_->addButton(QDialogButtonBox::Apply);
   apply->setText("&Apply");
   apply->setObjectName("apply");
-  apply->setAutoDefault(false);
   connect(apply, &QPushButton::clicked, this, [this] { applyPages(); });
   connect(tabs_, &QTabWidget::currentChanged, this, [this](int index) { turnTo(index); });
 }
@@ -52,7 +50,6 @@ QPushButton* PropertySheet::addButton(const QString& text, const QString& name,
   button->setObjectName(name);
   // Some styles leave a long text no margin.
   button->setMinimumWidth(fontMetrics().horizontalAdvance(text) + 2 * fontMetrics().height());
-  button->setAutoDefault(false);
   connect(button, &QPushButton::clicked, this, std::move(action));
   return button;
 }

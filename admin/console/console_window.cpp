@@ -31,14 +31,15 @@ struct Verb {
   const char* icon;
   const char* key;
 };
+// Their mnemonics keep clear of those of the snap-in's commands.
 constexpr Verb kVerbs[] = {
     {MMC_VERB_OPEN, "&Open", "Shows what the selected item holds", "", ""},
     {MMC_VERB_COPY, "Cop&y", "Copies the selected item", "edit-copy", "Ctrl+C"},
     {MMC_VERB_PASTE, "Past&e", "Makes an item here like the copied one", "edit-paste", "Ctrl+V"},
     {MMC_VERB_DELETE, "De&lete", "Deletes the selected item", "edit-delete", "Del"},
     {MMC_VERB_RENAME, "Rena&me", "Renames the selected item", "edit-rename", "F2"},
-    {MMC_VERB_REFRESH, "Re&fresh", "Reads the selected item again", "view-refresh", "F5"},
-    {MMC_VERB_PROPERTIES, "P&roperties", "Opens the property sheet of the selected item",
+    {MMC_VERB_REFRESH, "Refres&h", "Reads the selected item again", "view-refresh", "F5"},
+    {MMC_VERB_PROPERTIES, "Propert&ies", "Opens the property sheet of the selected item",
      "document-properties", "Alt+Return"}};
 
 QString nameOf(QString text) {
@@ -73,6 +74,8 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
   resize(74 * line, 44 * line);
 
   status_->setWordWrap(false);
+  status_->setIndent(line / 3);
+  widgets::keepReadable(*status_);  // it says what the greyed window is waiting for
   status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
   progress_->setObjectName("progress");
   progress_->setMaximumSize(10 * line, line);
@@ -226,7 +229,7 @@ void ConsoleWindow::fillActionMenu(QMenu& menu) {
   addSnapInItems(menu, items, CCM_INSERTIONPOINTID_PRIMARY_TOP, false);
   menu.addSeparator();
   for (const auto& [title, place] : {std::pair{"&New", CCM_INSERTIONPOINTID_PRIMARY_NEW},
-                                     {"All Tas&ks", CCM_INSERTIONPOINTID_PRIMARY_TASK}})
+                                     {"All &Tasks", CCM_INSERTIONPOINTID_PRIMARY_TASK}})
     if (std::ranges::count(items, place, &CONTEXTMENUITEM::insertionPoint) > 0)
       addSnapInItems(*menu.addMenu(title), items, place, false);
   menu.addSeparator();

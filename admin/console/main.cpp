@@ -2,6 +2,7 @@
 #include <QAbstractItemModel>
 #include <QCoreApplication>
 #include <QTimer>
+#include <QWindow>
 #include <cstdio>
 
 #include "admin/console/console_window.h"
@@ -99,9 +100,15 @@ int runWindow(const Request& request) {
   const auto application = widgets::startApplication("lfconsole");
   ConsoleWindow window;
   window.show();
-  QTimer::singleShot(0, &window, [&] {
+  // Until the window has its place on the screen, a dialog cannot be centred over it.
+  constexpr std::chrono::milliseconds kLookAgain{2};
+  QTimer start;
+  start.callOnTimeout([&] {
+    if (!window.windowHandle()->isExposed()) return;
+    start.stop();
     if (load(window.console(), request)) window.console().showManager(false);
   });
+  start.start(kLookAgain);
   return application->exec();
 }
 

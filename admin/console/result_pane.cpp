@@ -217,7 +217,9 @@ void ResultPane::showTaskpad(const Taskpad& taskpad) {
     button->setObjectName(task.text);
     button->setStatusTip(task.help);
     button->setIcon(widgets::icon(task.icon));
-    button->setIconSize({2 * line, 2 * line});
+    // Themes have every action's icon in this size, and only some in a larger one.
+    const int side = style()->pixelMetric(QStyle::PM_ToolBarIconSize);
+    button->setIconSize({side, side});
     button->setMaximumWidth(30 * line);
     button->setAutoDefault(true);
     // Queued, since the task may replace the pad with this button.

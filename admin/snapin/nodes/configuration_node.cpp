@@ -15,7 +15,8 @@ enum class State {
   kRemoteConnected,
   kTarskConnected,
   kAgentUnknown,
-  kSessionLost,
+  kLocalLost,
+  kRemoteLost,
 };
 
 struct StateView {
@@ -35,6 +36,7 @@ StateView viewOf(State state) {
                     int(CommandId::kAddService)};
   const Task connect{"Connect", "Connect to the Agent again", iconName(Image::kConnected),
                      int(CommandId::kConnect)};
+  constexpr const char* kLost = "The connection to the Agent was lost.";
   // In the order of the states.
   const StateView views[] = {
       {Text::kNotRunning, "Agent not running.", {start}},
@@ -45,7 +47,8 @@ StateView viewOf(State state) {
       {Text::kConnectedTo, "Choose one of the following tasks", {control, create}},
       {Text::kConnectedTo, "Connected to Tarsk Agent"},
       {Text::kAgentNotFound, "Failed to get connection information"},
-      {Text::kNotConnectedTo, "The connection to the Agent was lost.", {connect}}};
+      {Text::kNotConnectedTo, kLost, {connect, start}},
+      {Text::kNotConnectedTo, kLost, {connect}}};
   return views[int(state)];
 }
 
@@ -81,7 +84,6 @@ class CDmDataObject : public ConfigurationNode {
   }
 
   void Refresh() override {
-    if (isLocal() && data().IsSessionLost()) isAgentStopped_ = !data().IsAgentRunning();
     showState();
     CScopeDataObject::Refresh();
   }
@@ -177,7 +179,7 @@ class CDmDataObject : public ConfigurationNode {
   State state() const {
     if (!data().CanConnect()) return State::kAgentUnknown;
     if (data().IsBusy()) return State::kBusy;
-    if (data().IsSessionLost()) return isAgentStopped_ ? State::kAgentStopped : State::kSessionLost;
+    if (data().IsSessionLost()) return isLocal() ? State::kLocalLost : State::kRemoteLost;
     const bool isConnected = data().IsConnected();
     if (isLocal()) {
       if (isConnected) return State::kLocalConnected;

@@ -35,7 +35,7 @@ class AccountBrowser : public QDialog {
     if (source.hasDomains) addDomains(*layout);
     if (allowsSeveral) table_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     status_->setAlignment(Qt::AlignCenter);
-    status_->setEnabled(false);
+    status_->setForegroundRole(QPalette::PlaceholderText);
     stack_->addWidget(status_);
     stack_->addWidget(table_);
     layout->addWidget(stack_);
@@ -95,7 +95,8 @@ class AccountBrowser : public QDialog {
     }
     table_->sortItems(0, Qt::AscendingOrder);
     stack_->setCurrentWidget(table_);
-    table_->setFocus();
+    // Whoever steps through the domains by key stays there.
+    if (!source_.hasDomains) table_->setFocus();
   }
 
   void startWorker() {

@@ -40,7 +40,6 @@ class NewAttributeDialog : public QDialog {
     row->addWidget(widgets::plainLabel("Separate names with \";\"."), 1);
     auto* browse = new QPushButton("&Browse...");
     browse->setObjectName("browse");
-    browse->setAutoDefault(false);
     row->addWidget(browse);
     form->addRow(QString(), browsing_);
     browsing_->hide();
@@ -66,6 +65,7 @@ class NewAttributeDialog : public QDialog {
     offer(current->id);
     attributes_->setCurrentIndex(0);
     attributes_->setEnabled(false);
+    widgets::keepReadable(*attributes_);
     setUp(current);
     editor_->FocusValue();
     return runDialog(*this) ? values_ : std::nullopt;
@@ -171,13 +171,20 @@ std::optional<AttributeList> CDlgAddInstance(const AttribInfoInfce& information,
   table->setMinimumWidth(28 * dialog.fontMetrics().height());
   auto* change = new QPushButton("&Change...");
   change->setObjectName("change");
-  change->setAutoDefault(false);
   auto* layout = new QVBoxLayout(&dialog);
   layout->addWidget(widgets::plainLabel("These values tell the new instance from the others."));
   layout->addWidget(table);
   layout->addWidget(change, 0, Qt::AlignLeft);
-  widgets::addOkCancel(dialog, *layout);
+  QPushButton* ok = widgets::addOkCancel(dialog, *layout);
 
+  // Enter goes through the keys that have no value yet, and then accepts.
+  const auto proposeNext = [&] {
+    QTreeWidgetItem* blank = table->findItems({}, Qt::MatchFixedString, 1).value(0);
+    if (blank) table->setCurrentItem(blank);
+    table->setFocus();
+    (blank ? change : ok)->setDefault(true);
+  };
+  proposeNext();
   const auto edit = [&] {
     QTreeWidgetItem* row = table->currentItem();
     if (!row) return;
@@ -185,6 +192,7 @@ std::optional<AttributeList> CDlgAddInstance(const AttribInfoInfce& information,
     if (const std::optional<AttributeList> value = CDlgAddAttrib(information, key))
       row->setText(1,
                    AttrValueToString(BREM_AttrList_Replace(keys.address(), key, *value->begin())));
+    proposeNext();
   };
   QObject::connect(change, &QPushButton::clicked, edit);
   QObject::connect(table, &QTreeWidget::itemDoubleClicked, edit);

@@ -100,6 +100,8 @@ void CDlgDiagnostics::DoModal() const {
   const auto step = [&](int by) {
     message->setPlainText(texts_[current += by]);
     position->setText(withInserts("Message %1 of %2", {current + 1, texts_.size()}));
+    // From a button that is greyed, the focus would go to the other, and Enter would page for ever.
+    if (current == 0 || current + 1 == texts_.size()) ok->setFocus();
     previous->setEnabled(current > 0);
     next->setEnabled(current + 1 < texts_.size());
   };
@@ -108,7 +110,6 @@ void CDlgDiagnostics::DoModal() const {
   QObject::connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
   step(0);
   ok->setDefault(true);
-  ok->setFocus();
   dialog.resize(0, 13 * line);
   runDialog(dialog);
 }

@@ -55,7 +55,6 @@ class StartStopDialog : public QDialog {
                          bool starts) {
     auto* button = new QPushButton(text);
     button->setObjectName(name);
-    button->setAutoDefault(false);
     layout.addWidget(button);
     connect(button, &QPushButton::clicked, this, [=, this] {
       QTreeWidgetItem& row = *table_->selectedItems().front();
