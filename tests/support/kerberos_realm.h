@@ -24,7 +24,7 @@ inline constexpr char kRealm[] = "TABULON.TEST";
 class Realm {
  public:
   explicit Realm(const std::function<std::string(const char*)>& completed) {
-    const std::string address = "127.0.0.1:" + freePort(), realm = kRealm;
+    const std::string address = "127.0.0.1:" + reservePort(), realm = kRealm;
     const std::string settings =
         "[libdefaults]\ndefault_realm = " + realm +
         "\ndns_lookup_kdc = false\ndns_lookup_realm = false\nrdns = false\nforwardable = true\n"
@@ -61,13 +61,14 @@ class Realm {
   platform::TemporaryFolder folder;
 
  private:
-  static std::string freePort() {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  // Nobody else is given the port while this lives, but the KDC can ask for it by its number.
+  std::string reservePort() const {
+    const int holder = portHolder_.descriptor(), yes = 1;
+    setsockopt(holder, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
     socklen_t size = sizeof address;
-    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    close(listener);
+    EXPECT_EQ(bind(holder, reinterpret_cast<sockaddr*>(&address), size), 0);
+    getsockname(holder, reinterpret_cast<sockaddr*>(&address), &size);
     return std::to_string(ntohs(address.sin_port));
   }
 
@@ -86,6 +87,7 @@ class Realm {
     return status == 0;
   }
 
+  const platform::File portHolder_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), "a socket"};
   pid_t kdc_ = 0;
 };
 

@@ -53,7 +53,7 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
   const support::Variables trusted({{"SSL_CERT_FILE", identity.file}});
   const auto logOn = [&](QWidget& dialog) {
     EXPECT_EQ(user::textOf(dialog, "user"), fromUtf8(account));
-    EXPECT_TRUE(user::find(dialog, "password").hasFocus());
+    EXPECT_EQ(dialog.focusWidget(), &user::find(dialog, "password"));
     user::type(dialog, "password", "wrong");
     user::savePicture(dialog, "console-logon");
     answering([&] { user::click(dialog, "ok"); }, {box("Logon Failed", "")});
