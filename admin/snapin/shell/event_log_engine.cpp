@@ -1,5 +1,5 @@
 // The session has one cursor, which others may move. So each exchange first puts it in its place,
-// and ends by asking for the newest event: if that has another time, the indexes have moved.
+// and ends by asking for the first row's event: if that has another time, the indexes have moved.
 #include "admin/snapin/shell/event_log_engine.h"
 
 #include <unistd.h>
@@ -26,7 +26,7 @@ using namespace admin;
 namespace {
 
 constexpr uint32_t kUsualBlockSize = 256;
-constexpr uint32_t kLargeBlockSize = 4096;  // when all events are read
+constexpr uint32_t kLargeBlockSize = 4096;  // with a filter, and for saving
 constexpr uint32_t kMostEvents = 0x3FFFFFF;
 constexpr uint32_t kEventsKept = 16384;
 constexpr int32_t kNoTraceFile = 83;  // a message of the common library
@@ -67,10 +67,14 @@ bool QueryEvLogEngine::Execute(BRADMCLT_EvLogList& list) {
   return false;
 }
 
-void QueryEvLogEngine::ShowLastFailure() const {
-  CDlgDiagnostics diagnostics;
+void QueryEvLogEngine::describeLastFailure(CDlgDiagnostics& diagnostics) const {
   diagnostics.AddError(lastResult_);
   diagnostics.AddRecords(lastErrors_);
+}
+
+void QueryEvLogEngine::ShowLastFailure() const {
+  CDlgDiagnostics diagnostics;
+  describeLastFailure(diagnostics);
   diagnostics.DoModal();
 }
 
@@ -82,7 +86,6 @@ bool QueryEvLogEngine::LoadEvents() {
   facts_ = {};
   available_ = 0;
   blocks_.clear();
-  filtered_.reset();
   fetchFailure_ = lastFailure_ = Failure::kNone;
   if (!connection_.EnsureConnected() || !open()) return false;
 
@@ -104,38 +107,48 @@ bool QueryEvLogEngine::LoadEvents() {
   }
   facts_.oldestTime = timeOfFirst(oldest);
   facts_.newestTime = timeOfFirst(newest);
-  available_ = std::min<size_t>(filtered_ ? filtered_->size() : facts_.eventCount, kMostEvents);
+  if (filter_.empty()) {
+    available_ = std::min(facts_.eventCount, kMostEvents);
+    timeOfFirstRow_ = facts_.newestTime;
+  }
   return isLoaded_ = true;
 }
 
-// Nobody else uses the cursor between these exchanges.
+// A list that the kept blocks hold whole thus stays readable, however busy the trace is.
 bool QueryEvLogEngine::loadFiltered() {
-  Events events;
+  std::list<Block> blocks;
+  uint32_t count = kMostEvents - kEventsKept;
   BRADMCLT_EvLogList list;
   BRADMCLT_EvLog_SeekEnd(trace_, &list);
-  bool hasMore = true;
-  while (hasMore) {
-    const size_t had = events.size();
-    BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, kLargeBlockSize, events);
-    report(Progress::kFetching, std::min<size_t>(100, 100 * had / (facts_.eventCount + 1)));
-    if (!Execute(list)) break;
-    hasMore = events.size() > had && events.size() < kMostEvents;
-  }
+  for (uint32_t number = 0; number < kEventsKept / kLargeBlockSize; ++number)
+    BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, kLargeBlockSize,
+                             blocks.emplace_back(Block{number, {}}).events);
+  BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, count);
+  report(Progress::kFetching, 0);
+  const bool isRead = Execute(list);
   report(Progress::kDone);
-  if (!hasMore) filtered_ = std::move(events);
-  return !hasMore;
+  if (!isRead) return false;
+  for (const Block& block : blocks) count += block.events.size();
+  available_ = count;
+  timeOfFirstRow_ = timeOfFirst(blocks.front().events);
+  blocks_ = std::move(blocks);
+  return true;
 }
 
 // ---- Single events ----
 
+uint32_t QueryEvLogEngine::currentBlockSize() const {
+  return filter_.empty() ? blockSize_ : kLargeBlockSize;
+}
+
 const BREV_Event* QueryEvLogEngine::GetEvent(uint32_t index) {
   lastFailure_ = Failure::kNoSuchEvent;
   if (index >= available_) return nullptr;
-  if (filtered_) return &(*filtered_)[index];
-  const Block* block = findBlock(index / blockSize_);
+  const uint32_t size = currentBlockSize();
+  const Block* block = findBlock(index / size);
   if (!block) lastFailure_ = fetchFailure_;
-  if (!block || index % blockSize_ >= block->events.size()) return nullptr;
-  return &block->events[index % blockSize_];
+  if (!block || index % size >= block->events.size()) return nullptr;
+  return &block->events[index % size];
 }
 
 const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
@@ -149,27 +162,47 @@ const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
 
   Block block{number, {}};
   Events newest;
-  uint32_t skipped = number * blockSize_;
+  const uint32_t size = currentBlockSize();
+  uint32_t skipped = number * size;
   BRADMCLT_EvLogList list;
   BRADMCLT_EvLog_SeekEnd(trace_, &list);
-  if (skipped) BRADMCLT_EvLog_SkipPrev(trace_, &list, "", skipped);
-  BRADMCLT_EvLog_FetchPrev(trace_, &list, "", blockSize_, block.events);
-  BRADMCLT_EvLog_FetchLast(trace_, &list, "", 1, newest);
+  if (skipped) BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, skipped);
+  BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, size, block.events);
+  BRADMCLT_EvLog_FetchLast(trace_, &list, filter_, 1, newest);
   if (!Execute(list)) return nullptr;
-  fetchFailure_ =
-      timeOfFirst(newest) == facts_.newestTime ? Failure::kNone : Failure::kTraceChanged;
+  fetchFailure_ = timeOfFirst(newest) == timeOfFirstRow_ ? Failure::kNone : Failure::kTraceChanged;
   if (fetchFailure_ != Failure::kNone) return nullptr;
 
-  if (blocks_.size() > std::max(kEventsKept / blockSize_, 2U)) blocks_.pop_back();
+  if (blocks_.size() > std::max(kEventsKept / size, 2U)) blocks_.pop_back();
   return &blocks_.emplace_front(std::move(block));
 }
 
 // ---- Saving ----
 
+// Block by block. A busy trace grows meanwhile, so the count that it has at the start bounds the
+// reading. False when a request or a write has failed.
+bool QueryEvLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors) {
+  uint32_t count = 0;
+  size_t written = 0;
+  BRADMCLT_EvLogList list;
+  BRADMCLT_EvLog_GetEventCount(trace_, &list, count);
+  BRADMCLT_EvLog_Rewind(trace_, &list);
+  for (Events events;; events.clear()) {
+    BRADMCLT_EvLog_FetchNext(trace_, &list, filter_, kLargeBlockSize, events);
+    if (!Execute(list) || BREVLOG_Export_Events(file, events, false, errors) != 0) return false;
+    written += events.size();
+    if (events.empty() || written >= count) return true;
+  }
+}
+
 bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::string& path,
                                   int32_t format) {
   const widgets::WaitCursor waiting;
   connection_.EnsureConnected();
+  if (!open()) {
+    ShowLastFailure();
+    return false;
+  }
   const auto errors = svclayer::makeErrorStack();
   const Catalogue& messages = ModuleEnvironment::Get().messages;
   const auto eventName = [&](int32_t id) { return MAM_Event_GetName(messages, id); };
@@ -177,24 +210,6 @@ bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::strin
     return names.GetAttributeDisplayName(id).toStdString();
   };
 
-  // Everything is read before the file is touched. A busy trace grows meanwhile, so the count that
-  // it has at the start bounds the reading.
-  Events events;
-  uint32_t count = 0;
-  BRADMCLT_EvLogList list;
-  bool isRead = open();
-  BRADMCLT_EvLog_GetEventCount(trace_, &list, count);
-  BRADMCLT_EvLog_Rewind(trace_, &list);
-  for (bool hasMore = true; isRead && hasMore;) {
-    const size_t had = events.size();
-    BRADMCLT_EvLog_FetchNext(trace_, &list, filter_, kLargeBlockSize, events);
-    isRead = Execute(list);
-    hasMore = events.size() > had && events.size() < count;
-  }
-  if (!isRead) {
-    ShowLastFailure();
-    return false;
-  }
   const BREVLOG_ExportHeader header{facts_.origin, !facts_.isOfOneService,
                                     int32_t(std::time(nullptr))};
   const std::string target = platform::canonicalPath(path);
@@ -203,9 +218,10 @@ bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::strin
   BREVLOG_Export* file = nullptr;
   if (BREVLOG_Export_Open(&file, draft.c_str(), format, eventName, attributeName, header,
                           errors.get()) == 0) {
-    const int written = BREVLOG_Export_Events(file, events, false, errors.get());
+    const bool isWritten = exportEvents(file, errors.get());
+    if (lastResult_ != BRADMCLT_Result::Success) describeLastFailure(diagnostics);
     if (const auto old = platform::FileStatus::of(target)) chmod(draft.c_str(), old.st_mode);
-    if (BREVLOG_Export_Close(file, errors.get()) == 0 && written == 0 &&
+    if (BREVLOG_Export_Close(file, errors.get()) == 0 && isWritten &&
         std::rename(draft.c_str(), target.c_str()) != 0)
       diagnostics.AddMessage(fromUtf8(path + ": " + platform::systemErrorText(errno)));
   }

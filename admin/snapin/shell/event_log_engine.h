@@ -1,12 +1,15 @@
 // A service's event trace as a list, with the newest event at index 0. Loading reads only the
 // trace's facts; events are fetched in blocks as they are asked for, and the blocks used last are
-// kept. With a filter all matching events are fetched at the load.
+// kept. With a filter the load fetches as many of the newest matches as are kept, and counts the
+// others.
 #pragma once
 
 #include <list>
 
 #include "admin/client/event_trace.h"
 #include "admin/snapin/shell/agent_connection.h"
+
+struct BREVLOG_Export;
 
 namespace snapin {
 
@@ -31,7 +34,7 @@ class QueryEvLogEngine : public MAMEngine {
   // Shares the session; connects nothing. `name` is a service, or with `namesFile` a trace file
   // on the manager's machine.
   void SetRemote(const AgentConnection& connection, bool namesFile, std::string name);
-  // For the next load. Empty for none.
+  // Load again after this. Empty for none.
   void SetFilter(std::string filter) { filter_ = std::move(filter); }
   void Close();
 
@@ -61,7 +64,10 @@ class QueryEvLogEngine : public MAMEngine {
   };
   bool open();
   bool Execute(admin::BRADMCLT_EvLogList& list);
+  void describeLastFailure(CDlgDiagnostics& diagnostics) const;
   bool loadFiltered();
+  uint32_t currentBlockSize() const;
+  bool exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors);
   const Block* findBlock(uint32_t number);
 
   const uint32_t blockSize_;
@@ -75,7 +81,7 @@ class QueryEvLogEngine : public MAMEngine {
   Facts facts_;
   uint32_t available_ = 0;
   std::list<Block> blocks_;  // the one used last comes first
-  std::optional<admin::Events> filtered_;
+  int32_t timeOfFirstRow_ = 0;
   Failure fetchFailure_ = Failure::kNone;
   Failure lastFailure_ = Failure::kNone;
   BRADMCLT_Result lastResult_ = BRADMCLT_Result::Success;

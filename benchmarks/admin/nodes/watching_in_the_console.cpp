@@ -1,6 +1,9 @@
 // What the console adds to watching a service: opening, scrolling through and saving a full event
 // trace, and refreshing a list of 1,000 sessions. Beside it, a short trace and the bare requests.
 // The window is painted off the screen.
+#include <malloc.h>
+
+#include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QFileDialog>
@@ -25,12 +28,19 @@ using namespace support;
 
 constexpr int kShortTrace = 1000, kFullTrace = 400'000, kSessions = 1000, kRuns = 5;
 constexpr int kEventsInARequest = 4096;
-constexpr int kSaveEvents = 20;  // the command
+constexpr int kSaveEvents = 20, kFilter = 36;  // the commands
 
-double residentMegabytes() {
-  long size = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> size >> resident;
-  return resident * 4096 / 1e6;
+// How far this process's resident memory rises while `work` runs.
+double peakMegabytesOf(const std::function<void()>& work) {
+  const auto peak = [] {
+    const std::string status = platform::readFile("/proc/self/status");
+    return std::stod(status.substr(status.find("VmHWM:") + sizeof "VmHWM")) * 1024 / 1e6;
+  };
+  malloc_trim(0);
+  std::ofstream("/proc/self/clear_refs") << "5";  // the peak starts anew
+  const double before = peak();
+  work();
+  return peak() - before;
 }
 
 // An agent, the running service "Local" with a trace of that many events, and a window on them.
@@ -102,6 +112,28 @@ void saveEvents(Site& site) {
   if (!platform::isFile(path)) throw std::runtime_error("nothing was saved");
 }
 
+// Painting every page would take minutes and keep nothing more: each block is fetched all the same.
+void scrollThrough(Site& site) {
+  QAbstractItemView& view = site.console().pane().view();
+  for (int row = 0; row < site.rowCount(); row += 200) {
+    view.scrollTo(view.model()->index(row, 0));
+    if (row % 10'000 == 0) site.paint();
+    if (view.model()->index(row, 2).data().toString() == "- -")
+      throw std::runtime_error("a row is missing");
+  }
+}
+
+// Takes out a type of event that the trace has none of.
+void filterEvents(Site& site) {
+  QTimer::singleShot(0, [] {
+    QWidget* sheet = QApplication::activeModalWidget();
+    sheet->findChild<QAbstractButton*>("transaction")->click();
+    sheet->findChild<QAbstractButton*>("ok")->click();
+  });
+  site.console().runCommand(kFilter, true);
+  site.paint();
+}
+
 void trace() {
   Site small(kShortTrace), full(kFullTrace);
   for (Site* site : {&small, &full}) site->show({"Service Event Trace"});
@@ -110,17 +142,9 @@ void trace() {
       "first page of a full trace", [&] { full.refresh(); }, "that of 1,000 events (goal 2)",
       [&] { small.refresh(); }, kRuns);
 
-  const double before = residentMegabytes();
-  QAbstractItemView& view = full.console().pane().view();
-  // Painting every page would take minutes and keep nothing more: each block is fetched all the
-  // same.
-  for (int row = 0; row < full.rowCount(); row += 200) {
-    view.scrollTo(view.model()->index(row, 0));
-    if (row % 10'000 == 0) full.paint();
-    if (view.model()->index(row, 2).data().toString() == "- -")
-      throw std::runtime_error("a row is missing");
-  }
-  std::printf("scrolling through it adds %.1f MB (goal 50)\n", residentMegabytes() - before);
+  std::printf("scrolling through it adds %.1f MB (goal 50)\n",
+              peakMegabytesOf([&] { scrollThrough(full); }));
+  std::printf("saving it adds %.1f MB\n", peakMegabytesOf([&] { saveEvents(full); }));
 
   const admin::MAM_Handle client = bareClient(*full.local);
   admin::BRADMCLT_EvLog log;
@@ -136,6 +160,13 @@ void trace() {
   };
   compare(
       "saving it", [&] { saveEvents(full); }, "fetching it (goal 2)", fetchAll, 2);
+
+  const double filtered = peakMegabytesOf([&] { filterEvents(full), scrollThrough(full); });
+  std::printf("filtering it to %d events and scrolling through them adds %.1f MB (goal 50)\n",
+              full.rowCount(), filtered);
+  compare(
+      "first page of the filtered trace", [&] { full.refresh(); }, "fetching all events", fetchAll,
+      2);
 }
 
 void sessions() {
