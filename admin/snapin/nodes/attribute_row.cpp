@@ -94,7 +94,11 @@ void CAttrDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
 }
 
 HRESULT CAttrDataObject::OnDelete() {
-  if (IsReadOnly() || !instance_->DeleteAttribute(GetAttr()->id, index_)) return S_FALSE;
+  if (IsReadOnly()) return S_FALSE;
+  if (!instance_->DeleteAttribute(GetAttr()->id, index_)) {
+    instance_->ReportRefusal(GetAttr()->id);
+    return S_FALSE;
+  }
   if (CScopeDataObject* node = GetParentNode()) node->OnShow();
   return S_OK;
 }

@@ -93,12 +93,22 @@ class CPageLogProfile : public CPropPage {
         "You may achieve additional filtering by selecting one or more events and specifying a "
         "filter string below."));
     column->addWidget(makeFilterGroup());
+    column->addWidget(widgets::plainLabel(kProfileChangesNote));
     UpdateFilterState();
+    shown_ = GenerateActions();
   }
 
   bool apply() override {
     if (!set_) return profile_.ReportNotEditable();
     if (!isModified()) return true;  // generating would drop the actions that were written by hand
+    admin::PROFGEN_Generator generator = GenerateActions();
+    if (!profile_.SaveGeneratedActions(generator, shown_)) return false;
+    shown_ = std::move(generator);
+    return true;
+  }
+
+ private:
+  admin::PROFGEN_Generator GenerateActions() {
     for (size_t row = 0; row < filters_.size(); ++row)
       set_->entries[row].enabled = events_->IsItemMarked(row);
     admin::PROFGEN_Generator generator;
@@ -108,10 +118,9 @@ class CPageLogProfile : public CPropPage {
                              filters_[row]);
     // The agent gets the events of many services, and runs these actions for this one.
     PROFGEN_SetActionParam(generator, kBREV_ANY_EVENT, admin::kAgentLevel, *serviceFilter_);
-    return profile_.SaveGeneratedActions(generator);
+    return generator;
   }
 
- private:
   QGroupBox* makeFilterGroup() {
     auto* group = new QGroupBox("&Filter");
     auto* row = new QHBoxLayout(group);
@@ -172,6 +181,7 @@ class CPageLogProfile : public CPropPage {
   CProfDataObject& profile_;
   const std::optional<std::string> serviceFilter_;
   std::optional<admin::PROFGEN_CounterSet> set_;
+  admin::PROFGEN_Generator shown_;    // as of the opening, or the last Apply
   std::vector<std::string> filters_;  // by row
   std::string shownFilter_;
   CEventControls* events_ = nullptr;

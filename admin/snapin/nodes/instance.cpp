@@ -62,15 +62,25 @@ bool CInstanceInfce::DeleteAttribute(uint32_t id, int32_t index) {
   return false;
 }
 
-bool CInstanceInfce::RemoveInstance() { return data_.DeleteInstance(type_, key_); }
+bool CInstanceInfce::RemoveInstance() {
+  if (data_.DeleteInstance(type_, key_)) return true;
+  showMessage(textOf(Text::kDeleteInstance),
+              withInserts("Cannot delete this instance.\n%1", {reasonForRefusal()}), Sign::kStop);
+  return false;
+}
+
+const char* CInstanceInfce::reasonForRefusal(std::optional<uint32_t> id) const {
+  if (GetCurrentAttributes().empty()) return "The instance no longer exists.";
+  if (!id) return "The configuration does not allow it.";
+  return IsKey(*id) ? "Another instance already has this key."
+                    : "The configuration does not allow this value.";
+}
 
 bool CInstanceInfce::ReportRefusal(uint32_t id) const {
-  const char* reason = GetCurrentAttributes().empty() ? "The instance no longer exists."
-                       : IsKey(id)                    ? "Another instance already has this key."
-                                   : "The configuration does not allow this value.";
-  showMessage("Change Attribute",
-              withInserts("Cannot change %1.\n%2", {data_.GetAttributeLabel(id), reason}),
-              Sign::kStop);
+  showMessage(
+      "Change Attribute",
+      withInserts("Cannot change %1.\n%2", {data_.GetAttributeLabel(id), reasonForRefusal(id)}),
+      Sign::kStop);
   return false;
 }
 

@@ -38,12 +38,16 @@ class CInstanceInfce {
   // Changes the first value of each attribute of the list, or adds it.
   bool SetAttributes(const AttributeList& values);
   bool DeleteAttribute(uint32_t id, int32_t index);
+  // This one tells the user of a refusal itself.
   bool RemoveInstance();
 
   // Tells the user that an edit of this attribute was refused, and why. Always false.
   bool ReportRefusal(uint32_t id) const;
 
  private:
+  // Of an edit of that attribute, or of the whole instance.
+  const char* reasonForRefusal(std::optional<uint32_t> id = {}) const;
+
   DataInterface& data_;
   const int32_t type_;
   AttributeList key_;

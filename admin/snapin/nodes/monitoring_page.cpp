@@ -41,21 +41,20 @@ class CPageMonProfile : public CPropPage {
       return;
     }
     for (const Group& group : kGroups) addGroup(*column, group);
-    column->addWidget(widgets::plainLabel(
-        "Changes take effect when they have been saved and the Service is started again."));
+    column->addWidget(widgets::plainLabel(kProfileChangesNote));
+    alignColumns();
     UpdateEnabling();
     watchFields();
+    shown_ = GenerateActions();
   }
 
   bool apply() override {
     if (!set_) return profile_.ReportNotEditable();
     if (!isModified()) return true;  // generating would drop the actions that were written by hand
-    for (const Switch& each : switches_)
-      for (const size_t entry : each.entries)
-        set_->entries[entry].enabled = each.box->isEnabledTo(this) && each.box->isChecked();
-    admin::PROFGEN_Generator generator;
-    PROFGEN_CounterSet_Apply(generator, *set_);
-    return profile_.SaveGeneratedActions(generator);
+    admin::PROFGEN_Generator generator = GenerateActions();
+    if (!profile_.SaveGeneratedActions(generator, shown_)) return false;
+    shown_ = std::move(generator);
+    return true;
   }
 
  private:
@@ -64,6 +63,15 @@ class CPageMonProfile : public CPropPage {
     std::vector<size_t> entries;
     const QCheckBox* needs;  // null for the very first
   };
+
+  admin::PROFGEN_Generator GenerateActions() {
+    for (const Switch& each : switches_)
+      for (const size_t entry : each.entries)
+        set_->entries[entry].enabled = each.box->isEnabledTo(this) && each.box->isChecked();
+    admin::PROFGEN_Generator generator;
+    PROFGEN_CounterSet_Apply(generator, *set_);
+    return generator;
+  }
 
   void addGroup(QVBoxLayout& column, const Group& group) {
     auto* frame = new QGroupBox(group.title);
@@ -74,7 +82,7 @@ class CPageMonProfile : public CPropPage {
       box->setObjectName(QString(group.name) + ' ' + label.toLower());
       box->setChecked(isChecked);
       grid->addWidget(box, place / kColumns, place % kColumns);
-      grid->setColumnStretch(place++ % kColumns, 1);
+      ++place;
       switches_.push_back({box, std::move(entries), lastEnable_});
       return box;
     };
@@ -95,6 +103,13 @@ class CPageMonProfile : public CPropPage {
     column.addWidget(frame);
   }
 
+  // Those of all groups get the same width.
+  void alignColumns() {
+    int widest = 0;
+    for (const Switch& each : switches_) widest = std::max(widest, each.box->sizeHint().width());
+    for (const Switch& each : switches_) each.box->setMinimumWidth(widest);
+  }
+
   // A box keeps its tick while it is disabled.
   void UpdateEnabling() {
     for (const Switch& each : switches_)
@@ -104,6 +119,7 @@ class CPageMonProfile : public CPropPage {
 
   CProfDataObject& profile_;
   std::optional<admin::PROFGEN_CounterSet> set_;
+  admin::PROFGEN_Generator shown_;  // as of the opening, or the last Apply
   std::vector<Switch> switches_;
   const QCheckBox* lastEnable_ = nullptr;
 };

@@ -1,7 +1,10 @@
 // The node's rows are the services that the profile is enabled for.
 #include "admin/snapin/nodes/profile_node.h"
 
+#include <QStringList>
+
 #include "admin/management/profiles.h"
+#include "admin/snapin/nodes/event_types.h"
 #include "admin/snapin/nodes/profile_pages.h"
 
 namespace snapin {
@@ -89,7 +92,46 @@ std::optional<admin::PROFGEN_CounterSet> CProfDataObject::GetCounterSet() const 
   return std::nullopt;
 }
 
-bool CProfDataObject::SaveGeneratedActions(const admin::PROFGEN_Generator& generator) {
+QStringList CProfDataObject::linesMissingFrom(const admin::PROFGEN_Generator& generator) const {
+  using Action = admin::PROFGEN_Generator::Action;
+  QStringList lines;
+  for (const auto& [type, entry] : instancesOf(data(), kBREM_ENTITY_PROFILEENTRY)) {
+    if (entry.integer(kBREM_ATTRIB_PROFILEID) != number()) continue;
+    const int32_t event = entry.integer(kBREM_ATTRIB_PROFILEENTRYEVENTID);
+    const int32_t level = entry.integer(kBREM_ATTRIB_PROFILEENTRYDESTINATION);
+    const auto noteUnless = [&](const std::string& text, const auto& isIt) {
+      if (std::ranges::none_of(generator.actions, [&](const Action& action) {
+            return action.event == event && action.level == level && isIt(action);
+          }))
+        lines << withInserts("%1: %2", {nameOfEvent(event), text});
+    };
+    if (const std::string filter = entry.text(kBREM_ATTRIB_PROFILEENTRYFILTER); !filter.empty())
+      noteUnless(filter, [&](const Action& action) { return action.filter == filter; });
+    for (const BREM_Attr* line : admin::valuesOf(entry, kBREM_ATTRIB_PROFILEEVENTACTION)) {
+      const char* text = BREM_Attr_GetString(line);
+      ProfileAction parsed;
+      const bool isSound = ProfileAction_Parse(text, false, &parsed, nullptr) == 0;
+      noteUnless(text, [&](const Action& action) {
+        return isSound && Action_Compare(&action.parsed, &parsed) == 0;
+      });
+    }
+  }
+  return lines;
+}
+
+bool CProfDataObject::SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
+                                           const admin::PROFGEN_Generator& shown) {
+  constexpr int kMostListed = 8;
+  QStringList lost = linesMissingFrom(shown);
+  if (const int more = lost.size() - kMostListed; more > 0)
+    lost = lost.first(kMostListed) << withInserts("and %1 more", {more});
+  if (!lost.empty() &&
+      !confirm(GetDisplayName(),
+               withInserts("This profile has actions or filters that this page does not show. "
+                           "Storing your change removes them:\n\n%1\n\nDo you want to continue?",
+                           {lost.join('\n')}),
+               Answer::kNo))
+    return false;
   return data().SaveProfile(instance_->GetKeyList(), generator) ||
          instance_->ReportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
 }

@@ -29,8 +29,11 @@ class CProfDataObject : public CInstDataObject {
   const AttributeList* FindAction(int32_t event, int32_t level) const;
   // With those entries enabled whose actions it has. Nothing when its actions cannot be read.
   std::optional<admin::PROFGEN_CounterSet> GetCounterSet() const;
-  // Replaces all its actions. False when that is refused, and the user has been told.
-  bool SaveGeneratedActions(const admin::PROFGEN_Generator& generator);
+  // Replaces all its actions. `shown` is what the page made of the profile before it was edited:
+  // whatever else the profile has was written by hand, and goes only if the user agrees. False when
+  // nothing was stored, and the user knows why.
+  bool SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
+                            const admin::PROFGEN_Generator& shown);
   // Tells the user that no page can edit it. Always false.
   bool ReportNotEditable() const;
 
@@ -42,6 +45,8 @@ class CProfDataObject : public CInstDataObject {
 
  private:
   int32_t number() const { return instance_->GetKeyList().integer(kBREM_ATTRIB_PROFILEID); }
+  // Its actions and filters that the generator lacks, each as a line for the user.
+  QStringList linesMissingFrom(const admin::PROFGEN_Generator& generator) const;
 
   const admin::PROFGEN_CounterSet* descriptor_;
   ProfileKind kind_ = ProfileKind::kMonitoring;

@@ -6,6 +6,9 @@
 
 namespace snapin {
 
+inline constexpr char kProfileChangesNote[] =
+    "Changes take effect when they have been saved and the Service is started again.";
+
 void addProfilePages(IPropertySheetCallback& sheet, CProfDataObject& profile);
 // "Enable Monitoring", in monitoring_page.cpp.
 void addMonitoringPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile);
