@@ -54,6 +54,7 @@ ScopeTree::ScopeTree() : model_(new Model(*this)) {
   setModel(model_);
   setHeaderHidden(true);
   setUniformRowHeights(true);
+  setIndentation(fontMetrics().height());  // the tree is up to ten levels deep
   setTextElideMode(Qt::ElideMiddle);
   setEditTriggers(NoEditTriggers);
   connect(this, &QTreeView::expanded, this,

@@ -68,6 +68,10 @@ void CDSEDataObject::OnExpand() {
       InsertChild(makeRef<CDsrcDataObject>(data(), source.attributes, serviceType_));
 }
 
+void CDSEDataObject::OnShow() {
+  SetDescBarText("Action, New, Data source makes a copy of \"Default\".");
+}
+
 void CDSEDataObject::AddMenuItems(IContextMenuCallback& menu) {
   AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewDataSource,
               textOf(Text::kDataSourceItem), textOf(Text::kDataSourceStatus));

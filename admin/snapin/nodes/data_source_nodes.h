@@ -11,6 +11,7 @@ class CDSEDataObject : public CEntDataObject {
   CDSEDataObject(DataInterface& data, AttributeList serviceKey, int32_t serviceType);
 
   void OnExpand() override;
+  void OnShow() override;
   Images GetImages() override { return {Image::kCategory}; }
   void AddMenuItems(IContextMenuCallback& menu) override;
   HRESULT OnMenuCommand(CommandId command) override;

@@ -24,6 +24,12 @@ void CEntDataObject::OnExpand() {
   }
 }
 
+void CEntDataObject::OnShow() {
+  if (kind() == kProfilesKind) SetDescBarText("Open a profile to see which Service it is for.");
+  if (kind() == kTemplatesKind && !data().HasGlobalSettings())
+    SetDescBarText("Double-click a template to create a Service from it.");
+}
+
 Images CEntDataObject::GetImages() {
   const bool staysClosed =
       entityType_ == kBREM_ENTITY_SERVICE || entityType_ == kBREM_ENTITY_PROFILE;

@@ -15,6 +15,7 @@ class CEntDataObject : public CScopeDataObject {
   void ShowNewInstance();
 
   void OnExpand() override;
+  void OnShow() override;
   Images GetImages() override;
   void OnSelect(IConsoleVerb& verbs) override;
   void AddMenuItems(IContextMenuCallback& menu) override;

@@ -5,6 +5,7 @@
 #include <QDateTime>
 #include <QDialog>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLocale>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -43,7 +44,6 @@ class CPageEvent : public CPageFacts {
       : CPageFacts(&trace, facts), trace_(trace), index_(std::move(index)) {
     if (facts.empty()) {
       values_ = makeValuesTable();
-      values_->setToolTip("Double-click an attribute to see its whole value.");
       connect(values_, &QTreeWidget::itemActivated, this,
               [](QTreeWidgetItem* row) { CDlgAttribDetails(row->text(0), row->text(1)); });
       values_->setMinimumWidth(80 * fontMetrics().averageCharWidth());
@@ -54,7 +54,8 @@ class CPageEvent : public CPageFacts {
       form().addRow(gap);
     }
     auto* row = new QHBoxLayout;
-    row->addStretch();
+    row->addWidget(
+        widgets::plainLabel(values_ ? "Double-click an attribute to see its whole value." : ""), 1);
     previous_ = addButton(*row, "&Previous", [this] { step(+1); });
     previous_->setToolTip("The event before this one");
     next_ = addButton(*row, "&Next", [this] { step(-1); });

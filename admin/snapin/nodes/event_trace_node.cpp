@@ -113,6 +113,9 @@ void CLogDataObject::OnShow() {
   SetItemCount(engine_.GetEvents());
 }
 
+// The status bar may still tell which event is selected.
+void CLogDataObject::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
+
 Ref<CResultDataObject> CLogDataObject::GetResultItem(int index) {
   return makeRef<CEventDataObject>(*this, index);
 }

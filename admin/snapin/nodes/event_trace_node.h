@@ -31,6 +31,7 @@ class CLogDataObject : public CScopeDataObject {
   ResultView GetResultViewType() override;
   std::vector<Column> GetColumns() override;
   void OnShow() override;
+  void OnHide() override;
   Ref<CResultDataObject> GetResultItem(int index) override;
   bool Reload() override;
   void OnSelect(IConsoleVerb& verbs) override;

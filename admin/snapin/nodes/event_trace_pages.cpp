@@ -57,7 +57,10 @@ class CPageEventFilter : public CPropPage {
       return !trace.selection() || std::ranges::count(*trace.selection(), events[row]) > 0;
     });
     controls_->onChanged = [this] { setModified(); };
-    addWideRow(*new QFormLayout(this), "Events to &View:", controls_);
+    auto* form = new QFormLayout(this);
+    addWideRow(*form, "Events to &View:", controls_);
+    form->addRow(
+        widgets::plainLabel("Highlighted events are listed. A click turns one on or off."));
   }
 
   bool apply() override {

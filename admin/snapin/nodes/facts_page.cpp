@@ -59,6 +59,7 @@ QPlainTextEdit* makeTextView(const QString& name, const QString& text) {
 
 void addWideRow(QFormLayout& form, const QString& label, QWidget* field) {
   QLabel* heading = widgets::plainLabel(label, field->objectName() + " label");
+  heading->setWordWrap(false);  // else it takes a share of the spare height
   heading->setBuddy(field);
   form.addRow(heading);
   form.addRow(field);

@@ -77,7 +77,12 @@ std::vector<Column> CInstDataObject::GetColumns() {
 }
 
 void CInstDataObject::OnShow() {
-  if (layout_ == Layout::kGrouped) return;
+  if (layout_ == Layout::kGrouped) {
+    if (!instance_->IsReadOnly())
+      SetDescBarText(
+          "An attribute that is not listed has its default. Action, New, Attribute adds it.");
+    return;
+  }
   std::vector<Ref<CResultDataObject>> rows;
   std::map<uint32_t, int32_t> valuesSeen;
   for (const bool isKey : {true, false})

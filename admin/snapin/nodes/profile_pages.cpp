@@ -54,6 +54,8 @@ std::optional<QString> CDlgEditAction(const QString& text) {
   QDialog dialog(dialogOwner());
   dialog.setWindowTitle("Edit Action");
   auto* column = new QVBoxLayout(&dialog);
+  column->addWidget(widgets::plainLabel(
+      "One action, such as CorvantisLog ( ), which writes the event to the trace."));
   QPlainTextEdit* edit = makeTextView("action", text);
   edit->setReadOnly(false);
   edit->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
@@ -76,10 +78,12 @@ class CPageActions : public CPropPage {
     widgets::addRow(*form, "&Occurs in:", "occurs in", levels_);
     filter_ = addReadOnly(*form, "&Filter:", "filter", {});
     widgets::addRow(*form, "&Do:", "do", lines_);
-    form->addRow("", widgets::plainLabel("Double-click an action to edit it."));
+    form->addRow(
+        "", widgets::plainLabel("Events in bold have actions. Double-click an action to edit it."));
     connect(events_, &QListWidget::currentRowChanged, this, [this] { showActions(); });
     connect(levels_, &QComboBox::currentIndexChanged, this, [this] { showActions(); });
     connect(lines_, &QListWidget::activated, this, [this](QModelIndex line) { edit(line.row()); });
+    showActions();
   }
 
  private:
@@ -87,6 +91,11 @@ class CPageActions : public CPropPage {
   int32_t chosenLevel() const { return admin::kServiceLevel + levels_->currentIndex(); }
 
   void showActions() {
+    for (int row = 0; row < events_->count(); ++row) {
+      QFont font = events_->font();
+      font.setBold(profile_.FindAction(kEventTypes[row].id, chosenLevel()));
+      events_->item(row)->setFont(font);
+    }
     lines_->clear();
     filter_->clear();
     const AttributeList* entry =

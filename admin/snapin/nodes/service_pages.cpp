@@ -177,7 +177,7 @@ class CPageSrvcInfo : public CPropPage {
 
   void addAccounts(QFormLayout& form) {
     accounts_ = makeTable("accounts", {textOf(Text::kName), textOf(Text::kType)});
-    accounts_->setMaximumHeight(9 * fontMetrics().height());
+    accounts_->setMaximumHeight(11 * fontMetrics().height());
     accounts_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     accounts_->header()->setStretchLastSection(false);
     accounts_->header()->setSectionResizeMode(0, QHeaderView::Stretch);

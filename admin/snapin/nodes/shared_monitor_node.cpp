@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "admin/client/counter_sets.h"
 #include "admin/snapin/nodes/facts_page.h"
 #include "svclayer/events/shared_monitor.h"
 
@@ -24,6 +25,15 @@ Segment readSegment(const std::string& queueId) {
   return segment;
 }
 
+// What the profiles that lfcla makes count at that offset. Empty for one that they don't use.
+QString usualMeaningOf(int offset) {
+  const std::string parameter = '"' + std::to_string(offset) + '"';
+  for (const admin::PROFGEN_Entry& entry : admin::CNTRPACK_GetMonitorTemplate({}, true).entries)
+    if (entry.rows[0].parameter == parameter && entry.rows[0].kind != ActionKind::CreateShObject)
+      return fromUtf8(entry.name);
+  return {};
+}
+
 class SharedEntryNode : public CScopeDataObject {
  public:
   SharedEntryNode(DataInterface& data, std::string queueId, size_t index,
@@ -37,16 +47,17 @@ class SharedEntryNode : public CScopeDataObject {
   QString GetTypeText() override { return QString::number(count_); }
   Images GetImages() override { return {Image::kSharedEntry}; }
   std::vector<Column> GetColumns() override {
-    return {{"Counter Offset", 200}, {textOf(Text::kValue), 80}};
+    return {{"Counter Offset", 200}, {textOf(Text::kValue), 80}, {"Usual Meaning", 200}};
   }
 
   void OnShow() override {
     const Segment segment = readSegment(queueId_);
     if (index_ >= segment.entries.size()) return;
-    int offset = 0;
-    for (const int32_t counter : segment.entries[index_].counters)
-      InsertResultItem(makeRef<CResultDataObject>(QString::number(offset++), Image::kCounter,
-                                                  QString::number(counter)));
+    const auto& counters = segment.entries[index_].counters;
+    for (int offset = 0; offset < std::ssize(counters); ++offset)
+      InsertResultItem(makeRef<CResultDataObject>(QString::number(offset), Image::kCounter,
+                                                  QString::number(counters[offset]),
+                                                  usualMeaningOf(offset)));
   }
 
   void OnSelect(IConsoleVerb& verbs) override {
@@ -81,8 +92,10 @@ void CShMonDataObject::OnExpand() {
 }
 
 void CShMonDataObject::OnShow() {
-  if (children().empty())
-    SetDescBarText("No entries. Only a profile of the kind \"Performance Monitoring\" makes them.");
+  SetDescBarText(
+      children().empty()
+          ? "No entries. Only a profile of the kind \"Performance Monitoring\" makes them."
+          : "The column Type has each entry's count. Open one for its counters.");
 }
 
 void CShMonDataObject::OnSelect(IConsoleVerb& verbs) {
