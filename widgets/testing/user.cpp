@@ -3,6 +3,7 @@
 
 #include <QtTest/qtestkeyboard.h>
 #include <QtTest/qtestmouse.h>
+#include <QtWidgets/qtestsupport_widgets.h>
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -23,8 +24,10 @@ namespace widgets::testing {
 namespace {
 
 constexpr int kWatchMilliseconds = 2;
+constexpr int kActivationMilliseconds = 1000;
 
-std::deque<ExpectedDialog> expected;  // of the innermost `answering`
+std::deque<ExpectedDialog> expected;        // of the innermost `answering`
+std::function<void(QWidget&)> answerToAny;  // if that is an `answeringAny`
 QSet<QWidget*> beingAnswered;
 
 std::string describe(const QWidget& dialog) {
@@ -35,6 +38,7 @@ std::string describe(const QWidget& dialog) {
 }
 
 void answer(QWidget& dialog) {
+  if (answerToAny) expected.push_back({"", answerToAny});
   if (expected.empty() || !dialog.windowTitle().contains(expected.front().title)) {
     ADD_FAILURE() << "unexpected dialog " << describe(dialog);
     return;
@@ -43,6 +47,8 @@ void answer(QWidget& dialog) {
   expected.pop_front();
   const QPointer<QWidget> stillThere(&dialog);
   dialog.activateWindow();
+  // A change of focus that came later, between a press and its release, would lose the click.
+  std::ignore = QTest::qWaitForWindowActive(&dialog, kActivationMilliseconds);
   QApplication::processEvents();
   try {
     next.answer(dialog);
@@ -109,9 +115,17 @@ ExpectedDialog box(const QString& title, const QString& text, const QString& but
 
 void answering(const std::function<void()>& action, std::vector<ExpectedDialog> dialogs) {
   const QScopedValueRollback outer(expected, {dialogs.begin(), dialogs.end()});
+  const QScopedValueRollback outerAnswer(answerToAny, {});
   action();
   for (const ExpectedDialog& missing : expected)
     ADD_FAILURE() << "never opened: " << missing.title.toStdString();
+}
+
+void answeringAny(const std::function<void()>& action,
+                  const std::function<void(QWidget&)>& answer) {
+  const QScopedValueRollback outer(expected, {});
+  const QScopedValueRollback outerAnswer(answerToAny, answer);
+  action();
 }
 
 void watchForDialogs() {

@@ -51,6 +51,10 @@ ExpectedDialog box(const QString& title, const QString& text, const QString& but
 // same goes for one that opens outside any call of this.
 void answering(const std::function<void()>& action, std::vector<ExpectedDialog> dialogs);
 
+// The same for any number of dialogs, whatever they are. Each goes to `answer`.
+void answeringAny(const std::function<void()>& action,
+                  const std::function<void(QWidget& dialog)>& answer);
+
 // Begins the watch for modal dialogs. The tests' main function calls it.
 void watchForDialogs();
 

@@ -104,6 +104,12 @@ TEST_F(Pictures, TheWizardKeepsTheLastChoiceAndRefusesUnfitNames) {
   picture("templates");
   answering([&] { user.openRow("The agent|Service Template"); },
             {box("Create Service", "Only one Agent")});
+  const auto giveName = [](QWidget& wizard) {
+    type(wizard, "service name", "Archive"), click(wizard, "finish");
+  };
+  answering([&] { user.openRow("A database"); }, {{"Add Service", giveName}});
+  save();
+  EXPECT_THAT(lfcla("ServiceInfo Archive"), HasSubstr("A database service"));
   user.select({"", "Service Templates", "A small", "General"});
   user.selectRow("ServiceMaxThreads");
   EXPECT_THAT(user.menu({"Action"}), Not(Contains("Delete")));
@@ -114,7 +120,7 @@ TEST_F(Pictures, TheWizardKeepsTheLastChoiceAndRefusesUnfitNames) {
     user.select({"", "Service Templates", name});
     act({"Delete"}, {box("Delete Instance", name, "yes")});
   }
-  act({"All Tasks", "Add a Service"}, {box("Create Service", "no Service Template")});
+  answering([&] { user.press("Add Service"); }, {box("Create Service", "no Service Template")});
 }
 
 TEST_F(Pictures, ProfilesAreEditedOnThePageOfTheirKind) {
@@ -164,21 +170,66 @@ TEST_F(Pictures, ProfilesAreEditedOnThePageOfTheirKind) {
   EXPECT_EQ(saved.find("contains"), saved.rfind("contains"));
 }
 
-TEST_F(Nodes, LookingAtAProfileKeepsTheActionsWrittenByHand) {
+TEST_F(Pictures, ActionsWrittenByHandGoOnlyAfterAQuestion) {
   lfcla("ProfileMonitorCreate Local no");
   lfcla("ProfileEventTraceCreate Local");
   std::string text = platform::readFile(model);
-  const std::string byHand = "ProfileEntryAction=SystemLog ( )\n";
+  const std::string byHand = "ProfileEntryAction=DestroyObject (\"root.mine\")\n";
   text.insert(text.rfind("ProfileEntryAction="), byHand);
   text.insert(text.find("ProfileEntryAction="), byHand);
+  text.insert(text.find("ProfileEntryAction="), "ProfileEntryFilter=${SessionId} > 3\n");
   platform::writeFile(model, text);
   user.add("offline", model);
   go({"Local", "Profiles"});
-  for (const char* row : {"Monitoring|", "Event Tracing|"}) {
+  // Each row with a box of its page, and what the question must name.
+  const std::array<const char*, 3> cases[] = {
+      {"Monitoring|", "service transactions", ": ${SessionId} > 3\n"},
+      {"Event Tracing|", "network", ": DestroyObject (\"root.mine\")\n\n"}};
+  for (const auto& [row, field, lost] : cases) {
     user.selectRow(row);
     properties([](QWidget&) {});
+    properties(
+        [field = field, lost = lost](QWidget& sheet) {
+          click(sheet, field);
+          const auto refuse = [&](QWidget& question) {
+            savePicture(question, "nodes-profile-question");
+            box("", lost, "no").answer(question);
+          };
+          answering([&] { click(sheet, "ok"); }, {{"", refuse}});
+        },
+        "cancel");
   }
   answering([&] { user.press("Save"); }, {box("Save", "No modifications", "no")});
+
+  for (const auto& [row, field, lost] : cases) {
+    user.selectRow(row);
+    properties([field = field](QWidget& sheet) {
+      click(sheet, field);
+      answering([&] { click(sheet, "apply"); }, {box("", "root.mine", "yes")});
+      click(sheet, field);
+    });
+  }
+  save();
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("root.mine")));
+}
+
+TEST_F(Nodes, NoProfileThatLfclaMakesPassesForOneWrittenByHand) {
+  giveProfiles("Agent");
+  lfcla("ServiceAttributeAdd Local ServiceConnectionModel Process/Connection");
+  lfcla("ProfileMonitorCreate Local no");
+  lfcla("ProfileEventTraceCreate Local");
+  lfcla("pete Local statement enable '${SessionId} > 3'");
+  user.add("offline", model);
+  for (const char* service : {"Agent", "Local"}) {
+    go({service, "Profiles"});
+    user.selectRow(service == std::string("Agent") ? "Performance Monitoring|"
+                                                   : "Monitoring (Agent)|");
+    properties([](QWidget& sheet) { click(sheet, "session enable"); });
+    user.selectRow("Event Tracing");
+    properties([](QWidget& sheet) { click(sheet, "network"); });
+  }
+  save();
+  EXPECT_THAT(platform::readFile(model), HasSubstr("${SessionId} > 3"));
 }
 
 TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
@@ -246,10 +297,7 @@ TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
 }
 
 TEST_F(Pictures, GlobalSettingsInterfacesAndMapsAppearForAModelThatHasThem) {
-  appendToModel(
-      "[KOSGlobal_0]\nKOSGlobalId=KOSGlobal\nServiceDescription=Everywhere\n"
-      "[RDXInterface_0]\nRDXInterfaceId=Main\nRDXInterfaceSubsystemName=DB1\n[UIDMap_0]\nUIDMapId="
-      "STAFF\n");
+  appendToModel(kGlobalSettings);
   agent.emplace(model, "Agent");
   for (const bool isOffline : {true, false}) {
     user.console().clear();
@@ -262,6 +310,7 @@ TEST_F(Pictures, GlobalSettingsInterfacesAndMapsAppearForAModelThatHasThem) {
     EXPECT_THAT(user.rows(), ElementsAre("KOSGlobalId|String|KOSGlobal",
                                          "ServiceDescription|String|Everywhere"));
     user.select({"", "UID Maps", "STAFF"});
+    picture("uid-map");
     user.select({"", "RDX", "Main"});
     properties([](QWidget& sheet) { savePicture(sheet, "nodes-instance"); });
     picture("global-settings");
@@ -300,6 +349,15 @@ TEST_F(Pictures, TheRawViewCopiesInstancesAndKeepsASheetOpenOverARefusal) {
   act({"New", "ServiceTemplate instance"}, withKey("Empty"));
   save();
   EXPECT_THAT(lfcla("ServiceTemplateList"), AllOf(HasSubstr("Smaller"), HasSubstr("Empty")));
+
+  // A service takes its data sources along, which their folder shows only after a refresh.
+  user.select({"", "DataSource", "DataSource #0"});
+  user.select({"", "Service", "Service #0"});
+  act({"Delete"}, {box("Delete Instance", "Service #0", "yes")});
+  user.select({"", "DataSource", "DataSource #0"});
+  act({"Delete"},
+      {box("Delete Instance", "Are you sure", "yes"), box("Delete Instance", "no longer exists")});
+  EXPECT_EQ(user.shownPath().back(), "DataSource #0");
 }
 
 }  // namespace

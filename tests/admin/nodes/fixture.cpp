@@ -43,6 +43,13 @@ void pick(const QWidget& window, const QString& choices, const QString& start) {
   box.setCurrentIndex(index);
 }
 
+Client::Client(const std::string& model, const std::string& service)
+    : Program({"watched_application", model + ':' + service}) {
+  ask("CREATE TABLE respondents (id INTEGER)");
+  EXPECT_EQ(ask("INSERT INTO respondents VALUES (1)"), "done");
+  EXPECT_EQ(ask("keep SELECT id FROM respondents"), "done");
+}
+
 Nodes::Nodes() : port(support::freePort()) {
   platform::createFolders(folder.pathOf("data"));
   const std::string files = "ServiceLoggingPath=.\nServiceEventTraceLocation=.\n";
@@ -81,9 +88,14 @@ std::string Nodes::lfcla(const std::string& command) const {
   return support::Program({"lfcla", "-nologo", "-d", model, command}).readAll();
 }
 
-void Nodes::connect(const char* kind) {
+std::string Nodes::askAgent(const std::string& command) const {
+  return support::Program({"lfcla", "-nologo", "-r", "localhost:" + port, command}).readAll();
+}
+
+void Nodes::connect(const std::string& kind) {
+  if (kind == "offline") return user.add("offline", model);
   agent.emplace(model, "Agent");
-  user.add(kind, kind == std::string_view("local") ? model : "localhost:" + port);
+  user.add(kind.c_str(), kind == "local" ? model : "localhost:" + port);
   tune("Management Engine", [](QWidget& sheet) { type(sheet, "wait", "0"); });
 }
 

@@ -15,6 +15,7 @@ namespace nodes {
 using namespace widgets::testing;
 using ::testing::AllOf;
 using ::testing::Contains;
+using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
@@ -32,6 +33,17 @@ void selectItems(const QWidget& window, const QString& list, const QStringList& 
 // Of a combo box.
 void pick(const QWidget& window, const QString& choices, const QString& start);
 
+// An application in its own process, with one statement open and a row of it fetched.
+struct Client : support::Program {
+  Client(const std::string& model, const std::string& service);
+};
+
+// With these sections a model has global settings, an RDX interface and a UID map.
+inline constexpr char kGlobalSettings[] =
+    "[KOSGlobal_0]\nKOSGlobalId=KOSGlobal\nServiceDescription=Everywhere\n"
+    "[RDXInterface_0]\nRDXInterfaceId=Main\nRDXInterfaceSubsystemName=DB1\n"
+    "[UIDMap_0]\nUIDMapId=STAFF\n";
+
 class Nodes : public ::testing::Test {
  protected:
   Nodes();
@@ -40,9 +52,11 @@ class Nodes : public ::testing::Test {
   void appendToModel(const std::string& sections) const;
   // Runs a command on the file, and gives all that it prints.
   std::string lfcla(const std::string& command) const;
-  // Starts the agent and adds it as a "local" or a "remote" manager that doesn't wait after
-  // updates.
-  void connect(const char* kind);
+  // The same through the agent.
+  std::string askAgent(const std::string& command) const;
+  // Adds the file as an "offline" manager, or starts the agent and adds it as a "local" or a
+  // "remote" one that doesn't wait after updates.
+  void connect(const std::string& kind);
   // Uses a page of the manager's own sheet.
   void tune(const QString& page, const Use& use);
 
@@ -62,6 +76,14 @@ class Nodes : public ::testing::Test {
   // To the one session that is a client's, and not the console's own.
   void goToClient(const QString& service, const QStringList& below = {});
 
+  // The long walk in services_test.cpp, and its stages.
+  void followSalesThroughItsLife(const std::string& kind);
+  void createAndStartSales();
+  void watchAndKillAClient();
+  void readTheTrace();
+  // The one in walk_test.cpp.
+  void walkEverywhere(const std::string& kind);
+
   platform::TemporaryFolder folder;
   const std::string model = folder.pathOf("bremdm.ini");
   const std::string port;
@@ -70,11 +92,6 @@ class Nodes : public ::testing::Test {
 };
 
 // Tests that also save pictures for `./run screenshots`.
-struct Pictures : Nodes {
-  // The stages of the long walk in services_test.cpp.
-  void createAndStartSales();
-  void watchAndKillAClient();
-  void readTheTrace();
-};
+struct Pictures : Nodes {};
 
 }  // namespace nodes

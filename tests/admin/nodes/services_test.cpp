@@ -1,20 +1,43 @@
-// The nodes of running services, against a real agent: starting and stopping, the monitor, the
-// event trace, and what happens when a service dies under them.
+// The nodes of running services, against a real agent: starting and stopping, the monitor, and
+// what happens when a service dies under them.
 #include <QtCore/qtestsupport_core.h>
+#include <dlfcn.h>
+#include <netdb.h>
 #include <unistd.h>
 
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QSlider>
+#include <QTableView>
 #include <QTreeWidget>
+#include <list>
 
 #include "platform/accounts.h"
 #include "platform/paths.h"
 #include "svclayer/events/shared_monitor.h"
 #include "tests/admin/net/authority.h"
 #include "tests/admin/nodes/fixture.h"
+
+// The resolver of this program and the snap-in in it: every IPv6 address has this name, if any, and
+// no question about one leaves the machine.
+static const char* nameOfIPv6 = nullptr;
+static int namesAskedOfIPv6 = 0;
+extern "C" [[gnu::visibility("default")]] int getnameinfo(const sockaddr* address, socklen_t size,
+                                                          char* host, socklen_t hostSize,
+                                                          char* port, socklen_t portSize,
+                                                          int flags) {
+  if (address->sa_family == AF_INET6 && (flags & NI_NAMEREQD)) {
+    if (!nameOfIPv6) return EAI_NONAME;
+    ++namesAskedOfIPv6;
+    std::snprintf(host, hostSize, "%s", nameOfIPv6);
+    return 0;
+  }
+  const auto real = reinterpret_cast<decltype(&getnameinfo)>(dlsym(RTLD_NEXT, "getnameinfo"));
+  return real(address, size, host, hostSize, port, portSize, flags);
+}
 
 namespace nodes {
 namespace {
@@ -23,20 +46,11 @@ using console::testing::failure;
 using console::testing::fileChooser;
 using support::eventually;
 
-struct Client : support::Program {
-  Client(const std::string& model, const std::string& service)
-      : Program({"watched_application", model + ':' + service}) {
-    ask("CREATE TABLE respondents (id INTEGER)");
-    EXPECT_EQ(ask("INSERT INTO respondents VALUES (1)"), "done");
-    EXPECT_EQ(ask("keep SELECT id FROM respondents"), "done");
-  }
-};
-
 }  // namespace
 
 // ---- One walk ----
 
-void Pictures::createAndStartSales() {
+void Nodes::createAndStartSales() {
   user.select({""});
   picture("manager");
   const auto fillIn = [](QWidget& wizard) {
@@ -49,7 +63,10 @@ void Pictures::createAndStartSales() {
   go({"Sales", "Configuration", "Data Source"});
   act({"New", "Data source"});
   user.typeName("Orders");
+  EXPECT_THAT(askAgent("ServiceList"), AllOf(HasSubstr("Local"), Not(HasSubstr("Sales"))));
   save();
+  EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +inactive +A database"));
+  EXPECT_THAT(askAgent("DataSourceList"), ContainsRegex("Sales +Default.*Sales +Orders"));
   // The port that Save has given may be in use on this machine.
   go({"Sales", "Configuration", "Service Settings", "General"});
   EXPECT_THAT(user.rows(), Not(Contains("ServiceConnectInfo|String|tcp://localhost.")));
@@ -62,7 +79,7 @@ void Pictures::createAndStartSales() {
             {box("Start Sales", "save first", "yes"), box("Save", "was saved"),
              box("Start Sales", "start the Service Sales on ", "yes")});
   EXPECT_EQ(user.shownPath().back(), "Sales [active]");
-  EXPECT_THAT(lfcla("DataSourceList"), HasSubstr("Orders"));
+  EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +active"));
   EXPECT_TRUE(platform::isFile(folder.pathOf("Sales.registered")));
   picture("service");
   go({"Sales", "Monitor"});
@@ -71,19 +88,31 @@ void Pictures::createAndStartSales() {
   go({"Sales", "Service Event Trace"});
   EXPECT_THAT(pageText(), Holds("ProfileEventTraceCreate"));
 
-  giveProfiles("Sales");
+  picture("no-trace");
+
+  askAgent("ProfileMonitorCreate Sales");
+  askAgent("ProfileEventTraceCreate Sales");
   user.press("Reload");
   go({"Sales"});
   act({"Stop"}, {box("Stop Sales", "all open sessions", "yes")});
   act({"Start"}, {box("Start Sales", "", "yes")});
 }
 
-void Pictures::watchAndKillAClient() {
+void Nodes::watchAndKillAClient() {
   Client client(model, "Sales");
   goToClient("Sales", {"Active statements"});
   EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("|SELECT id FROM respondents|"))));
   EXPECT_EQ(user.rows().value(0).section('|', 3), "1");
+  const std::string session =
+      "Sales " + user.shownPath().filter("Session ")[0].section(' ', 1, 1).toStdString();
+  EXPECT_THAT(askAgent("SessionInfo " + session),
+              ContainsRegex("SELECT id FROM respondents +-?[0-9]+ +1 *\n"));
   picture("statements");
+  EXPECT_THAT(support::Program({"lfconsole", "--remote", "localhost:" + port, "--print", "",
+                                "Services", "Sales", "Monitor", "Active",
+                                "Session " + session.substr(sizeof "Sales"), "Active"})
+                  .readAll(),
+              HasSubstr("\tSELECT id FROM respondents\t"));
   user.selectRow("");
   properties([](QWidget& sheet) { savePicture(sheet, "nodes-statement"); });
   go({"Sales", "Monitor"});
@@ -96,6 +125,7 @@ void Pictures::watchAndKillAClient() {
   picture("sessions");
 
   goToClient("Sales");
+  EXPECT_THAT(askAgent("sesdll " + session), ContainsRegex("informationals +off"));
   properties([](QWidget& sheet) {
     savePicture(sheet, "nodes-session");
     turnToPage(sheet, "Debug Log Level");
@@ -108,16 +138,20 @@ void Pictures::watchAndKillAClient() {
         [&](QWidget& sheet) { isSet = find<QAbstractButton>(sheet, "informational").isChecked(); });
     return isSet;
   }));
+  EXPECT_THAT(askAgent("sesdll " + session), ContainsRegex("informationals +on"));
   act({"Kill"}, {box("Kill Session", "of Sales@", "no")});
+  EXPECT_THAT(askAgent("sai Sales"), HasSubstr("Database"));
   EXPECT_EQ(client.ask("SELECT id FROM respondents"), "done");
   act({"Kill"}, {box("Kill Session", "", "yes")});
   EXPECT_TRUE(eventually([&] { return client.ask("SELECT id FROM respondents") != "done"; }));
   client.wait();
   go({"Sales", "Monitor", "Active Sessions"});
   EXPECT_TRUE(showsAfterRefreshes(Not(Contains(Holds("DBMS Session")))));
+  EXPECT_THAT(askAgent("sai Sales"),
+              AllOf(HasSubstr("Administration"), Not(HasSubstr("Database"))));
 }
 
-void Pictures::readTheTrace() {
+void Nodes::readTheTrace() {
   go({"Sales", "Service Event Trace"});
   act({"Refresh"});
   picture("trace");
@@ -173,6 +207,9 @@ void Pictures::readTheTrace() {
   EXPECT_THAT(platform::readFile(folder.pathOf("events.csv")),
               AllOf(HasSubstr("Event Id,Time,Attributes"), HasSubstr("INSERT INTO"),
                     Not(HasSubstr("Session Started"))));
+  askAgent("ee Sales offset=begin query='${EventId} = 17' deltxt " + folder.pathOf("lfcla.csv"));
+  EXPECT_EQ(platform::readFile(folder.pathOf("events.csv")),
+            platform::readFile(folder.pathOf("lfcla.csv")));
   const auto asXml = [&](QWidget& dialog) {
     static_cast<QFileDialog&>(dialog).selectNameFilter("Xml Files (*.xml)");
     fileChooser("", folder.pathOf("events.xml")).answer(dialog);
@@ -184,10 +221,8 @@ void Pictures::readTheTrace() {
   EXPECT_THAT(user.rows(), Not(Contains(Begins("Service Event Trace"))));
 }
 
-namespace {
-
-TEST_F(Pictures, AServiceIsMadeStartedWatchedStoppedAndDeleted) {
-  connect("local");
+void Nodes::followSalesThroughItsLife(const std::string& kind) {
+  connect(kind);
   createAndStartSales();
   watchAndKillAClient();
   readTheTrace();
@@ -195,11 +230,20 @@ TEST_F(Pictures, AServiceIsMadeStartedWatchedStoppedAndDeleted) {
   EXPECT_THAT(user.menu({"Action"}), Not(Contains("Delete")));
   act({"Stop"}, {box("Stop Sales", "all open (1) sessions", "yes")});
   act({"Delete"}, {box("Delete Service", "\"Sales\"", "yes")});
-  EXPECT_THAT(lfcla("ServiceList"), HasSubstr("Sales"));
+  EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +inactive"));
   save();
-  EXPECT_THAT(platform::readFile(model), AllOf(Not(HasSubstr("Sales")), Not(HasSubstr("Profile"))));
+  for (const char* list : {"ServiceList", "DataSourceList"})
+    EXPECT_THAT(askAgent(list), AllOf(HasSubstr("Local"), Not(HasSubstr("Sales"))));
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Profile")));
   EXPECT_FALSE(platform::isFile(folder.pathOf("Sales.registered")));
 }
+
+namespace {
+
+TEST_F(Pictures, AServiceIsMadeStartedWatchedStoppedAndDeleted) {
+  followSalesThroughItsLife("local");
+}
+TEST_F(Nodes, TheSameThroughARemoteManager) { followSalesThroughItsLife("remote"); }
 
 // ---- The configuration node and the pages of a service ----
 
@@ -284,10 +328,17 @@ TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
   user.selectRow("ServiceAdministratorACL");
   properties([](QWidget& sheet) {
     savePicture(sheet, "nodes-attribute-account");
-    answering([&] { click(sheet, "browse"); },
-              {{"Add Users", [](QWidget& dialog) { click(dialog, "cancel"); }}});
+    const auto chooseRoot = [](QWidget& dialog) {
+      auto& accounts = find<QTreeWidget>(dialog, "accounts");
+      ASSERT_TRUE(QTest::qWaitFor([&] { return accounts.isVisible(); }, 60'000));
+      const auto roots = accounts.findItems("root", Qt::MatchExactly);
+      ASSERT_EQ(roots.size(), 1) << "the group of that name isn't offered for a list of users";
+      accounts.setCurrentItem(roots[0]);
+      click(dialog, "ok");
+    };
+    answering([&] { click(sheet, "browse"); }, {{"Add Users", chooseRoot}});
   });
-  EXPECT_THAT(user.rows(), Contains("ServiceAdministratorACL|String|nobody"));
+  EXPECT_THAT(user.rows(), Contains("ServiceAdministratorACL|String|root"));
 
   go({});
   const auto start = [](QWidget& dialog) {
@@ -409,7 +460,7 @@ TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {
     savePicture(sheet, "nodes-raw-node");
   });
   go({"Local", "Shared Monitor", "Local"});
-  EXPECT_THAT(user.rows(), AllOf(::testing::SizeIs(9), Contains("1|1")));
+  EXPECT_THAT(user.rows(), AllOf(::testing::SizeIs(9), Contains("1|1|active sessions")));
   picture("shared-monitor");
 
   // A segment that claims more than it holds, with a name that never ends.
@@ -447,35 +498,33 @@ TEST_F(Pictures, APasswordGivenOverTlsIsNotSentToAServiceWithoutIt) {
   EXPECT_THAT(user.rows(), Not(Contains(Holds("Session Started"))));
 }
 
-// ---- The trace ----
+TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnce) {
+  if (!platform::isFile("/proc/net/if_inet6")) GTEST_SKIP() << "this machine has no IPv6";
+  lfcla("ServiceAttributeReplace Agent ServiceConnectInfo tcp://::1." + port);
+  giveProfiles("Agent");
+  agent.emplace(model, "Agent");
+  const std::string address = "[::1]:" + port;
+  std::list<support::Tool> tools;
+  for (int count = 0; count < 10; ++count) tools.emplace_back(address);
+  user.add("remote", address);
+  go({"Agent", "Monitor", "Active Sessions"});
+  ASSERT_TRUE(showsAfterRefreshes(AllOf(::testing::SizeIs(11), ::testing::Each(Holds(" [::1]|")))));
+  nameOfIPv6 = "six.example";
+  user.choose({"View", "Lookup host"});
+  act({"Refresh"});
+  EXPECT_THAT(user.rows(), ::testing::Each(Holds(" [six.example]|Session|::1|")));
+  EXPECT_EQ(namesAskedOfIPv6, 1);
 
-TEST_F(Nodes, ASearchStopsWhenTheTraceHasChanged) {
-  giveProfiles("Local");
-  const BREVLOG_Layout layout{"Local"};
-  BREVLOG_Log* log = nullptr;
-  ASSERT_EQ(BREVLOG_Create(&log, folder.pathOf("Local.trc").c_str(), &layout, nullptr), 0);
-  const auto append = [&](int32_t id, int count, int32_t time) {
-    BREVLOG_Append(log, std::vector(count, BREV_Event{id, "Local", time, {}}), nullptr);
-  };
-  append(kBREV_ERROR, 1, 1000);
-  append(kBREV_ROWS_FETCHED, 2000, 1000);
-  connect("remote");
-  go({"Local", "Service Event Trace"});
-  append(kBREV_ROWS_FETCHED, 1, 2000);
-  BREVLOG_Close(log, true, nullptr);
-
-  const auto search = [](QWidget& dialog) {
-    pick(dialog, "event id", "Error Occured");
-    click(dialog, "find next");
-    click(dialog, "cancel");
-  };
-  act({"Find Event"}, {{"Find Event", search}, box("Find Event", "has changed")});
-  for (int round = 0; round < 2; ++round) {
+  // The first click on a heading sorts upwards, and the second downwards.
+  for (const bool goesUp : {true, false}) {
+    Q_EMIT static_cast<QTableView&>(user.console().pane().view())
+        .horizontalHeader()
+        ->sectionClicked(0);
     act({"Refresh"});
-    act({"Find Event"}, {{"Find Event", search}});
-    EXPECT_EQ(user.console().pane().selectedRow()->cookie, 2001);
-    user.console().pane().view().clearSelection();
-    user.console().setPaneActive(false);
+    std::vector<int> numbers;
+    for (const QString& row : user.rows())
+      numbers.push_back(row.section(' ', 1, 1).toInt() * (goesUp ? 1 : -1));
+    EXPECT_TRUE(std::ranges::is_sorted(numbers)) << user.rows().join('\n').toStdString();
   }
 }
 
