@@ -1,6 +1,9 @@
 // The normal form is computed on lists, not by rewriting the tree. With the set's outer operator
 // the lists of the operands follow each other; with its inner one they are multiplied out. Every
 // intermediate result is at most as large as the final one, so the limit can stop the work early.
+//
+//   (a OR b) AND (c OR d)   as an AND of OR lists:   [a b] [c d]
+//                           as an OR of AND lists:   [a c] [a d] [b c] [b d]
 #include "engine/plan/condition_lists.h"
 
 #include <optional>
@@ -20,7 +23,7 @@ NormalForm product(NormalForm left, const NormalForm& right) {
     for (Conditions& list : left) list.insert(list.end(), right[0].begin(), right[0].end());
     return left;
   }
-  // The side that is being distributed comes first in each list.
+  // Beside a single list the other side's conditions come first: [c] times [a] [b] is [a c] [b c].
   const bool rightFirst = left.size() == 1;
   NormalForm lists;
   for (const Conditions& a : left) {
@@ -45,6 +48,7 @@ std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_
     dump("Expanding Expression to make it %s expression:\n%s\n---------\n",
          outer == SqlLogicType::kAnd ? "AND" : "OR", sql_print_logic_exp(exp));
   }
+  // A product starts from one empty list, as a product of numbers does from 1.
   NormalForm lists(concatenate ? 0 : 1);
   for (SqlLogicExp* operand : operands) {
     std::optional<NormalForm> more = normalForm(operand, outer, maxLists);

@@ -11,7 +11,9 @@
 namespace engine {
 namespace {
 
-// What an expression needs, seen from one table.
+// What an expression needs, seen from one table: something that isn't there yet when the table is
+// read, the table's own columns, or neither. Arithmetic is the table's own only if both sides are,
+// so b.x + b.y is and b.x + 1 is not. A call is as its neediest argument, the first in this order.
 enum class Needs { kUnavailable, kOwnTable, kNothingNew };
 
 Needs combined(Needs a, Needs b) {
@@ -61,6 +63,7 @@ bool takes(const SqlTableNode& table, const SqlCond& cond) {
   return own;
 }
 
+// Whether `exp` is sure to be NULL in the row of NULLs that a LEFT JOIN makes up for `table`.
 bool isNullWithout(const SqlTableNode& table, SqlValExp* exp) {
   for (; exp && exp->isArithmetic(); exp = exp->left) {
     if (isNullWithout(table, exp->right)) return true;
@@ -158,6 +161,13 @@ SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, Sql
   });
 }
 
+// FROM a, b WHERE a.x = 1 AND b.y = a.x AND a.z + b.z > 0, read in that order, becomes
+//
+//   a   WHERE a.x = 1
+//   b   WHERE b.y = a.x, with the join expression a.z + b.z > 0
+//
+// Of (a.x = 1 AND b.y = 2) OR a.x = 3 the table a takes a.x = 1 OR a.x = 3. That only spares rows:
+// a conjunct that no table takes whole also stays in the join expression.
 void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
   TRACE_CALL();
   const Operands conjuncts = conjunctsOf(join.where);

@@ -102,7 +102,28 @@ void dam_transform_stmt_semantics(XmTree& tree, SqlStmtNode& root) {
       root, [&](SqlLogicExp* exp) { return dam_transform_and_exp_to_between(tree, exp); });
 }
 
-// Returns false when nothing is left to plan.
+void dumpValidated(SqlStmtNode& root) {
+  dump(
+      "********************* Validated Query  **********************\n%s%s"
+      "******************* End Validated Query ********************\n",
+      sql_print_stmt(&root), sql_print_stmt_list(root.joinStmts));
+}
+
+// Every statement is made as a nested one. The root is not, nor are the members of its join.
+void markAsOutermost(SqlStmtNode& root) {
+  root.flags &= ~kStmtNested;
+  TRACE(TM_INFORMATION,
+        root.tables.empty() ? "%s() Reset NestedMode." : "%s() Reset NestedMode. First Table=%ls",
+        __func__, root.tables.empty() ? u"" : root.tables.front()->name.c_str());
+  for (SqlStmtNode* table : root.joinStmts) {
+    table->flags &= ~kStmtNested;
+    TRACE(TM_INFORMATION, "%s() Reset NestedMode. Table=%ls", __func__,
+          table->tables.front()->name);
+  }
+}
+
+// Checks a statement that defines something. Returns false when that is all the planning it needs,
+// true for the others and for CREATE VIEW, which holds a query.
 bool planDefinition(DamStmt& statement, SqlStmtNode& root) {
   const bool view = root.type == DAM_CREATE_VIEW || root.type == DAM_DROP_VIEW;
   if (view) dam_validate_object_reference(statement, *root.tables.front());
@@ -143,6 +164,7 @@ void dam_plan_stmt(DamStmt& statement) {
   dam_validate_stmt(statement, tree, root);
   if (root.type != DAM_CREATE_VIEW && !dam_isPassThroughMode(statement) &&
       dam_replace_view_references(statement)) {
+    // The new statement has `viewsReplaced`, so this happens once.
     return dam_plan_stmt(statement);
   }
   Distribution* const distribution = statement.connection.distribution;
@@ -160,21 +182,8 @@ void dam_plan_stmt(DamStmt& statement) {
   }
   dam_transform_stmt_semantics(tree, root);
   sql_set_parent(&root, nullptr);
-  if (verbose(kVerboseStatements)) {
-    dump(
-        "********************* Validated Query  **********************\n%s%s"
-        "******************* End Validated Query ********************\n",
-        sql_print_stmt(&root), sql_print_stmt_list(root.joinStmts));
-  }
-  root.flags &= ~kStmtNested;
-  TRACE(TM_INFORMATION,
-        root.tables.empty() ? "%s() Reset NestedMode." : "%s() Reset NestedMode. First Table=%ls",
-        __func__, root.tables.empty() ? u"" : root.tables.front()->name.c_str());
-  for (SqlStmtNode* table : root.joinStmts) {
-    table->flags &= ~kStmtNested;
-    TRACE(TM_INFORMATION, "%s() Reset NestedMode. Table=%ls", __func__,
-          table->tables.front()->name);
-  }
+  if (verbose(kVerboseStatements)) dumpValidated(root);
+  markAsOutermost(root);
 }
 
 }  // namespace engine

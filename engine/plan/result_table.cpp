@@ -15,6 +15,14 @@ std::span<T> keep(XmTree& tree, const std::vector<T>& items) {
 }
 
 // Hands out slots, and at the end copies what it has gathered into the statement's tree.
+//
+// For SELECT b.name, a.x + 1 FROM a, b WHERE a.id = b.id over a(id, note, x) and b(id, name):
+//
+//   slot   0     1    2     3       4
+//          a.id  a.x  b.id  b.name  a.x + 1       the output slots are 3 and 4
+//
+// A column is found through two arrays: `map_` is {0, none, 1, 2, 3}, the slots of all columns, and
+// `bases_` is {0, 3}, where each table begins in it.
 class LayoutBuilder {
  public:
   LayoutBuilder(XmTree& tree, SqlStmtNode& node, const SqlStmtNode& query)
@@ -63,7 +71,7 @@ class LayoutBuilder {
     outputColumns_.push_back(column);
   }
 
-  // In a UNION a column that is selected twice stands for two values.
+  // In SELECT a, a ... UNION SELECT b, c ... the two a's can't share a slot: b and c go there too.
   bool takesOtherMembersValues(const SqlColNode& column) const {
     return table_.query->nextUnion && std::ranges::count(outputSlots_, slotOf(column));
   }
@@ -130,6 +138,7 @@ void addSelect(XmTree& tree, LayoutBuilder& builder, const SqlStmtNode& node) {
                               node.orderBy.empty();
   int position = 0;
   for (SqlValExp* item : node.selectList) {
+    // A plain column is given out from its own slot; all else is computed into a new one.
     const bool direct = item->evalClass == EvalClass::kColumn && !item->negated && !aliasValues &&
                         (elementAtFetch || item->column()->arrayIndex == kNotSet) &&
                         !builder.takesOtherMembersValues(*item->column());
@@ -202,6 +211,7 @@ void dam_init_result_table(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* j
   LayoutBuilder builder(tree, node, join ? *join : node);
   for (const SqlTableNode* table : (join ? *join : node).tables) {
     builder.addTable(table->number, table->columns);
+    // A member of a join covers the tables up to its own.
     if (table->number == node.tables.back()->number) break;
   }
   if (node.isQuery()) addSelect(tree, builder, node);

@@ -44,7 +44,12 @@ class Splitter {
     return number;
   }
 
-  // Adds the passes that together find the rows meeting all of `conjuncts`.
+  // Adds the passes that together find the rows meeting all of `conjuncts`. One conjunct that can
+  // be looked up is enough for a single pass. Failing that, an OR is divided if all its branches
+  // can be. With indexes on id and name, (id = 1 OR id = 2 OR name = 'x') AND age > 30 gives
+  //
+  //   pass 1   search id = 1 OR id = 2   rest age > 30
+  //   pass 2   search name = 'x'         rest age > 30
   void split(Operands conjuncts, std::vector<Branch>& branches) const {
     if (const auto best = bestSearch(conjuncts); best != conjuncts.end()) {
       SqlLogicExp* search = *best;
@@ -136,6 +141,7 @@ std::vector<Branch> dam_split_query(XmTree& tree, const SqlStmtNode& node) {
   const Operands all = conjunctsOf(whole);
   if (!node.hstmt->connection.hasOption(kIgnoreIndexes)) {
     const Splitter splitter(tree, node);
+    // An ON that can be looked up as a whole wins over anything in WHERE.
     if (splitter.searchColumnOf(on) != kNotSet) return {{on, conjunctsOf(node.where)}};
     std::vector<Branch> branches;
     splitter.split(all, branches);
@@ -228,6 +234,7 @@ bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
     TRACE(TM_INFORMATION, "%s(): complex expression is found to be a literal.", __func__);
     return true;
   }
+  // A column of a table that comes earlier in the join stands still while this one is read.
   if (exp->evalClass == EvalClass::kColumn) {
     const int order = exp->column()->table->processOrder;
     return order != kNotSet && order < column.table->processOrder;
@@ -240,7 +247,7 @@ bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
 
 SqlIndex* dam_find_index_on_col(const SqlTableNode& table, int columnNumber) {
   return table.indexes.find([&](const SqlIndex* index) {
-    return !index->empty() && index->front()->type != 0 &&
+    return !index->empty() && index->front()->type != DAM_INDEX_TABLE_STAT &&
            index->front()->columnNumber == columnNumber;
   });
 }
@@ -309,6 +316,8 @@ std::vector<SqlCond*> dam_get_fkey_cond_list(SqlLogicExp* exp) {
 TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& node) {
   TablePushdown whole{.tableExp = node.where};
   bool withheld = false;
+  // For any table of a join but the first, the conjuncts are sorted by whether they name an earlier
+  // table: of b.y = a.x AND b.z > 0, the first joins b and the second is on b alone.
   if (node.flags & kStmtInnerJoinMember) {
     const SqlTableNode& table = *node.tables.front();
     // A LEFT JOIN must see its matches before the join expression filters them.
@@ -319,6 +328,7 @@ TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& n
       side = both(tree, side, conjunct);
     }
   }
+  // A subquery that depends on the row is the engine's to run.
   const auto keep = [](SqlCond& cond) { return !hasCorrelatedSubquery(&cond); };
   TablePushdown given{weakened(tree, whole.tableExp, keep), weakened(tree, whole.joinExp, keep)};
   given.partial = withheld || given.tableExp != whole.tableExp || given.joinExp != whole.joinExp;

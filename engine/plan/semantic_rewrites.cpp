@@ -45,10 +45,13 @@ void dam_reverse_cond_if_needed(SqlCond& cond) {
   std::swap(cond.left, cond.right);
   if (const uint32_t order = cond.op & (kOpLess | kOpGreater);
       order == kOpLess || order == kOpGreater) {
+    // 1 < a is a > 1, and 1 <= a is a >= 1.
     cond.op ^= kOpLess | kOpGreater;
   }
 }
 
+// Gives `type` to the markers of one side of a comparison: the side itself, the operands of its
+// arithmetic, or the elements of its list. Only one in arithmetic is not `compared` as it is.
 void typeMarkers(SqlValExp* exp, XoType type, bool compared = true) {
   for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type, compared = false);
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
@@ -71,10 +74,12 @@ void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type) {
   if (value.type == type) exp.value->value = copyValue(value, tree);
 }
 
+// Whether `cond` has a column on its left and this direction, with or without "or equal".
 bool bounds(const SqlCond* cond, uint32_t direction) {
   return cond && (cond->op & ~kOpEqual) == direction && columnOf(cond->left);
 }
 
+// a >= 1 and a < 5 make a BETWEEN 1 AND 5 that is open on the right. Null if they are no such pair.
 SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCond* high) {
   if (!bounds(low, kOpGreater) || !bounds(high, kOpLess)) return nullptr;
   const SqlColNode &a = *low->left->column(), &b = *high->left->column();
@@ -87,6 +92,17 @@ SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCo
   SqlCond* between = sql_create_cond(tree, op, low->left, low->right, high->right);
   between->compareType = low->compareType;
   return between;
+}
+
+void traceMerging(bool withinChain) {
+  if (withinChain) {
+    TRACE(TM_INFORMATION,
+          "%s(): Rearranging the AND condition to allow conditions to be transformed into a "
+          "BETWEEN",
+          "dam_transform_and_exp_to_between");
+  }
+  TRACE(TM_INFORMATION,
+        "dam_generate_between_cond(): Transforming conditions into BETWEEN conditions");
 }
 
 }  // namespace
@@ -132,14 +148,7 @@ SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp) {
       if (!between) between = dam_generate_between_cond(tree, operand->cond, merged.back()->cond);
     }
     if (between) {
-      if (merged.size() > 1) {
-        TRACE(TM_INFORMATION,
-              "%s(): Rearranging the AND condition to allow conditions to be transformed into a "
-              "BETWEEN",
-              __func__);
-      }
-      TRACE(TM_INFORMATION,
-            "dam_generate_between_cond(): Transforming conditions into BETWEEN conditions");
+      traceMerging(merged.size() > 1);
       merged.back() = sql_create_logic_exp(tree, between);
     } else {
       merged.push_back(dam_transform_and_exp_to_between(tree, operand));

@@ -20,6 +20,11 @@ SqlValExp* reused(XmTree& tree, SqlValExp* operand) {
   return operand->holds(SqlValType::kLiteral) ? sql_copy(tree, operand) : operand;
 }
 
+// Pushes NOT down to the conditions, turning AND into OR and ALL into ANY on the way:
+//
+//   NOT (a < 1 OR b LIKE 'x')   becomes   a >= 1 AND b NOT LIKE 'x'
+//   NOT a = ALL (...)           becomes   a <> ANY (...)
+//   a NOT BETWEEN 1 AND 5       becomes   a < 1 OR a > 5
 SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
   for (; exp->type == SqlLogicType::kNot; exp = exp->left) negated = !negated;
   if (!exp->cond) {
@@ -36,6 +41,7 @@ SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
     }
   }
   if (!(cond.op & kOpNot)) return exp;
+  // The opposite of an ordering has just the other bits of <, = and >.
   if (cond.op & (kOpLess | kOpGreater)) cond.op ^= kOpNot | kOpComparison;
   if (!(cond.op & kOpBetween)) return exp;
   return sql_create_logic_exp(tree, SqlLogicType::kOr, leaf(tree, kOpLess, cond.left, cond.right),
@@ -81,6 +87,7 @@ SqlLogicExp* dam_transform_not_exp(XmTree& tree, SqlLogicExp* exp) {
   return exp ? withoutNot(tree, exp, false) : nullptr;
 }
 
+// a IN (1, 2) becomes a = 1 OR a = 2, and a NOT IN (1, 2) becomes a <> 1 AND a <> 2.
 SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
   for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
     const SqlCond* cond = node->cond;
@@ -93,6 +100,7 @@ SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
     Operands comparisons;
     for (const SqlUpdateSetList* row : list->rows) {
       SqlValExp* element = row->front()->value;
+      // A subquery in the list may have many rows, so it keeps the IN or the quantifier.
       const uint32_t op = element->query() ? cond->op : comparison;
       comparisons.push_back(leaf(tree, op, reused(tree, cond->left), element));
     }

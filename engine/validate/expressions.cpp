@@ -11,7 +11,8 @@
 namespace engine {
 namespace {
 
-// The default allows.
+// How a clause refuses something: with the SQLSTATE and number of one message, and the text of
+// another or one of its own. A default Refusal refuses nothing: its `raise` just returns.
 struct Refusal {
   Message recordedAs = Message::NoError;
   Message text = Message::NoError;
@@ -50,7 +51,7 @@ constexpr Rules searchRules(uint16_t usage, bool lendsColumns) {
           .intervalField = {IntervalOutsideDateExpression, IntervalFieldMissingToo}};
 }
 
-// By Place.
+// In the order of Place: select list, WHERE, ON, SET, GROUP BY, HAVING, ORDER BY, VALUES.
 constexpr Rules kRules[] = {
     {.lendsColumns = true,
      .setFunctionAsOperand = plain(SetFunctionInExpression),
@@ -97,7 +98,8 @@ class ExpressionValidator {
   ExpressionValidator(Validation& v, const Scope& scope, Place place)
       : v_(v), scope_(scope), place_(place), rules_(kRules[static_cast<int>(place)]) {}
 
-  // What an expression is a part of.
+  // What an expression is a part of. In the first two it stands alone; in the others it is an
+  // operand.
   enum class Within { kClause, kExistence, kArithmetic, kCallOrCase };
 
   void condition(SqlLogicExp* root, Within within) {
@@ -138,9 +140,11 @@ class ExpressionValidator {
 
   void checkSetFunction(const SqlValExp& exp, Within within) const {
     rules_.setFunction.raise();
-    // Whether a database will be sent it is known only when the query runs.
+    // The engine can't compute SUM(a) + 1, but a database behind a distributed query can. Whether
+    // the database will get the whole query is known only when it runs, so it passes here.
     const bool computable = v_.providerComputes || (v_.connection.distribution && !inSetFunction_);
     if (within > Within::kExistence && !computable) rules_.setFunctionAsOperand.raise();
+    // MAX(SUM(a)) is one node with two bits.
     if (exp.nestedSetFunction || !std::has_single_bit(exp.setFunctions & ~kSetDistinct)) {
       failUnder(SetFunctionInExpression, NestedSetFunction);
     }
@@ -190,6 +194,7 @@ class ExpressionValidator {
     }
   }
 
+  // A marker in arithmetic has the type of the value that is bound to it, once that is known.
   void typeByValue(SqlParam& marker) const {
     const std::vector<OperandType>& types = v_.hstmt.operandTypes;
     if (marker.number >= std::ssize(types) || !types[marker.number].code) return;
@@ -236,6 +241,7 @@ class ExpressionValidator {
         (within != Within::kClause || exp.setFunctions)) {
       rules_.setFunctionAsOperand.raise();
     }
+    // The key becomes the item's expression, under its own direction, sign and set function.
     SqlValExp& copy = *sql_copy(v_.tree, item);
     copy.name = {};
     copy.unionType = nullptr;
@@ -269,7 +275,8 @@ class ExpressionValidator {
   void call(SqlValExp& exp) {
     SqlScalarCall& node = *exp.call;
     dam_validate_scalar_func(v_, node);
-    // The provider gives the result in place of the column, which it then needn't give too.
+    // A provider may offer F(column) as a column of its own. The argument is then bound without a
+    // usage, so that the provider isn't asked for the plain column as well.
     const bool mayMap = std::exchange(node.mapAsColumn, false) && node.arguments.size() == 1 &&
                         node.arguments.front()->column() && !node.arguments.front()->setFunctions;
     if (mayMap) {
@@ -284,6 +291,8 @@ class ExpressionValidator {
     if (mayMap) dam_map_scalar_func_as_col(exp);
   }
 
+  // Turns F(c) into a reference to one more column of c's table, which has the name c and the
+  // `elementText` F. All calls of F on c share it.
   void dam_map_scalar_func_as_col(SqlValExp& exp) {
     const NarrowText function = exp.call->name;
     TRACE(TM_INFORMATION, "Called to map Scalar function:%s as column.", function);
@@ -294,6 +303,7 @@ class ExpressionValidator {
     SqlColNode& base = *table.columns[reference->columnNumber];
     if (table.query || reference->arrayIndex != kNotSet || !base.elementText.empty() ||
         argument.negated) {
+      // It stays a call, so the plain column is needed after all.
       return bindColumn(*reference, table, base, usage_);
     }
     SqlColNode* mapped = table.columns.find([&](SqlColNode* column) {

@@ -77,6 +77,8 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
 
 }  // namespace
 
+// A loop down the left side, where chains such as a+b+c are deep, and recursion only to the right.
+// Two CASE expressions never count as the same.
 bool dam_match_val_exp(const SqlValExp& first, const SqlValExp& second) {
   for (const SqlValExp *a = &first, *b = &second;; a = a->left, b = b->left) {
     if (a->type != b->type || a->setFunctions != b->setFunctions || a->negated != b->negated)
@@ -120,6 +122,7 @@ void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt) {
   std::ranges::for_each(stmt.selectList, check);
   if (hasGroups || !v.providerComputes || v.connection.properties.validateQuerySemantics) {
     for (SqlValExp* key : stmt.orderBy) {
+      // A key with a position is a select item, and has been checked as that.
       if (!key->column() || key->column()->resultPosition == kNotSet) check(key);
     }
   }

@@ -1,5 +1,15 @@
 // Decides the order in which the tables of a join are read. An outer join keeps its written order.
-// Otherwise a hint decides, or else the first strategy that places every table.
+// Otherwise a hint decides, or else the first strategy that places every table:
+//
+//   1. a star: a table with several foreign keys, and the tables that they refer to;
+//   2. the table with the best indexed condition, then those joined to it, and so on outwards;
+//   3. a table with a primary key before the one that refers to it;
+//   4. a table that can be looked up by an index on its join column after its partner;
+//   5. each table after one that it is joined to.
+//
+// The first two start afresh when they fail; the third and fourth hand on what they have settled.
+// For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust = customer.id AND
+// customer.id = 7, with an index on customer.id, the second gives customer, orders, item.
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/plan/join_plan.h"
@@ -117,7 +127,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   strategies.placeUndecidedLast();
 }
 
-void arrange(Validation& v, SqlStmtNode& stmt) {
+void traceOptions(const Validation& v) {
   TRACE(TM_INFORMATION | TM_CALL, "************* Join Order Information ********************.");
   TRACE(TM_INFORMATION | TM_CALL, "dam_order_join_table_list() called.");
   dam_dump_banner("Join Order Information");
@@ -127,6 +137,10 @@ void arrange(Validation& v, SqlStmtNode& stmt) {
                            {"bCheckIndexOnJoinCond", kVerifyIndexOnJoinCondition}}) {
     TRACE(TM_INFORMATION, "****** Join order options. %s=%d", name, v.connection.hasOption(bit));
   }
+}
+
+void arrange(Validation& v, SqlStmtNode& stmt) {
+  traceOptions(v);
   if (stmt.tables.find([](SqlTableNode* table) { return table->joinType != SqlJoinType::kNone; })) {
     TRACE(TM_INFORMATION,
           "The JOIN tables will not be re-ordered since an OUTER JOIN is requested");
@@ -144,6 +158,7 @@ void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt) {
   const int64_t count = stmt.tables.size();
   PreparationBudget::spend(count * count * PreparationBudget::kPairOfTables);
   if (count > 1) arrange(v, stmt);
+  // The strategies' numbers have gaps and ties; from here on they are places in the list.
   for (int i = 0; i < stmt.tables.size(); ++i) stmt.tables[i]->processOrder = i;
 }
 

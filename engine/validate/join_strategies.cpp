@@ -14,11 +14,13 @@ bool isEqualityLike(const SqlCond& cond) { return cond.op == kOpEqual || cond.op
 
 const SqlIndexCol* indexLedBy(const SqlColNode& column) {
   const SqlIndex* index = column.table->indexes.find([&](SqlIndex* candidate) {
-    return candidate->front()->type != 0 && candidate->front()->columnNumber == column.columnNumber;
+    return candidate->front()->type != DAM_INDEX_TABLE_STAT &&
+           candidate->front()->columnNumber == column.columnNumber;
   });
   return index ? index->front() : nullptr;
 }
 
+// Above 0 when `a` is the better index: the unique one, else the one with more distinct keys.
 int dam_cmp_index_info(const SqlIndexCol& a, const SqlIndexCol& b) {
   if (!a.nonUnique != !b.nonUnique) return a.nonUnique ? -1 : 1;
   return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
@@ -33,6 +35,8 @@ bool dam_is_same_table(const SqlTableNode& a, const SqlTableNode& b) {
 int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
   TRACE(TM_CALL, "Comparing search information for TableName:%ls and TableName:%ls", a.table->name,
         b.table->name);
+  // Having an indexed condition counts first, then that it is an equality, then a unique index,
+  // then more distinct keys.
   int verdict;
   if (!a.searchCond || !b.searchCond) {
     verdict = !b.searchCond - !a.searchCond;
@@ -82,6 +86,7 @@ void JoinStrategies::resetOrders() {
   for (int i = 0; i < count_; ++i) order(i) = kNotSet;
 }
 
+// Also writes the order so far to the trace.
 int JoinStrategies::countUndecided() const {
   int undecided = 0;
   TRACE(TM_INFORMATION, "\n");
@@ -95,12 +100,14 @@ int JoinStrategies::countUndecided() const {
   return undecided;
 }
 
+// Always true, for the strategy to return.
 bool JoinStrategies::announce(const char* strategy) const {
   TRACE(TM_INFORMATION, "********* Join order decided using %s", strategy);
   if (verbose(kVerboseStatements)) dam_dump_banner(format("Join order decided using %s", strategy));
   return true;
 }
 
+// A number behind all that have been given, and high enough for the other tables to fit before it.
 int JoinStrategies::startingMaxOrder() const {
   int maxOrder = count_;
   for (int i = 0; i < count_; ++i) maxOrder = std::max(maxOrder, order(i) + 1);
@@ -113,8 +120,8 @@ void JoinStrategies::traceChecking(int pivot) const {
         name(pivot), order(pivot));
 }
 
-// Asks for the foreign keys when they are first needed. Keys count up to the first that has more
-// than one column.
+// Asks for the foreign keys when they are first needed. The rows come one for each column of a key.
+// The first row that is not a key's first column ends the list: it and all later ones are ignored.
 const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
   if (relations_) return *relations_;
   DamObjList& keys = newObjectList(v_.tree, DAMOBJ_TYPE_FKEY);
@@ -208,6 +215,7 @@ JoinStrategies::Verdict JoinStrategies::dam_get_order_with_join_cond(int a, int 
     } else {
       TRACE(TM_DETAIL, "%ls() Index found on join column of both Table:%ls and Table:%ls", __func__,
             name(a), name(b));
+      // Either can be looked up. `b` goes first, unless `a` is free to and has the better index.
       if (dam_check_join_cond_with_outer_tables(a, b)) {
         if (isSet(a)) {
           TRACE(TM_INFORMATION,
@@ -315,6 +323,8 @@ bool JoinStrategies::dam_order_tables_with_starjoin_info() {
   placeDimensions(fact, isDimension, next);
 
   TRACE(TM_INFORMATION, "****** Setting order of other tables based on join conditions");
+  // In rounds: the tables that are joined to one placed in an earlier round share the number
+  // `next`.
   for (bool placed = true; std::exchange(placed, false); ++next) {
     for (int i = 0; i < count_; ++i) {
       if (!isSet(i) || order(i) == next) continue;
@@ -327,6 +337,7 @@ bool JoinStrategies::dam_order_tables_with_starjoin_info() {
       }
     }
   }
+  // Tables that are joined to nothing may go last, but too many of them mean that it is no star.
   const int undecided = countUndecided();
   const double limit =
       static_cast<double>(count_) * v_.connection.properties.joinOrderUnorderedPercentLimit / 100;
@@ -369,7 +380,16 @@ bool JoinStrategies::dam_order_tables_with_search_cond(int best) {
 
 // ---- Relaxation: tables are moved until `rule` is content with every pair
 
-// The working upper order; nothing, and no order left, when the tables never come to rest.
+// Each table in turn is the pivot. One without a number gets `maxOrder`, and every table that
+// `rule` wants before or behind it, and isn't there yet, gets the pivot's number less or plus one.
+// Moving a table that had a number may upset a pair that was content, and so calls for another
+// attempt.
+//
+// With foreign keys from item to orders and from orders to customer, and in that written order:
+// the pivot item gets 3 and gives orders 2; the pivot orders gives customer 1; none had to move.
+//
+// Returns `maxOrder` as it stands at the end. When the tables never come to rest, as with keys that
+// refer to each other in a circle, it returns nothing and takes all numbers away.
 std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, int) const,
                                          const char* strategy, const char* pivotNote) {
   TRACE(kEntry, "%s() called.", strategy);
@@ -389,6 +409,7 @@ std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, in
       for (int j = 0; j < count_; ++j) {
         const Verdict verdict = j == pivot ? Verdict::kNone : (this->*rule)(j, pivot);
         if (verdict == Verdict::kNone) continue;
+        // Where `j` belongs: -1 before the pivot, 1 behind it, 0 anywhere.
         const int step = verdict == Verdict::kFirstBefore ? -1 : verdict == Verdict::kSecondBefore;
         if (step == 0 || (isSet(j) && (order(j) - order(pivot)) * step > 0)) {
           TRACE(TM_INFORMATION, "No change to process order of table:%ls. Existing order:%d",
@@ -405,6 +426,7 @@ std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, in
         }
         unrelated = unrelated && step == 0;
       }
+      // A number that nothing has confirmed is taken back, to leave the table to the next strategy.
       if (!unrelated) continue;
       order(pivot) = kNotSet;
       TRACE(TM_INFORMATION,
@@ -463,6 +485,7 @@ bool JoinStrategies::dam_order_tables_with_join_cond() {
     TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(0), count_);
   }
   int maxOrder = startingMaxOrder();
+  // Until all are placed, or a round places none.
   for (int before = 0; placed < count_ && std::exchange(before, placed) < placed;) {
     for (int i = 0; i < count_ && placed < count_; ++i) {
       if (!isSet(i)) continue;

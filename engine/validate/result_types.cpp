@@ -16,6 +16,7 @@ namespace {
 constexpr int kMaxDigits = Decimal::kMaxDigits;
 constexpr int kSignAndPoint = 2;
 constexpr int kDoubleDigits = 15;
+// A bare NULL is described as a CHAR of this length.
 constexpr int kNullLength = 32;
 
 struct DefaultSize {
@@ -167,6 +168,8 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   type.nullable = left.nullable || right.nullable;
   if (isText(code)) return withCount(type, countOf(left) + countOf(right));
   if (!isDecimal(code)) return type;
+  // With 5 digits before the point and 2 behind it on both sides, a sum needs 6 and 2, a product 10
+  // and 4, and a quotient 7 and 2, since dividing by 0.01 adds two digits.
   const Digits a = digitsOf(*exp.left), b = digitsOf(*exp.right);
   if (exp.type == SqlExpType::kMul) return withDigits(type, {a.whole + b.whole, a.scale + b.scale});
   const int whole =
@@ -174,7 +177,8 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   return withDigits(type, {whole, std::max(a.scale, b.scale)});
 }
 
-// The table of common types has nothing for long texts, and would make a REAL a BIGINT.
+// The common type of two results of a CASE. The table of common types won't do for all: it has
+// nothing for long texts, and would make a REAL a BIGINT.
 XoType commonTypeOfBranches(XoType a, XoType b) {
   if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
     return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
@@ -203,6 +207,7 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   return nullable(type);
 }
 
+// The type of a set function's result. Sums and averages of the small types get more room.
 SqlTypeInfo dam_update_xo_type(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & (kSetAvg | kSetSum)) {
@@ -231,6 +236,7 @@ XoType typeOfConvert(SqlScalarCall& call) {
   fail(Message::UnknownSystemType, name);
 }
 
+// For a function that has the type of one of its arguments, counted from 1.
 XoType dam_get_scalar_func_result_type(SqlScalarCall& call, int argument) {
   TRACE(TM_INFORMATION, "%s() Scalar Function:%s result is set to type of argument:%d", __func__,
         call.name, argument);
@@ -244,6 +250,7 @@ XoType dam_get_scalar_func_result_type(SqlScalarCall& call, int argument) {
   if (argument < 1 || argument > call.arguments.size())
     fail(Message::WrongArgumentCount, call.name, argument);
   const SqlTypeInfo& type = call.arguments[argument - 1]->resultType;
+  // The result would otherwise be rounded to the type's default scale.
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
     call.scale = type.scale;
   }
@@ -343,6 +350,7 @@ void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
     return;
   }
   const int wanted = function->argumentCount;
+  // A negative count -n means "at most n".
   if (wanted < 0 ? count > -wanted : count != wanted) {
     failUnder(Message::UnsupportedFunction,
               wanted < 0 ? Message::TooManyArguments : Message::WrongArgumentCount, call.name,
@@ -351,6 +359,7 @@ void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
   call.function = function;
   call.constant = function->constant;
   call.mapAsColumn = function->mapAsColumn;
+  // What a CAST has written holds over what the function says.
   if (call.resultType == XO_TYPE_NONE) call.resultType = function->resultType;
   if (call.length == kNotSet) call.length = function->length;
   if (call.precision == kNotSet) call.precision = function->precision;
@@ -358,6 +367,7 @@ void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
 }
 
 void dam_validate_scalar_func_result_type(SqlScalarCall& call) {
+  // Such a code is no type, but stands for "the type of argument n": see SqlScalarDesc.
   if (call.resultType <= SqlScalarDesc::kArgumentTypes && call.resultType != XO_TYPE_NONE) {
     call.resultType = dam_get_scalar_func_result_type(call, call.function->typingArgument());
   }

@@ -54,6 +54,8 @@ bool dam_is_outer_join_cond(const SqlCond* cond) {
          cond->right->evalClass == EvalClass::kColumn && cond->right->column()->outerJoinMarker;
 }
 
+// WHERE a.x = b.y (+) becomes LEFT JOIN b ON a.x = b.y. The leaf is taken out of WHERE by the
+// caller.
 void dam_move_outer_join_exp(SqlLogicExp& leaf) {
   SqlTableNode& table = *leaf.cond->right->column()->table;
   if (table.joinCondition) fail(Message::SeveralOuterJoinConditions, __func__, table.name);
@@ -77,6 +79,7 @@ void dam_rearrange_outer_join_search_exp(XmTree& tree, SqlStmtNode& stmt) {
       }
     }
   }
+  // One that is still in WHERE stands under an OR, where it can't be a join.
   if (std::ranges::any_of(nodesOf<SqlCond>(stmt.where, Reach::kOwnStatement),
                           dam_is_outer_join_cond)) {
     fail(Message::InvalidOuterJoinCondition, "dam_validate_outer_join_search_exp");
@@ -164,8 +167,9 @@ void dam_make_result_set_unique(Validation& v, const Scope& scope) {
     return;
   }
   SqlTableNode& table = *stmt.tables.front();
-  const SqlIndex* index = table.indexes.find(
-      [](SqlIndex* i) { return i->front()->type != 0 && !i->front()->nonUnique; });
+  const SqlIndex* index = table.indexes.find([](SqlIndex* i) {
+    return i->front()->type != DAM_INDEX_TABLE_STAT && !i->front()->nonUnique;
+  });
   if (!index) {
     TRACE(TM_DETAIL, "dam_get_unique_index() Table does not have %s.",
           table.indexes.empty() ? "indexes" : "Unique index");
@@ -211,6 +215,21 @@ void dam_validate_select_list(Validation& v, const Scope& scope) {
 
 // ---- UNION and ORDER BY
 
+void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
+  if (std::tie(a.code, a.length, a.precision, a.scale, a.nullable) ==
+      std::tie(b.code, b.length, b.precision, b.scale, b.nullable)) {
+    TRACE(TM_INFORMATION, "dam_validate_union_result_type() Result type of Union is %d. No Change.",
+          code);
+  } else {
+    TRACE(TM_INFORMATION,
+          "dam_validate_union_result_type() Result type of Union is set to %d. Input Types are "
+          "%d, %d",
+          code, a.code, b.code);
+  }
+}
+
+// Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
+// the UNION, the two must be of one type, or both narrow texts, or both wide ones.
 void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
@@ -223,16 +242,7 @@ void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNo
     if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
       fail(Message::UnionColumnType, item->selectPosition + 1);
     }
-    if (std::tie(a.code, a.length, a.precision, a.scale, a.nullable) ==
-        std::tie(b.code, b.length, b.precision, b.scale, b.nullable)) {
-      TRACE(TM_INFORMATION,
-            "dam_validate_union_result_type() Result type of Union is %d. No Change.", code);
-    } else {
-      TRACE(TM_INFORMATION,
-            "dam_validate_union_result_type() Result type of Union is set to %d. Input Types are "
-            "%d, %d",
-            code, a.code, b.code);
-    }
+    traceUnionType(code, a, b);
     item->unionType = v.tree.make<SqlTypeInfo>(typeOfUnion(v.tree, code, a, b));
   }
 }
@@ -254,6 +264,7 @@ const SqlValExp* selectItemOf(Validation& v, const Scope& scope, SqlValExp& key)
   return items.find([&](SqlValExp* item) { return dam_match_val_exp(key, *item); });
 }
 
+// An ORDER BY key that only points at a select item, so that the item isn't computed twice.
 SqlValExp* referenceTo(XmTree& tree, const SqlValExp& item) {
   auto* column = item.evalClass == EvalClass::kColumn ? tree.make<SqlColNode>(*item.column())
                                                       : tree.make<SqlColNode>();

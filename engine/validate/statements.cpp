@@ -48,6 +48,7 @@ void dam_validate_table_stmt(Validation& v, const Scope& scope) {
   }
 }
 
+// Whether every row of VALUES has NULL at this position: all that a pseudo column may be given.
 bool dam_is_insert_value_null(const SqlStmtNode& source, int position) {
   return source.type == DAM_TABLE && !source.rows.find([&](SqlUpdateSetList* row) {
     return position >= row->size() || !(*row)[position]->value->holds(SqlValType::kNull);
@@ -65,6 +66,7 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
       fail(Message::PseudoColumnAsTarget, targets[i]->name);
     }
   }
+  // Without a list of columns, all but the pseudo columns are meant.
   if (targets.empty()) {
     for (SqlColNode* column : table.columns) {
       if (column->isPseudo()) continue;
@@ -85,6 +87,7 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
     }
   }
   for (const SqlColNode* column : table.columns) {
+    // A column that is left out must be able to do without a value.
     if (!(column->usage & kUsedInResult) && !column->type.nullable && !column->isPseudo() &&
         !(column->operatorSupport & DAM_COLUMN_HAS_DEFAULT)) {
       fail(Message::MissingValueForNotNull, column->name);
@@ -196,6 +199,7 @@ void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* out
     validateOwnClauses(v, member == &stmt ? first : later);
     correlated |= member->flags & kStmtCorrelated;
   }
+  // The rest needs ORDER BY bound, and a UNION is correlated as a whole if any member is.
   if (stmt.isQuery()) validateUnionAndOrder(v, first);
   for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
     member->flags |= correlated;

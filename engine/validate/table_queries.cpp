@@ -1,6 +1,13 @@
 // Views and derived tables. Each is validated as a query of its own, whose result is the table:
 // that is always right. Merging it into the statement around it lets the provider see its tables
-// and indexes, and is chosen, once all is validated, only where the rows can't change.
+// and indexes, and is chosen, once all is validated, only where the result stays the same. Here the
+// table is just marked; the planner then has the statement written out and parsed again, so that
+//
+//   SELECT n FROM (SELECT name AS n FROM emp WHERE age > 30) v WHERE n LIKE 'A%'
+//
+// runs as
+//
+//   SELECT SQT1.name AS n FROM emp AS SQT1 WHERE SQT1.age > 30 AND SQT1.name LIKE 'A%'
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"
@@ -30,7 +37,7 @@ void dam_set_translated_col_defs(Validation& v, SqlTableNode& table) {
   for (const SqlValExp* item : table.query->selectList) {
     SqlColNode* column = sql_create_col(tree, nullptr, item->name);
     column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
-    // What merging has made of an item is not the user's doing.
+    // The limit is on what the user wrote: an item that has grown by merging may be longer.
     if (column->userData.size() > kMaxDefinitionLength && !v.root.viewsReplaced) {
       fail(Message::TranslatedSelectItemLimit, kMaxDefinitionLength);
     }
@@ -114,7 +121,8 @@ bool isTooLargeToMerge(SqlStmtNode& query) {
          sql_rebuild_logic_exp(query.where).size() > kMaxClauseLength;
 }
 
-// Why the table can't be merged, which is mostly that the rows could change; else null.
+// Why the table can't be merged, in the words of the trace; null if it can. Most reasons are that
+// the result could differ. Where one test has several texts, they only tell the trace more.
 const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, SqlStmtNode& parent) {
   SqlStmtNode& query = *table.query;
   if (parent.type != DAM_SELECT || (v.root.type != DAM_SELECT && v.root.type != DAM_INSERT)) {
@@ -187,8 +195,10 @@ void dam_translate_tablequery_to_view(Validation& v, SqlTableNode& table) {
 
 void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table) {
   if (table.query) {
-    // It sees the names of the queries further out, if only to refuse them, but not its neighbours.
+    // A derived table can't use the columns of any query around it. It gets the scope outside this
+    // statement only so that a qualifier which names a table there is known for what it is.
     dam_prepare_tablequery_preexec(v, table, scope.outer);
+    // Without an alias it goes by the name of its own first table.
     if (table.alias.empty()) {
       const SqlTableNode* first = sql_find_table_by_num(0, table.query->tables);
       table.alias = !first                        ? generatedName(v)

@@ -16,8 +16,8 @@ using Text = std::u16string_view;
 
 constexpr int kNone = DAMOBJ_NULL;
 constexpr size_t kMaxColumnUserData = 1025;
-constexpr int kRowIdIndex = 7;
-constexpr int kBestRowIdentifier = 1;
+constexpr int kRowIdIndex = 7;  // the type of the index that the engine derives from a row id
+constexpr int kBestRowIdentifier = 1;  // the columnType of a pseudo column that is a row id
 constexpr int16_t kAscending = 1, kDescending = 2;
 
 const char16_t* orNull(WideText text) { return text.empty() ? nullptr : text.c_str(); }
@@ -65,6 +65,7 @@ uint16_t typeFlagOf(const DamTableObjW& object) {
                                                            : kTableBase;
 }
 
+// Several owners may have a table of the name: the user's own is preferred, else the first.
 const DamTableObjW* dam_select_table_damobj(const DamConn& connection, const SqlTableNode& table,
                                             const DamObjList& list) {
   const DamTableObjW* first = nullptr;
@@ -136,6 +137,9 @@ void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
   }
 }
 
+// Statistics come as one row for each column of an index. A row joins the index of its type and
+// name, whose columns must come in order from 1. A row about the table itself makes a list of its
+// own.
 void dam_add_index_col_to_statistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
   SqlIndex* index = nullptr;
   if (row->type != DAM_INDEX_TABLE_STAT) {
@@ -247,11 +251,13 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
         "Dynamic Schema Info for Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. FunctionSupport=<%x>",
         table.qualifier, table.owner, table.name, table.userData, table.functionSupport);
   const ConnectionProperties& properties = v.connection.properties;
+  // A provider that validates single objects is asked later for just the columns that are named.
   table.columnsComplete =
       needsAllColumns || !properties.validateSchemaObjects || !(table.flags & kTableBase);
   if (table.columnsComplete) addColumns(v.tree, table, objects(DAMOBJ_TYPE_COLUMN));
   if (distribution && table.flags & kTableView)
     distribution->damdqp_set_view_info(v.hstmt, v.tree, table);
+  // The provider is asked for the statistics first, but the primary key leads the list of indexes.
   const DamObjList& statistics = objects(DAMOBJ_TYPE_STAT);
   dam_add_primary_index_to_statistics(
       v, table,

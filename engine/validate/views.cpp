@@ -1,4 +1,8 @@
-// Turns a query into a view's stored form and back.
+// Turns a query into a view's stored form and back. Quotes and parentheses aside,
+//
+//   SELECT DISTINCT a FROM t WHERE b > 1 UNION ALL SELECT c FROM u
+//
+// has the text "2;t;b > 1;#LF#1 1;u;;", and its one column the definition "a#LF#c".
 //
 // A view exists when the schema database lists it. Its text is therefore written first and removed
 // last, and a text that a killed process has left behind is replaced by the next CREATE VIEW.
@@ -55,6 +59,7 @@ std::u16string queryOf(Text view, Text text, const std::vector<ViewColumn>& colu
   size_t number = 0;
   for (Text member : splitOutsideQuotes(text, kViewSeparator)) {
     if (number > 0) {
+      // A later member begins with "0 " or "1 ".
       sql += member.starts_with('0') ? u" UNION " : u" UNION ALL ";
       member.remove_prefix(std::min<size_t>(2, member.size()));
     }
@@ -114,6 +119,7 @@ struct Definition {
 // A name without an owner may mean another table to another reader, or once a namesake is made. A
 // view goes on meaning the one that it was defined on.
 void keepOwners(SqlStmtNode& written, SqlStmtNode& validated) {
+  // The tables that the text names, without those inside the views that it reads.
   const auto namedTables = [](SqlStmtNode& root) {
     std::vector<SqlTableNode*> tables;
     for (SqlStmtNode* query : nodesOf<SqlStmtNode>(&root)) {
@@ -148,6 +154,7 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
     if (member->nextUnion)
       view.text.append(kViewSeparator).append(member->unionAll ? u"1 " : u"0 ");
   }
+  // What the fields can't hold, such as TOP, is stored whole as a derived table in the FROM field.
   if (!fits) {
     const std::u16string from = u"( " + rebuildWithPositionalNames(query) + u" ) AS \"SQT\"";
     checkClauseLength(from, Message::TranslatedFromLimit);
