@@ -35,6 +35,7 @@ bool incomparable(const Value& value, XoType type) {
   return false;
 }
 
+// 2.0 becomes the INTEGER 2, but 2.5 stays as it is.
 void narrowIfExact(Value& value, XoType type, Arena& arena) {
   Value narrowed = value;
   if (converts(narrowed, type, arena) && compareValues(narrowed, value) == 0) value = narrowed;
@@ -54,6 +55,7 @@ int matchLoosely(const Char* pattern, const Char* text) {
 XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third) {
   XoType type = typeOf(left);
   if (!right) return type;
+  // Against a constant the column's own type holds, so that a provider gets the value in that type.
   const bool columnDecides =
       plainColumn(&left) && type != XO_TYPE_ANY && right->evalClass == EvalClass::kConstant;
   if (!columnDecides) type = combined(type, typeOf(*right));
@@ -100,6 +102,7 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
     return true;
   }
   if (!converts(value, type, arena))
+    // A number that is out of the type's range stays as it is, and can still be compared.
     return (isNumber(type) && isNumber(value.type)) || incomparable(value, type);
   value = flatten(value, arena);
   return true;

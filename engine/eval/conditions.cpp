@@ -17,14 +17,14 @@
 
 namespace engine {
 
-constexpr int kShortestSearchedList = 4;
+constexpr int kShortestSearchedList = 4;  // fewer values are compared one by one
 
 // A condition with all that doesn't depend on the row worked out.
 class BoundCondition {
   using Truth = Evaluator::Truth;
 
  public:
-  // Constants are kept only if it `lasts`.
+  // One that `lasts` serves many rows, and remembers its constants; another serves a single test.
   BoundCondition(Evaluator& evaluator, const SqlCond& condition, bool lasts)
       : evaluator_(evaluator),
         op_(condition.op),
@@ -91,6 +91,7 @@ class BoundCondition {
     if (!(op_ & ~(kOpComparison | kOpNot))) {
       const bool isFirst = right_.constant && right_.known.isEmpty();
       const Truth truth = compare(op_, fetch(left_, row), right_, row);
+      // The constant is known only now that it has been fetched.
       if (isFirst && row) findShortCut(*row);
       return truth;
     }
@@ -182,12 +183,15 @@ class BoundCondition {
     if (values.empty() && !candidates.hasNull) return truthOf(all);
     if (value.isNull()) return Truth::Unknown;
 
+    // One match decides ANY, and one mismatch ALL. Without such a value, a NULL among the
+    // candidates leaves it unknown: 1 IN (2, NULL) and 1 NOT IN (2, NULL) both are.
     auto decides = [&](const Value& other) {
       return dam_is_cmp_true(op, orderOf(value, other)) != all;
     };
     bool decided;
-    if (candidates.sorted &&
-        !values.empty()) {  // the least, the greatest and an equal one tell all
+    if (candidates.sorted && !values.empty()) {
+      // Whatever the operator, if any value decides then the least, the greatest or an equal one
+      // does.
       const auto nearest = std::partition_point(
           values.begin(), values.end() - 1, [&](auto& other) { return orderOf(value, other) > 0; });
       decided = decides(*nearest) || decides(values.front()) || decides(values.back());
@@ -203,6 +207,7 @@ class BoundCondition {
     const bool isList = query.type == DAM_TABLE;
     const std::span<const Value> given = evaluator_.valuesOf(query, row);
     const XoType type = type_ == XO_TYPE_ANY && !left.isNull() ? left.type : type_;
+    // Values that are the same for every row are converted and sorted once.
     const bool keep = lasts_ && type_ != XO_TYPE_ANY && !query.isCorrelated() &&
                       !query.rows.find([](auto* r) { return !isConstant(*r->front()->value); });
 
@@ -213,6 +218,7 @@ class BoundCondition {
     for (size_t i = 0; i < given.size(); ++i) {
       Value value =
           isList ? asWritten(*query.rows[i]->front()->value, given[i], type, scratch) : given[i];
+      // One that doesn't convert counts as a NULL in a list; from a subquery, `convert` reports it.
       if (!makeComparable(value, type, scratch))
         value = isList ? Value::null(type) : convert(value, type, scratch);
       if (value.isNull()) {
@@ -299,6 +305,7 @@ class BoundCondition {
       }
       return false;
     };
+    // Sorted, two neighbours are equal unless the first is less.
     std::stable_sort(rows.begin(), rows.end(), less);
     const Truth truth =
         truthOf(std::adjacent_find(rows.begin(), rows.end(), std::not_fn(less)) == rows.end());
@@ -340,7 +347,8 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
       e = e->left;
       continue;
     }
-    // What one operand must answer to decide for all.
+    // What one operand must answer to decide for all. One true operand makes an OR true, so there
+    // it is "yes"; one that isn't true keeps an AND from being true, so there it is "no".
     const bool decisive = (e->type == SqlLogicType::kOr) == (wanted == Truth::True);
     if (e->left->type == e->type) {
       for (const SqlLogicExp* operand : operandsOf(*e))
@@ -362,6 +370,7 @@ std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
   auto* operands = notes_.make<Operands>();
   for (auto start = all.begin(); start != all.end();) {
     const SqlCond* first = (*start)->cond;
+    // A run of a = 1 OR a = 2 ..., or of a <> 1 AND a <> 2 ..., over the very same node `a`.
     const auto end = std::find_if_not(start, all.end(), [&](const SqlLogicExp* operand) {
       const SqlCond* c = operand->cond;
       return c && c->op == (kOpEqual | negation) && c->left == first->left &&
@@ -395,6 +404,7 @@ bool Evaluator::neverHolds(const SqlLogicExp* where) {
                                              : std::all_of(operands.begin(), operands.end(), never);
   }
   const SqlCond& condition = *where->cond;
+  // What needs no row: a literal, a marker, a list of constants or an uncorrelated subquery.
   auto isPlain = [](const SqlValExp* e) {
     const SqlStmtNode* query = e ? e->query() : nullptr;
     return !e ||
@@ -403,6 +413,9 @@ bool Evaluator::neverHolds(const SqlLogicExp* where) {
   };
   if (!isPlain(condition.right) || !isPlain(condition.third)) return false;
   if (isPlain(condition.left)) return !holds(condition, nullptr);
+  // Nothing equals, exceeds or is IN an empty result. The result is kept for the rest of the
+  // execution, so it must be as long as the condition needs: two rows show that there is more than
+  // one.
   SqlStmtNode* query = condition.right ? condition.right->query() : nullptr;
   const bool never = query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&
                      !(condition.op & (kOpNot | kOpQuantifier)) &&

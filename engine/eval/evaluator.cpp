@@ -19,6 +19,7 @@ std::atomic<uint64_t> lastExecution;
 // The type of the expression before any set function is applied.
 XoType ownType(const SqlValExp& e) { return e.setFunctions ? e.operandType : e.resultType.code; }
 
+// The two enumerations list the four operations in the same order.
 Arithmetic operationOf(const SqlValExp& e) {
   return static_cast<Arithmetic>(static_cast<int>(e.type) - static_cast<int>(SqlExpType::kVal));
 }
@@ -70,7 +71,7 @@ SqlInterval intervalOfDays(const Value& number) {
           .trailing = IntervalField::Hour};
 }
 
-// dam_evaluate_interval_val_exp
+// dam_evaluate_interval_val_exp: a date plus or minus an interval, or a number that counts days.
 Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena) {
   auto isInterval = [](const Value& v) { return v.kind == ValueKind::Interval; };
   SqlInterval days;
@@ -195,6 +196,8 @@ Value Evaluator::compute(const SqlValExp& expression, const SqlRow* row) {
 // a + b - c + ... leans left and may be thousands deep, so it is walked in a loop.
 Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
   auto continuesChain = [&](const SqlValExp& e) {
+    // The constant start of a chain, as 1 + 2 in 1 + 2 + a, is left to `evaluate`, which remembers
+    // it.
     return e.isArithmetic() && !e.negated && !e.setFunctions &&
            isConstant(e) == isConstant(expression);
   };
@@ -222,6 +225,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   const bool rounds = type == SQL_NUMERIC && connection.hasOption(kRoundNumericResults);
   auto prepare = [&](const SqlValExp& operand, Value& value) {
     if (value.type == type && value.isLiteral()) return;
+    // A constant beside a column is converted once, and not for every row.
     const Value* known = isConstant(operation) ? nullptr : constantAs(operand, type);
     value = known ? *known : operandAs(asWritten(operand, value, type, scratch_), type, scratch_);
   };
@@ -230,7 +234,7 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   const Value result = engine::compute(operationOf(operation), type, left, right, scratch_,
                                        rounds ? operation.resultType.scale : -1);
   if (isFloating(type) && result.floating() == 0 && connection.hasOption(kConvertNegativeZero))
-    return Value::ofDouble(0, type);
+    return Value::ofDouble(0, type);  // -0 equals 0, and so becomes it
   return result;
 }
 
@@ -288,6 +292,7 @@ Value Evaluator::readSubquery(SqlStmtNode& query, const SqlRow* row) {
     if (query.rows.size() != 1) fail(Message::SubqueryReturnedSeveralValues);
     return evaluate(*query.rows.front()->front()->value, row);
   }
+  // A second row is enough to show that there are too many.
   const std::span<SqlRow* const> rows = run(query, row, 2);
   if (rows.size() > 1) fail(Message::SubqueryReturnedSeveralValues);
   if (rows.empty()) {
@@ -296,6 +301,7 @@ Value Evaluator::readSubquery(SqlStmtNode& query, const SqlRow* row) {
     return Value::null(query.selectList.empty() ? XO_TYPE_ANY
                                                 : query.selectList.front()->resultType.code);
   }
+  // The rows of a correlated query last only until it is run again.
   return query.isCorrelated() ? copyValue(rows[0]->firstOutput(), scratch_)
                               : rows[0]->firstOutput();
 }
@@ -311,6 +317,7 @@ std::span<SqlRow* const> Evaluator::run(SqlStmtNode& query, const SqlRow* row, s
     const std::span<SqlRow* const> rows = subqueries_->rowsOf(query, enough);
     return fixedResults_[&query] = rows;
   }
+  // While the subquery runs, `row` heads the list in which readColumn looks for outer columns.
   struct Entered : EnclosingRow {
     const EnclosingRow*& innermost;
     ~Entered() { innermost = outer; }

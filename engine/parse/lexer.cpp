@@ -22,7 +22,7 @@ constexpr Keyword kKeywords[] = {
 static_assert(std::size(kKeywords) == 139 && std::ranges::is_sorted(kKeywords, {}, &Keyword::word));
 
 int sql_keyword_lookup(std::u16string_view word) {
-  char upper[sizeof "LONGVARBINARY"];
+  char upper[sizeof "LONGVARBINARY"];  // the longest keyword
   if (word.size() > sizeof upper) return TOKEN_IDENTIFIER;
   for (size_t i = 0; i < word.size(); ++i) {
     if (word[i] >= 0x80) return TOKEN_IDENTIFIER;
@@ -61,14 +61,16 @@ void Lexer::sql_yyerror(std::string_view message) const {
   throw Failure{};
 }
 
-// The rest of a text can't be masked once IDENTIFIED has been read, so the whole stands in for it.
+// The trace shows the text that is still to be read. A password is known by the words before it, so
+// in a statement that has one the whole masked text is shown instead.
 void Lexer::traceCall() const {
   const std::string masked = maskStatement(text_);
   TRACE(TM_INTERNAL_CALL, "sql_yylex(\"%ls\") has been called",
         masked == platform::toUtf8(text_) ? platform::toUtf8(text_.substr(at_)) : masked);
 }
 
-// A password that is wrongly quoted may take any number of tokens.
+// A syntax error quotes the last token, which must not be a password. One that is wrongly quoted
+// may take any number of tokens, so all behind IDENTIFIED BY count as secret.
 void Lexer::watchForPassword(int token) {
   if (++tokenCount_ == 1) mayHavePassword_ = token != TOKEN_SELECT;
   if (!mayHavePassword_) return;
@@ -101,10 +103,13 @@ int Lexer::scan() {
       if (peek()) return '.';
       TRACE(TM_ERROR, "Error. Found sign at EOF.");
       return TOKEN_INVALID;
-    // What skipComment has left of "--" opens an escape, and of "/*" is not closed.
+    // Comments are gone by now. A "--" that is left stands before "(" and opens the long form of an
+    // escape clause; a "/*" that is left is never closed.
     case '-': return lineComments && take('-') ? +TOKEN_LONG_ESCAPE_OPEN : '-';
     case '/': return peek() == '*' ? +TOKEN_INVALID : '/';
     case '\'': return string();
+    // A quoted name can't begin with a blank, nor one in brackets with a digit: a[1] is a
+    // subscript.
     case '"': return platform::isSpace(peek()) ? TOKEN_DQUOTE_BLANK : quotedName('"');
     case '[':
       return platform::isSpace(peek()) || isDigit(peek()) ? TOKEN_LBRACKET_BLANK : quotedName(']');
@@ -147,6 +152,7 @@ int Lexer::word() {
 int Lexer::number() {
   const size_t start = at_;
   if (peek() == '0' && platform::asciiLower(peek(1)) == 'x') {
+    // 0x4142 is the text '0x4142', which becomes bytes where it meets a binary type.
     for (at_ += 2; platform::hexValue(peek()) >= 0;) ++at_;
     return keep(TOKEN_STRING_LITERAL,
                 u"0x" + std::u16string(text_.substr(start + 2, at_ - start - 2)));

@@ -150,6 +150,7 @@ SqlValExp* TreeBuilder::arrayElement(SqlColNode* column, int subscript) {
   return exp(column);
 }
 
+// `number` is that of :n, or kNotSet for a ?, which takes the next number in the text.
 SqlValExp* TreeBuilder::marker(int number) {
   if (number == kNotSet || (number == 0 && !options_.generated)) number = runningMarker_;
   ++runningMarker_;
@@ -161,7 +162,8 @@ SqlValExp* TreeBuilder::marker(int number) {
 }
 
 SqlValExp* TreeBuilder::setFunction(uint32_t function, bool distinct, SqlValExp* argument) {
-  // On one node the flag would mean -MAX(a), not MAX(-a).
+  // The function becomes a bit on its argument's node, where `negated` would mean -MAX(a) and not
+  // MAX(-a). So the argument is made 0 - a first.
   if (std::exchange(argument->negated, false)) argument = zeroMinus(argument);
   if (argument->setFunctions & function) argument->nestedSetFunction = true;
   argument->setFunctions |= function | (distinct ? +kSetDistinct : 0);
@@ -232,6 +234,7 @@ SqlValExp* TreeBuilder::integer(bool negative, const char16_t* digits) {
   const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
   text.resize(read.ptr - text.data());  // "1e" at the end of the statement
   if (read.ec != std::errc()) {
+    // Too large for a BIGINT: a NUMERIC, without its leading zeros.
     const std::string exact = text.substr(0, negative) + text.substr(text.find_first_not_of("-0"));
     return written(Value::ofText(exact, SQL_NUMERIC), text);
   }

@@ -21,6 +21,7 @@ class Copier {
     while (!pending_.empty()) {
       SqlNode* node = pending_.back();
       pending_.pop_back();
+      // A cloned list still shares the source's array; `reserve` gives it one of its own.
       withChildFields(*node, [&](auto& field) {
         if constexpr (requires { field.size(); }) field.reserve(tree_, 0);
       });
@@ -37,6 +38,7 @@ class Copier {
   }
 
  private:
+  // Clones `source` as whichever of the types has its kind.
   template <class... Kinds>
   SqlNode* cloneAmong(const SqlNode& source) {
     SqlNode* copy = nullptr;

@@ -23,7 +23,8 @@ constexpr FieldForm kFields[] = {
 
 const FieldForm& formOf(IntervalField field) { return kFields[static_cast<int>(field) - 1]; }
 
-// The integer that the part begins with. It may be 0 only if the part looks like nothing else.
+// Reads the integer that the part begins with, so "12x" is 12. A part that gives 0 must be empty or
+// look like a zero: "0.0" does, "x" doesn't.
 bool readPart(std::string_view part, int32_t& number) {
   part = platform::trim(part);
   if (part.starts_with('+')) part.remove_prefix(1);
@@ -59,6 +60,7 @@ IntervalField sql_validate_interval_literal(SqlInterval& interval) {
     interval.negative = !interval.negative;
     rest->remove_prefix(1);
   }
+  // An interval is of years and months, or of days to seconds, never of both.
   const IntervalField last =
       std::clamp(interval.trailing, interval.leading, interval.leading <= Month ? Month : Second);
   for (IntervalField field = interval.leading; field <= last;

@@ -1,5 +1,9 @@
 // A pattern is cut at its % into segments. The first must stand at the start of the subject and the
-// last at its end; each one between is taken where it first fits, which never has to be undone.
+// last at its end; each one between is taken where it first fits, which never has to be undone:
+// a later place would only leave less of the subject to the segments behind it.
+//
+// 'a%b_d%e' has the segments "a", "b_d" and "e". In "axbbcdbxde" the first stands at 0, the second
+// is found as "bcd" at 3, and the rest, "bxde", ends with the third.
 #include "engine/tree/like.h"
 
 #include "platform/text.h"
@@ -100,6 +104,7 @@ size_t LikePattern<Char>::search(const Segment& segment, Text subject, size_t st
 template <class Char>
 bool LikePattern<Char>::endsWith(const Segment& segment, Text subject) const {
   if (segment.plain) return subject.ends_with(segment.exact);
+  // Back from the end by as many characters as the segment has.
   size_t start = subject.size();
   for (size_t i = 0; i < segment.characters.size() && start > 0; ++i) {
     while (--start > 0 && continuesCharacter(subject, start)) {

@@ -25,6 +25,8 @@ using Text = std::u16string_view;
 // Joins of more tables than this go without their parentheses.
 constexpr int kMaxParenthesizedJoin = 32;
 
+// Neither way of quoting has an escape. A name's first character never closes it, so the search
+// begins at the second.
 bool fitsQuotes(Text name) {
   return name.find('"', 1) == Text::npos && !platform::isSpace(name[0]);
 }
@@ -52,6 +54,8 @@ class SqlWriter {
     viewMode_ = true;
     std::unordered_set<std::u16string> taken;
     std::vector<SqlTableNode*> unnamed;
+    // A table keeps its name if it is the first to have it. The others, and all that come out of a
+    // merged query, are called SQT1, SQT2 and so on.
     for (SqlStmtNode* stmt : nodesOf<SqlStmtNode>(&root)) {
       auto* holder = nodeCast<SqlTableNode>(stmt->parent);
       for (SqlTableNode* table : inWrittenOrder(stmt->tables)) {
@@ -96,17 +100,19 @@ class SqlWriter {
   void tableList(const SqlTableList& list) {
     const std::vector<SqlTableNode*> tables = inWrittenOrder(list);
     const int count = list.size();
+    // A plain chain of joins is written ((a JOIN b ON ...) JOIN c ON ...) JOIN d ON ...
     const bool parenthesized =
         count > 2 && count <= kMaxParenthesizedJoin &&
         std::ranges::is_sorted(tables, {}, &SqlTableNode::writtenPosition) &&
         std::all_of(tables.begin() + 1, tables.end(), [](auto* t) { return t->joinCondition; });
     if (parenthesized) out_.append(count - 2, '(');
-    std::vector<size_t> starts;
+    std::vector<size_t> starts;  // where each table's text begins in out_
     for (int i = 0; i < count; ++i) {
       SqlTableNode& current = *tables[i];
       if (i > 0 && !current.joinCondition) put(", ");
       starts.push_back(out_.size());
-      // A table that the parser has moved behind a nested join goes back in front of it.
+      // The parser turns a RIGHT JOIN (b JOIN c) into b JOIN c LEFT JOIN a. Such a table, written
+      // before those from `first` on, goes back in front of them.
       int first = i;
       while (first > 0 && tables[first - 1]->writtenPosition > current.writtenPosition) --first;
       if (!current.joinCondition) {
@@ -314,6 +320,7 @@ class SqlWriter {
   void comparison(SqlValExp& left, uint32_t op, SqlValExp& right) {
     uint32_t relation = op & kOpComparison;
     if (op & kOpNot) relation ^= kOpComparison;
+    // By the bits kOpEqual, kOpLess and kOpGreater.
     constexpr const char* kSigns[] = {"", "=", "<", "<=", ">", ">=", "!=", ""};
     expression(left);
     put(" ", kSigns[relation], " ");
@@ -366,6 +373,8 @@ class SqlWriter {
 
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
+    // The chain is computed from the left, so only a sum that is then multiplied or divided needs
+    // parentheses: (a + b) * c + d. They all open at the very start.
     auto isSumInProduct = [&](size_t i) {
       return i + 1 < chain.size() && !isProduct(chain[i]) && isProduct(chain[i + 1]);
     };
@@ -422,6 +431,7 @@ class SqlWriter {
       case SqlValType::kLiteral: return literal(node);
       case SqlValType::kInterval: return interval(*node.value.interval);
       case SqlValType::kParam:
+        // Where rewriting has moved or repeated a marker, it is written with its number.
         return put(node.param.number == markers_++ ? "?" : format(":%d", node.param.number));
       case SqlValType::kQuery:
         if (node.query->type != DAM_TABLE) return statement(*node.query);
@@ -448,6 +458,7 @@ class SqlWriter {
       string(platform::toUtf16(text));
       return put("}");
     }
+    // Without a point it would be read back as an integer.
     put(text, isFloating(v.type) && text.find_first_of(".eE") == text.npos ? ".0" : "");
   }
 

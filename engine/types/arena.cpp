@@ -32,6 +32,7 @@ void Arena::moveToBlockFor(size_t bytes) {
     freeBlock(small);
   }
   if (!following || following->size < bytes) {
+    // A new block is as large as all before it, within bounds; a large arena grows by huge pages.
     const size_t usual = reserved_ >= kHugePageBytes
                              ? kHugePageBytes - sizeof(Block)
                              : std::clamp(reserved_, kSmallestBlock, kLargestUsualBlock);

@@ -60,6 +60,7 @@ template <class Char>
 int compareAsProviderDoes(std::basic_string_view<Char> a, std::basic_string_view<Char> b,
                           const StringFunctions<Char>& functions, bool ignoreCase) {
   const auto compare = ignoreCase ? functions.compareNoCase : functions.compare;
+  // The provider's function needs terminators, which a text without its trailing blanks lacks.
   if (a.data()[a.size()] == 0 && b.data()[b.size()] == 0) return compare(a.data(), b.data());
   return compare(std::basic_string<Char>(a).c_str(), std::basic_string<Char>(b).c_str());
 }

@@ -19,7 +19,8 @@ namespace {
 constexpr int kRealDigits = 7, kDoubleDigits = 15;
 constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
 
-// What a text must look like to count as 0 when no other number can be read from it.
+// What a text must look like to count as 0 when no other number can be read from it: anything;
+// nothing but signs, points, zeros and exponent letters, as "-0.0" and ""; or exactly "0".
 enum class ZeroRule { AnyText, ZeroText, SingleZero };
 
 bool countsAsZero(std::string_view text, ZeroRule rule) {
@@ -30,6 +31,7 @@ bool countsAsZero(std::string_view text, ZeroRule rule) {
 
 // Skips what the C library skips before a number and from_chars doesn't.
 std::string_view startOfNumber(std::string_view text) {
+  // White space and the plus all lie at or below '+', and the digits, '-' and '.' above it.
   if (text.empty() || text[0] > '+') return text;
   text = platform::trim(text, kWhiteSpace);
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
@@ -44,6 +46,7 @@ Conversion fromInteger(int64_t n, XoType type, Value& result) {
 
 Conversion fromDouble(double x, XoType type, Value& result) {
   if (isInteger(type)) {
+    // The range of a 64-bit integer. A NaN is not in it.
     return x >= -0x1p63 && x < 0x1p63 ? fromInteger(x, type, result) : Conversion::OutOfRange;
   }
   const Value number = Value::ofDouble(x, type);
@@ -64,13 +67,14 @@ bool readDouble(std::string_view text, double& x) {
       return readDouble(std::string(text).replace(at, 1, "."), x);
     }
   }
+  // Too large and too small are reported alike. What is too small is 0.
   if (error == std::errc::result_out_of_range) {
     const DecimalDigits digits(text);
     if (digits.magnitude > 0) x = digits.negative ? -HUGE_VAL : HUGE_VAL;
     return digits.magnitude <= 0;
   }
   if (!std::isfinite(x) && !platform::trim({end, text.end()}).empty())
-    x = 0;  // as in "information"
+    x = 0;  // a word that only begins with "inf" or "nan", such as "information"
   return true;
 }
 
@@ -84,6 +88,7 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
   }
   double x;
   if (!readDouble(text, x)) return Conversion::OutOfRange;
+  // "0.0" is always a floating-point zero, also where an integer would have to be "0".
   if (x == 0 && !countsAsZero(text, std::min(rule, ZeroRule::ZeroText))) return Conversion::BadText;
   return fromDouble(x, type, result);
 }
@@ -112,6 +117,7 @@ Conversion fromBytes(std::string_view bytes, XoType type, Arena& arena, Value& r
   return Conversion::Done;
 }
 
+// "0x4142" is the two bytes "AB". Any text without that prefix is its own bytes.
 Conversion textToBytes(std::string_view text, XoType type, Arena& arena, Value& result) {
   if (!text.starts_with("0x") && !text.starts_with("0X"))
     return fromBytes(text, type, arena, result);
@@ -145,7 +151,8 @@ std::string_view narrow(std::u16string_view text, Arena& arena) {
   return {bytes, size};
 }
 
-// A DATE has no time of day and a TIME no day that counts, so neither lets one through.
+// Whatever the record of a DATE holds as its time of day is cleared. A TIME whose record holds no
+// valid day gets today's.
 Conversion fromDateTime(SqlDateTime time, XoType from, XoType type, Arena& arena, Value& result) {
   if (from == SQL_DATE || type == SQL_DATE) time.hour = time.minute = time.second = 0;
   if (from == SQL_DATE || type == SQL_DATE || !xo_validate_date_time(time, SQL_TIME) ||
@@ -264,6 +271,7 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
   const std::string_view terminated = copyText(text, SQL_VARCHAR, arena).text();
   if (!isInteger(type) || text.find_first_of("eE") == text.npos)
     return convertText(terminated, type, arena, result);
+  // The reader of integers would stop at the exponent, and take "1e3" for 1.
   Value exact;
   const Conversion outcome = convertText(terminated, SQL_NUMERIC, arena, exact);
   return outcome == Conversion::Done ? xo_itype_cvrt(exact, type, arena, result) : outcome;

@@ -6,7 +6,11 @@
 //           | NUMBER [x] MONTH [[x] NUMBER]
 //   time    = NUMBER : NUMBER : NUMBER [(.|x) DIGITS] [AM|PM]
 //
-// A number that is followed by a colon always begins the time.
+// A number that is followed by a colon always begins the time. So these are all the same moment:
+//
+//   2024-02-29 13:05:09.5      Feb 29, 2024 1:05:09.5 PM      13:05:09,5 29 February 2024
+//
+// and in "Feb 29 13:05:09" the 13 is no year. A missing year is the current one; "*" is today.
 #include "engine/types/date_time.h"
 
 #include <algorithm>
@@ -69,7 +73,7 @@ class DateTimeParser {
     } else if (platform::isDigit(rest_[0])) {
       token_ = kNumber;
       digits_ = takeWhile(platform::isDigit);
-      value_ = INT32_MAX;
+      value_ = INT32_MAX;  // stays if the digits are too many, and is then out of every range
       std::from_chars(digits_.begin(), digits_.end(), value_);
     } else if (isLetter(rest_[0])) {
       token_ = wordToken(takeWhile(isLetter));
@@ -82,6 +86,7 @@ class DateTimeParser {
   Token wordToken(std::string_view word) {
     if (platform::equalsIgnoreCase(word, "AM")) return kAm;
     if (platform::equalsIgnoreCase(word, "PM")) return kPm;
+    // A month may be cut to three letters or more.
     for (value_ = 1; word.size() >= 3 && value_ <= kMonthsPerYear; ++value_)
       if (platform::startsWithIgnoreCase(kMonthNames[value_ - 1], word)) return kMonth;
     return kWord;
@@ -111,6 +116,7 @@ class DateTimeParser {
     } else if (!dateNumber(result_.day)) {
       ok = false;
     } else if (dateSeparator()) {
+      // The number that was taken for the day is the year.
       sawYear_ = true;
       result_.year = result_.day;
       ok = dateNumber(month) && dateSeparator() && dateNumber(result_.day);
@@ -122,6 +128,7 @@ class DateTimeParser {
     return ok;
   }
 
+  // A separator promises a year: "Feb 29" is a date, "Feb 29," is not.
   bool optionalYear() {
     const bool separated = accept(kOther);
     sawYear_ = dateNumber(result_.year);
@@ -135,6 +142,7 @@ class DateTimeParser {
     if (accept('.') || accept(kOther)) {
       const std::string_view digits = digits_;
       if (!accept(kNumber)) return false;
+      // Padded or cut to nanoseconds: ".5" is 500,000,000.
       for (size_t i = 0; i < kFractionDigits; ++i)
         result_.fraction = result_.fraction * 10 + (i < digits.size() ? digits[i] - '0' : 0);
     }
@@ -244,6 +252,7 @@ SqlDateTime xo_get_current_datetime() {
   const time_t now = time(nullptr);
   tm t{};
   localtime_r(&now, &t);
+  // A leap second would be no valid time.
   return {std::min(t.tm_sec, 59), t.tm_min,  t.tm_hour, t.tm_mday,  t.tm_mon,
           t.tm_year + 1900,       t.tm_wday, t.tm_yday, t.tm_isdst, 0};
 }
@@ -309,8 +318,10 @@ SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& in
   if (type == SQL_DATE) start.hour = start.minute = start.second = start.fraction = 0;
   if (type == SQL_TIME) {  // goes round the clock
     seconds %= kSecondsPerDay;
+    // The calendar needs some day to step from.
     if (!hasValidDate(start)) start.year = 2000, start.month = 0, start.day = 1;
   }
+  // An interval has months or seconds, never both. 31 January plus a month is refused below.
   std::optional<SqlDateTime> result =
       months ? addMonths(start, sign * months)
              : addSeconds(start, sign * seconds, sign * interval.fraction);

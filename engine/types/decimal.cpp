@@ -1,5 +1,8 @@
 // Exact decimal arithmetic. Operations whose operands are small work in 128 bits; the others in an
 // integer wide enough for any exact intermediate result, which is then rounded once.
+//
+// A Decimal is a coefficient times a power of ten: 12.5 is {125, -1} and 0.03 is {3, -2}. To add
+// them, the first is shifted to the exponent of the second: {1250 + 3, -2}, which is 12.53.
 #include "engine/types/decimal.h"
 
 #include <algorithm>
@@ -73,9 +76,10 @@ std::string_view digitsOf(Unsigned n, ShortText& buffer) {
 
 }  // namespace
 
-// An unsigned integer of 134 digits.
+// An unsigned integer of 448 bits, or 134 digits: room for 38 digits shifted by kLongestShift.
 struct Decimal::Wide {
-  // A sum whose operands lie further apart than this is its larger operand.
+  // When the exponents of a sum lie further apart, the smaller operand can't reach the 38 digits
+  // that are kept of the larger.
   static constexpr int kLongestShift = 80;
   std::array<uint64_t, 7> limbs;  // lowest first
 
@@ -111,7 +115,8 @@ struct Decimal::Wide {
     }
     return *this;
   }
-  // Returns the remainder.
+  // Long division, a limb at a time, or a bit at a time by a divisor of more than 64 bits. Returns
+  // the remainder.
   Unsigned divide(Unsigned divisor) {
     const int step = divisor <= UINT64_MAX ? 64 : 1;  // bits that the remainder has room for
     Unsigned rest = 0;
@@ -128,7 +133,8 @@ struct Decimal::Wide {
     return rest;
   }
 
-  // This times ten to the `exponent`, as a result.
+  // This times ten to the `exponent`, rounded to 38 digits and to 38 places. Digits are dropped
+  // from the end, so the last one dropped is the one that decides the rounding.
   Decimal result(bool negative, int exponent) {
     int dropped = 0;
     for (; !fits() || (exponent < -kMaxDigits && low()); ++exponent) dropped = divide(10);
@@ -141,6 +147,8 @@ struct Decimal::Wide {
   }
 };
 
+// "120.50" has the head "120", the tail "5" and the magnitude 3; "0.005" has no head, the tail "5"
+// and the magnitude -2.
 DecimalDigits::DecimalDigits(std::string_view text) {
   while (take(text, ' ')) continue;
   negative = takeSign(text);
@@ -202,6 +210,7 @@ Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
   const size_t room = kLongestPadded - std::min(point + 1, kLongestPadded);
   const size_t places = std::max(fraction.size(), std::min<size_t>(scale, room));
 
+  // Three more for a point, a zero and the terminator.
   char* const start = arena.allocateArray<char>(point + places + 3);
   // What is cut down to zero has no sign.
   const bool losesSign =
@@ -212,6 +221,7 @@ Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
     end = std::fill_n(std::copy(fraction.begin(), fraction.end(), end), places - fraction.size(),
                       '0');
   } else if (end == start || end[-1] < '0') {
+    // Nothing, or only a sign, is left of a text such as ".5".
     *end++ = '0';
   }
   *end = 0;
@@ -231,6 +241,7 @@ Decimal Decimal::parse(std::string_view text) {
 Decimal operator+(const Decimal& a, const Decimal& b) {
   if (a.exponent_ < b.exponent_) return b + a;
   const int shift = a.exponent_ - b.exponent_;
+  // The usual case fits into 128 bits and needs no rounding.
   if (b.exponent_ <= 0 && b.exponent_ >= -Decimal::kMaxDigits &&
       (shift == 0 || (shift <= kSmallDigits && isSmall(a.coefficient_)))) {
     __int128 sum;
@@ -250,6 +261,7 @@ Decimal operator+(const Decimal& a, const Decimal& b) {
 Decimal operator*(const Decimal& a, const Decimal& b) {
   const Unsigned factor = magnitudeOf(b.coefficient_);
   Decimal::Wide low(magnitudeOf(a.coefficient_)), high = low;
+  // `multiply` takes 64 bits: the factor goes in two halves, and 2^64 in two steps.
   high.multiply(factor >> 64).multiply(1ull << 32).multiply(1ull << 32);
   return low.multiply(factor).add(high).result(a.sign() != b.sign(), a.exponent_ + b.exponent_);
 }
@@ -290,6 +302,8 @@ std::optional<int64_t> Decimal::toInteger() const {
   return isSmall(n) ? std::optional<int64_t>(n) : std::nullopt;
 }
 
+// By way of a text such as "125e-01", which gives the nearest double; multiplying by a power of ten
+// would round twice.
 double Decimal::toDouble() const {
   if (sign() == 0) return 0;
   ShortText digits, exponent;
@@ -312,6 +326,8 @@ Value Decimal::toValue(XoType type, Arena& arena) const {
   char* end = text.bytes;
   if (number.sign() < 0) *end++ = '-';
   const int count = digits.size();
+  // `i` counts from the first digit, and every place outside `digits` is a zero: "5" with `whole`
+  // -2 gives 0.005, and "12" with `whole` 4 gives 1200.
   for (int i = std::min(whole - 1, 0); i < std::max(count, whole); ++i) {
     if (i == whole) *end++ = '.';
     *end++ = i >= 0 && i < count ? digits[i] : '0';

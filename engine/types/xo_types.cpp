@@ -109,6 +109,7 @@ std::optional<ResultSpec> dam_map_ipsql_result_spec(std::string_view text) {
     int size = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), size);
     if (size < 0) return spec;
+    // A wide type is known by its default length being twice its precision.
     const bool twoBytesEach = spec.length == 2 * spec.precision;
     return ResultSpec{spec.type, twoBytesEach ? 2 * std::min(size, INT32_MAX / 2) : size, size, 0};
   }

@@ -121,6 +121,7 @@ void Call::failInput() const { fail(Message::InvalidFunctionInput, messageName()
 
 std::string Call::messageName() const {
   std::string name(node_.function->messageName);
+  // In the case of the name: "leftw", but "SUBSTRINGW".
   if (wide_) name += name[0] == platform::asciiUpper(name[0]) ? 'W' : 'w';
   return name;
 }

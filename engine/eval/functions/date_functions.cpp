@@ -39,7 +39,8 @@ int fieldOf(const SqlDateTime& t) {
   return t.*field + first;
 }
 int64_t newYear(const SqlDateTime& t) { return dayNumber({.day = 1, .year = t.year}); }
-// Counts the Sundays up to a day, from some fixed one.
+// The number of a day's week; only differences mean anything. The day is moved back to its Sunday
+// and then to a multiple of 7, so the division is exact, also before 1970.
 int64_t weekNumber(int64_t day) { return (day - weekdayOf(day) + weekdayOf(0)) / 7; }
 
 std::string_view dayName(const SqlDateTime& t) { return kDayNames[weekdayOf(dayNumber(t))]; }
@@ -94,6 +95,8 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   return t;
 }
 
+// Weeks and longer units count the boundaries that are crossed: 31 January to 1 February is a
+// month. Days and shorter ones count what has wholly passed: 23:00 to 01:00 next morning is no day.
 Value difference(Call& call) {
   const Value name = call.required(0, SQL_VARCHAR);
   const bool ofTimes = call.declaredType(1) == SQL_TIME || call.declaredType(2) == SQL_TIME;

@@ -108,9 +108,10 @@ Value radians(const Value& x, int64_t, Arena& arena) {
 Value power(const Value& x, int64_t exponent, Arena& arena) {
   if (!isInteger(x.type) || exponent < 0 || (x.integer >= -1 && x.integer <= 1))
     return throughDouble(x, arena, [&](double base) { return std::pow(base, exponent); });
+  // Multiplied out, since a double would lose digits. The loop is short whatever the exponent: with
+  // a base of 2 or more it fails by overflow within 64 rounds.
   Value result = Value::ofInteger(1, x.type);
-  while (exponent--)
-    result = compute(Arithmetic::Multiply, x.type, result, x, arena);  // soon overflows
+  while (exponent--) result = compute(Arithmetic::Multiply, x.type, result, x, arena);
   return result;
 }
 

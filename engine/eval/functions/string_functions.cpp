@@ -129,6 +129,7 @@ constexpr auto replace = [](auto form) {
   const auto text = form.text(0), wanted = form.text(1), with = form.text(2);
   if (!text) return form.null();
   if (!wanted || !with || wanted->empty()) return Value::ofText(*text, form.kType);
+  // The result's pieces are gone through twice: to measure them, and to copy them.
   auto forEachPart = [&](auto take) {
     size_t start = 0;
     for (size_t found; (found = text->find(*wanted, start)) != text->npos;
@@ -201,7 +202,8 @@ Value ofText(Call& call) {
 // What is no UTF-8 stays as it is.
 template <char (*mapAscii)(char), char32_t (*map)(char32_t)>
 Value changeCase(Narrow form, std::string_view text) {
-  auto write = [&](char* out) {  // only counts for null
+  // A character may change its size with its case, so a first run without `out` only measures.
+  auto write = [&](char* out) {
     size_t size = 0;
     for (size_t position = 0; position < text.size();) {
       const size_t start = position;

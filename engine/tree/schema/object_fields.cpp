@@ -150,6 +150,8 @@ void putText(DamObj& object, const ObjectField& field, std::basic_string_view<So
   Unit* target = &at<Unit>(object, field.valueAt);
   size_t room = field.room;
   if (field.storage == ObjectField::kAllocatedText) {
+    // Such a field is a pointer followed by the size of its buffer, which is 0 for one that the
+    // object doesn't own.
     room = text.size() * (sizeof(Source) > sizeof(Unit) ? platform::kMaxUtf8BytesPerUnit : 1) + 1;
     Unit*& buffer = at<Unit*>(object, field.valueAt);
     int32_t& capacity = at<int32_t>(object, field.valueAt + sizeof buffer);
@@ -180,6 +182,8 @@ const ObjectField& ObjectLayout::field(std::string_view column) const {
 
 const ObjectLayout* layoutOf(int kind, TextForm form) {
   if (kind < DAMOBJ_TYPE_TABLE || kind > DAMOBJ_TYPE_PKEY) return nullptr;
+  // A primary key has the record of a foreign key; catalogs, schemas and table types that of a
+  // table.
   if (kind == DAMOBJ_TYPE_PKEY) kind = DAMOBJ_TYPE_FKEY;
   if (kind > DAMOBJ_TYPE_PROC_COLUMN) kind = DAMOBJ_TYPE_TABLE;
   return &(form == TextForm::kWide ? kWideLayouts : kNarrowLayouts)[kind - 1];
@@ -241,6 +245,8 @@ void freeTexts(DamObj& object) {
 }
 
 std::span<const SearchField> searchFieldsOf(const ObjectLayout& layout) {
+  // 0, 1 and 2 are qualifier, owner and name. Then come the column's name, at 3 or 8, or the three
+  // names of the referring table.
   static constexpr SearchField kOfTable[] = {{0, true}, {1, true}, {2, true}};
   static constexpr SearchField kOfColumn[] = {{0, false}, {1, true}, {2, true}, {3, true}};
   static constexpr SearchField kOfStat[] = {{0, false}, {1, false}, {2, false}, {8, false}};

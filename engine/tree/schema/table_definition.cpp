@@ -47,7 +47,8 @@ void giveNames(DamObj& object, const ObjectName* names, size_t first, bool empty
   }
 }
 
-// The fields from `firstColumn` on.
+// Folds all objects of the list into the first, which takes from the others those fields, from
+// `firstColumn` on, that it lacks.
 void mergeList(DamObjList& list, std::string_view firstColumn) {
   const ObjectLayout& layout = *layoutOf(list.head.kind);
   const std::span fields(&layout.field(firstColumn), layout.fields.data() + layout.fields.size());
