@@ -14,7 +14,7 @@
 namespace engine {
 namespace {
 
-constexpr int kFirstNativeError = 10100;
+constexpr int kFirstNativeError = 10100;  // plus a message's index: the number that clients see
 constexpr int kLastIndex = 300;
 constexpr size_t kSqlStateLength = 5;
 constexpr char kComponent[] = "sqlengine";

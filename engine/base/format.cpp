@@ -88,6 +88,7 @@ class Formatter {
   }
 
   static std::string render(const Conversion& conversion, const FormatArgument& argument) {
+    // Without a precision, -1 becomes the largest size.
     const auto limit = static_cast<size_t>(conversion.precision);
     switch (argument.kind) {
       case Kind::Narrow: return std::string(platform::cutText(argument.narrow, limit));
@@ -131,7 +132,7 @@ class Formatter {
   }
 
   static std::string renderReal(const Conversion& conversion, double value) {
-    constexpr size_t kLongestWholePart = 320;
+    constexpr size_t kLongestWholePart = 320;  // a double has up to 309 digits before the point
     const char letter = platform::asciiLower(conversion.letter);
     const auto style = letter == 'f'   ? std::chars_format::fixed
                        : letter == 'e' ? std::chars_format::scientific

@@ -23,6 +23,7 @@ size_t valueLength(std::string_view text) {
   return std::min(text.find(';', end), text.size());
 }
 
+// "UID=me;PWD={a;b}}c};X=1" becomes "UID=me;PWD=********;X=1".
 std::string maskValues(std::string_view text, bool (*isSecret)(std::string_view key)) {
   std::string masked;
   for (size_t end; (end = text.find_first_of("=;")) != text.npos;) {

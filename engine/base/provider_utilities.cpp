@@ -64,6 +64,8 @@ size_t convertAndTerminate(Target* target, const Source* source, size_t count) {
   return written;
 }
 
+// All or nothing: returns the units written, or 0 if they don't fit. A `size` of 0 only measures,
+// and a negative `length` means up to and with the terminator.
 template <class Source, class Target>
 int convertWhole(const Source* source, int length, Target* target, int size) {
   if (!source) return 0;
@@ -74,7 +76,7 @@ int convertWhole(const Source* source, int length, Target* target, int size) {
   return converted.read == text.size() ? static_cast<int>(converted.written) : 0;
 }
 
-int nextArgument = 1;
+int nextArgument = 1;  // of lf_getopt
 
 // Names are kept for good, since callers hold pointers to them.
 struct {

@@ -28,6 +28,7 @@ namespace {
 
 constexpr unsigned kSeriousLevels = 0x00F;
 constexpr unsigned kChattyLevels = 0xFF0;
+// The TM_ levels that the verbosities 0 to 3 write. Any other writes every level.
 constexpr unsigned kMaskOfVerbosity[] = {0x003, 0x00F, 0x23F, 0x2FF};
 constexpr unsigned kEveryLevel = 0x7FF;
 constexpr int kDefaultKilobytes = 8192;
@@ -46,6 +47,7 @@ struct ProviderModule {
 
 std::recursive_mutex traceMutex;
 
+// A provider traces in two calls: tm_setArgs leaves the arguments here, and _tm_trace takes them.
 constexpr size_t kArgumentWords = 10;
 constinit thread_local int64_t argumentWords[kArgumentWords];
 
@@ -100,6 +102,8 @@ std::string header() {
   return text + kHeaderRule;
 }
 
+// A chatty trace begins with the header. A quiet one gets it with its first serious line, so that
+// nothing is written while all is well.
 void writeHeaderIfDue(TraceOutput& output, unsigned level) {
   const bool due = level & kSeriousLevels || output.mask & kChattyLevels;
   if (due && !std::exchange(output.headerWritten, true)) emit(output, header());
@@ -121,7 +125,8 @@ std::string prefixOf(const TmModule& module) {
   return module.flags & TM_FLAG_PREFIX ? format("%s ", module.prefix) : "";
 }
 
-// The engine's masks are those of whoever connected last, which must not fill the trace of another.
+// The masks of the engine's modules are process-wide, and set by whoever connected last. So each
+// trace also keeps its own, or a chatty connection would fill the trace of a quiet one.
 bool wants(const TraceOutput& output, const TmModule& module, unsigned level) {
   return &module == &providerModule.module || level & output.mask;
 }
@@ -202,6 +207,8 @@ void writeTrace(const TmModule& module, unsigned level, const char* file, int li
 }
 
 void lfds_trace_setup(const TraceOptions& options) {
+  // Unless told otherwise, a quiet trace is limited in size and closed after each line; a chatty
+  // one is neither.
   const bool quiet = options.verbosity < 2;
   TraceOutput& output = dam_getTls().trace;
   output.started = true;

@@ -32,8 +32,9 @@ class Coordinator final : public DamDqpIpInterface {
 
   void schemaW(const SchemaRequest& request) override { schema_.describe(request); }
 
-  // The schema knows the user's spelling too. So the text stays as it is for a change, which can't
-  // be rebuilt, and for a query that would outgrow the limit by it.
+  // Writes `sales.orders` as `sales.public.orders`. The schema knows both spellings, so the text
+  // can stay as it is for a change, which can't be rebuilt, and for a query that would grow too
+  // long.
   std::u16string query_translator(SqlStmtNode& query) override {
     const DamStmt& statement = *query.hstmt;
     if (!query.isQuery()) return statement.text;
@@ -63,7 +64,8 @@ class Coordinator final : public DamDqpIpInterface {
     return found == functions.end() ? FunctionSupport{} : found->second;
   }
 
-  // The column's data is "10," and the place of its codes in the list.
+  // `columnData` is as GlobalSchema::addColumn writes it: "10,3" has the codes at place 3 of the
+  // list.
   Value translate_value(Direction direction, std::u16string_view columnData, const Value& value,
                         Arena& arena) override {
     const DatabaseList::Codes& codes =

@@ -76,6 +76,8 @@ bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& d
 std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) {
   const int topic = listing == &DamDbIpInterface::tables ? DAMOBJ_TYPE_TABLE : DAMOBJ_TYPE_PROC;
   std::vector<Location> found;
+  // A single name is first sought in the remembered listings, and in fresh ones only if it is
+  // missing. A pattern goes to the databases at once.
   for (const bool afresh : {!sought.isOneName(), true}) {
     for (const DatabaseList::Database& database : list_.databases) {
       if (!mayMean(sought, database)) continue;
@@ -203,6 +205,7 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
     shown.type = SQL_WVARCHAR;
     for (const auto& [meaning, code] : list_.codes[codes].toDatabase)
       shown.size = std::max<int>(shown.size, meaning.size());
+    // Two flags, for "is translated" and for a name with " (UDC)", and then which codes it has.
     userData = platform::toUtf16(format("10,%d", codes));
   }
   // Whether an INSERT may leave a column out is its database's to say.
@@ -221,6 +224,7 @@ void GlobalSchema::addIndexes(const Request& request, const Location& table) {
                                [&](auto& provider) { return provider.indexes(table.name); });
   for (const CatalogIndexColumn& row : rows) {
     int position = 0;
+    // The columns of this row's index come in order from 1, and are all the table's.
     const bool sound = std::ranges::all_of(rows, [&](const CatalogIndexColumn& other) {
       return !equalsIgnoreCase(other.index, row.index) ||
              (other.position == ++position &&

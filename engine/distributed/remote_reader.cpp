@@ -52,6 +52,8 @@ class GroupReader final : public RemoteReader, private RowSink {
     sink_ = &sink;
     do {
       dam_checkQueryAbort(statement_);
+      // Each turn fetches one portion of a result. When a block's result has ended, the outer rows
+      // that found no match are known.
       if (!result_ && !ask()) return false;
       if (result_ && fetch()) continue;
       if (!outer_) return false;
@@ -67,7 +69,8 @@ class GroupReader final : public RemoteReader, private RowSink {
   bool ask() {
     if (!outer_ && std::exchange(asked_, true)) return false;
     if (outer_ && !gatherOuterRows()) return false;
-    // A block whose text is too long is halved.
+    // A block whose text is too long is halved, and the other rows wait for the next. One is
+    // `matchless` if no row has a key, as when all are NULL: then the database isn't asked.
     const size_t limit = maxTranslatedQueryLength(statement_.connection);
     for (size_t rows = waiting_.size();; rows /= 2) {
       const OuterBlock block = makeBlock(rows);
@@ -99,7 +102,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     return !waiting_.empty();
   }
 
-  // Of the first waiting rows.
+  // Fills the hash table with the first `rows` waiting rows, and gathers their keys.
   OuterBlock makeBlock(size_t rows) {
     OuterBlock block{.row = rows == 1 ? &*joined_ : nullptr};
     block.keys.resize(group_.sentKeys.size());
@@ -154,6 +157,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   // Takes the call's row.
   void add(const SqlRow&) override {
     SqlRow& row = call_.row();
+    // If the database has computed the select list, the row is finished.
     if (group_.pushes(kStepSetFunctions)) return sink_->add(row);
     if (!outer_) {
       if (evaluator_.holds(group_.pSplitNonPushdownTableExp, &row)) deliver(row);

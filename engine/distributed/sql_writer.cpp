@@ -15,6 +15,7 @@ namespace {
 constexpr size_t kLongestFlatChain = 64;
 
 const char* signOf(uint32_t op) {
+  // By the bits kOpEqual, kOpLess and kOpGreater. NOT turns all three round.
   constexpr const char* kSigns[] = {"", " = ", " < ", " <= ", " > ", " >= ", " <> ", ""};
   return kSigns[op & kOpNot ? ~op & kOpComparison : op & kOpComparison];
 }
@@ -61,6 +62,10 @@ void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, te
 
 // ---- Statements
 
+// For b and c in the example of table_group.h, and a block in which a.k is 1 or 2, this is in
+// effect
+//
+//   SELECT b.k, c.k, c.x FROM b, c WHERE b.k IN (1, 2) AND c.k = b.k
 DatabaseText SqlWriter::dam_format_dbquery(const TableGroup& group, const OuterBlock& block) {
   outerRow_ = block.row;
   nameTables(group.members);
@@ -204,6 +209,7 @@ void SqlWriter::dam_format_order_by_list(const TableGroup& group) {
     put(std::exchange(opening, ", "));
     SqlValExp& meant = meaningOf(*key, group.query);
     const bool wrapped = isFloating(meant.resultType.code) && !dialect.beforeFloating.empty();
+    // A select item goes by its number, unless the dialect's wrapping has made a text of it.
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
       put(format("%d", key->column()->resultPosition + 1));
     } else {
@@ -211,7 +217,8 @@ void SqlWriter::dam_format_order_by_list(const TableGroup& group) {
     }
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     put(descending ? " DESC" : key->sortOrder == SqlSortOrder::kAscending ? " ASC" : "");
-    // Asking for it where there is no NULL would keep an index from being used.
+    // The engine sorts NULL first. Asking for that where there is no NULL would keep an index from
+    // being used.
     const bool mayBeNull = meant.evalClass != EvalClass::kColumn || meant.resultType.nullable;
     if (mayBeNull && dialect.nullOrder == Dialect::NullOrder::kOnRequest)
       put(descending ? " NULLS LAST" : " NULLS FIRST");
@@ -247,7 +254,7 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
       continue;
     }
     put(std::exchange(opening, ", "));
-    names_.erase(&table);  // a target has no table before it
+    names_.erase(&table);  // the column before the = is written without its table
     dam_format_column(column);
     names_[&table] = table.location->name;
     put(" = ");

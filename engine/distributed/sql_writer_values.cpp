@@ -118,6 +118,8 @@ void SqlWriter::dam_format_column(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
   if (const auto table = names_.find(reference.table); table != names_.end())
     put(quotedForDatabase(table->second), ".");
+  // With the second flag of the user data, the name is shown with " (UDC)", which the database
+  // lacks.
   const bool userDefined = column.userData.size() > 1 && column.userData[1] == '1';
   put(quotedForDatabase(
       column.name.substr(0, userDefined ? column.name.find(u" (UDC)") : column.name.npos)));

@@ -14,7 +14,8 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
   const SqlTableNode& table = *last->tables.front();
   Operands conditions{table.joinCondition, last->where};
   if (table.joinType == SqlJoinType::kLeft) {
-    // Its WHERE holds only conditions that reject the NULL row.
+    // Planning gives such a table only those conditions of WHERE that reject its row of NULLs. If
+    // there is one, no unmatched row survives, and it is an inner join.
     keepsUnmatched = !last->where;
     afterJoin = last->joinExp;
   }
@@ -52,6 +53,7 @@ bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
     target.removeLastTable();
     return false;
   }
+  // The ON of an inner join means the same in WHERE, and goes there if it can't be sent whole.
   const bool staysOn = outer || (!target.readsEarlierTable(on) && target.canWrite(on));
   members.push_back({&table, outer ? table.joinCondition : staysOn ? on : nullptr, outer});
   conditions.insert(conditions.end(), {staysOn ? nullptr : on, successor.where, successor.joinExp});
@@ -74,7 +76,8 @@ bool TableGroup::addKey(const SqlCond* cond) {
   return true;
 }
 
-// The database gets as much of an OR as follows from it, and the engine then tests the whole.
+// The database gets as much of an OR as follows from it, and the engine then tests the whole. Of
+// (a = 1 AND b LIKE 'x%') OR a = 2, a database without LIKE gets a = 1 OR a = 2.
 void TableGroup::dam_generate_split_exp(SqlLogicExp* conjunct) {
   TRACE_CALL();
   if (addKey(conjunct->cond)) return;
@@ -110,6 +113,7 @@ bool TableGroup::canPushSelectList() {
     TRACE(TM_INFORMATION, "Found pSplitNonPushdownTableExp");
     return false;
   }
+  // A fixed item goes as a literal, which only texts and whole numbers are trusted to survive.
   const auto cannotSelect = [&](SqlValExp* item) {
     const XoType type = item->resultType.code;
     if (item->evalClass == EvalClass::kColumn) return item->column()->arrayIndex != kNotSet;

@@ -125,6 +125,7 @@ bool Target::isFixed(SqlValExp& exp) const {
     if (part->query()) return !part->query()->isCorrelated();
     const SqlColNode* column = part->column();
     if (!column) return true;
+    // The text can be written for one row of the earlier tables, but not within its subqueries.
     if (isEarlier(*column)) return depth_ == 0;
     // Of a query further out, whose row stands still while this one runs.
     return column->isCorrelated() && column->outerStmt != &query_ && !isOwn(*column);
@@ -150,6 +151,7 @@ bool Target::canWriteOperand(SqlValExp& exp) {
   if (exp.isArithmetic()) return canWriteArithmetic(exp);
   if (SqlStmtNode* subquery = exp.query()) {
     if (!subquery->isQuery()) return false;
+    // A second row must be an error, as it is here; some databases would just take the first.
     const bool hasOneRow = subquery->groupBy.empty() && hasSetFunction(&subquery->selectList);
     return (hasOneRow || dialect().refusesSecondRow) && canMerge(*subquery, true);
   }
@@ -164,6 +166,7 @@ bool Target::canWriteSetFunction(SqlValExp& exp) {
   if (exp.setFunctions == kSetCount && exp.column()) return isOwn(*exp.column());
   const bool wholeLiteral = exp.holds(SqlValType::kLiteral) && isWhole(type);
   if (!wholeLiteral && !(canWriteOperand(exp) && comparesAs(type, type))) return false;
+  // The places of an exact average, and the precision in which REALs are added, vary by database.
   if (exp.setFunctions & kSetAvg) return isDouble(type);
   return !(exp.setFunctions & kSetSum) || type != SQL_REAL;
 }
@@ -244,6 +247,7 @@ bool Target::comparesAs(XoType type, XoType comparison) const {
   if (isText(comparison)) return isText(type) && !isLong(type);
   if (isWhole(comparison)) return isWhole(type);
   if (isDecimal(comparison)) return isWhole(type) || isDecimal(type);
+  // A BIGINT loses digits when the engine makes it a double.
   if (isDouble(comparison)) return isDouble(type) || (isWhole(type) && type != SQL_BIGINT);
   if (type != comparison) return false;
   return type == SQL_REAL || type == SQL_DATE || (isDateTime(type) && dialect().hasStrictTypes);

@@ -119,6 +119,7 @@ bool planTranslation(DamStmt& statement) {
     return false;
   }
   DistributedConnection& connection = DistributedConnection::of(statement);
+  // dam_plan_stmt below comes back here with the translation, which is then planned as it is.
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
     for (SqlCond* cond : nodesOf<SqlCond>(&global))
       nameCallsBesideCodes(*statement.queryTree, *cond);

@@ -64,7 +64,8 @@ void traceBuilder(const char* name) { TRACE(TM_CALL, "%s() called", name); }
 bool isEmpty(Search text) { return text && text->empty(); }
 bool isAll(Search text) { return text == u"%"; }
 
-// The list of all values of one column of LF_TABLES, with NULL in the others.
+// The list of all values of one column of LF_TABLES, with NULL in the others. The text must stay as
+// it is: catalog_queries.cpp knows it, and asks a dynamic schema for just that list.
 std::u16string enumeration(const char* request, std::string_view wanted) {
   TRACE(TM_CALL, "sqldrv_schema_tables() %s called", request);
   std::string items;
@@ -146,6 +147,7 @@ std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column) {
                       R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
                       R"(FROM LF_COLUMNS)",
                       kTableItems, kColumnItems, ordinalPosition("TABLE"), kIsNullable))
+      // 2 is SQL_PC_PSEUDO: such columns are listed only as special columns.
       .where("(PSEUDO_COLUMN IS NULL OR PSEUDO_COLUMN != 2)")
       .like("TABLE_NAME", table.name)
       .like("TABLE_OWNER", table.owner)
@@ -163,6 +165,7 @@ std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUniq
              R"(FILTER_CONDITIONS AS "FILTER_CONDITION" FROM LF_STATISTICS)",
              kTableItems));
   query.naming("TABLE", table);
+  // Type 0 is the row about the table itself, which is always listed.
   if (onlyUnique) query.where("(NON_UNIQUE = 0 OR LF_TYPE = 0)");
   return query.orderedBy();
 }
@@ -177,6 +180,7 @@ std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSear
       R"(FROM LF_COLUMNS)");
   query.naming("TABLE", table);
   if (identifierType == kBestRowIdentifier || identifierType == kRowVersion) {
+    // A column of type 3 counts as both.
     query.where(format("(LF_COLUMNTYPE = %d OR LF_COLUMNTYPE = 3)", identifierType));
   }
   query.where(format("(LF_SCOPE is null OR LF_SCOPE >= %d)", scope));
@@ -191,6 +195,7 @@ std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table) {
                R"(PKTABLE_NAME AS "TABLE_NAME", PKCOLUMN_NAME AS "COLUMN_NAME", KEY_SEQ, PK_NAME )"
                R"(FROM LF_FKEYS)")
       .naming("PKTABLE", table)
+      // A primary key is a row without a referring table. catalog_queries.cpp knows this very text.
       .where("FKTABLE_NAME is null ")
       .orderedBy("TABLE_CAT, TABLE_SCHEM, TABLE_NAME, KEY_SEQ");
 }

@@ -16,6 +16,7 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
   const int size = column.type.precision;
   if (!isText(value.type) || size <= 0) return;
   const size_t units = isWideText(value.type) ? value.wideText().size() : value.text().size();
+  // Units are cheap to count, and never fewer than the characters.
   if (units <= static_cast<size_t>(size)) return;
   const std::string text = displayText(value);
   if (std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size) return;
@@ -36,6 +37,8 @@ bool dam_are_types_compatible(XoType a, XoType b) {
 template <class Memory>
 LfdsDataChain* dam_value_to_data_chain(const Value& value, Memory& memory) {
   auto* chain = new (memory.allocate(sizeof(LfdsDataChain))) LfdsDataChain{};
+  // The pieces form a ring with the chain itself, whose `first` and `last` lie where a piece has
+  // its two links. They point at the value's own bytes.
   auto* const ring = reinterpret_cast<LfdsDataPiece*>(chain);
   chain->first = chain->last = ring;
   const auto append = [&](const char* bytes, size_t size) {
@@ -86,6 +89,7 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
     if (value->kind == ValueKind::Array) {
       const ValueArray& array = *value->array;
       const int element = described.arrayIndex;
+      // Of a whole array the caller gets the number of elements.
       if (element == kNotSet) return {XO_TYPE_ARRAY, array.count ? &array.count : nullptr};
       if (element >= array.capacity) fail(Message::ArrayElement, described.name);
       replace(element < array.count ? array.elements[element] : Value::null(type));

@@ -6,7 +6,8 @@ using namespace engine;
 
 namespace {
 
-// A key with a member is only kept, for the connect and for providers that ask.
+// A key of LFDS_set_connect_info. One that names a member of ClientInformation is just stored
+// there, for the connect and for providers that ask.
 struct Key {
   int32_t number;
   const char* name;
@@ -192,7 +193,8 @@ LFDS_STATUS LFDS_alloc_connect(LfdsEnv* env, LfdsConn** conn) {
 LFDS_STATUS LFDS_free_connect(LfdsConn* conn) {
   if (!conn) return LFDS_ERROR;
   enter(conn);
-  // Disconnecting calls the provider, which must not happen under the lock.
+  // Disconnecting calls the provider, which must not happen under the lock. So the record moves to
+  // a list that is declared before the lock, and is destroyed after it.
   std::list<LfdsConn> leaving;
   std::list<LfdsConn>& all = conn->env.connections;
   const std::lock_guard lock(conn->env.mutex);

@@ -67,6 +67,7 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
   const Value text = convert(given, SQL_VARCHAR, arena);
   if (!isFloating(givenType) &&
       text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
+    // The smallest of these that holds it.
     for (const XoType type : {SQL_INTEGER, SQL_BIGINT, SQL_NUMERIC}) {
       if (const Value whole = as(type); !whole.isEmpty()) return whole;
     }
@@ -152,6 +153,8 @@ bool Parameters::bind(int index) {
     const Value given = isFloating(type) && !marker.given.isNull()
                             ? approximateFor(marker.given, wanted, values_)
                             : marker.given;
+    // A value that is compared must keep its true size: id < ? with 2.5 is not id < 2. One that is
+    // stored is held to the stricter rules of convertForStoring.
     const bool compared = place->param.compared;
     if (compared && (isInteger(wanted) || wanted == SQL_DATE)) {
       place->value = given;
@@ -192,6 +195,7 @@ std::vector<OperandType> Parameters::operandTypes(std::vector<OperandType> plann
 void Parameters::dam_check_params_set() const {
   for (const Marker& marker : markers_) {
     for (SqlValNode* place : marker.places) {
+      // A procedure's outputs need no value.
       if (!place->value.isEmpty() || place->param.kind > kProcInput) continue;
       TRACE(TM_WARNING, "sqldrv_open_cursor() Parameter values were not provided");
       fail(Message::ParameterNotSet, place->param.number + 1);

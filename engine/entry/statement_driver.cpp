@@ -140,7 +140,8 @@ void StatementDriver::requireReady() {
   planForOperands();
 }
 
-// A provider that has failed to roll back, or to begin the next, has left the connection without.
+// A connection has no transaction after its provider has failed to roll one back, or to begin the
+// next. The next execution tries again.
 void StatementDriver::resumeTransactions() {
   const Transaction& transaction = connection.transaction;
   if (!transaction.active && !transaction.enlisted()) startTransaction(connection);
@@ -191,6 +192,7 @@ void StatementDriver::endExecution() {
   parameters.reset();
   describeResult(query->resultTable, query->resultColumnCount);
 
+  // Under autocommit, a change that has failed, or can't be closed or committed, is rolled back.
   const bool failed = std::exchange(executionFailed_, false);
   const Transaction& transaction = connection.transaction;
   if (!query->isQuery() && transaction.autocommit && !transaction.enlisted()) {
@@ -283,7 +285,7 @@ void StatementDriver::openOutputCursor() {
   }
   row_ = nullptr;
   atEnd_ = true;
-  describeResult(query->resultTable->outputParameters, INT32_MAX);
+  describeResult(query->resultTable->outputParameters, INT32_MAX);  // all its columns
 }
 
 int StatementDriver::fetch() {

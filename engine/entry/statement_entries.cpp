@@ -10,6 +10,7 @@ using namespace engine;
 namespace {
 
 int64_t run(StatementDriver& statement) {
+  // A cursor must be declared before it is opened. Its name means nothing.
   statement.declareCursor("ABC");
   return statement.openCursor();
 }
@@ -32,6 +33,7 @@ Search search(const LFDS_WCHAR* text, int16_t length) {
 
 #define SEARCH(name) search(name, name##Length)
 
+// The function table hands a BIGINT out as its digits.
 ColumnValue asText(int64_t number, Arena& memory) {
   constexpr size_t kLongest = 20;
   char* const start = memory.allocateArray<char>(kLongest + 1);

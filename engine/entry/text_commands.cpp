@@ -27,6 +27,7 @@ void setMaxRowsOnce(DamStmt& statement, int rows) {
   }
 }
 
+// `options` is a list such as MROWS=100;QT=30. Unknown keys are ignored.
 void sqldrv_set_stmt_options(DamStmt& statement, std::string_view options) {
   while (!options.empty()) {
     std::string_view value = takeField(options, ';');

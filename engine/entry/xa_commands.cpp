@@ -52,6 +52,8 @@ bool readIdentifier(std::string_view digits, char* target, int32_t& length) {
   return true;
 }
 
+// "ST X=1,0a0b,0c/F=0/2/" starts the branch with the format 1, the global identifier 0A 0B and the
+// branch qualifier 0C, with the flags 0 and the options 2. The part from "F=" on may be left out.
 std::optional<Command> parse(std::string_view text) {
   if (!text.ends_with('/')) return std::nullopt;
   const std::string_view name = takeField(text, ' ');
@@ -151,6 +153,7 @@ class Branch {
     ErrorList& errors = currentErrors();
     const size_t earlierErrors = errors.size();
     if (isCurrent()) {
+      // The connection still works for this branch, which must be ended first.
       const bool rollsBack = operation == DAM_XA_ROLLBACK;
       const bool mayEnd =
           state_.endsImplicitly || (rollsBack && !(command_.options & kXaStrictRollback));

@@ -15,7 +15,7 @@
 namespace engine {
 namespace {
 
-// Those that a statement's caller would be shown.
+// The number of errors that the statement's caller would be shown.
 size_t errorCount(const DamStmt& statement) {
   return statement.errors.size() + statement.connection.context.ownErrors.size();
 }
@@ -329,6 +329,8 @@ void dam_call_ip_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& 
   if (!namesSystemTable && !provider.entries.schema && !provider.entries.schemaW) {
     fail(Message::NoSchemaEntry);
   }
+  // The engine describes the system tables and the provider all others. A search that may match
+  // several names goes to both.
   if (namesSystemTable || !namesOneTable) {
     TRACE(TM_INFORMATION, "%s(): Calling System schema(%s).", __func__,
           dam_get_damobj_type_name(kind));

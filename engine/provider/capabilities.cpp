@@ -263,24 +263,11 @@ void askSchemaAndModes(DamConn& connection) {
         properties.viewsInEngine ? "ENABLED" : "DISABLED");
 }
 
-void applySettings(DamConn& connection) {
-  const SqlEngineConfig& config = connection.settings().config;
-  Properties& properties = connection.properties;
-  if (config.fetchBlockSize > 0) properties.fetchBlockSize = config.fetchBlockSize;
-  if (config.joinBlockSize > 0) properties.joinBlockSize = config.joinBlockSize;
-  properties.allowSchemaUpdate = config.schemaUpdateAllowed;
-  if (config.joinOrderUsingSearchCondition == 0) {
-    connection.options |= kNoJoinOrderBySearchCondition;
-  } else if (config.joinOrderUsingSearchCondition == 1) {
-    connection.options &= ~kNoJoinOrderBySearchCondition;
-  }
-
+void traceSettings(const SqlEngineConfig& config, const Properties& properties) {
   TRACE(TM_INFORMATION, "The maximum number of result rows returned = UNLIMITED");
   TRACE(TM_INFORMATION, "The fetch block size for cursor based IP's = %d",
         properties.fetchBlockSize);
   TRACE(TM_INFORMATION, "JOINBLOCK_SIZE=%d", properties.joinBlockSize);
-  properties.translationMode = configuredNumber("DQP", "TranslationMode", 1);
-  properties.pushdownMode = configuredNumber("DQP", "PushdownMode", 1);
   TRACE(TM_INFORMATION, "DQP: TranslationMode=%d, PushdownMode=%d", properties.translationMode,
         properties.pushdownMode);
   for (const auto& [name, value] : {std::pair{"JoinInQueryOrder", config.joinInQueryOrder},
@@ -295,16 +282,37 @@ void applySettings(DamConn& connection) {
   }
 }
 
-DiskCacheOptions dam_init_disk_cache_options(const Settings& settings) {
-  constexpr int64_t kKilobyte = 1024, kMegabyte = 1024 * kKilobyte;
-  constexpr int kMostMegabytes = 1048575, kLargestDataBlock = 64;
-  const SqlEngineConfig& config = settings.config;
+void applySettings(DamConn& connection) {
+  const SqlEngineConfig& config = connection.settings().config;
+  Properties& properties = connection.properties;
+  if (config.fetchBlockSize > 0) properties.fetchBlockSize = config.fetchBlockSize;
+  if (config.joinBlockSize > 0) properties.joinBlockSize = config.joinBlockSize;
+  properties.allowSchemaUpdate = config.schemaUpdateAllowed;
+  if (config.joinOrderUsingSearchCondition == 0) {
+    connection.options |= kNoJoinOrderBySearchCondition;
+  } else if (config.joinOrderUsingSearchCondition == 1) {
+    connection.options &= ~kNoJoinOrderBySearchCondition;
+  }
+
+  properties.translationMode = configuredNumber("DQP", "TranslationMode", 1);
+  properties.pushdownMode = configuredNumber("DQP", "PushdownMode", 1);
+  traceSettings(config, properties);
+}
+
+void traceCacheSettings(const SqlEngineConfig& config) {
   TRACE(TM_INFORMATION, "Disk cache Block Size=%d rows", config.cacheBlockRows);
   TRACE(TM_INFORMATION, "Disk cache Memory Size=%d KB", config.cacheMemoryKilobytes);
   TRACE(TM_INFORMATION, "Disk cache Initial Size=%d MB", config.cacheInitialMegabytes);
   TRACE(TM_INFORMATION, "Disk cache Increment Size=%d MB", config.cacheIncrementMegabytes);
   TRACE(TM_INFORMATION, "Disk cache Max Size=%d MB", config.cacheMaxMegabytes);
   TRACE(TM_INFORMATION, "Disk cache DataBlockSize=%d MB", config.cacheDataBlockKilobytes);
+}
+
+DiskCacheOptions dam_init_disk_cache_options(const Settings& settings) {
+  constexpr int64_t kKilobyte = 1024, kMegabyte = 1024 * kKilobyte;
+  constexpr int kMostMegabytes = 1048575, kLargestDataBlock = 64;
+  const SqlEngineConfig& config = settings.config;
+  traceCacheSettings(config);
   if (config.cacheMaxMegabytes > kMostMegabytes) {
     TRACE(TM_INFORMATION,
           "Maximum MAX_SIZE supported is 1048575Mb (1TB). Resetting MAX_SIZE to be 1048575Kb "
@@ -394,11 +402,13 @@ bool isOnSystemTable(const SqlStmtNode& node) {
 }
 
 bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node, uint32_t bit) {
+  // The higher bits, for definitions, procedures and rights, are never a single table's.
   if (bit > kSupportUnionConditionLists) return statement.connection.provider.functionSupport & bit;
   if (node.tables.empty()) return bit == kSupportSelect;
   const SqlTableNode& table = *node.tables.front();
   // The engine reads the rows of a table that has a query; no provider is asked.
   if (table.query && bit == kSupportSelect) return true;
+  // A table can do what its provider can, and may add to that. A view can do only what it says.
   const bool ownMaskIsComplete = table.flags & (kTableView | kTableMerged);
   return bit & (table.functionSupport |
                 (ownMaskIsComplete ? 0 : providerOf(statement, node).functionSupport));
@@ -439,8 +449,9 @@ void dam_verify_stmt_support(DamStmt& statement) {
 bool dam_isPassThroughMode(const DamStmt& statement) {
   if (!statement.passThrough && !statement.connection.properties.passThrough) return false;
   const SqlStmtNode* query = statement.query;
-  // While it is being parsed, a statement is what its connection makes of most.
+  // While it is being parsed its kind isn't known, and it is taken for one that passes through.
   if (!query) return true;
+  // SELECT, INSERT, UPDATE and DELETE, on the provider's own tables.
   return query->type <= DAM_SELECT_FOR_UPDATE && !query->tables.empty() && !isOnSystemTable(*query);
 }
 

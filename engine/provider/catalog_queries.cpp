@@ -16,7 +16,9 @@
 namespace engine {
 namespace {
 
-// By object kind: the places of the fields.
+// The fields whose restrictions are passed on, by their places in the record, for tables, columns,
+// statistics, foreign keys, procedures and their columns. The first three are always qualifier,
+// owner and name; a foreign key has them again for the referring table.
 constexpr std::initializer_list<size_t> kRestrictedFields[] = {
     {0, 1, 2, 3}, {0, 1, 2, 3}, {0, 1, 2}, {0, 1, 2, 4, 5, 6}, {0, 1, 2}, {0, 1, 2, 3}};
 
@@ -105,6 +107,7 @@ class RowWriter final : public ObjectSink {
           layout_.fields, [&](auto& each) { return holdsField(*column, each); });
       if (field == layout_.fields.end()) fail(Message::MissingSchemaColumn);
       size_t place = field - layout_.fields.begin();
+      // The qualifier and the owner of the referring table are hidden too.
       if (kind == DAMOBJ_TYPE_FKEY && place >= kReferringQualifierField)
         place -= kReferringQualifierField;
       cells_.push_back({hidesOwners && place < kNameField ? nullptr : &*field, column->type.code,
@@ -166,6 +169,7 @@ int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* s
   int tableKind = DAMOBJ_TYPE_TABLE;
   while (!sameName(table, schemaFile("", tableKind).systemTable))
     if (++tableKind > DAMOBJ_TYPE_PROC_COLUMN) refuse(Message::CannotHandleTable, table);
+  // FETCH, CLOSE, and the start and end of a query: all rows came with the SELECT.
   if (statementType >= DAM_FETCH && statementType <= DAM_END_QUERY) return tableKind;
   if (searchColumn) refuse(Message::CannotHandleSearchColumn);
   if (statementType != DAM_SELECT) refuse(Message::SchemaTableStatementType, statementType);

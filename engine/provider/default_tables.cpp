@@ -13,17 +13,19 @@
 namespace engine {
 namespace {
 
-constexpr int16_t kDefaultIsolationNumber = 26;
+// Rows of LF_INFO go by the numbers of SQLGetInfo.
+constexpr int16_t kDatabaseNameNumber = 16, kDefaultIsolationNumber = 26, kOwnerTermNumber = 39,
+                  kQualifierTermNumber = 42, kUserNameNumber = 47;
 
 // The rows of LF_INFO whose text the provider may give.
 constexpr struct {
   int16_t number;
   int narrowItem, wideItem;
 } kProviderTexts[] = {
-    {16, IP_INFO_QUALIFIER_NAME, IP_INFO_QUALIFIER_NAMEW},
-    {47, IP_INFO_OWNER_NAME, IP_INFO_OWNER_NAMEW},
-    {42, IP_INFO_QUALIFIER_TERM, IP_INFO_QUALIFIER_TERMW},
-    {39, IP_INFO_OWNER_TERM, IP_INFO_OWNER_TERMW},
+    {kDatabaseNameNumber, IP_INFO_QUALIFIER_NAME, IP_INFO_QUALIFIER_NAMEW},
+    {kUserNameNumber, IP_INFO_OWNER_NAME, IP_INFO_OWNER_NAMEW},
+    {kQualifierTermNumber, IP_INFO_QUALIFIER_TERM, IP_INFO_QUALIFIER_TERMW},
+    {kOwnerTermNumber, IP_INFO_OWNER_TERM, IP_INFO_OWNER_TERMW},
 };
 
 std::optional<std::u16string> textIn(const InfoRow& row, DamConn& connection) {

@@ -41,6 +41,7 @@ ProviderTable::ProviderTable(XmTree& tree, const DamIpInterface& builtIn,
                         .get_system_table_lf_info = dam_default_get_lf_info};
   const bool loaded = !modulePath.empty() && ipRegisterInterface(modulePath, module);
 
+  // The store answers LF_TYPES and LF_INFO as the module does.
   DamIpInterface store = builtIn;
 #define ENTRY(entry) store.entry = module.entry;
   SYSTEM_TABLE_HOOKS(ENTRY)

@@ -68,6 +68,9 @@ std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count
 // end and is no complete record.
 uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
   uint64_t end = opened.size();
+  // `end` walks back over line ends to the last text. If a line feed follows that text, the file is
+  // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
+  // before it.
   for (std::optional<uint64_t> lineEnd; end > 0;) {
     const std::string tail = bytesBefore(opened, end, kShortTailBytes);
     const size_t text = tail.find_last_not_of("\r\n") + 1;
@@ -143,6 +146,7 @@ bool RecordReader::readMore() {
   const size_t count = std::min<uint64_t>(capacity_ - begun, length_ - unread);
   reading(file_, [&] { opened_.readExactlyAt(unread, buffer + begun, count); });
   char* end = buffer + begun + count;
+  // A last line without a line end gets one; the buffer has a spare byte for it.
   if (unread + count == length_ && end[-1] != '\n') *end++ = '\n';
   end_ = end;
   return true;

@@ -115,7 +115,8 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   std::vector<CatalogColumn> columns(Name table) override {
     std::vector<CatalogColumn> columns;
-    // The name is taken as a pattern, which is made to match what might not arrive as it is.
+    // SQLColumns takes the name as a pattern. Characters that might not arrive as they are become
+    // %, and `catalog` drops the rows of the other tables that then match.
     std::u16string pattern = table;
     std::ranges::replace_if(
         pattern, [](char16_t unit) { return unit > '~' || unit == '\\'; }, u'%');

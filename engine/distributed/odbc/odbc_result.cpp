@@ -75,7 +75,7 @@ class OdbcResult final : public DatabaseResult {
     CType cType;
     size_t width;
     bool padded;                // with blanks, which the engine's own CHAR values don't have
-    std::vector<int64_t> data;  // of a type that aligns it
+    std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
   };
 
@@ -121,6 +121,8 @@ class OdbcResult final : public DatabaseResult {
       rowBytes += width;
       varies |= !cType.bytes;
     }
+    // A value that outgrows its room is read again with SQLGetData. Not every driver allows that in
+    // an array of rows; such a one is fetched row by row.
     const bool readsAgain = session_.getDataExtensions & SQL_GD_BLOCK;
     const size_t rows = varies && !readsAgain ? 1
                                               : std::clamp<size_t>(kMostBytesInArrays / rowBytes, 1,

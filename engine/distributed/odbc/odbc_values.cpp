@@ -42,6 +42,7 @@ bool isNameOfText(std::u16string_view name) {
       [&](auto word) { return name.find(word) != name.npos; });
 }
 
+// The signed type that holds every value of the unsigned one.
 int widenedForSign(int sqlType) {
   return sqlType == SQL_SMALLINT  ? SQL_INTEGER
          : sqlType == SQL_INTEGER ? SQL_BIGINT
@@ -75,7 +76,7 @@ SqlDateTime fetchedTime(XoType type, const char* data) {
           .fraction = static_cast<int32_t>(t.fraction)};
 }
 
-// Drivers cut a text there in silence.
+// Drivers cut a text at a NUL in silence.
 bool holdsNul(const Value& value) {
   return isWideText(value.type)
              ? value.wideText().find(u'\0') != std::u16string_view::npos
@@ -152,6 +153,7 @@ std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& aren
   constexpr size_t kDateLength = 10;
   if (isInteger(type) && text.find_first_not_of("-0123456789") != text.npos) return std::nullopt;
   char* own = copyBytes(text.data(), text.size(), arena);
+  // The form 2024-02-29T13:05:09.
   if (isDateTime(type) && text.size() > kDateLength && own[kDateLength] == 'T')
     own[kDateLength] = ' ';
   Value value;
@@ -211,6 +213,7 @@ bool readWhole(const OdbcHandle& statement, int column, SQLSMALLINT cType, std::
     const bool complete = !read || (left != SQL_NO_TOTAL && static_cast<size_t>(left) <= room);
     bytes.resize(known + (!read ? 0 : complete ? left : room));
     if (complete) return true;
+    // `left` counts what there was before this piece, if the driver knows.
     room = left == SQL_NO_TOTAL ? 2 * room : left - room;
   }
 }
