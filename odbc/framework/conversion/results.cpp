@@ -332,6 +332,16 @@ struct BinaryInteger {
   }
 };
 
+// Reads a double that is a whole number, as are the codes and keys of a data file.
+struct WholeDouble {
+  static std::optional<int64_t> read(std::string_view value) {
+    const double number = loadValue<double>(value.data());
+    if (!(std::fabs(number) < 0x1p63)) return std::nullopt;
+    const auto whole = static_cast<int64_t>(number);
+    return static_cast<double>(whole) == number ? std::optional(whole) : std::nullopt;
+  }
+};
+
 // Reads a well-formed packed decimal without a fraction, of at most 17 digits after its zeros.
 struct PackedInteger {
   static std::optional<int64_t> read(std::string_view value) {
@@ -450,8 +460,8 @@ Routine* chooseShortCut(const ResultConverter& how) {
       case 16: return copyFixed<16>;
     }
   }
-  if (how.kind == kDouble && (sqlType == SQL_DOUBLE || sqlType == SQL_FLOAT) && wantsUtf8(how)) {
-    return printDouble;
+  if (how.kind == kDouble && (sqlType == SQL_DOUBLE || sqlType == SQL_FLOAT)) {
+    return wantsUtf8(how) ? printDouble : integerShortCut<WholeDouble>(how, wanted);
   }
   if (!isIntegerType(sqlType) && !isDecimalType(sqlType)) return nullptr;
   switch (how.kind) {
