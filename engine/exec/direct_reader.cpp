@@ -120,6 +120,22 @@ bool isOnlyTestedForRows(const SqlStmtNode& query) {
          !query.resultTable->setFunctions;
 }
 
+// COUNT(*) counts as a use of each table's first column, since a provider gives a row only with
+// some column in it. A scan needs none, but reads one in any case, so that it notices a damaged
+// record.
+bool isOnlyThereToBeCounted(int slot, const SqlResultTable& table) {
+  const SqlResultTable& result = *table.query->resultTable;
+  if (!(result.setFunctions & kSetCountAll) || table.columnSlotCount - table.firstOwnSlot < 2 ||
+      table.slotColumns[slot] != table.statement->tables.front()->columns.front()) {
+    return false;
+  }
+  const auto reads = [&](const SqlValExp* exp) {
+    return exp->column() && table.slotOf(*exp->column()) == slot;
+  };
+  return std::ranges::count(result.outputSlots, slot) == 0 &&
+         std::ranges::none_of(nodesOf<SqlValExp>(const_cast<SqlStmtNode*>(table.query)), reads);
+}
+
 JoinConditions conditionsOf(const SqlStmtNode& node) {
   const SqlResultTable& table = *node.resultTable;
   const bool left = node.tables.front()->joinType == SqlJoinType::kLeft;
@@ -155,7 +171,7 @@ class DirectReader : public TableReader, public RowStream {
       const SqlColNode* column = table_.slotColumns[slot];
       if (column->usage & kUsedInCondition) {
         early_.push_back({column, slot});
-      } else if (givesValues_) {
+      } else if (givesValues_ && !isOnlyThereToBeCounted(slot, table_)) {
         late_.push_back({column, slot});
       }
     }

@@ -5,7 +5,7 @@
 namespace engine {
 namespace {
 
-constexpr size_t kFirstBuckets = 16;
+constexpr size_t kFewestBuckets = 16, kMostSparseBuckets = 8192;
 constexpr size_t kTreeNodeBytes = 64;
 // So many buckets are asked for before the first is used, and their cache misses overlap.
 constexpr uint32_t kBucketsAhead = 16;
@@ -24,7 +24,12 @@ uint64_t hashOfLong(std::string_view key) {
   return mix(hash, wordAt(last));
 }
 
-size_t bucketsFor(size_t keys) { return std::max(kFirstBuckets, std::bit_ceil(2 * keys)); }
+// At most half of them are in use. A small table is kept far emptier: it fits the processor's cache
+// anyway, and each collision is a branch that is guessed wrongly.
+size_t bucketsFor(size_t keys) {
+  return std::bit_ceil(
+      std::max(std::clamp(8 * keys, kFewestBuckets, kMostSparseBuckets), 2 * keys));
+}
 
 }  // namespace
 
@@ -108,11 +113,13 @@ uint32_t KeyIndex::insert(std::string_view bytes) {
     }
     hashAll();
   }
-  if (2 * size() >= buckets_.size()) grow();
   const uint32_t hash = key.hash();
   Bucket& bucket = bucketOf(key, hash);
-  if (bucket.number == kAbsent) bucket = {hash, keep(key)};
-  return bucket.number;
+  if (bucket.number != kAbsent) return bucket.number;
+  const uint32_t number = keep(key);
+  bucket = {hash, number};
+  if (bucketsFor(size()) > buckets_.size()) grow();
+  return number;
 }
 
 inline void KeyIndex::place(Bucket bucket) {

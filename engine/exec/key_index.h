@@ -77,7 +77,7 @@ class KeyIndex {
   SegmentedVector<Key> keys_;
   Arena longKeys_;
   uint32_t walked_ = 0;          // the keys before this one are below the last one asked for
-  LargeVector<Bucket> buckets_;  // none, or a power of two that is at most half full
+  LargeVector<Bucket> buckets_;  // none, or a power of two
   std::map<std::string_view, uint32_t, Less> tree_;
 };
 
