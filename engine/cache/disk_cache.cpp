@@ -100,6 +100,7 @@ void BlockFile::release(const std::vector<uint32_t>& blocks) noexcept {
   if (blocks.empty()) return;
   TRACE(TM_DETAIL, "dam_releaseFileBlocks() Before ReleaseFileBlock() FreeBlk->ulFstBlockNo:<%ld>",
         free_.empty() ? 0 : free_.back());
+  // Backwards, so that the next chain gets them in the same order.
   for (const uint32_t block : blocks | std::views::reverse) {
     TRACE(TM_INTERNAL_CALL, "dam_releaseFileBlocks() Release Block:<%ld>", block);
     free_.push_back(block);
@@ -196,6 +197,7 @@ void RecordChain::putAcrossBlocks(const void* bytes, size_t size) {
 void RecordChain::startBlock() {
   block_.resize(file_->blockBytes());
   blocks_.push_back(file_->allocate());
+  // A full block is written only now that the number of its successor is known.
   if (blocks_.size() > 1) writeBlock(blocks_[blocks_.size() - 2], blocks_.back());
   filled_ = kHeaderBytes;
   recordsInBlock_ = 0;

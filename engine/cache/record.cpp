@@ -58,6 +58,9 @@ void appendNumber(ByteBuffer& record, size_t number, XoType type, Number value) 
 
 }  // namespace
 
+// The INTEGER 7, the VARCHAR 'ab' and a DOUBLE that is NULL make these three fields:
+//
+//   01 04 04 07 00 00 00     02 0C 02 00 61 62     03 08 00
 std::string_view FieldWriter::encode(const SqlRow& row, std::span<const int> slots) {
   record_.clear();
   for (size_t i = 0; i < slots.size(); ++i) appendField(record_, i, row.read(slots[i]));
@@ -127,6 +130,7 @@ T FieldReader::take() {
 }
 
 Value FieldReader::nextField() {
+  // The field's number is passed over: fields are read in the order in which they were written.
   if (take<uint8_t>() == 0) take<uint16_t>();
   return value();
 }

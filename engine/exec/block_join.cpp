@@ -8,6 +8,8 @@
 namespace engine {
 namespace {
 
+// An equality between a plain column of the inner table, which planning has put on the left, and
+// one of the outer row.
 std::optional<JoinKeys::Equality> dam_is_block_join_cond(const SqlCond* cond,
                                                          const SqlResultTable& table) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
@@ -28,8 +30,32 @@ void traceOuterColumns(SqlLogicExp* exp, const SqlTableNode& inner) {
   }
 }
 
+void dumpSplit(SqlLogicExp* joinExp, SqlLogicExp* tableExp) {
+  dump(
+      "********************* Block Join  **********************\n"
+      "Split search expression for block joins:\nSplit Join Expression:\n%s\n"
+      "Split Table Expression:\n%s\n********************************************************\n",
+      sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
+}
+
+void traceCompatible(const char* step, const SqlTableNode& table, size_t joinColumns,
+                     bool hasFurther) {
+  if (hasFurther) {
+    TRACE(TM_INFORMATION,
+          "%s() Found compatible join conditions in TableExp of inner table:%ls. Marking to "
+          "process bExtraJoinCondExists in TableExp.",
+          step, table.name);
+  }
+  TRACE(TM_INFORMATION, "%s() Found %d block Join Columns.", step, joinColumns);
+  TRACE(TM_INFORMATION,
+        "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.", step,
+        table.name);
+}
+
 }  // namespace
 
+// The conjuncts are sorted into the equalities that pair the rows, `further` conditions that also
+// read the outer row, and the rest. `joinExp` and `tableExp` are only for the dump.
 std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tree,
                                                                       SqlStmtNode& node,
                                                                       const SearchPlan& plan) {
@@ -51,13 +77,7 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
     further = both(tree, further, conjunct);
     joinsUnderOr |= !conjunct->cond;
   }
-  if (verbose(kVerboseStatements)) {
-    dump(
-        "********************* Block Join  **********************\n"
-        "Split search expression for block joins:\nSplit Join Expression:\n%s\n"
-        "Split Table Expression:\n%s\n********************************************************\n",
-        sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
-  }
+  if (verbose(kVerboseStatements)) dumpSplit(joinExp, tableExp);
 
   if (further && table.joinCondition)
     TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
@@ -86,16 +106,7 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
           table.name);
     return nullptr;
   }
-  if (further) {
-    TRACE(TM_INFORMATION,
-          "%s() Found compatible join conditions in TableExp of inner table:%ls. Marking to "
-          "process bExtraJoinCondExists in TableExp.",
-          __func__, table.name);
-  }
-  TRACE(TM_INFORMATION, "%s() Found %d block Join Columns.", __func__, equalities.size());
-  TRACE(TM_INFORMATION,
-        "%s() Query to inner table:%ls is BlockJoin compatible. BlockJoin will be enabled.",
-        __func__, table.name);
+  traceCompatible(__func__, table, equalities.size(), further);
   auto blockJoin = std::make_unique<BlockJoin>(node, std::move(equalities), further);
   TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.",
         blockJoin->blockSize());
@@ -124,6 +135,7 @@ void BlockJoin::reset() {
 
 void BlockJoin::sortByKeys(std::span<SqlRow*> outerRows) {
   const bool isOneBlock = rowSet_ == RowSet::kOverflowed && outerRows.size() <= blockSize();
+  // Sorting pays only where it decides which rows share a call.
   if (outerRows.size() < 2 || blockSize() == 1 || holdsTable() || isOneBlock) return;
   TRACE(TM_INFORMATION, "Results of outer table:%ls will be sorted.",
         node_.resultTable->query->tables[node_.tables.front()->processOrder - 1]->name);
@@ -151,6 +163,7 @@ bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
   for (const SqlRow* row : outerRows) {
     const size_t known = blockKeys_.size();
     const JoinKeys::Key key = keys_.outerKey(*row);
+    // One row stands for each key, and one for all rows whose key is NULL.
     if (key ? blockKeys_.insert(*key) == known : !std::exchange(keylessSeen, true)) {
       distinctRows_.push_back(row);
     }
@@ -168,7 +181,8 @@ bool BlockJoin::add(const SqlRow& row) {
   const JoinKeys::Key key = keys_.innerKey(row);
   if (rowSet_ != RowSet::kHeld) {
     TRACE(TM_CALL, "sql_addBlockJoinRowToTable() called.");
-    // No warnings, which every log would take: a provider without indexes offers all its rows.
+    // A row that matches nothing is traced as a detail, not as a warning: a provider without
+    // indexes offers all its rows, and warnings go into every log.
     TRACE(TM_DETAIL, "sql_addBlockJoinRowToTable() Check join conditions.");
     if (key && blockKeys_.find(*key) != KeyIndex::kAbsent) {
       innerRows_.add(key, row);
@@ -240,6 +254,12 @@ SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
   return expanded(tree, *list, distinctRows_);
 }
 
+// For b.k = a.k AND b.x > 0, and a block in which a.k is 1 or 2:
+//
+//   an AND of OR lists   [k = a.k] [x > 0]   becomes   [k = 1, k = 2] [x > 0]
+//   an OR of AND lists   [k = a.k, x > 0]    becomes   [k = 1, x > 0] [k = 2, x > 0]
+//
+// For a table row set both become [x > 0].
 SqlSetOfCondLists* BlockJoin::expand(XmTree& tree, SqlSetOfCondLists* set) {
   if (!set->lists.find([&](const SqlCondList* list) { return joins(*list); })) return set;
   const bool withoutOuterRows = rowSet_ == RowSet::kHeld || distinctRows_.empty();

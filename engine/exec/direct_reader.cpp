@@ -391,6 +391,8 @@ class JoinReader final : public DirectReader {
 
   bool canMerge() const { return !keys_.empty() && statement_.connection.cacheOptions.enabled(); }
 
+  // After a pass of the table over hashed outer rows. The pass has counted the table's records, so
+  // it is now known whether they would fit into the whole memory.
   void chooseNextWay() {
     outerRows_.clear();
     if (!waiting_) {
@@ -405,6 +407,7 @@ class JoinReader final : public DirectReader {
     }
   }
 
+  // False if they don't fit. It then leaves an estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
     for (startScan(); nextRecord(conditions_.local);) {
       if (limit.reachedBy(records_.size(), records_.bytes())) {
@@ -502,6 +505,8 @@ class JoinReader final : public DirectReader {
 
   // ---- Joining
 
+  // A pair that matches keeps a LEFT JOIN from making its NULL row, even if the filter then drops
+  // it.
   bool acceptsMatch(bool& matched) {
     statement_.checkAbort();
     if (!allHold(conditions_.matching)) return false;
@@ -516,6 +521,7 @@ class JoinReader final : public DirectReader {
     return allHold(conditions_.filtering);
   }
 
+  // For the ways that take the outer rows one by one, and find each one's records.
   bool nextForOuterRow() {
     for (;;) {
       while (loadCandidate()) {
@@ -541,6 +547,7 @@ class JoinReader final : public DirectReader {
 
   bool moveToNextOuterRow() {
     matched_ = false;
+    // The outer row is read through `outer`, which works only where the row's own cells are empty.
     if (!row_->outer) std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
     if (way_ == Way::kHashedTable || way_ == Way::kIndexedTable) {
       row_->outer = waiting_ ? std::exchange(waiting_, nullptr) : nextOuterRow();
@@ -560,6 +567,8 @@ class JoinReader final : public DirectReader {
     return row_->outer;
   }
 
+  // For hashed outer rows: the table streams past them, and at its end a LEFT JOIN gives those that
+  // no record has matched.
   bool nextPastOuterRows() {
     while (scanning_) {
       while (entry_) {

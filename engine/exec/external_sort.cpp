@@ -58,6 +58,7 @@ void sortByPrefix(std::span<SortEntry> entries, SortEntry* spare, Before before)
     return;
   }
 
+  // The pile is chosen by 8 or 12 bits, from the highest that differs downwards.
   const auto word = differing.high ? &KeyPrefix::high : &KeyPrefix::low;
   const int bits = entries.size() < kManyEntries ? 8 : 12;
   const int shift = std::max<int>(std::bit_width(differing.*word), bits) - bits;
@@ -196,7 +197,9 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
   heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
 }
 
-// Not once a record waits in memory: a later one with the same key would overtake it.
+// Whether a record can go straight to the end of the last run. It can't while others wait in
+// memory: it would overtake one with the same key. An equal prefix proves the order only of a short
+// key.
 bool ExternalSort::continuesLastRun(KeyPrefix prefix, size_t keySize) const {
   return entries_.empty() && !runs_.empty() && keys_.comparesAsBytes() &&
          (keySize <= KeyPrefix::kBytes ? prefix >= lastWritten_ : prefix > lastWritten_);
@@ -255,6 +258,8 @@ void ExternalSort::traceRuns(int pass) const {
 
 void ExternalSort::mergeUntilFewRuns() {
   const size_t blockBytes = chain_->blockBytes();
+  // Each open run needs one block in memory. With a width of 8, a hundred runs become 13 and then
+  // 2, and the third pass is made while the rows are read.
   const size_t width = limit_.limitsBytes()
                            ? std::clamp(limit_.bytes / blockBytes, kFewestOpenRuns, kMostOpenRuns)
                            : kFewestOpenRuns;

@@ -6,7 +6,7 @@
 namespace engine {
 namespace {
 
-// The group's place in `groups_` and, later, in `order_`.
+// What a group takes beside itself: its place in `groups_` and, later, in `order_`.
 constexpr size_t kBytesPerGroup = sizeof(void*) + kBytesPerSortEntry;
 constexpr size_t kPrefetchDistance = 8;
 
@@ -31,6 +31,7 @@ Grouping::Grouping(DamStmt& statement, const SqlResultTable& table, Options opti
       table_(table),
       functions_(std::move(functions)),
       carried_(std::move(options.carried)),
+      // Half for the table, and half for the sort.
       limit_(options.limit.dividedBy(2)),
       keys_(options.consecutive ? std::vector<KeyPart>{{0, SQL_BIGINT}} : options.keys),
       overflow_(statement, table, keys_, joined(carried_, functions_.operandSlots()), limit_),
@@ -58,6 +59,8 @@ Grouping::Group* Grouping::newGroup(const SqlRow& first, Arena& memory) {
   return group;
 }
 
+// With room for two groups, the keys b, d, a, b, c, a make b and d in the table. The second b joins
+// its group; a, c and a go to the sort. `next` then merges b, d with a, a, c and gives a, b, c, d.
 void Grouping::add(const SqlRow& row) {
   ++rowsAdded_;
   uint32_t number = 0;

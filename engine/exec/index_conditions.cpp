@@ -49,6 +49,9 @@ Alternatives dam_find_col_restriction_list(const SqlStmtNode& node, const SqlCol
   return {};
 }
 
+// Whether the provider's filter admits these conditions on a further column of an index. A range
+// runs with the index or against it, and with kOneDirection one that runs the other way than the
+// condition before it is refused.
 bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alternatives& list,
                                int& lastDirection) {
   const uint32_t refused = (filter & kNoLike ? kOpLike : 0u) |
@@ -67,6 +70,7 @@ bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alte
   return true;
 }
 
+// Every lookup so far, with each of the alternatives.
 void dam_cross_set_with_cond_list(XmTree& tree, SqlSetOfCondLists& set, const Alternatives& list) {
   const auto lookups = std::exchange(set.lists, {});
   for (SqlCond* cond : list) {
@@ -87,6 +91,12 @@ SqlValExp* constantOf(XmTree& tree, const Value& value) {
   return exp;
 }
 
+// With an index on (a, b), a IN (1, 2) AND (b = 5 OR b = 6) gives four lookups:
+//
+//   [a = 1, b = 5] [a = 2, b = 5] [a = 1, b = 6] [a = 2, b = 6]
+//
+// The first index whose second column can be used wins, with as many columns as can be used in a
+// row.
 TableRun::IndexConditions optimalIndexConditions(XmTree& tree, const SqlStmtNode& node,
                                                  const SqlSubquery& pass) {
   if (!pass.searchList) return {};
@@ -103,7 +113,7 @@ TableRun::IndexConditions optimalIndexConditions(XmTree& tree, const SqlStmtNode
 
   int direction = 0;
   for (SqlIndex* index : table.indexes) {
-    if (index->size() < 2 || index->front()->type == 0 ||
+    if (index->size() < 2 || index->front()->type == DAM_INDEX_TABLE_STAT ||
         index->front()->columnNumber != first->front()->columnNumber) {
       continue;
     }

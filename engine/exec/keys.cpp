@@ -1,5 +1,11 @@
 // A part is a byte that tells NULL from a value, and then the value with its most significant byte
 // first and in such a form that no value is the beginning of another. Descending inverts all of it.
+//
+//   NULL          00
+//   -1            01 7F FF FF FF FF FF FF FF      the sign bit is inverted
+//   5             01 80 00 00 00 00 00 00 05
+//   'ab'          01 61 62 00
+//   NUMERIC 12.5  01 02 80 00 00 02 31 32 35 00   positive, two digits before the point, "125"
 #include "engine/exec/keys.h"
 
 #include "engine/base/strings.h"
@@ -25,6 +31,7 @@ void invertFrom(ByteBuffer& key, size_t start) {
 }
 
 void appendDecimal(ByteBuffer& key, const DecimalDigits& number) {
+  // Negative numbers, then zero, then positive ones.
   key.put<uint8_t>(number.size() == 0 ? 1 : number.negative ? 0 : 2);
   if (number.size() == 0) return;
   const size_t start = key.size();
@@ -36,6 +43,7 @@ void appendDecimal(ByteBuffer& key, const DecimalDigits& number) {
 }
 
 void appendDateTime(ByteBuffer& key, const SqlDateTime& t, XoType type) {
+  // Only the order counts, so any factors do that exceed the fields.
   if (type != SQL_TIME) putSigned(key, (t.year * 16 + t.month) * 32 + t.day);
   if (type != SQL_DATE) putSigned(key, (t.hour * 64 + t.minute) * 64 + t.second);
   if (type == SQL_TIMESTAMP) putSigned(key, t.fraction);
@@ -111,6 +119,7 @@ void KeyEncoder::appendLiteral(const KeyPart& part, const Value& value) {
   } else if (isDateTime(part.type)) {
     appendDateTime(key_, *value.dateTime, part.type);
   } else {
+    // Shorter binary values sort first.
     putSigned(key_, value.length);
     key_.append(value.text());
   }

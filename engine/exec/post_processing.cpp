@@ -151,6 +151,25 @@ void traceStepOnDisk(const SqlStmtNode& node, Step step, uint32_t steps) {
   TRACE(TM_INFORMATION, "dam_process_set_functions_from_cache() Writing results to disk.");
 }
 
+void traceSteps(const SqlResultTable& table, uint32_t steps, uint32_t takenOver) {
+  if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {
+    TRACE(TM_INFORMATION,
+          "dam_checkOrderByIsPartOfGroupBy() ORDER BY clause is part of GROUP BY clause.");
+    TRACE(TM_INFORMATION,
+          "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
+          "processing will be skipped.");
+  }
+  if (!(steps & kStepGroupBy))
+    TRACE(TM_INFORMATION, "dam_post_process_stmt() Skipping Group By processing.");
+  constexpr uint32_t kGroupSteps = kStepGroupBy | kStepSetFunctions | kStepDistinct | kStepHaving;
+  if ((takenOver & kGroupSteps) == kGroupSteps)
+    TRACE(TM_INFORMATION,
+          "dam_group_result() Skipping the processing as its a passthrough or DQP mode.");
+  if (steps & kStepSetFunctions)
+    TRACE(TM_INFORMATION, "sql_addRowToTable(): Set Function Processing will be optimized.");
+}
+
+// Groups come in the ascending order of their keys, so GROUP BY a, b has done ORDER BY a already.
 bool dam_checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
   return table.orderBy.size() <= table.groupBy.size() &&
          std::equal(table.orderBy.begin(), table.orderBy.end(), table.groupBy.begin(),
@@ -170,6 +189,7 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
                                            {node.distinct, kStepDistinct},
                                            {table.query->nextUnion, kStepUnion},
                                            {!table.orderBy.empty(), kStepOrderBy}};
+  // A provider that takes over GROUP BY alone only puts each group's rows together.
   const uint32_t skipped = takenOver & kStepSetFunctions ? takenOver : takenOver & ~kStepGroupBy;
   uint32_t steps = 0;
   for (const auto& [present, step] : written) {
@@ -226,21 +246,8 @@ void PostProcessing::settleSteps() {
   const uint32_t takenOver = run_ ? run_->takenOver() : stepsAtDatabase_;
   const uint32_t steps = steps_ = stepsLeft(node_, takenOver);
   const MemoryLimit limit = memoryLimitOf(node_, takenOver);
-  if (!table.orderBy.empty() && (steps & kStepGroupBy) && !(steps & (kStepOrderBy | kStepUnion))) {
-    TRACE(TM_INFORMATION,
-          "dam_checkOrderByIsPartOfGroupBy() ORDER BY clause is part of GROUP BY clause.");
-    TRACE(TM_INFORMATION,
-          "dam_init_execute_single_table_stmt() ORDER BY clause is same as GROUP BY. ORDER BY "
-          "processing will be skipped.");
-  }
-  if (!(steps & kStepGroupBy))
-    TRACE(TM_INFORMATION, "dam_post_process_stmt() Skipping Group By processing.");
-  constexpr uint32_t kGroupSteps = kStepGroupBy | kStepSetFunctions | kStepDistinct | kStepHaving;
-  if ((takenOver & kGroupSteps) == kGroupSteps)
-    TRACE(TM_INFORMATION,
-          "dam_group_result() Skipping the processing as its a passthrough or DQP mode.");
-  if (steps & kStepSetFunctions)
-    TRACE(TM_INFORMATION, "sql_addRowToTable(): Set Function Processing will be optimized.");
+  traceSteps(table, steps, takenOver);
+  // The chain is built from its end.
   RowSink* sink = &result_;
   if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();

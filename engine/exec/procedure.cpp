@@ -78,6 +78,7 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
 
  private:
+  // A procedure with several result sets has each described when its turn comes.
   bool isDynamic() const { return procedure_.resultSetCount > 1; }
 
   std::span<Value> arguments() {
@@ -104,6 +105,7 @@ class ProcedureExecution final : public Execution, private RowSink {
     callProvider(isDynamic() ? int{kProduceResult} : int{DAM_CALL});
     if (!excluded_.empty()) dam_update_proc_result_table(tree_, call_);
     firstRow_ = false;
+    // The provider's statuses have the numbers of ResultState.
     return status_ == DAM_SUCCESS && rows_->onDisk() ? ResultState::kOnDisk
                                                      : static_cast<ResultState>(status_);
   }

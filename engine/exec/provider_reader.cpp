@@ -46,6 +46,8 @@ class InnerTableReader final : public TableReader {
     run_.sendRowsTo(&sink);
     do {
       if (waiting_.empty() && !takeOuterRows()) {
+        // The batch of outer rows is used up. Rows that wait in the sink go on before more are
+        // read.
         if (sink.hasRowsToJoin()) return true;
         const BlockJoin* join = run_.blockJoin();
         if (!outer_.nextBatch(join ? join->outerRowsWanted() : 0)) return false;

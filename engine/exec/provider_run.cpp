@@ -13,6 +13,7 @@ namespace {
 
 constexpr unsigned kUsedAtAll = kUsedInResult | kUsedInCondition | kUsedInSetValue;
 
+// Whether the provider has said that it applies some of the pass's conditions itself.
 [[gnu::always_inline]] inline bool hasMarks(const SqlSubquery& pass) {
   if (pass.searchList && pass.searchList->appliedByProvider) return true;
   return pass.set && (pass.set->appliedByProvider ||
@@ -94,6 +95,10 @@ void ProviderRun::findPlainTest() {
   }
 }
 
+// Two ways to spare an inner table's provider a call. An outer row in which a column that ON needs
+// is the NULL of an earlier LEFT JOIN can match nothing. And where the whole condition is an
+// equality on a unique index, the row that was found last serves every further outer row with the
+// same key.
 void ProviderRun::findShortCuts() {
   const SqlTableNode& table = *node_.tables.front();
   TRACE(TM_CALL, "dam_optimize_execution_of_single_table_stmt() called for table:%ls.", table.name);
@@ -116,7 +121,7 @@ void ProviderRun::findShortCuts() {
   const SqlCond* cond = pass.search && !pass.rest ? pass.search->cond : nullptr;
   if (!cond || cond->op != kOpEqual || outerSlotOf(cond->right) == RowLayout::kNoSlot) return;
   const SqlIndex* index = table.indexes.find([&](const SqlIndex* each) {
-    return each->size() == 1 && each->front()->type != 0 &&
+    return each->size() == 1 && each->front()->type != DAM_INDEX_TABLE_STAT &&
            each->front()->columnNumber == cond->left->column()->columnNumber;
   });
   const bool unique = index && !index->front()->nonUnique;
@@ -280,6 +285,7 @@ bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
                                            : std::ranges::all_of(pass.set->lists, holds);
 }
 
+// A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
 inline bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
   return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
            return evaluator_.holds(earlier.search, &row) && evaluator_.holds(earlier.rest, &row);
@@ -290,6 +296,7 @@ bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hRow=0x%lx) called.", __func__, &node_, &row);
   statement_.checkAbort();
   if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
+  // What follows this is the short way, for a first table with one pass and nothing special.
   if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_))
     return passesWholeTest(row);
   for (const int slot : conditionSlots_) {
@@ -352,6 +359,7 @@ SqlRow* ProviderRun::newOutputRow() {
 }
 
 void ProviderRun::addOutputRow(SqlRow* row) {
+  // The return value has the first slot.
   if (node_.procedure->ignoreReturnValue) row->borrow(0, Value::null((*row)[0].type));
   if (outputRow_) return freeRow(row);
   outputRow_ = row;
@@ -495,6 +503,7 @@ bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
     TRACE(TM_CALL, "dam_execute_stmt_with_pushdown_rowset() returns.");
     return true;
   }
+  // The two short cuts that findShortCuts has prepared.
   for (const int slot : neededByOn_) {
     if (outerRow_->read(slot).flags & Value::kOuterJoinNull) return true;
   }
@@ -524,6 +533,8 @@ void ProviderRun::endOuterRow() {
   outerRow_ = nullptr;
 }
 
+// The provider is called for the whole block, and its rows are hashed. Then each outer row, in
+// order, is paired with those of its key.
 void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
   TRACE(TM_CALL, "dam_execute_inner_stmt_in_block_mode() called.");
   if (blockJoin_->beginBlock(outerRows)) {

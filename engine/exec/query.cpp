@@ -35,6 +35,41 @@ void traceDistributedMode(SqlStmtNode& node) {
           "tables.");
 }
 
+// For the tables that no provider gives: none at all, or a subquery in FROM.
+void traceOwnTable(SqlStmtNode& node, const SqlTableNode* table, bool derived) {
+  if (!table) {
+    TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
+    TRACE(TM_CALL | TM_INFORMATION, "dam_execute_constant_query(StmtType=%d) called.", node.type);
+    if (verbose(kVerboseStatements)) dump("Executing constant query. hstmt:<0x%lx>\n", &node);
+  }
+  if (derived)
+    TRACE(TM_INFORMATION, "dam_execute_table_subquery(hstmt_da=0x%lx, pStmt=0x%lx, iStmtType=%d)",
+          node.hstmt, &node, node.type);
+}
+
+void tracePassThrough(bool byProvider) {
+  TRACE(TM_INFORMATION, byProvider ? "Pass Through query - IP will handle post processing."
+                                   : "Pass Through query - SQL Engine will handle post processing "
+                                     "(except UNION)");
+  TRACE(TM_PROVIDER_RESULT,
+        "dam_execute_passthrough_dml_stmt() Calling IP execute function to get results in pass "
+        "through query "
+        "mode.");
+}
+
+void traceCacheMode(const SqlStmtNode& node, MemoryLimit limit) {
+  if (!node.tables.empty() && node.hstmt->connection.cacheOptions.enabled()) {
+    TRACE(TM_INFORMATION, "dam_enable_cache_mode() Disk cache %s. First Table=%ls",
+          limit == MemoryLimit{} ? "should be disabled" : "can be enabled",
+          node.tables.front()->name);
+  }
+  for (const SqlStmtNode* joined : node.joinStmts) {
+    TRACE(TM_INFORMATION, "dam_execute_single_stmt() iCacheResults=%d. FirstTable=%ls. Table=%ls",
+          joined == node.joinStmts.back() && limit != MemoryLimit{}, node.tables.front()->name,
+          joined->tables.front()->name);
+  }
+}
+
 // Takes the rows of a UNION's member, and passes them on as rows of the first member.
 class UnionSink final : public BatchSink {
  public:
@@ -107,14 +142,7 @@ void Select::addLink(int place, NestedQueries& nested) {
   const SqlTableNode* table = node.tables.empty() ? nullptr : node.tables.front();
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
-  if (!table) {
-    TRACE(TM_INFORMATION, "dam_execute_subquery() Processing constant query");
-    TRACE(TM_CALL | TM_INFORMATION, "dam_execute_constant_query(StmtType=%d) called.", node.type);
-    if (verbose(kVerboseStatements)) dump("Executing constant query. hstmt:<0x%lx>\n", &node);
-  }
-  if (derived)
-    TRACE(TM_INFORMATION, "dam_execute_table_subquery(hstmt_da=0x%lx, pStmt=0x%lx, iStmtType=%d)",
-          node.hstmt, &node, node.type);
+  traceOwnTable(node, table, derived);
   if (table && !derived) link.run = std::make_unique<ProviderRun>(node);
   link.direct =
       !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));
@@ -146,14 +174,7 @@ bool Select::open() {
                               : "dam_execute_single_stmt() called.");
   if (passThrough_) {
     const bool byProvider = node_.hstmt->connection.hasOption(kNoPostProcessing);
-    TRACE(TM_INFORMATION, byProvider
-                              ? "Pass Through query - IP will handle post processing."
-                              : "Pass Through query - SQL Engine will handle post processing "
-                                "(except UNION)");
-    TRACE(TM_PROVIDER_RESULT,
-          "dam_execute_passthrough_dml_stmt() Calling IP execute function to get results in pass "
-          "through query "
-          "mode.");
+    tracePassThrough(byProvider);
     links_.back().run->leaveToProvider(byProvider ? kAllSteps : kStepUnion);
     return true;
   }
@@ -188,16 +209,7 @@ Query::Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough) : node_
   }
   const MemoryLimit limit =
       memoryLimitOf(members_.front()->lastNode(), passThrough ? kStepUnion : 0u);
-  if (!node.tables.empty() && node.hstmt->connection.cacheOptions.enabled()) {
-    TRACE(TM_INFORMATION, "dam_enable_cache_mode() Disk cache %s. First Table=%ls",
-          limit == MemoryLimit{} ? "should be disabled" : "can be enabled",
-          node.tables.front()->name);
-  }
-  for (const SqlStmtNode* joined : node.joinStmts) {
-    TRACE(TM_INFORMATION, "dam_execute_single_stmt() iCacheResults=%d. FirstTable=%ls. Table=%ls",
-          joined == node.joinStmts.back() && limit != MemoryLimit{}, node.tables.front()->name,
-          joined->tables.front()->name);
-  }
+  traceCacheMode(node, limit);
   buffer_ = makeResultBuffer(*node.resultTable, limit);
 }
 
@@ -210,7 +222,9 @@ bool Query::full() const {
          (stopsEarly_ && static_cast<size_t>(buffer_->size()) >= wantedRows_);
 }
 
-// Duplicates go from all members up to the last one that is joined without ALL.
+// Duplicates go from all members up to the last one that is joined without ALL. In a UNION ALL b
+// UNION c UNION ALL d, the rows of a, b and c pass through DISTINCT, and those of d are added as
+// they are.
 std::unique_ptr<RowStage> Query::combineUnion() {
   const SqlResultTable& table = *node_.resultTable;
   size_t distinctMembers = members_.size();
@@ -221,6 +235,7 @@ std::unique_ptr<RowStage> Query::combineUnion() {
 
   for (size_t i = 0; i < members_.size(); ++i) {
     Select& member = *members_[i];
+    // The first member's TOP is that of the whole query, and is applied by the caller.
     UnionSink sink(table, i > 0 ? topOf(member.node()) : SIZE_MAX, distinct ? *distinct : combined);
     PostProcessing steps(member.lastNode(), member.lastRun(), member.stepsAtDatabase(), sink);
     for (bool more = member.open(); more;) more = member.produce(steps);
@@ -260,7 +275,7 @@ RowBuffer& Query::collect(size_t enough) {
 
 ResultState Query::open() {
   run(SIZE_MAX);
-  // The caller is told the number of rows.
+  // The caller is told the number of rows, which groups on disk know only once they are all read.
   if (lastStep_ && lastStep_->size() == RowStage::kUnknownSize) {
     drain(*lastStep_, *buffer_);
     lastStep_.reset();
@@ -300,6 +315,8 @@ void NestedQueries::runAhead(SqlStmtNode& root) {
     const SqlStmtNode* parent = nodeCast<SqlStmtNode>(node->parent);
     const bool laterMember = parent && parent->nextUnion == node;
     if (node == &root || !node->isQuery() || node->isCorrelated() || laterMember) continue;
+    // Above a subquery stand its value, its expression and perhaps a condition. EXISTS needs one
+    // row.
     const SqlCond* cond = node->parent->kind == SqlNodeKind::kVal
                               ? nodeCast<SqlCond>(node->parent->parent->parent)
                               : nullptr;
@@ -309,7 +326,8 @@ void NestedQueries::runAhead(SqlStmtNode& root) {
 
 void NestedQueries::precomputeConstants(SqlStmtNode& node) {
   TRACE(TM_CALL, "dam_evaluate_simple_exp() called.");
-  // An expression stands directly behind its operands, so they can be skipped by their number.
+  // The walk lists an expression directly behind its operands. So, going from the end, what lies
+  // below a constant, a call or a CASE is skipped by dropping as many entries as that has nodes.
   std::vector<SqlValExp*> rest = nodesOf<SqlValExp>(&node, Reach::kOwnStatement), constants;
   while (!rest.empty()) {
     SqlValExp* exp = rest.back();

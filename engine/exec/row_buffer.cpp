@@ -93,6 +93,7 @@ void RowBuffer::clear() {
 
 std::span<SqlRow*> RowBuffer::nextBlock() {
   position_ = 0;
+  // Rows in memory are a single block.
   if (!reader_) return block_ = std::exchange(unread_, false) ? rows_ : std::span<SqlRow*>();
   TRACE(TM_INFORMATION, "sqldrv_fetch_row() reading more results from disk");
   block_ = {};
