@@ -50,6 +50,7 @@ int handOut(const Value& value, const void** data, int* length) {
     setOut(length, value.reportedLength());
     return DAM_SUCCESS;
   }
+  // Each call gives one piece. After the last the cursor is null, so the next call starts again.
   DataChain& chain = *value.chain;
   const DataChain::Piece* piece = chain.cursor ? chain.cursor : chain.first;
   setOut(data, piece ? piece->bytes() : "");

@@ -12,7 +12,8 @@ namespace {
 
 constexpr unsigned kCallOrInformation = TM_CALL | TM_INFORMATION;
 
-// One half of a condition's description.
+// One half of a condition's description. a BETWEEN 1 AND 5 is described as ">= 1" and "<= 5", and
+// a LIKE as its pattern and its escape. Other conditions have only the first.
 struct Part {
   int op = 0;
   XoType type = 0;
@@ -247,6 +248,7 @@ DAM_HSTMT dam_getNextJoinStmt(DAM_HSTMT hstmt) {
   SqlStmtNode* next = guarded(nullptr, [&]() -> SqlStmtNode* {
     const SqlStmtNode* join = joinOf(*hstmt);
     if (!join || join->joinStmts.back() == hstmt) return nullptr;
+    // The one behind `hstmt`.
     SqlStmtNode* node = std::ranges::find(join->joinStmts, hstmt)[1];
     if (!node->run || !node->run->offerForPushdownJoin()) return nullptr;
     if (verbose(kVerbosePrompt)) dam_debug_conditions_prompt(*node);

@@ -249,6 +249,7 @@ int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int
   if (iInfoType == DAM_INFO_FETCH_BLOCK_SIZE) return fetchBlockSize(question, hdbc);
   for (const auto& row : kAnswers) {
     if (row.type != iInfoType) continue;
+    // By Needs.
     const void* const needed[] = {buffer, hstmt, connection, clientOf(question)};
     if (buffer && needed[row.needs])
       return guarded(DAM_FAILURE, [&] { return row.answer(question); });

@@ -11,11 +11,13 @@
 namespace engine {
 namespace {
 
-constexpr double kLargestExactInDouble = 0x1p53;
+constexpr double kLargestExactInDouble = 0x1p53;  // up to here a double holds every integer
 
 SqlSubquery* passOf(SqlStmtNode& node) { return node.run ? node.run->currentPass() : nullptr; }
 
-// Conditions joined by one operator, which may be the other than their list's.
+// What one of the planner's conditions becomes: mostly one condition, but a IN (1, 2) is an OR of
+// two and a NOT IN (1, 2) an AND of two. Without any conditions it admits every row. A term is
+// misplaced when its operator is not that of its list.
 struct Term {
   std::vector<SqlCond*> conditions;
   ListType joinedBy = ListType::kAnd;
@@ -75,11 +77,13 @@ class Copier {
   }
 
   // The plain lists that together say what `list` does: one for each way to choose a condition from
-  // every misplaced term.
+  // every misplaced term. The AND list [a IN (1, 2), b = 3] gives [a = 1, b = 3] and [a = 2, b =
+  // 3].
   std::vector<SqlCondList*> expand(const ResolvedList& list) {
     std::vector<SqlCondList*> lists(list.expandedCount(INT32_MAX));
     for (size_t n = 0; n < lists.size(); ++n) {
       lists[n] = tree_.make<SqlCondList>(list.type);
+      // `n` is read as a number with one digit for each misplaced term, which picks its condition.
       size_t stride = lists.size();
       for (const Term& term : list.terms) {
         std::span<SqlCond* const> taken = term.conditions;
@@ -106,11 +110,13 @@ class Copier {
       const ResolvedList resolved = resolve(*list, keepOthers);
       weakened |= !resolved.exact;
       if (resolved.terms.empty() || resolved.needsOuterRow) {
+        // A list that admits every row can be left out of an AND of lists. In an OR of lists it
+        // makes the whole set admit every row.
         if ((withheld = isUnion)) break;
         continue;
       }
       if (resolved.hasMisplaced()) {
-        // No warning, which every log would take: the list is spelled out, and all is well.
+        // A detail and not a warning, which would go into every log: the list is spelled out.
         TRACE(TM_DETAIL, "dam_checkInPredicateInCondition() Found %s condition list",
               resolved.type == ListType::kAnd ? "IN condition in AND" : "NOT IN condition in OR");
         expanded += resolved.expandedCount(limit);
@@ -167,7 +173,8 @@ class Copier {
     if (planned.claimedByProvider) claimSet(node_, true);
   }
 
-  // What can't be computed now may be guarded by another condition, or will fail in the row test.
+  // A value that can't be computed is no error here. Another condition may keep it from ever being
+  // needed, and if it is needed the row test reports it.
   Term resolveOrGiveUp(const SqlCond& condition) {
     const size_t errors = currentErrors().size();
     try {
@@ -217,7 +224,8 @@ class Copier {
   }
 
   // A value that had to be cut or rounded is next to the true one, with no value of the column's
-  // type between them. So the same comparison, with equality allowed, loses no row.
+  // type between them. So the same comparison, with equality allowed, loses no row: on an INTEGER,
+  // a < 2.5 becomes a <= 2 and a > 2.5 becomes a >= 2. The row test then drops what is too much.
   Term resolveComparison(const SqlCond& condition, uint32_t op, Value first, Value second) {
     const SqlColNode& column = *condition.left->column();
     const bool negated = op & kOpNot;
@@ -301,6 +309,7 @@ Restriction restrictionSet(SqlStmtNode& node, SetType type, const SqlColNode* co
   bool partial = false;
   for (SqlCondList* list : planned.set->lists) {
     if (!dam_is_col_restriction_list(node, column, *list)) {
+      // An AND of lists can do without one. Of an OR every branch must stay, if only in part.
       if (type == SetType::kIntersect) continue;
       if (!std::exchange(partial, true))
         TRACE(TM_CALL, "dam_getSetOfPartialConditionLists(iType=%d, hcol=0x%lx) called.", type,

@@ -57,6 +57,7 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
     return value;
   }
   Value converted;
+  // A DATE can't go into a TIME column, nor the other way round.
   const bool dateForTime = isDateTime(value.type) && isDateTime(type) &&
                            value.type != SQL_TIMESTAMP && type != SQL_TIMESTAMP;
   const Conversion outcome =
@@ -190,6 +191,7 @@ bool storeNumber(Value& cell, XoType type, const void* data, int length) {
 int freeRow(SqlRow* row) {
   if (!row) return DAM_SUCCESS;
   TableRun& run = TableRun::of(*row);
+  // The short cut that TableRun::rejectedRow describes.
   if (row == run.rejectedRow && !run.spareRow) {
     row->clear();
     run.spareRow = std::exchange(run.rejectedRow, nullptr);
@@ -380,6 +382,7 @@ int dam_addCharValToRow(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
     const Value text =
         convert(viewOfData(SQL_WCHAR, data, length), SQL_CHAR, evaluation->scratch());
     const int size = text.isNull() ? XO_NULL_DATA : text.length;
+    // With both flags, `hcol` is no handle but the number of a result column.
     if (passThrough && resultColumn)
       return damex_addResValToRow(hstmt, hrow, reinterpret_cast<intptr_t>(hcol), SQL_CHAR,
                                   text.bytes, size);
@@ -448,6 +451,7 @@ int dam_isTargetRowForConditionList(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCONDLIS
           const SqlRow* outer;
           ~Restore() { row.outer = outer; }
         } restore{*hrow, attached};
+        // An OR list holds if some condition is true, an AND list if none is false or unknown.
         const bool any = hCondList->type == ListType::kOr;
         return any == std::ranges::any_of(hCondList->conditions, [&](const SqlCond* condition) {
                  return hstmt->hstmt->evaluator->holdsOnce(*condition, hrow) == any;

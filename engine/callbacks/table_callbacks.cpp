@@ -310,8 +310,9 @@ int dam_getSearchIndex(DAM_HSTMT hstmt, DAM_HINDEX* hindex) {
   if (!pass || !pass->searchList) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
     const SqlColNode& column = *pass->searchList->conditions.front()->left->column();
+    // An index on that column alone is preferred to one that only begins with it.
     SqlIndex* index = tableOf(*hstmt).indexes.find([&](const SqlIndex* candidate) {
-      return candidate->size() == 1 && candidate->front()->type != 0 &&
+      return candidate->size() == 1 && candidate->front()->type != DAM_INDEX_TABLE_STAT &&
              candidate->front()->columnNumber == column.columnNumber;
     });
     if (!index) index = dam_find_index_on_col(tableOf(*hstmt), column.columnNumber);

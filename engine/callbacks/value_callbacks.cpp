@@ -34,6 +34,8 @@ SqlValueSet* nextPair(SqlStmtNode& node) {
   return state.nextPair < state.pairs.size() ? &state.pairs[state.nextPair++] : nullptr;
 }
 
+// Starts a walk over a row, whose values are either computed or still the expressions that were
+// written. Their columns are those of SET, of a CALL's arguments or of INSERT's list.
 SqlValueSet* firstPair(SqlStmtNode& node, DAM_HROW hrow) {
   CallbackState& state = stateOf(node);
   state.pairs.clear();
@@ -72,6 +74,7 @@ SqlValNode& makeValue(void* place, const Value& value) {
 
 // A node that can be freed by itself. It holds its data unless that is a chain or an array.
 SqlValNode& makeFreeableValue(XmTree& tree, Value value) {
+  // Lets copyValue put the data into the same block, directly behind the node.
   struct Behind {
     void* place;
     void* allocate(size_t) const { return place; }

@@ -4,6 +4,10 @@
 // A request that names a table goes to that table's part of a section; any other reads the whole
 // section and lets the search object select. Finding a name takes one pass over the table section,
 // so the last names found are remembered, each with all the tables that have it.
+//
+// A record with the text "ab", a NULL text, the number 7 and a NULL number:
+//
+//   10 00 00 00   02 00 00 00 61 62   FF FF FF FF   31 07 00 00 00   30
 #include "engine/catalog/binary_schema.h"
 
 #include <algorithm>

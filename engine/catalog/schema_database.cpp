@@ -52,6 +52,7 @@ class Lookup {
             !row.is(kQualifierField, *defaults.qualifier))
           return false;
       }
+      // The first row that fits is kept, but the search goes on for one of the user's own.
       const bool decides = !name.owner.empty() || isOwnName(connection_, row.text(kOwnerField));
       if (decides || !object) object = &row.toObject(tree_, kind);
       return decides;
@@ -305,6 +306,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   const auto& [qualifier, owner, name] = view.name;
   FileChanges changes(folder, &statement);
   if (isTableListed(statement, view.name)) fail(Message::ViewExists, name);
+  // First the columns that a killed CREATE VIEW may have left.
   removeRows(changes, columns, rowsOfView(view.name));
   changes.commit();
 

@@ -150,6 +150,7 @@ class Definition {
       if (data->hasContent() || (keepsData_ && belongsToAnother(path, name)))
         refuse("Unexpected error. Datafile <%s> already exists.", path);
     }
+    // First the rows that a killed CREATE or DROP may have left under this name.
     removeDetails(name, false);
     changes_.commit();
 
@@ -325,6 +326,7 @@ class Definition {
     std::vector<std::u16string> names;
     for (const auto& key : objectsOf<DamStatObjW>(objects_.stats)) {
       const int sequence = DAMOBJ_NUMBER_OF(key, seq_in_index, 1);
+      // There is one object for each column of a key, so a first column begins the next key.
       if (sequence == 1 || names.empty()) {
         const std::u16string name(orElse(DAMOBJ_TEXT_OF(key, index_name),
                                          generatedIndexName(key, names.size() + 1, table.name)));
@@ -334,6 +336,7 @@ class Definition {
       }
       append(DAMOBJ_TYPE_STAT,
              indexRecord(table, table.qualifier, names.back(), key, collationOf(key)));
+      // A primary key is also a row among the foreign keys, without a referring table.
       if (!isPrimaryKey(key)) continue;
       append(DAMOBJ_TYPE_FKEY,
              makeRecord(table.qualifier, table.owner, table.name, DAMOBJ_TEXT_OF(key, column_name),
@@ -376,6 +379,7 @@ constexpr Command kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definition:
 
 }  // namespace
 
+// LFUSER.EMP is "emp.csv", and SALES.EMP "sales/emp.csv", unless the table has a path of its own.
 std::string csv_build_data_file_name(const std::string& folder, Text owner, Text table,
                                      Text tablePath) {
   if (!tablePath.empty()) return folder + platform::toUtf8(tablePath) + ".csv";

@@ -42,6 +42,7 @@ void writeSchemaFile(const RecordFile& file, const std::vector<std::string>& rec
 }
 
 FieldValue numberIn(const ObjectField& field, std::u16string_view text) {
+  // Nullable unless it begins with N or 0.
   if (std::string_view(field.column) == "lf_nullable")
     return int{text.empty() || textOf(u"Nn0").find(text[0]) == std::u16string_view::npos};
   return lfwcstol(text.data(), nullptr, 10);
@@ -75,6 +76,7 @@ void createSchemaFiles(const std::string& folder, bool withXa) {
     columns.append(record);
   changes.commit();
 
+  // Last, since this file is what says that the folder has a schema database.
   writeSchemaFile(tables, systemRecords(DAMOBJ_TYPE_TABLE, withXa));
 }
 

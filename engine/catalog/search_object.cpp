@@ -19,6 +19,9 @@ struct Name {
 
 bool isWildcard(char16_t unit) { return unit == '%' || unit == '_'; }
 
+// Nothing if a search object can't say it, or if it restricts nothing. LIKE 'A!_%' ESCAPE '!' has
+// the pattern A\_%, and = 'A_B' has A\_B, for the case that another of the names makes all of them
+// patterns.
 std::optional<Name> translate(const ObjectLayout& layout, const NameRestriction& restriction) {
   const auto fields = searchFieldsOf(layout);
   const auto field = std::ranges::find(fields, restriction.field, &SearchField::field);

@@ -32,6 +32,7 @@ constexpr SystemColumn kColumns[] = {
 };
 static_assert(std::size(kColumns) == 99);
 
+// DAM_COLUMN_IGNORES_CASE and DAM_COLUMN_IGNORES_CASE_IN_LIKE, as the text of `lf_support`.
 constexpr char16_t kKeyOperatorSupport[] = u"0xA000";
 
 bool exists(std::u16string_view table, const SystemCatalogOptions& options) {

@@ -16,6 +16,8 @@ namespace engine {
 namespace {
 
 constexpr char kSection[] = "CSV";
+// On an index's further columns: no LIKE, no IS NULL, no NOT, and ranges in one direction only.
+constexpr int kEveryIndexFilter = 0xF;
 constexpr char kTransactionLog[] = "lftxn.log";
 
 const char* enabled(bool on) { return on ? "Enabled" : "Disabled"; }
@@ -144,7 +146,8 @@ int csv_ip_getInfo(IP_HENV henv, IP_HDBC ipHdbc, void*, int item, void* buffer, 
     case IP_INFO_TABLE_ROWSET_REPORT_MEMSIZE_LIMIT: return number(1);
     case IP_INFO_USE_PKEY_FOR_INDEX_OPTIMIZATION:
     case IP_INFO_USE_ROWID_FOR_INDEX_OPTIMIZATION: return number(0);
-    case IP_INFO_MULTI_COLUMN_INDEX_FILTER: return number(environment.wantsUnionLists() ? 0 : 0xF);
+    case IP_INFO_MULTI_COLUMN_INDEX_FILTER:
+      return number(environment.wantsUnionLists() ? 0 : kEveryIndexFilter);
     case IP_INFO_COND_LIST_NORMALIZATION_LIMIT: return number(1024);
     case IP_INFO_ERROR_COUNT_LIMIT: return number(5);
     case IP_INFO_JOIN_ORDER_UNORDERED_PERCENT_LIMIT: return number(25);

@@ -178,6 +178,7 @@ void addValue(RecordBuilder& record, const SqlColNode& column, const Value& valu
   if (!isStorable(type)) failUnsupported(column);
   const Arena::Scope scope(scratch);
   const Value whole = flatten(convert(value, type, scratch), scratch);
+  // An empty field is read back as NULL.
   if (isText(type) && whole.length == 0 && !column.type.nullable)
     fail(Message::NullForNotNull, column.name);
   if (isWideText(type)) return record.add(fitted(whole.wideText(), column));

@@ -58,6 +58,20 @@ void traceIndexConditions(const DamConn& connection, const SqlSetOfCondLists& se
   }
 }
 
+void traceIndex(const SqlStmtNode& node, const SqlIndex& index, const SqlSetOfCondLists& set) {
+  const std::u16string_view indexName = index.front()->name;
+  TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s", indexName);
+  TRACE(TM_CALL, "csv_optimize_exec() called. StmtType:[%d]", node.type);
+  TRACE(TM_PROVIDER_RESULT,
+        "csv_optimize_exec(). Query can be optmized using index:%s of Length:%d", indexName,
+        index.size());
+  for (const SqlIndexCol* column : index) {
+    TRACE(TM_PROVIDER_RESULT, "csv_optimize_exec(). SeqInIndex:%d. column of index is:%s",
+          column->ordinal, column->columnName);
+  }
+  traceIndexConditions(node.hstmt->connection, set);
+}
+
 class CsvStatement {
  public:
   CsvStatement(const CsvEnvironment& environment, SqlStmtNode& node, XmTree* tree)
@@ -137,19 +151,8 @@ class CsvStatement {
             DAM_SUCCESS) {
       progress("[CSV IP] Block Join Test: ** Table Rowset option enabled **\n");
     } else if (const auto [index, set] = run.dam_get_optimal_index_conds(); index && set) {
-      const std::u16string_view indexName = index->front()->name;
-      TRACE(TM_PROVIDER_RESULT, "csv_ip_execute(). Query can be optimized using index:%s",
-            indexName);
-      TRACE(TM_CALL, "csv_optimize_exec() called. StmtType:[%d]", node_.type);
-      TRACE(TM_PROVIDER_RESULT,
-            "csv_optimize_exec(). Query can be optmized using index:%s of Length:%d", indexName,
-            index->size());
-      for (const SqlIndexCol* column : *index) {
-        TRACE(TM_PROVIDER_RESULT, "csv_optimize_exec(). SeqInIndex:%d. column of index is:%s",
-              column->ordinal, column->columnName);
-      }
-      traceIndexConditions(node_.hstmt->connection, *set);
-      progress("[CSV IP] Indexed processing using Index:%s\n", indexName);
+      traceIndex(node_, *index, *set);
+      progress("[CSV IP] Indexed processing using Index:%s\n", index->front()->name);
       if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set))
         source_->filterBy(index, *lists);
       return;

@@ -45,7 +45,8 @@ std::string_view withQuotes(const RawField& field) { return {field.start - 1, fi
 
 bool changesSchema(const SqlStmtNode& node) { return node.tables.front()->flags & kTableSystem; }
 
-// A statement that has the word anywhere in its text leaves its rows as deleted lines.
+// Whether the file can simply be emptied. Not if the text has the word WHERE anywhere, even in a
+// comment: such a statement leaves its rows as deleted lines.
 bool deletesAll(const SqlStmtNode& node) {
   return !node.where && !changesSchema(node) && !lfwcsistr(node.hstmt->text.c_str(), u"WHERE");
 }
@@ -91,6 +92,8 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     const RawField* last = old.find(changed.size() - 1);
     if (!last) RecordValues::failMissing(changed.back().info, nullptr);
     record.clear();
+    // Only the fields that are set are written anew. The others, and all that follows the last one
+    // set, are copied as they stand.
     for (size_t field = 0; field < changed.size(); ++field) {
       const auto& [info, value] = changed[field];
       if (value == Targets::kNone) {
