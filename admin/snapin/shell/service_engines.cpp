@@ -93,20 +93,10 @@ bool MonitorEngine::QueueService(const AttributeList& service, bool preload) {
   return !names.name.empty() && queue(BRADMCLT_Monitor_QueryService, names, preload);
 }
 
-bool MonitorEngine::QueueSessions(const AttributeList& service, bool preload) {
-  const ServiceNames names = namesOf(service);
-  return !names.name.empty() && queue(BRADMCLT_Monitor_QuerySessions, names, preload);
-}
-
 bool MonitorEngine::QueueSession(const std::string& path) {
   return queue([&](BRADMCLT_Admin& handle, BRADMCLT_MonitorList* list, TREE_Handle* tree) {
     return BRADMCLT_Monitor_QueryObject(handle, list, tree, path);
   });
-}
-
-bool MonitorEngine::QueueObject(const TREE_Node* node) {
-  std::string path;
-  return node && TREE_Node_GetPath(node, &path) == kTREE_OK && QueueSession(path);
 }
 
 bool MonitorEngine::QueueChildren(const std::string& path, bool preload) {

@@ -20,7 +20,7 @@ struct ManagementEngine {
   static bool PingService(AdminHandle& manager, const std::string& name);
 };
 
-// To refresh a part of the tree: ResetRequestList, queue requests, ExecuteRequests, read tree().
+// To refresh a part of the tree: queue requests, ExecuteRequests, read tree().
 // Paths are dotted, from "root". With `preload` an answer has all that is below its node.
 class MonitorEngine {
  public:
@@ -33,14 +33,11 @@ class MonitorEngine {
   // Null while closed. Its nodes last until the next ExecuteRequests, ResetTree, Attach or Close.
   TREE_Handle* tree() const { return tree_.get(); }
 
-  void ResetRequestList() { requests_.clear(); }
   bool QueueRoot(bool preload);
   bool QueueServices(bool preload);
   bool QueueService(const AttributeList& service, bool preload);
-  bool QueueSessions(const AttributeList& service, bool preload);
   // A node alone; it leaves the tree if the service no longer has it.
   bool QueueSession(const std::string& path);
-  bool QueueObject(const TREE_Node* node);
   // False for a path that the tree lacks.
   bool QueueChildren(const std::string& path, bool preload);
   // Empties the list. It shows nothing: the reasons go to `diagnostics`. When the session is lost

@@ -275,6 +275,8 @@ TEST_F(Pictures, AProfileGoesWholeOrNotAtAll) {
     selectItems(sheet, "event", {"Service Started"});
     EXPECT_THAT(itemsOf(sheet, "do"), ElementsAre("CorvantisLog ( )"));
     savePicture(sheet, "nodes-profile-actions");
+    pick(sheet, "occurs in", "Local Agent");
+    EXPECT_THAT(itemsOf(sheet, "do"), IsEmpty());
   });
   // The tick behind the untick finds no profile to change.
   user.select({"", "Profiles", "Monitoring"});

@@ -353,6 +353,17 @@ TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
 
 // ---- The monitor ----
 
+// The first click on the first heading sorts upwards, the second downwards, and a refresh keeps that.
+void expectSortingByNumber(console::testing::Administrator& user) {
+  for (const int sign : {1, -1}) {
+    Q_EMIT static_cast<QTableView&>(user.console().pane().view()).horizontalHeader()->sectionClicked(0);
+    user.choose({"Action", "Refresh"});
+    std::vector<int> numbers;
+    for (QString& row : user.rows()) numbers.push_back(sign * std::atoi(qPrintable(row.remove("Session"))));
+    EXPECT_TRUE(std::ranges::is_sorted(numbers)) << user.rows().join('\n').toStdString();
+  }
+}
+
 TEST_F(Nodes, AServiceWithAProcessForEachConnectionIsWatchedThroughTheAgent) {
   lfcla("ServiceAttributeAdd Local ServiceConnectionModel Process/Connection");
   lfcla("ProfileMonitorCreate Local no");
@@ -363,6 +374,9 @@ TEST_F(Nodes, AServiceWithAProcessForEachConnectionIsWatchedThroughTheAgent) {
   Client client(model, "Local");
   goToClient("Local", {"Active statements"});
   EXPECT_TRUE(showsAfterRefreshes(ElementsAre(Holds("SELECT"))));
+  for (int count = 0; count < 10; ++count) client.ask("keep SELECT id FROM respondents");
+  EXPECT_TRUE(showsAfterRefreshes(::testing::SizeIs(11)));
+  expectSortingByNumber(user);
   for (const auto& [service, starts] : {std::pair{"Local", 1}, {"Agent", 2}}) {
     go({service, "Service Event Trace"});
     EXPECT_EQ(user.rows().filter("Service Started").size(), starts) << service;
@@ -514,18 +528,7 @@ TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnce) {
   act({"Refresh"});
   EXPECT_THAT(user.rows(), ::testing::Each(Holds(" [six.example]|Session|::1|")));
   EXPECT_EQ(namesAskedOfIPv6, 1);
-
-  // The first click on a heading sorts upwards, and the second downwards.
-  for (const bool goesUp : {true, false}) {
-    Q_EMIT static_cast<QTableView&>(user.console().pane().view())
-        .horizontalHeader()
-        ->sectionClicked(0);
-    act({"Refresh"});
-    std::vector<int> numbers;
-    for (const QString& row : user.rows())
-      numbers.push_back(row.section(' ', 1, 1).toInt() * (goesUp ? 1 : -1));
-    EXPECT_TRUE(std::ranges::is_sorted(numbers)) << user.rows().join('\n').toStdString();
-  }
+  expectSortingByNumber(user);
 }
 
 }  // namespace
