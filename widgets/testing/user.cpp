@@ -3,7 +3,6 @@
 
 #include <QtTest/qtestkeyboard.h>
 #include <QtTest/qtestmouse.h>
-#include <QtWidgets/qtestsupport_widgets.h>
 #include <gtest/gtest.h>
 
 #include <QApplication>
@@ -24,7 +23,6 @@ namespace widgets::testing {
 namespace {
 
 constexpr int kWatchMilliseconds = 2;
-constexpr int kActivationMilliseconds = 1000;
 
 std::deque<ExpectedDialog> expected;        // of the innermost `answering`
 std::function<void(QWidget&)> answerToAny;  // if that is an `answeringAny`
@@ -47,9 +45,13 @@ void answer(QWidget& dialog) {
   expected.pop_front();
   const QPointer<QWidget> stillThere(&dialog);
   dialog.activateWindow();
-  // A change of focus that came later, between a press and its release, would lose the click.
-  std::ignore = QTest::qWaitForWindowActive(&dialog, kActivationMilliseconds);
   QApplication::processEvents();
+  // On a display without a window manager, a dialog now and then falls back to the 100 by 30 pixels
+  // that its window was made with, and its buttons are too small to be hit.
+  if (dialog.height() < dialog.minimumHeight()) {
+    dialog.adjustSize();
+    QApplication::processEvents();
+  }
   try {
     next.answer(dialog);
   } catch (const std::exception& error) {

@@ -353,13 +353,17 @@ TEST_F(Pictures, TheAgentsSheetIsAboutAdministrators) {
 
 // ---- The monitor ----
 
-// The first click on the first heading sorts upwards, the second downwards, and a refresh keeps that.
+// The first click on the first heading sorts upwards, the second downwards, and a refresh keeps
+// that.
 void expectSortingByNumber(console::testing::Administrator& user) {
   for (const int sign : {1, -1}) {
-    Q_EMIT static_cast<QTableView&>(user.console().pane().view()).horizontalHeader()->sectionClicked(0);
+    Q_EMIT static_cast<QTableView&>(user.console().pane().view())
+        .horizontalHeader()
+        ->sectionClicked(0);
     user.choose({"Action", "Refresh"});
     std::vector<int> numbers;
-    for (QString& row : user.rows()) numbers.push_back(sign * std::atoi(qPrintable(row.remove("Session"))));
+    for (QString& row : user.rows())
+      numbers.push_back(sign * std::atoi(qPrintable(row.remove("Session"))));
     EXPECT_TRUE(std::ranges::is_sorted(numbers)) << user.rows().join('\n').toStdString();
   }
 }
