@@ -17,7 +17,7 @@ class Evaluator;
 
 // The type of the value of a marker that is an operand of arithmetic.
 struct OperandType {
-  int code = 0;  // 0: it is planned without knowing
+  int code = 0;  // 0: the value's type is not known to the plan
   int scale = 0;
   bool operator==(const OperandType&) const = default;
 };

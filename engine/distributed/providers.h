@@ -44,7 +44,7 @@ struct CatalogIndexColumn {
   int type, position;
 };
 
-// Of a foreign key, or without the referring names of a primary key.
+// A column of a foreign key, or of a primary key, which leaves the referring names empty.
 struct CatalogKeyColumn {
   std::u16string table, column, referringTable, referringColumn, name, referringName;
   int position, updateRule, deleteRule;

@@ -49,7 +49,7 @@ class Evaluator {
   // Computes a constant expression now, and not when it is first needed.
   void precompute(const SqlValExp& expression);
 
-  // dam_evaluate_exp and dam_evaluate_row_cond: whether it is true. No expression is true. These
+  // dam_evaluate_exp and dam_evaluate_row_cond: whether it is true, as a null expression is. These
   // leave nothing behind in scratch().
   bool holds(const SqlLogicExp* expression, const SqlRow* row) {
     return !expression || comesOut(Truth::True, *expression, row);

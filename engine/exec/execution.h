@@ -19,7 +19,7 @@ enum class ResultState {
   kMoreResultSets = 9,  // complete, and a procedure has another
 };
 
-// Every function but the questions throws Failure; after that only `close` may be called.
+// A function that isn't const may throw Failure; after that only `close` may be called.
 class Execution {
  public:
   virtual ~Execution() = default;

@@ -78,7 +78,7 @@ class JoinTable {
     const uint32_t number = key ? index_.find(*key) : KeyIndex::kAbsent;
     return number == KeyIndex::kAbsent ? nullptr : lists_[number].first;
   }
-  // Every entry is in one list; one may be empty.
+  // Every entry is in exactly one list. List 0 has those without a key, and may be empty.
   size_t listCount() const { return lists_.size() + 1; }
   Entry* listAt(size_t number) const { return (number ? lists_[number - 1] : keyless_).first; }
   // Puts an entry's cells into their slots.

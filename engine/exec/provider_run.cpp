@@ -359,7 +359,7 @@ SqlRow* ProviderRun::newOutputRow() {
 }
 
 void ProviderRun::addOutputRow(SqlRow* row) {
-  // The return value has the first slot.
+  // Providers list the return value before the other outputs, so it has the first slot.
   if (node_.procedure->ignoreReturnValue) row->borrow(0, Value::null((*row)[0].type));
   if (outputRow_) return freeRow(row);
   outputRow_ = row;

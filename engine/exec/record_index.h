@@ -18,7 +18,7 @@ class RecordIndex {
   void add(std::string_view key, const SqlRow& row) { sort_->add(key, row, slots_); }
   void finish();
 
-  // Goes before the records of `key`. Nothing is a key that no record has.
+  // Goes before the records of `key`. Without a key, as for a NULL, it finds none.
   void seek(std::optional<std::string_view> key);
   // Puts the next of them into the cells of its slots, until the next call; false at their end.
   bool loadNext(Value* cells);

@@ -48,7 +48,7 @@ class Lexer {
   int line_ = 1;
   std::u16string_view lastText_ = u"";  // of the last word, name, literal or comment
   int tokenCount_ = 0;
-  bool mayHavePassword_ = false;  // the statement's second word is USER
+  bool mayHavePassword_ = false;  // the statement doesn't begin with SELECT
   bool inPassword_ = false;       // behind its IDENTIFIED
   bool lastIsSecret_ = false;
 };

@@ -20,8 +20,8 @@ struct SqlCondList {
   NodeList<SqlCond, SqlNodeKind::kCondList> conditions;
   bool appliedByProvider = false;  // the row test takes the list as satisfied
 
-  // Providers get copies. A copy that means just what the planner's list does knows that list, and
-  // the list knows that its last copy did.
+  // Providers get copies. A copy that means just what the planner's list does has that list as its
+  // `origin`; `handedOutExactly`, on the planner's list, says that its latest copy was such a one.
   SqlCondList* origin = nullptr;
   bool handedOutExactly = false;
 };
@@ -47,8 +47,8 @@ struct SqlSubquery {
 // The conditions of a chain of ANDs or ORs, as `type` says, that has nothing else in it.
 SqlCondList* dam_generate_cond_list(XmTree& tree, SqlLogicExp* exp, ListType type);
 
-// The normal form of an expression without NOT nodes. Null when it has more lists than one above
-// `limit`, if that is above 0.
+// The normal form of an expression without NOT nodes. Null when it would have more than `limit` + 1
+// lists; a `limit` of 0 means none.
 SqlSetOfCondLists* dam_generate_list_of_cond_list(XmTree& tree, SqlLogicExp* exp, SetType type,
                                                   int limit);
 

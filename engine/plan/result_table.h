@@ -18,7 +18,8 @@ enum Step : uint32_t {
   kStepSetFunctions = 16,
   kStepUnion = 32,
   kStepHaving = 64,
-  kAllSteps = 119,
+  kAllSteps =
+      kStepOrderBy | kStepGroupBy | kStepDistinct | kStepSetFunctions | kStepUnion | kStepHaving,
 };
 
 // Every row's `layout` is one of these.

@@ -16,6 +16,7 @@ enum : int32_t {
 
 enum : int { XA_OK = 0, XAER_INVAL = -5, XAER_PROTO = -6, XAER_RMFAIL = -7, XAER_OUTSIDE = -9 };
 
+// XA_HEURMIX to XA_HEURHAZ, and XA_RBBASE to XA_RBEND.
 constexpr bool isHeuristicOutcome(int result) { return result >= 5 && result <= 8; }
 constexpr bool isRolledBack(int result) { return result >= 100 && result <= 107; }
 

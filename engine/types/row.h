@@ -149,6 +149,7 @@ class RowPool {
   void freeChainOrArray(const Value& value);
 
   Arena arena_;
+  // One list for each step, and one for each of the 64 powers of two.
   FreePiece* free_[kLargestStepped / kStep + 65] = {};
   size_t inUse_ = 0;
 };

@@ -104,7 +104,7 @@ void dam_set_val_exp_class(SqlValExp& exp);
 // Binds a call to its function; then, once the arguments are typed, settles its result type.
 void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call);
 void dam_validate_scalar_func_result_type(SqlScalarCall& call);
-// The same for two members of a UNION, where a decimal must also hold the other's integers.
+// As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
 // A type of `code` that holds every value of `a` and of `b`.

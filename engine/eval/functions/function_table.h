@@ -40,8 +40,8 @@ struct ScalarFunctionList {
   std::deque<SqlScalarDesc> functions;
 };
 
-// The function of this name, in any case, or null. The provider's shadow the built-in ones, CONVERT
-// only for its own argument count. The result lasts as long as the connection.
+// The function of this name, in any case, or null. A provider's function hides a built-in one; its
+// CONVERT does so only for its own number of arguments. The result lasts as long as the connection.
 const SqlScalarDesc* dam_find_scalar_func(const DamConn& connection, std::string_view name,
                                           int argumentCount);
 
