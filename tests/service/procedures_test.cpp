@@ -37,6 +37,14 @@ TEST_F(Procedures, OutputsComeWithTheExecutionAndWithEveryReplyAfterIt) {
   EXPECT_THAT(session.warnings.at(0).text, StartsWith("[01004]"));
 }
 
+TEST_F(Procedures, AReturnValueThatIsNotAskedForTakesNoOutputsPlace) {
+  cursor.prepare("{call ECHO(?, ?, ?)}");
+  cursor.defineParameters(
+      {kText, output({ValueType::Text, LFDS_TYPE_VARCHAR, 3}), output(kInteger)});
+  cursor.execute({"abc"});
+  EXPECT_EQ(cursor.outputs, "abc|NULL");
+}
+
 TEST_F(Procedures, OutputsFollowTheLastResultWhetherOrNotItIsRead) {
   cursor.prepare("{call BOTH(?, ?)}");
   cursor.defineParameters({kInteger, output(kInteger)});

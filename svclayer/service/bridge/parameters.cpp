@@ -91,6 +91,28 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
   engine.check(status, "LFDS_init_param");
 }
 
+// Whether the current row of outputs begins with a return value that the call, written without
+// "? =", has no marker for. The engine leaves a NULL in its place and has no entry that says so: it
+// shows as one column more than there are output markers.
+bool beginsWithUnwantedReturnValue(const EngineStatement& engine) {
+  constexpr int16_t kOutputMarker = 4, kReturnValueMarker = 5;
+  int32_t markers = 0, outputMarkers = 0;
+  if (STATEMENT_CALL(engine, LFDS_get_numparams, &markers) != LFDS_SUCCESS) return false;
+  for (int32_t position = 1; position <= markers; ++position) {
+    int16_t type, nullable, scale, kind = 0;
+    int64_t length, precision;
+    const LFDS_STATUS status = STATEMENT_CALL(engine, LFDS_get_paramspec, position, &type,
+                                              &nullable, &length, &precision, &scale, &kind);
+    if (status != LFDS_SUCCESS || kind == kReturnValueMarker) return false;
+    outputMarkers += kind == kOutputMarker;
+  }
+  if (engine.columnCount() != outputMarkers + 1) return false;
+  // An output whose argument is a literal has no marker either.
+  Value first;
+  engine.read("BRLF_GetData", 0, first);
+  return first.isNull();
+}
+
 }  // namespace
 
 void BRLF_ExtendedDefine_SetFldTypeInfo(BREMSTMT& statement, BREMRECFLD& field) {
@@ -177,9 +199,11 @@ void BRLF_GetDataForOutVar(BREMSTMT& statement) {
   for (BREMRECFLD& field : statement.parameters.fields)
     if (field.isOutput()) outputs.push_back(&field);
   std::ranges::stable_sort(outputs, {}, &BREMRECFLD::position);
-  outputs.resize(std::min<size_t>(outputs.size(), engine.columnCount()));
-  for (size_t column = 0; column < outputs.size(); ++column)
-    engine.read("BRLF_GetData", column, outputs[column]->value);
+  const size_t columns = engine.columnCount();
+  const size_t first = columns > outputs.size() && beginsWithUnwantedReturnValue(engine) ? 1 : 0;
+  outputs.resize(std::min(outputs.size(), columns));
+  for (size_t index = 0; index < outputs.size(); ++index)
+    engine.read("BRLF_GetData", first + index, outputs[index]->value);
   statement.outputAvailable = true;
 }
 
