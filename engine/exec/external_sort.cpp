@@ -79,6 +79,22 @@ void sortByPrefix(std::span<SortEntry> entries, SortEntry* spare, Before before)
   }
 }
 
+// Each half is sorted on its own and then they are merged, which takes spare room for only one.
+void sortInHalves(std::span<SortEntry> entries, Before before) {
+  const size_t half = (entries.size() + 1) / 2;
+  const std::unique_ptr<SortEntry, decltype(&freeBlock)> spare(
+      BlockAllocator<SortEntry>().allocate(half), freeBlock);
+  sortByPrefix(entries.first(half), spare.get(), before);
+  sortByPrefix(entries.subspan(half), spare.get(), before);
+  const SortEntry *first = spare.get(), *const firstEnd =
+                                            std::copy_n(entries.data(), half, spare.get());
+  const SortEntry *second = entries.data() + half, *const secondEnd =
+                                                       entries.data() + entries.size();
+  // What is left of the second half in the end is already in its place.
+  for (SortEntry* merged = entries.data(); first != firstEnd; ++merged)
+    *merged = second != secondEnd && before(*second, *first) ? *second++ : *first++;
+}
+
 // Adds the sort's own error behind the cause.
 template <class Work>
 auto asPartOfTheSort(Work work) {
@@ -112,9 +128,7 @@ void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys) {
   if (!keys.comparesAsBytes()) {
     std::ranges::stable_sort(entries, before);
   } else if (!std::ranges::is_sorted(entries, before)) {
-    const std::unique_ptr<SortEntry, decltype(&freeBlock)> spare(
-        BlockAllocator<SortEntry>().allocate(entries.size()), freeBlock);
-    sortByPrefix(entries, spare.get(), before);
+    sortInHalves(entries, before);
   }
   TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows completed.", entries.size());
 }
@@ -193,8 +207,18 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
   const size_t size = key.size() + payload.size();
   char* bytes = static_cast<char*>(memory_.allocate(size + 1));
   std::ranges::copy(payload, std::ranges::copy(key, bytes).out);
+  if (entries_.size() == entries_.capacity()) reserveEntries();
   entries_.emplace_back(prefix, bytes, key.size(), payload.size());
   heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
+}
+
+// Doubling would hold the entries twice just when memory is nearly full. So a sort that has used a
+// good part of its limit takes room for the rest at once, which costs nothing until it is filled.
+void ExternalSort::reserveEntries() {
+  constexpr size_t kGoodPart = 16;
+  if (!limit_.limitsBytes() || heldBytes_ <= limit_.bytes / kGoodPart) return;
+  const size_t expected = limit_.bytes / (heldBytes_ / entries_.size());
+  entries_.reserve(expected + expected / 2);  // later records may be shorter
 }
 
 // Whether a record can go straight to the end of the last run. It can't while others wait in

@@ -40,8 +40,8 @@ struct SortEntry {
   uint32_t keySize = 0, payloadSize = 0;
 };
 
-// An entry, and the room that sorting borrows for it.
-inline constexpr size_t kBytesPerSortEntry = 2 * sizeof(SortEntry);
+// An entry, and its share of the room that sorting borrows.
+inline constexpr size_t kBytesPerSortEntry = sizeof(SortEntry) * 3 / 2;
 
 // Stable.
 void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys);
@@ -74,6 +74,7 @@ class ExternalSort {
   void mergeUntilFewRuns();
   void traceRuns(int pass) const;
   void endFinalPass();
+  void reserveEntries();
   bool continuesLastRun(KeyPrefix prefix, size_t keySize) const;
   void appendToLastRun(std::string_view key, std::string_view payload);
 
