@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <set>
+
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
@@ -143,6 +145,7 @@ class Definition {
       refuse("Table <%ls> already exists in the schema of user <%ls>.", name.name,
              isSystemName ? kSystemOwner : name.owner);
     }
+    refuseRepeatedColumns();
     std::optional<DataFile> data;
     if (keepsData_ || staysInFolder(name.owner, name.name)) {
       const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
@@ -302,6 +305,16 @@ class Definition {
       return (isOfTable(row) && (withReferencesToIt || row.text(kReferringNameField).empty())) ||
              (row.is(kReferringNameField, table.name) && row.is(kReferringOwnerField, table.owner));
     });
+  }
+
+  // No statement could name the second of two such columns.
+  void refuseRepeatedColumns() {
+    std::set<std::u16string> names;
+    for (const auto& column : objectsOf<DamColumnObjW>(objects_.columns)) {
+      const Text name = DAMOBJ_TEXT_OF(column, column_name);
+      if (!names.insert(platform::toLower(name)).second)
+        refuse("Column <%ls> is named more than once.", name);
+    }
   }
 
   void addColumns(const ObjectName& table) {

@@ -15,14 +15,16 @@ namespace {
 
 using Path = std::filesystem::path;
 
-// Empty without a record.
+// Empty without a record. Like the names and paths that are made of it, it ends at a zero
+// character.
 std::u16string fieldOf(const SqlTableNode& table, std::string_view record, size_t field) {
   if (record.empty()) return {};
   RecordFields fields(table.columns.size());
   fields.start(record);
   const RawField* found = fields.find(field);
   char buffer[kMaxRecordBytes];
-  return found ? platform::toUtf16(found->unquoted(buffer)) : u"";
+  const std::string_view text = found ? found->unquoted(buffer) : "";
+  return platform::toUtf16(text.substr(0, text.find('\0')));
 }
 
 bool climbs(const Path& path) { return std::ranges::count(path, Path("..")) > 0; }

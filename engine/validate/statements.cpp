@@ -62,6 +62,11 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
   SqlTableNode& table = bindTarget(v, scope);
   for (int i = 0; i < targets.size(); ++i) {
     bindTargetColumn(v, scope, *targets[i], i);
+    for (int earlier = 0; earlier < i; ++earlier) {
+      if (targets[earlier]->columnNumber == targets[i]->columnNumber)
+        failWithText(Message::General,
+                     format("Column <%ls> is named more than once.", targets[i]->name));
+    }
     if (targets[i]->isPseudo() && !dam_is_insert_value_null(source, i)) {
       fail(Message::PseudoColumnAsTarget, targets[i]->name);
     }

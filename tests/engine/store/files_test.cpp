@@ -85,12 +85,23 @@ TEST(StoreFiles, EachTableHasAFileOfItsOwnInsideTheFolder) {
       {"CREATE TABLE \"ärger\" (a INTEGER)", "already exists in the schema of user <LFUSER>"},
       {"CREATE TABLE SYSTEM.\"Ärger\" (a INTEGER)", "Datafile <"},
       {"CREATE TABLE lf_proc (a INTEGER)", "already exists in the schema of user <SYSTEM>"},
+      {"CREATE TABLE twins (id INTEGER, ID INTEGER)", "Column <ID> is named more than once"},
+      {"INSERT INTO \"Ärger\" (a, A) VALUES (1, 2)", "is named more than once"},
       {"DROP TABLE SYSTEM.LF_PROC", "cannot be dropped"},
       {"DROP TABLE lf_tables", "does not exist"},
       {"CREATE TABLE \"../out\" (a INTEGER)", "cannot be used as a file name"},
       {"CREATE TABLE \"..\".away (a INTEGER)", "cannot be used as a file name"}};
   for (const auto& [sql, message] : refused)
     EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
+}
+
+TEST(StoreFiles, AZeroCharacterDoesNotHideASchemaFileInAPath) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  support::Statement update(db, "UPDATE LF_TABLES SET TABLE_PATH = ? WHERE TABLE_NAME = 't'");
+  update.bind(0, std::string("lf_tables") + '\0' + "x");
+  EXPECT_THAT([&] { update.execute(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("does not name a data file")));
 }
 
 TEST(StoreFiles, CreateClearsLeftoversButNeverSomebodysData) {
