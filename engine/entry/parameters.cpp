@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <limits>
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
@@ -45,9 +46,15 @@ Value approximateAsText(double x, Arena& arena) {
 
 // The text of a REAL or a DOUBLE as the number that it stands for, in a form that becomes `wanted`
 // without losing digits. Any other text stays as it is.
-Value approximateFor(const Value& text, XoType wanted, Arena& arena) {
+Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Arena& arena) {
   Value number;
   if (convertForStoring(text, SQL_DOUBLE, arena, number) != Conversion::Done) return text;
+  // A stored number is cut at its column's scale, so 0.7 + 0.1, which is 0.7999999999999999, would
+  // become 0.79. The digits that a double is sure of make 0.8, if they fill the column.
+  constexpr int kSureDigits = std::numeric_limits<double>::digits10;
+  if (isDecimal(wanted) && !param.compared &&
+      std::abs(number.real) < std::pow(10.0, kSureDigits - param.scale))
+    return convert(number, SQL_VARCHAR, arena);
   const bool asDigits = isText(wanted) || (isDecimal(wanted) && std::isfinite(number.real));
   return asDigits ? approximateAsText(number.real, arena) : number;
 }
@@ -151,7 +158,7 @@ bool Parameters::bind(int index) {
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : type;
     const Value given = isFloating(type) && !marker.given.isNull()
-                            ? approximateFor(marker.given, wanted, values_)
+                            ? approximateFor(marker.given, wanted, place->param, values_)
                             : marker.given;
     // A value that is compared must keep its true size: id < ? with 2.5 is not id < 2. One that is
     // stored is held to the stricter rules of convertForStoring.

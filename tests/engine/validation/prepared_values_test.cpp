@@ -67,6 +67,7 @@ TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
                 {"i", LFDS_TYPE_REAL, "nan", "22003"},
                 {"m", LFDS_TYPE_DOUBLE, "-inf", "22003"},
                 {"m", LFDS_TYPE_DOUBLE, "123456789012345.67", "123456789012345.67"},
+                {"m", LFDS_TYPE_DOUBLE, "1.7999999999999998", "1.80"},
                 {"s", LFDS_TYPE_DOUBLE, "1e+14", "100000000000000"},
                 {"s", LFDS_TYPE_DOUBLE, "1e+15", "1e+15"},
                 {"s", LFDS_TYPE_REAL, "1e-04", "0.0001"},
