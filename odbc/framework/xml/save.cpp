@@ -1,5 +1,7 @@
 // Saving a statement's static cursor as an XML record set. The rows are visited by their numbers
 // and read beside the application's bindings, so its buffers and its rowset stay as they are.
+#include "odbc/framework/conversion/core.h"
+#include "odbc/framework/conversion/type_rules.h"
 #include "odbc/framework/statement/statement.h"
 #include "odbc/framework/xml/writer.h"
 
@@ -14,6 +16,12 @@ std::vector<XPstColumn> baseXmlColumnList(const BaseStatement& statement) {
                        record.nullable != SQL_NO_NULLS, record.isUnsigned});
   }
   return columns;
+}
+
+// The file has timestamps in whole seconds.
+bool losesFraction(SQLSMALLINT cType, const std::optional<std::string>& bytes) {
+  if (cType != SQL_C_TYPE_TIMESTAMP || !bytes) return false;
+  return SourceValue{baseCTypeKind(cType, false), *bytes}.as<SQL_TIMESTAMP_STRUCT>().fraction != 0;
 }
 
 bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
@@ -32,9 +40,10 @@ bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
       const SQLSMALLINT cType = baseXmlCType(columns[i].sqlType, columns[i].isUnsigned);
       const size_t watermark = statement.diagnostics.size();
       if (!statement.readWholeValue(i + 1, cType, values[i])) return false;
-      if (statement.diagnostics.size() > watermark &&
-          statement.diagnostics.last()->messageId == message::kLongColumnCutInCache)
-        statement.cutColumns.insert(i + 1);
+      const bool isCutInCache =
+          statement.diagnostics.size() > watermark &&
+          statement.diagnostics.last()->messageId == message::kLongColumnCutInCache;
+      if (isCutInCache || losesFraction(cType, values[i])) statement.cutColumns.insert(i + 1);
     }
     if (!writer.writeRecord(values)) return false;
   }

@@ -153,11 +153,20 @@ TEST_F(XmlSave, EveryTypeHasItsText) {
            {SQL_DOUBLE, "nan", "NaN"},
            {SQL_REAL, "1234567890", "1.234568E9"},
            {SQL_TYPE_TIME, "03:04:05.5", "03:04:05"},
-           {SQL_TYPE_TIMESTAMP, "2024-01-02 03:04:05.5", "2024-01-02T03:04:05"}}) {
+           {SQL_TYPE_TIMESTAMP, "2024-01-02 03:04:05", "2024-01-02T03:04:05"}}) {
     open({{{u"v", type, 6}}, {value}});
     ASSERT_EQ(save("v.xml"), 0) << text;
     EXPECT_THAT(saved("v.xml"), HasSubstr("<v>" + text + "</v>"));
   }
+}
+
+TEST_F(XmlSave, ADroppedFractionIsAWarning) {
+  open({{{u"v", SQL_TYPE_TIMESTAMP, 23, 3}}, {"2024-01-02 03:04:05.5"}});
+  std::u16string path = platform::toUtf16(folder_.pathOf("v.xml"));
+  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
+            SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(state(), "01004");
+  EXPECT_THAT(saved("v.xml"), HasSubstr("<v>2024-01-02T03:04:05</v>"));
 }
 
 TEST_F(XmlSave, TheCursorAndItsBuffersStayAsTheyWere) {
