@@ -100,10 +100,9 @@ BREMLOGON::BREMLOGON(BREMCONN& connection, const Settings& dataSource, const Att
   });
   events.raise(kBREV_SESSION_IDENTIFICATION, [&](AttributeList& attributes) {
     // A client over the network doesn't tell its process.
-    const std::string process = std::to_string(getpid());
     attributes.add(kBREM_EVATTRIB_CLIENTAPPLNAME, connection.applicationName)
-        .add(kBREM_EVATTRIB_CLIENTAPPLID, connection.peer ? "" : process)
-        .add(kBREM_EVATTRIB_SESSIONTOKEN, process + '-' + std::to_string(connection.number));
+        .add(kBREM_EVATTRIB_CLIENTAPPLID, connection.peer ? "" : std::to_string(getpid()))
+        .add(kBREM_EVATTRIB_SESSIONTOKEN, sessionToken());
   });
 
   const LogonArguments arguments = argumentsOf(dataSource, method, request);
@@ -120,6 +119,10 @@ BREMLOGON::BREMLOGON(BREMCONN& connection, const Settings& dataSource, const Att
     attributes.add(kBREM_EVATTRIB_DBMSSESSION, std::to_string(connection.number))
         .add(kBREM_EVATTRIB_DBMSUSER, platform::toUtf8(database->user));
   });
+}
+
+std::string BREMLOGON::sessionToken() const {
+  return std::to_string(getpid()) + '-' + std::to_string(connection.number);
 }
 
 BREMLOGON::~BREMLOGON() {

@@ -42,6 +42,8 @@ struct BREMLOGON {
   // The items of Provide. One that nobody knows is null.
   void setItem(int32_t id, const Value& value);
   Value item(int32_t id);
+  // Names the session alike to the monitor and to the provider. It proves nothing.
+  std::string sessionToken() const;
 
   BREMCONN& connection;
   BREMTRACE& trace;

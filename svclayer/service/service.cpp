@@ -61,12 +61,13 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
       stamp_(platform::FileStatus::of(path).version()),
       settings_(std::make_shared<ServiceSettings>(
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
-      trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(),
+      trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(!overrides_),
              settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) {
   try {
     mechanisms_ = std::make_unique<Mechanisms>(settings_->service);
     BREMSRVC_HandleAuthMethods(*settings_, *mechanisms_, trace_);
-    if (!settings_->service.isAgent()) database_ = BREMDBSRVC_Init(settings_->service, trace_);
+    if (!settings_->service.isAgent())
+      database_ = BREMDBSRVC_Init(settings_->service, trace_, !overrides_);
   } catch (const ServiceError& error) {
     SERVICE_TRACE(trace_, kTraceFatal, "Service %s did not start: %s", name_.c_str(),
                   platform::toUtf8(messageText(error.message, error.argument)).c_str());

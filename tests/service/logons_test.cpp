@@ -322,6 +322,7 @@ TEST(Logon, PathsAndTheIsolationReachTheEngine) {
       engineWatch()->calls,
       AllOf(Contains("LFDS_init('" + install + "', '', '" LIBRARY_FOLDER "/libtest_provider.so')"),
             Contains(HasSubstr("', '" LIBRARY_FOLDER "/Shop', '")),
+            Contains(StartsWith("LFDS_set_connect_info(15")),  // the session's token
             Contains("LFDS_set_connect_info(3, 0, 4)")));
 }
 

@@ -49,6 +49,7 @@ void traceSettings(BREMLOGON& logon, const BREMIPENV& environment, const Setting
       {"IPSchemaPath", dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH)},
       {"IPProperties", masked(dataSource.text(kBREM_ATTRIB_BREMLF_IPPROPERTIES))},
       {"IPCustomProperties", masked(arguments.customProperties)},
+      {"SessionToken", kMasked},
       {"Session IPLogFile", environment.logFile(logon.connection.number, "IP")},
   };
   logon.trace.write(kTraceDebug, "****************** IP Service Settings ***************");
@@ -85,6 +86,7 @@ void handOverSettings(BREMLOGON& logon, BREMDBLOGON& database, const LogonArgume
   if (connection.peer)
     setText("client network address", LFDS_CONN_INFO_CLIENT_ADDRESS, connection.address());
   setText("client application name", LFDS_CONN_INFO_CLIENT_APPLICATION, connection.applicationName);
+  setText("client session token", LFDS_CONN_INFO_SESSION_TOKEN, logon.sessionToken());
   database.check(ENGINE_CALL(environment, LFDS_set_connect_info, database.connection,
                              LFDS_CONN_INFO_BREM_HDBC, &connection, sizeof(void*), 0),
                  "LFDS_set_connect_info(LFDS_CONN_INFO_BREM_HDBC)");

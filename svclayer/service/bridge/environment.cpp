@@ -166,7 +166,7 @@ void handOver(BREMIPENV& environment, const EnvironmentSetting& setting) {
   if (setting.isNeeded) BREMERROR_Raise(message::kStepFailed, failure);
 }
 
-void handOverSettings(BREMIPENV& environment) {
+void handOverSettings(BREMIPENV& environment, bool inApplication) {
   const Settings& settings = environment.settings;
   const std::string messageFile = settings.text(kBREM_ATTRIB_BREMSERVICE_MESSAGEFILE);
   const auto block = [](const auto& record) {
@@ -183,7 +183,7 @@ void handOverSettings(BREMIPENV& environment) {
       {KEY(SERVICE_ID), "pass the Service Identification",
        settings.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION), false},
       {KEY(MESSAGE_FILE), "pass the Message File", messageFile},
-      {KEY(MODE), "set the mode", int64_t{LFDS_MODE_LOCAL}},
+      {KEY(MODE), "set the mode", int64_t{inApplication ? LFDS_MODE_LOCAL : LFDS_MODE_SERVER}},
       {KEY(BREM_CHECKCLIENT_CB), "set checkClient callback",
        std::pair(reinterpret_cast<const void*>(&BRLF_CheckClient), sizeof(void*))},
       {KEY(SQL_ENGINE_CONFIG), nullptr, block(environment.engineConfig)},
@@ -242,7 +242,8 @@ std::string BREMIPENV::logFile(uint32_t connectionNumber, std::string_view suffi
                                  suffix);
 }
 
-std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace) {
+std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace,
+                                           bool inApplication) {
   TraceScope scope(trace);
   auto environment = std::make_unique<BREMIPENV>(service, trace);
   fillConfigurationBlocks(*environment);
@@ -255,15 +256,16 @@ std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& t
     SERVICE_TRACE(trace, kTraceError, "BREMDBSRVC_Init  : LFDS_alloc_env() failed %d", status);
     BREMERROR_Raise(message::kStepFailed, "LFDS_alloc_env failed");
   }
-  handOverSettings(*environment);
+  handOverSettings(*environment, inApplication);
   startEngine(*environment);
   environment->isDefaultEngine =
       service.text(kBREM_ATTRIB_BREMLF_IPSQLENGINE).find(kDefaultEngineMark) != std::string::npos;
   return environment;
 }
 
-std::string BREMDBSRVC_GetBanner() {
-  return "Brightmoss Lumenforge SDK 6.0 - Local Client for ODBC and IP SDK. Build 0063\n";
+std::string BREMDBSRVC_GetBanner(bool inApplication) {
+  const std::string edition = inApplication ? "Local Client for ODBC" : "Server";
+  return "Brightmoss Lumenforge SDK 6.0 - " + edition + " and IP SDK. Build 0063\n";
 }
 
 }  // namespace svclayer

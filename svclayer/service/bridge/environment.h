@@ -50,9 +50,10 @@ struct BREMIPENV {
   (environment).traced(#entry, (environment).functions.entry(__VA_ARGS__))
 
 // Loads and starts the engine that the service's settings name. Throws ServiceError.
-std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace);
+std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace,
+                                           bool inApplication);
 
 // The line that opens a service's trace.
-std::string BREMDBSRVC_GetBanner();
+std::string BREMDBSRVC_GetBanner(bool inApplication);
 
 }  // namespace svclayer

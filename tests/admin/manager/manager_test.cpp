@@ -43,6 +43,13 @@ int32_t applicationIn(Tool& tool) {
   return 0;
 }
 
+std::string logsOf(const Installation& site) {
+  std::string text;
+  for (const std::string& name : platform::listFolder(site.folder.path()))
+    if (name.ends_with(".log")) text += platform::readFile(site.folder.pathOf(name));
+  return text;
+}
+
 // ---- Who gets in ----
 
 TEST(Access, AClientRunsAndCancelsSqlPlainlyAndOverTls) {
@@ -127,13 +134,18 @@ TEST(Access, TheJunkOfAStrangerStaysOutOfTheDefaultLog) {
   const ServiceProcess local = site.start("Local");
   const auto logAfterJunk = [&](int32_t clientType) {
     EXPECT_THAT(Remote(local.address, clientType).sendPacket("junk").text, HasSubstr("malformed"));
-    std::string text;
-    for (const std::string& name : platform::listFolder(site.folder.path()))
-      if (name.ends_with(".log")) text += platform::readFile(site.folder.pathOf(name));
-    return text;
+    return logsOf(site);
   };
   EXPECT_THAT(logAfterJunk(Remote::kOdbcClient), Not(HasSubstr("malformed")));
   EXPECT_THAT(logAfterJunk(kAdministrationClientType), HasSubstr("malformed"));
+}
+
+TEST(Access, TheEngineKnowsThatItServesAndWhom) {
+  const Installation site("", "76=integrated_os\n41=.\n42=16\n286=Enable Full Tracing");
+  const ServiceProcess local = site.start("Local");
+  Remote(local.address, Remote::kOdbcClient).logOn();
+  EXPECT_THAT(logsOf(site), AllOf(HasSubstr("Server and IP SDK"), HasSubstr("Mode:Server"),
+                                  HasSubstr("Client Address:<127.0.0.1")));
 }
 
 TEST(Access, ASocketThatWasClosedAfterSendingHasNoAccount) {
