@@ -23,6 +23,7 @@ TEST(Format, SurvivesPatternsThatDoNotFitTheArguments) {
 TEST(Masking, HidesPasswordsAndNothingElse) {
   EXPECT_EQ(maskProperties("User=a;PWD=x y;Host=h;dbPassword={a;b}}c};x=1"),
             "User=a;PWD=********;Host=h;dbPassword=********;x=1");
+  EXPECT_EQ(maskProperties("ApiToken=t;PassThrough=1"), "ApiToken=********;PassThrough=1");
   EXPECT_EQ(maskProperties("pwd='unclosed;still secret"), "pwd=********");
   EXPECT_EQ(maskConfiguration("[A]\nPassword = a;b\nConnect=UID=u;Pwd=p;D=d"),
             "[A]\nPassword =********\nConnect=UID=u;Pwd=********;D=d\n");
@@ -31,7 +32,12 @@ TEST(Masking, HidesPasswordsAndNothingElse) {
   EXPECT_EQ(maskStatement(u"CREATE USER u IDENTIFIED BY p"),
             "CREATE USER u IDENTIFIED BY ********");
   EXPECT_EQ(maskStatement(u"CREATE USER u IDENTIFIED abby"), "CREATE USER u IDENTIFIED ********");
-  EXPECT_EQ(maskStatement(u"SELECT a FROM t ORDER BY a"), "SELECT a FROM t ORDER BY a");
+  EXPECT_EQ(maskStatement(u"CREATE USER u IDENTIFED BY p"), "CREATE USER u ********");
+  EXPECT_EQ(maskStatement(u"select 1; create user u identified\n by p"),
+            "select 1; create user u identified\n by ********");
+  EXPECT_EQ(maskStatement(u"CREATE USER u "), "CREATE USER u ");
+  EXPECT_EQ(maskStatement(u"SELECT identified FROM t ORDER BY a"),
+            "SELECT identified FROM t ORDER BY a");
 }
 
 }  // namespace

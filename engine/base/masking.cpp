@@ -1,15 +1,21 @@
 #include "engine/base/masking.h"
 
+#include <algorithm>
+
 #include "platform/text.h"
 
 namespace engine {
 namespace {
 
 constexpr std::string_view kMask = "********";
+constexpr std::string_view kBlanks = " \t\n\v\f\r";
+constexpr std::string_view kIdentified = "IDENTIFIED";
+constexpr std::string_view kSecretKeyWords[] = {"passw", "passphrase", "pwd", "secret", "token"};
 
 bool namesSecret(std::string_view key) {
   const std::string lower = platform::toLower(key);
-  return lower.find("password") != lower.npos || lower.find("pwd") != lower.npos;
+  return std::ranges::any_of(kSecretKeyWords,
+                             [&](std::string_view word) { return lower.find(word) != lower.npos; });
 }
 
 // The length of the value that `text` starts with. Quotes or braces may hide a separator; a doubled
@@ -36,6 +42,38 @@ std::string maskValues(std::string_view text, bool (*isSecret)(std::string_view 
     }
   }
   return masked.append(text);
+}
+
+// Where `word` ends if it is the next thing from `at` on, blanks aside; else npos.
+size_t behindWord(std::string_view text, size_t at, std::string_view word) {
+  at = text.find_first_not_of(kBlanks, at);
+  return at != text.npos && text.substr(at).starts_with(word) ? at + word.size() : text.npos;
+}
+
+// BY may be left out, and comments may stand anywhere, so all that follows counts as the password.
+// What stands before it may be mistyped, so only a query is trusted to mean a column by the word.
+size_t behindIdentified(std::string_view upper) {
+  const bool isQuery = behindWord(upper, 0, "SELECT") != upper.npos;
+  for (size_t at = 0; (at = upper.find(kIdentified, at)) != upper.npos;) {
+    at += kIdentified.size();
+    const size_t by = behindWord(upper, at, "BY");
+    if (by < upper.size() && platform::isSpace(upper[by])) return by;
+    if (!isQuery || by != upper.npos || upper.rfind("CREATE", at) != upper.npos) return at;
+  }
+  return upper.npos;
+}
+
+// IDENTIFIED may be the mistyped word itself: finds the end of the name in "CREATE USER name" when
+// something else follows.
+size_t behindUserName(std::string_view upper) {
+  for (const std::string_view verb : {"CREATE", "ALTER"}) {
+    const size_t user = behindWord(upper, behindWord(upper, 0, verb), "USER");
+    const size_t end = upper.find_first_of(kBlanks, upper.find_first_not_of(kBlanks, user));
+    if (upper.find_first_not_of(kBlanks, end) != upper.npos &&
+        behindWord(upper, end, kIdentified) == upper.npos)
+      return end;
+  }
+  return upper.npos;
 }
 
 }  // namespace
@@ -65,15 +103,9 @@ std::string maskConfiguration(std::string_view text) {
 std::string maskStatement(std::u16string_view sql) {
   std::string text = platform::toUtf8(sql);
   const std::string upper = platform::toUpper(text);
-  // BY may be left out, and comments may stand anywhere, so all that follows counts as the
-  // password. What stands before it may be mistyped, so only a query is trusted to have none.
-  constexpr std::string_view kIdentified = "IDENTIFIED", kBy = " BY ";
-  const bool isQuery =
-      platform::trim(upper).starts_with("SELECT") && upper.find("IDENTIFIED BY") == upper.npos;
-  const size_t at = isQuery ? upper.npos : upper.find(kIdentified);
-  if (at == upper.npos) return text;
-  const size_t end = at + kIdentified.size();
-  text.resize(upper.compare(end, kBy.size(), kBy) == 0 ? end + kBy.size() - 1 : end);
+  const size_t start = std::min(behindIdentified(upper), behindUserName(upper));
+  if (start == upper.npos) return text;
+  text.resize(start);
   return text.append(" ").append(kMask);
 }
 

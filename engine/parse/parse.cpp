@@ -8,6 +8,7 @@
 #include "engine/provider/calls.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -26,8 +27,11 @@ SqlStmtNode* parse(DamStmt* hstmt, XmTree& tree, std::u16string_view text, bool 
   SqlStmtNode* root = build.root;
   root->comments = build.lexer.comments;
   root->paramCount = build.markerCount;
-  for (const SqlComment* comment : root->comments)
-    TRACE(TM_INFORMATION, "Comment=<%ls>", comment->wide);
+  // What reads as a comment may be the rest of a password with "--" in it.
+  if (tracing(TM_INFORMATION) && maskStatement(text) == platform::toUtf8(text)) {
+    for (const SqlComment* comment : root->comments)
+      TRACE(TM_INFORMATION, "Comment=<%ls>", comment->wide);
+  }
   if (root->paramCount > 0) TRACE(TM_DETAIL, "The stmt has %d paramters", root->paramCount);
   TRACE(TM_DETAIL, "Query successfuly checked...");
   if (hstmt && verbose(kVerboseStatements)) {

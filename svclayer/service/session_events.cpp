@@ -83,13 +83,14 @@ std::string eventText(std::string_view text) {
   return std::string(mayHoldPassword(text) ? "********" : platform::cutText(text, kLongest));
 }
 
-// SQL gives a password as "IDENTIFIED BY ...". Zero bytes are dropped, so that the word is also
-// found in the UTF-16 of a packet.
+// SQL gives a password as "CREATE USER ... IDENTIFIED BY ...", and either half may be mistyped.
+// Zero bytes are dropped like blanks, so that the words are also found in the UTF-16 of a packet.
 bool mayHoldPassword(std::string_view text) {
   std::string letters;
   for (char byte : text)
-    if (byte != '\0') letters += platform::asciiUpper(byte);
-  return letters.find("IDENTIFIED") != letters.npos;
+    if (byte != '\0' && !platform::isSpace(byte)) letters += platform::asciiUpper(byte);
+  const auto holds = [&](std::string_view words) { return letters.find(words) != letters.npos; };
+  return holds("IDENTIFIED") || holds("CREATEUSER") || holds("ALTERUSER");
 }
 
 }  // namespace svclayer

@@ -136,9 +136,11 @@ TEST(StoreTrace, TellsWhatHappenedButNoSecret) {
   Store db(options, {.customProperties = "token=secret;key={a;secret}"});
   for (const char* sql :
        {"CREATE USR ann IDENTIFIED BY secret", "CRATE USER ann IDENTIFIED BY secret",
-        "ALTER ann IDENTIFIED BY secret", "CREATE USER ann IDENTIFIED BY a secret"}) {
+        "ALTER ann IDENTIFIED BY secret", "CREATE USER ann IDENTIFIED BY a secret",
+        "CREATE USER ann IDENTIFED BY secret"}) {
     EXPECT_THAT(db.refusal(sql), Not(HasSubstr("secret")));
   }
+  db.execute("CREATE USER ann IDENTIFIED BY my--secret");
   db.execute("CREATE TABLE t (a INTEGER)");
   db.execute("INSERT INTO t VALUES ((3), (1), (2))");
   db.rows("SELECT a FROM t ORDER BY a");
