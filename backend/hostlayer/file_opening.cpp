@@ -49,10 +49,10 @@ bool hasContentToCut(int descriptor) {
 }
 
 // A writer that held the lock until just now may have put another file in this one's place. What
-// went into this one would be lost.
+// went into this one would be lost, or end up under the name of a hard link.
 bool hasBeenReplaced(int descriptor, const char* path) {
   const auto file = platform::FileStatus::of(descriptor);
-  return file.isRegular() && file.st_nlink == 0 && !file.isSameFile(platform::FileStatus::of(path));
+  return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
 }
 
 // As open(2), but a conflict of locks is EWOULDBLOCK.

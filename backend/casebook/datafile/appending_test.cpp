@@ -1,4 +1,5 @@
 // What becomes of a file, and of all that belongs to it, while cases are added to it.
+#include <linux/posix_acl.h>
 #include <sys/ptrace.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -6,6 +7,7 @@
 
 #include <filesystem>
 
+#include "backend/casebook/datafile/access_list.h"
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
@@ -15,6 +17,7 @@ namespace samples {
 namespace {
 
 namespace fs = std::filesystem;
+using casebook::kAccessListAttribute;
 using platform::FileStatus;
 using platform::listFolder;
 using platform::readFile;
@@ -105,17 +108,42 @@ TEST_F(Appending, WhatAKillLeavesBehindGoesWithTheNextAppend) {
 }
 
 TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
-  writeNumbers({2}, {1});
-  SteppedProcess saver([&] { writeNumbers({2}, {9}); });
-  while (!saver.holds(path)) ASSERT_TRUE(saver.step());  // opened, and not yet locked
+  for (const bool hasBackup : {false, true}) {
+    writeNumbers({2}, {1});
+    if (hasBackup) fs::create_hard_link(path, folder.pathOf("backup.sav"));
+    SteppedProcess saver([&] { writeNumbers({2}, {9}); });
+    while (!saver.holds(path)) ASSERT_TRUE(saver.step());  // opened, and not yet locked
 
-  const auto file = open();
-  addOne(*file, 2);
-  EXPECT_EQ(ERROR_OF(open()), 1201);
-  file->Close();
-  while (saver.step()) continue;
-  EXPECT_FALSE(saver.hasSucceeded());
-  EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
+    const auto file = open();
+    addOne(*file, 2);
+    EXPECT_EQ(ERROR_OF(open()), 1201);
+    file->Close();
+    while (saver.step()) continue;
+    EXPECT_FALSE(saver.hasSucceeded()) << hasBackup;
+    EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
+  }
+}
+
+TEST_F(Appending, WhereverOneAppenderIsOvertakenByAnotherEverySuccessIsInTheFile) {
+  for (const Form form : kPlainForms) {
+    bool isRunning = true;
+    // Each round looks for the next halt at which the file can be had.
+    for (int steps = 0; isRunning; ++steps) {
+      writeNumbers(form, {1});
+      SteppedProcess slow([&] { addNumbers(*open(), {2}); });
+      while (!slow.holds(path)) ASSERT_TRUE(slow.step());
+      for (int step = 0; step < steps; ++step) isRunning = slow.step();
+      for (; ERROR_OF(addNumbers(*open(), {3})) != 0; ++steps) {
+        ASSERT_TRUE(isRunning);
+        isRunning = slow.step();
+      }
+      std::vector<double> expected = {1, 3};
+      while (slow.step()) continue;
+      if (slow.hasSucceeded()) expected.push_back(2);
+      ASSERT_THAT(numbersOf(*open()), testing::UnorderedElementsAreArray(expected))
+          << form << ", step " << steps;
+    }
+  }
 }
 
 TEST_F(Appending, TheFileKeepsItsOwnerPermissionsAttributesAndSymbolicLinks) {
@@ -135,6 +163,45 @@ TEST_F(Appending, TheFileKeepsItsOwnerPermissionsAttributesAndSymbolicLinks) {
             std::tie(before.st_mode, before.st_uid, before.st_gid));
   EXPECT_EQ(getxattr(path.c_str(), "user.wave", nullptr, 0) == 1, hasAttribute);
   EXPECT_TRUE(fs::is_symlink(link));
+}
+
+TEST_F(Appending, ARightThatIsWithdrawnMeanwhileStaysWithdrawn) {
+  writeNumbers({1}, {1});
+  chmod(path.c_str(), 0644);
+  const auto file = open();
+  addOne(*file, 2);
+  chmod(path.c_str(), 0600);
+  file->Close();
+  EXPECT_EQ(FileStatus::of(path).st_mode & ALLPERMS, 0600u);
+}
+
+TEST_F(Appending, AWriterWhomTheAccessListAdmitsLocksNobodyOutAndLetsNobodyIn) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr int kWriter = 4713, kTeam = 4714, kNoId = ACL_UNDEFINED_ID;
+  const auto entry = [](std::uint16_t kind, std::uint16_t rights, int id) {
+    return numbers({kind, rights}) + numbers({id});
+  };
+  constexpr int kBoth = ACL_READ | ACL_WRITE;
+  const std::string start = numbers({2}) + entry(ACL_USER_OBJ, kBoth, kNoId);
+  const std::string writer = entry(ACL_USER, kBoth, kWriter);
+  const std::string end = entry(ACL_MASK, kBoth, kNoId) + entry(ACL_OTHER, 0, kNoId);
+  const std::string before = start + writer + entry(ACL_GROUP_OBJ, ACL_READ, kNoId) + end;
+
+  writeNumbers({2}, {1});
+  chmod(folder.path().c_str(), 0777);
+  ASSERT_EQ(chown(path.c_str(), kSomebody, kTeam), 0);
+  if (setxattr(path.c_str(), kAccessListAttribute, before.data(), before.size(), 0) != 0)
+    GTEST_SKIP() << "This file system has no access control lists.";
+  ASSERT_EQ(appendAs(kWriter), 0);
+
+  const std::string expected = start + entry(ACL_USER, kBoth, kSomebody) + writer +
+                               entry(ACL_GROUP_OBJ, 0, kNoId) + entry(ACL_GROUP, ACL_READ, kTeam) +
+                               end;
+  std::string after(expected.size(), '\0');
+  getxattr(path.c_str(), kAccessListAttribute, after.data(), after.size());
+  EXPECT_EQ(after, expected);
+  EXPECT_EQ(appendAs(kSomebody), 0);
+  EXPECT_EQ(appendAs(kSomebodyElse), 1201);
 }
 
 TEST_F(Appending, AHardLinkHasItDoneInPlaceUnlessThatCouldCostTheOldCases) {
@@ -161,13 +228,14 @@ TEST_F(Appending, SoHaveAReadOnlyFolderAndAnotherOwner) {
     const bool isZlib = form.compression == 2;
     writeNumbers(form, {1});
     chmod(path.c_str(), 0666);
-    ASSERT_EQ(chown(path.c_str(), kSomebody, -1), 0);
+    ASSERT_EQ(chown(path.c_str(), kSomebody, kSomebody), 0);
     chmod(folder.path().c_str(), 0755);
     EXPECT_EQ(appendAs(kSomebody), isZlib ? 1202 : 0) << form;
     chmod(folder.path().c_str(), 0777);
     EXPECT_EQ(appendAs(kSomebodyElse), 0) << form;
     EXPECT_EQ(numbersOf(*open()).size(), isZlib ? 2u : 3u);
     EXPECT_EQ(FileStatus::of(path).st_uid, isZlib ? kSomebodyElse : kSomebody);
+    EXPECT_EQ(FileStatus::of(path).st_mode & ALLPERMS, 0666u);
   }
 }
 

@@ -12,6 +12,7 @@
 #include <map>
 #include <random>
 
+#include "backend/casebook/datafile/access_list.h"
 #include "backend/hostlayer/making_names.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
@@ -24,11 +25,13 @@ using platform::FileStatus;
 
 constexpr unsigned kPrivate = 0600;
 
+using Attributes = std::map<std::string, std::string>;
+
 // Access control lists are among them.
-std::map<std::string, std::string> attributesOf(int descriptor) {
+Attributes attributesOf(int descriptor) {
   std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
   names.resize(std::max<ssize_t>(flistxattr(descriptor, names.data(), names.size()), 0));
-  std::map<std::string, std::string> attributes;
+  Attributes attributes;
   for (std::size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
     const ssize_t size = fgetxattr(descriptor, &names[at], value.data(), value.size());
     if (size >= 0) attributes[&names[at]] = value.substr(0, size);
@@ -36,8 +39,7 @@ std::map<std::string, std::string> attributesOf(int descriptor) {
   return attributes;
 }
 
-bool copyAttributes(int from, int to) {
-  const auto wanted = attributesOf(from);
+bool setAttributes(int to, const Attributes& wanted) {
   // A new file inherits some from its folder.
   for (const auto& [name, value] : attributesOf(to)) {
     if (!wanted.contains(name)) fremovexattr(to, name.c_str());
@@ -45,6 +47,12 @@ bool copyAttributes(int from, int to) {
   for (const auto& [name, value] : wanted)
     fsetxattr(to, name.c_str(), value.data(), value.size(), 0);
   return attributesOf(to) == wanted;
+}
+
+// For a file that has changed its group: the new one gets no more than everybody.
+mode_t withoutGroupPrivilege(mode_t mode) {
+  constexpr int kBitsOfAClass = 3;
+  return mode & (S_IRWXU | S_IRWXO | (mode & S_IRWXO) << kBitsOfAClass);
 }
 
 // As when a container is given one file.
@@ -100,12 +108,19 @@ void Successor::create() {
 bool Successor::adoptProperties() const {
   const FileStatus old = FileStatus::of(old_);
   const int made = file_.descriptor();
-  // Only root can give a file away. Without the old group, the group gets no access.
+  // Only root can give a file away.
   const bool sameOwner = fchown(made, old.st_uid, old.st_gid) == 0;
   const bool sameGroup = sameOwner || fchown(made, -1, old.st_gid) == 0;
-  const bool sameAttributes = copyAttributes(old_, made);
-  const mode_t kept = sameOwner ? ALLPERMS : sameGroup ? ACCESSPERMS : S_IRWXU | S_IRWXO;
-  fchmod(made, old.st_mode & kept);
+  Attributes attributes = attributesOf(old_);
+  const auto list = attributes.find(kAccessListAttribute);
+  if (list != attributes.end())
+    list->second = accessListHandedOver(list->second, old, FileStatus::of(made));
+  const bool sameAttributes = setAttributes(made, attributes);
+
+  // With a list, the group's bits are the limit for everyone whom it names.
+  const bool keepsGroupBits = sameGroup || (list != attributes.end() && sameAttributes);
+  const mode_t mode = old.st_mode & (sameOwner ? ALLPERMS : ACCESSPERMS);
+  fchmod(made, keepsGroupBits ? mode : withoutGroupPrivilege(mode));
   return sameOwner && sameAttributes && FileStatus::of(made).st_mode == old.st_mode;
 }
 
@@ -147,7 +162,9 @@ bool Successor::open(DORV_FileStream& stream) const {
 }
 
 bool Successor::takeOver() {
-  if (!exists() || fsync(file_.descriptor()) != 0) return false;
+  if (!exists()) return false;
+  adoptProperties();  // once more: a right that has been withdrawn meanwhile must not come back
+  if (fsync(file_.descriptor()) != 0) return false;
   const std::string target = oldPath();
   if (!FileStatus::ofEntry(target).isSameFile(FileStatus::of(old_))) {
     errno = ESTALE;

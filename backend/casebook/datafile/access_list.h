@@ -1,0 +1,21 @@
+// A file's access control list, as the extended attribute in which Linux keeps it.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/file_status.h"
+
+namespace casebook {
+
+inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
+
+// The list of `old`, for a file that takes its place with another owner or group. Those of `old`
+// keep their rights by name, and a new group gets no more than everybody. If ann:lab goes to bob:bob,
+//
+//     user::rw- user:bob:rw- group::r-- mask::rw- other::---    becomes
+//     user::rw- user:ann:rw- user:bob:rw- group::--- group:lab:r-- mask::rw- other::---
+std::string accessListHandedOver(std::string_view list, const platform::FileStatus& old,
+                                 const platform::FileStatus& successor);
+
+}  // namespace casebook
