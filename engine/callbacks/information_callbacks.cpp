@@ -50,6 +50,11 @@ struct Question {
     return steps & step;
   }
   bool isNested() const { return (joinOf(*node) ? joinOf(*node) : node) != statement().query; }
+  bool onlyCountsFirstColumn() const {
+    if (node->tables.empty()) return false;
+    const SqlColList& columns = node->tables.front()->columns;
+    return !columns.empty() && columns.front()->isOnlyCounted;
+  }
   DamStmt& statement() const { return *node->hstmt; }
   const Transaction& transaction() const { return connection->transaction; }
 
@@ -108,6 +113,7 @@ constexpr struct {
     ANSWER(NO_WAIT, kStatement, small(q.node->noWait)),
     ANSWER(SET_FUNCTIONS, kStatement,
            large(q.node->resultTable ? q.node->resultTable->setFunctions : 0)),
+    ANSWER(FIRST_COLUMN_UNREAD, kStatement, small(q.onlyCountsFirstColumn())),
     ANSWER(NESTED_QUERY, kStatement, small(q.isNested())),
     ANSWER(TABLE_PROCESS_ORDER, kStatement,
            small(q.node->tables.empty() ? 0 : q.node->tables.front()->processOrder)),
@@ -242,7 +248,8 @@ int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int
                 int* length) {
   TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt,
         iInfoType);
-  if (iInfoType < 0 || iInfoType > kLastInfoType) return refuseType(__func__, iInfoType);
+  if (iInfoType < 0 || (iInfoType > kLastInfoType && iInfoType != DAM_INFO_FIRST_COLUMN_UNREAD))
+    return refuseType(__func__, iInfoType);
   setOut(length, 0);
   DamConn* connection = hdbc || !hstmt ? hdbc : &hstmt->hstmt->connection;
   const Question question{connection, hstmt, iInfoType, buffer, size, length};

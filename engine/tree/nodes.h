@@ -101,6 +101,7 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   // ORDER BY: the select item that is meant. INSERT and UPDATE: the place in the list of targets.
   int32_t resultPosition = kNotSet;
   uint16_t usage = 0;                // ColumnUsage bits
+  bool isOnlyCounted = false;        // COUNT(*) has put it in use, and nothing refers to it
   SqlStmtNode* outerStmt = nullptr;  // refers to the enclosing query that a correlated column is of
   NarrowText elementText;            // the function whose result the provider gives as this column
   uint32_t resultFlags = 0;          // ColumnResultFlags bits

@@ -37,6 +37,7 @@ bool haveSameSchema(const SqlTableNode& a, const SqlTableNode& b) {
 
 void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, uint16_t usage) {
   column.usage |= usage;
+  column.isOnlyCounted = false;
   reference.usage = usage;
   reference.table = &table;
   reference.tableNumber = table.number;

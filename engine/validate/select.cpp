@@ -148,7 +148,9 @@ void useFirstColumns(Validation& v, const Scope& scope) {
   for (SqlTableNode* table : scope.tables) {
     if (table->columns.empty()) dam_get_dynamic_column_info(v, *table);
     if (table->columns.empty()) fail(Message::NoColumnInformation, table->name);
-    table->columns.front()->usage |= kUsedInResult;
+    SqlColNode& first = *table->columns.front();
+    if (!first.usage) first.isOnlyCounted = true;
+    first.usage |= kUsedInResult;
   }
 }
 

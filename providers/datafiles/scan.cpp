@@ -27,16 +27,18 @@ std::pair<std::string_view, bool> unpadded(const OBS* cells, std::size_t width) 
   return {{reinterpret_cast<const char*>(cells), length}, odd == 0};
 }
 
-// Well-formed UTF-8 of at most `width` bytes. U+FFFD is longer than most of what it replaces. It
-// also stands for a zero byte, at which the engine's texts would end.
+// Well-formed UTF-8 of at most `width` bytes. U+FFFD also stands for a zero byte, at which the
+// engine's texts would end. It is longer than most of what it replaces, so where it would push the
+// end of the text out, "?" takes its place.
 std::string repaired(std::string_view text, std::size_t width) {
   constexpr char kNeverInUtf8 = '\xFF';
   std::string whole(text);
   std::ranges::replace(whole, '\0', kNeverInUtf8);
-  whole = narrow(wide(whole));
+  std::u16string characters = wide(whole);
+  whole = narrow(characters);
   if (whole.size() <= width) return whole;
-  while ((whole[width] & 0xC0) == 0x80) --width;
-  return whole.erase(width);
+  std::ranges::replace(characters, u'\uFFFD', u'?');
+  return narrow(characters);
 }
 
 }  // namespace
@@ -59,9 +61,9 @@ Scan::Scan(DAM_HSTMT hstmt, std::unique_ptr<DataFile> file)
 
 void Scan::bind(DAM_HCOL handle) {
   char name[DAM_NAME_SIZE];
-  int usage = 0;
+  int number = 0, usage = 0;
   const DamTypeInfo* prepared = nullptr;
-  dam_describeCol(handle, nullptr, name, nullptr, &usage);
+  dam_describeCol(handle, &number, name, nullptr, &usage);
   dam_describeColDetail(handle, &prepared, nullptr, nullptr, nullptr);
 
   const int index = file_->find(name);
@@ -71,6 +73,11 @@ void Scan::bind(DAM_HCOL handle) {
     throw Refusal{"HY000",
                   "The variable " + std::string(name) + " of the file \"" + file_->path() +
                       "\" has changed since the statement was prepared. Prepare it again."};
+  }
+  // A value that nobody looks at must not fail a count.
+  if (number == 0 && smallInfo(hstmt_, DAM_INFO_FIRST_COLUMN_UNREAD)) {
+    unread_ = handle;
+    return;
   }
   (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
       .push_back({handle, type.code, index, variable->GetType(), variable,
@@ -99,6 +106,8 @@ bool Scan::addBlock() {
     if (verdict == DAM_ERROR) throw CallbackFailed();
     if (verdict == DAM_FALSE) continue;
     addValues(row.get(), others_);
+    if (unread_)
+      check(dam_addValToRow(hstmt_, row.get(), unread_, SQL_VARCHAR, nullptr, XO_NULL_DATA));
     const int status = dam_addRowToTable(hstmt_, row.get());
     if (status != DAM_FAILURE) static_cast<void>(row.release());
     check(status);

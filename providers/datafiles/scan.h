@@ -45,6 +45,7 @@ class Scan {
   DORV_InputCaseIterator& cases_;
   std::vector<Column> tested_;  // those that the condition needs
   std::vector<Column> others_;
+  DAM_HCOL unread_ = nullptr;  // in use only for COUNT(*), and given as NULL
   int blockRows_ = 0;
 };
 

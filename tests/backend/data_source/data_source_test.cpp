@@ -171,17 +171,38 @@ TEST_F(DataSource, ThePrintFormatDecidesWhatANumberIs) {
   }
 }
 
+TEST_F(DataSource, ACountDoesNotReadTheFirstColumnUnlessSomethingElseDoes) {
+  writeNumbers("t.sav", {day(1, 1, 2024), -1, day(2, 1, 2024)}, {}, FMT_DATE);
+  writeNumbers("u.sav", {1, 2});
+  Session session(connectString());
+  const std::pair<const char*, const char*> table[] = {
+      {"SELECT COUNT(*) FROM t", "3"},
+      {"SELECT COUNT(*), COUNT(*) FROM t a, t b", "9,9"},
+      {"SELECT COUNT(*), SUM(u.x) FROM t, u", "6,9"},
+      {"SELECT COUNT(*) FROM u LEFT OUTER JOIN t ON u.x = 1", "4"},
+      {"SELECT x FROM u WHERE 3 = (SELECT COUNT(*) FROM t WHERE u.x = 2)", "2"},
+      {"SELECT COUNT(*) FROM (SELECT * FROM t) v", "3"},
+      {"SELECT COUNT(*), MAX(x) FROM u", "2,2"},
+      {"SELECT MAX(x), COUNT(*) FROM u", "2,2"},
+      {"SELECT COUNT(*) FROM u WHERE x = 2", "1"},
+      {"SELECT COUNT(*) FROM u GROUP BY x", "1;1"},
+      {"SELECT COUNT(*) FROM u HAVING MAX(x) = 2", "2"},
+      {"SELECT COUNT(*) FROM u a WHERE EXISTS (SELECT 1 FROM u b WHERE b.x > a.x)", "1"}};
+  for (const auto& [query, rows] : table) EXPECT_EQ(session.rows(query), rows) << query;
+  EXPECT_THAT(session.failure("SELECT COUNT(*), COUNT(x) FROM t"), HasSubstr("22008"));
+}
+
 TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
   const auto file = newFile(pathOf("t.sav"), {});
   addVariable(*file, "s", 5).SetMissingValues("n/a");
   for (const char* cell : {"        ", "n/a     ", " a b    ",
                            "a\xFF"
                            "b     ",
-                           "abc\xE8\xAA   ", "ab \0\0   ", "a\0b     "})
+                           "abc\xE8\xAA   ", "ab \0\0   ", "a\0b     ", "M\xFCnch   "})
     file->AddRow(reinterpret_cast<const OBS*>(std::string(cell, sizeof(OBS)).data()));
   file->Close();
   EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"),
-            ";NULL; a b;a\uFFFDb;abc;ab;a\uFFFDb");
+            ";NULL; a b;a\uFFFDb;abc?;ab;a\uFFFDb;M?nch");
 }
 
 TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
@@ -201,8 +222,9 @@ TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
   Session session(connectString());
   EXPECT_EQ(session.rows("SELECT s FROM t"), "NULL;не м а;NULL");
   EXPECT_EQ(session.rows("SELECT LENGTH(essay) FROM t WHERE s IS NOT NULL"), "16383");
-  EXPECT_THAT(session.failure("SELECT essay FROM t"),
-              AllOf(HasSubstr("22001"), HasSubstr("case 3 of")));
+  for (const char* query : {"SELECT essay FROM t", "SELECT MAX(LENGTH(essay)) FROM t",
+                            "SELECT s FROM t WHERE essay LIKE '%x'"})
+    EXPECT_THAT(session.failure(query), AllOf(HasSubstr("22001"), HasSubstr("case 3 of")));
 }
 
 TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
@@ -308,6 +330,24 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_THAT(query.message(), HasSubstr("Prepare it again"));
   platform::removeFile(pathOf("t.sav"));
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
+}
+
+TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {
+  writeNumbers("t.sav", std::vector<double>(200'000, 1));
+  Session session(connectString());
+  SystemFileDataSource file(pathOf("t.sav"), "", false);
+  const OBS cell{2};
+  Statement query(session);
+  ASSERT_EQ(query.run("SELECT x FROM t"), "ok");
+  ASSERT_EQ(query.fetch(), "ok");
+  const QuietErrors quiet;
+  EXPECT_THROW(file.AddRow(&cell), ErrorText);
+  query.close();
+
+  file.AddRow(&cell);
+  EXPECT_THAT(session.failure("SELECT COUNT(*) FROM t"), HasSubstr("cannot be opened"));
+  file.Close();
+  EXPECT_EQ(session.rows("SELECT COUNT(*), MAX(x) FROM t"), "200001,2");
 }
 
 TEST_F(DataSource, AChangeShowsAtOnceInAFolderThatHasLongBeenTheSame) {
