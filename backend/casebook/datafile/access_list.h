@@ -11,7 +11,8 @@ namespace casebook {
 inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 
 // The list of `old`, for a file that takes its place with another owner or group. Those of `old`
-// keep their rights by name, and a new group gets no more than everybody. If ann:lab goes to bob:bob,
+// keep their rights by name, and a new group gets no more than everybody. If ann:lab goes to
+// bob:bob,
 //
 //     user::rw- user:bob:rw- group::r-- mask::rw- other::---    becomes
 //     user::rw- user:ann:rw- user:bob:rw- group::--- group:lab:r-- mask::rw- other::---
