@@ -38,7 +38,8 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
-         "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",
+         "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,NO_UNSIGNED_SUBTRACTION,SIMULTANEOUS_ASSIGNMENT,"
+         "STRICT_ALL_TABLES')",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE ",
      .schemaIsCatalog = true},

@@ -197,6 +197,10 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                            "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                              "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
+  servers().execute("maria", {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
+                              "m MEDIUMINT UNSIGNED, i INTEGER UNSIGNED, b BIGINT UNSIGNED)",
+                              "INSERT INTO tops VALUES (255, 65535, 16777215, 4294967295, "
+                              "18446744073709551615)"});
   connect(servers().sections());
   using testing::ElementsAre;
   for (const std::string name : kNames) {
@@ -221,6 +225,11 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
+  EXPECT_THAT(rows("SELECT * FROM tops"),
+              ElementsAre("255|65535|16777215|4294967295|18446744073709551615"));
+  EXPECT_THAT(rows("SELECT t - 256, s - 65536, m - i FROM tops"), ElementsAre("-1|-1|-4278190080"));
+  for (const std::string beyond : {"b - 1", "t * -1"})
+    EXPECT_EQ(connection->errorOf("SELECT " + beyond + " FROM tops").sqlState, "22003") << beyond;
   EXPECT_THAT(errorOf("UPDATE twins SET a = 1"), testing::HasSubstr("two columns named a"));
 }
 
