@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
-#include "odbc/framework/catalog/scripted_driver.h"
+#include "odbc/framework/catalog/testing/scripted_driver.h"
 #include "platform/file.h"
 
 namespace odbc {

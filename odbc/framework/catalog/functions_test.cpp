@@ -3,7 +3,7 @@
 // waiting.
 #include <gmock/gmock.h>
 
-#include "odbc/framework/catalog/scripted_driver.h"
+#include "odbc/framework/catalog/testing/scripted_driver.h"
 
 namespace odbc {
 namespace {

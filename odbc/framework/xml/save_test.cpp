@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "odbc/framework/catalog/scripted_driver.h"
+#include "odbc/framework/catalog/testing/scripted_driver.h"
 #include "odbc/framework/xml/writer.h"
 #include "platform/paths.h"
 #include "tests/support/full_disk.h"
