@@ -19,14 +19,6 @@ Value viewOfText(XoType type, const void* data, int length) {
 
 }  // namespace
 
-std::string DataChain::joined() const {
-  std::string whole;
-  whole.reserve(size);
-  for (const Piece* piece = first; piece; piece = piece->next)
-    whole.append(piece->bytes(), piece->size);
-  return whole;
-}
-
 Value viewOfData(XoType type, const void* data, int length) {
   if (length == XO_NULL_DATA || (!data && (length != 0 || fixedSize(type))))
     return Value::null(type);

@@ -130,8 +130,6 @@ struct DataChain {
   Piece* last = nullptr;
   const Piece* cursor = nullptr;  // the piece that a provider reads next; null: the first
   size_t size = 0;                // of all pieces
-
-  std::string joined() const;
 };
 
 struct ValueArray {

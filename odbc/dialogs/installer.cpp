@@ -91,10 +91,6 @@ bool installerWriteValue(const std::string& name, const std::string& keyword,
   return SQLWritePrivateProfileString(name.c_str(), keyword.c_str(), value.c_str(), kDataSources);
 }
 
-bool installerRemoveValue(const std::string& name, const std::string& keyword) {
-  return SQLWritePrivateProfileString(name.c_str(), keyword.c_str(), nullptr, kDataSources);
-}
-
 std::vector<std::string> installedComponents() { return namesIn(kComponents, nullptr); }
 
 std::string componentSetting(const std::string& component, const std::string& key) {

@@ -37,7 +37,6 @@ bool installerWriteDsn(const std::string& name, const std::string& driver);
 bool installerRemoveDsn(const std::string& name);
 bool installerWriteValue(const std::string& name, const std::string& keyword,
                          const std::string& value);
-bool installerRemoveValue(const std::string& name, const std::string& keyword);
 
 // The sections of odbcinst.ini, which are drivers and translators, and a value in one; or empty.
 std::vector<std::string> installedComponents();

@@ -81,7 +81,7 @@ void checkValue(const std::string& keyword, const std::string& value) {
 
 bool erase(const std::string& name) { return installerRemoveDsn(name) && !installerReadDsn(name); }
 
-// Makes the section in the file equal to `wanted`, and answers whether it is.
+// Gives the section in the file the name and the values of `wanted`, and answers whether it has them.
 bool store(const Section& wanted) {
   const std::string& name = wanted.name;
   std::optional<Section> now = installerReadDsn(name);
@@ -95,9 +95,6 @@ bool store(const Section& wanted) {
   for (const auto& [keyword, value] : wanted.entries) {
     if (now->has(keyword) && now->value(keyword) == value) continue;
     if (!installerWriteValue(name, keyword, value)) return false;
-  }
-  for (const auto& [keyword, value] : now->entries) {
-    if (!wanted.has(keyword) && !installerRemoveValue(name, keyword)) return false;
   }
   now = installerReadDsn(name);
   return now && std::ranges::all_of(wanted.entries, [&](const auto& entry) {

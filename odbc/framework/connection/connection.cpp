@@ -209,8 +209,9 @@ std::u16string BaseConnection::messageText(MessageId id) {
 
 bool BaseConnection::wideToAppString(std::u16string_view wide, std::string& narrow) {
   const std::lock_guard held(codePagesLock_);
-  return baseTranscodeAll(kCodePageUtf16Le, bytesOf(wide), encodings.narrowEncoding(), narrow,
-                          &codePages_);
+  auto converted = baseWideToEncoding(wide, encodings.narrowEncoding(), &codePages_);
+  if (converted) narrow = std::move(*converted);
+  return converted.has_value();
 }
 
 bool BaseConnection::appToWideString(std::string_view narrow, std::u16string& wide) {
