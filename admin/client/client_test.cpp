@@ -140,6 +140,8 @@ TEST_F(Client, HandlesRefuseWhatIsNotTheirs) {
       WrongVersion);
   EXPECT_EQ(BRADMCLT_Admin_GetOSInfo(file, nullptr, AdminVerb::ListGroups, {}, answer), Success);
   EXPECT_FALSE(answer.empty());
+  EXPECT_EQ(BRADMCLT_Admin_GetOSInfo(file, nullptr, AdminVerb::ListUsers, {}, answer), Success);
+  EXPECT_EQ(answer.text(kBREM_OSATTRIB_USER), std::string_view("root"));
 
   BRADMCLT_MonitorList list;
   while (BRADMCLT_Monitor_QueryRoot(file, &list, tree.get(), false) == Success) continue;

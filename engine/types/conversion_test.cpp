@@ -111,6 +111,18 @@ TEST(Compare, OrdersValuesOfAllTypesExactly) {
   }
 }
 
+TEST(Compare, ArraysGoElementByElement) {
+  const Value one = Value::ofInteger(1, SQL_INTEGER), two = Value::ofInteger(2, SQL_INTEGER);
+  std::vector<Value> ascending[] = {{}, {Value::null(SQL_INTEGER), two}, {one}, {one, two}, {two}};
+  const auto orderOf = [](std::vector<Value>& a, std::vector<Value>& b) {
+    ValueArray x{2, int(a.size()), a.data()}, y{2, int(b.size()), b.data()};
+    const XoType type = xo_make_array_type(SQL_INTEGER);
+    return compareValues(Value::ofArray(&x, type), Value::ofArray(&y, type)) <=> 0;
+  };
+  for (auto& a : ascending)
+    for (auto& b : ascending) EXPECT_EQ(orderOf(a, b), &a <=> &b);
+}
+
 TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
   EXPECT_EQ(compareValues(text("ab  "), text("ab"), kCompareIgnoresBlanks), 0);
   EXPECT_NE(compareValues(text("AB "), text("ab"), kCompareIgnoresBlanks), 0);

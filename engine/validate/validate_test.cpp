@@ -226,6 +226,10 @@ TEST_F(Validate, EachStrategyDecidesItsKindOfJoinAndSaysSo) {
   };
   const std::string star = "d1, fact, d2 WHERE a = d1.id AND b = d2.id";
   EXPECT_EQ(decision(star + " AND d2.id = 1"), "d2 fact d1 using search condition");
+  // Of two search conditions an equality goes before a range, and else the first stays.
+  EXPECT_EQ(order(star + " AND d1.id > 1 AND d2.id = 1"), "d2 fact d1");
+  EXPECT_EQ(order(star + " AND d1.id = 1 AND d2.id > 1"), "d1 fact d2");
+  EXPECT_EQ(order(star + " AND d2.id = 1 AND d1.id = 1"), "d1 fact d2");
   EXPECT_EQ(decision(star), "d1 d2 fact using FKEY information");
   connection.options |= kNoJoinOrderByForeignKeys;
   EXPECT_EQ(decision(star), "fact d1 d2 using Indexed Join Conditions");

@@ -112,6 +112,17 @@ TEST(Files, FailuresNameTheFile) {
   EXPECT_EQ(errors.takeTexts(), "Insufficient disk space.");
 }
 
+TEST(Files, AreWrittenWhereTheyStandAndCanBeCut) {
+  const platform::TemporaryFolder folder;
+  const std::string path = folder.write("a", "abcdef");
+  KvFile file;
+  ASSERT_TRUE(file.open(path, KvFile::kReadWrite));
+  EXPECT_EQ(file.seek(-4, SEEK_END), 2u);
+  EXPECT_TRUE(file.write("X"));
+  EXPECT_TRUE(bosTruncateFile(path, 4));
+  EXPECT_EQ(platform::readFile(path), "abXd");
+}
+
 TEST(Files, AttributesAndLibrariesAreFoundByName) {
   const platform::TemporaryFolder folder;
   const std::string path = folder.write("a", "text");

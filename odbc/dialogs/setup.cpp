@@ -81,7 +81,8 @@ void checkValue(const std::string& keyword, const std::string& value) {
 
 bool erase(const std::string& name) { return installerRemoveDsn(name) && !installerReadDsn(name); }
 
-// Gives the section in the file the name and the values of `wanted`, and answers whether it has them.
+// Gives the section in the file the name and the values of `wanted`, and answers whether it has
+// them.
 bool store(const Section& wanted) {
   const std::string& name = wanted.name;
   std::optional<Section> now = installerReadDsn(name);

@@ -208,10 +208,12 @@ TEST(Connecting, InformationAndAttributesComeFromTheService) {
     SQLGetFunctions(connection, function, &supported);
     EXPECT_EQ(supported, offered) << function;
   }
-  EXPECT_EQ(
-      connection(SQLSetConnectAttrW(connection, SQL_ATTR_CURRENT_CATALOG, Wide("größe"), SQL_NTS)),
-      "ok");
-  EXPECT_EQ(connection.infoText(SQL_DATABASE_NAME), "größe");
+  Connected store(site.store());
+  for (Connected* each : {&connection, &store}) {
+    EXPECT_EQ((*each)(SQLSetConnectAttrW(*each, SQL_ATTR_CURRENT_CATALOG, Wide("größe"), SQL_NTS)),
+              "ok");
+    EXPECT_EQ(each->infoText(SQL_DATABASE_NAME), "größe");
+  }
 }
 
 TEST(Connecting, EnableDescribeParamHoldsForOneKindOfDatabase) {

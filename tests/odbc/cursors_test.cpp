@@ -74,6 +74,29 @@ TEST(Cursors, AStaticCursorIsACopy) {
   EXPECT_EQ(rowAt(forward, SQL_FETCH_FIRST), "error HY106");
 }
 
+TEST(Cursors, TheScrollOptionsOfOdbc2ChooseOne) {
+  const Site site;
+  Connected connection(site.store(), SQL_OV_ODBC2);
+  connection.run("CREATE TABLE t (a INTEGER)");
+  connection.run("INSERT INTO t VALUES ((1), (2), (3))");
+  Statement query(connection);
+  const auto choose = [&](SQLLEN keysetSize) {
+    return query(SQLSetScrollOptions(query, SQL_CONCUR_READ_ONLY, keysetSize, 2));
+  };
+  EXPECT_EQ(choose(SQL_SCROLL_DYNAMIC), "info 01S02");
+  EXPECT_EQ(choose(SQL_SCROLL_STATIC), "ok");
+  SQLINTEGER values[2] = {};
+  SQLULEN count = 0;
+  SQLUSMALLINT states[2];
+  query.bindColumn(1, SQL_C_LONG, values);
+  ASSERT_EQ(query.run("SELECT a FROM t"), "ok");
+  EXPECT_EQ(query(SQLExtendedFetch(query, SQL_FETCH_LAST, 0, &count, states)), "ok");
+  EXPECT_THAT(values, testing::ElementsAre(2, 3));
+  EXPECT_THAT(choose(SQL_SCROLL_FORWARD_ONLY), StartsWith("error"));
+  EXPECT_EQ(query(SQLExtendedFetch(query, SQL_FETCH_FIRST, 0, &count, states)), "ok");
+  EXPECT_THAT(values, testing::ElementsAre(1, 2));
+}
+
 TEST(Cursors, AStaticCursorCutsLongValuesBetweenCharacters) {
   const Site site;
   Connected connection(site.provider("SSCLCBL=1"));
@@ -236,6 +259,9 @@ TEST(Catalog, EveryFunctionAnswers) {
   EXPECT_EQ(column(SQLProcedureColumnsW(s, none, 0, none, 0, Wide("p"), SQL_NTS, none, 0), 4),
             "ok: a");
   EXPECT_EQ(column(SQLGetTypeInfoW(s, SQL_NUMERIC), 6), "ok: precision,scale");
+  // The service knows no privileges.
+  EXPECT_EQ(s(SQLTablePrivilegesW(s, none, 0, none, 0, table, SQL_NTS)), "error IM001");
+  EXPECT_EQ(s(SQLColumnPrivilegesW(s, none, 0, none, 0, table, SQL_NTS, all, 1)), "error IM001");
 
   connection.script("at schema, error");
   EXPECT_THAT(s(SQLTablesW(s, none, 0, none, 0, none, 0, none, 0)), StartsWith("error"));

@@ -154,6 +154,14 @@ TEST_F(Xa, AnEnlistedConnectionLendsItsSession) {
   EXPECT_TRUE(accepted->commit());
   EXPECT_EQ(connection(SQLDisconnect(connection)), "ok");
   EXPECT_THAT(takeXaVerbs(), ElementsAre(XaEnd, XaCommit, XaClose));
+
+  Connected second(site.store());
+  const auto aborted = coordinator->begin();
+  ASSERT_EQ(second.set(SQL_ATTR_ENLIST_IN_DTC, reinterpret_cast<SQLULEN>(aborted.get())), "ok");
+  tap.take();
+  aborted->abort();
+  EXPECT_EQ(second(SQLDisconnect(second)), "ok");
+  EXPECT_THAT(takeXaVerbs(), ElementsAre(XaEnd, XaRollback, XaClose));
 }
 
 // A directory server on a free port of the loopback, with the entries given.

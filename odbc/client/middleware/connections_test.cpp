@@ -103,6 +103,12 @@ TEST_F(Connections, TheHandshakeRefusesWhatTheClientCannotSpeak) {
             "TLS is not available in this installation.");
   service.handshake.erase(ScramblingMode);
   EXPECT_EQ(connectError(), "152");
+
+  // The runtime has no DES, so a key doesn't help: the connect fails rather than go on in the
+  // clear.
+  start("[LDAP]\nSharedObject=libm.so.6\n[VGSS]\n[Encryption]\nDesKey=0123456789ABCDEF\n");
+  (service.handshake = standard)[ScramblingMode] = 1;
+  EXPECT_EQ(connectError(), "111");
 }
 
 TEST_F(Connections, AFailedConnectMayBeTriedAgainAndALostSessionMarksTheConnectionDead) {

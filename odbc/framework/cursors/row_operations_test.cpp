@@ -88,6 +88,23 @@ TEST(CurrentOf, ChangesNoOtherRow) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "xy\\;q");
 }
 
+TEST(CurrentOf, FollowsACursorThatIsOpenedAgainOnTheSameColumns) {
+  Connection connection;
+  connection.run(kTable);
+  Statement query(connection), change(connection);
+  openCursor(query, "c");
+  query.fetch();
+  change.prepare("DELETE FROM t WHERE CURRENT OF c");
+  for (const auto& [sql, outcome] : {std::pair{"SELECT * FROM t WHERE a = 3 FOR UPDATE", "ok"},
+                                     {"SELECT b, a FROM t FOR UPDATE", "error 34000"}}) {
+    query.close();
+    ASSERT_EQ(query.run(sql), "ok");
+    query.fetch();
+    EXPECT_EQ(change.execute(), outcome) << sql;
+  }
+  EXPECT_EQ(connection.rows("SELECT a FROM t"), "1;2");
+}
+
 TEST(CurrentOf, NeedsACursorOnARowThatCanBeFound) {
   Connection connection("With=staticCursorEmulation;Info={44:1,167:0};SCLCBL=80");
   connection.run(std::string(kTable) +

@@ -18,6 +18,44 @@ std::string get(Handle descriptor, int record, int field) {
   return textBytes < 0 ? std::to_string(buffer[0]) : narrow(reinterpret_cast<SQLWCHAR*>(buffer));
 }
 
+TEST(Descriptors, ShowWhatWasBoundAndBindByTheirFields) {
+  Connection connection;
+  Statement query(connection);
+  const Handle apd = query.descriptor(SQL_ATTR_APP_PARAM_DESC),
+               ipd = query.descriptor(SQL_ATTR_IMP_PARAM_DESC),
+               ard = query.descriptor(SQL_ATTR_APP_ROW_DESC);
+  const auto address = [](const void* pointer) { return reinterpret_cast<SQLLEN>(pointer); };
+  char given[] = "12.5", fetched[8] = {};
+  SQLLEN givenLength = SQL_NTS, fetchedLength = 0;
+  SQLBindParameter(query, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_DECIMAL, 7, 1, given, sizeof given,
+                   &givenLength);
+  const std::tuple<Handle, int, SQLLEN> shown[] = {
+      {apd, SQL_DESC_CONCISE_TYPE, SQL_C_CHAR},
+      {apd, SQL_DESC_DATA_PTR, address(given)},
+      {apd, SQL_DESC_OCTET_LENGTH, sizeof given},
+      {apd, SQL_DESC_INDICATOR_PTR, address(&givenLength)},
+      {apd, SQL_DESC_OCTET_LENGTH_PTR, address(&givenLength)},
+      {ipd, SQL_DESC_TYPE, SQL_DECIMAL},
+      {ipd, SQL_DESC_PRECISION, 7},
+      {ipd, SQL_DESC_SCALE, 1},
+      {ipd, SQL_DESC_PARAMETER_TYPE, SQL_PARAM_INPUT},
+      {ipd, SQL_DESC_UNNAMED, SQL_UNNAMED}};
+  for (const auto& [descriptor, field, expected] : shown)
+    EXPECT_EQ(get(descriptor, 1, field), std::to_string(expected)) << field;
+  EXPECT_EQ(ipd(SQLSetDescFieldW(ipd, 1, SQL_DESC_NAME, Wide("price"), SQL_NTS)), "ok");
+  EXPECT_EQ(get(ipd, 1, SQL_DESC_NAME), "price");
+
+  const std::pair<int, SQLLEN> binding[] = {{SQL_DESC_TYPE, SQL_C_CHAR},
+                                            {SQL_DESC_OCTET_LENGTH, sizeof fetched},
+                                            {SQL_DESC_OCTET_LENGTH_PTR, address(&fetchedLength)},
+                                            {SQL_DESC_INDICATOR_PTR, address(&fetchedLength)},
+                                            {SQL_DESC_DATA_PTR, address(fetched)}};
+  for (const auto& [field, value] : binding) EXPECT_EQ(set(ard, 1, field, value), "ok") << field;
+  ASSERT_EQ(query.run("SELECT ?"), "ok");
+  EXPECT_EQ(query.fetch(), "ok");
+  EXPECT_EQ(std::string(fetched, fetchedLength), "12.5");
+}
+
 TEST(Descriptors, TypesAndCodesFollowEachOther) {
   Connection connection;
   OwnedHandle own(SQL_HANDLE_DESC, connection);
@@ -143,6 +181,11 @@ TEST(Results, AreDescribedAlikeByEveryFunction) {
     EXPECT_EQ(fromDescriptor, expected) << field;
   }
   EXPECT_EQ(connection.control.take("describe").size(), 1u);
+  // The length of ODBC 2 is that of the default C type.
+  std::vector<SQLLEN> lengths(6);
+  for (int column = 1; column <= 6; ++column)
+    SQLColAttributeW(query, column, SQL_COLUMN_LENGTH, nullptr, 0, nullptr, &lengths[column - 1]);
+  EXPECT_THAT(lengths, testing::ElementsAre(20, 12, 20, 16, 4, 8));
 
   SQLWCHAR name[2];
   SQLSMALLINT type, subtype, digits;

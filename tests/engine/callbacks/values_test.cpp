@@ -234,6 +234,14 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
     };
     dam_add_scalar(tree, functions, "left", 1, SQL_VARCHAR, -2, describe);
     dam_add_scalarEx(tree, functions, "CONVERT", 0, 1, SQL_VARCHAR, 99, 99, 0, 1, describe);
+    dam_add_scalar(tree, functions, "CONVERT", 1, XO_TYPE_ANY, 3,
+                   [](DAM_HSTMT, XM_TREE memory, DAM_HVALEXP_LIST arguments) {
+                     const void* target;
+                     int length;
+                     dam_getValueOfExp(memory, arguments, dam_getFirstValExp(arguments),
+                                       SQL_VARCHAR, &target, &length);
+                     return dam_createVal(memory, SQL_VARCHAR, target, XO_NTS);
+                   });
   };
   connect({"CREATE TABLE t (a INTEGER)"});
   ticks = 0;
@@ -245,6 +253,11 @@ TEST_F(Values, ARegisteredFunctionGetsTheRowsValues) {
   EXPECT_EQ(run("SELECT LEFT(a, CONVERT(tick())), CONVERT(a, SQL_CHAR), RIGHT(tick(), 1) FROM t",
                 twoRows),
             (Strings{"LEFT 4:5 12:CONVERT 4:1|5|2", "LEFT 4:6 12:CONVERT 4:3|6|4"}));
+  // With a style as its third argument, CONVERT gets its type as a text.
+  EXPECT_EQ(run("SELECT CONVERT(VARCHAR(20), a, 1) FROM t WHERE a = 5", twoRows),
+            Strings{"VARCHAR(20)"});
+  EXPECT_THAT(errorsOf("SELECT CONVERT(VARCHAR(a), a, 1) FROM t", twoRows),
+              testing::HasSubstr("Invalid input to scalar function convert()"));
   EXPECT_THAT(
       errorsOf("SELECT LEFT(NULL)", twoRows),
       testing::ContainsRegex("22004.*No NULL, please.*Scalar function:LEFT returned error"));

@@ -71,6 +71,39 @@ TEST_F(WholeStatements, AUnionIsPassedThroughInOneCall) {
               ElementsAre("1", "2", "2"));
 }
 
+TEST_F(WholeStatements, TheListOfAQuantifierIsATableOfOneColumn) {
+  connectPassingThrough();
+  Strings elements;
+  const auto valueOf = [](DAM_HVALEXP expression) {
+    DAM_HVAL value = nullptr;
+    damex_describeValExp(expression, nullptr, nullptr, nullptr, nullptr, &value, nullptr, nullptr);
+    return value;
+  };
+  run("SELECT a FROM t WHERE a > ALL (7, 5, 9)", [&](DAM_HSTMT hstmt) {
+    DAM_HLOGEXP where = nullptr;
+    DAM_HCOND all = nullptr;
+    DAM_HVALEXP right = nullptr;
+    DAM_HQUERY list = nullptr;
+    DAM_HROW_LIST rows = nullptr;
+    damex_describeSelectQuery(damex_getQuery(hstmt), nullptr, nullptr, &where, nullptr, nullptr,
+                              nullptr);
+    damex_describeLogicExp(where, nullptr, nullptr, nullptr, &all);
+    ASSERT_TRUE(all);
+    damex_describeCond(all, nullptr, nullptr, &right, nullptr);
+    damex_describeVal(valueOf(right), nullptr, nullptr, nullptr, nullptr, nullptr, &list);
+    ASSERT_EQ(damex_getQueryType(list), DAM_TABLE);
+    damex_describeTableQuery(list, &rows);
+    for (DAM_HROW row = damex_getFirstInsertRow(rows); row; row = damex_getNextInsertRow(rows)) {
+      int type = 0;
+      const void* data = nullptr;
+      damex_describeVal(valueOf(damex_getFirstInsertValueExp(list, row)), nullptr, &type, &data,
+                        nullptr, nullptr, nullptr);
+      elements.push_back(shown(type, data));
+    }
+  });
+  EXPECT_THAT(elements, ElementsAre("7", "5", "9"));
+}
+
 TEST_F(WholeStatements, AnInsertIsPassedThroughWithItsQuery) {
   connectPassingThrough();
   Strings calls;

@@ -102,11 +102,14 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
       "1",
   };
   Session byRows = session(cacheOf(3, 0)), byBytes = session(cacheOf(10000, 24));
+  // Here a subquery's table is too large to be hashed, but its index stays in memory.
+  Session roomy = session(cacheOf(10000, 256));
   for (const std::string& sql : inOrder) {
     const std::vector<std::string> expected = database_.rows(sql);
     EXPECT_GT(expected.size(), 10u) << sql;
     EXPECT_TRUE(byRows.connection.rows(sql) == expected) << sql;
     EXPECT_TRUE(byBytes.connection.rows(sql) == expected) << sql;
+    EXPECT_TRUE(roomy.connection.rows(sql) == expected) << sql;
   }
 }
 

@@ -203,6 +203,13 @@ class Prompts(unittest.TestCase):
         keys("Who goes there", "'joe", "Tab", "'se;same", "Return")
         self.assertIn("UID=joe;PWD={se;same}", call.result(PATIENCE)[1])
 
+    def test_the_library_offers_a_prompt_for_a_directory(self):
+        block = ctypes.create_string_buffer(142432)  # LogonDialogParams
+        call = threads.submit(ctypes.CDLL(BUILD / "lib/liblogondlg.so").DoConnectLDAPDialog, None, block)
+        keys("Connect through Directory", "'ldap.test", "Tab", "'389", "Tab", "'cn=survey", "Return")
+        self.assertEqual(call.result(PATIENCE), SUCCESS)
+        self.assertRegex(block.raw.decode("utf-16-le"), "ldap.test\0+389\0+cn=survey\0")
+
     def test_two_threads_prompt_at_once(self):
         calls = [threads.submit(connect, without_port()) for _ in range(2)]
         until("two dialogs", lambda: len(windows("Connect to Service")) == 2)

@@ -59,7 +59,16 @@ class Clients(unittest.TestCase):
             self.assertEqual([(k.pktable_name, k.fkcolumn_name) for k in cursor.foreignKeys(**side)],
                              [("regions", "region")])
         self.assertEqual([i.index_name for i in cursor.statistics("orders")], ["orders_pkey"])
-        self.assertEqual([p.procedure_name for p in cursor.procedures(schema="pg")], ["twice"])
+        self.assertEqual([p.procedure_name for p in cursor.procedures(schema="pg")], ["twice", "upto"])
+        self.assertEqual([t.table_schem for t in cursor.tables(catalog="", schema="%", table="")],
+                         ["LFUSER", "lite", "maria", "pg"])
+        self.assertEqual([t.table_type for t in cursor.tables(catalog="", schema="", table="", tableType="%")],
+                         ["TABLE", "VIEW"])
+
+    def test_the_rest_of_a_procedures_result_can_be_skipped(self):
+        self.assertEqual(self.cursor.execute("{CALL pg.upto(50000)}").fetchval(), 1)
+        self.assertFalse(self.cursor.nextset())
+        self.assertEqual(self.rows("{CALL pg.upto(2)}"), [(1,), (2,)])
 
     def test_cancel(self):
         ended = threading.Event()

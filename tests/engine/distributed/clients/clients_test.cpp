@@ -14,7 +14,9 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
        "repeat('é', 60000)), "
        "(3, 1, 5, 'N', NULL)",
        "CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)",
-       "CREATE FUNCTION twice(k INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT 2 * k'"});
+       "CREATE FUNCTION twice(k INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT 2 * k'",
+       "CREATE FUNCTION upto(k INTEGER) RETURNS SETOF INTEGER LANGUAGE sql AS "
+       "'SELECT generate_series(1, k)'"});
   servers.execute("maria", {"CREATE TABLE customers (id INTEGER PRIMARY KEY, name VARCHAR(20))",
                             "INSERT INTO customers VALUES (1, 'Søren'), (2, '佐藤')"});
   servers.execute("lite", {"CREATE TABLE calls (customer INTEGER, topic TEXT)",
