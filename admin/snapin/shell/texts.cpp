@@ -86,8 +86,4 @@ std::string GetLastPathComponent(std::string_view dotted) {
   return std::string(dotted.substr(dotted.rfind('.') + 1));
 }
 
-std::string FormatConnectInfo(const std::string& host, const std::string& port) {
-  return "tcp://" + host + '.' + port;
-}
-
 }  // namespace snapin

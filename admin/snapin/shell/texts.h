@@ -42,7 +42,5 @@ QString AttrTypeName(uint32_t type);
 
 // What follows the last ".": of a path in the monitor its node, of a connect info its port.
 std::string GetLastPathComponent(std::string_view dotted);
-// "tcp://HOST.PORT"
-std::string FormatConnectInfo(const std::string& host, const std::string& port);
 
 }  // namespace snapin

@@ -325,6 +325,8 @@ TEST_F(Shell, TheMonitorIsFetchedAndClosesWithItsSession) {
   EXPECT_FALSE(monitor.QueueChildren("root.Services", true));
   ASSERT_TRUE(monitor.QueueRoot(true) && monitor.ExecuteRequests());
   EXPECT_TRUE(admin::BRADMCLT_Tree_FindSessions(monitor.tree(), {"Agent"}));
+  EXPECT_TRUE(monitor.QueueService(*data().GetManagerServiceAttributes(), false) &&
+              monitor.ExecuteRequests());
   agent.reset();
   EXPECT_FALSE(monitor.QueueRoot(false) && monitor.ExecuteRequests());
   EXPECT_FALSE(monitor.IsAvailable());

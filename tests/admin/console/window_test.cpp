@@ -1,13 +1,18 @@
 // The window and the module: managers, console files, refreshing, and the value editors.
 #include <QtCore/qtestsupport_core.h>
+#include <QtTest/qtestkeyboard.h>
 #include <QtTest/qtestmouse.h>
 
+#include <QApplication>
+#include <QContextMenuEvent>
 #include <QHeaderView>
 #include <QListWidget>
+#include <QMenu>
 #include <QScopedValueRollback>
 #include <QSpinBox>
 #include <QTableView>
 #include <QTextBrowser>
+#include <QTimer>
 
 #include "admin/console/registration.h"
 #include "admin/snapin/shell/component_data.h"
@@ -179,6 +184,49 @@ TEST_F(Shell, ARefreshKeepsTheSelectionTheOrderAndTheWidths) {
   EXPECT_THAT(admin.shownPath(), ElementsAre("Configuration", "Local"));
 }
 
+TEST_F(Pictures, TheMouseSortsOpensAndCallsUpTheMenuOfARow) {
+  admin.add("offline", model);
+  admin.select({"", "Local"});
+  ResultPane& pane = admin.console().pane();
+  QHeaderView& header = *user::find<QTableView>(admin.window(), "details").horizontalHeader();
+  for (int click = 0; click < 2; ++click) {
+    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, {20, 5});
+    admin.wait();
+  }
+  EXPECT_THAT(admin.rows(), ElementsAre("Sales|Folder|", "Default|Folder|"));
+
+  admin.choose({"View", "Icons"});
+  QWidget* icons = pane.view().viewport();
+  const auto middleOf = [&](int row) {
+    return pane.view().visualRect(pane.table().index(row, 0)).center();
+  };
+  QTest::mouseClick(icons, Qt::LeftButton, {}, middleOf(1));
+  user::savePicture(admin.window(), "console-icons");
+  QTimer::singleShot(0, [] {
+    QWidget* menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    user::savePicture(*menu, "console-context-menu");
+    QTest::keyClick(menu, Qt::Key_L);  // Delete
+    menu->close();
+  });
+  QContextMenuEvent rightClick(QContextMenuEvent::Keyboard, {}, {});
+  QApplication::sendEvent(&pane.view(), &rightClick);
+  EXPECT_THAT(admin.rows(), ElementsAre("Sales|Folder|"));
+
+  QTest::mouseClick(icons, Qt::LeftButton, {}, middleOf(0));
+  QTest::mouseDClick(icons, Qt::LeftButton, {}, middleOf(0));
+  admin.wait();
+  EXPECT_THAT(admin.shownPath(), ElementsAre("Configuration", "Local", "Sales"));
+  admin.press("Up");
+  EXPECT_THAT(admin.shownPath(), ElementsAre("Configuration", "Local"));
+
+  // Refreshing the children drops the one that has gone, and keeps the other.
+  data().DeleteInstance(kBREM_ENTITY_SERVICE, keyOfService("Local"));
+  data().GetConfigurationNode()->RefreshChildren();
+  admin.wait();
+  EXPECT_THAT(admin.rows(), ElementsAre("Agent|Folder"));
+}
+
 TEST_F(Pictures, AutoRefreshTakesOnlySoundPeriodsAndWaitsForDialogs) {
   admin.add("offline", model);
   admin.select({"", "Local"});
@@ -202,7 +250,11 @@ TEST_F(Pictures, AutoRefreshTakesOnlySoundPeriodsAndWaitsForDialogs) {
     user::click(help, "close");
   };
   answering([&] { admin.choose({"Help", "Help"}); }, {{"Help", read}});
-  answering([&] { admin.choose({"Help", "About"}); }, {box("About", "Version 6.0")});
+  const auto look = [](QWidget& about) {
+    user::savePicture(about, "console-about");
+    box("About", "Version 6.0").answer(about);
+  };
+  answering([&] { admin.choose({"Help", "About"}); }, {{"About", look}});
   EXPECT_TRUE(QTest::qWaitFor([] { return reloads >= 2; }, 60000));
   admin.choose({"View", "Auto Refresh", "Custom"});
   EXPECT_THAT(admin.menu({"View", "Auto Refresh"}),
