@@ -120,7 +120,11 @@ enum {
   /* Set to 1 before executing a prepared statement for many sets of parameters, and to 0 after
    * them, on one thread and with no other statement in between. The built-in store then writes
    * their rows together. If setting it to 0 fails, none of the executions has taken effect. */
-  LFDS_STMT_INFO_SERIES = 100
+  LFDS_STMT_INFO_SERIES = 100,
+  /* Fills the buffer with an int32_t for each column of a call's output row: the number of its
+   * marker, from 1. That is 0 for an argument that is no marker, and for a return value without "?
+   * =". */
+  LFDS_STMT_INFO_OUTPUT_MARKERS = 101
 };
 
 enum {

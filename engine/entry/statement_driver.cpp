@@ -277,6 +277,23 @@ bool StatementDriver::hasOutputValues() const {
   return prepared_ && query->resultTable && query->resultTable->outputParameters;
 }
 
+std::vector<int32_t> StatementDriver::outputMarkers() const {
+  std::vector<int32_t> markers;
+  if (!hasOutputValues()) return markers;
+  const auto add = [&](const SqlValNode* marker) {
+    markers.push_back(marker ? marker->param.number + 1 : 0);
+  };
+  int arguments = 0;
+  for (const SqlColNode* column : query->procedure->columns) {
+    if (column->columnType == kProcReturnValue) add(query->procedure->returnValue);
+    if (column->columnType == kProcInput) ++arguments;
+    if (column->columnType != kProcOutput) continue;
+    const SqlValExp& argument = *query->setRow[arguments++]->value;
+    add(argument.holds(SqlValType::kParam) ? argument.value : nullptr);
+  }
+  return markers;
+}
+
 void StatementDriver::openOutputCursor() {
   TRACE(kStep, "sqldrv_open_output_cursor() called.");
   pendingOutputRow_ = execution_ ? execution_->outputRow() : nullptr;

@@ -63,6 +63,8 @@ class StatementDriver : public DamStmt {
   bool hasOutputValues() const;
   // Makes a procedure's output values the result, which has one row.
   void openOutputCursor();
+  // For each of those values the number of its marker, from 1; 0 if the call has none for it.
+  std::vector<int32_t> outputMarkers() const;
 
   // LFDS_SUCCESS, LFDS_NO_DATA or LFDS_END_OF_BLOCK.
   int fetch();

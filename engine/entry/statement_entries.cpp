@@ -54,7 +54,7 @@ LFDS_STATUS LFDS_alloc_stmt(LfdsConn* conn, LfdsStmt** stmt) {
 
 LFDS_STATUS LFDS_free_stmt(LfdsStmt* stmt) { return sqldrv_free_stmt(enter(stmt)); }
 
-LFDS_STATUS LFDS_get_stmt_info(LfdsStmt* stmt, int32_t key, void*, int32_t, int32_t*,
+LFDS_STATUS LFDS_get_stmt_info(LfdsStmt* stmt, int32_t key, void* buffer, int32_t size, int32_t*,
                                int64_t* number) {
   return onStatement(statementOf(stmt), [&](StatementDriver& statement) {
     TRACE(TM_CALL, "LFDS_get_stmt_info(Type=%d) called.", key);
@@ -65,6 +65,12 @@ LFDS_STATUS LFDS_get_stmt_info(LfdsStmt* stmt, int32_t key, void*, int32_t, int3
       case LFDS_STMT_INFO_OUTPUT_RESULT_SET_AVAILABLE:
         setOut(number, statement.hasOutputValues());
         break;
+      case LFDS_STMT_INFO_OUTPUT_MARKERS: {
+        const std::vector<int32_t> markers = statement.outputMarkers();
+        if (!buffer || size < std::ssize(std::as_bytes(std::span(markers)))) return LFDS_ERROR;
+        std::ranges::copy(markers, static_cast<int32_t*>(buffer));
+        break;
+      }
       case LFDS_STMT_INFO_QUERY_TIMEOUT: setOut(number, statement.queryTimeout); break;
       case LFDS_STMT_INFO_MAX_ROWS: setOut(number, statement.maxRows); break;
       default: return LFDS_ERROR;

@@ -37,12 +37,17 @@ TEST_F(Procedures, OutputsComeWithTheExecutionAndWithEveryReplyAfterIt) {
   EXPECT_THAT(session.warnings.at(0).text, StartsWith("[01004]"));
 }
 
-TEST_F(Procedures, AReturnValueThatIsNotAskedForTakesNoOutputsPlace) {
+TEST_F(Procedures, AValueWithoutAMarkerTakesNoOutputsPlace) {
   cursor.prepare("{call ECHO(?, ?, ?)}");
   cursor.defineParameters(
       {kText, output({ValueType::Text, LFDS_TYPE_VARCHAR, 3}), output(kInteger)});
   cursor.execute({"abc"});
   EXPECT_EQ(cursor.outputs, "abc|NULL");
+
+  cursor.prepare("{? = call ECHO('abc', 'unwanted', ?)}");
+  cursor.defineParameters({output(kInteger), output(kInteger)});
+  cursor.execute({});
+  EXPECT_EQ(cursor.outputs, "7|NULL");
 }
 
 TEST_F(Procedures, OutputsFollowTheLastResultWhetherOrNotItIsRead) {

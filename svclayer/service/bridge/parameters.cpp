@@ -91,26 +91,19 @@ void putParameter(const EngineStatement& engine, const TypeInfoArray& types,
   engine.check(status, "LFDS_init_param");
 }
 
-// Whether the current row of outputs begins with a return value that the call, written without
-// "? =", has no marker for. The engine leaves a NULL in its place and has no entry that says so: it
-// shows as one column more than there are output markers.
-bool beginsWithUnwantedReturnValue(const EngineStatement& engine) {
-  constexpr int16_t kOutputMarker = 4, kReturnValueMarker = 5;
-  int32_t markers = 0, outputMarkers = 0;
-  if (STATEMENT_CALL(engine, LFDS_get_numparams, &markers) != LFDS_SUCCESS) return false;
-  for (int32_t position = 1; position <= markers; ++position) {
-    int16_t type, nullable, scale, kind = 0;
-    int64_t length, precision;
-    const LFDS_STATUS status = STATEMENT_CALL(engine, LFDS_get_paramspec, position, &type,
-                                              &nullable, &length, &precision, &scale, &kind);
-    if (status != LFDS_SUCCESS || kind == kReturnValueMarker) return false;
-    outputMarkers += kind == kOutputMarker;
-  }
-  if (engine.columnCount() != outputMarkers + 1) return false;
-  // An output whose argument is a literal has no marker either.
-  Value first;
-  engine.read("BRLF_GetData", 0, first);
-  return first.isNull();
+// For each column of the engine's output row the position of its marker, or 0. An engine that can't
+// tell is taken to have a column for each output, in the order of the markers.
+std::vector<int32_t> outputMarkers(const BREMSTMT& statement, const EngineStatement& engine) {
+  std::vector<int32_t> markers(engine.columnCount());
+  if (STATEMENT_CALL(engine, LFDS_get_stmt_info, LFDS_STMT_INFO_OUTPUT_MARKERS, markers.data(),
+                     markers.size() * sizeof(int32_t), nullptr, nullptr) == LFDS_SUCCESS)
+    return markers;
+  markers.clear();
+  for (const BREMRECFLD& field : statement.parameters.fields)
+    if (field.isOutput()) markers.push_back(field.position);
+  std::ranges::sort(markers);
+  markers.resize(engine.columnCount());
+  return markers;
 }
 
 }  // namespace
@@ -194,16 +187,12 @@ void BRLF_GetDataForOutVar(BREMSTMT& statement) {
   if (status != LFDS_NO_DATA) engine.check(status, "LFDS_open_output_cursor");
   if (status == LFDS_NO_DATA || rowCount == 0 || !engine.fetch()) return;
 
-  // The engine's row has the output parameters in the order of their markers.
-  std::vector<BREMRECFLD*> outputs;
-  for (BREMRECFLD& field : statement.parameters.fields)
-    if (field.isOutput()) outputs.push_back(&field);
-  std::ranges::stable_sort(outputs, {}, &BREMRECFLD::position);
-  const size_t columns = engine.columnCount();
-  const size_t first = columns > outputs.size() && beginsWithUnwantedReturnValue(engine) ? 1 : 0;
-  outputs.resize(std::min(outputs.size(), columns));
-  for (size_t index = 0; index < outputs.size(); ++index)
-    engine.read("BRLF_GetData", first + index, outputs[index]->value);
+  const std::vector<int32_t> markers = outputMarkers(statement, engine);
+  for (BREMRECFLD& field : statement.parameters.fields) {
+    const auto column = std::ranges::find(markers, field.position);
+    if (field.isOutput() && column != markers.end())
+      engine.read("BRLF_GetData", column - markers.begin(), field.value);
+  }
   statement.outputAvailable = true;
 }
 
