@@ -76,8 +76,6 @@ ServiceAddress TrEndPoint_ServiceUrl_Check(std::string_view text) {
   return {std::string(host), std::string(port)};
 }
 
-uint16_t portNumberOf(const std::string& port) { return resolve({"0.0.0.0", port}).front().port(); }
-
 uint16_t SocketAddress::port() const { return ntohs(viewAs<sockaddr_in>(*this).sin_port); }
 
 void SocketAddress::setPort(uint16_t port) {

@@ -23,8 +23,6 @@ struct ServiceAddress {
 
 // Splits at the last colon, and drops blanks and square brackets.
 ServiceAddress TrEndPoint_ServiceUrl_Check(std::string_view text);
-// The number of a port that is given by number or by name.
-uint16_t portNumberOf(const std::string& port);
 
 struct SocketAddress {
   sockaddr_storage storage = {};

@@ -133,6 +133,11 @@ TEST_F(ErrorTexts, RaisingFillsInTheArgumentsAndPrintsThem) {
     const QuietErrors quiet;
     EXPECT_THAT(thrownBy([] { ThrowError::String2("own.err", 2, "a", "b"); })._text,
                 HasSubstr("%s%n/own.err"));
+    const auto ofSystem = [] {
+      errno = ENOSPC;
+      ThrowError::System("own.err", 1);
+    };
+    EXPECT_EQ(thrownBy(ofSystem)._text, "No space left on device|| 100%");
     std::string endless;
     for (int i = 0; i < 600; ++i) endless += "\xC3\xA9";
     EXPECT_EQ(thrownBy([&] { ThrowError::String1("own.err", 1, endless.c_str()); })._text,

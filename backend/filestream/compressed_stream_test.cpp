@@ -83,6 +83,23 @@ TEST_F(CompressedStream, ReadsBackFromAnyPosition) {
   }
 }
 
+TEST_F(CompressedStream, OpeningAnotherFileFinishesTheFirst) {
+  const std::string other = scratch.pathOf("other");
+  zcmpsFilestr stream(DORV_FileStream{});
+  for (const std::string& name : {path, other}) {
+    ASSERT_TRUE(stream.Open(name.c_str(), "wb"));
+    stream.setRow0Pos(kStart);
+    writeAll(stream, name);
+  }
+  ASSERT_TRUE(stream.Open(path.c_str(), "rb"));
+  zcmpsFilestr copy(stream);
+  ASSERT_TRUE(stream.Open(other.c_str(), "rb"));
+  for (const auto& [reader, name] : {std::pair{&copy, path}, {&stream, other}}) {
+    reader->readFilePosInfo(kStart, false);
+    EXPECT_EQ(readAt(*reader, kStart, kBlock), name);
+  }
+}
+
 TEST_F(CompressedStream, AppendingContinuesTheDataOrReplacesItsLastBytes) {
   std::string model;
   ASSERT_TRUE(write(""));

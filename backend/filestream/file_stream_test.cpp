@@ -94,6 +94,23 @@ TEST_F(FileStream, AnEncipheredFileIsWholeBlocksWithoutPlainText) {
   }
 }
 
+TEST_F(FileStream, WhatWasCutOffAnEncipheredFileNeverComesBack) {
+  for (const size_t size : {0, 32, 37, 110}) {
+    ExtNameStr name;
+    name.SetU8(path);
+    DORV_File file(true);
+    std::string model(100, 's'), read(200, '?');
+    ASSERT_TRUE(file.Open(name, "w+b", DORV_File::kDenyWrite));
+    ASSERT_TRUE(file.Write(model.data(), 100, 0) == 100 && file.Truncate(size));
+    EXPECT_EQ(file.Size(), static_cast<int64_t>(size));
+    ASSERT_EQ(file.Write("end", 3, 120), 3);
+    model.resize(size);
+    model.resize(120);
+    read.resize(file.Read(read.data(), read.size(), 0));
+    EXPECT_EQ(read, model + "end") << size;
+  }
+}
+
 TEST_F(FileStream, WorksBeyondFourGigabytesAndRefusesNegativeOffsets) {
   for (const bool encrypt : {false, true}) {
     DORV_FileStream stream(path.c_str(), "w+b", encrypt);

@@ -106,6 +106,37 @@ TEST(Conversions, ACopyIsCutAtAWholeCharacterAndSaysSo) {
   EXPECT_EQ(status, 1);
 }
 
+TEST(Conversions, TheModeDecidesBetweenGenericTextAndAGivenCodePage) {
+  const Converter western = open("1252");
+  for (const bool isUtf8 : {false, true}) {
+    const Defaults defaults("1252", isUtf8);
+    const std::string generic = isUtf8 ? "a€" : "a\x80";
+    std::string text;
+    EXPECT_EQ(DORVMBGenericToCodePage(western.get(), text, generic), 0);
+    EXPECT_EQ(text, "a\x80");
+    EXPECT_EQ(DORVMBCodePageToGeneric(western.get(), text, text), 0);
+    EXPECT_EQ(text, generic);
+
+    int status = -1;
+    char buffer[8];
+    DORVMBCodePagetoGeneric(western.get(), buffer, sizeof buffer, "a\x80", -1, &status);
+    EXPECT_EQ(buffer, generic);
+    for (const int size :
+         {DORVMBCodePagetoGenericReq(western.get(), "a\x80", -1, &status),
+          DORVMB8toGenericReq("a€", -1, &status), DORVMB16toGenericReq(u"a€", -1, &status)})
+      EXPECT_EQ(size, std::ssize(generic));
+    EXPECT_EQ(DORVMBGenerictoCodePageReq(western.get(), generic.c_str(), -1, &status), 2);
+    EXPECT_EQ(DORVMBGenericto8Req(generic.c_str(), -1, &status), 4);
+
+    char* narrow = DORVMBTranscodeGeneric(u"a€");
+    char16_t* wide = DORVMBTranscodeGeneric(narrow);
+    EXPECT_EQ(narrow, generic);
+    EXPECT_EQ(wide, u"a€"s);
+    DORVMBRelease(&narrow);
+    DORVMBRelease(&wide);
+  }
+}
+
 TEST(Conversions, StringsAndAllocatedTextsAreWholeHoweverMuchTheyGrow) {
   const Defaults defaults("UTF-8");
   const std::u16string wide(5000, u'日');

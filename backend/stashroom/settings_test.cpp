@@ -87,6 +87,8 @@ TEST(PathFinder, FoldersFollowTheLibraryAndAreCheckedWhenSet) {
     EXPECT_FALSE(finder.SetDefaultStringTablePath("lang/en"));
     EXPECT_EQ(finder.GetStringTablePath(), kLibraries + german + '/');
     EXPECT_EQ(finder.GetTextFilePath(), english);
+    EXPECT_EQ(finder.GetEnglishStringTablePath(), english);
+    EXPECT_EQ(finder.GetDefaultStringTablePath(), kLibraries + german + '/');
   });
   inOwnProcess([&] {
     PathFinder& finder = *PathFactory::getPathInstance(6);

@@ -83,6 +83,8 @@ TEST_F(TemporaryFolders, AreMadeOnRequestUsedInTurnAndGoneAfterExit) {
   inOwnProcess([&] {
     PathFactory::getPathInstance()->GetStringTablePath();
     EXPECT_EQ(DorvUserStashrooms::Instance().Size(), 5);
+    DorvUserStashrooms::Instance().Erase(0);
+    EXPECT_EQ(DorvUserStashrooms::Instance()[1].GetU8(), "/proc/");
     EXPECT_FALSE(DorvStashrooms::Created() || getenv("TMP"));
 
     const std::string first = root + ownName() + '/', other = second + ownName() + '/';

@@ -197,6 +197,12 @@ TEST_F(Conversions, ARecordReplacesTheLocalesWayAndIsCopied) {
   EXPECT_EQ(get(std::move(*money), "(12'34'567,50 Rs.)"), Number{-1234567.5});
   money->SetFormatInfo(nullptr);
   EXPECT_EQ(put(std::move(*money), 0.5, 5, 2), "$0.50");
+
+  WinLocaleNumberFormatter number(kAmerican);
+  const NUMBERFMTA ownWay{0, 1, 3, ",", "'", 0};
+  number.SetFormatInfo(&ownWay);
+  EXPECT_EQ(put(std::move(number), -1234.5, 10, 2), "(1'234,50)");
+  EXPECT_EQ(get(std::move(number), "(1'234,50)"), Number{-1234.5});
 }
 
 }  // namespace

@@ -41,6 +41,9 @@ TEST_F(Conversions, PlainNumbersGiveUpDecimalsThenTheFixedFormThenAll) {
                  {"E10.3", kMissing, " .        "},
                  {"E8.0", 0, " 0.E+000"},
                  {"E9.2", 5e-324, "5.00E-324"}});
+  const double small = 0.01;
+  IOCVSETSMALL(&small);
+  expectWritten({{"SMALL10.3", 0.001234, "1.234E-003"}});
   IOCVSETLEADZEROON();
   IOCVSETDECCHARCOMMA();
   IOCVINIT();
@@ -334,6 +337,21 @@ TEST_F(Conversions, AWideFieldIsConvertedUpToItsCap) {
   cell.NUMBER = 0;
   EXPECT_EQ(IocvConvertInput(text.data(), 40000, FMT_F, 0, &cell), 1115);
   EXPECT_EQ(cell.NUMBER, 7);
+}
+
+TEST_F(Conversions, AFieldMayLieAtAPositionOfALine) {
+  const NamedFormat format("F4.1");
+  for (const auto& [position, expected] :
+       {std::pair<int64_t, std::string>{3, "ab 1.5gh"}, {1, " 1.5efgh"}, {0, "abcdefgh"}}) {
+    std::string line = "abcdefgh";
+    double value = 1.5;
+    int64_t error = -1;
+    OBOCVN(&value, &format.type, &format.width, &format.decimals, line.data(), &position, &error);
+    EXPECT_EQ((Text{line, error}), Text{expected});
+    value = 0;
+    OBICVN(line.data(), &position, &format.type, &format.width, &format.decimals, &value, &error);
+    EXPECT_EQ(value, position > 0 ? 1.5 : kMissing);
+  }
 }
 
 TEST_F(Conversions, OtherTypesGoToTheExtension) {

@@ -157,6 +157,44 @@ TEST_F(Administration, ATemplateMakesAServiceAndItsDataSource) {
   EXPECT_EQ(editor.records[0].attributes.integer(42), 3);
 }
 
+TEST_F(Administration, EachRequestHasACallOfItsOwn) {
+  BREMDM_Handle* const model = editor.model;
+  const auto source = [](const char* name) { return named("One").add(0, 6).add(59, name); };
+  const List one = named("One"), two = named("One").add(59, "Two");
+  List found, system;
+  const int results[] = {
+      BRADM_Admin_SrvcTemplate_CreateService(model, List().add(23, "Files").get(), one.get(),
+                                             nullptr),
+      BRADM_Admin_Entity_Add(model, source("Two").get(), nullptr),
+      BRADM_Admin_Entity_Add(model, source("Three").get(), nullptr),
+      BRADM_Admin_Entity_Delete(model, 6, two.get(), nullptr),
+      BRADM_Admin_Entity_AddKeyValues(model, 2, one.get(), List().add(76, "A").add(76, "B").get(),
+                                      nullptr),
+      BRADM_Admin_Entity_ReplaceKeyValues(model, 2, one.get(), List().add(76, 1).add(76, "C").get(),
+                                          nullptr),
+      BRADM_Admin_Entity_DeleteKeyValues(model, 2, one.get(), List().add(76, 0).get(), nullptr),
+      BRADM_Admin_Entity_FindKeyValues(model, 2, one.get(), List().add(1, 76).get(),
+                                       found.address(), nullptr),
+      BRADM_Admin_OSService_Create(model, one.get(), nullptr),
+      BRADM_Admin_GetOSInfoAttrs(GetOsName, nullptr, system.address(), nullptr)};
+  EXPECT_THAT(results, testing::Each(0));
+  EXPECT_STREQ(found.text(76), "C");
+  EXPECT_STREQ(system.text(kBREM_OSATTRIB_NAME), "Linux");
+  const auto sources = [&] {
+    const EntityListPointer list = makeEntityList();
+    BRADM_Admin_FindEntities(model, 6, one.get(), list.get(), true, nullptr);
+    return BRADM_EntityList_GetCount(list.get());
+  };
+  EXPECT_NE(BRADM_Admin_Entity_Delete(model, 6, two.get(), nullptr), 0);
+  EXPECT_EQ(sources(), 2);
+  BRADM_Admin_Entity_DeleteAll(model, 6, one.get(), nullptr);
+  EXPECT_EQ(sources(), 0);
+  EXPECT_TRUE(platform::pathExists(folder.pathOf("One.registered")));
+  BRADM_Admin_OSService_Delete(model, one.get(), nullptr);
+  EXPECT_FALSE(platform::pathExists(folder.pathOf("One.registered")));
+  EXPECT_EQ(platform::readFile(path), kFile);  // none of them saves
+}
+
 TEST_F(Administration, OfTwoWritersTheSecondIsToldAndTakesItsRegistrationBack) {
   chmod(path.c_str(), 0664);
   Editor second(path);

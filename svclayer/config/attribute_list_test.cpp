@@ -39,6 +39,18 @@ TEST(AttributeList, IsOneBlockOfPaddedEntriesThatGrowsInSteps) {
   EXPECT_EQ(BREM_AttrList_FindNth(list.get(), 300, 4), nullptr);
 }
 
+TEST(AttributeList, AnAttributeThatStandsAloneIsAsOneInAList) {
+  const AttributeList all = oneOfEachType();
+  AttributeList joined;
+  for (BREM_Attr* alone : {BREM_Attr_CreateInteger(1, -2), BREM_Attr_Copy(all.find(300)),
+                           BREM_Attr_Create(3, kBREM_TYPE_BINARY, "\2\0\0\0\0x"),
+                           BREM_Attr_Copy(all.find(4)), BREM_Attr_CreateBoolean(5, true)}) {
+    joined.add(alone);
+    BREM_Attr_Destroy(alone);
+  }
+  EXPECT_EQ(usedBytes(joined), usedBytes(all));
+}
+
 TEST(AttributeList, ReplacingAndDeletingKeepTheOrder) {
   AttributeList list, other, expected;
   list.add(1, 1).add(2, "short").add(3, 3).add(4, 4);

@@ -153,6 +153,23 @@ TEST_F(EventLog, ACursorLiesBetweenEventsAndGoesOnAtTheOldestWhenOvertaken) {
   EXPECT_EQ(reader.takeError(), 0);
 }
 
+TEST_F(EventLog, TheSingleCallsWalkAndMeasureAsTheRecordsDo) {
+  Trace trace(path, 2000);
+  trace.append(1, 6);
+  uint32_t back = 3, forth = 1, count, size, room;
+  std::vector<BREV_Event> events;
+  BREVLOG_Cursor_Reset(trace.cursor, nullptr);
+  BREVLOG_Cursor_SkipPrev(trace.cursor, &back, "${Timestamp} != 5", nullptr);
+  BREVLOG_Cursor_SkipNext(trace.cursor, &forth, nullptr, nullptr);
+  BREVLOG_Cursor_FetchPrev(trace.cursor, &events, 9, nullptr, nullptr);
+  EXPECT_THAT(events, ElementsAre(testing::Field(&BREV_Event::number, 3), testing::_, testing::_));
+
+  BREVLOG_GetEventCount(trace.log, &count, nullptr);
+  BREVLOG_GetFileSize(trace.log, &size, nullptr);
+  BREVLOG_GetFreeSpace(trace.log, &room, nullptr);
+  EXPECT_EQ(std::tuple(count, size, room), std::tuple(6, 2156, trace.ask(GetFreeSpace).count));
+}
+
 TEST_F(EventLog, WritersThatAreKilledLeaveNoTornEvent) {
   const Trace maker(path, 20000);
   std::vector<pid_t> writers(8);

@@ -127,6 +127,18 @@ TEST_F(Containers, ACollectionHandsOutTheIndexFreedLast) {
   COLL_GetFirst(collection, &found, &first, nullptr, errors);
   EXPECT_TRUE(found && first == 2);
   EXPECT_EQ((std::vector{add(), add(), add()}), (std::vector{1, 0, 3}));
+  COLL_DeleteEntry(collection, 1, nullptr, errors);
+  std::string visited;
+  const auto visit = [](int32_t index, void*, void* text, ERRLIB_ErrorStack*) {
+    *static_cast<std::string*>(text) += std::to_string(index);
+    return kFailed;  // is ignored
+  };
+  uint32_t size;
+  COLL_RunThru(collection, &visited, visit, errors);
+  COLL_Size(collection, &size, errors);
+  EXPECT_EQ(std::pair(visited, size), std::pair(std::string("023"), 3u));
+  EXPECT_TRUE(COLL_FindEntry(collection, 2, nullptr, nullptr) == kOk &&
+              COLL_FindEntry(collection, 1, nullptr, nullptr) == kFailed);
   COLL_DeleteEntry(collection, 5, nullptr, errors);
   COLL_Grow(collection, 0, errors);
   EXPECT_EQ(takeErrors(), "6/4 6/5");
@@ -152,6 +164,22 @@ TEST_F(Containers, AMapKeepsInsertionOrderAndTellsKeysOfOneHashApart) {
   EXPECT_EQ(std::exchange(cleaned, ""), "zzab");
 }
 
+TEST_F(Containers, AMapTakesIntegersAsKeysAndAPlainListGrowsAtItsFront) {
+  Map* map = Map_Create(200, MapInt32_HashKey, MapInt32_Compare);
+  MList* list = MList_Create();
+  const int32_t keys[] = {-1, 199, INT32_MIN};
+  for (const int32_t& key : keys)
+    MList_PushFront(list, Map_InsertImpl(map, map->hash, map->compare, &key, sizeof key, nullptr));
+  const MListNode* node = list->first;
+  for (const int32_t key : {INT32_MIN, 199, -1, 0}) {
+    EXPECT_EQ(Map_GetImpl(map, map->hash, map->compare, &key, sizeof key),
+              node ? node->value : nullptr);
+    if (node) node = node->next;
+  }
+  MList_Destroy(list);
+  Map_DestroyCB(map, nullptr);
+}
+
 TEST_F(Containers, DiagnosticsAreNumberedAndAStringMayBeAppendedToItself) {
   LIST_List* list;
   DLIST_Diag *second, *record;
@@ -169,6 +197,8 @@ TEST_F(Containers, DiagnosticsAreNumberedAndAStringMayBeAppendedToItself) {
   STR_Append(&string, "ab", errors);
   STR_Append(&string, string.text, errors);
   EXPECT_STREQ(STR_Get(&string, errors), "abab");
+  STR_Set(&string, string.text + 1, errors);
+  EXPECT_EQ(std::string(string.text, STR_Length(&string, errors)), "bab");
   STR_Deconstruct(&string, errors);
 }
 
@@ -198,7 +228,9 @@ TEST_F(Synchroniser, AWaiterIsWokenOnceOrTimesOut) {
   STASYNC_StateChange(sync, &state, 0, 0, true, false, false,
                       errors);  // nobody waits: not remembered
   EXPECT_EQ(STASYNC_WaitForStateChange(sync, &state, 1, 20, false, true, errors), kFailed);
+  EXPECT_EQ(STASYNC_StateCheck(sync, &state, 0, true, true, errors), kOk);
   EXPECT_EQ(STASYNC_StateUnlock(sync, errors), kOk);
+  EXPECT_EQ(STASYNC_StateCheck(sync, &state, 1, false, false, nullptr), kFailed);
   STASYNC_WaitForStateChange(sync, &state, 1, -1, false, false, errors);
   EXPECT_EQ(STASYNC_Destroy(sync, errors), kOk);
   EXPECT_EQ(takeErrors(), "9/11 9/13 9/12");

@@ -59,10 +59,20 @@ TEST_F(Messages, EverySourceLineIsInTheCatalogueAlsoAfterAHandleHasGone) {
   EXPECT_GT(count, 2 * 73);
 }
 
+std::string narrowTextOf(MSGWICU_Handle* handle, const char* locale, ...) {
+  char text[99];
+  va_list arguments;
+  va_start(arguments, locale);
+  MSGWICU_MessageSB_Get_VaList(handle, 2, 1, locale, text, sizeof text, nullptr, arguments);
+  va_end(arguments);
+  return text;
+}
+
 TEST_F(Messages, ALocaleFallsBackToShorterOnesButNeverToTheHostsDefault) {
   const Owned<MSGWICU_Handle> handle(MSGWICU_Create(errors));
   ASSERT_EQ(MSGWICU_Init(handle.get(), "libtranslated_messages.so", "service", errors), kOk);
   EXPECT_EQ(textOf(handle.get(), 2, 1, "nl-BE", 99, "ü"), "één ü");
+  EXPECT_EQ(narrowTextOf(handle.get(), "nl", "ü"), "één ü");
   EXPECT_EQ(textOf(handle.get(), 2, 2, "nl_BE", 99), "root two");
 
   const std::string hostDefault = uloc_getDefault();

@@ -63,6 +63,9 @@ TEST_F(Stores, AnIniFileKeepsWhatIsNotChanged) {
   changeKeys();
   EXPECT_EQ(sections(), "OldNew");
   EXPECT_EQ(sections(1), "Old");
+  uint32_t count, longest;
+  RSC_Handle_GetInfo(store.get(), &count, &longest, errors);
+  EXPECT_EQ(std::pair(count, longest), std::pair(2u, 3u));
   EXPECT_EQ(takeErrors(), "16/8");
   RSC_Section_Delete(store.get(), "New", errors);
   EXPECT_THAT(platform::readFile(path), testing::StartsWith("; mine\n[Old] ; comment\nKey=1\n"));

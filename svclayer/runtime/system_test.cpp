@@ -80,6 +80,8 @@ TEST_F(System, ResourcesListInFileOrderAndConvertValues) {
   uint32_t count = 3, longest, type, size;
   RSC_Handle_ListSections(handle.get(), names[0], &count, 4, errors);
   EXPECT_THAT(std::vector<std::string>(names, names + count), testing::ElementsAre("zeb", "ant"));
+  RSC_Section_ListKeys(handle.get(), "zebra", names[0], &(count = 2), 4, errors);
+  EXPECT_THAT(std::vector<std::string>(names, names + count), testing::ElementsAre("big", "min"));
   EXPECT_TRUE(RSC_Section_GetInfo(handle.get(), "ZEBRA", &count, &longest, errors) == kOk &&
               count == 3 && longest == 5);
   EXPECT_TRUE(RSC_Key_GetInfo(handle.get(), "zebra", "long", &type, &size, errors) == kOk &&
@@ -131,6 +133,10 @@ TEST_F(System, ABackendMayLeaveOperationsOut) {
                              &fallback, errors),
             kOk);
   EXPECT_EQ(value, 7);
+  char name[] = "old";
+  uint32_t count = 1;
+  RSC_Handle_ListSections(handle.get(), name, &count, sizeof name, errors);
+  EXPECT_EQ(name + std::to_string(count), "0");
   EXPECT_EQ(takeErrors(), "16/13");
 }
 

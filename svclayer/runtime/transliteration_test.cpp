@@ -26,6 +26,10 @@ TEST_F(Transliteration, TheNamesDecideTheKind) {
   const auto handle = between("UTF-8", "UTF-16LE");
   EXPECT_EQ(handle->LocalMaxCharSize(handle.get()), 3u);
   EXPECT_EQ(handle->RemoteMaxCharSize(handle.get()), 2u);
+  const TranslitCopySizes sizes{1, 3};
+  const Owned<TransliterationHandle> copy(AllocTransliterationHandleCopy(&sizes, errors));
+  EXPECT_EQ(toRemote(copy, "\xFF"), "\xFF");
+  EXPECT_EQ(copy->RemoteMaxCharSize(copy.get()), 3u);
 }
 
 TEST_F(Transliteration, TheJapaneseFamiliesExchangeLookAlikes) {

@@ -71,7 +71,14 @@ std::vector<Encoding> encodings() {
          STRM_GetASCIIStringWithUFCheck(s, read, 1);
          return std::string_view(read) == "a";
        }},
-      {"03 41 42 43", [](Stream* s) { STRM_PutString(s, "ABC"); },
+      {"00 00 00 03 61 00 62", [](Stream* s) { STRM_PutBinary(s, "a\0b", 3); },
+       [](Stream* s) {
+         char read[] = "???";
+         int32_t size = 2;
+         STRM_GetBinaryWithUFCheck(s, read, &size);
+         return size == 2 && std::memcmp(read, "a\0?", 3) == 0;
+       }},
+      {"03 41 42 43", [](Stream* s) { STRM_PutStringByCharSize(s, "ABC", -1); },
        [](Stream* s) {
          char read[4] = "";
          STRM_GetCipherString(s, read, 3, SCRYP_sCode_Decrypt, kNoLimit);

@@ -55,6 +55,23 @@ TEST(Case, ValuesFollowTheirIterator) {
   EXPECT_FALSE(std::signbit(cases->GetNumericValue(0)));
   text.SetValue(CellArray(1, "12345678", 8)[0]);
   EXPECT_EQ(bytesAt(&text.Value(), 8), "123     ");
+  text.SetValue("a");
+  EXPECT_EQ(bytesAt(&text.Value(), 8), "a       ");
+}
+
+TEST(Case, ALongTextIsCopiedWithAllItsCellsAndNoMore) {
+  Store store({{"from", 12}, {"to", 12}, {"n", 0}}, {{"hello, world", "x", "1"}});
+  const Cases cases(store.MakeIterator(nullptr));
+  cases->NextCase();
+  DORV_DataCell from(store, 0, *cases), to(store, 1, *cases), number(store, 2, *cases);
+  number = 2.0;
+  ObsValue kept(12);
+  kept = cases->GetObsPointer(0);
+  from = "hello, moon";
+  EXPECT_FALSE(kept == cases->GetObsPointer(0));
+  to = *kept.Obs();
+  EXPECT_TRUE(kept == cases->GetObsPointer(1));
+  EXPECT_EQ(currentRow(*cases), (Row{"hello, moon", "hello, world", "2"}));
 }
 
 TEST(Case, AValueOfItsOwnKeepsItsWidth) {
@@ -131,6 +148,7 @@ TEST(Projection, ShowsTheListedVariablesEvenTwice) {
   const DORV_CProjection view = *std::make_unique<DORV_CProjection>(store, listed, 4);
   EXPECT_THAT(namesOf(view), ElementsAre("b", "c", "b", "a"));
   EXPECT_EQ(view.GetWeightVarIndex(), 1);
+  EXPECT_EQ(view.RowCount(), 2);
   EXPECT_EQ(rowsOf(view), (Rows{{"hello, world", "3", "hello, world", "1"}, {"x", "6", "x", "4"}}));
 
   const DORV_CProjection moved(store, std::array{3, 1, -1}.data());
@@ -272,6 +290,14 @@ TEST(FortranDictionary, NumbersCellsAndReadsWhatItWrote) {
   value = cell(0);
   copy.ReadCase(&value, end);
   EXPECT_EQ(std::tuple(value.NUMBER, end, copy.GetGuard()), std::tuple(7, 0, nullptr));
+
+  // An assignment ends the pass, and a position beyond the case gets nothing.
+  view = copy;
+  EXPECT_EQ(view.AddIndex(0), 2);
+  EXPECT_EQ(&view.GetVariable(2), &store.GetVariable(0));
+  OBS two[] = {cell(0), cell(-1)};
+  view.ReadCase(two, end);
+  EXPECT_EQ(std::tuple(two[0].NUMBER, two[1].NUMBER, view.GetGuard()), std::tuple(7, -1, nullptr));
 }
 
 }  // namespace

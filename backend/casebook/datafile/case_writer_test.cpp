@@ -55,6 +55,24 @@ TEST_F(Writing, AppendingStartsAtTheTrueEndAndCorrectsBothCounts) {
   }
 }
 
+TEST_F(Writing, ACallerMayNameTheEncodingButCannotFalsifyTheCount) {
+  for (const Form& form : kAllForms) {
+    const auto file = newFile(path, form);
+    addVariable(*file, "x");
+    file->CharacterEncoding("windows-1252");
+    file->RowCount(99);
+    addNumbers(*file, {1, 2});
+    auto again = open(form);
+    EXPECT_EQ(again->CharacterEncoding(), "windows-1252") << form;
+    EXPECT_EQ(again->RowCount(), 2) << form;
+    again->RowCount(1);
+    addNumbers(*again, {3});
+    again = open(form);
+    EXPECT_EQ(again->RowCount(), 3) << form;
+    EXPECT_THAT(numbersOf(*again), ElementsAre(1, 2, 3)) << form;
+  }
+}
+
 TEST_F(Writing, AVariableWithoutANameCostsNobodyARole) {
   const auto saveWithRoleOf = [&](int index) {
     const auto file = newFile(path, {});

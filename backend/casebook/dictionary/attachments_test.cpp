@@ -239,6 +239,26 @@ TEST_F(Trends, FollowTheirVariablesUntilOneIsWrong) {
   EXPECT_TRUE(trends == left);
 }
 
+TEST_F(Trends, KeepTheRangesOfUseAndOfPredictionApart) {
+  trends.SetPred(true, true, 10, true, false, 20);
+  trends.SetPredVar(0, cell(2000), cell(2005));
+  const auto rangeOf = [&](auto getEnds, auto getValues) {
+    bool on[2], byDate[2];
+    long number[2];
+    OBS first, last;
+    (trends.*getEnds)(on[0], byDate[0], number[0], on[1], byDate[1], number[1]);
+    (trends.*getValues)(0, first, last);
+    return std::tuple(on[0], byDate[0], number[0], on[1], byDate[1], number[1], first.NUMBER,
+                      last.NUMBER);
+  };
+  // An end has a case number or a date, never both.
+  const double none = source.SystemMissing();
+  EXPECT_EQ(rangeOf(&DORV_TrendsInfo::GetUse, &DORV_TrendsInfo::GetUseVar),
+            std::tuple(true, false, 5, true, true, 0, none, 1999));
+  EXPECT_EQ(rangeOf(&DORV_TrendsInfo::GetPred, &DORV_TrendsInfo::GetPredVar),
+            std::tuple(true, true, 0, true, false, 20, 2000, none));
+}
+
 TEST_F(Trends, RefuseNumbersThatReachBeyondTheirTables) {
   EXPECT_FALSE(trends.UpdateVarIDs(std::make_unique<Dictionary>().get()));
   for (const int outside : {-1, 12}) {
@@ -287,6 +307,9 @@ TEST(BaseCString, KeepsItsOddities) {
   text.GetBufferSetLength(30);
   text.MakeUpper();
   EXPECT_STREQ(text, "A;B");
+  text = BaseCString('-', 2) + "x";
+  (text += BaseCString("abc", 2)) += '!';
+  EXPECT_STREQ(text, "--xab!");
 }
 
 TEST(ReadLine, TakesEveryLineEnd) {

@@ -208,6 +208,7 @@ TEST(Dictionary, OnlyWhatIsSavedMakesItDirty) {
       {true, [](auto& s) { s.SetLabel(nullptr); }},
       {true, [](auto& s) { s.SetExtension(5, 8, 0, nullptr); }},
       {true, [](auto& s) { s.SetMRSets({}); }},
+      {true, [](auto& s) { s.SetDEFormattingInfo({}); }},
       {false, [](auto& s) { s.SetWeightVar(-5); }},
       {false, [](auto& s) { s.SetFilterVar(0); }},
       {false, [](auto& s) { s.DeleteVariables(1, 0); }},
@@ -273,6 +274,8 @@ TEST(Dictionary, ExtensionBlocksAreSharedUntilOneGrows) {
   EXPECT_FALSE(source.HasExtension(kType));
   EXPECT_EQ(source.MaxExtensionType(), kType);
   EXPECT_EQ(DORV_DataSource::Extension(source, kType).Type(), kType);
+  source.SetExtension(reader);
+  EXPECT_TRUE(DORV_DataSource::Extension(source, kType) == DORV_DataSource::Extension(copy, kType));
 }
 
 TEST(Names, AreChecked) {

@@ -107,6 +107,8 @@ TEST(Variable, KnowsItsMissingValues) {
   EXPECT_THAT(missingOf(), ElementsAre(5, 6, 9));
 
   const OBS value = cell(5);
+  number.SetMissingValues(&value, nullptr, nullptr);
+  EXPECT_THAT(missingOf(), ElementsAre(5));
   for (const int rule : {-1, 4, -100, 257, INT_MIN}) {
     DORV_Variable twin(0);
     for (DORV_Variable* variable : {&number, &twin})

@@ -62,6 +62,21 @@ TEST_F(TemporaryFile, EveryKindAgreesWithAByteArray) {
   }
 }
 
+TEST_F(TemporaryFile, WhatAWriteHasSkippedReadsAsZerosInEveryStripe) {
+  withFolders(3, [] {
+    for (const bool encrypt : {false, true}) {
+      DORV_TempFile file("xfrm", encrypt);
+      std::string model;
+      for (const size_t position : {5, 0x20003, 0x30000, 0x7FFFF}) {
+        file.Seek(position, SeekFromStart);
+        ASSERT_EQ(writeAll(file, "far"), 3u);
+        model.resize(position);
+        EXPECT_TRUE(readAt(file, 0, 0x90000) == (model += "far")) << position;
+      }
+    }
+  });
+}
+
 TEST_F(TemporaryFile, ItsPurposeAndTheSwitchChooseTheKind) {
   withFolders(2, [] {
     const std::pair<const char*, unsigned> cases[] = {

@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <future>
 
 #include "backend/sockets/core/client_ports.h"
@@ -140,6 +141,48 @@ TEST_F(Sockets, SelectServesMoreThan64Sockets) {
   EXPECT_THAT(read.sockets, ElementsAre(last.first));
   write = read;
   EXPECT_EQ(sockets.select(0, &read, &write, nullptr, 0), 2);
+  sockets.Clear_FD_Mask(last.first, &read);
+  EXPECT_FALSE(sockets.IsSet_FD_Mask(last.first, &read));
+  EXPECT_TRUE(sockets.IsSet_FD_Mask(last.first, &write));
+}
+
+TEST_F(Sockets, TheOlderLookUpAndTheBufferListsReachAPeer) {
+  const auto [server, client] = connectedPair();
+  SystemAddress peer{.length = sizeof peer.storage};
+  ASSERT_EQ(sockets.getpeername(server, &peer.storage, &peer.length), 0);
+  EXPECT_EQ(sockets.get_sockaddr_port(&peer.storage, peer.length), portOf(client));
+  const hostent* host = sockets.gethostbyname("localhost");
+  ASSERT_TRUE(host);
+  EXPECT_STREQ(sockets.inet_ntoa(*reinterpret_cast<in_addr*>(host->h_addr_list[0])), "127.0.0.1");
+  EXPECT_FALSE(sockets.gethostbyname("a..b"));
+  EXPECT_EQ(sockets.WSAGetLastError(), WSAHOST_NOT_FOUND);
+
+  char sent[] = "abc", seen[4] = {};
+  WSABUF out{.len = 3, .buf = sent}, in{.len = 2, .buf = seen};
+  unsigned flags = MSG_PEEK;
+  EXPECT_EQ(sockets.WSASend(client, &out, 1, nullptr, 0, nullptr, nullptr), 3);
+  EXPECT_EQ(sockets.WSARecv(server, &in, 1, nullptr, &flags, nullptr, nullptr), 2);
+  EXPECT_EQ(seen + receive(server, 3), "ababc");
+}
+
+TEST_F(Sockets, ASignalDoesNotFailAConnect) {
+  const SOCKET listener = keep(BindToAllAddresses(sockets, 0));
+  sockets.listen(listener, 0);
+  const int port = portOf(listener);
+  tryToConnect(port);  // fills the backlog, so the next one waits
+  struct sigaction interrupting = {}, before;
+  interrupting.sa_handler = [](int) {};
+  sigaction(SIGUSR1, &interrupting, &before);
+  auto first = std::async(std::launch::async, [&, waiter = pthread_self()] {
+    for (int signals = 0; signals < 10; ++signals) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      pthread_kill(waiter, SIGUSR1);
+    }
+    return sockets.accept(listener, nullptr, nullptr);
+  });
+  EXPECT_EQ(send(tryToConnect(port), "x"), 1);
+  keep(first.get());
+  sigaction(SIGUSR1, &before, nullptr);
 }
 
 std::string frameOf(uint8_t length) {

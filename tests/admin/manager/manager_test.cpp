@@ -11,6 +11,7 @@
 #include "platform/accounts.h"
 #include "platform/paths.h"
 #include "platform/socket_peer.h"
+#include "svclayer/events/management.h"
 #include "svclayer/events/shared_monitor.h"
 #include "tests/admin/manager/installation.h"
 #include "tests/admin/net/authority.h"
@@ -219,6 +220,56 @@ TEST(Manager, StartsAndStopsServicesWhichOutliveIt) {
   EXPECT_EQ(tool.manage(Agent, "", kBREV_STOP_SERVICE), kSuccess);
   EXPECT_EQ(agent.wait(), 0);
   EXPECT_TRUE(site.isActive("Local"));
+}
+
+TEST(Manager, AProgramOnTheLibraryStartsAndStopsThemThroughTheirQueues) {
+  const Installation site;
+  BREMDM_Handle* model;
+  ASSERT_EQ(BREMDM_INI_Open(&model, site.file.c_str(), nullptr), 0);
+  const BREV_Event stop{kBREV_STOP_SERVICE};
+  EXPECT_NE(BRADM_Management_Agent(model, &stop, nullptr), 0);
+  for (const char* service : {"Agent", "Local"})
+    EXPECT_EQ(BRADM_Management_ServiceStart(model, service, nullptr), 0);
+
+  EXPECT_EQ(BRADM_Management_Agent(model, &stop, nullptr), 0);
+  EXPECT_TRUE(eventually([&] { return !site.isActive("Agent"); }));
+  const BRADM_Entity* local;
+  BREMDM_FindUniqueEntity(model, 2, named("Local").get(), &local, nullptr);
+  EventQueue* queue;
+  EXPECT_EQ(EventQueue_AttachFromEntity(&queue, model, local, nullptr), 0);
+  EXPECT_EQ(EventQueue_SendEvents(queue, {&stop, 1}, INT32_MAX, nullptr), 0);
+  EventQueue_Detach(queue, nullptr);
+  EXPECT_TRUE(eventually([&] { return !site.isActive("Local"); }));
+  BREMDM_Destroy(model, nullptr);
+}
+
+TEST(Manager, TheCommandLineGoesBeforeTheFileAndLeavesItAlone) {
+  const Installation site("", "76=integrated_os\n53=Process/Connection");
+  site.lfcla("petc Local");
+  site.lfcla("pete Local stmt enable");
+  const std::string before = platform::readFile(site.file), port = freePort();
+  Program local({"lfservice", "-d", site.file, "-n", "Local", "-sessionid", "700", "-connectinfo",
+                 "tcp://localhost." + port, "-connectmodel", "ThreadPool"});
+  ASSERT_EQ(local.readLine(), "listening on " + port);
+  Remote client("localhost:" + port, Remote::kOdbcClient);
+  client.logOn();
+  client.call(Verb::NImmediate, Body()
+                                    .handle(client.logon)
+                                    .numbers(2)
+                                    .text("CREATE TABLE t (id INTEGER)")
+                                    .text("INSERT INTO t VALUES (1)"));
+  Cursor(client).prepare("SELECT id FROM t");
+
+  // With this model the service keeps its own trace.
+  std::vector<std::pair<int32_t, std::string>> traced;
+  for (const BREV_Event& event : Tool("localhost:" + port)
+                                     .events("Local", EventLogVerb::GetFirst, 9,
+                                             "${SessionId} = 700 and ${Statement} contains \"t\""))
+    traced.emplace_back(event.id, event.attributes.text(1010));
+  EXPECT_THAT(traced, ElementsAre(Pair(kBREV_STATEMENT_EXECUTED, "CREATE TABLE t (id INTEGER)"),
+                                  Pair(kBREV_STATEMENT_EXECUTED, "INSERT INTO t VALUES (1)"),
+                                  Pair(kBREV_STATEMENT_PREPARED, "SELECT id FROM t")));
+  EXPECT_EQ(platform::readFile(site.file), before);
 }
 
 TEST(Manager, DamagedRequestsGetAnAnswer) {

@@ -395,6 +395,14 @@ TEST(Protocol, SessionAttributes) {
         << test.attribute << test.value;
   EXPECT_EQ(session.conversation, (Conversation{Framing::kNative, 2, 0}));
   EXPECT_EQ(session.options(), 0xEu);
+  for (const auto& [attribute, value] : {std::pair{13, std::string(bytesOf(0xE))},
+                                         {20, longKey.substr(1) + '\0'},
+                                         {21, longKey.substr(33) + '\0'}}) {
+    std::string read(value.size(), '?');
+    uint32_t length;
+    SESSION_Attribute_Get(session, attribute, read, length);
+    EXPECT_EQ(read.substr(0, length), value);
+  }
   EXPECT_FALSE(SESSION_Attribute_IsSet(session, kSESSION_ATTR_SERVICEURL));
   EXPECT_TRUE(SESSION_Attribute_IsSet(session, kSESSION_ATTR_INACTIVITY));
 

@@ -2,6 +2,7 @@
 #include "svclayer/runtime/tls.h"
 
 #include <gmock/gmock.h>
+#include <openssl/pem.h>
 
 #include "admin/net/session_attributes.h"
 #include "admin/net/session_io.h"
@@ -209,6 +210,16 @@ TEST_F(Tls, SettingsThatDontFitAreRefused) {
   EXPECT_EQ(failureOf([&] { ready.init(); }), 29u);
 }
 
+TEST_F(Tls, AKeyWithAPassPhraseIsRefusedByNameAndNobodyIsAsked) {
+  const std::string locked = authority.folder.pathOf("locked.key");
+  BIO* const file = BIO_new_file(locked.c_str(), "w");
+  PEM_write_bio_PrivateKey(file, server.key.get(), EVP_aes_128_cbc(), nullptr, 0, nullptr,
+                           std::string("phrase").data());
+  BIO_free(file);
+  EXPECT_THAT([&] { KeyManager(server.file, locked); },
+              testing::ThrowsMessage<Failure>(HasSubstr(locked)));
+}
+
 TEST_F(Tls, TheDoorsTrustTheListedFilesOrElseTheMachines) {
   EchoService service(listening({kServer, &server}));
   const Identity other = authority.issue({"other"});
@@ -242,6 +253,29 @@ TEST_F(Tls, TheDoorsTrustTheListedFilesOrElseTheMachines) {
     EXPECT_EQ(connect(), result) << entries;
   }
   unsetenv("SSL_CERT_FILE");
+}
+
+TEST_F(Tls, TheDoorsNarrowVersionsAndSuitesByName) {
+  const Identity rsa = authority.issue({.name = "rsa", .isRsa = true});
+  const char *version = "TLS 1.2", *suite = "TLS_RSA_WITH_AES_256_CBC_SHA";
+  EchoService service(listening({kServer, &rsa}));
+  CVSSL_Context* context;
+  CVSSL_Context_Create(&context, nullptr);
+  CVSSL_Context_SetMode(context, CVSSL_MODE_CLIENT, nullptr);
+  const std::string list = authority.folder.write("certs.ini", "[Certificates]\nA=" + rsa.file);
+  CVSSL_TrustMgr* trust;
+  ASSERT_EQ(CVSSL_TrustMgr_Create(list.c_str(), &trust, nullptr), 0u);
+  CVSSL_Context_SetTrustMgr(context, trust, nullptr);
+  CVSSL_TrustMgr_Destroy(trust, nullptr);
+  EXPECT_NE(CVSSL_Context_SetProtocolVersionsByDesc(context, &suite, 1, nullptr), 0u);
+  EXPECT_EQ(CVSSL_Context_SetProtocolVersionsByDesc(context, &version, 1, nullptr), 0u);
+  EXPECT_EQ(CVSSL_Context_SetCipherSuitesByDesc(context, &suite, 1, nullptr), 0u);
+  CVSSL_Context_Init(context, nullptr);
+  Client client(service.address());
+  client.set(kSESMGR_ATTR_TLS_CONTEXT, bytesOf(context));
+  CVSSL_Context_Destroy(context, nullptr);
+  ASSERT_EQ(client.connect(), 0);
+  EXPECT_EQ(infoOf(client).cipherSuite, suite);
 }
 
 TEST_F(Tls, OpenSslsProgramsShakeHandsWithUs) {

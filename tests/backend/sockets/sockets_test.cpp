@@ -1,5 +1,6 @@
 // The socket classes as a program uses them: what frame_echo doesn't reach.
 #include <gtest/gtest.h>
+#include <openssl/ssl.h>
 
 #include <future>
 
@@ -121,6 +122,9 @@ TEST(Socket, ReportsFailuresByResultOrException) {
 
   ASSERT_EQ(client.Connect(connectStringOf(listener, "127.0.0.1")), 0);
   Socket server = listener.Listen(kBlocking);
+  const unsigned short taken = listener.HostAddress().getPortNumber();
+  EXPECT_FALSE(Socket(kBlocking).Listen(taken, kBlocking).IsConnected());
+  EXPECT_EQ(SockAPIWrap(kPlainSockets).WSAGetLastError(), WSAEADDRINUSE);
   server.SetThrowOnError(true);
   client.Send(std::string(24, 0).c_str(), 24);
   EXPECT_EQ(thrownBy([&] { receive(server); }), std::pair(-6, 0));
@@ -189,6 +193,26 @@ TEST(CompletionPort, RawBlocksHaveNoHeaderOnTheWire) {
   const auto closed = nextStatus(port);
   EXPECT_EQ(closed->Status(), CompletionStatus::kFailed);
   EXPECT_EQ(closed->NumTransferred(), 0);
+}
+
+TEST(CompletionPort, AClearedSocketBringsNothingOldToItsNextConnection) {
+  Pair pair(kBlocking, kQueued);
+  CompletionPort port;
+  port.Register(pair.client);
+  send(pair.client, {"old", "older"});
+  pair.client.StartReading();
+  pair.client.Clear();
+  EXPECT_FALSE(pair.client.IsConnected() || pair.client.getReadBuf() || pair.client.getWriteBuf());
+
+  Socket listener(kBlocking);
+  listener.Initialize(0, true);
+  auto accepted = std::async([&] { return listener.Listen(kBlocking); });
+  waitUntil([&] { return pair.client.Connect(connectStringOf(listener)) == 0; });
+  Socket server = accepted.get();
+  port.Register(pair.client);
+  send(pair.client, {"new"});
+  while (pair.client.getWriteBuf()) handBack(*nextStatus(port));
+  EXPECT_EQ(receive(server), Texts({"new"}));
 }
 
 TEST(CompletionPort, ATransferKeepsEachBlockOnceThoughItsStatusIsStillOut) {
@@ -342,6 +366,34 @@ TEST_F(Tls, AfterItsEndASocketIsSilentUntilItsOwnerSaysSo) {
   shutdown(cut.client.Sock(), SHUT_WR);
   EXPECT_EQ(facade.recv(cut.server.Sock(), &byte, 1, 0), -1);
   EXPECT_EQ(facade.send(cut.server.Sock(), "x", 1, 0), -1);
+}
+
+TEST_F(Tls, SendingToAPeerThatIsGoneFailsAndSaysWhy) {
+  Pair pair(kTls, kTls, kTls);
+  shutdown(pair.server.Sock(), SHUT_RDWR);
+  testing::internal::CaptureStderr();
+  waitUntil([&] { return facade.send(pair.client.Sock(), "x", 1, 0) == -1; });
+  EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with("SSL Error: Premature close."));
+}
+
+TEST_F(Tls, AProgramMayDriveAnObjectOfItsOwn) {
+  Pair pair(kBlocking, kBlocking);
+  SocktlsImpl own;
+  own.SetSSLRootKeyPath(SockAPIWrap::GetSSLPublicKeyPath());
+  EXPECT_STREQ(own.GetSSLRootKeyPath(), SockAPIWrap::GetSSLPublicKeyPath());
+  const std::unique_ptr<SSL, decltype(&SSL_free)> ssl(
+      own.newSSLByDescriptor(pair.client.Sock(), false), SSL_free);
+  ASSERT_TRUE(ssl);
+  auto accepted = std::async([&] { return facade.secureAccept(pair.server.Sock()); });
+  ASSERT_TRUE((SSL_connect(ssl.get()) == 1) & accepted.get());
+  facade.send(pair.server.Sock(), "ab", 2, 0);
+  facade.secureClose(pair.server.Sock());
+  char bytes[4];
+  for (const int expected : {2, 0})
+    EXPECT_EQ(own.checkResult(ssl.get(), SSL_read(ssl.get(), bytes, sizeof bytes)), expected);
+  testing::internal::CaptureStdout();
+  own.printSSLError(ssl.get(), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "SSL_ERROR_ZERO_RETURN\n");
 }
 
 TEST_F(Tls, ATwoWayShutdownDiscardsWhatIsUnderWay) {
