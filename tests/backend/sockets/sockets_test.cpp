@@ -131,6 +131,17 @@ TEST(Socket, ReportsFailuresByResultOrException) {
   EXPECT_EQ(thrownBy([&] { send(server, {"a", "b"}); }), std::pair(-22, int(WSAENOTSOCK)));
 }
 
+TEST(Socket, ABlockThatIsCutOffIsNotHandedOut) {
+  Pair pair(kBlocking, kBlocking);
+  BlockList whole = blocksOf({"payload"});
+  pair.client.Send(reinterpret_cast<const char*>(whole.front()), sizeof(PREHEADER) + 3);
+  FreeBlocks(whole);
+  pair.client.Disconnect();
+  BlockList message;
+  EXPECT_FALSE(pair.server.ReceiveBuffer(message));
+  EXPECT_EQ(takeTexts(message), Texts());
+}
+
 TEST(Socket, ServesIpv6AndAdoptedHandles) {
   SockAPIWrap sockets(kPlainSockets);
   Socket listener(kBlocking), client(kBlocking), server(kBlocking);
