@@ -15,6 +15,8 @@
 
 #include "backend/stashroom/entry.h"
 #include "backend/stashroom/own_folders.h"
+#include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/text.h"
 #include "stashroom/temporary_folders.h"
 
@@ -41,10 +43,11 @@ std::optional<pid_t> ownerInName(std::string_view name) {
 
 bool hasOldMarker(const OpenFolder& folder) {
   using namespace std::chrono;
-  struct stat marker;
-  if (fstatat(folder.descriptor(), kMarker, &marker, AT_SYMLINK_NOFOLLOW) != 0) return false;
+  const platform::File entry(openat(folder.descriptor(), kMarker, O_PATH | O_NOFOLLOW | O_CLOEXEC),
+                             kMarker);
+  const auto marker = platform::FileStatus::of(entry.descriptor());
   const duration<double> made(marker.st_mtim.tv_sec + marker.st_mtim.tv_nsec * 1e-9);
-  return S_ISREG(marker.st_mode) && system_clock::now().time_since_epoch() - made > kGrace;
+  return marker.isRegular() && system_clock::now().time_since_epoch() - made > kGrace;
 }
 
 bool isServerHolding(pid_t process, const OpenFolder& folder) {
@@ -57,8 +60,8 @@ bool isServerHolding(pid_t process, const OpenFolder& folder) {
 
   const OpenFolder descriptors = OpenFolder::named(place + "/fd");
   return std::ranges::any_of(descriptors.names(), [&](const std::string& number) {
-    struct stat target;
-    return fstatat(descriptors.descriptor(), number.c_str(), &target, 0) == 0 && folder.is(target);
+    const auto target = platform::FileStatus::of(place + "/fd/" + number);
+    return target && folder.is(target);
   });
 }
 

@@ -14,6 +14,7 @@
 
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
+#include "platform/mount_point.h"
 
 namespace stashroom {
 namespace {
@@ -55,13 +56,9 @@ bool OpenFolder::is(const struct stat& other) const {
   return own.st_dev == other.st_dev && own.st_ino == other.st_ino;
 }
 
-// A bind mount can have its parent's device number; only newer kernels tell of it.
+// Under an old kernel, only the device numbers tell.
 bool OpenFolder::isMountedOn(const OpenFolder& parent) const {
-  struct statx details;
-  if (statx(descriptor_, "", AT_EMPTY_PATH, 0, &details) == 0 &&
-      (details.stx_attributes & STATX_ATTR_MOUNT_ROOT))
-    return true;
-  return status().st_dev != parent.status().st_dev;
+  return platform::isMountPoint(descriptor_) || status().st_dev != parent.status().st_dev;
 }
 
 std::vector<std::string> OpenFolder::names() const {

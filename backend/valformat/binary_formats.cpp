@@ -7,16 +7,18 @@
 #include <limits>
 
 #include "backend/valformat/digits.h"
-#include "platform/text.h"
+#include "platform/digits.h"
+#include "platform/packed_decimal.h"
 
 namespace valformat {
 namespace {
 
 static_assert(std::endian::native == std::endian::little);
 
-constexpr std::string_view kHexDigits = "0123456789ABCDEF";
+using platform::hexDigit, platform::hexValue, platform::PackedDecimal;
+
 constexpr int kMaxRealHexDigits = 2 * sizeof(double);
-constexpr int kPackedPlus = 0xF, kPackedMinus = 0xD, kOtherPackedMinus = 0xB;
+constexpr int kPackedPlus = 0xF;  // the sign that we write; all but B and D are read as plus
 
 // What a family of formats reports for values that it has no bytes for.
 struct Refusals {
@@ -66,14 +68,11 @@ Reading scaledDown(long double whole, int decimals, bool isNegative) {
   return whole == 0 ? 0 : isNegative ? -magnitude : magnitude;
 }
 
-// Negative for another character.
-int hexValue(char digit) { return int(kHexDigits.find(platform::asciiUpper(digit))); }
-
 // Goes backwards, so that the field may begin where the bytes do.
 void putHex(const char* bytes, Field field) {
   for (int column = field.width; column-- > 0;) {
     const uint8_t byte = bytes[column / 2];
-    field.text[column] = kHexDigits[column % 2 ? byte % 16 : byte / 16];
+    field.text[column] = hexDigit(column % 2 ? byte : byte / 16);
   }
 }
 
@@ -141,7 +140,7 @@ IocvError writeIntegerInHex(double value, Format format, Field field) {
     return IOCV_OK;
   }
   long double whole = roundedWhole(std::abs(value));
-  for (int i = field.width; i-- > 0;) field.text[i] = kHexDigits[takeLastDigit(whole, 16)];
+  for (int i = field.width; i-- > 0;) field.text[i] = hexDigit(takeLastDigit(whole, 16));
   if (whole != 0 || value < 0) field.overflow();
   return value < 0 ? IOCV_PIBHEX_NEGATIVE : IOCV_OK;
 }
@@ -165,7 +164,7 @@ IocvError writePacked(double value, Format format, Field field) {
     error = kPackedRefusals.tooLarge;
     digits = Digits();
   }
-  const int sign = value < 0 && !error ? kPackedMinus : kPackedPlus;
+  const int sign = value < 0 && !error ? PackedDecimal::kMinus : kPackedPlus;
   for (int i = field.width; i-- > 0;) {
     const int low = isSigned && i == field.width - 1 ? sign : digits.takeLast();
     field.text[i] = char(digits.takeLast() * 16 + low);
@@ -175,17 +174,16 @@ IocvError writePacked(double value, Format format, Field field) {
 
 Reading readPacked(std::string_view text, Format format) {
   if (text.empty()) return {};
-  const int last = uint8_t(text.back()) % 16;
-  const bool hasSign = format.type == FMT_P && last > 9;
+  const PackedDecimal packed(text, PackedDecimal::SignRule::kBothMinuses);
+  // Without a sign, its place holds one more digit.
+  const bool hasSign = format.type == FMT_P && packed.digit(packed.places()) > 9;
   DigitCollector digits;
-  for (size_t half = 0; half < 2 * text.size() - hasSign; ++half) {
-    const uint8_t byte = text[half / 2];
-    const int digit = half % 2 ? byte % 16 : byte / 16;
+  for (size_t place = 0; place < packed.places() + !hasSign; ++place) {
+    const int digit = packed.digit(place);
     if (digit > 9) return IOCV_BAD_PACKED_DIGIT;
     digits.add(digit);
   }
-  Reading reading =
-      digits.read(-format.decimals, last == kPackedMinus || last == kOtherPackedMinus);
+  Reading reading = digits.read(-format.decimals, packed.isNegative());
   if (format.type == FMT_P && !hasSign && !reading.error) reading.error = IOCV_BAD_PACKED_SIGN;
   return reading;
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "hostlayer/values.h"
+#include "platform/digits.h"
 #include "valformat/routines.h"
 
 namespace valformat {
@@ -56,7 +57,7 @@ using NumberReader = Reading(std::string_view text, Format format);
 // The system-missing value, or no number at all.
 inline bool isMissing(double value) { return value == kSystemMissing || !std::isfinite(value); }
 
-constexpr bool isDigit(char character) { return character >= '0' && character <= '9'; }
+using platform::isDigit;
 constexpr bool isAllDigits(std::string_view text) { return std::ranges::all_of(text, isDigit); }
 
 inline std::string_view withoutBlanks(std::string_view text) {

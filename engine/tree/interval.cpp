@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "engine/base/trace.h"
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -38,7 +39,7 @@ int32_t nanosecondsOf(std::string_view digits) {
   int32_t fraction = 0;
   int32_t unit = kNanosecondsPerSecond;
   for (char digit : digits) {
-    if (digit < '0' || digit > '9') break;
+    if (!platform::isDigit(digit)) break;
     fraction += (digit - '0') * (unit /= 10);
   }
   return fraction;

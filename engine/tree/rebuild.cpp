@@ -15,6 +15,7 @@
 #include "engine/tree/interval.h"
 #include "engine/tree/spelling.h"
 #include "engine/tree/walk.h"
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -32,7 +33,7 @@ bool fitsQuotes(Text name) {
 }
 bool fitsBrackets(Text name) {
   return name.find(']', 1) == Text::npos && !platform::isSpace(name[0]) &&
-         (name[0] < '0' || name[0] > '9');
+         !platform::isDigit(name[0]);
 }
 bool isQuotable(Text name) { return !name.empty() && (fitsQuotes(name) || fitsBrackets(name)); }
 

@@ -11,6 +11,7 @@
 #include "engine/base/trace.h"
 #include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
+#include "platform/digits.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -95,7 +96,7 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
 
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
   if (!xo_validate_numeric(text)) return Conversion::BadDecimal;
-  auto isLocalePoint = [](char c) { return (c < '0' || c > '9') && !std::strchr(".-+ eE", c); };
+  auto isLocalePoint = [](char c) { return !platform::isDigit(c) && !std::strchr(".-+ eE", c); };
   if (std::any_of(text.begin(), text.end(), isLocalePoint)) {
     char* copy = copyBytes(text.data(), text.size(), arena);
     std::replace_if(copy, copy + text.size(), isLocalePoint, '.');

@@ -16,6 +16,7 @@
 #include "backend/hostlayer/making_names.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
+#include "platform/mount_point.h"
 #include "platform/paths.h"
 
 namespace casebook {
@@ -55,13 +56,6 @@ mode_t withoutGroupPrivilege(mode_t mode) {
   return mode & (S_IRWXU | S_IRWXO | (mode & S_IRWXO) << kBitsOfAClass);
 }
 
-// As when a container is given one file.
-bool isMountPoint(int descriptor) {
-  struct statx facts;
-  return statx(descriptor, "", AT_EMPTY_PATH, 0, &facts) == 0 &&
-         facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
-}
-
 }  // namespace
 
 DORV_File& fileOf(const DORV_FileStream& stream) {
@@ -75,7 +69,7 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
 Successor::Successor(const DORV_FileStream& old)
     : old_(fileOf(old).Descriptor()),
       firstPath_(platform::canonicalPath(old.GetNameStr().GetU8())) {
-  if (!FileStatus::of(old_).isRegular() || isMountPoint(old_)) {
+  if (!FileStatus::of(old_).isRegular() || platform::isMountPoint(old_)) {
     failure_ = EBUSY;
     return;
   }
@@ -164,7 +158,12 @@ bool Successor::open(DORV_FileStream& stream) const {
 bool Successor::takeOver() {
   if (!exists()) return false;
   adoptProperties();  // once more: a right that has been withdrawn meanwhile must not come back
-  if (fsync(file_.descriptor()) != 0) return false;
+  try {
+    file_.sync();
+  } catch (const std::system_error& failure) {
+    errno = failure.code().value();
+    return false;
+  }
   const std::string target = oldPath();
   if (!FileStatus::ofEntry(target).isSameFile(FileStatus::of(old_))) {
     errno = ESTALE;

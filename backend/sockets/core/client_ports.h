@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/digits.h"
+
 namespace sockcore {
 
 // Each port once, in the order of the text: "5000-5002,6000" gives 5000, 5001, 5002 and 6000.
@@ -18,7 +20,7 @@ inline std::vector<uint16_t> parseClientPorts(std::string_view text) {
   unsigned* number = &first;
   for (size_t place = 0; place <= text.size(); ++place) {
     const char character = place < text.size() ? text[place] : ',';
-    if (character >= '0' && character <= '9') {
+    if (platform::isDigit(character)) {
       *number = *number * 10 + (character - '0');
     } else if (character == '-' && first != 0) {
       number = &last;

@@ -13,6 +13,7 @@
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/intervals.h"
 #include "odbc/framework/conversion/transcoding.h"
+#include "platform/digits.h"
 #include "platform/packed_decimal.h"
 
 namespace odbc {
@@ -427,7 +428,7 @@ bool printDecimal(const ResultConverter& how, std::string_view value, BaseOutStr
   if (number.negative) *next++ = '-';
   for (int place = std::min(point, 0); place < point + scale; ++place) {
     const char digit = place >= 0 && place < count ? number.digits[place] : '0';
-    if (digit < '0' || digit > '9') return general();
+    if (!platform::isDigit(digit)) return general();
     if (place == point) *next++ = '.';
     *next++ = digit;
   }
