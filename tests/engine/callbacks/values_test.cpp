@@ -84,6 +84,31 @@ TEST_F(Values, AreCheckedAndConvertedOnTheirWayIntoARow) {
   }
 }
 
+// The engine hands the same row out again, whether it was added, rejected or given up.
+TEST_F(Values, OfOneRowNeverShowInTheNext) {
+  connect({"CREATE TABLE t (a INTEGER, s VARCHAR(9))"});
+  for (const char* sql :
+       {"SELECT a, s FROM t", "SELECT s FROM t WHERE a > 1", "SELECT a FROM t WHERE s LIKE 'x%'",
+        "SELECT a, MAX(s) FROM t GROUP BY a"}) {
+    for (const char* first : {"1", "2"}) {
+      for (const bool givesUp : {false, true}) {
+        const std::string errors = errorsOf(sql, [&](DAM_HSTMT hstmt) {
+          givesUp ? void(dam_freeRow(rowOf(hstmt, {first, "old"}))) : offer(hstmt, {first, "old"});
+          return dam_addRowToTable(hstmt, rowOf(hstmt, {"3"}));
+        });
+        EXPECT_THAT(errors, HasSubstr("is not specified")) << sql << ", after " << first;
+      }
+    }
+  }
+  EXPECT_EQ(run("SELECT a, COUNT(s), MAX(s) FROM t GROUP BY a",
+                [](DAM_HSTMT hstmt) {
+                  offer(hstmt, {"1", "one"});
+                  offer(hstmt, {"2", nullptr});
+                  offer(hstmt, {"3", "three"});
+                }),
+            (Strings{"1|1|one", "2|0|NULL", "3|1|three"}));
+}
+
 TEST_F(Values, AddingRowsIsAbortedWhenTheTimeIsUp) {
   connect({"CREATE TABLE t (a INTEGER)"});
   int status = DAM_SUCCESS;
