@@ -168,6 +168,11 @@ bool ResultPane::eventFilter(QObject*, QEvent* event) {
     return true;
   }
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+  // A table would go to the first or the last cell of the same row.
+  if ((key == Qt::Key_Home || key == Qt::Key_End) && model_->rowCount() > 0) {
+    view().setCurrentIndex(model_->index(key == Qt::Key_Home ? 0 : model_->rowCount() - 1, 0));
+    return true;
+  }
   if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
   onRowActivated();
   return true;

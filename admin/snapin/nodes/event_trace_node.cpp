@@ -117,6 +117,10 @@ void CLogDataObject::OnShow() {
 void CLogDataObject::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
 
 Ref<CResultDataObject> CLogDataObject::GetResultItem(int index) {
+  if (!engine_.GetEvent(index))
+    SetDescBarText(engine_.lastFailure() == QueryEvLogEngine::Failure::kTraceChanged
+                       ? "The trace has changed. Refresh (F5) to see all its events."
+                       : "Some events could not be read. Refresh (F5) tries again.");
   return makeRef<CEventDataObject>(*this, index);
 }
 
@@ -162,8 +166,9 @@ void CLogDataObject::saveEvents() {
       chooseFile(textOf(Text::kSaveEvents), textOf(Text::kEventFileFilter), true, &fileType);
   if (path.isEmpty()) return;
   ensureLoaded();
+  const bool isXml = fileType != 0 || path.endsWith(".xml", Qt::CaseInsensitive);
   engine_.SaveEvents(data(), path.toStdString(),
-                     fileType == 0 ? kBREVLOG_EXPORT_CSV : kBREVLOG_EXPORT_VALID_XML);
+                     isXml ? kBREVLOG_EXPORT_VALID_XML : kBREVLOG_EXPORT_CSV);
 }
 
 void CLogDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {

@@ -158,7 +158,14 @@ HRESULT CInstDataObject::OnDelete() {
       confirm(textOf(Text::kDeleteInstance),
               textOf(Text::kDeleteInstanceQuestion, {GetDisplayName()}), Answer::kNo) &&
       instance_->RemoveInstance();
+  if (isGone && kind() == kRawInstanceKind) refreshOtherFolders();
   return isGone ? S_OK : S_FALSE;
+}
+
+// A service takes its data sources along, and a profile its entries.
+void CInstDataObject::refreshOtherFolders() {
+  for (const Ref<CScopeDataObject>& folder : data().GetConfigurationNode()->children())
+    if (folder.get() != GetParentNode()) folder->Refresh();
 }
 
 // What is pasted on an instance goes into its folder.

@@ -39,6 +39,7 @@ class CInstDataObject : public CScopeDataObject {
   bool isPartOfInstance() const;
   QString categoryOf(uint32_t id) const;
   void addAttribute();
+  void refreshOtherFolders();
 
   const Layout layout_;
 };

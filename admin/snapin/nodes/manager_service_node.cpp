@@ -146,8 +146,20 @@ void CMgrSrvcDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
   addLoggingPage(sheet, *this, *service_);
 }
 
+// An "inactive" one may hang, or have been started meanwhile. Once deleted, it could not be
+// stopped.
 HRESULT CMgrSrvcDataObject::OnDelete() {
-  return service_->IsActive() ? S_FALSE : configuration_->OnDelete();
+  const bool runs = data().IsSaved(kBREM_ENTITY_SERVICE, service_->GetKeyList()) &&
+                    ManagementEngine::HasProcess(data().GetAdminHandle(), service_->GetName());
+  if (data().IsSessionLost()) return S_FALSE;
+  if (!runs) return configuration_->OnDelete();
+  showMessage("Delete Service",
+              withInserts("The Service \"%1\" is running, or has a process that hangs.\n"
+                          "It can be deleted once that has ended.",
+                          {GetKey()}),
+              Sign::kStop);
+  OnRefresh();
+  return S_FALSE;
 }
 
 // ---- The folder ----

@@ -12,6 +12,7 @@
 
 #include "admin/snapin/nodes/facts_page.h"
 #include "admin/snapin/shell/attribute_dialogs.h"
+#include "admin/snapin/shell/value_editor.h"
 #include "widgets/forms.h"
 #include "widgets/icons.h"
 
@@ -53,10 +54,8 @@ class CPageSrvcSettings : public CPropPage {
       : CPropPage(&node), service_(&service) {
     auto* form = new QFormLayout(this);
     for (const Setting& setting : kSettings) {
-      const BRADMCLT_AttrInfo* definition = service.data().GetAttributeDefinition(setting.id);
       QLineEdit* edit =
-          widgets::addEdit(*form, setting.label, setting.name, storedText(setting),
-                           definition && definition->size > 0 ? definition->size : INT16_MAX);
+          widgets::addEdit(*form, setting.label, setting.name, storedText(setting), INT16_MAX);
       if (setting.isNumber) LimitEditText(*edit, INT32_MIN, INT32_MAX);
     }
     form->addRow(widgets::plainLabel(
@@ -68,7 +67,8 @@ class CPageSrvcSettings : public CPropPage {
   bool apply() override {
     for (const Setting& setting : kSettings) {
       auto* edit = findChild<QLineEdit*>(setting.name);
-      if (edit->text() == storedText(setting) || store(setting, edit->text())) continue;
+      const QString text = edit->text().trimmed();
+      if (text == storedText(setting) || store(setting, text)) continue;
       edit->setFocus();
       return false;
     }
@@ -87,6 +87,8 @@ class CPageSrvcSettings : public CPropPage {
       return instance.DeleteAttribute(setting.id, 0) || instance.ReportRefusal(setting.id);
     AttributeList value;
     if (!setting.isNumber) {
+      const BRADMCLT_AttrInfo* definition = instance.data().GetAttributeDefinition(setting.id);
+      if (definition && !checkLength(*definition, text)) return false;
       value.add(setting.id, text.toStdString());
     } else if (const std::optional<int32_t> number = parseInteger(text)) {
       value.add(setting.id, *number);

@@ -100,7 +100,6 @@ class NewAttributeDialog : public QDialog {
     editor_->Setup(definition ? *definition : CAttributeControls::unknownDefinition(chosen()),
                    current);
     accounts_ = browsed_ ? accountsOfAttribute(chosen()) : std::nullopt;
-    if (accounts_) editor_->removeLengthLimit();
     browsing_->setVisible(accounts_.has_value());
     ok_->setEnabled(true);
   }

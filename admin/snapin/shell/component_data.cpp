@@ -108,7 +108,13 @@ HRESULT CCvxComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item
 HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg,
                                   LPARAM param) {
   if (event == MMCN_QUERY_CLOSE)
-    return guarded([&] { return offerToSave(textOf(Text::kManager)) ? S_OK : S_FALSE; });
+    return guarded([&] {
+      const bool wasModified = IsModified();
+      if (!offerToSave(textOf(Text::kManager))) return S_FALSE;
+      // A save brings in the changes of others, and a later question may keep the window open.
+      if (wasModified && !IsModified()) configurationNode_->Refresh();
+      return S_OK;
+    });
   if (event == MMCN_QUERY_MODIFIED) return guarded([&] { return IsModified() ? S_OK : S_FALSE; });
   return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
     switch (event) {

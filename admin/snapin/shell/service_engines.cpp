@@ -58,6 +58,11 @@ bool ManagementEngine::PingService(AdminHandle& manager, const std::string& name
          answers;
 }
 
+bool ManagementEngine::HasProcess(AdminHandle& manager, const std::string& name) {
+  bool runs = false;
+  return manager.IsOpen() && manage(manager, BRADMCLT_Manag_IsServiceActive, {name}, runs) && runs;
+}
+
 // ---- The monitor ----
 
 void MonitorEngine::Attach(const AgentConnection& connection) {

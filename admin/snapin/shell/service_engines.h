@@ -18,6 +18,8 @@ struct ManagementEngine {
   // Whether it answers. A closed manager gives false, and no message. One whose session turns out
   // to be lost is closed, so that is said once.
   static bool PingService(AdminHandle& manager, const std::string& name);
+  // True also for a service that hangs.
+  static bool HasProcess(AdminHandle& manager, const std::string& name);
 };
 
 // To refresh a part of the tree: queue requests, ExecuteRequests, read tree().

@@ -43,6 +43,16 @@ QWidget* pageOf(std::initializer_list<QWidget*> row) {
 
 }  // namespace
 
+bool checkLength(const admin::BRADMCLT_AttrInfo& definition, const QString& text) {
+  const qsizetype length = text.toUcs4().size();
+  if (definition.size <= 0 || length <= definition.size) return true;
+  showMessage("Text Too Long",
+              withInserts("This text has %1 characters, but at most %2 are allowed.",
+                          {length, definition.size}),
+              Sign::kStop);
+  return false;
+}
+
 CAttributeControls::CAttributeControls()
     : fields_(new QStackedWidget),
       false_(named<QRadioButton>("false", textOf(Text::kFalse))),
@@ -51,6 +61,7 @@ CAttributeControls::CAttributeControls()
       flags_(named<QListWidget>("flags")),
       number_(named<QLineEdit>("number")),
       text_(named<QLineEdit>("text")) {
+  text_->setMaxLength(kUnlimited);
   auto* form = new QFormLayout(this);
   form->setContentsMargins({});
   type_ = addReadOnly(*form, "Type:", "type", {});
@@ -189,10 +200,8 @@ void CAttributeControls::setUpText(const BREM_Attr* current) {
   type_->setText(textOf(isUpperCase ? Text::kUpperCaseTypeWithLength : Text::kTypeWithLength,
                         {definition_.size})
                      .trimmed());
-  const QString shown = BREM_Attr_GetString(current);
-  text_->setMaxLength(definition_.size > 0 ? std::max<int>(definition_.size, shown.size())
-                                           : kUnlimited);
-  text_->setText(shown);
+  storedText_ = BREM_Attr_GetString(current);
+  text_->setText(storedText_);
 }
 
 std::optional<AttributeList> CAttributeControls::GetValue() {
@@ -219,7 +228,12 @@ std::optional<AttributeList> CAttributeControls::GetValue() {
                   Sign::kStop);
       FocusValue();
       return std::nullopt;
-    case Field::kText: return value.add(id, text_->text().trimmed().toStdString());
+    case Field::kText:
+      if (const QString typed = text_->text().trimmed();
+          typed == storedText_ || checkLength(definition_, typed))
+        return value.add(id, typed.toStdString());
+      FocusValue();
+      return std::nullopt;
     case Field::kNone: break;
   }
   showMessage(textOf(Text::kNewAttribute), "This attribute has no value that can be chosen here.",
@@ -234,7 +248,6 @@ void CAttributeControls::FocusValue() {
 
 QString CAttributeControls::text() const { return text_->text(); }
 void CAttributeControls::setText(const QString& text) { text_->setText(text); }
-void CAttributeControls::removeLengthLimit() { text_->setMaxLength(kUnlimited); }
 
 void CAttributeControls::noteChange() {
   if (isSettingUp_) return;

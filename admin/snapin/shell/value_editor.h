@@ -18,6 +18,10 @@ class QStackedWidget;
 
 namespace snapin {
 
+// False when the text is too long for the attribute; the user has then been told. An edit with a
+// limit of its own would drop the end of a pasted text without a word.
+bool checkLength(const admin::BRADMCLT_AttrInfo& definition, const QString& text);
+
 class CAttributeControls : public QWidget {
  public:
   CAttributeControls();
@@ -39,7 +43,6 @@ class CAttributeControls : public QWidget {
   // Of a text's edit.
   QString text() const;
   void setText(const QString& text);
-  void removeLengthLimit();
 
  private:
   enum class Field { kBoolean, kChoices, kFlags, kNumber, kText, kNone };
@@ -54,6 +57,7 @@ class CAttributeControls : public QWidget {
   int32_t minimum_ = INT32_MIN;
   int32_t maximum_ = INT32_MAX;
   uint32_t unnamedBits_ = 0;
+  QString storedText_;
   bool isModified_ = false;
   bool isSettingUp_ = false;
 

@@ -293,6 +293,8 @@ TEST_F(Shell, EditorsStoreWhatTheyShow) {
   EXPECT_TRUE(editor.IsModified());
   setUp(kBREM_TYPE_STRING, kBREM_VALIDATION_UPPERCASE, {}, {});
   user::type(editor, "text", "abcdefg");
+  answering([&] { EXPECT_FALSE(editor.GetValue()); }, {box("Text Too Long", "at most 5")});
+  user::type(editor, "text", "abcde ");
   EXPECT_EQ(stored(), "ABCDE");
   setUp(kBREM_TYPE_BOOLEAN, kBREM_VALIDATION_NONE, {}, {});
   user::click(editor, "true");

@@ -352,14 +352,51 @@ TEST_F(Pictures, TheRawViewCopiesInstancesAndKeepsASheetOpenOverARefusal) {
   save();
   EXPECT_THAT(lfcla("ServiceTemplateList"), AllOf(HasSubstr("Smaller"), HasSubstr("Empty")));
 
-  // A service takes its data sources along, which their folder shows only after a refresh.
+  // A service takes its data sources along.
   user.select({"", "DataSource", "DataSource #0"});
   user.select({"", "Service", "Service #0"});
   act({"Delete"}, {box("Delete Instance", "Service #0", "yes")});
-  user.select({"", "DataSource", "DataSource #0"});
-  act({"Delete"},
-      {box("Delete Instance", "Are you sure", "yes"), box("Delete Instance", "no longer exists")});
-  EXPECT_EQ(user.shownPath().back(), "DataSource #0");
+  user.select({"", "DataSource"});
+  EXPECT_THAT(user.rows(), IsEmpty());
+}
+
+TEST_F(Nodes, ADeleteThatIsRefusedSaysWhy) {
+  user.enableSetting("EnableRawView");
+  user.add("offline", model);
+  user.select({""});
+  act({"Raw View"});
+  user.select({"", "Service", "Service #0"});
+  // The instance goes while the question is open.
+  const auto forestall = [&](QWidget& question) {
+    act({"Delete"}, {box("Delete Instance", "Are you sure", "yes")});
+    box("Delete Instance", "Are you sure", "yes").answer(question);
+  };
+  act({"Delete"}, {{"Delete Instance", forestall}, box("Delete Instance", "no longer exists")});
+}
+
+TEST_F(Nodes, AServiceThatWasStartedMeanwhileIsNotDeleted) {
+  connect("remote");
+  askAgent("ServiceStop Local");
+  go({});
+  act({"Refresh"});
+  go({"Local [inactive]"});
+  const support::ServiceProcess local(model, "Local");
+  act({"Delete"}, {box("Delete Service", "is running")});
+  EXPECT_EQ(user.shownPath().back(), "Local [active]");
+}
+
+TEST_F(Nodes, AWindowThatStaysOpenShowsWhatWasSavedOnClosing) {
+  connect("remote");
+  user.console().save(folder.pathOf("a.lfconsole"));
+  user.choose({"View", "Taskpads"});  // so that closing has a second question
+  go({"Local", "Configuration", "Data Source"});
+  act({"New", "Data source"});
+  user.typeName("Ours");
+  askAgent("DataSourceCreate Local Theirs");
+  answering([&] { EXPECT_FALSE(user.window().close()); },
+            {box("Manager", "save your changes", "yes"), box("", "this console", "cancel")});
+  go({"Local", "Configuration", "Data Source"});
+  EXPECT_THAT(user.rows(), AllOf(Contains(Begins("Ours")), Contains(Begins("Theirs"))));
 }
 
 }  // namespace

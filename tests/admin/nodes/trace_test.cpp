@@ -98,6 +98,8 @@ TEST_F(Trace, ASearchStopsWhenTheTraceHasChanged) {
     click(dialog, "cancel");
   };
   act({"Find Event"}, {{"Find Event", search}, box("Find Event", "has changed")});
+  EXPECT_EQ(nameInRow(2000), "- -");
+  EXPECT_THAT(textOf(user.window(), "description"), Holds("has changed"));
   for (int round = 0; round < 2; ++round) {
     act({"Refresh"});
     act({"Find Event"}, {{"Find Event", search}});
@@ -105,6 +107,23 @@ TEST_F(Trace, ASearchStopsWhenTheTraceHasChanged) {
     user.console().pane().view().clearSelection();
     user.console().setPaneActive(false);
   }
+}
+
+TEST_F(Trace, HomeAndEndGoToTheNewestAndTheOldestEvent) {
+  append(std::vector(1000, event(kBREV_ERROR, "Local", 1000, 1)));
+  open();
+  user.console().pane().view().setFocus();
+  press(user.window(), Qt::Key_End);
+  EXPECT_EQ(selectedRow(), 999);
+  press(user.window(), Qt::Key_Home);
+  EXPECT_EQ(selectedRow(), 0);
+}
+
+TEST_F(Trace, ANameThatEndsInXmlGetsXml) {
+  append({event(kBREV_ERROR, "Local", 1000, 1)});
+  open();
+  act({"Save Events"}, {fileChooser("Save Events", folder.pathOf("events.xml"))});
+  EXPECT_THAT(platform::readFile(folder.pathOf("events.xml")), ::testing::StartsWith("<?xml"));
 }
 
 TEST_F(Trace, MoreMatchesThanAreKeptAreListedAndSavedWholeOrNotAtAll) {
