@@ -1,3 +1,4 @@
+// The rewrites of rewrites.h that need types, and so come after validation.
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"

@@ -1,3 +1,4 @@
+// The rewrites of rewrites.h that come before validation: they know no column and no type.
 #include <utility>
 
 #include "engine/base/strings.h"
