@@ -151,7 +151,7 @@ class Setup(unittest.TestCase):
         until("the result", lambda: front(SHEET) != sheet)
         keys(SHEET, "Return")
         until("the sheet", lambda: front(SHEET) == sheet)
-        keys(SHEET, "Return")
+        keys(SHEET, "alt+n", "Return")  # on the button, Return would test again
         self.assertEqual(setup.wait(PATIENCE), 0)
         self.assertIn(f"[picked]\nDriver=Ours\nDescription=\nHost={host}\nPort=Local\n"
                       "ServerDataSource=Default\n", (folder / "user.ini").read_text())
