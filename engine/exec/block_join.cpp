@@ -64,9 +64,14 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
   std::vector<JoinKeys::Equality> equalities;
   SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
   bool joinsUnderOr = false;
+  const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
-    if (const auto equality = dam_is_block_join_cond(conjunct->cond, *node.resultTable)) {
+    auto equality = dam_is_block_join_cond(conjunct->cond, *node.resultTable);
+    // A provider that takes any join condition in a block also takes b.id = a.id + 1.
+    if (!equality && furtherAllowed && dam_is_join_col_in(conjunct, node))
+      equality = equalityOf(conjunct->cond, *node.resultTable);
+    if (equality) {
       equalities.push_back(*equality);
       joinExp = both(tree, joinExp, conjunct);
       continue;
@@ -82,7 +87,6 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
   if (further && table.joinCondition)
     TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
   const SqlStmtNode& join = *node.resultTable->query;
-  const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   if (join.isCorrelated() || hasCorrelatedSubquery(join.where)) {
     TRACE(TM_INFORMATION, "%s() Found correlated subquery. BlockJoin will be disabled.", __func__);
     return nullptr;
@@ -124,8 +128,13 @@ BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equaliti
   for (const SqlLogicExp* conjunct : conjunctsOf(further)) joining_.push_back(conjunct->cond);
 }
 
+// A further condition can be handed out with the values of one outer row only. But a provider that
+// never asks for conditions, and whose table is too large to keep, would then read all of that
+// table for every outer row.
 size_t BlockJoin::blockSize() const {
-  return further_ ? 1 : std::max(node_.hstmt->connection.properties.joinBlockSize, 1);
+  const bool scansForEachBlock = rowSet_ == RowSet::kOverflowed && !askedForConditions_;
+  if (further_ && !scansForEachBlock) return 1;
+  return std::max(node_.hstmt->connection.properties.joinBlockSize, 1);
 }
 
 void BlockJoin::reset() {
@@ -168,6 +177,8 @@ bool BlockJoin::beginBlock(std::span<SqlRow* const> outerRows) {
       distinctRows_.push_back(row);
     }
   }
+  // No row can stand for the others in a further condition.
+  if (further_ && outerRows.size() > 1) distinctRows_.clear();
   return true;
 }
 
@@ -244,6 +255,7 @@ SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
 }
 
 SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
+  askedForConditions_ = true;
   if (!joins(*list)) return list;
   if (rowSet_ == RowSet::kHeld)
     TRACE(TM_INFORMATION,
@@ -261,6 +273,7 @@ SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
 //
 // For a table row set both become [x > 0].
 SqlSetOfCondLists* BlockJoin::expand(XmTree& tree, SqlSetOfCondLists* set) {
+  askedForConditions_ = true;
   if (!set->lists.find([&](const SqlCondList* list) { return joins(*list); })) return set;
   const bool withoutOuterRows = rowSet_ == RowSet::kHeld || distinctRows_.empty();
   auto* result = tree.make<SqlSetOfCondLists>(set->type);

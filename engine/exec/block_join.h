@@ -21,7 +21,7 @@ class BlockJoin {
 
   BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities, SqlLogicExp* further);
 
-  // Join conditions other than the equalities. With any, a block is one row.
+  // Join conditions other than the equalities. With any, a block is usually one row.
   const SqlLogicExp* furtherConditions() const { return further_; }
   size_t blockSize() const;
   // Once its table has proved too large to keep, a provider reads all of it for every block. It is
@@ -68,6 +68,7 @@ class BlockJoin {
   JoinTable innerRows_;
   RowSet rowSet_ = RowSet::kPossible;
   size_t rowSetBytes_ = 0;
+  bool askedForConditions_ = false;
 };
 
 }  // namespace engine

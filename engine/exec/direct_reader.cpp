@@ -87,30 +87,6 @@ bool isLocal(SqlLogicExp* exp, const SqlResultTable& table) {
   return true;
 }
 
-// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
-enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
-
-int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
-  int rows = kNeither;
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(side, Reach::kOwnStatement)) {
-    if (exp->query() || (exp->call && !exp->call->constant)) return kBoth;
-    if (const SqlColNode* column = exp->column()) {
-      const bool own = !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot;
-      rows |= own ? kOwnRecord : kOuterRow;
-    }
-  }
-  return rows;
-}
-
-std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table) {
-  if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
-  for (const auto& [own, outer] : {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
-    if (rowsReadBy(own, table) == kOwnRecord && !(rowsReadBy(outer, table) & kOwnRecord))
-      return JoinKeys::Equality{cond, own, outer};
-  }
-  return std::nullopt;
-}
-
 // Whether only the presence of rows counts, and not what is in them.
 bool isOnlyTestedForRows(const SqlStmtNode& query) {
   const SqlNode* operand = query.parent ? query.parent->parent : nullptr;

@@ -1,6 +1,7 @@
 #include "engine/exec/join_table.h"
 
 #include "engine/eval/comparison.h"
+#include "engine/plan/chains.h"
 
 namespace engine {
 namespace {
@@ -16,7 +17,31 @@ std::vector<KeyPart> partsOf(const DamConn& connection,
   return parts;
 }
 
+// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
+enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
+
+int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
+  int rows = kNeither;
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(side, Reach::kOwnStatement)) {
+    if (exp->query() || (exp->call && !exp->call->constant)) return kBoth;
+    if (const SqlColNode* column = exp->column()) {
+      const bool own = !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot;
+      rows |= own ? kOwnRecord : kOuterRow;
+    }
+  }
+  return rows;
+}
+
 }  // namespace
+
+std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table) {
+  if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
+  for (const auto& [own, outer] : {std::pair(cond->left, cond->right), {cond->right, cond->left}}) {
+    if (rowsReadBy(own, table) == kOwnRecord && !(rowsReadBy(outer, table) & kOwnRecord))
+      return JoinKeys::Equality{cond, own, outer};
+  }
+  return std::nullopt;
+}
 
 int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
   const SqlColNode* column = exp.column();

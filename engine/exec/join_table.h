@@ -53,6 +53,10 @@ class JoinKeys {
   KeyEncoder encoder_;
 };
 
+// The sides of `cond`, which may be null, if it is an equality that has the table's own columns on
+// one side only. Either side may be computed.
+std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table);
+
 // The slot that `exp` merely reads from a row of `table`; kNoSlot if it is anything else.
 int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table);
 

@@ -190,6 +190,24 @@ TEST_P(Failures, OtherEntriesThatFailInSilenceGetAMessage) {
   }
 }
 
+TEST_P(Failures, AProviderThatOnlyScansIsNotCalledForEachOuterRow) {
+  const std::string script =
+      "series s 500; series t 25; mode blind+tablerowset; info ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND "
+      "1";
+  const char* const computed = "SELECT COUNT(s.num) FROM t LEFT JOIN s ON t.num = s.num - 3";
+  const char* const further =
+      "SELECT COUNT(s.num) FROM t LEFT JOIN s ON s.half = t.half AND s.num > t.num";
+  connect(script);
+  EXPECT_THAT(rows(computed), ElementsAre("25"));
+  EXPECT_THAT(events({"select s"}), testing::SizeIs(1));
+
+  // Too large to keep, the table is read once more for each block of ten outer rows.
+  options.config.cacheMemoryKilobytes = 1;
+  connect(script);
+  EXPECT_THAT(rows(further), ElementsAre("13"));
+  EXPECT_THAT(events({"select s"}), testing::SizeIs(4));
+}
+
 TEST_P(Failures, ATableRowSetMayNotOutgrowItsMemory) {
   options.config.cacheMemoryKilobytes = 1;
   const char* const sql = "SELECT COUNT(*) FROM t LEFT JOIN s ON s.half = t.num";

@@ -27,7 +27,8 @@ constexpr Constant kModes[] = {{"scan", 0},
                                {"tablerowset", kTableRowSet},
                                {"joinrowsets", kJoinRowSets},
                                {"steps", kOwnSteps},
-                               {"passthrough", kPassThrough}};
+                               {"passthrough", kPassThrough},
+                               {"blind", kBlind}};
 
 // clang-format off
 #define TABLE(name) {#name, IP_TABLE_SUPPORT_##name}

@@ -21,7 +21,8 @@ enum Mode : unsigned {
   kTableRowSet = 128,
   kJoinRowSets = 256,
   kOwnSteps = 512,
-  kPassThrough = 1024
+  kPassThrough = 1024,
+  kBlind = 2048
 };
 
 struct Procedure {

@@ -172,6 +172,7 @@ class Reader final : public Cursor {
   }
 
   void takeConditions(bool inBlocks) {
+    if (connection_.has(kBlind)) return served(kBlind);
     if (connection_.has(kIndex)) {
       DAM_HINDEX index = nullptr;
       DAM_HSET_OF_CONDLIST set = nullptr;
