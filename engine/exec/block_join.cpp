@@ -82,6 +82,14 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
     further = both(tree, further, conjunct);
     joinsUnderOr |= !conjunct->cond;
   }
+  // An inner join's a.id = b.id + 1 is no condition on b, and is tested only on joined rows. It can
+  // still pair them.
+  if (furtherAllowed && table.joinType != SqlJoinType::kLeft) {
+    for (SqlLogicExp* conjunct : conjunctsOf(node.joinExp)) {
+      const auto equality = equalityOf(conjunct->cond, *node.resultTable);
+      if (equality && dam_is_join_col_in(conjunct, node)) equalities.push_back(*equality);
+    }
+  }
   if (verbose(kVerboseStatements)) dumpSplit(joinExp, tableExp);
 
   if (further && table.joinCondition)

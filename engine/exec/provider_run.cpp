@@ -317,7 +317,7 @@ bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   if (filtersByQualifier && !dam_isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
   if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
   if (!hasOwnColumns(row, kUsedInCondition)) requireComplete(row, kUsedInCondition, true);
-  if (inBlock_) return meetsCurrentPass(row);
+  if (inBlock_) return !pass_ || meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
   if (pass_ && (!meetsCurrentPass(row) || dam_wasAlreadyTargetRow(row))) return false;

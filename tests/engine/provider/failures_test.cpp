@@ -194,12 +194,14 @@ TEST_P(Failures, AProviderThatOnlyScansIsNotCalledForEachOuterRow) {
   const std::string script =
       "series s 500; series t 25; mode blind+tablerowset; info ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND "
       "1";
-  const char* const computed = "SELECT COUNT(s.num) FROM t LEFT JOIN s ON t.num = s.num - 3";
   const char* const further =
       "SELECT COUNT(s.num) FROM t LEFT JOIN s ON s.half = t.half AND s.num > t.num";
-  connect(script);
-  EXPECT_THAT(rows(computed), ElementsAre("25"));
-  EXPECT_THAT(events({"select s"}), testing::SizeIs(1));
+  for (const std::string join : {"JOIN", "LEFT JOIN"}) {
+    connect(script);
+    EXPECT_THAT(rows("SELECT COUNT(s.num) FROM t " + join + " s ON t.num = s.num - 3"),
+                ElementsAre("25"));
+    EXPECT_THAT(events({"select s"}), testing::SizeIs(1)) << join;
+  }
 
   // Too large to keep, the table is read once more for each block of ten outer rows.
   options.config.cacheMemoryKilobytes = 1;
