@@ -12,6 +12,7 @@
 #include "admin/management/profiles.h"
 #include "admin/snapin/nodes/event_controls.h"
 #include "admin/snapin/nodes/facts_page.h"
+#include "admin/snapin/nodes/generated_profile_page.h"
 #include "admin/snapin/nodes/profile_pages.h"
 #include "svclayer/events/filter.h"
 #include "widgets/forms.h"
@@ -60,13 +61,11 @@ void CheckSyntax(const std::string& text) {
               isSound ? Sign::kInformation : Sign::kStop);
 }
 
-class CPageLogProfile : public CPropPage {
+class CPageLogProfile final : public CPageGeneratedProfile {
  public:
   CPageLogProfile(CDataObject& row, CProfDataObject& profile, const std::string& service)
-      : CPropPage(&row),
-        profile_(profile),
-        serviceFilter_(admin::filterForService(service)),
-        set_(serviceFilter_ ? profile.GetCounterSet() : std::nullopt) {
+      : CPageGeneratedProfile(row, profile), serviceFilter_(admin::filterForService(service)) {
+    if (!serviceFilter_) set_.reset();
     auto* column = new QVBoxLayout(this);
     if (!set_) {
       column->addWidget(widgets::plainLabel("This profile cannot be edited here."));
@@ -95,20 +94,11 @@ class CPageLogProfile : public CPropPage {
     column->addWidget(makeFilterGroup());
     column->addWidget(widgets::plainLabel(kProfileChangesNote));
     UpdateFilterState();
-    shown_ = GenerateActions();
-  }
-
-  bool apply() override {
-    if (!set_) return profile_.ReportNotEditable();
-    if (!isModified()) return true;  // generating would drop the actions that were written by hand
-    admin::PROFGEN_Generator generator = GenerateActions();
-    if (!profile_.SaveGeneratedActions(generator, shown_)) return false;
-    shown_ = std::move(generator);
-    return true;
+    RememberShownActions();
   }
 
  private:
-  admin::PROFGEN_Generator GenerateActions() {
+  admin::PROFGEN_Generator GenerateActions() override {
     for (size_t row = 0; row < filters_.size(); ++row)
       set_->entries[row].enabled = events_->IsItemMarked(row);
     admin::PROFGEN_Generator generator;
@@ -178,10 +168,7 @@ class CPageLogProfile : public CPropPage {
                                           : "Select ticked events to give them a filter.");
   }
 
-  CProfDataObject& profile_;
   const std::optional<std::string> serviceFilter_;
-  std::optional<admin::PROFGEN_CounterSet> set_;
-  admin::PROFGEN_Generator shown_;    // as of the opening, or the last Apply
   std::vector<std::string> filters_;  // by row
   std::string shownFilter_;
   CEventControls* events_ = nullptr;

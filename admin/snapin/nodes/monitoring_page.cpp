@@ -5,6 +5,7 @@
 #include <QGroupBox>
 #include <QLabel>
 
+#include "admin/snapin/nodes/generated_profile_page.h"
 #include "admin/snapin/nodes/profile_pages.h"
 #include "admin/snapin/shell/pages.h"
 #include "widgets/forms.h"
@@ -30,10 +31,10 @@ const Group kGroups[] = {{"Service Monitoring", "service", {0, 1, 3}, {4, 13}},
 constexpr size_t kEntriesNeeded = 38;
 constexpr int kColumns = 3;
 
-class CPageMonProfile : public CPropPage {
+class CPageMonProfile final : public CPageGeneratedProfile {
  public:
   CPageMonProfile(CDataObject& row, CProfDataObject& profile)
-      : CPropPage(&row), profile_(profile), set_(profile.GetCounterSet()) {
+      : CPageGeneratedProfile(row, profile) {
     if (set_ && set_->entries.size() < kEntriesNeeded) set_.reset();
     auto* column = new QVBoxLayout(this);
     if (!set_) {
@@ -45,16 +46,7 @@ class CPageMonProfile : public CPropPage {
     alignColumns();
     UpdateEnabling();
     watchFields();
-    shown_ = GenerateActions();
-  }
-
-  bool apply() override {
-    if (!set_) return profile_.ReportNotEditable();
-    if (!isModified()) return true;  // generating would drop the actions that were written by hand
-    admin::PROFGEN_Generator generator = GenerateActions();
-    if (!profile_.SaveGeneratedActions(generator, shown_)) return false;
-    shown_ = std::move(generator);
-    return true;
+    RememberShownActions();
   }
 
  private:
@@ -64,7 +56,7 @@ class CPageMonProfile : public CPropPage {
     const QCheckBox* needs;  // null for the very first
   };
 
-  admin::PROFGEN_Generator GenerateActions() {
+  admin::PROFGEN_Generator GenerateActions() override {
     for (const Switch& each : switches_)
       for (const size_t entry : each.entries)
         set_->entries[entry].enabled = each.box->isEnabledTo(this) && each.box->isChecked();
@@ -117,9 +109,6 @@ class CPageMonProfile : public CPropPage {
                            (each.needs->isEnabledTo(this) && each.needs->isChecked()));
   }
 
-  CProfDataObject& profile_;
-  std::optional<admin::PROFGEN_CounterSet> set_;
-  admin::PROFGEN_Generator shown_;  // as of the opening, or the last Apply
   std::vector<Switch> switches_;
   const QCheckBox* lastEnable_ = nullptr;
 };
