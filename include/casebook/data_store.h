@@ -15,7 +15,8 @@ class IndependentDataStore : public DORV_DataSource {
 
   // `row` has GetObsAreaSize() cells.
   virtual void AddRow(const OBS* row) = 0;
-  void AddCase(const DORV_Case& row) { AddRow(row.GetObsPointer(0)); }
+  // A case of this store, or of another source with the same layout.
+  void AddCase(const DORV_Case& row);
   virtual void Close() = 0;
 
   // These do nothing, except in a store that writes a file of its own.
@@ -24,15 +25,17 @@ class IndependentDataStore : public DORV_DataSource {
   virtual void CommitDictionary() {}
 };
 
-// An iterator that writes what it reads into a store, with values that its caller adds. A case for
-// which the caller asks nothing is written when the next is read, or when the iterator ends.
+// An iterator that writes what it reads into a store, with values that its caller adds or changes.
+// A case for which the caller asks nothing is written as it was read, with the added variables
+// missing or blank, when the next is read or the iterator ends.
 class ProcedureDataStorage : public DORV_InputCaseIterator {
  public:
   ~ProcedureDataStorage() override;
 
-  // Writes the case as it was read, with the added variables as they stand in the area.
+  // Writes the area as it stands, in the place of the case that was read. Each further call writes
+  // a further case. In the area, the added variables keep their values from case to case.
   virtual void UpdateCase() = 0;
-  // Writes the whole area as it stands.
+  // The same.
   virtual void InsertCase() = 0;
 
  protected:

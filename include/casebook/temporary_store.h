@@ -1,5 +1,6 @@
-// A store whose cases lie in a temporary file, so that memory doesn't grow with their number. It is
-// filled with AddRow, or from its parent by a pass:
+// A store whose cases lie in a temporary file, so that memory doesn't grow with their number. It
+// serves the rows that AddRow and AddCase gave it. One that has been given none, and has a parent,
+// is filled from that by a pass:
 //
 //     TempFileDataStore store(&survey);
 //     store.MakeVariable(0).SetName("total");
@@ -27,17 +28,19 @@ class TempFileDataStore : public IndependentDataStore {
 
   // Raises error 1209 once the store is closed.
   void AddRow(const OBS* row) override;
+  // Also cuts the store from its parent: without rows it stays empty.
   void Close() override;
   // Whether it is closed.
   [[nodiscard]] bool IsLoaded() const override;
   [[nodiscard]] std::int64_t RowCount() const override;
 
-  // While the store has a parent, a pass that adds no variables. Otherwise this closes the store
-  // and gives an iterator that can seek; those of a closed store may be made and used on any
-  // threads.
+  // Closes the store and gives an iterator that can seek; those of a closed store may be made and
+  // used on any threads. But a store that has a parent and no rows gives a pass that adds no
+  // variables, and has afterwards the cases that were read.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
   // A pass over the parent's cases, for the caller to delete. The store's last `added` variables
   // are new, and those before them are the parent's. A pass that is stopped early keeps its rows.
+  // While it lasts, another iterator is refused with error 1209.
   [[nodiscard]] ProcedureDataStorage* MakeIterator(unsigned added, OBS* area);
 
  private:

@@ -41,6 +41,11 @@ void failUnless(bool succeeded) {
 
 IndependentDataStore::~IndependentDataStore() = default;
 
+void IndependentDataStore::AddCase(const DORV_Case& row) {
+  REQUIRE(row.GetDataSource().GetObsAreaSize() >= GetObsAreaSize());
+  AddRow(row.GetObsPointer(0));
+}
+
 ProcedureDataStorage::~ProcedureDataStorage() = default;
 
 // The file, and what is known of the rows in it. Once it is closed, nothing changes.
@@ -49,6 +54,7 @@ class TempFileDataStore::StoredRows {
   std::int64_t count() const { return count_; }
   unsigned cellsPerRow() const { return cellsPerRow_; }
   bool isClosed() const { return closed_; }
+  bool isInPass() const { return inPass_; }
   const DORV_SparseFileIndex& index() const { return index_; }
 
   void add(const OBS* row, unsigned cells) {
@@ -87,6 +93,12 @@ class TempFileDataStore::StoredRows {
     if (closed_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
   }
 
+  // A pass fills the store from its parent. A second one beside it would repeat the cases.
+  void beginPass() {
+    checkOpen();
+    if (std::exchange(inPass_, true)) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+  }
+
   // In a handler: rows are missing, and everybody who comes later is to hear why.
   void noteFailure() {
     if (!failure_) failure_ = std::current_exception();
@@ -108,6 +120,7 @@ class TempFileDataStore::StoredRows {
   std::int64_t count_ = 0;
   unsigned cellsPerRow_ = 0;
   bool closed_ = false;
+  bool inPass_ = false;
   std::exception_ptr failure_;
   mutable std::mutex copying_;
 };
@@ -169,7 +182,7 @@ class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
 };
 
 // The parent's cases arrive in the leading part of the area, and the added variables are its tail.
-// A case is copied aside as it was read, since the caller may change it before it is written.
+// A case is copied aside as it was read, since a change only counts if the caller says so.
 class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
  public:
   ProcedureIterator(TempFileDataStore& store, unsigned added, OBS* area)
@@ -183,12 +196,13 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
       REQUIRE(parent->GetObsAreaSize() <= row_.size());
       inner_.reset(parent->MakeIterator(area_));
       SetParent(inner_.get());
+      store.rows_->beginPass();
     }
   }
 
   ~ProcedureIterator() override {
     try {
-      if (pending_) writeRow();
+      if (pending_) writeRow(row_.data());
       store_.Close();
     } catch (...) {
       store_.rows_->noteFailure();
@@ -200,31 +214,26 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
   int Seek(std::int64_t) override { return 0; }
   std::int64_t Tell() const override { return store_.rows_->count(); }
 
-  void UpdateCase() override { writeWithAreaFrom(leadingCells_); }
-  void InsertCase() override { writeWithAreaFrom(0); }
+  void UpdateCase() override { writeRow(area_); }
+  void InsertCase() override { writeRow(area_); }
 
  private:
   int Next() override {
-    if (pending_) writeRow();
+    if (pending_) writeRow(row_.data());
     pending_ = inner_ && inner_->NextCase();
     if (pending_) std::copy_n(area_, leadingCells_, row_.begin());
     return pending_;
   }
 
-  void writeWithAreaFrom(int firstCell) {
-    std::copy(area_ + firstCell, area_ + row_.size(), row_.begin() + firstCell);
-    writeRow();
-  }
-
-  void writeRow() {
+  void writeRow(const OBS* row) {
     pending_ = false;
-    store_.AddRow(row_.data());
+    store_.AddRow(row);
   }
 
   TempFileDataStore& store_;
   OBS* area_;
   int leadingCells_;
-  std::vector<OBS> row_;
+  std::vector<OBS> row_;  // As it was read, with the added variables missing or blank.
   bool pending_ = false;  // row_ has a case that is not written yet.
   std::unique_ptr<DORV_InputCaseIterator> inner_;
 };
@@ -239,6 +248,7 @@ void TempFileDataStore::AddRow(const OBS* row) { rows_->add(row, GetObsAreaSize(
 void TempFileDataStore::Close() {
   if (!rows_->isClosed()) SetTimestamp();
   rows_->close();
+  SetParentSource(nullptr);
 }
 
 bool TempFileDataStore::IsLoaded() const { return rows_->isClosed(); }
@@ -248,7 +258,8 @@ std::int64_t TempFileDataStore::RowCount() const { return rows_->count(); }
 DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
   // To its reader a store is constant, even though the first reading may have to finish it.
   auto& store = const_cast<TempFileDataStore&>(*this);
-  if (GetParentSource()) return store.MakeIterator(0, area);
+  if (GetParentSource() && (rows_->count() == 0 || rows_->isInPass()))
+    return store.MakeIterator(0, area);
   rows_->checkWhole();
   if (!rows_->isClosed()) store.Close();
   return new Iterator(*this, area);
@@ -257,6 +268,5 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
 ProcedureDataStorage* TempFileDataStore::MakeIterator(unsigned added, OBS* area) {
   REQUIRE(added <= ColumnCount());
   rows_->checkWhole();
-  if (GetParentSource()) rows_->checkOpen();
   return new ProcedureIterator(*this, added, area);
 }

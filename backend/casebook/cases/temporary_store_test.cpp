@@ -146,11 +146,29 @@ TEST(TemporaryStore, APassWritesEachCaseAsItsCallerAsks) {
     EXPECT_EQ(pass->Tell(), 3);
   }
   EXPECT_EQ(store.GetParentSource(), nullptr);
-  EXPECT_EQ(rowsOf(store), (Rows{{"1", "."}, {"2", "20"}, {"-30", "30"}, {"4", "30"}}));
+  EXPECT_EQ(rowsOf(store), (Rows{{"1", "."}, {"-20", "20"}, {"-30", "30"}, {"4", "."}}));
 
   TempFileDataStore cache(&parent);
   EXPECT_EQ(rowsOf(cache), rowsOf(parent));
   EXPECT_EQ(rowsOf(cache), rowsOf(parent));
+}
+
+TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
+  const Store parent({{"a", 0}}, {{"1"}, {"2"}, {"3"}, {"4"}, {"5"}});
+  TempFileDataStore some(&parent), none(&parent), looking(&parent);
+  for (Cases cases(parent.MakeIterator(nullptr)); cases->NextCase();)
+    if (cases->GetNumericValue(0) > 3) some.AddCase(cases->GetCase());
+  EXPECT_EQ(rowsOf(some), (Rows{{"4"}, {"5"}}));
+  EXPECT_EQ(rowsOf(some), (Rows{{"4"}, {"5"}}));
+  none.Close();
+  EXPECT_EQ(rowsOf(none), Rows());
+
+  {
+    const Cases cases(looking.MakeIterator(nullptr));
+    for (int row = 0; row < 3; ++row) EXPECT_TRUE(cases->NextCase());
+    EXPECT_EQ(errorOf([&] { rowsOf(looking); }), 1209);
+  }
+  EXPECT_EQ(rowsOf(looking), (Rows{{"1"}, {"2"}, {"3"}}));
 }
 
 std::string contentOf(DORV_InMemoryFile& file) {
