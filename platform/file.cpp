@@ -6,13 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <filesystem>
-#include <tuple>
 #include <utility>
 
 #include "platform/file_status.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 
 namespace platform {
 namespace {
@@ -192,29 +191,9 @@ void writeFile(const std::string& path, std::string_view content) {
 }
 
 void replaceFile(const std::string& path, std::string_view content, const std::string& like) {
-  static std::atomic<unsigned> serial;
-  const std::string target = canonicalPath(path);  // a link stays a link
-  struct stat old;
-  const bool exists = stat(like.empty() ? target.c_str() : like.c_str(), &old) == 0;
-  File draft;
-  while (!draft) {
-    const auto name = target + ".new" + std::to_string(getpid()) + "-" + std::to_string(++serial);
-    // The draft is private until it has the old file's owner and permissions.
-    draft = File::tryOpen(name, O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
-    if (!draft && errno != EEXIST) fail(kCannotWrite, path);
-  }
-  try {
-    if (exists && fchown(draft.descriptor(), old.st_uid, old.st_gid) != 0)
-      std::ignore = fchown(draft.descriptor(), uid_t(-1), old.st_gid);
-    if (exists && fchmod(draft.descriptor(), old.st_mode & 07777) != 0) fail(kCannotWrite, path);
-    draft.write(content);
-    draft.sync();
-    draft.close();
-    renameFile(draft.path(), target);
-  } catch (...) {
-    unlink(draft.path().c_str());
-    throw;
-  }
+  Successor successor(path, like);
+  successor.file().write(content);
+  successor.takeOver();
 }
 
 std::string systemErrorText(int number) { return std::generic_category().message(number); }

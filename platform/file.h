@@ -77,9 +77,8 @@ std::string readFile(const std::string& path);
 // Gives nothing when the file cannot be read.
 std::optional<std::string> tryReadFile(const std::string& path);
 void writeFile(const std::string& path, std::string_view content);
-// Writes beside the file and renames: readers, and a crash, see the old content or the new. An
-// existing file keeps its permissions and, as far as the process may give files away, its owner;
-// with `like` it gets those of that file.
+// Readers, and a crash, see the old content or the new. An existing file keeps its rights, as
+// platform/successor.h says; with `like` it gets those of that file.
 void replaceFile(const std::string& path, std::string_view content, const std::string& like = {});
 
 // The system's text for an errno value.

@@ -2,11 +2,20 @@
 #include "platform/file.h"
 
 #include <gmock/gmock.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
+#include <functional>
+#include <thread>
+
+#include "platform/access_list.h"
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
+#include "platform/trusted_file.h"
 
 namespace platform {
 namespace {
@@ -48,6 +57,47 @@ TEST(File, ReplacingKeepsPermissionsAndLeavesNoDraft) {
   EXPECT_THAT(listFolder(folder.path()), ElementsAre("secret"));
 }
 
+// Were the list lost, the group's bits, which limit the rights of all whom it names, would become
+// rights of the group.
+TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
+  const TemporaryFolder folder;
+  const std::string path = folder.write("secret", "old"), copy = folder.pathOf("copy");
+  constexpr uint32_t kNoId = ACL_UNDEFINED_ID, kColleague = 4711;
+  const struct {
+    uint32_t version = POSIX_ACL_XATTR_VERSION;
+    posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNoId},
+                                        {ACL_USER, ACL_READ, kColleague},
+                                        {ACL_GROUP_OBJ, 0, kNoId},
+                                        {ACL_MASK, ACL_READ, kNoId},
+                                        {ACL_OTHER, 0, kNoId}};
+  } list;
+  chmod(path.c_str(), S_ISUID | 0600);
+  if (setxattr(path.c_str(), kAccessListAttribute, &list, sizeof list, 0) != 0)
+    GTEST_SKIP() << "This file system has no access control lists.";
+  replaceFile(path, "new");
+  replaceFile(copy, "new", path);
+  for (const std::string& each : {path, copy}) {
+    char kept[sizeof list + 1];
+    ASSERT_EQ(getxattr(each.c_str(), kAccessListAttribute, kept, sizeof kept), sizeof list);
+    EXPECT_EQ(memcmp(kept, &list, sizeof list), 0);
+    EXPECT_EQ(FileStatus::of(each).st_mode & ALLPERMS, 0640u);
+  }
+}
+
+TEST(File, WritersWhoReplaceAFileTogetherAllSucceed) {
+  const TemporaryFolder folder;
+  const std::string path = folder.pathOf("shared");
+  std::vector<std::thread> writers;
+  for (const char letter : {'a', 'b', 'c'})
+    writers.emplace_back([&, letter] {
+      for (int round = 0; round < 50; ++round)
+        EXPECT_NO_THROW(replaceFile(path, std::string(99, letter)));
+    });
+  for (std::thread& writer : writers) writer.join();
+  EXPECT_EQ(readFile(path), std::string(99, readFile(path)[0]));
+  EXPECT_THAT(listFolder(folder.path()), ElementsAre("shared"));
+}
+
 TEST(File, ALockKeepsOutOtherFilesOfTheSameProcess) {
   const TemporaryFolder folder;
   File first = File::open(folder.write("lock", "")), second = File::open(first.path());
@@ -55,6 +105,49 @@ TEST(File, ALockKeepsOutOtherFilesOfTheSameProcess) {
   EXPECT_FALSE(second.tryLock(File::Lock::kShared));
   first = File();
   EXPECT_TRUE(second.tryLock(File::Lock::kShared));
+}
+
+TEST(TrustedFile, IsARegularOneOfATrustedAccountAndOpensAtOnce) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kUser = 4711, kService = 4712, kStranger = 4713;
+  const TemporaryFolder folder;
+  chmod(folder.path().c_str(), 01777);
+  const auto write = [&](const char* name, uid_t owner) {
+    const std::string path = folder.write(name, "content");
+    chmod(path.c_str(), 0666);
+    std::ignore = chown(path.c_str(), owner, owner);
+  };
+  write("own", kUser);
+  write("linked", kUser);
+  write("root's", 0);
+  write("service's", kService);
+  write("stranger's", kStranger);
+  const std::pair<const char*, uid_t> links[] = {
+      {"link", kUser}, {"host's link", 0}, {"stranger's link", kStranger}};
+  for (const auto& [name, owner] : links) {
+    ASSERT_EQ(symlink("own", folder.pathOf(name).c_str()), 0);
+    ASSERT_EQ(lchown(folder.pathOf(name).c_str(), owner, owner), 0);
+  }
+  ASSERT_EQ(link(folder.pathOf("linked").c_str(), folder.pathOf("hard link").c_str()), 0);
+  ASSERT_EQ(mkfifo(folder.pathOf("fifo").c_str(), 0666), 0);
+
+  const auto openedBy = [&](const std::function<File(const std::string&)>& open) {
+    std::vector<std::string> names;
+    for (const std::string& name : listFolder(folder.path()))
+      if (open(folder.pathOf(name))) names.push_back(name);
+    return names;
+  };
+  ASSERT_EQ(seteuid(kUser), 0);
+  const uid_t others[] = {kService};
+  EXPECT_THAT(
+      openedBy([&](const std::string& path) { return tryOpenTrusted(path, O_RDWR, 0, others); }),
+      ElementsAre("own", "root's", "service's"));
+  EXPECT_THAT(openedBy([](const std::string& path) { return tryOpenShared(path); }),
+              ElementsAre("hard link", "host's link", "link", "linked", "own", "root's",
+                          "service's", "stranger's"));
+  EXPECT_FALSE(tryOpenTrusted(folder.pathOf("stranger's"), O_WRONLY | O_CREAT | O_TRUNC));
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(readFile(folder.pathOf("stranger's")), "content");
 }
 
 TEST(Paths, SplitAtTheLastSlashAndDot) {

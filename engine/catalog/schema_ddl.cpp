@@ -86,7 +86,7 @@ std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index
 // by which CREATE knows a file that a killed DROP has left from one that somebody put there.
 class DataFile {
  public:
-  explicit DataFile(std::string path) : path_(std::move(path)), mark_(path_ + kReplacementSuffix) {}
+  explicit DataFile(std::string path) : path_(std::move(path)), mark_(path_ + ".tmp") {}
 
   bool hasContent() const {
     const auto file = platform::FileStatus::ofEntry(path_);

@@ -1,7 +1,6 @@
 // The reader and the writers of record files.
 #include "engine/storage/record_files.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -9,8 +8,6 @@
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
-#include "platform/file_status.h"
-#include "platform/paths.h"
 
 namespace engine {
 namespace {
@@ -49,13 +46,6 @@ platform::File openRecords(const RecordFile& file, int flags) {
   platform::File opened = platform::File::tryOpen(file.path, flags);
   if (!opened) file.failToOpen();
   return opened;
-}
-
-// Renaming over a symbolic link would part it from the file that its other users go on reading.
-RecordFile behindLinks(RecordFile file) {
-  if (platform::FileStatus::ofEntry(file.path).isLink())
-    file.path = platform::canonicalPath(file.path);
-  return file;
 }
 
 std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count) {
@@ -205,25 +195,17 @@ void RecordAppender::flush() {
 
 // ---- Replacement
 
-Replacement::Replacement(RecordFile file, const platform::File* original)
-    : file_(behindLinks(std::move(file))), path_(file_.path + kReplacementSuffix) {
-  // What a killed writer left may be a link to the file itself, so it is never written through.
-  unlink(path_.c_str());
-  opened_ = platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL, original ? 0600 : 0666);
-  if (!opened_) RecordFile{path_, 0, file_.systemTable}.failToOpen();
-  const auto status =
-      original ? platform::FileStatus::of(original->descriptor()) : platform::FileStatus();
-  if (!status) return;
-  // Only root can give a file away; the group is what lets the others go on writing.
-  const int descriptor = opened_.descriptor();
-  if (fchown(descriptor, status.st_uid, status.st_gid) != 0)
-    std::ignore = fchown(descriptor, -1, status.st_gid);
-  if (fchmod(descriptor, status.st_mode & ALLPERMS) != 0)
-    TRACE(TM_ERROR, "%s keeps its own mode: %s", path_, platform::systemErrorText(errno));
-}
-
-Replacement::~Replacement() {
-  if (!inPlace_) unlink(path_.c_str());
+Replacement::Replacement(RecordFile file, const platform::File* original) : file_(std::move(file)) {
+  try {
+    if (original) {
+      successor_.emplace(original->descriptor(), file_.path);
+    } else {
+      successor_.emplace(file_.path);
+    }
+  } catch (const std::system_error& error) {
+    errno = error.code().value();
+    file_.failToOpen();
+  }
 }
 
 void Replacement::add(std::string_view line) {
@@ -238,21 +220,17 @@ void Replacement::addDeleted(std::string_view line) {
 }
 
 void Replacement::flush() {
-  writing(file_, [&] { opened_.write(pending_); });
+  writing(file_, [&] { successor_->file().write(pending_); });
   pending_.clear();
 }
 
 void Replacement::finish() {
   flush();
-  writing(file_, [&] {
-    opened_.sync();
-    opened_.close();
-  });
+  writing(file_, [&] { successor_->prepare(); });
 }
 
 void Replacement::putInPlace() {
-  writing(file_, [&] { platform::renameFile(path_, file_.path); });
-  inPlace_ = true;
+  writing(file_, [&] { successor_->takeOver(); });
 }
 
 // ---- RecordEditor

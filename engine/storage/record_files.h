@@ -13,6 +13,7 @@
 
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/record_format.h"
+#include "platform/successor.h"
 
 namespace engine {
 
@@ -27,8 +28,6 @@ struct RecordFile {
   [[noreturn]] void failToRead(int code = 0) const;
   [[noreturn]] void failToWrite(int code) const;
 };
-
-inline constexpr char kReplacementSuffix[] = ".tmp";
 
 // Reads the records that the file has when it is opened. The lock is needed only until then.
 class RecordReader {
@@ -104,13 +103,11 @@ class RecordAppender {
   std::vector<size_t> statusPlaces_;  // in `pending_`
 };
 
-// The next state of a file, written beside it. It vanishes unless it is put in place.
+// The next state of a file. It vanishes unless it is put in place.
 class Replacement {
  public:
-  // It gets the mode of `original`, if there is one.
+  // `original` is the open file that it replaces, if there is one, and must outlive it.
   Replacement(RecordFile file, const platform::File* original);
-  Replacement(const Replacement&) = delete;
-  ~Replacement();
 
   void add(std::string_view line);
   // The same line as a deleted record.
@@ -123,10 +120,8 @@ class Replacement {
   void flush();
 
   RecordFile file_;
-  std::string path_;
-  platform::File opened_;
+  std::optional<platform::Successor> successor_;
   std::string pending_;
-  bool inPlace_ = false;
 };
 
 // Walks the live records of a file and makes its next state, in which a record that is removed

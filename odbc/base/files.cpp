@@ -17,17 +17,6 @@ namespace {
 
 using platform::File;
 
-template <class Operation>
-bool reportFailure(const File& file, Operation operation) {
-  try {
-    operation();
-    return true;
-  } catch (const std::system_error& error) {
-    bosMapError(error.code().value(), file.path());
-    return false;
-  }
-}
-
 File openOnPath(const std::string& name, int mode) {
   const std::string folders = platform::environmentValue("PATH");
   File file;
@@ -70,12 +59,12 @@ bool KvFile::openTemporary() {
 }
 
 bool KvFile::close() {
-  return !file_ || reportFailure(file_, [&] { file_.close(); });
+  return !file_ || reportFailure(file_.path(), [&] { file_.close(); });
 }
 
 std::optional<size_t> KvFile::read(uint64_t offset, void* bytes, size_t count) {
   std::optional<size_t> done;
-  reportFailure(file_, [&] {
+  reportFailure(file_.path(), [&] {
     done =
         offset == kCurrentPosition ? file_.read(bytes, count) : file_.readAt(offset, bytes, count);
   });
@@ -83,23 +72,23 @@ std::optional<size_t> KvFile::read(uint64_t offset, void* bytes, size_t count) {
 }
 
 bool KvFile::readExactly(uint64_t offset, void* bytes, size_t count) const {
-  return reportFailure(file_, [&] { file_.readExactlyAt(offset, bytes, count); });
+  return reportFailure(file_.path(), [&] { file_.readExactlyAt(offset, bytes, count); });
 }
 
 bool KvFile::write(uint64_t offset, const void* bytes, size_t count) {
-  return reportFailure(file_, [&] {
+  return reportFailure(file_.path(), [&] {
     offset == kCurrentPosition ? file_.write(bytes, count) : file_.writeAt(offset, bytes, count);
   });
 }
 
 std::optional<uint64_t> KvFile::seek(int64_t offset, int origin) {
   std::optional<uint64_t> position;
-  reportFailure(file_, [&] { position = file_.seek(offset, origin); });
+  reportFailure(file_.path(), [&] { position = file_.seek(offset, origin); });
   return position;
 }
 
 bool KvFile::truncate(uint64_t length) {
-  return reportFailure(file_, [&] { file_.resize(length); });
+  return reportFailure(file_.path(), [&] { file_.resize(length); });
 }
 
 void bosMapError(int number, std::string_view path) {
@@ -120,12 +109,6 @@ void bosMapError(int number, std::string_view path) {
 bool bosFileDelete(const std::string& path) {
   if (unlink(path.c_str()) == 0 || errno == ENOENT) return true;
   kvPostError(message::kCannotDeleteFile).addParam(path);
-  return false;
-}
-
-bool bosRenameFile(const std::string& from, const std::string& to) {
-  if (rename(from.c_str(), to.c_str()) == 0) return true;
-  kvPostError(message::kCannotRenameFile).addParam(from).addParam(to);
   return false;
 }
 

@@ -52,11 +52,20 @@ class KvFile {
 
 // Posts the diagnostic of an errno value.
 void bosMapError(int number, std::string_view path);
+// Runs an operation of platform/file.h on the file at `path`, and answers whether it succeeded.
+template <class Operation>
+bool reportFailure(const std::string& path, Operation operation) {
+  try {
+    operation();
+    return true;
+  } catch (const std::system_error& error) {
+    bosMapError(error.code().value(), path);
+    return false;
+  }
+}
 
 // A missing file is no failure.
 bool bosFileDelete(const std::string& path);
-// Takes the place of an existing file in one step.
-[[nodiscard]] bool bosRenameFile(const std::string& from, const std::string& to);
 [[nodiscard]] bool bosTruncateFile(const std::string& path, uint64_t length);
 
 enum class FileAttribute { kMissing = 0, kFile = 1, kFolder = 2, kReadOnlyFile = 5 };

@@ -7,8 +7,8 @@
 
 #include <filesystem>
 
-#include "backend/casebook/datafile/access_list.h"
 #include "backend/casebook/datafile/testing/fixture.h"
+#include "platform/access_list.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
 #include "tests/support/full_disk.h"
@@ -17,8 +17,8 @@ namespace samples {
 namespace {
 
 namespace fs = std::filesystem;
-using casebook::kAccessListAttribute;
 using platform::FileStatus;
+using platform::kAccessListAttribute;
 using platform::listFolder;
 using platform::readFile;
 using testing::ElementsAre;

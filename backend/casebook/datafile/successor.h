@@ -1,13 +1,11 @@
-// A new file that takes an old one's place in one step, so that a kill or a power cut finds the old
-// or the new one whole. Until then it has no name, and so leaves nothing behind. Only for that
-// step, or throughout where the file system knows no nameless files, is it ".saving" and the old
-// file's inode number; the next successor of that file removes such a one.
+// The next state of a data file (platform/successor.h), reached through the streams of the back
+// end.
 #pragma once
 
-#include <string>
+#include <optional>
 
 #include "filestream/file_stream.h"
-#include "platform/file.h"
+#include "platform/successor.h"
 
 namespace casebook {
 
@@ -17,15 +15,11 @@ DORV_File& fileOf(const DORV_FileStream& stream);
 // Every failure is false, with the cause in errno.
 class Successor {
  public:
-  // Starts empty, with as much of the old file's owner, permissions and extended attributes as this
-  // process may give it. `old` must outlive it, and hold the exclusive lock.
+  // `old` must outlive it, and hold the exclusive lock.
   explicit Successor(const DORV_FileStream& old);
-  Successor(const Successor&) = delete;
-  ~Successor();
 
-  // Whether it exists, and only the inode will show that the file has been replaced: it has got all
-  // of that, and no hard link stays with the old content.
-  bool isFaithful() const { return isFaithful_; }
+  // Whether it exists, and only the inode will show that the file has been replaced.
+  bool isFaithful() const { return file_ && file_->isFaithful(); }
   bool copyContent() const;
   // For reading and writing, under the exclusive lock.
   bool open(DORV_FileStream& stream) const;
@@ -33,18 +27,11 @@ class Successor {
   bool takeOver();
 
  private:
-  void create();
-  bool adoptProperties() const;
   bool exists() const;
-  std::string oldPath() const;
-  std::string vacantName() const;
 
-  const int old_;                // a descriptor
-  const std::string firstPath_;  // of the old file: absolute, and without links
-  platform::File file_;
-  std::string name_;  // empty while it has none
-  int failure_ = 0;   // why there is no file
-  bool isFaithful_ = false;
+  const int old_;  // a descriptor
+  std::optional<platform::Successor> file_;
+  int failure_ = 0;  // why there is no file
 };
 
 }  // namespace casebook

@@ -7,13 +7,10 @@
 //   </record>
 #include "odbc/framework/xml/writer.h"
 
-#include <unistd.h>
-
-#include <cerrno>
-#include <random>
-
 #include "odbc/base/errors.h"
+#include "odbc/base/files.h"
 #include "odbc/base/numbers.h"
+#include "platform/paths.h"
 
 namespace odbc {
 namespace {
@@ -110,35 +107,30 @@ bool fail(MessageId id, const Parameters&... parameters) {
 
 }  // namespace
 
-XPstPersist::Draft::~Draft() {
-  if (!path_.empty()) unlink(path_.c_str());
-}
-
-bool XPstPersist::Draft::create(const std::string& folder, std::string_view extension) {
-  for (std::random_device random;;) {
-    const uint32_t number = random();
-    char digits[2 * sizeof number];
-    kvHexify(digits, &number, sizeof number);
-    std::string path = folder + "xps" + std::string(digits, sizeof digits).append(extension);
-    if (platform::File file = platform::File::tryOpen(path, O_WRONLY | O_CREAT | O_EXCL)) {
-      path_ = std::move(path);
-      file_ = KvFile(std::move(file));
-      return true;
-    }
-    if (const int reason = errno; reason != EEXIST) return fail(kNoTemporaryFile, folder, reason);
+bool XPstPersist::Draft::create(const std::string& path) {
+  path_ = path;
+  try {
+    successor_.emplace(path_);
+    return true;
+  } catch (const std::system_error& error) {
+    const auto folder = platform::withTrailingSlash(platform::folderOf(path));
+    return fail(kNoTemporaryFile, folder, error.code().value());
   }
 }
 
 bool XPstPersist::Draft::flush() {
-  const bool written = file_.write(text);
-  text.clear();
-  return written;
+  return reportFailure(path_, [&] {
+    successor_->file().write(text);
+    text.clear();
+  });
 }
 
-bool XPstPersist::Draft::moveTo(const std::string& path) {
-  if (!bosRenameFile(path_, path)) return false;
-  path_.clear();
-  return true;
+bool XPstPersist::Draft::finish() {
+  return flush() && reportFailure(path_, [&] { successor_->prepare(); });
+}
+
+bool XPstPersist::Draft::takeOver() {
+  return reportFailure(path_, [&] { successor_->takeOver(); });
 }
 
 bool XPstPersist::begin(const std::string& target, SQLULEN layout) {
@@ -151,8 +143,7 @@ bool XPstPersist::begin(const std::string& target, SQLULEN layout) {
   if (layout == SQL_XML_LAYOUT_SEPARATE) schemaPath_ = parts->folder + parts->baseName + ".xsd";
   if (schemaPath_ == target_) return fail(kTargetIsSchemaFile, target);
   writeHeaders(parts->baseName);
-  return data_.create(parts->folder, ".xml") &&
-         (isInline() || schema_.create(parts->folder, ".xsd"));
+  return data_.create(target_) && (isInline() || schema_.create(schemaPath_));
 }
 
 void XPstPersist::writeHeaders(std::string_view baseName) {
@@ -199,9 +190,9 @@ bool XPstPersist::writeRecord(std::span<const std::optional<std::string>> values
 
 bool XPstPersist::finish() {
   data_.text += (isInline() ? kInline : kSeparate).dataEnd;
-  if (!data_.close() || (!isInline() && !schema_.close())) return false;
-  if (!data_.moveTo(target_)) return fail(kDataFileNotMoved);
-  return isInline() || schema_.moveTo(schemaPath_) || fail(kSchemaFileNotMoved);
+  if (!data_.finish() || (!isInline() && !schema_.finish())) return false;
+  if (!data_.takeOver()) return fail(kDataFileNotMoved);
+  return isInline() || schema_.takeOver() || fail(kSchemaFileNotMoved);
 }
 
 }  // namespace odbc

@@ -1,8 +1,8 @@
 // Writes an XML record set: a schema that describes the columns, and a record for each row. The
 // schema stands inside the document, or in a file beside it with the extension "xsd".
 //
-// The text goes, as it comes, into temporary files in the target's folder, which take their final
-// names only when all is written. A writer that is destroyed before that leaves nothing behind and
+// The text goes, as it comes, into new files, which take their places only when all is written. A
+// writer that is destroyed before that leaves nothing behind and
 // has changed nothing. Its functions are called in the order in which they stand here.
 #pragma once
 
@@ -10,9 +10,9 @@
 #include <span>
 #include <vector>
 
-#include "odbc/base/files.h"
 #include "odbc/base/messages.h"
 #include "odbc/framework/xml/markup.h"
+#include "platform/successor.h"
 
 namespace odbc {
 
@@ -28,20 +28,20 @@ class XPstPersist {
   [[nodiscard]] bool finish();
 
  private:
-  // A file that is being written under a temporary name.
+  // The next state of a file.
   class Draft {
    public:
-    ~Draft();
-    bool create(const std::string& folder, std::string_view extension);
+    bool create(const std::string& path);
     bool flush();
-    bool close() { return flush() && file_.close(); }
-    bool moveTo(const std::string& path);
+    // After this only taking over is left, which needs no room on the disk.
+    bool finish();
+    bool takeOver();
 
     std::string text;  // not yet written
 
    private:
     std::string path_;
-    KvFile file_;
+    std::optional<platform::Successor> successor_;
   };
 
   bool isInline() const { return schemaPath_.empty(); }

@@ -6,7 +6,7 @@
 
 #include "platform/file_status.h"
 
-namespace casebook {
+namespace platform {
 
 inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 
@@ -16,7 +16,7 @@ inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 //
 //     user::rw- user:bob:rw- group::r-- mask::rw- other::---    becomes
 //     user::rw- user:ann:rw- user:bob:rw- group::--- group:lab:r-- mask::rw- other::---
-std::string accessListHandedOver(std::string_view list, const platform::FileStatus& old,
-                                 const platform::FileStatus& successor);
+std::string accessListHandedOver(std::string_view list, const FileStatus& old,
+                                 const FileStatus& successor);
 
-}  // namespace casebook
+}  // namespace platform

@@ -1,5 +1,5 @@
 // The attribute is a version and then entries, which must be sorted by their kind and their id.
-#include "backend/casebook/datafile/access_list.h"
+#include "platform/access_list.h"
 
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
@@ -9,16 +9,16 @@
 
 #include "platform/bytes.h"
 
-namespace casebook {
+namespace platform {
 
-std::string accessListHandedOver(std::string_view list, const platform::FileStatus& old,
-                                 const platform::FileStatus& successor) {
+std::string accessListHandedOver(std::string_view list, const FileStatus& old,
+                                 const FileStatus& successor) {
   using Entry = posix_acl_xattr_entry;
   constexpr std::uint32_t kNoId = ACL_UNDEFINED_ID;
   std::string result(list.substr(0, sizeof(posix_acl_xattr_header)));
   std::map<std::pair<std::uint16_t, std::uint32_t>, std::uint16_t> rights;
   for (std::size_t at = result.size(); at + sizeof(Entry) <= list.size(); at += sizeof(Entry)) {
-    const auto entry = platform::loadUnaligned<Entry>(&list[at]);
+    const auto entry = loadUnaligned<Entry>(&list[at]);
     rights[{entry.e_tag, entry.e_id}] = entry.e_perm;
   }
 
@@ -36,4 +36,4 @@ std::string accessListHandedOver(std::string_view list, const platform::FileStat
   return result;
 }
 
-}  // namespace casebook
+}  // namespace platform

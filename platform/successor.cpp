@@ -1,0 +1,202 @@
+// Both files are reached by their descriptors, so neither a new current folder nor a renaming
+// misleads it. Without /proc, names have to do.
+#include "platform/successor.h"
+
+#include <linux/limits.h>
+#include <sys/file.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <map>
+#include <random>
+#include <utility>
+
+#include "platform/access_list.h"
+#include "platform/descriptor_path.h"
+#include "platform/file_status.h"
+#include "platform/mount_point.h"
+#include "platform/paths.h"
+
+namespace platform {
+namespace {
+
+constexpr unsigned kPrivate = 0600, kUsual = 0666;
+
+[[noreturn]] void fail(const std::string& path, int number = errno) {
+  throw std::system_error(number, std::generic_category(), "Cannot write " + path);
+}
+
+using Attributes = std::map<std::string, std::string>;
+
+// A descriptor that was opened for its path alone answers only by that.
+Attributes attributesOf(int descriptor) {
+  const std::string path = pathOfDescriptor(descriptor);
+  const bool byPath = flistxattr(descriptor, nullptr, 0) < 0 && errno == EBADF;
+  const auto list = [&](char* names, size_t size) {
+    return byPath ? listxattr(path.c_str(), names, size) : flistxattr(descriptor, names, size);
+  };
+  Attributes attributes;
+  if (list(nullptr, 0) <= 0) return attributes;
+  std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+  names.resize(std::max<ssize_t>(list(names.data(), names.size()), 0));
+  for (size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
+    const char* name = &names[at];
+    const ssize_t size = byPath ? getxattr(path.c_str(), name, value.data(), value.size())
+                                : fgetxattr(descriptor, name, value.data(), value.size());
+    if (size >= 0) attributes[name] = value.substr(0, size);
+  }
+  return attributes;
+}
+
+// Returns what it has in the end.
+Attributes setAttributes(int to, const Attributes& wanted) {
+  // A new file inherits some from its folder.
+  for (const auto& [name, value] : attributesOf(to)) {
+    if (!wanted.contains(name)) fremovexattr(to, name.c_str());
+  }
+  for (const auto& [name, value] : wanted)
+    fsetxattr(to, name.c_str(), value.data(), value.size(), 0);
+  return attributesOf(to);
+}
+
+std::string accessListIn(const Attributes& attributes) {
+  const auto list = attributes.find(kAccessListAttribute);
+  return list == attributes.end() ? std::string() : list->second;
+}
+
+// For a file that has changed its group: whoever was in the old one is now among the others, and
+// the other way round.
+mode_t withoutGroupPrivilege(mode_t mode) {
+  constexpr int kBitsOfAClass = 3;
+  const mode_t common = mode & mode >> kBitsOfAClass & S_IRWXO;
+  return (mode & S_IRWXU) | common << kBitsOfAClass | common;
+}
+
+File openForItsPath(const std::string& path) { return File::tryOpen(path, O_PATH | O_NOFOLLOW); }
+
+// A living writer holds the lock on its draft, unless one on the old file keeps the others away.
+bool removeIfDead(const std::string& name) {
+  const File draft = File::tryOpen(name, O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+  return draft && changeFileLock(draft.descriptor(), LOCK_EX | LOCK_NB) &&
+         FileStatus::ofEntry(name).isSameFile(FileStatus::of(draft.descriptor())) &&
+         unlink(name.c_str()) == 0;
+}
+
+// Another may have come between, and taken it for a dead one's.
+bool isClaimed(const File& draft) {
+  return (changeFileLock(draft.descriptor(), LOCK_EX | LOCK_NB) || errno != EWOULDBLOCK) &&
+         FileStatus::of(draft.descriptor()).st_nlink == 1;
+}
+
+}  // namespace
+
+Successor::Successor(const std::string& path, const std::string& like)
+    : opened_(openForItsPath(canonicalPath(path))),
+      model_(like.empty() ? File() : openForItsPath(canonicalPath(like))),
+      old_(opened_.descriptor()),
+      like_(model_ ? model_.descriptor() : old_),
+      firstPath_(opened_.path()),
+      hasRivals_(true) {
+  create();
+}
+
+Successor::Successor(int old, const std::string& path)
+    : old_(old), like_(old), firstPath_(canonicalPath(path)), hasRivals_(false) {
+  create();
+}
+
+Successor::~Successor() {
+  const int cause = errno;
+  if (!name_.empty()) unlink(name_.c_str());
+  file_ = {};
+  errno = cause;
+}
+
+void Successor::create() {
+  if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || isMountPoint(old_)))
+    fail(firstPath_, EBUSY);
+  const unsigned permissions = like_ < 0 ? kUsual : kPrivate;
+  const std::string folder(folderOf(target()));
+  file_ = File::tryOpen(folder, O_RDWR | O_TMPFILE, permissions);
+  // Without /proc it could never get a name.
+  if (file_ && !pathExists(path())) file_ = {};
+  while (!file_) {
+    std::string name = vacantName();
+    file_ = File::tryOpen(name, O_RDWR | O_CREAT | O_EXCL, permissions);
+    if (!file_ && errno != EEXIST) fail(firstPath_);
+    if (file_ && hasRivals_ && !isClaimed(file_)) file_ = {};
+    if (file_) name_ = std::move(name);
+  }
+  if (like_ >= 0) isFaithful_ = adoptProperties() && FileStatus::of(like_).st_nlink == 1;
+}
+
+bool Successor::adoptProperties() const {
+  const FileStatus like = FileStatus::of(like_);
+  const int made = file_.descriptor();
+  // Only root can give a file away.
+  const bool sameOwner = fchown(made, like.st_uid, like.st_gid) == 0;
+  const bool sameGroup = sameOwner || fchown(made, -1, like.st_gid) == 0;
+  Attributes wanted = attributesOf(like_);
+  const auto list = wanted.find(kAccessListAttribute);
+  const bool hasList = list != wanted.end();
+  if (hasList) list->second = accessListHandedOver(list->second, like, FileStatus::of(made));
+  const Attributes given = setAttributes(made, wanted);
+
+  mode_t mode = like.st_mode & ACCESSPERMS;
+  // With a list, the group's bits are the limit for everyone whom it names, and no right of the
+  // group's.
+  if (accessListIn(given) != accessListIn(wanted)) {
+    mode &= S_IRWXU;
+  } else if (!sameGroup && !hasList) {
+    mode = withoutGroupPrivilege(mode);
+  }
+  fchmod(made, mode);
+  return sameOwner && given == wanted &&
+         (FileStatus::of(made).st_mode & ACCESSPERMS) == (like.st_mode & ACCESSPERMS);
+}
+
+std::string Successor::path() const {
+  return name_.empty() ? pathOfDescriptor(file_.descriptor()) : name_;
+}
+
+std::string Successor::target() const {
+  if (hasRivals_) return firstPath_;
+  const std::string current = canonicalPath(pathOfDescriptor(old_));
+  return FileStatus::ofEntry(current).isSameFile(FileStatus::of(old_)) ? current : firstPath_;
+}
+
+std::string Successor::vacantName() const {
+  const ino_t old = old_ < 0 ? 0 : FileStatus::of(old_).st_ino;
+  std::string name = joinPath(folderOf(target()), ".saving" + std::to_string(old));
+  // A lock on the old file says that whoever has left a file of this name is dead.
+  if (!FileStatus::ofEntry(name) || (hasRivals_ ? removeIfDead(name) : unlink(name.c_str()) == 0))
+    return name;
+  return name + '-' + std::to_string(std::random_device()());
+}
+
+void Successor::prepare() {
+  file_.sync();
+  if (!name_.empty()) return;
+  if (hasRivals_) changeFileLock(file_.descriptor(), LOCK_EX | LOCK_NB);
+  std::string name = vacantName();
+  while (linkat(AT_FDCWD, path().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+    if (errno != EEXIST) fail(firstPath_);
+    name = vacantName();
+  }
+  name_ = std::move(name);
+}
+
+void Successor::takeOver() {
+  // Once more: a right that has been withdrawn meanwhile must not come back.
+  if (like_ >= 0) adoptProperties();
+  prepare();
+  const std::string path = target();
+  if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
+    fail(path, ESTALE);
+  if (rename(name_.c_str(), path.c_str()) != 0) fail(path);
+  name_.clear();
+}
+
+}  // namespace platform

@@ -1,0 +1,57 @@
+// A new file that takes an old one's place in one step, so that a kill or a power cut finds the old
+// or the new one whole. Until then it has no name, and so leaves nothing behind. Only for that
+// step, or throughout where the file system knows no nameless files, is it ".saving" and the old
+// file's inode number; the next successor of that file removes such a one.
+//
+// It gets the old file's owner, group, permissions, extended attributes and access control list, as
+// far as this process may give them. Where it may not, nobody gets a right that he had not.
+#pragma once
+
+#include <string>
+
+#include "platform/file.h"
+
+namespace platform {
+
+class Successor {
+ public:
+  // Of the file at `path`, or behind it if that is a link; there may be none yet. Others may be
+  // replacing it too, and the last one wins. With `like`, the rights are those of that file.
+  explicit Successor(const std::string& path, const std::string& like = {});
+  // Of an open file, which must outlive this object. A lock of the caller's keeps others from
+  // replacing it. It is followed when it is renamed.
+  Successor(int old, const std::string& path);
+  Successor(const Successor&) = delete;
+  ~Successor();
+
+  // Starts empty, and open for reading and writing.
+  File& file() { return file_; }
+  const File& file() const { return file_; }
+  // By which this process can open it once more.
+  std::string path() const;
+  // Whether only the inode will show that the file has been replaced: nothing of all that is
+  // missing, and no hard link stays with the old content.
+  bool isFaithful() const { return isFaithful_; }
+
+  // Syncs it, after which taking over needs no room on the disk.
+  void prepare();
+  // Prepares it unless that is done. Fails with ESTALE if an open file has lost its name.
+  void takeOver();
+
+ private:
+  void create();
+  bool adoptProperties() const;
+  std::string target() const;
+  std::string vacantName() const;
+
+  File opened_, model_;          // O_PATH, of a file that is known by its path
+  int old_;                      // a descriptor; -1 if there is no old file
+  int like_;                     // whose rights it gets; -1 for those of any new file
+  const std::string firstPath_;  // of the old file: absolute, and without links
+  const bool hasRivals_;
+  File file_;
+  std::string name_;  // empty while it has none
+  bool isFaithful_ = false;
+};
+
+}  // namespace platform
