@@ -193,6 +193,7 @@ enum : MessageId {
   kCurrentOfOtherTable = 6111,
   kLaterSetsNotRun = 6112,
   kXmlValueCut = 6113,
+  kMalformedText = 6114,
 };
 }  // namespace message
 

@@ -193,11 +193,10 @@ bool CorvantisConnection::isFunctionSupported(SQLUSMALLINT function, bool& suppo
 
 // ---- Attributes and transactions ----
 
-bool CorvantisConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value,
-                                              SQLINTEGER bufferLength, SQLINTEGER* length) {
+bool CorvantisConnection::getConnectAttrValue(SQLINTEGER attribute, BaseOutString& output) {
   const auto give = [&](ConnectionOption id) {
     const auto number = session().integer(id);
-    if (number) storeValue<SQLUINTEGER>(value, *number);
+    if (number) storeValue<SQLUINTEGER>(output.buffer, *number);
     return number.has_value();
   };
   switch (attribute) {
@@ -207,10 +206,10 @@ bool CorvantisConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER v
     case SQL_ATTR_CURRENT_CATALOG: {
       if (!server.catalogsSupported()) return postFailure(SqlState::kHYC00);
       const OptionalText catalog = currentCatalogOfServer();
-      if (catalog) BaseOutString(value, bufferLength, length).setWideBytes(*catalog);
+      if (catalog) output.setTextBytes(*catalog);
       return catalog.has_value();
     }
-    default: return BaseConnection::getConnectAttrValue(attribute, value, bufferLength, length);
+    default: return BaseConnection::getConnectAttrValue(attribute, output);
   }
 }
 

@@ -77,8 +77,7 @@ class CorvantisConnection final : public BaseConnection {
   // connection.cpp
   bool driverGetInfo(SQLUSMALLINT type, InfoValue& value) override;
   bool isFunctionSupported(SQLUSMALLINT function, bool& supported) override;
-  bool getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bufferLength,
-                           SQLINTEGER* length) override;
+  bool getConnectAttrValue(SQLINTEGER attribute, BaseOutString& output) override;
   bool setConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length) override;
   bool driverEndTran(SQLSMALLINT completion) override;
   bool getXaOpenInfo(std::string& openString, std::string& library) override;

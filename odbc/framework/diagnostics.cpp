@@ -188,43 +188,32 @@ std::u16string BaseErrorList::messageWithPrefix(const KvError& record) const {
   return text += record.getText();
 }
 
-SQLRETURN BaseErrorList::deliverMessage(const KvError& record, void* buffer, SQLLEN units,
-                                        size_t& length) const {
-  const std::u16string text = messageWithPrefix(record);
-  length = text.size();
-  copyTruncated(text, buffer, units);
-  const bool cut = buffer && !text.empty() && static_cast<SQLLEN>(text.size()) >= units;
+SQLRETURN BaseErrorList::concludeMessage(bool cut) const {
   const bool quiet = connection() && connection()->uses(Workaround::kQuietMessageTruncation);
   return cut && !quiet ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
 }
 
-SQLRETURN BaseErrorList::getDiagRec(SQLSMALLINT number, SQLWCHAR* state, SQLINTEGER* nativeCode,
-                                    SQLWCHAR* text, SQLSMALLINT textUnits, SQLSMALLINT* textLength,
-                                    bool odbc2) {
+SQLRETURN BaseErrorList::getDiagRec(SQLSMALLINT number, BaseOutString state, SQLINTEGER* nativeCode,
+                                    BaseOutString text, bool odbc2) {
   if (number < 1) return SQL_ERROR;
   const KvError* record = recordAt(number);
   if (!record) return SQL_NO_DATA;
   const std::u16string_view own = stateOf(*record);
-  copyTruncated(odbc2 ? mapToOdbc2State(own, function_) : own, state, kStateLength + 1);
+  state.copyText(odbc2 ? mapToOdbc2State(own, function_) : own);
   const bool unclassified = record->nativeCode == 0 && record->state == SqlState::kNone;
   storeValue<SQLINTEGER>(nativeCode, unclassified ? record->messageId : record->nativeCode);
-  size_t length;
-  const SQLRETURN result = deliverMessage(*record, text, textUnits, length);
-  BaseOutString(nullptr, 0, textLength).setLength(length);
-  return result;
+  return concludeMessage(text.copyText(messageWithPrefix(*record)));
 }
 
-SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                                      SQLSMALLINT bufferLength, SQLSMALLINT* length, bool odbc2) {
-  BaseOutString output(value, bufferLength, length);
+SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value,
+                                      bool odbc2) {
   const auto giveNumber = [&](auto answer) -> SQLRETURN {
-    storeValue(value, answer);
-    output.setLength(sizeof answer);
+    storeValue(value.buffer, answer);
+    value.setLength(sizeof answer);
     return SQL_SUCCESS;
   };
   const auto giveText = [&](std::u16string_view answer) -> SQLRETURN {
-    copyTruncated(answer, value, bufferLength / 2);
-    output.setLength(2 * answer.size());
+    value.copyTextBytes(answer);
     return SQL_SUCCESS;
   };
 
@@ -250,12 +239,8 @@ SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, SQL
   switch (field) {
     case SQL_DIAG_SQLSTATE: return giveText(odbc2 ? mapToOdbc2State(state, function_) : state);
     case SQL_DIAG_NATIVE: return giveNumber(static_cast<SQLINTEGER>(record->nativeCode));
-    case SQL_DIAG_MESSAGE_TEXT: {
-      size_t units;
-      const SQLRETURN result = deliverMessage(*record, value, bufferLength / 2, units);
-      output.setLength(2 * units);
-      return result;
-    }
+    case SQL_DIAG_MESSAGE_TEXT:
+      return concludeMessage(value.copyTextBytes(messageWithPrefix(*record)));
     case SQL_DIAG_CLASS_ORIGIN:
       if (!state.starts_with(u"IM")) return giveText(u"ISO 9075");
       return giveText(odbc2 && connection() ? u"ODBC 2.0" : u"ODBC 3.0");

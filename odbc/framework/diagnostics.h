@@ -11,6 +11,7 @@
 
 #include "odbc/base/errors.h"
 #include "odbc/framework/odbc_api.h"
+#include "odbc/framework/string_arguments.h"
 
 namespace odbc {
 
@@ -96,10 +97,9 @@ class BaseErrorList final : public KvErrorList {
   // The function that was served last.
   SQLUSMALLINT function() const { return function_; }
 
-  SQLRETURN getDiagRec(SQLSMALLINT number, SQLWCHAR* state, SQLINTEGER* nativeCode, SQLWCHAR* text,
-                       SQLSMALLINT textUnits, SQLSMALLINT* textLength, bool odbc2);
-  SQLRETURN getDiagField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                         SQLSMALLINT bufferLength, SQLSMALLINT* length, bool odbc2);
+  SQLRETURN getDiagRec(SQLSMALLINT number, BaseOutString state, SQLINTEGER* nativeCode,
+                       BaseOutString text, bool odbc2);
+  SQLRETURN getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value, bool odbc2);
 
   // Makes warnings of the records from `first` on.
   void demoteSince(size_t first);
@@ -124,7 +124,7 @@ class BaseErrorList final : public KvErrorList {
   const KvError* recordAt(int number);
   std::u16string driverName() const;
   std::u16string messageWithPrefix(const KvError& record) const;
-  SQLRETURN deliverMessage(const KvError& record, void* buffer, SQLLEN units, size_t& length) const;
+  SQLRETURN concludeMessage(bool cut) const;
 
   SQLUSMALLINT function_ = 0;
 };

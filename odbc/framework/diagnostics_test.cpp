@@ -102,10 +102,12 @@ TEST(Diagnostics, AreOrderedByRowAndThenByGravity) {
 TEST(Diagnostics, NoFailureGoesWithoutARecord) {
   BaseErrorList list(nullptr);
   SQLWCHAR state[6];
+  SQLSMALLINT length;
+  const BaseOutString stateOutput(state, sizeof state, &length), noText(nullptr, 0, &length);
   EXPECT_EQ(list.serve(0, []() -> bool { throw std::bad_alloc(); }), SQL_ERROR);
-  EXPECT_EQ(list.getDiagRec(1, state, nullptr, nullptr, 0, nullptr, false), SQL_SUCCESS);
+  EXPECT_EQ(list.getDiagRec(1, stateOutput, nullptr, noText, false), SQL_SUCCESS);
   EXPECT_EQ(narrow(state), "HY001");
-  EXPECT_EQ(list.getDiagRec(2, state, nullptr, nullptr, 0, nullptr, false), SQL_NO_DATA);
+  EXPECT_EQ(list.getDiagRec(2, stateOutput, nullptr, noText, false), SQL_NO_DATA);
 
   Connection connection;
   Statement statement(connection);
@@ -146,7 +148,7 @@ TEST(OutputStrings, KeepWithinTheBufferAndReportTheFullLength) {
     SQLSMALLINT length;
     BaseErrorList list(nullptr);
     const SQLRETURN result = list.serve(0, [&, capacity = capacity] {
-      BaseOutString(buffer.data(), capacity, &length).setWideText(u"ABC");
+      BaseOutString(buffer.data(), capacity, &length).setText(u"ABC");
       return true;
     });
     std::ranges::replace(buffer, '\0', '.');

@@ -1,7 +1,9 @@
 // The functions that the driver manager calls. A handle is the address of a framework object, and
 // each function only puts its arguments into shape and passes them on; locks, diagnostics and the
-// guard against exceptions are the handle's business. Functions with text exist in their wide form
-// only. The driver manager exports the same names, so nothing here calls another one.
+// guard against exceptions are the handle's business. The functions with text are in
+// text_functions.inc, each once for both of its forms: where a driver has the wide form only, the
+// driver manager converts the text of narrow applications by their locale, and loses what that
+// lacks. The driver manager exports the same names, so nothing here calls another one.
 
 // Before any other inclusion, so that these very declarations are the visible ones.
 #pragma GCC visibility push(default)
@@ -10,8 +12,10 @@
 #include <sqlucode.h>
 #pragma GCC visibility pop
 
+#include "odbc/base/numbers.h"
 #include "odbc/framework/connection/connection_exit.h"
 #include "odbc/framework/statement/statement.h"
+#include "odbc/framework/text_arguments.h"
 
 using namespace odbc;
 
@@ -31,43 +35,122 @@ SQLRETURN pass(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...),
   return (static_cast<Object*>(handle)->*function)(arguments...);
 }
 
-// A buffer whose size counts UTF-16 units.
-template <typename Length>
-BaseOutString wideOutput(SQLWCHAR* buffer, SQLLEN units, Length* length) {
-  return {buffer, 2 * units, length};
+// Buffers for text, whose sizes count units of `Char` or bytes.
+template <typename Char, typename Length>
+TextBuffer<Char, Length> inUnits(Char* buffer, SQLLEN units, Length* length) {
+  return {buffer, units * static_cast<SQLLEN>(sizeof(Char)), length};
+}
+template <typename Char, typename Length>
+TextBuffer<Char, Length> inBytes(SQLPOINTER buffer, SQLLEN bytes, Length* length) {
+  return {static_cast<Char*>(buffer), bytes, length};
 }
 
-// Calls `read` with a handle's diagnostics and whether its application speaks ODBC 2.
+BaseConnection& connectionOf(BaseConnection& connection) { return connection; }
+template <typename Object>
+BaseConnection& connectionOf(Object& object) {
+  return object.connection;
+}
+
+// The same as `pass` for a function with text among its arguments.
+template <typename Object, typename... Parameters, typename... Arguments>
+SQLRETURN passText(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...),
+                   Arguments... arguments) {
+  if (!handle) return SQL_INVALID_HANDLE;
+  auto& object = *static_cast<Object*>(handle);
+  const auto refuse = [&](auto post) {
+    const auto held = object.lock();
+    return object.diagnostics.serve(0, post);
+  };
+  try {
+    const CodePage codePage = connectionOf(object).encodings.textArguments();
+    TextArguments take(codePage);
+    const std::tuple taken{take(arguments)...};
+    if (take.malformed()) {
+      return refuse([&] {
+        return postFailure(SqlState::k22018, message::kMalformedText, kvFormatNumberW(codePage));
+      });
+    }
+    return std::apply([&](auto... each) { return (object.*function)(each...); }, taken);
+  } catch (...) {
+    return refuse([]() -> bool { throw; });
+  }
+}
+
+CodePage codePageOfDataSource(std::u16string_view name) {
+  return kvGetAppCodePageA(platform::toUtf8(name));
+}
+
+// Runs `connect`. It finds out the application's code page, which its own text is in already, so
+// `codePageFor` looks for that in the text beforehand.
+template <typename Char, typename Connect>
+SQLRETURN connectWith(SQLHANDLE handle, Text<Char> text,
+                      CodePage (*codePageFor)(std::u16string_view), Connect connect) {
+  if (!handle) return SQL_INVALID_HANDLE;
+  auto& connection = *static_cast<BaseConnection*>(handle);
+  return guarded([&] {
+    if (sizeof(Char) == 1 && !connection.connected) {
+      const CodePage codePage = codePageFor(TextArguments(kCodePageUtf8)(text));
+      connection.encodings.appCodePage = kvIanaToIcuName(codePage) ? codePage : kCodePageUtf8;
+    }
+    TextArguments take(connection.encodings.textArguments());
+    return connect(connection, take);
+  });
+}
+
+WideArgument wideArgument(TextArguments&, Text<SQLWCHAR> text) {
+  return {const_cast<SQLWCHAR*>(text.text), static_cast<SQLSMALLINT>(text.length)};
+}
+WideArgument wideArgument(TextArguments& take, Text<SQLCHAR> text) {
+  const BaseInStringW wide = take(text);
+  const void* units = wide.valid() ? static_cast<const void*>(wide.data()) : text.text;
+  return {static_cast<SQLWCHAR*>(const_cast<void*>(units)),
+          static_cast<SQLSMALLINT>(wide.valid() ? SQL_NTS : text.length)};
+}
+
+// Calls `read` with a handle's diagnostics, the code page of its application's narrow text and
+// whether it speaks ODBC 2.
 template <typename Read>
 SQLRETURN readDiagnostics(SQLSMALLINT type, SQLHANDLE handle, Read read) {
   if (!handle) return SQL_INVALID_HANDLE;
-  const auto readUnder = [&](auto /*heldLock*/, BaseErrorList& list, bool odbc2) {
-    return guarded([&] { return read(list, odbc2); });
+  const auto readUnder = [&](auto /*heldLock*/, BaseErrorList& list, CodePage codePage,
+                             bool odbc2) {
+    return guarded([&] { return read(list, TextArguments(codePage), odbc2); });
+  };
+  const auto readOf = [&](auto& object) {
+    const BaseConnection& connection = connectionOf(object);
+    return readUnder(object.lock(), object.diagnostics, connection.encodings.textArguments(),
+                     connection.odbc2());
   };
   switch (type) {
     case SQL_HANDLE_ENV: {
       auto& environment = *static_cast<BaseEnv*>(handle);
-      return readUnder(environment.lock(), environment.diagnostics, environment.odbc2());
+      return readUnder(environment.lock(), environment.diagnostics, kCodePageUtf8,
+                       environment.odbc2());
     }
-    case SQL_HANDLE_DBC: {
-      auto& connection = *static_cast<BaseConnection*>(handle);
-      return readUnder(connection.lock(), connection.diagnostics, connection.odbc2());
-    }
-    case SQL_HANDLE_STMT: {
-      auto& statement = *static_cast<BaseStatement*>(handle);
-      return readUnder(statement.lock(), statement.diagnostics, statement.connection.odbc2());
-    }
-    case SQL_HANDLE_DESC: {
-      auto& descriptor = *static_cast<BaseDescriptor*>(handle);
-      return readUnder(descriptor.lock(), descriptor.diagnostics, descriptor.connection.odbc2());
-    }
+    case SQL_HANDLE_DBC: return readOf(*static_cast<BaseConnection*>(handle));
+    case SQL_HANDLE_STMT: return readOf(*static_cast<BaseStatement*>(handle));
+    case SQL_HANDLE_DESC: return readOf(*static_cast<BaseDescriptor*>(handle));
     default: return SQL_ERROR;
   }
 }
 
 }  // namespace
 
-// ---- Handles and diagnostics ----
+// ---- The functions with text ----
+
+#define Char SQLWCHAR
+#define NAMED(name) name##W
+#include "odbc/framework/text_functions.inc"
+#undef Char
+#undef NAMED
+
+#define Char SQLCHAR
+#define NAMED(name) name
+#include "odbc/framework/text_functions.inc"
+#undef Char
+#undef NAMED
+
+// ---- Handles ----
 
 SQLRETURN SQLAllocHandle(SQLSMALLINT type, SQLHANDLE parent, SQLHANDLE* handle) {
   if (!handle) return SQL_ERROR;
@@ -102,22 +185,6 @@ SQLRETURN SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
   }
 }
 
-SQLRETURN SQLGetDiagRecW(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number, SQLWCHAR* state,
-                         SQLINTEGER* nativeCode, SQLWCHAR* text, SQLSMALLINT units,
-                         SQLSMALLINT* length) {
-  return readDiagnostics(type, handle, [&](BaseErrorList& list, bool odbc2) {
-    return list.getDiagRec(number, state, nativeCode, text, units, length, odbc2);
-  });
-}
-
-SQLRETURN SQLGetDiagFieldW(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number,
-                           SQLSMALLINT field, SQLPOINTER value, SQLSMALLINT bytes,
-                           SQLSMALLINT* length) {
-  return readDiagnostics(type, handle, [&](BaseErrorList& list, bool odbc2) {
-    return list.getDiagField(number, field, value, bytes, length, odbc2);
-  });
-}
-
 // ---- Environments and connections ----
 
 SQLRETURN SQLGetEnvAttr(SQLHENV handle, SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER,
@@ -134,48 +201,10 @@ SQLRETURN SQLEndTran(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT completion)
   return type == SQL_HANDLE_DBC ? pass(handle, &BaseConnection::endTran, completion) : SQL_SUCCESS;
 }
 
-SQLRETURN SQLConnectW(SQLHDBC handle, SQLWCHAR* dataSource, SQLSMALLINT dataSourceLength,
-                      SQLWCHAR* user, SQLSMALLINT userLength, SQLWCHAR* password,
-                      SQLSMALLINT passwordLength) {
-  if (!handle) return SQL_INVALID_HANDLE;
-  return connectThroughExit(kConnectionExit, *static_cast<BaseConnection*>(handle),
-                            {dataSource, dataSourceLength}, {user, userLength},
-                            {password, passwordLength});
-}
-
-SQLRETURN SQLDriverConnectW(SQLHDBC handle, SQLHWND window, SQLWCHAR* text, SQLSMALLINT textLength,
-                            SQLWCHAR* completed, SQLSMALLINT units, SQLSMALLINT* length,
-                            SQLUSMALLINT completion) {
-  if (!handle) return SQL_INVALID_HANDLE;
-  return driverConnectThroughExit(kConnectionExit, *static_cast<BaseConnection*>(handle), window,
-                                  {text, textLength}, {completed, units}, length, completion);
-}
-
 SQLRETURN SQLDisconnect(SQLHDBC handle) { return pass(handle, &BaseConnection::disconnect); }
-
-SQLRETURN SQLGetConnectAttrW(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
-                             SQLINTEGER bytes, SQLINTEGER* length) {
-  return pass(handle, &BaseConnection::getConnectAttr, attribute, value, bytes, length);
-}
-
-SQLRETURN SQLSetConnectAttrW(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
-                             SQLINTEGER length) {
-  return pass(handle, &BaseConnection::setConnectAttr, attribute, value, length);
-}
 
 SQLRETURN SQLGetFunctions(SQLHDBC handle, SQLUSMALLINT function, SQLUSMALLINT* supported) {
   return pass(handle, &BaseConnection::getFunctions, function, supported);
-}
-
-SQLRETURN SQLGetInfoW(SQLHDBC handle, SQLUSMALLINT type, SQLPOINTER value, SQLSMALLINT bytes,
-                      SQLSMALLINT* length) {
-  return pass(handle, &BaseConnection::getInfo, type, {value, bytes, length});
-}
-
-SQLRETURN SQLNativeSqlW(SQLHDBC handle, SQLWCHAR* text, SQLINTEGER textLength, SQLWCHAR* translated,
-                        SQLINTEGER units, SQLINTEGER* length) {
-  return pass(handle, &BaseConnection::nativeSql, {text, textLength},
-              wideOutput(translated, units, length));
 }
 
 // ---- Descriptors ----
@@ -183,24 +212,6 @@ SQLRETURN SQLNativeSqlW(SQLHDBC handle, SQLWCHAR* text, SQLINTEGER textLength, S
 SQLRETURN SQLCopyDesc(SQLHDESC source, SQLHDESC target) {
   if (!source) return SQL_INVALID_HANDLE;
   return pass(target, &BaseDescriptor::copyDesc, *static_cast<BaseDescriptor*>(source));
-}
-
-SQLRETURN SQLGetDescFieldW(SQLHDESC handle, SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                           SQLINTEGER bytes, SQLINTEGER* length) {
-  return pass(handle, &BaseDescriptor::getDescField, number, field, value, bytes, length);
-}
-
-SQLRETURN SQLSetDescFieldW(SQLHDESC handle, SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                           SQLINTEGER length) {
-  return pass(handle, &BaseDescriptor::setDescField, number, field, value, length);
-}
-
-SQLRETURN SQLGetDescRecW(SQLHDESC handle, SQLSMALLINT number, SQLWCHAR* name, SQLSMALLINT units,
-                         SQLSMALLINT* nameLength, SQLSMALLINT* type, SQLSMALLINT* subtype,
-                         SQLLEN* length, SQLSMALLINT* precision, SQLSMALLINT* scale,
-                         SQLSMALLINT* nullable) {
-  return pass(handle, &BaseDescriptor::getDescRec, number, name, units, nameLength, type, subtype,
-              length, precision, scale, nullable);
 }
 
 SQLRETURN SQLSetDescRec(SQLHDESC handle, SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype,
@@ -211,14 +222,6 @@ SQLRETURN SQLSetDescRec(SQLHDESC handle, SQLSMALLINT number, SQLSMALLINT type, S
 }
 
 // ---- Statements ----
-
-SQLRETURN SQLPrepareW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
-  return pass(handle, &BaseStatement::prepare, {text, length});
-}
-
-SQLRETURN SQLExecDirectW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
-  return pass(handle, &BaseStatement::execDirect, {text, length});
-}
 
 SQLRETURN SQLExecute(SQLHSTMT handle) { return pass(handle, &BaseStatement::execute); }
 SQLRETURN SQLMoreResults(SQLHSTMT handle) { return pass(handle, &BaseStatement::moreResults); }
@@ -233,28 +236,9 @@ SQLRETURN SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
   return pass(handle, &BaseStatement::rowCount, count);
 }
 
-SQLRETURN SQLGetStmtAttrW(SQLHSTMT handle, SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bytes,
-                          SQLINTEGER* length) {
-  return pass(handle, &BaseStatement::getStmtAttr, attribute, value, bytes, length);
-}
-
-SQLRETURN SQLSetStmtAttrW(SQLHSTMT handle, SQLINTEGER attribute, SQLPOINTER value,
-                          SQLINTEGER length) {
-  return pass(handle, &BaseStatement::setStmtAttr, attribute, value, length);
-}
-
 SQLRETURN SQLSetScrollOptions(SQLHSTMT handle, SQLUSMALLINT concurrency, SQLLEN keysetSize,
                               SQLUSMALLINT rowsetSize) {
   return pass(handle, &BaseStatement::setScrollOptionsEntry, concurrency, keysetSize, rowsetSize);
-}
-
-SQLRETURN SQLGetCursorNameW(SQLHSTMT handle, SQLWCHAR* name, SQLSMALLINT units,
-                            SQLSMALLINT* length) {
-  return pass(handle, &BaseStatement::getCursorName, wideOutput(name, units, length));
-}
-
-SQLRETURN SQLSetCursorNameW(SQLHSTMT handle, SQLWCHAR* name, SQLSMALLINT length) {
-  return pass(handle, &BaseStatement::setCursorName, {name, length});
 }
 
 // ---- Parameters ----
@@ -289,19 +273,6 @@ SQLRETURN SQLNumResultCols(SQLHSTMT handle, SQLSMALLINT* count) {
   return pass(handle, &BaseStatement::numResultCols, count);
 }
 
-SQLRETURN SQLDescribeColW(SQLHSTMT handle, SQLUSMALLINT column, SQLWCHAR* name, SQLSMALLINT units,
-                          SQLSMALLINT* length, SQLSMALLINT* type, SQLULEN* size,
-                          SQLSMALLINT* digits, SQLSMALLINT* nullable) {
-  return pass(handle, &BaseStatement::describeCol, column, wideOutput(name, units, length), type,
-              size, digits, nullable);
-}
-
-SQLRETURN SQLColAttributeW(SQLHSTMT handle, SQLUSMALLINT column, SQLUSMALLINT field,
-                           SQLPOINTER text, SQLSMALLINT bytes, SQLSMALLINT* length,
-                           SQLLEN* number) {
-  return pass(handle, &BaseStatement::colAttribute, column, field, {text, bytes, length}, number);
-}
-
 SQLRETURN SQLBindCol(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
                      SQLLEN bytes, SQLLEN* lengthOrIndicator) {
   return pass(handle, &BaseStatement::bindCol, column, cType, value, bytes, lengthOrIndicator);
@@ -330,87 +301,4 @@ SQLRETURN SQLSetPos(SQLHSTMT handle, SQLSETPOSIROW row, SQLUSMALLINT operation,
 
 SQLRETURN SQLBulkOperations(SQLHSTMT handle, SQLSMALLINT operation) {
   return pass(handle, &BaseStatement::bulkOperations, operation);
-}
-
-// ---- The catalog ----
-
-SQLRETURN SQLGetTypeInfoW(SQLHSTMT handle, SQLSMALLINT type) {
-  return pass(handle, &BaseStatement::getTypeInfo, type);
-}
-
-SQLRETURN SQLTablesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                     SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                     SQLSMALLINT tableLength, SQLWCHAR* types, SQLSMALLINT typesLength) {
-  return pass(handle, &BaseStatement::tables, {catalog, catalogLength}, {schema, schemaLength},
-              {table, tableLength}, {types, typesLength});
-}
-
-SQLRETURN SQLColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                      SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                      SQLSMALLINT tableLength, SQLWCHAR* column, SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::columns, {catalog, catalogLength}, {schema, schemaLength},
-              {table, tableLength}, {column, columnLength});
-}
-
-SQLRETURN SQLTablePrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                              SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                              SQLSMALLINT tableLength) {
-  return pass(handle, &BaseStatement::tablePrivileges, {catalog, catalogLength},
-              {schema, schemaLength}, {table, tableLength});
-}
-
-SQLRETURN SQLColumnPrivilegesW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                               SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                               SQLSMALLINT tableLength, SQLWCHAR* column,
-                               SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::columnPrivileges, {catalog, catalogLength},
-              {schema, schemaLength}, {table, tableLength}, {column, columnLength});
-}
-
-SQLRETURN SQLPrimaryKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                          SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                          SQLSMALLINT tableLength) {
-  return pass(handle, &BaseStatement::primaryKeys, {catalog, catalogLength}, {schema, schemaLength},
-              {table, tableLength});
-}
-
-SQLRETURN SQLForeignKeysW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                          SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                          SQLSMALLINT tableLength, SQLWCHAR* foreignCatalog,
-                          SQLSMALLINT foreignCatalogLength, SQLWCHAR* foreignSchema,
-                          SQLSMALLINT foreignSchemaLength, SQLWCHAR* foreignTable,
-                          SQLSMALLINT foreignTableLength) {
-  return pass(handle, &BaseStatement::foreignKeys, {catalog, catalogLength}, {schema, schemaLength},
-              {table, tableLength}, {foreignCatalog, foreignCatalogLength},
-              {foreignSchema, foreignSchemaLength}, {foreignTable, foreignTableLength});
-}
-
-SQLRETURN SQLStatisticsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                         SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* table,
-                         SQLSMALLINT tableLength, SQLUSMALLINT unique, SQLUSMALLINT accuracy) {
-  return pass(handle, &BaseStatement::statistics, {catalog, catalogLength}, {schema, schemaLength},
-              {table, tableLength}, unique, accuracy);
-}
-
-SQLRETURN SQLSpecialColumnsW(SQLHSTMT handle, SQLUSMALLINT identifierType, SQLWCHAR* catalog,
-                             SQLSMALLINT catalogLength, SQLWCHAR* schema, SQLSMALLINT schemaLength,
-                             SQLWCHAR* table, SQLSMALLINT tableLength, SQLUSMALLINT scope,
-                             SQLUSMALLINT nullable) {
-  return pass(handle, &BaseStatement::specialColumns, identifierType, {catalog, catalogLength},
-              {schema, schemaLength}, {table, tableLength}, scope, nullable);
-}
-
-SQLRETURN SQLProceduresW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                         SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure,
-                         SQLSMALLINT procedureLength) {
-  return pass(handle, &BaseStatement::procedures, {catalog, catalogLength}, {schema, schemaLength},
-              {procedure, procedureLength});
-}
-
-SQLRETURN SQLProcedureColumnsW(SQLHSTMT handle, SQLWCHAR* catalog, SQLSMALLINT catalogLength,
-                               SQLWCHAR* schema, SQLSMALLINT schemaLength, SQLWCHAR* procedure,
-                               SQLSMALLINT procedureLength, SQLWCHAR* column,
-                               SQLSMALLINT columnLength) {
-  return pass(handle, &BaseStatement::procedureColumns, {catalog, catalogLength},
-              {schema, schemaLength}, {procedure, procedureLength}, {column, columnLength});
 }

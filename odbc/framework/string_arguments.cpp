@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "odbc/framework/conversion/transcoding.h"
 #include "odbc/framework/diagnostics.h"
-#include "platform/text.h"
 
 namespace odbc {
 namespace {
@@ -35,9 +35,26 @@ bool BaseOutString::setNull(int terminatorWidth) {
   return true;
 }
 
-void BaseOutString::setWideText(std::u16string_view text) {
-  setWideBytes(text);
-  setLength(text.size());
+void BaseOutString::setText(std::u16string_view text) {
+  if (copyText(text)) basePostWarning(SqlState::k01004);
+}
+
+void BaseOutString::setTextBytes(std::u16string_view text) {
+  if (copyTextBytes(text)) basePostWarning(SqlState::k01004);
+}
+
+bool BaseOutString::copyText(std::u16string_view text) {
+  const bool cut = copyTextBytes(text);
+  if (kvIsUtf16(codePage)) setLength(text.size());
+  return cut;
+}
+
+bool BaseOutString::copyTextBytes(std::u16string_view text) {
+  const size_t capacity = buffer ? std::max<SQLLEN>(bufferLength, 0) : 0;
+  const auto copied = baseTranscodeText(kCodePageUtf16Le, bytesOf(text), codePage,
+                                        {buffer, capacity}, true, nullptr);
+  setLength(copied ? copied->length : 0);
+  return buffer && (!copied || copied->truncated);
 }
 
 void BaseOutString::setBytes(const void* data, size_t size, int terminatorWidth) {
@@ -52,13 +69,6 @@ void BaseOutString::setBytes(const void* data, size_t size, int terminatorWidth)
   }
   if (size) std::memcpy(buffer, data, size);
   std::memset(buffer + size, 0, terminator);
-}
-
-void copyTruncated(std::u16string_view text, void* buffer, SQLLEN units) {
-  if (!buffer || units < 1) return;
-  text = platform::cutText(text, units - 1);
-  if (!text.empty()) std::memcpy(buffer, text.data(), 2 * text.size());
-  storeValue<char16_t>(static_cast<char*>(buffer) + 2 * text.size(), 0);
 }
 
 }  // namespace odbc

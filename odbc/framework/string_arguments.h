@@ -1,18 +1,20 @@
 // Text and buffers in the forms in which ODBC passes them. An input is a pointer with a length that
 // may be SQL_NTS. An output is a buffer with a length variable of 16, 32 or 64 bits and perhaps an
 // indicator of its own. Every output follows one rule: copy what fits, terminate it, report the
-// full length and warn with 01004.
+// full length and warn with 01004. Text is UTF-16, unless an output names another code page.
 #pragma once
 
 #include <cstdint>
 #include <cstring>
 #include <string_view>
 
+#include "odbc/base/code_pages.h"
 #include "odbc/framework/odbc_api.h"
 
 namespace odbc {
 
-// A view of the application's text. A null pointer and an invalid length both read as empty.
+// A view of the application's text, which ends at its first zero even if the length counts more. A
+// null pointer and an invalid length both read as empty.
 class BaseInStringW : public std::u16string_view {
   using View = std::u16string_view;
 
@@ -25,6 +27,7 @@ class BaseInStringW : public std::u16string_view {
     if (!text || !valid_) return;
     const auto* units = static_cast<const char16_t*>(text);
     View::operator=(length == SQL_NTS ? View(units) : View(units, length));
+    if (length > 0) View::operator=(substr(0, find(u'\0')));
   }
 
   bool isNull() const { return !data(); }
@@ -48,7 +51,8 @@ class BaseOutString {
         lengthBytes_(sizeof(Length)) {}
 
   char* buffer;
-  SQLLEN bufferLength;  // bytes
+  SQLLEN bufferLength;                   // bytes
+  CodePage codePage = kCodePageUtf16Le;  // of the texts that the application expects
 
   // Reports the length of a value that is not NULL.
   void setLength(SQLLEN length) {
@@ -67,10 +71,14 @@ class BaseOutString {
   // 22002 when there is nowhere to report it.
   [[nodiscard]] bool setNull(int terminatorWidth = 0);
 
-  // Delivers UTF-16 text and reports its length in characters.
-  void setWideText(std::u16string_view text);
-  // Delivers UTF-16 text and reports its length in bytes.
-  void setWideBytes(std::u16string_view text) { setBytes(text.data(), 2 * text.size(), 2); }
+  // Delivers text and reports its length in characters, which in a narrow code page are bytes.
+  void setText(std::u16string_view text);
+  // Delivers text and reports its length in bytes.
+  void setTextBytes(std::u16string_view text);
+  // The same two without a warning, as descriptor and diagnostic fields want it. They answer
+  // whether the text was cut.
+  bool copyText(std::u16string_view text);
+  bool copyTextBytes(std::u16string_view text);
   // Delivers bytes followed by `terminatorWidth` zero bytes and reports their number. With a
   // terminator of two bytes the cut falls between whole units.
   void setBytes(const void* data, size_t size, int terminatorWidth = 0);
@@ -83,10 +91,6 @@ class BaseOutString {
   SQLLEN reported_ = 0;
   uint8_t lengthBytes_;
 };
-
-// Copies as much of `text` as `units` hold with a terminator, never half a surrogate pair, and
-// posts nothing: the rule of descriptor and diagnostic fields.
-void copyTruncated(std::u16string_view text, void* buffer, SQLLEN units);
 
 // Stores a number at an address of the application, which may be null or unaligned.
 template <typename T>

@@ -140,13 +140,12 @@ SQLRETURN BaseConnection::driverConnect(SQLHWND window, BaseInStringW text, Base
     if (uses(Workaround2::kNameDefaultDataSource) && password && !dictionary.contains(u"DSN")) {
       dictionary.add(u"DSN", u"DEFAULT");
     }
-    completed.setWideText(dictionary.toString());
+    completed.setText(dictionary.toString());
     return SQL_SUCCESS;
   };
   return call(SQL_API_SQLDRIVERCONNECT, [&]() -> SQLRETURN {
     if (!uses(Workaround::kShareCount)) return connecting(work);
-    copyTruncated(text, completed.buffer, completed.bufferLength / 2);
-    completed.setLength(text.size());
+    completed.copyText(text);
     return SQL_SUCCESS;
   });
 }
@@ -161,7 +160,7 @@ SQLRETURN BaseConnection::browseConnect(BaseInStringW text, BaseOutString answer
 // is asked for; when none is left, the connection is made.
 SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& answer) {
   const auto ask = [&]() -> SQLRETURN {
-    answer.setWideText(browsePrompt());
+    answer.setText(browsePrompt());
     return SQL_NEED_DATA;
   };
   const bool first = !browse_;
@@ -204,7 +203,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   if (!browsePrompt().empty()) return ask();
 
   if (!completeConnect()) return SQL_ERROR;
-  answer.setWideText(answers.toString() + u";DSN=" + dataSourceName + u';');
+  answer.setText(answers.toString() + u";DSN=" + dataSourceName + u';');
   browse_.reset();
   return SQL_SUCCESS;
 }

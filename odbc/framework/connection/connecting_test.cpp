@@ -184,7 +184,7 @@ TEST(ConnectionExit, ReplacesOrRefusesArgumentsWhereItIsAllowed) {
     Connection connection{Connection::Later()};
     const auto connect = [&](const char* text) {
       return driverConnectThroughExit(allowed, inside(connection), nullptr, {Wide(text), SQL_NTS},
-                                      {}, nullptr, 0);
+                                      {nullptr, 0, static_cast<SQLSMALLINT*>(nullptr)}, 0);
     };
     if (allowed) {
       EXPECT_EQ(connect(""), SQL_ERROR);

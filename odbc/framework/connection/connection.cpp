@@ -57,7 +57,8 @@ SQLRETURN BaseConnection::disconnect() {
     // it.
     if (transactionOpen || enlistment_->outstanding()) {
       SQLULEN dead = SQL_CD_FALSE;
-      if (!getConnectAttrValue(SQL_ATTR_CONNECTION_DEAD, &dead, sizeof dead, nullptr)) return false;
+      BaseOutString output(&dead, sizeof dead, static_cast<SQLINTEGER*>(nullptr));
+      if (!getConnectAttrValue(SQL_ATTR_CONNECTION_DEAD, output)) return false;
       if (dead == SQL_CD_FALSE) return postFailure(SqlState::k25000);
     }
     return disconnectInternal();
@@ -76,7 +77,7 @@ bool BaseConnection::disconnectInternal() {
   static_cast<ConnectionIdentity&>(*this) = {};
   settings = {};
   attributes = {};
-  encodings = {};
+  encodings = {.appCodePage = encodings.appCodePage};  // that of the diagnostics still to be read
   statementDefaults_ = {};
   autocommit = true;
   transactionOpen = false;
@@ -196,7 +197,7 @@ SQLRETURN BaseConnection::nativeSql(BaseInStringW text, BaseOutString translated
     std::u16string sql(text);
     EscapeSummary summary;
     if (!translateEscapes(sql, EscapeMode::kNativeSql, summary)) return false;
-    translated.setWideText(sql);
+    translated.setText(sql);
     return true;
   });
 }

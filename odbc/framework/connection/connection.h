@@ -78,8 +78,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
                           SQLUSMALLINT completion);
   SQLRETURN browseConnect(BaseInStringW text, BaseOutString answer);
   SQLRETURN disconnect();
-  SQLRETURN getConnectAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bufferLength,
-                           SQLINTEGER* length);
+  SQLRETURN getConnectAttr(SQLINTEGER attribute, BaseOutString output);
   SQLRETURN setConnectAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
   SQLRETURN getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
   SQLRETURN getInfo(SQLUSMALLINT type, BaseOutString output);
@@ -131,10 +130,9 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
 
   // ---- Hooks: attributes, information and texts ----
 
-  // Overrides pass on what they don't handle. `value` is never null for reading. A text to set is
-  // terminated UTF-16 with `length` SQL_NTS.
-  virtual bool getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bufferLength,
-                                   SQLINTEGER* length);
+  // Overrides pass on what they don't handle. The buffer is never null for reading. A text to set
+  // is terminated UTF-16 with `length` SQL_NTS.
+  virtual bool getConnectAttrValue(SQLINTEGER attribute, BaseOutString& output);
   virtual bool setConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
   // Whether an attribute that was set earlier is applied before or after the driver connects.
   virtual bool applyBufferedNow(bool connected, SQLINTEGER attribute);

@@ -224,29 +224,27 @@ bool BaseConnection::setEncoding(SQLINTEGER attribute, SQLULEN value) {
   return true;
 }
 
-SQLRETURN BaseConnection::getConnectAttr(SQLINTEGER attribute, SQLPOINTER value,
-                                         SQLINTEGER bufferLength, SQLINTEGER* length) {
+SQLRETURN BaseConnection::getConnectAttr(SQLINTEGER attribute, BaseOutString output) {
   return call(SQL_API_SQLGETCONNECTATTR, [&]() -> SQLRETURN {
     if (!connected) return SQL_NO_DATA;
     constexpr SQLINTEGER kScratchBytes = 1024;
-    std::vector<char> scratch(value ? 0 : kScratchBytes);
-    if (!value) {
-      value = scratch.data();
-      bufferLength = kScratchBytes;
+    std::vector<char> scratch(output.buffer ? 0 : kScratchBytes);
+    if (!output.buffer) {
+      output.buffer = scratch.data();
+      output.bufferLength = kScratchBytes;
     }
     if (attribute == SQL_ATTR_CURRENT_CATALOG && uses(Workaround::kEmptyCatalogName) &&
         infoNumber(SQL_MAX_CATALOG_NAME_LEN) == 0u) {
-      BaseOutString(value, bufferLength, length).setWideBytes(u"");
+      output.setTextBytes(u"");
       return SQL_SUCCESS;
     }
-    return getConnectAttrValue(attribute, value, bufferLength, length) ? SQL_SUCCESS : SQL_ERROR;
+    return getConnectAttrValue(attribute, output) ? SQL_SUCCESS : SQL_ERROR;
   });
 }
 
-bool BaseConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value,
-                                         SQLINTEGER bufferLength, SQLINTEGER* length) {
+bool BaseConnection::getConnectAttrValue(SQLINTEGER attribute, BaseOutString& output) {
   const auto give = [&](SQLUINTEGER number) {
-    storeValue(value, number);
+    storeValue(output.buffer, number);
     return true;
   };
   const auto giveIf = [&](bool supported, SQLUINTEGER number) {
@@ -259,11 +257,10 @@ bool BaseConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value,
   switch (attribute) {
     case SQL_ATTR_AUTOCOMMIT: return give(autocommit);
     case SQL_ATTR_TRANSLATE_LIB:
-      BaseOutString(value, bufferLength, length)
-          .setWideBytes(translation_ ? platform::toUtf16(translation_->path()) : u"");
+      output.setTextBytes(translation_ ? platform::toUtf16(translation_->path()) : u"");
       return true;
     case SQL_ATTR_TRANSLATE_OPTION: return give(translationOption_);
-    case SQL_ATTR_QUIET_MODE: storeValue(value, attributes.quietWindow); return true;
+    case SQL_ATTR_QUIET_MODE: storeValue(output.buffer, attributes.quietWindow); return true;
     case kAttrModifySql: return give(settings.modifySql);
     case kAttrWideEncoding:
       // UnicodeMode counts from 1; this attribute's values are 0, kWideIsUtf16 and kWideIsUtf8.
@@ -272,7 +269,7 @@ bool BaseConnection::getConnectAttrValue(SQLINTEGER attribute, SQLPOINTER value,
       return giveIf(wideResultTypes, static_cast<SQLUINTEGER>(encodings.unicodeMode));
     case SQL_ATTR_ENLIST_IN_DTC:
       if (!driverEnlistsInDtc && !xaEnlistment) return postFailure(SqlState::kHYC00);
-      storeValue(value, enlistment_->outstandingTransaction());
+      storeValue(output.buffer, enlistment_->outstandingTransaction());
       return true;
     case SQL_ATTR_ENLIST_IN_XA: return giveIf(xaEnlistment, enlistment_->kind() == Enlistment::kXa);
     case SQL_ATTR_CONNECTION_DEAD: return give(SQL_CD_FALSE);

@@ -55,18 +55,20 @@ SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgum
 }
 
 SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
-                                   WideArgument text, WideArgument completed, SQLSMALLINT* length,
+                                   WideArgument text, BaseOutString completed,
                                    SQLUSMALLINT completion) {
   auto* enter = findExit<DriverConnectEnter>(allowed, "SQLDriverConnectW_Enter");
   auto* exit = enter ? findExit<DriverConnectExit>(allowed, "SQLDriverConnectW_Exit") : nullptr;
   if (exit) {
-    const SQLRETURN verdict =
-        enter(&connection, window, text.text, text.length, completed.text, completed.length,
-              completion, &text.text, &text.length, &completion);
+    // It knows wide buffers only.
+    const bool wide = kvIsUtf16(completed.codePage);
+    const SQLRETURN verdict = enter(&connection, window, text.text, text.length,
+                                    wide ? reinterpret_cast<Text>(completed.buffer) : nullptr,
+                                    wide ? completed.bufferLength / 2 : 0, completion, &text.text,
+                                    &text.length, &completion);
     if (!SQL_SUCCEEDED(verdict)) return verdict;
   }
-  const SQLRETURN result = connection.driverConnect(
-      window, input(text), {completed.text, 2 * completed.length, length}, completion);
+  const SQLRETURN result = connection.driverConnect(window, input(text), completed, completion);
   if (exit) exit(text.text, text.length);
   return result;
 }

@@ -15,7 +15,7 @@ struct WideArgument {
 SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgument dataSource,
                              WideArgument user, WideArgument password);
 SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
-                                   WideArgument text, WideArgument completed, SQLSMALLINT* length,
+                                   WideArgument text, BaseOutString completed,
                                    SQLUSMALLINT completion);
 
 }  // namespace odbc

@@ -94,6 +94,11 @@ struct ApplicationEncodings {
     if (unicodeMode == UnicodeMode::kUtf16) return kCodePageUtf16Le;
     return unicodeMode == UnicodeMode::kUtf8 ? kCodePageUtf8 : appCodePage;
   }
+  // Of the texts that the narrow functions take and give. They end at a zero byte, so they cannot
+  // be UTF-16.
+  CodePage textArguments() const {
+    return kvIsUtf16(narrowEncoding()) ? kCodePageUtf8 : narrowEncoding();
+  }
   int wideUnitSize() const { return kvIsUtf16(wideEncoding) ? 2 : 1; }
   bool operator==(const ApplicationEncodings&) const = default;
 };

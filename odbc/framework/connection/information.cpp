@@ -260,13 +260,8 @@ SQLRETURN BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
     // Those of the driver's own types must be narrowed here.
     const bool ownType =
         type >= kInfoKeywords && (type < SQL_XOPEN_CLI_YEAR || type > SQL_COLLATION_SEQ);
-    if (!ownType || !attributes.narrowResultTypes) {
-      output.setWideBytes(value.text);
-      return true;
-    }
-    std::string narrow;
-    if (!wideToAppString(value.text, narrow)) return false;
-    output.setBytes(narrow.data(), narrow.size(), 1);
+    if (ownType && attributes.narrowResultTypes) output.codePage = encodings.textArguments();
+    output.setTextBytes(value.text);
     return true;
   });
 }

@@ -202,14 +202,12 @@ class BaseDescriptor {
   // The ODBC functions.
   SQLRETURN copyDesc(BaseDescriptor& source);
   SQLRETURN freeHandle();  // destroys an explicit descriptor
-  SQLRETURN getDescField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                         SQLINTEGER bufferLength, SQLINTEGER* length);
+  SQLRETURN getDescField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString output);
   SQLRETURN setDescField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
                          SQLINTEGER length);
-  SQLRETURN getDescRec(SQLSMALLINT number, SQLWCHAR* name, SQLSMALLINT nameUnits,
-                       SQLSMALLINT* nameLength, SQLSMALLINT* type, SQLSMALLINT* subtype,
-                       SQLLEN* length, SQLSMALLINT* precision, SQLSMALLINT* scale,
-                       SQLSMALLINT* nullable);
+  SQLRETURN getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
+                       SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
+                       SQLSMALLINT* scale, SQLSMALLINT* nullable);
   SQLRETURN setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype, SQLLEN length,
                        SQLSMALLINT precision, SQLSMALLINT scale, const BoundValue& binding);
 

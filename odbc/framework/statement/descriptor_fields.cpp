@@ -299,15 +299,14 @@ bool BaseDescriptor::mayWrite(SQLSMALLINT number) {
   return true;
 }
 
-SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPOINTER value,
-                                       SQLINTEGER bufferLength, SQLINTEGER* length) {
+SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseOutString output) {
   return call(SQL_API_SQLGETDESCFIELD, [&]() -> SQLRETURN {
     if (const SQLRETURN found = findRecord(number)) return found;
-    BaseOutString output(value, bufferLength, length);
+    char* const value = output.buffer;
     const Field* field = findField(id);
     if (!field && kind == Kind::kResult) {
       const bool known =
-          statement->columnAttributeHook(number, id, output, static_cast<SQLLEN*>(value));
+          statement->columnAttributeHook(number, id, output, reinterpret_cast<SQLLEN*>(value));
       return known ? SQL_SUCCESS : SQL_ERROR;
     }
     if (!isAccessible(field, &Field::readers, kind, number)) return SQL_ERROR;
@@ -316,9 +315,7 @@ SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPO
       case kShort: storeValue<SQLSMALLINT>(value, std::get<SQLLEN>(answer)); break;
       case kInteger: storeValue<SQLINTEGER>(value, std::get<SQLLEN>(answer)); break;
       case kWide: storeValue(value, std::get<SQLLEN>(answer)); break;
-      case kText:
-        copyTruncated(std::get<std::u16string>(answer), value, bufferLength / 2);
-        output.setLength(2 * std::get<std::u16string>(answer).size());
+      case kText: output.copyTextBytes(std::get<std::u16string>(answer));
     }
     return SQL_SUCCESS;
   });
@@ -335,17 +332,14 @@ SQLRETURN BaseDescriptor::setDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPO
   });
 }
 
-SQLRETURN BaseDescriptor::getDescRec(SQLSMALLINT number, SQLWCHAR* name, SQLSMALLINT nameUnits,
-                                     SQLSMALLINT* nameLength, SQLSMALLINT* type,
+SQLRETURN BaseDescriptor::getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
                                      SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
                                      SQLSMALLINT* scale, SQLSMALLINT* nullable) {
   return call(SQL_API_SQLGETDESCREC, [&]() -> SQLRETURN {
     if (const SQLRETURN found = findRecord(number)) return found;
     const BaseRecord& record = *records_[number];
     const auto* column = dynamic_cast<const BaseIRDRecord*>(&record);
-    const std::u16string& text = column ? column->effectiveName() : record.name;
-    copyTruncated(text, name, nameUnits);
-    storeValue<SQLSMALLINT>(nameLength, text.size());
+    name.copyText(column ? column->effectiveName() : record.name);
     storeValue(type, verboseType(record.type));
     storeValue(subtype, record.intervalCode);
     storeValue<SQLLEN>(length, isLengthFieldType(record.type) ? record.octetLength : 0);

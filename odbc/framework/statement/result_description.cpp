@@ -121,9 +121,9 @@ SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQ
     if (asyncPending) return true;
     if (!findResultColumn(column)) return false;
     const BaseIRDRecord& record = ird->record(column);
-    name.setWideText(record.effectiveName().empty()
-                         ? std::get<std::u16string>(ird->readField(column, SQL_DESC_NAME))
-                         : record.name);
+    name.setText(record.effectiveName().empty()
+                     ? std::get<std::u16string>(ird->readField(column, SQL_DESC_NAME))
+                     : record.name);
     storeValue(type, typeForApplication(record.type, connection.odbc2()));
     storeValue<SQLULEN>(size, record.size() ? record.size() : record.precision);
     storeValue(decimalDigits, record.decimalDigits());
@@ -145,7 +145,7 @@ SQLRETURN BaseStatement::colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, B
     const std::optional<FieldValue> answer = columnAttribute(*ird, column, field);
     if (!answer) return columnAttributeHook(column, field, text, number);
     if (const auto* string = std::get_if<std::u16string>(&*answer)) {
-      text.setWideBytes(*string);
+      text.setTextBytes(*string);
     } else {
       storeValue(number, std::get<SQLLEN>(*answer));
     }

@@ -315,7 +315,7 @@ void BaseStatement::generateCursorName() {
 SQLRETURN BaseStatement::getCursorName(BaseOutString name) {
   return call(SQL_API_SQLGETCURSORNAME, [&] {
     if (cursorName.empty()) return postFailure(SqlState::kHY015);
-    name.setWideText(cursorName);
+    name.setText(cursorName);
     return true;
   });
 }
