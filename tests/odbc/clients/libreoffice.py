@@ -50,6 +50,8 @@ def work(db):
     expect(db.createStatement().executeQuery("SELECT * FROM people"), range(1, 7),
            [["1", "2.5", "1234567.89", "1899-12-31", "2024-02-29 13:05:09.000000000", "Søren 佐藤"],
             ["2"] + [None] * 5])
+    expect(db.createStatement().executeQuery("SELECT id FROM people WHERE name = 'Søren 佐藤'"), [1],
+           [["1"]])
     expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
     expect(db.getMetaData().getColumns(None, "%", "people", "s%"), [4], [["score"], ["seen"]])
     try:

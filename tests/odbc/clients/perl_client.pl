@@ -14,13 +14,14 @@ sub same {
 $db->do('CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE,
                               seen TIMESTAMP, name VARCHAR(40))');
 my $insert = $db->prepare('INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)');
-$insert->execute(1, 2.5, '1234567.89', '1899-12-31', '2024-02-29 13:05:09', 'Søren 佐藤');
+$insert->execute(1, 2.5, '1234567.89', '1899-12-31', '2024-02-29 13:05:09.5', 'Søren 佐藤');
 $insert->execute(2, (undef) x 5);
 
 my $select = $db->prepare('SELECT * FROM people WHERE id = ?');
 same($db->selectall_arrayref($select, undef, 1),
-     '1|2.5|1234567.89|1899-12-31|2024-02-29 13:05:09.000|Søren 佐藤');
+     '1|2.5|1234567.89|1899-12-31|2024-02-29 13:05:09.500|Søren 佐藤');
 same($db->selectall_arrayref($select, undef, 2), '2|NULL|NULL|NULL|NULL|NULL');
+same($db->selectall_arrayref("SELECT id FROM people WHERE name = 'Søren 佐藤'"), '1');
 same($db->table_info(undef, undef, '%', 'TABLE')->fetchall_arrayref([2]), 'people');
 same($db->column_info(undef, undef, 'people', 's%')->fetchall_arrayref([3, 5]),
      "score|DOUBLE\nseen|TIMESTAMP");

@@ -18,6 +18,13 @@ foreach ($rows as $row) {
   same($select->fetchAll(PDO::FETCH_NUM), [$row]);
 }
 
+same($db->query("SELECT id FROM people WHERE name = 'Søren 佐藤'")->fetchColumn(), '1');
+
+// The older functions can use unixODBC's cursor library.
+$cursors = odbc_connect('test', '', '', SQL_CUR_USE_ODBC);
+same(odbc_fetch_array(odbc_exec($cursors, "SELECT id, name FROM people WHERE name LIKE '%佐%'")),
+     ['id' => '1', 'name' => 'Søren 佐藤']);
+
 // PDO has no catalog functions, so it reads the system tables.
 $names = fn($sql) => $db->query($sql)->fetchAll(PDO::FETCH_COLUMN);
 same($names("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_TYPE = 'TABLE'"), ['people']);

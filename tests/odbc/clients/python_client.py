@@ -77,7 +77,9 @@ class Client(unittest.TestCase):
                           for row in self.cursor.columns("people", column="s%")],
                          [("score", "DOUBLE", 2), ("seen", "TIMESTAMP", 5)])
         self.assertEqual({row.column_def for row in self.cursor.columns("people")}, {None})
-        self.assertEqual([row.column_name for row in self.cursor.primaryKeys("people")], ["id"])
+        for catalog in (None, ""):
+            self.assertEqual([row.column_name
+                              for row in self.cursor.primaryKeys("people", catalog=catalog)], ["id"])
         self.assertIn("id", [row.column_name for row in self.cursor.statistics("people")])
         self.assertEqual(self.cursor.getTypeInfo(pyodbc.SQL_BIGINT).fetchone().type_name, "BIGINT")
 
