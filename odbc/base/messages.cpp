@@ -18,7 +18,7 @@ struct Row {
 constexpr Row kTexts[] = {
 #include "odbc/base/message_texts.inc"
 };
-static_assert(std::size(kTexts) == 667);
+static_assert(std::size(kTexts) == 670);
 
 constexpr size_t kMaxMessageUnits = 511;
 constexpr size_t kStateLength = 5;

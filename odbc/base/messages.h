@@ -194,6 +194,9 @@ enum : MessageId {
   kLaterSetsNotRun = 6112,
   kXmlValueCut = 6113,
   kMalformedText = 6114,
+  kNoSuchAppCodePage = 6115,
+  kXmlCharacterReplaced = 6116,
+  kNotARegularFile = 6117,
 };
 }  // namespace message
 

@@ -283,17 +283,17 @@ bool CorvantisStatement::executeArray() {
     return status;
   });
 
-  SQLULEN processed = 0;
   SQLLEN sum = 0;
   for (int32_t row = 0; row < answered; ++row) {
     // A status is the set's row count, kUnknownRowCount, or kFailedSetStatus.
     const bool isDone = statuses[row] >= 0 || statuses[row] == kUnknownRowCount;
-    processed += isDone;
     sum += std::max(statuses[row], 0);
     if (ipd->arrayStatus)
       ipd->arrayStatus[arrayRows_[row]] = isDone ? SQL_PARAM_SUCCESS : SQL_PARAM_ERROR;
   }
-  storeValue(ipd->rowsProcessed, processed);
+  // The set that failed is one of them, and what those before it have changed counts.
+  storeValue<SQLULEN>(ipd->rowsProcessed, answered > 0 ? arrayRows_[answered - 1] + 1 : 0);
+  if (!executed) affectedRows = sum;
   return executed && openResult({total == kUnknownRowCount ? static_cast<int32_t>(sum) : total,
                                  ResultKind::RowCount});
 }

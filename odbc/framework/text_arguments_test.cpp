@@ -36,7 +36,7 @@ TEST_P(NarrowFunctions, TakeAndGiveTextInTheApplicationsCodePage) {
   EXPECT_EQ(run("INSERT INTO Größe VALUES ('Süd')"), "ok");
   statement.close();
   ASSERT_EQ(run("SELECT übel FROM Größe"), "ok");
-  EXPECT_EQ(statement.rows(), "Süd");
+  EXPECT_EQ(statement.rows(), encoded("Süd"));
 
   const std::string name = encoded("übel");
   EXPECT_EQ(statement(SQLDescribeCol(statement, 1, buffer, 200, &length, nullptr, nullptr, nullptr,
@@ -56,10 +56,10 @@ TEST_P(NarrowFunctions, TakeAndGiveTextInTheApplicationsCodePage) {
       statement(SQLTables(statement, nullptr, 0, nullptr, 0, argument(table), SQL_NTS, nullptr, 0)),
       "ok");
   EXPECT_EQ(statement.fetch(), "ok");
-  EXPECT_EQ(statement.text(3), "Größe");
+  EXPECT_EQ(statement.text(3), table);
   statement.close();
 
-  EXPECT_EQ(run("SELECT 1 FROM Höhe"), "error 42S02");
+  EXPECT_EQ(run("SELECT * FROM Höhe"), "error 42S02");
   SQLCHAR state[6];
   EXPECT_EQ(SQLGetDiagRec(SQL_HANDLE_STMT, statement, 1, state, nullptr, buffer, 200, &length),
             SQL_SUCCESS);

@@ -221,7 +221,8 @@ TEST(Parameters, AnArrayIsOneRequestAndStopsAtTheRowThatFails) {
   EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 4);
   EXPECT_THAT(statuses, ElementsAre(SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS,
                                     SQL_PARAM_ERROR, SQL_PARAM_UNUSED));
-  EXPECT_EQ(processed, 3);
+  EXPECT_EQ(processed, 4);
+  EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_COUNT), 3);
   EXPECT_EQ(connection.rows("SELECT s FROM t ORDER BY id"), "a;bb;" + std::string(300, 'c'));
 }
 

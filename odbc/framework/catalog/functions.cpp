@@ -146,7 +146,9 @@ SQLRETURN BaseStatement::getTypeInfo(SQLSMALLINT sqlType) {
 
 SQLRETURN BaseStatement::primaryKeys(Name catalog, Name schema, Name table) {
   return callCatalog(CatalogKind::kPrimaryKeys, [=](Arguments& arguments) {
-    return arguments.requiredTable(catalog, schema, table);
+    // Applications that have no catalog in mind pass an empty one.
+    const bool isAnyCatalog = catalog.valid() && catalog.empty();
+    return arguments.requiredTable(isAnyCatalog ? Name() : catalog, schema, table);
   });
 }
 

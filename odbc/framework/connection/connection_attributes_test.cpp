@@ -87,13 +87,11 @@ TEST(StatementAttributes, SettleOnWhatTheDataSourceOffers) {
 TEST(StatementAttributes, HaveTheirWidthsAndTheirRefusals) {
   Connection connection("With={asyncSupported,asyncPerConnection}");
   Statement statement(connection), other(connection);
-  for (const auto& [attribute, untouched] : {std::pair{SQL_ATTR_ROW_BIND_TYPE, 7u},
-                                             {SQL_ATTR_METADATA_ID, 7u},
-                                             {SQL_ATTR_MAX_ROWS, 0u},
-                                             {SQL_ATTR_PARAMSET_SIZE, 0u}}) {
-    SQLUINTEGER halves[2] = {7, 7};
-    SQLGetStmtAttrW(statement, attribute, halves, 0, nullptr);
-    EXPECT_EQ(halves[1], untouched) << attribute;
+  for (const int attribute : {SQL_ATTR_CURSOR_TYPE, SQL_ATTR_CONCURRENCY, SQL_ATTR_ROW_BIND_TYPE,
+                              SQL_ATTR_METADATA_ID, SQL_ATTR_MAX_ROWS, SQL_ATTR_PARAMSET_SIZE}) {
+    SQLULEN whole = SQLULEN(-1);
+    SQLGetStmtAttrW(statement, attribute, &whole, 0, nullptr);
+    EXPECT_LE(whole, 3u) << attribute;
   }
   for (const int attribute : {SQL_ATTR_CURSOR_SENSITIVITY, SQL_ATTR_ENABLE_AUTO_IPD,
                               SQL_ATTR_ASYNC_ENABLE, SQL_ATTR_ROW_NUMBER}) {

@@ -252,14 +252,12 @@ std::optional<UInt128> scaledMagnitude(const BaseDigitRecord& number, int scale)
 
 std::optional<double> doubleOfDigits(const BaseDigitRecord& number) {
   using Limits = std::numeric_limits<double>;
-  constexpr size_t kDigitsRead = 16;
   const int exponent = number.pointPosition - 1;
   if (exponent < Limits::min_exponent10 || exponent > Limits::max_exponent10) {
     return refuse(SqlState::k22003);
   }
-  char text[32];
-  const size_t length =
-      writeScientificForm(number, std::min<size_t>(number.digitCount, kDigitsRead), text);
+  char text[BaseDigitRecord::kCapacity + 16];  // a sign, a point and an exponent
+  const size_t length = writeScientificForm(number, number.digitCount, text);
   double value;
   if (std::from_chars(text, text + length, value).ec != std::errc())
     return refuse(SqlState::k22003);

@@ -145,7 +145,7 @@ TEST_F(Results, NumbersBecomeOtherNumbers) {
          {text("10e32767"), SQL_C_SLONG, "22003"},
          {text("1e309"), SQL_C_DOUBLE, "22003"},
          {text("1.8e308"), SQL_C_DOUBLE, "22003"},
-         {text(".12345678901234569"), SQL_C_DOUBLE, "0.1234567890123456"},
+         {text(".12345678901234569"), SQL_C_DOUBLE, "0.1234567890123457"},
          {packed("\x01\x23\x4D", 2), SQL_C_DOUBLE, "-12.34"},
          {packed("\x0A\x1C", 0), SQL_C_SLONG, "22018"},
          {real(0x1p63), SQL_C_SBIGINT, "22003"},

@@ -169,13 +169,17 @@ TEST(Parameters, AreCheckedWhenTheyAreFirstUsed) {
            {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 16, 0, SQL_NTS, "ok"},
            {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 20, 0, SQL_NTS, "error HY104"},
            {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 23, 3, SQL_NTS, "ok"},
-           {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 24, 3, SQL_NTS, "error HY021"},
+           {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 23, 9, SQL_NTS, "ok"},
+           {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 23, 10, SQL_NTS, "error HY021"},
+           {"", SQL_C_LONG, SQL_VARCHAR, 0, 0, 0, "ok"},
+           {"", SQL_C_DOUBLE, SQL_DECIMAL, 0, 0, 0, "ok"},
            {"WA2=2", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 24, 3, SQL_NTS, "ok"},
            {"Without=nativeParameters;Info=108:30", SQL_C_CHAR, SQL_LONGVARCHAR, 99, 0, 4,
             "info 01004"}}) {
     Connection connection(c.keywords);
     Statement statement(connection);
     char value[2001] = "2020-01-31 01:02:00";
+    if (c.length > std::ssize(std::string_view(value))) std::ranges::fill(value, 'x');
     SQLLEN length = c.length;
     SQLBindParameter(statement, 1, SQL_PARAM_INPUT, c.cType, c.sqlType, c.size, c.digits, value, 0,
                      &length);

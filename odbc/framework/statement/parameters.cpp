@@ -12,6 +12,9 @@ namespace {
 constexpr int kTimestampSize = 19;
 constexpr int kMostFractionDigits = 9;
 constexpr SQLLEN kSendLengthOfConverted = 100;
+constexpr int kMostDecimalDigits = 40;
+constexpr SQLLEN kLongestValueText =
+    41;  // the 39 digits of a SQL_NUMERIC_STRUCT, a sign and a point
 
 bool isOutput(SQLSMALLINT parameterType) {
   return parameterType == SQL_PARAM_OUTPUT || parameterType == SQL_PARAM_INPUT_OUTPUT;
@@ -43,8 +46,9 @@ bool validateTimestamp(BaseIPDRecord& record) {
   const int number = record.parameterNumber, size = record.parameterPrecision;
   record.scale = record.parameterScale;
   if (record.scale < 0) return postFailure(SqlState::kHY021);
+  // The size may be that of the column while the scale is that of the value.
   if (record.scale > 0) {
-    return (record.scale <= kMostFractionDigits && size == kTimestampSize + 1 + record.scale) ||
+    return (record.scale <= kMostFractionDigits && size >= kTimestampSize) ||
            postFailure(SqlState::kHY021, message::kTimestampScale, number, size, record.scale);
   }
   // Without a scale the size says what a timestamp has: 23 has three digits of fraction, 16 ends
@@ -131,6 +135,9 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   const int number = record.parameterNumber;
   const SQLSMALLINT type = record.type;
   if (!baseCanConvertParameter(number, record.valueCType(), type)) return false;
+  // A value that isn't text has a size of its own, so it needs none.
+  const SQLSMALLINT cType = record.valueCType();
+  const bool hasOwnSize = baseCTypeSize(cType) > 0;
   const auto refuseZeroSize = [&] {
     return postFailure(SqlState::kHY104, message::kZeroPrecision, number);
   };
@@ -143,7 +150,12 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     if (record.scale < 0 && !connection.negativeScaleSupported) {
       return postFailure(SqlState::kHY021, message::kNegativeScale, number);
     }
-    if (record.precision == 0) return refuseZeroSize();
+    if (record.precision == 0) {
+      if (!hasOwnSize) return refuseZeroSize();
+      record.precision = kMostDecimalDigits;
+      if (cType == SQL_C_FLOAT || cType == SQL_C_DOUBLE)
+        record.scale = std::max<SQLSMALLINT>(record.scale, kMostDecimalDigits / 2);
+    }
   } else if (isIntegerType(type) || isApproximateType(type) || type == SQL_BIT) {
     record.precision =
         baseColumnSize(type, 0, BigintSize::kUnsigned, connection.settings.reportBinaryPrecision);
@@ -156,7 +168,8 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   } else if (isLongType(type)) {
     if (!connection.nativeParameters && !limitToLiteralLength(connection, record)) return false;
   } else if (isLengthFieldType(type) && record.length == 0) {
-    return isNull || refuseZeroSize();
+    if (!hasOwnSize) return isNull || refuseZeroSize();
+    record.length = kLongestValueText;
   }
   return record.validated = true;
 }

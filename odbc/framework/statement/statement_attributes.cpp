@@ -62,14 +62,6 @@ BaseDescriptor* descriptorOf(BaseStatement& statement, SQLINTEGER attribute) {
   }
 }
 
-// The others are answered in four bytes, as applications from the time of 32 bits expect.
-bool hasEightBytes(SQLINTEGER attribute) {
-  return attribute == SQL_ATTR_MAX_ROWS || attribute == SQL_ATTR_MAX_LENGTH ||
-         attribute == SQL_ATTR_KEYSET_SIZE ||
-         (attribute >= SQL_ATTR_FETCH_BOOKMARK_PTR && attribute != SQL_ATTR_PARAM_BIND_TYPE &&
-          attribute != SQL_ATTR_METADATA_ID);
-}
-
 // A statement that was prepared with other values of these must be prepared again.
 bool shapesCursor(SQLINTEGER attribute) {
   return attribute == SQL_ATTR_CURSOR_TYPE || attribute == SQL_ATTR_CONCURRENCY ||
@@ -197,11 +189,8 @@ bool BaseStatement::getStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINT
   } else if (BaseDescriptor* descriptor = descriptorOf(*this, attribute)) {
     number = attributeNumber(descriptor);
   }
-  if (hasEightBytes(attribute)) {
-    storeValue(value, number);
-  } else {
-    storeValue<SQLUINTEGER>(value, number);
-  }
+  // Each is a SQLULEN or a pointer, both of eight bytes.
+  storeValue(value, number);
   return true;
 }
 

@@ -34,11 +34,14 @@ int BaseStatement::terminatorSize(SQLSMALLINT cType) const {
 
 SQLLEN BaseStatement::measure(SQLSMALLINT cType, const void* value, SQLLEN length) const {
   if (!comesInPieces(cType)) return baseCTypeSize(cType);
-  if (length != SQL_NTS) return length;
+  const int terminator = terminatorSize(cType);
+  const bool terminated = length == SQL_NTS;
+  if (!terminated && (length <= 0 || terminator == 0)) return length;
   const char* bytes = static_cast<const char*>(value);
-  if (terminatorSize(cType) < 2) return std::strlen(bytes);
-  for (length = 0; loadValue<char16_t>(bytes + length);) length += 2;
-  return length;
+  if (terminator < 2) return terminated ? std::strlen(bytes) : strnlen(bytes, length);
+  SQLLEN end = 0;
+  while ((terminated || end + 2 <= length) && loadValue<char16_t>(bytes + end)) end += 2;
+  return end;
 }
 
 void BaseStatement::forgetResolvedColumns() {

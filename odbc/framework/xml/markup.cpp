@@ -120,17 +120,36 @@ std::string xmlElementName(std::u16string_view name, int number) {
   return element;
 }
 
-void appendEscaped(std::string& document, std::string_view text) {
-  for (const char byte : text) {
+bool appendEscaped(std::string& document, std::string_view text) {
+  constexpr std::string_view kReplacement = "\xEF\xBF\xBD";
+  bool replaced = false;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const char byte = text[at];
     switch (byte) {
       case '"': document += "&quot;"; break;
       case '&': document += "&amp;"; break;
       case '\'': document += "&apos;"; break;
       case '<': document += "&lt;"; break;
       case '>': document += "&gt;"; break;
-      default: document += byte;
+      case '\r': document += "&#13;"; break;  // a reader would take it for a line feed
+      case '\t':
+      case '\n': document += byte; break;
+      default: {
+        // U+FFFE and U+FFFF are no characters either.
+        const std::string_view rest = text.substr(at);
+        const bool noCharacter =
+            rest.starts_with("\xEF\xBF\xBE") || rest.starts_with("\xEF\xBF\xBF");
+        if (!noCharacter && static_cast<unsigned char>(byte) >= ' ') {
+          document += byte;
+          break;
+        }
+        document += kReplacement;
+        at += noCharacter ? kReplacement.size() - 1 : 0;
+        replaced = true;
+      }
     }
   }
+  return replaced;
 }
 
 void appendLine(std::string& document, size_t indent, std::string_view text) {
@@ -162,7 +181,8 @@ void appendColumnDefinition(std::string& document, size_t indent, std::string_vi
   appendLine(document, indent, "</element>");
 }
 
-bool appendValueText(std::string& document, const XPstColumn& column, std::string_view bytes) {
+bool appendValueText(std::string& document, const XPstColumn& column, std::string_view bytes,
+                     bool& replaced) {
   const SQLSMALLINT cType = baseXmlCType(column.sqlType, column.isUnsigned);
   const SourceValue value{baseCTypeKind(cType, false), bytes};
   const bool isPadded =
@@ -174,7 +194,7 @@ bool appendValueText(std::string& document, const XPstColumn& column, std::strin
     case SQL_C_WCHAR: {
       std::string text;
       if (!baseTranscodeAll(kCodePageUtf16Le, bytes, kCodePageUtf8, text, nullptr)) return false;
-      appendEscaped(document, text);
+      replaced |= appendEscaped(document, text);
       document.append(padding(text.size()), ' ');
       break;
     }

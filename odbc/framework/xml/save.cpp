@@ -53,8 +53,9 @@ bool writeRows(BaseStatement& statement, const std::vector<XPstColumn>& columns,
 
 bool BaseStatement::persistAsXml(BaseInStringW fileName) {
   const bool hasLengthZero = !fileName.isNull() && fileName.empty();
-  // The length counts units; one that was given in bytes, as for other attributes, does no harm.
-  const std::string name = platform::toUtf8(fileName.substr(0, fileName.find(u'\0')));
+  // The length counts units; one that was given in bytes, as for other attributes, does no harm,
+  // since the text ends at its first zero.
+  const std::string name = platform::toUtf8(fileName);
   const std::vector<XPstColumn> columns = baseXmlColumnList(*this);
   XPstPersist writer;
   if (!writer.begin(hasLengthZero ? "InternalError" : name, xmlLayout) ||
@@ -66,6 +67,8 @@ bool BaseStatement::persistAsXml(BaseInStringW fileName) {
       guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
   for (const int column : cutColumns)
     basePostWarning(SqlState::k01004, message::kXmlValueCut).addParam(column);
+  for (const int column : writer.replacedColumns())
+    basePostWarning(SqlState::k01000, message::kXmlCharacterReplaced).addParam(column);
   SQLUSMALLINT status = SQL_ROW_SUCCESS;
   return (!onRowset() || moveToRow(currentRowNumber(), status)) && saved;
 }

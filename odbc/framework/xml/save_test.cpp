@@ -169,6 +169,17 @@ TEST_F(XmlSave, ADroppedFractionIsAWarning) {
   EXPECT_THAT(saved("v.xml"), HasSubstr("<v>2024-01-02T03:04:05</v>"));
 }
 
+TEST_F(XmlSave, ACharacterThatXmlCannotHoldIsReplacedWithAWarning) {
+  open({{{u"v", SQL_VARCHAR, 20}},
+        {"a\x01"
+         "b\tc\rd"}});
+  std::u16string path = platform::toUtf16(folder_.pathOf("v.xml"));
+  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
+            SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(state(), "01000");
+  EXPECT_THAT(saved("v.xml"), HasSubstr("<v>a\uFFFDb\tc&#13;d</v>"));
+}
+
 TEST_F(XmlSave, TheCursorAndItsBuffersStayAsTheyWere) {
   open({people_.columns, {"1|a", "2|b", "3|c", "deleted", "5|e"}});
   int32_t id = 0;
@@ -209,6 +220,9 @@ TEST_F(XmlSave, AFailureKeepsTheOldFileAndLeavesNoOther) {
   EXPECT_EQ(save("old.xsd", 3), 1034);
   EXPECT_EQ(save("old.xsd", SQL_XML_LAYOUT_SEPARATE), 1035);
   EXPECT_EQ(save("missing/old.xsd"), 1036);
+  ASSERT_EQ(symlink("/dev/null", folder_.pathOf("device").c_str()), 0);
+  EXPECT_EQ(save("device"), message::kNotARegularFile);
+  std::remove(folder_.pathOf("device").c_str());
   int result;
   {
     const support::FullDisk disk(100);

@@ -10,6 +10,7 @@
 #include "odbc/base/errors.h"
 #include "odbc/base/files.h"
 #include "odbc/base/numbers.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 
 namespace odbc {
@@ -142,6 +143,10 @@ bool XPstPersist::begin(const std::string& target, SQLULEN layout) {
   target_ = target;
   if (layout == SQL_XML_LAYOUT_SEPARATE) schemaPath_ = parts->folder + parts->baseName + ".xsd";
   if (schemaPath_ == target_) return fail(kTargetIsSchemaFile, target);
+  for (const std::string& path : {target_, schemaPath_}) {
+    const auto old = platform::FileStatus::of(path);
+    if (old && !old.isRegular()) return fail(message::kNotARegularFile, path);
+  }
   writeHeaders(parts->baseName);
   return data_.create(target_) && (isInline() || schema_.create(schemaPath_));
 }
@@ -181,7 +186,10 @@ bool XPstPersist::writeRecord(std::span<const std::optional<std::string>> values
       return fail(kNullNotAllowed, column.name);
     }
     text.append(layout.columnIndent, ' ').append("<").append(elementNames_[i]).append(">");
-    if (!appendValueText(text, column, *values[i])) return fail(kValueNotWritten, column.name);
+    bool replaced = false;
+    if (!appendValueText(text, column, *values[i], replaced))
+      return fail(kValueNotWritten, column.name);
+    if (replaced) replacedColumns_.insert(i + 1);
     text.append("</").append(elementNames_[i]).append(">\r\n");
   }
   appendLine(text, layout.recordIndent, "</record>");

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -26,6 +27,8 @@ class XPstPersist {
   // One value for each column, in the type that baseXmlCType names; nothing for NULL.
   [[nodiscard]] bool writeRecord(std::span<const std::optional<std::string>> values);
   [[nodiscard]] bool finish();
+  // The numbers of the columns with text that XML cannot hold as it is.
+  const std::set<int>& replacedColumns() const { return replacedColumns_; }
 
  private:
   // The next state of a file.
@@ -53,6 +56,7 @@ class XPstPersist {
   Draft schema_;
   std::vector<XPstColumn> columns_;
   std::vector<std::string> elementNames_;
+  std::set<int> replacedColumns_;
 };
 
 }  // namespace odbc
