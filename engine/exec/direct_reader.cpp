@@ -1,4 +1,5 @@
 // The direct road: tables that the engine can scan at will are read as few times as memory allows.
+// Those of a provider are among them if it says that it joins by any condition, and looks up none.
 //
 // The first table of a query is simply scanned. Any other is joined in one of three ways.
 //  - If it fits into memory it is hashed by the join's equalities, once for the whole execution,
@@ -15,9 +16,11 @@
 #include "engine/eval/comparison.h"
 #include "engine/exec/external_sort.h"
 #include "engine/exec/join_table.h"
+#include "engine/exec/provider_scan.h"
 #include "engine/exec/record_index.h"
 #include "engine/exec/table_reader.h"
 #include "engine/plan/chains.h"
+#include "engine/storage/store_access.h"
 
 namespace engine {
 namespace {
@@ -158,6 +161,9 @@ class DirectReader : public TableReader, public RowStream {
   }
 
   RowStream* asSource() override { return this; }
+  void close() override {
+    if (scan_) scan_->close();
+  }
 
  protected:
   template <class Next>
@@ -184,7 +190,8 @@ class DirectReader : public TableReader, public RowStream {
     return true;
   }
 
-  void startScan() {
+  // `conditions` may be what a provider tests.
+  void startScan(const Operands& conditions) {
     dam_checkQueryAbort(statement_);
     if (scan_) {
       scan_->rewind();
@@ -192,8 +199,11 @@ class DirectReader : public TableReader, public RowStream {
       scan_ = std::make_unique<DerivedScan>(*derived_, early_, late_);
     } else if (node_.tables.empty()) {
       scan_ = std::make_unique<ConstantScan>();
-    } else {
+    } else if (takesDirectRoad(statement_.connection)) {
       scan_ = openStoreScan(node_, early_, late_);
+    } else {
+      scan_ = openProviderScan(node_, conditions, early_, late_);
+      isTested_ = true;
     }
   }
 
@@ -203,7 +213,7 @@ class DirectReader : public TableReader, public RowStream {
   bool nextRecord(const Operands& conditions) {
     while (scan_->next(row_->cells())) {
       statement_.checkAbort();
-      if (!allHold(conditions)) continue;
+      if (!isTested_ && !allHold(conditions)) continue;
       if (!late_.empty()) scan_->complete(row_->cells());
       return true;
     }
@@ -228,6 +238,7 @@ class DirectReader : public TableReader, public RowStream {
   std::vector<ScanColumn> early_, late_;
   std::vector<Calculated> calculated_;
   std::unique_ptr<TableScan> scan_;
+  bool isTested_ = false;  // the scan gives only records that meet their conditions
 };
 
 class ScanReader final : public DirectReader {
@@ -240,7 +251,7 @@ class ScanReader final : public DirectReader {
     return produceFrom([this] { return next(); }, sink);
   }
   const SqlRow* next() override {
-    if (!std::exchange(started_, true)) startScan();
+    if (!std::exchange(started_, true)) startScan(conditions_);
     return nextRecord(conditions_) ? &*row_ : nullptr;
   }
   double shareGiven() const override { return shareRead(); }
@@ -385,7 +396,7 @@ class JoinReader final : public DirectReader {
 
   // False if they don't fit. It then leaves an estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
-    for (startScan(); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
       if (limit.reachedBy(records_.size(), records_.bytes())) {
         bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
         estimatedRecords_ = records_.size() / shareRead();
@@ -408,7 +419,7 @@ class JoinReader final : public DirectReader {
       });
     }
     auto index = std::make_unique<RecordIndex>(statement_, keys_.encoder(), std::move(kept));
-    for (startScan(); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) index->add(*key, *row_);
     }
     index->finish();
@@ -438,7 +449,7 @@ class JoinReader final : public DirectReader {
     way_ = Way::kHashedOuterRows;
     scanning_ = true;
     recordsSeen_ = 0;
-    startScan();
+    startScan(conditions_.local);
   }
 
   void sortBothSides() {
@@ -468,7 +479,7 @@ class JoinReader final : public DirectReader {
     sortedOuterRows_->finish();
     keylessOuterRows_->finish();
     sortedRecords_.emplace(statement_, table_, keys_.encoder(), half);
-    for (startScan(); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) sortedRecords_->add(*key, *row_);
     }
     sortedRecords_->finish();

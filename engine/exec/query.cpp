@@ -1,6 +1,7 @@
 #include "engine/exec/query.h"
 
 #include "engine/base/trace.h"
+#include "engine/exec/provider_scan.h"
 #include "engine/provider/distribution.h"
 #include "engine/storage/store_access.h"
 #include "engine/tree/walk.h"
@@ -143,9 +144,12 @@ void Select::addLink(int place, NestedQueries& nested) {
   const bool derived = table && (table->flags & kTableSubquery);
   Link link;
   traceOwnTable(node, table, derived);
-  if (table && !derived) link.run = std::make_unique<ProviderRun>(node);
-  link.direct =
-      !link.run || (!(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection));
+  const bool isStored =
+      table && !(table->flags & kTableSystem) && takesDirectRoad(node.hstmt->connection);
+  const bool readForAll = table && !derived && !isStored && (place > 0 || node_.isCorrelated()) &&
+                          canReadForAllOuterRows(node);
+  if (table && !derived && !readForAll) link.run = std::make_unique<ProviderRun>(node);
+  link.direct = !link.run || isStored;
 
   Link* before = links_.empty() ? nullptr : &links_.back();
   RowStream* outer = before && link.direct ? before->reader->asSource() : nullptr;
@@ -163,10 +167,6 @@ void Select::addLink(int place, NestedQueries& nested) {
   // The direct road needs no passes, but whoever asks for dumps wants to see them.
   if (link.run && (!link.direct || verbose(kVerboseStatements))) link.run->planPasses();
   links_.push_back(std::move(link));
-}
-
-bool Select::callsProvider() const {
-  return std::ranges::any_of(links_, [](const Link& link) { return link.run && !link.direct; });
 }
 
 bool Select::open() {
@@ -196,8 +196,9 @@ bool Select::open() {
 void Select::close(bool forGood) {
   TRACE(TM_CALL, "dam_close_single_stmt() called.");
   closeAll(links_, [&](Link& link) {
-    if (link.run && (forGood || !link.direct)) link.run->close();
-    if (link.remote) link.remote->close();
+    if (!forGood && link.direct) return;
+    if (link.run) link.run->close();
+    link.reader->close();
   });
 }
 
@@ -265,8 +266,7 @@ void Query::run(size_t wantedRows) {
 }
 
 RowBuffer& Query::collect(size_t enough) {
-  // A provider is called to the end even when the first rows decide.
-  stopsEarly_ = !members_.front()->callsProvider();
+  stopsEarly_ = true;
   run(std::min(enough, topOf(node_)));
   if (const auto last = std::move(lastStep_)) drain(*last, *this);
   buffer_->finish();

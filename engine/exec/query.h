@@ -30,7 +30,6 @@ class Select {
   uint32_t stepsAtDatabase() const {
     return links_.back().remote ? links_.back().remote->takenOver() : 0;
   }
-  bool callsProvider() const;
 
  private:
   struct Link {

@@ -30,6 +30,8 @@ class TableReader {
   virtual bool produce(BatchSink& sink) = 0;
   // The same rows one by one, if the reader can give them without keeping any.
   virtual RowStream* asSource() { return nullptr; }
+  // Drops the rows that a provider or a database still holds for it.
+  virtual void close() {}
 };
 
 // The reader of one table, or of several neighbours, in a database of a distributed connection.
@@ -38,8 +40,6 @@ class RemoteReader : public TableReader {
   virtual int tableCount() const = 0;
   // The Step bits that the database does.
   virtual uint32_t takenOver() const = 0;
-  // Drops the rows that the database still holds.
-  virtual void close() = 0;
 };
 
 // A reader's rows, kept batch by batch for the next link.
@@ -73,7 +73,8 @@ bool isFullBlock(const SqlStmtNode& node, int64_t rows);
 std::unique_ptr<TableReader> makeProviderReader(ProviderRun& run, OuterRows* outer,
                                                 ProviderRun* before);
 
-// Pulls from the store, or from `derived`, the rows of a subquery in FROM.
+// Pulls from the store, from a provider that is read for all outer rows at once, or from `derived`,
+// the rows of a subquery in FROM.
 std::unique_ptr<TableReader> makeDirectReader(SqlStmtNode& node, RowStream* outer,
                                               RowBuffer* derived);
 

@@ -31,6 +31,8 @@ class TableScan {
   virtual void rewind() = 0;
   // Roughly how much of the table lies behind it, from 0 to 1; or 1 if it cannot tell.
   virtual double shareRead() const { return 1; }
+  // Ends what a provider has open for it. Only `rewind` may follow.
+  virtual void close() {}
 };
 
 // The built-in store's scan of the table of `node`, whose query has been started. Both lists may

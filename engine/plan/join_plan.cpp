@@ -131,8 +131,9 @@ int lastTableJoinedBy(SqlLogicExp* conjunct) {
   return tables.size() > 1 ? *tables.rbegin() : kNotSet;
 }
 
-// On the direct road a condition such as a.x = b.y + 1 is decided where its last table is joined,
-// and so can be hashed there. A provider's tables leave it to the end of the chain.
+// A condition such as a.x = b.y + 1 is decided where its last table is joined, and so can be hashed
+// there, on the direct road and by a provider that joins by any condition. Others leave it to the
+// end of the chain.
 void moveJoinConditionsForward(XmTree& tree, SqlStmtNode& join, const Operands& conjuncts,
                                std::set<SqlLogicExp*>& takenWhole) {
   for (SqlLogicExp* conjunct : conjuncts) {
@@ -177,7 +178,9 @@ void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
     node->where = takeFrom(tree, *table, conjuncts, takenWhole);
     join.joinStmts.append(tree, node);
   }
-  if (takesDirectRoad(join.hstmt->connection))
+  const DamConn& connection = join.hstmt->connection;
+  if (takesDirectRoad(connection) ||
+      (connection.properties.blockJoins && connection.properties.allowBlockJoinOnNonEqual))
     moveJoinConditionsForward(tree, join, conjuncts, takenWhole);
   join.joinExp = leftOver(tree, conjuncts, takenWhole);
 

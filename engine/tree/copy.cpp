@@ -113,6 +113,7 @@ class Copier {
     n.joinExp = nullptr;
     n.resultTable = nullptr;
     n.run = nullptr;
+    n.scan = nullptr;
     n.callbackState = nullptr;
     // A hint's tables are only names, and no children: a walk must not meet them.
     n.joinOrderHint.reserve(tree_, 0);

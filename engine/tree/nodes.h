@@ -474,6 +474,7 @@ struct SqlStmtNode : NodeOfKind<SqlNodeKind::kStmt> {
   SqlLogicExp* joinExp = nullptr;
   SqlResultTable* resultTable = nullptr;
   TableRun* run = nullptr;
+  SqlStmtNode* scan = nullptr;  // reads the table on its own, for all rows that it is joined to
   DatabaseExchange* exchange = nullptr;  // while a database runs a text for this node
   CallbackState* callbackState = nullptr;
 

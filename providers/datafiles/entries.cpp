@@ -107,6 +107,8 @@ int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
   return DAM_SUCCESS;
 }
 
+// Who joins in blocks, by any condition, and looks nothing up is asked for an inner table's rows
+// once, and not for each outer row.
 int LFIP_getSupport(IP_HDBC, int question, int* answer) {
   *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
             question == IP_SUPPORT_BLOCK_JOIN || question == IP_TABLE_SUPPORT_END_QUERY;

@@ -84,13 +84,7 @@ void Scan::bind(DAM_HCOL handle) {
                   cases_.GetObsPointer(index), file_->hasMissingValues(index)});
 }
 
-void Scan::start() {
-  cases_.Seek(0);
-  // The engine then keeps the whole inner table for all outer rows, or if it is too large, asks for
-  // it once for each block of them.
-  if (smallInfo(hstmt_, DAM_INFO_BLOCK_JOIN))
-    dam_setOption(DAM_STMT_OPTION, hstmt_, DAM_STMT_OPTION_TABLE_ROWSET, DAM_PROCESSING_ON);
-}
+void Scan::start() { cases_.Seek(0); }
 
 bool Scan::addBlock() {
   using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;

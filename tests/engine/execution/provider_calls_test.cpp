@@ -72,6 +72,23 @@ TEST_P(CallsTest, OfABlockJoinAreOneForEachBlock) {
   EXPECT_EQ(rows(join).size(), 50u);
 }
 
+// A provider that can look nothing up is asked for all its rows, once.
+TEST_P(CallsTest, OfATableWithoutLookupsServeAllOuterRows) {
+  options.config.joinInQueryOrder = 1;
+  connect(
+      "mode fetch; support BLOCK_JOIN; info ALLOW_BLOCK_JOIN_ON_NON_EQUAL_COND 1;"
+      "support -OP_EQUAL; support -OP_GREATER; support -OP_SMALLER; support -OP_BETWEEN");
+  for (const char* sql :
+       {"SELECT x FROM u WHERE EXISTS (SELECT * FROM s WHERE s.half = u.half)",
+        "SELECT x FROM u WHERE num > (SELECT COUNT(*) FROM s WHERE s.num > u.num)",
+        "SELECT u.x FROM u LEFT JOIN s ON s.num = u.num OR s.half = u.num",
+        "SELECT u.x FROM u, s WHERE s.half = u.half AND EXISTS (SELECT * FROM o WHERE k = u.num)"})
+    EXPECT_EQ(selectsOf("s", sql), 1u) << sql;
+  // One row is enough.
+  EXPECT_EQ(callsOf("SELECT id FROM o WHERE EXISTS (SELECT * FROM s WHERE num > 5)"),
+            "start s, select s, start o, select o, close s, end s, end o");
+}
+
 TEST_P(CallsTest, OfACursorComeWhenItsRowsAreNeeded) {
   connect("mode fetch");
   Statement statement(*database, "SELECT x FROM s");
