@@ -32,13 +32,14 @@ std::string pathOf(const link_map* map) {
 // The loader keeps the name that it was given, which may be relative to a working folder that
 // changes later; so the path is settled while the library loads.
 const std::string& settledOwnPath() {
-  static const std::string path = [] {
+  // Never destroyed, since a thread may ask while the process exits.
+  static const std::string& path = *new std::string([] {
     Dl_info info;
     link_map* map = nullptr;
     dladdr1(reinterpret_cast<void*>(&classify), &info, reinterpret_cast<void**>(&map),
             RTLD_DL_LINKMAP);
     return pathOf(map);
-  }();
+  }());
   return path;
 }
 [[gnu::constructor]] void settleOwnPath() { settledOwnPath(); }

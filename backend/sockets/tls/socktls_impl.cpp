@@ -2,6 +2,7 @@
 // A socket without an entry is plain.
 #include <map>
 
+#include "backend/sockets/tls/openssl_use.h"
 #include "backend/sockets/tls/tls_connection.h"
 #include "backend/sockets/tls/tls_context.h"
 #include "backend/sockets/tls/tls_errors.h"
@@ -103,8 +104,6 @@ bool SocktlsImpl::State::shakeHands(SocktlsImpl& tls, SOCKET socket, const Hands
 
 namespace {
 
-SocktlsImpl implementation;
-
 // Keeps the reason of a failure over the close that follows it.
 int closeAfterFailure(SocktlsImpl& tls, SOCKET socket) {
   const int code = lastTlsCode();
@@ -115,11 +114,13 @@ int closeAfterFailure(SocktlsImpl& tls, SOCKET socket) {
 
 }  // namespace
 
-SocketBase* GetSocketBase() { return &implementation; }
-
-SocktlsImpl::SocktlsImpl() : state_(std::make_unique<State>()) {
-  OPENSSL_init_ssl(OPENSSL_INIT_LOAD_SSL_STRINGS | OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
+// Never destroyed, since static objects and threads may have sockets until the process ends.
+SocketBase* GetSocketBase() {
+  static SocktlsImpl& implementation = *new SocktlsImpl;
+  return &implementation;
 }
+
+SocktlsImpl::SocktlsImpl() : state_(std::make_unique<State>()) { initializeOpenssl(); }
 
 SocktlsImpl::~SocktlsImpl() {
   const State::Lock lock(state_->mutex);
@@ -263,6 +264,8 @@ int SocktlsImpl::plainSelect(int count, SocketSet* read, SocketSet* write, Socke
 
 bool SocktlsImpl::initContext(bool isServer) {
   const State::Lock lock(state_->mutex);
+  const OpensslUse use;
+  if (!use) return false;
   Context& context = state_->contexts[isServer];
   if (!context) context = makeContext(state_->settings, isServer);
   return context != nullptr;
@@ -285,6 +288,7 @@ SSL* SocktlsImpl::getSSL(SOCKET socket, bool isServer) {
 }
 
 SSL* SocktlsImpl::newSSLByDescriptor(SOCKET socket, bool isServer) {
+  const OpensslUse use;
   SSL* const ssl = state_->newObject(*this, isServer);
   if (ssl && SSL_set_fd(ssl, socket) == 1) return ssl;
   SSL_free(ssl);
@@ -292,6 +296,7 @@ SSL* SocktlsImpl::newSSLByDescriptor(SOCKET socket, bool isServer) {
 }
 
 SSL* SocktlsImpl::newSSLBySocketStream(SOCKET socket, bool isServer) {
+  const OpensslUse use;
   SSL* const ssl = state_->newObject(*this, isServer);
   if (ssl && attachSocketStream(ssl, *this, socket)) return ssl;
   SSL_free(ssl);
@@ -342,7 +347,8 @@ int SocktlsImpl::checkResult(SSL* ssl, int result) {
 }
 
 void SocktlsImpl::recordHostCN(SSL* ssl) {
-  const bool isResolved = ssl && SSL_get_verify_result(ssl) == X509_V_OK;
+  const OpensslUse use;
+  const bool isResolved = use && ssl && SSL_get_verify_result(ssl) == X509_V_OK;
   const std::string name = isResolved ? commonNameOf(SSL_get_certificate(ssl)) : "";
   print(isResolved ? "host CN is " + name + "\n" : "host CN is not resolved\n");
   const State::Lock lock(state_->mutex);

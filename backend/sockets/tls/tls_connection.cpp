@@ -5,6 +5,7 @@
 #include <openssl/err.h>
 #include <poll.h>
 
+#include "backend/sockets/tls/openssl_use.h"
 #include "backend/sockets/tls/tls_errors.h"
 #include "sockcore/socket_errors.h"
 
@@ -50,9 +51,11 @@ BIO_METHOD* makeStreamMethod() {
   return method;
 }
 
-// Made while the library loads, before the implementation whose connections outlast all others.
-[[gnu::init_priority(101)]] const std::unique_ptr<BIO_METHOD, void (*)(BIO_METHOD*)> streamMethod(
-    makeStreamMethod(), BIO_meth_free);
+// Never freed, since a connection may outlast the static objects.
+BIO_METHOD* streamMethod() {
+  static BIO_METHOD* const method = makeStreamMethod();
+  return method;
+}
 
 void reportFailedWrite(int error) {
   if (error != SSL_ERROR_ZERO_RETURN && error != SSL_ERROR_SYSCALL)
@@ -72,7 +75,7 @@ void reportFailedRead(int error) {
 }  // namespace
 
 bool attachSocketStream(SSL* ssl, SockcoreImpl& sockets, SOCKET socket) {
-  BIO* const bio = streamMethod ? BIO_new(streamMethod.get()) : nullptr;
+  BIO* const bio = streamMethod() ? BIO_new(streamMethod()) : nullptr;
   if (!bio) return false;
   SSL_set_bio(ssl, bio, bio);
   BIO_set_data(bio, new SocketStream{sockets, socket});
@@ -81,7 +84,9 @@ bool attachSocketStream(SSL* ssl, SockcoreImpl& sockets, SOCKET socket) {
 }
 
 Connection::Connection(SOCKET socket, SSL* ssl)
-    : socket_(socket), ssl_(ssl, SSL_free), phase_(ssl ? Phase::kNew : Phase::kFailed) {}
+    : socket_(socket),
+      ssl_(ssl, releaseObject<SSL, SSL_free>),
+      phase_(ssl ? Phase::kNew : Phase::kFailed) {}
 
 bool Connection::hasAnswer() const {
   const Phase phase = phase_;
@@ -92,6 +97,8 @@ bool Connection::hasAnswer() const {
 // Needs `mutex_`.
 template <typename Call>
 Connection::Attempt Connection::attempt(Call call) {
+  const OpensslUse use;
+  if (!use) return {-1, SSL_ERROR_SSL};
   ERR_clear_error();
   const int result = call(ssl_.get());
   hasDecryptedBytes_.store(SSL_pending(ssl_.get()) > 0, std::memory_order_relaxed);
@@ -129,9 +136,10 @@ bool Connection::shakeHands(bool isServer, Deadline deadline,
     do last = attempt(isServer ? SSL_accept : SSL_connect);
     while (waitAfter(last, deadline));
   }
-  ERR_clear_error();
+  takeErrorQueue();
   FailSocketCall(lastTlsCode());  // the waits were no errors
-  const bool isOpen = judge(last.result, last.error);
+  const OpensslUse use;
+  const bool isOpen = judge(use ? last.result : -1, last.error);
   phase_ = isOpen ? Phase::kOpen : Phase::kFailed;
   return isOpen;
 }
@@ -189,7 +197,7 @@ bool Connection::notifyClose(Deadline deadline) {
     Attempt last;
     do last = attempt(SSL_shutdown);
     while (last.result < 0 && last.error == SSL_ERROR_WANT_WRITE && waitAfter(last, deadline));
-    ERR_clear_error();
+    takeErrorQueue();
   }
   return true;
 }

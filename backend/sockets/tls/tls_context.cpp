@@ -4,6 +4,7 @@
 
 #include <openssl/rand.h>
 
+#include "backend/sockets/tls/openssl_use.h"
 #include "backend/sockets/tls/tls_errors.h"
 #include "hostlayer/socket_facade.h"
 #include "platform/text.h"
@@ -48,7 +49,7 @@ Context makeContext(const Settings& settings, bool isServer) {
     return nullptr;
   }
   print("Using TLS 1.2\n");
-  Context owner(SSL_CTX_new(TLS_method()), SSL_CTX_free);
+  Context owner(SSL_CTX_new(TLS_method()), releaseObject<SSL_CTX, SSL_CTX_free>);
   SSL_CTX* const context = owner.get();
   if (!context) return nullptr;
   SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);

@@ -3,6 +3,7 @@
 
 #include <openssl/err.h>
 
+#include "backend/sockets/tls/openssl_use.h"
 #include "sockcore/socket_errors.h"
 
 namespace socktls {
@@ -26,6 +27,8 @@ void print(const std::string& text, FILE* stream) {
 
 std::string takeErrorQueue() {
   std::string texts;
+  const OpensslUse use;
+  if (!use) return texts;
   while (const unsigned long error = ERR_get_error()) {
     char text[256];
     ERR_error_string_n(error, text, sizeof text);
