@@ -2,13 +2,19 @@
 // that dies in the middle of using it; so named and unnamed ones differ only in where it lies.
 #include "hostlayer/events.h"
 
+#include <dlfcn.h>
+
 #include <map>
 #include <optional>
 #include <string>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "backend/hostlayer/shared_memory.h"
 #include "backend/hostlayer/waiting.h"
+#include "platform/file.h"
+#include "platform/system_log.h"
 
 namespace hostlayer {
 namespace {
@@ -41,12 +47,13 @@ class EventState {
 
   void signal() {
     const std::lock_guard lock(mutex_);
-    if (!isManual_ && handedOver_ < waiters_)
-      ++handedOver_;
-    else
-      isSignalled_ = true;
     ++signals_;
-    if (waiters_ > 0) wakeSleepers(signals_);
+    if (isManual_) {
+      isSignalled_ = true;
+      if (waiters_ > 0) wakeSleepers(signals_);
+    } else {
+      handOver();
+    }
   }
 
   void unsignal() {
@@ -63,28 +70,29 @@ class EventState {
     const Waiter waiter(*this, lock);
     const int signalsBefore = signals_;
     // A waiter passes for a signal that came while it waited, even if that has been reset since.
-    while (isManual_ ? signals_ == signalsBefore : handedOver_ == 0) {
+    while (isManual_ ? signals_ == signalsBefore : !takeSignal()) {
       if (Clock::now() >= deadline) return;
       const int signals = signals_;
       lock.unlock();
       sleepCancellablyWhile(signals_, signals, deadline);
       lock.lock();
     }
-    if (!isManual_) --handedOver_;
   }
 
  private:
-  // Counts a waiter, and keeps a signal that was handed to one that is cancelled.
+  // Counts a waiter. One that is cancelled may have been woken for a signal, which goes to another.
   class Waiter {
    public:
     Waiter(EventState& event, std::unique_lock<RobustMutex>& lock) : event_(event), lock_(lock) {
       ++event_.waiters_;
     }
     ~Waiter() {
-      if (!lock_) lock_.lock();
-      if (event_.handedOver_ <= --event_.waiters_) return;
+      const bool isCancelled = !lock_;
+      if (isCancelled) lock_.lock();
+      --event_.waiters_;
+      if (!isCancelled || event_.handedOver_ == 0) return;
       --event_.handedOver_;
-      event_.isSignalled_ = true;
+      event_.handOver();
     }
 
    private:
@@ -92,10 +100,24 @@ class EventState {
     std::unique_lock<RobustMutex>& lock_;
   };
 
+  // Gives a signal of an auto-reset event to one sleeper, or keeps it. Only the kernel knows
+  // whether there is one: our count still has those whose process has died.
+  void handOver() {
+    if (waiters_ > 0 && wakeSleepers(signals_, 1) > 0)
+      ++handedOver_;
+    else
+      isSignalled_ = true;
+  }
+
+  bool takeSignal() {
+    if (handedOver_ > 0) return handedOver_--;
+    return std::exchange(isSignalled_, false);
+  }
+
   RobustMutex mutex_;
   const bool isManual_;
   bool isSignalled_;
-  int waiters_ = 0;
+  int waiters_ = 0;     // at least as many as there are
   int handedOver_ = 0;  // signals of an auto-reset event that waiters have yet to pick up
   std::atomic<int> signals_ = 0;
 };
@@ -115,6 +137,8 @@ class Placed {
   }
 
   State* state() const { return state_; }
+  // Why there is no state.
+  int error() const { return shared_->error(); }
 
  private:
   std::optional<State> own_;
@@ -135,40 +159,68 @@ std::shared_ptr<Object> openObject(const char* kind, const char* name, Arguments
   std::shared_ptr<Object> object = opened[name].lock();
   if (!object) {
     object = std::make_shared<Object>(std::string(kind) + "-" + name, arguments...);
-    if (!object->state()) return nullptr;
+    if (!object->state()) {
+      platform::writeSystemLog(LOG_ERR, std::string("The named ") + kind + " \"" + name +
+                                            "\" cannot be made, and has no effect: " +
+                                            platform::systemErrorText(object->error()));
+      return nullptr;
+    }
     opened[name] = object;
   }
   return object;
 }
 
+// The threads of a process may use its static objects until it ends, which is after their
+// destructors. So what `owner` shows is kept if that is one.
+void keepForStaticOwner(const void* owner, std::shared_ptr<void> object) {
+  Dl_info library;
+  if (!object || dladdr(owner, &library) == 0) return;
+  static std::mutex mutex;
+  static auto& kept = *new std::vector<std::shared_ptr<void>>;
+  const std::lock_guard lock(mutex);
+  kept.push_back(std::move(object));
+}
+
 }  // namespace
 
-class SharedMutex {
+// Lives on while it is held: the kernel frees it through its memory if the holder dies.
+class SharedMutex : public std::enable_shared_from_this<SharedMutex> {
  public:
   explicit SharedMutex(const std::string& name) : placed_(name) {}
-  // A held mutex is in its holder's list for the kernel, and must not vanish from under it.
-  ~SharedMutex() {
+
+  RobustMutex* state() const { return placed_.state(); }
+  int error() const { return placed_.error(); }
+
+  void addOwner() { ++owners_; }
+  // With the last of them go the caller's holds.
+  void removeOwner() {
+    if (--owners_ > 0) return;
     while (holder_ == std::this_thread::get_id()) release();
   }
 
-  RobustMutex* state() const { return placed_.state(); }
-
   void acquire() {
+    std::shared_ptr<SharedMutex> self = shared_from_this();
     state()->lock();
     if (holder_.exchange(std::this_thread::get_id()) != std::this_thread::get_id()) holds_ = 0;
-    ++holds_;
+    if (holds_++ == 0) held_ = std::move(self);
   }
 
   void release() {
     if (holder_ != std::this_thread::get_id()) return;
-    if (--holds_ == 0) holder_ = std::thread::id();
+    std::shared_ptr<SharedMutex> self;
+    if (--holds_ == 0) {
+      self = std::move(held_);
+      holder_ = std::thread::id();
+    }
     state()->unlock();
   }
 
  private:
   Placed<RobustMutex> placed_;
+  std::atomic<int> owners_ = 0;
   std::atomic<std::thread::id> holder_;
   std::atomic<int> holds_ = 0;
+  std::shared_ptr<SharedMutex> held_;  // this, while it is held
 };
 
 class SharedEvent {
@@ -177,6 +229,7 @@ class SharedEvent {
       : placed_(name, manualReset, signalled) {}
 
   EventState* state() const { return placed_.state(); }
+  int error() const { return placed_.error(); }
 
  private:
   Placed<EventState> placed_;
@@ -186,9 +239,14 @@ class SharedEvent {
 
 using namespace hostlayer;
 
-Mutex::Mutex(const char* name) : mutex_(openObject<SharedMutex>("mutex", name)) {}
+Mutex::Mutex(const char* name) : mutex_(openObject<SharedMutex>("mutex", name)) {
+  if (mutex_) mutex_->addOwner();
+}
 
-Mutex::~Mutex() = default;
+Mutex::~Mutex() {
+  if (mutex_) mutex_->removeOwner();
+  keepForStaticOwner(this, mutex_);
+}
 
 void Mutex::Acquire() {
   if (mutex_) mutex_->acquire();
@@ -201,7 +259,7 @@ void Mutex::Release() {
 SynchEvent::SynchEvent(bool manualReset, bool signalled, const char* name)
     : event_(openObject<SharedEvent>("event", name, manualReset, signalled)) {}
 
-SynchEvent::~SynchEvent() = default;
+SynchEvent::~SynchEvent() { keepForStaticOwner(this, event_); }
 
 void SynchEvent::Signal() {
   // The thread that is woken may destroy this object at once.

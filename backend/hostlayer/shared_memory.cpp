@@ -1,5 +1,4 @@
-// The block is a POSIX shared-memory object. Its file ends in one more byte, which says that the
-// setting up was finished.
+// The file ends in one more byte, which says that the setting up was finished.
 #include "backend/hostlayer/shared_memory.h"
 
 #include <fcntl.h>
@@ -9,6 +8,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 
 #include "backend/hostlayer/waiting.h"
 #include "hostlayer/strings.h"
@@ -26,9 +26,37 @@ uint64_t hashOf(std::string_view text) {
   return hash;
 }
 
-// "mutex-a/b" of the user 1000 is "/tabulon-1000-mutex-a%2Fb".
+bool isOursAlone(const platform::FileStatus& file) {
+  return file && file.st_uid == geteuid() && (file.st_mode & (S_IRWXG | S_IRWXO)) == 0;
+}
+
+// Everybody may make files in /dev/shm, but only we in a folder of ours. Its name is "tabulon-UID",
+// with a number behind it if another user has been there first. A folder that exists is taken even
+// when a lower number has become free, since other processes use it.
+std::string ownFolder() {
+  const std::string plain = "/dev/shm/tabulon-" + std::to_string(geteuid());
+  const auto isOurs = [](const std::string& folder) {
+    const auto status = platform::FileStatus::ofEntry(folder);
+    return status.isFolder() && isOursAlone(status);
+  };
+  if (isOurs(plain)) return plain;
+  std::string found;
+  std::error_code ignored;
+  for (const auto& entry : std::filesystem::directory_iterator("/dev/shm", ignored)) {
+    const std::string path = entry.path();
+    if (path.starts_with(plain + ".") && (found.empty() || path < found) && isOurs(path))
+      found = path;
+  }
+  if (!found.empty()) return found;
+  std::string folder = plain;
+  for (int number = 1; mkdir(folder.c_str(), S_IRWXU) != 0 && errno == EEXIST && !isOurs(folder);)
+    folder = plain + "." + std::to_string(number++);
+  return folder;
+}
+
+// "mutex-a/b" is "mutex-a%2Fb".
 std::string fileNameOf(std::string_view name) {
-  std::string fileName = "/tabulon-" + std::to_string(geteuid()) + "-";
+  std::string fileName;
   for (const unsigned char byte : name) {
     char escaped[sizeof "%FF"];
     std::snprintf(escaped, sizeof escaped, DORVisalnum_8(byte) || byte == '-' ? "%c" : "%%%02X",
@@ -47,36 +75,35 @@ bool lockFile(int descriptor, short type, int command) {
 bool lockIfAlone(int descriptor) { return lockFile(descriptor, F_WRLCK, F_OFD_SETLK); }
 bool lockAsUser(int descriptor) { return lockFile(descriptor, F_RDLCK, F_OFD_SETLKW); }
 
-bool isOursAlone(int descriptor) {
-  const auto file = platform::FileStatus::of(descriptor);
-  return file && file.st_uid == geteuid() && (file.st_mode & (S_IRWXG | S_IRWXO)) == 0;
-}
-
 bool stillHasItsName(int descriptor) { return platform::FileStatus::of(descriptor).st_nlink > 0; }
 
 }  // namespace
 
 SharedMemory::SharedMemory(std::string_view name, size_t size,
                            const std::function<void(void*)>& setUp)
-    : fileName_(fileNameOf(name)), size_(size) {
+    : path_(ownFolder() + "/" + fileNameOf(name)), size_(size) {
   const NoCancellation noCancellation;
   Outcome outcome;
   do {
+    errno = EACCES;  // of a file that isn't ours alone
     outcome = open(setUp);
+    if (outcome == Outcome::kRefused) error_ = errno;
     if (outcome != Outcome::kOpened) close();
   } while (outcome == Outcome::kTryAgain);
 }
 
 SharedMemory::Outcome SharedMemory::open(const std::function<void(void*)>& setUp) {
-  descriptor_ = shm_open(fileName_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
-  if (descriptor_ < 0 || !isOursAlone(descriptor_)) return Outcome::kRefused;
+  constexpr int kFlags = O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW;
+  descriptor_ = ::open(path_.c_str(), kFlags, S_IRUSR | S_IWUSR);
+  if (descriptor_ < 0 || !isOursAlone(platform::FileStatus::of(descriptor_)))
+    return Outcome::kRefused;
   const bool isAlone = lockIfAlone(descriptor_);
   if (!isAlone && !lockAsUser(descriptor_)) return Outcome::kRefused;
   if (!stillHasItsName(descriptor_)) return Outcome::kTryAgain;  // its last user has just left
 
   char isSetUp = 0;
   if (isAlone) {
-    if (ftruncate(descriptor_, 0) != 0 || posix_fallocate(descriptor_, 0, size_) != 0)
+    if (ftruncate(descriptor_, 0) != 0 || (errno = posix_fallocate(descriptor_, 0, size_)) != 0)
       return Outcome::kRefused;
   } else if (pread(descriptor_, &isSetUp, 1, size_) != 1) {
     return Outcome::kTryAgain;  // the first user died while setting up
@@ -105,9 +132,9 @@ SharedMemory::~SharedMemory() {
   const NoCancellation noCancellation;
   // A forked process shares our descriptor and its lock; only a new one tells whether we are alone.
   close();
-  descriptor_ = shm_open(fileName_.c_str(), O_RDWR | O_CLOEXEC, 0);
+  descriptor_ = ::open(path_.c_str(), O_RDWR | O_CLOEXEC);
   if (descriptor_ >= 0 && lockIfAlone(descriptor_) && stillHasItsName(descriptor_))
-    shm_unlink(fileName_.c_str());
+    unlink(path_.c_str());
   close();
 }
 

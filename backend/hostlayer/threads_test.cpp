@@ -132,6 +132,12 @@ void killChild(pid_t child) {
   waitpid(child, nullptr, 0);
 }
 
+bool waitIsInVain(SynchEvent& event) {
+  const auto start = std::chrono::steady_clock::now();
+  event.WaitForSignal(20);
+  return std::chrono::steady_clock::now() - start >= std::chrono::milliseconds(20);
+}
+
 TEST(NamedObjects, TwoProcessesCountUnderOneMutex) {
   const std::string name = uniqueName("count") + std::string(300, '/');
   int& count = *static_cast<int*>(
@@ -152,9 +158,25 @@ TEST(NamedObjects, TwoProcessesCountUnderOneMutex) {
   munmap(&count, sizeof count);
 
   Mutex{name.c_str()};  // the last user takes the name away
-  for (const auto& entry : std::filesystem::directory_iterator("/dev/shm"))
+  for (const auto& entry :
+       std::filesystem::directory_iterator("/dev/shm/tabulon-" + std::to_string(geteuid())))
     EXPECT_EQ(entry.path().string().find("-" + std::to_string(getpid()) + "-named"),
               std::string::npos);
+}
+
+TEST(NamedObjects, AreMadeThoughAnotherUserHasTakenTheirFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a second user";
+  const uid_t user = 2'000'000'000 + getpid();
+  const std::string taken = "/dev/shm/tabulon-" + std::to_string(user);
+  std::filesystem::create_directory(taken);
+  int status = -1;
+  const pid_t child = inChild([&] {
+    if (setuid(user) != 0 || !SynchEvent(true, false, "any").Handle()) _exit(1);
+  });
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  std::filesystem::remove(taken);
+  std::filesystem::remove(taken + ".1");
 }
 
 TEST(NamedObjects, AKilledHolderFreesTheMutexAndLeavesNoState) {
@@ -179,9 +201,39 @@ TEST(NamedObjects, AKilledHolderFreesTheMutexAndLeavesNoState) {
   isKilled = true;
   killChild(child);
 
-  const auto start = std::chrono::steady_clock::now();
-  SynchEvent(true, false, leftName.c_str()).WaitForSignal(20);
-  EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(20));
+  SynchEvent left(true, false, leftName.c_str());
+  EXPECT_TRUE(waitIsInVain(left));
+}
+
+TEST(NamedObjects, AMutexIsFreeOnceItsHoldersProcessHasEndedByItself) {
+  const std::string name = uniqueName("returned");
+  SynchEvent isHeld(true, false, name.c_str());
+  SynchEvent isOpened(true, false, uniqueName("opened").c_str());
+  const pid_t child = inChild([&] {
+    const auto own = std::make_unique<Mutex>(name.c_str());
+    std::thread([&] { own->Acquire(), isHeld.Signal(), pause(); }).detach();
+    isOpened.WaitForSignal();
+  });
+  isHeld.WaitForSignal();
+  Mutex mutex(name.c_str());
+  isOpened.Signal();
+  waitpid(child, nullptr, 0);
+  const Mutex::Lock lock(mutex);
+}
+
+TEST(NamedObjects, ASignalIsNotKeptForAWaiterThatWasKilled) {
+  const std::string name = uniqueName("waited");
+  SynchEvent event(false, false, name.c_str());
+  const pid_t child = inChild([&] { event.WaitForSignal(); });
+  DORV_msleep(50);
+  killChild(child);
+  event.Signal();
+  event.Signal();
+  event.WaitForSignal();
+  EXPECT_TRUE(waitIsInVain(event));
+  event.Signal();
+  event.Unsignal();
+  EXPECT_TRUE(waitIsInVain(event));
 }
 
 TEST(Events, AManualOneLetsAllPassAndAnAutomaticOneEachOne) {

@@ -5,8 +5,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <climits>
-
 namespace hostlayer {
 namespace {
 
@@ -38,6 +36,8 @@ void sleepCancellablyWhile(const std::atomic<int>& word, int value, Deadline dea
   futexWait(&word, value, &limit, true);
 }
 
-void wakeSleepers(const std::atomic<int>& word) { syscall(SYS_futex, &word, FUTEX_WAKE, INT_MAX); }
+int wakeSleepers(const std::atomic<int>& word, int most) {
+  return static_cast<int>(syscall(SYS_futex, &word, FUTEX_WAKE, most));
+}
 
 }  // namespace hostlayer

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <climits>
 
 namespace hostlayer {
 
@@ -35,6 +36,7 @@ class NoCancellation {
 void sleepWhile(const std::atomic<int>& word, int value, Deadline deadline = kNever);
 // The same as a point of cancellation.
 void sleepCancellablyWhile(const std::atomic<int>& word, int value, Deadline deadline);
-void wakeSleepers(const std::atomic<int>& word);
+// Wakes as many as `most`, and returns how many there were. The dead don't count.
+int wakeSleepers(const std::atomic<int>& word, int most = INT_MAX);
 
 }  // namespace hostlayer

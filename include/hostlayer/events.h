@@ -2,7 +2,10 @@
 //
 // Any text can be a name; a mutex and an event of the same name have nothing to do with each other.
 // A named object lasts while some process has it open, and then starts afresh. If the system
-// refuses to make it, waits return at once and signals do nothing.
+// refuses to make it, waits return at once and signals do nothing; the system's log says why.
+//
+// The threads of a process may use its static objects until it ends, also after `main` has
+// returned.
 #pragma once
 
 #include <memory>
@@ -15,7 +18,7 @@ class SharedMutex;
 
 #pragma GCC visibility push(default)
 
-// Its holder may acquire it again. A holder that dies frees it.
+// Its holder may acquire it again. A holder that dies frees it, and so does the end of its process.
 class Mutex {
  public:
   class Lock {
