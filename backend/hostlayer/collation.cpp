@@ -96,7 +96,8 @@ class Widener {
     return DORVMBStringNColl_##FORM(left, -1, right, -1, nullptr);                        \
   }                                                                                       \
   int DORVMBstrncoll_##FORM(const Unit* left, const Unit* right, int length) {            \
-    return DORVMBStringNColl_##FORM(left, length, right, length, nullptr);                \
+    return DORVMBStringNColl_##FORM(left, lengthWithin(left, roomOf(length)), right,      \
+                                    lengthWithin(right, roomOf(length)), nullptr);        \
   }                                                                                       \
   int DORVMBStringNColl_##FORM(const Unit* left, int leftLength, const Unit* right,       \
                                int rightLength, int* status) {                            \

@@ -198,6 +198,7 @@ TEST(Collation, FollowsTheDefaults) {
   const Defaults defaults("1252");
   EXPECT_EQ(DORVMBstrcoll_C("\xE4", "B"), -1);
   EXPECT_EQ(DORVMBstrncoll_W(u"äx", u"äy", 1), 0);
+  EXPECT_EQ(DORVMBstrncoll_8("a\0b", "a\0c", 4), 0);
   EXPECT_EQ(DORVMBStringNiColl_8("Ä", -1, "äb", 2, nullptr), 0);
   EXPECT_EQ(DORVMBStringNColl_8("Ä", -1, "äb", 2, nullptr), 1);
 

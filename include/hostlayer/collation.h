@@ -1,5 +1,6 @@
 // The order in which users expect to see texts, by the rules of a locale. All comparisons give -1,
-// 0 or 1. Suffixes, lengths and `status` are as in strings.h, but a counted text may hold NULs.
+// 0 or 1. Suffixes, lengths and `status` are as in strings.h, but where each text has a length of
+// its own it may hold NULs.
 #pragma once
 
 #include <memory>
