@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -51,16 +52,17 @@ class SortIndexInfo {
   // Kept for the caller.
   void SetRequestedIndexSize(const long& size) { requestedSize_ = size; }
   [[nodiscard]] long GetRequestedIndexSize() const { return requestedSize_; }
-  // The source whose cases are searched; not owned. Copies keep it, also those in a copied
-  // dictionary.
+  // The source whose cases are searched. A dictionary's index searches its own data source, or
+  // where that is a view, the source below it. Another one can be set, which is not owned; copies
+  // keep it, also those in a copied dictionary.
   void SetDataSource(const DORV_DataSource* source) { fDataSource = source; }
-  [[nodiscard]] const DORV_DataSource* GetDataSource() const { return fDataSource; }
+  [[nodiscard]] const DORV_DataSource* GetDataSource() const;
 
   // The key text of the iterator's current case; empty if a key lies outside the case.
   [[nodiscard]] std::string BuildKeyValuesFromCase(DORV_InputCaseIterator* iterator) const;
 
-  // The row of a case with this key text, or -1. Strings are compared by the locale's collation,
-  // numbers as numbers. Throws std::out_of_range when the text ends before its last key begins.
+  // The row of a case with this key text, or -1. Strings are compared as ObsValue does, numbers as
+  // numbers. Throws std::out_of_range when the text ends before its last key begins.
   [[nodiscard]] std::int64_t FindRecordFromKeyValues(const std::string& key) const;
   // The same with the caller's iterator, if not null, which is left at any row. The flag is unused.
   [[nodiscard]] std::int64_t FindRecordFromKeyValues(const std::string& key, bool& flag,
@@ -70,10 +72,13 @@ class SortIndexInfo {
   [[nodiscard]] static std::string LRTrim(const std::string& text);
 
  private:
+  friend class DORV_DataSource;
+
   long requestedSize_ = 0;
   std::vector<FileSort::SortKey> keys_;
   std::vector<SortIndexKeyRowPair> pairs_;
   const DORV_DataSource* fDataSource = nullptr;
+  std::weak_ptr<const DORV_DataSource> owner_;  // whose dictionary this is part of
 };
 
 #pragma GCC visibility pop

@@ -166,7 +166,8 @@ bool ObsValue::operator==(const OBS* cells) const {
 int ObsValue::Compare(const ObsValue& rhs) const {
   REQUIRE(_type == rhs._type);
   if (_type == 0) return (Double() > rhs.Double()) - (Double() < rhs.Double());
-  return DORVMBstrncoll_A(Char(), rhs.Char(), std::min(textBytes(), rhs.textBytes()));
+  const int bytes = std::min(textBytes(), rhs.textBytes());
+  return DORVMBStringNColl_A(Char(), bytes, rhs.Char(), bytes, nullptr);
 }
 
 int ObsValue::FastCompare(const ObsValue& rhs) const {

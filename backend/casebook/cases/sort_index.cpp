@@ -72,7 +72,7 @@ class KeySearch {
     std::optional<std::int64_t> last;
   };
 
-  KeySearch(Keys keys, std::string_view wanted) : keys_(keys), wanted_(wanted) { collator_.Init(); }
+  KeySearch(Keys keys, std::string_view wanted) : keys_(keys), wanted_(wanted) {}
 
   // The pair with the wanted key if there is one; else null, and `stretch` is set.
   const SortIndexInfo::SortIndexKeyRowPair* amongPairs(Pairs pairs, Stretch& stretch) {
@@ -127,14 +127,16 @@ class KeySearch {
   // Negative when the wanted key is below `text`.
   int compareWith(std::string_view text) {
     if (keys_.empty())
-      return collate(wanted_.substr(0, kKeylessBytes), text.substr(0, kKeylessBytes));
+      return collate(wanted_.substr(0, kKeylessBytes), text.substr(0, kKeylessBytes),
+                     kKeylessBytes);
     std::size_t start = 0;
     for (const FileSort::SortKey& key : keys_) {
       const std::size_t bytes = key.width == 0 ? kNumberBytes : key.width;
       const std::string_view left = wanted_.substr(start, bytes);
       // A sample comes from a file, and may be cut anywhere.
       const std::string_view right = text.substr(std::min(start, text.size()), bytes);
-      if (const int order = key.width == 0 ? compareNumbers(left, right) : collate(left, right))
+      if (const int order =
+              key.width == 0 ? compareNumbers(left, right) : collate(left, right, bytes))
         return order;
       start += bytes;
     }
@@ -145,20 +147,22 @@ class KeySearch {
   int compareNumbers(std::string_view leftText, std::string_view rightText) {
     const std::optional<double> left = numberIn(leftText);
     const std::optional<double> right = numberIn(rightText);
-    if (!left || !right) return collate(leftText, rightText);
+    if (!left || !right) return collate(leftText, rightText, kNumberBytes);
     if (std::isunordered(*left, *right)) return std::isnan(*left) - std::isnan(*right);
     return (*left > *right) - (*left < *right);
   }
 
-  int collate(std::string_view left, std::string_view right) {
-    return collator_.Compare(left.data(), static_cast<int>(left.size()), right.data(),
-                             static_cast<int>(right.size()));
+  // As ObsValue does, by which the cases may have been sorted: all with their blanks.
+  static int collate(std::string_view left, std::string_view right, std::size_t bytes) {
+    std::string whole[] = {std::string(left), std::string(right)};
+    for (std::string& text : whole) text.resize(bytes, ' ');
+    const int length = static_cast<int>(bytes);
+    return DORVMBStringNColl_A(whole[0].data(), length, whole[1].data(), length, nullptr);
   }
 
   Keys keys_;
   std::string_view wanted_;
   std::string rowText_;
-  DORVMBCollator collator_;
 };
 
 }  // namespace
@@ -170,6 +174,13 @@ std::string SortIndexInfo::BuildKeyValuesFromCase(DORV_InputCaseIterator* iterat
   return text;
 }
 
+const DORV_DataSource* SortIndexInfo::GetDataSource() const {
+  if (fDataSource) return fDataSource;
+  const DORV_DataSource* source = owner_.lock().get();
+  while (source && source->GetParentSource()) source = source->GetParentSource();
+  return source;
+}
+
 std::int64_t SortIndexInfo::FindRecordFromKeyValues(const std::string& key) const {
   bool unused = false;
   return FindRecordFromKeyValues(key, unused, nullptr);
@@ -177,7 +188,7 @@ std::int64_t SortIndexInfo::FindRecordFromKeyValues(const std::string& key) cons
 
 std::int64_t SortIndexInfo::FindRecordFromKeyValues(const std::string& key, bool&,
                                                     DORV_InputCaseIterator* iterator) const {
-  const DORV_DataSource* source = iterator ? &iterator->GetDataSource() : fDataSource;
+  const DORV_DataSource* source = iterator ? &iterator->GetDataSource() : GetDataSource();
   if (pairs_.empty() || (source && !lieInside(keys_, *source))) return -1;
   KeySearch search(keys_, key);
   KeySearch::Stretch stretch{};

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "backend/casebook/cases/testing/stores.h"
+#include "casebook/case_values.h"
 #include "casebook/group_coding.h"
 #include "casebook/in_memory_file.h"
 #include "casebook/sparse_index.h"
@@ -295,6 +296,10 @@ TEST(SortIndex, FindsWhatAScanFinds) {
     }
   }
 
+  store.SetSortIndexInfo(index);
+  store.GetSortIndexInfo()->SetDataSource(nullptr);
+  EXPECT_EQ(store.GetSortIndexInfo()->FindRecordFromKeyValues(keys[20]), rows[20]) << "in itself";
+
   constexpr std::int64_t kFarRow = 5'000'000'000;
   index.SetIndex({{keys[0], -7}, {keys.back(), kFarRow}});
   EXPECT_EQ(index.FindRecordFromKeyValues(keys.back()), kFarRow);
@@ -306,6 +311,22 @@ TEST(SortIndex, FindsWhatAScanFinds) {
     index.SetIndexKeys({outside});
     EXPECT_EQ(index.FindRecordFromKeyValues(keys[20]), -1);
   }
+}
+
+TEST(SortIndex, FindsCasesInTheOrderOfTheirValues) {
+  const ActiveEncoding outsideUtf8Mode("UTF-8");
+  std::vector<ObsValue> values;
+  for (const char* text : {"André", "Andre", "Andrea", "José", "Jose", "Josef", "eß", "éSs"})
+    values.emplace_back(8) = text;
+  std::sort(values.begin(), values.end());
+  Store store({{"name", 8}});
+  for (const ObsValue& value : values) store.AddRow(value.Obs());
+  SortIndexInfo index;
+  index.SetIndexKeys({{0, 0, 8}});
+  index.SetIndex({{values[0].String(), 1}});
+  index.SetDataSource(&store);
+  for (int row = 0; row < std::ssize(values); ++row)
+    EXPECT_EQ(index.FindRecordFromKeyValues(values[row].String()), row + 1) << values[row].Char();
 }
 
 }  // namespace

@@ -31,6 +31,7 @@ void expectSurvey(const DORV_DataSource& file) {
     EXPECT_TRUE(DORV_DataSource::Extension(file, type) == DORV_DataSource::Extension(survey, type));
   EXPECT_EQ(file.GetSortIndexInfo()->GetIndexKeys(), survey.GetSortIndexInfo()->GetIndexKeys());
   EXPECT_EQ(file.GetSortIndexInfo()->GetIndex().at(1).GetRowIndex(), 5'000'000'000);
+  EXPECT_EQ(file.GetSortIndexInfo()->GetDataSource(), &file);
   EXPECT_FALSE(file.IsDirty());
 
   DORV_Case expected(survey);

@@ -34,12 +34,12 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   if (!parent) SetTimestamp();
   pData->dirty = true;
   pData->parent = parent;
-  pData->trends.SetDataSource(this);
+  pData->belongTo(*this);
 }
 
 DORV_DataSource::DORV_DataSource(const DORV_DataSource& other)
     : pData(std::make_unique<DictionaryRecord>(*other.pData)) {
-  pData->trends.SetDataSource(this);
+  pData->belongTo(*this);
 }
 
 DORV_DataSource::~DORV_DataSource() = default;
@@ -48,7 +48,7 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   auto copy = std::make_unique<DictionaryRecord>(*other.pData);
   copy->parent = pData->parent;
   copy->file.name.Clear();
-  copy->trends.SetDataSource(this);
+  copy->belongTo(*this);
   pData = std::move(copy);
 }
 
@@ -113,6 +113,12 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   pData->fDictionary.erase(first, last + 1);
   pData->dropBrokenSplit();
   pData->dirty = true;
+}
+
+void DORV_DataSource::DictionaryRecord::belongTo(const DORV_DataSource& source) {
+  self.reset(&source, [](const DORV_DataSource*) {});
+  sortIndex.owner_ = self;
+  trends.SetDataSource(&source);
 }
 
 void DORV_DataSource::DictionaryRecord::dropBrokenSplit() {
@@ -296,6 +302,7 @@ SortIndexInfo* DORV_DataSource::GetSortIndexInfo() const { return &pData->sortIn
 
 void DORV_DataSource::SetSortIndexInfo(const SortIndexInfo& index) {
   pData->sortIndex = index;
+  pData->sortIndex.owner_ = pData->self;
   if (!index.GetIndexKeys().empty()) pData->indexValid = pData->dirty = true;
 }
 

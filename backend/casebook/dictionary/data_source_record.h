@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -53,9 +54,13 @@ struct DORV_DataSource::DictionaryRecord {
   std::map<int, RefCountPtr<DORV_ExtensionImpl>> extensions;  // By type.
   int highestExtensionType = 0;
 
+  // Expires with the data source. It owns nothing.
+  std::shared_ptr<const DORV_DataSource> self;
   const DORV_DataSource* parent = nullptr;
   std::vector<Observer*> observers;
 
+  // Makes this the record of `source`.
+  void belongTo(const DORV_DataSource& source);
   // After variables have gone.
   void dropBrokenSplit();
 };
