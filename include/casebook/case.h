@@ -14,7 +14,8 @@ class ErrorMonitor;
 class DORV_Case {
  public:
   // Uses the caller's area, which must outlive the case. With null the case has an area of its own,
-  // all system-missing and blank.
+  // all system-missing and blank. Either has the source's present size: variables that come later
+  // have no place in it, and using them is a mistake that ends the process.
   explicit DORV_Case(const DORV_DataSource& source, OBS* area = nullptr);
   // An area of the case's own is copied, a borrowed one is shared.
   DORV_Case(const DORV_Case&) = default;
@@ -48,8 +49,11 @@ class DORV_Case {
   void SetErrorMonitor(ErrorMonitor* monitor) { monitor_ = monitor; }
 
  private:
+  [[nodiscard]] OBS* cellsOf(int variable, int count) const;
+
   const DORV_DataSource* source_;
   OBS* borrowed_;
+  unsigned size_;  // in cells
   mutable std::vector<OBS> own_;
   DORV_InputCaseIterator* parent_ = nullptr;
   ErrorMonitor* monitor_ = nullptr;

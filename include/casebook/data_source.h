@@ -97,8 +97,7 @@ class DORV_DataSource {
   // ---- Variables. A reference to one is valid until variables are added or removed.
 
   [[nodiscard]] unsigned ColumnCount() const;
-  // A change through the reference is the dictionary's, but does not make it dirty. A new width
-  // must go through SetVariable.
+  // A change through the reference is the dictionary's, but does not make it dirty.
   [[nodiscard]] DORV_Variable& GetVariable(int index);
   [[nodiscard]] const DORV_Variable& GetVariable(int index) const;
   // Appends a variable; `index` gets its position.

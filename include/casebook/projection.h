@@ -40,7 +40,7 @@ class ObsProjector {
   void add(Segment next);
   void addVariable(const DORV_DataSource& source, int variable, std::size_t target);
   [[nodiscard]] std::size_t endOfLastSegment() const;
-  [[nodiscard]] bool fitsIn(std::size_t cells) const;
+  [[nodiscard]] bool fits(const DORV_DataSource& parent, const DORV_DataSource& projected) const;
 
   std::vector<Segment> segments_;
 };

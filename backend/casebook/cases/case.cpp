@@ -3,34 +3,41 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 #include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/case_iterator.h"
 #include "hostlayer/contract.h"
 
-DORV_Case::DORV_Case(const DORV_DataSource& source, OBS* area) : source_(&source), borrowed_(area) {
+DORV_Case::DORV_Case(const DORV_DataSource& source, OBS* area)
+    : source_(&source), borrowed_(area), size_(source.GetObsAreaSize()) {
   if (area) return;
-  own_.resize(std::max(source.GetObsAreaSize(), 1U));  // Even a case without cells has an address.
+  own_.resize(std::max(size_, 1U));  // Even a case without cells has an address.
   InitCase();
 }
 
 DORV_Case::~DORV_Case() = default;
 
-OBS* DORV_Case::GetObsPointer(int variable) const {
-  return (borrowed_ ? borrowed_ : own_.data()) + source_->ObsIndex(variable);
+// The variable's first cell, if `count` cells from there on are the variable's and in the area.
+OBS* DORV_Case::cellsOf(int variable, int count) const {
+  const casebook::CellRange range = casebook::WholeDictionary::cellsOf(*source_, variable);
+  REQUIRE(range.first + count <= range.end);
+  REQUIRE(static_cast<unsigned>(range.end) <= size_);
+  return (borrowed_ ? borrowed_ : own_.data()) + range.first;
 }
 
+OBS* DORV_Case::GetObsPointer(int variable) const { return cellsOf(variable, 0); }
+
 const double& DORV_Case::GetNumericValue(int variable) const {
-  return GetObsPointer(variable)->NUMBER;
+  return cellsOf(variable, 1)->NUMBER;
 }
 
 const char* DORV_Case::GetStringValue(int variable) const {
   return casebook::bytesOf(GetObsPointer(variable));
 }
 
-void DORV_Case::SetColumnValue(int variable, double value) {
-  GetObsPointer(variable)->NUMBER = value;
-}
+void DORV_Case::SetColumnValue(int variable, double value) { cellsOf(variable, 1)->NUMBER = value; }
 
 void DORV_Case::SetColumnValue(int variable, const char* text) {
   SetColumnValue(variable, text, static_cast<int>(strnlen(text, MAX_STRING_TYPE)));
@@ -39,11 +46,12 @@ void DORV_Case::SetColumnValue(int variable, const char* text) {
 void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   const int tgtlen = source_->GetVariable(variable).GetType();
   REQUIRE(tgtlen > 0);
-  casebook::storeText(GetObsPointer(variable), CellBytes(tgtlen),
+  casebook::storeText(cellsOf(variable, CellCount(tgtlen)), CellBytes(tgtlen),
                       {text, static_cast<std::size_t>(std::clamp(length, 0, tgtlen))});
 }
 
 void DORV_Case::InitCase(int first, int last) {
+  if (last >= first) std::ignore = cellsOf(last, 0);
   source_->InitCells(GetObsPointer(0), first, last - first + 1);
 }
 

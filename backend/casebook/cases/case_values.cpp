@@ -11,17 +11,32 @@
 
 using casebook::bytesOf;
 
+namespace {
+
+// A width that was changed behind the dictionary's back must not reach into other cells.
+OBS* cellsFor(const DORV_Variable& variable, OBS* first, const OBS* end) {
+  REQUIRE(CellCount(variable.GetType()) <= end - first);
+  return first;
+}
+
+OBS* cellsFor(const DORV_Variable& variable, const DORV_InputCaseIterator& cases, int index) {
+  return cellsFor(variable, cases.GetObsPointer(index), cases.GetObsPointer(index + 1));
+}
+
+}  // namespace
+
 // ---- DORV_DataCell
 
 DORV_DataCell::DORV_DataCell(const DORV_DataSource& source, int variable,
                              DORV_InputCaseIterator& iterator)
     : variable_(&source.GetVariable(variable)),
-      cell_(iterator.GetObsPointer(variable)),
+      cell_(cellsFor(*variable_, iterator, variable)),
       type_(variable_->GetType()) {}
 
 DORV_DataCell::DORV_DataCell(const DORV_DataSource& source, int variable, OBS* area)
     : variable_(&source.GetVariable(variable)),
-      cell_(area + source.ObsIndex(variable)),
+      cell_(cellsFor(*variable_, area + source.ObsIndex(variable),
+                     area + source.ObsIndex(variable + 1))),
       type_(variable_->GetType()) {}
 
 double& DORV_DataCell::operator=(double value) { return cell_->NUMBER = value; }
@@ -46,7 +61,7 @@ CaseValue::CaseValue(DORV_InputCaseIterator& iterator, unsigned variable) : inde
 
 void CaseValue::SetIterator(DORV_InputCaseIterator& iterator) {
   variable_ = &iterator.GetDataSource().GetVariable(static_cast<int>(index_));
-  _pValue = iterator.GetObsPointer(index_);
+  _pValue = cellsFor(*variable_, iterator, static_cast<int>(index_));
   _type = static_cast<short>(variable_->GetType());
 }
 

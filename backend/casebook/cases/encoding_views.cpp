@@ -11,6 +11,7 @@
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/projection.h"
+#include "hostlayer/contract.h"
 
 namespace casebook {
 
@@ -25,6 +26,7 @@ struct CaseConversion {
 
   std::string codePage;
   Direction direction;
+  unsigned parentCells;
   std::vector<Run> runs;
 };
 
@@ -47,7 +49,8 @@ std::shared_ptr<const CaseConversion> planCases(const DORV_DataSource& parent,
     else
       runs.push_back({parent.ObsIndex(index), CellCount(widthInView(width, direction)), width});
   }
-  return std::make_shared<CaseConversion>(codePage, direction, std::move(runs));
+  return std::make_shared<CaseConversion>(codePage, direction, parent.GetObsAreaSize(),
+                                          std::move(runs));
 }
 
 class DictionaryConverter {
@@ -145,7 +148,12 @@ class ConvertingIterator : public PassThroughIter {
                      std::shared_ptr<const CaseConversion> plan)
       : PassThroughIter(view, area, nullptr, /*separateAreas=*/true),
         plan_(std::move(plan)),
-        transcoder_(plan_->codePage, plan_->direction) {}
+        transcoder_(plan_->codePage, plan_->direction) {
+    int cells = 0;
+    for (const CaseConversion::Run& run : plan_->runs) cells += run.cells;
+    REQUIRE(cells <= static_cast<int>(view.GetObsAreaSize()));
+    REQUIRE(!inner() || plan_->parentCells <= inner()->GetDataSource().GetObsAreaSize());
+  }
 
  private:
   int Next() override {

@@ -61,9 +61,11 @@ std::size_t ObsProjector::endOfLastSegment() const {
   return segments_.empty() ? 0 : segments_.back().target + segments_.back().cells;
 }
 
-bool ObsProjector::fitsIn(std::size_t cells) const {
-  return std::ranges::all_of(
-      segments_, [&](const Segment& segment) { return segment.target + segment.cells <= cells; });
+bool ObsProjector::fits(const DORV_DataSource& parent, const DORV_DataSource& projected) const {
+  return std::ranges::all_of(segments_, [&](const Segment& segment) {
+    return segment.source + segment.cells <= parent.GetObsAreaSize() &&
+           segment.target + segment.cells <= projected.GetObsAreaSize();
+  });
 }
 
 void ObsProjector::Copy(const OBS* from, OBS* to) const {
@@ -87,8 +89,10 @@ PassThroughIter::PassThroughIter(const DORV_DataSource& source, OBS* area,
 PassThroughIter::PassThroughIter(const DORV_DataSource& source, OBS* area,
                                  const ObsProjector* projector, bool separateAreas)
     : DORV_InputCaseIterator(source, area), projector_(projector), area_(GetObsPointer(0)) {
-  if (const DORV_DataSource* parent = source.GetParentSource())
+  if (const DORV_DataSource* parent = source.GetParentSource()) {
+    REQUIRE(separateAreas || parent->GetObsAreaSize() <= source.GetObsAreaSize());
     inner_.reset(parent->MakeIterator(separateAreas ? nullptr : area_));
+  }
   if (inner_) innerArea_ = inner_->GetObsPointer(0);
 }
 
@@ -137,6 +141,6 @@ std::int64_t DORV_CProjection::RowCount() const {
 
 DORV_CProjectionIterator::DORV_CProjectionIterator(const DORV_CProjection& projection, OBS* area)
     : PassThroughIter(projection, area, &projection.projector_) {
-  REQUIRE(projection.projector_.fitsIn(projection.GetObsAreaSize()));
+  REQUIRE(!inner() || projection.projector_.fits(inner()->GetDataSource(), projection));
   SetParent(inner());
 }

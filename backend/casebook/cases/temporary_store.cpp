@@ -42,8 +42,10 @@ void failUnless(bool succeeded) {
 IndependentDataStore::~IndependentDataStore() = default;
 
 void IndependentDataStore::AddCase(const DORV_Case& row) {
-  REQUIRE(row.GetDataSource().GetObsAreaSize() >= GetObsAreaSize());
-  AddRow(row.GetObsPointer(0));
+  const OBS* const cells = row.GetObsPointer(0);
+  const OBS* const end = row.GetObsPointer(static_cast<int>(row.GetDataSource().ColumnCount()));
+  REQUIRE(end - cells >= GetObsAreaSize());
+  AddRow(cells);
 }
 
 ProcedureDataStorage::~ProcedureDataStorage() = default;
@@ -226,6 +228,7 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
   }
 
   void writeRow(const OBS* row) {
+    REQUIRE(store_.GetObsAreaSize() == row_.size());
     pending_ = false;
     store_.AddRow(row);
   }

@@ -172,6 +172,19 @@ TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
   EXPECT_EQ(rowsOf(looking), (Rows{{"1"}, {"2"}, {"3"}}));
 }
 
+TEST(Case, IsNeverWrittenOutsideItsArea) {
+  Store store({{"text", 8}, {"number", 0}});
+  DORV_Case early(store);
+  store.GetVariable(0).SetType(300);
+  const std::string text(300, 'x');
+  DORV_Case row(store);
+  row.SetColumnValue(0, text.c_str());
+  EXPECT_EQ(row.GetNumericValue(1), store.SystemMissing());
+  EXPECT_DEATH(early.SetColumnValue(0, text.c_str()), "Check failed");
+  EXPECT_DEATH(row.SetColumnValue(store.FindVarIndex("nobody"), 1.0), "Check failed");
+  EXPECT_DEATH(row.SetColumnValue(2, 1.0), "Check failed");
+}
+
 std::string contentOf(DORV_InMemoryFile& file) {
   file.Seek(0, SeekFromEnd);
   std::string bytes(file.Tell(), '\0');

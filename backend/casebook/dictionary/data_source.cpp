@@ -102,7 +102,7 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
 void DORV_DataSource::SetVariable(long index, const DORV_Variable& var) {
   REQUIRE(0 <= index && index < pData->fDictionary.size());
   REQUIRE(pData->fDictionary[index].GetID() == var.GetID());
-  pData->fDictionary.replace(static_cast<int>(index), var);
+  pData->fDictionary[static_cast<int>(index)] = var;
   pData->dirty = true;
 }
 
@@ -162,6 +162,12 @@ std::string DORV_DataSource::GoodVarName(const std::string& name) const {
 
 unsigned DORV_DataSource::GetObsAreaSize() const {
   return pData->fDictionary.firstCell(pData->fDictionary.size());
+}
+
+CellRange WholeDictionary::cellsOf(const DORV_DataSource& source, int variable) {
+  const VariableTable& table = source.pData->fDictionary;
+  REQUIRE(0 <= variable && variable <= table.size());
+  return {table.firstCell(variable), table.firstCell(std::min(variable + 1, table.size()))};
 }
 
 int DORV_DataSource::ObsIndex(int var) const {

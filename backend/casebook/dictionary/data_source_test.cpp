@@ -45,7 +45,7 @@ class ModelledDictionary {
         break;
       }
       case 9: {
-        DORV_Variable other(stored->GetType());
+        DORV_Variable other(fresh.GetType());
         other.SetName(fresh.GetName());
         *stored = other;
         model_[at] = entryOf(other);
@@ -62,6 +62,7 @@ class ModelledDictionary {
         source_ = std::move(copy);
         break;
       }
+      case 13: stored->SetType(fresh.GetType()), model_[at] = entryOf(*stored); break;
       case 12:
         stored->SetRole(DORV_Variable::kDefaultRole);  // Now no other handle has it.
         std::as_const(*stored).Impl()->SetName(fresh.GetName());

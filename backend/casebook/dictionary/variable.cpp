@@ -89,7 +89,10 @@ int DORV_Variable::GetType() const { return shared().GetType(); }
 
 bool DORV_Variable::isString() const { return shared().isString(); }
 
-void DORV_Variable::SetType(int type) { own().SetType(type); }
+void DORV_Variable::SetType(int type) {
+  own().SetType(type);
+  tellDictionary();
+}
 
 const char* DORV_Variable::GetLabel() const { return shared().GetLabel(); }
 

@@ -51,13 +51,6 @@ void VariableTable::insert(int position, const DORV_Variable& variable) {
     dropLookups();
 }
 
-void VariableTable::replace(int position, const DORV_Variable& variable) {
-  // By the layout, not by the old type: that may have been changed through a reference.
-  const int oldCells = firstCell(position + 1) - firstCell(position);
-  shiftCells(position + 1, CellCount(variable.GetType()) - oldCells);
-  (*this)[position] = variable;
-}
-
 void VariableTable::erase(int first, int end) {
   if (end < size()) dropLookups();
   for (Key key : {kName, kIdentity}) {
@@ -158,6 +151,8 @@ void VariableTable::enterName(int position, std::string_view name) const {
 
 void VariableTable::update(const DORV_Variable& stored) noexcept {
   const auto position = static_cast<int>(&static_cast<const Stored&>(stored) - variables_.data());
+  const int cells = stored.fpImpl.IsValid() ? CellCount(stored.GetType()) : 1;
+  shiftCells(position + 1, cells - (firstCell(position + 1) - firstCell(position)));
   try {
     for (Key key : {kName, kIdentity})
       if (lookups_[key].checkedAt != 0) enter(key, position);

@@ -1,11 +1,11 @@
 // A dictionary's variables in their order, with the first cell of each and the tables that find one
 // by name or by identity.
 //
-// A table is made by the first look-up that needs it. From then on the stored handles report every
-// new name and identity themselves. A change made to the shared properties directly can't be
-// reported, since those don't know their dictionaries; it only puts all tables in doubt, and the
-// next look-up compares its table with the variables. That writes nothing unless something has
-// really changed, so it is safe beside other threads' look-ups.
+// A table is made by the first look-up that needs it. The stored handles report every new width,
+// name and identity themselves. A change made to the shared properties directly can't be reported,
+// since those don't know their dictionaries; it only puts all tables in doubt, and the next look-up
+// compares its table with the variables. That writes nothing unless something has really changed,
+// so it is safe beside other threads' look-ups.
 #pragma once
 
 #include <atomic>
@@ -36,7 +36,6 @@ class VariableTable {
   int firstCell(int position) const { return firstCells_[position]; }
 
   void insert(int position, const DORV_Variable& variable);
-  void replace(int position, const DORV_Variable& variable);
   // From `first` up to but not including `end`.
   void erase(int first, int end);
   void assign(const std::vector<DORV_Variable>& variables);
@@ -47,7 +46,7 @@ class VariableTable {
   // `name` itself, or with the first ending that makes it a name that no variable has.
   std::string unusedName(const std::string& name) const;
 
-  // For a stored handle whose name or identity may have changed.
+  // For a stored handle whose name, identity or width may have changed.
   void update(const DORV_Variable& stored) noexcept;
   // For changes that nobody will report: to this table's variables, or to any.
   void doubt() noexcept;

@@ -9,7 +9,15 @@ class ErrorMonitor;
 
 namespace casebook {
 
+// From `first` up to but not including `end`.
+struct CellRange {
+  int first, end;
+};
+
 struct WholeDictionary {
+  // A variable's place in a case. The number of variables gives an empty one at the end.
+  static CellRange cellsOf(const DORV_DataSource& source, int variable);
+
   // Copies of all handles, to be changed and given back.
   static std::vector<DORV_Variable> variables(const DORV_DataSource& source);
 
