@@ -77,7 +77,7 @@ template <class Code, class Size>
 LFDS_STATUS describeParameter(DamStmt* handle, int number, Code* type, Code* nullable, Size* length,
                               Size* precision, Code* scale, Code* kind) {
   return onStatement(handle, [&](StatementDriver& statement) {
-    const SqlParam& parameter = statement.parameters.describe(number);
+    const SqlParam parameter = statement.parameters.describe(number);
     setOut(type, parameter.type);
     setOut(nullable, parameter.nullable);
     setOut(length, parameter.length);

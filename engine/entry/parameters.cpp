@@ -7,6 +7,7 @@
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/eval/comparison.h"
+#include "engine/plan/rewrites.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
@@ -82,6 +83,29 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
   return as(SQL_DOUBLE);
 }
 
+// Clients such as PHP bind a value just as its marker is described, and cut what has no room there.
+// A value that is compared or computed with must not change on its way, or it picks other rows: it
+// may have a fraction beside an INTEGER, a time of day beside a DATE, and more places than a
+// column.
+SqlParam withRoomForAnyValue(SqlParam marker) {
+  // The fast arrays of pyodbc shift a number by the scale, in 128 bits. So there are not more
+  // places than a BIGINT then has room for.
+  constexpr int kSparePlaces = 18;
+  constexpr int kLongestText = 32767;  // that a column has which can be compared
+  const bool isWhole = isInteger(marker.type) && marker.type != SQL_BIT;
+  if (isWhole || isDecimal(marker.type)) {
+    if (isWhole) marker.type = SQL_NUMERIC;
+    marker.scale = std::min(marker.scale + kSparePlaces, Decimal::kMaxDigits);
+    marker.precision = Decimal::kMaxDigits + marker.scale;
+    marker.length = marker.precision + 2;
+  } else if (marker.type == SQL_DATE) {
+    dam_get_type_length_and_precision(SQL_TIMESTAMP, marker);
+  } else if (isText(marker.type) && !isLong(marker.type)) {
+    marker.length = marker.precision = kLongestText;
+  }
+  return marker;
+}
+
 }  // namespace
 
 void Parameters::findPlaces(SqlStmtNode& root) {
@@ -118,11 +142,17 @@ void Parameters::moveTo(SqlStmtNode& root) {
   }
 }
 
-const SqlParam& Parameters::describe(int number) const {
+SqlParam Parameters::describe(int number) const {
   if (number < 1 || number > count() || markers_[number - 1].places.empty()) {
     failInStep("sqldrv_get_paramspec", "Invalid parameter number.");
   }
-  return markers_[number - 1].described;
+  const Marker& marker = markers_[number - 1];
+  const bool isStored = !marker.described.compared && marker.operation == XO_TYPE_NONE;
+  if (isStored) return marker.described;
+  SqlParam described = marker.described;
+  // What moves a date is a number of days, which only a text can bring as well as another date.
+  if (isDateTime(marker.operation)) described.type = SQL_VARCHAR;
+  return withRoomForAnyValue(described);
 }
 
 bool Parameters::set(int index, bool isNull, const void* data, XoType type, int64_t bytes) {

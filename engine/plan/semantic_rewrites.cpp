@@ -53,14 +53,32 @@ void dam_reverse_cond_if_needed(SqlCond& cond) {
 
 // Gives `type` to the markers of one side of a comparison: the side itself, the operands of its
 // arithmetic, or the elements of its list. Only one in arithmetic is not `compared` as it is.
-void typeMarkers(SqlValExp* exp, XoType type, bool compared = true) {
-  for (; exp->isArithmetic(); exp = exp->left) typeMarkers(exp->right, type, compared = false);
+void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
+  for (; exp->isArithmetic(); exp = exp->left)
+    typeMarkers(exp->right, type, scale, compared = false);
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
     dam_get_type_length_and_precision(type, exp->value->param);
+    if (isDecimal(type)) exp->value->param.scale = scale;
     exp->value->param.compared = compared;
   }
   if (!exp->query()) return;
-  for (const SqlUpdateSetList* row : exp->query()->rows) typeMarkers(row->front()->value, type);
+  for (const SqlUpdateSetList* row : exp->query()->rows)
+    typeMarkers(row->front()->value, type, scale);
+}
+
+[[noreturn]] void refuseLiteral(const SqlValExp& literal, XoType type, const SqlCond& cond) {
+  const SqlColNode* column = nullptr;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third})
+    if (operand && operand->column()) column = operand->column();
+  const bool isDate = isDateTime(type);
+  addErrorWithState(
+      isDate ? "22007" : "22018",
+      format("'%s' is not a %s.%s%ls%s", displayText(literal.value->value),
+             isNumber(type) ? "number"
+             : isDate       ? "valid date or time"
+                            : dam_get_sql_type_name(type),
+             column ? " Column:" : "", column ? column->name : WideText(), column ? "." : ""));
+  throw Failure{};
 }
 
 // A number that the type can't hold exactly stays as it is, and is compared by its true value.
@@ -131,10 +149,15 @@ void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {
   const XoType type = cond.compareType;
   if ((cond.op & kOpLike) && !isText(type)) fail(Message::LikeNeedsText);
   if (type == XO_TYPE_ANY || type == SQL_LONGVARBINARY) return;
+  int scale = 0;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (operand && isDecimal(operand->resultType.code))
+      scale = std::max(scale, operand->resultType.scale);
+  }
   for (SqlValExp* operand : {cond.left, cond.right, cond.third}) {
     if (!operand) continue;
-    typeMarkers(operand, type);
-    typeLiteral(tree, *operand, type);
+    typeMarkers(operand, type, scale);
+    typeLiteral(tree, *operand, type, cond);
   }
 }
 

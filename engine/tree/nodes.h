@@ -128,7 +128,7 @@ struct SqlParam {
   int32_t length = 0;
   int32_t precision = 0;
   int32_t scale = 0;
-  // A side of a comparison: a value that `type` can't hold exactly is kept as it is.
+  // A side of a comparison, or an argument: what `type` can't hold exactly is kept as it is.
   bool compared = false;
   // An operand of arithmetic that has the type of its value, which no context may replace.
   bool typedByValue = false;

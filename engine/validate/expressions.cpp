@@ -183,6 +183,7 @@ class ExpressionValidator {
         TRACE(TM_INFORMATION,
               "dam_validate_search_val_exp(): Found parameter without value type specification.");
         describeMarker(node.param, kUntypedMarker);
+        node.param.compared = true;
       }
     } else if (node.type == SqlValType::kInterval) {
       rules_.interval.raise(node.type);
@@ -356,6 +357,7 @@ void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind) {
   marker.length = type.length;
   marker.precision = type.precision;
   marker.scale = type.scale;
+  marker.compared = false;
 }
 
 }  // namespace engine

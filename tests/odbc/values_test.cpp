@@ -195,6 +195,25 @@ TEST(Values, TheApplicationsCodePageAndTranslationLibraryApply) {
   EXPECT_EQ(translating.rows(shifted("SELECT v, l FROM t")), "HAL,abc");
 }
 
+TEST(Values, ASumHasRoomForMoreThanAnyOfItsValues) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (w NUMERIC(5,2), i INTEGER)");
+  connection.run("INSERT INTO t VALUES ((999.99, 1500000000), (999.99, 1500000000))");
+  connection.run("CREATE VIEW v AS SELECT SUM(w) a, SUM(i) b FROM t");
+  for (const char* query :
+       {"SELECT SUM(w), SUM(i) FROM t", "SELECT a, b FROM v",
+        "SELECT MAX(a), b FROM (SELECT SUM(w) a, SUM(i) b FROM t) x GROUP BY b"}) {
+    Statement statement(connection);
+    ASSERT_EQ(statement.run(query), "ok") << statement.message();
+    SQLSMALLINT type, scale;
+    SQLULEN size;
+    SQLDescribeColW(statement, 1, nullptr, 0, nullptr, &type, &size, &scale, nullptr);
+    EXPECT_EQ(std::tuple(type, size, scale), std::tuple(SQL_NUMERIC, 38u, 2)) << query;
+    EXPECT_EQ(statement.rows(), "1999.98,3000000000") << query;
+  }
+}
+
 TEST(Parameters, AnArrayIsOneRequestAndStopsAtTheRowThatFails) {
   const Site site;
   Connected connection(site.provider());
@@ -297,6 +316,40 @@ TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
   query.bind(1, SQL_C_GUID, SQL_GUID, sizeof guid, &guid);
   EXPECT_EQ(query.run("SELECT * FROM t WHERE s = ?"), "error HY000");
   EXPECT_THAT(query.message(), HasSubstr("SQL type -11"));
+}
+
+TEST(Parameters, AValueBoundAsItsMarkerIsDescribedCountsAsItsLiteral) {
+  const Site site;
+  Connected connection(site.store());
+  const std::string longText(255, 'x');
+  connection.run("CREATE TABLE t (i INTEGER, w NUMERIC(5,2), d DATE, s VARCHAR(300))");
+  connection.run("INSERT INTO t VALUES ((2, 19.50, '2024-01-02', '" + longText +
+                 "'), (3, 19.99, '2024-01-03', 'y'))");
+  const std::pair<std::string, std::string> cases[] = {{"w >= ", "19.99"},
+                                                       {"w >= ", "19.995"},
+                                                       {"w < 39.5 / ", "2.01"},
+                                                       {"i >= ", "2.5"},
+                                                       {"i > 7 / ", "2.5"},
+                                                       {"d >= ", "2024-01-02 10:00:00"},
+                                                       {"d >= {d '2024-01-01'} + ", "2"},
+                                                       {"s = ", longText + "x"},
+                                                       {"s = UCASE(LCASE(", longText + "X"}};
+  for (const auto& [condition, value] : cases) {
+    const std::string query = "SELECT i FROM t WHERE " + condition;
+    const std::string end = condition.ends_with("LCASE(") ? "))" : "";
+    const bool isNumber = value.find_first_not_of("0123456789.") == value.npos;
+    const std::string literal = isNumber ? value : "'" + value + "'";
+    Statement statement(connection);
+    ASSERT_EQ(statement.prepare(query + "?" + end), "ok") << query;
+    SQLSMALLINT type, scale;
+    SQLULEN size;
+    statement(SQLDescribeParam(statement, 1, &type, &size, &scale, nullptr));
+    SQLLEN length = std::ssize(value);
+    statement(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, type, size, scale,
+                               const_cast<char*>(value.data()), length, &length));
+    ASSERT_EQ(statement.execute(), "ok") << query << ": " << statement.message();
+    EXPECT_EQ(statement.rows(), connection.rows(query + literal + end)) << query;
+  }
 }
 
 TEST(Parameters, OneMayGoInAndComeBack) {
