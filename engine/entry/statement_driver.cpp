@@ -239,7 +239,8 @@ int64_t StatementDriver::beginResult(ResultState state) {
   rowsReturned_ = rowsInBlock_ = 0;
   atEnd_ = false;
   rowLimit_ = maxRows > 0 ? maxRows : INT64_MAX;
-  if (query->top != kNotSet && query->top <= rowLimit_) {
+  // A member of a UNION has applied its own.
+  if (query->top != kNotSet && query->top <= rowLimit_ && !query->nextUnion) {
     TRACE(TM_INFORMATION, "sqldrv_open_cursor() SELECT TOP %d rows will be applied", query->top);
     rowLimit_ = query->top;
   }

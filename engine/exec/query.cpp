@@ -236,8 +236,7 @@ std::unique_ptr<RowStage> Query::combineUnion() {
 
   for (size_t i = 0; i < members_.size(); ++i) {
     Select& member = *members_[i];
-    // The first member's TOP is that of the whole query, and is applied by the caller.
-    UnionSink sink(table, i > 0 ? topOf(member.node()) : SIZE_MAX, distinct ? *distinct : combined);
+    UnionSink sink(table, topOf(member.node()), distinct ? *distinct : combined);
     PostProcessing steps(member.lastNode(), member.lastRun(), member.stepsAtDatabase(), sink);
     for (bool more = member.open(); more;) more = member.produce(steps);
     if (const auto last = steps.finish()) drain(*last, sink);
@@ -267,7 +266,7 @@ void Query::run(size_t wantedRows) {
 
 RowBuffer& Query::collect(size_t enough) {
   stopsEarly_ = true;
-  run(std::min(enough, topOf(node_)));
+  run(std::min(enough, node_.nextUnion ? SIZE_MAX : topOf(node_)));
   if (const auto last = std::move(lastStep_)) drain(*last, *this);
   buffer_->finish();
   return *buffer_;
