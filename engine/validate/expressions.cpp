@@ -41,10 +41,10 @@ constexpr Refusal kInvalidValue{General, NoError, "dam_validate_val_exp() Invali
 constexpr Refusal kInvalidExpression{General, NoError,
                                      "dam_validate_val_exp() Invalid expression type:%d."};
 
-constexpr Rules searchRules(uint16_t usage, bool lendsColumns) {
+constexpr Rules searchRules(uint16_t usage) {
   return {.usage = usage,
           .seesOuterColumns = true,
-          .lendsColumns = lendsColumns,
+          .lendsColumns = true,
           .setFunction = {IntervalOutsideDateExpression, SetFunctionInCondition},
           .unknownColumn = plain(ColumnNotFound),
           .loneInterval = plain(IntervalOutsideDateExpression),
@@ -60,9 +60,9 @@ constexpr Rules kRules[] = {
      .subquery = {SetFunctionInExpression, MarkerOrSubqueryInSelectList},
      .loneInterval = {SetFunctionInExpression, IntervalOutsideDateExpression},
      .intervalField = {SetFunctionInExpression, IntervalFieldMissing}},
-    searchRules(kUsedInCondition, true),
-    searchRules(kUsedInCondition, false),
-    searchRules(kUsedInSetValue, true),
+    searchRules(kUsedInCondition),
+    searchRules(kUsedInCondition),
+    searchRules(kUsedInSetValue),
     {.clause = "GROUP BY",
      .setFunction = worded("Invalid syntax. Aggregate functions are not allowed in GROUP BY"),
      .unknownColumn = plain(InvalidColumn),

@@ -106,14 +106,13 @@ void reportJoinOrder(const SqlStmtNode& stmt) {
   }
 }
 
-// ON is decided when its table is joined, so it can't name a later one.
+// ON is decided when its table is joined, so neither it nor its subqueries can name a later one.
 void validateJoinCondition(Validation& v, const Scope& scope, const SqlTableNode& table) {
   validateCondition(v, scope, table.joinCondition, Place::kOn);
-  for (const SqlColNode* column : nodesOf<SqlColNode>(table.joinCondition, Reach::kOwnStatement)) {
-    if (column->table && !column->isCorrelated() &&
-        column->table->processOrder > table.processOrder) {
+  for (const SqlColNode* column : nodesOf<SqlColNode>(table.joinCondition)) {
+    const bool isOfJoin = column->table && std::ranges::count(scope.tables, column->table);
+    if (isOfJoin && column->table->processOrder > table.processOrder)
       fail(Message::ColumnNotFound, column->name);
-    }
   }
 }
 
