@@ -75,11 +75,11 @@ const char* collationOf(const DamStatObjW& column) {
 }
 
 std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index,
-                        const DamStatObjW& column, const char* collation) {
+                        const DamStatObjW& column) {
   return makeRecord(table.qualifier, table.owner, table.name,
                     DAMOBJ_NUMBER_OF(column, non_unique, 0), indexQualifier, index, DAM_INDEX_OTHER,
                     DAMOBJ_NUMBER_OF(column, seq_in_index, 1), DAMOBJ_TEXT_OF(column, column_name),
-                    collation, "", "", "");
+                    collationOf(column), "", "", "");
 }
 
 // A data file can't go in the same step as its table's row. So DROP first gives it a second name,
@@ -216,7 +216,7 @@ class Definition {
     // Not an append, of which a kill could leave some columns.
     RecordEditor& editor = changes_.edit(file(DAMOBJ_TYPE_STAT));
     for (const auto& column : objectsOf<DamStatObjW>(objects_.stats))
-      editor.append(indexRecord(table, qualifier, index, column, collationOf(*first)));
+      editor.append(indexRecord(table, qualifier, index, column));
     changes_.commit();
   }
 
@@ -347,8 +347,7 @@ class Definition {
           refuseRepeatedIndex(table.qualifier, name);
         names.push_back(name);
       }
-      append(DAMOBJ_TYPE_STAT,
-             indexRecord(table, table.qualifier, names.back(), key, collationOf(key)));
+      append(DAMOBJ_TYPE_STAT, indexRecord(table, table.qualifier, names.back(), key));
       // A primary key is also a row among the foreign keys, without a referring table.
       if (!isPrimaryKey(key)) continue;
       append(DAMOBJ_TYPE_FKEY,
