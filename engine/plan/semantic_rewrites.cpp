@@ -82,14 +82,11 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
 }
 
 // A number that the type can't hold exactly stays as it is, and is compared by its true value.
-void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type) {
+void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type, const SqlCond& cond) {
   if (!exp.holds(SqlValType::kLiteral) || exp.setFunctions || exp.negated || isLong(type)) return;
   Arena arena;
   Value value = asWritten(exp, exp.value->value, type, arena);
-  if (!makeComparable(value, type, arena)) {
-    recordCause(xo_itype_cvrt(exp.value->value, type, arena, value));
-    fail(Message::NoRightOperand);
-  }
+  if (!makeComparable(value, type, arena)) refuseLiteral(exp, type, cond);
   if (value.type == type) exp.value->value = copyValue(value, tree);
 }
 
