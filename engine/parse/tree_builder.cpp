@@ -3,6 +3,7 @@
 
 #include <charconv>
 #include <climits>
+#include <cmath>
 
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
@@ -217,6 +218,11 @@ int TreeBuilder::size(const char16_t* digits) {
 
 DeclaredType TreeBuilder::type(XoType code, int size, int scale) {
   if (size == kNotSet) return {code, 0, 0, kNotSet};
+  if (size == 0 && !isFloating(code)) {
+    addErrorWithState("42000",
+                      format("The size of a %s is at least 1.", dam_get_sql_type_name(code)));
+    throw Failure{};
+  }
   if (!isDecimal(code)) return {code, isFloating(code) ? 0 : size, size, kNotSet};
   if (size > INT_MAX - kDecimalExtraLength || scale > INT16_MAX) lexer.sql_yyerror("syntax error");
   return {code, size + kDecimalExtraLength, size, scale};
@@ -245,7 +251,9 @@ SqlValExp* TreeBuilder::integer(bool negative, const char16_t* digits) {
 SqlValExp* TreeBuilder::decimal(bool negative, const char16_t* digits) {
   std::string text = signedText(negative, digits);
   std::ranges::replace(text, options_.decimalPoint, '.');
-  return written(Value::ofDouble(xo_atof(text)), text);
+  const double number = xo_atof(text);
+  if (!std::isfinite(number)) failOutOfRange();
+  return written(Value::ofDouble(number), text);
 }
 
 SqlValExp* TreeBuilder::string(std::u16string_view text) {

@@ -2,6 +2,7 @@
 #include "engine/types/arithmetic.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
@@ -22,6 +23,13 @@ Number apply(Arithmetic op, const Number& a, const Number& b) {
     if (b == 0) fail(Message::DivisionByZero);
   }
   return a / b;
+}
+
+template <class Real>
+Value floatingResult(Arithmetic op, Real a, Real b, XoType type) {
+  const Real x = apply(op, a, b);
+  if (std::isinf(x) && std::isfinite(a) && std::isfinite(b)) failOutOfRange();
+  return Value::ofDouble(x, type);
 }
 
 Value integerResult(__int128 n, XoType type) {
@@ -76,8 +84,8 @@ Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {
 
 Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena, int scale) {
   if (isInteger(type)) return integerResult(apply<__int128>(op, a.integer, b.integer), type);
-  if (type == SQL_REAL) return Value::ofDouble(apply<float>(op, a.floating(), b.floating()), type);
-  if (isFloating(type)) return Value::ofDouble(apply(op, a.floating(), b.floating()), type);
+  if (type == SQL_REAL) return floatingResult<float>(op, a.floating(), b.floating(), type);
+  if (isFloating(type)) return floatingResult(op, a.floating(), b.floating(), type);
   if (isDecimal(type))
     return exactResult(apply(op, Decimal::parse(a.text()), Decimal::parse(b.text())), type, arena,
                        scale);

@@ -70,6 +70,12 @@ struct DecimalDigits {
   bool negative = false;
 };
 
+// Whether the digits before the point fit a NUMERIC(precision, scale). One without a precision has
+// room for all.
+inline bool fitsDecimal(std::string_view text, int precision, int scale) {
+  return precision <= 0 || DecimalDigits(text).magnitude <= precision - std::max(scale, 0);
+}
+
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 

@@ -359,7 +359,9 @@ void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
   call.function = function;
   call.constant = function->constant;
   call.mapAsColumn = function->mapAsColumn;
-  // What a CAST has written holds over what the function says.
+  // What a CAST has written holds over what the function says. NUMERIC(5) has no places.
+  if (isDecimal(call.resultType) && call.precision != kNotSet && call.scale == kNotSet)
+    call.scale = 0;
   if (call.resultType == XO_TYPE_NONE) call.resultType = function->resultType;
   if (call.length == kNotSet) call.length = function->length;
   if (call.precision == kNotSet) call.precision = function->precision;

@@ -7,6 +7,7 @@
 #include "engine/tree/copy.h"
 #include "engine/tree/type_names.h"
 #include "engine/types/conversion.h"
+#include "engine/types/decimal.h"
 #include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 
@@ -259,11 +260,18 @@ Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, con
   if (!value.isLiteral() && value.kind != ValueKind::Chain) {
     fail(Message::UnexpectedValueForColumn, value.kind, column.name);
   }
-  if (value.type == type) return value;
+  // Another database knows best what its columns hold.
+  const bool isRemote = column.table && column.table->location;
+  const auto fits = [&](const Value& number) {
+    return !isDecimal(type) || isRemote || !number.isLiteral() ||
+           fitsDecimal(number.text(), column.type.precision, column.type.scale);
+  };
+  if (value.type == type && fits(value)) return value;
   if (value.isLiteral()) {
     Arena arena;
     Value converted;
-    const Conversion outcome = convertForStoring(value, type, arena, converted);
+    Conversion outcome = convertForStoring(value, type, arena, converted);
+    if (outcome == Conversion::Done && !fits(converted)) outcome = Conversion::OutOfRange;
     if (outcome == Conversion::Done) return copyValue(converted, tree);
     recordCause(outcome, format("Column:%ls", column.name));
   }

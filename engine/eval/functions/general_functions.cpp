@@ -41,13 +41,16 @@ Value convertToType(Call& call) {
   return cast<Message::ConvertInput>(call);
 }
 
-// A stated scale cuts at once, so that later steps see the digits that will be shown.
+// A stated scale cuts at once, so that later steps see the digits that will be shown. Digits before
+// the point are never cut.
 Value castToScale(Call& call) {
   TRACE(TM_INFORMATION, "Scalar Function:%s has been called. CAST as %d", call.node().name,
         call.node().resultType);
   const Value value = cast<Message::CastInput>(call);
   const int scale = call.node().scale;
-  if (!value.isLiteral() || !isDecimal(value.type) || scale < 0) return value;
+  if (!value.isLiteral() || !isDecimal(value.type)) return value;
+  if (!fitsDecimal(value.text(), call.node().precision, scale)) failOutOfRange();
+  if (scale < 0) return value;
   return Decimal::parse(value.text())
       .rounded(scale, Rounding::TowardZero)
       .toValue(value.type, call.arena());
