@@ -17,6 +17,13 @@ XoType typeOf(const SqlValExp& e) {
 }
 
 XoType combined(XoType a, XoType b) {
+  // 0.1 is the same number in a REAL and in a DOUBLE. A whole number needs more digits than a REAL
+  // has.
+  if (a == SQL_REAL || b == SQL_REAL) {
+    const XoType other = a == SQL_REAL ? b : a;
+    if (isFloating(other)) return SQL_REAL;
+    if (other == SQL_INTEGER || other == SQL_BIGINT) return SQL_DOUBLE;
+  }
   const XoType type = xo_get_result_type(a, b);
   if (type == XO_TYPE_NONE) fail(Message::IncompatibleConditionTypes, a, b);
   return type;

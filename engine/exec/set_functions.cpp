@@ -97,7 +97,7 @@ struct SetFunctions::Function {
     return kind & (kSetMin | kSetMax) ? sizeof(Extreme) : sizeof(int64_t);
   }
 
-  // For a sum or an extreme: an operand of the function's own type, and one of any type.
+  // For a sum or an extreme: an operand of the type `direct`, and one of any type.
   [[gnu::always_inline]] void take(char* state, const Value& value, Arena& memory) const {
     if (isSum()) {
       Total& total = stateAt<Total>(state);
@@ -121,6 +121,7 @@ struct SetFunctions::Function {
   int slot;
   size_t offset;
   XoType type;
+  XoType direct;  // the operands' own type, if it needs no conversion
   int scale;
   Compare compare;
   std::unique_ptr<SeenValues> seen;
@@ -138,9 +139,11 @@ SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& tabl
     // A database's DECIMAL is one whose values may have any number of places.
     const bool rounds = connection.hasOption(kRoundNumericResults) &&
                         !(connection.distribution && type.code == SQL_DECIMAL);
+    const bool isDirect = type.code != XO_TYPE_ANY && encodeAlike(exp->operandType, type.code);
     Function& function = functions_.emplace_back(
         Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
-                 rounds ? type.scale : -1, xo_itype_f_cmp(type.code), nullptr});
+                 isDirect ? exp->operandType : XO_TYPE_NONE, rounds ? type.scale : -1,
+                 xo_itype_f_cmp(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
       function.seen = std::make_unique<SeenValues>(exp->operandType,
                                                    comparisonFlags(connection, exp->column()));
@@ -171,7 +174,7 @@ void SetFunctions::accumulate(char* state, int64_t group, const SqlRow& row, Are
     if (value.isNull() || (function.seen && !function.seen->isNew(group, value))) continue;
     if (function.kind == kSetCount) {
       ++stateAt<int64_t>(own);
-    } else if (value.type == function.type && function.type != XO_TYPE_ANY) [[likely]] {
+    } else if (value.type == function.direct) [[likely]] {
       function.take(own, value, memory);
     } else {
       function.takeConverted(own, value, memory, *scratch_);

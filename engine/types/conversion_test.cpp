@@ -130,11 +130,14 @@ TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
   EXPECT_EQ(compareValues(wide(u"Ä "), wide(u"ä"), kCompareIgnoresCase | kCompareIgnoresBlanks), 0);
 }
 
-TEST(Types, CombineAsymmetrically) {
+TEST(Types, CombineAlikeInEitherOrder) {
+  for (XoType a = SQL_WLONGVARCHAR; a <= SQL_VARCHAR; ++a)
+    for (XoType b = a; b <= SQL_VARCHAR; ++b)
+      EXPECT_EQ(xo_get_result_type(a, b), xo_get_result_type(b, a)) << a << ", " << b;
   const int kCases[][3] = {
-      {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER},   {SQL_BIT, SQL_BIT, XO_TYPE_NONE},
-      {SQL_TIME, SQL_TIMESTAMP, SQL_TIMESTAMP},  {SQL_TIMESTAMP, SQL_TIME, XO_TYPE_NONE},
-      {SQL_BIGINT, SQL_REAL, SQL_BIGINT},        {SQL_REAL, SQL_BIGINT, SQL_REAL},
+      {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER},   {SQL_BIT, SQL_BIT, SQL_BIT},
+      {SQL_TIMESTAMP, SQL_TIME, SQL_TIMESTAMP},  {SQL_BIGINT, SQL_REAL, SQL_REAL},
+      {SQL_DOUBLE, SQL_REAL, SQL_DOUBLE},        {SQL_WVARCHAR, SQL_INTEGER, SQL_INTEGER},
       {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104},
       {0x104, SQL_INTEGER, XO_TYPE_NONE}};
   for (const auto& [a, b, common] : kCases)

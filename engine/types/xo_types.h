@@ -68,7 +68,7 @@ bool xo_is_valid_length(XoType type, int length);
 // numbers and dates, and `length` for bytes.
 int xo_get_default_length(XoType type, int length);
 
-// The type in which `a` and `b` are compared or combined, or XO_TYPE_NONE. The order matters.
+// The type in which `a` and `b` are compared or combined in either order, or XO_TYPE_NONE.
 XoType xo_get_result_type(XoType a, XoType b);
 
 // "INTEGER" for SQL_INTEGER; null for an unknown code.

@@ -147,16 +147,12 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
   }
 }
 
-XoType commonType(XoType a, XoType b) {
-  const XoType common = a == b ? a : xo_get_result_type(a, b);
-  if (common == XO_TYPE_NONE) fail(Message::IncompatibleTypes, a, b);
-  return common;
-}
-
 SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
-  const XoType code = commonType(left.code, right.code);
+  const XoType code =
+      left.code == right.code ? left.code : xo_get_result_type(left.code, right.code);
+  if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
   }
@@ -177,14 +173,6 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   return withDigits(type, {whole, std::max(a.scale, b.scale)});
 }
 
-// The common type of two results of a CASE. The table of common types won't do for all: it has
-// nothing for long texts, and would make a REAL a BIGINT.
-XoType commonTypeOfBranches(XoType a, XoType b) {
-  if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
-    return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
-  return a == SQL_BIGINT && b == SQL_REAL ? SQL_REAL : commonType(a, b);
-}
-
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   std::vector<const SqlValExp*> branches;
   for (const SqlCaseWhen* when : node.whens) branches.push_back(when->result);
@@ -194,7 +182,9 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   SqlTypeInfo type = branches.front()->resultType;
   for (const SqlValExp* branch : branches) {
     const SqlTypeInfo& other = branch->resultType;
-    type = widened(tree, commonTypeOfBranches(type.code, other.code), type, other);
+    const XoType code = typeOfEither(type.code, other.code);
+    if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, type.code, other.code);
+    type = widened(tree, code, type, other);
   }
   if (isDecimal(type.code)) {
     Digits most{0, 0};
@@ -207,9 +197,14 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   return nullable(type);
 }
 
-// The type of a set function's result. Sums and averages of the small types get more room.
+// The type of a set function's result. A sum needs room that none of its values does.
 SqlTypeInfo dam_update_xo_type(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
+  if (setFunctions & kSetSum) {
+    if (isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
+    if (isDecimal(operand.code))
+      return nullable(withDigits(operand, {kMaxDigits, std::max(operand.scale, 0)}));
+  }
   if (setFunctions & (kSetAvg | kSetSum)) {
     if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
       return defaultType(tree, SQL_INTEGER, true);
@@ -272,6 +267,13 @@ int64_t countOfArguments(const SqlScalarCall& call) {
 }
 
 }  // namespace
+
+XoType typeOfEither(XoType a, XoType b) {
+  if (a == b) return a;
+  if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
+    return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
+  return xo_get_result_type(a, b);
+}
 
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
   SqlTypeInfo type = code == a.code ? a : code == b.code ? b : defaultType(tree, code, false);

@@ -230,16 +230,15 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
 }
 
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
-// the UNION, the two must be of one type, or both narrow texts, or both wide ones.
+// the UNION, the two must be of one type, both texts, or both integers.
 void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
     const SqlTypeInfo& a = item->describedType();
     const SqlTypeInfo& b = member.selectList[item->selectPosition]->resultType;
-    const bool alike = a.code == b.code || (isNarrowText(a.code) && isNarrowText(b.code)) ||
-                       (isWideText(a.code) && isWideText(b.code));
-    XoType code = a.code == b.code ? a.code : xo_get_result_type(a.code, b.code);
-    if (alike && code == XO_TYPE_NONE) code = isLong(a.code) ? a.code : b.code;
+    const bool alike = a.code == b.code || (isText(a.code) && isText(b.code)) ||
+                       (isInteger(a.code) && isInteger(b.code));
+    const XoType code = typeOfEither(a.code, b.code);
     if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
       fail(Message::UnionColumnType, item->selectPosition + 1);
     }

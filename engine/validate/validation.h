@@ -107,6 +107,9 @@ void dam_validate_scalar_func_result_type(SqlScalarCall& call);
 // As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
+// The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is
+// none.
+XoType typeOfEither(XoType a, XoType b);
 // A type of `code` that holds every value of `a` and of `b`.
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 
