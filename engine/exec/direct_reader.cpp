@@ -8,6 +8,7 @@
 //  - Otherwise as many outer rows as fit are hashed, and the table streams past them.
 //  - If that leaves outer rows, and there is an equality and a disk cache, the table and the rest
 //    of the outer rows are sorted and merged. Without these the second way is repeated.
+// What is hashed is instead sorted if the join has no equality but tells a range of keys.
 // A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
 // table doesn't fit, that is sorted into an index once, and looked up for each of them.
 // Neither side's size is known beforehand, so the first attempt at each gets only a part of
@@ -17,6 +18,7 @@
 #include "engine/exec/external_sort.h"
 #include "engine/exec/join_table.h"
 #include "engine/exec/provider_scan.h"
+#include "engine/exec/range_index.h"
 #include "engine/exec/record_index.h"
 #include "engine/exec/table_reader.h"
 #include "engine/plan/chains.h"
@@ -310,6 +312,11 @@ class JoinReader final : public DirectReader {
         conditions_(conditionsOf(node)),
         keys_(evaluator_, table_, conditions_.equalities),
         limit_(memoryFor(statement_.connection.cacheOptions)),
+        recordRanges_(evaluator_, table_, keys_.empty() ? conditions_.matching : Operands(),
+                      RangeIndex::Side::kRecords),
+        outerRanges_(evaluator_, table_,
+                     keys_.empty() && !isCorrelated() ? conditions_.matching : Operands(),
+                     RangeIndex::Side::kOuterRows),
         records_(keys_.encoder(), table_.firstOwnSlot, table_.columnSlotCount),
         outerRows_(keys_.encoder(), 0, table_.firstOwnSlot),
         noColumns_(table_) {}
@@ -362,11 +369,17 @@ class JoinReader final : public DirectReader {
     return keys_.empty() ? limit_ : limit_.dividedBy(kCorrelatedShare);
   }
 
+  // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is sorted.
+  bool onlyOuterRowsHelp() const {
+    return outerRanges_.isNarrow() > recordRanges_.isNarrow() ||
+           outerRanges_.isUsable() > recordRanges_.isUsable();
+  }
+
   void chooseFirstWay() {
     waiting_ = nextOuterRow();
     if (!waiting_) {
       way_ = Way::kDone;
-    } else if (hashed_ || (!tooLarge_ && hashTable(firstAttemptLimit()))) {
+    } else if (hashed_ || (!tooLarge_ && !onlyOuterRowsHelp() && hashTable(firstAttemptLimit()))) {
       way_ = Way::kHashedTable;
     } else if ((tooLarge_ = isCorrelated()) && !keys_.empty()) {
       if (!index_) indexTable();
@@ -384,7 +397,8 @@ class JoinReader final : public DirectReader {
     outerRows_.clear();
     if (!waiting_) {
       way_ = Way::kDone;
-    } else if (!limit_.reachedBy(recordsSeen_, recordsSeen_ * bytesPerRecord_) &&
+    } else if (!onlyOuterRowsHelp() &&
+               !limit_.reachedBy(recordsSeen_, recordsSeen_ * bytesPerRecord_) &&
                hashTable(limit_)) {
       way_ = Way::kHashedTable;
     } else if (canMerge()) {
@@ -397,14 +411,20 @@ class JoinReader final : public DirectReader {
   // False if they don't fit. It then leaves an estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
     for (startScan(conditions_.local); nextRecord(conditions_.local);) {
-      if (limit.reachedBy(records_.size(), records_.bytes())) {
-        bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
+      const size_t bytes = records_.bytes() + recordRanges_.bytes();
+      if (limit.reachedBy(records_.size(), bytes)) {
+        bytesPerRecord_ = bytes / std::max<size_t>(records_.size(), 1);
         estimatedRecords_ = records_.size() / shareRead();
         records_.clear();
+        recordRanges_.clear();
         return false;
       }
-      if (const JoinKeys::Key key = keys_.innerKey(*row_)) records_.add(key, *row_);
+      const JoinKeys::Key key = keys_.innerKey(*row_);
+      if (!key) continue;
+      JoinTable::Entry& entry = records_.add(key, *row_);
+      if (recordRanges_.isUsable()) recordRanges_.add(entry, *row_);
     }
+    recordRanges_.finish();
     traceWay("its rows are hashed");
     return hashed_ = true;
   }
@@ -430,10 +450,13 @@ class JoinReader final : public DirectReader {
   void hashOuterRows() {
     traceWay("the outer rows are hashed");
     outerRows_.clear();
+    outerRanges_.clear();
     const auto hashUpTo = [&](MemoryLimit limit) {
       while (waiting_ &&
-             !(outerRows_.size() && limit.reachedBy(outerRows_.size(), outerRows_.bytes()))) {
-        outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
+             !(outerRows_.size() &&
+               limit.reachedBy(outerRows_.size(), outerRows_.bytes() + outerRanges_.bytes()))) {
+        JoinTable::Entry& entry = outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
+        if (outerRanges_.isUsable()) outerRanges_.add(entry, *waiting_);
         waiting_ = nextOuterRow();
       }
     };
@@ -446,6 +469,7 @@ class JoinReader final : public DirectReader {
       return sortBothSides();
     hashUpTo(limit_);
     if (waiting_ && mayMerge) return sortBothSides();
+    outerRanges_.finish();
     way_ = Way::kHashedOuterRows;
     scanning_ = true;
     recordsSeen_ = 0;
@@ -519,9 +543,16 @@ class JoinReader final : public DirectReader {
     }
   }
 
+  // The next candidate, on which the search goes on.
+  JoinTable::Entry& takeEntry(RangeIndex& ranges) {
+    JoinTable::Entry& entry = *entry_;
+    entry_ = ranges.isUsable() ? ranges.findNext() : entry.next;
+    return entry;
+  }
+
   bool loadCandidate() {
     if (entry_) {
-      records_.load(*std::exchange(entry_, entry_->next), *row_);
+      records_.load(takeEntry(recordRanges_), *row_);
       return true;
     }
     if (way_ == Way::kIndexedTable) return row_->outer && index_->loadNext(row_->cells());
@@ -542,6 +573,8 @@ class JoinReader final : public DirectReader {
       const JoinKeys::Key key = keys_.outerKey(*row_->outer);
       if (index_) {
         index_->seek(key);
+      } else if (recordRanges_.isUsable()) {
+        entry_ = recordRanges_.findFirst(*row_->outer);
       } else {
         entry_ = records_.find(key);
       }
@@ -559,12 +592,15 @@ class JoinReader final : public DirectReader {
   bool nextPastOuterRows() {
     while (scanning_) {
       while (entry_) {
-        JoinTable::Entry& outerRow = *std::exchange(entry_, entry_->next);
+        JoinTable::Entry& outerRow = takeEntry(outerRanges_);
         outerRows_.load(outerRow, *row_);
         if (acceptsMatch(outerRow.matched)) return true;
       }
       scanning_ = nextRecord(conditions_.local);
-      if (scanning_) entry_ = outerRows_.find(keys_.innerKey(*row_));
+      if (scanning_) {
+        entry_ = outerRanges_.isUsable() ? outerRanges_.findFirst(*row_)
+                                         : outerRows_.find(keys_.innerKey(*row_));
+      }
       ++recordsSeen_;
       nextList_ = 0;
     }
@@ -584,6 +620,7 @@ class JoinReader final : public DirectReader {
   const JoinConditions conditions_;
   JoinKeys keys_;
   const MemoryLimit limit_;
+  RangeIndex recordRanges_, outerRanges_;
 
   Way way_ = Way::kUndecided;
   const SqlRow* waiting_ = nullptr;  // an outer row that has been read and not yet dealt with

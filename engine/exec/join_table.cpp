@@ -17,8 +17,7 @@ std::vector<KeyPart> partsOf(const DamConn& connection,
   return parts;
 }
 
-// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
-enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
+}  // namespace
 
 int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
   int rows = kNeither;
@@ -31,8 +30,6 @@ int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
   }
   return rows;
 }
-
-}  // namespace
 
 std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
@@ -75,7 +72,7 @@ bool JoinKeys::append(size_t part, Side side, const SqlRow& row) {
   return true;
 }
 
-void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
+JoinTable::Entry& JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
   int count = slotCount_;
   while (count > 0 && row.read(firstSlot_ + count - 1).isEmpty()) --count;
   auto* entry =
@@ -88,6 +85,7 @@ void JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
   (list.last ? list.last->next : list.first) = entry;
   list.last = entry;
   ++size_;
+  return *entry;
 }
 
 void JoinTable::clear() {

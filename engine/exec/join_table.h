@@ -53,6 +53,10 @@ class JoinKeys {
   KeyEncoder encoder_;
 };
 
+// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
+enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
+int rowsReadBy(SqlValExp* exp, const SqlResultTable& table);
+
 // The sides of `cond`, which may be null, if it is an equality that has the table's own columns on
 // one side only. Either side may be computed.
 std::optional<JoinKeys::Equality> equalityOf(const SqlCond* cond, const SqlResultTable& table);
@@ -75,7 +79,7 @@ class JoinTable {
       : index_(encoder), firstSlot_(firstSlot), slotCount_(endSlot - firstSlot) {}
 
   // A row without a key is found only through `listAt`.
-  void add(JoinKeys::Key key, const SqlRow& row);
+  Entry& add(JoinKeys::Key key, const SqlRow& row);
   void clear();
 
   Entry* find(JoinKeys::Key key) {
