@@ -1,5 +1,7 @@
 // The client's side of authentication: it steps its mechanism, sends each token that comes out and
 // feeds the service's answer back in, until the mechanism is content.
+#include <algorithm>
+
 #include "odbc/client/middleware/chain.h"
 #include "platform/text.h"
 
@@ -15,29 +17,18 @@ class Authentication {
       : work_(work), connection_(work.connection()), prompt_(prompt), attributes_(attributes) {}
 
   void run() {
-    connection_.security.reset();
-    const char* mechanism = CL_ChooseMechanism();
     if (!connection_.mechanisms) {
       const auto& rows = environment->mechanisms;
       VGSS_MechTable_Create(environment->root, rows.data(), rows.size(),
                             svclayer::into(connection_.mechanisms), nullptr);
       work_.require(connection_.mechanisms != nullptr, Message::NoMemory);
     }
-    const uint32_t created = VGSS_Create(connection_.mechanisms.get(), mechanism,
-                                         svclayer::into(connection_.security), &minor_);
-    check(created);
-    check(VGSS_SetContextAttributes(context(), attributes_.get(), &minor_));
-
-    const BREM_Attr* target =
-        attributes_.find(isAdministrator() ? kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL
-                                           : kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL);
-    step(target && platform::equalsIgnoreCase(mechanism, "Kerberos") ? BREM_Attr_GetString(target)
-                                                                     : nullptr);
+    const char* mechanism = begin();
     // A mechanism that is complete may still have a last token for the service.
     while (status_ != VGSS_S_COMPLETE || !token_.empty()) {
       CCQ_Exchange(work_, {[&](STRM_Stream& stream) { CL_SendAuthenticate(stream, mechanism); },
                            [&](STRM_Stream& stream) { CL_RcveAuthenticate(stream); }});
-      if (status_ == VGSS_S_CONTINUE_NEEDED) step(nullptr);
+      if (status_ == VGSS_S_CONTINUE_NEEDED) step(prompt_);
     }
     CL_FinishAuthenticate();
   }
@@ -57,23 +48,70 @@ class Authentication {
     throw Failed();
   }
 
-  // The first of the client's mechanisms that the service offers: the client's order decides.
-  const char* CL_ChooseMechanism() {
+  std::vector<std::string> CL_OfferedMechanisms() const {
     const uint32_t id = isAdministrator() ? kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS
                                           : kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS;
+    std::vector<std::string> names;
+    for (const BREM_Attr* attribute : attributes_)
+      if (attribute->id == id) names.push_back(BREM_Attr_GetString(attribute));
+    return names;
+  }
+
+  // Takes the first step of the mechanism that it answers. Of several, that is the first for which
+  // there is something to show, a ticket or a password; the user is asked only if there is none.
+  const char* begin() {
+    std::vector<std::string> unknown = CL_OfferedMechanisms();
+    std::vector<const char*> known;  // in the client's order
     for (const VGSS_MechRow& row : environment->mechanisms)
-      for (const BREM_Attr* attribute : attributes_)
-        if (attribute->id == id &&
-            platform::equalsIgnoreCase(BREM_Attr_GetString(attribute), row.name))
-          return row.name;
-    work_.fail(Message::NoMechanism);
+      if (std::erase_if(unknown, [&](const std::string& name) {
+            return platform::equalsIgnoreCase(name, row.name);
+          }))
+        known.push_back(row.name);
+    if (known.size() > 1 && prompt_ != VGSS_PROMPT_NEVER)
+      if (const char* usable = firstToStart(known, VGSS_PROMPT_NEVER)) known = {usable};
+    if (const char* mechanism = firstToStart(known, prompt_)) return mechanism;
+    // A name that is misspelt in the service's file must not go unnoticed.
+    std::string names;
+    for (const std::string& name : unknown) names += (names.empty() ? "" : ", ") + name;
+    if (known.empty() || !unknown.empty()) work_.fail(Message::NoMechanism, names.c_str());
+    throw Failed();
+  }
+
+  // Null, with a diagnostic for each, if none does.
+  const char* firstToStart(const std::vector<const char*>& offered, VGSS_Prompt prompt) {
+    connection_.diagnostics.clear();
+    for (const char* mechanism : offered) {
+      try {
+        start(mechanism, prompt);
+        connection_.diagnostics.clear();
+        return mechanism;
+      } catch (const Failed&) {
+        if (status_ == VGSS_S_CANCELLED) throw;
+      }
+    }
+    return nullptr;
+  }
+
+  void start(const char* mechanism, VGSS_Prompt prompt) {
+    connection_.security.reset();
+    token_.clear();
+    status_ = VGSS_Create(connection_.mechanisms.get(), mechanism,
+                          svclayer::into(connection_.security), &minor_);
+    check(status_);
+    check(VGSS_SetContextAttributes(context(), attributes_.get(), &minor_));
+    const BREM_Attr* target =
+        attributes_.find(isAdministrator() ? kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL
+                                           : kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL);
+    step(prompt, target && platform::equalsIgnoreCase(mechanism, "Kerberos")
+                     ? BREM_Attr_GetString(target)
+                     : nullptr);
   }
 
   // Turns the service's token, if any, into the next one to send.
-  void step(const char* target) {
+  void step(VGSS_Prompt prompt, const char* target = nullptr) {
     void* output;
     uint32_t length, ignored;
-    status_ = VGSS_InitContext(context(), "", target, prompt_, token_.size(),
+    status_ = VGSS_InitContext(context(), "", target, prompt, token_.size(),
                                token_.empty() ? nullptr : token_.data(), &length, &output, &minor_);
     token_ = VGSS_Failed(status_) ? std::string_view()
                                   : std::string_view(static_cast<char*>(output), length);
@@ -112,7 +150,10 @@ class Authentication {
     }
     BREM_AttrList* established;
     check(VGSS_GetContextAttributes(context(), &established, &minor_));
-    if (BREM_AttrList_GetCount(established) > 0) attributes_ = svclayer::AttributeList(established);
+    if (BREM_AttrList_GetCount(established) > 0)
+      attributes_ = svclayer::AttributeList(established);
+    else if (const BREM_Attr* unused = attributes_.find(kBRSEC_ATTRIB_NEWPWD))
+      BREM_AttrList_Delete(attributes_.address(), unused);  // no password has been changed
   }
 
   CCWorkArea& work_;
