@@ -100,10 +100,15 @@ bool CorvantisConnection::withErrorBoxes(SQLHWND window, SQLUSMALLINT completion
 bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
                                          KvValueParserW* dictionary) {
   const bool isFirst = !std::exchange(firstAttemptDone_, true);
+  if (isFirst) passwordChange_.reset();
   closeDriverConnection();
 
   KeywordReader reader(*this, dictionary);
   reader.readServer(keywords_);
+  if (passwordChange_) {
+    keywords_.newPassword.reset();
+    keywords_.hostPassword = passwordChange_->hostPassword;
+  }
   driverName_ = driverNameOf(reader, dataSourceName);
   const OptionalText givenId = reader.find(u"LogonID", u"UID"),
                      givenPassword = reader.find(u"Password", u"PWD");
@@ -118,13 +123,22 @@ bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion
     return true;
   }
 
-  const KvErrorScope scope(attemptDiagnostics_);
-  const bool isMade = withErrorBoxes(window, completion, cancelled, true, [&](SQLUSMALLINT mode) {
-    if (logon(window, mode, cancelled)) return true;
-    session().close();
-    return false;
-  });
-  attempt_ = isMade ? Attempt::kMade : Attempt::kFailed;
+  {
+    const KvErrorScope scope(attemptDiagnostics_);
+    const bool isMade = withErrorBoxes(window, completion, cancelled, true, [&](SQLUSMALLINT mode) {
+      if (logon(window, mode, cancelled)) return true;
+      session().close();
+      return false;
+    });
+    attempt_ = isMade ? Attempt::kMade : Attempt::kFailed;
+  }
+  // Whatever becomes of the connect, and of an attempt whose records failover drops, the user must
+  // hear which password counts.
+  if (passwordChange_)
+    for (const BaseError& warning : passwordChange_->warnings)
+      if (!std::ranges::count(diagnostics, warning.getText(),
+                              [](const auto& record) { return record->getText(); }))
+        diagnostics.commit(std::make_unique<BaseError>(warning));
   return true;
 }
 
@@ -175,6 +189,13 @@ void CorvantisConnection::takeOverCredentials(const AttributeList& sent,
   takeOver(kBRSEC_ATTRIB_PWD, pendingPassword_, true);
   takeOver(kBRSEC_ATTRIB_HUID, keywords_.hostLogonId, false);
   takeOver(kBRSEC_ATTRIB_HPWD, keywords_.hostPassword, true);
+  if (!returned.find(kBRSEC_ATTRIB_NEWPWD)) return;
+  if (pendingPassword_) password = pendingPassword_;
+  keywords_.newPassword.reset();
+  PasswordChange& change = passwordChange_.emplace(PasswordChange{keywords_.hostPassword, {}});
+  for (const auto& record : attemptDiagnostics_)
+    change.warnings.push_back(static_cast<const BaseError&>(*record));
+  attemptDiagnostics_.clear();
 }
 
 // This also runs without a session, or the framework would call the driver's keywords unknown.

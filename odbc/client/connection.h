@@ -95,6 +95,13 @@ class CorvantisConnection final : public BaseConnection {
   std::u16string driverName_;                      // its section of odbcinst.ini
   OptionalText pendingLogonId_, pendingPassword_;  // as the authentication changed them
 
+  // A connect changes a password once, however many attempts it makes.
+  struct PasswordChange {
+    OptionalText hostPassword;
+    std::vector<BaseError> warnings;
+  };
+  std::optional<PasswordChange> passwordChange_;
+
   bool firstAttemptDone_ = false;  // in the function that is running
   Attempt attempt_ = Attempt::kFailed;
   BaseErrorList attemptDiagnostics_{this};  // kept for the moment at which failover looks at them

@@ -240,8 +240,12 @@ bool ConnectAttempts::attempt(size_t server, bool first) {
   }
   HookKeywords keywords(connection_, dictionary);
   bool cancelled = false;
-  return keywords.prepareConnect(nullptr, SQL_DRIVER_NOPROMPT, cancelled) &&
-         keywords.readDriverAttributes() && open(dictionary);
+  if (!keywords.prepareConnect(nullptr, SQL_DRIVER_NOPROMPT, cancelled) ||
+      !keywords.readDriverAttributes() || !open(dictionary))
+    return false;
+  // What the driver has changed in its keywords belongs in the completed string.
+  if (dictionary_ && dictionary == &fresh) *dictionary_ = std::move(fresh);
+  return true;
 }
 
 // Forgets the last attempt, but not who is connecting.
