@@ -75,14 +75,16 @@ class Transaction {
     if (result_ == PAM_SUCCESS) pam_get_item(handle_, PAM_USER, &user);
     // Usual service files give this answer also for an account that is barred or has expired.
     const bool isRefusedAnyway = isAuthenticated_ && result_ == PAM_AUTH_ERR;
+    const std::string& told = errors_.empty() ? notes_ : errors_;
     return {isRefusedAnyway ? PasswordVerdict::kOther : kindOf(result_),
-            pam_strerror(handle_, result_), std::string(viewOf(static_cast<const char*>(user)))};
+            pam_strerror(handle_, result_) + told, !told.empty(),
+            std::string(viewOf(static_cast<const char*>(user)))};
   }
 
  private:
   // PAM frees the answers.
   static int answer(int count, const pam_message** messages, pam_response** result, void* self) {
-    const auto& transaction = *static_cast<Transaction*>(self);
+    auto& transaction = *static_cast<Transaction*>(self);
     // A question whose answer would be shown is not for a password, and we have no other answer.
     for (int i = 0; i < count; ++i)
       if (messages[i]->msg_style == PAM_PROMPT_ECHO_ON) return PAM_CONV_ERR;
@@ -90,12 +92,22 @@ class Transaction {
     auto* answers = static_cast<pam_response*>(calloc(count, sizeof(pam_response)));
     if (!answers) return PAM_BUF_ERR;
     for (int i = 0; i < count; ++i) {
-      if (messages[i]->msg_style != PAM_PROMPT_ECHO_OFF) continue;
+      if (messages[i]->msg_style != PAM_PROMPT_ECHO_OFF) {
+        transaction.listen(*messages[i]);
+        continue;
+      }
       const bool wantsNew = transaction.newPassword_ && asksForNewPassword(messages[i]->msg);
       answers[i].resp = strdup(wantsNew ? transaction.newPassword_ : transaction.password_);
     }
     *result = answers;
     return PAM_SUCCESS;
+  }
+
+  void listen(const pam_message& message) {
+    std::string_view text = trim(viewOf(message.msg));
+    if (text.ends_with('.')) text.remove_suffix(1);
+    if (!text.empty())
+      (message.msg_style == PAM_ERROR_MSG ? errors_ : notes_).append(": ").append(text);
   }
 
   const UntranslatedMessages untranslated_;
@@ -105,6 +117,7 @@ class Transaction {
   pam_handle_t* handle_ = nullptr;
   int result_ = PAM_AUTH_ERR;
   bool isAuthenticated_ = false;
+  std::string errors_, notes_;  // what the modules told the user
 };
 
 }  // namespace

@@ -9,7 +9,8 @@ namespace platform {
 struct PasswordVerdict {
   enum Kind { kAccepted, kUnknownUser, kWrongPassword, kPasswordExpired, kAccountExpired, kOther };
   Kind kind;
-  std::string reason;   // in PAM's words
+  std::string reason;   // in PAM's words, followed by what its modules told the user
+  bool hasExplanation;  // whether they told anything
   std::string account;  // PAM's name for an accepted user, which may differ from the one given
 };
 

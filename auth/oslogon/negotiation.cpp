@@ -8,6 +8,7 @@
 #include "auth/oslogon/negotiation.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "auth/mechanism.h"
 #include "platform/text.h"
@@ -55,8 +56,15 @@ void Negotiation::setAttributes(const BREM_AttrList* logonAttributes) {
   const uint32_t wanted[] = {variant_.userAttribute, variant_.passwordAttribute,
                              kBRSEC_ATTRIB_WINDOW, kBRSEC_ATTRIB_NEWPWD, kBRSEC_ATTRIB_DRIVERNAME};
   AttributeList kept;
-  for (const BREM_Attr* attribute : AttributeList(logonAttributes))
-    if (std::ranges::count(wanted, attribute->id) > 0) kept.add(attribute);
+  for (const BREM_Attr* attribute : AttributeList(logonAttributes)) {
+    const bool isOfAnotherVariant =
+        attribute->id == kBRSEC_ATTRIB_NEWPWD && !variant_.takesNewPassword;
+    if (std::ranges::count(wanted, attribute->id) > 0 && !isOfAnotherVariant) kept.add(attribute);
+    if (attribute->id == kBRSEC_ATTRIB_ADMISSION) {
+      uint32_t size;
+      std::memcpy(&admission_, BREM_Attr_GetBinary(attribute, &size), sizeof admission_);
+    }
+  }
   attributes_ = std::move(kept);
 }
 
@@ -194,38 +202,49 @@ uint32_t Negotiation::acceptFirstRequest(const Token& request) {
               kEntriesOfARequest + changes + (mayPrompt != nullptr),
           VGSS_S_DEFECTIVE_TOKEN);
 
-  if (changes) changePassword(request);
-  if (logOn(request, changes ? kNewPasswordEntry : variant_.passwordEntry) == kOk)
-    return reply(request, kLoggedOn);
-
-  ERRLIB_Error* error = nullptr;
-  ERRLIB_ErrorStack_PeekLastError(errors(), &error);
-  const uint32_t reason = error && error->Origin == svclayer::kUserAccessModule ? error->Id : 0;
-  if (reason != kPasswordExpired) throw Failure{VGSS_S_FAILURE, reason};
-  require(variant_.takesNewPassword && !changes && BREM_Attr_GetBoolean(mayPrompt),
-          VGSS_S_CREDENTIALS_EXPIRED);
-  return reply(request, kMustChangePassword);
+  const bool mayUseIt = provePassword(request);
+  if (changes)
+    changePassword(request);
+  else if (!mayUseIt) {
+    require(variant_.takesNewPassword && BREM_Attr_GetBoolean(mayPrompt),
+            VGSS_S_CREDENTIALS_EXPIRED);
+    requireAdmission();
+    return reply(request, kMustChangePassword);
+  }
+  return reply(request, kLoggedOn);
 }
 
 uint32_t Negotiation::acceptChangeRequest(const Token& request) {
   require(request.integer(kVersionEntry) == kTokenVersion, VGSS_S_BAD_VERSION);
   require(BREM_AttrList_GetCount(request.entries.get()) == kEntriesOfARequest,
           VGSS_S_DEFECTIVE_TOKEN);
+  provePassword(request);
   changePassword(request);
-  require(logOn(request, kNewPasswordEntry) == kOk, VGSS_S_FAILURE);
   return reply(request, kLoggedOn);
 }
 
-void Negotiation::changePassword(const Token& request) {
+bool Negotiation::provePassword(const Token& request) {
   userName_ = request.text(variant_.userEntry);
-  require(UAM_Passwd_Change(userName_.c_str(), request.text(variant_.passwordEntry),
-                            request.text(kNewPasswordEntry), errors()) == kOk,
-          VGSS_S_FAILURE);
+  if (UAM_User_Logon(userName_.c_str(), request.text(variant_.passwordEntry), user_, errors()) ==
+      kOk)
+    return true;
+  ERRLIB_Error* error = nullptr;
+  ERRLIB_ErrorStack_PeekLastError(errors(), &error);
+  const uint32_t reason = error && error->Origin == svclayer::kUserAccessModule ? error->Id : 0;
+  if (reason != kPasswordExpired) throw Failure{VGSS_S_FAILURE, reason};
+  return false;
 }
 
-uint32_t Negotiation::logOn(const Token& request, TokenEntry password) {
-  userName_ = request.text(variant_.userEntry);
-  return UAM_User_Logon(userName_.c_str(), request.text(password), user_, errors());
+void Negotiation::requireAdmission() const {
+  require(!admission_ || admission_->admits(admission_->service, userName_.c_str()),
+          VGSS_S_UNAUTHORIZED);
+}
+
+void Negotiation::changePassword(const Token& request) {
+  requireAdmission();
+  require(UAM_Passwd_Change(userName_.c_str(), request.text(variant_.passwordEntry),
+                            request.text(kNewPasswordEntry), user_, errors()) == kOk,
+          VGSS_S_FAILURE);
 }
 
 uint32_t Negotiation::reply(const Token& request, LogonResult result) {

@@ -69,8 +69,11 @@ class Negotiation {
 
   uint32_t acceptFirstRequest(const Token& request);
   uint32_t acceptChangeRequest(const Token& request);
+  // Logs the user on. False if the password is right but has expired; any other is thrown.
+  bool provePassword(const Token& request);
+  void requireAdmission() const;
+  // Of a user who has proved the old one.
   void changePassword(const Token& request);
-  uint32_t logOn(const Token& request, TokenEntry password);
   uint32_t reply(const Token& request, LogonResult result);
 
   const Variant& variant_;
@@ -79,6 +82,7 @@ class Negotiation {
   std::optional<svclayer::AttributeList> attributes_;
   std::string userName_;
   UAM_User user_;
+  const VGSS_Admission* admission_ = nullptr;
 };
 
 }  // namespace auth

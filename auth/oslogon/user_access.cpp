@@ -35,17 +35,22 @@ uint32_t checkName(const char*& name, ERRLIB_ErrorStack* stack) {
   return kOk;
 }
 
-uint32_t report(const PasswordVerdict& verdict, ERRLIB_ErrorStack* stack,
+// Takes over the account of an accepted user, or reports the refusal.
+uint32_t settle(const PasswordVerdict& verdict, UAM_User& user, ERRLIB_ErrorStack* stack,
                 const char* inFunction = __builtin_FUNCTION()) {
   UserAccessMessage message = kLogonFailed;
   switch (verdict.kind) {
-    case PasswordVerdict::kAccepted: return kOk;
+    case PasswordVerdict::kAccepted:
+      user.account = platform::findAccount(verdict.account);
+      return kOk;
     case PasswordVerdict::kUnknownUser: message = kNoSuchUser; break;
     case PasswordVerdict::kWrongPassword: message = kWrongPassword; break;
     case PasswordVerdict::kPasswordExpired: message = kPasswordExpired; break;
     case PasswordVerdict::kAccountExpired: message = kAccountExpired; break;
     case PasswordVerdict::kOther: break;
   }
+  // What the machine tells its users says more than our own texts, which have no place for it.
+  if (verdict.hasExplanation && message != kPasswordExpired) message = kLogonFailed;
   return pushError(stack, kUserAccessModule, message, {.params = verdict.reason.c_str()},
                    inFunction);
 }
@@ -55,16 +60,13 @@ uint32_t report(const PasswordVerdict& verdict, ERRLIB_ErrorStack* stack,
 uint32_t UAM_User_Logon(const char* name, const char* password, UAM_User& user,
                         ERRLIB_ErrorStack* stack) {
   if (checkName(name, stack) != kOk) return kFailed;
-  const PasswordVerdict verdict = platform::checkPassword(kPamService, name, password);
-  if (report(verdict, stack) != kOk) return kFailed;
-  user.account = platform::findAccount(verdict.account);
-  return kOk;
+  return settle(platform::checkPassword(kPamService, name, password), user, stack);
 }
 
 uint32_t UAM_Passwd_Change(const char* name, const char* password, const char* newPassword,
-                           ERRLIB_ErrorStack* stack) {
+                           UAM_User& user, ERRLIB_ErrorStack* stack) {
   if (checkName(name, stack) != kOk) return kFailed;
-  return report(platform::changePassword(kPamService, name, password, newPassword), stack);
+  return settle(platform::changePassword(kPamService, name, password, newPassword), user, stack);
 }
 
 uint32_t UAM_User_GetUid(const UAM_User& user, uint32_t& id, ERRLIB_ErrorStack* stack) {

@@ -32,8 +32,9 @@ struct UAM_User {
 // A name is "user" or "domain\user".
 uint32_t UAM_User_Logon(const char* name, const char* password, UAM_User& user,
                         ERRLIB_ErrorStack* stack);
+// Also logs the user on, so nothing can fail once the password has been changed.
 uint32_t UAM_Passwd_Change(const char* name, const char* password, const char* newPassword,
-                           ERRLIB_ErrorStack* stack);
+                           UAM_User& user, ERRLIB_ErrorStack* stack);
 
 uint32_t UAM_User_GetUid(const UAM_User& user, uint32_t& id, ERRLIB_ErrorStack* stack);
 // These act on the calling thread.

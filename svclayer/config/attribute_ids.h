@@ -71,4 +71,5 @@ enum BREM_AttributeId : uint32_t {
   kBRSEC_ATTRIB_WINDOW = 3008,
   kBRSEC_ATTRIB_NEWPWD = 3009,
   kBRSEC_ATTRIB_DRIVERNAME = 3011,
+  kBRSEC_ATTRIB_ADMISSION = 3900,  // the address of a VGSS_Admission, from service to mechanism
 };

@@ -55,6 +55,13 @@ enum VGSS_LoadType : uint32_t { VGSS_LOAD_LIBRARY = 1, VGSS_BUILT_IN };
 // Stands for no principal.
 inline constexpr char VGSS_DEFAULT_PRINCIPAL[] = "VGSS_DEFAULT_PRINCIPAL";
 
+// How a mechanism asks the service about a user who has proved who they are, before it changes
+// anything for them. The service hands it over as the attribute kBRSEC_ATTRIB_ADMISSION.
+struct VGSS_Admission {
+  bool (*admits)(const void* service, const char* user);
+  const void* service;
+};
+
 using VGSS_InitRoutine = uint32_t (*)(IVGSS* mechanism, uint32_t* minor);
 
 // One instance serves all contexts of a table, on any thread. `context` and `credentials` are the

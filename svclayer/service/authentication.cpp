@@ -121,6 +121,15 @@ void BREMSRVC_HandleAuthMethods(ServiceSettings& settings, Mechanisms& mechanism
   }
 }
 
+Authentication::Authentication(BREMCONN& connection)
+    : connection_(connection),
+      admission_{[](const void* self, const char* user) {
+                   const auto& service = *static_cast<const Authentication*>(self);
+                   const auto settings = service.connection_.service->settings();
+                   return service.admits(service.rulesIn(*settings), user, std::nullopt);
+                 },
+                 this} {}
+
 const AccessRules& Authentication::rulesIn(const ServiceSettings& settings) const {
   return connection_.isAdministrationTool() ? settings.administrators : settings.clients;
 }
@@ -231,6 +240,7 @@ void Authentication::describe(uint32_t id, AttributeList& answer) const {
 
 void Authentication::check(uint32_t status) {
   if (!VGSS_Failed(status)) return;
+  if (status == VGSS_S_UNAUTHORIZED) BREMERROR_Raise(message::kNotAdmitted, attemptedUser_);
   char16_t reason[kMaxStatusText] = u"";
   VGSS_DisplayStatus(context_.get(), messageCatalogue(), connection_.diagnostics.locale.c_str(),
                      status, minor_, reason, sizeof reason);
@@ -248,6 +258,12 @@ void Authentication::begin(const std::string& mechanism) {
   const uint32_t status = VGSS_Create(connection_.service->mechanisms().table(), mechanism.c_str(),
                                       into(context_), &minor_);
   check(status);
+  AttributeList own;
+  const VGSS_Admission* admission = &admission_;
+  if (!BREM_AttrList_AddBinary(own.address(), kBRSEC_ATTRIB_ADMISSION, &admission,
+                               sizeof admission))
+    throw std::bad_alloc();
+  check(VGSS_SetContextAttributes(context_.get(), own.get(), &minor_));
 }
 
 void Authentication::complete() {

@@ -37,7 +37,8 @@ void BREMSRVC_HandleAuthMethods(ServiceSettings& settings, Mechanisms& mechanism
 
 class Authentication {
  public:
-  explicit Authentication(BREMCONN& connection) : connection_(connection) {}
+  explicit Authentication(BREMCONN& connection);
+  Authentication(const Authentication&) = delete;
 
   // To be called after the handshake. Completes at once for a client that needs to prove nothing:
   // one whose account is admitted, or in the process an anonymous one.
@@ -78,6 +79,7 @@ class Authentication {
   std::string attemptedMechanism_, attemptedUser_;
   Owned<VGSS_Context> context_;
   uint32_t minor_ = 0;
+  const VGSS_Admission admission_;
 };
 
 }  // namespace svclayer

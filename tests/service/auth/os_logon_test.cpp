@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "tests/service/auth/clients.h"
 #include "tests/service/auth/terminal_user.h"
+#include "tests/support/driver/application.h"
 
 namespace support {
 namespace {
@@ -94,7 +95,7 @@ TEST_P(OsLogon, AdmitsTheRightPasswordOfAUsableAccountAndNothingElse) {
       {"UID=gone;PWD=analytic", "The account has expired."},
       {"UID=gone;PWD=guess", kWrongPassword},
       {"UID=denied;PWD=analytic", "The system refused the logon"},
-      {"UID=barred;PWD=analytic", "Permission denied"},
+      {"UID=barred;PWD=analytic", "Permission denied: Barred until Monday."},
       {"UID=stale;PWD=analytic", "The referenced credentials have expired."},
       {"UID=D" + longestDomain + "\\ada;PWD=x", "longer than 15 characters"},
       {"UID=" + std::string(512, 'u') + ";PWD=x", "There is no such user."},
@@ -115,7 +116,8 @@ TEST_P(OsLogon, TheHostVariantsTakeTheHostCredentials) {
 TEST_P(OsLogon, ChangesAPasswordOnlyForWhoKnowsTheOldOne) {
   const Site site = siteWith(kChanging);
   EXPECT_THAT(logOn(site, "UID=ada;PWD=guess;NPWD=difference"), refusedWith(kWrongPassword));
-  EXPECT_THAT(logOn(site, "UID=ada;PWD=analytic;NPWD=tiny"), refusedWith("change of password"));
+  EXPECT_THAT(logOn(site, "UID=ada;PWD=analytic;NPWD=tiny"),
+              refusedWith("error: It is shorter than 6 characters."));
   EXPECT_EQ(logOn(siteWith(kPlain), "UID=ada;PWD=analytic;NPWD=difference"), "ok");
   EXPECT_EQ(entryOf("ada"), "good:analytic");
 
@@ -129,6 +131,38 @@ TEST_P(OsLogon, ChangesAPasswordOnlyForWhoKnowsTheOldOne) {
                 AllOf(StartsWith("ok"), HasSubstr(kChanged)));
     EXPECT_EQ(entryOf("ada"), "good:difference");
   }
+}
+
+TEST_P(OsLogon, WhoeverIsNotAdmittedChangesNothingAndALaterFailureHidesNoChange) {
+  const std::string service = "ServiceAuthMethods=" + std::string(kChanging);
+  const Site excluding(service + "\nServiceUserACL=bob");
+  const std::string keywords = "UID=ada;PWD=analytic";
+  for (const char* before : {"good:analytic", "stale:analytic"}) {
+    set("ada", before);
+    EXPECT_THAT(logOn(excluding, keywords + ";NPWD=difference"), refusedWith("does not admit"));
+    EXPECT_THAT(logOn(excluding, "UID=ada;PWD=guess;NPWD=difference"), refusedWith(kWrongPassword));
+    EXPECT_THAT(typing(excluding, keywords, {}), refusedWith("does not admit"));
+    EXPECT_EQ(entryOf("ada"), before);
+  }
+  EXPECT_THAT(logOn(Site(service, "DataSourceIPSchemaPath=nowhere"), keywords + ";NPWD=difference"),
+              AllOf(refusedWith(kChanged), HasSubstr("is not a folder")));
+  EXPECT_EQ(entryOf("ada"), "good:difference");
+}
+
+TEST_P(OsLogon, AMechanismWithoutCredentialsIsPassedOver) {
+  setenv("KRB5CCNAME", "/no/tickets", 1);
+  const std::string both = "ServiceAuthMethods=Kerberos\nServiceAuthMethods=";
+  const Site site(both + kPlain);
+  EXPECT_EQ(logOn(site, "UID=ada;PWD=analytic"), "ok");
+  EXPECT_EQ(logOn(Site(both + "OSLogon(Huid,Hpwd)\nServiceAuthMethods=" + kPlain),
+                  "HUID=ada;HPWD=analytic"),
+            "ok");
+  EXPECT_EQ(typing(site, "UID=ada", {"\n", "analytic\n"}),
+            "Logon to Service\nHost User Name [ada]: \nHost Password: \nok");
+  EXPECT_THAT(logOn(site, ""), AllOf(refusedWith("SEC_E_NO_CREDENTIALS"),
+                                     HasSubstr("No credentials were supplied.")));
+  EXPECT_THAT(logOn(Site(both + "OSLogon(Uid,Pw)"), "UID=ada;PWD=analytic"),
+              refusedWith("OSLogon(Uid,Pw)"));
 }
 
 TEST_P(OsLogon, AnExpiredPasswordIsChangedThroughThePrompt) {
@@ -200,6 +234,22 @@ TEST_P(OsLogon, NoLogOrMessageHoldsAPassword) {
   std::erase_if(seen, [](char byte) { return byte == '\0' || byte == ' '; });
   for (const char* form : {"secret", "s.e.c.r.e.t", "536563726574", "530065006300720065007400"})
     EXPECT_EQ(platform::toLower(seen).find(form), seen.npos) << form;
+}
+
+TEST_F(Accounts, TheCompletedStringConnectsWithTheChangedPasswordAlsoAfterAFailover) {
+  using testdriver::Connection;
+  for (const std::string prefix : {"", "H"}) {
+    set("ada", "good:analytic");
+    const Site site("ServiceAuthMethods=OSLogon(" + prefix + "uid," + prefix + "pwd,Npwd)");
+    Connection first{Connection::Later()}, second{Connection::Later()};
+    EXPECT_EQ(first.connectTo("DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Host=/no/such.ini;"
+                              "Port=Local;AlternateServers=(Host=\"" +
+                              site.folder.pathOf("bremdm.ini") + "\":Port=Local);" + prefix +
+                              "UID=ada;" + prefix + "PWD=analytic;NPWD=difference"),
+              "info 01000 01000");
+    EXPECT_EQ(entryOf("ada"), "good:difference");
+    EXPECT_EQ(second.connectTo(first.completed), "info 01000") << first.completed;
+  }
 }
 
 TEST_F(Accounts, TheDriversCaptionReplacesTheDialogsAndPromptingCanBeForced) {
@@ -333,7 +383,8 @@ TEST_F(Accounts, AFailureHasItsReasonAsMinorStatusAndAsNarrowText) {
   char text[200];
   length = sizeof text;
   module->DisplayStatusSB(module, context, messages, 0, VGSS_S_FAILURE, minor, text, &length);
-  EXPECT_THAT(std::string(text, length - 1), EndsWith("password: Permission denied."));
+  EXPECT_THAT(std::string(text, length - 1),
+              EndsWith("password: Permission denied: Barred until Monday."));
   MSGMGR_Destroy(messages, nullptr);
   module->DeleteContext(module, &context, &minor);
 }

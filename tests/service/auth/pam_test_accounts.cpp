@@ -46,6 +46,7 @@ EXPORTED int pam_sm_setcred(pam_handle_t*, int, int, const char**) { return PAM_
 
 EXPORTED int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char** arguments) {
   const std::string state = Account(pam, arguments[0]).state;
+  if (state == "barred") pam_error(pam, "Barred until %s.", "Monday");
   return state == "good"      ? PAM_SUCCESS
          : state == "stale"   ? PAM_NEW_AUTHTOK_REQD
          : state == "expired" ? PAM_ACCT_EXPIRED
@@ -59,7 +60,11 @@ EXPORTED int pam_sm_chauthtok(pam_handle_t* pam, int flags, int, const char** ar
     return flags & PAM_CHANGE_EXPIRED_AUTHTOK ? account.check(pam, PAM_OLDAUTHTOK) : PAM_SUCCESS;
   const char* password;
   if (const int failure = pam_get_authtok(pam, PAM_AUTHTOK, &password, nullptr)) return failure;
-  if (*password && std::strlen(password) < kShortestPassword) return PAM_AUTHTOK_ERR;
+  if (*password && std::strlen(password) < kShortestPassword) {
+    pam_info(pam, "Changing the password");
+    pam_error(pam, "It is shorter than %zu characters", kShortestPassword);
+    return PAM_AUTHTOK_ERR;
+  }
   platform::writeFile(account.path, std::string("good:") + password);
   return PAM_SUCCESS;
 }
