@@ -1,5 +1,5 @@
-// One lock serialises all entries of the switch. The transaction manager reads no ODBC diagnostics,
-// so what a call posts is dropped with it.
+// Entries wait for each other only if they work on the same session. The transaction manager reads
+// no ODBC diagnostics, so what a call posts is dropped with it.
 #include "odbc/client/xa_switch.h"
 
 #include <map>
@@ -47,16 +47,29 @@ class XaObject {
   static int open(char* info, int rmid, int32_t flags) {
     return serve([&] {
       const std::shared_ptr<Session> adopted = std::exchange(pendingSession, {}).lock();
-      if (managers().contains(rmid)) return kXaResourceManagerError;
-      const std::optional<XaOpenInfo> parsed = XaOpenInfo::parse(platform::viewOf<char>(info));
-      XaObject manager(adopted ? adopted : std::make_shared<Session>(),
-                       parsed ? parsed->toString(true) : "The open string has too few fields.");
-      const char* failedStep = adopted ? nullptr : parsed ? manager.connect(*parsed) : "";
-      if (failedStep) return manager.logFailure("open", failedStep, ContextType::Connection);
-      const int result = manager.send("open", "CQXAOpen", [&](Handle logon, int32_t* code) {
-        return CQXAOpen(logon, flags, code);
+      // The empty entry keeps the number while the service is being reached, which may take long.
+      if (!withManagers([&](Managers& all) { return all.try_emplace(rmid).second; }))
+        return kXaResourceManagerError;
+      std::shared_ptr<XaObject> manager;
+      int result = kXaResourceManagerError;
+      guarded([&] {
+        const std::optional<XaOpenInfo> parsed = XaOpenInfo::parse(platform::viewOf<char>(info));
+        manager.reset(
+            new XaObject(adopted ? adopted : std::make_shared<Session>(),
+                         parsed ? parsed->toString(true) : "The open string has too few fields."));
+        const char* failedStep = adopted ? nullptr : parsed ? manager->connect(*parsed) : "";
+        result = failedStep ? manager->logFailure("open", failedStep, ContextType::Connection)
+                            : manager->send("open", "CQXAOpen", [&](Handle logon, int32_t* code) {
+                                return CQXAOpen(logon, flags, code);
+                              });
+        return true;
       });
-      if (result == platform::kXaOk) managers().emplace(rmid, std::move(manager));
+      withManagers([&](Managers& all) {
+        if (result == platform::kXaOk)
+          all[rmid] = manager;
+        else
+          all.erase(rmid);
+      });
       return result;
     });
   }
@@ -66,7 +79,7 @@ class XaObject {
       const int result = sendTo(rmid, "close", "CQXAClose", [&](Handle logon, int32_t* code) {
         return CQXAClose(logon, flags, code);
       });
-      if (result == platform::kXaOk) managers().erase(rmid);
+      if (result == platform::kXaOk) withManagers([&](Managers& all) { all.erase(rmid); });
       return result;
     });
   }
@@ -108,9 +121,15 @@ class XaObject {
 
   // By the resource manager's number. A function's static is made after the driver is loaded, and
   // so closes its sessions before the driver is unloaded.
-  static std::map<int, XaObject>& managers() {
-    static std::map<int, XaObject> all;
+  using Managers = std::map<int, std::shared_ptr<XaObject>>;
+  static Managers& managers() {
+    static Managers all;
     return all;
+  }
+  template <typename Use>
+  static std::invoke_result_t<Use, Managers&> withManagers(Use use) {
+    const std::lock_guard held(lock_);
+    return use(managers());
   }
 
   template <typename Body>
@@ -118,7 +137,6 @@ class XaObject {
     int result = kXaResourceManagerError;
     BaseErrorList unread(nullptr);
     unread.serve(0, [&] {
-      const std::lock_guard held(lock_);
       if (loadDriver()) result = body();
       return true;
     });
@@ -136,9 +154,11 @@ class XaObject {
 
   template <typename Verb>
   static int sendTo(int rmid, const char* operation, const char* step, Verb verb) {
-    const auto found = managers().find(rmid);
-    return found == managers().end() ? kXaResourceManagerError
-                                     : found->second.send(operation, step, verb);
+    const auto manager = withManagers([&](Managers& all) {
+      const auto found = all.find(rmid);
+      return found == all.end() ? nullptr : found->second;
+    });
+    return manager ? manager->send(operation, step, verb) : kXaResourceManagerError;
   }
 
   template <typename Verb>

@@ -1,10 +1,12 @@
 // What the driver exports beside ODBC: the lists for dialogs, and the XA switch with its directory
 // lookup and the enlistment of connections.
 #include <arpa/inet.h>
+#include <poll.h>
 #include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 
+#include <future>
 #include <thread>
 
 #include "odbc/client/list_exports.h"
@@ -241,6 +243,27 @@ TEST_F(Xa, AnOpenStringFindsItsServiceInADirectory) {
     EXPECT_EQ(openEntry(name), kRefused);
     EXPECT_THAT(driver.log().substr(before), HasSubstr(text));
   }
+}
+
+TEST_F(Xa, ADirectoryThatNeverAnswersHoldsUpNobodyElseAndNotForLong) {
+  // The kernel accepts in its place.
+  const int silent = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(listen(silent, 1), 0);
+  getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size);
+  letSucceed();
+  const std::string stuck =
+      "127.0.0.1|" + std::to_string(ntohs(address.sin_port)) + "||cn=x,o=test|1|0|||||||||";
+  std::future<int> waiting = std::async(std::launch::async, [&] { return open(stuck, 2); });
+  pollfd asked{silent, POLLIN, 0};
+  ASSERT_EQ(poll(&asked, 1, 60'000), 1);
+  EXPECT_EQ(open(this->address, 1), 0);
+  EXPECT_EQ(xa->xa_close_entry(nullptr, 1, 0), 0);
+  EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  EXPECT_EQ(waiting.get(), kRefused);
+  EXPECT_THAT(driver.log(), HasSubstr("Timed out"));
+  close(silent);
 }
 
 }  // namespace

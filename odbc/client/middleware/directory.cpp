@@ -4,12 +4,15 @@
 #define LDAP_DEPRECATED 1  // for ldap_init and ldap_get_values, which every LDAP library has
 #include <ldap.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "platform/library.h"
 
 namespace odbc::middleware {
 namespace {
+
+constexpr char kSecondsToAnswer[] = "10";
 
 struct LdapLibrary {
   platform::Library library;
@@ -77,6 +80,11 @@ DirectoryEntry readDirectoryEntry(CCWorkArea& work) {
   const auto session = owning(ldap.ldap_init(connection.host.c_str(), port), ldap.ldap_unbind_s);
   require(session != nullptr, Message::CannotStartDirectory);
   const int version = LDAP_VERSION3, aliases = LDAP_DEREF_ALWAYS;
+  // It counts for the connection, and again for the answer.
+  timeval patience{
+      .tv_sec = std::max(
+          std::atoi(environment->settings.value("LDAP", "Timeout", kSecondsToAnswer).c_str()), 1)};
+  check(ldap.ldap_set_option(session.get(), LDAP_OPT_NETWORK_TIMEOUT, &patience));
   check(ldap.ldap_set_option(session.get(), LDAP_OPT_PROTOCOL_VERSION, &version));
   check(ldap.ldap_set_option(session.get(), LDAP_OPT_DEREF, &aliases));
   check(
@@ -94,7 +102,7 @@ DirectoryEntry readDirectoryEntry(CCWorkArea& work) {
   work.unlocked([&] {
     code = ldap.ldap_search_ext_s(session.get(), connection.distinguishedName.c_str(),
                                   LDAP_SCOPE_BASE, "objectClass=*", wanted, false, nullptr, nullptr,
-                                  nullptr, LDAP_NO_LIMIT, &answer);
+                                  &patience, LDAP_NO_LIMIT, &answer);
   });
   const auto result = owning(answer, ldap.ldap_msgfree);
   check(code);

@@ -4,7 +4,7 @@
 //
 //   [Logging]     Logging: the sum of the LogLevel values to write
 //   [LDAP]        SharedObject (required), HostAttribute, PortAttribute,
-//                 ServerDataSourceAttribute, EncryptedAttribute
+//                 ServerDataSourceAttribute, EncryptedAttribute, Timeout (in seconds)
 //   [VGSS]        (required) one key for each mechanism, in order of preference; the section of
 //                 that name has VGSSMechanismName, VGSSProvider, providerMechanismName,
 //                 sharedObject and sharedObjectInitialization
