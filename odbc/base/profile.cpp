@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <functional>
 #include <optional>
 
@@ -12,6 +13,10 @@
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/registry.h"
+
+// Exported by unixODBC, but declared only for its own programs. With `verify` it fails unless the
+// file can be written.
+extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
 
 namespace odbc {
 namespace {
@@ -31,8 +36,9 @@ struct KnownName {
   const char* registryPath;  // null for the driver manager's files
   RegistryRoot root;
 };
+constexpr char kDataSourceFile[] = "ODBC.INI";
 constexpr KnownName kKnownNames[] = {
-    {"ODBC.INI"},
+    {kDataSourceFile},
     {"ODBCINST.INI"},
     {"CONTROL.INI", R"(Control Panel\)", RegistryRoot::kCurrentUser},
     {"EXCHANGE.INI", R"(SOFTWARE\VELOMARCH\EXCHANGE.INI\)", RegistryRoot::kCurrentUser},
@@ -76,25 +82,6 @@ std::optional<KvString> listOf(const Items& items, Name name = {}) {
   return list.empty() ? std::nullopt : std::optional(list);
 }
 
-std::optional<KvString> readFromDriverManager(const KvString& section, const KvString& key,
-                                              const KvString& fallback, const KvString& file) {
-  constexpr size_t kMaxValue = 2048, kMaxList = 1 << 16;
-  const bool isList = section.empty() || key.empty();
-  KvString text((isList ? kMaxList : kMaxValue) + 2, '\0');
-  SQLGetPrivateProfileString(orNull(section), section.empty() ? nullptr : orNull(key),
-                             isList ? "" : fallback.c_str(), text.data(), text.size() - 2,
-                             file.c_str());
-  if (text[0] == '\0') return isList ? std::nullopt : std::optional(KvString());
-  text.resize(isList ? text.find(KvSubString("\0\0", 2)) + 1 : text.find('\0'));
-  return text;
-}
-
-std::optional<KvString> readFromRegistry(const platform::RegistryKey& section, bool listSections,
-                                         KvSubString key) {
-  if (listSections) return listOf(section.subkeyNames());
-  return key.empty() ? listOf(section.valueNames()) : section.text(key);
-}
-
 std::optional<KvString> readFromFile(KvSubString sectionName, KvSubString key,
                                      const KvString& path) {
   using platform::IniFile;
@@ -105,6 +92,38 @@ std::optional<KvString> readFromFile(KvSubString sectionName, KvSubString key,
   if (key.empty()) return listOf(section->entries, &IniFile::Entry::key);
   const KvString* value = section->find(key);
   return value ? std::optional(*value) : std::nullopt;
+}
+
+// unixODBC opens the user's file for writing even to read it, and passes over one that it may only
+// read. Such a file is sensible where it holds a password or is shared.
+std::optional<KvString> readFromProtectedFile(KvSubString section, KvSubString key) {
+  char path[PATH_MAX + 1] = "";
+  if (_odbcinst_UserINI(path, true)) return std::nullopt;
+  _odbcinst_UserINI(path, false);
+  return readFromFile(section, key, path);
+}
+
+std::optional<KvString> readFromDriverManager(const KvString& section, const KvString& key,
+                                              const KvString& fallback, const KvString& file) {
+  constexpr size_t kMaxValue = 2048, kMaxList = 1 << 16;
+  const bool isList = section.empty() || key.empty();
+  std::optional<KvString> own;
+  if (file == kDataSourceFile) own = readFromProtectedFile(section, key);
+  if (own && !section.empty()) return own;
+  KvString text((isList ? kMaxList : kMaxValue) + 2, '\0');
+  const int length = SQLGetPrivateProfileString(
+      orNull(section), section.empty() ? nullptr : orNull(key), isList ? "" : fallback.c_str(),
+      text.data(), text.size() - 2, file.c_str());
+  if (length < 0) return own;  // it found no file that it could open
+  if (text[0] == '\0') return isList ? own : std::optional(KvString());
+  text.resize(isList ? text.find(KvSubString("\0\0", 2)) + 1 : text.find('\0'));
+  return own.value_or("") + text;
+}
+
+std::optional<KvString> readFromRegistry(const platform::RegistryKey& section, bool listSections,
+                                         KvSubString key) {
+  if (listSections) return listOf(section.subkeyNames());
+  return key.empty() ? listOf(section.valueNames()) : section.text(key);
 }
 
 void writeToRegistry(const platform::RegistryKey& section, KvSubString key, KvSubString value) {

@@ -2,9 +2,12 @@
 #include "odbc/base/profile.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "odbc/base/code_pages.h"
 #include "odbc/base/utilities.h"
+#include "platform/accounts.h"
 #include "platform/file.h"
 #include "platform/registry.h"
 
@@ -57,6 +60,23 @@ TEST(Profile, EveryRouteWritesListsAndDeletes) {
     EXPECT_EQ(get("Büro", "Other"), "none");
   }
   EXPECT_NE(bosWriteProfileStringA("s", "k", "v", settings.pathOf("missing/file.ini")), 0);
+}
+
+TEST(Profile, AFileThatTheUserMayOnlyReadIsReadAllTheSame) {
+  const std::string path = settings.pathOf("user.ini");
+  ASSERT_EQ(bosWriteProfileStringA("shared", "Host", "/srv/survey.ini", "ODBC.INI"), 0);
+  chmod(settings.path().c_str(), 0755);
+  chmod(path.c_str(), 0444);
+  {
+    std::optional<platform::Impersonation> ordinaryUser;
+    if (geteuid() == 0) ordinaryUser.emplace(*platform::findAccount("nobody"));
+    EXPECT_EQ(bosGetProfileStringA("shared", "host", "none", "ODBC.INI"), "/srv/survey.ini");
+    EXPECT_EQ(bosGetProfileStringA("shared", "Port", "none", "ODBC.INI"), "none");
+    EXPECT_EQ(bosGetProfileStringA("shared", "", "none", "ODBC.INI"), "Host\0"s);
+    EXPECT_EQ(bosGetProfileStringA("", "", "none", "ODBC.INI"), "shared\0"s);
+  }
+  chmod(path.c_str(), 0644);
+  EXPECT_EQ(bosWriteProfileStringA("shared", "", "", "ODBC.INI"), 0);
 }
 
 TEST(Profile, AKnownNameStandsForItsRegistryKey) {
