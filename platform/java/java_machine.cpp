@@ -16,6 +16,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "platform/java/option_check.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -95,6 +96,10 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   // A process has one attempt at creating a machine, even if that failed or the machine has ended.
   if (const std::optional<jint> earlier = earlierAttempt())
     return {*earlier == JNI_OK ? JNI_ERR : *earlier};
+  Dl_info place;
+  if (dladdr(reinterpret_cast<void*>(create_), &place))
+    if (std::string refusal = javaRefusalOf(place.dli_fname, texts); !refusal.empty())
+      return {JNI_EINVAL, nullptr, std::move(refusal)};
 
   texts.push_back(kKeepOffSignals);
   std::vector<JavaVMOption> options;

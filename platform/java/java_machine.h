@@ -32,13 +32,15 @@ class JavaStarter {
   struct Outcome {
     jint result = JNI_OK;
     JavaVM* machine = nullptr;  // null when there is none
+    std::string refusal = {};   // what Java says against the options
   };
 
   Outcome findRunning() const;
 
   // The new machine leaves the process its signals and its locale, and the calling thread is not
-  // attached to it. A process has one attempt: after a failed one, or once the machine is
-  // destroyed, this fails without asking Java, which could abort.
+  // attached to it. Options that Java refuses do no harm. But a process has one attempt: after
+  // another failure, or once the machine is destroyed, this fails without asking Java, which could
+  // abort.
   Outcome create(std::vector<std::string> options) const;
 
  private:

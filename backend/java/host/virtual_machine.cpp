@@ -91,6 +91,7 @@ std::unique_ptr<JVirtualMachine> JVirtualMachine::start() {
   if (created.machine) return std::make_unique<JVirtualMachine>(created.machine, true);
   if (created.result < 0) {
     print("*ERROR: JNI_CreateJavaVM failed.  return code=%d\n", created.result);
+    if (!created.refusal.empty()) print(" %s\n", created.refusal.c_str());
     int number = 0;
     for (const std::string& option : options)
       print(" java option %d: %s\n", ++number, option.c_str());

@@ -83,13 +83,15 @@ void BREMDB_SPEC_JVM_Start(const platform::JavaStarter& java,
   for (size_t i = 0; i < options.size(); ++i)
     SERVICE_TRACE(trace, kTraceDebug, "BREMDB_SPEC_JVM_Start : JNI_CreateJavaVM option[%zu]: %s", i,
                   i == 0 ? options[i].c_str() : kMasked);
-  const auto [result, machine] = java.create(options);
+  const auto [result, machine, refusal] = java.create(options);
   if (machine) {
     RegPublishPointer(machine, trace);
   } else if (!java.findRunning().machine) {
     SERVICE_TRACE(trace, kTraceError, "BREMDB_SPEC_JVM_Start: return code: %d (%s)", result,
                   BREMDB_SPEC_JVM_RcText(result).c_str());
-    BREMERROR_Raise(message::kStepFailed, "JNI_CreateJavaVM: " + BREMDB_SPEC_JVM_RcText(result));
+    BREMERROR_Raise(
+        message::kStepFailed,
+        "JNI_CreateJavaVM: " + (refusal.empty() ? BREMDB_SPEC_JVM_RcText(result) : refusal));
   }
 }
 
@@ -135,13 +137,13 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
                     "SHLBLoadNoExt of JVMFileNamePath='" + library + "' failed: " + java.failure());
   }
   SERVICE_TRACE(trace, kTraceDebug, "BREMDBSRVC_Init: JVM successfully loaded");
-  const auto [result, running] = java.findRunning();
-  if (result != JNI_OK)
-    SERVICE_TRACE(trace, kTraceError, "JNI_GetCreatedJavaVMs: return code: %d (%s)", result,
-                  BREMDB_SPEC_JVM_RcText(result).c_str());
+  const auto found = java.findRunning();
+  if (found.result != JNI_OK)
+    SERVICE_TRACE(trace, kTraceError, "JNI_GetCreatedJavaVMs: return code: %d (%s)", found.result,
+                  BREMDB_SPEC_JVM_RcText(found.result).c_str());
   else
-    SERVICE_TRACE(trace, kTraceDebug, "JNI_GetCreatedJavaVMs: nVMs=%d ", running ? 1 : 0);
-  if (!running)
+    SERVICE_TRACE(trace, kTraceDebug, "JNI_GetCreatedJavaVMs: nVMs=%d ", found.machine ? 1 : 0);
+  if (!found.machine)
     BREMDB_SPEC_JVM_Start(java, optionsOf(classPath, optionWordsOf(service, trace)), trace);
   SERVICE_TRACE(trace, kTraceInfo, "%s",
                 platform::toUtf8(messageText(message::kJavaReady, name)).c_str());

@@ -131,7 +131,9 @@ TEST(Java, WithoutItOnlyItsFormatFails) {
 
 TEST(Java, TheServicesFailedAttemptIsNotRepeated) {
   EXPECT_THAT(outputOf([] {
-                EXPECT_THAT(JavaService("-Xss1").refusal(), HasSubstr("JNI_CreateJavaVM"));
+                // With "jdwp" in it, an option is not tried beforehand.
+                EXPECT_THAT(JavaService("-XX:VMOptionsFile=/no/jdwp").refusal(),
+                            HasSubstr("JNI_CreateJavaVM"));
                 EXPECT_FALSE(host().StartJVM());
               }),
               HasSubstr("*ERROR: Failed to find or start JVM\n"));

@@ -41,7 +41,8 @@ TEST(JavaVmDeathTest, AFailedStartIsAnErrorEveryTimeWhateverTheRegistrySays) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
 #endif
-  Site site(kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Xss1\n");
+  // With "jdwp" in it, an option is not tried beforehand.
+  Site site(kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-XX:VMOptionsFile=/no/jdwp\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   const auto countFailures = [&] {
     registryKey().setNumber(std::to_string(getpid()), 4711);
@@ -57,14 +58,16 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
 #endif
-  Site site(kJava +
-                "ServiceJVMClassPath=provider.jar:/opt/more\nServiceJVMOptions= -Xmx64m  -CP "
-                "-Dcolour=blue ",
-            "",
-            "[Service_1]\nServiceName=Second" + kJava +
-                "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + kJava +
-                "[Service_3]\nServiceName=Elsewhere" + kJava +
-                "ServiceJVMClassPath=x\nServiceJVMLocation=/nowhere\n");
+  Site site(
+      kJava +
+          "ServiceJVMClassPath=provider.jar:/opt/more\nServiceJVMOptions= -Xmx64m  -CP "
+          "-Dcolour=blue ",
+      "",
+      "[Service_1]\nServiceName=Second" + kJava +
+          "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + kJava +
+          "[Service_3]\nServiceName=Elsewhere" + kJava +
+          "ServiceJVMClassPath=x\nServiceJVMLocation=/nowhere\n[Service_4]\nServiceName=Greedy" +
+          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Xmx64m -Xms128m -Dpassword=x\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   unsetenv("CLASSPATH");
   const auto connect = [&](const char* service) {
@@ -73,6 +76,9 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
 
   EXPECT_THAT(connect("NoClassPath"), HasSubstr("NoClassPath has no class path"));
   EXPECT_THAT(connect("Elsewhere"), HasSubstr("/nowhere/libjvm.so"));
+  // Asked for such a machine, Java would end the process.
+  EXPECT_THAT(connect("Greedy"), AllOf(HasSubstr("larger value than the maximum heap size"),
+                                       Not(HasSubstr("password"))));
   EXPECT_EQ(javaProperty("colour"), "no machine");
 
   ASSERT_EQ(connect("Local"), "");

@@ -1,0 +1,107 @@
+// The program `java` gets the options through the environment, where other accounts can't read the
+// passwords among them. Its exit code says nothing, since the application may ignore SIGCHLD or
+// collect children itself; so its output must hold Java's version.
+#include "platform/java/option_check.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+
+#include "platform/paths.h"
+#include "platform/text.h"
+
+namespace platform {
+namespace {
+
+constexpr std::string_view kVariable = "JAVA_TOOL_OPTIONS=";
+constexpr std::string_view kVersion = " version \"", kNotice = "Picked up ", kEpilogue = "Error: ";
+// It would wait for a debugger, or use up the one that waits for us.
+constexpr std::string_view kDebugger = "jdwp";
+
+// In a JDK the library is lib/server/libjvm.so; older ones have it two folders deeper.
+std::string javaProgramOf(const std::string& library) {
+  std::string folder(folderOf(canonicalPath(library)));
+  for (int level = 0; level < 5 && folder.size() > 1; ++level, folder = folderOf(folder))
+    if (std::string program = joinPath(folder, "bin/java"); isFile(program)) return program;
+  return {};
+}
+
+std::string quoted(const std::string& option) {
+  const char quote = option.find('"') == option.npos ? '"' : '\'';
+  return quote + option + quote;
+}
+
+// The output of `program`, which shares only the environment with this process.
+std::string run(std::string program, const std::string& variable) {
+  std::vector<char*> environment;
+  for (char** entry = environ; *entry; ++entry)
+    if (!std::string_view(*entry).starts_with(kVariable)) environment.push_back(*entry);
+  environment.insert(environment.end(), {const_cast<char*>(variable.c_str()), nullptr});
+  char ignore[] = "-XX:+IgnoreUnrecognizedVMOptions", version[] = "-version";
+  char* const arguments[] = {program.data(), ignore, version, nullptr};
+
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return {};
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  int error = posix_spawn_file_actions_adddup2(&files, ends[1], STDERR_FILENO);
+  error |= posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDOUT_FILENO);
+  error |= posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  error |= posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&attributes, &signals);
+  sigfillset(&signals);
+  posix_spawnattr_setsigdefault(&attributes, &signals);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  pid_t child = 0;
+  if (!error)
+    error =
+        posix_spawn(&child, program.c_str(), &files, &attributes, arguments, environment.data());
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&files);
+  close(ends[1]);
+
+  std::string output;
+  char piece[4096];
+  for (ssize_t size;
+       (size = read(ends[0], piece, sizeof piece)) > 0 || (size < 0 && errno == EINTR);)
+    output.append(piece, std::max<ssize_t>(size, 0));
+  close(ends[0]);
+  while (!error && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
+  return output;
+}
+
+}  // namespace
+
+std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options) {
+  std::string variable(kVariable);
+  variable += environmentValue("JAVA_TOOL_OPTIONS");
+  bool canFail = false;
+  for (const std::string& option : options) {
+    if (option.find(kDebugger) != option.npos) continue;
+    variable += ' ' + quoted(option);
+    canFail |= !option.starts_with("-D");
+  }
+  const std::string program = canFail ? javaProgramOf(library) : "";
+  const std::string output = program.empty() ? "" : run(program, variable);
+  if (output.find(kVersion) != output.npos) return {};
+
+  std::string reason;
+  for (size_t start = 0, end; start < output.size(); start = end + 1) {
+    end = std::min(output.find('\n', start), output.size());
+    const std::string_view line = trim(std::string_view(output).substr(start, end - start));
+    if (line.empty() || line.starts_with(kNotice) || line.starts_with(kEpilogue)) continue;
+    reason.append(reason.empty() ? "" : ": ").append(line);
+  }
+  return reason;
+}
+
+}  // namespace platform
