@@ -56,9 +56,9 @@ void openSession(Connection connection, const Endpoint& endpoint) {
   require(connection, CQDoConnect(connection));
 }
 
+// The methods that the service offers.
 struct Logon {
-  AttributeList attributes;
-  bool needsCredentials = false;
+  AttributeList withoutPassword, byPassword;
 };
 
 Logon askForMethods(Connection connection) {
@@ -74,15 +74,14 @@ Logon askForMethods(Connection connection) {
   Logon logon;
   for (const BREM_Attr* method : valuesOf(question.attributes, kMethod)) {
     const std::string name = platform::toLower(BREM_Attr_GetString(method));
-    logon.attributes.add(method);
-    if (name == "integrated_os") return {logon.attributes, false};
-    if (name == "kerberos" && principal) logon.attributes.add(principal);
-    if (name != "anonymous") logon.needsCredentials = true;
+    (name.starts_with("oslogon") ? logon.byPassword : logon.withoutPassword).add(method);
+    if (name == "kerberos" && principal) logon.withoutPassword.add(principal);
   }
   return logon;
 }
 
-// `credentials` gives those to log on with, and is asked only if they are needed.
+// `credentials` gives a name and a password. It is asked only where those count, and neither the
+// account nor a ticket gets in.
 std::shared_ptr<MAM_Link> MAM_Agent_Connect(
     const MAM_Handle& handle, const Endpoint& endpoint,
     const std::function<const MAM_Credentials&()>& credentials) {
@@ -98,12 +97,18 @@ std::shared_ptr<MAM_Link> MAM_Agent_Connect(
   const Connection connection = link->connection;
   Logon logon =
       reaching([&] { return openSession(connection, endpoint), askForMethods(connection); });
-  if (logon.needsCredentials) {
+  const auto authenticate = [&](AttributeList& attributes) {
+    return CQAuthenticate(connection, VGSS_PROMPT_NEVER, attributes);
+  };
+  Status status = Status::Error;
+  if (BREM_AttrList_GetCount(logon.withoutPassword.get()) > 0)
+    status = authenticate(logon.withoutPassword);
+  if (!succeeded(status) && BREM_AttrList_GetCount(logon.byPassword.get()) > 0) {
     const MAM_Credentials& given = credentials();
-    logon.attributes.add(kBRSEC_ATTRIB_UID, given.user).add(kBRSEC_ATTRIB_PWD, given.password);
+    logon.byPassword.add(kBRSEC_ATTRIB_UID, given.user).add(kBRSEC_ATTRIB_PWD, given.password);
+    status = authenticate(logon.byPassword);
   }
   reaching([&] {
-    const Status status = CQAuthenticate(connection, VGSS_PROMPT_NEVER, logon.attributes);
     if (!succeeded(status)) std::this_thread::sleep_for(kPauseAfterFailedLogon);
     require(connection, status);
     handle.check(admin::BRADMCLT_Admin_CreateRemote(link->admin, connection), link->admin);

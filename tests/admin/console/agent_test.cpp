@@ -116,6 +116,9 @@ TEST_F(Shell, KerberosIsChosenOverAPasswordAndAsksForTheAgentsPrincipal) {
   startAgent();
   admin.add("remote", address);
   EXPECT_EQ(admin.rows().size(), 2) << realm.output();
+  // Nor does the console tool ask for a password that wouldn't count.
+  EXPECT_THAT(support::Program({"lfcla", "-nologo", "-r", address, "ServiceList"}).readAll(),
+              HasSubstr("Local"));
 
   platform::removeFile(realm.folder.pathOf("tickets"));
   answering([&] { admin.press("Reload"); }, {failure("No credentials")});
