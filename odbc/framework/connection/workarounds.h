@@ -49,6 +49,7 @@ enum class Workaround2 : uint64_t {
   kAlwaysPrepare = 0x4000,     // even the text that is prepared already
   kCloseOpenCursor = 0x10000,  // in place of 24000
   kCancelCloses = 0x40000,     // as for ODBC 2 applications
+  kHideRowNumbers = 0x80000,   // SQL_ATTR_ROW_NUMBER is always unknown
 };
 
 }  // namespace odbc

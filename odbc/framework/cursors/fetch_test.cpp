@@ -212,6 +212,14 @@ TEST(Scrolling, MovesAlikeOnTheDriversRowsAndOnTheCache) {
   }
 }
 
+TEST(Scrolling, MayHideTheNumbersOfTheRows) {
+  Connection connection("WA2=524288");
+  Statement query(connection);
+  query.run("SELECT * FROM series(9)");
+  EXPECT_EQ(query.fetch(), "ok");
+  EXPECT_EQ(static_cast<SQLLEN>(query.get(SQL_ATTR_ROW_NUMBER)), SQL_ROW_NUMBER_UNKNOWN);
+}
+
 TEST(Scrolling, LeavesBookmarksToADriverThatHasThem) {
   Connection connection("Info=167:15");
   Statement query(connection);

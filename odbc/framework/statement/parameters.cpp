@@ -162,7 +162,11 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     record.length = baseKindSize(baseTransferKind(type, false));
     record.scale = 0;
   } else if (type == SQL_TYPE_TIMESTAMP) {
-    if (!validateTimestamp(record)) return false;
+    if (hasOwnSize && record.parameterPrecision == 0) {
+      record.scale = kMostFractionDigits;
+    } else if (!validateTimestamp(record)) {
+      return false;
+    }
   } else if (type == SQL_GUID) {
     if (record.precision != sizeof(SQLGUID)) return postFailure(SqlState::kHY021);
   } else if (isLongType(type)) {

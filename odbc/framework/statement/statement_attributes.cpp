@@ -168,7 +168,9 @@ SQLRETURN BaseStatement::getStmtAttr(SQLINTEGER attribute, SQLPOINTER value,
         return postFailure(SqlState::kHY011);
       if (attribute == SQL_ATTR_ROW_NUMBER ||
           cursorCapabilities().emulates(CursorCapabilities::kBookmarks)) {
-        storeValue(value, currentRowNumber());
+        const bool hidden =
+            attribute == SQL_ATTR_ROW_NUMBER && connection.uses(Workaround2::kHideRowNumbers);
+        storeValue<SQLLEN>(value, hidden ? SQL_ROW_NUMBER_UNKNOWN : currentRowNumber());
         return true;
       }
     }
