@@ -5,6 +5,14 @@
 #include "platform/text.h"
 
 namespace odbc {
+namespace {
+
+std::string_view viewOf(const void* text, SQLLEN length) {
+  const auto* bytes = static_cast<const char*>(text);
+  return length < 0 ? std::string_view(bytes) : std::string_view(bytes, length);
+}
+
+}  // namespace
 
 std::u16string& TextArguments::decode(std::string_view text) {
   text = text.substr(0, text.find('\0'));
@@ -19,15 +27,12 @@ std::u16string& TextArguments::decode(std::string_view text) {
 BaseInStringW TextArguments::operator()(Text<SQLCHAR> input) {
   if (!input.text || (input.length < 0 && input.length != SQL_NTS))
     return {input.text, input.length};
-  const auto* text = reinterpret_cast<const char*>(input.text);
-  const std::u16string& wide = decode(
-      input.length == SQL_NTS ? std::string_view(text) : std::string_view(text, input.length));
-  return std::u16string_view(wide);
+  return std::u16string_view(decode(viewOf(input.text, input.length)));
 }
 
 SQLPOINTER TextArguments::operator()(TextSetting<SQLCHAR> setting) {
   if (!setting.isText || !setting.value) return setting.value;
-  return decode(static_cast<const char*>(setting.value)).data();
+  return decode(viewOf(setting.value, setting.length)).data();
 }
 
 }  // namespace odbc

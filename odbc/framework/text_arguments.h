@@ -30,6 +30,7 @@ struct TextBuffer {
 template <typename Char>
 struct TextSetting {
   SQLPOINTER value;
+  SQLINTEGER length;
   bool isText;
 };
 template <typename Char>

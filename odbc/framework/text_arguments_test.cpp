@@ -69,6 +69,15 @@ TEST_P(NarrowFunctions, TakeAndGiveTextInTheApplicationsCodePage) {
 
 INSTANTIATE_TEST_SUITE_P(Utf8AndLatin1, NarrowFunctions, testing::Values(odbc::kCodePageUtf8, 4));
 
+TEST(NarrowText, OfAnAttributeEndsAtItsLength) {
+  odbc::TextArguments take(4);
+  SQLCHAR text[] =
+      "S\xFC"
+      "den";
+  const auto* wide = static_cast<char16_t*>(take(odbc::TextSetting<SQLCHAR>{text, 3, true}));
+  EXPECT_EQ(std::u16string(wide), u"Süd");
+}
+
 TEST(NarrowText, IsRefusedWhereItsCodePageDoesntKnowIt) {
   Connection connection;
   Statement statement(connection);

@@ -27,6 +27,8 @@ for version in '' -3; do
   expect $'1|2.5|1234.50|1899-12-31|2024-02-29 13:05:09' 'SELECT * FROM people WHERE id = 1'
   expect $'Søren 佐藤' "SELECT name FROM people WHERE name LIKE '%佐%'"
   expect '2|||||' 'SELECT * FROM people WHERE id = 2'
+  expect '' 'INSERT INTO people (id, pay) VALUES (3, 9999999.99)'
+  expect 10001234.49 'SELECT SUM(pay) FROM people'
   expect '|people|TABLE|' help
   expect '|people|pay|2|NUMERIC|9|' 'help people'
 

@@ -52,6 +52,9 @@ def work(db):
             ["2"] + [None] * 5])
     expect(db.createStatement().executeQuery("SELECT id FROM people WHERE name = 'Søren 佐藤'"), [1],
            [["1"]])
+    # A sum has more digits than its column.
+    expect(db.createStatement().executeQuery(
+        "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d"), [1], [["19753086.24"]])
     expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
     expect(db.getMetaData().getColumns(None, "%", "people", "s%"), [4], [["score"], ["seen"]])
     try:

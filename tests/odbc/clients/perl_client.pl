@@ -22,6 +22,8 @@ same($db->selectall_arrayref($select, undef, 1),
      '1|2.5|1234567.89|1899-12-31|2024-02-29 13:05:09.500|Søren 佐藤');
 same($db->selectall_arrayref($select, undef, 2), '2|NULL|NULL|NULL|NULL|NULL');
 same($db->selectall_arrayref("SELECT id FROM people WHERE name = 'Søren 佐藤'"), '1');
+# A sum has more digits than its column.
+same($db->selectall_arrayref('SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d'), '19753086.24');
 same($db->table_info(undef, undef, '%', 'TABLE')->fetchall_arrayref([2]), 'people');
 same($db->column_info(undef, undef, 'people', 's%')->fetchall_arrayref([3, 5]),
      "score|DOUBLE\nseen|TIMESTAMP");

@@ -20,6 +20,9 @@ foreach ($rows as $row) {
 
 same($db->query("SELECT id FROM people WHERE name = 'Søren 佐藤'")->fetchColumn(), '1');
 
+// A sum has more digits than its column.
+same($db->query('SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d')->fetchColumn(), '19753086.24');
+
 // The older functions can use unixODBC's cursor library.
 $cursors = odbc_connect('test', '', '', SQL_CUR_USE_ODBC);
 same(odbc_fetch_array(odbc_exec($cursors, "SELECT id, name FROM people WHERE name LIKE '%佐%'")),

@@ -14,6 +14,8 @@ people <- data.frame(id = 1:2, score = c(0.1, NA), pay = c(1234567.89, NA),
 sqlSave(db, people, append = TRUE, rownames = FALSE)
 same(sqlFetch(db, "people"), people)
 same(sqlQuery(db, "SELECT name FROM people WHERE name LIKE '%佐%'")$name, "Søren 佐藤")
+# A sum has more digits than its column.
+same(sqlQuery(db, "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d")[[1]], 19753086.24)
 same(sqlColumns(db, "people")$COLUMN_NAME, names(people))
 
 frame <- data.frame(id = 1:3, weight = c(1.5, NA, -2), region = c("Nörd", "West", NA))
