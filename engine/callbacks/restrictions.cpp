@@ -51,7 +51,9 @@ struct ResolvedList {
 class Copier {
  public:
   explicit Copier(SqlStmtNode& node)
-      : node_(node), tree_(node.run->callTree()), evaluation_(*node.hstmt) {}
+      : node_(node), tree_(node.run->callTree()), evaluation_(*node.hstmt) {
+    node.run->conditionsHandedOut = true;
+  }
 
   // With `keepOthers`, conditions that are no restrictions of a column stay as they are.
   ResolvedList resolve(const SqlCondList& list, bool keepOthers = false) {

@@ -362,12 +362,10 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
 
 // Planning spells an IN list out for the providers' sake. Here it is put together again, so that a
 // row takes one search and not a comparison for each value.
-std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
-  using Operands = std::vector<SqlLogicExp*>;
-  if (const auto* known = noted<Operands>(chain.note)) return *known;
-  const uint32_t negation = chain.type == SqlLogicType::kAnd ? +kOpNot : 0;
-  const Operands all = chainOperands(const_cast<SqlLogicExp*>(&chain), chain.type);
-  auto* operands = notes_.make<Operands>();
+std::vector<SqlLogicExp*> Evaluator::gather(const std::vector<SqlLogicExp*>& all,
+                                            SqlLogicType type) {
+  const uint32_t negation = type == SqlLogicType::kAnd ? +kOpNot : 0;
+  std::vector<SqlLogicExp*> operands;
   for (auto start = all.begin(); start != all.end();) {
     const SqlCond* first = (*start)->cond;
     // A run of a = 1 OR a = 2 ..., or of a <> 1 AND a <> 2 ..., over the very same node `a`.
@@ -378,7 +376,7 @@ std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
              isConstant(*c->right) && c->right->value && !c->right->query();
     });
     if (end - start < kShortestSearchedList) {
-      operands->push_back(*start++);
+      operands.push_back(*start++);
       continue;
     }
     SqlStmtNode* list = sql_create_stmt(notes_, DAM_TABLE);
@@ -390,9 +388,16 @@ std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
     SqlCond* in =
         sql_create_cond(notes_, kOpIn | negation, first->left, sql_create_val_exp(notes_, list));
     in->compareType = first->compareType;
-    operands->push_back(sql_create_logic_exp(notes_, in));
+    operands.push_back(sql_create_logic_exp(notes_, in));
   }
-  return *note(chain.note, operands);
+  return operands;
+}
+
+std::span<SqlLogicExp* const> Evaluator::operandsOf(const SqlLogicExp& chain) {
+  using Operands = std::vector<SqlLogicExp*>;
+  if (const auto* known = noted<Operands>(chain.note)) return *known;
+  const Operands all = chainOperands(const_cast<SqlLogicExp*>(&chain), chain.type);
+  return *note(chain.note, notes_.make<Operands>(gather(all, chain.type)));
 }
 
 bool Evaluator::neverHolds(const SqlLogicExp* where) {

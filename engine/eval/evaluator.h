@@ -57,6 +57,12 @@ class Evaluator {
   bool holds(const SqlCond& condition, const SqlRow* row) {
     return test(condition, row) == Truth::True;
   }
+  // The conjuncts in fewer steps: planning spells a NOT IN out, and here it is put together again.
+  // They last as long as the evaluator.
+  std::vector<SqlLogicExp*> gathered(const std::vector<SqlLogicExp*>& conjuncts) {
+    return gather(conjuncts, SqlLogicType::kAnd);
+  }
+
   // The same without notes, for a condition that is made for one use or whose literals change.
   bool holdsOnce(const SqlCond& condition, const SqlRow* row);
 
@@ -107,6 +113,7 @@ class Evaluator {
 
   bool comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row);
   std::span<SqlLogicExp* const> operandsOf(const SqlLogicExp& chain);
+  std::vector<SqlLogicExp*> gather(const std::vector<SqlLogicExp*>& operands, SqlLogicType type);
   Truth test(const SqlCond& condition, const SqlRow* row);
 
   template <class T>

@@ -117,7 +117,7 @@ bool isOnlyThereToBeCounted(int slot, const SqlResultTable& table) {
          std::ranges::none_of(nodesOf<SqlValExp>(const_cast<SqlStmtNode*>(table.query)), reads);
 }
 
-JoinConditions conditionsOf(const SqlStmtNode& node) {
+JoinConditions conditionsOf(const SqlStmtNode& node, Evaluator& evaluator) {
   const SqlResultTable& table = *node.resultTable;
   const bool left = node.tables.front()->joinType == SqlJoinType::kLeft;
   JoinConditions conditions;
@@ -134,6 +134,8 @@ JoinConditions conditionsOf(const SqlStmtNode& node) {
       }
     }
   }
+  for (Operands* tests : {&conditions.matching, &conditions.filtering})
+    *tests = evaluator.gathered(*tests);
   return conditions;
 }
 
@@ -192,12 +194,12 @@ class DirectReader : public TableReader, public RowStream {
     return true;
   }
 
-  // `conditions` may be what a provider tests.
+  // Of the records that meet `conditions`, which are always the same.
   void startScan(const Operands& conditions) {
     dam_checkQueryAbort(statement_);
-    if (scan_) {
-      scan_->rewind();
-    } else if (derived_) {
+    if (scan_) return scan_->rewind();
+    tests_ = evaluator_.gathered(conditions);
+    if (derived_) {
       scan_ = std::make_unique<DerivedScan>(*derived_, early_, late_);
     } else if (node_.tables.empty()) {
       scan_ = std::make_unique<ConstantScan>();
@@ -205,17 +207,17 @@ class DirectReader : public TableReader, public RowStream {
       scan_ = openStoreScan(node_, early_, late_);
     } else {
       scan_ = openProviderScan(node_, conditions, early_, late_);
-      isTested_ = true;
+      tests_.clear();  // the provider's rows have passed them
     }
   }
 
   double shareRead() const { return scan_->shareRead(); }
 
-  // Puts the next record that meets `conditions` into the row's own slots.
-  bool nextRecord(const Operands& conditions) {
+  // Puts the next record into the row's own slots.
+  bool nextRecord() {
     while (scan_->next(row_->cells())) {
       statement_.checkAbort();
-      if (!isTested_ && !allHold(conditions)) continue;
+      if (!allHold(tests_)) continue;
       if (!late_.empty()) scan_->complete(row_->cells());
       return true;
     }
@@ -240,7 +242,7 @@ class DirectReader : public TableReader, public RowStream {
   std::vector<ScanColumn> early_, late_;
   std::vector<Calculated> calculated_;
   std::unique_ptr<TableScan> scan_;
-  bool isTested_ = false;  // the scan gives only records that meet their conditions
+  Operands tests_;
 };
 
 class ScanReader final : public DirectReader {
@@ -254,7 +256,7 @@ class ScanReader final : public DirectReader {
   }
   const SqlRow* next() override {
     if (!std::exchange(started_, true)) startScan(conditions_);
-    return nextRecord(conditions_) ? &*row_ : nullptr;
+    return nextRecord() ? &*row_ : nullptr;
   }
   double shareGiven() const override { return shareRead(); }
 
@@ -309,7 +311,7 @@ class JoinReader final : public DirectReader {
       : DirectReader(node, derived),
         outer_(outer),
         left_(node.tables.front()->joinType == SqlJoinType::kLeft),
-        conditions_(conditionsOf(node)),
+        conditions_(conditionsOf(node, evaluator_)),
         keys_(evaluator_, table_, conditions_.equalities),
         limit_(memoryFor(statement_.connection.cacheOptions)),
         recordRanges_(evaluator_, table_, keys_.empty() ? conditions_.matching : Operands(),
@@ -410,7 +412,7 @@ class JoinReader final : public DirectReader {
 
   // False if they don't fit. It then leaves an estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
-    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord();) {
       const size_t bytes = records_.bytes() + recordRanges_.bytes();
       if (limit.reachedBy(records_.size(), bytes)) {
         bytesPerRecord_ = bytes / std::max<size_t>(records_.size(), 1);
@@ -439,7 +441,7 @@ class JoinReader final : public DirectReader {
       });
     }
     auto index = std::make_unique<RecordIndex>(statement_, keys_.encoder(), std::move(kept));
-    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord();) {
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) index->add(*key, *row_);
     }
     index->finish();
@@ -503,7 +505,7 @@ class JoinReader final : public DirectReader {
     sortedOuterRows_->finish();
     keylessOuterRows_->finish();
     sortedRecords_.emplace(statement_, table_, keys_.encoder(), half);
-    for (startScan(conditions_.local); nextRecord(conditions_.local);) {
+    for (startScan(conditions_.local); nextRecord();) {
       if (const JoinKeys::Key key = keys_.innerKey(*row_)) sortedRecords_->add(*key, *row_);
     }
     sortedRecords_->finish();
@@ -596,7 +598,7 @@ class JoinReader final : public DirectReader {
         outerRows_.load(outerRow, *row_);
         if (acceptsMatch(outerRow.matched)) return true;
       }
-      scanning_ = nextRecord(conditions_.local);
+      scanning_ = nextRecord();
       if (scanning_) {
         entry_ = outerRanges_.isUsable() ? outerRanges_.findFirst(*row_)
                                          : outerRows_.find(keys_.innerKey(*row_));

@@ -274,7 +274,7 @@ inline bool ProviderRun::hasOwnColumns(const SqlRow& row, unsigned usage) const 
 bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
   const SqlSubquery& pass = *pass_;
   // The expression is shorter than its normal form, and has its conditions in the written order.
-  if (!inBlock_ && !hasMarks(pass)) {
+  if (!inBlock_ && !(conditionsHandedOut && hasMarks(pass))) {
     return evaluator_.holds(pass.search, &row) && evaluator_.holds(pass.rest, &row);
   }
   if (pass.searchList && !listHolds(*pass.searchList, row)) return false;
@@ -297,7 +297,8 @@ bool ProviderRun::sql_isTargetRow(SqlRow& row) {
   statement_.checkAbort();
   if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
   // What follows this is the short way, for a first table with one pass and nothing special.
-  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier || hasMarks(*pass_))
+  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier ||
+      (conditionsHandedOut && hasMarks(*pass_)))
     return passesWholeTest(row);
   for (const int slot : conditionSlots_) {
     if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
