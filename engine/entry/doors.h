@@ -74,10 +74,13 @@ LFDS_STATUS onStatement(DamStmt* handle, Work&& work) {
 // The steps that the function table and the sqldrv_* exports share.
 
 template <class Code, class Size>
-LFDS_STATUS describeParameter(DamStmt* handle, int number, Code* type, Code* nullable, Size* length,
-                              Size* precision, Code* scale, Code* kind) {
+LFDS_STATUS describeParameter(DamStmt* handle, bool toClient, int number, Code* type,
+                              Code* nullable, Size* length, Size* precision, Code* scale,
+                              Code* kind) {
   return onStatement(handle, [&](StatementDriver& statement) {
-    const SqlParam parameter = statement.parameters.describe(number);
+    const Parameters& parameters = statement.parameters;
+    const SqlParam parameter =
+        toClient ? parameters.describeToClient(number) : parameters.describe(number);
     setOut(type, parameter.type);
     setOut(nullable, parameter.nullable);
     setOut(length, parameter.length);

@@ -83,7 +83,7 @@ int sqldrv_get_numparams(DAM_HDRVSTMT handle, int* count) {
 int sqldrv_get_paramspec(DAM_HDRVSTMT handle, int number, void*, int* type, int* nullable,
                          int* length, int* precision, int* scale, int* kind, int* zero) {
   setOut(zero, 0);
-  return describeParameter(handle, number, type, nullable, length, precision, scale, kind);
+  return describeParameter(handle, false, number, type, nullable, length, precision, scale, kind);
 }
 
 int sqldrv_init_param(DAM_HDRVSTMT handle, int index, int indicator, const void* value, int type,

@@ -7,7 +7,6 @@
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/eval/comparison.h"
-#include "engine/plan/rewrites.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
@@ -83,10 +82,9 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
   return as(SQL_DOUBLE);
 }
 
-// Clients such as PHP bind a value just as its marker is described, and cut what has no room there.
-// A value that is compared or computed with must not change on its way, or it picks other rows: it
-// may have a fraction beside an INTEGER, a time of day beside a DATE, and more places than a
-// column.
+// PHP, for one, cuts what has no room in its marker's description. A value that is compared or
+// computed with must not change on its way, or it picks other rows: it may have a fraction beside
+// an INTEGER, a time of day beside a DATE, and more places than a column.
 SqlParam withRoomForAnyValue(SqlParam marker) {
   // The fast arrays of pyodbc shift a number by the scale, in 128 bits. So there are not more
   // places than a BIGINT then has room for.
@@ -98,8 +96,10 @@ SqlParam withRoomForAnyValue(SqlParam marker) {
     marker.scale = std::min(marker.scale + kSparePlaces, Decimal::kMaxDigits);
     marker.precision = Decimal::kMaxDigits + marker.scale;
     marker.length = marker.precision + 2;
-  } else if (marker.type == SQL_DATE) {
-    dam_get_type_length_and_precision(SQL_TIMESTAMP, marker);
+  } else if (marker.type == SQL_DATE || marker.type == SQL_TIMESTAMP) {
+    marker.type = SQL_TIMESTAMP;
+    marker.precision = 29;
+    marker.scale = 9;
   } else if (isText(marker.type) && !isLong(marker.type)) {
     marker.length = marker.precision = kLongestText;
   }
@@ -142,16 +142,19 @@ void Parameters::moveTo(SqlStmtNode& root) {
   }
 }
 
-SqlParam Parameters::describe(int number) const {
+const SqlParam& Parameters::describe(int number) const {
   if (number < 1 || number > count() || markers_[number - 1].places.empty()) {
     failInStep("sqldrv_get_paramspec", "Invalid parameter number.");
   }
-  const Marker& marker = markers_[number - 1];
-  const bool isStored = !marker.described.compared && marker.operation == XO_TYPE_NONE;
-  if (isStored) return marker.described;
-  SqlParam described = marker.described;
+  return markers_[number - 1].described;
+}
+
+SqlParam Parameters::describeToClient(int number) const {
+  SqlParam described = describe(number);
+  const XoType operation = markers_[number - 1].operation;
+  if (!described.compared && operation == XO_TYPE_NONE) return described;
   // What moves a date is a number of days, which only a text can bring as well as another date.
-  if (isDateTime(marker.operation)) described.type = SQL_VARCHAR;
+  if (isDateTime(operation)) described.type = SQL_VARCHAR;
   return withRoomForAnyValue(described);
 }
 

@@ -22,8 +22,10 @@ class Parameters {
   void moveTo(SqlStmtNode& root);
 
   int count() const { return static_cast<int>(markers_.size()); }
-  // What clients are told. `number` counts from 1.
-  SqlParam describe(int number) const;
+  // `number` counts from 1. The second is what clients are told, who may bind a value just as its
+  // marker is described.
+  const SqlParam& describe(int number) const;
+  SqlParam describeToClient(int number) const;
 
   // Takes a copy of a value; an index beyond the count is ignored. Binary and wide values are what
   // `type` says, all others are text. Returns false, with the error recorded, for a binary or wide

@@ -120,7 +120,8 @@ LFDS_STATUS LFDS_get_numparams(LfdsStmt* stmt, int32_t* count) {
 
 LFDS_STATUS LFDS_get_paramspec(LfdsStmt* stmt, int32_t number, int16_t* type, int16_t* nullable,
                                int64_t* length, int64_t* precision, int16_t* scale, int16_t* kind) {
-  return describeParameter(enter(stmt), number, type, nullable, length, precision, scale, kind);
+  return describeParameter(enter(stmt), true, number, type, nullable, length, precision, scale,
+                           kind);
 }
 
 LFDS_STATUS LFDS_init_param(LfdsStmt* stmt, int32_t index, int16_t indicator, const void* value,

@@ -322,9 +322,9 @@ TEST(Parameters, AValueBoundAsItsMarkerIsDescribedCountsAsItsLiteral) {
   const Site site;
   Connected connection(site.store());
   const std::string longText(255, 'x');
-  connection.run("CREATE TABLE t (i INTEGER, w NUMERIC(5,2), d DATE, s VARCHAR(300))");
-  connection.run("INSERT INTO t VALUES ((2, 19.50, '2024-01-02', '" + longText +
-                 "'), (3, 19.99, '2024-01-03', 'y'))");
+  connection.run("CREATE TABLE t (i INTEGER, w NUMERIC(5,2), d DATE, p TIMESTAMP, s VARCHAR(300))");
+  connection.run("INSERT INTO t VALUES ((2, 19.50, '2024-01-02', '2024-01-02 10:00:00.123', '" +
+                 longText + "'), (3, 19.99, '2024-01-03', '2024-01-02 10:00:00.124', 'y'))");
   const std::pair<std::string, std::string> cases[] = {{"w >= ", "19.99"},
                                                        {"w >= ", "19.995"},
                                                        {"w < 39.5 / ", "2.01"},
@@ -332,11 +332,12 @@ TEST(Parameters, AValueBoundAsItsMarkerIsDescribedCountsAsItsLiteral) {
                                                        {"i > 7 / ", "2.5"},
                                                        {"d >= ", "2024-01-02 10:00:00"},
                                                        {"d >= {d '2024-01-01'} + ", "2"},
+                                                       {"p >= ", "2024-01-02 10:00:00.1235"},
                                                        {"s = ", longText + "x"},
-                                                       {"s = UCASE(LCASE(", longText + "X"}};
+                                                       {"s = LCASE(", longText + "X"}};
   for (const auto& [condition, value] : cases) {
     const std::string query = "SELECT i FROM t WHERE " + condition;
-    const std::string end = condition.ends_with("LCASE(") ? "))" : "";
+    const std::string end = condition.ends_with("(") ? ")" : "";
     const bool isNumber = value.find_first_not_of("0123456789.") == value.npos;
     const std::string literal = isNumber ? value : "'" + value + "'";
     Statement statement(connection);
