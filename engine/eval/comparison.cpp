@@ -17,8 +17,8 @@ XoType typeOf(const SqlValExp& e) {
 }
 
 XoType combined(XoType a, XoType b) {
-  // 0.1 is the same number in a REAL and in a DOUBLE. A whole number needs more digits than a REAL
-  // has.
+  // 0.1 is the same number in a REAL and in a DOUBLE, but a whole number may have too many digits
+  // for a REAL.
   if (a == SQL_REAL || b == SQL_REAL) {
     const XoType other = a == SQL_REAL ? b : a;
     if (isFloating(other)) return SQL_REAL;

@@ -85,7 +85,9 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
 void typeLiteral(XmTree& tree, SqlValExp& exp, XoType type, const SqlCond& cond) {
   if (!exp.holds(SqlValType::kLiteral) || exp.setFunctions || exp.negated || isLong(type)) return;
   // A sum is a BIGINT. Beside one, a provider gets an INTEGER as it was written.
-  if (type == SQL_BIGINT && exp.value->value.type == SQL_INTEGER && cond.left->setFunctions) return;
+  if (cond.left->setFunctions & kSetSum && type == SQL_BIGINT &&
+      exp.value->value.type == SQL_INTEGER)
+    return;
   Arena arena;
   Value value = asWritten(exp, exp.value->value, type, arena);
   if (!makeComparable(value, type, arena)) refuseLiteral(exp, type, cond);
