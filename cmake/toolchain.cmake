@@ -26,10 +26,14 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
 
+# A new compiler's new warning must not stop a user's build, which has no tests.
+if(WITH_TESTS)
+  add_compile_options(-Werror)
+endif()
 # GCC 12 reports overlaps that don't exist in std::string's own code, hence -Wno-restrict. Only the
 # fuzzer is built with another compiler.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-  add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-restrict)
+  add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -Wno-restrict)
 else()
   add_compile_options(-w)
 endif()

@@ -44,17 +44,18 @@ PasswordVerdict::Kind kindOf(int result) {
 }
 
 // Begins by checking password and account.
-class Transaction {
+class PamTransaction {
  public:
-  Transaction(const char* service, const char* user, const char* password) : password_(password) {
+  PamTransaction(const char* service, const char* user, const char* password)
+      : password_(password) {
     if (*password == '\0') return;
     result_ = pam_start(service, user, &conversation_, &handle_);
     if (result_ == PAM_SUCCESS) result_ = pam_authenticate(handle_, PAM_DISALLOW_NULL_AUTHTOK);
     isAuthenticated_ = result_ == PAM_SUCCESS;
     if (isAuthenticated_) result_ = pam_acct_mgmt(handle_, PAM_DISALLOW_NULL_AUTHTOK);
   }
-  Transaction(const Transaction&) = delete;
-  ~Transaction() {
+  PamTransaction(const PamTransaction&) = delete;
+  ~PamTransaction() {
     if (handle_) pam_end(handle_, result_);
   }
 
@@ -84,7 +85,7 @@ class Transaction {
  private:
   // PAM frees the answers.
   static int answer(int count, const pam_message** messages, pam_response** result, void* self) {
-    auto& transaction = *static_cast<Transaction*>(self);
+    auto& transaction = *static_cast<PamTransaction*>(self);
     // A question whose answer would be shown is not for a password, and we have no other answer.
     for (int i = 0; i < count; ++i)
       if (messages[i]->msg_style == PAM_PROMPT_ECHO_ON) return PAM_CONV_ERR;
@@ -123,12 +124,12 @@ class Transaction {
 }  // namespace
 
 PasswordVerdict checkPassword(const char* service, const char* user, const char* password) {
-  return Transaction(service, user, password).verdict();
+  return PamTransaction(service, user, password).verdict();
 }
 
 PasswordVerdict changePassword(const char* service, const char* user, const char* password,
                                const char* newPassword) {
-  Transaction transaction(service, user, password);
+  PamTransaction transaction(service, user, password);
   transaction.changeTo(newPassword);
   return transaction.verdict();
 }

@@ -7,22 +7,22 @@
 
 namespace admin {
 
-using Record = odbc::middleware::CCManagementRecord;
+using ManagementRecord = odbc::middleware::CCManagementRecord;
 using Kind = BRADMCLT_Admin::Kind;
 using Result = BRADMCLT_Result;
 
 namespace {
 
-bool isQuestion(const Record& record) {
+bool isQuestion(const ManagementRecord& record) {
   const ManagementVerb subVerb{record.action};
   return subVerb == ManagementVerb::Ping || subVerb == ManagementVerb::IsServiceActive;
 }
 
-bool saysNo(const Record& record) {
+bool saysNo(const ManagementRecord& record) {
   return isQuestion(record) && Result{record.resultCode} == Result::Failed;
 }
 
-int BRADMCLT_ManagSubVerb_DoLocal(const BREMDM_Handle* model, Record& record,
+int BRADMCLT_ManagSubVerb_DoLocal(const BREMDM_Handle* model, ManagementRecord& record,
                                   ERRLIB_ErrorStack* errors) {
   const char* service = record.serviceName.c_str();
   record.isSuccess = true;
@@ -39,9 +39,9 @@ int BRADMCLT_ManagSubVerb_DoLocal(const BREMDM_Handle* model, Record& record,
                              static_cast<uint32_t>(Result::InvalidArgument));
 }
 
-Result carryOutLocally(BRADMCLT_Admin& admin, std::span<Record> records) {
+Result carryOutLocally(BRADMCLT_Admin& admin, std::span<ManagementRecord> records) {
   const auto errors = svclayer::makeErrorStack();
-  for (Record& record : records) {
+  for (ManagementRecord& record : records) {
     if (BRADMCLT_ManagSubVerb_DoLocal(admin.model.get(), record, errors.get()) != 0) {
       const Result result = noteLocalFailure(errors.get(), admin.reasons);
       record.resultCode = static_cast<int32_t>(result);
@@ -56,10 +56,10 @@ Result request(BRADMCLT_Admin& admin, BRADMCLT_ManagList* list, ManagementVerb s
                const ServiceNames& service, int32_t event, const AttributeList& attributes,
                bool* answer = nullptr) {
   const auto now = static_cast<int32_t>(std::time(nullptr));
-  Record record{static_cast<int32_t>(subVerb), service.name, service.host,
-                BREV_Event{event, "BRADM_API", now, attributes}};
+  ManagementRecord record{static_cast<int32_t>(subVerb), service.name, service.host,
+                          BREV_Event{event, "BRADM_API", now, attributes}};
   return queueOrRun(admin, list, BRADMCLT_Manag_Execute, std::move(record),
-                    [answer](Record& answered) {
+                    [answer](ManagementRecord& answered) {
                       if (answer) *answer = answered.isSuccess;
                     });
 }
@@ -69,7 +69,7 @@ Result request(BRADMCLT_Admin& admin, BRADMCLT_ManagList* list, ManagementVerb s
 Result BRADMCLT_Manag_Execute(BRADMCLT_Admin& admin, BRADMCLT_ManagList& list) {
   if (admin.kind != Kind::kRemote && admin.kind != Kind::kLocal) return admin.expect(Kind::kLocal);
   admin.reasons.clear();
-  return list.run([&](std::span<Record> records) {
+  return list.run([&](std::span<ManagementRecord> records) {
     if (admin.kind == Kind::kLocal) return carryOutLocally(admin, records);
     const auto verb = [&] { return CQManagement(admin.connection, records, nullptr); };
     return sendRecords(records, Result::ManagementFailed, verb, saysNo);

@@ -77,9 +77,9 @@ char32_t classifyFirstByte(UConverter* converter, char byte) {
   return end == units + 1 ? units[0] : CodePage::kLeadByte;
 }
 
-std::mutex defaultLock;
+std::mutex defaultPageLock;
 
-// Needs `defaultLock`.
+// Needs `defaultPageLock`.
 const CodePage& install(OwnedConverter converter) {
   static auto& pages = *new std::map<std::string, CodePage>;
   const std::string name = icuNameOf(converter.get());
@@ -157,13 +157,13 @@ UConverter* threadConverter(ThreadConverter which, const char* name) {
 }
 
 const CodePage& makeFirstCodePage() {
-  const std::lock_guard lock(defaultLock);
+  const std::lock_guard lock(defaultPageLock);
   return currentCodePage ? *currentCodePage : install(openIcuConverter("UTF-8"));
 }
 
 void setDefaultCodePage(OwnedConverter converter) {
   defaultCodePage();
-  const std::lock_guard lock(defaultLock);
+  const std::lock_guard lock(defaultPageLock);
   install(std::move(converter));
 }
 

@@ -60,7 +60,7 @@ int openLocked(const char* path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
   if (!lock) return failWith(EINVAL);
   const int flagsNow = (*lock ? flags & ~O_TRUNC : flags) | O_CLOEXEC;
-  const int descriptor = TEMP_FAILURE_RETRY(open(path, flagsNow, permissions));
+  const int descriptor = TEMP_FAILURE_RETRY(::open(path, flagsNow, permissions));
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);

@@ -133,10 +133,10 @@ std::string validLocaleOf(const OwnedCollator& collator) {
       platform::viewOf(ucol_getLocaleByType(collator.get(), ULOC_VALID_LOCALE, &error)));
 }
 
-std::mutex defaultLock;
+std::mutex defaultLocaleLock;
 std::atomic<const SortingLocale*> currentLocale = nullptr;
 
-// Needs `defaultLock`.
+// Needs `defaultLocaleLock`.
 bool install(const std::string& name) {
   static auto& locales = *new std::map<std::string, SortingLocale>;
   SortingLocale locale = {"", openCollator(name, UCOL_IDENTICAL),
@@ -150,7 +150,7 @@ bool install(const std::string& name) {
 template <typename Unit>
 int setDefaultLocale(const Unit* name) {
   const auto text = name ? readName(name, kLocaleNameCapacity) : userLocale().nameForIcu;
-  const std::lock_guard lock(defaultLock);
+  const std::lock_guard lock(defaultLocaleLock);
   return text && install(*text);
 }
 
@@ -185,7 +185,7 @@ OwnedCollator openCollator(const std::string& locale, UCollationStrength strengt
 
 const SortingLocale& defaultLocale() {
   if (const SortingLocale* const locale = currentLocale) return *locale;
-  const std::lock_guard lock(defaultLock);
+  const std::lock_guard lock(defaultLocaleLock);
   REQUIRE(currentLocale || install(userLocale().nameForIcu) || install("en_US"));
   return *currentLocale;
 }

@@ -20,7 +20,7 @@ namespace {
 
 constexpr char kProductSection[] = "[Product]";
 
-const std::string& executableFolder() {
+const std::string& programFolder() {
   return PathFactory::getPathInstance()->GetExePathEx().GetU8();
 }
 
@@ -59,7 +59,7 @@ DORVProdReader::~DORVProdReader() = default;
 
 ExtNameStr DORVProdReader::getKey(const char* section, const char* key) const {
   return reader_.getKey(
-      hostlayer::utf8Name(executableFolder() + hostlayer::genericName(fileName_).GetU8()), section,
+      hostlayer::utf8Name(programFolder() + hostlayer::genericName(fileName_).GetU8()), section,
       key);
 }
 
@@ -68,7 +68,7 @@ const ExtNameStr& DORVProdReader::getCommonRootPath() const {
   if (found) return *found;
   const std::string root = getKey(kProductSection, "CommonRoot").GetU8();
   if (root.empty()) return keptName({});
-  return *(found = &keptName(fullPath(platform::joinPath(executableFolder(), root) + '/').value()));
+  return *(found = &keptName(fullPath(platform::joinPath(programFolder(), root) + '/').value()));
 }
 
 bool DORVProdReader::startJVM() const {

@@ -20,7 +20,7 @@ namespace {
 
 constexpr size_t kPrefixBytes = 8;
 
-std::mutex mutex;  // from looking for a free name to taking it
+std::mutex namingMutex;  // from looking for a free name to taking it
 
 bool isTaken(const std::string& path) {
   return static_cast<bool>(platform::FileStatus::ofEntry(path));
@@ -75,7 +75,7 @@ char* FormTempName(const char* prefix, char* buffer) {
     const auto stem = fromGeneric(start.c_str());
     if (!stem) return nullptr;
 
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(namingMutex);
     const auto free =
         findFreePath([&](unsigned) { return *stem + '.' + std::to_string(counter++); });
     return free ? std::strcpy(buffer ? buffer : ownBuffer, free->generic.c_str()) : nullptr;
@@ -86,7 +86,7 @@ char* FormDesiredTempName(const char* name, char* buffer) {
   guarded([&] {
     const auto wished = fromGeneric(platform::viewOf(name));
     if (!buffer || !wished) return;
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(namingMutex);
     if (const auto free = findFreeVariant(*wished, wished->find('.', wished->rfind('/') + 1)))
       std::strcpy(buffer, free->generic.c_str());
   });
@@ -97,7 +97,7 @@ char* CreateTempFolder(const char* name, char* buffer) {
   guarded([&] {
     const auto wished = fromGeneric(platform::viewOf(name));
     if (!buffer || !wished) return;
-    const std::lock_guard lock(mutex);
+    const std::lock_guard lock(namingMutex);
     const auto free = findFreeVariant(*wished, std::string::npos);
     if (free && mkdir(free->path.c_str(), S_IRWXU) == 0) std::strcpy(buffer, free->generic.c_str());
   });

@@ -13,7 +13,7 @@
 namespace engine {
 namespace {
 
-constexpr size_t kEmployeeFields = 7, kNumberField = 0, kNameField = 1, kSalaryField = 4;
+constexpr size_t kEmployeeFields = 7, kNumberField = 0, kEmployeeNameField = 1, kSalaryField = 4;
 constexpr int kReportedCount = 99;
 
 struct Employee {
@@ -54,9 +54,9 @@ void changeEmployee(RecordEditor& file, const Employee& employee) {
     if (fields.find(kNumberField)->unquoted(buffer) != employee.number) continue;
     RecordBuilder record;
     for (size_t i = 0; i < kEmployeeFields; ++i) {
-      record.add(i == kNameField     ? employee.name
-                 : i == kSalaryField ? employee.salary
-                                     : fields.find(i)->unquoted(buffer));
+      record.add(i == kEmployeeNameField ? employee.name
+                 : i == kSalaryField     ? employee.salary
+                                         : fields.find(i)->unquoted(buffer));
     }
     file.remove();
     return file.append(record.line());

@@ -10,7 +10,7 @@ namespace engine {
 namespace {
 
 constexpr size_t kFewestOpenRuns = 8, kMostOpenRuns = 256;
-constexpr size_t kPrefetchDistance = 16;
+constexpr size_t kEntriesAhead = 16;
 
 inline int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
   if (keys.comparesAsBytes()) {
@@ -250,7 +250,7 @@ void ExternalSort::writeRun() {
   runs_.push_back({chain_->end(), 0});
   asPartOfTheSort([&] {
     for (size_t i = 0; i < entries_.size(); ++i) {
-      if (i + kPrefetchDistance < entries_.size()) prefetch(entries_[i + kPrefetchDistance]);
+      if (i + kEntriesAhead < entries_.size()) prefetch(entries_[i + kEntriesAhead]);
       appendToLastRun(entries_[i].key(), entries_[i].payload());
     }
   });
@@ -343,8 +343,7 @@ const SortEntry* ExternalSort::next() {
     if (!entry) endFinalPass();
     return entry;
   }
-  if (position_ + kPrefetchDistance < entries_.size())
-    prefetch(entries_[position_ + kPrefetchDistance]);
+  if (position_ + kEntriesAhead < entries_.size()) prefetch(entries_[position_ + kEntriesAhead]);
   return position_ < entries_.size() ? &entries_[position_++] : nullptr;
 }
 

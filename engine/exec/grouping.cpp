@@ -8,7 +8,7 @@ namespace {
 
 // What a group takes beside itself: its place in `groups_` and, later, in `order_`.
 constexpr size_t kBytesPerGroup = sizeof(void*) + kBytesPerSortEntry;
-constexpr size_t kPrefetchDistance = 8;
+constexpr size_t kGroupsAhead = 8;
 
 [[gnu::cold]] void traceResultRow(const SqlResultTable& table, uint32_t rowsOfGroup) {
   for (const auto& [slot, exp] : table.calculated) {
@@ -140,9 +140,9 @@ const SqlRow* Grouping::rowOf(Group& group) {
 // some steps later the group.
 const SqlRow* Grouping::nextHashedGroup() {
   const auto groupAt = [&](size_t place) -> Group*& { return groups_[order_[place].payloadSize]; };
-  if (position_ + 2 * kPrefetchDistance < order_.size()) {
-    __builtin_prefetch(&groupAt(position_ + 2 * kPrefetchDistance));
-    __builtin_prefetch(groupAt(position_ + kPrefetchDistance));
+  if (position_ + 2 * kGroupsAhead < order_.size()) {
+    __builtin_prefetch(&groupAt(position_ + 2 * kGroupsAhead));
+    __builtin_prefetch(groupAt(position_ + kGroupsAhead));
   }
   return rowOf(*groupAt(position_++));
 }

@@ -11,11 +11,11 @@
 namespace odbc {
 namespace {
 
-struct Row {
+struct MessageRow {
   MessageId id;
   std::string_view text;
 };
-constexpr Row kTexts[] = {
+constexpr MessageRow kTexts[] = {
 #include "odbc/base/message_texts.inc"
 };
 static_assert(std::size(kTexts) == 670);
@@ -41,8 +41,8 @@ std::u16string storedText(MessageId id) {
       return std::u16string(platform::cutText(*text, kMaxMessageUnits));
     }
   }
-  const Row* row = std::partition_point(std::begin(kTexts), std::end(kTexts),
-                                        [id](const Row& row) { return row.id < id; });
+  const MessageRow* row = std::partition_point(std::begin(kTexts), std::end(kTexts),
+                                               [id](const MessageRow& row) { return row.id < id; });
   return row != std::end(kTexts) && row->id == id ? kvWiden(row->text) : u"E" + kvFormatNumberW(id);
 }
 

@@ -9,7 +9,7 @@
 namespace odbc::client {
 namespace {
 
-constexpr size_t kLongestText = 2048;
+constexpr size_t kLongestMessage = 2048;
 constexpr size_t kStateLength = 5;
 
 // Ranges of native codes. From the session manager: a time-out while connecting, a session aborted,
@@ -27,7 +27,7 @@ std::u16string withPrefix(std::u16string text, MessageId component) {
   const size_t place = text.starts_with(u'[') ? text.find(u']') + 1 : 0;
   text.insert(place,
               u'[' + std::u16string(kDisplayName) + u' ' + kvLookupMessage(component) + u']');
-  return std::u16string(platform::cutText(text, kLongestText));
+  return std::u16string(platform::cutText(text, kLongestMessage));
 }
 
 std::vector<CCDiag> recordsOf(Handle handle, ContextType kind) {

@@ -13,7 +13,6 @@ namespace {
 
 using Item = svclayer::protocol::InformationItem;
 using Form = svclayer::protocol::ItemForm;
-using enum svclayer::protocol::ItemForm;
 using svclayer::protocol::kInformationItems;
 using svclayer::protocol::kNoInfoType;
 
@@ -34,44 +33,46 @@ constexpr auto kInformationTypes = [] {
   return rows;
 }();
 
-struct Field {
+struct DescribedField {
   DescribeId id;
-  Form form = kLong;
+  Form form = Form::kLong;
   int32_t since = 0;
 };
 
 using enum DescribeId;
-constexpr Field kColumnFields[] = {{UniqueValue},
-                                   {CaseSensitive},
-                                   {CatalogName, kText},
-                                   {FixedPrecScale},
-                                   {Label, kText},
-                                   {Length},
-                                   {Name, kText},
-                                   {Nullable},
-                                   {Scale},
-                                   {SchemaName, kText},
-                                   {Searchable},
-                                   {TableName, kText},
-                                   {Type},
-                                   {TypeName, kText},
-                                   {Unsigned},
-                                   {Updatable},
-                                   {ColumnFlags},
-                                   {Encoding, kText, kVersion54},
-                                   {LiteralPrefix, kText, kVersion55},
-                                   {LiteralSuffix, kText, kVersion55},
-                                   {MinimumScale, kLong, kVersion55},
-                                   {MaximumScale, kLong, kVersion55}};
-constexpr Field kParameterFields[] = {{Type},   {Unsigned}, {Nullable},
-                                      {Length}, {Scale},    {Encoding, kText, kVersion54}};
+constexpr DescribedField kColumnFields[] = {{UniqueValue},
+                                            {CaseSensitive},
+                                            {CatalogName, Form::kText},
+                                            {FixedPrecScale},
+                                            {Label, Form::kText},
+                                            {Length},
+                                            {Name, Form::kText},
+                                            {Nullable},
+                                            {Scale},
+                                            {SchemaName, Form::kText},
+                                            {Searchable},
+                                            {TableName, Form::kText},
+                                            {Type},
+                                            {TypeName, Form::kText},
+                                            {Unsigned},
+                                            {Updatable},
+                                            {ColumnFlags},
+                                            {Encoding, Form::kText, kVersion54},
+                                            {LiteralPrefix, Form::kText, kVersion55},
+                                            {LiteralSuffix, Form::kText, kVersion55},
+                                            {MinimumScale, Form::kLong, kVersion55},
+                                            {MaximumScale, Form::kLong, kVersion55}};
+constexpr DescribedField kParameterFields[] = {
+    {Type}, {Unsigned}, {Nullable}, {Length}, {Scale}, {Encoding, Form::kText, kVersion54}};
 
-ValueType valueTypeOf(Form form) { return form == kText ? ValueType::Text : ValueType::Int32; }
+ValueType valueTypeOf(Form form) {
+  return form == Form::kText ? ValueType::Text : ValueType::Int32;
+}
 
-bool defineDescribe(Session& session, DescribeKind kind, std::span<const Field> wanted) {
+bool defineDescribe(Session& session, DescribeKind kind, std::span<const DescribedField> wanted) {
   constexpr int32_t kLongestText = 512;
   std::vector<CCDescribeField> fields;
-  for (const Field& field : wanted) {
+  for (const DescribedField& field : wanted) {
     if (session.serverVersion >= field.since)
       fields.push_back({field.id, valueTypeOf(field.form), kLongestText});
   }
@@ -109,9 +110,9 @@ std::span<const InfoRow> ServerInformation::informationTypes() { return kInforma
 InfoValue ServerInformation::answer(SQLUSMALLINT type) const {
   const auto item = std::ranges::find(kItems, type, &Item::infoType);
   const CCProvideItem& value = items_.at(item - kItems.begin());
-  if (item->form == kText) return {InfoKind::kText, 0, utf8ToUtf16(value.bytes)};
-  if (item->form == kYesNo) return {InfoKind::kText, 0, value.integer == 1 ? u"Y" : u"N"};
-  return {item->form == kShort ? InfoKind::kSmallInt : InfoKind::kInteger,
+  if (item->form == Form::kText) return {InfoKind::kText, 0, utf8ToUtf16(value.bytes)};
+  if (item->form == Form::kYesNo) return {InfoKind::kText, 0, value.integer == 1 ? u"Y" : u"N"};
+  return {item->form == Form::kShort ? InfoKind::kSmallInt : InfoKind::kInteger,
           static_cast<uint32_t>(value.integer)};
 }
 

@@ -28,7 +28,7 @@ static_assert(offsetof(TraceHeader, host) + sizeof TraceHeader::host == kBREVLOG
 
 namespace {
 
-constexpr std::string_view kMagic = "LFTRACE1";
+constexpr std::string_view kTraceMagic = "LFTRACE1";
 constexpr uint32_t kSmallestRing = 1024;
 // Each time the end passes a multiple of this, the writer gives its mapped pages back, so that a
 // large trace doesn't count as the application's memory.
@@ -43,14 +43,14 @@ Ring ringOf(const SharedFile& file) { return Ring(file.bytes().subspan(kBREVLOG_
 bool hasSoundHeader(const SharedFile& file) {
   const size_t size = file.bytes().size();
   return size >= kBREVLOG_HEADER_SIZE + kSmallestRing &&
-         std::string_view(headerOf(file).magic, kMagic.size()) == kMagic &&
+         std::string_view(headerOf(file).magic, kTraceMagic.size()) == kTraceMagic &&
          headerOf(file).dataSize == size - kBREVLOG_HEADER_SIZE;
 }
 
 std::unique_ptr<SharedFile> openForAppending(const std::string& path,
                                              const BREVLOG_Layout& layout) {
   TraceHeader header{{}, std::max(layout.dataSize, kSmallestRing), layout.isMultiService};
-  kMagic.copy(header.magic, sizeof header.magic);
+  kTraceMagic.copy(header.magic, sizeof header.magic);
   const auto fill = [](std::span<char> field, std::string_view text) {
     platform::cutText(text, field.size()).copy(field.data(), field.size());
   };

@@ -19,7 +19,7 @@ namespace {
 
 using Manager = BUFMGR_Manager;
 
-enum Message : uint32_t {
+enum BufferMessage : uint32_t {
   kNullArgument = 1,
   kNoMemory = 2,
   kWrongState = 4,
@@ -28,8 +28,8 @@ enum Message : uint32_t {
   kBuffersOutstanding = 8,
 };
 
-uint32_t fail(ERRLIB_ErrorStack* stack, Message message, const char* caller = __builtin_FUNCTION(),
-              uint32_t line = __builtin_LINE()) {
+uint32_t fail(ERRLIB_ErrorStack* stack, BufferMessage message,
+              const char* caller = __builtin_FUNCTION(), uint32_t line = __builtin_LINE()) {
   return pushError(stack, kBufferModule, message, {}, caller, line);
 }
 

@@ -43,7 +43,7 @@ namespace {
 
 using Node = CNTXT_Context;
 
-enum Message : uint32_t {
+enum ContextMessage : uint32_t {
   kNotApplicable = 2,
   kHasChildren,
   kNotLive,
@@ -53,8 +53,8 @@ enum Message : uint32_t {
   kBadWalkMode,
 };
 
-uint32_t fail(ERRLIB_ErrorStack* stack, Message message, const char* caller = __builtin_FUNCTION(),
-              uint32_t line = __builtin_LINE()) {
+uint32_t fail(ERRLIB_ErrorStack* stack, ContextMessage message,
+              const char* caller = __builtin_FUNCTION(), uint32_t line = __builtin_LINE()) {
   return pushError(stack, kContextModule, message, {}, caller, line);
 }
 

@@ -26,7 +26,7 @@ struct STASYNC_Sync {
 
 namespace {
 
-enum Message : uint32_t {
+enum LockMessage : uint32_t {
   kCannotWait = 4,
   kCannotDestroyEvent = 5,
   kCannotLock = 7,
@@ -45,10 +45,10 @@ struct Report {
   ERRLIB_ErrorStack* stack;
   const char* operation;
 
-  uint32_t fail(Message message) const {
+  uint32_t fail(LockMessage message) const {
     return pushError(stack, kStateSyncModule, message, {}, operation);
   }
-  uint32_t check(int code, const char* call, Message message) const {
+  uint32_t check(int code, const char* call, LockMessage message) const {
     if (code == 0) return kOk;
     pushError(stack, kOperatingSystemModule, code, {.fromFunction = call}, operation);
     return fail(message);

@@ -41,7 +41,7 @@ struct MSGMGR_Handle {
 
 namespace {
 
-enum Message : uint32_t { kNumberTooSmall = 1, kNumberTooLarge, kNumberUnassigned };
+enum LookupMessage : uint32_t { kNumberTooSmall = 1, kNumberTooLarge, kNumberUnassigned };
 
 constexpr int32_t kNoText = -1;
 constexpr uint16_t kDutch = 2;

@@ -11,7 +11,7 @@
 
 namespace {
 
-using Lock = std::lock_guard<std::mutex>;
+using QueueLock = std::lock_guard<std::mutex>;
 using enum OverlappedOperation::OperationKind;
 
 char* bytesOf(PREHEADER* block) { return reinterpret_cast<char*>(block); }
@@ -28,21 +28,21 @@ void SockOverlapped::freeBlocksInTransit() {
 
 void SockOverlapped::Adopt(SOCKET connection) {
   SocketImpl::Adopt(connection);
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   isWatched_ = false;
   tellPort();
 }
 
 bool SockOverlapped::Disconnect() {
   const bool wasOpen = SocketImpl::Disconnect();
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   tellPort();  // so that the pending operations fail
   return wasOpen;
 }
 
 void SockOverlapped::Clear() {
   SocketImpl::Clear();
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   received_.FreeAll();
   toSend_.FreeAll();
   freeBlocksInTransit();
@@ -66,13 +66,13 @@ void SockOverlapped::withdraw(Slot& slot) {
 }
 
 OverlappedOperation* SockOverlapped::GetOperation(OVERLAPPED* overlapped) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   const auto found = operations_.find(overlapped);
   return found == operations_.end() ? nullptr : found->second.get();
 }
 
 void SockOverlapped::RemoveOperation(OVERLAPPED* overlapped) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   auto entry = operations_.extract(overlapped);
   if (!entry) return;
   const OverlappedOperation* const removed = entry.mapped().release();
@@ -81,12 +81,12 @@ void SockOverlapped::RemoveOperation(OVERLAPPED* overlapped) {
 }
 
 void SockOverlapped::ResetReadBuf() {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   currentRead_ = nullptr;
 }
 
 void SockOverlapped::ResetWriteBuf() {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   currentWrite_ = nullptr;
 }
 
@@ -100,12 +100,12 @@ bool SockOverlapped::isComplete(const CompletionStatus& status,
 }
 
 void SockOverlapped::StartReading() {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   startReading(OpReadHeader);
 }
 
 void SockOverlapped::StartRawReading() {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   startReading(OpReadRaw);
 }
 
@@ -118,7 +118,7 @@ void SockOverlapped::startReading(OverlappedOperation::OperationKind kind) {
 
 void SockOverlapped::ReadPreheader(CompletionStatus& status, OverlappedOperation* operation) {
   {
-    const Lock lock(mutex_);
+    const QueueLock lock(mutex_);
     if (!IsConnected() || !operation || !isComplete(status, *operation)) return;
     FreeBlock(std::exchange(incoming_, hostlayer::blockFor(header_).release()));
     if (incoming_) return post(incoming_->Payload(), incoming_->PayloadLength(), OpReadBody);
@@ -130,7 +130,7 @@ void SockOverlapped::ReadPreheader(CompletionStatus& status, OverlappedOperation
 bool SockOverlapped::ReadBody(CompletionStatus& status, OverlappedOperation* operation,
                               BlockList& message, bool& isBlockComplete) {
   isBlockComplete = false;
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   if (!IsConnected() || !operation || status.Status() != CompletionStatus::kSucceeded) return false;
   if (operation->Kind() == OpReadRaw) {
     const uint32_t count = operation->Data() - bytesOf(&header_) + status.NumTransferred();
@@ -154,7 +154,7 @@ bool SockOverlapped::ReadBody(CompletionStatus& status, OverlappedOperation* ope
 bool SockOverlapped::ReceiveBuffer(BlockList& message) { return received_.TakeMessage(message); }
 
 bool SockOverlapped::SendBuffer(BlockList& message) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   if (!IsConnected()) {
     FreeBlocks(message);
     return false;
@@ -175,7 +175,7 @@ void SockOverlapped::sendNextBlock() {
 }
 
 void SockOverlapped::WroteBlock(CompletionStatus& status, OverlappedOperation* operation) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   if (!IsConnected() || !operation || !inFlight_ || !isComplete(status, *operation)) return;
   FreeBlock(std::exchange(inFlight_, nullptr));
   sendNextBlock();
@@ -186,7 +186,7 @@ void SockOverlapped::WroteBlock(CompletionStatus& status, OverlappedOperation* o
 void SockOverlapped::TransferReconnectBuffers(SocketImpl& target) {
   auto* const heir = dynamic_cast<SockOverlapped*>(&target);
   if (!heir || heir == this) return;
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   if (bytesArrived_ >= sizeof header_ && bytesArrived_ == header_.blockLength) {
     withdraw(currentRead_);
     // A block without a payload is whole as soon as its header is.
@@ -207,14 +207,14 @@ void SockOverlapped::tellPort() {
 }
 
 void SockOverlapped::joinPort(std::shared_ptr<hostlayer::PortCore> port) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   port_ = std::move(port);
   isWatched_ = false;
   tellPort();
 }
 
 void SockOverlapped::leavePort(const hostlayer::PortCore& port) {
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   port.unwatch(Use(*this, Use::kBrief));
   if (port_.get() == &port) port_.reset();
 }
@@ -222,7 +222,7 @@ void SockOverlapped::leavePort(const hostlayer::PortCore& port) {
 std::unique_ptr<CompletionStatus> SockOverlapped::transfer(bool isRead) {
   Slot& slot = isRead ? currentRead_ : currentWrite_;
   if (!slot) return nullptr;
-  const Lock lock(mutex_);
+  const QueueLock lock(mutex_);
   OverlappedOperation* const operation = slot;
   if (!operation || !port_) return nullptr;
 

@@ -133,7 +133,7 @@ Value add(Call& call) {
   return copyDateTime(*t, SQL_TIMESTAMP, call.arena());
 }
 
-constexpr SqlScalarDesc kFunctions[] = {
+constexpr SqlScalarDesc kDateFunctions[] = {
     {"CURDATE", current<SQL_DATE>, SQL_DATE, 0},
     {"CURRENT_DATE", current<SQL_DATE>, SQL_DATE, 0},
     {"CURTIME", current<SQL_TIME>, SQL_TIME, 0},
@@ -161,6 +161,6 @@ constexpr SqlScalarDesc kFunctions[] = {
 
 }  // namespace
 
-std::span<const SqlScalarDesc> dateFunctions() { return kFunctions; }
+std::span<const SqlScalarDesc> dateFunctions() { return kDateFunctions; }
 
 }  // namespace engine

@@ -104,7 +104,7 @@ Value octetLength(Call& call) {
   return isText(type) || isBinary(type) ? call.required(1, SQL_INTEGER) : Value::null(SQL_INTEGER);
 }
 
-constexpr SqlScalarDesc kFunctions[] = {
+constexpr SqlScalarDesc kGeneralFunctions[] = {
     {"DATABASE", connectionName<&DamConn::dataSource>, SQL_VARCHAR, 0},
     {"USER", connectionName<&DamConn::user>, SQL_VARCHAR, 0},
     {"CARDINALITY", cardinality, SQL_INTEGER, 1},
@@ -126,6 +126,6 @@ constexpr SqlScalarDesc kFunctions[] = {
 
 }  // namespace
 
-std::span<const SqlScalarDesc> generalFunctions() { return kFunctions; }
+std::span<const SqlScalarDesc> generalFunctions() { return kGeneralFunctions; }
 
 }  // namespace engine

@@ -115,7 +115,7 @@ Value power(const Value& x, int64_t exponent, Arena& arena) {
   return result;
 }
 
-constexpr SqlScalarDesc kFunctions[] = {
+constexpr SqlScalarDesc kNumericFunctions[] = {
     {"MOD", modulo, SQL_INTEGER, 2, "mod"},
     {"ABS", followingType<absolute>, kTypeOfFirst, 1, "abs"},
     {"CEILING", followingType<round<Rounding::Up>>, kTypeOfFirst, 1, "ceiling"},
@@ -144,6 +144,6 @@ constexpr SqlScalarDesc kFunctions[] = {
 
 }  // namespace
 
-std::span<const SqlScalarDesc> numericFunctions() { return kFunctions; }
+std::span<const SqlScalarDesc> numericFunctions() { return kNumericFunctions; }
 
 }  // namespace engine

@@ -238,7 +238,7 @@ Value size(Narrow, std::string_view text) {
   return Value::ofInteger(text.size() * perByte);
 }
 
-constexpr SqlScalarDesc kFunctions[] = {
+constexpr SqlScalarDesc kStringFunctions[] = {
     {"ASCII", ascii, SQL_INTEGER, 1, "ascii"},
     {"CHAR", character, SQL_VARCHAR, 1, "char"},
     {"CONCAT", inEitherForm<concat, 0, 1>, kTypeOfFirst, 2, "concat"},
@@ -269,6 +269,6 @@ constexpr SqlScalarDesc kFunctions[] = {
 
 }  // namespace
 
-std::span<const SqlScalarDesc> stringFunctions() { return kFunctions; }
+std::span<const SqlScalarDesc> stringFunctions() { return kStringFunctions; }
 
 }  // namespace engine

@@ -13,7 +13,7 @@
 namespace odbc {
 namespace {
 
-constexpr int kDeepestNesting = 64;
+constexpr int kDeepestJoin = 64;
 
 class JoinRewriter {
  public:
@@ -21,7 +21,7 @@ class JoinRewriter {
 
   // Reads the joined tables from token `first` up to `end` into a FROM list.
   bool rewrite(size_t first, size_t end, std::u16string& tables, int nesting = 0) {
-    if (nesting > kDeepestNesting) return postFailure(SqlState::k42000);
+    if (nesting > kDeepestJoin) return postFailure(SqlState::k42000);
     size_t join = nextJoin(first, end);
     tables = tokens_.textOf(first, join);
     while (join < end) {

@@ -15,7 +15,7 @@ namespace {
 constexpr int16_t kMappedTypes[] = {LFDS_TYPE_TINYINT, LFDS_TYPE_SMALLINT, LFDS_TYPE_INTEGER,
                                     LFDS_TYPE_BIGINT,  LFDS_TYPE_NUMERIC,  LFDS_TYPE_DECIMAL};
 constexpr size_t kColumnsUsed = 18;
-constexpr int16_t kAllTypes = 0;
+constexpr int16_t kEveryType = 0;
 
 int32_t bitOf(int16_t type) {
   const int16_t* found = std::ranges::find(kMappedTypes, type);
@@ -124,7 +124,7 @@ TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
   BREMTRACE& trace = database.trace;
   TraceScope scope(trace);
   const EngineStatement statement(database);
-  CHECKED_CALL(statement, LFDS_TypeInfo_odbc3, kAllTypes);
+  CHECKED_CALL(statement, LFDS_TypeInfo_odbc3, kEveryType);
   std::vector<TypeInfoRow> rows;
   for (std::vector<Value> values; statement.fetch(__func__);) {
     statement.readRow(__func__, values);
