@@ -110,6 +110,7 @@ class Widener {
                      rightLength, status);                                                \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM
 
 struct DORVMBCollator::Binding {
   const UCollator* collator;

@@ -132,3 +132,4 @@ int compareLeading(const auto& encoding, const auto* left, const auto* right, in
     return IN_##FORM(compareWithoutCase, left, leftLength, right, rightLength, status) == 0;      \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM

@@ -55,6 +55,7 @@ int SetUTF8mode(int on) { return utf8Mode = on != 0; }
   }                                                                                  \
   int DORVMBCpNameToNum_##FORM(int* number, const Unit* name) { return findNumber(number, name); }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM
 
 int DORVMBConverterName_8(void* converter, char* name) {
   return writeConverterName(converter, name);

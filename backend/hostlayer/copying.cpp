@@ -170,3 +170,4 @@ void splitPath(const auto& encoding, const Unit* path, Unit* drive, Unit* folder
     IN_##FORM(splitPath, path, drive, folder, name, extension);                              \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM

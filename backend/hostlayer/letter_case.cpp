@@ -112,6 +112,7 @@ bool isDigit(int code) { return isBetween(code, '0', '9'); }
     return IN_##FORM(mapInto, kToLower, target, capacity, source, length, status);                \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM
 
 // `Code` is as much of the argument as the form looks at.
 #define DEFINE_CLASSES(FORM, Code)                                                        \

@@ -213,6 +213,7 @@ UCollator* DORVMBGetDefaultCollator() { return defaultLocale().forCallers.get();
     return validateUserLocale(locale, codePage);                                  \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM
 
 bool DorvGetISOLocale(std::string& language, std::string& country) {
   language = userLocale().language;

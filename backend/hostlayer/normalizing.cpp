@@ -81,3 +81,4 @@ int normalizedLength(const auto& encoding, const auto* source, int length, int* 
     return IN_##FORM(normalizedLength, source, length, status);                          \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM

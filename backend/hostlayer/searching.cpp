@@ -89,3 +89,4 @@ int span(const auto& encoding, const Unit* text, const Unit* set, bool isInSet) 
     return IN_##FORM(span, text, set, false);                                 \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM

@@ -105,6 +105,7 @@ int storeCharacter(const auto& encoding, Unit* text, int position, int length, c
     return IN_##FORM(storeCharacter, text, position, length, character);                     \
   }
 FOR_EACH_FORM(DEFINE_FORM)
+#undef DEFINE_FORM
 
 #define DEFINE_NARROW_FORM(FORM)                                                                 \
   int DORVMBU32GetC_##FORM(void* converter, char32_t* character, const char* text, int position, \
