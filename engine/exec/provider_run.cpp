@@ -182,13 +182,23 @@ void ProviderRun::announceCall(const SqlColNode* searchColumn) const {
       pending_ ? "fetch pending results of" : "execute", table, column, &node_);
 }
 
+// Which of a column's lists is handed out depends on the outer row, and the mark on one that an
+// earlier row got says nothing about this row. A claim on the whole set keeps itself up to date.
+void ProviderRun::forgetListMarks() {
+  if (!conditionsHandedOut || !pass_ || !pass_->set || pass_->set->claimedByProvider) return;
+  for (SqlCondList* list : pass_->set->lists) list->appliedByProvider = false;
+}
+
 bool ProviderRun::callProvider() {
   if (!pass_ && !plan_.passes.empty()) pass_ = &plan_.passes.front();
   SqlColNode* searchColumn =
       pass_ && pass_->search ? pass_->searchList->conditions.front()->left->column() : nullptr;
   announceCall(searchColumn);
   const int type = pending_ && node_.isQuery() ? DAM_FETCH : node_.type;
-  if (type != DAM_FETCH) callTree_.reset();
+  if (type != DAM_FETCH) {
+    callTree_.reset();
+    forgetListMarks();
+  }
   blockTree_.reset();
 
   int64_t rows = 0;

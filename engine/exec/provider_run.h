@@ -99,6 +99,7 @@ class ProviderRun final : public TableRun {
   void findCopiedSlots();
   void findPlainTest();
   void findShortCuts();
+  void forgetListMarks();
 
   bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
