@@ -100,6 +100,7 @@ void dam_transform_stmt_semantics(XmTree& tree, SqlStmtNode& root) {
   for (SqlCond* cond : nodesOf<SqlCond>(&root)) dam_transform_simple_cond(tree, *cond);
   rewriteAllConditions(
       root, [&](SqlLogicExp* exp) { return dam_transform_and_exp_to_between(tree, exp); });
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return moveSubqueriesBack(tree, exp); });
 }
 
 void dumpValidated(SqlStmtNode& root) {

@@ -1,4 +1,6 @@
 // The rewrites of rewrites.h that need types, and so come after validation.
+#include <algorithm>
+
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
@@ -114,6 +116,21 @@ SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCo
   return between;
 }
 
+// Only a column or a constant can't fail, and so be tested for rows that it wasn't written for.
+bool isPlainOperand(const SqlValExp* exp) {
+  if (!exp || exp->column()) return true;
+  if (!isConstant(*exp)) return false;
+  return !exp->query() || (!exp->query()->isQuery() && !exp->query()->rows.find([](auto* row) {
+    return !isPlainOperand(row->front()->value);
+  }));
+}
+
+bool isPlain(SqlLogicExp* exp) {
+  return std::ranges::all_of(nodesOf<SqlCond>(exp, Reach::kOwnStatement), [](const SqlCond* cond) {
+    return isPlainOperand(cond->left) && isPlainOperand(cond->right) && isPlainOperand(cond->third);
+  });
+}
+
 void traceMerging(bool withinChain) {
   if (withinChain) {
     TRACE(TM_INFORMATION,
@@ -180,6 +197,17 @@ SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp) {
     }
   }
   return merged == operands ? exp : chainOf(tree, exp->type, merged);
+}
+
+SqlLogicExp* moveSubqueriesBack(XmTree& tree, SqlLogicExp* exp) {
+  if (!exp || exp->cond || exp->type == SqlLogicType::kNot || !hasCorrelatedSubquery(exp))
+    return exp;
+  const Operands written = chainOperands(exp, exp->type);
+  Operands operands;
+  for (SqlLogicExp* operand : written) operands.push_back(moveSubqueriesBack(tree, operand));
+  std::stable_partition(std::ranges::find_if(operands, hasCorrelatedSubquery), operands.end(),
+                        isPlain);
+  return operands == written ? exp : chainOf(tree, exp->type, operands);
 }
 
 }  // namespace engine

@@ -47,6 +47,9 @@ TEST_P(CallsTest, ComeInTheOrderOfThePlan) {
        "start u, select u, start o, select o, end u, end o"},
       {"SELECT id FROM o WHERE id < 3 AND EXISTS (SELECT x FROM u WHERE half = k)",
        "start o, select o, start u, select u, end u, start u, select u, end u, end o"},
+      // Wherever it stands, what is cheap comes first.
+      {"SELECT x FROM u WHERE EXISTS (SELECT id FROM o WHERE k = half) AND half = 1",
+       "start u, select u, start o, select o, end o, start o, select o, end o, end u"},
       // The second outer row has the key of the first.
       {R"(SELECT id, label FROM o, u WHERE u.num = k)",
        "start o, start u, select o, select u, select u, select u, end o, end u"},
