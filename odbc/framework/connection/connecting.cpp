@@ -290,7 +290,8 @@ bool BaseConnection::learnCursorCapabilities() {
   if (!hasScrollableCursors()) cursor.emulated &= ~Operation::kBookmarks;
 
   if (*readOnly == u'Y') {
-    for (CursorCapabilities& any : cursors_) any.emulated &= Operation::kBookmarks;
+    constexpr uint16_t kChanges = Operation::kUpdate | Operation::kDelete | Operation::kAdd;
+    for (CursorCapabilities& any : cursors_) any.emulated &= ~kChanges;
   }
   return true;
 }

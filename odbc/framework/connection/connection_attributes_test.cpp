@@ -126,7 +126,7 @@ TEST(Information, AgreesWithRelatedAnswersEmulationsAndWorkarounds) {
            {"Info=1:1;WA2=128", SQL_MAX_CONCURRENT_ACTIVITIES, 0},
            {"Info=23:0;WA=1", SQL_CURSOR_COMMIT_BEHAVIOR, SQL_CB_CLOSE},
            {"", SQL_POS_OPERATIONS, 0x1F},
-           {"Info=25:Y", SQL_POS_OPERATIONS, 0},
+           {"Info=25:Y", SQL_POS_OPERATIONS, SQL_POS_POSITION | SQL_POS_REFRESH},
            {"Info=167:0", SQL_POS_OPERATIONS, SQL_POS_ADD},
            {"Info=167:129", SQL_LOCK_TYPES, SQL_LCK_NO_CHANGE | SQL_LCK_EXCLUSIVE},
            {"", SQL_BOOKMARK_PERSISTENCE, 80},

@@ -257,6 +257,19 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
 }
 
+TEST_F(DataSource, CannotBeChangedButItsCursorsMoveWithinTheirRows) {
+  writeNumbers("few.sav", {1, 2, 3});
+  Session session(connectString());
+  EXPECT_EQ(session.infoText(SQL_DATA_SOURCE_READ_ONLY), "Y");
+  Statement query(session);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_ROW_ARRAY_SIZE, 3);
+  ASSERT_EQ(query.run("SELECT x FROM few"), "ok");
+  EXPECT_EQ(query.fetch(), "ok");
+  EXPECT_EQ(query.setPos(3, SQL_POSITION), "ok");
+  EXPECT_EQ(query.text(1), "3");
+}
+
 TEST_F(DataSource, ABadFileFailsOnlyItsOwnStatementsAndLeavesTheHostAlone) {
   writeNumbers("good.sav", {1, 2, 3}, {0});
   const std::string good = platform::readFile(pathOf("good.sav"));
