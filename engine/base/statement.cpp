@@ -1,5 +1,6 @@
 #include "engine/base/statement.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "engine/base/trace.h"
@@ -13,10 +14,19 @@ int64_t coarseMilliseconds() {
 }
 
 void DamStmt::startClock() {
-  deadline = 0;
+  deadline = timeLeft_ = 0;
   if (queryTimeout <= 0) return;
   deadline = coarseMilliseconds() + int64_t{queryTimeout} * 1000;
   TRACE(TM_INFORMATION, "sqldrv_open_cursor() QueryTimeout is set for <%d> seconds.", queryTimeout);
+}
+
+void DamStmt::pauseClock() {
+  timeLeft_ = deadline ? std::max<int64_t>(deadline - coarseMilliseconds(), 1) : 0;
+  deadline = 0;
+}
+
+void DamStmt::resumeClock() {
+  if (timeLeft_) deadline = coarseMilliseconds() + timeLeft_;
 }
 
 void DamStmt::checkCancelAndTimeout() {

@@ -36,6 +36,9 @@ struct DamStmt {
   void checkCancelAndTimeout();
   // Starts the time-out of a prepare or an execution.
   void startClock();
+  // What passes between two fetches is the application's time, and doesn't count.
+  void pauseClock();
+  void resumeClock();
 
   DamConn& connection;
   XmTree& tree;
@@ -67,6 +70,7 @@ struct DamStmt {
   std::atomic<bool> cancelled = false;
 
  private:
+  int64_t timeLeft_ = 0;  // of a clock that is paused; 0 without a time-out
   unsigned abortChecks_ = 0;
 };
 

@@ -171,7 +171,7 @@ ResultState StatementDriver::startExecution() {
     if (worksOnRows(*query)) requireSameDefinitions(*this);
     if (sharesChange_ && !sharedChange_) sharedChange_ = std::make_unique<StoreChange>(*this);
     const ResultState state = execution_->open();
-    deadline = 0;
+    pauseClock();
     return state;
   } catch (...) {
     TRACE(TM_ERROR, needsCursor() ? "sqldrv_open_cursor() Error opening the cursor."

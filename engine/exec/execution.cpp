@@ -42,7 +42,9 @@ class QueryExecution final : public Execution {
   const SqlRow* nextRow() override {
     return nextRowOfBlocks([&] { return query_->rows().next(); }, [&] { return query_->pending(); },
                            [&] {
+                             statement_.resumeClock();
                              query_->nextBlock();
+                             statement_.pauseClock();
                              traceFetchedBlock(
                                  query_->pending() ? ResultState::kPending : ResultState::kComplete,
                                  query_->rowCount());

@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t kFewestOpenRuns = 8, kMostOpenRuns = 256;
 constexpr size_t kEntriesAhead = 16;
+constexpr size_t kFewWanted = 32;  // it isn't worth dropping fewer
 
 inline int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
   if (keys.comparesAsBytes()) {
@@ -189,12 +190,15 @@ class ExternalSort::Merge {
   bool started_ = false;
 };
 
-ExternalSort::ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit)
-    : statement_(statement), keys_(keys), limit_(limit) {}
+ExternalSort::ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit,
+                           size_t wanted)
+    : statement_(statement), keys_(keys), limit_(limit), wanted_(std::max<size_t>(wanted, 1)) {}
 
 ExternalSort::~ExternalSort() = default;
 
 void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const int> slots) {
+  if (lastWanted_ && keys_.compare(key, *lastWanted_) >= 0) return;
+  if (entries_.size() / 2 > std::max(wanted_, kFewWanted)) dropUnwanted();
   if (!entries_.empty() && limit_.reachedBy(entries_.size(), heldBytes_)) writeRun();
   const std::string_view payload = writer_.encode(row, slots);
   const KeyPrefix prefix(key);
@@ -210,6 +214,27 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
   if (entries_.size() == entries_.capacity()) reserveEntries();
   entries_.emplace_back(prefix, bytes, key.size(), payload.size());
   heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
+}
+
+// An equal key that comes later comes behind, so it is as little wanted as a higher one.
+void ExternalSort::dropUnwanted() {
+  sortEntries(entries_, keys_);
+  size_ -= entries_.size() - wanted_;
+  entries_.resize(wanted_);
+  lastWanted_ = entries_.back().key();
+  std::string kept;
+  for (const SortEntry& entry : entries_)
+    kept.append(entry.bytes, entry.keySize + entry.payloadSize);
+  memory_.reset();
+  heldBytes_ = 0;
+  size_t at = 0;
+  for (SortEntry& entry : entries_) {
+    const size_t size = entry.keySize + entry.payloadSize;
+    char* bytes = static_cast<char*>(memory_.allocate(size + 1));
+    kept.copy(bytes, size, std::exchange(at, at + size));
+    entry.bytes = bytes;
+    heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
+  }
 }
 
 // Doubling would hold the entries twice just when memory is nearly full. So a sort that has used a
@@ -313,6 +338,7 @@ void ExternalSort::mergeUntilFewRuns() {
 }
 
 void ExternalSort::finish() {
+  if (entries_.size() > wanted_) dropUnwanted();
   if (runs_.empty()) return sortEntries(entries_, keys_);
   if (!entries_.empty()) writeRun();
   TRACE(TM_INFORMATION, "Individual block sort ended.");

@@ -4,6 +4,9 @@
 // passes between two sort files. For as long as records arrive in order behind a run, they are
 // added to it at once, so a table that is already sorted makes one run.
 //
+// Where only the first few are wanted, those gather in memory, and whatever can't be among them is
+// dropped as it comes.
+//
 // The sort is stable, so rows with equal keys come in the same order whatever the limit is.
 #pragma once
 
@@ -48,7 +51,9 @@ void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys);
 
 class ExternalSort {
  public:
-  ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit);
+  // With `wanted`, only so many records of the lowest keys matter, and the others may be dropped.
+  ExternalSort(DamStmt& statement, const KeyEncoder& keys, MemoryLimit limit,
+               size_t wanted = SIZE_MAX);
   ~ExternalSort();
 
   // Adds the values in `slots` of `row` under `key`.
@@ -70,6 +75,7 @@ class ExternalSort {
     size_t size;
   };
 
+  void dropUnwanted();
   void writeRun();
   void mergeUntilFewRuns();
   void traceRuns(int pass) const;
@@ -81,6 +87,7 @@ class ExternalSort {
   DamStmt& statement_;
   const KeyEncoder& keys_;
   const MemoryLimit limit_;
+  const size_t wanted_;
   int64_t size_ = 0;
 
   FieldWriter writer_;
@@ -88,6 +95,7 @@ class ExternalSort {
   size_t heldBytes_ = 0;
   LargeVector<SortEntry> entries_;
   size_t position_ = 0;
+  std::optional<std::string> lastWanted_;  // once as many as are wanted have no higher key
 
   std::unique_ptr<RecordChain> chain_;
   std::vector<Run> runs_;
@@ -99,10 +107,10 @@ class ExternalSort {
 class RowSorter final : public RowStage {
  public:
   RowSorter(DamStmt& statement, const RowLayout& layout, KeyEncoder keys, Slots slots,
-            MemoryLimit limit)
+            MemoryLimit limit, size_t wanted = SIZE_MAX)
       : keys_(std::move(keys)),
         slots_(std::move(slots)),
-        sort_(statement, keys_, limit),
+        sort_(statement, keys_, limit, wanted),
         row_(layout) {}
 
   void add(const SqlRow& row) override { add(keys_.keyOf(row), row); }

@@ -202,19 +202,12 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
   return steps;
 }
 
-MemoryLimit memoryLimitOf(const SqlStmtNode& node, uint32_t takenOver) {
+MemoryLimit memoryLimitOf(const SqlStmtNode& node) {
   const SqlResultTable& table = *node.resultTable;
   const SqlStmtNode& query = *table.query;
-  const uint32_t steps = stepsLeft(node, takenOver);
-  const auto selected = [&](const auto& key) { return outputNumberOf(table, key.slot) != kNotSet; };
-  const bool staysInMemory =
-      query.type != DAM_SELECT ||
-      ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery)) ||
-      (steps & kStepUnion) ||
-      ((steps & kStepDistinct) &&
-       !std::ranges::all_of(table.groupBy.empty() ? table.orderBy : table.groupBy, selected)) ||
-      (table.setFunctions & kSetDistinct) ||
-      ((steps & kStepHaving) && hasCorrelatedSubquery(node.having));
+  const bool staysInMemory = query.type != DAM_SELECT ||
+                             ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery)) ||
+                             (table.setFunctions & kSetDistinct);
   return staysInMemory ? MemoryLimit{} : MemoryLimit::of(node.hstmt->connection.cacheOptions);
 }
 
@@ -225,11 +218,12 @@ std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit 
   return std::make_unique<Grouping>(statementOf(table), table, std::move(options));
 }
 
-std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit) {
+std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit,
+                                      size_t wanted) {
   TRACE(TM_INFORMATION, "dam_post_process_stmt(): Performing ORDER BY on result set");
   return std::make_unique<RowSorter>(statementOf(table), table,
                                      KeyEncoder(partsOf(table, table.orderBy)),
-                                     outputSlotsOf(table), limit);
+                                     outputSlotsOf(table), limit, wanted);
 }
 
 std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryLimit limit) {
@@ -245,11 +239,11 @@ void PostProcessing::settleSteps() {
   const SqlResultTable& table = *node_.resultTable;
   const uint32_t takenOver = run_ ? run_->takenOver() : stepsAtDatabase_;
   const uint32_t steps = steps_ = stepsLeft(node_, takenOver);
-  const MemoryLimit limit = memoryLimitOf(node_, takenOver);
+  const MemoryLimit limit = memoryLimitOf(node_);
   traceSteps(table, steps, takenOver);
   // The chain is built from its end.
   RowSink* sink = &result_;
-  if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit)).get();
+  if (steps & kStepOrderBy) sink = (orderBy_ = makeOrderBy(table, limit, wanted_)).get();
   if (steps & kStepDistinct) sink = (distinct_ = makeDistinct(table, limit)).get();
   if (steps & kStepHaving) sink = (having_ = std::make_unique<Having>(node_, *sink)).get();
   if (steps & (kStepGroupBy | kStepSetFunctions)) {

@@ -15,11 +15,13 @@ namespace engine {
 uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver);
 
 // dam_enable_cache_mode: the limit above which the rows of `node` go to disk; none if they can't.
-MemoryLimit memoryLimitOf(const SqlStmtNode& node, uint32_t takenOver);
+MemoryLimit memoryLimitOf(const SqlStmtNode& node);
 
 // Stages that take rows in the layout of `table` and keep its output.
 std::unique_ptr<RowStage> makeDistinct(const SqlResultTable& table, MemoryLimit limit);
-std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit);
+// Of the sorted rows only the first `wanted` are certain to be given.
+std::unique_ptr<RowStage> makeOrderBy(const SqlResultTable& table, MemoryLimit limit,
+                                      size_t wanted);
 std::unique_ptr<RowBuffer> makeResultBuffer(const SqlResultTable& table, MemoryLimit limit);
 
 void drain(RowStream& source, RowSink& sink);
@@ -27,10 +29,15 @@ void drain(RowStream& source, RowSink& sink);
 // The steps are settled with the first row, since a provider decides during its first call.
 class PostProcessing final : public BatchSink {
  public:
-  // `run` is null when no provider has a say. Rows that need no step go to `result` at once.
+  // `run` is null when no provider has a say. Rows that need no step go to `result` at once, and
+  // of the others it takes the first `wanted`.
   PostProcessing(const SqlStmtNode& node, const ProviderRun* run, uint32_t stepsAtDatabase,
-                 BatchSink& result)
-      : node_(node), run_(run), stepsAtDatabase_(stepsAtDatabase), result_(result) {}
+                 size_t wanted, BatchSink& result)
+      : node_(node),
+        run_(run),
+        stepsAtDatabase_(stepsAtDatabase),
+        wanted_(wanted),
+        result_(result) {}
 
   void add(const SqlRow& row) override {
     if (!first_) [[unlikely]]
@@ -49,6 +56,7 @@ class PostProcessing final : public BatchSink {
   const SqlStmtNode& node_;
   const ProviderRun* run_;
   const uint32_t stepsAtDatabase_;
+  const size_t wanted_;
   BatchSink& result_;
   RowSink* first_ = nullptr;
   uint32_t steps_ = 0;

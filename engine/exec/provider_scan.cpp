@@ -41,7 +41,7 @@ SqlStmtNode& scanStatementOf(SqlStmtNode& node, const Operands& conditions,
   for (const SqlColNode* tested : nodesOf<SqlColNode>(where, Reach::kOwnStatement))
     table->columns[tested->columnNumber]->usage |= kUsedInCondition;
   // A provider gives a row only with some column in it.
-  if (early.empty() && late.empty() && !where) {
+  if (early.empty() && late.empty() && !where && !table->columns.empty()) {
     table->columns.front()->usage = kUsedInResult;
     table->columns.front()->isOnlyCounted = true;
   }

@@ -71,11 +71,12 @@ void traceCacheMode(const SqlStmtNode& node, MemoryLimit limit) {
   }
 }
 
-// Takes the rows of a UNION's member, and passes them on as rows of the first member.
+// Takes the rows of a UNION's member, and passes them on as rows of the first member. It is full
+// with them, and as soon as `pace` is.
 class UnionSink final : public BatchSink {
  public:
-  UnionSink(const SqlResultTable& result, size_t wantedRows, RowSink& next)
-      : result_(result), wantedRows_(wantedRows), next_(next), row_(result) {}
+  UnionSink(const SqlResultTable& result, size_t wantedRows, RowSink& next, const BatchSink& pace)
+      : result_(result), wantedRows_(wantedRows), next_(next), pace_(pace), row_(result) {}
 
   void add(const SqlRow& row) override {
     if (wantedRows_ == 0) return;
@@ -90,17 +91,103 @@ class UnionSink final : public BatchSink {
     }
     next_.add(*row_);
   }
-  bool full() const override { return false; }
+  bool full() const override { return wantedRows_ == 0 || pace_.full(); }
+
+  bool hasAllWanted() const { return wantedRows_ == 0; }
 
  private:
   const SqlResultTable& result_;
   size_t wantedRows_;
   RowSink& next_;
+  const BatchSink& pace_;
   ScratchRow row_;
   Arena memory_;
 };
 
 }  // namespace
+
+// The members of a UNION, one after the other, as far as their rows are taken.
+//
+// Duplicates go from all members up to the last one that is joined without ALL. In a UNION ALL b
+// UNION c UNION ALL d, the rows of a, b and c pass through DISTINCT, and those of d are added as
+// they are.
+class UnionReader {
+ public:
+  using Members = std::span<const std::unique_ptr<Select>>;
+
+  // The rows go to `result`, until `pace` is full.
+  UnionReader(Members members, const SqlResultTable& table, MemoryLimit limit, RowSink& result,
+              const BatchSink& pace)
+      : members_(members), table_(table), result_(result), pace_(pace) {
+    distinctMembers_ = members.size();
+    while (distinctMembers_ > 1 && members[distinctMembers_ - 2]->node().unionAll)
+      --distinctMembers_;
+    if (distinctMembers_ > 1) distinct_ = makeDistinct(table, limit);
+  }
+
+  // Whether more may follow.
+  bool produce() {
+    while (!pace_.full()) {
+      if (finished_) {
+        passOn();
+      } else if (steps_) {
+        readMember();
+      } else if (begun_ == distinctMembers_ && distinct_) {
+        distinct_->finish();
+        finished_ = std::move(distinct_);
+        finishedFor_ = &result_;
+      } else if (begun_ < members_.size()) {
+        beginMember();
+      } else {
+        return false;
+      }
+    }
+    return true;
+  }
+
+ private:
+  void beginMember() {
+    Select& member = *members_[begun_];
+    const size_t wanted = topOf(member.node());
+    sink_.emplace(table_, wanted, distinct_ ? *distinct_ : result_, pace_);
+    steps_.emplace(member.lastNode(), member.lastRun(), member.stepsAtDatabase(), wanted, *sink_);
+    more_ = member.open();
+    ++begun_;
+  }
+
+  void readMember() {
+    if (more_ && !sink_->hasAllWanted()) {
+      more_ = members_[begun_ - 1]->produce(*steps_);
+      return;
+    }
+    finished_ = steps_->finish();
+    finishedFor_ = &*sink_;
+    steps_.reset();
+  }
+
+  void passOn() {
+    if (const SqlRow* row = finished_->next()) {
+      finishedFor_->add(*row);
+    } else {
+      finished_.reset();
+    }
+  }
+
+  const Members members_;
+  const SqlResultTable& table_;
+  RowSink& result_;
+  const BatchSink& pace_;
+  size_t distinctMembers_, begun_ = 0;
+  std::unique_ptr<RowStage> distinct_;
+
+  // Of the member that was begun last.
+  std::optional<UnionSink> sink_;
+  std::optional<PostProcessing> steps_;
+  bool more_ = false;
+
+  std::unique_ptr<RowStage> finished_;  // a last step that still has rows
+  RowSink* finishedFor_ = nullptr;
+};
 
 // ---- Select
 
@@ -208,11 +295,12 @@ Query::Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough) : node_
   for (SqlStmtNode* member = &node; member; member = passThrough ? nullptr : member->nextUnion) {
     members_.push_back(std::make_unique<Select>(*member, nested, passThrough));
   }
-  const MemoryLimit limit =
-      memoryLimitOf(members_.front()->lastNode(), passThrough ? kStepUnion : 0u);
-  traceCacheMode(node, limit);
-  buffer_ = makeResultBuffer(*node.resultTable, limit);
+  limit_ = memoryLimitOf(members_.front()->lastNode());
+  traceCacheMode(node, limit_);
+  buffer_ = makeResultBuffer(*node.resultTable, limit_);
 }
+
+Query::~Query() = default;
 
 void Query::add(const SqlRow& row) {
   if (static_cast<size_t>(buffer_->size()) < wantedRows_) buffer_->add(row);
@@ -220,59 +308,43 @@ void Query::add(const SqlRow& row) {
 
 bool Query::full() const {
   return isFullBlock(node_, buffer_->size()) ||
-         (stopsEarly_ && static_cast<size_t>(buffer_->size()) >= wantedRows_);
-}
-
-// Duplicates go from all members up to the last one that is joined without ALL. In a UNION ALL b
-// UNION c UNION ALL d, the rows of a, b and c pass through DISTINCT, and those of d are added as
-// they are.
-std::unique_ptr<RowStage> Query::combineUnion() {
-  const SqlResultTable& table = *node_.resultTable;
-  size_t distinctMembers = members_.size();
-  while (distinctMembers > 1 && members_[distinctMembers - 2]->node().unionAll) --distinctMembers;
-  std::unique_ptr<RowStage> distinct = distinctMembers > 1 ? makeDistinct(table, {}) : nullptr;
-  std::unique_ptr<RowStage> ordered = table.orderBy.empty() ? nullptr : makeOrderBy(table, {});
-  RowSink& combined = ordered ? *ordered : static_cast<RowSink&>(*this);
-
-  for (size_t i = 0; i < members_.size(); ++i) {
-    Select& member = *members_[i];
-    UnionSink sink(table, topOf(member.node()), distinct ? *distinct : combined);
-    PostProcessing steps(member.lastNode(), member.lastRun(), member.stepsAtDatabase(), sink);
-    for (bool more = member.open(); more;) more = member.produce(steps);
-    if (const auto last = steps.finish()) drain(*last, sink);
-    if (distinct && i + 1 == distinctMembers) {
-      distinct->finish();
-      drain(*distinct, combined);
-      distinct.reset();
-    }
-  }
-  if (ordered) ordered->finish();
-  return ordered;
+         static_cast<size_t>(buffer_->size()) >= enoughRows_;
 }
 
 void Query::run(size_t wantedRows) {
   wantedRows_ = wantedRows;
   buffer_->clear();
   if (members_.size() > 1) {
-    lastStep_ = combineUnion();
+    const SqlResultTable& table = *node_.resultTable;
+    std::unique_ptr<RowStage> ordered =
+        table.orderBy.empty() ? nullptr : makeOrderBy(table, limit_, wantedRows);
+    BatchSink& block = *this;
+    union_ = std::make_unique<UnionReader>(
+        members_, table, limit_, ordered ? static_cast<RowSink&>(*ordered) : block, block);
+    pending_ = union_->produce();
+    if (ordered) ordered->finish();
+    lastStep_ = std::move(ordered);
     return;
   }
   Select& select = *members_.front();
   steps_.emplace(select.lastNode(), select.lastRun(), select.stepsAtDatabase(),
-                 static_cast<BatchSink&>(*this));
+                 std::min(wantedRows, topOf(node_)), static_cast<BatchSink&>(*this));
   pending_ = select.open() && select.produce(*steps_);
   if (!pending_) lastStep_ = steps_->finish();
 }
 
 RowBuffer& Query::collect(size_t enough) {
-  stopsEarly_ = true;
-  run(std::min(enough, node_.nextUnion ? SIZE_MAX : topOf(node_)));
+  enoughRows_ = std::min(enough, node_.nextUnion ? SIZE_MAX : topOf(node_));
+  run(enoughRows_);
   if (const auto last = std::move(lastStep_)) drain(*last, *this);
   buffer_->finish();
   return *buffer_;
 }
 
 ResultState Query::open() {
+  const int64_t maxRows = node_.hstmt->maxRows;
+  enoughRows_ = std::min<size_t>(maxRows > 0 ? maxRows : SIZE_MAX,
+                                 node_.nextUnion ? SIZE_MAX : topOf(node_));
   run(SIZE_MAX);
   // The caller is told the number of rows, which groups on disk know only once they are all read.
   if (lastStep_ && lastStep_->size() == RowStage::kUnknownSize) {
@@ -288,7 +360,7 @@ ResultState Query::open() {
 void Query::nextBlock() {
   buffer_->clear();
   pending_ = false;  // also if the block fails
-  pending_ = members_.front()->produce(*steps_);
+  pending_ = union_ ? union_->produce() : members_.front()->produce(*steps_);
   buffer_->finish();
 }
 

@@ -52,6 +52,7 @@ class Select {
 class Query : private BatchSink {
  public:
   Query(SqlStmtNode& node, NestedQueries& nested, bool passThrough = false);
+  ~Query();
 
   // Runs a nested query to its end, or until it has `enough` rows.
   RowBuffer& collect(size_t enough);
@@ -69,18 +70,19 @@ class Query : private BatchSink {
 
  private:
   void run(size_t wantedRows);
-  std::unique_ptr<RowStage> combineUnion();
   void add(const SqlRow& row) override;
   bool full() const override;
 
   SqlStmtNode& node_;
   std::vector<std::unique_ptr<Select>> members_;
   std::optional<PostProcessing> steps_;
+  MemoryLimit limit_;
+  std::unique_ptr<class UnionReader> union_;  // null unless it is one
   std::unique_ptr<RowBuffer> buffer_;
   std::unique_ptr<RowStage> lastStep_;
   RowStage* result_ = nullptr;
   size_t wantedRows_ = SIZE_MAX;
-  bool stopsEarly_ = false;
+  size_t enoughRows_ = SIZE_MAX;  // nobody takes more of them
   bool pending_ = false;
 };
 

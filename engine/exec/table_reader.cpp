@@ -3,10 +3,7 @@
 namespace engine {
 
 bool isFullBlock(const SqlStmtNode& node, int64_t rows) {
-  const DamStmt& statement = *node.hstmt;
-  if (rows < std::max(statement.fetchBlockSize, 1) || (node.flags & kStmtNested)) return false;
-  // Under a time-out it pauses only once it has more rows than the caller will ever take.
-  return statement.deadline == 0 || (statement.maxRows > 0 && rows > statement.maxRows);
+  return rows >= std::max(node.hstmt->fetchBlockSize, 1) && !(node.flags & kStmtNested);
 }
 
 OuterRows::OuterRows(TableReader& reader, SqlStmtNode& node)

@@ -65,8 +65,7 @@ class OuterRows final : public RowStream, private BatchSink {
   int64_t leastRows_ = 0;
 };
 
-// Whether `rows` are a block at which `node` may pause. A nested statement never does, nor one that
-// runs against a time-out, which ends when the first rows are handed out.
+// Whether `rows` are a block at which `node` may pause. A nested statement never does.
 bool isFullBlock(const SqlStmtNode& node, int64_t rows);
 
 // Calls the provider. `outer` and `before` are null for the first table.

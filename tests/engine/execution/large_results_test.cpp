@@ -100,6 +100,14 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
       "ORDER BY 1",
       "SELECT id FROM t a WHERE id < 30 AND v < (SELECT MAX(v) FROM t b WHERE b.k = a.k) ORDER BY "
       "1",
+      "SELECT k, s FROM t UNION SELECT id, s FROM t ORDER BY 2 DESC, 1",
+      "SELECT k FROM t UNION SELECT id FROM t UNION ALL SELECT TOP 90 k FROM t",
+      "SELECT COUNT(*), SUM(k) FROM t UNION ALL SELECT k, id FROM t",
+      "SELECT TOP 40 id, s FROM t ORDER BY k DESC, v",
+      "SELECT TOP 400 id FROM t ORDER BY v",
+      "SELECT DISTINCT k, v FROM t ORDER BY v DESC, k",
+      "SELECT k, COUNT(*) FROM t a GROUP BY k HAVING COUNT(*) > (SELECT MIN(v) FROM t b WHERE "
+      "b.id = a.k)",
   };
   Session byRows = session(cacheOf(3, 0)), byBytes = session(cacheOf(10000, 24));
   // Here a subquery's table is too large to be hashed, but its index stays in memory.
@@ -137,15 +145,18 @@ TEST_F(LargeResultsTest, StatementsShareOneFileThatGoesWithTheLast) {
   EXPECT_TRUE(fs::is_empty(cache_.path()));
 }
 
-TEST_F(LargeResultsTest, ACursorStaysInMemoryUnlessATimeOutRuns) {
+TEST_F(LargeResultsTest, ACursorGivesItsFirstRowsAtOnceAndKeepsNone) {
   Session large = session(cacheOf(200, 0));
-  support::Statement statement(large.connection, "SELECT id FROM t");
-  EXPECT_EQ(statement.execute(), 100);
-  EXPECT_EQ(openCacheFiles(), 0);
-  setTimeOut(large, statement, 600);
-  EXPECT_EQ(statement.execute(), kRows);
-  EXPECT_EQ(openCacheFiles(), 1);
-  EXPECT_TRUE(statement.rows() == database_.rows("SELECT id FROM t"));
+  for (const char* sql :
+       {"SELECT id FROM t", "SELECT id FROM t UNION ALL SELECT TOP 150 k FROM t"}) {
+    support::Statement statement(large.connection, sql);
+    for (const int timeOut : {0, 600}) {
+      setTimeOut(large, statement, timeOut);
+      EXPECT_EQ(statement.execute(), 100);
+      EXPECT_TRUE(statement.rows() == database_.rows(sql));
+      EXPECT_EQ(openCacheFiles(), 0);
+    }
+  }
 }
 
 TEST_F(LargeResultsTest, TheFileHasTheSizesOfTheSettings) {
@@ -164,8 +175,8 @@ TEST_F(LargeResultsTest, TheFileHasTheSizesOfTheSettings) {
   const auto sizesFor = [&](int rows) {  // of nearly 2 KB each
     support::Statement statement(
         large.connection,
-        "SELECT a.s FROM t a, t b WHERE a.id = 100 AND b.id < " + std::to_string(rows));
-    setTimeOut(large, statement, 600);
+        "SELECT COUNT(s) FROM (SELECT TOP 9999 a.s FROM t a, t b WHERE a.id = 100 AND b.id < " +
+            std::to_string(rows) + ") d");
     statement.execute();
     return cacheFileSizes();
   };
