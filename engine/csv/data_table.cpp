@@ -101,6 +101,7 @@ DataTable::DataTable(const SqlStmtNode& node)
       table_(*node.tables.front()),
       fieldsByUserData_(takesFieldsFromUserData(node.hstmt->connection)) {
   file_.path = csv_build_data_file_name(folder(), table_.owner, table_.name, table_.path);
+  file_.keepsDeleted = table_.flags & kTableSystem;
   fieldCount_ = file_.fieldCount = table_.columns.size();
   if (!fieldsByUserData_) return;
   for (const SqlColNode* column : table_.columns)

@@ -5,6 +5,9 @@
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/system_catalog.h"
+#include "engine/eval/evaluator.h"
+#include "engine/storage/store_access.h"
+#include "engine/tree/walk.h"
 
 namespace engine {
 
@@ -13,7 +16,45 @@ RowSource::RowSource(SqlStmtNode& node, const DataTable& table)
   for (const SqlColNode* column : node.resultTable->ownColumns)
     columns_.push_back(table.describe(*column, node.resultTable->slotOf(*column)));
   traceColumnInfo(columns_);
-  if (node.tables.front()->flags & kTableSystem) prepareForSystemTable(table);
+  if (node.tables.front()->flags & kTableSystem) {
+    prepareForSystemTable(table);
+  } else if (!node.isQuery() && takesDirectRoad(node.hstmt->connection)) {
+    prepareQuickTest(table);
+  }
+}
+
+// Most rows are not the ones that an UPDATE or DELETE wants. They are told apart without making a
+// row for the engine, unless somebody wants to see how each of them fares.
+void RowSource::prepareQuickTest(const DataTable& table) {
+  if (!node_.where || !nodesOf<SqlStmtNode>(node_.where).empty() || tracing(kRecordTraceLevels) ||
+      verbose(kVerboseEvaluation)) {
+    return;
+  }
+  const SqlResultTable& layout = *node_.resultTable;
+  for (const SqlColNode* column : layout.ownColumns) {
+    if (column->usage & kUsedInCondition)
+      tested_.push_back(table.describe(*column, layout.slotOf(*column)));
+  }
+  testedRow_.emplace(layout);
+}
+
+// A text in the line ends with the quote behind it, which makes room for a terminator meanwhile.
+bool RowSource::failsQuickTest() {
+  struct Terminated {
+    ~Terminated() {
+      for (char* end : ends) *end = '"';
+    }
+    std::vector<char*>& ends;
+  } terminated{fieldEnds_};
+  fieldEnds_.clear();
+  for (const CsvColumnInfo& column : tested_) {
+    const RawField& field = values_.fieldOf(column);
+    (*testedRow_)->cells()[column.slot] = values_.valueOf(column, field);
+    char* const end = const_cast<char*>(field.start) + field.size;
+    fieldEnds_.push_back(end);
+  }
+  for (char* end : fieldEnds_) *end = 0;
+  return !node_.hstmt->evaluator->holds(node_.where, &**testedRow_);
 }
 
 void RowSource::prepareForSystemTable(const DataTable& table) {
@@ -73,7 +114,7 @@ OwnedRow RowSource::wantedRow(std::string_view line) {
   node_.hstmt->checkAbort();
   if (tracing(kRecordTraceLevels)) traceRecord(line);
   values_.start(line);
-  if (isHidden()) return nullptr;
+  if (isHidden() || (testedRow_ && failsQuickTest())) return nullptr;
 
   OwnedRow row = newOwnedRow(run_);
   auto satisfies = [&](const SqlCondList* list) { return run_.satisfies(*row, *list); };

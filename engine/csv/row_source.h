@@ -5,6 +5,7 @@
 
 #include "engine/csv/connection.h"
 #include "engine/csv/data_table.h"
+#include "engine/exec/row_stream.h"
 #include "engine/provider/owned_row.h"
 
 namespace engine {
@@ -27,6 +28,8 @@ class RowSource {
 
  private:
   void prepareForSystemTable(const DataTable& table);
+  void prepareQuickTest(const DataTable& table);
+  bool failsQuickTest();
   bool isHidden();
   void fill(SqlRow& row, std::span<const CsvColumnInfo> columns);
 
@@ -37,6 +40,11 @@ class RowSource {
   size_t indexColumnCount_ = 0;
   const SqlSetOfCondLists* indexConditions_ = nullptr;
   const SqlSetOfCondLists* reported_ = nullptr;
+
+  // The columns of the condition, and a row for them that is never handed over.
+  std::vector<CsvColumnInfo> tested_;
+  std::optional<ScratchRow> testedRow_;
+  std::vector<char*> fieldEnds_;
 
   // Columns of the system tables that have rules of their own.
   const SqlColNode* dataTypeColumn_ = nullptr;

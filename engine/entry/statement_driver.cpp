@@ -147,13 +147,19 @@ void StatementDriver::resumeTransactions() {
   if (!transaction.active && !transaction.enlisted()) startTransaction(connection);
 }
 
-// Only for an INSERT of one row that reads no table: a failed execution then leaves nothing in the
-// shared change, and none needs to see the rows of those before it.
+// Only for statements without subqueries, which would read the files as they were before the
+// series. An INSERT has to be of one row, so that a failed execution leaves nothing in the shared
+// change.
 void StatementDriver::beginSeries() {
-  const SqlStmtNode* values = prepared_ && query->type == DAM_INSERT ? query->source : nullptr;
-  sharesChange_ = values && takesDirectRoad(connection) && !isOnSystemTable(*query) &&
-                  values->type == DAM_TABLE && values->rows.size() == 1 &&
-                  nodesOf<SqlStmtNode>(query->source).size() == 1;
+  sharesChange_ = false;
+  if (!prepared_ || !takesDirectRoad(connection) || isOnSystemTable(*query)) return;
+  if (query->type == DAM_INSERT) {
+    const SqlStmtNode* values = query->source;
+    sharesChange_ = values && values->type == DAM_TABLE && values->rows.size() == 1 &&
+                    nodesOf<SqlStmtNode>(query->source).size() == 1;
+  } else if (query->type == DAM_UPDATE || query->type == DAM_DELETE) {
+    sharesChange_ = query->where && nodesOf<SqlStmtNode>(query).size() == 1;
+  }
 }
 
 void StatementDriver::endSeries() {

@@ -236,57 +236,114 @@ void Replacement::putInPlace() {
 // ---- RecordEditor
 
 RecordEditor::RecordEditor(const FolderLock& lock, RecordFile file)
-    : reader_(lock, std::move(file), O_RDWR) {}
+    : reader_(lock, std::move(file), O_RDWR) {
+  rewind();
+}
+
+void RecordEditor::rewind() {
+  reader_.rewind();
+  nextKept_.rewind(kept_);
+  nextOfWalk_.rewind(walk_);
+  stored_ = {};
+}
+
+bool RecordEditor::nextStored() {
+  stored_ = {};
+  storedAt_ = reader_.position();
+  return reader_.nextLine(stored_);
+}
 
 bool RecordEditor::next(std::string_view& line) {
   do {
-    if (replacement_ && !current_.empty()) replacement_->add(current_);
-    current_ = {};
-    currentAt_ = reader_.position();
-    if (!reader_.nextLine(current_)) return false;
-  } while (current_[0] == kDeletedRecord);
-  line = current_;
+    if (replacement_ && !stored_.empty()) writeStored();
+    if (!nextStored()) return false;
+    const std::string* kept = nextKept_.at(storedAt_);
+    line = kept ? *kept : stored_;
+  } while (line.empty() || line[0] == kDeletedRecord);
+  ++walkedRecords_;
   return true;
 }
 
-// Catches up: copies the lines before the current one, and reads that again.
-void RecordEditor::startReplacement() {
-  if (replacement_) return;
-  replacement_.emplace(file(), &reader_.opened());
-  reader_.rewind();
-  for (std::string_view line; reader_.position() < currentAt_ && reader_.nextLine(line);)
-    replacement_->add(line);
-  if (!current_.empty()) reader_.nextLine(current_);
-}
-
-void RecordEditor::skipRest() {
-  for (std::string_view line; next(line);) continue;
-}
-
-void RecordEditor::remove() {
-  startReplacement();
-  replacement_->addDeleted(std::exchange(current_, {}));
-}
-
 void RecordEditor::replace(std::string_view record) {
-  remove();
-  replacement_->add(record);
+  constexpr size_t kBytesPerEdit = 100;
+  if (replacement_) {
+    walk_.clear();
+    walk_.emplace(storedAt_, record);
+    nextOfWalk_.rewind(walk_);
+    return;
+  }
+  walk_.emplace_hint(walk_.end(), storedAt_, record);
+  walkBytes_ += record.size() + kBytesPerEdit;
+  if (walkBytes_ <= kMostWaitingBytes) return;
+  const uint64_t reached = storedAt_;
+  startReplacement();
+  while (nextStored() && storedAt_ < reached) writeStored();
 }
 
-void RecordEditor::append(std::string_view record) {
-  startReplacement();
-  skipRest();
-  replacement_->add(record);
+// Whether the next state has more deleted records than others. In the middle of a walk, the rest is
+// expected to go on like the part that lies behind.
+bool RecordEditor::leavesDeletedOut() {
+  if (file().keepsDeleted || file().systemTable) return false;
+  uint64_t deleted = 0, live = 0;
+  rewind();
+  while (nextStored()) ++(stored_[0] == kDeletedRecord ? deleted : live);
+  const Edits& edits = walk_.empty() ? kept_ : walk_;
+  const uint64_t walked = walk_.empty() ? live : walkedRecords_;
+  const auto inAll = [&](uint64_t count) { return walked ? count * live / walked : 0; };
+  const uint64_t successors =
+      std::ranges::count_if(edits, [](const auto& edit) { return !edit.second.empty(); });
+  return deleted + inAll(edits.size()) > live - inAll(edits.size() - successors);
+}
+
+void RecordEditor::startReplacement() {
+  writesDeleted_ = !leavesDeletedOut();
+  replacement_.emplace(file(), &reader_.opened());
+  rewind();
+}
+
+void RecordEditor::writeStored() {
+  const std::string* const kept = nextKept_.at(storedAt_);
+  const std::string* const own = nextOfWalk_.at(storedAt_);
+  const std::string* const successor = own ? own : kept;
+  if (!successor && stored_[0] != kDeletedRecord) return replacement_->add(stored_);
+  if (writesDeleted_) replacement_->addDeleted(stored_);
+  if (successor && !successor->empty()) replacement_->add(*successor);
 }
 
 void RecordEditor::removeAll() {
-  skipRest();
+  emptied_ = true;
+  for (std::string_view line; next(line);) continue;
   if (reader_.opened().size()) replacement_.emplace(file(), &reader_.opened());
 }
 
+void RecordEditor::keepWalk() {
+  if (replacement_) return;
+  for (auto& [position, successor] : walk_) kept_.insert_or_assign(position, std::move(successor));
+  keptBytes_ += std::exchange(walkBytes_, 0);
+  walk_.clear();
+  walkedRecords_ = 0;
+  rewind();
+}
+
+void RecordEditor::dropWalk() {
+  replacement_.reset();
+  emptied_ = false;
+  walk_.clear();
+  walkBytes_ = walkedRecords_ = 0;
+  rewind();
+}
+
 void RecordEditor::finish() {
-  if (!replacement_) return;
-  skipRest();
+  keepWalk();
+  if (!replacement_) {
+    if (kept_.empty() && appended_.empty()) return;
+    startReplacement();
+  }
+  if (!emptied_) {
+    if (!stored_.empty()) writeStored();
+    while (nextStored()) writeStored();
+  }
+  for (const std::string& record : appended_) replacement_->add(record);
   replacement_->finish();
 }
 
@@ -308,10 +365,23 @@ RecordAppender& FileChanges::appendTo(const RecordFile& file) {
 }
 
 RecordEditor& FileChanges::edit(const RecordFile& file) {
-  // A second editor would start from the old state, and undo the work of the first.
-  for (const RecordEditor& editor : editors_)
-    if (editor.file().path == file.path) file.failToWrite(EBUSY);
-  return editors_.emplace_back(lock_, file);
+  const auto known = std::ranges::find(
+      editors_, file.path, [](const RecordEditor& editor) { return editor.file().path; });
+  RecordEditor& editor = known != editors_.end() ? *known : editors_.emplace_back(lock_, file);
+  if (std::ranges::count(inUse_, &editor)) file.failToWrite(EBUSY);
+  inUse_.push_back(&editor);
+  return editor;
+}
+
+void FileChanges::keepStatement() {
+  for (RecordEditor& editor : editors_) editor.keepWalk();
+  inUse_.clear();
+  if (!std::ranges::all_of(editors_, &RecordEditor::canWait)) commit();
+}
+
+void FileChanges::dropStatement() {
+  for (RecordEditor& editor : editors_) editor.dropWalk();
+  inUse_.clear();
 }
 
 void FileChanges::commit() {
@@ -326,6 +396,7 @@ void FileChanges::commit() {
   }
   appenders_.clear();
   editors_.clear();
+  inUse_.clear();
 }
 
 }  // namespace engine

@@ -8,6 +8,7 @@
 
 #include <cstring>
 #include <deque>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -23,6 +24,7 @@ struct RecordFile {
   // The name in messages of a file that is read as a part of the schema; they differ from those
   // of a table's data.
   const char* systemTable = nullptr;
+  bool keepsDeleted = false;  // as all files of the schema do
 
   [[noreturn]] void failToOpen() const;
   [[noreturn]] void failToRead(int code = 0) const;
@@ -125,20 +127,29 @@ class Replacement {
 };
 
 // Walks the live records of a file and makes its next state, in which a record that is removed
-// stays as a deleted one, followed by its successor if it has one. Until the first change nothing
-// is written.
+// stays as a deleted one, followed by its successor if it has one. Once the deleted records
+// outnumber the others, the next state is without them.
+//
+// Changes wait in memory, so that several statements in turn cost one replacement. If there are too
+// many, the replacement is begun in the middle of the walk, and written on as that goes.
 class RecordEditor {
  public:
   RecordEditor(const FolderLock& lock, RecordFile file);
 
   // The line is valid until the next call of any function.
   bool next(std::string_view& line);
-  void remove();
+  void remove() { replace({}); }
   void replace(std::string_view record);
-  // Skips the records that are left.
-  void append(std::string_view record);
+  // Comes behind all others.
+  void append(std::string_view record) { appended_.emplace_back(record); }
   // Leaves an empty file. It is the only change.
   void removeAll();
+
+  // These two end a statement's walk. After them another one can start, which sees the records as
+  // they are then, unless the changes can't wait for it.
+  void keepWalk();
+  void dropWalk();
+  bool canWait() const { return !replacement_ && keptBytes_ <= kMostWaitingBytes; }
 
   void finish();
   void putInPlace();
@@ -146,13 +157,40 @@ class RecordEditor {
   const RecordFile& file() const { return reader_.file(); }
 
  private:
+  static constexpr size_t kMostWaitingBytes = 4 << 20;
+
+  // For each removed record, by its position, the successor; empty without one.
+  using Edits = std::map<uint64_t, std::string>;
+
+  // Goes through them along with the lines.
+  struct EditCursor {
+    void rewind(const Edits& edits) { next = edits.begin(), end = edits.end(); }
+    const std::string* at(uint64_t position) {
+      while (next != end && next->first < position) ++next;
+      return next != end && next->first == position ? &next->second : nullptr;
+    }
+    Edits::const_iterator next, end;
+  };
+
+  void rewind();
+  bool nextStored();
   void startReplacement();
-  void skipRest();
+  bool leavesDeletedOut();
+  void writeStored();
 
   RecordReader reader_;
+  std::string_view stored_;  // the line of the file that was read last; empty when there is none
+  uint64_t storedAt_ = 0;
+  uint64_t walkedRecords_ = 0;
+
+  Edits kept_, walk_;  // of the statements before, and of this walk
+  EditCursor nextKept_, nextOfWalk_;
+  size_t keptBytes_ = 0, walkBytes_ = 0;
+  std::vector<std::string> appended_;
+
   std::optional<Replacement> replacement_;
-  std::string_view current_;  // not yet written; empty when there is none
-  uint64_t currentAt_ = 0;
+  bool writesDeleted_ = true;
+  bool emptied_ = false;
 };
 
 // All that one statement does to the files of a folder, under the folder's lock. Without `commit`
@@ -166,15 +204,21 @@ class FileChanges {
   RecordAppender& appendTo(const RecordFile& file);
   // Null unless something has been appended to that file since the last commit.
   RecordAppender* appenderOf(const std::string& path);
-  // A file is edited once between two commits.
+  // A statement edits a file once.
   RecordEditor& edit(const RecordFile& file);
   void commit();
+
+  // These end one of several statements that share the changes. Its edits wait for the commit, or
+  // are committed at once if there are too many.
+  void keepStatement();
+  void dropStatement();
 
  private:
   FolderLock lock_;
   DamStmt* statement_;
   std::deque<RecordAppender> appenders_;
   std::deque<RecordEditor> editors_;
+  std::vector<const RecordEditor*> inUse_;  // by the present statement
 };
 
 }  // namespace engine

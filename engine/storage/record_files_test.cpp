@@ -109,5 +109,72 @@ TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
   EXPECT_TRUE(platform::readFile(file_.path) == after);
 }
 
+// Enough statements and long records that their changes go beyond what waits in memory, once in the
+// middle of a walk. The model has the records as each statement should find them.
+TEST_F(RecordFiles, StatementsInTurnSeeEachOthersChangesAndAFailedOneLeavesNone) {
+  constexpr size_t kRecords = 6000;
+  std::vector<std::string> model;
+  std::string content;
+  for (size_t i = 0; i < kRecords; ++i) {
+    model.push_back(makeRecord(static_cast<int>(i), ""));
+    content += "#" + one_.substr(1) + "\n" + model.back() + "\n";
+  }
+  platform::writeFile(file_.path, content);
+
+  FileChanges changes(folder_.path(), nullptr);
+  for (int statement = 0; statement < 9; ++statement) {
+    SCOPED_TRACE(statement);
+    const bool fails = statement % 3 == 1;
+    const std::string value(statement == 6 ? 2000 : 300, static_cast<char>('a' + statement));
+    RecordEditor& editor = changes.edit(file_);
+    std::vector<std::string> after;
+    size_t number = 0;
+    for (std::string_view line; editor.next(line); ++number) {
+      ASSERT_EQ(line, model[number]);
+      if (number % 11 == static_cast<size_t>(statement)) {
+        editor.remove();
+        continue;
+      }
+      if (number % 2 == 0) {
+        after.push_back(makeRecord(static_cast<int>(number), value));
+        editor.replace(after.back());
+      } else {
+        after.emplace_back(line);
+      }
+    }
+    ASSERT_EQ(number, model.size());
+    fails ? changes.dropStatement() : changes.keepStatement();
+    if (!fails) model = after;
+  }
+  changes.commit();
+  std::string expected;
+  for (const std::string& record : model) expected += record + "\n";
+  EXPECT_TRUE(readAll() == expected);
+}
+
+TEST_F(RecordFiles, DeletedRecordsGoOnceTheyOutnumberTheOthers) {
+  const auto update = [&](RecordFile file) {
+    FileChanges changes(folder_.path(), nullptr);
+    RecordEditor& editor = changes.edit(file);
+    std::string_view line;
+    ASSERT_TRUE(editor.next(line));
+    editor.replace(two_);
+    changes.commit();
+  };
+  const std::string dead = "#" + one_.substr(1) + "\n", live = two_ + "\n";
+  platform::writeFile(file_.path, one_ + "\n" + live);
+  update(file_);
+  EXPECT_EQ(platform::readFile(file_.path), dead + live + live);
+  update(file_);
+  update(file_);
+  EXPECT_EQ(platform::readFile(file_.path), live + live);
+
+  RecordFile ofSchema = file_;
+  ofSchema.keepsDeleted = true;
+  platform::writeFile(file_.path, dead + dead + one_);
+  update(ofSchema);
+  EXPECT_EQ(platform::readFile(file_.path), dead + dead + dead + live);
+}
+
 }  // namespace
 }  // namespace engine

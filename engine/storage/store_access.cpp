@@ -11,17 +11,20 @@ bool takesDirectRoad(const DamConn& connection) {
 }
 
 StoreChange::StoreChange(DamStmt& statement) : statement_(statement) {
-  if (!statement.connection.usesBuiltInStore() || statement.fileChanges) return;
+  if (!statement.connection.usesBuiltInStore()) return;
+  if ((shared_ = statement.fileChanges)) return;
   changes_ = std::make_unique<FileChanges>(statement.connection.schemaPath, &statement);
   statement.fileChanges = changes_.get();
 }
 
 StoreChange::~StoreChange() {
   if (changes_) statement_.fileChanges = nullptr;
+  if (shared_) shared_->dropStatement();
 }
 
 void StoreChange::commit() {
   if (changes_) changes_->commit();
+  if (shared_) std::exchange(shared_, nullptr)->keepStatement();
 }
 
 }  // namespace engine

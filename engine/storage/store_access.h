@@ -16,7 +16,8 @@ bool takesDirectRoad(const DamConn& connection);
 
 // Spans one INSERT, UPDATE or DELETE with all its subqueries. On the built-in store it keeps other
 // writers out, and takes back what the statement wrote unless it is committed. On any other
-// provider it does nothing.
+// provider it does nothing. Within another one of the same statement it only spans a part, which is
+// committed with the whole.
 class StoreChange {
  public:
   explicit StoreChange(DamStmt& statement);
@@ -27,6 +28,7 @@ class StoreChange {
  private:
   DamStmt& statement_;
   std::unique_ptr<class FileChanges> changes_;
+  FileChanges* shared_ = nullptr;  // those of the whole, as long as this part isn't committed
 };
 
 }  // namespace engine

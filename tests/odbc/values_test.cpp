@@ -272,6 +272,29 @@ TEST(Parameters, TheStoreKeepsExactlyTheSetsOfAnArrayThatItAcknowledges) {
   EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t"), "15000");
 }
 
+TEST(Parameters, ASetOfAnArraySeesTheChangesOfThoseBeforeIt) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (id SMALLINT, s VARCHAR(20))");
+  connection.run("INSERT INTO t VALUES ((1, 'a'), (2, 'b'), (3, 'c'))");
+  Statement statement(connection);
+  SQLINTEGER ids[] = {1, 2, 9, 3}, values[] = {2, 9, 1 << 20, 4};
+  SQLUSMALLINT statuses[4];
+  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses);
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 4);
+  statement.prepare("UPDATE t SET id = ? WHERE id = ?");
+  statement.bind(1, values);
+  statement.bind(2, ids);
+  EXPECT_THAT(statement.execute(), testing::StartsWith("error"));
+  EXPECT_THAT(statuses,
+              ElementsAre(SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, SQL_PARAM_ERROR, SQL_PARAM_UNUSED));
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "9,a;9,b;3,c");
+  statement.prepare("DELETE FROM t WHERE id = ?");
+  statement.bind(1, ids);
+  EXPECT_EQ(statement.execute(), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "");
+}
+
 TEST(Parameters, ATypeMayChangeOnlyByTheWorkaround) {
   const Site site;
   Connected(site.store()).run("CREATE TABLE t (l LONGVARCHAR, s VARCHAR(9))");

@@ -52,6 +52,7 @@ struct State {
 };
 
 const std::string kPadding(1500, 'p');
+constexpr int kSets = 5;  // in an array
 
 State observe(support::Connection& db) {
   State state;
@@ -76,8 +77,9 @@ std::string nextStatement(State& state, std::mt19937& random) {
   switch (rows.size() > 40 ? 0 : 1 + random() % 7) {
     case 0: rows.clear(); return "DELETE FROM t";
     case 1:
-      for (auto& [id, n] : rows) n += id > lastId - 5;
-      return "UPDATE t SET k = k + 1 WHERE id > " + to_string(lastId - 5);
+      for (auto& [id, n] : rows) n += id > lastId - kSets;
+      return random() % 2 ? "UPDATE t SET k = k + 1 WHERE id > " + to_string(lastId - kSets)
+                          : "UPDATE t SET k = k + 1 WHERE id = ?";
     case 2:
       std::erase_if(rows, [&](auto row) { return row.first == lastId - 1; });
       return "DELETE FROM t WHERE id = " + to_string(lastId - 1);
@@ -99,6 +101,23 @@ std::string nextStatement(State& state, std::mt19937& random) {
       sql.back() = ')';
       return sql;
   }
+}
+
+// A marker takes the last ids, one after the other, as an array of parameters does.
+void execute(support::Connection& connection, const std::string& sql, const State& after) {
+  if (!sql.ends_with('?')) return static_cast<void>(connection.execute(sql));
+  support::Statement statement(connection, sql);
+  const auto inSeries = [&](int on) {
+    statement.check(connection.engine().api().LFDS_set_stmt_info(
+        statement.handle(), LFDS_STMT_INFO_SERIES, nullptr, 0, on));
+  };
+  const int lastId = after.rows.empty() ? 0 : after.rows.back().first;
+  inSeries(1);
+  for (int id = lastId - kSets + 1; id <= lastId; ++id) {
+    statement.bind(0, to_string(id));
+    statement.execute();
+  }
+  inSeries(0);
 }
 
 bool isPartOfInsert(State seen, const State& before, const State& after) {
@@ -126,7 +145,10 @@ TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
     std::mt19937 random(round);
     acknowledged = 0;
     const pid_t writer = startProcess(db->folder.path(), [&](support::Connection& connection) {
-      for (;; ++acknowledged) connection.execute(nextStatement(state, random));
+      for (;; ++acknowledged) {
+        const std::string sql = nextStatement(state, random);
+        execute(connection, sql, state);
+      }
     });
     int status = 0;
     while (acknowledged == 0 && waitpid(writer, &status, WNOHANG) == 0) usleep(100);
