@@ -288,6 +288,9 @@ class Definition {
     return hasRow(DAMOBJ_TYPE_TABLE, [&](SchemaRow& row) {
       if (row.belongsTo(table.owner, table.name) || row.is(kTableTypeField, kViewType))
         return false;
+      // Without a path of its own it has another file, since that has its name.
+      if (row.isClearlyNot(kNameField, table.name) && row.text(kTablePathField).empty())
+        return false;
       const std::u16string owner(row.text(kOwnerField)), name(row.text(kNameField));
       const Text tablePath = row.text(kTablePathField);
       if (tablePath.empty() && !staysInFolder(owner, name)) return false;

@@ -1,6 +1,7 @@
 // Names, first content and rows of the schema files.
 #include "engine/catalog/schema_files.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "engine/base/strings.h"
@@ -91,7 +92,21 @@ std::u16string_view SchemaRow::text(size_t field) {
   return {text_, written};
 }
 
-bool SchemaRow::is(size_t field, std::u16string_view name) { return sameName(text(field), name); }
+bool SchemaRow::is(size_t field, std::u16string_view name) {
+  return !isClearlyNot(field, name) && sameName(text(field), name);
+}
+
+bool SchemaRow::isClearlyNot(size_t field, std::u16string_view name) {
+  const RawField* const found = fields_.find(field);
+  if (!found || found->size > DAMOBJ_MAX_TEXT || stringFunctionsReplaced()) return false;
+  const std::string_view raw = found->raw();
+  const auto isPlain = [](auto unit) { return unit > 0 && unit < 0x80 && unit != '"'; };
+  const auto isSame = [](char a, char16_t b) {
+    return platform::asciiLower<char16_t>(a) == platform::asciiLower(b);
+  };
+  return std::ranges::all_of(raw, isPlain) && std::ranges::all_of(name, isPlain) &&
+         !std::equal(raw.begin(), raw.end(), name.begin(), name.end(), isSame);
+}
 
 bool SchemaRow::belongsTo(const ObjectName& name) {
   return is(kNameField, name.name) && (name.owner.empty() || is(kOwnerField, name.owner)) &&

@@ -35,6 +35,8 @@ class SchemaRow {
   std::u16string_view text(size_t field);
   // Whether the field is this name.
   bool is(size_t field, std::u16string_view name);
+  // Whether both are ASCII and differ by more than case. This is the quick answer for most rows.
+  bool isClearlyNot(size_t field, std::u16string_view name);
   // Whether the row belongs to `name`, whose empty qualifier or owner stands for any.
   bool belongsTo(const ObjectName& name);
   // The same with an owner that must be met even when it is empty, and any qualifier.
