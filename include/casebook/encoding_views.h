@@ -35,6 +35,22 @@ class UTF8DataSource : public DORV_DataSource {
   std::shared_ptr<const casebook::CaseConversion> _my;
 };
 
+// Converts single texts of the cases of a view's parent, as the view does with all texts of each
+// case. It is used by one thread at a time.
+class UTF8Texts {
+ public:
+  explicit UTF8Texts(const UTF8DataSource& view);
+  ~UTF8Texts();
+
+  // From the variable's cells in the parent to as many as it has in the view.
+  void Convert(int variable, const OBS* source, OBS* target);
+
+ private:
+  struct Impl;
+
+  std::unique_ptr<Impl> _my;
+};
+
 // From UTF-8 into a code page. Strings keep their widths.
 class CodePageDataSource : public DORV_DataSource {
  public:

@@ -61,6 +61,9 @@ class SystemFileDataSource : public IndependentDataStore {
 
   // Closes a file that is being written. The iterators can seek, each on its own.
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
+  // Lets go of a file that is only read, unless an iterator lives, so that others can save over it.
+  // The next iterator opens it again. If it has changed since, that fails with 1209.
+  void LetGo() const;
   // What the file announced, or -1. An iterator that meets the end sooner corrects it; writing
   // leaves it alone.
   [[nodiscard]] std::int64_t RowCount() const override;

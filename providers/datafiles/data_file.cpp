@@ -1,8 +1,11 @@
 // Opening and describing a file, under the provider's one lock.
 #include "providers/datafiles/data_file.h"
 
+#include <algorithm>
 #include <mutex>
+#include <numeric>
 
+#include "errtexts/error_text.h"
 #include "filestream/system_file_exception.h"
 #include "hostlayer/conversions.h"
 #include "hostlayer/converters.h"
@@ -17,7 +20,15 @@ std::optional<std::u16string> remarkOf(const char* label) {
   return label && *label ? std::optional(wide(label)) : std::nullopt;
 }
 
+bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
+
 }  // namespace
+
+const Description::Column* Description::find(const char16_t* name) const {
+  const auto nameAt = [this](std::size_t place) { return columns[place].name.c_str(); };
+  const auto found = std::ranges::lower_bound(byName, name, isBefore, nameAt);
+  return found != byName.end() && sameName(nameAt(*found), name) ? &columns[*found] : nullptr;
+}
 
 ColumnType columnTypeOf(const DORV_Variable& variable) {
   if (const int width = variable.GetType())
@@ -44,24 +55,29 @@ DataFile::DataFile(const std::string& path) : path_(path) {
   name.SetU8(path);
   source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
   announced_ = source_->RowCount();
+  if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);
   stat(path.c_str(), &atOpening_);
 }
 
 DataFile::~DataFile() {
   const std::lock_guard lock(encodingLock);
   cases_.reset();
-  storedCases_.reset();
   DeleteLine(source_);
 }
 
 Description DataFile::describe() const {
   const std::lock_guard lock(encodingLock);
-  Description description{remarkOf(source().GetLabel()), {}};
+  Description description{remarkOf(source().GetLabel()), {}, {}};
   for (int index = 0; index < static_cast<int>(source().ColumnCount()); ++index) {
     const DORV_Variable& variable = source().GetVariable(index);
     description.columns.push_back(
         {wide(variable.GetName()), remarkOf(variable.GetLabel()), columnTypeOf(variable)});
   }
+  description.byName.resize(description.columns.size());
+  std::iota(description.byName.begin(), description.byName.end(), std::size_t{0});
+  std::ranges::stable_sort(description.byName, isBefore, [&](std::size_t place) {
+    return description.columns[place].name.c_str();
+  });
   return description;
 }
 
@@ -70,16 +86,30 @@ int DataFile::find(const std::string& name) const {
   return source_->FindVarIndex(name.c_str());
 }
 
-DORV_InputCaseIterator& DataFile::made(std::unique_ptr<DORV_InputCaseIterator>& cases,
-                                       const DORV_DataSource& source) {
-  if (!cases) {
+DORV_InputCaseIterator& DataFile::cases() {
+  if (!cases_) {
     const std::lock_guard lock(encodingLock);
-    cases.reset(source.MakeIterator(nullptr));
+    cases_.reset(stored().MakeIterator(nullptr));
   }
-  return *cases;
+  return *cases_;
 }
 
-DORV_InputCaseIterator& DataFile::cases() { return made(cases_, source()); }
+bool DataFile::rest() {
+  if (cases_) {
+    const std::lock_guard lock(encodingLock);
+    cases_.reset();
+    dynamic_cast<const SystemFileDataSource&>(stored()).LetGo();
+  }
+  return std::max(atOpening_.st_mtim.tv_sec, atOpening_.st_ctim.tv_sec) + kSettlingSeconds <
+         openedAt_;
+}
+
+bool DataFile::wake() try {
+  cases();
+  return true;
+} catch (const ErrorText&) {
+  return false;
+}
 
 void DataFile::checkEnd() const {
   // Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
@@ -105,31 +135,21 @@ const DORV_DataSource& DataFile::stored() const {
   return source_->GetParentSource() ? *source_->GetParentSource() : *source_;
 }
 
-const OBS* DataFile::storedCell(int variable) {
-  if (&stored() == source_) return cases_->GetObsPointer(variable);
-  DORV_InputCaseIterator& cases = made(storedCases_, stored());
-  if (cases.Tell() != cases_->Tell()) {
-    cases.Seek(cases_->Tell() - 1);
-    if (!cases.NextCase()) checkEnd();
-  }
-  return cases.GetObsPointer(variable);
-}
-
 bool DataFile::hasMissingValues(int variable) const {
   OBS unused;
   return stored().GetVariable(variable).GetMissingValues(unused, unused, unused) != 0;
 }
 
-bool DataFile::isMissingText(int variable) {
-  return stored().GetVariable(variable).IsMissing(storedCell(variable));
+bool DataFile::isMissingText(int variable) const {
+  return stored().GetVariable(variable).IsMissing(cellOf(variable));
 }
 
-bool DataFile::isCutText(int variable) {
+bool DataFile::isCutText(int variable) const {
   const auto* view = dynamic_cast<const UTF8DataSource*>(source_);
   if (!view) return false;
   const std::size_t width = stored().GetVariable(variable).GetType();
   const std::string_view text =
-      withoutPadding({reinterpret_cast<const char*>(storedCell(variable)), width});
+      withoutPadding({reinterpret_cast<const char*>(cellOf(variable)), width});
   const std::unique_ptr<void, decltype(&DORVMBConverterDelete_8)> converter(
       DORVMBConverterNew_8(view->CharacterEncoding().c_str()), DORVMBConverterDelete_8);
   int status = 0;

@@ -18,9 +18,9 @@ struct Connection {
   Folder folder;
   std::map<DAM_HSTMT, Scan> scans;  // those that have their file open
 
-  // A correlated subquery runs once for each outer row, from within the outer table's call. Its
-  // file waits here until that call returns, since reading a wide dictionary takes longer than a
-  // scan.
+  // Reading a wide dictionary takes longer than most scans, so the files of past ones wait here. A
+  // correlated subquery runs once for each outer row, from within the outer table's call, and until
+  // that returns its file stays open.
   std::multimap<std::string, std::unique_ptr<DataFile>> spareFiles;  // by path
   int callsUnderWay = 0;
 
@@ -30,8 +30,22 @@ struct Connection {
     const std::optional<Table> table = folder.find(name);
     if (!table) throw Refusal{"42S02", "The file of the table " + narrow(name) + " is gone."};
     const std::string path = folder.pathOf(*table);
-    auto spare = spareFiles.extract(path);
-    return spare ? std::move(spare.mapped()) : std::make_unique<DataFile>(path);
+    const auto spare = spareFiles.extract(path);
+    if (spare && spare.mapped()->wake()) return std::move(spare.mapped());
+    return std::make_unique<DataFile>(path);
+  }
+
+  // Once nobody reads: keeps the dictionaries that can still be told from later ones.
+  void letFilesRest() {
+    constexpr std::size_t kMostVariables = 20'000;
+    std::size_t variables = 0;
+    std::string_view last;
+    for (auto file = spareFiles.begin(); file != spareFiles.end();) {
+      variables += file->second->source().ColumnCount();
+      const bool keep = file->first != last && variables <= kMostVariables && file->second->rest();
+      if (keep) last = file->first;
+      file = keep ? std::next(file) : spareFiles.erase(file);
+    }
   }
 
   void endScan(DAM_HSTMT hstmt) {
@@ -111,7 +125,8 @@ int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
 // once, and not for each outer row.
 int LFIP_getSupport(IP_HDBC, int question, int* answer) {
   *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
-            question == IP_SUPPORT_BLOCK_JOIN || question == IP_TABLE_SUPPORT_END_QUERY;
+            question == IP_SUPPORT_BLOCK_JOIN || question == IP_TABLE_SUPPORT_END_QUERY ||
+            question == IP_SUPPORT_VALIDATE_SCHEMA_OBJECTS;  // of wide files, a few columns
   return DAM_SUCCESS;
 }
 
@@ -142,6 +157,6 @@ int LFIP_execute(IP_HDBC self, DAM_HSTMT hstmt, int type, DAM_HCOL, int64_t*) {
     return DAM_SUCCESS;
   });
   if (status == DAM_FAILURE) connection.scans.erase(hstmt);
-  if (--connection.callsUnderWay == 0) connection.spareFiles.clear();
+  if (--connection.callsUnderWay == 0) connection.letFilesRest();
   return status;
 }

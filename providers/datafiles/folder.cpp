@@ -19,10 +19,6 @@ constexpr const char16_t* kSystemTables[] = {u"LF_TABLES", u"LF_COLUMNS",     u"
                                              u"LF_INFO",   u"LF_STATISTICS",  u"LF_FKEYS",
                                              u"LF_PROC",   u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
 
-// A folder's time moves in ticks, of up to two seconds. One that has only just changed could change
-// once more and look the same.
-constexpr std::time_t kSettlingSeconds = 2;
-
 bool canNameTable(const std::u16string& name) {
   return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(kSystemTables, [&](auto* taken) {
            return sameName(taken, name.c_str());

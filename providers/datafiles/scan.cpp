@@ -54,6 +54,10 @@ Scan::Scan(DAM_HSTMT hstmt, std::unique_ptr<DataFile> file)
       file_(std::move(file)),
       cases_(file_->cases()),
       blockRows_(std::max(smallInfo(hstmt, DAM_INFO_FETCH_BLOCK_SIZE), 1)) {
+  // No case is read in vain if the engine needs only the first ones.
+  std::int32_t wanted = 0;
+  check(dam_getInfo(nullptr, hstmt, DAM_INFO_TOP_ROWS, &wanted, sizeof wanted, nullptr));
+  if (wanted > 0) blockRows_ = std::min(blockRows_, wanted);
   for (DAM_HCOL handle = dam_getFirstCol(hstmt, DAM_COL_IN_USE); handle;
        handle = dam_getNextCol(hstmt))
     bind(handle);
@@ -79,9 +83,18 @@ void Scan::bind(DAM_HCOL handle) {
     unread_ = handle;
     return;
   }
-  (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
-      .push_back({handle, type.code, index, variable->GetType(), variable,
-                  cases_.GetObsPointer(index), file_->hasMissingValues(index)});
+  Column& column = (usage & DAM_COL_IN_CONDITION ? tested_ : others_)
+                       .emplace_back(Column{handle,
+                                            type.code,
+                                            index,
+                                            variable->GetType(),
+                                            variable,
+                                            cases_.GetObsPointer(index),
+                                            file_->hasMissingValues(index),
+                                            {}});
+  if (type.code != SQL_VARCHAR || !file_->isInCodePage()) return;
+  column.text.resize((column.width + sizeof(OBS) - 1) / sizeof(OBS));
+  column.cell = column.text.data();
 }
 
 void Scan::start() { cases_.Seek(0); }
@@ -117,13 +130,14 @@ inline bool Scan::isNull(const Column& column) const {
          (column.hasMissingValues && column.variable->IsMissing(column.cell));
 }
 
-inline void Scan::addValues(DAM_HROW row, const std::vector<Column>& columns) const {
-  for (const Column& column : columns) {
+inline void Scan::addValues(DAM_HROW row, std::vector<Column>& columns) const {
+  for (Column& column : columns) {
     if (isNull(column)) {
       check(dam_addValToRow(hstmt_, row, column.handle, column.type, nullptr, XO_NULL_DATA));
     } else if (column.type == SQL_DOUBLE) {
       check(dam_addValToRow(hstmt_, row, column.handle, SQL_DOUBLE, column.cell, sizeof(double)));
     } else if (column.type == SQL_VARCHAR) {
+      if (!column.text.empty()) file_->convertText(column.index, column.text.data());
       addText(row, column);
     } else {
       addDate(row, column);

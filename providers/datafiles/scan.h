@@ -28,13 +28,14 @@ class Scan {
     int index;
     int width;  // of a string
     const DORV_Variable* variable;
-    const OBS* cell;  // in the iterator's area
+    const OBS* cell;  // in the iterator's area, or in `text`
     bool hasMissingValues;
+    std::vector<OBS> text;  // room to convert it, in a file in a code page
   };
 
   void bind(DAM_HCOL handle);
   bool isNull(const Column& column) const;
-  void addValues(DAM_HROW row, const std::vector<Column>& columns) const;
+  void addValues(DAM_HROW row, std::vector<Column>& columns) const;
   void addText(DAM_HROW row, const Column& column) const;
   void addDate(DAM_HROW row, const Column& column) const;
   [[noreturn]] void refuseValue(const char* sqlState, const Column& column,

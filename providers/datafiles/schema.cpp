@@ -1,6 +1,8 @@
 // Describing the folder's files to the engine, which drops whatever it hasn't asked for.
 #include "providers/datafiles/schema.h"
 
+#include <span>
+
 #include "errtexts/error_text.h"
 
 namespace datafiles {
@@ -22,6 +24,13 @@ const char16_t* wantedTable(DAM_OBJ search) {
 
 bool namesOneTable(DAM_OBJ search, const char16_t* wanted) {
   return wanted && !dam_isSearchPatternObjectW(search);
+}
+
+// Null for all, and for a pattern, by which the engine chooses itself.
+const char16_t* wantedColumn(DAM_OBJ search) {
+  const auto* object = reinterpret_cast<const DamColumnObjW*>(search);
+  const bool isNamed = object && object->column_name_ind == DAMOBJ_PRESENT;
+  return isNamed && !dam_isSearchPatternObjectW(search) ? object->column_name : nullptr;
 }
 
 std::vector<Table> tablesFor(DAM_OBJ search, const char16_t* wanted, Folder& folder) {
@@ -57,7 +66,12 @@ void addColumns(const SchemaRequest& request, Folder& folder) {
                                          ? &folder.describe(table)
                                          : describeIfPossible(table, folder);
     if (!description) continue;
-    for (const auto& [name, remark, type] : description->columns) {
+    std::span<const Description::Column> columns = description->columns;
+    if (const char16_t* name = wantedColumn(request.search)) {
+      const Description::Column* column = description->find(name);
+      columns = {column, column ? 1u : 0u};
+    }
+    for (const auto& [name, remark, type] : columns) {
       const int radix = type.code == SQL_DOUBLE ? 10 : DAMOBJ_NULL;
       check(dam_add_damobj_columnW(request.tree, request.list, request.search, kQualifier, kOwner,
                                    table.name.c_str(), name.c_str(), type.code, type.name,

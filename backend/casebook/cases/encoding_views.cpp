@@ -142,6 +142,13 @@ class DictionaryConverter {
   std::map<std::pair<DORV_VLImplPointer, int>, DORV_VLImplPointer> convertedLabels_;
 };
 
+void convertText(Transcoder& transcoder, const OBS* source, int width, OBS* target,
+                 int targetWidth) {
+  // What lay between the width and the end of the cells would be cut off by the next reader.
+  target[CellCount(targetWidth) - 1] = blankCell();
+  transcoder.cells(source, width, target, targetWidth);
+}
+
 class ConvertingIterator : public PassThroughIter {
  public:
   ConvertingIterator(const DORV_DataSource& view, OBS* area,
@@ -164,10 +171,8 @@ class ConvertingIterator : public PassThroughIter {
       if (parentWidth == 0) {
         std::copy_n(source + parentCell, cells, target);
       } else {
-        // What lay between the width and the end of the cells would be cut off by the next reader.
-        target[cells - 1] = blankCell();
-        transcoder_.cells(source + parentCell, parentWidth, target,
-                          widthInView(parentWidth, plan_->direction));
+        convertText(transcoder_, source + parentCell, parentWidth, target,
+                    widthInView(parentWidth, plan_->direction));
       }
       target += cells;
     }
@@ -204,6 +209,21 @@ DORV_InputCaseIterator* UTF8DataSource::MakeIterator(OBS* area) const {
 std::int64_t UTF8DataSource::RowCount() const { return rowsOfParent(*this); }
 
 std::string UTF8DataSource::CharacterEncoding() const { return _my->codePage; }
+
+struct UTF8Texts::Impl {
+  const DORV_DataSource& parent;
+  Transcoder transcoder;
+};
+
+UTF8Texts::UTF8Texts(const UTF8DataSource& view)
+    : _my(new Impl{*view.GetParentSource(), {view.CharacterEncoding(), Direction::kIntoUtf8}}) {}
+
+UTF8Texts::~UTF8Texts() = default;
+
+void UTF8Texts::Convert(int variable, const OBS* source, OBS* target) {
+  const int width = _my->parent.GetVariable(variable).GetType();
+  convertText(_my->transcoder, source, width, target, widthInView(width, Direction::kIntoUtf8));
+}
 
 CodePageDataSource::CodePageDataSource(const DORV_DataSource& source, const std::string& codePage,
                                        ErrorMonitor* monitor, bool useBySave)

@@ -228,6 +228,10 @@ DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
   return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });
 }
 
+void SystemFileDataSource::LetGo() const {
+  if (!my_->writer && my_->openIterators == 0) my_->file.drop();
+}
+
 // ---- Writing
 
 void SystemFileDataSource::CommitDictionary() {

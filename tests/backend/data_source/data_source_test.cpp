@@ -378,6 +378,29 @@ TEST_F(DataSource, AChangeShowsAtOnceInAFolderThatHasLongBeenTheSame) {
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("Rename one"));
 }
 
+TEST_F(DataSource, AChangeShowsAtOnceInAFileWhoseDictionaryIsRemembered) {
+  for (const char* name : {"moved.sav", "copied.sav", "extended.sav"}) writeNumbers(name, {1, 2});
+  writeNumbers("same.zsav", {1, 2}, {2});
+  std::this_thread::sleep_for(std::chrono::seconds(4));  // until a further change would show
+  Session session(connectString());
+  const auto sum = [&](const char* table) {
+    return session.rows("SELECT SUM(x) FROM " + std::string(table));
+  };
+  for (int i = 0; i < 2; ++i) {
+    for (const char* table : {"moved", "copied", "extended", "same"}) EXPECT_EQ(sum(table), "3");
+  }
+  EXPECT_EQ(openFiles(), 0);
+
+  writeNumbers("new", {1, 4});
+  ASSERT_EQ(shell("cd " + files + "; cp new copied.sav; mv new moved.sav"), "");
+  SystemFileDataSource file(pathOf("extended.sav"), "", false);
+  const OBS cell{2};
+  file.AddRow(&cell);
+  file.Close();
+  for (const char* table : {"moved", "copied", "extended"}) EXPECT_EQ(sum(table), "5");
+  EXPECT_EQ(sum("same"), "3");
+}
+
 TEST_F(DataSource, ACorrelatedSubqueryDoesNotOpenItsFileForEachRow) {
   writeNumbers("many.sav", std::vector<double>(500, 1));
   writeNumbers("few.sav", {1});
