@@ -72,6 +72,18 @@ function(add_unit_tests name)
                        ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:")
 endfunction()
 
+# build_before_tests(TESTS ... TARGETS ...): for tests that are scripts, which no target can bring
+# along. CTest builds the targets before it runs the first of them.
+function(build_before_tests)
+  cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "TESTS;TARGETS")
+  list(GET arg_TESTS 0 first)
+  add_test(NAME build_for_${first}
+           COMMAND ${CMAKE_COMMAND} --build ${PROJECT_BINARY_DIR} --target ${arg_TARGETS})
+  # Two builds in one folder would get into each other's way.
+  set_tests_properties(build_for_${first} PROPERTIES FIXTURES_SETUP ${first} RESOURCE_LOCK build)
+  set_property(TEST ${arg_TESTS} APPEND PROPERTY FIXTURES_REQUIRED ${first})
+endfunction()
+
 # add_benchmark(NAME [SOURCES ...] [LINK ...] [NEEDS ...])
 # A program from NAME.cpp and further SOURCES, in the folder "bench" of the build. `./run bench`
 # runs them all. Where NAME is that of the library that it measures, the target is NAME_benchmark.
