@@ -33,22 +33,24 @@ Handler edit(ClaContext& context) {
   return editEntity(context, readTarget(context), kind);
 }
 
+constexpr bool kNeedsManager = true;
+
 // In the order in which "Help" lists them. lfcla.inh has a section for each.
 constexpr ClaCommandEntry kCommands[] = {
     {1, "ActivateOfflineConfig", "aoc", kConfigurationGroup, activateOffline},
-    {2, "ActivateLocalConfig", "alc", kConfigurationGroup, activateLocal},
-    {3, "ActivateRemoteConfig", "arc", kConfigurationGroup, activateRemote},
-    {4, "ActivateSecureRemoteConfig", "asrc", kConfigurationGroup, activateSecure},
+    {2, "ActivateLocalConfig", "alc", kConfigurationGroup, activateLocal, kNeedsManager},
+    {3, "ActivateRemoteConfig", "arc", kConfigurationGroup, activateRemote, kNeedsManager},
+    {4, "ActivateSecureRemoteConfig", "asrc", kConfigurationGroup, activateSecure, kNeedsManager},
     {5, "CloseConfig", "cc", kConfigurationGroup, closeConfiguration},
     {6, "SaveConfig", "save", kConfigurationGroup, saveConfiguration},
     {7, "ServiceList", "sl", kServiceGroup, listServices},
     {8, "ServiceInfo", "si", kServiceGroup, show<ofService>},
     {9, "ServiceCreate", "sc", kServiceGroup, createService},
     {10, "ServiceDelete", "sd", kServiceGroup, onService<MAM_Service_Delete>},
-    {11, "ServiceStart", "ss", kServiceGroup, onService<MAM_Service_Start>},
-    {12, "ServiceStop", "sst", kServiceGroup, stopService},
-    {13, "ServiceRegister", "sr", kServiceGroup, onService<MAM_Service_Register>},
-    {14, "ServiceUnregister", "su", kServiceGroup, unregisterService},
+    {11, "ServiceStart", "ss", kServiceGroup, onService<MAM_Service_Start>, kNeedsManager},
+    {12, "ServiceStop", "sst", kServiceGroup, stopService, kNeedsManager},
+    {13, "ServiceRegister", "sr", kServiceGroup, onService<MAM_Service_Register>, kNeedsManager},
+    {14, "ServiceUnregister", "su", kServiceGroup, unregisterService, kNeedsManager},
     {15, "ServiceDebugLogLevel", "sdll", kServiceGroup, serviceLogLevels},
     {16, "ServiceAttributeAdd", "saa", kServiceGroup, edit<ofService, kAdd>},
     {17, "ServiceAttributeDelete", "sad", kServiceGroup, edit<ofService, kDelete>},
@@ -84,21 +86,22 @@ constexpr ClaCommandEntry kCommands[] = {
     {57, "KOSUserIDMapAttributeAdd", "kuimaa", kUserMapGroup, edit<ofUserMap, kAdd>},
     {58, "KOSUserIDMapAttributeDelete", "kuimad", kUserMapGroup, edit<ofUserMap, kDelete>},
     {59, "KOSUserIDMapAttributeReplace", "kuimar", kUserMapGroup, edit<ofUserMap, kReplace>},
-    {60, "ProfileMonitorCreate", "pmc", kProfileGroup, createMonitorProfile},
-    {61, "ProfileMonitorDelete", "pmd", kProfileGroup, deleteMonitorProfile},
-    {62, "ProfileMonitorEdit", "pme", kProfileGroup, editMonitorProfile},
-    {63, "ProfileMonitorInfo", "pmi", kProfileGroup, showMonitorProfile},
-    {64, "ProfileEventTraceCreate", "petc", kProfileGroup, onService<MAM_EventTraceProfile_Create>},
-    {65, "ProfileEventTraceDelete", "petd", kProfileGroup, deleteTraceProfile},
-    {66, "ProfileEventTraceEdit", "pete", kProfileGroup, editTraceProfile},
-    {67, "ProfileEventTraceInfo", "peti", kProfileGroup, showTraceProfile},
+    {60, "ProfileMonitorCreate", "pmc", kProfileGroup, createMonitorProfile, kNeedsManager},
+    {61, "ProfileMonitorDelete", "pmd", kProfileGroup, deleteMonitorProfile, kNeedsManager},
+    {62, "ProfileMonitorEdit", "pme", kProfileGroup, editMonitorProfile, kNeedsManager},
+    {63, "ProfileMonitorInfo", "pmi", kProfileGroup, showMonitorProfile, kNeedsManager},
+    {64, "ProfileEventTraceCreate", "petc", kProfileGroup, onService<MAM_EventTraceProfile_Create>,
+     kNeedsManager},
+    {65, "ProfileEventTraceDelete", "petd", kProfileGroup, deleteTraceProfile, kNeedsManager},
+    {66, "ProfileEventTraceEdit", "pete", kProfileGroup, editTraceProfile, kNeedsManager},
+    {67, "ProfileEventTraceInfo", "peti", kProfileGroup, showTraceProfile, kNeedsManager},
     {68, "ServiceActiveInfo", "sai", kMonitoringGroup, showActiveService},
     {69, "ServiceActiveDebugLogLevel", "sadll", kMonitoringGroup, activeServiceLogLevels},
-    {70, "SessionInfo", "sesi", kMonitoringGroup, showSession},
-    {71, "SessionStop", "sess", kMonitoringGroup, stopSession},
-    {72, "SessionDebugLogLevel", "sesdll", kMonitoringGroup, sessionLogLevels},
-    {73, "EventList", "el", kTracingGroup, listEvents},
-    {74, "EventExport", "ee", kTracingGroup, exportEvents},
+    {70, "SessionInfo", "sesi", kMonitoringGroup, showSession, kNeedsManager},
+    {71, "SessionStop", "sess", kMonitoringGroup, stopSession, kNeedsManager},
+    {72, "SessionDebugLogLevel", "sesdll", kMonitoringGroup, sessionLogLevels, kNeedsManager},
+    {73, "EventList", "el", kTracingGroup, listEvents, kNeedsManager},
+    {74, "EventExport", "ee", kTracingGroup, exportEvents, kNeedsManager},
     {0, "NoOperation", "noop", kApplicationGroup, doNothing},
     {75, "Echo", "e", kApplicationGroup, echo},
     {76, "Set", "s", kApplicationGroup, changeSettings},
@@ -125,9 +128,6 @@ constexpr ClaCommandEntry kDebugCommands[] = {
 
 // The commands that the loop treats in a way of their own.
 enum CommandId { kOffline = 1, kLocal, kRemote, kSecureRemote, kClose, kStart = 11, kQuit = 78 };
-// Other activations, the services' processes, profiles, sessions and events.
-constexpr int kNeedingManager[] = {2,  3,  4,  11, 12, 13, 14, 60, 61, 62,
-                                   63, 64, 65, 66, 67, 70, 71, 72, 73, 74};
 
 constexpr size_t kLongestCommand = 99;
 
@@ -227,7 +227,8 @@ Outcome runLine(ClaContext& context, std::string text) {
 }
 
 Outcome beginLocalInstallation(ClaContext& context) {
-  context.unavailableCommands.insert(std::begin(kNeedingManager), std::end(kNeedingManager));
+  for (const ClaCommandEntry& command : kCommands)
+    if (command.needsManager) context.unavailableCommands.insert(command.id);
   const Outcome outcome = runLine(context, "aoc");
   if (outcome == Outcome::kDone) context.unavailableCommands.insert({kOffline, kClose});
   return outcome;

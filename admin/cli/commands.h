@@ -34,6 +34,8 @@ struct ClaCommandEntry {
   const char* abbreviation;
   CommandGroup group;
   Reader* read;
+  // Whether it says nothing to a tool that was installed without one.
+  bool needsManager = false;
 };
 
 // Without the debug commands.

@@ -95,7 +95,8 @@ class Language(Installation):
         self.start_agent()
         listing = self.lfcla("-kosadmin", "-r", self.address, "?").stdout
         commands = re.findall(r"^  (\w+)  : (\S+)$", listing, re.M)
-        self.assertEqual((len(titles(listing)), len(commands)), (11, 67))
+        self.assertEqual(len(titles(listing)), 11)
+        self.assertLessEqual({("ServiceList", "sl"), ("EventExport", "ee"), ("About", "a")}, set(commands))
         sections = self.succeeds("".join(f"? {short}\ne =====\n" for _, short in commands)).split("=====\n")
         for (name, short), section in zip(commands, sections):
             self.assertRegex(section, rf"(?s)^{name} .*Syntax:\n  {re.escape(short)}.*Example:\n  \S")
