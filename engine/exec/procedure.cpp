@@ -39,7 +39,6 @@ class ProcedureExecution final : public Execution, private RowSink {
   ResultState open() override {
     nested_.runAhead(call_);
     run_.setInputRows({arguments()});
-    procedure_.executing = true;
     if (isDynamic()) {
       dam_call_ip_proc_dynamic(statement_, call_, kDescribeResult, &rowsAffected_);
       status_ = DAM_MORE_RESULT_SETS;  // from here on the provider is owed a CLOSE
@@ -65,7 +64,6 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
   ResultState openNextResultSet() override {
     TRACE(TM_CALL, "dam_execute_next_stmt() called.");
-    procedure_.executing = false;
     return openResultSet();
   }
   const SqlRow* outputRow() const override { return run_.outputRow(); }

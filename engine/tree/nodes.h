@@ -379,7 +379,6 @@ struct SqlProcCall : NodeOfKind<SqlNodeKind::kProcCall> {
   SqlColList columns;  // parameters and result columns
 
   bool ignoreReturnValue = false;  // the procedure has one that the call doesn't take
-  bool executing = false;          // kept by execution
 };
 
 // A user, role, grantee, privilege or granted object. Each uses the names that it has.

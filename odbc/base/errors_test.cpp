@@ -81,7 +81,7 @@ TEST(Errors, EachThreadAndEachScopePostsIntoItsOwnList) {
 }
 
 TEST(Messages, TheCatalogueGoesBeforeTheTableAndTheTableBeforeTheNumber) {
-  EXPECT_EQ(kvLookupMessageA(kvDefaultMessage(kvFindSqlState(u"HYC00"))),
+  EXPECT_EQ(kvLookupMessageA(kvDefaultMessage(SqlState::kHYC00)),
             "Optional feature not implemented.");
   EXPECT_EQ(kvLookupMessageA(kvDefaultMessage(SqlState::kS1094)), "E268");
   EXPECT_EQ(kvLookupMessageA(1200), "");

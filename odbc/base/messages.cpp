@@ -53,13 +53,6 @@ std::u16string_view kvSqlStateText(SqlState state) {
   return kStates[index <= kStateCount ? index : 0].data();
 }
 
-SqlState kvFindSqlState(std::u16string_view text) {
-  for (size_t index = 1; index <= kStateCount; ++index) {
-    if (text == kStates[index].data()) return static_cast<SqlState>(index);
-  }
-  return SqlState::kNone;
-}
-
 std::u16string kvLookupMessage(MessageId id) {
   std::u16string text = storedText(id);
   if (text == u"<empty>") text.clear();

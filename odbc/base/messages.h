@@ -33,8 +33,6 @@ enum class SqlState : uint16_t {
 
 // The five characters of a state; empty for kNone.
 std::u16string_view kvSqlStateText(SqlState state);
-// The index of a state's five characters; kNone when the table lacks them.
-SqlState kvFindSqlState(std::u16string_view text);
 // The id of a state's default text.
 constexpr MessageId kvDefaultMessage(SqlState state) { return static_cast<MessageId>(state) + 149; }
 

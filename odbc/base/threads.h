@@ -9,11 +9,10 @@
 
 namespace odbc {
 
-// A recursive lock, for std::lock_guard. It is switched on or off only while nobody holds it.
+// A recursive lock, for std::lock_guard, which may be made without effect.
 class KvCriticalSection {
  public:
   explicit KvCriticalSection(bool locking = true) : locking_(locking) {}
-  void setLocking(bool locking) { locking_ = locking; }
 
   void lock() {
     if (locking_) mutex_.lock();
@@ -25,7 +24,7 @@ class KvCriticalSection {
 
  private:
   std::recursive_mutex mutex_;
-  bool locking_;
+  const bool locking_;
 };
 
 // Runs calls on one thread of its own, one at a time, for clients that must always be entered by

@@ -76,6 +76,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   SQLRETURN connect(BaseInStringW dataSource, BaseInStringW user, BaseInStringW authentication);
   SQLRETURN driverConnect(SQLHWND window, BaseInStringW text, BaseOutString completed,
                           SQLUSMALLINT completion);
+  // For a driver that exports SQLBrowseConnect. Ours doesn't.
   SQLRETURN browseConnect(BaseInStringW text, BaseOutString answer);
   SQLRETURN disconnect();
   SQLRETURN getConnectAttr(SQLINTEGER attribute, BaseOutString output);
