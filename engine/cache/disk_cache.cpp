@@ -222,6 +222,11 @@ void RecordChain::finish() {
   block_ = std::vector<char>();
 }
 
+void RecordChain::keepBlocks(size_t bytes) {
+  keptBlocks_.resize(blocks_.size());
+  blocksToKeep_ = bytes / blockBytes();
+}
+
 RecordChain::Reader::Reader(const RecordChain& chain) : chain_(chain) {
   TRACE(
       TM_DETAIL,
@@ -262,6 +267,14 @@ void RecordChain::Reader::readNextBlock() {
   const std::vector<uint32_t>& blocks = chain_.blocks_;
   if (blocksRead_ == blocks.size()) fail(Message::CacheChainCorrupted);
   const bool last = blocksRead_ + 1 == blocks.size();
+  std::vector<char>* const kept =
+      chain_.keptBlocks_.empty() ? nullptr : &chain_.keptBlocks_[blocksRead_];
+  if (kept && !kept->empty()) {
+    block_ = *kept;
+    ++blocksRead_;
+    position_ = kHeaderBytes;
+    return;
+  }
   block_.resize(last ? chain_.filled_ : chain_.file_->blockBytes());
   chain_.file_->read(blocks[blocksRead_++], block_.data(), block_.size());
   const auto header = loaded<BlockHeader>(block_.data());
@@ -272,6 +285,9 @@ void RecordChain::Reader::readNextBlock() {
     fail(Message::CacheChainCorrupted);
   }
   position_ = kHeaderBytes;
+  if (!kept || chain_.blocksToKeep_ == 0) return;
+  *kept = block_;
+  --chain_.blocksToKeep_;
 }
 
 }  // namespace engine

@@ -94,6 +94,8 @@ class RecordChain {
   }
   // Writes the last block. From here on the chain takes no memory but the numbers of its blocks.
   void finish();
+  // Of the blocks that are read from here on, as many stay in memory as take up to `bytes`.
+  void keepBlocks(size_t bytes);
 
   // Holds one block, and the current record if that is split.
   class Reader {
@@ -138,6 +140,9 @@ class RecordChain {
   size_t filled_ = 0;        // of the last block, its header included
   uint16_t recordsInBlock_ = 0;
   size_t lastRecordBytes_ = 0;
+  // By their number along the chain; empty for one that isn't kept.
+  mutable std::vector<std::vector<char>> keptBlocks_;
+  mutable size_t blocksToKeep_ = 0;
 };
 
 }  // namespace engine

@@ -5,32 +5,57 @@
 namespace engine {
 namespace {
 
-// Signposts take no more than this part of the records' bytes, however long the keys are.
+// Signposts to blocks take no more than this part of the records' bytes, however long the keys are.
 constexpr size_t kBytesPerSignpostByte = 64;
+// Others stand between them, so many bytes apart at first, and half of them go when memory gets
+// short.
+constexpr size_t kFineDistance = 256;
+// Shares of the memory.
+constexpr size_t kSignpostShare = 8, kBlockShare = 2;
 
 }  // namespace
 
 RecordIndex::RecordIndex(DamStmt& statement, const KeyEncoder& keys, Slots slots)
-    : statement_(statement), keys_(keys), slots_(std::move(slots)) {
-  sort_.emplace(statement, keys, MemoryLimit::of(statement.connection.cacheOptions));
+    : statement_(statement),
+      keys_(keys),
+      slots_(std::move(slots)),
+      limit_(MemoryLimit::of(statement.connection.cacheOptions)) {
+  sort_.emplace(statement, keys, limit_);
 }
 
 void RecordIndex::finish() {
   sort_->finish();
   if (!sort_->onDisk()) return;
   chain_ = std::make_unique<RecordChain>(DiskCache::indexFile(statement_.connection), &statement_);
-  size_t bytesSinceSignpost = 0;
+  size_t lastOpened = 0, signpostBytes = 0, sinceBlock = 0, sinceLast = 0;
+  size_t fineDistance = limit_.limitsBytes() ? kFineDistance : chain_->blockBytes();
   while (const SortEntry* entry = sort_->next()) {
     const RecordChain::Position position = chain_->end();
-    if (signposts_.empty() || (position.block != signposts_.back().position.block &&
-                               bytesSinceSignpost >= entry->keySize * kBytesPerSignpostByte)) {
-      signposts_.push_back({std::string(entry->key()), position});
-      bytesSinceSignpost = 0;
+    const bool opensBlock =
+        signposts_.empty() ||
+        (position.block != lastOpened && sinceBlock >= entry->keySize * kBytesPerSignpostByte);
+    if (opensBlock || sinceLast >= fineDistance) {
+      signposts_.push_back({std::string(entry->key()), position, opensBlock});
+      signpostBytes += sizeof(Signpost) + entry->keySize;
+      sinceLast = 0;
+    }
+    if (opensBlock) lastOpened = position.block, sinceBlock = 0;
+    if (signpostBytes > limit_.bytes / kSignpostShare && fineDistance < chain_->blockBytes()) {
+      fineDistance *= 2;
+      signpostBytes = 0;
+      std::erase_if(signposts_, [&, drops = false](const Signpost& signpost) mutable {
+        if (!signpost.opensBlock && (drops = !drops)) return true;
+        signpostBytes += sizeof(Signpost) + signpost.key.size();
+        return false;
+      });
     }
     SortEntry::appendRecord(*chain_, entry->key(), entry->payload());
-    bytesSinceSignpost += sizeof entry->keySize + entry->keySize + entry->payloadSize;
+    const size_t bytes = sizeof entry->keySize + entry->keySize + entry->payloadSize;
+    sinceBlock += bytes;
+    sinceLast += bytes;
   }
   chain_->finish();
+  if (limit_.limitsBytes()) chain_->keepBlocks(limit_.bytes / kBlockShare);
   sort_.reset();
 }
 

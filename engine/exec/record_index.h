@@ -3,8 +3,9 @@
 // disk cache.
 //
 // Records that fit into memory are searched where the sort has left them. Otherwise they go to a
-// file of small blocks, and memory keeps a signpost to every block or so: its first key. With the
-// signposts 10, 20, 20, 35, a search for 20 starts reading at 10, since that block may end in 20s.
+// file of small blocks, and memory keeps the blocks that were read first, and signposts: the keys
+// of some records, one in each block or more. With the signposts 10, 20, 20, 35, a search for 20
+// starts reading at 10, since the records behind it may end in 20s.
 #pragma once
 
 #include "engine/exec/external_sort.h"
@@ -27,6 +28,7 @@ class RecordIndex {
   struct Signpost {
     std::string key;
     RecordChain::Position position;
+    bool opensBlock;
   };
 
   std::optional<SortEntry> nextEntry();
@@ -34,6 +36,7 @@ class RecordIndex {
   DamStmt& statement_;
   const KeyEncoder& keys_;
   const Slots slots_;
+  const MemoryLimit limit_;
   std::optional<std::string> wanted_;
   Arena values_;
 
