@@ -235,10 +235,10 @@ void ClientSession::request(SpduType type, std::string_view data, Deadline deadl
   });
 }
 
-MessageHead ClientSession::readMessage(BUFMGR_Buffer& buffer, Deadline deadline) {
+MessageHead ClientSession::readMessage(BUFMGR_Buffer& buffer, const ReceiveOptions& options) {
   MessageHead head{SESSION_PktCntxt_Fill(*session_)};
   within(kReadFailed, [&] {
-    SESSION_TrEndPoint_Recv(SESSION_FirstChannel_Get(*session_), head, buffer, {deadline});
+    SESSION_TrEndPoint_Recv(SESSION_FirstChannel_Get(*session_), head, buffer, options);
     const std::lock_guard lock(session_->mutex);
     if (session_->key.empty()) session_->key = head.key;
     require(head.key.empty() || head.key == session_->key, kSessionKey);
@@ -253,11 +253,18 @@ Abort ClientSession::takeReply(const MessageHead& reply) {
 
 void ClientSession::awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline deadline) {
   for (;;) {
-    if (type == SpduType::kData) awaitFirstByte();
-    const MessageHead reply =
-        readMessage(buffer, type == SpduType::kData
-                                ? after(kTransferTime)
-                                : waitForEvent(SESSION_FirstChannel_Get(*session_), deadline));
+    ReceiveOptions options;
+    if (type != SpduType::kData) {
+      options.deadline = waitForEvent(SESSION_FirstChannel_Get(*session_), deadline);
+    } else {
+      awaitFirstByte();
+      options.deadline = after(kTransferTime);
+      if (!options.deadline.isNever()) {
+        options.silence = timeOf(kShortWait);
+        options.onSilence = [this] { requireLivingService(); };
+      }
+    }
+    const MessageHead reply = readMessage(buffer, options);
     const bool answersProbe = reply.unit.type == SpduType::kData && session_->lastProbe != 0 &&
                               reply.packet.requestId == session_->lastProbe;
     if (answersProbe) continue;
@@ -266,10 +273,14 @@ void ClientSession::awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline de
   }
 }
 
+Deadline::Clock::duration ClientSession::timeOf(double timeOuts) const {
+  const std::chrono::duration<double> time(std::min(connectSeconds_ * timeOuts, double(INT32_MAX)));
+  return std::chrono::ceil<Deadline::Clock::duration>(time);
+}
+
 Deadline ClientSession::after(double timeOuts) const {
   if (connectSeconds_ == kSESMGR_NO_TIME_LIMIT || connectSeconds_ == 0) return Deadline::never();
-  const std::chrono::duration<double> time(std::min(connectSeconds_ * timeOuts, double(INT32_MAX)));
-  return Deadline::in(std::chrono::ceil<Deadline::Clock::duration>(time));
+  return Deadline::in(timeOf(timeOuts));
 }
 
 // The system completes a connection also for a frozen process, but only a living one closes it in
@@ -289,19 +300,20 @@ bool ClientSession::isServiceAlive() {
 }
 
 void ClientSession::awaitFirstByte() {
-  const auto arrives = [this](Deadline deadline) {
-    return SESSION_TrEndPoint_Poll(SESSION_FirstChannel_Get(*session_), deadline);
-  };
-  while (!arrives(after(kShortWait)))
-    if (!isServiceAlive() && !arrives(Deadline::passed()))
-      throw Failure(kTimeOut).because(transportAbort(AbortReason::kTimeOut));
+  while (!SESSION_TrEndPoint_Poll(SESSION_FirstChannel_Get(*session_), after(kShortWait)))
+    requireLivingService();
+}
+
+void ClientSession::requireLivingService() {
+  if (!isServiceAlive() &&
+      !SESSION_TrEndPoint_Poll(SESSION_FirstChannel_Get(*session_), Deadline::passed()))
+    throw Failure(kTimeOut).because(transportAbort(AbortReason::kTimeOut));
 }
 
 // Whatever has arrived while we had nothing to wait for is a late answer or an abort.
 void ClientSession::checkPendingExceptions() {
   while (SESSION_TrEndPoint_Poll(SESSION_FirstChannel_Get(*session_), Deadline::passed())) {
-    const MessageHead head =
-        within(kExceptionHandling, [&] { return readMessage(*control_, Deadline::never()); });
+    const MessageHead head = within(kExceptionHandling, [&] { return readMessage(*control_, {}); });
     if (head.unit.type == SpduType::kUserAbort || head.unit.type == SpduType::kProviderAbort)
       throw Failure(kUserAbort).shownAs(Diagnostic::kKilled);
     if (head.packet.type == MessageType::kReply && head.packet.requestId != session_->lastProbe)

@@ -105,13 +105,15 @@ class ClientSession {
   void handleError(Failure& failure);
   void activeOpen(Deadline deadline);
   void request(SpduType type, std::string_view data = {}, Deadline deadline = Deadline::never());
-  MessageHead readMessage(BUFMGR_Buffer& buffer, Deadline deadline);
+  MessageHead readMessage(BUFMGR_Buffer& buffer, const ReceiveOptions& options);
   Abort takeReply(const MessageHead& reply);
   // The deadline is for a control message.
   void awaitReply(SpduType type, BUFMGR_Buffer& buffer, Deadline deadline = Deadline::never());
+  Deadline::Clock::duration timeOf(double timeOuts) const;
   Deadline after(double timeOuts) const;
   bool isServiceAlive();
   void awaitFirstByte();
+  void requireLivingService();
   void checkPendingExceptions();
   void requireRequestToCancel() const;
   void cancelOnSecondChannel();

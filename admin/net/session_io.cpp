@@ -142,9 +142,17 @@ class Receiver {
 
   void read(char* target, size_t size) {
     while (size > 0) {
+      const Deadline next = options_.onSilence
+                                ? options_.deadline.orEarlier(Deadline::in(options_.silence))
+                                : options_.deadline;
       const Transfer transfer = onTransport([&] {
-        return endpoint_.receive({target, size}, options_.deadline);
+        return endpoint_.receive({target, size}, next);
       });
+      if (options_.onSilence && transfer.outcome == Transfer::kTimedOut &&
+          !options_.deadline.hasPassed()) {
+        options_.onSilence();
+        continue;
+      }
       if (transfer.outcome == Transfer::kEndOfStream)
         throw Failure(kReleasedByPeer).because(transportAbort(Reason::kClosedByPeer));
       requireInTime(transfer.outcome == Transfer::kDone && !options_.deadline.hasPassed());

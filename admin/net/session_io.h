@@ -26,6 +26,9 @@ struct SendOptions {
 
 struct ReceiveOptions {
   Deadline deadline = Deadline::never();
+  // Whenever no byte has come for that long, `onSilence` is called, which throws to give up.
+  Deadline::Clock::duration silence = {};
+  std::function<void()> onSilence = {};
   // Of all the message's packets together.
   uint64_t largestOnWire = UINT64_MAX;
   // Of the user's data. It is read as the packets arrive, so it may change during the wait.

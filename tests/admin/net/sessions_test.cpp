@@ -391,6 +391,25 @@ TEST(Sessions, ASlowServiceIsWaitedForAndAFrozenOneIsNot) {
   frozen.freeze();
   EXPECT_EQ(leaving.disconnect(), 200);
   EXPECT_EQ(asking.exchange("hello"), 320);
+
+  ScriptedService stallingMidway([&](RawPeer& peer) {
+    std::string packet = peer.readPacket();
+    if (packet.empty()) return;  // the client only looks whether anybody is there
+    RawPeer service = RawPeer::to(plain.listener.port());
+    service.write(packet);
+    peer.write(service.readPacket());
+    // A probe may go ahead of the request, and its answer ahead of the reply.
+    const auto isEcho = [](const std::string& bytes) { return bytes.find("hello") != bytes.npos; };
+    while (!isEcho(packet)) service.write(packet = peer.readPacket());
+    std::string reply;
+    while (!isEcho(reply = service.readPacket())) peer.write(reply);
+    peer.write(reply.substr(0, reply.size() - 2));
+    peer.readRest();
+  });
+  Client cutShort(stallingMidway.address());
+  ASSERT_EQ(cutShort.connect({}, 1), 0);
+  EXPECT_EQ(cutShort.exchange("hello"), 320);
+
   frozen.kill(SIGKILL);
   for (auto& [client, reply] : replies) {
     EXPECT_EQ(client->cancel(), 0);
