@@ -1,5 +1,6 @@
-// The program is a grandchild whose parent ends at once, so nobody has to wait for it. Between fork
-// and exec only system calls are made, since other threads may have held the allocator's lock.
+// The program is a grandchild whose parent ends at once, so nobody has to wait for it. It first
+// sends its own number. Between fork and exec only system calls are made, since other threads may
+// have held the allocator's lock.
 #include "platform/detached_process.h"
 
 #include <fcntl.h>
@@ -8,10 +9,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <tuple>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
+#include "platform/paths.h"
 
 namespace platform {
 namespace {
@@ -19,7 +24,8 @@ namespace {
 constexpr size_t kMostOutput = 16 << 10;
 
 [[noreturn]] void becomeProgram(char* const* arguments, int output) {
-  setsid();
+  const pid_t number = setsid();
+  std::ignore = write(output, &number, sizeof number);
   // If the starter had closed its standard streams, the pipe may have got one of their numbers. It
   // is moved above them before they are replaced.
   output = fcntl(output, F_DUPFD, STDERR_FILENO + 1);
@@ -61,6 +67,8 @@ StartReport startDetached(const std::vector<std::string>& command, std::string_v
   close(pipe[1]);
   while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
 
+  pid_t program = 0;
+  while (read(pipe[0], &program, sizeof program) < 0 && errno == EINTR) continue;
   const auto deadline = std::chrono::steady_clock::now() + patience;
   while (!report.isReady) {
     const int left = (deadline - std::chrono::steady_clock::now()) / std::chrono::milliseconds(1);
@@ -69,13 +77,28 @@ StartReport startDetached(const std::vector<std::string>& command, std::string_v
     const int ready = poll(&readable, 1, std::max(left, 0));
     const ssize_t count = ready > 0 ? read(pipe[0], bytes, sizeof bytes) : ready;
     if (count < 0 && errno == EINTR) continue;
-    if (count <= 0 || left < 0) break;
+    const bool isLate = ready == 0 || left < 0;
+    if (isLate && program > 0) kill(-program, SIGKILL);
+    if (count <= 0 || isLate) break;
     report.output.append(bytes, count);
     report.isReady = hasLine(report.output, readyLine);
     if (report.output.size() > kMostOutput) report.output.erase(0, kMostOutput / 2);
   }
   close(pipe[0]);
   return report;
+}
+
+bool killOwnerOf(const std::string& path) try {
+  const FileStatus file = FileStatus::of(path);
+  const int number = std::atoi(tryReadFile(path).value_or("").c_str());
+  const std::string folder = "/proc/" + std::to_string(number) + "/fd";
+  if (number <= 0 || !isFolder(folder)) return false;
+  const auto isFile = [&](const std::string& name) {
+    return FileStatus::of(folder + '/' + name).isSameFile(file);
+  };
+  return std::ranges::any_of(listFolder(folder), isFile) && kill(number, SIGKILL) == 0;
+} catch (const std::system_error&) {
+  return false;  // it belongs to another account
 }
 
 }  // namespace platform

@@ -15,9 +15,13 @@ struct StartReport {
 };
 
 // Runs `command`, whose first word is a path, and waits until it writes a line that begins with
-// `readyLine`, ends, or has taken too long. Its later output goes nowhere, so it must ignore
-// SIGPIPE.
+// `readyLine` or ends. One that takes too long is killed, with what it has started. Its later
+// output goes nowhere, so it must ignore SIGPIPE.
 StartReport startDetached(const std::vector<std::string>& command, std::string_view readyLine,
                           std::chrono::milliseconds patience);
+
+// Kills the process whose number the file `path` holds, if that process has the file open. False
+// when there is none.
+bool killOwnerOf(const std::string& path);
 
 }  // namespace platform

@@ -16,8 +16,7 @@ using namespace std::chrono_literals;
 using protocol::AdminResult;
 
 constexpr auto kLongestWait = 5s;
-// A starting agent starts other services first.
-constexpr auto kLongestStart = 120s;
+constexpr auto kLongestStart = 8s;
 
 bool isActive(const ServiceFiles& files) try {
   return files.isActive();
@@ -65,7 +64,12 @@ void manageService(const BREMDM_Handle& model, const std::string& name, const BR
     return startService(model, named.empty() ? name : named);
   }
   const ServiceFiles files(model, serviceNamed(model, name));
-  ask(*attach(files), event, kLongestWait);
+  try {
+    ask(*attach(files), event, kLongestWait);
+  } catch (const AdminError& error) {
+    const bool hangs = error.module == kBREMDM_MODULE && error.number == kBREMDM_ERR_QUEUE_TIMEOUT;
+    if (event.id != kBREV_STOP_SERVICE || !hangs || !platform::killOwnerOf(files.process)) throw;
+  }
   if (event.id != kBREV_STOP_SERVICE) return;
   const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
   while (isActive(files) && std::chrono::steady_clock::now() < deadline)
@@ -87,14 +91,20 @@ bool isServiceActive(const BREMDM_Handle& model, const std::string& name) {
   return isActive(ServiceFiles(model, serviceNamed(model, name)));
 }
 
+// An agent first starts the registered services, one after the other.
 void startService(const BREMDM_Handle& model, const std::string& name) {
+  const BRADM_Entity& service = serviceNamed(model, name);
+  const auto mayStartOthers = findAgent(model) == &service;
+  const auto starts = mayStartOthers ? findEntities(model, kBREM_ENTITY_SERVICE).size() : 1;
   const platform::StartReport report = platform::startDetached(
-      {programOf(model, serviceNamed(model, name)), "-datamodel", model.path, "-servicename", name},
-      "listening on ", kLongestStart);
+      {programOf(model, service), "-datamodel", model.path, "-servicename", name}, "listening on ",
+      starts * kLongestStart);
   if (report.isReady) return;
   const std::string reason(platform::trim(report.output, " \n"));
-  throw AdminError(AdminResult::CannotStartService,
-                   name + ": " + (reason.empty() ? "its program did not begin to listen" : reason));
+  throw AdminError(
+      AdminResult::CannotStartService,
+      name + ": " +
+          (reason.empty() ? "its program did not begin to listen, and was ended" : reason));
 }
 
 }  // namespace svclayer

@@ -28,7 +28,8 @@ SVCLAYER_API int EventQueue_SendEvents(EventQueue* queue, std::span<const BREV_E
 SVCLAYER_API int BRADM_Management_Agent(const BREMDM_Handle* model, const BREV_Event* event,
                                         ERRLIB_ErrorStack* errors);
 // Has the service carry out a management event. A start takes the name from the event's attribute
-// 20, if it has one. A stop also waits up to five seconds for the process to end.
+// 20, if it has one. A stop also waits up to five seconds for the process to end, and
+// kills one that doesn't answer.
 SVCLAYER_API int BRADM_Management_Service(const BREMDM_Handle* model, const char* service,
                                           const BREV_Event* event, ERRLIB_ErrorStack* errors);
 // Whether its process answers; one that hangs doesn't.
