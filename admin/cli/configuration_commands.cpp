@@ -231,7 +231,7 @@ Handler deleteTemplate(ClaContext& context) {
 Handler copyTemplate(ClaContext& context) {
   const std::string name = readArgument(context, {Message::kTemplate});
   const std::string source = readFileName(context), destination = readFileName(context);
-  return [=] { MAM_ServiceTemplate_Copy(source, destination, name); };
+  return [=, &context] { MAM_ServiceTemplate_Copy(context.mam, source, destination, name); };
 }
 
 // ---- Data sources and the mainframe's entities ----

@@ -71,8 +71,8 @@ void ClaContext::set(Setting setting, const std::string& value) {
   const ClaSetting& row = kSettings[size_t(setting)];
   const std::optional<bool> on = parseSwitch(value);
   if (row.isSwitch && !on) throw failure(Message::kBadValue, {platform::toLower(row.name)});
-  settings[size_t(setting)] = row.isSwitch ? onOrOff(*on) : value;
   if (setting == Setting::kAutoSave) MAM_SetAutoSave(mam, *on);
+  settings[size_t(setting)] = row.isSwitch ? onOrOff(*on) : value;
 }
 
 std::optional<std::string> ClaContext::ask(std::string_view prompt) {

@@ -48,6 +48,7 @@ enum class Message : int32_t {
   kNoEntityType,
   kNoTerminal,
   kEmptyProfile,
+  kDeletingManager,
 
   kActiveHeading = 81,
   kTraceHeading,

@@ -108,7 +108,7 @@ class ServerDeletion {
   void deleteService(const ServiceNames& service) {
     const std::string& name = service.name;
     say(1, "Deleting service %s\n", {name});
-    const bool isActive = attempt([&] { return MAM_Service_IsActive(mam_, service); },
+    const bool isActive = attempt([&] { return MAM_Service_HasProcess(mam_, service); },
                                   "Checking service %s activity failed.\n", name);
     say(2, "Service %s is %s.\n", {name, isActive ? "active" : "not active"});
     if (isActive) {
@@ -186,17 +186,22 @@ Handler verifyDataModel(ClaContext& context) {
   return [&] { MAM_DataModel_Verify(context.mam); };
 }
 
-// With the last other template, the agent and its template go too.
+// With the last other template, the agent and its template go too. A manager cannot do that to
+// itself, so it is refused before anything is deleted.
 Handler deleteServers(ClaContext& context) {
   return [&, id = readArgument(context, {Message::kTemplate})] {
-    const Entities templates = MAM_ServiceTemplate_List(context.mam);
+    std::vector<std::string> ids{id};
+    if (const Entities templates = MAM_ServiceTemplate_List(context.mam); templates.size() == 2)
+      for (const auto& [type, other] : templates)
+        if (const char* otherId = other.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION);
+            otherId != id && isAgent(other))
+          ids.push_back(otherId);
+    for (const auto& [type, service] : MAM_Service_List(context.mam))
+      if (context.mam.active().endpointService == service.text(kBREM_ATTRIB_BREMSERVICE_NAME) &&
+          std::ranges::count(ids, service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION)) > 0)
+        throw context.failure(Message::kDeletingManager);
     ServerDeletion deletion(context);
-    deletion.deleteServersOf(id);
-    if (templates.size() != 2) return;
-    for (const auto& [type, other] : templates)
-      if (const char* otherId = other.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION);
-          otherId != id && isAgent(other))
-        deletion.deleteServersOf(otherId);
+    for (const std::string& each : ids) deletion.deleteServersOf(each);
   };
 }
 

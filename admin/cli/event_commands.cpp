@@ -42,12 +42,11 @@ uint32_t numberOf(const ClaContext& context, const std::string& key, std::string
   throw context.failure(Message::kNumberTooLarge, {std::string(digits)});
 }
 
-// False when the key is none of the window's.
+// False when the key is none of the window's. `goesForward` is set by a count with a sign.
 bool readKey(const ClaContext& context, const std::string& key, const std::string& value,
-             EventWindow& window) {
-  const bool isPlus = value.starts_with('+');
-  const std::string_view magnitude =
-      std::string_view(value).substr(isPlus || value.starts_with('-'));
+             EventWindow& window, std::optional<bool>& goesForward) {
+  const bool isPlus = value.starts_with('+'), hasSign = isPlus || value.starts_with('-');
+  const std::string_view magnitude = std::string_view(value).substr(hasSign);
   if (key == "file" || key == "remotefile") {
     window.source =
         key == "file" ? EventWindow::Source::kLocalFile : EventWindow::Source::kRemoteFile;
@@ -55,7 +54,7 @@ bool readKey(const ClaContext& context, const std::string& key, const std::strin
   } else if (key == "query") {
     window.query = value;
   } else if (key == "count") {
-    window.goesForward = isPlus;
+    goesForward = hasSign ? std::optional(isPlus) : std::nullopt;
     window.count.reset();
     if (!equalsIgnoreCase(magnitude, "all")) window.count = numberOf(context, key, magnitude);
   } else if (key != "offset") {
@@ -80,26 +79,32 @@ std::string buildQuery(const std::vector<int32_t>& events, const std::string& qu
   return text + " )" + (query.empty() ? "" : " AND ( " + query + " )");
 }
 
-// `isSwitch` takes the command's own words, which may stand anywhere. `others` gets those that are
+// `isOwnWord` takes the command's own words, which may stand anywhere. `others` gets those that are
 // left behind the service.
-EventWindow readWindow(ClaContext& context, const std::function<bool(const std::string&)>& isSwitch,
+EventWindow readWindow(ClaContext& context,
+                       const std::function<bool(const std::string&)>& isOwnWord,
                        std::vector<std::string>& others) {
   EventWindow window;
+  std::optional<bool> goesForward;
   std::vector<int32_t> events;
   const auto needsService = [&] {
     return window.source == EventWindow::Source::kService && window.service.name.empty();
   };
   for (const std::string& word : readAllWords(context, kLongestPath)) {
     const auto pair = splitAssignment(word);
-    if (pair && readKey(context, platform::toLower(pair->first), pair->second, window)) continue;
-    if (isSwitch && isSwitch(platform::toLower(word))) continue;
+    if (pair && readKey(context, platform::toLower(pair->first), pair->second, window, goesForward))
+      continue;
+    if (isOwnWord(word)) continue;
     if (const EventCategory* category = findByName(kEventCategories, word))
       events.insert(events.end(), category->events.begin(), category->events.end());
-    else if (needsService())
-      window.service.name = word;
-    else
+    else if (!needsService())
       others.push_back(word);
+    else if (pair)
+      throw context.failure(Message::kUnexpectedWord, {word});
+    else
+      window.service.name = word;
   }
+  window.goesForward = goesForward.value_or(window.goesForward);
   if (needsService()) window.service = readService(context);
   window.query = buildQuery(events, window.query);
   return window;
@@ -150,9 +155,9 @@ void requireValidFilter(const std::string& filter) {
 Handler listEvents(ClaContext& context) {
   std::set<std::string> switches;
   const auto isSwitch = [&](const std::string& word) {
-    if (word != "details" && word != "withbar") return false;
-    switches.insert(word);
-    return true;
+    for (const char* name : {"details", "withbar"})
+      if (equalsIgnoreCase(word, name)) return switches.insert(name), true;
+    return false;
   };
   std::vector<std::string> others;
   const EventWindow window = readWindow(context, isSwitch, others);
@@ -172,16 +177,25 @@ Handler listEvents(ClaContext& context) {
   };
 }
 
+// The word behind the format is the file, even if it could mean something else.
 Handler exportEvents(ClaContext& context) {
-  std::vector<std::string> words;
-  const EventWindow window = readWindow(context, {}, words);
-  if (words.empty()) words.push_back(readArgument(context, {Message::kExportFormat}));
-  const ExportFormat* format = findByName(kExportFormats, words[0]);
-  if (!format) throw context.failure(Message::kUnexpectedWord, {words[0]});
-  if (words.size() == 1)
-    words.push_back(readArgument(context, {Message::kExportFile, kLongestPath}));
-  if (words.size() > 2) throw context.failure(Message::kUnexpectedWord, {words[2]});
-  return [=, &context] { MAM_EventTrace_Export(context.mam, words[1], format->number, window); };
+  const ExportFormat* format = nullptr;
+  std::vector<std::string> files, others;
+  const auto isFormatOrFile = [&](const std::string& word) {
+    if (format && files.empty()) return files.push_back(word), true;
+    return !format && (format = findByName(kExportFormats, word));
+  };
+  const EventWindow window = readWindow(context, isFormatOrFile, others);
+  files.insert(files.end(), others.begin(), others.end());
+  if (!format) {
+    const std::string word =
+        files.empty() ? readArgument(context, {Message::kExportFormat}) : files[0];
+    if (!(format = findByName(kExportFormats, word)))
+      throw context.failure(Message::kUnexpectedWord, {word});
+  }
+  if (files.empty()) files.push_back(readArgument(context, {Message::kExportFile, kLongestPath}));
+  if (files.size() > 1) throw context.failure(Message::kUnexpectedWord, {files[1]});
+  return [=, &context] { MAM_EventTrace_Export(context.mam, files[0], format->number, window); };
 }
 
 }  // namespace admin

@@ -1,8 +1,6 @@
 // The handle holds a new activation while it is being filled, and loses it if that fails.
 #include "admin/management/activation.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <climits>
 #include <thread>
@@ -11,6 +9,8 @@
 #include "admin/management/entities.h"
 #include "admin/management/profiles.h"
 #include "admin/management/running_services.h"
+#include "admin/management/services.h"
+#include "platform/accounts.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/runtime/character_sets.h"
@@ -169,15 +169,14 @@ std::string MAM_DataModelPath_Read(const MAM_Handle& handle) {
 }
 
 Endpoint findLocalAgent(const MAM_Handle& handle, const std::string& port) {
-  char host[HOST_NAME_MAX + 1] = {};
-  if (gethostname(host, HOST_NAME_MAX) != 0) throw handle.failure(kNoHostName);
-  if (!port.empty()) return {host, port, false};
+  if (!port.empty()) return {platform::hostName(), port, false};
   const std::string path = MAM_DataModelPath_Read(handle);
   Entities services;
   ask(handle, openFile(handle, path)->admin, BRADMCLT_Admin_FindEntities, kBREM_ENTITY_SERVICE,
       services, true);
   for (const BRADM_Entity& service : services)
-    if (isAgent(service.attributes)) return endpointOf(handle, host, service.attributes);
+    if (isAgent(service.attributes))
+      return endpointOf(handle, hostOfOwnService(service.attributes), service.attributes);
   throw handle.failure(kNoAgent, {path});
 }
 
@@ -251,12 +250,27 @@ void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
 }
 
 MAM_Link* MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service) {
-  const auto& links = handle.active().serviceLinks;
-  const auto found = links.find(service);
-  return found == links.end() ? nullptr : found->second.get();
+  const MAM_Activation& active = handle.active();
+  const auto find = [&]() -> MAM_Link* {
+    const auto found = active.serviceLinks.find(service);
+    return found == active.serviceLinks.end() ? nullptr : found->second.get();
+  };
+  const auto answers = [](MAM_Link& link) {
+    AttributeList endpoint;
+    return BRADMCLT_Admin_GetServicePortDefault(link.admin, nullptr, nullptr, endpoint) ==
+           BRADMCLT_Result::Success;
+  };
+  MAM_Link* link = find();
+  if (link && (link == active.link.get() || answers(*link))) return link;
+  MAM_ServiceConnection_Remove(handle, service);
+  for (const BRADM_Entity& entity :
+       MAM_Entity_Find(handle, kBREM_ENTITY_SERVICE, true, ServiceNames{service}.keys()))
+    MAM_ServiceConnection_Open(handle, entity.attributes,
+                               MAM_Entity_Find(handle, kBREM_ENTITY_PROFILE, true));
+  return find();
 }
 
-void MAM_ServiceConnection_Open(MAM_Handle& handle, const AttributeList& service,
+void MAM_ServiceConnection_Open(const MAM_Handle& handle, const AttributeList& service,
                                 const Entities& profiles) try {
   MAM_Activation& active = handle.active();
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
@@ -270,7 +284,8 @@ void MAM_ServiceConnection_Open(MAM_Handle& handle, const AttributeList& service
     active.serviceLinks[name] = active.link;
     return;
   }
-  const Endpoint endpoint = endpointOf(handle, active.host, service);
+  const Endpoint endpoint = endpointOf(
+      handle, active.mode == MAM_Mode::kLocal ? hostOfOwnService(service) : active.host, service);
   auto link = MAM_Agent_Connect(handle, endpoint, [&]() -> const MAM_Credentials& {
     // A password that was given for TLS is never sent without it.
     if (active.isSecure && !endpoint.isSecure) throw handle.failure(kNoCredentials);
@@ -281,7 +296,7 @@ void MAM_ServiceConnection_Open(MAM_Handle& handle, const AttributeList& service
   // The operations that need the link report that there is none.
 }
 
-void MAM_ServiceConnection_Remove(MAM_Handle& handle, const std::string& service) {
+void MAM_ServiceConnection_Remove(const MAM_Handle& handle, const std::string& service) {
   if (service != handle.active().endpointService) handle.active().serviceLinks.erase(service);
 }
 

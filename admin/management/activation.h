@@ -20,11 +20,12 @@ void MAM_Activate(MAM_Handle& handle, MAM_Mode mode, const std::string& address,
 void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
                         const MAM_CredentialSource& credentials);
 
-// Null when the service has none.
+// Null when the service has none. One that somebody else has started, or started again, gets its
+// link here.
 MAM_Link* MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service);
 // Gives a running service its link, if it should have one and can. It asks nobody for a password.
-void MAM_ServiceConnection_Open(MAM_Handle& handle, const AttributeList& service,
+void MAM_ServiceConnection_Open(const MAM_Handle& handle, const AttributeList& service,
                                 const Entities& profiles);
-void MAM_ServiceConnection_Remove(MAM_Handle& handle, const std::string& service);
+void MAM_ServiceConnection_Remove(const MAM_Handle& handle, const std::string& service);
 
 }  // namespace admin

@@ -66,7 +66,9 @@ Failure MAM_ForwardAdminErrors(BRADMCLT_Result result, ErrorRecords reasons) {
 
 void MAM_Initialize(const MAM_Library& given) {
   if (!succeeded(middleware::CQInit({given.messageLibrary, given.folder, given.settingsFile})))
-    throw builtInFailure(MAM_Error::kNoMemory);
+    throw Failure({{.module = kManagementModule,
+                    .number = static_cast<int32_t>(MAM_Error::kCannotUseSettings),
+                    .parameter = given.settingsFile}});
   library = given;
 }
 
@@ -89,6 +91,11 @@ MAM_Handle MAM_Handle_Create() {
   return handle;
 }
 
+void MAM_SetAutoSave(MAM_Handle& handle, bool on) {
+  if (on && handle.activation && handle.activation->isModified) MAM_Save(handle);
+  handle.autoSave = on;
+}
+
 MAM_Mode MAM_GetMode(const MAM_Handle& handle) {
   return handle.activation ? handle.activation->mode : MAM_Mode::kNone;
 }
@@ -102,6 +109,9 @@ void MAM_Close(MAM_Handle& handle) {
   handle.activation.reset();
 }
 
-void MAM_Save(MAM_Handle& handle) { ask(handle, handle.admin(), BRADMCLT_Admin_Save); }
+void MAM_Save(MAM_Handle& handle) {
+  ask(handle, handle.admin(), BRADMCLT_Admin_Save);
+  handle.active().isModified = false;
+}
 
 }  // namespace admin

@@ -37,8 +37,7 @@ enum class MAM_Error : int32_t {
   kNotABoolean = 11,
   kTooLong,
   kTypeNotSettable,
-  kNoHostName,
-  kNoService,
+  kNoService = 15,
   kNoTemplate,
   kSecondAgent,
   kDeletingActiveService,
@@ -85,6 +84,7 @@ enum class MAM_Error : int32_t {
   kNoSessionsNode,
   kDidNotStart,
   kUsedByDataSource,
+  kCannotUseSettings,
 };
 
 enum class MAM_Mode { kNone = 1, kOffline, kLocal, kRemote, kSecureRemote };
@@ -116,6 +116,7 @@ struct MAM_Activation {
   BRADMCLT_AttrInfoMap definitions;
   Entities entityTypes;
   bool hasKosGlobal = false;
+  bool isModified = false;  // since the last save
 
   // At a manager.
   std::string host;
@@ -154,7 +155,8 @@ const MAM_Library& initialisedLibrary();
 
 // Destroying a handle closes it.
 MAM_Handle MAM_Handle_Create();
-inline void MAM_SetAutoSave(MAM_Handle& handle, bool on) { handle.autoSave = on; }
+// Switching it on saves what was changed while it was off. If that fails, it stays off.
+void MAM_SetAutoSave(MAM_Handle& handle, bool on);
 MAM_Mode MAM_GetMode(const MAM_Handle& handle);
 bool MAM_HasKosGlobal(const MAM_Handle& handle);
 
@@ -186,7 +188,10 @@ class Exchange {
   }
   void run() { handle_.check(BRADMCLT_Admin_Execute(admin_, list_), admin_); }
   // Runs changes: with auto-save on, they are saved or not made.
-  void commit() { (handle_.autoSave ? add(BRADMCLT_Admin_Save) : *this).run(); }
+  void commit() {
+    (handle_.autoSave ? add(BRADMCLT_Admin_Save) : *this).run();
+    handle_.active().isModified = !handle_.autoSave;
+  }
 
  private:
   const MAM_Handle& handle_;

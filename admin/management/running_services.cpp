@@ -84,7 +84,15 @@ void MAM_Service_Start(MAM_Handle& handle, const ServiceNames& service) {
   requireOwnServices(handle);
   const AttributeList attributes = MAM_Service_GetAttributes(handle, service);
   if (MAM_Service_IsActive(handle, service)) throw handle.failure(kRunning, {service.name});
-  ask(handle, handle.admin(), BRADMCLT_Manag_ServiceStart, service);
+  try {
+    ask(handle, handle.admin(), BRADMCLT_Manag_ServiceStart, service);
+  } catch (const Failure& cause) {
+    const ErrorRecord& last = cause.records.back();
+    if (last.module != svclayer::kServerAdministratorModule ||
+        BRADMCLT_Result{last.number} != BRADMCLT_Result::CannotStartService)
+      throw;
+    throw cause.causing(handle.failure(kDidNotStart, {service.name}));
+  }
   if (!waitFor(kLongestStart, false, [&] { return MAM_Service_IsActive(handle, service); }))
     throw handle.failure(kDidNotStart, {service.name});
   if (MAM_GetMode(handle) == MAM_Mode::kOffline) return;

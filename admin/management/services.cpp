@@ -7,6 +7,9 @@
 #include "admin/management/attributes.h"
 #include "admin/management/profiles.h"
 #include "admin/management/running_services.h"
+#include "platform/accounts.h"
+#include "platform/file_status.h"
+#include "platform/text.h"
 
 namespace admin {
 namespace {
@@ -80,6 +83,15 @@ void expectDataSource(const MAM_Handle& handle, const ServiceNames& service,
 
 // ---- Services ----
 
+std::string hostOfOwnService(const AttributeList& service) {
+  constexpr std::string_view kScheme = "tcp://";
+  std::string_view host = platform::viewOf(service.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+  if (platform::startsWithIgnoreCase(host, kScheme)) host.remove_prefix(kScheme.size());
+  host = host.substr(0, host.rfind('.'));
+  return host.empty() || host == "0.0.0.0" || host == "::" ? platform::hostName()
+                                                           : std::string(host);
+}
+
 bool isSafeServiceName(std::string_view name) {
   const auto isControl = [](unsigned char each) { return each < ' ' || each == '\x7F'; };
   return name.find_first_of("/\"") == name.npos && std::ranges::none_of(name, isControl);
@@ -112,8 +124,11 @@ void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
   requireOwnServices(handle);
   if (!isFitForNewService(service.name)) throw handle.failure(kBadServiceName, {service.name});
   const Entities services = MAM_Service_List(handle), templates = MAM_ServiceTemplate_List(handle);
-  if (findEntity(services, keysOfService(service.name)))
-    throw handle.failure(kServiceExists, {service.name});
+  // Their monitors and files go by names that ignore case.
+  for (const BRADM_Entity& other : services)
+    if (const char* name = other.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+        platform::equalsIgnoreCase(name, service.name))
+      throw handle.failure(kServiceExists, {name});
   AttributeList own = MAM_Attribute_Build(handle, kBREM_ATTRIB_BREMSERVICE_NAME, service.name);
   const BRADM_Entity* found = findEntity(templates, keysOfTemplate(templateName));
   if (!found) throw handle.failure(kNoTemplate, {templateName});
@@ -207,11 +222,21 @@ void MAM_ServiceTemplate_EditValue(MAM_Handle& handle, const std::string& name,
   MAM_Entity_EditValue(handle, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name), edit);
 }
 
-void MAM_ServiceTemplate_Copy(const std::string& sourceFile, const std::string& targetFile,
-                              const std::string& name) {
-  MAM_Handle source = MAM_Handle_Create(), target = MAM_Handle_Create();
-  MAM_Activate(source, MAM_Mode::kOffline, sourceFile);
-  MAM_Activate(target, MAM_Mode::kOffline, targetFile);
+void MAM_ServiceTemplate_Copy(MAM_Handle& handle, const std::string& sourceFile,
+                              const std::string& targetFile, const std::string& name) {
+  MAM_Handle others[2];
+  const auto open = [&](MAM_Handle& other, const std::string& file) -> MAM_Handle& {
+    // Changed behind our back, the active file could no longer be saved.
+    if (MAM_GetMode(handle) == MAM_Mode::kOffline &&
+        platform::FileStatus::of(file).isSameFile(
+            platform::FileStatus::of(handle.admin().model->path)))
+      return handle;
+    other = MAM_Handle_Create();
+    MAM_Activate(other, MAM_Mode::kOffline, file);
+    return other;
+  };
+  const MAM_Handle& source = open(others[0], sourceFile);
+  MAM_Handle& target = open(others[1], targetFile);
   const AttributeList attributes = MAM_ServiceTemplate_GetAttributes(source, name);
   requireNoEntity(target, kBREM_ENTITY_SERVICETEMPLATE, keysOfTemplate(name));
   Exchange(target)

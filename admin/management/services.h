@@ -28,6 +28,10 @@ int32_t logLevelOf(const AttributeList& service);
 int32_t MAM_Service_GetLogLevel(const MAM_Handle& handle, const ServiceNames& service);
 void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, int32_t level);
 
+// By which this machine reaches a service of its own, and which its certificate names: the host of
+// its ServiceConnectInfo, or the machine's own name if that has none or stands for all addresses.
+std::string hostOfOwnService(const AttributeList& service);
+
 // Whether the name can be part of a file's name and of a filter. That of a new service must also
 // do in a path of the monitor and in a list.
 bool isSafeServiceName(std::string_view name);
@@ -44,9 +48,10 @@ AttributeList MAM_ServiceTemplate_GetAttributes(const MAM_Handle& handle, const 
 void MAM_ServiceTemplate_Delete(MAM_Handle& handle, const std::string& name);
 void MAM_ServiceTemplate_EditValue(MAM_Handle& handle, const std::string& name,
                                    const ValueEdit& edit);
-// From one file into another, which is saved. It needs no handle.
-void MAM_ServiceTemplate_Copy(const std::string& sourceFile, const std::string& targetFile,
-                              const std::string& name);
+// From one file into another, which is saved. If either is the active configuration, that is read
+// or changed; else the handle needs none.
+void MAM_ServiceTemplate_Copy(MAM_Handle& handle, const std::string& sourceFile,
+                              const std::string& targetFile, const std::string& name);
 
 // ---- Data sources ----
 

@@ -3,6 +3,7 @@ import re
 import resource
 import signal
 import subprocess
+import time
 import unittest
 
 from installation import BUILD, SOURCES, Installation, client, library, model, needs_clients, numbers, tool
@@ -141,7 +142,7 @@ class Configuration(Installation):
             ("saa Local DataSourceIPType a", 20), ("saa Local ServiceHost a", 21), ("sar Local ServiceName a", 22),
             ("sad Local ServiceMinThreads", 23), ("sad Local ServiceUserACL[1]", 40), ("si local", 15),
             ("sc a.b DataFiles 2000", 51), ("sc ../a DataFiles 2000", 51), ("sc 'a\"' DataFiles 2000", 51),
-            ("sc 'a\tb' DataFiles 2000", 51), ("sc Local DataFiles 2000", 50), ("sc a None 2000", 16),
+            ("sc 'a\tb' DataFiles 2000", 51), ("sc LOCAL DataFiles 2000", 50), ("sc a None 2000", 16),
             ("sc a Agent 2000", 17), ("sc a DataFiles x", 6), ("sc a DataFiles 1024", 8),
             ("sc a DataFiles 65536", 8), ("sst Local", 53), ("dsc Agent a", 29), ("dsc Local Default", 28),
             ("dsi Local None", 28), ("dsc Local a None", 62), ("dsd Local Default", 61), ("sti None", 31),
@@ -218,6 +219,9 @@ class Configuration(Installation):
         self.assertIn("Agent                  ${CVXIPLocation}${CVXIPLocation}|/bin/||${Other}  \n", output)
         self.assertNotIn("Template", (self.folder / "other.ini").read_text())
         self.start_agent()
+        before = self.file.read_text()
+        self.check_errors([("srvd DataFiles", tool(39))], "-dbg", "-r", self.address)
+        self.assertEqual(self.file.read_text(), before)
         run = self.script("ss Local\nsrvd DataFiles\nsrvd DataFiles", "-dbg", "-d", self.file)
         self.assertEqual(run.stderr.split("successful\n")[0],
                          "Deleting server(s) with template id DataFiles\n  Deleting service Local\n"
@@ -229,6 +233,20 @@ class Configuration(Installation):
                          "Deleting server(s) with template id DataFiles was ")
         self.assertRegex(run.stderr, r"file\.\.\.failed\nscript: Line 3:.*6881.*\n.* DataFiles failed\.\n$")
         self.assertNotIn("[Service", self.file.read_text())
+
+    def test_what_waits_is_saved_with_the_next_copy_or_when_autosave_comes_on(self):
+        (self.folder / "other.ini").write_text(self.file.read_text().replace("=DataFiles", "=Other"))
+        self.offline("set dbg=on\nstcp Other other.ini bremdm.ini\nset autosave=off\ndsc Local Mine\nset autosave=on")
+        self.assertRegex(self.file.read_text(), "=Other(.|\n)*DataSourceName=Mine")
+
+    def test_a_program_that_never_listens_is_ended(self):
+        program, mark = self.folder / "sleeper", self.folder / "mark"
+        program.write_text(f"#!/bin/sh\nwhile :; do touch {mark}; sleep 0.1; done")
+        program.chmod(0o700)
+        self.check_errors([("saa Local ServiceExecPath sleeper",), ("ss Local", client(13), library(64))], "-d", self.file)
+        mark.unlink()
+        time.sleep(1)
+        self.assertFalse(mark.exists())
 
     def test_a_save_that_fails_leaves_the_file_and_the_model_as_they_were(self):
         def fill_disk():

@@ -5,7 +5,7 @@ import subprocess
 import unittest
 from xml.etree import ElementTree
 
-from installation import BUILD, Installation, library, model, numbers
+from installation import BUILD, Installation, library, model, numbers, tool
 
 
 class Events(Installation):
@@ -18,7 +18,8 @@ class Events(Installation):
 
     def test_a_window_has_each_event_once_whichever_way_it_goes(self):
         cases = [("", range(700, 0, -1)), ("count=0", []), ("count=300", range(700, 400, -1)),
-                 ("offset=begin", range(1, 701)), ("count=+512 offset=+10", range(11, 523)),
+                 ("offset=begin", range(1, 701)), ("offset=begin count=9", range(1, 10)),
+                 ("count=9 offset=begin", range(1, 10)), ("count=+512 offset=+10", range(11, 523)),
                  ("offset=600 count=+all", range(101, 701)), ("offset=+600 count=all", range(600, 0, -1)),
                  ("count=+5", []), ("offset=+9999 count=2", [700, 699]),
                  ("sess offset=1 count=-2", [697, 695]), ("stmt net query='${SessionId} < 6'", [4, 2])]
@@ -43,7 +44,7 @@ class Events(Installation):
             "    Statement: SELECT a, b FROM t WHERE c < 1\n"), listing)
 
     def test_all_three_formats_are_written(self):
-        self.offline("ee Local count=2 deltxt a.csv\nee offset=begin Local raw_xml a.xml\nee Local count=1 vxml b.xml")
+        self.offline("ee Local count=2 deltxt a.csv\nee offset=begin raw_xml a.xml Local\nee Local count=1 vxml b.xml")
         self.assertEqual(list(csv.reader((self.folder / "a.csv").read_text().splitlines()))[1:], [
             ["Statement Executed", "1970-01-01T00:11:40Z", "SessionId=700; Statement=SELECT a, b FROM t WHERE c < 1"],
             ["Session Started", "1970-01-01T00:11:39Z", "SessionId=699"]])
@@ -56,7 +57,8 @@ class Events(Installation):
         self.check_errors([
             ("ee Local query=${No} rxml kept", model(60)), ("ee Local rxml no/where", model(86)),
             ("el 'a\" or \"a'", library(51)), ("el Agent", model(83), library(38)),
-            ("el file=bremdm.ini", model(85), library(38)), ("sad Local 61",), ("el Local", library(36))],
+            ("el file=bremdm.ini", model(85), library(38)), ("sad Local 61",), ("el Local", library(36)),
+            ("ee rxml kept", tool(8)), ("el ofset=begin Local", tool(5))],
             "-d", self.file)
         self.assertFalse((self.folder / "kept").exists())
         run = self.lfcla("-d", self.file, "ee", "file=log/Local.trc", "deltxt", "/dev/full")

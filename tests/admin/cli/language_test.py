@@ -21,6 +21,8 @@ class Language(Installation):
             self.assertEqual((run.returncode, numbers(run.stderr)), (1, expected), words)
         self.assertNotIn("secret", self.lfcla("-pwd=secret").stderr)
         self.assertEqual(self.lfcla("/m", BUILD / "lib/liblfclamsg.so", "e", "fine").stdout, "fine\n")
+        (self.folder / "bin/lfcla.ini").write_text("[CLA Settings]\n")
+        self.assertEqual(numbers(self.lfcla("e", "fine").stderr), [tool(2), library(66)])
 
     def test_the_status_is_that_of_the_last_command_unless_errors_are_ignored(self):
         for text, status, output in [("", 0, ""), ("bad\ne a\r\n\n # c\ne b", 0, "a\nb\n"),

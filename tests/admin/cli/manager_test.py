@@ -104,19 +104,19 @@ class Manager(Installation):
             ("ss Local", library(52)), ("sd Local", library(18)), ("sai Local", library(27)), ("pmc Local",),
             ("pme Local session disable",), ("sst Local",), ("ss Local",), ("sesi Local 1", library(63)),
             ("pme Local enable",), ("sst Local",), ("ss Local",), ("sess Local 999", library(42)),
+            # Somebody else starts it again.
+            ("!bin/lfcla -d bremdm.ini sst Local && bin/lfcla -d bremdm.ini ss Local",), ("sai Local",),
             ("sesi Local x", tool(13)), ("sesi Local 9999999999", tool(22)),
             # Reading a trace of packets makes it grow.
             ("pete Local net enable",), ("sst Local",), ("ss Local",), ("el Local offset=begin",),
             ("sst Agent",), ("sl", tool(9))], "-r", self.address)
 
-    def test_stopping_all_passes_over_no_service_in_silence(self):
+    def test_stopping_all_passes_over_no_service_and_ends_one_that_hangs(self):
         agent = self.start_agent()
         self.offline("sad Local ServiceType\nss Local")
         agent.send_signal(signal.SIGSTOP)
-        self.addCleanup(agent.send_signal, signal.SIGCONT)
-        run = self.lfcla("-d", self.file, "sst", "all")
-        self.assertEqual(run.returncode, 1)
-        self.assertIn("Agent does not answer", run.stderr)
+        self.offline("sst all")
+        self.assertEqual(agent.wait(PATIENCE), -signal.SIGKILL)
         self.check_errors([("sst Local", library(53))], "-d", self.file)
 
     def test_an_ipv6_address_reaches_the_services_too(self):
