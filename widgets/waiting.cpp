@@ -1,6 +1,7 @@
 // The window is disabled rather than deaf: input that is only held back would be played afterwards.
 #include "widgets/waiting.h"
 
+#include <QElapsedTimer>
 #include <QEvent>
 #include <QEventLoop>
 #include <QGuiApplication>
@@ -38,6 +39,14 @@ class FrozenWindow : public QObject {
 
 WaitCursor::WaitCursor(Qt::CursorShape shape) { QGuiApplication::setOverrideCursor(shape); }
 WaitCursor::~WaitCursor() { QGuiApplication::restoreOverrideCursor(); }
+
+void paintMeanwhile() {
+  constexpr int kMilliseconds = 100;
+  static QElapsedTimer sinceLast;
+  if (sinceLast.isValid() && !sinceLast.hasExpired(kMilliseconds)) return;
+  QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+  sinceLast.start();
+}
 
 void runInBackground(QWidget& widget, const std::function<void()>& work) {
   const WaitCursor cursor;

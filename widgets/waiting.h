@@ -18,6 +18,9 @@ class WaitCursor {
   ~WaitCursor();
 };
 
+// To be called in a long loop of short steps: it has the windows painted now and then.
+void paintMeanwhile();
+
 // Does `work` on another thread and returns when it is done; what it throws is thrown here.
 // Meanwhile the window of `widget` is painted, but takes no input and cannot be closed. `work` must
 // not touch a widget.

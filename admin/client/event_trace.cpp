@@ -120,6 +120,14 @@ Result BRADMCLT_EvLog_SeekEnd(Trace& trace, List* list) {
   return BRADMCLT_EvLogSubVerb_Run(trace, list, {EventLogVerb::MoveEnd});
 }
 
+Result BRADMCLT_EvLog_GetNumber(Trace& trace, List* list, uint32_t& number) {
+  return askNumber(trace, list, {EventLogVerb::GetNumber}, number);
+}
+
+Result BRADMCLT_EvLog_SeekNumber(Trace& trace, List* list, uint32_t number, uint32_t& reached) {
+  return askNumber(trace, list, {EventLogVerb::MoveToNumber, number}, reached);
+}
+
 Result BRADMCLT_EvLog_GetFileSize(Trace& trace, List* list, uint32_t& bytes) {
   return askNumber(trace, list, {EventLogVerb::GetSize}, bytes);
 }

@@ -61,6 +61,15 @@ BRADMCLT_Result BRADMCLT_EvLog_SkipPrev(BRADMCLT_EvLog& trace, BRADMCLT_EvLogLis
 BRADMCLT_Result BRADMCLT_EvLog_Rewind(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list);
 BRADMCLT_Result BRADMCLT_EvLog_SeekEnd(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list);
 
+// The number of the event that follows the cursor, whether it exists yet or not. It stays the
+// event's own, so one can come back to it later.
+BRADMCLT_Result BRADMCLT_EvLog_GetNumber(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
+                                         uint32_t& number);
+// Puts the cursor before the event `number`, and gives the number that it then has: another one if
+// that event has been overwritten.
+BRADMCLT_Result BRADMCLT_EvLog_SeekNumber(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
+                                          uint32_t number, uint32_t& reached);
+
 BRADMCLT_Result BRADMCLT_EvLog_GetFileSize(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
                                            uint32_t& bytes);
 BRADMCLT_Result BRADMCLT_EvLog_GetFreeSpace(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,

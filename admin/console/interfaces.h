@@ -242,9 +242,12 @@ struct IResultData {
   // The texts of some rows have changed.
   virtual void UpdateItems() = 0;
   // Makes it a virtual list: rows are asked for by index, as they come into sight, and not sorted.
-  virtual void SetItemCount(int count) = 0;
+  // The first `added` are new since it was last filled, and moved the others down.
+  virtual void SetItemCount(int count, int added) = 0;
   // Selects a row and scrolls to it.
   virtual void SelectItem(MMC_COOKIE cookie) = 0;
+  // While it asks for texts to paint them, nothing may wait.
+  virtual bool IsPainting() = 0;
   virtual void SetDescBarText(const QString& text) = 0;
   virtual void SetViewMode(ViewMode mode) = 0;
   virtual ViewMode GetViewMode() = 0;

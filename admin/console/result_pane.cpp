@@ -113,6 +113,7 @@ ResultPane::ResultPane()
   details_->setWordWrap(false);
   details_->setTabKeyNavigation(false);
   details_->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
+  details_->setVerticalScrollMode(QAbstractItemView::ScrollPerItem);
   details_->verticalHeader()->hide();
   details_->verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
   details_->verticalHeader()->setDefaultSectionSize(line * 3 / 2);
@@ -397,9 +398,15 @@ void ResultPane::DeleteAllRsltItems() {
 
 void ResultPane::UpdateItems() { view().viewport()->update(); }
 
-void ResultPane::SetItemCount(int count) {
+// The selected row stays with what it shows, and so does the view, unless it is at the top: there
+// one waits for what is new.
+void ResultPane::SetItemCount(int count, int added) {
   invalidate();
   virtualCount_ = count;
+  if (added >= count) place_ = {};
+  if (place_.row >= 0) place_.row += added;
+  if (place_.row >= count) place_.row = -1;
+  if (place_.scroll.y() > 0) place_.scroll.ry() += added;
 }
 
 void ResultPane::SelectItem(MMC_COOKIE cookie) {
@@ -409,6 +416,8 @@ void ResultPane::SelectItem(MMC_COOKIE cookie) {
   view().setCurrentIndex(model_->index(row, 0));
   view().scrollTo(view().currentIndex());
 }
+
+bool ResultPane::IsPainting() { return view().viewport()->paintingActive(); }
 
 void ResultPane::SetDescBarText(const QString& text) {
   description_ = text;

@@ -49,8 +49,9 @@ class ResultPane : public QWidget, public IResultData {
   void DeleteItem(MMC_COOKIE cookie) override;
   void DeleteAllRsltItems() override;
   void UpdateItems() override;
-  void SetItemCount(int count) override;
+  void SetItemCount(int count, int added) override;
   void SelectItem(MMC_COOKIE cookie) override;
+  bool IsPainting() override;
   void SetDescBarText(const QString& text) override;
   void SetViewMode(ViewMode mode) override;
   ViewMode GetViewMode() override { return mode_; }

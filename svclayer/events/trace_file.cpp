@@ -6,6 +6,7 @@
 // then looks at `begin` again: if that has passed the record, the copy may be torn and is dropped.
 #include "svclayer/events/trace_file.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/accounts.h"
@@ -211,6 +212,19 @@ uint32_t TraceReader::walk(uint64_t& position, Direction direction, uint32_t cou
   return found;
 }
 
+uint32_t TraceReader::numberAt(uint64_t& position) const {
+  const Ring ring = ringOf(*file_);
+  for (;;) {
+    const auto [begin, end] = extent();
+    position = std::clamp(position, begin, end);
+    if (begin == end) return 0;
+    const uint64_t last = end - ring.sizeBefore(end, end - begin).value_or(end - begin);
+    const uint64_t next = std::min(position, last);
+    const uint32_t number = ring.tagAt(next) + (position == end);
+    if (!wasOvertaken(next)) return number;
+  }
+}
+
 void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {
   using enum protocol::EventLogVerb;
   const auto move = [&](uint64_t from, Direction direction, std::vector<BREV_Event>* events) {
@@ -233,6 +247,12 @@ void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {
     case GetSingleService: record.flag = !isMultiService(); return;
     case GetService: record.origin = origin(); return;
     case GetFreeSpace: record.count = freeSpace(); return;
+    case MoveToNumber:
+      position = end();
+      if (const auto ahead = int32_t(numberAt(position) - record.argument); ahead > 0)
+        walk(position, kBackward, ahead, nullptr, nullptr);
+      [[fallthrough]];
+    case GetNumber: record.count = numberAt(position); return;
   }
   throw AdminError(protocol::AdminResult::InvalidArgument,
                    "sub-verb " + std::to_string(int32_t(record.subVerb)));

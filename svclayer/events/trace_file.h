@@ -54,6 +54,9 @@ class TraceReader {
   uint32_t walk(uint64_t& position, Direction direction, uint32_t count, const EventFilter* filter,
                 std::vector<BREV_Event>* events) const;
 
+  // See EventLogVerb::GetNumber.
+  uint32_t numberAt(uint64_t& position) const;
+
   // See BREVLOG_Cursor_Execute.
   void execute(uint64_t& position, BREVLOG_Record& record) const;
 

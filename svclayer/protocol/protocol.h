@@ -190,6 +190,11 @@ enum class EventLogVerb : int32_t {
   GetSingleService,
   GetService,
   GetFreeSpace,
+  // Events are numbered as they are appended, modulo 2^32. These answer with the number of the
+  // event that follows the cursor, whether it exists yet or not; the second first moves there, or
+  // to the oldest event if that number has been overwritten.
+  GetNumber,
+  MoveToNumber,
 };
 
 // The result codes of these four verbs' records, which are messages of the server administrator.

@@ -41,8 +41,11 @@ StateView viewOf(State state) {
   const StateView views[] = {
       {Text::kNotRunning, "Agent not running.", {start}},
       {Text::kConnectedTo, "Choose one of the following tasks", {stop, control, create}},
-      {Text::kNotConnectedTo, "Not connected to agent", {stop}},
-      {Text::kNotConnectedTo, "Could not connect to Agent."},
+      {Text::kNotConnectedTo, "Not connected to agent", {connect, stop}},
+      {Text::kNotConnectedTo,
+       "Could not connect to Agent. Its host and port can be changed in the properties of the "
+       "manager, the item above this one.",
+       {connect}},
       {Text::kConnectingTo, "Connecting to Agent..."},
       {Text::kConnectedTo, "Choose one of the following tasks", {control, create}},
       {Text::kConnectedTo, "Connected to Tarsk Agent"},

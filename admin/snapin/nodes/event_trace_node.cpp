@@ -2,6 +2,8 @@
 //   ${ServiceName} = "Sales" AND ( ${EventId} = 13 OR ${EventId} = 14 )
 #include "admin/snapin/nodes/event_trace_node.h"
 
+#include <QTimer>
+
 #include "admin/management/profiles.h"
 #include "admin/snapin/nodes/event_row.h"
 #include "admin/snapin/nodes/event_trace_pages.h"
@@ -62,11 +64,11 @@ QString CLogDataObject::withCreatorHost(const std::string& name) const {
 
 // ---- Loading ----
 
-std::string CLogDataObject::filterText() const {
+std::string CLogDataObject::filterText() {
   std::string filter;
   if (admin::isWatchedByAgent(service_->GetAttributes()))
     filter = admin::filterForService(service_->GetName()).value_or(filterForNothing());
-  if (selection_) filter += (filter.empty() ? "" : " AND ") + filterForEvents(*selection_);
+  if (selection()) filter += (filter.empty() ? "" : " AND ") + filterForEvents(*selection());
   return filter;
 }
 
@@ -78,6 +80,7 @@ void CLogDataObject::load() {
   engine_.SetRemote(service_->GetTraceConnection(), false, service_->GetName());
   engine_.SetFilter(filterText());
   engine_.LoadEvents();
+  newRows_ += engine_.GetAddedEvents();
 }
 
 void CLogDataObject::ensureLoaded() {
@@ -90,7 +93,7 @@ bool CLogDataObject::Reload() {
 }
 
 void CLogDataObject::SetSelection(EventSelection selection) {
-  selection_ = std::move(selection);
+  viewState().events = std::move(selection);
   Reload();
   Refresh();
 }
@@ -109,19 +112,35 @@ void CLogDataObject::OnShow() {
   if (!hasProfile()) return;
   ensureLoaded();
   SetDescBarText(textOf(Text::kEventCount, {engine_.GetEvents()}) +
-                 (selection_ ? ", filtered" : ""));
-  SetItemCount(engine_.GetEvents());
+                 (selection() ? ", filtered" : ""));
+  SetItemCount(engine_.GetEvents(), std::exchange(newRows_, 0));
 }
 
 // The status bar may still tell which event is selected.
 void CLogDataObject::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
 
+// An event that is missing while the pane is painted is fetched right after that.
 Ref<CResultDataObject> CLogDataObject::GetResultItem(int index) {
-  if (!engine_.GetEvent(index))
-    SetDescBarText(engine_.lastFailure() == QueryEvLogEngine::Failure::kTraceChanged
-                       ? "The trace has changed. Refresh (F5) to see all its events."
-                       : "Some events could not be read. Refresh (F5) tries again.");
+  if (data().console().QueryResultData().IsPainting() && !engine_.IsAtHand(index)) {
+    fetchLater(index);
+    return makeRef<CResultDataObject>("Loading...", Image::kEvent);
+  }
+  if (!engine_.GetEvent(index) &&
+      engine_.lastFailure() == QueryEvLogEngine::Failure::kRequestFailed)
+    SetDescBarText("Some events could not be read. Refresh (F5) tries again.");
   return makeRef<CEventDataObject>(*this, index);
+}
+
+void CLogDataObject::fetchLater(int index) {
+  constexpr std::chrono::milliseconds kUntilFree{50};
+  if (std::exchange(isFetching_, true)) return;
+  QTimer::singleShot(isWaiting() ? kUntilFree : kUntilFree * 0, [self = Ref(this), index] {
+    self->isFetching_ = false;
+    if (!self->IsShown()) return;
+    if (isWaiting()) return self->fetchLater(index);
+    self->engine_.GetEvent(index);
+    self->UpdateResultItems();
+  });
 }
 
 // ---- Commands ----

@@ -20,9 +20,8 @@ class CLogDataObject : public CScopeDataObject {
   QString withCreatorHost(const std::string& name) const;
   QString GetCreatorText() const { return withCreatorHost(engine_.facts().origin[0]); }
 
-  // The types of event that are listed; nothing for all.
-  using EventSelection = std::optional<std::vector<int32_t>>;
-  const EventSelection& selection() const { return selection_; }
+  using EventSelection = decltype(ViewState::events);
+  const EventSelection& selection() { return viewState().events; }
   void SetSelection(EventSelection selection);
   // The row that was last found or selected, from which a search goes on.
   std::optional<uint32_t> lastFoundRow;
@@ -40,15 +39,17 @@ class CLogDataObject : public CScopeDataObject {
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
+  void fetchLater(int index);
   void ensureLoaded();
   void load();
-  std::string filterText() const;
+  std::string filterText();
   void saveEvents();
 
   const RunningService service_;
   QueryEvLogEngine engine_;
-  EventSelection selection_;
   bool hasTriedLoading_ = false;
+  bool isFetching_ = false;
+  int newRows_ = 0;  // since the pane was last filled
 };
 
 }  // namespace snapin

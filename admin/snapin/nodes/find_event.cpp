@@ -32,8 +32,10 @@ struct EventAttribInfoImpl : AttribInfoInfce {
         {kBREM_EVATTRIB_ROWSFETCHED, kBREM_TYPE_INTEGER},
         {kBREM_EVATTRIB_NUMBEROFBYTES, kBREM_TYPE_INTEGER},
         {kBREM_EVATTRIB_RETURNCODE, kBREM_TYPE_INTEGER},
+        {kBREM_EVATTRIB_TEXT, kBREM_TYPE_STRING},
         {kBREM_EVATTRIB_CLIENTINFO, kBREM_TYPE_STRING},
-        {kBREM_EVATTRIB_STATEMENT, kBREM_TYPE_STRING}};
+        {kBREM_EVATTRIB_STATEMENT, kBREM_TYPE_STRING},
+        {kBREM_EVATTRIB_PACKETDATA, kBREM_TYPE_STRING}};
     for (const auto& [id, type] : kTypes)
       definitions_.push_back({.id = id,
                               .type = type,
@@ -77,24 +79,21 @@ struct Criteria {
   bool isWholeWord;
 };
 
-// An event that cannot be fetched might be the one, so the search ends there.
+// An event that cannot be fetched might be the one, so the search ends there. One that has been
+// overwritten is passed over, with all older ones.
 void findNext(CLogDataObject& trace, const Criteria& criteria, bool goesDown) {
   const widgets::WaitCursor waiting;
   QueryEvLogEngine& engine = trace.engine();
   const int64_t count = engine.GetEvents(), step = goesDown ? 1 : -1;
   const int64_t first = trace.lastFoundRow ? *trace.lastFoundRow + step : goesDown ? 0 : count - 1;
   for (int64_t row = first; row >= 0 && row < count; row += step) {
+    widgets::paintMeanwhile();
     const BREV_Event* event = engine.GetEvent(row);
     if (!event && engine.lastFailure() == QueryEvLogEngine::Failure::kRequestFailed)
       return engine.ShowLastFailure();
-    if (!event) {
-      showMessage(textOf(Text::kFindEvent),
-                  "The Event Trace has changed since it was loaded, so the search has stopped.\n"
-                  "Refresh the view and search again.",
-                  Sign::kWarning);
-      return;
-    }
-    if (!criteria.matches(*event, engine.facts())) continue;
+    if (!event && goesDown) break;
+    if (!event) row = engine.GetReadableEvents();
+    if (!event || !criteria.matches(*event, engine.facts())) continue;
     trace.lastFoundRow = row;
     return trace.SelectResultItem(row);
   }

@@ -41,9 +41,10 @@ bool CMgrSrvcDataObject::canStartAndStop() const { return !isAgent_ && data().Ca
 
 // A node further down may be the one that notices the change, so the others are left as they are.
 void CMgrSrvcDataObject::showState() {
-  const char* state = data().IsSessionLost() ? "unknown"
-                      : service_->IsActive() ? "active"
-                                             : "inactive";
+  const char* state = data().IsSessionLost()  ? "unknown"
+                      : service_->IsActive()  ? "active"
+                      : service_->IsHanging() ? "not responding"
+                                              : "inactive";
   SetDisplayName(withInserts("%1 [%2]", {GetKey(), state}));
   UpdateScopeItem();
   deleteChildOfKind(kMonitorKind);
@@ -77,6 +78,7 @@ bool CMgrSrvcDataObject::Reload() {
 
 QString CMgrSrvcDataObject::GetTypeText() {
   if (data().IsSessionLost()) return "Service (its Agent cannot be asked)";
+  if (service_->IsHanging()) return "Service that doesn't respond";
   return service_->IsActive() ? "Active Service" : "Inactive Service";
 }
 
@@ -92,7 +94,7 @@ ResultView CMgrSrvcDataObject::GetResultViewType() {
 Taskpad CMgrSrvcDataObject::GetTaskpad() {
   Taskpad pad{GetKey(), GetTypeText(), {}};
   if (!canStartAndStop()) return pad;
-  pad.tasks = {service_->IsActive()
+  pad.tasks = {hasProcess()
                    ? Task{"Stop Service", "Stop this Service", iconName(Image::kStoppedService),
                           int(CommandId::kStopService)}
                    : Task{"Start Service", "Start this Service", iconName(Image::kRunningService),
@@ -103,7 +105,7 @@ Taskpad CMgrSrvcDataObject::GetTaskpad() {
 void CMgrSrvcDataObject::OnSelect(IConsoleVerb& verbs) {
   CScopeDataObject::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
-  verbs.SetVerbState(MMC_VERB_DELETE, !service_->IsActive() && !data().IsSessionLost());
+  verbs.SetVerbState(MMC_VERB_DELETE, !hasProcess() && !data().IsSessionLost());
 }
 
 void CMgrSrvcDataObject::AddMenuItems(IContextMenuCallback& menu) {
@@ -112,10 +114,10 @@ void CMgrSrvcDataObject::AddMenuItems(IContextMenuCallback& menu) {
     const QString name = menuText(GetKey());
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStartService,
                 withInserts("&Start \"%1\"", {name}), "Starts the specified Service.",
-                greyedUnless(!service_->IsActive()));
+                greyedUnless(!hasProcess()));
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStopService,
                 withInserts("Sto&p \"%1\"", {name}), "Stops the specified Service.",
-                greyedUnless(service_->IsActive()));
+                greyedUnless(hasProcess()));
   }
   if (data().GetManagerKind() == ManagerKind::kLocal && data().IsSettingEnabled("EnableShMonView"))
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kSharedMonitor,
@@ -146,11 +148,9 @@ void CMgrSrvcDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
   addLoggingPage(sheet, *this, *service_);
 }
 
-// An "inactive" one may hang, or have been started meanwhile. Once deleted, it could not be
-// stopped.
+// An "inactive" one may have been started meanwhile. Once deleted, it could not be stopped.
 HRESULT CMgrSrvcDataObject::OnDelete() {
-  const bool runs = data().IsSaved(kBREM_ENTITY_SERVICE, service_->GetKeyList()) &&
-                    ManagementEngine::HasProcess(data().GetAdminHandle(), service_->GetName());
+  const bool runs = data().HasProcess(service_->GetName());
   if (data().IsSessionLost()) return S_FALSE;
   if (!runs) return configuration_->OnDelete();
   showMessage("Delete Service",
@@ -201,11 +201,13 @@ bool startService(DataInterface& data, const std::string& name) {
 bool stopService(DataInterface& data, const std::string& name) {
   const Ref node = FindServiceNode(data, name);
   const auto sessions = node ? node->service().GetActiveSessionCount() : std::nullopt;
+  const bool hangs = node && node->service().IsHanging();
   const QString question = withInserts(
       "You are going to stop the Service %1 on %2.\nStopping this Service will cause all open "
       "%3sessions to be terminated.\nOpen sessions may have running transactions which will be "
-      "rolled back.\n\nAre you sure you want to continue?\n\nClick Yes to continue.",
-      {name, data.GetHost(), sessions ? withInserts("(%1) ", {*sessions}) : QString()});
+      "rolled back.\n\n%4Are you sure you want to continue?\n\nClick Yes to continue.",
+      {name, data.GetHost(), sessions ? withInserts("(%1) ", {*sessions}) : QString(),
+       hangs ? "It doesn't respond. If it still doesn't, its process is ended.\n\n" : ""});
   if (!confirm(withInserts("Stop %1", {name}), question, Answer::kNo)) return false;
   if (node) node->service().CloseConnection();
   return ManagementEngine::StopService(data.GetAdminHandle(), keyOfService(name)) &&

@@ -31,6 +31,7 @@ class CMgrSrvcDataObject : public CScopeDataObject {
 
  private:
   bool canStartAndStop() const;
+  bool hasProcess() const { return service_->IsActive() || service_->IsHanging(); }
   void showState();
   void insertMonitors();
   void deleteChildOfKind(NodeKind kind);

@@ -1,7 +1,9 @@
-// The service's own session goes to the manager's host, whatever host its connect info names.
+// The service's own session goes to the manager's host. Only on this machine does the host that its
+// connect info names count.
 #include "admin/snapin/nodes/running_service.h"
 
 #include "admin/management/profiles.h"
+#include "admin/management/services.h"
 #include "admin/snapin/shell/diagnostics.h"
 #include "platform/paths.h"
 #include "svclayer/events/event.h"
@@ -28,7 +30,9 @@ std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
 
 void ServiceManagerInfce::Update() {
   data_.SetStatusText(withInserts("Getting status of %1...", {name_}));
-  const bool wasActive = std::exchange(isActive_, data_.PingService(name_));
+  const std::pair before(isActive_, isHanging_);
+  isActive_ = data_.PingService(name_);
+  isHanging_ = !isActive_ && data_.HasProcess(name_);
   data_.SetStatusText(textOf(Text::kDone));
   monitor_.Close();
   connection_.Close();
@@ -38,7 +42,7 @@ void ServiceManagerInfce::Update() {
         isMonitoredByAgent() ? &data_.GetAgentAdminHandle().connection() : directConnection();
     if (connection) monitor_.Attach(*connection);
   }
-  if (isActive_ != wasActive && onStateChanged) onStateChanged();
+  if (std::pair(isActive_, isHanging_) != before && onStateChanged) onStateChanged();
 }
 
 void ServiceManagerInfce::UpdateIfStale() {
@@ -68,10 +72,11 @@ const AgentConnection* ServiceManagerInfce::directConnection() {
   if (name_ == data_.GetAgentName() || port == data_.GetPort())
     return &data_.GetAdminHandle().connection();
   if (WouldExposePassword()) return nullptr;
+  const bool isLocal = data_.GetManagerKind() == ManagerKind::kLocal;
   if (!connection_.IsRemote())
-    connection_.SetAddress(
-        {data_.GetHost(), port, attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0},
-        data_.GetLogonAttributes());
+    connection_.SetAddress({isLocal ? admin::hostOfOwnService(attributes) : data_.GetHost(), port,
+                            attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0},
+                           data_.GetLogonAttributes());
   return &connection_;
 }
 

@@ -29,7 +29,9 @@ class ServiceManagerInfce final : public LoggingInterface {
   void UpdateIfStale();
   // As of the last update.
   bool IsActive() const { return isActive_; }
-  // Called when an update finds that it has started or stopped.
+  // It has a process that doesn't answer.
+  bool IsHanging() const { return isHanging_; }
+  // Called when an update finds that it has started, stopped or begun to hang.
   std::function<void()> onStateChanged;
   // It speaks no TLS, and the password that we have was given for TLS. It gets no session.
   bool WouldExposePassword() const;
@@ -66,6 +68,7 @@ class ServiceManagerInfce final : public LoggingInterface {
   DataInterface& data_;
   const std::string name_;
   bool isActive_ = false;
+  bool isHanging_ = false;
   int generation_ = 0;
   AgentConnection connection_;
   MonitorEngine monitor_;

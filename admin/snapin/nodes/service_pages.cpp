@@ -222,7 +222,8 @@ class CPageSrvcInfo : public CPropPage {
     const auto isAccessList = [this](uint32_t id) {
       return id == audience_.users || id == audience_.groups;
     };
-    const auto values = CDlgAddUser(instance_.data(), isAccessList, {}, audience_.browserTitle);
+    const auto values =
+        CDlgAddUser(instance_.data(), isAccessList, {}, audience_.browserTitle, audience_.users);
     if (!values) return;
     for (const BREM_Attr* value : *values) addAccount(value->id, AttrValueToString(value));
     setModified();

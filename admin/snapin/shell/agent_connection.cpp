@@ -1,6 +1,8 @@
 // A session is a record of its own, so that those who share it can outlive its owner.
 #include "admin/snapin/shell/agent_connection.h"
 
+#include <future>
+
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/manager_dialogs.h"
@@ -33,11 +35,23 @@ std::optional<AttributeList> methodWithoutPassword(const AttributeList& offer) {
   return std::nullopt;
 }
 
+// A service that hangs doesn't answer the disconnect either, so that isn't waited for. What is left
+// behind ends before the middleware client does, which was started first.
+void disconnect(Connection number) {
+  constexpr std::chrono::milliseconds kUnnoticed{150};
+  static std::vector<std::future<void>> leftBehind;
+  std::erase_if(leftBehind, [](const std::future<void>& each) {
+    return each.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  });
+  leftBehind.push_back(std::async(std::launch::async, [number] { CQDisconnect(number); }));
+  leftBehind.back().wait_for(kUnnoticed);
+}
+
 }  // namespace
 
 struct AgentConnection::Session {
   void close() {
-    if (number) CQDisconnect(std::exchange(number, 0));
+    if (number) disconnect(std::exchange(number, 0));
   }
 
   // Gives the logon methods that the other end offers. For the background.
@@ -210,7 +224,9 @@ bool AdminHandle::Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics) {
 }
 
 bool AdminHandle::CreateRemote(Connection number, CDlgDiagnostics& diagnostics) {
-  if (diagnostics.Check(BRADMCLT_Admin_CreateRemote(handle_, number), handle_)) return true;
+  BRADMCLT_Result result;
+  runInBackground([&] { result = BRADMCLT_Admin_CreateRemote(handle_, number); });
+  if (diagnostics.Check(result, handle_)) return true;
   Close();
   return false;
 }

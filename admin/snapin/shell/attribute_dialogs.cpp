@@ -51,13 +51,19 @@ class NewAttributeDialog : public QDialog {
     connect(attributes_, &QComboBox::currentIndexChanged, this, [this] { setUp(nullptr); });
   }
 
-  std::optional<AttributeList> choose(const AttributeFilter& isAddable, const QString& category) {
+  // `proposed` is chosen at first, if it is there.
+  std::optional<AttributeList> choose(const AttributeFilter& isAddable, const QString& category,
+                                      uint32_t proposed = 0) {
     for (const BRADMCLT_AttrInfo& each : information_.GetAttributeDefinitions())
       if ((!isAddable || isAddable(each.id)) &&
           (category.isEmpty() || information_.AttributeDescriptionEquals(category, each.id)))
         offer(each.id);
     if (attributes_->count() == 0)
       attributes_->setPlaceholderText("There is none left to add here");
+    if (const int place = attributes_->findData(proposed); place >= 0) {
+      attributes_->setCurrentIndex(place);
+      editor_->FocusValue();
+    }
     return runDialog(*this) ? values_ : std::nullopt;
   }
 
@@ -142,10 +148,11 @@ std::optional<AttributeList> CDlgAddAttrib(const AttribInfoInfce& information,
 }
 
 std::optional<AttributeList> CDlgAddUser(DataInterface& data, const AttributeFilter& isAddable,
-                                         const QString& category, const QString& caption) {
+                                         const QString& category, const QString& caption,
+                                         uint32_t proposed) {
   NewAttributeDialog dialog(data, &data);
   if (!caption.isEmpty()) dialog.setWindowTitle(caption);
-  return dialog.choose(isAddable, category);
+  return dialog.choose(isAddable, category, proposed);
 }
 
 std::optional<Accounts> accountsOfAttribute(uint32_t id) {

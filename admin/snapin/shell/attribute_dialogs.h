@@ -32,11 +32,13 @@ std::optional<svclayer::AttributeList> CDlgAddAttrib(const AttribInfoInfce& info
 std::optional<svclayer::AttributeList> CDlgAddAttrib(const AttribInfoInfce& information,
                                                      const BREM_Attr* current);
 // The first, for a manager that is connected. An access list takes several names, parted by ";",
-// and has a button to browse for them; the list has a value for each that isn't empty.
+// and has a button to browse for them; the list has a value for each that isn't empty. `proposed`
+// is the attribute that is chosen at first.
 std::optional<svclayer::AttributeList> CDlgAddUser(DataInterface& data,
                                                    const AttributeFilter& isAddable,
                                                    const QString& category = {},
-                                                   const QString& caption = {});
+                                                   const QString& caption = {},
+                                                   uint32_t proposed = 0);
 
 enum class Accounts { kUsersAndGroups, kGroups, kUsers };
 // Those that an access list takes; nothing for any other attribute.

@@ -7,6 +7,7 @@
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/root_node.h"
 #include "admin/snapin/shell/texts.h"
+#include "platform/paths.h"
 
 namespace snapin {
 namespace {
@@ -167,9 +168,8 @@ HRESULT CCvxComponentData::Configure(std::string_view option, const std::string&
                                      bool isSecure) {
   const QString text = fromUtf8(value);
   if (option != "remote") {
-    if (value.empty() ||
-        !SetConfigFile(QDir::cleanPath(QDir().absoluteFilePath(text)).toStdString()))
-      return E_INVALIDARG;
+    const std::string file = QDir::cleanPath(QDir().absoluteFilePath(text)).toStdString();
+    if (value.empty() || !platform::isFile(file) || !SetConfigFile(file)) return E_INVALIDARG;
     SetManagerKind(option == "local" ? ManagerKind::kLocal : ManagerKind::kOffline);
     return S_OK;
   }

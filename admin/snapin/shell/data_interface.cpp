@@ -71,7 +71,7 @@ bool DataInterface::OpenManager() {
   // A password that has worked is tried once more; one that no longer does is asked for next time.
   AttributeList logon = std::exchange(logonAttributes_, {});
   if (logon.empty() && !rememberedUser().empty()) logon.add(kBRSEC_ATTRIB_UID, rememberedUser());
-  if (!OpenRemote({GetHost(), GetPort(), IsSecure()}, logon)) return false;
+  if (!OpenRemote({GetAgentHost(), GetPort(), IsSecure()}, logon)) return false;
   logonAttributes_ = logon;
   rememberUser(logon.text(kBRSEC_ATTRIB_UID));
   if (!GetAgentName().empty()) rememberServiceName(GetAgentName());
@@ -152,6 +152,11 @@ const AttributeList* DataInterface::GetAgentServiceAttributes() const {
 bool DataInterface::PingService(const std::string& name) {
   return IsSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
          ManagementEngine::PingService(GetAdminHandle(), name);
+}
+
+bool DataInterface::HasProcess(const std::string& name) {
+  return IsSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
+         ManagementEngine::HasProcess(GetAdminHandle(), name);
 }
 
 bool DataInterface::SendServiceEvent(const AttributeList& service, int32_t event,

@@ -18,6 +18,8 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   // such as a timer's.
   void UpdateAllViews(CDataObject& item, Hint hint, CDataObject* row = nullptr);
   void SetStatusText(const QString& text);
+  // By the keys of a node and those above it.
+  std::map<std::vector<QString>, ViewState> viewStates;
   // Made at the first call; null while the manager is of no usable kind.
   ConfigurationNode* GetConfigurationNode();
 
@@ -47,6 +49,8 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   const AttributeList* GetManagerServiceAttributes() const;
   const AttributeList* GetAgentServiceAttributes() const;
   bool PingService(const std::string& name);
+  // True also for one that hangs.
+  bool HasProcess(const std::string& name);
   bool SendServiceEvent(const AttributeList& service, int32_t event, const AttributeList& values);
   bool SendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
                         const AttributeList& values);

@@ -5,6 +5,7 @@
 #include <QFileDialog>
 #include <QLoggingCategory>
 #include <QRegularExpression>
+#include <QScopeGuard>
 
 #include "admin/snapin/shell/texts.h"
 #include "odbc/client/middleware/environment.h"
@@ -166,7 +167,17 @@ QString chooseFile(const QString& title, const QString& filters, bool toSave, in
   return dialog.selectedFiles().value(0);
 }
 
-void runInBackground(const std::function<void()>& work) { anyConsole().RunInBackground(work); }
+namespace {
+int waitingCalls = 0;
+}
+
+void runInBackground(const std::function<void()>& work) {
+  ++waitingCalls;
+  const QScopeGuard done([] { --waitingCalls; });
+  anyConsole().RunInBackground(work);
+}
+
+bool isWaiting() { return waitingCalls > 0; }
 
 void ReportOutOfMemory() {
   constexpr char kText[] = "Memory allocation failure";

@@ -1,5 +1,5 @@
-// The session has one cursor, which others may move. So each exchange first puts it in its place,
-// and ends by asking for the first row's event: if that has another time, the indexes have moved.
+// The session has one cursor, which others may move, and the trace goes on. So each exchange first
+// puts the cursor behind the list's newest event, which it knows by its number.
 #include "admin/snapin/shell/event_log_engine.h"
 
 #include <unistd.h>
@@ -60,7 +60,7 @@ bool QueryEvLogEngine::open() {
 }
 
 bool QueryEvLogEngine::Execute(BRADMCLT_EvLogList& list) {
-  lastResult_ = BRADMCLT_EvLog_Execute(trace_, list);
+  runInBackground([&] { lastResult_ = BRADMCLT_EvLog_Execute(trace_, list); });
   list.clear();
   if (lastResult_ == BRADMCLT_Result::Success) return true;
   lastErrors_ = BRADMCLT_EvLog_GetErrors(trace_);
@@ -80,57 +80,83 @@ void QueryEvLogEngine::ShowLastFailure() const {
 
 // ---- Loading ----
 
+void QueryEvLogEngine::SetFilter(std::string filter) {
+  isNewFilter_ |= filter != filter_;
+  filter_ = std::move(filter);
+}
+
+void QueryEvLogEngine::queueSeek(BRADMCLT_EvLogList& list, Place& found) {
+  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, found.number);
+  BRADMCLT_EvLog_FetchPrev(trace_, &list, "", 1, found.before);
+  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, found.number);
+}
+
+// The time tells a trace that was made anew, and counts from 0 again.
+bool QueryEvLogEngine::isBehindNewest(const Place& found) const {
+  return found.number == end_ && timeOfFirst(found.before) == timeOfNewest_;
+}
+
 bool QueryEvLogEngine::LoadEvents() {
   const widgets::WaitCursor waiting;
-  isLoaded_ = false;
+  isLoaded_ = hasFailed_ = false;
   facts_ = {};
-  available_ = 0;
+  available_ = readable_ = added_ = 0;
   blocks_.clear();
-  fetchFailure_ = lastFailure_ = Failure::kNone;
+  lastFailure_ = Failure::kNoSuchEvent;
   if (!connection_.EnsureConnected() || !open()) return false;
 
   BRADMCLT_EvLogList list;
+  Place former;
   Events oldest, newest;
+  uint32_t added = kMostEvents, begin = 0, end = 0;
   BRADMCLT_EvLog_GetFlag(trace_, &list, facts_.isOfOneService);
   BRADMCLT_EvLog_GetOrigin(trace_, &list, facts_.origin);
   BRADMCLT_EvLog_GetFileSize(trace_, &list, facts_.fileSize);
   BRADMCLT_EvLog_GetFreeSpace(trace_, &list, facts_.freeSpace);
-  BRADMCLT_EvLog_GetEventCount(trace_, &list, facts_.eventCount);
-  BRADMCLT_EvLog_FetchFirst(trace_, &list, "", 1, oldest);
-  BRADMCLT_EvLog_FetchLast(trace_, &list, "", 1, newest);
-  if (!Execute(list) || (!filter_.empty() && !loadFiltered())) {
-    const bool hasNoFile = std::ranges::any_of(lastErrors_, [](const ErrorRecord& record) {
-      return record.module == svclayer::kCommonLibraryModule && record.number == kNoTraceFile;
-    });
-    if (!hasNoFile) ShowLastFailure();
-    return false;
-  }
-  facts_.oldestTime = timeOfFirst(oldest);
-  facts_.newestTime = timeOfFirst(newest);
-  if (filter_.empty()) {
+  queueSeek(list, former);
+  BRADMCLT_EvLog_SkipNext(trace_, &list, filter_, added);
+  BRADMCLT_EvLog_GetNumber(trace_, &list, end);
+  BRADMCLT_EvLog_FetchPrev(trace_, &list, "", 1, newest);
+  BRADMCLT_EvLog_Rewind(trace_, &list);
+  BRADMCLT_EvLog_GetNumber(trace_, &list, begin);
+  BRADMCLT_EvLog_FetchNext(trace_, &list, "", 1, oldest);
+  bool isRead = Execute(list);
+  if (isRead) {
+    const bool keepsRows = !std::exchange(isNewFilter_, false) && isBehindNewest(former);
+    end_ = end;
+    facts_.eventCount = end - begin;
+    facts_.oldestTime = timeOfFirst(oldest);
+    facts_.newestTime = timeOfNewest_ = timeOfFirst(newest);
     available_ = std::min(facts_.eventCount, kMostEvents);
-    timeOfFirstRow_ = facts_.newestTime;
+    isRead = filter_.empty() || loadFiltered();
+    readable_ = available_;
+    added_ = keepsRows ? std::min(added, available_) : available_;
   }
-  return isLoaded_ = true;
+  if (isRead) return isLoaded_ = true;
+  const bool hasNoFile = std::ranges::any_of(lastErrors_, [](const ErrorRecord& record) {
+    return record.module == svclayer::kCommonLibraryModule && record.number == kNoTraceFile;
+  });
+  if (!hasNoFile) ShowLastFailure();
+  return false;
 }
 
-// A list that the kept blocks hold whole thus stays readable, however busy the trace is.
 bool QueryEvLogEngine::loadFiltered() {
   std::list<Block> blocks;
   uint32_t count = kMostEvents - kEventsKept;
   BRADMCLT_EvLogList list;
-  BRADMCLT_EvLog_SeekEnd(trace_, &list);
+  Place start;
+  queueSeek(list, start);
   for (uint32_t number = 0; number < kEventsKept / kLargeBlockSize; ++number)
     BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, kLargeBlockSize,
                              blocks.emplace_back(Block{number, {}}).events);
   BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, count);
   report(Progress::kFetching, 0);
+  available_ = 0;
   const bool isRead = Execute(list);
   report(Progress::kDone);
   if (!isRead) return false;
   for (const Block& block : blocks) count += block.events.size();
   available_ = count;
-  timeOfFirstRow_ = timeOfFirst(blocks.front().events);
   blocks_ = std::move(blocks);
   return true;
 }
@@ -141,14 +167,20 @@ uint32_t QueryEvLogEngine::currentBlockSize() const {
   return filter_.empty() ? blockSize_ : kLargeBlockSize;
 }
 
+bool QueryEvLogEngine::IsAtHand(uint32_t index) const {
+  const uint32_t number = index / currentBlockSize();
+  return index >= readable_ || hasFailed_ ||
+         std::ranges::count(blocks_, number, &Block::number) > 0;
+}
+
 const BREV_Event* QueryEvLogEngine::GetEvent(uint32_t index) {
   lastFailure_ = Failure::kNoSuchEvent;
   if (index >= available_) return nullptr;
   const uint32_t size = currentBlockSize();
   const Block* block = findBlock(index / size);
-  if (!block) lastFailure_ = fetchFailure_;
-  if (!block || index % size >= block->events.size()) return nullptr;
-  return &block->events[index % size];
+  if (block && index % size < block->events.size()) return &block->events[index % size];
+  lastFailure_ = index < readable_ ? Failure::kRequestFailed : Failure::kOverwritten;
+  return nullptr;
 }
 
 const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
@@ -156,22 +188,21 @@ const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
     blocks_.splice(blocks_.begin(), blocks_, kept);
     return &*kept;
   }
-  if (fetchFailure_ != Failure::kNone) return nullptr;
-  fetchFailure_ = Failure::kRequestFailed;
-  if (!open()) return nullptr;
+  const uint32_t size = currentBlockSize(), first = number * size;
+  if (hasFailed_ || first >= readable_ || !open()) return nullptr;
 
   Block block{number, {}};
-  Events newest;
-  const uint32_t size = currentBlockSize();
-  uint32_t skipped = number * size;
+  Place start;
+  uint32_t skipped = first;
   BRADMCLT_EvLogList list;
-  BRADMCLT_EvLog_SeekEnd(trace_, &list);
+  queueSeek(list, start);
   if (skipped) BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, skipped);
   BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, size, block.events);
-  BRADMCLT_EvLog_FetchLast(trace_, &list, filter_, 1, newest);
-  if (!Execute(list)) return nullptr;
-  fetchFailure_ = timeOfFirst(newest) == timeOfFirstRow_ ? Failure::kNone : Failure::kTraceChanged;
-  if (fetchFailure_ != Failure::kNone) return nullptr;
+  hasFailed_ = !Execute(list);
+  if (hasFailed_) return nullptr;
+  if (!isBehindNewest(start)) skipped = 0, block.events.clear();
+  if (block.events.size() < size)
+    readable_ = std::min<uint32_t>(readable_, skipped + block.events.size());
 
   if (blocks_.size() > std::max(kEventsKept / size, 2U)) blocks_.pop_back();
   return &blocks_.emplace_front(std::move(block));
@@ -182,16 +213,19 @@ const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
 // Block by block. A busy trace grows meanwhile, so the count that it has at the start bounds the
 // reading. False when a request or a write has failed.
 bool QueryEvLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors) {
-  uint32_t count = 0;
+  uint32_t count = 0, next = 0;
   size_t written = 0;
   BRADMCLT_EvLogList list;
   BRADMCLT_EvLog_GetEventCount(trace_, &list, count);
   BRADMCLT_EvLog_Rewind(trace_, &list);
   for (Events events;; events.clear()) {
     BRADMCLT_EvLog_FetchNext(trace_, &list, filter_, kLargeBlockSize, events);
+    BRADMCLT_EvLog_GetNumber(trace_, &list, next);
+    widgets::paintMeanwhile();
     if (!Execute(list) || BREVLOG_Export_Events(file, events, false, errors) != 0) return false;
     written += events.size();
     if (events.empty() || written >= count) return true;
+    BRADMCLT_EvLog_SeekNumber(trace_, &list, next, next);
   }
 }
 

@@ -1,7 +1,7 @@
 // A service's event trace as a list, with the newest event at index 0. Loading reads only the
 // trace's facts; events are fetched in blocks as they are asked for, and the blocks used last are
 // kept. With a filter the load fetches as many of the newest matches as are kept, and counts the
-// others.
+// others. Until the next load an index stays that of its event, whatever is traced meanwhile.
 #pragma once
 
 #include <list>
@@ -26,7 +26,7 @@ class QueryEvLogEngine : public MAMEngine {
     int32_t oldestTime = 0;  // both 0 without events
     int32_t newestTime = 0;
   };
-  enum class Failure { kNone, kNoSuchEvent, kTraceChanged, kRequestFailed };
+  enum class Failure { kNoSuchEvent, kOverwritten, kRequestFailed };
 
   // A block size below 1 means 256.
   QueryEvLogEngine(ProgressCallback progress, int32_t blockSize);
@@ -35,7 +35,7 @@ class QueryEvLogEngine : public MAMEngine {
   // on the manager's machine.
   void SetRemote(const AgentConnection& connection, bool namesFile, std::string name);
   // Load again after this. Empty for none.
-  void SetFilter(std::string filter) { filter_ = std::move(filter); }
+  void SetFilter(std::string filter);
   void Close();
 
   // Reads the trace anew. A failure is shown, unless it is that there is no trace file.
@@ -43,14 +43,20 @@ class QueryEvLogEngine : public MAMEngine {
   bool IsLoaded() const { return isLoaded_; }
   // These two are as of the last load.
   uint32_t GetEvents() const { return available_; }
+  // How many events that load put in front of those of the load before; all, if none of them is
+  // left.
+  uint32_t GetAddedEvents() const { return added_; }
   const Facts& facts() const { return facts_; }
 
-  // The event lasts until the next call of the engine. This shows nothing, so it may be called
-  // while the pane is painted. After the trace has changed or a request has failed, events that are
+  // The event lasts until the next call of the engine. After a request has failed, events that are
   // not at hand give null without a further request, until the next load.
   const BREV_Event* GetEvent(uint32_t index);
+  // Whether GetEvent answers without a request.
+  bool IsAtHand(uint32_t index) const;
   // Why it last gave null, and the dialog for kRequestFailed.
   Failure lastFailure() const { return lastFailure_; }
+  // From this index on, events were found to be overwritten.
+  uint32_t GetReadableEvents() const { return readable_; }
   void ShowLastFailure() const;
 
   // Writes the events that the filter accepts, oldest first, in a BREVLOG_ExportFormat. A failure
@@ -65,6 +71,13 @@ class QueryEvLogEngine : public MAMEngine {
   bool open();
   bool Execute(admin::BRADMCLT_EvLogList& list);
   void describeLastFailure(CDlgDiagnostics& diagnostics) const;
+  // Where the cursor came to lie when it was sent behind the list's newest event.
+  struct Place {
+    uint32_t number = 0;
+    admin::Events before;
+  };
+  void queueSeek(admin::BRADMCLT_EvLogList& list, Place& found);
+  bool isBehindNewest(const Place& found) const;
   bool loadFiltered();
   uint32_t currentBlockSize() const;
   bool exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors);
@@ -81,9 +94,13 @@ class QueryEvLogEngine : public MAMEngine {
   Facts facts_;
   uint32_t available_ = 0;
   std::list<Block> blocks_;  // the one used last comes first
-  int32_t timeOfFirstRow_ = 0;
-  Failure fetchFailure_ = Failure::kNone;
-  Failure lastFailure_ = Failure::kNone;
+  uint32_t added_ = 0;
+  uint32_t readable_ = 0;
+  uint32_t end_ = 0;  // the number of the first event that is too new for the list
+  int32_t timeOfNewest_ = 0;
+  bool isNewFilter_ = true;
+  bool hasFailed_ = false;
+  Failure lastFailure_ = Failure::kNoSuchEvent;
   BRADMCLT_Result lastResult_ = BRADMCLT_Result::Success;
   admin::ErrorRecords lastErrors_;
 };

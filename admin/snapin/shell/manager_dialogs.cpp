@@ -70,7 +70,9 @@ class StartStopDialog : public QDialog {
   }
 
   void ping(QTreeWidgetItem& row) {
-    const bool isRunning = data_.PingService(row.text(0).toStdString());
+    const std::string name = row.text(0).toStdString();
+    const bool isRunning = data_.PingService(name);
+    row.setData(0, Qt::UserRole, isRunning || data_.HasProcess(name));
     row.setIcon(
         0, widgets::icon(iconName(isRunning ? Image::kRunningService : Image::kStoppedService)));
     row.setText(1, textOf(isRunning ? Text::kRunning : Text::kNotResponding));
@@ -78,9 +80,10 @@ class StartStopDialog : public QDialog {
 
   void enableButtons() {
     const QTreeWidgetItem* row = table_->selectedItems().value(0);
-    const bool isRunning = row && row->text(1) == textOf(Text::kRunning);
-    start_->setEnabled(row && !isRunning);
-    stop_->setEnabled(isRunning);
+    // One that hangs can only be stopped.
+    const bool hasProcess = row && row->data(0, Qt::UserRole).toBool();
+    start_->setEnabled(row && !hasProcess);
+    stop_->setEnabled(hasProcess);
   }
 
   DataInterface& data_;
@@ -139,8 +142,11 @@ std::optional<uint32_t> CDlgAutoRefresh(uint32_t seconds) {
   layout->addLayout(form);
   widgets::addRow(*form, "&Refresh Period:", "period", period);
   QPushButton* ok = widgets::addOkCancel(dialog, *layout);
-  QObject::connect(period->findChild<QLineEdit*>(), &QLineEdit::textChanged, ok,
-                   [=] { ok->setEnabled(period->hasAcceptableInput()); });
+  // An emptied field gets its last period back without a change of its text being told.
+  const auto followPeriod = [=] { ok->setEnabled(period->hasAcceptableInput()); };
+  QObject::connect(period->findChild<QLineEdit*>(), &QLineEdit::textChanged, ok, followPeriod);
+  QObject::connect(period, &QSpinBox::valueChanged, ok, followPeriod);
+  QObject::connect(period, &QSpinBox::editingFinished, ok, followPeriod);
   period->setFocus();
   period->selectAll();
   return runDialog(dialog) ? std::optional<uint32_t>(period->value()) : std::nullopt;

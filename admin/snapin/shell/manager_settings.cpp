@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "admin/console/registration.h"
+#include "admin/management/services.h"
 #include "admin/snapin/shell/agent_connection.h"
 #include "admin/snapin/shell/data_object.h"
 #include "admin/snapin/shell/diagnostics.h"
@@ -116,6 +117,10 @@ bool ManagerSettings::store(char (&field)[kSize], std::string_view text) {
 std::string ManagerSettings::GetPort() const {
   if (record_.kind == ManagerKind::kRemote) return record_.portOrFile;
   return record_.kind == ManagerKind::kLocal ? localPort_ : "";
+}
+
+std::string ManagerSettings::GetAgentHost() const {
+  return record_.kind == ManagerKind::kLocal && !localHost_.empty() ? localHost_ : GetHost();
 }
 
 bool ManagerSettings::IsSecure() const {
@@ -231,6 +236,7 @@ bool ManagerSettings::ReadLocalAgent() {
   }
   for (const auto& [type, service] : services) {
     if (!admin::isAgent(service)) continue;
+    localHost_ = admin::hostOfOwnService(service);
     localPort_ = GetLastPathComponent(service.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
     record_.isSecure = service.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) == 1;
     localAgentName_ = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);

@@ -67,6 +67,8 @@ class ManagerSettings {
   ManagerKind GetManagerKind() const { return record_.kind; }
   std::string GetConfigFile() const { return record_.portOrFile; }
   std::string GetHost() const { return record_.host; }
+  // By which the agent is connected to, and which its certificate names.
+  std::string GetAgentHost() const;
   // What the host's name was found to be; may be empty.
   const std::string& GetHostAddress() const { return hostAddress_; }
   // Of the agent; empty offline, and when the local file names none.
@@ -107,7 +109,7 @@ class ManagerSettings {
  protected:
   // Turns a placeholder into a manager, finds the local agent and looks the host up.
   void CompleteManagerSettings();
-  // Reads the agent's name, port and TLS flag from the local file. False, after saying why.
+  // Reads the agent's name, host, port and TLS flag from the local file. False, after saying why.
   bool ReadLocalAgent();
   const std::string& localAgentName() const { return localAgentName_; }
   std::string rememberedUser() const { return record_.user; }
@@ -123,6 +125,7 @@ class ManagerSettings {
 
   ManagerRecord record_;
   std::string localAgentName_;
+  std::string localHost_;
   std::string localPort_;
   std::string hostAddress_;
 };

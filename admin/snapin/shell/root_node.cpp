@@ -39,6 +39,37 @@ QString nameOfRoot(const DataInterface& data) {
                 {data.IsSecure() ? "ssl" : "tcp", data.GetHost(), data.GetPort()});
 }
 
+bool isReadableFile(const std::string& path) {
+  return platform::isFile(path) && platform::File::tryOpen(path);
+}
+
+// Where an agent on the network is.
+struct AgentFields {
+  AgentFields(QFormLayout& form, const QString& hostText, int portNumber, bool isSecure)
+      : host(widgets::addEdit(form, "&Host:", "host", hostText, INT32_MAX)) {
+    port->setRange(1, UINT16_MAX);
+    port->setValue(portNumber);
+    widgets::addRow(form, "TCP &Port:", "port", port);
+    secure->setObjectName("tls");
+    secure->setChecked(isSecure);
+    form.addRow(QString(), secure);
+  }
+
+  // False, and nothing changed, for a host that is too long.
+  bool store(DataInterface& data) const {
+    if (!data.SetHost(host->text().trimmed().toStdString())) return false;
+    data.SetPort(std::to_string(port->value()));
+    data.SetSecure(secure->isChecked());
+    return true;
+  }
+
+  QLineEdit* host;
+  QSpinBox* port = new QSpinBox;
+  QCheckBox* secure = new QCheckBox("Encrypt with &TLS");
+};
+
+constexpr char kTooLong[] = "This is too long to be kept in a console file.";
+
 class CPageAddSnapIn : public CPageWizard {
  public:
   explicit CPageAddSnapIn(DataInterface& data)
@@ -69,13 +100,8 @@ class CPageAddSnapIn : public CPageWizard {
                                                            textOf(Text::kIniFileFilter), false);
                            if (!path.isEmpty()) edit.setText(path);
                          });
-    host_ = widgets::addEdit(*form_, "&Host:", "host", textOf(Text::kLocalhost), INT32_MAX);
-    port_->setRange(1, UINT16_MAX);
-    port_->setValue(kUsualPort);
-    widgets::addRow(*form_, "TCP &Port:", "port", port_);
-    secure_->setObjectName("tls");
-    form_->addRow(QString(), secure_);
-    for (QLineEdit* edit : {file_, host_})
+    agent_.emplace(*form_, textOf(Text::kLocalhost), kUsualPort, false);
+    for (QLineEdit* edit : {file_, agent_->host})
       connect(edit, &QLineEdit::textChanged, this, &QWizardPage::completeChanged);
     offline->setChecked(true);
   }
@@ -84,18 +110,22 @@ class CPageAddSnapIn : public CPageWizard {
 
   bool validatePage() override {
     const bool isRemote = remote_->isChecked();
-    const std::string text = (isRemote ? host_->text().trimmed() : absoluteFile()).toStdString();
+    const std::string text = absoluteFile().toStdString();
     const QString caption = textOf(Text::kAddManager);
     needed()->setFocus();
-    if (!isRemote && !(platform::isFile(text) && platform::File::tryOpen(text)) &&
-        !confirm(caption, textOf(Text::kUseFileAnywayQuestion, {text})))
-      return false;
-    if (!(isRemote ? data_.SetHost(text) : data_.SetConfigFile(text))) {
-      showMessage(caption, "This is too long to be kept in a console file.", Sign::kStop);
+    if (!isRemote && !isReadableFile(text)) {
+      showMessage(caption,
+                  withInserts("There is no configuration file at \"%1\" that could be read.\n\n"
+                              "The program make_manager makes a first one.",
+                              {text}),
+                  Sign::kStop);
       return false;
     }
-    if (isRemote) data_.SetPort(std::to_string(port_->value()));
-    data_.SetSecure(isRemote && secure_->isChecked());
+    if (!(isRemote ? agent_->store(data_) : data_.SetConfigFile(text))) {
+      showMessage(caption, kTooLong, Sign::kStop);
+      return false;
+    }
+    if (!isRemote) data_.SetSecure(false);
     data_.SetManagerKind(isRemote              ? ManagerKind::kRemote
                          : local_->isChecked() ? ManagerKind::kLocal
                                                : ManagerKind::kOffline);
@@ -103,7 +133,7 @@ class CPageAddSnapIn : public CPageWizard {
   }
 
  private:
-  QLineEdit* needed() const { return remote_->isChecked() ? host_ : file_; }
+  QLineEdit* needed() const { return remote_->isChecked() ? agent_->host : file_; }
   QString absoluteFile() const { return QDir::cleanPath(QDir().absoluteFilePath(file_->text())); }
 
   // The first row is for a file, the others for a remote manager.
@@ -122,14 +152,13 @@ class CPageAddSnapIn : public CPageWizard {
   QRadioButton* remote_;
   QFormLayout* form_;
   QLineEdit* file_;
-  QLineEdit* host_;
-  QSpinBox* port_ = new QSpinBox;
-  QCheckBox* secure_ = new QCheckBox("Encrypt with &TLS");
+  std::optional<AgentFields> agent_;
 };
 
+// A remote manager that isn't connected may have a wrong address, so that can be changed.
 class CPageRoot : public CPropPage {
  public:
-  explicit CPageRoot(CRootDataObject& root) : CPropPage(&root) {
+  explicit CPageRoot(CRootDataObject& root) : CPropPage(&root), root_(root) {
     const DataInterface& data = root.data();
     const bool isRemote = data.GetManagerKind() == ManagerKind::kRemote;
     auto* form = new QFormLayout(this);
@@ -141,6 +170,13 @@ class CPageRoot : public CPropPage {
     bold.setBold(true);
     caption->setFont(bold);
     form->addRow(caption);
+    if (isRemote && !data.IsConnected()) {
+      agent_.emplace(*form, fromUtf8(data.GetHost()), fromUtf8(data.GetPort()).toInt(),
+                     data.IsSecure());
+      form->addRow(widgets::plainLabel("Connect then uses this address."));
+      watchFields();
+      return;
+    }
     if (!isOffline(data)) {
       addReadOnly(*form, "&Host:", "host", fromUtf8(data.GetHost()));
       addReadOnly(*form, "A&ddress:", "address", fromUtf8(data.GetHostAddress()));
@@ -150,6 +186,28 @@ class CPageRoot : public CPropPage {
       addReadOnly(*form, isOffline(data) ? "&Configuration File:" : "&Configuration:", "file",
                   fromUtf8(data.GetConfigFile()));
   }
+
+  bool apply() override {
+    if (!isModified()) return true;
+    DataInterface& data = root_.data();
+    const bool isNamedByUser = root_.GetDisplayName() != nameOfRoot(data);
+    const bool isStored = !agent_->host->text().trimmed().isEmpty() && agent_->store(data);
+    if (!isStored) {
+      showMessage(textOf(Text::kManager),
+                  agent_->host->text().trimmed().isEmpty() ? "The host is missing." : kTooLong,
+                  Sign::kStop);
+      agent_->host->setFocus();
+      return false;
+    }
+    if (!isNamedByUser) root_.SetDisplayName(nameOfRoot(data));
+    root_.UpdateScopeItem();
+    data.GetConfigurationNode()->Refresh();
+    return true;
+  }
+
+ private:
+  CRootDataObject& root_;
+  std::optional<AgentFields> agent_;
 };
 
 // A page of options, filled by its maker.

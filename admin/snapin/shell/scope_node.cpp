@@ -169,9 +169,10 @@ void CScopeDataObject::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
               textOf(Text::kAutoRefreshItem), textOf(Text::kAutoRefreshStatus), MF_POPUP);
   for (const Rate& rate : kRates)
     AddMenuItem(menu, kSubmenu, rate.command, textOf(rate.name),
-                textOf(rate.status, {rate.seconds}), checkedIf(refreshRate_ == rate.command));
+                textOf(rate.status, {rate.seconds}),
+                checkedIf(viewState().refreshRate == rate.command));
   AddMenuSeparator(menu, kSubmenu);
-  const bool isCustom = refreshRate_ == CommandId::kRefreshCustom;
+  const bool isCustom = viewState().refreshRate == CommandId::kRefreshCustom;
   AddMenuItem(menu, kSubmenu, CommandId::kRefreshCustom,
               textOf(isCustom ? Text::kActiveCustomItem : Text::kCustomItem),
               textOf(Text::kCustomStatus), checkedIf(isCustom));
@@ -179,19 +180,21 @@ void CScopeDataObject::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
 
 // Choosing the rate that runs turns it off.
 void CScopeDataObject::chooseRefreshRate(CommandId rate) {
-  if (rate == CommandId::kRefreshCustom && refreshRate_ != rate) {
+  std::optional<CommandId>& chosen = viewState().refreshRate;
+  if (rate == CommandId::kRefreshCustom && chosen != rate) {
     const std::optional<uint32_t> seconds =
         CDlgAutoRefresh(uint32_t(data_.GetOption(Option::kCustomRefreshPeriod)) / 1000);
     if (!seconds) return;
     data_.SetOption(Option::kCustomRefreshPeriod, int32_t(*seconds * 1000));
   }
-  refreshRate_ = refreshRate_ == rate ? std::nullopt : std::optional(rate);
+  chosen = chosen == rate ? std::nullopt : std::optional(rate);
   SetAutoRefresh();
 }
 
 void CScopeDataObject::SetAutoRefresh() {
   if (refreshTimer_) refreshTimer_->stop();
-  if (!refreshRate_ || !isShown_) return;
+  const std::optional<CommandId> chosen = isShown_ ? viewState().refreshRate : std::nullopt;
+  if (!chosen) return;
   if (!refreshTimer_) {
     refreshTimer_ = std::make_unique<QTimer>();
     refreshTimer_->callOnTimeout([this] {
@@ -200,12 +203,18 @@ void CScopeDataObject::SetAutoRefresh() {
   }
   // The custom period is unsigned, and a timer's longest is 24 days.
   const uint32_t custom = data_.GetOption(Option::kCustomRefreshPeriod);
-  const Rate* rate = std::ranges::find(kRates, *refreshRate_, &Rate::command);
+  const Rate* rate = std::ranges::find(kRates, *chosen, &Rate::command);
   refreshTimer_->start(rate == std::end(kRates) ? std::clamp<uint32_t>(custom, 1000, INT32_MAX)
                                                 : rate->seconds * 1000);
 }
 
 // ---- The tree ----
+
+ViewState& CScopeDataObject::viewState() {
+  std::vector<QString> place;
+  for (CScopeDataObject* node = this; node; node = node->parent_) place.push_back(node->GetKey());
+  return data_.viewStates[place];
+}
 
 bool CScopeDataObject::InsertChild(Ref<CScopeDataObject> child) {
   if (!IsInTree() || !child || child->IsInTree()) return false;
@@ -316,10 +325,10 @@ void CScopeDataObject::SetDescBarText(const QString& text) {
   if (isShown_) data_.console().QueryResultData().SetDescBarText(text);
 }
 
-void CScopeDataObject::SetItemCount(int count) {
+void CScopeDataObject::SetItemCount(int count, int added) {
   if (!isShown_) return;
   isVirtualList_ = true;
-  data_.console().QueryResultData().SetItemCount(count);
+  data_.console().QueryResultData().SetItemCount(count, added);
 }
 
 void CScopeDataObject::SelectResultItem(int index) {

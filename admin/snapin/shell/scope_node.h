@@ -17,6 +17,14 @@ namespace snapin {
 
 class DataInterface;
 
+// What the user has chosen for a place in the tree. It outlives the node there, which a save or a
+// refresh makes anew.
+struct ViewState {
+  std::optional<CommandId> refreshRate;
+  // The types of event that a trace lists; nothing for all.
+  std::optional<std::vector<int32_t>> events;
+};
+
 class CScopeDataObject : public CDataObject {
  public:
   CScopeDataObject(QString name, NodeKind kind, DataInterface& data);
@@ -75,6 +83,8 @@ class CScopeDataObject : public CDataObject {
   // Null for the root, and for a node that is not in the tree.
   CScopeDataObject* GetParentNode() const { return parent_; }
   bool IsInTree() const { return item_ != 0; }
+  // Of the node's place; only for one that is in the tree.
+  ViewState& viewState();
   // Copy it before a loop that may change it.
   const std::vector<Ref<CScopeDataObject>>& children() const { return children_; }
   // As the last child. False, and nothing done, unless this node is in the tree and the child not.
@@ -104,8 +114,8 @@ class CScopeDataObject : public CDataObject {
   // The rows' texts have changed.
   void UpdateResultItems();
   void SetDescBarText(const QString& text);
-  // Makes the pane a virtual list, and selects and scrolls to one of its rows.
-  void SetItemCount(int count);
+  // See IResultData: makes the pane a virtual list, and selects and scrolls to one of its rows.
+  void SetItemCount(int count, int added);
   void SelectResultItem(int index);
 
  protected:
@@ -131,7 +141,6 @@ class CScopeDataObject : public CDataObject {
   bool isShown_ = false;
   bool isVirtualList_ = false;
   std::vector<Ref<CResultDataObject>> rows_;
-  std::optional<CommandId> refreshRate_;
   std::unique_ptr<QTimer> refreshTimer_;
 };
 

@@ -114,7 +114,8 @@ bool MonitorEngine::ExecuteRequests(CDlgDiagnostics* diagnostics) {
   const widgets::WaitCursor waiting;
   lastError_.reset();
   BRADMCLT_Admin& handle = manager_.GetHandle();
-  const BRADMCLT_Result result = BRADMCLT_Monitor_Execute(handle, requests_);
+  BRADMCLT_Result result;
+  runInBackground([&] { result = BRADMCLT_Monitor_Execute(handle, requests_); });
   requests_.clear();
   if (result == BRADMCLT_Result::Success) return true;
   if (diagnostics) diagnostics->Check(result, handle);

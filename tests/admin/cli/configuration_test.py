@@ -105,10 +105,13 @@ class Configuration(Installation):
         self.assertEqual(outcome("alc", "no"), expected)
         self.assertEqual(outcome(f"arc {self.address}", ""), expected)
 
-        self.offline("saa Agent 207 yes\nsaa Agent 208 cacerts/own.pem\nsaa Agent 209 key.pem")
+        encrypt = "saa Agent 207 yes\nsaa Agent 208 cacerts/own.pem\nsaa Agent 209 key.pem"
+        self.offline(encrypt)
         self.stop_all(agent)
         self.start_agent()
         self.assertEqual(outcome(f"asrc {self.address}", ""), expected)
+        self.offline(encrypt)
+        self.assertRegex(self.succeeds("alc\nsl"), "Agent +localhost +active")
         self.assertEqual(numbers(self.lfcla("asrc", f"127.0.0.1:{self.port}").stderr)[-1], library(3))
 
     @needs_clients

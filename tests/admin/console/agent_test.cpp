@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QComboBox>
+#include <QSpinBox>
 #include <QTreeWidget>
 #include <semaphore>
 
@@ -32,13 +33,28 @@ TEST_F(Pictures, ADeadPortAndAMissingFileGiveOneMessageEach) {
               ElementsAre("(Save configuration)", "Reload configuration", "(Add a Service...)",
                           "(Start/Stop a Service...)"));
   startAgent();
+  const auto changePort = [&](int number, const QString& name) {
+    admin.select({});
+    const auto change = [&](QWidget& sheet) {
+      user::find<QSpinBox>(sheet, "port").setValue(number);
+      user::savePicture(sheet, "console-manager-address");
+      user::click(sheet, "ok");
+    };
+    answering([&] { admin.press("Properties"); }, {{"Manager", change}});
+    EXPECT_EQ(managersOf(admin.console()), QStringList(name));
+    admin.select({""});
+  };
+  changePort(1, "Manager (tcp://localhost:1)");
+  answering([&] { admin.press("Reload"); }, {failure("localhost:1")});
+  changePort(std::stoi(port), fromUtf8("Manager (tcp://" + address + ")"));
   admin.press("Reload");
   EXPECT_EQ(admin.rows().size(), 2);
 
   agent.reset();
   answering([&] { EXPECT_FALSE(data().PingService("Local") || data().PingService("Agent")); },
             {failure("onnection")});
-  answering([&] { admin.add("offline", folder.pathOf("none.ini")); }, {failure("none.ini")});
+  answering([&] { admin.add("offline", folder.pathOf("none.ini")); }, {box("", "none.ini")});
+  EXPECT_EQ(managersOf(admin.console()).size(), 1);
 }
 
 TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
@@ -74,6 +90,11 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
   answering([&] { admin.console().showManager(false); },
             {{"Logon", [](QWidget& dialog) { user::click(dialog, "cancel"); }}});
   EXPECT_FALSE(data().IsConnected());
+
+  // A local manager goes by the name in the file, which the certificate has.
+  lfcla("sar Agent ServiceConnectInfo tcp://127.0.0.1." + port);
+  answering([&] { admin.add("local", model); }, {{"Logon to Service", logOn}});
+  EXPECT_TRUE(data().IsConnected());
 }
 
 // Our own agent admits no anonymous tool. So a relay logs on as this account, and calls it that.
@@ -298,10 +319,10 @@ TEST_F(Shell, TheTraceIsReadInBlocksAndSavedWholeOrNotAtAll) {
   EXPECT_EQ(trace.GetEvent(0)->id, kBREV_SERVICE_STOPPING);
   EXPECT_EQ(trace.GetEvent(count), nullptr);
 
-  ASSERT_TRUE(support::eventually([&] { return std::time(nullptr) > trace.facts().newestTime; }));
+  const int32_t third = trace.GetEvent(2)->id;
+  trace.GetEvent(count - 1);
   runService();
-  EXPECT_EQ(trace.GetEvent(2), nullptr);
-  EXPECT_EQ(trace.lastFailure(), QueryEvLogEngine::Failure::kTraceChanged);
+  EXPECT_EQ(trace.GetEvent(2)->id, third);
 
   trace.SetFilter("${EventId} = 11");
   const std::string file = folder.write("events.csv", "precious");

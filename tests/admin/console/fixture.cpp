@@ -159,4 +159,11 @@ std::string Shell::lfcla(const std::string& command) {
   return support::Program({"lfcla", "-nologo", "-d", model, command}).readAll();
 }
 
+QStringList managersOf(console::Console& console) {
+  QStringList names;
+  const QAbstractItemModel& tree = *console.tree().model();
+  for (int row = 0; row < tree.rowCount(); ++row) names << tree.index(row, 0).data().toString();
+  return names;
+}
+
 }  // namespace snapin

@@ -29,6 +29,9 @@ extern int reloads;
 AttributeList keyOfService(const std::string& name);
 AttributeList keyOfSource(const std::string& service, const std::string& name);
 
+// The names of the roots.
+QStringList managersOf(console::Console& console);
+
 class Shell : public ::testing::Test {
  protected:
   Shell();

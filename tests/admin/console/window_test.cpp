@@ -29,13 +29,6 @@
 namespace snapin {
 namespace {
 
-QStringList managersOf(Console& console) {
-  QStringList names;
-  const QAbstractItemModel& tree = *console.tree().model();
-  for (int row = 0; row < tree.rowCount(); ++row) names << tree.index(row, 0).data().toString();
-  return names;
-}
-
 TEST_F(Pictures, TheWizardAddsEachKindAndAFileKeepsThem) {
   startAgent();
   user::savePicture(admin.window(), "console-empty");
@@ -47,7 +40,7 @@ TEST_F(Pictures, TheWizardAddsEachKindAndAFileKeepsThem) {
         user::find<QSpinBox>(wizard, "port").setValue(std::stoi(port));
       } else {
         user::type(wizard, "file", "/nowhere");
-        answering([&] { user::click(wizard, "finish"); }, {box("Add Manager", "/nowhere", "no")});
+        answering([&] { user::click(wizard, "finish"); }, {box("Add Manager", "/nowhere")});
         user::type(wizard, "file", fromUtf8(model));
       }
       user::savePicture(wizard, QString("console-add-") + kind);
@@ -233,6 +226,8 @@ TEST_F(Pictures, AutoRefreshTakesOnlySoundPeriodsAndWaitsForDialogs) {
   const auto period = [&](QWidget& dialog) {
     user::type(dialog, "period", "0");
     EXPECT_FALSE(user::find(dialog, "ok").isEnabled());
+    user::press(dialog, Qt::Key_Tab);  // gives the last period back
+    EXPECT_TRUE(user::find(dialog, "ok").isEnabled());
     user::type(dialog, "period", "1");
     user::savePicture(dialog, "console-auto-refresh");
     user::click(dialog, "ok");

@@ -1,4 +1,4 @@
-// What the tree says once its agent has gone.
+// What the tree says when its agent cannot be reached, or has gone.
 #include "platform/paths.h"
 #include "tests/admin/nodes/fixture.h"
 
@@ -26,6 +26,15 @@ TEST_F(Pictures, ALostAgentIsSaidOnceAndNoServiceIsCalledInactive) {
   EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent", "Services"));
   EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
   EXPECT_THAT(platform::readFile(model), HasSubstr("Pending"));
+}
+
+TEST_F(Pictures, AnAgentThatCannotBeReachedIsTriedAgain) {
+  answering([&] { user.add("remote", "localhost:" + port); },
+            {console::testing::failure("Could not make a connection")});
+  picture("not-connected");
+  agent.emplace(model, "Agent");
+  user.press("Connect");
+  EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent"));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <QtCore/qtestsupport_core.h>
 #include <dlfcn.h>
 #include <netdb.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <QAbstractButton>
@@ -280,7 +281,6 @@ TEST_F(Pictures, AServiceIsNotStartedOverEditsThatCouldNotBeSaved) {
     turnToPage(sheet, "Security");
     tick(sheet, "authentication", "Kerberos", true);
     const auto enterNames = [](QWidget& dialog) {
-      pick(dialog, "attribute", "ServiceUserACL");
       type(dialog, "text", "anna; ;bert;carl");
       click(dialog, "ok");
     };
@@ -420,6 +420,8 @@ TEST_F(Nodes, NoEndedSessionStaysAtAnyPreloadLevel) {
   }
 
   user.choose({"View", "Auto Refresh", "Fast"});
+  act({"All Tasks", "Save conf"},
+      {box("Save", "No modifications", "yes"), box("Save", "was saved successfully")});
   Client client(model, "Local");
   EXPECT_TRUE(QTest::qWaitFor([&] { return user.rows().size() == 2; }, 60'000));
   client.wait();
@@ -459,6 +461,18 @@ TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
         answering([&] { click(sheet, "ok"); }, {failure("")});
       },
       "cancel");
+}
+
+TEST_F(Pictures, AServiceThatHangsIsStopped) {
+  const support::ServiceProcess local(model, "Local");
+  connect("remote");
+  go({"Local"});
+  local.signal(SIGSTOP);
+  act({"Refresh"});
+  EXPECT_EQ(user.shownPath().back(), "Local [not responding]");
+  picture("hanging-service");
+  act({"Stop"}, {box("Stop Local", "its process is ended", "yes")});
+  EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
 }
 
 TEST_F(Pictures, TheRawAndTheSharedMonitorShowTheSameCounter) {

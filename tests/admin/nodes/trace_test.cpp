@@ -17,8 +17,9 @@ using console::testing::fileChooser;
 struct Trace : Nodes {
   Trace() { giveProfiles("Local"); }
 
-  void append(const std::vector<BREV_Event>& events, bool isMultiService = false) const {
-    const BREVLOG_Layout layout{"Local", isMultiService};
+  void append(const std::vector<BREV_Event>& events, bool isMultiService = false,
+              uint32_t size = kBREVLOG_DATA_SIZE) const {
+    const BREVLOG_Layout layout{"Local", isMultiService, size};
     BREVLOG_Log* log = nullptr;
     ASSERT_EQ(BREVLOG_Create(&log, path.c_str(), &layout, nullptr), 0);
     EXPECT_EQ(BREVLOG_Append(log, events, nullptr), 0);
@@ -86,27 +87,39 @@ TEST_F(Trace, ASearchGoesBothWaysByProducerAndByAttributes) {
   act({"Find Event"}, {{"Find Event", search}});
 }
 
-TEST_F(Trace, ASearchStopsWhenTheTraceHasChanged) {
-  append({event(kBREV_ERROR, "Local", 1000, 1)});
-  append(std::vector(2000, event(kBREV_ROWS_FETCHED, "Local", 1000, 1)));
+TEST_F(Trace, ARowStaysItsEventWhileOthersComeAndGo) {
+  constexpr uint32_t kSmallRing = 200'000;
+  const auto appendPackets = [&](int count, int time) {
+    append(std::vector(count, event(kBREV_PACKET_READ, "Local", time, 1)));
+  };
+  append({event(kBREV_ERROR, "Local", 1000, 1)}, false, kSmallRing);
+  appendPackets(1999, 1000);
   open();
-  append({event(kBREV_ROWS_FETCHED, "Local", 2000, 1)});
+  appendPackets(5, 1000);
 
   const auto search = [](QWidget& dialog) {
     pick(dialog, "event id", "Error Occured");
     click(dialog, "find next");
     click(dialog, "cancel");
   };
-  act({"Find Event"}, {{"Find Event", search}, box("Find Event", "has changed")});
-  EXPECT_EQ(nameInRow(2000), "- -");
-  EXPECT_THAT(textOf(user.window(), "description"), Holds("has changed"));
-  for (int round = 0; round < 2; ++round) {
-    act({"Refresh"});
-    act({"Find Event"}, {{"Find Event", search}});
-    EXPECT_EQ(selectedRow(), 2001);
-    user.console().pane().view().clearSelection();
-    user.console().setPaneActive(false);
-  }
+  EXPECT_EQ(nameInRow(1998), "NetPacket Read");
+  act({"Find Event"}, {{"Find Event", search}});
+  EXPECT_EQ(selectedRow(), 1999);
+  act({"Refresh"});
+  EXPECT_EQ(selectedRow(), 2004);
+  EXPECT_EQ(nameInRow(2004), "Error Occured");
+
+  appendPackets(10'000, 2000);
+  EXPECT_EQ(nameInRow(2004), "Error Occured");
+  EXPECT_EQ(nameInRow(1000), "Overwritten by newer events");
+  user.console().pane().SelectItem(0);
+  const auto searchUp = [&](QWidget& dialog) {
+    click(dialog, "up");
+    pick(dialog, "event id", "NetPacket Read");
+    click(dialog, "find next");
+    click(dialog, "cancel");
+  };
+  act({"Find Event"}, {{"Find Event", searchUp}, box("Find Event", "Event not found")});
 }
 
 TEST_F(Trace, HomeAndEndGoToTheNewestAndTheOldestEvent) {
@@ -138,6 +151,8 @@ TEST_F(Trace, MoreMatchesThanAreKeptAreListedAndSavedWholeOrNotAtAll) {
   open();
   const auto hidePackets = [](QWidget& sheet) { click(sheet, "network"), click(sheet, "ok"); };
   answering([&] { user.choose({"View", "Filter"}); }, {{"Filter", hidePackets}});
+  act({"All Tasks", "Save conf"},
+      {box("Save", "No modifications", "yes"), box("Save", "was saved successfully")});
   EXPECT_EQ(user.console().pane().table().rowCount(), kMatches);
   // An event that the filter hides moves no row.
   append({event(kBREV_PACKET_READ, "Local", 2000, 0)});
