@@ -9,6 +9,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/no_cancellation.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -60,6 +61,7 @@ Library& Library::operator=(Library&& other) noexcept {
 }
 
 Library::~Library() {
+  const NoCancellation noCancellation;
   if (handle_) dlclose(handle_);
 }
 
@@ -70,6 +72,7 @@ Library Library::load(const std::string& name) {
     library.reason_ = "The name of the library is empty";
     return library;
   }
+  const NoCancellation noCancellation;
   library.handle_ = dlopen(name.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library.handle_) {
     library.reason_ = viewOf(dlerror());
@@ -86,6 +89,7 @@ Library Library::loadFrom(std::string_view folder, const std::string& name) {
 void* Library::address(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
 void Library::pin() const {
+  const NoCancellation noCancellation;
   link_map* map = nullptr;
   if (!handle_ || dlinfo(handle_, RTLD_DI_LINKMAP, &map) != 0) return;
   if (void* again = dlopen(map->l_name, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE)) dlclose(again);

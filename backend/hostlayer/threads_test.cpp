@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "hostlayer/counted_pointer.h"
+#include "hostlayer/dynamic_library.h"
 #include "hostlayer/events.h"
 #include "hostlayer/locks.h"
 #include "hostlayer/thread_storage.h"
@@ -311,6 +312,8 @@ TEST(Threads, AnObjectMayGoAsSoonAsItsThreadHasEnded) {
   deleted.WaitForSignal();
 }
 
+int load(const std::string& name) { return DynamicLoadedLibrary(name, 0).LoadLibraryNow(); }
+
 TEST(Threads, TerminateUnwindsAWaitingThread) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "The sanitizer trips over the guard zones of the frames that a cancellation left";
@@ -319,6 +322,10 @@ TEST(Threads, TerminateUnwindsAWaitingThread) {
   std::vector<std::function<void()>> waits = {[&] { never.WaitForSignal(); }};
 #ifndef __SANITIZE_THREAD__  // which loses track of a thread that is cancelled in the C library
   waits.push_back([] { DORV_msleep(1'000'000); });
+  waits.push_back([] {
+    load(LIBRARY_FOLDER "/test_hostlayer/libslow.so");
+    DORV_msleep(1'000'000);
+  });
 #endif
   for (const auto& wait : waits) {
     CriticalSectionExt section;
@@ -335,6 +342,7 @@ TEST(Threads, TerminateUnwindsAWaitingThread) {
     EXPECT_TRUE(worker.Terminate() || worker.WaitForStop(kLongEnough));
     EXPECT_TRUE(section.Try());
   }
+  EXPECT_EQ(load("libanl.so.1"), 0) << "the loader is free";
   never.Signal();  // is not lost on the waiter that has gone
   never.WaitForSignal();
 

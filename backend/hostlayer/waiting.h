@@ -1,5 +1,4 @@
-// What the waits of this library share: time limits, cancellation, and sleeping on a word of
-// memory.
+// What the waits of this library share: time limits, and sleeping on a word of memory.
 #pragma once
 
 #include <pthread.h>
@@ -8,7 +7,11 @@
 #include <chrono>
 #include <climits>
 
+#include "platform/no_cancellation.h"
+
 namespace hostlayer {
+
+using platform::NoCancellation;
 
 using Clock = std::chrono::steady_clock;
 using Deadline = Clock::time_point;
@@ -18,17 +21,6 @@ inline constexpr Deadline kNever = Deadline::max();
 inline Deadline deadlineIn(unsigned milliseconds) {
   return milliseconds == ~0u ? kNever : Clock::now() + std::chrono::milliseconds(milliseconds);
 }
-
-// While it lives, a cancellation of this thread stays pending.
-class NoCancellation {
- public:
-  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-  NoCancellation(const NoCancellation&) = delete;
-  ~NoCancellation() { pthread_setcancelstate(before_, nullptr); }
-
- private:
-  int before_;
-};
 
 // Sleeps while `word` is `value`, until somebody wakes it or the deadline; it may also return
 // early. The word may lie in shared memory, and a signal handler may call. Unlike a condition

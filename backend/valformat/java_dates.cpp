@@ -6,6 +6,7 @@
 #include "backend/java/references.h"
 #include "hostlayer/conversions.h"
 #include "jvmhost/host.h"
+#include "platform/no_cancellation.h"
 #include "platform/text.h"
 #include "valformat/texts.h"
 
@@ -66,6 +67,7 @@ jstring javaPattern(JNIEnv* env, const std::string& pattern) {
 }  // namespace
 
 customFormatter::customFormatter() {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(JvmHost::CritSect());
   JvmHost& host = *JvmHost::GetInstance();
   if (!host.IsStarted()) {
@@ -76,6 +78,7 @@ customFormatter::customFormatter() {
 }
 
 std::string customFormatter::convertDate(double value, std::string pattern) {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(JvmHost::CritSect());
   // Asked again, in case the machine has been stopped or the thread detached.
   if (!env_ || !(env_ = JvmHost::GetInstance()->GetEnv())) return {};

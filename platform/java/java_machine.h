@@ -8,12 +8,14 @@
 #include <vector>
 
 #include "platform/library.h"
+#include "platform/no_cancellation.h"
 
 namespace platform {
 
 inline constexpr char kJavaLibraryName[] = "libjvm.so";
 
-// While one of these lives, no other part of the process looks for a machine or creates one.
+// While one of these lives, no other part of the process looks for a machine or creates one, and
+// the thread isn't terminated.
 class JavaStarter {
  public:
   // Takes the library whose machine is running. Else loads `libraryPath`, or for an empty one
@@ -46,6 +48,7 @@ class JavaStarter {
  private:
   bool use(Library library);
 
+  const NoCancellation noCancellation_;
   int lock_;
   std::string failure_;
   const char* missingFunction_ = nullptr;

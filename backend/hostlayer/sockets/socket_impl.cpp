@@ -2,11 +2,12 @@
 #include "hostlayer/socket_impl.h"
 
 #include <netinet/tcp.h>
-#include <pthread.h>
 #include <sys/ioctl.h>
 
 #include <climits>
 #include <optional>
+
+#include "platform/no_cancellation.h"
 
 namespace {
 
@@ -57,16 +58,6 @@ void discard(SockAPIWrap& facade, SOCKET socket) {
   facade.closesocket(socket);
   FailSocketCall(error);
 }
-
-// A close is reached from destructors, where a thread must not be terminated.
-class Uninterrupted {
- public:
-  Uninterrupted() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &earlier_); }
-  ~Uninterrupted() { pthread_setcancelstate(earlier_, nullptr); }
-
- private:
-  int earlier_;
-};
 
 }  // namespace
 
@@ -253,7 +244,7 @@ SOCKET SocketImpl::ConnectSocket() {
 }
 
 int SocketImpl::closeDescriptor() {
-  const Uninterrupted uninterrupted;
+  const platform::NoCancellation noCancellation;  // a destructor may be calling
   const Lock lock(stateLock_);
   isConnected_ = false;
   std::unique_lock uses(useMutex_);

@@ -7,6 +7,7 @@
 #include "backend/java/host/virtual_machine.h"
 #include "backend/java/references.h"
 #include "hostlayer/hostlayer.h"
+#include "platform/no_cancellation.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ CriticalSection& JvmHost::CritSect() {
 JvmHost::~JvmHost() { StopJVM(); }
 
 bool JvmHost::StartJVM() {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   if (machine_) return true;
   try {
@@ -74,22 +76,26 @@ bool JvmHost::WaitForStartedJVM() const {
 }
 
 bool JvmHost::StopJVM() {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   const std::unique_ptr<JVirtualMachine> machine(machine_.exchange(nullptr));
   return machine != nullptr;
 }
 
 void JvmHost::AttachCurrentThread(JNIEnv** env) {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   if (machine_) *env = machine_.load()->attach();
 }
 
 void JvmHost::DetachCurrentThread() {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   if (machine_) machine_.load()->detach();
 }
 
 JNIEnv* JvmHost::GetEnv() {
+  const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   return machine_ ? machine_.load()->environment() : nullptr;
 }
