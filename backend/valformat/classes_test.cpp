@@ -69,6 +69,8 @@ TEST_F(Conversions, IsoTextsHaveADotWhateverTheDecimalCharacter) {
   EXPECT_EQ(textOf(ToISOTime, 86400, 0, false), (Text{"", 1146}));
   EXPECT_EQ(textOf(ToISODuration, -90061, 2, true), Text{"-P1DT1H1M1S"});
   EXPECT_EQ(textOf(ToISODuration, 45.5, 2, true), Text{"PT0H0M45.50S"});
+  EXPECT_EQ(textOf(ToISODuration, 59.999, 1, true), Text{"PT0H1M0.0S"});
+  EXPECT_EQ(textOf(ToISODuration, 86399.99, 1, true), Text{"P1DT0H0M0.0S"});
 }
 
 TEST(BackendSettings, ABlobCarriesEverySettingAndAShortOneItsWholeItems) {

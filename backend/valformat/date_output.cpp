@@ -273,8 +273,11 @@ IocvError writeThroughJava(double value, Format format, Field field) {
     return IOCV_OK;
   }
   Backwards out(field.end());
-  putCutFraction(out, value, std::min(format.decimals, field.width - pattern.width - 1));
-  out.put('.');
+  const int decimals = std::min(format.decimals, field.width - pattern.width - 1);
+  if (decimals > 0) {
+    putCutFraction(out, value, decimals);
+    out.put('.');
+  }
   field.part(0, int(out.start() - field.text)).alignRight(text);
   return IOCV_OK;
 }

@@ -19,7 +19,7 @@
 namespace valformat {
 namespace {
 
-constexpr int kLastType = FMT_YMDHMS;
+constexpr int kLastType = FMT_END - 1;
 constexpr size_t kNameLength = 8;
 // So that sums of widths and decimals stay within an int.
 constexpr int64_t kMaxCount = 1 << 29;

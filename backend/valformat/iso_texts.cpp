@@ -69,14 +69,17 @@ long ToISOTime(std::string& text, double value, int decimals, bool dropWholeFrac
 long ToISODuration(std::string& text, double value, int decimals, bool dropWholeFraction) {
   text.clear();
   if (isMissing(value)) return IOCV_OK;
-  const double length = std::abs(value);
+  double length = std::abs(value);
+  decimals = decimalsOf(value, decimals, dropWholeFraction, kWidest);
+  std::string seconds = fixed(std::fmod(length, kSecondsPerMinute), decimals);
+  if (seconds.starts_with("60")) {  // rounded up to the next minute
+    length = (std::floor(length / kSecondsPerMinute) + 1) * kSecondsPerMinute;
+    seconds = fixed(0, decimals);
+  }
   const double inDay = std::fmod(length, kSecondsPerDay);
   text += value < 0 ? "-P" : "P";
   if (length >= kSecondsPerDay) text += fixed((length - inDay) / kSecondsPerDay, 0) + 'D';
   text += 'T' + std::to_string(int(inDay) / kSecondsPerHour) + 'H';
-  text += std::to_string(int(inDay) % kSecondsPerHour / kSecondsPerMinute) + 'M';
-  text += fixed(std::fmod(length, kSecondsPerMinute),
-                decimalsOf(value, decimals, dropWholeFraction, kWidest)) +
-          'S';
+  text += std::to_string(int(inDay) % kSecondsPerHour / kSecondsPerMinute) + 'M' + seconds + 'S';
   return IOCV_OK;
 }

@@ -8,6 +8,7 @@
 
 #include "backend/valformat/digits.h"
 #include "backend/valformat/settings.h"
+#include "hostlayer/contract.h"
 #include "valformat/currencies.h"
 
 namespace valformat {
@@ -99,6 +100,7 @@ Style styleOf(int type) {
   if (type == FMT_COMMA) return {};
   if (type == FMT_DOLLAR) return {.prefix = "$"};
   if (type == FMT_DOT) return {.point = ','};
+  REQUIRE(FMT_CCA <= type && type <= FMT_CCE);
   const customCurrency& currency = currencyFormat::GetCCX(type - FMT_CCA);
   Style style{currency.negativePrefix, currency.prefix, currency.suffix, currency.negativeSuffix,
               currency.decimalCharacter == "." ? '.' : ','};

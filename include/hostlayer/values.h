@@ -58,6 +58,7 @@ enum FormatType : int {
   FMT_UNUSED40 = 40,
   FMT_MTIME = 85,
   FMT_YMDHMS = 86,
+  FMT_END = 87,  // no format: one more than the last
 };
 
 // A format such as F8.2, in four bytes. Only a string format can be wider than 40: a greater width

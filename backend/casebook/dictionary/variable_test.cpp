@@ -5,10 +5,12 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 #include <tuple>
 
 #include "backend/casebook/dictionary/testing/dictionaries.h"
 #include "casebook/dates.h"
+#include "valformat/texts.h"
 
 namespace casebook::testing {
 namespace {
@@ -43,6 +45,21 @@ TEST(Variable, HasDefaultsThatFollowItsType) {
   EXPECT_EQ(formatOf(text), (Format{1, 127, 0}));
   EXPECT_DEATH(text.SetType(32768), "0 <= type && type <= MAX_STRING_TYPE");
   EXPECT_DEATH(DORV_Variable(70'000), "type <= MAX_STRING_TYPE");
+}
+
+TEST(Variable, TheTablesOfFormatsKnowAllOfThem) {
+  const std::set<int> notForVariables = {
+      FMT_A,        FMT_AHEX,     FMT_IB, FMT_PIBHEX, FMT_P, FMT_PIB,   FMT_PK,
+      FMT_RB,       FMT_RBHEX,    FMT_T,  FMT_X,      FMT_Z, FMT_N,     FMT_MULT_PUN,
+      FMT_UNAL_PIB, FMT_UNUSED40, 46,     50,         51,    FMT_MTIME, FMT_YMDHMS};
+  EXPECT_FALSE(FormatTypeName(FMT_END - 1).starts_with("UNUSED"));
+  for (int type = 1; type < FMT_END; ++type) {
+    if (type != FMT_UNUSED40 && FormatTypeName(type).starts_with("UNUSED")) continue;
+    auto format = static_cast<FormatType>(type);
+    int width = 40, decimals = 0;
+    const bool fits = DORV_Variable::ValidateFormat(0, format, width, decimals, false) == 0;
+    EXPECT_NE(fits, notForVariables.contains(type)) << FormatTypeName(type);
+  }
 }
 
 TEST(Variable, EverySetterLeavesCopiesAloneAndCountsForEquality) {

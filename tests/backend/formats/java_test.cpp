@@ -84,6 +84,8 @@ TEST(Java, WritesDatesAndLeavesTheProcessAsItWas) {
                              {"YMDHMS13", moment, "9999-12-31 23"},
                              {"YMDHMS18", moment, "9999-12-31 23:59  "},
                              {"YMDHMS19.2", moment, "9999-12-31 23:59:59"},
+                             {"YMDHMS20.2", moment, " 9999-12-31 23:59:59"},
+                             {"YMDHMS22", moment, "   9999-12-31 23:59:59"},
                              {"YMDHMS21.3", moment, "9999-12-31 23:59:59.2"},
                              {"YMDHMS24.3", moment, " 9999-12-31 23:59:59.290"},
                              {"YMDHMS8", moment + 1, "********"}});
