@@ -25,18 +25,25 @@ constexpr const char* kRootVariables[] = {"DORVTMPDIR", "DORVSTASHROOM", "TMP", 
 constexpr int kNameAttempts = 100;
 constexpr size_t kRandomLetters = 8;
 
-std::vector<std::string> configuredRoots() {
+struct Roots {
+  std::vector<std::string> paths;
+  std::string variable;  // that has chosen them
+};
+
+Roots configuredRoots() {
   std::vector<std::string> roots = {platform::temporaryFolder()};
+  std::string chosenBy = "TMPDIR";
   for (const char* variable : kRootVariables) {
     const std::string value = platform::environmentValue(variable);
     if (value.empty() || !toGeneric(value)) continue;
     roots = piecesOf(value, ";,");
+    chosenBy = variable;
     break;
   }
   std::vector<std::string> paths;
   for (const std::string& root : roots)
     if (const auto path = fullPath(root + '/')) paths.push_back(*path);
-  return paths;
+  return {paths, chosenBy};
 }
 
 std::string randomLetters() {
@@ -92,7 +99,8 @@ class Space {
  public:
   struct State {
     std::mutex mutex;
-    std::optional<std::vector<std::string>> roots;
+    std::optional<Roots> roots;
+    std::string unusableRoots;
     std::vector<std::shared_ptr<const OwnFolder>> folders;
     pid_t owner = 0;  // who has made the folders: after a fork, another process
     bool inUse = false;
@@ -106,7 +114,7 @@ class Space {
 
   std::vector<std::string>& roots() {
     if (!state_.roots) state_.roots = configuredRoots();
-    return *state_.roots;
+    return state_.roots->paths;
   }
 
   // The state, with the folders made.
@@ -131,6 +139,10 @@ class Space {
         state_.folders.push_back(std::move(folder));
         usable.push_back(root);
       }
+    }
+    if (usable.empty() && !roots().empty()) {
+      for (const std::string& root : roots()) state_.unusableRoots += root + ' ';
+      state_.unusableRoots += '(' + state_.roots->variable + ')';
     }
     roots() = std::move(usable);
     state_.inUse = !state_.folders.empty();
@@ -189,6 +201,10 @@ void DorvUserStashrooms::Erase(int index) {
   Space space;
   auto& roots = space.roots();
   if (index >= 0 && index < std::ssize(roots)) roots.erase(roots.begin() + index);
+}
+
+std::string DorvUserStashrooms::Unusable() {
+  return toGeneric(Space()->unusableRoots).value_or("");
 }
 
 DorvStashrooms& DorvStashrooms::Instance() {

@@ -24,6 +24,9 @@ class DorvUserStashrooms {
   int Size() const;
   const ExtNameStr& operator[](int index) const;
   void Erase(int index);
+  // After no root could be used: all of them, and the variable that has chosen them, as
+  // "/missing/ (DORVTMPDIR)". Else empty.
+  static std::string Unusable();
 
  private:
   DorvUserStashrooms() = default;

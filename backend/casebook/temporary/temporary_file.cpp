@@ -188,6 +188,7 @@ int DORV_TempFile::Flush() const {
 }
 
 const char* DORV_TempFile::Name() const {
+  if (stripes_.empty()) names_ = DorvUserStashrooms::Unusable();
   if (names_.empty()) {
     for (const auto& stripe : stripes_)
       names_.append(names_.empty() ? "" : ",").append(stripe->Name());

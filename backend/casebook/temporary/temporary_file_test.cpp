@@ -189,6 +189,10 @@ TEST_F(TemporaryFile, ADamagedBlockIsAnErrorAndTheOthersStayReadable) {
   });
 }
 
+TEST_F(TemporaryFile, WithoutAFolderItNamesTheWrongOneAndWhoChoseIt) {
+  withFolders(0, [] { EXPECT_STREQ(DORV_TempFile("xfrm").Name(), "/no/such/ (DORVTMPDIR)"); });
+}
+
 TEST_F(TemporaryFile, NothingIsLeftAfterAKill) {
   withFolders(3, [&] {
     const pid_t child = fork();
