@@ -117,6 +117,8 @@ TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
     const auto file = open();
     addOne(*file, 2);
     EXPECT_EQ(ERROR_OF(open()), 1201);
+    EXPECT_THAT([&] { open(); }, testing::Throws<ErrorText>(testing::Field(
+                                     &ErrorText::_text, testing::HasSubstr("has locked it"))));
     file->Close();
     while (saver.step()) continue;
     EXPECT_FALSE(saver.hasSucceeded()) << hasBackup;

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/paths.h"
 #include "stashroom/scrambler.h"
@@ -97,6 +98,7 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   };
   EXPECT_EQ(saveWith("x", "X"), 1505);
   for (const char* name : {"a=b", "a\tb", "a:b"}) EXPECT_EQ(saveWith("x", name), 1504);
+  EXPECT_THROW(casebook::unitCount(std::size_t{1} << 31, 1), SystemFileException);
   const auto continuation = newFile(path, {});
   addVariable(*continuation, "x", -1);
   EXPECT_EQ(ERROR_OF(continuation->CommitDictionary()), 1209);

@@ -98,7 +98,7 @@ std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& hea
   WriteDocuments(out, copy);
   CaseLayout& cases = header.cases;
   for (const auto& [subtype, record] : records) {
-    const int units = static_cast<int>(record.contents.size() / record.unitSize);
+    const std::int32_t units = unitCount(record.contents.size(), record.unitSize);
     for (const int number : {int{kExtensionRecord}, subtype, record.unitSize, units})
       putNumber(out, number);
     if (subtype == kCaseCountSubtype) {

@@ -8,6 +8,7 @@
 // the lowest up. Each parser therefore meets the dictionary as its builder saw it.
 #pragma once
 
+#include <cerrno>
 #include <map>
 #include <string>
 
@@ -25,6 +26,14 @@ struct SystemFileExtensionRecord {
   int unitSize = 1;
   std::string contents;  // empty: there is nothing to write
 };
+
+// The number of units, for which a record has 31 bits. What is larger fails with 1202.
+inline std::int32_t unitCount(std::size_t bytes, int unitSize) {
+  const std::size_t units = bytes / unitSize;
+  errno = EFBIG;
+  expectWritten(units <= INT32_MAX);
+  return static_cast<std::int32_t>(units);
+}
 
 // What a builder works on, and the record that it fills.
 struct Building : SystemFileExtensionRecord {

@@ -11,6 +11,7 @@ namespace casebook {
 // The messages of "casebook.err" that only data files use.
 enum DataFileMessage : int {
   kFileNotWritten = 1202,
+  kLockedCause = 1203,  // a part of message 1201
   kWrongPassword = 1213,
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,

@@ -11,6 +11,25 @@
 
 namespace casebook {
 
+namespace {
+
+// A locked file gives the error of a forbidden one, but its user may be allowed to open it.
+[[noreturn]] void refuseToOpen(const ExtNameStr& path, const char* mode, const ExtNameStr& name) {
+  const int error = errno;
+  const bool isWriting = std::string_view(mode).find_first_of("wa+") != std::string_view::npos;
+  if (error == EACCES &&
+      path.Access(isWriting ? ExtNameStr::AccessWrite : ExtNameStr::AccessRead) ==
+          ExtNameStr::AccessAllowed) {
+    const DorvServerErrorText cause(kCasebookCatalogue, kLockedCause);
+    ThrowError::String2(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ(),
+                        cause.Format({}).c_str());
+  }
+  errno = error;
+  ThrowError::StringSys(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ());
+}
+
+}  // namespace
+
 // Leaves the cause in errno if the file cannot be opened at all.
 void OpenFile::openEnciphered(const ExtNameStr& path, const char* mode) {
   auto stream = std::make_unique<CryptFileStream>();
@@ -42,8 +61,7 @@ void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   } else {
     openEnciphered(path, mode);
   }
-  if (!stream_)
-    ThrowError::StringSys(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ());
+  if (!stream_) refuseToOpen(path, mode, name);
   plain().DisablePreReading();  // every reader has a cursor, with its own buffer
   identity_ = identity();
 }
