@@ -79,11 +79,14 @@ char32_t classifyFirstByte(UConverter* converter, char byte) {
 
 std::mutex defaultPageLock;
 
-// Needs `defaultPageLock`.
-const CodePage& install(OwnedConverter converter) {
+// These two need `defaultPageLock`.
+const CodePage& keep(OwnedConverter converter) {
   static auto& pages = *new std::map<std::string, CodePage>;
   const std::string name = icuNameOf(converter.get());
-  const CodePage& page = pages.try_emplace(name, std::move(converter)).first->second;
+  return pages.try_emplace(name, std::move(converter)).first->second;
+}
+const CodePage& install(OwnedConverter converter) {
+  const CodePage& page = keep(std::move(converter));
   if (currentCodePage.exchange(&page) != &page) ++codePageChanges;
   return page;
 }
@@ -159,6 +162,16 @@ UConverter* threadConverter(ThreadConverter which, const char* name) {
 const CodePage& makeFirstCodePage() {
   const std::lock_guard lock(defaultPageLock);
   return currentCodePage ? *currentCodePage : install(openIcuConverter("UTF-8"));
+}
+
+const CodePage& codePageOf(OwnedConverter converter) {
+  const std::lock_guard lock(defaultPageLock);
+  return keep(std::move(converter));
+}
+
+const ThreadSettings*& threadSettings() {
+  static thread_local const ThreadSettings* settings = nullptr;
+  return settings;
 }
 
 void setDefaultCodePage(OwnedConverter converter) {

@@ -73,12 +73,33 @@ inline std::atomic<const CodePage*> currentCodePage = nullptr;
 // How often `currentCodePage` has been set.
 inline std::atomic<int> codePageChanges = 0;
 
-inline bool isUtf8Mode() { return utf8Mode.load(std::memory_order_relaxed); }
+// What a ThreadEncoding has put in place of the three for its thread.
+struct ThreadSettings {
+  bool isUtf8Mode;
+  const CodePage* page;
+  int changes;  // never a number that `codePageChanges` has
+};
+inline std::atomic<int> threadSettingsCount = 0;  // of all threads
+// The calling thread's, or null.
+const ThreadSettings*& threadSettings();
+
+inline const ThreadSettings* presentThreadSettings() {
+  const bool isRare = threadSettingsCount.load(std::memory_order_relaxed) > 0;
+  return __builtin_expect(isRare, false) ? threadSettings() : nullptr;
+}
+
+inline bool isUtf8Mode() {
+  if (const ThreadSettings* const own = presentThreadSettings()) return own->isUtf8Mode;
+  return utf8Mode.load(std::memory_order_relaxed);
+}
 
 void setDefaultCodePage(OwnedConverter converter);
 const CodePage& makeFirstCodePage();
+// Lives as long as the process.
+const CodePage& codePageOf(OwnedConverter converter);
 
 inline const CodePage& defaultCodePage() {
+  if (const ThreadSettings* const own = presentThreadSettings()) return *own->page;
   const CodePage* const page = currentCodePage.load(std::memory_order_acquire);
   return page ? *page : makeFirstCodePage();
 }

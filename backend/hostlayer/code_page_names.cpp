@@ -118,12 +118,17 @@ bool opensTheSame(const char* first, const char* second) {
   return name && platform::viewOf(canonicalName(second)) == name;
 }
 
+std::optional<std::string> icuAliasFor(const char* name) {
+  if (equalsIgnoreCase(name, kLatin1ByNumber)) return kLatin1;
+  const int number = parseCodePageNumber(name);
+  if (number == 0) return name;
+  const std::string nameOfNumber = nameOfCodePage(number);
+  return nameOfNumber.empty() ? std::nullopt : std::optional(nameOfNumber);
+}
+
 OwnedConverter openConverter(const char* name) {
-  if (const int number = parseCodePageNumber(name)) {
-    const std::string nameOfNumber = nameOfCodePage(number);
-    return nameOfNumber.empty() ? nullptr : openIcuConverter(nameOfNumber.c_str());
-  }
-  return openIcuConverter(equalsIgnoreCase(name, kLatin1ByNumber) ? kLatin1 : name);
+  const std::optional<std::string> alias = icuAliasFor(name);
+  return alias ? openIcuConverter(alias->c_str()) : nullptr;
 }
 
 std::string reportedName(const char* icuName) {

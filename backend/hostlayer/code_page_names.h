@@ -2,6 +2,7 @@
 // which no other program understands; these functions choose among them.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,8 @@ namespace hostlayer {
 // The number 1 to 99999 that the whole text is; else 0.
 int parseCodePageNumber(std::string_view digits);
 
+// What ICU knows for a name, or for a number in digits, that we know.
+std::optional<std::string> icuAliasFor(const char* name);
 // Opens a code page by a name or a number in digits. Null when there is none.
 OwnedConverter openConverter(const char* name);
 

@@ -200,6 +200,7 @@ TEST(Converters, HaveNamesAndNumbers) {
   EXPECT_EQ(DORVMBCpNameToNum_W(&found, u"WINDOWS-28591"), 1);
   EXPECT_TRUE(DORVMBConvertersEqual(open("WINDOWS-28591").get(), open("latin1").get()));
   EXPECT_TRUE(DORVMBqSameCodePage("cp1252", "windows-1252"));
+  EXPECT_TRUE(DORVMBqSameCodePage("65001", "UTF-8"));
   EXPECT_FALSE(DORVMBqSameCodePage("nothing", "nothing"));
 
   std::string korean;  // a syllable that only the larger code page has

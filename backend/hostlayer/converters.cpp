@@ -1,6 +1,8 @@
 // The public face of code_page.h and code_page_names.h.
 #include "hostlayer/converters.h"
 
+#include <utility>
+
 #include "backend/hostlayer/code_page.h"
 #include "backend/hostlayer/code_page_names.h"
 #include "backend/hostlayer/forms.h"
@@ -76,17 +78,38 @@ char* DORVMBConverterName_A(void* converter, char* name) {
 
 void* DORVMBGetDefaultConverter() { return defaultCodePage().publicConverter(); }
 
-int DORVMBDefaultConverterID() { return codePageChanges; }
+int DORVMBDefaultConverterID() {
+  const ThreadSettings* const own = presentThreadSettings();
+  return own ? own->changes : codePageChanges.load();
+}
 
 int DORVMBConvertersEqual(void* first, void* second) {
   return ucnv_compareNames(icuNameOfHandle(first), icuNameOfHandle(second)) == 0;
 }
 
 bool DORVMBqSameCodePage(const std::string& first, const std::string& second) {
-  return opensTheSame(first.c_str(), second.c_str());
+  const std::optional<std::string> known[] = {icuAliasFor(first.c_str()),
+                                              icuAliasFor(second.c_str())};
+  return known[0] && known[1] && opensTheSame(known[0]->c_str(), known[1]->c_str());
 }
 
 std::string DORVMBDefaultCodePage() { return reportedName(defaultCodePage().icuName()); }
+
+ThreadEncoding::ThreadEncoding(const std::string& name) {
+  static std::atomic<int> number = -1;
+  OwnedConverter converter = openConverter(name.c_str());
+  if (!converter) return;
+  const CodePage& page = codePageOf(std::move(converter));
+  own_ = std::make_unique<ThreadSettings>(page.isUtf8(), &page, --number);
+  outer_ = std::exchange(threadSettings(), own_.get());
+  ++threadSettingsCount;
+}
+
+ThreadEncoding::~ThreadEncoding() {
+  if (!own_) return;
+  threadSettings() = outer_;
+  --threadSettingsCount;
+}
 
 DORVMBConverter::DORVMBConverter(void* converter)
     : converter_(converter ? static_cast<UConverter*>(converter)

@@ -1,10 +1,14 @@
 // A source whose texts are in one encoding, shown in another. The dictionary is converted when the
 // view is made, and each case as it is read. Documents stay as they are.
 //
-// If the dictionary loses anything on the way, the monitor, which may be null, gets one warning.
-// So does an iterator's own monitor, if it has been given one, at the first loss in a case.
-// `source` becomes the parent, and must outlive the view. A code page that is not known raises
-// error 1204.
+// Names are judged in the view's encoding, and a file that is saved from the view has it. To look
+// for a variable by such a name, make the encoding the thread's (ThreadEncoding in
+// hostlayer/converters.h).
+//
+// If the dictionary loses anything on the way, the monitor, which may be null, gets one warning,
+// and another if variables had to be renamed. So does an iterator's own monitor, if it has been
+// given one, at the first loss in a case. `source` becomes the parent, and must outlive the view. A
+// code page that is not known raises error 1204.
 #pragma once
 
 #include <cstdint>

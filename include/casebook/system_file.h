@@ -26,7 +26,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // The codes of SetCompressionLevel.
   enum Compression : int { kUncompressed = 0, kByteCodes = 1, kZlibBlocks = 2 };
 
-  // For writing a new file, in the active encoding. SetFileSpec gives it its name.
+  // For writing a new file, in the active encoding, or in that of the view or file from which its
+  // dictionary is copied. SetFileSpec gives it its name.
   SystemFileDataSource();
   // Opens a file and loads its dictionary, with the texts as they are. The password is empty for a
   // file that has none. It may be scrambled (stashroom/scrambler.h); both forms are tried.
@@ -40,9 +41,6 @@ class SystemFileDataSource : public IndependentDataStore {
   // Opens a file so that its texts are in the active encoding: the result is the file's source, or
   // a view (encoding_views.h) whose parent that is. The caller frees it with DeleteLine. One code
   // page cannot be shown in another; `monitor`, unless null, then gets a warning.
-  //
-  // For a view it switches the process's UTF-8 mode and default code page, and back again. No other
-  // thread may depend on them meanwhile. Reading cases never does.
   [[nodiscard]] static DORV_DataSource* GetSystemFile(const ExtNameStr& name,
                                                       const ExtNameStr& password,
                                                       bool passwordIsMangled,
@@ -112,6 +110,7 @@ class SystemFileDataSource : public IndependentDataStore {
   [[nodiscard]] virtual bool bReversedByteOrder() const;
   // What the file says that system-missing is. Cases are delivered as they are stored.
   [[nodiscard]] virtual double GetFileSysMissing() const;
+  [[nodiscard]] double GetFileSysmis() const { return GetFileSysMissing(); }
   // While the dictionary is being loaded: the 64-bit case count's record begins here.
   virtual void NoteNCasesLoc();
 

@@ -9,9 +9,14 @@
 // has kConverterNameCapacity units.
 #pragma once
 
+#include <memory>
 #include <string>
 
 struct UConverter;
+
+namespace hostlayer {
+struct ThreadSettings;
+}
 
 constexpr int kConverterNameCapacity = 60;
 
@@ -68,10 +73,24 @@ int DORVMBConvertersEqual(void* first, void* second);
 
 }  // extern "C"
 
-// False also when a name is unknown.
+// Names, or Windows numbers in digits. False also when one is unknown.
 bool DORVMBqSameCodePage(const std::string& first, const std::string& second);
 // The name of the default code page.
 std::string DORVMBDefaultCodePage();
+
+// While it lives, the calling thread's generic text is in this encoding, whatever the two settings:
+// in UTF-8, or in that code page. A name that is not known changes nothing.
+class ThreadEncoding {
+ public:
+  explicit ThreadEncoding(const std::string& name);
+  ThreadEncoding(const ThreadEncoding&) = delete;
+  ThreadEncoding& operator=(const ThreadEncoding&) = delete;
+  ~ThreadEncoding();
+
+ private:
+  std::unique_ptr<const hostlayer::ThreadSettings> own_;
+  const hostlayer::ThreadSettings* outer_ = nullptr;
+};
 
 // A converter for the time of a scope: the one given, or for null its own copy of the default.
 class DORVMBConverter {

@@ -4,8 +4,10 @@
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <memory>
 #include <vector>
 
+#include "hostlayer/hostlayer.h"
 #include "platform/text.h"
 
 namespace {
@@ -77,13 +79,19 @@ std::string attributes(const DatasourceAttributes& set) {
   return object(members);
 }
 
-std::string documents(const DORV_DataSource& source) {
+// A view leaves these in the file's encoding.
+std::string documents(const SystemFileDataSource& file) {
   constexpr std::size_t kLineBytes = 80;
   const std::string block =
-      DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
+      DORV_DataSource::Extension(file, DORV_DataSource::kDocumentsExtension).Elements();
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
+      DORVMBConverterNew_A(file.CharacterEncoding().c_str()), DORVMBConverterDelete_A);
   Texts lines;
-  for (std::size_t at = 0; at + kLineBytes <= block.size(); at += kLineBytes)
-    lines.push_back(unpadded(std::string_view(block).substr(at, kLineBytes)));
+  for (std::size_t at = 0; at + kLineBytes <= block.size(); at += kLineBytes) {
+    std::string line = block.substr(at, kLineBytes);
+    if (!file.IsCompatibleEncoding()) DORVMBCodePageToU8(converter.get(), line, std::string(line));
+    lines.push_back(unpadded(line));
+  }
   return list(lines);
 }
 
@@ -114,7 +122,7 @@ std::string fileLine(const DORV_DataSource& shown, const SystemFileDataSource& f
              {"encrypted", truth(file.IsEncrypted())},
              {"cases", std::to_string(shown.RowCount())},
              {"weight", textOrNull(weight < 0 ? nullptr : shown.GetVariable(weight).GetName())},
-             {"documents", documents(shown)},
+             {"documents", documents(file)},
              {"attributes", attributes(shown.GetAttributes())},
          }) +
          '\n';

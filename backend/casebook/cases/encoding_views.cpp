@@ -12,6 +12,7 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/projection.h"
 #include "hostlayer/contract.h"
+#include "hostlayer/converters.h"
 
 namespace casebook {
 
@@ -58,14 +59,16 @@ class DictionaryConverter {
   explicit DictionaryConverter(const CaseConversion& plan)
       : direction_(plan.direction), transcoder_(plan.codePage, plan.direction) {}
 
-  // Returns whether anything was lost. Only the repair of names reports to `renameMonitor`.
-  bool convert(DORV_DataSource& view, ErrorMonitor* renameMonitor) {
+  // Returns whether anything was lost.
+  bool convert(DORV_DataSource& view) {
     if (view.GetLabel()) view.SetLabel(transcoder_.text(view.GetLabel()).c_str());
     if (view.GetAttributes().Size() > 0) view.SetAttributes(converted(view.GetAttributes()));
     std::vector<DORV_Variable> variables = WholeDictionary::variables(view);
     for (DORV_Variable& variable : variables) convert(variable);
     WholeDictionary::replaceVariables(view, variables);
-    repairVariableNames(view, renameMonitor);
+    DataEditorFormattingInfo formatting;
+    formatting.SetInfo(transcoder_.text(view.GetDEFormattingInfo().GetInfo()));
+    view.SetDEFormattingInfo(formatting);
     view.SetMRSets(converted(view.GetMRSets()));
     view.SetVariableSets(converted(view.GetVariableSets()));
     return transcoder_.hasLost();
@@ -186,6 +189,23 @@ class ConvertingIterator : public PassThroughIter {
   bool hasWarned_ = false;
 };
 
+// Converts a view's dictionary, and reports what was lost and renamed.
+void convertDictionary(DORV_DataSource& view, const CaseConversion& plan, DictionaryMessage ofLoss,
+                       ErrorMonitor* monitor) {
+  const std::string encoding = plan.direction == Direction::kIntoUtf8 ? "UTF-8" : plan.codePage;
+  DictionaryConverter converter(plan);
+  bool hasLost = false, hasRenamed = false;
+  {
+    // Names are judged, and put into upper case, in the active encoding.
+    const ThreadEncoding ofView(encoding);
+    hasLost = converter.convert(view);
+    hasRenamed = repairVariableNames(view);
+  }
+  WholeDictionary::setEncoding(view, encoding);
+  if (hasRenamed) warn(monitor, kVariablesRenamed, {});
+  if (hasLost) warn(monitor, ofLoss, {plan.codePage});
+}
+
 std::int64_t rowsOfParent(const DORV_DataSource& view) {
   return view.GetParentSource() ? view.GetParentSource()->RowCount() : -1;
 }
@@ -198,8 +218,7 @@ using namespace casebook;
 UTF8DataSource::UTF8DataSource(const DORV_DataSource& source, const std::string& codePage,
                                ErrorMonitor* monitor)
     : DORV_DataSource(&source), _my(planCases(source, codePage, Direction::kIntoUtf8)) {
-  if (DictionaryConverter(*_my).convert(*this, monitor))
-    warn(monitor, kChangedIntoUtf8, {codePage});
+  convertDictionary(*this, *_my, kChangedIntoUtf8, monitor);
 }
 
 DORV_InputCaseIterator* UTF8DataSource::MakeIterator(OBS* area) const {
@@ -230,8 +249,7 @@ CodePageDataSource::CodePageDataSource(const DORV_DataSource& source, const std:
     : DORV_DataSource(&source),
       useBySave_(useBySave),
       _my(planCases(source, codePage, Direction::kIntoCodePage)) {
-  if (DictionaryConverter(*_my).convert(*this, nullptr))
-    warn(monitor, useBySave_ ? kChangedForSaving : kChangedIntoCodePage, {codePage});
+  convertDictionary(*this, *_my, useBySave_ ? kChangedForSaving : kChangedIntoCodePage, monitor);
 }
 
 DORV_InputCaseIterator* CodePageDataSource::MakeIterator(OBS* area) const {

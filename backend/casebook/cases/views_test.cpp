@@ -244,6 +244,16 @@ TEST(EncodingViews, WarnOnceOfLossesAndOfNewNames) {
   for (const bool saving : {false, true})
     EXPECT_EQ(rowsOf(CodePageDataSource(japanese, "1252", &warnings, saving)), Rows{{"??"}});
   EXPECT_THAT(warnings.texts, ElementsAre(message(1711), message(1712)));
+
+  warnings.texts.clear();
+  Dictionary names({{"größe", 0}, {"grün", 0}, {"年齢", 0}});
+  DataEditorFormattingInfo formatting;
+  formatting.SetInfo("é");
+  names.SetDEFormattingInfo(formatting);
+  const CodePageDataSource western(names, "1252", &warnings);
+  EXPECT_THAT(namesOf(western), ElementsAre("gr\xF6\xDF\x65", "gr\xFCn", "v1"));
+  EXPECT_THAT(warnings.texts, ElementsAre(HasSubstr("renamed"), message(1711)));
+  EXPECT_EQ(western.GetDEFormattingInfo().GetInfo(), "\xE9");
   EXPECT_THAT([&] { UTF8DataSource(source, "no-such-page", nullptr); },
               Throws<ErrorText>(AllOf(Field(&ErrorText::_number, 1204),
                                       Field(&ErrorText::_text, HasSubstr("no-such-page")))));

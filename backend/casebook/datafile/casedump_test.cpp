@@ -87,6 +87,7 @@ TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
                               HasSubstr("warning: A string of case 2 "), EndsWith("\n0"));
   EXPECT_THAT(run("--copy copy.sav survey.sav"), tellsAll);
   EXPECT_THAT(run("survey.sav"), tellsAll);
+  EXPECT_THAT(run("--count 0 survey.sav"), HasSubstr(R"("documents":["Sète","",)"));
 
   const std::string full = '"' + repeated(26, "€") + "\",";
   EXPECT_THAT(run("--count 0 copy.sav"),

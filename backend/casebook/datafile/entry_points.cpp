@@ -9,29 +9,6 @@
 
 using namespace casebook;
 
-namespace {
-
-// Makes a file's encoding the active one for a while. Names are compared and changed in the active
-// encoding while a dictionary is loaded, so it must be the file's.
-class ActiveEncoding {
- public:
-  explicit ActiveEncoding(const std::string& encoding) : wasUtf8_(qUTF8mode()) {
-    if (wasUtf8_) DORVMBConverterSet_A(encoding.c_str());
-    SetUTF8mode(!wasUtf8_);
-  }
-  ActiveEncoding(const ActiveEncoding&) = delete;
-  ~ActiveEncoding() {
-    SetUTF8mode(wasUtf8_);
-    if (wasUtf8_) DORVMBConverterSet_A(codePage_.c_str());
-  }
-
- private:
-  const bool wasUtf8_;
-  const std::string codePage_ = DORVMBDefaultCodePage();
-};
-
-}  // namespace
-
 DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
                                                      const ExtNameStr& password,
                                                      bool passwordIsMangled,
@@ -47,7 +24,8 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
   passwordIsMangled = file->GetPasswordMangled();
   file.reset();
   {
-    const ActiveEncoding ofFile(encoding);
+    // Names are compared and changed in the active encoding while a dictionary is loaded.
+    const ThreadEncoding ofFile(encoding);
     file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
   }
   std::unique_ptr<DORV_DataSource> view;

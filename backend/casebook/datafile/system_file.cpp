@@ -115,6 +115,7 @@ struct SystemFileDataSource::SystemFileImpl {
   OpenFile file;
   DORV_SparseFileIndex index;
   bool isNew = true;
+  bool hasChosenEncoding = false;
   std::optional<CaseWriter> writer;
   std::optional<ErrorText> failure;
   int openIterators = 0;
@@ -185,6 +186,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
     zcmpsFilestr(file.plain()).readFilePosInfo(in.position(), my_->header.cases.reversed);
   });
   my_->isNew = false;
+  if (!IsCompatibleEncoding()) WholeDictionary::setEncoding(*this, CharacterEncoding());
   SetDirty(false);
   const std::lock_guard lock(OpenSystemFiles().mutex);
   my_->listEntry = OpenSystemFiles().names.insert(name.GetU8());
@@ -214,7 +216,7 @@ bool SystemFileDataSource::IsOpen(const char* name) {
 }
 
 void SystemFileDataSource::FixVarNames(DORV_DataSource& source, ErrorMonitor* monitor) {
-  repairVariableNames(source, monitor);
+  if (repairVariableNames(source)) warn(monitor, kVariablesRenamed, {});
 }
 
 void SystemFileDataSource::NoteNCasesLoc() {
@@ -240,13 +242,18 @@ void SystemFileDataSource::CommitDictionary() {
   // A reader would take it for part of a string, and the cases would shift.
   forEachVariable(*this, [](const DORV_Variable& each) { refuseUnless(each.GetType() >= 0); });
   SystemFileHeader& header = my_->header;
+  const std::string& known = WholeDictionary::encoding(*this);
+  if (!known.empty() && !my_->hasChosenEncoding) header.encoding = known;
   if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))
     header.characterCode = number;
   header.cases.compression = my_->compression;
-  const std::string dictionary = WriteDictionary(*this, header);
-
   OpenFile& file = my_->file;
   file.name = GetFileSpecExt();
+  const std::string dictionary = my_->named([&] {
+    const ThreadEncoding ofFile(header.encoding);  // in which names are cut
+    return WriteDictionary(*this, header);
+  });
+
   file.open("wb");
   my_->isNew = false;
   my_->writing([&] {
@@ -297,6 +304,7 @@ bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empt
 
 void SystemFileDataSource::CharacterEncoding(const std::string& name) {
   my_->header.encoding = name;
+  my_->hasChosenEncoding = true;
 }
 std::string SystemFileDataSource::CharacterEncoding() const {
   if (!my_->header.encoding.empty()) return my_->header.encoding;

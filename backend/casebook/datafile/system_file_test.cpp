@@ -2,6 +2,7 @@
 #include <random>
 
 #include "backend/casebook/datafile/testing/fixture.h"
+#include "casebook/encoding_views.h"
 #include "hostlayer/hostlayer.h"
 
 namespace samples {
@@ -313,6 +314,15 @@ TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
   expectSurvey(saved);
   EXPECT_EQ(saved.GetCompressionLevel(), 1);
   EXPECT_EQ(saved.RowCount(), 20);
+
+  const auto source = open();
+  const std::string japanese = folder.pathOf("japanese.sav");
+  SaveSystemFile(japanese.c_str(), CodePageDataSource(*source, "932", nullptr), 2);
+  const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown(
+      SystemFileDataSource::GetSystemFile(japanese, "", false, nullptr), DeleteLine);
+  for (unsigned index = 0; index < source->ColumnCount(); ++index)
+    EXPECT_STREQ(shown->GetVariable(index).GetName(), source->GetVariable(index).GetName());
+  EXPECT_THAT(casesOf(*shown).at(1), testing::HasSubstr("東京"));
 }
 
 }  // namespace

@@ -143,6 +143,14 @@ void WholeDictionary::replaceVariables(DORV_DataSource& source,
   source.pData->dirty = true;
 }
 
+const std::string& WholeDictionary::encoding(const DORV_DataSource& source) {
+  return source.pData->encoding;
+}
+
+void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name) {
+  source.pData->encoding = name;
+}
+
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {
   return pData->fDictionary.find(UpperCaseName(name).text(), start);
 }

@@ -41,6 +41,7 @@ struct DORV_DataSource::DictionaryRecord {
   double timestamp = 0;
   long long rowsPerImputation = 0;
   std::optional<std::string> label;
+  std::string encoding;
   casebook::SharedFileName file;
   DatasourceAttributes attributes;
   std::vector<VariableSetImpl> variableSets;

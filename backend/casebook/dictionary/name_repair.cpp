@@ -3,7 +3,6 @@
 #include <string_view>
 #include <unordered_set>
 
-#include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/name_rules.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
@@ -19,7 +18,7 @@ bool isUsable(std::string_view name) {
 
 }  // namespace
 
-void repairVariableNames(DORV_DataSource& source, ErrorMonitor* monitor) {
+bool repairVariableNames(DORV_DataSource& source) {
   std::unordered_set<std::string_view> taken;  // Of variables that keep their names.
   taken.reserve(source.ColumnCount());
   std::vector<DORV_Variable*> unusable;
@@ -34,7 +33,7 @@ void repairVariableNames(DORV_DataSource& source, ErrorMonitor* monitor) {
     while (taken.contains("V" + std::to_string(number)));
     variable->SetName(("v" + std::to_string(number)).c_str());
   }
-  if (!unusable.empty()) warn(monitor, kVariablesRenamed, {"no message"});
+  return !unusable.empty();
 }
 
 }  // namespace casebook

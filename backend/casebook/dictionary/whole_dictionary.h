@@ -1,11 +1,10 @@
 // Operations on a whole dictionary, for the library's own views, projections and file code.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "casebook/data_source.h"
-
-class ErrorMonitor;
 
 namespace casebook {
 
@@ -27,12 +26,17 @@ struct WholeDictionary {
   static void replaceVariables(DORV_DataSource& source,
                                const std::vector<DORV_Variable>& variables);
 
+  // Of the texts. Empty for the active one.
+  static const std::string& encoding(const DORV_DataSource& source);
+  static void setEncoding(DORV_DataSource& source, const std::string& name);
+
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
 };
 
 // Gives the names "v1", "v2" and so on to the variables whose names are empty, too long, made of
-// the wrong characters or used before. If there are any, `monitor`, unless null, gets a warning.
-void repairVariableNames(DORV_DataSource& source, ErrorMonitor* monitor);
+// the wrong characters or used before, as the active encoding has it. Returns whether there are
+// any.
+bool repairVariableNames(DORV_DataSource& source);
 
 }  // namespace casebook
