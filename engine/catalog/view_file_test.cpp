@@ -47,8 +47,11 @@ TEST_F(ViewFileTest, CutsNothingToFit) {
   EXPECT_THROW(file.add({u"", u"", u"v"}, std::u16string(65536, 'x')), Failure);
 }
 
-TEST_F(ViewFileTest, RefusesAFileThatIsCutShort) {
+TEST_F(ViewFileTest, RefusesADamagedFile) {
   const std::string bytes = platform::readFile(path);
+  constexpr size_t kFirstName = 36, kNameBytes = 129;
+  platform::writeFile(path, std::string(bytes).replace(kFirstName, kNameBytes, kNameBytes, 'Q'));
+  EXPECT_THROW(ViewFile{folder}, Failure) << "a name without an end";
   for (size_t size : {size_t{0}, size_t{35}, size_t{200}, bytes.size() - 1}) {
     platform::writeFile(path, bytes.substr(0, size));
     EXPECT_THROW(ViewFile{folder}, Failure) << size;

@@ -81,6 +81,21 @@ TEST_F(SchemaObjects, ASearchObjectNeverAsksForLessThanItsRestriction) {
   EXPECT_THAT(found({kOwnerField, u"SOMEBODY"}), ElementsAre());
 }
 
+TEST_F(SchemaObjects, ColumnsAreSoughtByAPatternOfTheirName) {
+  constexpr size_t kColumnNameField = 3;
+  const NameRestriction restriction{kColumnNameField, u"A_E", u'\\'};
+  const OwnedObject search =
+      makeSearchObject(tree_, DAMOBJ_TYPE_COLUMN, {&restriction, 1}, /*sourceTakesPatterns=*/true);
+  DamObjList list;
+  for (const char16_t* name : {u"AGE", u"A_E", u"AGED"})
+    dam_add_damobj_columnW(&tree_, &list, search.get(), nullptr, u"me", u"t", name, SQL_INTEGER,
+                           u"INTEGER", 4, 10, 10, 0, 1, 0, nullptr, nullptr, 0, 3, nullptr);
+  std::vector<std::string> names;
+  for (const auto& column : objectsOf<DamColumnObjW>(list))
+    names.push_back(platform::toUtf8(column.column_name));
+  EXPECT_THAT(names, ElementsAre("AGE", "A_E"));
+}
+
 TEST_F(SchemaObjects, TheXaLogIsListedOnlyWithXa) {
   for (const bool withXa : {false, true}) {
     DamObjList tables, columns;
