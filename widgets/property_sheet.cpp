@@ -33,6 +33,12 @@ PropertySheet::PropertySheet(QWidget* parent, const QString& title)
   apply->setObjectName("apply");
   connect(apply, &QPushButton::clicked, this, [this] { applyPages(); });
   connect(tabs_, &QTabWidget::currentChanged, this, [this](int index) { turnTo(index); });
+  // The tab widget itself hears them only while the focus is on a page.
+  for (const auto& [keys, step] :
+       {std::pair(Qt::CTRL | Qt::Key_Tab, 1), {Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, -1}})
+    connect(new QShortcut(keys, this), &QShortcut::activated, this, [this, step = step] {
+      tabs_->setCurrentIndex((tabs_->currentIndex() + step + tabs_->count()) % tabs_->count());
+    });
 }
 
 void PropertySheet::addPage(const QString& title, PropertyPage* page) {

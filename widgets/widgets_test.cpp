@@ -55,10 +55,19 @@ TEST(PropertySheet, PagesCanHoldTheUserAndAnApplyOutlastsCancel) {
     click(sheet, "apply");
     EXPECT_FALSE(find(sheet, "apply").isEnabled());
     press(sheet, Qt::Key_F1);
+    EXPECT_EQ(log, "apply a;apply b;help;");
+    find(sheet, "cancel").setFocus();
+    for (Page* shown : {first, second}) {
+      press(sheet, Qt::Key_Tab, Qt::ControlModifier);
+      EXPECT_TRUE(shown->isVisible());
+    }
+    press(sheet, Qt::Key_Backtab, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_TRUE(first->isVisible());
+    log.clear();
     press(sheet, Qt::Key_Escape);
   };
   answering([&] { EXPECT_TRUE(sheet.run()); }, {{"Sheet", user}});
-  EXPECT_EQ(log, "apply a;apply b;help;cancel a;cancel b;");
+  EXPECT_EQ(log, "cancel a;cancel b;");
 }
 
 TEST(MessageBox, ShowsPlainTextAndEscapeIsTheLastButton) {
