@@ -60,6 +60,11 @@ bool Session::sendOptions(const SessionOptions& options) {
 bool Session::MakeCorvantisConnection(const SessionOptions& options, SQLUSMALLINT completion,
                                       svclayer::AttributeList& credentials) {
   close();
+  const auto isMissing = [&](const OptionalText& text) {
+    return !options.usesDirectory && (!text || text->empty());
+  };
+  if (isMissing(options.host)) return postFailure(SqlState::kHY000, kNoHost);
+  if (isMissing(options.port)) return postFailure(SqlState::kHY000, kNoPort);
   if (CQAllocConnect(&sessionNo) != Status::Success) return postFailure(SqlState::kHY001);
   if (!sendOptions(options) ||
       !request(sessionNo, ContextType::Connection, [&] { return CQDoConnect(sessionNo); }))

@@ -16,9 +16,7 @@ extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
 extern "C" BOOL _odbcinst_SystemINI(char* path, BOOL verify);
 
 namespace odbc::dialogs {
-namespace {
 
-// The file that the installer would write to, with links resolved.
 std::string dataSourcesFile() {
   UWORD mode = ODBC_BOTH_DSN;
   SQLGetConfigMode(&mode);
@@ -27,6 +25,8 @@ std::string dataSourcesFile() {
     _odbcinst_SystemINI(path, false);
   return platform::canonicalPath(path);
 }
+
+namespace {
 
 std::string contentOf(const std::string& path) { return platform::tryReadFile(path).value_or(""); }
 

@@ -7,9 +7,13 @@
 
 namespace odbc::dialogs {
 
+// The file that the installer would write to in the process's configuration mode, with links
+// resolved.
+std::string dataSourcesFile();
+
 class IniBackup {
  public:
-  // Copies the file of the process's configuration mode, beside it if its folder may be written
+  // Copies that file, beside it if its folder may be written
   // to. Throws std::system_error when the disk has no room for that.
   IniBackup();
   IniBackup(const IniBackup&) = delete;

@@ -3,6 +3,7 @@
 #include "odbc/dialogs/setup.h"
 
 #include <odbcinst.h>
+#include <sqlext.h>
 
 #include <algorithm>
 #include <cstring>
@@ -62,6 +63,10 @@ void refuseReservedName(const std::string& name) {
 }
 
 void checkName(const std::string& name) {
+  if (name.size() > SQL_MAX_DSN_LENGTH)
+    throw Refusal(ODBC_ERROR_INVALID_DSN,
+                  "The data source name is longer than 32 bytes. A letter beyond A to Z takes two "
+                  "or more.");
   if (name.empty() || hasControlCharacter(name) || name != platform::trim(name) ||
       !installerValidDsn(name)) {
     throw Refusal(ODBC_ERROR_INVALID_DSN,
@@ -175,6 +180,19 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 
 void BaseSetup::remove() const {
   checkName(initialName_);
+  // The installer finds nothing in a file that it may not write, and then fails to write it.
+  const std::string file = dataSourcesFile();
+  const bool isProtected =
+      platform::pathExists(file) && !platform::File::tryOpen(file, O_WRONLY | O_APPEND);
+  if (!isProtected && !installerReadDsn(initialName_)) {
+    UWORD mode = ODBC_BOTH_DSN;
+    SQLGetConfigMode(&mode);
+    throw Refusal(ODBC_ERROR_REMOVE_DSN_FAILED,
+                  (mode == ODBC_USER_DSN     ? "The user has no data source "
+                   : mode == ODBC_SYSTEM_DSN ? "The system has no data source "
+                                             : "There is no data source ") +
+                      quoted(initialName_) + '.');
+  }
   const Refusal failure(ODBC_ERROR_REMOVE_DSN_FAILED, "The data source " + quoted(initialName_) +
                                                           " cannot be removed from odbc.ini.");
   changeWholly(initialName_, initialName_, failure, [&] { return erase(initialName_); });

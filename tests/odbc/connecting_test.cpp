@@ -25,7 +25,8 @@ TEST(Connecting, AWrongAddressIsNamedAndTheHandleConnectsAfterwards) {
       {"Host=/no/such.ini;Port=Local", "08S01", "/no/such.ini"},
       {"Host=" + site.file + ";Port=Remote", "08S01", "Remote"},
       {"Host=" + site.file + ";Port=Local;SDSN=absent", "HY000", "absent"},
-      {"Port=Local", "HY000", "host"},
+      {"Port=Local", "HY000", "No Configuration File"},
+      {"Host=" + site.file, "HY000", "No Service Name"},
       {"Host=" + site.file + ";Port=Local;PWD=" + std::string(1537, 'x'), "HY000",
        "Password too long"},
   };

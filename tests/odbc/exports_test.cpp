@@ -72,7 +72,8 @@ TEST(Lists, TheyNameServicesAndDataSourcesOrWhatWentWrong) {
   EXPECT_EQ(sources(site.file, u"Local"), "1|Default|memory");
   EXPECT_EQ(sources(site.file, u"Local", 22), "1|Default");
   EXPECT_EQ(sources(site.file, u"Local", 4), "1");
-  EXPECT_THAT(sources(site.file, nullptr), HasSubstr("0|Error getting datasources|No port"));
+  EXPECT_THAT(sources(site.file, nullptr),
+              HasSubstr("0|Error getting datasources|No Service Name"));
   EXPECT_THAT(sources(site.file, u"Remote"),
               AllOf(HasSubstr("|Tabulon Data File Local Error: "),
                     HasSubstr("driver][Tabulon Data File Local Client]"), HasSubstr("Remote")));

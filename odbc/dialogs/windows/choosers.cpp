@@ -65,6 +65,9 @@ void browse(QLineEdit& target, const QString& title, const std::function<Listing
   Picker picker(target, title);
   for (const std::u16string& name : listing.names)
     picker.list->addItem(QString::fromStdU16String(name));
+  // Without a current entry the arrow keys would begin at the second.
+  const auto present = picker.list->findItems(target.text(), Qt::MatchExactly);
+  picker.list->setCurrentRow(present.empty() ? 0 : picker.list->row(present.front()));
   if (const auto row = picker.run()) target.setText(picker.list->item(*row)->text());
 }
 

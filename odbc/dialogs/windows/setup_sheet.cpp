@@ -104,7 +104,8 @@ class GeneralPage : public PropertyPage {
     if (answer.kind == Message::Kind::kExistsAlready) {
       const QString question =
           "A data source \"" + text(field::kName) + "\" exists already. Replace its values?";
-      if (showMessage(this, kTitle, question, Sign::kQuestion, Buttons::kYesNo) != Answer::kYes)
+      if (showMessage(this, kTitle, question, Sign::kQuestion, Buttons::kYesNo, Answer::kNo) !=
+          Answer::kYes)
         return false;
       values.fields[field::kMayReplace];
       answer = save_(values);

@@ -69,7 +69,8 @@ TEST(Sheet, BrowsesTestsAndSaves) {
     EXPECT_EQ(textOf(sheet, "configuration file"), "/opt/tabulon/cfg/lfdm.ini");
     clickAnd(sheet, "browse service name",
              {box("Error getting service names", "cannot be opened")});
-    clickAnd(sheet, "browse service data source", {box("Error getting datasources", "No port")});
+    clickAnd(sheet, "browse service data source",
+             {box("Error getting datasources", "No Service Name")});
 
     type(sheet, "configuration file", service.file);
     type(sheet, "service name", "Nowhere");
@@ -77,9 +78,14 @@ TEST(Sheet, BrowsesTestsAndSaves) {
              {box("Test Connect Error", "", "cancel"), box("Test Connect Error", "Nowhere"),
               box("Setup", "test failed.")});
     clickAnd(sheet, "browse service name", {{"Services", [](QWidget& picker) {
+                                               auto& list = find<QListWidget>(picker, "list");
+                                               EXPECT_EQ(list.currentItem()->text(), "Local");
+                                               list.clearSelection();
                                                EXPECT_FALSE(find(picker, "ok").isEnabled());
-                                               select(picker, "Local");
-                                               click(picker, "ok");
+                                               press(picker, Qt::Key_Down);
+                                               EXPECT_EQ(list.currentItem()->text(), "Archive");
+                                               press(picker, Qt::Key_Up);
+                                               press(picker, Qt::Key_Return);
                                              }}});
     clickAnd(
         sheet, "browse service data source",
@@ -120,7 +126,7 @@ TEST(Sheet, AddingAnExistingNameAsksFirstAndCutsNothing) {
   EXPECT_TRUE(runSheet(ODBC_ADD_DSN, "DSN=Old\0", [&](QWidget& sheet) {
     EXPECT_FALSE(find(sheet, "data source name").isEnabled());
     EXPECT_FALSE(find(sheet, "data source name label").isEnabled());
-    clickAnd(sheet, "ok", {box("Setup", "exists already", "no")});
+    clickAnd(sheet, "ok", {{"Setup", [](QWidget& question) { press(question, Qt::Key_Return); }}});
     EXPECT_EQ(settings.content(), before);
     clickAnd(sheet, "apply", {box("Setup", "exists already", "yes")});
     type(sheet, "service name", "applied");
