@@ -10,9 +10,11 @@
 //    of the outer rows are sorted and merged. Without these the second way is repeated.
 // What is hashed is instead sorted if the join has no equality but tells a range of keys.
 // A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
-// table doesn't fit, that is sorted into an index once, and looked up for each of them.
-// Neither side's size is known beforehand, so the first attempt at each gets only a part of
-// the memory: little is lost when it fails, and how far it came tells whether the whole might do.
+// table doesn't fit, that is sorted into an index once, and looked up for each of them. Without an
+// equality, an early record often decides: so the table is read only as far as needed, until
+// looking at its first records again and again has become dearer than sorting all. Neither side's
+// size is known beforehand, so the first attempt at each gets only a part of the memory: little is
+// lost when it fails, and how far it came tells whether the whole might do.
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
 #include "engine/exec/external_sort.h"
@@ -30,6 +32,9 @@ namespace {
 constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2, kBesideHashShare = 16;
 // Outer rows that promise to take this many times the memory are not given a second attempt.
 constexpr double kClearExcess = 1.5;
+// Where records are read as needed, so many looks at them for an outer row are few, and so many for
+// each record that was read are too many.
+constexpr size_t kFewLooks = 64, kPatience = 4;
 
 // The one empty record of a query without a table.
 class ConstantScan final : public TableScan {
@@ -345,7 +350,15 @@ class JoinReader final : public DirectReader {
   }
 
  private:
-  enum class Way { kUndecided, kHashedTable, kIndexedTable, kHashedOuterRows, kMerge, kDone };
+  enum class Way {
+    kUndecided,
+    kReadAsNeeded,
+    kHashedTable,
+    kIndexedTable,
+    kHashedOuterRows,
+    kMerge,
+    kDone
+  };
 
   // Hashing needs no disk, so it keeps to the memory size even without a cache.
   static MemoryLimit memoryFor(const DiskCacheOptions& cache) {
@@ -365,10 +378,9 @@ class JoinReader final : public DirectReader {
 
   // ---- Choosing
 
-  // A correlated subquery has no second attempt, and without keys nothing better to do.
+  // A correlated subquery has no second attempt.
   MemoryLimit firstAttemptLimit() const {
-    if (!isCorrelated()) return limit_.dividedBy(kFirstAttemptShare);
-    return keys_.empty() ? limit_ : limit_.dividedBy(kCorrelatedShare);
+    return limit_.dividedBy(isCorrelated() ? kCorrelatedShare : kFirstAttemptShare);
   }
 
   // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is sorted.
@@ -381,14 +393,30 @@ class JoinReader final : public DirectReader {
     waiting_ = nextOuterRow();
     if (!waiting_) {
       way_ = Way::kDone;
+    } else if (isCorrelated() && keys_.empty() && !hashed_ && !isWorthSorting()) {
+      way_ = Way::kReadAsNeeded;
     } else if (hashed_ || (!tooLarge_ && !onlyOuterRowsHelp() && hashTable(firstAttemptLimit()))) {
       way_ = Way::kHashedTable;
-    } else if ((tooLarge_ = isCorrelated()) && !keys_.empty()) {
+    } else if ((tooLarge_ = isCorrelated())) {
       if (!index_) indexTable();
       way_ = Way::kIndexedTable;
     } else {
       hashOuterRows();
     }
+  }
+
+  // Sorts the table that has been read as needed, if that has become dear and memory allows it.
+  bool isWorthSorting() {
+    ++runs_;
+    if (tooLarge_ || !recordRanges_.isUsable() ||
+        looks_ <= kPatience * (recordsSeen_ + kFewLooks * runs_)) {
+      return false;
+    }
+    records_.clear();
+    recordsSeen_ = 0;
+    scanning_ = allKept_ = false;
+    tooLarge_ = !hashTable(limit_);
+    return !tooLarge_;
   }
 
   bool canMerge() const { return !keys_.empty() && statement_.connection.cacheOptions.enabled(); }
@@ -548,15 +576,35 @@ class JoinReader final : public DirectReader {
   // The next candidate, on which the search goes on.
   JoinTable::Entry& takeEntry(RangeIndex& ranges) {
     JoinTable::Entry& entry = *entry_;
-    entry_ = ranges.isUsable() ? ranges.findNext() : entry.next;
+    entry_ = ranges.isUsable() && way_ != Way::kReadAsNeeded ? ranges.findNext() : entry.next;
     return entry;
   }
 
+  // The next record behind those that are kept. It is kept too if memory allows, and else is read
+  // again for the next outer row.
+  bool readFurther() {
+    if (!std::exchange(isBehindKept_, true) && (!scanning_ || recordsSeen_ > records_.size())) {
+      if (allKept_) return false;
+      startScan(conditions_.local);
+      for (recordsSeen_ = 0; recordsSeen_ < records_.size(); ++recordsSeen_) nextRecord();
+    }
+    scanning_ = nextRecord();
+    if (!scanning_) {
+      allKept_ = recordsSeen_ == records_.size();
+      return false;
+    }
+    if (recordsSeen_++ == records_.size() && !limit_.reachedBy(records_.size(), records_.bytes()))
+      records_.add(keys_.innerKey(*row_), *row_);
+    return true;
+  }
+
   bool loadCandidate() {
+    ++looks_;
     if (entry_) {
       records_.load(takeEntry(recordRanges_), *row_);
       return true;
     }
+    if (way_ == Way::kReadAsNeeded) return row_->outer && readFurther();
     if (way_ == Way::kIndexedTable) return row_->outer && index_->loadNext(row_->cells());
     const SqlRow* record = matches_ ? matches_->next() : nullptr;
     if (!record) return false;
@@ -569,16 +617,17 @@ class JoinReader final : public DirectReader {
     matched_ = false;
     // The outer row is read through `outer`, which works only where the row's own cells are empty.
     if (!row_->outer) std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
-    if (way_ == Way::kHashedTable || way_ == Way::kIndexedTable) {
+    if (way_ == Way::kHashedTable || way_ == Way::kIndexedTable || way_ == Way::kReadAsNeeded) {
       row_->outer = waiting_ ? std::exchange(waiting_, nullptr) : nextOuterRow();
       if (!row_->outer) return false;
       const JoinKeys::Key key = keys_.outerKey(*row_->outer);
       if (index_) {
         index_->seek(key);
-      } else if (recordRanges_.isUsable()) {
+      } else if (recordRanges_.isUsable() && way_ != Way::kReadAsNeeded) {
         entry_ = recordRanges_.findFirst(*row_->outer);
       } else {
         entry_ = records_.find(key);
+        isBehindKept_ = false;
       }
     } else if ((row_->outer = sortedOuterRows_->next())) {
       matches_ = &sortedRecords_->matchesOf(sortedOuterRows_->key());
@@ -634,6 +683,9 @@ class JoinReader final : public DirectReader {
   bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
   std::unique_ptr<RecordIndex> index_;      // and so does this
   size_t estimatedRecords_ = 0, recordsSeen_ = 0, bytesPerRecord_ = 0;
+  // Of a table that is read as needed. These, too, outlast a run.
+  bool isBehindKept_ = false, allKept_ = false;
+  size_t runs_ = 0, looks_ = 0;
 
   JoinTable outerRows_;
   bool scanning_ = false;
