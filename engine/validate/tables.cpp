@@ -363,7 +363,10 @@ void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText na
 SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name) {
   SqlColNode* column = sql_find_col_by_name(name, table.columns);
   if (column || table.columnsComplete) return column;
-  dam_get_dynamic_column_info(v, table, name);
+  // A statement that names many columns soon costs less with all of them.
+  constexpr int kMostSingleColumns = 50;
+  const bool asksForAll = table.columns.size() >= kMostSingleColumns;
+  dam_get_dynamic_column_info(v, table, asksForAll ? WideText() : name);
   return sql_find_col_by_name(name, table.columns);
 }
 
