@@ -65,8 +65,8 @@ BRADMCLT_Result BRADMCLT_EvLog_SeekEnd(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList
 // event's own, so one can come back to it later.
 BRADMCLT_Result BRADMCLT_EvLog_GetNumber(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
                                          uint32_t& number);
-// Puts the cursor before the event `number`, and gives the number that it then has: another one if
-// that event has been overwritten.
+// Puts the cursor before the event `number`, and gives the number that it then has: a later one if
+// that event has been overwritten, and any other if the trace has been made anew.
 BRADMCLT_Result BRADMCLT_EvLog_SeekNumber(BRADMCLT_EvLog& trace, BRADMCLT_EvLogList* list,
                                           uint32_t number, uint32_t& reached);
 

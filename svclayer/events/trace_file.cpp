@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <random>
 
 #include "platform/accounts.h"
 #include "platform/file_status.h"
@@ -91,8 +92,10 @@ bool TraceWriter::appendLocked(RecordBatch& records) {
   Ring ring = ringOf(*file_);
   uint64_t begin = loadShared(header.begin), end = loadShared(header.end);
   if (begin > end || end - begin > ring.capacity() || end > INT64_MAX) return false;
-  uint32_t serial = 0;
-  if (begin < end) {
+  uint32_t serial;
+  if (begin == end) {
+    serial = std::random_device()();
+  } else {
     const auto newest = ring.sizeBefore(end, end - begin);
     if (!newest || ring.sizeAt(end - *newest, *newest) != newest) return false;
     serial = ring.tagAt(end - *newest) + 1;
@@ -225,6 +228,19 @@ uint32_t TraceReader::numberAt(uint64_t& position) const {
   }
 }
 
+// From where it is or from the end, whichever is nearer. The oldest events may give way during a
+// walk, which then goes too far and is taken back.
+void TraceReader::moveTo(uint32_t number, uint64_t& position) const {
+  const auto stepsFrom = [&](uint64_t& start) {
+    return int64_t{int32_t(number - numberAt(start))};
+  };
+  if (uint64_t last = end(); std::abs(stepsFrom(last)) < std::abs(stepsFrom(position)))
+    position = last;
+  while (const int64_t steps = stepsFrom(position))
+    if (walk(position, steps > 0 ? kForward : kBackward, std::abs(steps), nullptr, nullptr) == 0)
+      return;
+}
+
 void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {
   using enum protocol::EventLogVerb;
   const auto move = [&](uint64_t from, Direction direction, std::vector<BREV_Event>* events) {
@@ -247,11 +263,7 @@ void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {
     case GetSingleService: record.flag = !isMultiService(); return;
     case GetService: record.origin = origin(); return;
     case GetFreeSpace: record.count = freeSpace(); return;
-    case MoveToNumber:
-      position = end();
-      if (const auto ahead = int32_t(numberAt(position) - record.argument); ahead > 0)
-        walk(position, kBackward, ahead, nullptr, nullptr);
-      [[fallthrough]];
+    case MoveToNumber: moveTo(record.argument, position); [[fallthrough]];
     case GetNumber: record.count = numberAt(position); return;
   }
   throw AdminError(protocol::AdminResult::InvalidArgument,

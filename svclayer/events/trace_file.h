@@ -56,6 +56,7 @@ class TraceReader {
 
   // See EventLogVerb::GetNumber.
   uint32_t numberAt(uint64_t& position) const;
+  void moveTo(uint32_t number, uint64_t& position) const;
 
   // See BREVLOG_Cursor_Execute.
   void execute(uint64_t& position, BREVLOG_Record& record) const;

@@ -190,9 +190,9 @@ enum class EventLogVerb : int32_t {
   GetSingleService,
   GetService,
   GetFreeSpace,
-  // Events are numbered as they are appended, modulo 2^32. These answer with the number of the
-  // event that follows the cursor, whether it exists yet or not; the second first moves there, or
-  // to the oldest event if that number has been overwritten.
+  // Events are numbered as they are appended, modulo 2^32 and from a random number on, so that a
+  // trace which is made anew has others. These answer with the number of the event that follows the
+  // cursor, whether it exists yet or not; the second first moves there, or as near as it can.
   GetNumber,
   MoveToNumber,
 };

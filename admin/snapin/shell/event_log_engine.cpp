@@ -1,5 +1,5 @@
 // The session has one cursor, which others may move, and the trace goes on. So each exchange first
-// puts the cursor behind the list's newest event, which it knows by its number.
+// puts the cursor in its place, which it knows by the numbers of the events.
 #include "admin/snapin/shell/event_log_engine.h"
 
 #include <unistd.h>
@@ -85,17 +85,6 @@ void QueryEvLogEngine::SetFilter(std::string filter) {
   filter_ = std::move(filter);
 }
 
-void QueryEvLogEngine::queueSeek(BRADMCLT_EvLogList& list, Place& found) {
-  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, found.number);
-  BRADMCLT_EvLog_FetchPrev(trace_, &list, "", 1, found.before);
-  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, found.number);
-}
-
-// The time tells a trace that was made anew, and counts from 0 again.
-bool QueryEvLogEngine::isBehindNewest(const Place& found) const {
-  return found.number == end_ && timeOfFirst(found.before) == timeOfNewest_;
-}
-
 bool QueryEvLogEngine::LoadEvents() {
   const widgets::WaitCursor waiting;
   isLoaded_ = hasFailed_ = false;
@@ -106,14 +95,13 @@ bool QueryEvLogEngine::LoadEvents() {
   if (!connection_.EnsureConnected() || !open()) return false;
 
   BRADMCLT_EvLogList list;
-  Place former;
   Events oldest, newest;
-  uint32_t added = kMostEvents, begin = 0, end = 0;
+  uint32_t former = 0, added = kMostEvents, begin = 0, end = 0;
   BRADMCLT_EvLog_GetFlag(trace_, &list, facts_.isOfOneService);
   BRADMCLT_EvLog_GetOrigin(trace_, &list, facts_.origin);
   BRADMCLT_EvLog_GetFileSize(trace_, &list, facts_.fileSize);
   BRADMCLT_EvLog_GetFreeSpace(trace_, &list, facts_.freeSpace);
-  queueSeek(list, former);
+  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, former);
   BRADMCLT_EvLog_SkipNext(trace_, &list, filter_, added);
   BRADMCLT_EvLog_GetNumber(trace_, &list, end);
   BRADMCLT_EvLog_FetchPrev(trace_, &list, "", 1, newest);
@@ -122,11 +110,11 @@ bool QueryEvLogEngine::LoadEvents() {
   BRADMCLT_EvLog_FetchNext(trace_, &list, "", 1, oldest);
   bool isRead = Execute(list);
   if (isRead) {
-    const bool keepsRows = !std::exchange(isNewFilter_, false) && isBehindNewest(former);
+    const bool keepsRows = !std::exchange(isNewFilter_, false) && former == end_;
     end_ = end;
     facts_.eventCount = end - begin;
     facts_.oldestTime = timeOfFirst(oldest);
-    facts_.newestTime = timeOfNewest_ = timeOfFirst(newest);
+    facts_.newestTime = timeOfFirst(newest);
     available_ = std::min(facts_.eventCount, kMostEvents);
     isRead = filter_.empty() || loadFiltered();
     readable_ = available_;
@@ -144,8 +132,8 @@ bool QueryEvLogEngine::loadFiltered() {
   std::list<Block> blocks;
   uint32_t count = kMostEvents - kEventsKept;
   BRADMCLT_EvLogList list;
-  Place start;
-  queueSeek(list, start);
+  uint32_t start = 0;
+  BRADMCLT_EvLog_SeekNumber(trace_, &list, end_, start);
   for (uint32_t number = 0; number < kEventsKept / kLargeBlockSize; ++number)
     BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, kLargeBlockSize,
                              blocks.emplace_back(Block{number, {}}).events);
@@ -191,18 +179,22 @@ const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
   const uint32_t size = currentBlockSize(), first = number * size;
   if (hasFailed_ || first >= readable_ || !open()) return nullptr;
 
+  // Without a filter the block's place is known. With one, its events are counted from the newest.
+  const uint32_t leap = filter_.empty() ? first : 0, wanted = end_ - leap;
   Block block{number, {}};
-  Place start;
-  uint32_t skipped = first;
+  uint32_t reached = 0, skipped = first - leap;
   BRADMCLT_EvLogList list;
-  queueSeek(list, start);
+  BRADMCLT_EvLog_SeekNumber(trace_, &list, wanted, reached);
   if (skipped) BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, skipped);
   BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, size, block.events);
   hasFailed_ = !Execute(list);
   if (hasFailed_) return nullptr;
-  if (!isBehindNewest(start)) skipped = 0, block.events.clear();
-  if (block.events.size() < size)
-    readable_ = std::min<uint32_t>(readable_, skipped + block.events.size());
+  if (const uint32_t lost = reached - wanted; lost != 0) {
+    block.events.clear();
+    readable_ = lost <= leap ? leap - lost : 0;
+  } else if (block.events.size() < size) {
+    readable_ = std::min<uint32_t>(readable_, leap + skipped + block.events.size());
+  }
 
   if (blocks_.size() > std::max(kEventsKept / size, 2U)) blocks_.pop_back();
   return &blocks_.emplace_front(std::move(block));

@@ -71,13 +71,6 @@ class QueryEvLogEngine : public MAMEngine {
   bool open();
   bool Execute(admin::BRADMCLT_EvLogList& list);
   void describeLastFailure(CDlgDiagnostics& diagnostics) const;
-  // Where the cursor came to lie when it was sent behind the list's newest event.
-  struct Place {
-    uint32_t number = 0;
-    admin::Events before;
-  };
-  void queueSeek(admin::BRADMCLT_EvLogList& list, Place& found);
-  bool isBehindNewest(const Place& found) const;
   bool loadFiltered();
   uint32_t currentBlockSize() const;
   bool exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors);
@@ -97,7 +90,6 @@ class QueryEvLogEngine : public MAMEngine {
   uint32_t added_ = 0;
   uint32_t readable_ = 0;
   uint32_t end_ = 0;  // the number of the first event that is too new for the list
-  int32_t timeOfNewest_ = 0;
   bool isNewFilter_ = true;
   bool hasFailed_ = false;
   Failure lastFailure_ = Failure::kNoSuchEvent;
