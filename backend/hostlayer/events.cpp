@@ -173,8 +173,9 @@ std::shared_ptr<Object> openObject(const char* kind, const char* name, Arguments
 // The threads of a process may use its static objects until it ends, which is after their
 // destructors. So what `owner` shows is kept if that is one.
 void keepForStaticOwner(const void* owner, std::shared_ptr<void> object) {
-  Dl_info library;
-  if (!object || dladdr(owner, &library) == 0) return;
+  // Unlike dladdr, this takes no lock, which a thread that loads a library may hold while it waits.
+  dl_find_object library;
+  if (!object || _dl_find_object(const_cast<void*>(owner), &library) != 0) return;
   static std::mutex mutex;
   static auto& kept = *new std::vector<std::shared_ptr<void>>;
   const std::lock_guard lock(mutex);
