@@ -35,7 +35,7 @@ double sumOfFirstColumn(SQLHSTMT statement, SQLULEN rows = SIZE_MAX) {
   return sum;
 }
 
-Work query(const char* sql, int times = 1) {
+Work query(const std::string& sql, int times = 1) {
   return [=](Source& source) {
     double sum = 0;
     for (int i = 0; i < times; ++i) sum += sumOfFirstColumn(source.run(sql).get());
@@ -196,6 +196,20 @@ void wide(Tables& tables, int size) {
   }
 }
 
+// People with many variables, in another order than their interviews.
+void people(Tables& tables, int size) {
+  std::vector<Tables::Column> columns = {{"caseid"}};
+  for (int i = 1; i < kWideColumns; ++i) columns.push_back({"q" + std::to_string(i)});
+  tables.add("persons", columns, size, [=](int row, std::vector<double>& numbers, std::string&) {
+    for (int i = 0; i < kWideColumns; ++i) numbers[i] = i ? (row + i) % 7 : row * 7919L % size;
+  });
+  tables.add("interviews", {{"id"}, {"day"}}, size,
+             [](int row, std::vector<double>& numbers, std::string&) {
+               numbers[0] = row;
+               numbers[1] = row % 365;
+             });
+}
+
 // The same texts in a code page and in UTF-8.
 void encoded(Tables& tables, int size) {
   const auto row = [](int row, std::vector<double>& numbers, std::string& text) {
@@ -253,6 +267,12 @@ Run best(const std::string& connectString, const Work& work) {
   }
   munmap(result, sizeof(Run));
   return best;
+}
+
+std::string thousandNames() {
+  std::string names;
+  for (int i = 0; i < 1000; ++i) names += (i ? ", 'name" : "'name") + std::to_string(3 * i) + '\'';
+  return names;
 }
 
 void measure(const Cliff& cliff, int size, const Tables& tables) {
@@ -342,6 +362,59 @@ int main(int count, char** arguments) {
        {100'000, 1'000'000},
        kFiles,
        firstRow("SELECT id, v FROM t")},
+      {"files: EXISTS, beside the store",
+       3,
+       narrow,
+       {10'000, 100'000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t WHERE EXISTS (SELECT * FROM u WHERE u.k = t.id)"),
+       kStore},
+      {"files: a scalar subquery, beside the store",
+       3,
+       narrow,
+       {10'000, 100'000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t WHERE v > (SELECT AVG(v) FROM u WHERE u.id = t.id + 1)"),
+       kStore},
+      {"files: EXISTS without an equality",
+       5,
+       narrow,
+       {10'000, 100'000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t WHERE EXISTS (SELECT * FROM u WHERE u.id > t.k)")},
+      {"files: a join by BETWEEN",
+       1,
+       narrow,
+       {500, 5000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t, u WHERE t.id BETWEEN u.id AND u.id + 3")},
+      {"files: a join by an OR of equalities",
+       1,
+       narrow,
+       {500, 5000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t, u WHERE t.id = u.id OR t.id = u.k")},
+      {"store: NOT IN with 1,000 texts",
+       2,
+       narrow,
+       {100'000, 1'000'000},
+       kStore,
+       query("SELECT COUNT(*) FROM t WHERE s NOT IN (" + thousandNames() + ")")},
+      {"files: a subquery before a plain condition",
+       1.5,
+       narrow,
+       {10'000, 100'000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t WHERE (SELECT MAX(v) FROM u WHERE u.k = t.k) > 5 AND id < 20"),
+       kFiles,
+       query(
+           "SELECT COUNT(*) FROM t WHERE id < 20 AND (SELECT MAX(v) FROM u WHERE u.k = t.k) > 5")},
+      {"files: a join that gives 800 variables",
+       3,
+       people,
+       {4000, 40'000},
+       kFiles,
+       query("SELECT p.*, i.* FROM persons p, interviews i WHERE p.caseid = i.id")},
   };
 
   std::printf("%-52s %8s %9s %9s %13s %6s\n", "", "size", "ours, ms", "other, ms", "ratio (goal)",
