@@ -181,7 +181,7 @@ KvCharSizes KvIcuCache::charSizes(CodePage page) {
   if (kvIsUtf16(page)) return {2, 2};
   const Encoding* encoding = find(page);
   if (!encoding) return {};
-  if (!encoding->icu) return {platform::kMaxUtf8BytesPerUnit, 1};
+  if (!encoding->icu) return {4, 1};  // UTF-8
   return {encoding->icu.maxCharacterBytes(), encoding->icu.minCharacterBytes()};
 }
 

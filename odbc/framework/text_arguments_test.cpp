@@ -39,10 +39,19 @@ TEST_P(NarrowFunctions, TakeAndGiveTextInTheApplicationsCodePage) {
   EXPECT_EQ(statement.rows(), encoded("Süd"));
 
   const std::string name = encoded("übel");
-  EXPECT_EQ(statement(SQLDescribeCol(statement, 1, buffer, 200, &length, nullptr, nullptr, nullptr,
+  SQLULEN size;
+  EXPECT_EQ(statement(SQLDescribeCol(statement, 1, buffer, 200, &length, nullptr, &size, nullptr,
                                      nullptr)),
             "ok");
   EXPECT_EQ(decoded(buffer), "übel");
+  // Buffers are made by these sizes, and must hold nine characters of any kind.
+  const SQLLEN longest = GetParam() == odbc::kCodePageUtf8 ? 9 * std::strlen("😀") : 9;
+  EXPECT_EQ(size, longest);
+  for (const int field : {SQL_DESC_DISPLAY_SIZE, SQL_DESC_OCTET_LENGTH, SQL_COLUMN_LENGTH}) {
+    SQLLEN bytes;
+    EXPECT_EQ(statement(SQLColAttribute(statement, 1, field, nullptr, 0, nullptr, &bytes)), "ok");
+    EXPECT_EQ(bytes, longest) << field;
+  }
   EXPECT_EQ(length, name.size());
   // A character that doesn't fit is left out whole.
   EXPECT_EQ(statement(SQLColAttribute(statement, 1, SQL_DESC_NAME, buffer, 2, &length, nullptr)),

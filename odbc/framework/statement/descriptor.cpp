@@ -48,6 +48,14 @@ SQLSMALLINT BaseRecord::decimalDigits() const {
   return type == SQL_TYPE_TIMESTAMP && scale < 0 ? 0 : scale;
 }
 
+std::optional<SQLLEN> BaseIRDRecord::narrowSize(SQLSMALLINT field, const BaseOutString& output,
+                                                int bytesOfCharacter) const {
+  const bool isSize = field == SQL_DESC_DISPLAY_SIZE || field == SQL_DESC_OCTET_LENGTH ||
+                      field == SQL_COLUMN_LENGTH;
+  if (!isSize || kvIsUtf16(output.codePage) || !isCharacterType(type)) return std::nullopt;
+  return std::min<SQLULEN>(length, INT32_MAX / bytesOfCharacter) * bytesOfCharacter;
+}
+
 // The characters of the longest text of a value: "-2147483648" for an INTEGER, "yyyy-mm-dd
 // hh:mm:ss" and its fraction for a timestamp.
 SQLLEN BaseRecord::displaySize() const {

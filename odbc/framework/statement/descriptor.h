@@ -142,6 +142,11 @@ struct BaseIRDRecord : BaseIXDRecord {
   const std::u16string& effectiveName() const {
     return baseColumnName.empty() ? name : baseColumnName;
   }
+  // What a field that gives the size of a buffer says to an application, which passed `output` with
+  // its question. Narrow applications count a text's bytes, in which a character may take several.
+  // No value where the field says the same to all.
+  std::optional<SQLLEN> narrowSize(SQLSMALLINT field, const BaseOutString& output,
+                                   int bytesOfCharacter) const;
 
   std::u16string baseColumnName;
   std::u16string catalogName;

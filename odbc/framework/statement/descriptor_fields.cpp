@@ -310,7 +310,12 @@ SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseO
       return known ? SQL_SUCCESS : SQL_ERROR;
     }
     if (!isAccessible(field, &Field::readers, kind, number)) return SQL_ERROR;
-    const FieldValue answer = readField(number, id);
+    FieldValue answer = readField(number, id);
+    if (kind == Kind::kResult) {
+      const auto& column = static_cast<const BaseIRDRecord&>(*records_[number]);
+      if (const auto bytes = column.narrowSize(id, output, connection.encodings.appMaxCharBytes))
+        answer = *bytes;
+    }
     switch (field->width) {
       case kShort: storeValue<SQLSMALLINT>(value, std::get<SQLLEN>(answer)); break;
       case kInteger: storeValue<SQLINTEGER>(value, std::get<SQLLEN>(answer)); break;

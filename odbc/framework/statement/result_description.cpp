@@ -125,7 +125,9 @@ SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQ
                      ? std::get<std::u16string>(ird->readField(column, SQL_DESC_NAME))
                      : record.name);
     storeValue(type, typeForApplication(record.type, connection.odbc2()));
-    storeValue<SQLULEN>(size, record.size() ? record.size() : record.precision);
+    const std::optional<SQLLEN> bytes =
+        record.narrowSize(SQL_COLUMN_LENGTH, name, encodings.appMaxCharBytes);
+    storeValue<SQLULEN>(size, bytes ? *bytes : record.size() ? record.size() : record.precision);
     storeValue(decimalDigits, record.decimalDigits());
     storeValue(nullable, record.nullable);
     return true;
@@ -142,7 +144,9 @@ SQLRETURN BaseStatement::colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, B
     if (!describeOnDemand()) return false;
     if (asyncPending) return true;
     if (!findResultColumn(column)) return false;
-    const std::optional<FieldValue> answer = columnAttribute(*ird, column, field);
+    std::optional<FieldValue> answer = columnAttribute(*ird, column, field);
+    if (const auto bytes = ird->record(column).narrowSize(field, text, encodings.appMaxCharBytes))
+      answer = *bytes;
     if (!answer) return columnAttributeHook(column, field, text, number);
     if (const auto* string = std::get_if<std::u16string>(&*answer)) {
       text.setTextBytes(*string);

@@ -22,6 +22,11 @@ same($db->selectall_arrayref($select, undef, 1),
      '1|2.5|1234567.89|1899-12-31|2024-02-29 13:05:09.500|Søren 佐藤');
 same($db->selectall_arrayref($select, undef, 2), '2|NULL|NULL|NULL|NULL|NULL');
 same($db->selectall_arrayref("SELECT id FROM people WHERE name = 'Søren 佐藤'"), '1');
+# A text can have more bytes than its column has characters.
+$db->do('CREATE TABLE towns (town VARCHAR(4))');
+$db->do("INSERT INTO towns VALUES ('Köln')");
+same($db->selectall_arrayref('SELECT town FROM towns'), 'Köln');
+$db->do('DROP TABLE towns');
 # A sum has more digits than its column.
 same($db->selectall_arrayref('SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d'), '19753086.24');
 same($db->table_info(undef, undef, '%', 'TABLE')->fetchall_arrayref([2]), 'people');

@@ -19,6 +19,12 @@ foreach ($rows as $row) {
 }
 
 same($db->query("SELECT id FROM people WHERE name = 'Søren 佐藤'")->fetchColumn(), '1');
+// A text can have more bytes than its column has characters.
+$db->exec('CREATE TABLE towns (town VARCHAR(4))');
+$db->exec("INSERT INTO towns VALUES ('Köln')");
+same($db->query('SELECT town FROM towns')->fetchColumn(), 'Köln');
+same(odbc_fetch_array(odbc_exec(odbc_connect('test', '', ''), 'SELECT town FROM towns')), ['town' => 'Köln']);
+$db->exec('DROP TABLE towns');
 
 // A sum has more digits than its column.
 same($db->query('SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d')->fetchColumn(), '19753086.24');
