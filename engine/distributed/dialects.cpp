@@ -1,4 +1,4 @@
-// One row for each database that has been tried.
+// One row for each database that something is known of.
 #include "engine/distributed/dialects.h"
 
 #include "platform/text.h"
@@ -20,7 +20,8 @@ constexpr Dialect kDialects[] = {
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
      .maxTablesInJoin = 64,
-     .fetchedAsText = {SQL_DATE, SQL_TIMESTAMP},
+     .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
+     .showsSmallUuids = true,
      .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SET search_path = ",
@@ -36,6 +37,7 @@ constexpr Dialect kDialects[] = {
      .maxTablesInJoin = 61,
      .fetchesUtf8 = true,
      .fetchedAsText = {SQL_TIME},
+     .warnsOfFailures = true,
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
          "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,NO_UNSIGNED_SUBTRACTION,SIMULTANEOUS_ASSIGNMENT,"
@@ -43,6 +45,8 @@ constexpr Dialect kDialects[] = {
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE ",
      .schemaIsCatalog = true},
+    // Reached through MariaDB's driver. Nothing else of it has been tried.
+    {.name = "MySQL", .warnsOfFailures = true},
     {.name = "SQLite",
      .dividesIntegers = true,
      .averagesIntegers = true,

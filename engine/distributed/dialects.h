@@ -36,9 +36,13 @@ struct Dialect {
   bool storesAnything = false;
   // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.
   bool fetchesUtf8 = false;
-  // Types of which the database has values that ODBC's records lack, such as a negative TIME. The
-  // driver would bend them in silence, so they are fetched as text, which fails to convert.
-  std::array<XoType, 2> fetchedAsText{};
+  // Types of which the database has values that ODBC's records lack, such as a negative TIME, or
+  // one with a fraction. The driver would bend them in silence, so they are fetched as text. That
+  // fails to convert if the engine lacks them too.
+  std::array<XoType, 3> fetchedAsText{};
+  bool showsSmallUuids = false;  // where its driver gives capitals
+  // Its driver gives some failures as warnings, such as a value that an ENUM lacks.
+  bool warnsOfFailures = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
 

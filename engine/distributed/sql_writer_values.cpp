@@ -22,11 +22,11 @@ std::string escapeOf(const SqlDateTime& time, XoType type) {
   const std::string date = format("%04d-%02d-%02d", time.year, time.month + 1, time.day);
   std::string clock = format("%02d:%02d:%02d", time.hour, time.minute, time.second);
   if (type == SQL_DATE) return "{d '" + date + "'}";
-  if (type == SQL_TIME) return "{t '" + clock + "'}";
   if (time.fraction) {
     clock += format(".%09d", time.fraction);
     clock.erase(clock.find_last_not_of('0') + 1);
   }
+  if (type == SQL_TIME) return "{t '" + clock + "'}";
   return "{ts '" + date + " " + clock + "'}";
 }
 

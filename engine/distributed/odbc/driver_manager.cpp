@@ -37,7 +37,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const std::u16string& database, const O
   failWithText(Message::General, format("Database %ls: unixODBC cannot be started.", database));
 }
 
-void OdbcHandle::failWithDiagnostics() const {
+OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
   constexpr SQLSMALLINT kMostRecords = 4;
   std::string sqlState = "HY000", text;
   for (SQLSMALLINT record = 1; record <= kMostRecords; ++record) {
@@ -55,9 +55,11 @@ void OdbcHandle::failWithDiagnostics() const {
     if (record == 1 && state[0] && !misleads) sqlState = platform::toUtf8(state);
     text += " " + platform::toUtf8(message);
   }
-  addErrorWithState(sqlState,
-                    format("Database %ls:%s", database_,
-                           text.empty() ? " its driver has failed without a message." : text));
+  return {sqlState, text.empty() ? " its driver has failed without a message." : text};
+}
+
+void OdbcHandle::fail(const Diagnostics& found) const {
+  addErrorWithState(found.sqlState, format("Database %ls:%s", database_, found.text));
   throw Failure{};
 }
 

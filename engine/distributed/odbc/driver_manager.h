@@ -44,9 +44,21 @@ class OdbcHandle {
     if (!SQL_SUCCEEDED(status) && status != SQL_NO_DATA) failWithDiagnostics();
     return status != SQL_NO_DATA;
   }
-  [[noreturn]] void failWithDiagnostics() const;
+  [[noreturn]] void failWithDiagnostics() const { fail(diagnostics()); }
+  // Fails with what the last call has warned of, unless it had an effect all the same.
+  template <class HasEffect>
+  void requireEffect(HasEffect hasEffect) const {
+    const Diagnostics warnings = diagnostics();  // the next call clears them
+    if (!hasEffect()) fail(warnings);
+  }
 
  private:
+  struct Diagnostics {
+    std::string sqlState, text;
+  };
+  Diagnostics diagnostics() const;
+  [[noreturn]] void fail(const Diagnostics& found) const;
+
   const SQLSMALLINT type_;
   const std::u16string& database_;
   SQLHANDLE handle_ = SQL_NULL_HANDLE;

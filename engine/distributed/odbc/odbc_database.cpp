@@ -38,8 +38,8 @@ enum {
 
 // `shift` is the number of columns that the result has in addition before the type.
 CatalogColumn columnIn(const CatalogRow& row, int shift) {
-  CatalogColumn column = describedColumn(row.number(kDataType + shift), row.text(kTypeName + shift),
-                                         row.number(kSize + shift), row.number(kScale + shift));
+  CatalogColumn column = engineColumn(row.number(kDataType + shift), row.text(kTypeName + shift),
+                                      row.number(kSize + shift), row.number(kScale + shift));
   column.name = row.text(kColumnName);
   column.nullable = row.number(kNullable + shift) != SQL_NO_NULLS;
   column.remarks = row.text(kRemarks + shift);
@@ -125,7 +125,9 @@ class OdbcDatabase final : public DamDbIpInterface {
       return odbc().ColumnsW(handle, catalog, catalogLength, schema, schemaLength,
                              argument(pattern), SQL_NTS, nullptr, 0);
     };
-    for (const CatalogRow& row : catalog(table, ask)) columns.push_back(columnIn(row, 0));
+    std::vector<CatalogRow> rows = catalog(table, ask);
+    addSizesOfResult(table, rows);
+    for (const CatalogRow& row : rows) columns.push_back(columnIn(row, 0));
     return columns;
   }
 
@@ -211,13 +213,45 @@ class OdbcDatabase final : public DamDbIpInterface {
     int64_t total = 0;
     for (const std::vector<Value>& values : parameters) {
       owner.checkCancelAndTimeout();
-      const BoundParameters bound(handle, values);
+      const BoundParameters bound(handle, values, *dialect_);
+      SQLRETURN status = SQL_SUCCESS;
       SQLLEN rows = 0;
-      if (watch_.run(owner, handle, [&] { return odbc().Execute(handle); }))
+      const auto countRows = [&] {
         handle.check(odbc().RowCount(handle, &rows));
+        return rows > 0;
+      };
+      if (!watch_.run(owner, handle, [&] { return status = odbc().Execute(handle); })) continue;
+      if (status == SQL_SUCCESS_WITH_INFO && dialect_->warnsOfFailures) {
+        handle.requireEffect(countRows);
+      } else {
+        countRows();
+      }
       total += std::max<SQLLEN>(rows, 0);
     }
     return total;
+  }
+
+  // MariaDB's driver doesn't list the places of a time's seconds, nor the size of a UUID, which it
+  // lists as binary. It does describe them in a result.
+  void addSizesOfResult(Name table, std::vector<CatalogRow>& rows) {
+    const auto lacksSize = [](const CatalogRow& row) {
+      const int64_t type = row.number(kDataType);
+      return row.text(kSize).empty() ||
+             ((type == SQL_TYPE_TIMESTAMP || type == SQL_TIMESTAMP) && row.text(kScale).empty());
+    };
+    if (dialect_->storesAnything || std::ranges::none_of(rows, lacksSize)) return;
+    const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
+    const std::u16string query = u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
+    if (!SQL_SUCCEEDED(odbc().ExecDirectW(handle, argument(query), SQL_NTS))) return;
+    for (const DescribedColumn& column : describedColumns(handle)) {
+      const auto row = std::ranges::find_if(
+          rows, [&](const CatalogRow& each) { return each.text(kColumnName) == column.name; });
+      if (row == rows.end() || !lacksSize(*row)) continue;
+      for (const auto& [field, number] : {std::pair<int, int64_t>{kDataType, column.type},
+                                          {kSize, column.size},
+                                          {kScale, column.scale}})
+        row->values[field - 1] = toUtf16(std::to_string(number));
+    }
   }
 
   template <class Ask>

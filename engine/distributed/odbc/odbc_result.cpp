@@ -17,8 +17,8 @@ class OdbcResult final : public DatabaseResult {
       : session_(session),
         owner_(call.statement()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
-        parameters_(handle_, call.parameters) {
-    run([&] {
+        parameters_(handle_, call.parameters, session.dialect) {
+    runStatement([&] {
       return session.dialect.encoding == Dialect::Encoding::kUtf8
                  ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
                  : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
@@ -46,16 +46,9 @@ class OdbcResult final : public DatabaseResult {
 
   std::vector<CatalogColumn> describe() override {
     std::vector<CatalogColumn> columns;
-    for (int number = 1, count = columnCount(); number <= count; ++number) {
-      char16_t name[kMaxNameLength + 1] = {}, typeName[kMaxNameLength + 1] = {};
-      SQLSMALLINT length, type = 0, scale = 0, nullable;
-      SQLULEN size = 0;
-      handle_.check(odbc().DescribeColW(handle_, number, reinterpret_cast<SQLWCHAR*>(name),
-                                        std::size(name), &length, &type, &size, &scale, &nullable));
-      odbc().ColAttributeW(handle_, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, &length,
-                           nullptr);
-      columns.push_back(describedColumn(type, typeName, size, scale));
-      columns.back().name = name;
+    for (DescribedColumn& each : describedColumns(handle_)) {
+      columns.push_back(engineColumn(each.type, std::move(each.typeName), each.size, each.scale));
+      columns.back().name = std::move(each.name);
     }
     return columns;
   }
@@ -63,7 +56,7 @@ class OdbcResult final : public DatabaseResult {
   bool nextResultSet() override {
     handle_.check(odbc().FreeStmt(handle_, SQL_UNBIND));
     bound_ = false;
-    while (run([&] { return odbc().MoreResults(handle_); })) {
+    while (runStatement([&] { return odbc().MoreResults(handle_); })) {
       if (columnCount() > 0) return true;
     }
     return false;
@@ -75,6 +68,7 @@ class OdbcResult final : public DatabaseResult {
     CType cType;
     size_t width;
     bool padded;                // with blanks, which the engine's own CHAR values don't have
+    bool capitalized;           // though the database has small letters
     std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
   };
@@ -84,18 +78,26 @@ class OdbcResult final : public DatabaseResult {
     return session_.watch.run(owner_, handle_, call);
   }
 
-  int columnCount() {
-    SQLSMALLINT count = 0;
-    handle_.check(odbc().NumResultCols(handle_, &count));
-    return count;
+  // For a call that runs a statement, or the next one of a procedure.
+  template <class Call>
+  bool runStatement(Call call) {
+    SQLRETURN status = SQL_SUCCESS;
+    const bool done = run([&] { return status = call(); });
+    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures)
+      handle_.requireEffect([&] { return columnCount() > 0; });
+    return done;
   }
 
-  bool isPadded(int column) {
-    if (session_.dialect.storesAnything) return false;
-    SQLLEN type = 0;
-    handle_.check(
-        odbc().ColAttributeW(handle_, column, SQL_DESC_CONCISE_TYPE, nullptr, 0, nullptr, &type));
-    return type == SQL_CHAR || type == SQL_WCHAR;
+  int columnCount() const { return resultColumnCount(handle_); }
+
+  // The type of a text that the driver gives.
+  SQLLEN typeOfText(int column) {
+    SQLLEN type = SQL_VARCHAR;
+    if (!session_.dialect.storesAnything) {
+      handle_.check(
+          odbc().ColAttributeW(handle_, column, SQL_DESC_CONCISE_TYPE, nullptr, 0, nullptr, &type));
+    }
+    return type;
   }
 
   bool isFetchedAsText(XoType type) const {
@@ -116,8 +118,10 @@ class OdbcResult final : public DatabaseResult {
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
       const size_t room = (std::clamp(column.size, kLeastRoom, kMostRoom) + 1) * sizeof(SQLWCHAR);
       const size_t width = cType.bytes ? cType.bytes : room;
-      const bool padded = isText(column.fetchedAs) && isPadded(arrays_.size() + 1);
-      arrays_.push_back({type, cType, width, padded});
+      const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(arrays_.size() + 1) : 0;
+      const bool padded = driversType == SQL_CHAR || driversType == SQL_WCHAR;
+      const bool capitalized = driversType == SQL_GUID && session_.dialect.showsSmallUuids;
+      arrays_.push_back({type, cType, width, padded, capitalized});
       rowBytes += width;
       varies |= !cType.bytes;
     }
@@ -161,6 +165,12 @@ class OdbcResult final : public DatabaseResult {
     if (array.padded) {
       const std::string_view blank = isWideText(array.type) ? std::string_view(" \0", 2) : " ";
       while (std::string_view(data, bytes).ends_with(blank)) bytes -= blank.size();
+    }
+    if (array.capitalized) {
+      char* own = copyBytes(data, bytes, arena);
+      std::transform(own, own + bytes, own,
+                     [](char c) { return c >= 'A' && c <= 'F' ? c | ' ' : c; });
+      data = own;
     }
     if (session_.dialect.fetchesUtf8 && isText(array.type) &&
         !platform::isValidUtf8({data, bytes})) {

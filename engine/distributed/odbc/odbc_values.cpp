@@ -20,20 +20,16 @@ struct FixedType {
   int size;
 };
 // The engine's TINYINT has no sign, and most databases' has.
-constexpr FixedType kFixedTypes[] = {{SQL_BIT, SQL_BIT, 1},
-                                     {SQL_TINYINT, SQL_SMALLINT, 5},
-                                     {SQL_SMALLINT, SQL_SMALLINT, 5},
-                                     {SQL_INTEGER, SQL_INTEGER, 10},
-                                     {SQL_BIGINT, SQL_BIGINT, 19},
-                                     {SQL_REAL, SQL_REAL, 7},
-                                     {SQL_FLOAT, SQL_DOUBLE, 15},
-                                     {SQL_DOUBLE, SQL_DOUBLE, 15},
-                                     {SQL_TYPE_DATE, SQL_DATE, 10},
-                                     {SQL_DATE, SQL_DATE, 10},
-                                     {SQL_TYPE_TIME, SQL_TIME, 8},
-                                     {SQL_TIME, SQL_TIME, 8},
-                                     {SQL_TYPE_TIMESTAMP, SQL_TIMESTAMP, kTimestampSize},
-                                     {SQL_TIMESTAMP, SQL_TIMESTAMP, kTimestampSize}};
+constexpr FixedType kFixedTypes[] = {
+    {SQL_BIT, SQL_BIT, 1},          {SQL_TINYINT, SQL_SMALLINT, 5}, {SQL_SMALLINT, SQL_SMALLINT, 5},
+    {SQL_INTEGER, SQL_INTEGER, 10}, {SQL_BIGINT, SQL_BIGINT, 19},   {SQL_REAL, SQL_REAL, 7},
+    {SQL_FLOAT, SQL_DOUBLE, 15},    {SQL_DOUBLE, SQL_DOUBLE, 15},   {SQL_TYPE_DATE, SQL_DATE, 10},
+    {SQL_DATE, SQL_DATE, 10},       {SQL_TYPE_TIME, SQL_TIME, 8},   {SQL_TIME, SQL_TIME, 8}};
+
+int sizeOfTimestamp(int scale) {
+  constexpr int kSizeInSeconds = 19;
+  return kSizeInSeconds + (scale > 0 ? 1 + scale : 0);
+}
 
 // Drivers give every type that they don't know as a text.
 bool isNameOfText(std::u16string_view name) {
@@ -83,13 +79,27 @@ bool holdsNul(const Value& value) {
              : isText(value.type) && value.text().find('\0') != std::string_view::npos;
 }
 
+// ODBC's record of a time has no fraction, and SQLite's driver writes milliseconds.
+bool losesPlaces(const SqlDateTime& time, XoType type, const Dialect& dialect) {
+  const int places = time.fraction / kNanosecondsPerMicrosecond;
+  return type == SQL_TIME ? places > 0
+                          : type == SQL_TIMESTAMP && dialect.storesAnything && places % 1000 > 0;
+}
+
+std::string textWithPlaces(const SqlDateTime& t, XoType type) {
+  const std::string date =
+      type == SQL_TIME ? "" : format("%04d-%02d-%02d ", t.year, t.month + 1, t.day);
+  return date + format("%02d:%02d:%02d.%06d", t.hour, t.minute, t.second,
+                       t.fraction / kNanosecondsPerMicrosecond);
+}
+
 SQLSMALLINT sqlTypeOf(XoType type) {
   return isDateTime(type) ? type - SQL_DATE + SQL_TYPE_DATE : isScalar(type) ? type : SQL_VARCHAR;
 }
 
 }  // namespace
 
-CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size, int scale) {
+CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, int scale) {
   const std::u16string name = platform::toLower(typeName);
   CatalogColumn column{.typeName = std::move(typeName)};
   if (name == u"bool") sqlType = SQL_BIT;
@@ -100,7 +110,11 @@ CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size
       fixed != std::end(kFixedTypes)) {
     column.type = fixed->type;
     column.size = fixed->size;
-    column.scale = fixed->type == SQL_TIMESTAMP ? kTimestampScale : 0;
+  } else if (sqlType == SQL_TYPE_TIMESTAMP || sqlType == SQL_TIMESTAMP) {
+    // SQLite's driver gives sizes that mean nothing.
+    column.type = SQL_TIMESTAMP;
+    column.scale = size == sizeOfTimestamp(scale) ? scale : kMicrosecondDigits;
+    column.size = sizeOfTimestamp(column.scale);
   } else if (isDecimal(sqlType)) {
     // The engine rounds a NUMERIC's results to its scale, but not a DECIMAL's.
     const bool bare = size == kSizeOfBareNumeric && scale == kScaleOfBareNumeric;
@@ -119,6 +133,27 @@ CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size
     column.size = limited ? std::min<int64_t>(size, kUnlimitedText) : kUnlimitedText;
   }
   return column;
+}
+
+int resultColumnCount(const OdbcHandle& statement) {
+  SQLSMALLINT count = 0;
+  statement.check(odbc().NumResultCols(statement, &count));
+  return count;
+}
+
+std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement) {
+  std::vector<DescribedColumn> columns;
+  for (int number = 1, count = resultColumnCount(statement); number <= count; ++number) {
+    char16_t name[kMaxNameLength + 1] = {}, typeName[kMaxNameLength + 1] = {};
+    SQLSMALLINT length, type = 0, scale = 0, nullable;
+    SQLULEN size = 0;
+    statement.check(odbc().DescribeColW(statement, number, reinterpret_cast<SQLWCHAR*>(name),
+                                        std::size(name), &length, &type, &size, &scale, &nullable));
+    odbc().ColAttributeW(statement, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, &length,
+                         nullptr);
+    columns.push_back({name, typeName, type, scale, size});
+  }
+  return columns;
 }
 
 CType cTypeOf(XoType type) {
@@ -162,13 +197,15 @@ std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& aren
   return outcome == Conversion::Done ? std::optional(value) : std::nullopt;
 }
 
-BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Value> values)
+BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Value> values,
+                                 const Dialect& dialect)
     : buffers_(values.size()) {
   for (size_t i = 0; i < values.size(); ++i) {
     const Value& value = values[i];
     Buffer& buffer = buffers_[i];
-    const CType cType = cTypeOf(value.type);
+    CType cType = cTypeOf(value.type);
     const void* data = &buffer.integer;
+    SQLSMALLINT sqlType = sqlTypeOf(value.type);
     SQLULEN size = std::max(value.length, 1);
     SQLSMALLINT scale = 0;
     buffer.indicator = value.isNull() ? SQL_NULL_DATA : cType.bytes ? cType.bytes : value.length;
@@ -192,10 +229,18 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
       if (value.type == SQL_DATE) buffer.date = {year, part(t.month + 1), part(t.day)};
       if (value.type == SQL_TIME) buffer.time = {part(t.hour), part(t.minute), part(t.second)};
       if (value.type == SQL_TIMESTAMP) scale = kMicrosecondDigits;
+      if (losesPlaces(t, value.type, dialect)) {
+        buffer.text = textWithPlaces(t, value.type);
+        cType = {SQL_C_CHAR, 0};
+        sqlType = SQL_VARCHAR;
+        data = buffer.text.c_str();
+        buffer.indicator = size = buffer.text.size();
+        scale = 0;
+      }
     }
-    statement.check(odbc().BindParameter(
-        statement, i + 1, SQL_PARAM_INPUT, cType.code, sqlTypeOf(value.type), size, scale,
-        const_cast<void*>(data), std::max<SQLLEN>(buffer.indicator, 0), &buffer.indicator));
+    statement.check(odbc().BindParameter(statement, i + 1, SQL_PARAM_INPUT, cType.code, sqlType,
+                                         size, scale, const_cast<void*>(data),
+                                         std::max<SQLLEN>(buffer.indicator, 0), &buffer.indicator));
   }
 }
 

@@ -11,7 +11,16 @@ namespace engine {
 
 // A column as a driver describes it, in the engine's types. A text of any length becomes a VARCHAR,
 // since the engine compares no long ones and `text` is what most tables are made of.
-CatalogColumn describedColumn(int sqlType, std::u16string typeName, int64_t size, int scale);
+CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, int scale);
+
+// A column of a statement's result in the driver's own terms.
+struct DescribedColumn {
+  std::u16string name, typeName;
+  SQLSMALLINT type, scale;
+  SQLULEN size;
+};
+int resultColumnCount(const OdbcHandle& statement);
+std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement);
 
 // The C type in which values of `type` are exchanged, and its size; 0 where that varies.
 struct CType {
@@ -30,7 +39,8 @@ std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& aren
 // Parameters, bound to a statement for as long as this and the values' data live.
 class BoundParameters {
  public:
-  BoundParameters(const OdbcHandle& statement, std::span<const Value> values);
+  BoundParameters(const OdbcHandle& statement, std::span<const Value> values,
+                  const Dialect& dialect);
 
  private:
   struct Buffer {
@@ -42,6 +52,7 @@ class BoundParameters {
       SQL_TIMESTAMP_STRUCT timestamp;
     };
     SQLLEN indicator;
+    std::string text;
   };
   std::vector<Buffer> buffers_;
 };

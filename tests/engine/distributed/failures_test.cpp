@@ -35,6 +35,18 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
 }
 
+// MariaDB's driver only warns of it.
+TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
+  servers().execute("maria", {"CREATE TABLE t (id INTEGER, hue ENUM('red', 'green'))"});
+  connect(servers().sections());
+  connection->execute("INSERT INTO t VALUES (1, 'red')");
+  for (const char* sql : {"INSERT INTO t VALUES (2, 'blue')", "UPDATE t SET hue = 'blue'",
+                          "INSERT INTO t SELECT id + 1, 'blue' FROM t"})
+    EXPECT_THAT(errorOf(sql), HasSubstr("'hue'")) << sql;
+  EXPECT_EQ(connection->execute("DELETE FROM t WHERE id = 2"), 0);
+  EXPECT_THAT(rows("SELECT * FROM t"), ElementsAre("1|red"));
+}
+
 TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
   servers().execute(
       "lite", {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, d DATE, stamp TIMESTAMP)",
@@ -58,6 +70,10 @@ TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
     EXPECT_THAT(errorOf("SELECT " + what), HasSubstr("its value <")) << what;
   EXPECT_THAT(rows("SELECT fine FROM t"), ElementsAre(HasSubstr("0900-02-28 13:05:09.25")));
   EXPECT_THAT(rows("SELECT fine FROM u"), ElementsAre("13:05:09.5"));
+  servers().execute("pg", {"CREATE TABLE v (fine TIME)"});
+  connection->execute("INSERT INTO v SELECT fine FROM u");
+  EXPECT_THAT(rows("SELECT v.fine FROM v, u WHERE v.fine = u.fine AND v.fine = '13:05:09.5'"),
+              ElementsAre("13:05:09.5"));
 }
 
 TEST_F(Distributed, ACallGoesToItsDatabase) {

@@ -41,6 +41,17 @@ class Clients(unittest.TestCase):
         self.assertTrue(self.rows("SELECT CAST(note AS WLONGVARCHAR) FROM orders WHERE id = 1") == [("é" * 70000,)])
         self.assertEqual(self.rows("{CALL pg.twice(?)}", 21), [(42,)])
 
+    def test_a_value_finds_its_own_row(self):
+        for table in ("events", "visits", "marks"):
+            with self.subTest(table):
+                [(key, at)] = self.rows(f"SELECT id, at FROM {table}")
+                self.assertEqual(at.microsecond, 123456)
+                self.assertEqual(self.cursor.execute(f"UPDATE {table} SET at = ?", at).rowcount, 1)
+                self.assertEqual(self.rows(f"SELECT at FROM {table} WHERE at = ? AND id = ?", at, key), [(at,)])
+        self.assertEqual(self.rows("SELECT COUNT(*) FROM events e, visits v, marks m WHERE e.id = m.id AND v.id = m.id"),
+                         [(1,)])
+        self.assertEqual([c.decimal_digits for c in self.cursor.columns(table="visits")], [None, 6, 0])
+
     def test_a_rollback_undoes_nothing(self):
         self.cursor.executemany("INSERT INTO calls VALUES (?, ?)", [(7, "a"), (7, None)])
         self.connection.rollback()
@@ -50,6 +61,7 @@ class Clients(unittest.TestCase):
         cursor = self.cursor
         self.assertEqual({(t.table_schem, t.table_name, t.table_type) for t in cursor.tables(tableType="TABLE,VIEW")},
                          {("pg", "orders", "TABLE"), ("pg", "regions", "TABLE"), ("pg", "slow", "TABLE"),
+                          ("pg", "events", "TABLE"), ("maria", "visits", "TABLE"), ("lite", "marks", "TABLE"),
                           ("maria", "customers", "TABLE"), ("lite", "calls", "TABLE"), ("LFUSER", "large", "VIEW")})
         self.assertEqual([c.column_name for c in cursor.columns(table="larg%")], ["id", "customer", "region"])
         self.assertEqual([(c.column_name, c.column_size) for c in cursor.columns(schema="maria", column="na%")],

@@ -13,13 +13,22 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
        "INSERT INTO orders VALUES (1, 1, 250.5, 'N', repeat('é', 70000)), (2, 2, 120, 'S', "
        "repeat('é', 60000)), "
        "(3, 1, 5, 'N', NULL)",
+       "CREATE TABLE events (id UUID, at TIMESTAMP)",
+       "INSERT INTO events VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', '2024-02-29 "
+       "13:05:09.123456')",
        "CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)",
        "CREATE FUNCTION twice(k INTEGER) RETURNS INTEGER LANGUAGE sql AS 'SELECT 2 * k'",
        "CREATE FUNCTION upto(k INTEGER) RETURNS SETOF INTEGER LANGUAGE sql AS "
        "'SELECT generate_series(1, k)'"});
   servers.execute("maria", {"CREATE TABLE customers (id INTEGER PRIMARY KEY, name VARCHAR(20))",
-                            "INSERT INTO customers VALUES (1, 'Søren'), (2, '佐藤')"});
-  servers.execute("lite", {"CREATE TABLE calls (customer INTEGER, topic TEXT)",
+                            "INSERT INTO customers VALUES (1, 'Søren'), (2, '佐藤')",
+                            "CREATE TABLE visits (id UUID, at DATETIME(6), day DATETIME)",
+                            "INSERT INTO visits VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
+                            "'2024-02-29 13:05:09.123456', '2024-02-29')"});
+  servers.execute("lite", {"CREATE TABLE marks (id TEXT, at TIMESTAMP)",
+                           "INSERT INTO marks VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', "
+                           "'2024-02-29 13:05:09.123456')",
+                           "CREATE TABLE calls (customer INTEGER, topic TEXT)",
                            "INSERT INTO calls VALUES (2, 'größer 佐')"});
 
   const platform::TemporaryFolder folder;
