@@ -42,7 +42,6 @@ int64_t changeRemoteRows(SqlStmtNode& node, std::span<const std::span<Value>> ro
   if (node.type != DAM_INSERT) requireWritable(target, node);
   DatabaseText written =
       node.type == DAM_INSERT ? writer.insert(node) : writer.updateOrDelete(node);
-  requireWithinLimit(target.statement().connection, written.text);
 
   std::vector<std::vector<Value>> parameters;
   if (node.type != DAM_INSERT) parameters.push_back(std::move(written.parameters));

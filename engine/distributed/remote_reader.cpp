@@ -25,6 +25,8 @@ class GroupReader final : public RemoteReader, private RowSink {
         block_(keys_.encoder(), 0, group_.firstSlot),
         joined_(layout_),
         call_(*group_.last, *this) {
+    // Whether the text has room for what follows the join must be known before it runs.
+    if (group_.takenOver && (write(makeBlock(0)), isTooLong())) group_.takeOverNothing();
     for (const auto& [slot, exp, column] : group_.outputs) {
       const SqlTypeInfo& type = exp ? exp->resultType : column->type;
       const SqlColNode* source =
@@ -70,17 +72,25 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (!outer_ && std::exchange(asked_, true)) return false;
     if (outer_ && !gatherOuterRows()) return false;
     // A block whose text is too long is halved, and the other rows wait for the next. One is
-    // `matchless` if no row has a key, as when all are NULL: then the database isn't asked.
-    const size_t limit = maxTranslatedQueryLength(statement_.connection);
+    // `matchless` if no row has a key, as when all are NULL: then the database isn't asked. If even
+    // a single row's text is too long, the engine tests some conditions itself.
     for (size_t rows = waiting_.size();; rows /= 2) {
       const OuterBlock block = makeBlock(rows);
       const bool matchless = std::ranges::any_of(block.keys, &std::vector<Value>::empty);
       if (!matchless) write(block);
-      if (!matchless && call_.text.size() > limit && rows > 1) continue;
+      if (!matchless && isTooLong() && rows > 1) continue;
+      while (!matchless && isTooLong() && group_.pushdownExp) {
+        group_.sendFewerConditions();
+        write(block);
+      }
       waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
       if (!matchless) damdqp_call_db_ip_exec();
       return true;
     }
+  }
+
+  bool isTooLong() const {
+    return call_.text.size() > maxTranslatedQueryLength(statement_.connection);
   }
 
   size_t blockSize() const {

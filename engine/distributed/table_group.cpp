@@ -49,12 +49,13 @@ bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
   SqlLogicExp* on = planned.joinCondition;
   const bool outer = table.joinType == SqlJoinType::kLeft;
   target.addTable(table);
-  if (outer && !target.canJoinOuter(table)) {
+  if (outer && (target.isLengthy(on) || !target.canJoinOuter(table))) {
     target.removeLastTable();
     return false;
   }
   // The ON of an inner join means the same in WHERE, and goes there if it can't be sent whole.
-  const bool staysOn = outer || (!target.readsEarlierTable(on) && target.canWrite(on));
+  const bool staysOn =
+      outer || (!target.readsEarlierTable(on) && !target.isLengthy(on) && target.canWrite(on));
   members.push_back({&table, outer ? table.joinCondition : staysOn ? on : nullptr, outer});
   conditions.insert(conditions.end(), {staysOn ? nullptr : on, successor.where, successor.joinExp});
   last = &successor;
@@ -143,6 +144,26 @@ bool TableGroup::canPushOrder() {
     }
     return !target.canCompare(meant);
   });
+}
+
+void TableGroup::takeOverNothing() {
+  TRACE(TM_INFORMATION, "Query is too long to be pushed to DB");
+  takenOver = 0;
+  outputs.clear();
+  chooseOutputs();
+}
+
+void TableGroup::sendFewerConditions() {
+  std::vector<std::pair<size_t, SqlLogicExp*>> conjuncts;
+  size_t total = 0, kept = 0;
+  for (SqlLogicExp* conjunct : conjunctsOf(std::exchange(pushdownExp, nullptr)))
+    total += conjuncts.emplace_back(nodesOf<SqlValExp>(conjunct).size(), conjunct).first;
+  std::ranges::stable_sort(conjuncts, std::greater(), &std::pair<size_t, SqlLogicExp*>::first);
+  for (const auto& [size, conjunct] : conjuncts) {
+    SqlLogicExp*& part = 2 * kept < total ? pSplitNonPushdownTableExp : pushdownExp;
+    part = both(tree_, part, conjunct);
+    kept += size;
+  }
 }
 
 void TableGroup::chooseOutputs() {

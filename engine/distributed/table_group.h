@@ -28,6 +28,11 @@ struct TableGroup {
 
   bool pushes(Step step) const { return takenOver & step; }
 
+  // Two ways to a shorter text: the steps after the join stay with the engine, or the longer half
+  // of the conditions does.
+  void takeOverNothing();
+  void sendFewerConditions();
+
   SqlStmtNode& query;
   Target target;
   std::vector<Member> members;

@@ -323,6 +323,11 @@ bool Target::canWrite(SqlLogicExp* exp) {
                              [&](const SqlCond* cond) { return dam_is_pushdown_cond(*cond); });
 }
 
+bool Target::isLengthy(SqlLogicExp* exp) const {
+  return nodesOf<SqlValExp>(exp).size() * kCharactersAroundValue >
+         maxTranslatedQueryLength(statement().connection) / kSharesOfText;
+}
+
 // ---- Clauses and subqueries
 
 bool Target::canGroup(SqlStmtNode& query) {

@@ -66,6 +66,8 @@ class Target {
   bool canGroup(SqlStmtNode& query);
   // Whether the ON condition of a LEFT JOIN can be said in the database's join syntax.
   bool canJoinOuter(const SqlTableNode& table);
+  // Whether the condition would take a good part of the longest text.
+  bool isLengthy(SqlLogicExp* exp) const;
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 

@@ -33,7 +33,6 @@ std::u16string translatedText(SqlStmtNode& query) {
   TRACE(TM_INFORMATION,
         "damdqp_prepare_stmt() IP query_translator() finished processing. Return status=%d.", 0);
   TRACE(TM_INFORMATION, "Translated query Length:[%d]", text.size());
-  requireWithinLimit(query.hstmt->connection, text);
   return text;
 }
 
@@ -149,7 +148,6 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
     failWithText(Message::FreeText, "Nested view definitions are not supported");
   TRACE(TM_INFORMATION, "View query Length:[%d]", text.size());
   TRACE(TM_INFORMATION, "View query:[%ls]", text);
-  requireWithinLimit(connection, text);
   statement_.queryTree = &tree_;
   statement_.text = std::move(text);
   statement_.translatesView = true;

@@ -28,7 +28,8 @@ class ViewQuery {
 // The translated query of `view`, whose result has the names of the view's columns.
 std::u16string damdqp_translate_view_query(DamStmt& statement, const SqlTableNode& view);
 
-// The longest text that a translator may return or a database be sent.
+// The longest query that a database is sent. A change may be longer, since only its database can
+// make it.
 size_t maxTranslatedQueryLength(const DamConn& connection);
 // Fails for a longer one.
 void requireWithinLimit(const DamConn& connection, std::u16string_view text);

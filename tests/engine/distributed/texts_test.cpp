@@ -112,9 +112,16 @@ TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT COUNT(*) FROM o WHERE k IN (SELECT k FROM b)"), ElementsAre("9001"));
   EXPECT_THAT(rows("SELECT COUNT(o.k) FROM b LEFT JOIN o ON o.k = b.k"), ElementsAre("9001"));
-  std::string sql = "SELECT k FROM a WHERE k < 0";
-  for (int i = 0; i < 2500; ++i) sql += " OR k<0";
-  EXPECT_THAT(errorOf(sql), HasSubstr("exceeds the query limit size of 32768"));
+  std::string list = "1";
+  for (int i = 0; i < 5300; ++i) list += "," + std::to_string(70000 + i);
+  const std::string in = " IN (" + list + ")";
+  EXPECT_THAT(rows("SELECT r, COUNT(*) FROM a WHERE k" + in + " GROUP BY r"), ElementsAre("N|1"));
+  EXPECT_THAT(rows("SELECT a.k, b.k FROM a LEFT JOIN b ON b.k = a.k AND b.k" + in +
+                   " WHERE a.k < 3 ORDER BY 1"),
+              ElementsAre("1|1", "2|NULL"));
+  EXPECT_THAT(rows("SELECT r FROM o WHERE k = 1 AND k IN (SELECT k FROM a WHERE k" + in + ")"),
+              ElementsAre("North"));
+  EXPECT_EQ(connection->execute("DELETE FROM a WHERE k" + in), 1);
 }
 
 TEST_F(Sent, NamesCannotChangeTheStatement) {
