@@ -124,10 +124,10 @@ void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
   requireOwnServices(handle);
   if (!isFitForNewService(service.name)) throw handle.failure(kBadServiceName, {service.name});
   const Entities services = MAM_Service_List(handle), templates = MAM_ServiceTemplate_List(handle);
-  // Their monitors and files go by names that ignore case.
+  // Their monitors and files go by names that ignore case, and the file keeps no blanks around one.
   for (const BRADM_Entity& other : services)
     if (const char* name = other.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
-        platform::equalsIgnoreCase(name, service.name))
+        platform::equalsIgnoreCase(name, platform::trim(service.name)))
       throw handle.failure(kServiceExists, {name});
   AttributeList own = MAM_Attribute_Build(handle, kBREM_ATTRIB_BREMSERVICE_NAME, service.name);
   const BRADM_Entity* found = findEntity(templates, keysOfTemplate(templateName));
