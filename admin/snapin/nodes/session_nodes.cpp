@@ -22,8 +22,11 @@ std::string hostNameOf(const std::string& address) {
   addrinfo* parsed = nullptr;
   if (!isNew || getaddrinfo(address.c_str(), nullptr, &numeric, &parsed) != 0) return entry->second;
   char name[NI_MAXHOST];
-  const int code =
-      getnameinfo(parsed->ai_addr, parsed->ai_addrlen, name, sizeof name, nullptr, 0, NI_NAMEREQD);
+  int code = 0;
+  runInBackground([&] {
+    code = getnameinfo(parsed->ai_addr, parsed->ai_addrlen, name, sizeof name, nullptr, 0,
+                       NI_NAMEREQD);
+  });
   freeaddrinfo(parsed);
   if (code == 0) return entry->second = name;
   TraceStream(TraceStream::kError) << "gethostbyaddr() failed (" << code << ")";

@@ -23,9 +23,11 @@
 #include "tests/admin/nodes/fixture.h"
 
 // The resolver of this program and the snap-in in it: every IPv6 address has this name, if any, and
-// no question about one leaves the machine.
+// no question about one leaves the machine. A name server may be slow, so the window's thread must
+// not ask it.
 static const char* nameOfIPv6 = nullptr;
 static int namesAskedOfIPv6 = 0;
+static bool hasWindowAsked = false;
 extern "C" [[gnu::visibility("default")]] int getnameinfo(const sockaddr* address, socklen_t size,
                                                           char* host, socklen_t hostSize,
                                                           char* port, socklen_t portSize,
@@ -33,6 +35,7 @@ extern "C" [[gnu::visibility("default")]] int getnameinfo(const sockaddr* addres
   if (address->sa_family == AF_INET6 && (flags & NI_NAMEREQD)) {
     if (!nameOfIPv6) return EAI_NONAME;
     ++namesAskedOfIPv6;
+    hasWindowAsked |= getpid() == gettid();
     std::snprintf(host, hostSize, "%s", nameOfIPv6);
     return 0;
   }
@@ -546,6 +549,7 @@ TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnce) {
   act({"Refresh"});
   EXPECT_THAT(user.rows(), ::testing::Each(Holds(" [six.example]|Session|::1|")));
   EXPECT_EQ(namesAskedOfIPv6, 1);
+  EXPECT_FALSE(hasWindowAsked);
   expectSortingByNumber(user);
 }
 
