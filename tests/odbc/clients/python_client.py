@@ -51,6 +51,8 @@ class Client(unittest.TestCase):
         self.assertEqual(self.rows(), ROWS)
         for column, value in zip(("id", "score", "pay", "born", "seen", "name"), ROWS[1]):
             self.assertEqual(self.rows(f"SELECT * FROM people WHERE {column} = ?", value), [ROWS[1]])
+        later = ROWS[0][4] + datetime.timedelta(microseconds=400)
+        self.assertEqual(self.rows("SELECT * FROM people WHERE seen >= ?", later), [])
         self.cursor.execute("UPDATE people SET pay = 9999999.99")
         self.assertEqual(self.rows("SELECT SUM(pay) FROM people"), [(decimal.Decimal("29999999.97"),)])
 
