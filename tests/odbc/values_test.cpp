@@ -295,7 +295,7 @@ TEST(Parameters, ASetOfAnArraySeesTheChangesOfThoseBeforeIt) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "");
 }
 
-TEST(Parameters, ATypeMayChangeOnlyByTheWorkaround) {
+TEST(Parameters, ATypeMayChangeByTheWorkaroundOrAnotherPrepare) {
   const Site site;
   Connected(site.store()).run("CREATE TABLE t (l LONGVARCHAR, s VARCHAR(9))");
   for (const auto& [keywords, outcome] :
@@ -310,6 +310,15 @@ TEST(Parameters, ATypeMayChangeOnlyByTheWorkaround) {
     EXPECT_EQ(statement.execute(), outcome);
   }
   EXPECT_EQ(Connected(site.store()).rows("SELECT * FROM t"), "long,a;long,a;long,longer");
+
+  Connected connection(site.store());
+  Statement statement(connection);
+  for (const auto& [size, text] : {std::pair(1, "b"), {6, "longer"}}) {
+    statement.prepare("DELETE FROM t WHERE s = ?");
+    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, size, text);
+    EXPECT_EQ(statement.execute(), size == 1 ? "no data" : "ok") << statement.message();
+  }
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "long,a;long,a");
 }
 
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {

@@ -52,6 +52,9 @@ SQLRETURN BaseStatement::prepare(BaseInStringW text) {
       if (!behavior) return false;
       if (behavior != SQL_CB_DELETE) {
         statementKind = StatementKind::kPrepared;
+        // The parameters may come with other types than before.
+        if (std::exchange(executedSincePrepare_, false) && !releaseParameterData(false))
+          return false;
         return executionState == ExecutionState::kPrepared || closeResult();
       }
     }
