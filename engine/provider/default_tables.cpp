@@ -94,13 +94,10 @@ int dam_default_execute_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows) {
   if (type != DAM_SELECT) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
     const bool testMode = configuredNumber("KRT", "TestMode", 0) != 0;
-    for (TypeRow row : defaultTypeRows()) {
+    for (const TypeRow& row : defaultTypeRows()) {
       // Dates and times are listed a second time, under the codes of ODBC 3.
       if (isDateTime(row.dataType)) continue;
       if (testMode && (isLong(row.dataType) || isBinary(row.dataType))) continue;
-      // Other databases have microseconds. Some clients cut a value to what is said here.
-      if (hstmt->hstmt->connection.distribution && row.name == std::string_view("TIMESTAMP"))
-        row.precision = 26, row.minimumScale = 0, row.maximumScale = 6;
       *rows += offerRow(*hstmt, {{u"type_name", row.name},
                                  {u"data_type", row.dataType},
                                  {u"lf_precision", row.precision},
