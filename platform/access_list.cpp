@@ -1,9 +1,12 @@
 // The attribute is a version and then entries, which must be sorted by their kind and their id.
 #include "platform/access_list.h"
 
+#include <linux/limits.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/xattr.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 
@@ -34,6 +37,33 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
     result.append(reinterpret_cast<const char*>(&entry), sizeof entry);
   }
   return result;
+}
+
+bool mayWrite(const Account& account, const std::string& path) {
+  const FileStatus file = FileStatus::of(path);
+  if (!file) return false;
+  // An owner can give himself the right.
+  if (account.user == 0 || account.user == file.st_uid) return true;
+  const auto isMember = [&](gid_t group) {
+    return group == account.group || std::ranges::count(account.otherGroups, group) > 0;
+  };
+
+  std::string list(XATTR_SIZE_MAX, '\0');
+  const ssize_t size = getxattr(path.c_str(), kAccessListAttribute, list.data(), list.size());
+  bool isNamed = isMember(file.st_gid), isGranted = size < 0 && isNamed;
+  for (ssize_t at = sizeof(posix_acl_xattr_header); at < size;
+       at += sizeof(posix_acl_xattr_entry)) {
+    const auto entry = loadUnaligned<posix_acl_xattr_entry>(&list[at]);
+    const bool grants = entry.e_perm & ACL_WRITE;
+    if (entry.e_tag == ACL_USER && entry.e_id == account.user)
+      return grants && file.st_mode & S_IWGRP;
+    if (entry.e_tag == ACL_GROUP_OBJ ? isMember(file.st_gid)
+                                     : entry.e_tag == ACL_GROUP && isMember(entry.e_id)) {
+      isNamed = true;
+      isGranted |= grants;
+    }
+  }
+  return isNamed ? isGranted && file.st_mode & S_IWGRP : file.st_mode & S_IWOTH;
 }
 
 }  // namespace platform

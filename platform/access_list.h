@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/accounts.h"
 #include "platform/file_status.h"
 
 namespace platform {
@@ -18,5 +19,8 @@ inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 //     user::rw- user:ann:rw- user:bob:rw- group::--- group:lab:r-- mask::rw- other::---
 std::string accessListHandedOver(std::string_view list, const FileStatus& old,
                                  const FileStatus& successor);
+
+// Whether the account may write the file or folder, by its permissions and its list.
+bool mayWrite(const Account& account, const std::string& path);
 
 }  // namespace platform

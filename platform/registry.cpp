@@ -8,6 +8,8 @@
 //   @=text
 #include "platform/registry.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -20,6 +22,7 @@
 namespace platform {
 namespace {
 
+constexpr std::chrono::seconds kPatience(10);
 constexpr std::string_view kNumberPrefix = "dword:";
 constexpr std::string_view kUnnamedValue = "@";
 
@@ -72,8 +75,12 @@ IniFile readStore(const std::string& file) { return IniFile::read(file).value_or
 template <class Edit>
 void changeStore(const std::string& file, Edit edit) {
   createFolders(std::string(folderOf(file)));
-  File lock = File::open(file + ".lock", O_RDWR | O_CREAT);
-  lock.lock(File::Lock::kExclusive);
+  // Whoever could read the lock could hold up every change.
+  constexpr unsigned kOwnerOnly = 0600;
+  File lock = File::open(file + ".lock", O_RDWR | O_CREAT, kOwnerOnly);
+  fchmod(lock.descriptor(), kOwnerOnly);
+  if (!lock.tryLock(File::Lock::kExclusive, kPatience))
+    throw std::system_error(ETIMEDOUT, std::generic_category(), lock.path());
   replaceFile(file, edit(pathExists(file) ? readFile(file) : std::string()));
 }
 

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <map>
+#include <optional>
 #include <random>
 #include <utility>
 
@@ -32,19 +33,21 @@ using Attributes = std::map<std::string, std::string>;
 
 // A descriptor that was opened for its path alone answers only by that.
 Attributes attributesOf(int descriptor) {
-  const std::string path = pathOfDescriptor(descriptor);
-  const bool byPath = flistxattr(descriptor, nullptr, 0) < 0 && errno == EBADF;
-  const auto list = [&](char* names, size_t size) {
-    return byPath ? listxattr(path.c_str(), names, size) : flistxattr(descriptor, names, size);
+  ssize_t size = flistxattr(descriptor, nullptr, 0);
+  const bool byPath = size < 0 && errno == EBADF;
+  const std::string path = byPath ? pathOfDescriptor(descriptor) : "";
+  const auto list = [&](char* names, size_t room) {
+    return byPath ? listxattr(path.c_str(), names, room) : flistxattr(descriptor, names, room);
   };
+  if (byPath) size = list(nullptr, 0);
   Attributes attributes;
-  if (list(nullptr, 0) <= 0) return attributes;
+  if (size <= 0) return attributes;
   std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
   names.resize(std::max<ssize_t>(list(names.data(), names.size()), 0));
   for (size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
     const char* name = &names[at];
-    const ssize_t size = byPath ? getxattr(path.c_str(), name, value.data(), value.size())
-                                : fgetxattr(descriptor, name, value.data(), value.size());
+    size = byPath ? getxattr(path.c_str(), name, value.data(), value.size())
+                  : fgetxattr(descriptor, name, value.data(), value.size());
     if (size >= 0) attributes[name] = value.substr(0, size);
   }
   return attributes;
@@ -53,7 +56,9 @@ Attributes attributesOf(int descriptor) {
 // Returns what it has in the end.
 Attributes setAttributes(int to, const Attributes& wanted) {
   // A new file inherits some from its folder.
-  for (const auto& [name, value] : attributesOf(to)) {
+  const Attributes inherited = attributesOf(to);
+  if (inherited == wanted) return inherited;
+  for (const auto& [name, value] : inherited) {
     if (!wanted.contains(name)) fremovexattr(to, name.c_str());
   }
   for (const auto& [name, value] : wanted)
@@ -72,6 +77,20 @@ mode_t withoutGroupPrivilege(mode_t mode) {
   constexpr int kBitsOfAClass = 3;
   const mode_t common = mode & mode >> kBitsOfAClass & S_IRWXO;
   return (mode & S_IRWXU) | common << kBitsOfAClass | common;
+}
+
+// Nothing when its last name is gone, or without /proc.
+std::optional<std::string> currentPath(int descriptor) {
+  std::string path(PATH_MAX, '\0');
+  const ssize_t length = readlink(pathOfDescriptor(descriptor).c_str(), path.data(), path.size());
+  path.resize(std::max<ssize_t>(length, 0));
+  if (!FileStatus::ofEntry(path).isSameFile(FileStatus::of(descriptor))) return std::nullopt;
+  return path;
+}
+
+std::string pathOf(int descriptor, const std::string& path) {
+  const auto current = currentPath(descriptor);
+  return current ? *current : canonicalPath(path);
 }
 
 File openForItsPath(const std::string& path) { return File::tryOpen(path, O_PATH | O_NOFOLLOW); }
@@ -103,7 +122,7 @@ Successor::Successor(const std::string& path, const std::string& like)
 }
 
 Successor::Successor(int old, const std::string& path)
-    : old_(old), like_(old), firstPath_(canonicalPath(path)), hasRivals_(false) {
+    : old_(old), like_(old), firstPath_(pathOf(old, path)), hasRivals_(false) {
   create();
 }
 
@@ -162,9 +181,7 @@ std::string Successor::path() const {
 }
 
 std::string Successor::target() const {
-  if (hasRivals_) return firstPath_;
-  const std::string current = canonicalPath(pathOfDescriptor(old_));
-  return FileStatus::ofEntry(current).isSameFile(FileStatus::of(old_)) ? current : firstPath_;
+  return hasRivals_ ? firstPath_ : currentPath(old_).value_or(firstPath_);
 }
 
 std::string Successor::vacantName() const {
@@ -178,6 +195,7 @@ std::string Successor::vacantName() const {
 
 void Successor::prepare() {
   file_.sync();
+  isPrepared_ = true;
   if (!name_.empty()) return;
   if (hasRivals_) changeFileLock(file_.descriptor(), LOCK_EX | LOCK_NB);
   std::string name = vacantName();
@@ -191,7 +209,7 @@ void Successor::prepare() {
 void Successor::takeOver() {
   // Once more: a right that has been withdrawn meanwhile must not come back.
   if (like_ >= 0) adoptProperties();
-  prepare();
+  if (!isPrepared_) prepare();
   const std::string path = target();
   if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
     fail(path, ESTALE);

@@ -52,6 +52,7 @@ class Successor {
   File file_;
   std::string name_;  // empty while it has none
   bool isFaithful_ = false;
+  bool isPrepared_ = false;
 };
 
 }  // namespace platform

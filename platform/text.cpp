@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "platform/bytes.h"
+#include "platform/digits.h"
 
 namespace platform {
 namespace {
@@ -407,13 +408,18 @@ int compareIgnoreCase(std::u16string_view left, std::u16string_view right) {
 }
 
 std::string escapeControls(std::string_view text) {
+  // U+0080 to U+009F, of which some terminals take U+009B for an escape sequence's start.
+  constexpr char kLeadOfMore = '\xC2';
   std::string escaped;
-  for (unsigned char byte : text) {
-    char code[sizeof "\\x00"];
-    if (byte < ' ' || byte == 0x7F)
-      escaped.append(code, snprintf(code, sizeof code, "\\x%02X", byte));
-    else
-      escaped += byte;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const bool isMore =
+        text[at] == kLeadOfMore && at + 1 < text.size() && (text[at + 1] & 0xE0) == 0x80;
+    const auto byte = static_cast<unsigned char>(text[isMore ? ++at : at]);
+    if (isMore || byte < ' ' || byte == 0x7F) {
+      escaped.append("\\x").append({hexDigit(byte >> 4), hexDigit(byte)});
+    } else {
+      escaped += text[at];
+    }
   }
   return escaped;
 }

@@ -49,11 +49,13 @@ File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,
   return !file && errno == ELOOP ? refusal() : std::move(file);
 }
 
-File tryOpenShared(const std::string& path, int flags) {
+File tryOpenShared(const std::string& path, int flags, unsigned permissions) {
+  const auto open = [&](const std::string& place) {
+    return openIf(place, flags, permissions, [](const FileStatus&) { return true; });
+  };
+  File file = open(path);
   std::string place = path;
-  for (int links = 0; links <= kMostLinks; ++links) {
-    File file = openIf(place, flags, 0, [](const FileStatus&) { return true; });
-    if (file || errno != ELOOP) return file;
+  for (int links = 0; !file && errno == ELOOP && links < kMostLinks; ++links) {
     const File link = File::tryOpen(place, O_PATH | O_NOFOLLOW);
     const std::string folder(folderOf(place));
     const uid_t hosts[] = {FileStatus::of(folder.empty() ? "." : folder).st_uid};
@@ -62,9 +64,9 @@ File tryOpenShared(const std::string& path, int flags) {
     const ssize_t length = readlinkat(link.descriptor(), "", target, sizeof target);
     if (length < 0) return {};
     place = joinPath(folder, {target, static_cast<size_t>(length)});
+    file = open(place);
   }
-  errno = ELOOP;
-  return {};
+  return file;
 }
 
 }  // namespace platform

@@ -25,6 +25,6 @@ File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned perm
 
 // Any regular file. A symbolic link in its place is followed if it belongs to a trusted account or
 // to the owner of its folder.
-File tryOpenShared(const std::string& path, int flags = O_RDONLY);
+File tryOpenShared(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
 
 }  // namespace platform

@@ -78,7 +78,7 @@ std::string allowedValuesOf(const BRADMCLT_AttrInfo& info, const std::string& be
 
 // `columns` are those of the node's ancestors, with the indent of its own.
 void printNode(ClaContext& context, const TREE_Node& node, const std::string& columns) {
-  context.output.line(columns + "+--" + node.info.name);
+  context.output.line(columns + "+--" + platform::escapeControls(node.info.name));
   const std::string below = columns + (node.nextSibling ? "| " : "  ");
   for (const BREM_Attr* attribute : node.info.attributes)
     context.output.line(below + (node.firstChild ? "|  " : "   ") +
@@ -173,7 +173,7 @@ std::string renderValue(const BREM_Attr* attribute) {
   char number[32];
   switch (attribute->type) {
     case kBREM_TYPE_INTEGER: return std::to_string(BREM_Attr_GetInteger(attribute));
-    case kBREM_TYPE_STRING: return BREM_Attr_GetString(attribute);
+    case kBREM_TYPE_STRING: return platform::escapeControls(BREM_Attr_GetString(attribute));
     case kBREM_TYPE_BINARY: return "<<binary data>>";
     case kBREM_TYPE_DOUBLE:
       std::snprintf(number, sizeof number, "%e", BREM_Attr_GetDouble(attribute));

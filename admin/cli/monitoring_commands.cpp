@@ -100,7 +100,7 @@ void printValues(ClaContext& context, const std::string& subject, const TREE_Nod
   printHeading(context.output, context.text(Message::kActiveHeading, {subject}));
   for (const TREE_Node* node = parent.firstChild; node; node = node->nextSibling)
     if (node->info.name != kParameters && !node->info.attributes.empty())
-      context.output.line(node->info.name + ": " + valueOf(*node), 1);
+      context.output.line(platform::escapeControls(node->info.name) + ": " + valueOf(*node), 1);
 }
 
 struct Column {

@@ -15,6 +15,7 @@
 
 #include "platform/file.h"
 #include "platform/file_status.h"
+#include "platform/text.h"
 
 namespace admin {
 namespace {
@@ -34,6 +35,18 @@ int writeAll(int descriptor, std::string_view text) {
 
 bool isSameFile(int descriptor, const std::string& path) {
   return platform::FileStatus::of(descriptor).isSameFile(platform::FileStatus::of(path));
+}
+
+// Only our own layout reaches the terminal as it is.
+std::string shown(std::string_view text) {
+  constexpr std::string_view kLayout = "\n\t";
+  std::string escaped;
+  for (size_t start = 0, end; start < text.size(); start = end + 1) {
+    end = std::min(text.find_first_of(kLayout, start), text.size());
+    escaped += platform::escapeControls(text.substr(start, end - start));
+    escaped += text.substr(end, 1);
+  }
+  return escaped;
 }
 
 }  // namespace
@@ -62,7 +75,7 @@ size_t Output::width() const {
 }
 
 void Output::print(std::string_view text, int level) {
-  pending_.append(2 * level, ' ').append(text);
+  pending_.append(2 * level, ' ').append(shown(text));
   if (pending_.size() >= kMostPending) flush();
 }
 
@@ -73,7 +86,7 @@ void Output::line(std::string_view text, int level) {
 
 void Output::diagnose(std::string_view text, int level) {
   flush();
-  writeAll(pager_ ? toPager_ : kErrors, std::string(2 * level, ' ').append(text));
+  writeAll(pager_ ? toPager_ : kErrors, std::string(2 * level, ' ').append(shown(text)));
 }
 
 void Output::flush() {

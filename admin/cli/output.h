@@ -33,7 +33,8 @@ class Output {
   // In characters; 80 unless the output is a terminal.
   size_t width() const;
 
-  // A level indents by two blanks.
+  // A level indents by two blanks. Only line feeds and tabs reach the terminal as they are; a text
+  // of others' that might hold such goes through platform::escapeControls first.
   void print(std::string_view text, int level = 0);
   void line(std::string_view text = {}, int level = 0);
   void diagnose(std::string_view text, int level = 0);

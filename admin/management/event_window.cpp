@@ -107,8 +107,11 @@ void MAM_EventTrace_Export(const MAM_Handle& handle, const std::string& file, in
   BREVLOG_Export* target;
   if (BREVLOG_Export_Open(&target, file.c_str(), format, eventName, attributeName, header,
                           errors.get()) == 0) {
-    const bool isWritten = BREVLOG_Export_Events(target, listing.events, false, errors.get()) == 0;
-    if (BREVLOG_Export_Close(target, isWritten ? errors.get() : nullptr) == 0 && isWritten) return;
+    if (BREVLOG_Export_Events(target, listing.events, false, errors.get()) != 0) {
+      BREVLOG_Export_Abandon(target);
+    } else if (BREVLOG_Export_Close(target, errors.get()) == 0) {
+      return;
+    }
   }
   throw Failure(takeErrors(errors.get()));
 }

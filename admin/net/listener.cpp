@@ -2,6 +2,8 @@
 // thread is ever waiting to be joined, and nobody has to wake up for that.
 #include "admin/net/listener.h"
 
+#include <sys/resource.h>
+
 #include <condition_variable>
 #include <list>
 #include <map>
@@ -77,7 +79,17 @@ class Listener::State final : public Responder::Owner {
   };
   using Connections = std::list<Connection>;
 
+  // The lowest free descriptor is given out first, so this one tells how many are in use. Half of
+  // them are kept for what the sessions do. A peer that only asks whether we live has its answer
+  // when the connection is closed.
+  static bool leavesEnough(const Socket& socket) {
+    rlimit limit;
+    return getrlimit(RLIMIT_NOFILE, &limit) != 0 ||
+           rlim_t(socket.descriptor()) < limit.rlim_cur / 2;
+  }
+
   void take(Socket socket) try {
+    if (!leavesEnough(socket)) return;
     Connections added;
     added.push_back({std::make_shared<Responder>(
         *this, settings_, buffers_, std::make_unique<TrEndPoint>(transport_, std::move(socket)))});

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "platform/trusted_file.h"
+
 namespace engine {
 
 constinit thread_local DamTls* currentContext = nullptr;
@@ -26,8 +28,12 @@ void OutputFile::close() {
 int OutputFile::descriptor() {
   if (descriptor_ < 0 && !path.empty()) {
     // Always O_APPEND: several connections may share a file.
-    const int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | (append_ ? 0 : O_TRUNC);
-    descriptor_ = ::open(path.c_str(), flags, 0600);
+    const int flags = O_WRONLY | O_CREAT | O_APPEND | (append_ ? 0 : O_TRUNC);
+    // The folder may be one that others write to.
+    const platform::File file = path.starts_with("/dev/")
+                                    ? platform::File::tryOpen(path, flags)
+                                    : platform::tryOpenTrusted(path, flags, 0600);
+    descriptor_ = file ? fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0) : -1;
     append_ |= descriptor_ >= 0;
   }
   return descriptor_;

@@ -36,6 +36,12 @@ platform::File createUnnamed(const std::string& path) {
     }
     if (errno != EEXIST) break;
   }
+  try {
+    // Whoever may not write the data source's folder has one of his own.
+    if (errno == EACCES || errno == EROFS) return platform::File::temporary();
+  } catch (const std::system_error& cause) {
+    TRACE(TM_ERROR, "%s", cause.what());
+  }
   fail(Message::CacheOpen, path);
 }
 

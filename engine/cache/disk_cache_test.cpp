@@ -45,6 +45,17 @@ class DiskCacheTest : public testing::Test {
       .initialBytes = 2 * kBlock, .incrementBytes = 2 * kBlock, .dataBlockBytes = kBlock};
 };
 
+TEST_F(DiskCacheTest, AUserWhoMayNotWriteTheFolderHasACacheToo) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  ASSERT_EQ(seteuid(4711), 0);
+  EXPECT_NO_THROW({
+    RecordChain chain(newFile());
+    fill(chain, {"record"});
+    EXPECT_EQ(readAll(chain), Records{"record"});
+  });
+  ASSERT_EQ(seteuid(0), 0);
+}
+
 TEST_F(DiskCacheTest, ChainsThatShareAFileKeepTheirRecordsWhereverBlocksEnd) {
   const auto file = newFile();
   RecordChain first(file), second(file);

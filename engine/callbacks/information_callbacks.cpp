@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "engine/base/settings.h"
+#include "engine/base/stop_request.h"
 #include "engine/callbacks/callbacks.h"
 #include "engine/callbacks/restrictions.h"
 #include "engine/provider/capabilities.h"
@@ -128,7 +129,7 @@ constexpr struct {
     // A subquery that the engine runs for its post-processing is read table by table.
     ANSWER(PASSTHROUGH_MODE, kStatement,
            small(dam_isPassThroughMode(q.statement()) && !q.isNested())),
-    ANSWER(CANCEL_PENDING, kStatement, small(q.statement().cancelled)),
+    ANSWER(CANCEL_PENDING, kStatement, small(isAskedToStop(q.statement()))),
     ANSWER(HDBC, kNothing, address(q.node ? &q.statement().connection : nullptr)),
     ANSWER(IP_HDBC, kNothing, address(q.connection ? q.connection->provider.hdbc : nullptr)),
     ANSWER(CONFIGURATION_FILE, kNothing, text(configurationFile())),

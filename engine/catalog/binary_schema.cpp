@@ -23,6 +23,7 @@
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -324,7 +325,7 @@ std::shared_ptr<BinarySchema> dam_binschema_InitSchemaInfo(const std::string& fo
                                                            int maxCachedTables) {
   const std::string path = folder + kBinarySchemaFile;
   if (!platform::isFile(path)) return nullptr;
-  platform::File file = platform::File::tryOpen(path);
+  platform::File file = platform::tryOpenShared(path);
   if (!file) {
     const int code = errno;
     TRACE(TM_ERROR, "InitSchemaInfo() Error opening schema file:%s", path);

@@ -8,6 +8,7 @@
 #include "engine/base/trace.h"
 #include "platform/file.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -38,7 +39,7 @@ void writePadded(std::string& out, std::string_view text, size_t bytes) {
 
 ViewFile::ViewFile(const std::string& folder) : path_(folder + "view.dat") {
   try {
-    platform::File file = platform::File::tryOpen(path_);
+    platform::File file = platform::tryOpenShared(path_);
     if (file ? decode(file.readRest()) : errno == ENOENT) return;
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s", error.what());

@@ -11,6 +11,7 @@
 #include "engine/catalog/schema_ddl.h"
 #include "engine/csv/connection.h"
 #include "platform/file.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -225,7 +226,7 @@ void logPreparedTransaction(const DamConn& connection) {
   TRACE(TM_INFORMATION, "DTC_GUID: %s. ", transaction.coordinatorGuid);
   // The log is a courtesy: nothing is recovered from it, so it can't fail a transaction.
   try {
-    platform::File::open(connection.schemaPath + kTransactionLog, O_WRONLY | O_CREAT | O_APPEND)
+    platform::tryOpenShared(connection.schemaPath + kTransactionLog, O_WRONLY | O_CREAT | O_APPEND)
         .write(format("TxnId = %s,TxnInfo = %s, RmGuid = %s, DtcGuid = %s\n", transaction.guid,
                       transaction.prepareData, transaction.resourceManagerGuid,
                       transaction.coordinatorGuid));

@@ -2,8 +2,10 @@
 
 #include <set>
 
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -34,6 +36,15 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
   return pieces;
 }
 
+// Any other key may have the database's driver load a library, or be one.
+bool namesOnlyADataSource(std::string_view connectString) {
+  return std::ranges::all_of(split(connectString, ';'), [](std::string_view item) {
+    const std::string_view key = platform::trim(item.substr(0, item.find('=')));
+    return key.empty() || equalsIgnoreCase(key, "DSN") || equalsIgnoreCase(key, "UID") ||
+           equalsIgnoreCase(key, "PWD");
+  });
+}
+
 template <class Item>
 const Item* named(const std::vector<Item>& items, std::u16string_view name) {
   const auto found = std::ranges::find_if(
@@ -46,13 +57,15 @@ class Reader {
   explicit Reader(const std::string& path) : path_(path) {}
 
   DatabaseList read() {
-    const auto file = platform::IniFile::read(path_);
-    if (!file)
+    platform::File opened = platform::tryOpenShared(path_);
+    if (!opened)
       failWithText(Message::General, format("The list of databases %s cannot be read.", path_));
-    if (file->firstSkippedLine()) refuse(file->firstSkippedLine(), "It is no section and no key");
+    isForeign_ = !platform::isWrittenByTrusted(platform::FileStatus::of(opened.descriptor()));
+    const auto file = platform::IniFile::parse(opened.readRest());
+    if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.
     for (const bool databases : {true, false}) {
-      for (const Section& section : file->sections()) add(section, databases);
+      for (const Section& section : file.sections()) add(section, databases);
     }
     return std::move(list_);
   }
@@ -90,6 +103,10 @@ class Reader {
       if (equalsIgnoreCase(entry.key, "Type")) {
         database.type = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Connect")) {
+        if (isForeign_ && !namesOnlyADataSource(entry.value))
+          refuse(entry.line,
+                 "Others than you and root can write the file, so Connect may only have DSN, UID "
+                 "and PWD. Have root own the file, and nobody else write it");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {
         database.schema = toUtf16(entry.value);
@@ -150,6 +167,7 @@ class Reader {
   }
 
   const std::string& path_;
+  bool isForeign_ = false;  // others than this user and root can have written the file
   DatabaseList list_;
 };
 

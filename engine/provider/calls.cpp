@@ -240,6 +240,8 @@ int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode
           : executeOnProvider(statement, node, type, searchColumn, rows);
   if (!carriesRows(status)) {
     TRACE(TM_ERROR, "%s() IP execute function returned error. Return Status=%d", __func__, status);
+    // It may have given up because it was asked to.
+    if (errorCount(statement) == errorsBefore) statement.checkCancelAndTimeout();
     failForProvider(statement.connection, Message::ExecuteEntryFailed);
   }
   // A provider that raised an error has failed, whatever it returns.

@@ -5,6 +5,9 @@
 // Whoever changes files holds it from the first read to the last write. A reader holds it only to
 // open its files and note their lengths: since files are only appended to or replaced by renaming,
 // those bytes never change afterwards.
+//
+// Whoever can read the folder can also take that lock, and would hold up all its users. So the lock
+// of a stranger, who can write neither the folder nor a file in it, is passed by (folder_lock.cpp).
 #pragma once
 
 #include <sys/types.h>
@@ -23,18 +26,38 @@ class FolderLock {
  public:
   enum Purpose { kRead, kChange };
 
-  // The wait ends with a failure when `statement` (may be null) is cancelled or times out. A folder
-  // that can't be opened can't be changed, and is read without the lock.
+  // The wait ends with a failure, which names who holds the lock, when `statement` is cancelled or
+  // times out; without one, after the usual login time-out. A folder that can't be opened can't be
+  // changed, and is read without the lock.
   FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement);
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;
   ~FolderLock();
 
+  // For a reader, after it has opened a file and noted its length: fails if a writer may have
+  // passed its lock by.
+  void confirm() const;
+
  private:
+  class Wait;
+
+  bool tryLock();
+  void waitForTurn(DamStmt* statement);
+  bool tryTake(Wait& wait);
+  bool isOnlyHeldByStrangers(const Wait& wait) const;
+  bool tryDetour(Wait& wait);
+  bool isDetourInUse() const;
+  platform::File lockedDetour() const;
+  void leaveDetour() const;
+  std::string pathOf(const char* name) const;
+
   platform::File folder_;
+  Purpose purpose_;
   bool held_ = false;  // false when an outer lock does the work
   dev_t device_ = 0;
   ino_t inode_ = 0;
+  platform::File detour_;        // locked, if a stranger holds the folder's lock
+  timespec since_{};             // by the clock that stamps files
   FolderLock* outer_ = nullptr;  // the thread's previous lock
 };
 

@@ -8,6 +8,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -43,7 +44,7 @@ void failIfDiskIsFull(int code) {
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
-  platform::File opened = platform::File::tryOpen(file.path, flags);
+  platform::File opened = platform::tryOpenShared(file.path, flags);
   if (!opened) file.failToOpen();
   return opened;
 }
@@ -108,12 +109,13 @@ void RecordFile::failToWrite(int code) const {
 
 // ---- RecordReader
 
-RecordReader::RecordReader(const FolderLock&, RecordFile file, int openFlags)
+RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)
     : file_(std::move(file)),
       opened_(openRecords(file_, openFlags)),
       length_(reading(file_, [&] { return soundLength(file_, opened_); })),
       capacity_(std::min<uint64_t>(length_, kTransferBytes)),
       buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1 + kSlackBytes)) {
+  lock.confirm();
   rewind();
 }
 

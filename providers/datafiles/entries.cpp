@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 
+#include "casebook/reading_monitor.h"
 #include "errtexts/error_text.h"
 #include "hostlayer/converters.h"
 #include "providers/datafiles/folder.h"
@@ -79,6 +80,10 @@ int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
 }
 
 int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
+  // Between two cases a file can hold any amount of filling. The engine then says why it ended.
+  const ReadingMonitor monitor([hstmt] {
+    if (smallInfo(hstmt, DAM_INFO_CANCEL_PENDING)) throw CallbackFailed();
+  });
   if (!connection.scans.contains(hstmt))
     connection.scans.try_emplace(hstmt, hstmt, connection.openFileOf(hstmt));
   Scan& scan = connection.scans.at(hstmt);

@@ -19,10 +19,13 @@ constexpr const char16_t* kSystemTables[] = {u"LF_TABLES", u"LF_COLUMNS",     u"
                                              u"LF_INFO",   u"LF_STATISTICS",  u"LF_FKEYS",
                                              u"LF_PROC",   u"LF_PROCCOLUMNS", u"LF_XA_LOG"};
 
+// One that is shown on a terminal must not steer it.
+bool isControl(char16_t unit) { return unit < u' ' || (unit >= 0x7F && unit < 0xA0); }
+
 bool canNameTable(const std::u16string& name) {
-  return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(kSystemTables, [&](auto* taken) {
-           return sameName(taken, name.c_str());
-         });
+  return name.size() <= DAMOBJ_MAX_NAME && std::ranges::none_of(name, isControl) &&
+         std::ranges::none_of(kSystemTables,
+                              [&](auto* taken) { return sameName(taken, name.c_str()); });
 }
 
 bool beginsLikeDataFile(std::string_view start) {

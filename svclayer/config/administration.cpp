@@ -10,6 +10,7 @@
 #include "platform/accounts.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/trusted_file.h"
 #include "svclayer/config/editing.h"
 #include "svclayer/config/service_places.h"
 
@@ -42,7 +43,9 @@ struct Transaction {
 void setRegistered(const ServiceFiles& files, bool isWanted) try {
   if (isWanted) {
     platform::createFolders(files.folder);
-    platform::File::open(files.registration, O_WRONLY | O_CREAT, kServiceFileMode);
+    if (!platform::tryOpenTrusted(files.registration, O_WRONLY | O_CREAT, kServiceFileMode,
+                                  files.accounts))
+      throw std::system_error(errno, std::generic_category(), files.registration);
   } else {
     platform::removeFile(files.registration);
   }
@@ -55,7 +58,7 @@ void commit(Transaction& list) {
   try {
     for (const auto& [record, files, isWanted] : list.registrations) {
       list.current = record;
-      if (platform::pathExists(files.registration) == isWanted) continue;
+      if (files.isRegistered() == isWanted) continue;
       undo.insert(undo.begin(), {record, files, !isWanted});
       setRegistered(files, isWanted);
     }

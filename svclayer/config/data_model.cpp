@@ -12,8 +12,10 @@
 #include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
+#include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/config/section.h"
 
 struct BREMDM_File {
@@ -171,7 +173,11 @@ platform::File openLockOf(const std::string& path) {
   constexpr unsigned kOwnerOnly = S_IRUSR | S_IWUSR, kOtherWriters = S_IWGRP | S_IWOTH;
   const std::string lockPath = path + ".lock";
   platform::File lock = platform::File::tryOpen(lockPath, O_WRONLY | O_CREAT | O_EXCL, kOwnerOnly);
-  if (!lock) return platform::File::open(lockPath, O_WRONLY | O_CREAT, kOwnerOnly);
+  if (!lock) {
+    lock = platform::tryOpenShared(lockPath, O_WRONLY | O_CREAT, kOwnerOnly);
+    if (!lock) throw std::system_error(errno, std::generic_category(), lockPath);
+    return lock;
+  }
   if (const auto file = platform::FileStatus::of(path)) {
     // Only root may give a file away; others can still give it the group.
     if (fchown(lock.descriptor(), file.st_uid, file.st_gid) != 0)
@@ -196,11 +202,19 @@ platform::File lockAgainstOtherWriters(const std::string& path) {
 BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known) {
   BREMDM_Handle model;
   try {
-    model.fileText = std::make_shared<const std::string>(platform::readFile(path));
+    platform::File file = platform::tryOpenShared(path);
+    if (!file) throw std::system_error(errno, std::generic_category());
+    model.isForeign = !platform::isWrittenByTrusted(platform::FileStatus::of(file.descriptor()));
+    model.fileText = std::make_shared<const std::string>(file.readRest());
   } catch (const std::system_error& error) {
     throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
   }
-  if (known && *known->fileText == *model.fileText) return *known;
+  if (known && *known->fileText == *model.fileText) {
+    const bool isForeign = model.isForeign;
+    model = *known;
+    model.isForeign = isForeign;
+    return model;
+  }
   model.path = platform::canonicalPath(path);
   model.folder = platform::folderOf(model.path);
   ModelReader(path, model).read();
@@ -231,6 +245,24 @@ void saveDataModelAs(const BREMDM_Handle& model, const std::string& path) try {
   platform::replaceFile(path, *text, platform::pathExists(path) ? path : model.path);
 } catch (const std::system_error& error) {
   throw AdminError(kBREMDM_ERR_CANNOT_WRITE, error.what());
+}
+
+std::string safeLibrary(const BREMDM_Handle& model, const std::string& path) {
+  if (!model.isForeign || path.empty()) return path;
+  const std::string ownFolder = platform::ownLibraryFolder();
+  const std::string own = platform::joinPath(ownFolder, platform::fileNameOf(path));
+  const bool isOwn = path.find('/') == path.npos ||
+                     platform::canonicalPath(std::string(platform::folderOf(path))) == ownFolder;
+  if (!isOwn || !platform::isFile(own)) requireOwnFile(model, "the library " + path);
+  return own;
+}
+
+void requireOwnFile(const BREMDM_Handle& model, const std::string& what) {
+  if (model.isForeign)
+    throw AdminError(kBREMDM_ERR_CANNOT_READ,
+                     model.path + " names " + what +
+                         ", which would run with your rights, and others than you and root can "
+                         "write that file. Have root own it, and nobody else write it");
 }
 
 std::string_view lineEndOf(const BREMDM_Handle& model) {

@@ -28,6 +28,8 @@ struct BREMDM_Handle {
   // What the file held when it was last read or saved, and whether there were edits since.
   std::shared_ptr<const std::string> fileText;
   bool hasUnsavedChanges = false;
+  // Whether others than this user and root can have written the file.
+  bool isForeign = false;
 };
 
 // A file that is being written under another name. Nothing shows in it before it is closed.
@@ -66,6 +68,14 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known 
 void saveDataModel(BREMDM_Handle& model);
 // Writes it into any file, whatever that holds.
 void saveDataModelAs(const BREMDM_Handle& model, const std::string& path);
+
+// The path of a library that the file names, for loading it. Its code runs with the rights of
+// whoever uses the file; so if others could have written that, only a library of this installation
+// will do.
+std::string safeLibrary(const BREMDM_Handle& model, const std::string& path);
+// Throws AdminError unless all that the file has this process run can be relied on. `what` ends
+// "it names".
+void requireOwnFile(const BREMDM_Handle& model, const std::string& what);
 
 // What ends the lines of the model's file.
 std::string_view lineEndOf(const BREMDM_Handle& model);

@@ -2,12 +2,15 @@
 #include "svclayer/config/service_places.h"
 
 #include <arpa/inet.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 #include "svclayer/config/section.h"
 
 namespace svclayer {
@@ -40,16 +43,33 @@ ServiceFiles::ServiceFiles(const BREMDM_Handle& model, const BRADM_Entity& servi
   folder = folderOr(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH, model.folder);
   process = platform::joinPath(folder, stem + ".pid");
   queue = platform::joinPath(folder, stem + ".queue");
+  control = platform::joinPath(folder, stem + ".control");
   registration = platform::joinPath(folder, stem + ".registered");
+  monitor = platform::joinPath(folder, stem + ".monitor");
   trace = platform::joinPath(folderOr(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION, folder),
                              stem + ".trc");
+  for (const std::string& path : {model.path, folder, std::string(platform::folderOf(trace))})
+    accounts.push_back(platform::FileStatus::of(path).st_uid);
 }
 
 bool ServiceFiles::isActive() const {
-  platform::File file = platform::File::tryOpen(process);
-  if (!file && errno != ENOENT && errno != ENOTDIR)
+  platform::File file = platform::tryOpenTrusted(process, O_RDONLY, 0, accounts);
+  if (!file && errno != ENOENT && errno != ENOTDIR && errno != EPERM)
     throw std::system_error(errno, std::generic_category(), process);
   return file && !file.tryLock(platform::File::Lock::kShared);
+}
+
+bool ServiceFiles::isRegistered() const {
+  return bool(platform::tryOpenTrusted(registration, O_RDONLY, 0, accounts));
+}
+
+void ServiceFiles::removeForeign() const {
+  if (geteuid() != 0 && !std::ranges::count(accounts, geteuid())) return;
+  for (const std::string& path : {process, queue, control, trace, monitor}) {
+    const auto status = platform::FileStatus::ofEntry(path);
+    if (status && !(status.isRegular() && platform::isTrusted(status.st_uid, accounts)))
+      unlink(path.c_str());  // if it stays, whoever opens it says so
+  }
 }
 
 }  // namespace svclayer

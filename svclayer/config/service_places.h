@@ -3,8 +3,11 @@
 // place.
 #pragma once
 
+#include <sys/types.h>
+
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "svclayer/config/data_model.h"
 
@@ -28,11 +31,19 @@ struct ServiceFiles {
   // Whether a process of the service runs: it holds a lock on the file `process`. Throws
   // std::system_error when that file may not be opened.
   bool isActive() const;
+  // Whether the agent starts it.
+  bool isRegistered() const;
+  // For the service's process: takes away what others have laid in these files' places, if it runs
+  // as one of the service's accounts.
+  void removeForeign() const;
 
   std::string name;
   // The logging path, else the folder of the configuration file.
   std::string folder;
-  std::string process, queue, registration, trace;
+  std::string process, queue, control, registration, trace, monitor;
+  // Several may write to the folder. So the files count only if they belong to this user, to root,
+  // or to one of these: the owners of the configuration file and of the folders.
+  std::vector<uid_t> accounts;
 };
 
 }  // namespace svclayer

@@ -9,6 +9,8 @@
 // it, and tracing needs no manager. Nothing here fails: a fault is reported, and the event is lost.
 #pragma once
 
+#include <atomic>
+
 #include "svclayer/events/profile.h"
 #include "svclayer/events/queue.h"
 #include "svclayer/events/trace_file.h"
@@ -33,7 +35,8 @@ class EventRouter {
 
   struct Station {
     Station(ServiceFiles files, bool isAgent)
-        : files(std::move(files)), trace(this->files.trace, {this->files.name, isAgent}) {}
+        : files(std::move(files)),
+          trace(this->files.trace, {this->files.name, isAgent}, this->files.accounts) {}
     const ServiceFiles files;
     TraceWriter trace;
     // A trace that has failed is left alone for the rest of that second.

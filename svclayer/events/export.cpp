@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <ctime>
 #include <map>
+#include <optional>
 
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 
 using namespace svclayer;
@@ -29,8 +31,11 @@ struct BREVLOG_Export {
   Writers writers;
   BREVLOG_Names eventName, attributeName;
   BREVLOG_ExportHeader header;
-  platform::File file;
-  // What is not in the file yet.
+  std::string path;
+  // The next state of a file, or what isn't one: a terminal or a pipe.
+  std::optional<platform::Successor> successor = {};
+  platform::File device = {};
+  // What is not written yet.
   std::string text = {};
 };
 
@@ -119,7 +124,7 @@ void appendCsvField(std::string& text, std::string_view value) {
 }
 
 void flush(BREVLOG_Export& to) {
-  to.file.write(to.text);
+  (to.successor ? to.successor->file() : to.device).write(to.text);
   to.text.clear();
 }
 
@@ -142,8 +147,7 @@ int writing(ERRLIB_ErrorStack* errors, const char* call, BREMDM_Message message,
 void BREVLOG_Export_XmlHeader(BREVLOG_Export& to) {
   to.text += "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
   if (to.format == kBREVLOG_EXPORT_VALID_XML) {
-    const std::string path =
-        platform::joinPath(platform::folderOf(to.file.path()), kDocumentTypeFile);
+    const std::string path = platform::joinPath(platform::folderOf(to.path), kDocumentTypeFile);
     if (!platform::pathExists(path)) platform::writeFile(path, kDocumentType);
     to.text.append("<!DOCTYPE EventTrace SYSTEM \"").append(kDocumentTypeFile).append("\">\n");
   }
@@ -205,10 +209,14 @@ int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
     requireArguments(to && path);
     *to = nullptr;
     const bool isXml = format == kBREVLOG_EXPORT_XML || format == kBREVLOG_EXPORT_VALID_XML;
-    auto opened = std::make_unique<BREVLOG_Export>(
-        format, isXml ? kXmlWriters : kCsvWriters, BREVLOG_Names{eventName},
-        BREVLOG_Names{attributeName}, header,
-        platform::File::open(path, O_WRONLY | O_CREAT | O_TRUNC));
+    auto opened = std::make_unique<BREVLOG_Export>(format, isXml ? kXmlWriters : kCsvWriters,
+                                                   BREVLOG_Names{eventName},
+                                                   BREVLOG_Names{attributeName}, header, path);
+    if (platform::pathExists(path) && !platform::isFile(path)) {
+      opened->device = platform::File::open(path, O_WRONLY);
+    } else {
+      opened->successor.emplace(path);
+    }
     opened->writers.header(*opened);
     *to = opened.release();
   });
@@ -231,6 +239,8 @@ int BREVLOG_Export_Close(BREVLOG_Export* to, ERRLIB_ErrorStack* errors) {
     requireArguments(to);
     to->writers.trailer(*to);
     flush(*to);
-    to->file.close();
+    to->successor ? to->successor->takeOver() : to->device.close();
   });
 }
+
+void BREVLOG_Export_Abandon(BREVLOG_Export* to) { delete to; }

@@ -34,7 +34,8 @@ struct BREVLOG_ExportHeader {
 
 struct BREVLOG_Export;
 
-// Makes or empties the file. The name sources are copied, and asked once for each number.
+// The file has its old content until the export is closed. The name sources are copied, and asked
+// once for each number.
 SVCLAYER_API int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
                                      const BREVLOG_NameSource& eventName,
                                      const BREVLOG_NameSource& attributeName,
@@ -44,3 +45,5 @@ SVCLAYER_API int BREVLOG_Export_Events(BREVLOG_Export* to, std::span<const BREV_
                                        bool reverse, ERRLIB_ErrorStack* errors);
 // Writes the trailer. Frees the handle, also when it fails.
 SVCLAYER_API int BREVLOG_Export_Close(BREVLOG_Export* to, ERRLIB_ErrorStack* errors);
+// Frees the handle, and leaves the file as it was.
+SVCLAYER_API void BREVLOG_Export_Abandon(BREVLOG_Export* to);

@@ -41,8 +41,11 @@ void ask(EventQueue& queue, const BREV_Event& event, std::chrono::milliseconds p
 
 std::string programOf(const BREMDM_Handle& model, const BRADM_Entity& service) {
   const std::string given = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_EXECPATH);
-  return given.empty() ? platform::canonicalPath(platform::ownLibraryFolder() + "/../bin/lfservice")
-                       : platform::joinPath(model.folder, given);
+  const std::string own =
+      platform::canonicalPath(platform::ownLibraryFolder() + "/../bin/lfservice");
+  const std::string path = given.empty() ? own : platform::joinPath(model.folder, given);
+  if (path != own) requireOwnFile(model, "the program " + path);
+  return path;
 }
 
 }  // namespace

@@ -247,7 +247,10 @@ TREE_Node* MonitorTree::create(TREE_Node& parent, const ProfileAction& action,
 
 void MonitorTree::destroy(TREE_Node& node) {
   if (!node.parent) return;
-  if (shared_) withdraw(node);
+  if (shared_) {
+    withdraw(node);
+    SharedMonitor_Update(shared_);
+  }
   TREE_Node_Delete(tree_.get(), &node, true);
 }
 
@@ -316,6 +319,7 @@ void MonitorTree::publish(const TREE_Node& node) {
     *counter = average ? limited(BREM_Attr_GetDouble(average))
                        : attributes.integer(kBREM_MONATTRIB_COUNTER);
   }
+  if (shared_) SharedMonitor_Update(shared_);
 }
 
 void MonitorTree::withdraw(const TREE_Node& node) {

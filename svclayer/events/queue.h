@@ -1,6 +1,9 @@
-// NAME.queue, where the processes of one service meet: a ring of events that the service's process
-// reads, the next session number, and a table of the sessions of all processes. For libsvclayer.so
-// itself; tools use management.h.
+// Where the processes of one service meet. For libsvclayer.so itself; tools use management.h.
+//
+// NAME.queue is written by all whose applications are watched: a ring of events that the service's
+// process reads, the next session number, and a table of the sessions of all processes. Through
+// NAME.control the service is managed, and manages the sessions. So only its owner and root may
+// write that, and the kernel sees to it; applications read it.
 //
 // Nothing stays locked when a process is killed, and nobody waits long for one that is frozen.
 // Threads may share a queue, but only one at a time may read its events.
@@ -13,8 +16,6 @@
 #include "svclayer/events/ring.h"
 
 namespace svclayer {
-
-struct QueueHeader;
 
 // What the receiver is to do with an event. It is the record's tag; any higher tag is the ticket of
 // a management event.
@@ -45,18 +46,20 @@ struct SessionRow {
 // A session's hold on its row, which ends with this object or with the process.
 class SessionSeat {
  public:
-  SessionSeat(platform::File file, uint64_t offset, int32_t number);
+  // `control` may be null.
+  SessionSeat(platform::File queue, std::shared_ptr<const SharedFile> control, size_t index,
+              const SessionRow& row);
   SessionSeat(const SessionSeat&) = delete;
   ~SessionSeat();
 
-  // Nothing when the file has been damaged.
-  std::optional<SessionRow> read() const;
+  // As the service wants the session to be.
+  SessionRow read() const;
 
  private:
-  platform::File file_;
-  const uint64_t offset_;
-  const int32_t number_;
-  const int32_t process_;
+  const platform::File queue_;
+  const std::shared_ptr<const SharedFile> control_;
+  const size_t index_;
+  const SessionRow row_;
 };
 
 }  // namespace svclayer
@@ -113,14 +116,43 @@ struct EventQueue {
   void wake();
 
  private:
-  svclayer::QueueHeader& header() const;
-  svclayer::SessionRow* findRow(int32_t session) const;
-  bool isHeld(const svclayer::SessionRow& row) const;
+  // The mapped word on which the receiver sleeps. Only the kernel touches it, which survives it
+  // when someone cuts the file short.
+  class Bell {
+   public:
+    explicit Bell(const platform::File& file);
+    Bell(const Bell&) = delete;
+    ~Bell();
+    void wait(std::chrono::milliseconds longest) const;
+    void ring() const;
+
+   private:
+    void* page_;
+  };
+
+  void openControl(Role role);
+  bool isQueueSound() const;
+  std::vector<svclayer::SessionRow> rows() const;
+  std::optional<size_t> findRow(int32_t session) const;
+  bool isHeld(size_t index) const;
+  svclayer::SessionRow orderFor(size_t index, const svclayer::SessionRow& row) const;
+  bool change(int32_t session, const std::function<void(svclayer::SessionRow&)>& edit);
   bool trySend(svclayer::RecordBatch& records);
+  uint32_t tryAsk(const BREV_Event& event);
+  void wakeReceiver();
+  bool isOwnersOnly() const;
+  bool isReceiverThere() const;
+  bool receiveFrom(const svclayer::SharedFile& file, bool isControl,
+                   const std::function<void(uint32_t tag, const svclayer::EventView&)>& take);
 
   const svclayer::ServiceFiles files_;
   std::unique_ptr<svclayer::SharedFile> file_;
-  svclayer::Ring ring_;
+  // Null when this process may not even read it.
+  std::shared_ptr<svclayer::SharedFile> control_;
+  std::unique_ptr<Bell> bell_;
+  // The receiver's alone: the control file opened once more, with a lock that all who may read it
+  // can see, and only those who may write it can take.
+  platform::File receiversLock_;
 
   std::mutex sendMutex_;
   bool isDropping_ = false;

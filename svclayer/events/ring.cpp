@@ -1,13 +1,16 @@
 // A record is copied out of the ring before it is checked, so it cannot change afterwards.
 #include "svclayer/events/ring.h"
 
-#include <sys/mman.h>
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "platform/bytes.h"
 #include "platform/file_status.h"
+#include "platform/trusted_file.h"
 #include "svclayer/config/service_places.h"
 
 namespace svclayer {
@@ -39,8 +42,11 @@ void create(const std::string& path, std::string_view head, size_t size) {
       platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
   int error = posix_fallocate(draft.descriptor(), 0, size);
   if (!error && write(draft.descriptor(), head.data(), head.size()) < 0) error = errno;
-  // If another process was faster, its file is as good.
-  if (!error && link(draftPath.c_str(), path.c_str()) != 0 && errno != EEXIST) error = errno;
+  // If another process was faster, its file is as good. Not every file system has the first.
+  if (!error &&
+      renameat2(AT_FDCWD, draftPath.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) != 0 &&
+      errno != EEXIST && link(draftPath.c_str(), path.c_str()) != 0 && errno != EEXIST)
+    error = errno;
   unlink(draftPath.c_str());
   if (error) fail(error, path);
 }
@@ -52,33 +58,25 @@ std::optional<uint32_t> plausibleSize(uint32_t size, uint64_t room) {
 
 }  // namespace
 
-SharedFile::SharedFile(platform::File file, bool forWriting) : file_(std::move(file)) {
-  const size_t size = file_.size();
-  if (size == 0) return;
-  void* start = mmap(nullptr, size, PROT_READ | (forWriting ? PROT_WRITE : 0), MAP_SHARED,
-                     file_.descriptor(), 0);
-  if (start == MAP_FAILED) fail(errno, file_.path());
-  bytes_ = {static_cast<char*>(start), size};
-}
-
-SharedFile::~SharedFile() {
-  if (!bytes_.empty()) munmap(bytes_.data(), bytes_.size());
-}
-
 std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, std::string_view head,
-                                                     size_t size) {
-  constexpr int kFlags = O_RDWR | O_NOFOLLOW;
-  platform::File file = platform::File::tryOpen(path, kFlags);
-  if (!file && errno == ENOENT) create(path, head, size);
-  if (!file) file = platform::File::open(path, kFlags);
-  return std::make_unique<SharedFile>(std::move(file), true);
+                                                     size_t size, std::span<const uid_t> accounts) {
+  platform::File file = platform::tryOpenTrusted(path, O_RDWR, 0, accounts);
+  if (!file && errno == ENOENT) {
+    create(path, head, size);
+    file = platform::tryOpenTrusted(path, O_RDWR, 0, accounts);
+  }
+  if (!file) fail(errno, path);
+  return std::make_unique<SharedFile>(std::move(file));
 }
 
-bool SharedFile::isWhole() const { return file_.size() >= bytes_.size(); }
+void SharedFile::read(uint64_t offset, void* target, size_t size) const {
+  const size_t found = file_.readAt(offset, target, size);
+  std::memset(static_cast<char*>(target) + found, 0, size - found);
+}
 
 bool SharedFile::isInUse() const {
   const auto status = platform::FileStatus::of(file_.descriptor());
-  return status.st_nlink > 0 && size_t(status.st_size) >= bytes_.size();
+  return status.st_nlink > 0 && size_t(status.st_size) >= size_;
 }
 
 bool SharedFile::lock() {
@@ -86,8 +84,6 @@ bool SharedFile::lock() {
   hasGivenUp_ = !(hasGivenUp_ ? file_.tryLock(kExclusive) : file_.tryLock(kExclusive, kPatience));
   return !hasGivenUp_;
 }
-
-void SharedFile::releasePages() const { madvise(bytes_.data(), bytes_.size(), MADV_DONTNEED); }
 
 void RecordBatch::add(const EventView& event, uint32_t tag) {
   BREM_AttrList list = event.attributes ? *event.attributes : BREM_AttrList{sizeof list, 0, 0};
@@ -112,18 +108,18 @@ size_t RecordBatch::sizeOfFirst(std::span<const char> records) {
   return loadUnaligned<uint32_t>(records.data());
 }
 
-void Ring::write(uint64_t position, std::span<const char> record) {
-  const size_t offset = position % capacity();
-  const size_t first = std::min(record.size(), capacity() - offset);
-  std::memcpy(bytes_.data() + offset, record.data(), first);
-  std::memcpy(bytes_.data(), record.data() + first, record.size() - first);
+void Ring::write(uint64_t position, std::span<const char> records) const {
+  const size_t offset = position % capacity_;
+  const size_t first = std::min(records.size(), capacity_ - offset);
+  file_->write(start_ + offset, records.data(), first);
+  if (first < records.size()) file_->write(start_, records.data() + first, records.size() - first);
 }
 
 void Ring::copyOut(uint64_t position, void* target, size_t size) const {
-  const size_t offset = position % capacity();
-  const size_t first = std::min(size, capacity() - offset);
-  std::memcpy(target, bytes_.data() + offset, first);
-  if (first < size) std::memcpy(static_cast<char*>(target) + first, bytes_.data(), size - first);
+  const size_t offset = position % capacity_;
+  const size_t first = std::min(size, capacity_ - offset);
+  file_->read(start_ + offset, target, first);
+  if (first < size) file_->read(start_, static_cast<char*>(target) + first, size - first);
 }
 
 uint32_t Ring::wordAt(uint64_t position) const {

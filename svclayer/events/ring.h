@@ -1,16 +1,17 @@
-// What the queue and the trace have in common: a file that several processes map, and in it a ring
-// of events. A position counts the bytes that were ever written, and lies at its remainder in the
-// ring; a record may run over the ring's end. A record is
+// What the queue and the trace have in common: a file that several processes share, and in it a
+// ring of events. A position counts the bytes that were ever written, and lies at its remainder in
+// the ring; a record may run over the ring's end. A record is
 //
 //   size, tag, event, time, length of the source     five words
 //   the source, padded to a whole word
 //   the attribute list, as it lies in memory
 //   size                                             again, for whoever reads backwards
 //
-// Any process may have written there, so nothing that is read is believed.
+// Any process may have written there, so nothing that is read is believed. Nor is the file mapped:
+// whoever cut it short would kill all who touch the mapping.
 #pragma once
 
-#include <atomic>
+#include <cstring>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -21,47 +22,57 @@
 
 namespace svclayer {
 
-// A word of a mapped file, which other processes change.
-template <typename Word>
-Word loadShared(const Word& word) {
-  return std::atomic_ref(const_cast<Word&>(word)).load();
-}
-template <typename Word>
-void storeShared(Word& word, std::type_identity_t<Word> value) {
-  std::atomic_ref(word).store(value);
-}
-
 // What fails here is a std::system_error.
 class SharedFile {
  public:
-  // Maps the whole of an existing file; an empty one has no bytes.
-  SharedFile(platform::File file, bool forWriting);
-  SharedFile(const SharedFile&) = delete;
-  ~SharedFile();
+  explicit SharedFile(platform::File file) : file_(std::move(file)), size_(file_.size()) {}
 
-  // Opens the file for writing. A missing one is made with `head` and then zeros, all of it
-  // allocated: a full disk could otherwise kill whoever writes to the mapping. Nobody sees it half
-  // made.
+  // Opens the file for writing, if it belongs to this user, to root or to one of `accounts`. A
+  // missing one is made with `head` and then zeros, all of it allocated, so that nobody meets a
+  // full disk later. Nobody sees it half made.
   static std::unique_ptr<SharedFile> openOrCreate(const std::string& path, std::string_view head,
-                                                  size_t size);
+                                                  size_t size, std::span<const uid_t> accounts);
 
-  std::span<char> bytes() const { return bytes_; }
   const platform::File& file() const { return file_; }
-  // False once the file has been cut short, when touching the mapping would kill the process.
-  bool isWhole() const;
+  // When it was opened.
+  size_t size() const { return size_; }
+  bool isWhole() const { return file_.size() >= size_; }
   // The same, and it hasn't been deleted.
   bool isInUse() const;
+
+  // What has been cut off reads as zeros.
+  void read(uint64_t offset, void* target, size_t size) const;
+  void write(uint64_t offset, const void* bytes, size_t size) const {
+    file_.writeAt(offset, bytes, size);
+  }
+  template <typename Record>
+  Record load(uint64_t offset) const {
+    Record record;
+    read(offset, &record, sizeof record);
+    return record;
+  }
+  // For what another process may be writing at this moment: reads until it stays the same.
+  template <typename Record>
+  Record loadSettled(uint64_t offset) const {
+    for (Record record = load<Record>(offset);;) {
+      const Record again = load<Record>(offset);
+      if (std::memcmp(&record, &again, sizeof record) == 0) return record;
+      record = again;
+    }
+  }
+  template <typename Record>
+  void store(uint64_t offset, const std::type_identity_t<Record>& record) const {
+    write(offset, &record, sizeof record);
+  }
 
   // Keeps other processes out, but not other threads. False when the holder seems frozen; it is
   // then not waited for again until it has let go.
   bool lock();
   void unlock() { file_.unlock(); }
-  // Takes the mapped pages off this process's account; the file keeps them.
-  void releasePages() const;
 
  private:
   platform::File file_;
-  std::span<char> bytes_;
+  size_t size_;
   bool hasGivenUp_ = false;
 };
 
@@ -71,6 +82,7 @@ class RecordBatch {
   void add(const EventView& event, uint32_t tag = 0);
   bool empty() const { return bytes_.empty(); }
   void clear() { bytes_.clear(); }
+  std::span<const char> bytes() const { return bytes_; }
 
   // Calls `use` with the bytes of each record.
   template <typename Use>
@@ -97,10 +109,13 @@ class Ring {
     EventView event;
   };
 
-  explicit Ring(std::span<char> bytes = {}) : bytes_(bytes) {}
+  // The part of a file from `start` on. The file must outlive it.
+  Ring(const SharedFile& file, uint64_t start, size_t capacity)
+      : file_(&file), start_(start), capacity_(capacity) {}
 
-  size_t capacity() const { return bytes_.size(); }
-  void write(uint64_t position, std::span<const char> record);
+  size_t capacity() const { return capacity_; }
+  // As many records as have room.
+  void write(uint64_t position, std::span<const char> records) const;
 
   // These give nothing unless a sound record lies there, within `room` bytes.
   std::optional<uint32_t> sizeAt(uint64_t position, uint64_t room) const;
@@ -112,7 +127,9 @@ class Ring {
   void copyOut(uint64_t position, void* target, size_t size) const;
   uint32_t wordAt(uint64_t position) const;
 
-  std::span<char> bytes_;
+  const SharedFile* file_;
+  uint64_t start_;
+  size_t capacity_;
   std::vector<char> copy_;
 };
 

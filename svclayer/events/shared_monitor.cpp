@@ -1,11 +1,13 @@
-// Finds the segment's file from the queue id, and maps it.
+// Finds the segment's file from the queue id.
 #include "svclayer/events/shared_monitor.h"
 
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
+#include "platform/trusted_file.h"
 #include "svclayer/events/ring.h"
 #include "svclayer/runtime/memory.h"
 
@@ -19,34 +21,44 @@ constexpr size_t kSmallestSize = sizeof(SharedMonitor_Header) + sizeof(SharedMon
 
 struct Attachment : SharedMonitor {
   std::unique_ptr<SharedFile> file;
+  std::vector<char> bytes;
   bool isWritable = false;
 
-  size_t room() const {
-    return (file->bytes().size() - sizeof *header) / sizeof(SharedMonitor_Entry);
-  }
+  size_t room() const { return (bytes.size() - sizeof *header) / sizeof(SharedMonitor_Entry); }
   SharedMonitor_Entry* firstEntry() const {
     return reinterpret_cast<SharedMonitor_Entry*>(header + 1);
   }
   void clear() {
-    std::ranges::fill(file->bytes(), 0);
+    std::ranges::fill(bytes, 0);
     std::strcpy(firstEntry()->name, "--");
-    header->size = file->bytes().size();
+    header->size = bytes.size();
+  }
+  void update() {
+    if (isWritable) {
+      if (file->isInUse()) file->write(0, bytes.data(), bytes.size());
+    } else {
+      file->read(0, bytes.data(), bytes.size());
+    }
   }
 };
 
 std::unique_ptr<SharedFile> openSegment(const std::string& path, bool create, int32_t size) {
   if (create) {
     if (size < int32_t{kSmallestSize}) throw AdminError(kBREMDM_ERR_SHARED_MONITOR, path);
-    auto file = SharedFile::openOrCreate(path, {}, size);
-    if (file->bytes().size() >= kSmallestSize) return file;
+    try {
+      auto file = SharedFile::openOrCreate(path, {}, size, {});
+      if (file->size() >= kSmallestSize) return file;
+    } catch (const std::system_error&) {
+      // It may be another's.
+    }
     unlink(path.c_str());
-    return SharedFile::openOrCreate(path, {}, size);
+    return SharedFile::openOrCreate(path, {}, size, {});
   }
-  platform::File file = platform::File::tryOpen(path);
+  platform::File file = platform::tryOpenShared(path);
   if (!file)
     throw AdminError(errno == ENOENT ? kBREMDM_ERR_NO_SHARED_MONITOR : kBREMDM_ERR_SHARED_MONITOR,
                      path);
-  return std::make_unique<SharedFile>(std::move(file), false);
+  return std::make_unique<SharedFile>(std::move(file));
 }
 
 }  // namespace
@@ -77,14 +89,18 @@ int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool crea
     auto attached = std::make_unique<Attachment>();
     attached->file = openSegment(path, create, size ? *size : kDefaultSize);
     attached->isWritable = create;
-    const std::span<char> bytes = attached->file->bytes();
-    attached->header = reinterpret_cast<SharedMonitor_Header*>(bytes.data());
-    if (bytes.size() < kSmallestSize || (!create && attached->header->size != bytes.size()))
+    constexpr size_t kLargestSize = 1 << 24;
+    const size_t bytes = attached->file->size();
+    if (bytes < kSmallestSize || bytes > kLargestSize)
       throw AdminError(kBREMDM_ERR_SHARED_MONITOR, path);
+    attached->bytes.resize(bytes);
+    attached->header = reinterpret_cast<SharedMonitor_Header*>(attached->bytes.data());
     if (create) {
       attached->clear();
       attached->header->entryCount = attached->room();
     }
+    attached->update();
+    if (attached->header->size != bytes) throw AdminError(kBREMDM_ERR_SHARED_MONITOR, path);
     attached->entries = {attached->firstEntry(),
                          std::min<size_t>(attached->header->entryCount, attached->room())};
     *monitor = attached.release();
@@ -92,8 +108,16 @@ int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool crea
   return reportingAdminErrors(errors, body, kBREMDM_ERR_SHARED_MONITOR);
 }
 
+int SharedMonitor_Update(SharedMonitor* monitor) {
+  return reportingAdminErrors(nullptr, [&] {
+    requireArguments(monitor);
+    static_cast<Attachment*>(monitor)->update();
+  });
+}
+
 int SharedMonitor_Detach(SharedMonitor* monitor, bool clear) {
   const std::unique_ptr<Attachment> owned(static_cast<Attachment*>(monitor));
-  if (owned && clear && owned->isWritable && owned->file->isInUse()) owned->clear();
-  return 0;
+  if (!owned || !clear || !owned->isWritable) return 0;
+  owned->clear();
+  return SharedMonitor_Update(owned.get());
 }

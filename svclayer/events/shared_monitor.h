@@ -1,7 +1,8 @@
-// The shared monitor: a small mapped file, PATH/NAME.monitor, into which the "Sh" actions of a
-// profile copy their values. A program on the same machine reads it without asking the service, and
-// without a lock. It is found by the service's queue id, "VORLEN/Cvx/PATH/NAME", where PATH is the
-// absolute logging path.
+// The shared monitor: a small file, PATH/NAME.monitor, into which the "Sh" actions of a profile
+// copy their values. A program on the same machine reads it without asking the service, and without
+// a lock. Each has a copy of its own in memory, so that nobody who cuts the file short can kill it.
+// It is found by the service's queue id, "VORLEN/Cvx/PATH/NAME", where PATH is the absolute logging
+// path.
 //
 // The functions return 0, or 1 after recording why.
 #pragma once
@@ -43,5 +44,7 @@ SVCLAYER_API int BREV_FreeQueueId(char* id, ERRLIB_ErrorStack* errors);
 // emptied. Without it, the segment can only be read.
 SVCLAYER_API int SharedMonitor_Attach(SharedMonitor** monitor, const char* queueId, bool create,
                                       const int32_t* size, ERRLIB_ErrorStack* errors);
+// Writes what the one who made the segment has changed; for anybody else, reads it anew.
+SVCLAYER_API int SharedMonitor_Update(SharedMonitor* monitor);
 // With `clear`, leaves a segment that was attached with `create` without entries.
 SVCLAYER_API int SharedMonitor_Detach(SharedMonitor* monitor, bool clear);

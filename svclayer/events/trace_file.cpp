@@ -14,6 +14,7 @@
 #include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace svclayer {
 
@@ -32,25 +33,23 @@ namespace {
 
 constexpr std::string_view kTraceMagic = "LFTRACE1";
 constexpr uint32_t kSmallestRing = 1024;
-// Each time the end passes a multiple of this, the writer gives its mapped pages back, so that a
-// large trace doesn't count as the application's memory.
-constexpr uint64_t kResidentBytes = 1 << 20;
+constexpr uint64_t kExtentAt = offsetof(TraceHeader, begin);
 
-TraceHeader& headerOf(const SharedFile& file) {
-  return *reinterpret_cast<TraceHeader*>(file.bytes().data());
+TraceHeader headerOf(const SharedFile& file) { return file.load<TraceHeader>(0); }
+
+Ring ringOf(const SharedFile& file) {
+  return Ring(file, kBREVLOG_HEADER_SIZE, file.size() - kBREVLOG_HEADER_SIZE);
 }
-
-Ring ringOf(const SharedFile& file) { return Ring(file.bytes().subspan(kBREVLOG_HEADER_SIZE)); }
 
 bool hasSoundHeader(const SharedFile& file) {
-  const size_t size = file.bytes().size();
-  return size >= kBREVLOG_HEADER_SIZE + kSmallestRing &&
-         std::string_view(headerOf(file).magic, kTraceMagic.size()) == kTraceMagic &&
-         headerOf(file).dataSize == size - kBREVLOG_HEADER_SIZE;
+  if (file.size() < kBREVLOG_HEADER_SIZE + kSmallestRing) return false;
+  const TraceHeader header = headerOf(file);
+  return std::string_view(header.magic, kTraceMagic.size()) == kTraceMagic &&
+         header.dataSize == file.size() - kBREVLOG_HEADER_SIZE;
 }
 
-std::unique_ptr<SharedFile> openForAppending(const std::string& path,
-                                             const BREVLOG_Layout& layout) {
+std::unique_ptr<SharedFile> openForAppending(const std::string& path, const BREVLOG_Layout& layout,
+                                             const std::vector<uid_t>& accounts) {
   TraceHeader header{{}, std::max(layout.dataSize, kSmallestRing), layout.isMultiService};
   kTraceMagic.copy(header.magic, sizeof header.magic);
   const auto fill = [](std::span<char> field, std::string_view text) {
@@ -59,7 +58,7 @@ std::unique_ptr<SharedFile> openForAppending(const std::string& path,
   fill(header.service, layout.service);
   fill(header.host, platform::hostName());
   return SharedFile::openOrCreate(path, {reinterpret_cast<char*>(&header), kBREVLOG_HEADER_SIZE},
-                                  size_t{kBREVLOG_HEADER_SIZE} + header.dataSize);
+                                  size_t{kBREVLOG_HEADER_SIZE} + header.dataSize, accounts);
 }
 
 bool isAt(const std::string& path, const SharedFile& file) {
@@ -74,7 +73,10 @@ void TraceWriter::append(RecordBatch& records) {
   // The file that we had may be gone, and the one in its place damaged.
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    if (!file_) file_ = openForAppending(path_, layout_);
+    if (!file_) {
+      file_ = openForAppending(path_, layout_, accounts_);
+      knownEnd_ = nextSerial_ = 0;
+    }
     if (!file_->lock()) return;
     {
       const std::lock_guard otherProcesses(*file_, std::adopt_lock);
@@ -88,47 +90,47 @@ void TraceWriter::append(RecordBatch& records) {
 
 // False when the ring is damaged.
 bool TraceWriter::appendLocked(RecordBatch& records) {
-  TraceHeader& header = headerOf(*file_);
-  Ring ring = ringOf(*file_);
-  uint64_t begin = loadShared(header.begin), end = loadShared(header.end);
+  const Ring ring = ringOf(*file_);
+  auto [begin, end] = file_->load<TraceExtent>(kExtentAt);
   if (begin > end || end - begin > ring.capacity() || end > INT64_MAX) return false;
-  uint32_t serial;
+  // Unless another has written since, we know the newest event.
   if (begin == end) {
-    serial = std::random_device()();
-  } else {
+    nextSerial_ = std::random_device()();
+  } else if (end != knownEnd_) {
     const auto newest = ring.sizeBefore(end, end - begin);
     if (!newest || ring.sizeAt(end - *newest, *newest) != newest) return false;
-    serial = ring.tagAt(end - *newest) + 1;
+    nextSerial_ = ring.tagAt(end - *newest) + 1;
   }
 
-  const uint64_t start = end;
   bool isSound = true;
   records.forEach([&](std::span<char> record) {
     if (record.size() > ring.capacity()) return;
+    const uint64_t oldBegin = begin;
     while (isSound && end + record.size() - begin > ring.capacity()) {
       const auto oldest = ring.sizeAt(begin, end - begin);
-      if ((isSound = oldest.has_value())) storeShared(header.begin, begin += *oldest);
+      if ((isSound = oldest.has_value())) begin += *oldest;
     }
     if (!isSound) return;
-    RecordBatch::setTag(record, serial++);
+    if (begin != oldBegin) file_->store<uint64_t>(kExtentAt, begin);
+    RecordBatch::setTag(record, nextSerial_++);
     ring.write(end, record);
-    storeShared(header.end, end += record.size());
+    end += record.size();
   });
-  if (start / kResidentBytes != end / kResidentBytes) file_->releasePages();
+  if (isSound) file_->store<uint64_t>(kExtentAt + sizeof begin, end);
+  knownEnd_ = isSound ? end : 0;
   return isSound;
 }
 
 // The other writers find the same damage, and then the new file under the old name.
 void TraceWriter::retire() {
   if (isAt(path_, *file_)) platform::renameFile(path_, path_ + ".damaged");
-  if (file_->isWhole() && hasSoundHeader(*file_)) headerOf(*file_).magic[0] = '\0';
+  if (file_->isWhole() && hasSoundHeader(*file_)) file_->store<char>(0, '\0');
 }
 
 TraceReader::TraceReader(std::string path) : path_(std::move(path)) {
-  // Opening a pipe would wait for its writer.
-  platform::File file = platform::File::tryOpen(path_, O_RDONLY | O_NONBLOCK);
-  if (!file || !platform::isFile(path_)) throw AdminError(kBREMDM_ERR_NO_TRACE, path_);
-  file_ = std::make_unique<SharedFile>(std::move(file), false);
+  platform::File file = platform::tryOpenShared(path_);
+  if (!file) throw AdminError(kBREMDM_ERR_NO_TRACE, path_);
+  file_ = std::make_unique<SharedFile>(std::move(file));
   check();
 }
 
@@ -140,38 +142,30 @@ void TraceReader::check() const {
 
 bool TraceReader::isCurrent() const { return isAt(path_, *file_); }
 
-const TraceHeader& TraceReader::header() const { return headerOf(*file_); }
-
-bool TraceReader::isMultiService() const { return header().isMultiService; }
+bool TraceReader::isMultiService() const { return headerOf(*file_).isMultiService; }
 
 BREVLOG_Origin TraceReader::origin() const {
   const auto text = [](const auto& field) {
     return std::string(field, strnlen(field, sizeof field));
   };
-  return {text(header().service), text(header().host)};
+  const TraceHeader header = headerOf(*file_);
+  return {text(header.service), text(header.host)};
 }
 
-TraceReader::Extent TraceReader::extent() const {
-  for (;;) {
-    const Extent found{loadShared(header().begin), loadShared(header().end)};
-    if (found.begin != loadShared(header().begin)) continue;
-    if (found.begin > found.end || found.end - found.begin > header().dataSize) damaged();
-    return found;
-  }
+TraceExtent TraceReader::extent() const {
+  const auto found = file_->loadSettled<TraceExtent>(kExtentAt);
+  if (found.begin > found.end || found.end - found.begin > dataSize()) damaged();
+  return found;
 }
 
 // Whether what was just read from there may have been overwritten meanwhile.
 bool TraceReader::wasOvertaken(uint64_t position) const {
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wtsan"  // it orders us against other processes
-  __atomic_thread_fence(__ATOMIC_ACQUIRE);
-#pragma GCC diagnostic pop
-  return loadShared(header().begin) > position;
+  return file_->loadSettled<TraceExtent>(kExtentAt).begin > position;
 }
 
 uint32_t TraceReader::freeSpace() const {
   const auto [begin, end] = extent();
-  return header().dataSize - (end - begin);
+  return dataSize() - (end - begin);
 }
 
 uint32_t TraceReader::eventCount() const {

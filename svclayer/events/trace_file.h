@@ -8,13 +8,17 @@
 
 namespace svclayer {
 
-struct TraceHeader;
+// The positions between which events lie.
+struct TraceExtent {
+  uint64_t begin, end;
+};
 
 // Threads may share a writer. It opens its file when it has something to write.
 class TraceWriter {
  public:
-  TraceWriter(std::string path, BREVLOG_Layout layout)
-      : path_(std::move(path)), layout_(std::move(layout)) {}
+  // A file that others have laid at the path is used only if it belongs to one of `accounts`.
+  TraceWriter(std::string path, BREVLOG_Layout layout, std::vector<uid_t> accounts = {})
+      : path_(std::move(path)), layout_(std::move(layout)), accounts_(std::move(accounts)) {}
 
   // Drops the records when another writer is frozen.
   void append(RecordBatch& records);
@@ -25,8 +29,12 @@ class TraceWriter {
 
   const std::string path_;
   const BREVLOG_Layout layout_;
+  const std::vector<uid_t> accounts_;
   std::mutex mutex_;
   std::unique_ptr<SharedFile> file_;
+  // Where our last event ended, and the serial number of the next.
+  uint64_t knownEnd_ = 0;
+  uint32_t nextSerial_ = 0;
 };
 
 class TraceReader {
@@ -38,11 +46,9 @@ class TraceReader {
   // Whether the path still leads to this file.
   bool isCurrent() const;
 
-  void releasePages() const { file_->releasePages(); }
-
   bool isMultiService() const;
   BREVLOG_Origin origin() const;
-  uint32_t fileSize() const { return file_->bytes().size(); }
+  uint32_t fileSize() const { return file_->size(); }
   uint32_t freeSpace() const;
   uint32_t eventCount() const;
 
@@ -62,11 +68,8 @@ class TraceReader {
   void execute(uint64_t& position, BREVLOG_Record& record) const;
 
  private:
-  struct Extent {
-    uint64_t begin, end;
-  };
-  const TraceHeader& header() const;
-  Extent extent() const;
+  uint64_t dataSize() const { return file_->size() - kBREVLOG_HEADER_SIZE; }
+  TraceExtent extent() const;
   bool wasOvertaken(uint64_t position) const;
   [[noreturn]] void damaged() const;
 

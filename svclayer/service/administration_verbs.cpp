@@ -341,7 +341,6 @@ void queryEventLog(CVPREQUEST& request) {
     isSingleService = !state.trace->isMultiService();
     origin = state.trace->origin();
   }));
-  if (state.trace) state.trace->releasePages();
 
   STRM_PutBinary(&out.stream, &isSingleService, sizeof isSingleService);
   for (const std::string& each : origin) out.stream.putString(each);

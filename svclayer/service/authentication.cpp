@@ -51,12 +51,13 @@ std::vector<Mechanism> mechanismsOf(const Settings& service) {
     const Settings section = service.of(*entity);
     const std::string name = section.text(kBREM_ATTRIB_BREMVGSSMECH_NAME);
     const std::string provider = section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERNAME);
-    mechanisms.push_back({name, provider.empty() ? name : provider,
-                          section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERMECHANISM),
-                          locate(service, platform::sharedLibraryName(
-                                              section.text(kBREM_ATTRIB_BREMVGSSMECH_LOCATOR))),
-                          section.text(kBREM_ATTRIB_BREMVGSSMECH_INITROUTINE),
-                          uint32_t(section.number(kBREM_ATTRIB_BREMVGSSMECH_LOADTYPE))});
+    mechanisms.push_back(
+        {name, provider.empty() ? name : provider,
+         section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERMECHANISM),
+         safeLibrary(service.model(), locate(service, platform::sharedLibraryName(section.text(
+                                                          kBREM_ATTRIB_BREMVGSSMECH_LOCATOR)))),
+         section.text(kBREM_ATTRIB_BREMVGSSMECH_INITROUTINE),
+         uint32_t(section.number(kBREM_ATTRIB_BREMVGSSMECH_LOADTYPE))});
   }
   return mechanisms.empty() ? standardMechanisms() : mechanisms;
 }

@@ -109,7 +109,7 @@ class Service : public HostedService {
     for (const BRADM_Entity* entity : findEntities(*model, kBREM_ENTITY_SERVICE)) {
       const ServiceFiles files(*model, *entity);
       try {
-        if (platform::pathExists(files.registration) && !isServiceActive(*model, files.name))
+        if (files.isRegistered() && !isServiceActive(*model, files.name))
           startService(*model, files.name);
       } catch (const AdminError& error) {
         SERVICE_TRACE(service_->trace(), kTraceFatal, "%s",

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "platform/paths.h"
+#include "platform/trusted_file.h"
 
 namespace svclayer {
 namespace {
@@ -24,7 +25,8 @@ platform::File becomeProcessOf(const ServiceFiles& files) {
   // Whoever asks whether the service is active holds the lock for a moment.
   constexpr auto kPatience = 500ms;
   platform::File file =
-      platform::File::open(files.process, O_RDWR | O_CREAT | O_NOFOLLOW, kServiceFileMode);
+      platform::tryOpenTrusted(files.process, O_RDWR | O_CREAT, kServiceFileMode, files.accounts);
+  if (!file) throw std::system_error(errno, std::generic_category(), files.process);
   if (!file.tryLock(platform::File::Lock::kExclusive, kPatience))
     throw AdminError(AdminResult::CannotStartService, files.name + " is already running");
   file.resize(0);
@@ -42,6 +44,7 @@ Monitor::Monitor(BREMSRVC& service)
   const ServiceFiles& files = router_->files();
   platform::createFolders(files.folder);
   platform::createFolders(std::string(platform::folderOf(files.trace)));
+  files.removeForeign();
   queue_ = router_->queue();
   const uint64_t position = queue_->position();
   processFile_ = becomeProcessOf(files);

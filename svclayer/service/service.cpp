@@ -64,16 +64,22 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
       trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(!overrides_),
              settings_->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING)) {
   try {
-    mechanisms_ = std::make_unique<Mechanisms>(settings_->service);
-    BREMSRVC_HandleAuthMethods(*settings_, *mechanisms_, trace_);
-    if (!settings_->service.isAgent())
-      database_ = BREMDBSRVC_Init(settings_->service, trace_, !overrides_);
+    start();
   } catch (const ServiceError& error) {
     SERVICE_TRACE(trace_, kTraceFatal, "Service %s did not start: %s", name_.c_str(),
                   platform::toUtf8(messageText(error.message, error.argument)).c_str());
     throw;
   }
   SERVICE_TRACE(trace_, kTraceInfo, "Service %s of %s started", name_.c_str(), path_.c_str());
+}
+
+void BREMSRVC::start() try {
+  mechanisms_ = std::make_unique<Mechanisms>(settings_->service);
+  BREMSRVC_HandleAuthMethods(*settings_, *mechanisms_, trace_);
+  if (!settings_->service.isAgent())
+    database_ = BREMDBSRVC_Init(settings_->service, trace_, !overrides_);
+} catch (const AdminError& error) {
+  BREMERROR_Raise(message::kFaultyConfiguration, error.what());
 }
 
 BREMSRVC::~BREMSRVC() { SERVICE_TRACE(trace_, kTraceInfo, "Service %s stops", name_.c_str()); }

@@ -69,6 +69,8 @@ class BREMSRVC {
   uint32_t nextConnectionNumber() { return ++connectionCount_; }
 
  private:
+  void start();
+
   // Tells one version of a file from the next.
   const std::string path_;
   const std::string name_;

@@ -70,11 +70,10 @@ void SessionEvents::flush() noexcept try {
 
 bool SessionEvents::follow(BREMTRACE& trace) {
   if (!watch_ || !watch_->seat) return true;
-  if (const auto row = watch_->seat->read()) {
-    trace.setMask(row->mask);
-    watch_->isStopped |= row->flags & SessionRow::kStopped;
-    if (row->flags & SessionRow::kClosed) wanted_ = 0;
-  }
+  const SessionRow row = watch_->seat->read();
+  trace.setMask(row.mask);
+  watch_->isStopped |= row.flags & SessionRow::kStopped;
+  if (row.flags & SessionRow::kClosed) wanted_ = 0;
   return !watch_->isStopped;
 }
 

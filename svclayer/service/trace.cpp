@@ -12,6 +12,7 @@
 #include "platform/paths.h"
 #include "platform/system_log.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace svclayer {
 namespace {
@@ -71,7 +72,8 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
     std::lock_guard lock(mutex_);
     try {
       if (!file_) {
-        file_ = platform::File::open(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
+        file_ = platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
+        if (!file_) throw std::system_error(errno, std::generic_category(), path_);
         file_.write(banner_);
       }
       return file_.write(lineHead() + line + '\n');

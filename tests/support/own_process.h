@@ -1,6 +1,7 @@
 // For tests of what a process does once: at its first call, or when it ends.
 #pragma once
 
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -30,6 +31,13 @@ inline void giveUpRoot() {
   constexpr uid_t kNobody = 65534;
   if (geteuid() != 0) return;
   ASSERT_EQ(seteuid(kNobody), 0);
+}
+
+// Makes this process one of an ordinary account without any name or group, for good. Needs root.
+inline void becomeStranger() {
+  constexpr uid_t kStranger = 4711;
+  ASSERT_TRUE(setgroups(0, nullptr) == 0 && setresgid(kStranger, kStranger, kStranger) == 0 &&
+              setresuid(kStranger, kStranger, kStranger) == 0);
 }
 
 }  // namespace support

@@ -2,9 +2,6 @@
 // puts the cursor in its place, which it knows by the numbers of the events.
 #include "admin/snapin/shell/event_log_engine.h"
 
-#include <unistd.h>
-
-#include <cstdio>
 #include <ctime>
 
 #include "admin/management/attributes.h"
@@ -12,9 +9,6 @@
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/texts.h"
-#include "platform/file.h"
-#include "platform/file_status.h"
-#include "platform/paths.h"
 #include "svclayer/events/export.h"
 #include "svclayer/runtime/modules.h"
 #include "widgets/waiting.h"
@@ -238,20 +232,14 @@ bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::strin
 
   const BREVLOG_ExportHeader header{facts_.origin, !facts_.isOfOneService,
                                     int32_t(std::time(nullptr))};
-  const std::string target = platform::canonicalPath(path);
-  const std::string draft = target + ".new" + std::to_string(getpid());
   CDlgDiagnostics diagnostics;
   BREVLOG_Export* file = nullptr;
-  if (BREVLOG_Export_Open(&file, draft.c_str(), format, eventName, attributeName, header,
+  if (BREVLOG_Export_Open(&file, path.c_str(), format, eventName, attributeName, header,
                           errors.get()) == 0) {
     const bool isWritten = exportEvents(file, errors.get());
     if (lastResult_ != BRADMCLT_Result::Success) describeLastFailure(diagnostics);
-    if (const auto old = platform::FileStatus::of(target)) chmod(draft.c_str(), old.st_mode);
-    if (BREVLOG_Export_Close(file, errors.get()) == 0 && isWritten &&
-        std::rename(draft.c_str(), target.c_str()) != 0)
-      diagnostics.AddMessage(fromUtf8(path + ": " + platform::systemErrorText(errno)));
+    isWritten ? void(BREVLOG_Export_Close(file, errors.get())) : BREVLOG_Export_Abandon(file);
   }
-  std::remove(draft.c_str());
   diagnostics.AddErrorStack(errors.get());
   diagnostics.DoModal();
   return diagnostics.IsEmpty();

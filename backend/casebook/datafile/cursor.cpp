@@ -2,6 +2,7 @@
 #include "backend/casebook/datafile/cursor.h"
 
 #include "backend/casebook/datafile/failures.h"
+#include "casebook/reading_monitor.h"
 #include "hostlayer/strings.h"
 
 namespace casebook {
@@ -26,6 +27,7 @@ void Cursor::moveTo(std::int64_t position) {
 
 void Cursor::fill(std::size_t count) {
   if (!stream_) return;
+  ReadingMonitor::Ask();
   bool grows = filled_ == buffer_.size() && filled_ < kUsualRead;
   filled_ = window_.size();
   if (filled_ > 0) std::memmove(buffer_.data(), window_.data(), filled_);

@@ -98,6 +98,7 @@ void BRLF_GetLFDSFunctions(BREMIPENV& environment) {
   std::string name = platform::sharedLibraryName(
       providerFile(environment.settings, kBREM_ATTRIB_BREMLF_IPSQLENGINE));
   if (name.empty()) name = platform::joinPath(platform::ownLibraryFolder(), kEngineLibrary);
+  name = safeLibrary(environment.settings.model(), name);
   if (environment.trace.wants(kTraceDebug)) {
     traceSetting(environment.trace, "BREMDBSRVC_Init:", "IPPath",
                  environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
@@ -200,8 +201,9 @@ void startEngine(BREMIPENV& environment) {
   const Settings& settings = environment.settings;
   const std::string install = installPath(settings);
   const std::string configuration = providerFile(settings, kBREM_ATTRIB_BREMLF_IPCONFIGFILE);
-  const std::string module =
-      platform::sharedLibraryName(providerFile(settings, kBREM_ATTRIB_BREMLF_IPMODULE));
+  const std::string module = safeLibrary(
+      settings.model(),
+      platform::sharedLibraryName(providerFile(settings, kBREM_ATTRIB_BREMLF_IPMODULE)));
   SERVICE_TRACE(environment.trace, kTraceDebug,
                 "BREMDBSRVC_Init : pInstallPath '%s', pLfds_ini '%s', pIPModulePath '%s'",
                 install.c_str(), configuration.c_str(), module.c_str());

@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/stat.h>
 
 #include <future>
 #include <random>
+#include <thread>
 
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/socket_peer.h"
 #include "svclayer/events/management.h"
@@ -466,6 +469,61 @@ TEST(Queue, DamageCostsEventsButStopsNobody) {
   EXPECT_EQ(local.wait(), 0);
   queue.resize(0);
   EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+}
+
+TEST(Queue, WhatStrangersHaveLaidInTheFolderIsNotUsed) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  constexpr uid_t kStranger = 4711;
+  const Installation site;
+  site.lfcla("pmc Local no");
+  site.lfcla("petc Local");
+  const auto pathOf = [&](const char* name) { return site.folder.pathOf(name); };
+  const std::string victim = site.folder.write("victim", "precious");
+  ASSERT_EQ(mkfifo(pathOf("Local.pid").c_str(), 0666), 0);
+  ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.trc").c_str()), 0);
+  ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.registered").c_str()), 0);
+  platform::writeFile(pathOf("Local.queue"), "");
+  for (const char* name : {"Local.pid", "Local.trc", "Local.registered", "Local.queue"})
+    ASSERT_EQ(lchown(pathOf(name).c_str(), kStranger, kStranger), 0);
+  {
+    // It has no right to clear them away.
+    Program application = site.application();
+    makeTable(application);
+  }
+  EXPECT_FALSE(site.isActive("Local"));
+  EXPECT_NE(Program({"lfservice", "-d", site.file, "-n", "Local", "-register"}).wait(), 0);
+
+  ServiceProcess local = site.start("Local");
+  Program application = site.application();
+  EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
+  EXPECT_GT(applicationIn(*std::make_unique<Tool>(local.address)), 0);
+  EXPECT_EQ(platform::readFile(victim), "precious");
+  for (const char* name : {"Local.pid", "Local.trc", "Local.queue", "Local.control"})
+    EXPECT_EQ(platform::FileStatus::ofEntry(pathOf(name)).st_uid, geteuid()) << name;
+}
+
+TEST(Queue, WhoeverMayWriteItsFilesCrashesAndManagesNobody) {
+  const Installation site;
+  site.lfcla("pmc Local no");
+  site.lfcla("petc Local");
+  ServiceProcess local = site.start("Local");
+  Program application = site.application();
+  makeTable(application);
+  std::atomic<bool> isOver = false;
+  std::thread vandal([&] {
+    while (!isOver)
+      for (const char* name : {"Local.queue", "Local.trc", "Local.monitor"})
+        if (truncate(site.folder.pathOf(name).c_str(), 0) != 0) continue;
+  });
+  for (int turn = 0; turn < 300; ++turn) ASSERT_EQ(application.ask("SELECT id FROM t"), "done");
+  isOver = true;
+  vandal.join();
+  EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
+
+  // A request counts only in the file that is the owner's.
+  chmod(site.folder.pathOf("Local.control").c_str(), 0620);
+  EXPECT_THROW(site.lfcla("sst Local"), std::exception);
+  EXPECT_TRUE(site.isActive("Local"));
 }
 
 TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <future>
 #include <list>
@@ -369,6 +370,23 @@ TEST(Listener, BindsEveryAddressAtOnePort) {
   EXPECT_EQ(diagnosticOf({.hosts = {"203.0.113.77"}}), 301);
   EXPECT_EQ(diagnosticOf({.hosts = {"no..such..host"}}), 469);
   EXPECT_EQ(diagnosticOf({.hosts = {"127.0.0.1", "0.0.0.0"}}), 0);
+}
+
+TEST(Listener, StrangersGetOnlyHalfOfItsDescriptors) {
+  EchoService service;
+  Client client(service.address());
+  ASSERT_EQ(client.connect(), 0);
+  // Of which this process also has the strangers' ends.
+  constexpr rlim_t kDescriptors = 160;
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit few{kDescriptors, usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<RawPeer> silent;
+  while (silent.size() < 60) silent.push_back(RawPeer::to(service.listener.port()));
+  EXPECT_EQ(silent.back().readRest(), "");
+  EXPECT_EQ(client.exchange("hello"), 0);
+  setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST(Sessions, ASlowServiceIsWaitedForAndAFrozenOneIsNot) {

@@ -493,4 +493,37 @@ TEST_F(DataSource, WideFilesReachPythonThroughAMovedInstallation) {
 }
 #endif
 
+TEST_F(DataSource, FillingWithoutEndHeedsTheTimeOut) {
+  writeNumbers("t.sav", {1}, {1});
+  std::filesystem::resize_file(pathOf("t.sav"),
+                               std::uintmax_t{1} << 40);  // of codes that say nothing
+  Session session(connectString());
+  Statement query(session);
+  query.set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(query.run("SELECT COUNT(*) FROM t") + query.message(), HasSubstr("HYT00"));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST_F(DataSource, AnothersConfigurationLoadsOnlyWhatIsInstalled) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can give files away.";
+  writeNumbers("t.sav", {1});
+  ASSERT_EQ(make("other", files), "");
+  const std::string own = folder.pathOf("setup/bremdm.ini"),
+                    other = folder.pathOf("other/bremdm.ini");
+  ASSERT_EQ(chown(own.c_str(), 4711, 4711), 0);
+  EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "1");
+
+  const std::string copy = folder.pathOf("copy.so");
+  std::filesystem::copy_file(LIBRARY_FOLDER "/libdatafiles.so", copy);
+  ASSERT_EQ(shell("sed -i 's|^ServiceIPModule=.*|ServiceIPModule=" + copy + "|' " + other), "");
+  EXPECT_EQ(Session(connectString("other")).rows("SELECT x FROM t"), "1");
+  ASSERT_EQ(make("third", files), "");
+  const std::string third = folder.pathOf("third/bremdm.ini");
+  ASSERT_EQ(shell("cp " + other + " " + third + "; chmod 664 " + third), "");
+  Connection refused{Connection::Later()};
+  EXPECT_NE(refused.connectTo(connectString("third")), "ok");
+  EXPECT_THAT(refused.message(), AllOf(HasSubstr(third), HasSubstr("Have root own it")));
+}
+
 }  // namespace

@@ -15,6 +15,7 @@
 
 #include "tests/engine/store/store_fixture.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/own_process.h"
 
 namespace store {
 namespace {
@@ -269,7 +270,8 @@ TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
                                                     nullptr, 0, 1));
   platform::File holder = platform::File::open(db.folder.path());
   holder.lock(platform::File::Lock::kExclusive);
-  const auto timesOut = testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00"));
+  const auto timesOut = testing::ThrowsMessage<support::EngineError>(
+      testing::AllOf(HasSubstr("HYT00"), HasSubstr("process " + to_string(getpid()))));
   EXPECT_THAT([&] { insert.execute(); }, timesOut);
   // A cancel that came too late for the last call means nothing to this one.
   db.engine().api().LFDS_cancel(db.handle(), insert.handle());
@@ -277,6 +279,37 @@ TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
   holder.unlock();
   insert.prepare("INSERT INTO t VALUES (3)");
   EXPECT_EQ(insert.execute(), 1);
+}
+
+TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (0)");
+  chmod(db.folder.path().c_str(), 0755);
+  int changes = 0;
+  for (const int kind : {LOCK_EX, LOCK_SH}) {
+    const pid_t stranger = fork();
+    if (stranger == 0) {
+      support::becomeStranger();
+      const int folder = open(db.folder.path().c_str(), O_RDONLY);
+      if (flock(folder, kind) == 0) raise(SIGSTOP);
+      _exit(EXIT_FAILURE);
+    }
+    int status;
+    waitpid(stranger, &status, WUNTRACED);
+    ASSERT_TRUE(WIFSTOPPED(status));
+    std::vector<pid_t> writers;
+    for (int i = 0; i < 3; ++i, ++changes)
+      writers.push_back(startProcess(db.folder.path(), [](support::Connection& connection) {
+        connection.execute("UPDATE t SET a = a + 1");
+      }));
+    for (const pid_t writer : writers) EXPECT_EQ(statusOf(writer), 0);
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre(to_string(changes)));
+    kill(stranger, SIGKILL);
+    statusOf(stranger);
+  }
+  EXPECT_FALSE(db.has(".detour"));
 }
 
 TEST(StoreDurability, AReaderThatComesLaterLetsAWaitingWriterGoFirst) {

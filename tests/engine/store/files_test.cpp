@@ -141,6 +141,17 @@ TEST(StoreFiles, AChangeGoesThroughASymbolicLink) {
   db.execute("INSERT INTO t VALUES (3)");
   db.execute("DROP TABLE t");
   EXPECT_EQ(db.read("elsewhere/rows"), "#\"1\"\n!\"2\"\n!\"3\"\n");
+
+  // Unless somebody else has laid it there. Nor is a pipe waited for.
+  db.execute("CREATE TABLE u (a INTEGER)");
+  const std::string path = db.folder.pathOf("u.csv");
+  platform::removeFile(path);
+  ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
+  EXPECT_THAT(db.refusal("SELECT * FROM u"), HasSubstr("could not be opened"));
+  platform::removeFile(path);
+  if (symlink(target.c_str(), path.c_str()) != 0 || lchown(path.c_str(), 4711, 4711) != 0) return;
+  EXPECT_THAT(db.refusal("SELECT * FROM u"), HasSubstr("could not be opened"));
+  EXPECT_THAT(db.refusal("UPDATE u SET a = 2"), HasSubstr("could not be opened"));
 }
 
 TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
