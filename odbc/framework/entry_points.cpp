@@ -51,28 +51,29 @@ BaseConnection& connectionOf(Object& object) {
   return object.connection;
 }
 
+template <typename Object>
+SQLRETURN refuseMalformed(Object& object, CodePage codePage) {
+  const auto held = object.lock();
+  return object.diagnostics.serve(0, [&] {
+    return postFailure(SqlState::k22018, message::kMalformedText, kvFormatNumberW(codePage));
+  });
+}
+
 // The same as `pass` for a function with text among its arguments.
 template <typename Object, typename... Parameters, typename... Arguments>
 SQLRETURN passText(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...),
                    Arguments... arguments) {
   if (!handle) return SQL_INVALID_HANDLE;
   auto& object = *static_cast<Object*>(handle);
-  const auto refuse = [&](auto post) {
-    const auto held = object.lock();
-    return object.diagnostics.serve(0, post);
-  };
   try {
     const CodePage codePage = connectionOf(object).encodings.textArguments();
     TextArguments take(codePage);
     const std::tuple taken{take(arguments)...};
-    if (take.malformed()) {
-      return refuse([&] {
-        return postFailure(SqlState::k22018, message::kMalformedText, kvFormatNumberW(codePage));
-      });
-    }
+    if (take.malformed()) return refuseMalformed(object, codePage);
     return std::apply([&](auto... each) { return (object.*function)(each...); }, taken);
   } catch (...) {
-    return refuse([]() -> bool { throw; });
+    const auto held = object.lock();
+    return object.diagnostics.serve(0, []() -> bool { throw; });
   }
 }
 
@@ -80,20 +81,22 @@ CodePage codePageOfDataSource(std::u16string_view name) {
   return kvGetAppCodePageA(platform::toUtf8(name));
 }
 
-// Runs `connect`. It finds out the application's code page, which its own text is in already, so
-// `codePageFor` looks for that in the text beforehand.
+// Runs `connect`, which passes on `texts`. It finds out the application's code page, which these
+// are in already, so `codePageFor` looks for that in the first beforehand.
 template <typename Char, typename Connect>
-SQLRETURN connectWith(SQLHANDLE handle, Text<Char> text,
+SQLRETURN connectWith(SQLHANDLE handle, std::initializer_list<Text<Char>> texts,
                       CodePage (*codePageFor)(std::u16string_view), Connect connect) {
   if (!handle) return SQL_INVALID_HANDLE;
   auto& connection = *static_cast<BaseConnection*>(handle);
   return guarded([&] {
     if (sizeof(Char) == 1 && !connection.connected) {
-      const CodePage codePage = codePageFor(TextArguments(kCodePageUtf8)(text));
+      const CodePage codePage = codePageFor(TextArguments(kCodePageUtf8)(*texts.begin()));
       connection.encodings.appCodePage = kvIanaToIcuName(codePage) ? codePage : kCodePageUtf8;
     }
-    TextArguments take(connection.encodings.textArguments());
-    return connect(connection, take);
+    const CodePage codePage = connection.encodings.textArguments();
+    TextArguments take(codePage);
+    for (const Text<Char> text : texts) take(text);
+    return take.malformed() ? refuseMalformed(connection, codePage) : connect(connection, take);
   });
 }
 

@@ -95,6 +95,10 @@ TEST(NarrowText, IsRefusedWhereItsCodePageDoesntKnowIt) {
       "d'";
   EXPECT_EQ(statement(SQLPrepare(statement, latin1, SQL_NTS)), "error 22018");
   EXPECT_THAT(statement.message(), HasSubstr("IANAAppCodePage"));
+
+  // A password would become another one.
+  Connection other{Connection::Later()};
+  EXPECT_EQ(other(SQLConnect(other, nullptr, 0, nullptr, 0, latin1, SQL_NTS)), "error 22018");
 }
 
 }  // namespace
