@@ -230,14 +230,15 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
 }
 
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
-// the UNION, the two must be of one type, both texts, or both integers.
+// the UNION, the two must be of one type, both texts, both integers, or both decimals.
 void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
     const SqlTypeInfo& a = item->describedType();
     const SqlTypeInfo& b = member.selectList[item->selectPosition]->resultType;
     const bool alike = a.code == b.code || (isText(a.code) && isText(b.code)) ||
-                       (isInteger(a.code) && isInteger(b.code));
+                       (isInteger(a.code) && isInteger(b.code)) ||
+                       (isDecimal(a.code) && isDecimal(b.code));
     const XoType code = typeOfEither(a.code, b.code);
     if (code == XO_TYPE_NONE || (!alike && !v.providerComputes)) {
       fail(Message::UnionColumnType, item->selectPosition + 1);
