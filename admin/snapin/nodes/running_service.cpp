@@ -117,7 +117,11 @@ ServiceManagerInfce::Reply ServiceManagerInfce::Query(
       if (isActive_) continue;
     }
     // A manager that is lost too has said so itself.
-    if (data_.GetAdminHandle().IsOpen()) diagnostics.DoModal();
+    if (!data_.GetAdminHandle().IsOpen()) return Reply::kFailed;
+    if (!isActive_)
+      diagnostics.AddMessage(withInserts("The Service %1 has ended or no longer answers.", {name_}),
+                             true);
+    diagnostics.DoModal();
     return Reply::kFailed;
   }
 }

@@ -437,7 +437,7 @@ TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
   connect("remote");
   go({"Local", "Monitor", "Active Sessions"});
   local.reset();
-  act({"Refresh"}, {failure("")});
+  act({"Refresh"}, {failure("The Service Local has ended")});
   EXPECT_EQ(user.shownPath().back(), "Local [inactive]");
   local.emplace(model, "Local");
   act({"Refresh"});
