@@ -18,11 +18,13 @@ class OdbcResult final : public DatabaseResult {
         owner_(call.statement()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
         parameters_(handle_, call.parameters, session.dialect) {
-    runStatement([&] {
-      return session.dialect.encoding == Dialect::Encoding::kUtf8
-                 ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
-                 : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
-    });
+    runStatement([&] { return columnCount() > 0; },
+                 [&] {
+                   return session.dialect.encoding == Dialect::Encoding::kUtf8
+                              ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)),
+                                                  SQL_NTS)
+                              : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
+                 });
   }
 
   ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }
@@ -56,7 +58,8 @@ class OdbcResult final : public DatabaseResult {
   bool nextResultSet() override {
     handle_.check(odbc().FreeStmt(handle_, SQL_UNBIND));
     bound_ = false;
-    while (runStatement([&] { return odbc().MoreResults(handle_); })) {
+    // MariaDB's driver goes on to describe the last result set when the next statement has failed.
+    while (runStatement([] { return false; }, [&] { return odbc().MoreResults(handle_); })) {
       if (columnCount() > 0) return true;
     }
     return false;
@@ -79,12 +82,12 @@ class OdbcResult final : public DatabaseResult {
   }
 
   // For a call that runs a statement, or the next one of a procedure.
-  template <class Call>
-  bool runStatement(Call call) {
+  template <class HasEffect, class Call>
+  bool runStatement(HasEffect hasEffect, Call call) {
     SQLRETURN status = SQL_SUCCESS;
     const bool done = run([&] { return status = call(); });
     if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures)
-      handle_.requireEffect([&] { return columnCount() > 0; });
+      handle_.requireEffect(hasEffect);
     return done;
   }
 
