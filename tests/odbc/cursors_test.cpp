@@ -244,7 +244,8 @@ TEST(Catalog, EveryFunctionAnswers) {
   EXPECT_EQ(column(SQLTablesW(s, all, 1, empty, 0, empty, 0, none, 0), 1), "ok: schema");
   EXPECT_THAT(column(SQLTablesW(s, empty, 0, all, 1, empty, 0, none, 0), 2), "ok: lfuser");
   EXPECT_EQ(column(SQLColumnsW(s, none, 0, none, 0, table, SQL_NTS, none, 0), 5), "ok: 4 12");
-  EXPECT_EQ(column(SQLPrimaryKeysW(s, none, 0, none, 0, table, SQL_NTS), 4), "ok: id");
+  for (SQLWCHAR* any : std::initializer_list<SQLWCHAR*>{none, empty})
+    EXPECT_EQ(column(SQLPrimaryKeysW(s, any, 0, any, 0, table, SQL_NTS), 4), "ok: id");
   EXPECT_EQ(
       column(SQLForeignKeysW(s, none, 0, none, 0, table, SQL_NTS, none, 0, none, 0, none, 0), 8),
       "ok: p");
