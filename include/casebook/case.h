@@ -30,8 +30,8 @@ class DORV_Case {
   // As many bytes as the variable is wide, without a terminator.
   [[nodiscard]] const char* GetStringValue(int variable) const;
 
+  // For numeric variables, and the other two for strings.
   void SetColumnValue(int variable, double value);
-  // For string variables.
   void SetColumnValue(int variable, const char* text);
   void SetColumnValue(int variable, const char* text, int length);
   // Makes the variables `first` to `last`, or all, system-missing or blank.

@@ -15,7 +15,8 @@ class IndependentDataStore : public DORV_DataSource {
 
   // `row` has GetObsAreaSize() cells.
   virtual void AddRow(const OBS* row) = 0;
-  // A case of this store, or of another source with the same layout.
+  // A case of this store, or of another source whose variables are the first of this store's; the
+  // others become missing or blank. Raises error 1209 if they lie elsewhere in a case.
   void AddCase(const DORV_Case& row);
   virtual void Close() = 0;
 

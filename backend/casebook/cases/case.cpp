@@ -37,7 +37,11 @@ const char* DORV_Case::GetStringValue(int variable) const {
   return casebook::bytesOf(GetObsPointer(variable));
 }
 
-void DORV_Case::SetColumnValue(int variable, double value) { cellsOf(variable, 1)->NUMBER = value; }
+void DORV_Case::SetColumnValue(int variable, double value) {
+  OBS* const cell = cellsOf(variable, 1);
+  REQUIRE(source_->GetVariable(variable).GetType() <= 0);
+  cell->NUMBER = value;
+}
 
 void DORV_Case::SetColumnValue(int variable, const char* text) {
   SetColumnValue(variable, text, static_cast<int>(strnlen(text, MAX_STRING_TYPE)));

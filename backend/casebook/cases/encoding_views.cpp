@@ -202,6 +202,7 @@ void convertDictionary(DORV_DataSource& view, const CaseConversion& plan, Dictio
     hasRenamed = repairVariableNames(view);
   }
   WholeDictionary::setEncoding(view, encoding);
+  WholeDictionary::fixCases(view);
   if (hasRenamed) warn(monitor, kVariablesRenamed, {});
   if (hasLost) warn(monitor, ofLoss, {plan.codePage});
 }
@@ -222,6 +223,7 @@ UTF8DataSource::UTF8DataSource(const DORV_DataSource& source, const std::string&
 }
 
 DORV_InputCaseIterator* UTF8DataSource::MakeIterator(OBS* area) const {
+  WholeDictionary::checkCases(*this);
   return new ConvertingIterator(*this, area, _my);
 }
 
@@ -253,6 +255,7 @@ CodePageDataSource::CodePageDataSource(const DORV_DataSource& source, const std:
 }
 
 DORV_InputCaseIterator* CodePageDataSource::MakeIterator(OBS* area) const {
+  WholeDictionary::checkCases(*this);
   return new ConvertingIterator(*this, area, _my);
 }
 

@@ -129,9 +129,11 @@ DORV_CProjection::DORV_CProjection(const DORV_DataSource& source, const unsigned
   for (unsigned place = 0; place < count; ++place)
     listed.push_back(source.GetVariable(static_cast<int>(variables[place])));
   casebook::WholeDictionary::replaceVariables(*this, listed);
+  casebook::WholeDictionary::fixCases(*this);
 }
 
 DORV_InputCaseIterator* DORV_CProjection::MakeIterator(OBS* area) const {
+  casebook::WholeDictionary::checkCases(*this);
   return new DORV_CProjectionIterator(*this, area);
 }
 

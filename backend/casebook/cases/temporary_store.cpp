@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/group_coding.h"
 #include "casebook/sparse_index.h"
 #include "casebook/temporary_file.h"
@@ -42,10 +43,15 @@ void failUnless(bool succeeded) {
 IndependentDataStore::~IndependentDataStore() = default;
 
 void IndependentDataStore::AddCase(const DORV_Case& row) {
+  const DORV_DataSource& source = row.GetDataSource();
   const OBS* const cells = row.GetObsPointer(0);
-  const OBS* const end = row.GetObsPointer(static_cast<int>(row.GetDataSource().ColumnCount()));
-  REQUIRE(end - cells >= GetObsAreaSize());
-  AddRow(cells);
+  const OBS* const end = row.GetObsPointer(static_cast<int>(source.ColumnCount()));
+  if (&source != this) WholeDictionary::checkCases(*this, source);
+  if (end - cells >= GetObsAreaSize()) return AddRow(cells);
+  std::vector<OBS> whole(GetObsAreaSize());
+  InitCells(whole.data(), 0, ColumnCount());
+  std::copy(cells, end, whole.begin());
+  AddRow(whole.data());
 }
 
 ProcedureDataStorage::~ProcedureDataStorage() = default;
@@ -62,7 +68,7 @@ class TempFileDataStore::StoredRows {
   void add(const OBS* row, unsigned cells) {
     checkOpen();
     if (count_ == 0) cellsPerRow_ = cells;
-    REQUIRE(cells >= cellsPerRow_);
+    if (cells < cellsPerRow_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
     write([&] {
       index_.Add(count_, file_.Tell());
       WriteCompressed(file_, row, cellsPerRow_);
@@ -195,7 +201,9 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
         row_(store.GetObsAreaSize()) {
     store.InitCells(row_.data(), 0, store.ColumnCount());
     if (const DORV_DataSource* parent = store.GetParentSource()) {
-      REQUIRE(parent->GetObsAreaSize() <= row_.size());
+      WholeDictionary::checkCases(store, *parent);
+      if (parent->GetObsAreaSize() > row_.size())
+        ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
       inner_.reset(parent->MakeIterator(area_));
       SetParent(inner_.get());
       store.rows_->beginPass();
@@ -246,7 +254,10 @@ TempFileDataStore::TempFileDataStore(const DORV_DataSource* parent)
 
 TempFileDataStore::~TempFileDataStore() = default;
 
-void TempFileDataStore::AddRow(const OBS* row) { rows_->add(row, GetObsAreaSize()); }
+void TempFileDataStore::AddRow(const OBS* row) {
+  if (rows_->count() == 0) WholeDictionary::fixCases(*this);
+  rows_->add(row, GetObsAreaSize());
+}
 
 void TempFileDataStore::Close() {
   if (!rows_->isClosed()) SetTimestamp();
@@ -265,6 +276,7 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
     return store.MakeIterator(0, area);
   rows_->checkWhole();
   if (!rows_->isClosed()) store.Close();
+  WholeDictionary::checkCases(*this);
   return new Iterator(*this, area);
 }
 

@@ -4,13 +4,17 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <array>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 #include "backend/casebook/cases/testing/stores.h"
 #include "casebook/case_values.h"
+#include "casebook/encoding_views.h"
 #include "casebook/group_coding.h"
 #include "casebook/in_memory_file.h"
+#include "casebook/projection.h"
 #include "casebook/sparse_index.h"
 #include "casebook/temporary_file.h"
 #include "tests/support/full_disk.h"
@@ -172,6 +176,46 @@ TEST(TemporaryStore, HasTheCasesItWasGivenAndNotItsParents) {
   EXPECT_EQ(rowsOf(looking), (Rows{{"1"}, {"2"}, {"3"}}));
 }
 
+TEST(DataSource, NeverShowsAVariableTheCellsOfAnother) {
+  const Store parent({{"a", 0}, {"b", 0}, {"text", 8}}, {{"1", "2", "three"}});
+  const Cases cases(parent.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  const std::function<void(DORV_DataSource&)> changes[] = {
+      [](DORV_DataSource& source) {  // moves a variable
+        const DORV_Variable moved = source.GetVariable(1);
+        source.DeleteVariables(1, 1);
+        source.InsertVariable(0, moved);
+      },
+      [](DORV_DataSource& source) {  // replaces one
+        source.DeleteVariables(0, 0);
+        source.MakeVariable(0);
+      },
+      [](DORV_DataSource& source) { source.DeleteVariables(0, 0); },
+      [](DORV_DataSource& source) { source.GetVariable(2).SetType(0); },
+      [](DORV_DataSource& source) { source.GetVariable(2).SetType(9), source.MakeVariable(0); },
+  };
+  for (const auto& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    TempFileDataStore filled(&parent), emptied(&parent), passed(&parent);
+    filled.AddCase(cases->GetCase());
+    DORV_CProjection projection(parent, std::array{0U, 1U, 2U}.data(), 3);
+    CodePageDataSource view(parent, "windows-1252", nullptr);
+    for (DORV_DataSource* source :
+         std::initializer_list<DORV_DataSource*>{&filled, &passed, &projection, &view}) {
+      change(*source);
+      EXPECT_EQ(errorOf([&] { rowsOf(*source); }), 1209);
+    }
+    change(emptied);
+    EXPECT_EQ(errorOf([&] { emptied.AddCase(cases->GetCase()); }), 1209);
+  }
+
+  TempFileDataStore longer(&parent);
+  addColumns(longer, {{"new", 0}, {"blank", 12}});
+  longer.AddCase(cases->GetCase());
+  longer.MakeVariable(0);
+  EXPECT_EQ(rowsOf(longer), (Rows{{"1", "2", "three", ".", "", "."}}));
+}
+
 TEST(Case, IsNeverWrittenOutsideItsArea) {
   Store store({{"text", 8}, {"number", 0}});
   DORV_Case early(store);
@@ -183,6 +227,7 @@ TEST(Case, IsNeverWrittenOutsideItsArea) {
   EXPECT_DEATH(early.SetColumnValue(0, text.c_str()), "Check failed");
   EXPECT_DEATH(row.SetColumnValue(store.FindVarIndex("nobody"), 1.0), "Check failed");
   EXPECT_DEATH(row.SetColumnValue(2, 1.0), "Check failed");
+  EXPECT_DEATH(row.SetColumnValue(0, 1.0), "Check failed");
 }
 
 std::string contentOf(DORV_InMemoryFile& file) {

@@ -125,6 +125,20 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
   EXPECT_EQ(ERROR_OF(numbersOf(SystemFileDataSource())), 1201);
 }
 
+TEST_F(Writing, AFileWhoseVariablesHaveMovedIsNeitherReadNorExtended) {
+  const auto file = newFile(path, {});
+  addVariable(*file, "a");
+  addVariable(*file, "b");
+  const OBS cells[] = {{1}, {2}};
+  file->AddRow(cells);
+  file->Close();
+  const DORV_Variable moved = file->GetVariable(1);
+  file->DeleteVariables(1, 1);
+  file->InsertVariable(0, moved);
+  EXPECT_EQ(ERROR_OF(numbersOf(*file)), 1209);
+  EXPECT_EQ(ERROR_OF(file->AddRow(cells)), 1209);
+}
+
 TEST_F(Writing, CasesAreNeverAddedToAFileThatHasBeenReplaced) {
   writeNumbers({}, {1, 2});
   const auto file = open();

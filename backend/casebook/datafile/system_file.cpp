@@ -187,6 +187,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   });
   my_->isNew = false;
   if (!IsCompatibleEncoding()) WholeDictionary::setEncoding(*this, CharacterEncoding());
+  WholeDictionary::fixCases(*this);
   SetDirty(false);
   const std::lock_guard lock(OpenSystemFiles().mutex);
   my_->listEntry = OpenSystemFiles().names.insert(name.GetU8());
@@ -227,6 +228,7 @@ DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
   my_->finish();
   if (!my_->file.isOpen()) my_->file.openAgain("rb");
   refuseUnless(GetObsAreaSize() == my_->header.cases.areaCells);
+  WholeDictionary::checkCases(*this);
   return my_->named([&] { return new SystemFileImpl::Iterator(*this, area); });
 }
 
@@ -256,6 +258,7 @@ void SystemFileDataSource::CommitDictionary() {
 
   file.open("wb");
   my_->isNew = false;
+  WholeDictionary::fixCases(*this);
   my_->writing([&] {
     writeAll(file.plain(), dictionary);
     expectWritten(file.plain().Flush());
@@ -272,7 +275,10 @@ void SystemFileDataSource::AddRow(const OBS* row) {
   // Cases without cells would leave no trace in the file.
   const std::size_t cells = my_->header.cases.areaCells;
   refuseUnless(cells > 0 && GetObsAreaSize() == cells);
-  if (!my_->writer) my_->StartAppend();
+  if (!my_->writer) {
+    WholeDictionary::checkCases(*this);
+    my_->StartAppend();
+  }
   my_->writing([&] { my_->writer->WriteCase(row); });
 }
 

@@ -7,6 +7,7 @@
 #include "backend/casebook/dictionary/calendar.h"
 #include "backend/casebook/dictionary/cell_values.h"
 #include "backend/casebook/dictionary/data_source_record.h"
+#include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/name_rules.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
@@ -33,6 +34,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
                  : std::make_unique<DictionaryRecord>();
   if (!parent) SetTimestamp();
   pData->dirty = true;
+  pData->casePlaces.clear();
   pData->parent = parent;
   pData->belongTo(*this);
 }
@@ -48,6 +50,7 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   auto copy = std::make_unique<DictionaryRecord>(*other.pData);
   copy->parent = pData->parent;
   copy->file.name.Clear();
+  copy->casePlaces = pData->casePlaces;
   copy->belongTo(*this);
   pData = std::move(copy);
 }
@@ -126,6 +129,22 @@ void DORV_DataSource::DictionaryRecord::dropBrokenSplit() {
     return;
   split.clear();
   splitSeparate = false;
+}
+
+void WholeDictionary::fixCases(DORV_DataSource& source) {
+  source.pData->casePlaces = source.pData->fDictionary.places();
+}
+
+void WholeDictionary::checkCases(const DORV_DataSource& source) {
+  const std::vector<CasePlace>& places = source.pData->casePlaces;
+  if (std::ssize(places) > source.pData->fDictionary.size() ||
+      !source.pData->fDictionary.suits(places))
+    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+}
+
+void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
+  if (!source.pData->fDictionary.suits(other.pData->fDictionary))
+    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
 }
 
 std::vector<DORV_Variable> WholeDictionary::variables(const DORV_DataSource& source) {

@@ -52,6 +52,9 @@ struct DORV_DataSource::DictionaryRecord {
   bool dirty = true;
   bool indexValid = false;
 
+  // Where the variables lay when the source's cases got their form; empty before.
+  std::vector<casebook::CasePlace> casePlaces;
+
   std::map<int, RefCountPtr<DORV_ExtensionImpl>> extensions;  // By type.
   int highestExtensionType = 0;
 

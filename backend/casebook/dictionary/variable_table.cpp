@@ -73,6 +73,41 @@ void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
   for (const DORV_Variable& variable : variables) insert(size(), variable);
 }
 
+CasePlace VariableTable::place(int position) const {
+  const DORV_Variable& variable = variables_[position];
+  return {variable.GetID(), firstCell(position + 1), variable.GetType() == 0};
+}
+
+std::vector<CasePlace> VariableTable::places() const {
+  std::vector<CasePlace> places;
+  places.reserve(size());
+  for (int position = 0; position < size(); ++position) places.push_back(place(position));
+  return places;
+}
+
+bool VariableTable::suits(const std::vector<CasePlace>& places) const {
+  const int common = std::min(size(), static_cast<int>(places.size()));
+  bool areSame = true;
+  for (int position = 0; position < common; ++position) {
+    const CasePlace here = place(position), &there = places[position];
+    if (here.end != there.end || here.isNumber != there.isNumber) return false;
+    areSame = areSame && here.variable == there.variable;
+  }
+  return areSame || std::ranges::none_of(
+                        places, [&](const CasePlace& place) { return find(place.variable) >= 0; });
+}
+
+bool VariableTable::suits(const VariableTable& other) const {
+  // Copies share their properties, so this is quick where it is asked for each case.
+  const int common = std::min(size(), other.size());
+  int position = 0;
+  while (position < common &&
+         (variables_[position].fpImpl.get() == other.variables_[position].fpImpl.get() ||
+          place(position) == other.place(position)))
+    ++position;
+  return position == common || suits(other.places());
+}
+
 void VariableTable::shiftCells(int first, int cells) {
   if (cells == 0) return;
   for (std::size_t position = first; position < firstCells_.size(); ++position)

@@ -22,6 +22,14 @@
 
 namespace casebook {
 
+// A variable's part of a case: whose it is, where it ends, and of which kind.
+struct CasePlace {
+  LocallyUniqueID variable;
+  int end;
+  bool isNumber;
+  bool operator==(const CasePlace&) const = default;
+};
+
 // Positions are the caller's to check.
 class VariableTable {
  public:
@@ -34,6 +42,14 @@ class VariableTable {
   const DORV_Variable& operator[](int position) const { return variables_[position]; }
   // size() gives the number of cells.
   int firstCell(int position) const { return firstCells_[position]; }
+
+  CasePlace place(int position) const;
+  std::vector<CasePlace> places() const;
+  // Whether cases that were laid out so are right for this table, as far as both go. Of tables
+  // that have no variable in common, only the cells are compared.
+  bool suits(const std::vector<CasePlace>& places) const;
+  // The same for the cases of another table.
+  bool suits(const VariableTable& other) const;
 
   void insert(int position, const DORV_Variable& variable);
   // From `first` up to but not including `end`.

@@ -17,6 +17,14 @@ struct WholeDictionary {
   // A variable's place in a case. The number of variables gives an empty one at the end.
   static CellRange cellsOf(const DORV_DataSource& source, int variable);
 
+  // Notes that the source's cases have the form that its dictionary says.
+  static void fixCases(DORV_DataSource& source);
+  // Raises error 1209 if variables have since been moved, removed or changed in their cells, so
+  // that they would show each other's values. Variables may have been appended.
+  static void checkCases(const DORV_DataSource& source);
+  // The same for cases of `other` that are to become the source's.
+  static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
+
   // Copies of all handles, to be changed and given back.
   static std::vector<DORV_Variable> variables(const DORV_DataSource& source);
 
