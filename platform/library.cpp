@@ -5,7 +5,9 @@
 #include <dlfcn.h>
 #include <link.h>
 
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <utility>
 
@@ -32,16 +34,19 @@ std::string pathOf(const link_map* map) {
 
 // The loader keeps the name that it was given, which may be relative to a working folder that
 // changes later; so the path is settled while the library loads.
-const std::string& settledOwnPath() {
-  // Never destroyed, since a thread may ask while the process exits.
-  static const std::string& path = *new std::string([] {
+const char* settledOwnPath() {
+  // An array needs no destructor, since a thread may ask while the process exits, and no memory
+  // that an unloaded library would leave behind.
+  static const auto path = [] {
     Dl_info info;
     link_map* map = nullptr;
     dladdr1(reinterpret_cast<void*>(&classify), &info, reinterpret_cast<void**>(&map),
             RTLD_DL_LINKMAP);
-    return pathOf(map);
-  }());
-  return path;
+    std::array<char, PATH_MAX> bytes;
+    copyTerminated(pathOf(map), bytes.data(), bytes.size());
+    return bytes;
+  }();
+  return path.data();
 }
 [[gnu::constructor]] void settleOwnPath() { settledOwnPath(); }
 
