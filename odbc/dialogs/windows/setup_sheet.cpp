@@ -23,7 +23,9 @@ namespace {
 using namespace widgets;
 
 constexpr char kTitle[] = "Brightmoss Lumenforge SDK Local ODBC Driver Setup";
-constexpr int kLongestName = 32;
+// Beyond what may be saved: a name that is too long is refused with the reason, not cut as it is
+// pasted.
+constexpr int kLongestTypedName = 1000;
 
 consteval int longestValueOf(std::u16string_view keyword) {
   return std::ranges::find(client::kDataSourceAttributes, keyword,
@@ -67,8 +69,8 @@ class GeneralPage : public PropertyPage {
     if (values_["Host"].empty()) values_.fields["Host"] = proposedHost(values_[field::kDriver]);
 
     auto* form = new QFormLayout(this);
-    QLineEdit* name =
-        addEdit(*form, "&Data Source Name:", "data source name", text(field::kName), kLongestName);
+    QLineEdit* name = addEdit(*form, "&Data Source Name:", "data source name", text(field::kName),
+                              kLongestTypedName);
     QLineEdit* description = addEdit(*form, "D&escription:", "description", text("Description"),
                                      longestValueOf(u"Description"));
     const auto [host, port, source] = addServiceFields(

@@ -96,6 +96,8 @@ TEST(Sheet, BrowsesTestsAndSaves) {
     EXPECT_EQ(settings.content(), "");
 
     clickAnd(sheet, "ok", {box("Error", "Invalid data source name.")});
+    type(sheet, "data source name", "Survey of the northern region 2026");
+    clickAnd(sheet, "ok", {box("Error", "longer than 32 bytes")});
     type(sheet, "data source name", "Survey  ");
     click(sheet, "ok");
   }));
