@@ -49,6 +49,19 @@ AttributeList mergeAttributes(const Versions& entity, bool& isContested) {
   return merged;
 }
 
+// Whether the data source's service is ours alone, since we have changed what they have deleted. It
+// would be of no use without its data sources, which went with it.
+bool belongsToRestoredService(const AttributeList& dataSource, const EntityStore& read,
+                              const EntityStore& ours, const EntityStore& theirs) {
+  const AttributeList key = ServiceNames{dataSource.text(kBREM_ATTRIB_BREMSERVICE_NAME)}.keys();
+  const auto findIn = [&key](const EntityStore& store) {
+    const BRADM_Entity* found = findEntity(store.at(kBREM_ENTITY_SERVICE), key);
+    return found ? &found->attributes : nullptr;
+  };
+  const Versions service{findIn(read), findIn(ours), findIn(theirs)};
+  return !service.theirs && service.chosen();
+}
+
 }  // namespace
 
 Merged merge(const EntityStore& read, const EntityStore& ours, const EntityStore& theirs) {
@@ -71,7 +84,10 @@ Merged merge(const EntityStore& read, const EntityStore& ours, const EntityStore
           entities.push_back({type, mergeAttributes(entity, isContested)});
         } else {
           isContested = entity.isContested();
-          if (entity.chosen()) entities.push_back({type, *entity.chosen()});
+          const bool isRestored = type == kBREM_ENTITY_DATASOURCE && entity.ours &&
+                                  belongsToRestoredService(key, read, ours, theirs);
+          if (const AttributeList* chosen = isRestored ? entity.ours : entity.chosen())
+            entities.push_back({type, *chosen});
         }
         if (isContested) merged.contested.push_back(key);
       }

@@ -189,6 +189,16 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   EXPECT_EQ(usersOf(mine), "ab");
   EXPECT_THAT(platform::readFile(model),
               AllOf(HasSubstr("Theirs"), HasSubstr("Stock"), Not(HasSubstr("Sales"))));
+
+  // A service that they have deleted comes back with its data sources.
+  admin.add("remote", address);
+  data().DeleteInstance(kSource, keyOfSource("Local", "Stock"));
+  data().DeleteInstance(kService, local);
+  ASSERT_TRUE(data().Save());
+  ASSERT_THAT(platform::readFile(model), Not(HasSubstr("Stock")));
+  mine.AddKeyValue(kService, local, *AttributeList().add(kUsers, "e").begin());
+  answering([&] { EXPECT_TRUE(mine.Save()); }, {box("Save", "Local", "yes")});
+  EXPECT_THAT(platform::readFile(model), HasSubstr("Stock"));
 }
 
 TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
