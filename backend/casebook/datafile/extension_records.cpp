@@ -1,6 +1,7 @@
 // The table of handlers, and the two walks that use it.
 #include "backend/casebook/datafile/extension_records.h"
 
+#include <algorithm>
 #include <ranges>
 
 #include "backend/casebook/dictionary/whole_dictionary.h"
@@ -33,6 +34,8 @@ constexpr Row kHandlers[] = {
     {24, &SFExtensionDEFormatting},
     {25, &SFExtensionFormat},
 };
+
+static_assert(std::ranges::is_sorted(kHandlers, {}, &Row::subtype));
 
 const SystemFileExtensionHandler* handlerOf(int subtype) {
   const Row* row = std::ranges::find(kHandlers, subtype, &Row::subtype);

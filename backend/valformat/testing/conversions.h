@@ -16,7 +16,7 @@ struct NamedFormat {
   // Type 40 is called "SMALL" here, since its own name ends in digits.
   NamedFormat(const char* text) {
     const std::string_view name(text, std::strcspn(text, "0123456789"));
-    for (int each = FMT_A; each <= FMT_YMDHMS; ++each)
+    for (int each = FMT_A; each < FMT_END; ++each)
       if (FormatTypeName(each) == std::string(name).append(8 - name.size(), ' ')) type = each;
     if (name == "SMALL") type = FMT_UNUSED40;
     std::sscanf(text + name.size(), "%ld.%ld", &width, &decimals);
