@@ -378,15 +378,21 @@ class JoinReader final : public DirectReader {
 
   // ---- Choosing
 
-  // A correlated subquery has no second attempt.
+  // A correlated subquery has no second attempt. Nor is there another good way where only the
+  // table's records can be looked up by a range.
   MemoryLimit firstAttemptLimit() const {
-    return limit_.dividedBy(isCorrelated() ? kCorrelatedShare : kFirstAttemptShare);
+    if (isCorrelated()) return limit_.dividedBy(kCorrelatedShare);
+    return onlyRecordsHelp() ? limit_ : limit_.dividedBy(kFirstAttemptShare);
   }
 
   // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is sorted.
   bool onlyOuterRowsHelp() const {
     return outerRanges_.isNarrow() > recordRanges_.isNarrow() ||
            outerRanges_.isUsable() > recordRanges_.isUsable();
+  }
+  bool onlyRecordsHelp() const {
+    return recordRanges_.isNarrow() > outerRanges_.isNarrow() ||
+           recordRanges_.isUsable() > outerRanges_.isUsable();
   }
 
   void chooseFirstWay() {

@@ -14,7 +14,7 @@ bool keepsOrder(XoType from, XoType to) {
   return (isText(from) && isText(to)) || (from == SQL_DATE && to == SQL_TIMESTAMP);
 }
 
-// Whether computing it might be an error, from which another alternative may keep a row.
+// Whether computing it might be an error, from which another condition may keep a row.
 bool mayFail(SqlLogicExp* alternative) {
   return std::ranges::any_of(nodesOf<SqlValExp>(alternative, Reach::kOwnStatement),
                              [](const SqlValExp* exp) {
@@ -70,11 +70,31 @@ std::vector<RangeIndex::Range> RangeIndex::rangesOf(SqlLogicExp* conjunct,
   return ranges;
 }
 
+// Of a.x >= b.low AND a.x <= b.high each condition tells one end. Just `a` if they don't go
+// together. Texts don't, since how they compare depends on what stands on a condition's left.
+RangeIndex::Range RangeIndex::intersectionOf(const Range& a, const Range& b,
+                                             const SqlResultTable& table) {
+  const int slot = plainSlotOf(*a.key, table);
+  if (slot == RowLayout::kNoSlot || slot != plainSlotOf(*b.key, table) ||
+      a.cond->compareType != b.cond->compareType || isText(a.cond->compareType)) {
+    return a;
+  }
+  return {a.cond, a.key, a.low ? a.low : b.low, a.high ? a.high : b.high};
+}
+
 RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table, const Operands& conjuncts,
                        Side side) {
-  std::vector<Range> chosen;
+  std::vector<Range> chosen, halves;
   for (SqlLogicExp* conjunct : conjuncts) {
     std::vector<Range> ranges = rangesOf(conjunct, table, side);
+    if (ranges.size() == 1 && !ranges.front().isNarrow() && !mayFail(conjunct)) {
+      const Range half = ranges.front();
+      for (const Range& other : halves) {
+        const Range both = intersectionOf(half, other, table);
+        if (both.isNarrow()) ranges.front() = both;
+      }
+      halves.push_back(half);
+    }
     const bool isNarrow = !ranges.empty() && std::ranges::all_of(ranges, &Range::isNarrow);
     if (chosen.empty() || (isNarrow && !isNarrow_)) {
       chosen = std::move(ranges);

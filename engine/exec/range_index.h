@@ -58,6 +58,7 @@ class RangeIndex {
   };
 
   static Range rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side);
+  static Range intersectionOf(const Range& a, const Range& b, const SqlResultTable& table);
   static std::vector<Range> rangesOf(SqlLogicExp* conjunct, const SqlResultTable& table, Side side);
 
   std::vector<Alternative> alternatives_;

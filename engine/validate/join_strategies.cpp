@@ -4,6 +4,7 @@
 #include "engine/validate/join_strategies.h"
 
 #include "engine/base/strings.h"
+#include "engine/tree/walk.h"
 
 namespace engine {
 namespace {
@@ -24,6 +25,18 @@ const SqlIndexCol* indexLedBy(const SqlColNode& column) {
 int dam_cmp_index_info(const SqlIndexCol& a, const SqlIndexCol& b) {
   if (!a.nonUnique != !b.nonUnique) return a.nonUnique ? -1 : 1;
   return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
+}
+
+// Whether a row of the enclosing query tells the value of one of the table's columns.
+bool isTiedToOuterRow(const JoinOrderTableInfo& info) {
+  return std::ranges::any_of(
+      chainOperands(info.restriction, SqlLogicType::kAnd), [](const SqlLogicExp* conjunct) {
+        const SqlCond* cond = conjunct->cond;
+        if (!cond || cond->op != kOpEqual) return false;
+        const EvalClass left = cond->left->evalClass, right = cond->right->evalClass;
+        return (left == EvalClass::kColumn && right == EvalClass::kOuterColumn) ||
+               (left == EvalClass::kOuterColumn && right == EvalClass::kColumn);
+      });
 }
 
 bool dam_is_same_table(const SqlTableNode& a, const SqlTableNode& b) {
@@ -480,9 +493,13 @@ bool JoinStrategies::dam_order_tables_with_join_cond() {
   int placed = std::ranges::count_if(
       tables_, [](auto& info) { return info.table->processOrder != kNotSet; });
   if (placed == 0) {
-    order(0) = count_;
+    // A correlated subquery looks up a few rows of such a table, and would read all of another.
+    const auto tied = std::ranges::find_if(tables_, isTiedToOuterRow);
+    const int first = tied == tables_.end() ? 0 : static_cast<int>(tied - tables_.begin());
+    order(first) = count_;
     ++placed;
-    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(0), count_);
+    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(first),
+          count_);
   }
   int maxOrder = startingMaxOrder();
   // Until all are placed, or a round places none.
