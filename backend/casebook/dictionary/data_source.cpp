@@ -142,7 +142,7 @@ void WholeDictionary::checkCases(const DORV_DataSource& source) {
     ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
 }
 
-void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
+void WholeDictionary::checkCases(DORV_DataSource& source, const DORV_DataSource& other) {
   if (!source.pData->fDictionary.suits(other.pData->fDictionary))
     ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
 }

@@ -10,6 +10,7 @@ namespace casebook {
 namespace {
 
 std::atomic<std::uint64_t> generalDoubts = 1;
+std::atomic<std::uint64_t> lastVersion = 0;
 
 void setHash(PositionIndex& index, int position, std::uint32_t hash) {
   if (position == index.size())
@@ -33,13 +34,15 @@ VariableTable::Stored& VariableTable::Stored::operator=(Stored&& other) noexcept
   return *this;
 }
 
-VariableTable::VariableTable(const VariableTable& other) : firstCells_(other.firstCells_) {
+VariableTable::VariableTable(const VariableTable& other)
+    : firstCells_(other.firstCells_), version_(other.version_) {
   variables_.reserve(other.variables_.size());
   for (const Stored& variable : other.variables_) variables_.emplace_back(variable, this);
 }
 
 void VariableTable::insert(int position, const DORV_Variable& variable) {
   Stored stored(variable, this);  // `variable` may lie in the vector.
+  version_ = ++lastVersion;
   const int cells = CellCount(stored.GetType());
   if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
   variables_.insert(variables_.begin() + position, std::move(stored));
@@ -52,6 +55,7 @@ void VariableTable::insert(int position, const DORV_Variable& variable) {
 }
 
 void VariableTable::erase(int first, int end) {
+  version_ = ++lastVersion;
   if (end < size()) dropLookups();
   for (Key key : {kName, kIdentity}) {
     PositionIndex& index = lookups_[key].index;
@@ -97,15 +101,13 @@ bool VariableTable::suits(const std::vector<CasePlace>& places) const {
                         places, [&](const CasePlace& place) { return find(place.variable) >= 0; });
 }
 
-bool VariableTable::suits(const VariableTable& other) const {
-  // Copies share their properties, so this is quick where it is asked for each case.
-  const int common = std::min(size(), other.size());
-  int position = 0;
-  while (position < common &&
-         (variables_[position].fpImpl.get() == other.variables_[position].fpImpl.get() ||
-          place(position) == other.place(position)))
-    ++position;
-  return position == common || suits(other.places());
+bool VariableTable::suits(const VariableTable& other) {
+  if (version_ == other.version_) return true;
+  if (suitedVersions_[0] == version_ && suitedVersions_[1] == other.version_) return true;
+  if (!suits(other.places())) return false;
+  suitedVersions_[0] = version_;
+  suitedVersions_[1] = other.version_;
+  return true;
 }
 
 void VariableTable::shiftCells(int first, int cells) {
@@ -185,6 +187,7 @@ void VariableTable::enterName(int position, std::string_view name) const {
 }
 
 void VariableTable::update(const DORV_Variable& stored) noexcept {
+  version_ = ++lastVersion;
   const auto position = static_cast<int>(&static_cast<const Stored&>(stored) - variables_.data());
   const int cells = stored.fpImpl.IsValid() ? CellCount(stored.GetType()) : 1;
   shiftCells(position + 1, cells - (firstCell(position + 1) - firstCell(position)));

@@ -48,8 +48,8 @@ class VariableTable {
   // Whether cases that were laid out so are right for this table, as far as both go. Of tables
   // that have no variable in common, only the cells are compared.
   bool suits(const std::vector<CasePlace>& places) const;
-  // The same for the cases of another table.
-  bool suits(const VariableTable& other) const;
+  // The same for the cases of another table. Quick when it is asked again for each case.
+  bool suits(const VariableTable& other);
 
   void insert(int position, const DORV_Variable& variable);
   // From `first` up to but not including `end`.
@@ -102,7 +102,11 @@ class VariableTable {
 
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
-  mutable Lookup lookups_[2];  // By Key.
+  // Changes with the variables, their widths and identities, and never comes back. A copy has it,
+  // too.
+  std::uint64_t version_ = 0;
+  std::uint64_t suitedVersions_[2] = {};  // This table's and the other's, when they last suited.
+  mutable Lookup lookups_[2];             // By Key.
   // The upper-case names as they are indexed. Here they lie close together, unlike the variables.
   mutable std::vector<std::string> indexedNames_;
   mutable Searches searches_;

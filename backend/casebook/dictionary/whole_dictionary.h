@@ -23,7 +23,7 @@ struct WholeDictionary {
   // that they would show each other's values. Variables may have been appended.
   static void checkCases(const DORV_DataSource& source);
   // The same for cases of `other` that are to become the source's.
-  static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
+  static void checkCases(DORV_DataSource& source, const DORV_DataSource& other);
 
   // Copies of all handles, to be changed and given back.
   static std::vector<DORV_Variable> variables(const DORV_DataSource& source);
