@@ -307,7 +307,7 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
   FileChanges changes(folder, &statement);
   if (isTableListed(statement, view.name)) fail(Message::ViewExists, name);
   // First the columns that a killed CREATE VIEW may have left.
-  removeRows(changes, columns, rowsOfView(view.name));
+  removeRows(changes, columns, name, rowsOfView(view.name));
   changes.commit();
 
   TRACE(TM_DETAIL, "dam_set_view_info() calling ip_set_view_columns.");
@@ -335,13 +335,13 @@ bool removeViewRows(DamStmt& statement, const ObjectName& name) {
   const std::string& folder = statement.connection.schemaPath;
   FileChanges changes(folder, &statement);
   std::optional<std::u16string> owner;
-  removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_TABLE), [&](SchemaRow& row) {
+  removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_TABLE), name.name, [&](SchemaRow& row) {
     if (owner || !rowsOfView(name)(row) || !row.is(kTableTypeField, kViewType)) return false;
     owner = row.text(kOwnerField);
     return true;
   });
   if (!owner) return false;
-  removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_COLUMN), [&](SchemaRow& row) {
+  removeRows(changes, schemaFile(folder, DAMOBJ_TYPE_COLUMN), name.name, [&](SchemaRow& row) {
     return row.belongsTo(*owner, name.name) && row.is(kQualifierField, name.qualifier);
   });
   changes.commit();

@@ -172,13 +172,16 @@ class Definition {
     if (!table) return;
     const ObjectName name = fullNameOf(*table);
     bool ownsFile = keepsData_ && staysInFolder(name.owner, name.name);
-    const bool found = removeRows(changes_, file(DAMOBJ_TYPE_TABLE), [&](SchemaRow& row) {
-      if (!row.belongsTo(name.owner, name.name) || row.is(kTableTypeField, kViewType)) return false;
-      if (row.is(kTableTypeField, kSystemTableType) || dam_is_system_table_name(false, name.name))
-        refuse("System table <%ls> cannot be dropped.", name.name);
-      if (!row.text(kTablePathField).empty()) ownsFile = false;
-      return true;
-    });
+    const bool found =
+        removeRows(changes_, file(DAMOBJ_TYPE_TABLE), name.name, [&](SchemaRow& row) {
+          if (!row.belongsTo(name.owner, name.name) || row.is(kTableTypeField, kViewType))
+            return false;
+          if (row.is(kTableTypeField, kSystemTableType) ||
+              dam_is_system_table_name(false, name.name))
+            refuse("System table <%ls> cannot be dropped.", name.name);
+          if (!row.text(kTablePathField).empty()) ownsFile = false;
+          return true;
+        });
     if (!found) refuseMissing(name);
     removeDetails(name, true);
 
@@ -227,7 +230,7 @@ class Definition {
         orElse(DAMOBJ_TEXT_OF(*first, index_qualifier), connection_.currentQualifier);
     const Text index = DAMOBJ_TEXT_OF(*first, index_name);
     if (!hasIndex(qualifier, index)) refuse("Index <%ls.%ls> does not exist.", qualifier, index);
-    removeRows(changes_, file(DAMOBJ_TYPE_STAT),
+    removeRows(changes_, file(DAMOBJ_TYPE_STAT), index,
                [&](SchemaRow& row) { return row.is(kIndexNameField, index); });
     changes_.commit();
   }
@@ -302,9 +305,9 @@ class Definition {
   // The foreign keys of other tables may refer to a table before it is created.
   void removeDetails(const ObjectName& table, bool withReferencesToIt) {
     auto isOfTable = [&](SchemaRow& row) { return row.belongsTo(table.owner, table.name); };
-    removeRows(changes_, file(DAMOBJ_TYPE_COLUMN), isOfTable);
-    removeRows(changes_, file(DAMOBJ_TYPE_STAT), isOfTable);
-    removeRows(changes_, file(DAMOBJ_TYPE_FKEY), [&](SchemaRow& row) {
+    removeRows(changes_, file(DAMOBJ_TYPE_COLUMN), table.name, isOfTable);
+    removeRows(changes_, file(DAMOBJ_TYPE_STAT), table.name, isOfTable);
+    removeRows(changes_, file(DAMOBJ_TYPE_FKEY), table.name, [&](SchemaRow& row) {
       return (isOfTable(row) && (withReferencesToIt || row.text(kReferringNameField).empty())) ||
              (row.is(kReferringNameField, table.name) && row.is(kReferringOwnerField, table.owner));
     });

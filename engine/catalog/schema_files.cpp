@@ -139,11 +139,13 @@ bool findRow(const FolderLock& lock, const RecordFile& file, const RowTest& test
   return false;
 }
 
-bool removeRows(FileChanges& changes, const RecordFile& file, const RowTest& test) {
+bool removeRows(FileChanges& changes, const RecordFile& file, std::u16string_view name,
+                const RowTest& test) {
   RecordEditor& editor = changes.edit(file);
+  const NameSearch search(name);
   SchemaRow row(file);
   bool any = false;
-  for (std::string_view line; editor.next(line);) {
+  for (std::string_view line; editor.next(line, &search);) {
     row.start(line);
     if (!test(row)) continue;
     editor.remove();

@@ -57,7 +57,9 @@ using RowTest = std::function<bool(SchemaRow&)>;
 // Shows the rows to `test` until it says true, and returns whether it did.
 bool findRow(const FolderLock& lock, const RecordFile& file, const RowTest& test);
 
-// Returns whether there were any.
-bool removeRows(FileChanges& changes, const RecordFile& file, const RowTest& test);
+// The same for removing rows, all of which have `name` in one of their fields. Others may not be
+// shown. Returns whether there were any.
+bool removeRows(FileChanges& changes, const RecordFile& file, std::u16string_view name,
+                const RowTest& test);
 
 }  // namespace engine

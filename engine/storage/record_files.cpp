@@ -7,6 +7,7 @@
 
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
+#include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "platform/trusted_file.h"
 
@@ -17,6 +18,7 @@ namespace {
 constexpr size_t kTransferBytes = 128 << 10;
 constexpr size_t kShortTailBytes = 64;
 constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
+constexpr int kCaseBit = 'a' ^ 'A';
 
 template <class Work>
 auto reading(const RecordFile& file, Work work) {
@@ -107,6 +109,36 @@ void RecordFile::failToWrite(int code) const {
   failWithText(Message::General, "csv_write_data_record() Error writing record to the data file\n");
 }
 
+// ---- NameSearch
+
+NameSearch::NameSearch(std::u16string_view name)
+    : canRuleOut_(!name.empty() && !stringFunctionsReplaced() &&
+                  std::ranges::all_of(
+                      name, [](char16_t unit) { return unit > 0 && unit < 0x80 && unit != '"'; })),
+      length_(name.size()),
+      first_(canRuleOut_ ? static_cast<char>(name.front() | kCaseBit) : 0),
+      last_(canRuleOut_ ? static_cast<char>(name.back() | kCaseBit) : 0) {}
+
+size_t NameSearch::find(std::string_view lines) const {
+  if (!canRuleOut_) return 0;
+  // The compiler makes a few wide comparisons of each block. What is too short for one is left to
+  // the caller.
+  constexpr size_t kBlockBytes = 64;
+  size_t at = 0;
+  for (; at + kBlockBytes + length_ + 1 < lines.size(); at += kBlockBytes) {
+    const char *const quote = lines.data() + at, *const first = quote + 1,
+                      *const last = quote + length_, *const endQuote = last + 1;
+    uint8_t found = 0;
+    for (size_t i = 0; i < kBlockBytes; ++i) {
+      found |= (static_cast<int8_t>(quote[i]) <= 0) |
+               ((quote[i] == '"') & ((first[i] | kCaseBit) == first_) &
+                ((last[i] | kCaseBit) == last_) & (endQuote[i] == '"'));
+    }
+    if (found) break;
+  }
+  return at;
+}
+
 // ---- RecordReader
 
 RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)
@@ -122,6 +154,26 @@ RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlag
 void RecordReader::rewind() {
   bufferAt_ = 0;
   next_ = end_ = buffer_.get();
+}
+
+void RecordReader::skipTo(const NameSearch& name) {
+  do {
+    const std::string_view rest(next_, end_);
+    const std::string_view lines = rest.substr(0, rest.rfind('\n') + 1);
+    const size_t found = name.find(lines);
+    if (found < lines.size()) {
+      next_ += lines.substr(0, found).rfind('\n') + 1;
+      return;
+    }
+    next_ += lines.size();
+  } while (readMore());
+}
+
+std::string_view RecordReader::take(uint64_t end) {
+  if (position() >= end || (next_ == end_ && !readMore())) return {};
+  const char* const start = next_;
+  next_ += std::min<uint64_t>(end_ - next_, end - position());
+  return {start, next_};
 }
 
 bool RecordReader::readMore() {
@@ -216,6 +268,17 @@ void Replacement::add(std::string_view line) {
   if (pending_.size() >= kTransferBytes) flush();
 }
 
+void Replacement::copy(std::string_view bytes) {
+  constexpr size_t kBytesWorthAWrite = 16 << 10;
+  if (bytes.size() < kBytesWorthAWrite) {
+    pending_ += bytes;
+    if (pending_.size() >= kTransferBytes) flush();
+    return;
+  }
+  flush();
+  writing(file_, [&] { successor_->file().write(bytes); });
+}
+
 void Replacement::addDeleted(std::string_view line) {
   pending_ += kDeletedRecord;
   add(line.substr(1));
@@ -255,9 +318,11 @@ bool RecordEditor::nextStored() {
   return reader_.nextLine(stored_);
 }
 
-bool RecordEditor::next(std::string_view& line) {
+bool RecordEditor::next(std::string_view& line, const NameSearch* name) {
   do {
     if (replacement_ && !stored_.empty()) writeStored();
+    // A line can't be passed over while it must be written, or may have a successor with the name.
+    if (name && !replacement_ && kept_.empty()) reader_.skipTo(*name);
     if (!nextStored()) return false;
     const std::string* kept = nextKept_.at(storedAt_);
     line = kept ? *kept : stored_;
@@ -312,6 +377,13 @@ void RecordEditor::writeStored() {
   if (successor && !successor->empty()) replacement_->add(*successor);
 }
 
+void RecordEditor::copyToNextEdit() {
+  if (!writesDeleted_) return;
+  const uint64_t here = reader_.position();
+  const uint64_t end = std::min(nextKept_.firstFrom(here), nextOfWalk_.firstFrom(here));
+  for (std::string_view bytes; !(bytes = reader_.take(end)).empty();) replacement_->copy(bytes);
+}
+
 void RecordEditor::removeAll() {
   emptied_ = true;
   for (std::string_view line; next(line);) continue;
@@ -343,7 +415,7 @@ void RecordEditor::finish() {
   }
   if (!emptied_) {
     if (!stored_.empty()) writeStored();
-    while (nextStored()) writeStored();
+    for (copyToNextEdit(); nextStored(); copyToNextEdit()) writeStored();
   }
   for (const std::string& record : appended_) replacement_->add(record);
   replacement_->finish();

@@ -31,6 +31,20 @@ struct RecordFile {
   [[noreturn]] void failToWrite(int code) const;
 };
 
+// Rules out lines that have no field of a name, in any case, without looking for their fields. That
+// makes a name in a large file several times as fast to find.
+class NameSearch {
+ public:
+  explicit NameSearch(std::u16string_view name);
+  // Of the lines that have a byte before this place, none but the last can have the name.
+  size_t find(std::string_view lines) const;
+
+ private:
+  bool canRuleOut_;  // only ASCII is compared here
+  size_t length_;
+  char first_, last_;
+};
+
 // Reads the records that the file has when it is opened. The lock is needed only until then.
 class RecordReader {
  public:
@@ -59,6 +73,12 @@ class RecordReader {
       failForLine(line);
     return true;
   }
+
+  // Goes on to a line that may have the name, or to the end.
+  void skipTo(const NameSearch& name);
+  // Some of the bytes that are left before `end`, which is the start of a line or beyond the file.
+  // Empty when there are none.
+  std::string_view take(uint64_t end);
 
   void rewind();
   // Of the line that is read next.
@@ -112,6 +132,8 @@ class Replacement {
   Replacement(RecordFile file, const platform::File* original);
 
   void add(std::string_view line);
+  // Bytes of whole lines with their ends, which may come in several parts.
+  void copy(std::string_view bytes);
   // The same line as a deleted record.
   void addDeleted(std::string_view line);
   // After this only putting it in place is left, which needs no room.
@@ -136,8 +158,9 @@ class RecordEditor {
  public:
   RecordEditor(const FolderLock& lock, RecordFile file);
 
-  // The line is valid until the next call of any function.
-  bool next(std::string_view& line);
+  // The line is valid until the next call of any function. With `name`, lines without a field of
+  // that name may be passed over.
+  bool next(std::string_view& line, const NameSearch* name = nullptr);
   void remove() { replace({}); }
   void replace(std::string_view record);
   // Comes behind all others.
@@ -169,6 +192,10 @@ class RecordEditor {
       while (next != end && next->first < position) ++next;
       return next != end && next->first == position ? &next->second : nullptr;
     }
+    uint64_t firstFrom(uint64_t position) {
+      at(position);
+      return next != end ? next->first : UINT64_MAX;
+    }
     Edits::const_iterator next, end;
   };
 
@@ -177,6 +204,7 @@ class RecordEditor {
   void startReplacement();
   bool leavesDeletedOut();
   void writeStored();
+  void copyToNextEdit();
 
   RecordReader reader_;
   std::string_view stored_;  // the line of the file that was read last; empty when there is none

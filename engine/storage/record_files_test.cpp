@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/errors.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -107,6 +108,42 @@ TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
   }
   changes.commit();
   EXPECT_TRUE(platform::readFile(file_.path) == after);
+}
+
+// The names lie at every place of a block and of a buffer. A Kelvin sign is a K in capitals.
+TEST_F(RecordFiles, ASearchForANameMissesNone) {
+  constexpr int kRecords = 30000;
+  const std::string names[] = {"task",  "TASK",   "tas\u212A", "tank",
+                               "tasks", "a task", "t\"sk",     "x"};
+  std::string content;
+  for (int i = 0; i < kRecords; ++i)
+    content += makeRecord(std::string(i % 67, 'p'), i % 50 ? "other" : names[i / 50 % 8]) + "\n";
+  for (const std::u16string name : {u"Task", u"tas\u212A", u"t\"sk", u"X", u"none"}) {
+    SCOPED_TRACE(platform::toUtf8(name));
+    platform::writeFile(file_.path, content);
+    const auto remove = [&](const NameSearch* search) {
+      FileChanges changes(folder_.path(), nullptr);
+      RecordEditor& editor = changes.edit(file_);
+      int shown = 0, removed = 0;
+      for (std::string_view line; editor.next(line, search); ++shown) {
+        RecordFields fields(file_.fieldCount);
+        fields.start(line);
+        char buffer[kMaxFieldBytes];
+        const std::string_view field = fields.find(1)->unquoted(buffer);
+        if (!platform::equalsIgnoreCase(platform::toUtf16(field), name)) continue;
+        editor.remove();
+        ++removed;
+      }
+      if (search) changes.commit();
+      return std::pair(shown, removed);
+    };
+    const auto [all, wanted] = remove(nullptr);
+    const NameSearch search(name);
+    const auto [shown, removed] = remove(&search);
+    EXPECT_EQ(removed, wanted);
+    EXPECT_EQ(shown < all / 2, name != u"tas\u212A" && name != u"t\"sk");
+    EXPECT_EQ(remove(nullptr), std::pair(all - wanted, 0));
+  }
 }
 
 // Enough statements and long records that their changes go beyond what waits in memory, once in the
