@@ -123,6 +123,7 @@ class UnionReader {
     while (distinctMembers_ > 1 && members[distinctMembers_ - 2]->node().unionAll)
       --distinctMembers_;
     if (distinctMembers_ > 1) distinct_ = makeDistinct(table, limit);
+    for (const auto& member : members) member->hold();
   }
 
   // Whether more may follow.
@@ -307,8 +308,7 @@ void Query::add(const SqlRow& row) {
 }
 
 bool Query::full() const {
-  return isFullBlock(node_, buffer_->size()) ||
-         static_cast<size_t>(buffer_->size()) >= enoughRows_;
+  return isFullBlock(node_, buffer_->size()) || static_cast<size_t>(buffer_->size()) >= enoughRows_;
 }
 
 void Query::run(size_t wantedRows) {
@@ -343,8 +343,8 @@ RowBuffer& Query::collect(size_t enough) {
 
 ResultState Query::open() {
   const int64_t maxRows = node_.hstmt->maxRows;
-  enoughRows_ = std::min<size_t>(maxRows > 0 ? maxRows : SIZE_MAX,
-                                 node_.nextUnion ? SIZE_MAX : topOf(node_));
+  enoughRows_ =
+      std::min<size_t>(maxRows > 0 ? maxRows : SIZE_MAX, node_.nextUnion ? SIZE_MAX : topOf(node_));
   run(SIZE_MAX);
   // The caller is told the number of rows, which groups on disk know only once they are all read.
   if (lastStep_ && lastStep_->size() == RowStage::kUnknownSize) {

@@ -252,14 +252,18 @@ TEST(StoreDurability, ACursorBlocksNobodyAndKeepsItsRows) {
   for (size_t i = 0; i < kRows; ++i) content += "!\"1000000\"\n";
   db.folder.write("t.csv", content + "#\"torn");
   support::Statement cursor(db, "SELECT a FROM t");
-  cursor.execute();
-  ASSERT_TRUE(cursor.fetch());
+  support::Statement ofUnion(db, "SELECT a FROM t UNION ALL SELECT a FROM t");
+  for (support::Statement* statement : {&cursor, &ofUnion}) {
+    statement->execute();
+    ASSERT_TRUE(statement->fetch());
+  }
 
   support::Connection other(db.engine(), {.folder = db.folder.path()});
   for (const char* sql :
        {"INSERT INTO t VALUES (2)", "UPDATE t SET a = 3", "DELETE FROM t", "DROP TABLE t"})
     other.execute(sql);
   EXPECT_TRUE(cursor.rows() == std::vector<std::string>(kRows - 1, "1000000"));
+  EXPECT_TRUE(ofUnion.rows() == std::vector<std::string>(2 * kRows - 1, "1000000"));
 }
 
 TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
