@@ -106,7 +106,7 @@ class Reader {
         if (isForeign_ && !namesOnlyADataSource(entry.value))
           refuse(entry.line,
                  "Others than you and root can write the file, so Connect may only have DSN, UID "
-                 "and PWD. Have root own the file, and nobody else write it");
+                 "and PWD. Have root own the file, or yourself, and nobody else write it");
         database.connectString = entry.value;
       } else if (equalsIgnoreCase(entry.key, "Schema")) {
         database.schema = toUtf16(entry.value);

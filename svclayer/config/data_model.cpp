@@ -259,10 +259,11 @@ std::string safeLibrary(const BREMDM_Handle& model, const std::string& path) {
 
 void requireOwnFile(const BREMDM_Handle& model, const std::string& what) {
   if (model.isForeign)
-    throw AdminError(kBREMDM_ERR_CANNOT_READ,
-                     model.path + " names " + what +
-                         ", which would run with your rights, and others than you and root can "
-                         "write that file. Have root own it, and nobody else write it");
+    throw AdminError(
+        kBREMDM_ERR_CANNOT_READ,
+        model.path + " names " + what +
+            ", which would run with your rights, and others than you and root can "
+            "write that file. Have root own it, or yourself, and nobody else write it");
 }
 
 std::string_view lineEndOf(const BREMDM_Handle& model) {
