@@ -251,12 +251,12 @@ bool CorvantisConnection::getXaOpenInfo(std::string& openString, std::string& li
 }
 
 bool CorvantisConnection::beforeXaOpen() {
-  setXaConnection(session_);
+  setXaConnection(&session_);
   return true;
 }
 
 bool CorvantisConnection::afterXaOpen(const std::string&) {
-  setXaConnection({});
+  setXaConnection(nullptr);
   return true;
 }
 

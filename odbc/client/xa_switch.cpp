@@ -39,14 +39,16 @@ constexpr Field kFields[] = {{&XaOpenInfo::host},
                              {&XaOpenInfo::iiopOperationTarget}};
 
 // xa_open has no argument for a connection. One that is being enlisted leaves its session here, for
-// the xa_open that follows on the same thread.
-thread_local std::weak_ptr<Session> pendingSession;
+// the xa_open that follows on the same thread. An object with a destructor would keep the driver
+// loaded until the thread ends, and a driver that is unloaded while the process exits crashes.
+thread_local const std::shared_ptr<Session>* pendingSession = nullptr;
 
 class XaObject {
  public:
   static int open(char* info, int rmid, int32_t flags) {
+    const auto* pending = std::exchange(pendingSession, nullptr);
+    const std::shared_ptr<Session> adopted = pending ? *pending : nullptr;
     return serve([&] {
-      const std::shared_ptr<Session> adopted = std::exchange(pendingSession, {}).lock();
       // The empty entry keeps the number while the service is being reached, which may take long.
       if (!withManagers([&](Managers& all) { return all.try_emplace(rmid).second; }))
         return kXaResourceManagerError;
@@ -242,7 +244,7 @@ std::string XaOpenInfo::toString(bool hidePasswords) const {
   return text;
 }
 
-void setXaConnection(std::weak_ptr<Session> session) { pendingSession = std::move(session); }
+void setXaConnection(const std::shared_ptr<Session>* session) { pendingSession = session; }
 
 }  // namespace odbc::client
 

@@ -19,8 +19,9 @@ struct XaOpenInfo : LogonKeywords {
   OptionalText logonId, password;
 };
 
-// The next xa_open on this thread works on that session; an empty pointer takes it back.
-void setXaConnection(std::weak_ptr<Session> session);
+// The next xa_open on this thread works on that session, which must live until then; null takes it
+// back.
+void setXaConnection(const std::shared_ptr<Session>* session);
 
 }  // namespace odbc::client
 

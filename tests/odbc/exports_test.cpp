@@ -1,6 +1,7 @@
 // What the driver exports beside ODBC: the lists for dialogs, and the XA switch with its directory
 // lookup and the enlistment of connections.
 #include <arpa/inet.h>
+#include <dlfcn.h>
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
@@ -139,6 +140,18 @@ TEST_F(Xa, EveryCallIsOneVerbAndItsCodePassesThrough) {
   using enum Verb;
   EXPECT_THAT(tap.take(), ElementsAre(XaStart, XaEnd, XaPrepare, XaCommit, XaRollback, XaForget,
                                       XaRecover, XaClose, Logoff));
+}
+
+TEST(XaAlone, ItsDriverIsUnloadedWhenItIsClosed) {
+  const PrivateDriver driver("Logging", "Logging", "0");
+  {
+    const Library library = Library::load(driver.path);
+    platform::XaSwitch* xa = nullptr;
+    library.find<platform::GetXaSwitchFunction>("GetXaSwitch")(0, &xa);
+    char noFields[] = "";
+    EXPECT_EQ(xa->xa_open_entry(noFields, 1, 0), kRefused);
+  }
+  EXPECT_EQ(dlopen(driver.path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
 }
 
 TEST_F(Xa, AnEnlistedConnectionLendsItsSession) {
