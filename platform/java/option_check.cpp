@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <span>
 
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -19,9 +20,17 @@ namespace platform {
 namespace {
 
 constexpr std::string_view kVariable = "JAVA_TOOL_OPTIONS=";
-constexpr std::string_view kVersion = " version \"", kNotice = "Picked up ", kEpilogue = "Error: ";
+constexpr std::string_view kVersion = " version \"";
+constexpr std::string_view kSkippedLines[] = {"Picked up ", "Error: ", "at "};  // "at": a stack's
+// Of the properties, only these can keep Java from starting.
+constexpr std::string_view kDecisiveProperties[] = {
+    "-Djava.security.manager", "-Djava.system.class.loader", "-Djdk.module.main"};
 // It would wait for a debugger, or use up the one that waits for us.
 constexpr std::string_view kDebugger = "jdwp";
+
+bool startsWithAny(std::string_view text, std::span<const std::string_view> starts) {
+  return std::ranges::any_of(starts, [&](auto start) { return text.starts_with(start); });
+}
 
 // In a JDK the library is lib/server/libjvm.so; older ones have it two folders deeper.
 std::string javaProgramOf(const std::string& library) {
@@ -88,7 +97,7 @@ std::string javaRefusalOf(const std::string& library, const std::vector<std::str
   for (const std::string& option : options) {
     if (option.find(kDebugger) != option.npos) continue;
     variable += ' ' + quoted(option);
-    canFail |= !option.starts_with("-D");
+    canFail |= !option.starts_with("-D") || startsWithAny(option, kDecisiveProperties);
   }
   const std::string program = canFail ? javaProgramOf(library) : "";
   const std::string output = program.empty() ? "" : run(program, variable);
@@ -98,7 +107,7 @@ std::string javaRefusalOf(const std::string& library, const std::vector<std::str
   for (size_t start = 0, end; start < output.size(); start = end + 1) {
     end = std::min(output.find('\n', start), output.size());
     const std::string_view line = trim(std::string_view(output).substr(start, end - start));
-    if (line.empty() || line.starts_with(kNotice) || line.starts_with(kEpilogue)) continue;
+    if (line.empty() || startsWithAny(line, kSkippedLines)) continue;
     reason.append(reason.empty() ? "" : ": ").append(line);
   }
   return reason;

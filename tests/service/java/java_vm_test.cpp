@@ -67,7 +67,10 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
           "ServiceJVMClassPath=/other\n[Service_2]\nServiceName=NoClassPath" + kJava +
           "[Service_3]\nServiceName=Elsewhere" + kJava +
           "ServiceJVMClassPath=x\nServiceJVMLocation=/nowhere\n[Service_4]\nServiceName=Greedy" +
-          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Xmx64m -Xms128m -Dpassword=x\n");
+          kJava +
+          "ServiceJVMClassPath=x\nServiceJVMOptions=-Xmx64m -Xms128m "
+          "-Dpassword=x\n[Service_5]\nServiceName=Guarded" +
+          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Djava.security.manager=no.Such\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   unsetenv("CLASSPATH");
   const auto connect = [&](const char* service) {
@@ -76,9 +79,10 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
 
   EXPECT_THAT(connect("NoClassPath"), HasSubstr("NoClassPath has no class path"));
   EXPECT_THAT(connect("Elsewhere"), HasSubstr("/nowhere/libjvm.so"));
-  // Asked for such a machine, Java would end the process.
+  // Asked for such machines, Java would end the process.
   EXPECT_THAT(connect("Greedy"), AllOf(HasSubstr("larger value than the maximum heap size"),
                                        Not(HasSubstr("password"))));
+  EXPECT_THAT(connect("Guarded"), HasSubstr("ClassNotFoundException: no.Such.\n"));
   EXPECT_EQ(javaProperty("colour"), "no machine");
 
   ASSERT_EQ(connect("Local"), "");
