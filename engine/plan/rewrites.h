@@ -24,7 +24,8 @@ void dam_modify_scalar_exp(XmTree& tree, SqlScalarCall& call);
 void dam_transform_simple_cond(XmTree& tree, SqlCond& cond);
 // Merges neighbours that bound one column from both sides.
 SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp);
-// Puts plain comparisons before the first condition with a correlated subquery, which they may spare.
+// Puts plain comparisons before the first condition with a correlated subquery, which they may
+// spare.
 SqlLogicExp* moveSubqueriesBack(XmTree& tree, SqlLogicExp* exp);
 
 // Describes a marker as an input of `type`, with that type's default sizes.

@@ -103,7 +103,7 @@ class TableRun {
   // Set while catalog rows are read that count only under the current qualifier.
   bool filtersByQualifier = false;
   bool conditionsHandedOut = false;  // only then can the provider have marked any as applied
-  int64_t rowsHandedOver = 0;  // by the provider, in all its calls so far
+  int64_t rowsHandedOver = 0;        // by the provider, in all its calls so far
 
   // A filter that rejects most rows makes, tests and frees the same row again and again. So the row
   // that has just been rejected is emptied when it is freed, and waits to be the next new one.

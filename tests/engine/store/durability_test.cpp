@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <deque>
 #include <functional>
 #include <map>
@@ -322,9 +323,11 @@ TEST(StoreDurability, AReaderThatComesLaterLetsAWaitingWriterGoFirst) {
   support::Connection other(db.engine(), {.folder = db.folder.path()});
   support::Statement insert(other, "INSERT INTO t VALUES (1)"), select(db, "SELECT a FROM t");
   platform::File earlierReader = platform::File::open(db.folder.path());
-  // A late thread can spoil a round, but without a queue the reader wins every one.
+  // A late thread can spoil a round, and so can a process that has just met a claim which was left
+  // standing: it heeds none for ten seconds. Without a queue the reader wins every round.
   bool writerWasFirst = false;
-  for (size_t round = 1; round <= 10 && !writerWasFirst; ++round) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  for (size_t round = 1; !writerWasFirst && std::chrono::steady_clock::now() < end; ++round) {
     earlierReader.lock(platform::File::Lock::kShared);
     const std::jthread writer([&] { insert.execute(); });
     usleep(20'000);
