@@ -51,6 +51,9 @@ constexpr auto kAlert = 10s;
 
 constexpr char kDetour[] = ".detour", kLastDetour[] = ".detour.last";
 constexpr auto kTimeForReaders = 200ms;
+// From one detour to the next. All who wait look round at least once in it, so that busy writers
+// don't keep the others out.
+constexpr auto kTimeForOthers = kBetweenJudgements * 3 / 2;
 
 std::atomic<Clock::time_point> alertUntil{Clock::time_point()};
 bool isAlert() { return Clock::now() < alertUntil.load(); }
@@ -226,6 +229,10 @@ void FolderLock::leaveDetour() const {
 }
 
 bool FolderLock::tryDetour(Wait& wait) {
+  const auto last = platform::FileStatus::ofEntry(pathOf(kLastDetour));
+  // A file's time can be a little ahead of the clock.
+  const auto sinceLast = durationOf(fileTime()) - durationOf(last.st_ctim);
+  if (last && std::chrono::abs(sinceLast) < kTimeForOthers) return false;
   // It is locked before anybody can see it.
   platform::File made = platform::File::tryOpen(folder_.path(), O_RDWR | O_TMPFILE, 0600);
   if (!made || !platform::changeFileLock(made.descriptor(), LOCK_EX | LOCK_NB)) return false;

@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "tests/engine/store/store_fixture.h"
@@ -311,6 +312,23 @@ TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
       }));
     for (const pid_t writer : writers) EXPECT_EQ(statusOf(writer), 0);
     EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre(to_string(changes)));
+
+    if (kind == LOCK_EX) {
+      // Busy writers, who go round that lock one after the other, leave a reader his turns.
+      constexpr int kChangesOfEach = 5;
+      for (pid_t& writer : writers = std::vector<pid_t>(2)) {
+        changes += kChangesOfEach;
+        writer = startProcess(db.folder.path(), [](support::Connection& connection) {
+          for (int i = 0; i < kChangesOfEach; ++i) connection.execute("UPDATE t SET a = a + 1");
+        });
+      }
+      std::set<std::string> seen;
+      const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+      while (!seen.contains(to_string(changes)) && std::chrono::steady_clock::now() < end)
+        seen.insert(db.rows("SELECT a FROM t").at(0));
+      EXPECT_GT(seen.size(), kChangesOfEach + 1);
+      for (const pid_t writer : writers) EXPECT_EQ(statusOf(writer), 0);
+    }
     kill(stranger, SIGKILL);
     statusOf(stranger);
   }
