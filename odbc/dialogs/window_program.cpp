@@ -4,7 +4,6 @@
 #include "odbc/dialogs/window_program.h"
 
 #include <fcntl.h>
-#include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 
 #include "platform/library.h"
 #include "platform/paths.h"
+#include "platform/spawn.h"
 
 namespace odbc::dialogs {
 namespace {
@@ -31,31 +31,15 @@ std::vector<char*> programEnvironment() {
   return kept;
 }
 
-// The process's id, or 0.
-pid_t spawn(char* path, char* const* environment, int socket) {
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
+pid_t start(std::string path, char* const* environment, int socket) {
+  platform::SpawnedFiles files;
   // First the socket, which has one of the standard numbers if the application has closed them.
-  int error = posix_spawn_file_actions_adddup2(&files, socket, kProgramSocket);
+  files.use(socket, kProgramSocket);
   for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
-    error |= posix_spawn_file_actions_addopen(&files, standard, "/dev/null", O_RDWR, 0);
-  error |= posix_spawn_file_actions_addclosefrom_np(&files, kProgramSocket + 1);
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&attributes, &signals);
-  sigfillset(&signals);
-  posix_spawnattr_setsigdefault(&attributes, &signals);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  pid_t process = 0;
-  char* const arguments[] = {path, nullptr};
-  if (!error) error = posix_spawn(&process, path, &files, &attributes, arguments, environment);
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&files);
-  return error ? 0 : process;
+    files.open(standard, "/dev/null", O_RDWR);
+  files.closeFrom(kProgramSocket + 1);
+  char* const arguments[] = {path.data(), nullptr};
+  return platform::spawn(path, arguments, environment, files);
 }
 
 class RunningProgram {
@@ -67,7 +51,7 @@ class RunningProgram {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
     socket_ = ends[0];
-    process_ = spawn(path.data(), environment.data(), ends[1]);
+    process_ = start(path, environment.data(), ends[1]);
     close(ends[1]);
   }
   RunningProgram(const RunningProgram&) = delete;

@@ -4,7 +4,6 @@
 #include "platform/java/option_check.h"
 
 #include <fcntl.h>
-#include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,6 +13,7 @@
 #include <span>
 
 #include "platform/paths.h"
+#include "platform/spawn.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -56,26 +56,12 @@ std::string run(std::string program, const std::string& variable) {
 
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return {};
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  int error = posix_spawn_file_actions_adddup2(&files, ends[1], STDERR_FILENO);
-  error |= posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDOUT_FILENO);
-  error |= posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-  error |= posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&attributes, &signals);
-  sigfillset(&signals);
-  posix_spawnattr_setsigdefault(&attributes, &signals);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-  pid_t child = 0;
-  if (!error)
-    error =
-        posix_spawn(&child, program.c_str(), &files, &attributes, arguments, environment.data());
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&files);
+  SpawnedFiles files;
+  files.use(ends[1], STDERR_FILENO);
+  files.use(STDERR_FILENO, STDOUT_FILENO);
+  files.open(STDIN_FILENO, "/dev/null", O_RDONLY);
+  files.closeFrom(STDERR_FILENO + 1);
+  const pid_t child = spawn(program, arguments, environment.data(), files);
   close(ends[1]);
 
   std::string output;
@@ -84,7 +70,7 @@ std::string run(std::string program, const std::string& variable) {
        (size = read(ends[0], piece, sizeof piece)) > 0 || (size < 0 && errno == EINTR);)
     output.append(piece, std::max<ssize_t>(size, 0));
   close(ends[0]);
-  while (!error && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
+  while (child && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
   return output;
 }
 
