@@ -16,7 +16,7 @@ void parse(benchmark::State& state, const std::u16string& sql) {
   ContextScope scope(context);
   XmTree tree;
   for (auto _ : state) {
-    benchmark::DoNotOptimize(sql_parse_stmt(nullptr, tree, sql));
+    benchmark::DoNotOptimize(parseStatement(nullptr, tree, sql));
     tree.reset();
   }
   state.SetItemsProcessed(state.iterations());

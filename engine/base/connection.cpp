@@ -4,7 +4,7 @@
 
 namespace engine {
 
-bool dam_isConnectionAlive(DamConn& connection) {
+bool isConnectionAlive(DamConn& connection) {
   const Settings& settings = connection.settings();
   if (!settings.config.checkAlive) {
     TRACE(TM_DETAIL, "Checking for client status is not enabled. Returning Alive status");
@@ -12,13 +12,14 @@ bool dam_isConnectionAlive(DamConn& connection) {
   }
   if (!settings.checkClient || !connection.client) {
     TRACE(TM_DETAIL,
-          "%s(LFDS_CONN_INFO_CONNECTION_ALIVE) Could not check status. Returning Alive status",
-          __func__);
+          "dam_isConnectionAlive(LFDS_CONN_INFO_CONNECTION_ALIVE) Could not check status. "
+          "Returning Alive status");
     return true;
   }
   int32_t status = 0;
   settings.checkClient(connection.client->hostConnection, &status);
-  TRACE(TM_DETAIL, "%s(LFDS_CONN_INFO_CONNECTION_ALIVE) ClientStatus=%d", __func__, status == 0);
+  TRACE(TM_DETAIL, "dam_isConnectionAlive(LFDS_CONN_INFO_CONNECTION_ALIVE) ClientStatus=%d",
+        status == 0);
   if (status != 0) {
     const ContextScope scope(connection.context, &connection.errors);
     addError(Message::ConnectionNotAlive);

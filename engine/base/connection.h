@@ -153,6 +153,6 @@ struct DamConn {
 };
 
 // Asks the host whether the client still waits; records an error on the connection if not.
-bool dam_isConnectionAlive(DamConn& connection);
+bool isConnectionAlive(DamConn& connection);
 
 }  // namespace engine

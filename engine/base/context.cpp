@@ -9,7 +9,7 @@ namespace engine {
 
 constinit thread_local DamTls* currentContext = nullptr;
 
-DamTls& dam_getTls() {
+DamTls& threadContext() {
   if (currentContext) return *currentContext;
   thread_local DamTls outsideAnyCall(settings());
   return outsideAnyCall;

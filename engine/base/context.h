@@ -66,7 +66,7 @@ extern constinit thread_local DamTls* currentContext;
 
 // The current context. Outside any call (tools, tests, a provider's own threads) the thread gets
 // one with the default settings.
-DamTls& dam_getTls();
+DamTls& threadContext();
 
 // Serves `context` until the end of the scope, with errors going to `errors` if given.
 class ContextScope {

@@ -81,12 +81,14 @@ ErrorList& listOf(DamConn* connection, DamStmt* statement) {
   return currentErrors();
 }
 
-void dam_addSqlState(ErrorList& list, std::string_view sqlState, int32_t nativeError,
-                     std::string_view text) {
-  DamTls& context = dam_getTls();
+void addSqlState(ErrorList& list, std::string_view sqlState, int32_t nativeError,
+                 std::string_view text) {
+  DamTls& context = threadContext();
   if (context.errorLimit > 0 && std::ssize(list) >= context.errorLimit) {
-    TRACE(TM_ERROR, "%s(): Error limit of <%d> errors has reached. Error message is being ignored",
-          __func__, context.errorLimit);
+    TRACE(
+        TM_ERROR,
+        "dam_addSqlState(): Error limit of <%d> errors has reached. Error message is being ignored",
+        context.errorLimit);
     return;
   }
   list.push_back(
@@ -95,7 +97,7 @@ void dam_addSqlState(ErrorList& list, std::string_view sqlState, int32_t nativeE
 
 void record(std::string_view sqlState, Message number, std::string_view text) {
   TRACE(TM_ERROR, "%s", text);
-  dam_addSqlState(currentErrors(), sqlState, kFirstNativeError + indexOf(number), text);
+  addSqlState(currentErrors(), sqlState, kFirstNativeError + indexOf(number), text);
 }
 
 }  // namespace
@@ -104,7 +106,7 @@ std::string translatedText(Message message) {
   const std::string& file = settings().messageFile;
   if (file.empty()) return {};
   const std::string bundle = platform::joinPath(platform::folderOf(file), platform::stemOf(file));
-  const std::string& language = dam_getTls().language;
+  const std::string& language = threadContext().language;
   const std::string text = lookUp(bundle, language.empty() ? nullptr : language.c_str(), message);
   return text.empty() ? lookUp(bundle, "", message) : text;
 }
@@ -129,10 +131,10 @@ void damdrv_addError(DamConn* connection, DamStmt* statement, Message message, i
 
 void damdrv_addErrorEx(DamConn* connection, DamStmt* statement, std::string_view sqlState,
                        int32_t nativeError, std::string_view text) {
-  dam_addSqlState(listOf(connection, statement), sqlState, nativeError, text);
+  addSqlState(listOf(connection, statement), sqlState, nativeError, text);
 }
 
-ErrorList& currentErrors() { return *dam_getTls().errors; }
+ErrorList& currentErrors() { return *threadContext().errors; }
 
 void addFormattedError(Message message, FormatArguments arguments) {
   record(sqlStateOf(message), message, formatText(damdrv_getErrorString(message), arguments));

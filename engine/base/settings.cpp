@@ -75,7 +75,7 @@ const Settings& settings() {
 }
 
 const std::string& configurationFile() {
-  DamTls& context = dam_getTls();
+  DamTls& context = threadContext();
   if (!context.settings.configurationFile.empty()) return context.settings.configurationFile;
   if (context.configurationFile.empty()) {
     context.configurationFile = LfCheckForHarrowfenConfig();
@@ -92,9 +92,7 @@ int configuredNumber(std::string_view section, std::string_view key, int otherwi
   return value ? static_cast<int>(std::strtol(value->c_str(), nullptr, 10)) : otherwise;
 }
 
-std::string dam_normalize_dir_path(std::string folder) {
-  return platform::withTrailingSlash(folder);
-}
+std::string normalizeFolderPath(std::string folder) { return platform::withTrailingSlash(folder); }
 
 }  // namespace engine
 

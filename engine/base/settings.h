@@ -46,6 +46,6 @@ const std::string& configurationFile();
 int configuredNumber(std::string_view section, std::string_view key, int otherwise);
 
 // The folder with a "/" at its end; an empty one stays empty.
-std::string dam_normalize_dir_path(std::string folder);
+std::string normalizeFolderPath(std::string folder);
 
 }  // namespace engine

@@ -40,9 +40,9 @@ void DamStmt::checkCancelAndTimeout() {
   }
 }
 
-void dam_checkQueryAbort(DamStmt& statement) {
+void checkQueryAbort(DamStmt& statement) {
   statement.checkCancelAndTimeout();
-  if (!dam_isConnectionAlive(statement.connection)) throw Failure{};
+  if (!isConnectionAlive(statement.connection)) throw Failure{};
 }
 
 }  // namespace engine

@@ -78,6 +78,6 @@ struct DamStmt {
 int64_t coarseMilliseconds();
 
 // The check before each call for rows: time-out, cancel, and whether the client is still there.
-void dam_checkQueryAbort(DamStmt& statement);
+void checkQueryAbort(DamStmt& statement);
 
 }  // namespace engine

@@ -210,7 +210,7 @@ void lfds_trace_setup(const TraceOptions& options) {
   // Unless told otherwise, a quiet trace is limited in size and closed after each line; a chatty
   // one is neither.
   const bool quiet = options.verbosity < 2;
-  TraceOutput& output = dam_getTls().trace;
+  TraceOutput& output = threadContext().trace;
   output.started = true;
   output.headerWritten = output.truncated = false;
   output.file.redirect(options.file.size() >= 2 ? options.file : "", options.append);
@@ -251,7 +251,7 @@ void setVerboseMode(DamTls& context, unsigned mode) {
 }
 
 void dumpText(std::string_view text) {
-  OutputFile& file = dam_getTls().dumpFile;
+  OutputFile& file = threadContext().dumpFile;
   if (file.path.empty()) {
     std::fwrite(text.data(), 1, text.size(), stdout);
     std::fflush(stdout);

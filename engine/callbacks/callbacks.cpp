@@ -38,7 +38,7 @@ Value inRequestedType(const Value& value, XoType type, Arena& arena) {
   }
   if (value.isNull()) return value;
   Value converted;
-  const Conversion outcome = xo_itype_cvrt(value, type, arena, converted);
+  const Conversion outcome = convertValue(value, type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   recordCause(outcome);
   fail(Message::ValueConversion, value.type, type);
@@ -163,7 +163,7 @@ void* dam_getIP_hstmt(DAM_HSTMT hstmt) {
 int dam_getIPInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int item, void* buffer, int size, int* length) {
   setOut(length, XO_NTS);
   if (!hdbc && !hstmt) return DAM_FAILURE;
-  return dam_call_ip_getinfo(hdbc ? *hdbc : hstmt->hstmt->connection, item, buffer, size, length);
+  return callProviderGetInfo(hdbc ? *hdbc : hstmt->hstmt->connection, item, buffer, size, length);
 }
 
 int dam_getParamCount(DAM_HSTMT hstmt, int* count) {

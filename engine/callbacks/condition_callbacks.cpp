@@ -27,7 +27,7 @@ SqlValNode* literalOf(SqlStmtNode* node, const SqlCond& condition, SqlValExp& op
       (operand.holds(SqlValType::kLiteral) && !operand.negated &&
        (operand.value->value.type == type || type == XO_TYPE_ANY)))
     return operand.value;
-  if (!node) node = sql_find_ancestor<SqlStmtNode>(condition.parent);
+  if (!node) node = findAncestor<SqlStmtNode>(condition.parent);
   if (!node || !node->run) fail(Message::InvalidLeftValueArguments);
   Evaluation evaluation(*node->hstmt);
   Arena& arena = evaluation->scratch();
@@ -251,7 +251,7 @@ DAM_HSTMT dam_getNextJoinStmt(DAM_HSTMT hstmt) {
     // The one behind `hstmt`.
     SqlStmtNode* node = std::ranges::find(join->joinStmts, hstmt)[1];
     if (!node->run || !node->run->offerForPushdownJoin()) return nullptr;
-    if (verbose(kVerbosePrompt)) dam_debug_conditions_prompt(*node);
+    if (verbose(kVerbosePrompt)) debugConditionsPrompt(*node);
     return node;
   });
   TRACE(TM_CALL, "%s(hstmt=0x%lx) returns. hNextJoinStmt=0x%lx", __func__, hstmt, next);
@@ -270,7 +270,7 @@ int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* 
   const SqlStmtNode* node = tableStatement(*hstmt, &SqlTableNode::processOrder, iTableProcessOrder);
   if (!node) return DAM_NOT_AVAILABLE;
   return guarded(DAM_FAILURE, [&] {
-    const TablePushdown split = dam_generate_table_pushdown_exp(
+    const TablePushdown split = generateTablePushdownExpression(
         hstmt->run ? hstmt->run->callTree() : *hstmt->hstmt->queryTree, *node);
     setOut(phSearchExp, split.tableExp);
     setOut(piJoinType, node->tables.front()->joinType);

@@ -38,9 +38,9 @@ DAM_HQUERY damex_getQuery(DAM_HSTMT hstmt) {
 // The members of a UNION hang on each other, but none encloses another.
 DAM_HQUERY damex_getParentQuery(DAM_HQUERY hquery) {
   TRACE_HANDLE(hquery);
-  SqlStmtNode* parent = sql_find_ancestor<SqlStmtNode>(hquery->parent);
+  SqlStmtNode* parent = findAncestor<SqlStmtNode>(hquery->parent);
   while (parent && parent->nextUnion == hquery)
-    hquery = std::exchange(parent, sql_find_ancestor<SqlStmtNode>(parent->parent));
+    hquery = std::exchange(parent, findAncestor<SqlStmtNode>(parent->parent));
   return parent;
 }
 
@@ -175,7 +175,7 @@ DAM_HROW damex_getNextInsertRow(DAM_HROW_LIST hRowList) {
 
 DAM_HTABLE damex_getTableByNum(DAM_HQUERY hquery, int iTableNum) {
   TRACE_HANDLE(hquery);
-  return sql_find_table_by_num(iTableNum, hquery->tables);
+  return findTableByNumber(iTableNum, hquery->tables);
 }
 
 DAM_HTABLE damex_getFirstTable(DAM_HQUERY hquery) {
@@ -213,7 +213,7 @@ DAM_HCOL damex_getNextCol(DAM_HTABLE hTable) {
 
 DAM_HCOL damex_getColByNum(DAM_HTABLE hTable, int number) {
   TRACE_HANDLE(hTable);
-  return sql_find_col_by_num(number, hTable->columns);
+  return findColumnByNumber(number, hTable->columns);
 }
 
 int damex_isCorrelatedCol(DAM_HCOL hCol) {

@@ -60,9 +60,9 @@ class Copier {
     ResolvedList resolved{list.type};
     bool alwaysTrue = false;
     for (SqlCond* condition : list.conditions) {
-      const bool waits = !node_.run->outerRow() && dam_is_join_col_in(condition, node_);
+      const bool waits = !node_.run->outerRow() && isJoinColumnIn(condition, node_);
       Term term;
-      if (keepOthers && (waits || !dam_is_col_restriction(node_, nullptr, *condition))) {
+      if (keepOthers && (waits || !isColumnRestriction(node_, nullptr, *condition))) {
         term.conditions.push_back(condition);
       } else {
         if (waits)
@@ -145,7 +145,7 @@ class Copier {
 
   // One OR list, or null. A NOT IN would make several, of which any one is a restriction.
   SqlCondList* copyList(SqlCondList& planned) {
-    SqlCondList* source = node_.run->dam_expand_blockjoin_cond_list(&planned);
+    SqlCondList* source = node_.run->expandBlockJoinConditions(&planned);
     ResolvedList resolved = source ? resolve(*source) : ResolvedList{};
     const bool exact = resolved.exact && !resolved.hasMisplaced() && source == &planned;
     for (Term& term : resolved.terms)
@@ -240,7 +240,7 @@ class Copier {
       if (negated || (op & kOpLess && op & kOpGreater)) return kUnknown;
       op = op & kOpBetween ? op & ~(kOpOpenLeft | kOpOpenRight) : op | kOpEqual;
       if (op != condition.op && !(condition.op & kOpIn) &&
-          !dam_isIPOperatorSupported(*node_.hstmt, node_, column, op))
+          !isProviderOperatorSupported(*node_.hstmt, node_, column, op))
         return kUnknown;
     }
     return {.conditions = {copyOf(condition, op, first, second)}, .exact = exact};
@@ -262,7 +262,7 @@ class Copier {
                              std::abs(value.floating()) < kLargestExactInDouble;
     Value converted;
     if (!(holdsExactly(compared, type) || smallEnough) ||
-        xo_itype_cvrt(value, type, arena, converted) != Conversion::Done)
+        convertValue(value, type, arena, converted) != Conversion::Done)
       return false;
     exact &= compareValues(converted, value) == 0;
     value = flatten(converted, arena);
@@ -281,7 +281,7 @@ class Copier {
       exp->evalClass = EvalClass::kConstant;
       return exp;
     };
-    SqlCond* copy = sql_create_cond(tree_, op, condition.left, literal(right), literal(third));
+    SqlCond* copy = makeCondition(tree_, op, condition.left, literal(right), literal(third));
     copy->compareType = condition.left->column()->type.code;
     copy->parent = &node_;
     return copy;
@@ -310,18 +310,18 @@ Restriction restrictionSet(SqlStmtNode& node, SetType type, const SqlColNode* co
   auto* chosen = tree.make<SqlSetOfCondLists>(type);
   bool partial = false;
   for (SqlCondList* list : planned.set->lists) {
-    if (!dam_is_col_restriction_list(node, column, *list)) {
+    if (!isColumnRestrictionList(node, column, *list)) {
       // An AND of lists can do without one. Of an OR every branch must stay, if only in part.
       if (type == SetType::kIntersect) continue;
       if (!std::exchange(partial, true))
         TRACE(TM_CALL, "dam_getSetOfPartialConditionLists(iType=%d, hcol=0x%lx) called.", type,
               column);
-      list = dam_get_partial_cond_list(tree, node, column, *list);
+      list = getPartialConditionList(tree, node, column, *list);
       if (!list) return {nullptr, partial};
     }
     chosen->lists.append(tree, list);
   }
-  if (!chosen->lists.empty()) chosen = node.run->dam_expand_blockjoin_set_of_cond_list(chosen);
+  if (!chosen->lists.empty()) chosen = node.run->expandBlockJoinConditionSets(chosen);
   if (!chosen) return {nullptr, partial};
   const Restriction copy = Copier(node).copySet(*chosen, planned.set);
   return {copy.set, partial || copy.partial};
@@ -338,7 +338,7 @@ SqlCondList* restrictionList(SqlStmtNode& node, const SqlColNode* column) {
   Copier copier(node);
   SqlCondList* copy = nullptr;
   for (SqlCondList* list : planned->lists) {
-    if (dam_is_col_restriction_list(node, column, *list) && (copy = copier.copyList(*list))) break;
+    if (isColumnRestrictionList(node, column, *list) && (copy = copier.copyList(*list))) break;
   }
   if (planned->claimedByProvider) claimSet(node, true);
   return copy;
@@ -351,8 +351,8 @@ SqlCondList* searchList(SqlStmtNode& node) {
 
 TableRun::IndexConditions indexConditions(SqlStmtNode& node) {
   if (!node.run) return {};
-  auto [index, set] = node.run->dam_get_optimal_index_conds();
-  if (set) set = node.run->dam_expand_blockjoin_set_of_cond_list(set);
+  auto [index, set] = node.run->getOptimalIndexConditions();
+  if (set) set = node.run->expandBlockJoinConditionSets(set);
   if (set) set = Copier(node).copySet(*set, nullptr).set;
   return {set ? index : nullptr, set};
 }

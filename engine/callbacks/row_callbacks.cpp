@@ -48,7 +48,7 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
   const XoType type = column.type.code;
   if (isDateTime(value.type)) {
     value = copyValue(value, arena);  // the provider's record may lie at any address
-    if (!xo_validate_date_time(*value.dateTime, value.type)) fail(Message::InvalidDateTimeLiteral);
+    if (!validateDateTime(*value.dateTime, value.type)) fail(Message::InvalidDateTimeLiteral);
   }
   if (value.type == type || type == XO_TYPE_ANY) {
     if (value.type == SQL_NUMERIC &&
@@ -61,7 +61,7 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
   const bool dateForTime = isDateTime(value.type) && isDateTime(type) &&
                            value.type != SQL_TIMESTAMP && type != SQL_TIMESTAMP;
   const Conversion outcome =
-      dateForTime ? Conversion::Unsupported : xo_itype_cvrt(value, type, arena, converted);
+      dateForTime ? Conversion::Unsupported : convertValue(value, type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   if (outcome != Conversion::BadDecimal) recordCause(outcome);
   if (isNarrow(value.type)) fail(Message::ColumnValueConversion, column.name);
@@ -82,10 +82,10 @@ void store(const SqlStmtNode& node, SqlRow& row, int slot, const SqlColNode& col
     const XoType element = isArray(type) ? xo_get_element_type(type) : type;
     return row.set(slot, Value::null(element == XO_TYPE_ANY ? given.type : element));
   }
-  const bool valid = xo_is_valid_length(given.type, given.length) &&
+  const bool valid = isValidLength(given.type, given.length) &&
                      (given.data || (given.length == 0 && given.type != XO_TYPE_ARRAY));
   const Value value = valid && !array ? viewOfData(given.type, given.data, given.length) : Value{};
-  if (!valid || (isDecimal(given.type) && !xo_is_valid_length(given.type, value.length)))
+  if (!valid || (isDecimal(given.type) && !isValidLength(given.type, value.length)))
     fail(Message::InvalidValueLength, column.name, given.length, given.type);
   if (array) {
     if (!isArray(type) && type != XO_TYPE_ANY)
@@ -104,7 +104,7 @@ void store(const SqlStmtNode& node, SqlRow& row, int slot, const SqlColNode& col
   Value stored = inColumnType(column, value, arena);
   if (toScale && type == SQL_NUMERIC && column.type.scale >= 0 &&
       node.hstmt->connection.properties.convertNumericValues)
-    stored = dam_cvrtNumStr(stored, column.type.scale, arena);
+    stored = convertNumericText(stored, column.type.scale, arena);
   row.set(slot, stored);
 }
 
@@ -147,11 +147,10 @@ void dumpValue(DAM_HROW hrow, const SqlColNode* column, Given given) {
        column ? column->name.c_str() : u"NULL", given.type, given.length);
   if (given.type == XO_TYPE_COLUMN && column) given.type = column->type.code;
   Arena arena;
-  const bool readable =
-      given.length == XO_NULL_DATA || xo_is_valid_length(given.type, given.length);
+  const bool readable = given.length == XO_NULL_DATA || isValidLength(given.type, given.length);
   if (!readable) return dumpText("Value:<?>\n");
   const Value value = flatten(copyData(given.type, given.data, given.length, arena), arena);
-  dumpText(value.isNull() ? "Value:<NULL>\n" : sql_print_typed_val(value));
+  dumpText(value.isNull() ? "Value:<NULL>\n" : printTypedValue(value));
 }
 
 [[gnu::noinline]] int addAnyValue(DAM_HSTMT hstmt, DAM_HROW hrow, DAM_HCOL hcol, int type,
@@ -212,8 +211,7 @@ bool noteTimeout(const char* entry) {
 
 int addRow(const SqlStmtNode& node, SqlRow* row, bool mayHoldResultsOnly) {
   const int status = guarded(DAM_FAILURE, [&] {
-    return runOf(node).sql_addRowToTable(row, mayHoldResultsOnly) ? DAM_SUCCESS
-                                                                  : DAM_ABORT_OPERATION;
+    return runOf(node).addRowToTable(row, mayHoldResultsOnly) ? DAM_SUCCESS : DAM_ABORT_OPERATION;
   });
   return status == DAM_FAILURE && noteTimeout("dam_addRowToTable") ? DAM_ABORT_OPERATION : status;
 }
@@ -422,8 +420,7 @@ int dam_addOutputRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
 
 int dam_isTargetRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, hrow=0x%lx) called.", __func__, hstmt, hrow);
-  const int verdict =
-      guarded(DAM_ERROR, [&]() -> int { return runOf(*hstmt).sql_isTargetRow(*hrow); });
+  const int verdict = guarded(DAM_ERROR, [&]() -> int { return runOf(*hstmt).isTargetRow(*hrow); });
   if (verdict == DAM_ERROR) [[unlikely]]
     noteTimeout(__func__);
   if (verbose(kVerboseRows)) {

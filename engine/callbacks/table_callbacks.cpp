@@ -45,7 +45,7 @@ SqlColNode* nextColumn(SqlStmtNode& node) {
 SqlColNode& ownColumn(const SqlStmtNode& node, const SqlColNode& column) {
   const SqlTableNode& table = tableOf(node);
   SqlColNode* own = column.tableNumber == table.number
-                        ? sql_find_col_by_num(column.columnNumber, table.columns)
+                        ? findColumnByNumber(column.columnNumber, table.columns)
                         : nullptr;
   if (!own)
     fail(Message::ColumnOfOtherTable, column.tableNumber, column.columnNumber, table.number);
@@ -64,9 +64,9 @@ int describeKey(SqlStmtNode& node, const SqlValExpList& keys, int index, Message
     guarded([&] { addError(notAColumn); });
     return DAM_FAILURE;
   }
-  const SqlTableNode* table = sql_find_table_by_num(key->column()->tableNumber, node.tables);
+  const SqlTableNode* table = findTableByNumber(key->column()->tableNumber, node.tables);
   const SqlColNode* column =
-      table ? sql_find_col_by_num(key->column()->columnNumber, table->columns) : nullptr;
+      table ? findColumnByNumber(key->column()->columnNumber, table->columns) : nullptr;
   if (!column) return DAM_FAILURE;
   setOut(number, column->columnNumber);
   putName(column->name, name);
@@ -85,7 +85,7 @@ int describeKey(SqlStmtNode& node, const SqlValExpList& keys, int index, Message
 
 int readView(DamConn& connection, char* qualifier, char* owner, char* name) {
   return guarded(DAM_FAILURE, [&]() -> int {
-    const std::optional<ViewRecord> view = dam_readView(connection, connection.viewCursor);
+    const std::optional<ViewRecord> view = readViewDefinition(connection, connection.viewCursor);
     if (!view) return DAM_NO_DATA_FOUND;
     copyOut(view->qualifier, qualifier, DAM_NAME_SIZE);
     copyOut(view->owner, owner, DAM_NAME_SIZE);
@@ -218,7 +218,7 @@ DAM_HCOL dam_getNextCol(DAM_HSTMT hstmt) {
 
 DAM_HCOL dam_getColByNum(DAM_HSTMT hstmt, int iColNum) {
   TRACE(TM_CALL, "%s(hstmt=0x%lx, iColNum=%d) called.", __func__, hstmt, iColNum);
-  SqlColNode* column = sql_find_col_by_num(iColNum, columnsOf(*hstmt));
+  SqlColNode* column = findColumnByNumber(iColNum, columnsOf(*hstmt));
   TRACE(TM_CALL, "%s() returns. hcol=0x%lx. iColNum=%d Name=<%ls>", __func__, column, iColNum,
         column ? column->name.c_str() : u"NULL");
   return column;
@@ -315,7 +315,7 @@ int dam_getSearchIndex(DAM_HSTMT hstmt, DAM_HINDEX* hindex) {
       return candidate->size() == 1 && candidate->front()->type != DAM_INDEX_TABLE_STAT &&
              candidate->front()->columnNumber == column.columnNumber;
     });
-    if (!index) index = dam_find_index_on_col(tableOf(*hstmt), column.columnNumber);
+    if (!index) index = findIndexOnColumn(tableOf(*hstmt), column.columnNumber);
     if (!index) fail(Message::NoSearchIndex, column.name);
     setOut(hindex, index);
     TRACE(TM_CALL, "dam_get_search_index() returns. hindex=0x%lx", index);

@@ -62,7 +62,7 @@ DAM_HVALEXP expressionOf(const SqlValueSet* pair, DAM_HCOL* column) {
   setOut(column, pair ? pair->column : nullptr);
   if (!pair) return nullptr;
   return pair->expression ? const_cast<SqlValExp*>(pair->expression)
-                          : sql_create_val_exp(*pair->memory, *pair->value);
+                          : makeValueExpression(*pair->memory, *pair->value);
 }
 
 SqlValNode& makeValue(void* place, const Value& value) {
@@ -87,7 +87,7 @@ SqlValNode& makeFreeableValue(XmTree& tree, Value value) {
   return node;
 }
 
-XmTree& orDefault(XM_TREE tree) { return tree ? *tree : dam_getTls().tree; }
+XmTree& orDefault(XM_TREE tree) { return tree ? *tree : threadContext().tree; }
 
 // What `compute` gives. Its failure is traced as that of the callback.
 template <class Compute>
@@ -217,11 +217,11 @@ DAM_HROW dam_getUpdateRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
     }
     const std::span<const int> slots = hrow->layout->outputSlots;
     for (int slot : slots) hrow->clear(slot);  // a provider may use one row for all its records
-    hstmt->run->dam_completeCalcRow(*hrow);
+    hstmt->run->completeCalculatedRow(*hrow);
     const std::span<Value> values = memory.makeArray<Value>(slots.size());
     for (size_t i = 0; i < slots.size(); ++i)
-      values[i] = dam_preexec_validate_col_value(memory, *hstmt->setRow[i]->column,
-                                                 copyValue((*hrow)[slots[i]], memory));
+      values[i] = validateColumnValueBeforeExecution(memory, *hstmt->setRow[i]->column,
+                                                     copyValue((*hrow)[slots[i]], memory));
     return rowOf(values, memory);
   });
 }
@@ -365,7 +365,7 @@ DAM_HVAL dam_createVal(XM_TREE tree, int type, const void* data, int length) {
   return guarded(nullptr, [&] {
     XmTree& memory = orDefault(tree);
     const Value value = copyData(type, data, length, memory);
-    if (value.isLiteral() && isDateTime(type) && !xo_validate_date_time(*value.dateTime, type))
+    if (value.isLiteral() && isDateTime(type) && !validateDateTime(*value.dateTime, type))
       fail(Message::InvalidDateTimeLiteral);
     return &makeValue(memory.allocate(sizeof(SqlValNode)), value);
   });

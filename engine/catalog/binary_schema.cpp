@@ -281,7 +281,7 @@ class SchemaFile final : public BinarySchema {
   }
 
   // Moves `offset` behind the record.
-  OwnedObject dam_binschema_ReadSchemaRecord(XmTree& tree, int kind, uint64_t& offset) try {
+  OwnedObject readBinarySchemaRecord(XmTree& tree, int kind, uint64_t& offset) try {
     if (kind == DAMOBJ_TYPE_TABLE || kind == DAMOBJ_TYPE_PROC) nextRecord(offset);  // its header
     OwnedObject object(&newObject(tree, layoutOf(kind)->kind));
     readObject(nextRecord(offset), kind, *object);
@@ -294,7 +294,7 @@ class SchemaFile final : public BinarySchema {
   int addRange(XmTree& tree, int kind, Range range, DamObjList& list, const DamObj* search) {
     TRACE(TM_INFORMATION, "Found %d matching records", range.count);
     for (int32_t i = 0; i < range.count; ++i) {
-      OwnedObject object = dam_binschema_ReadSchemaRecord(tree, kind, range.offset);
+      OwnedObject object = readBinarySchemaRecord(tree, kind, range.offset);
       const int status = addObject(kind, list, search, *object.release());
       if (status != DAM_SUCCESS) return status;
     }
@@ -321,8 +321,8 @@ class SchemaFile final : public BinarySchema {
 
 }  // namespace
 
-std::shared_ptr<BinarySchema> dam_binschema_InitSchemaInfo(const std::string& folder,
-                                                           int maxCachedTables) {
+std::shared_ptr<BinarySchema> initialiseBinarySchema(const std::string& folder,
+                                                     int maxCachedTables) {
   const std::string path = folder + kBinarySchemaFile;
   if (!platform::isFile(path)) return nullptr;
   platform::File file = platform::tryOpenShared(path);
@@ -332,7 +332,7 @@ std::shared_ptr<BinarySchema> dam_binschema_InitSchemaInfo(const std::string& fo
     fail(Message::CannotOpenFile, path, code);
   }
   maxCachedTables = std::max(maxCachedTables, 1);
-  TRACE(TM_INFORMATION, "%s() SchemaCacheMaxSize=%d", __func__, maxCachedTables);
+  TRACE(TM_INFORMATION, "dam_binschema_InitSchemaInfo() SchemaCacheMaxSize=%d", maxCachedTables);
   try {
     return std::make_shared<SchemaFile>(std::move(file), maxCachedTables);
   } catch (const Failure&) {

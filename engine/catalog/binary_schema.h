@@ -27,8 +27,8 @@ class BinarySchema {
 };
 
 // Null when the folder has no such file. Fails when it has one that can't be read.
-std::shared_ptr<BinarySchema> dam_binschema_InitSchemaInfo(const std::string& folder,
-                                                           int maxCachedTables);
+std::shared_ptr<BinarySchema> initialiseBinarySchema(const std::string& folder,
+                                                     int maxCachedTables);
 
 // A wide schema entry that answers from the connection's `binarySchema`.
 int damip_binary_schema(DAM_HDBC hdbc, IP_HDBC ipHdbc, XM_TREE tree, int kind, DAM_OBJ_LIST list,

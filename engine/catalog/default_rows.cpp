@@ -26,7 +26,7 @@ static_assert(std::size(kInfoRows) == 175);
 std::span<const TypeRow> defaultTypeRows() { return kTypeRows; }
 std::span<const InfoRow> defaultInfoRows() { return kInfoRows; }
 
-ColumnSize dam_get_type_defaults(int dataType) {
+ColumnSize getTypeDefaults(int dataType) {
   switch (dataType) {
     case SQL_WCHAR:
     case SQL_WVARCHAR: return {255, 0, 510};

@@ -41,6 +41,6 @@ struct ColumnSize {
   int32_t length = 0;  // in bytes
 };
 // All zero for a type without a default size.
-ColumnSize dam_get_type_defaults(int dataType);
+ColumnSize getTypeDefaults(int dataType);
 
 }  // namespace engine

@@ -233,8 +233,8 @@ void prepareSchemaFolder(DamConn& connection) {
   createSchemaFiles(folder, connection.properties.xa);
 }
 
-StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
-                                const NameDefaults& defaults) {
+StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& name,
+                           const NameDefaults& defaults) {
   DamConn& connection = statement.connection;
   if (!connection.schemaMemory) connection.schemaMemory = std::make_shared<SchemaMemory>();
   SchemaMemory& memory = *connection.schemaMemory;
@@ -271,13 +271,13 @@ void requireSameDefinition(DamStmt& statement, std::u16string_view table) {
     if (sameName(bound->name, table)) requireSame(statement, *bound, columns);
 }
 
-void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,
-                        DamObjList& list) {
+void getTableForeignKeys(DamStmt& statement, XmTree& tree, const ObjectName& table,
+                         DamObjList& list) {
   if (!goesWithoutFiles(statement.connection))
     Lookup(statement, tree).addAll(DAMOBJ_TYPE_FKEY, table, list);
 }
 
-StoredProcedure ip_get_proc_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
+StoredProcedure getProcedureSchema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                    const NameDefaults& defaults) {
   Lookup lookup(statement, tree);
   DamObj* found = lookup.find(DAMOBJ_TYPE_PROC, name, defaults);
@@ -296,7 +296,7 @@ bool isTableListed(DamStmt& statement, const ObjectName& name) {
   if (goesWithoutFiles(statement.connection)) return false;
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kRead, &statement);
-  return dam_is_system_table_name(false, name.name) ||
+  return isSystemTableName(false, name.name) ||
          findRow(lock, schemaFile(folder, DAMOBJ_TYPE_TABLE), rowsOfView(name));
 }
 

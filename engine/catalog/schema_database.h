@@ -43,8 +43,8 @@ struct StoredTable {
 };
 // Fails with "Base table not found". The objects last until the connection's next lookup, and no
 // longer than `tree`. The statement remembers the answer.
-StoredTable ip_get_table_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
-                                const NameDefaults& defaults);
+StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& name,
+                           const NameDefaults& defaults);
 
 // Between the prepare and an execution anybody may drop a table or view and make another of its
 // name, and the old columns would put values into the wrong fields. These fail if a definition that
@@ -57,15 +57,15 @@ void requireSameDefinition(DamStmt& statement, std::u16string_view table);
 [[noreturn]] void failForChangedDefinition(std::u16string_view table);
 
 // Adds the primary key of a table, and the foreign keys that refer to it.
-void ip_get_table_fkeys(DamStmt& statement, XmTree& tree, const ObjectName& table,
-                        DamObjList& list);
+void getTableForeignKeys(DamStmt& statement, XmTree& tree, const ObjectName& table,
+                         DamObjList& list);
 
 struct StoredProcedure {
   DamProcObjW& procedure;
   DamObjList& columns;
 };
 // Fails with "Invalid Procedure".
-StoredProcedure ip_get_proc_schema(DamStmt& statement, XmTree& tree, const ObjectName& name,
+StoredProcedure getProcedureSchema(DamStmt& statement, XmTree& tree, const ObjectName& name,
                                    const NameDefaults& defaults);
 
 // ---- Views. An empty owner stands for any owner, an empty qualifier only for itself. To change

@@ -48,7 +48,7 @@ ColumnSize sizeOf(const DamColumnObjW& column) {
     return {precision, static_cast<int16_t>(DAMOBJ_NUMBER_OF(column, lf_scale, 0)),
             std::min(precision, INT32_MAX - kSignAndPoint) + kSignAndPoint};
   }
-  return dam_get_type_defaults(type);
+  return getTypeDefaults(type);
 }
 
 bool hasScale(int type) {
@@ -140,7 +140,7 @@ class Definition {
     const auto* table = objectsOf<DamTableObjW>(objects_.tables).first();
     if (!table) return;
     const ObjectName name = fullNameOf(*table);
-    const bool isSystemName = dam_is_system_table_name(false, name.name);
+    const bool isSystemName = isSystemTableName(false, name.name);
     if (isSystemName || isListed(name)) {
       refuse("Table <%ls> already exists in the schema of user <%ls>.", name.name,
              isSystemName ? kSystemOwner : name.owner);
@@ -176,8 +176,7 @@ class Definition {
         removeRows(changes_, file(DAMOBJ_TYPE_TABLE), name.name, [&](SchemaRow& row) {
           if (!row.belongsTo(name.owner, name.name) || row.is(kTableTypeField, kViewType))
             return false;
-          if (row.is(kTableTypeField, kSystemTableType) ||
-              dam_is_system_table_name(false, name.name))
+          if (row.is(kTableTypeField, kSystemTableType) || isSystemTableName(false, name.name))
             refuse("System table <%ls> cannot be dropped.", name.name);
           if (!row.text(kTablePathField).empty()) ownsFile = false;
           return true;

@@ -71,7 +71,7 @@ void createSchemaFiles(const std::string& folder, bool withXa) {
   SchemaRow row(columns.file());
   for (std::string_view line; columns.next(line);) {
     row.start(line);
-    if (dam_is_system_table_name(false, row.text(kNameField))) columns.remove();
+    if (isSystemTableName(false, row.text(kNameField))) columns.remove();
   }
   for (const std::string& record : systemRecords(DAMOBJ_TYPE_COLUMN, withXa))
     columns.append(record);

@@ -75,28 +75,28 @@ int addSystemObjects(XmTree& tree, int kind, DamObjList& list, const DamObj* sea
   return DAM_SUCCESS;
 }
 
-int dam_system_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list,
-                      const DamObj* search, const char16_t* qualifier) {
+int systemSchema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list, const DamObj* search,
+                 const char16_t* qualifier) {
   return addSystemObjects(tree, kind, list, search,
                           {.withXa = statement.connection.properties.xa,
                            .qualifier = qualifier ? qualifier : kSystemQualifier});
 }
 
-bool dam_is_schema_object(int kind, const DamObj* search) {
+bool isSchemaObject(int kind, const DamObj* search) {
   if (!search) {
-    TRACE(TM_ERROR, "%s(): Invalid parameter. NULL object passed", __func__);
+    TRACE(TM_ERROR, "dam_is_schema_object(): Invalid parameter. NULL object passed");
     return false;
   }
   if (kind == DAMOBJ_TYPE_PROC || kind == DAMOBJ_TYPE_PROC_COLUMN) return false;
   if (kind != DAMOBJ_TYPE_PKEY && (kind < DAMOBJ_TYPE_TABLE || kind > DAMOBJ_TYPE_FKEY)) {
-    TRACE(TM_ERROR, "%s(): Invalid Object Type:%d", __func__, kind);
+    TRACE(TM_ERROR, "dam_is_schema_object(): Invalid Object Type:%d", kind);
     return false;
   }
   const char16_t* name = getField(*search, layoutOf(kind)->fields[kNameField]).wide;
-  return name && dam_is_system_table_name(isPatternObject(*search), name);
+  return name && isSystemTableName(isPatternObject(*search), name);
 }
 
-bool dam_is_system_table_name(bool isPattern, std::u16string_view name) {
+bool isSystemTableName(bool isPattern, std::u16string_view name) {
   return std::ranges::any_of(kTables, [&](const SystemTable& table) {
     return isPattern ? matchesSearchPattern(name, table.name) : sameName(name, table.name);
   });

@@ -18,8 +18,8 @@ inline constexpr char16_t kViewType[] = u"VIEW";
 
 // Adds the system tables (kind 1) or their columns (kind 2) that match `search`; other kinds add
 // nothing. A `qualifier` replaces "SCHEMA". Returns what addObject does.
-int dam_system_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list,
-                      const DamObj* search, const char16_t* qualifier);
+int systemSchema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list, const DamObj* search,
+                 const char16_t* qualifier);
 
 // The same without a connection. LF_XA_LOG exists only `withXa`.
 struct SystemCatalogOptions {
@@ -30,9 +30,9 @@ int addSystemObjects(XmTree& tree, int kind, DamObjList& list, const DamObj* sea
                      const SystemCatalogOptions& options);
 
 // Whether a search object asks for a system table.
-bool dam_is_schema_object(int kind, const DamObj* search);
+bool isSchemaObject(int kind, const DamObj* search);
 
-bool dam_is_system_table_name(bool isPattern, std::u16string_view name);
+bool isSystemTableName(bool isPattern, std::u16string_view name);
 
 // The ODBC 3 code of a date or time type; any other type stays.
 int odbc3Type(int dataType);

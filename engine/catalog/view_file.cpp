@@ -122,7 +122,7 @@ void ViewFile::save() const {
   }
 }
 
-std::optional<ViewRecord> dam_readView(const DamConn& connection, int index) {
+std::optional<ViewRecord> readViewDefinition(const DamConn& connection, int index) {
   const ViewFile file(connection.schemaPath);
   if (index > std::ssize(file.records())) return std::nullopt;
   return index < 1 ? ViewRecord() : file.records()[index - 1];

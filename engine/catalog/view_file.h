@@ -44,6 +44,6 @@ class ViewFile {
 };
 
 // The connection's view at `index`, counted from 1; nothing behind the last.
-std::optional<ViewRecord> dam_readView(const DamConn& connection, int index);
+std::optional<ViewRecord> readViewDefinition(const DamConn& connection, int index);
 
 }  // namespace engine

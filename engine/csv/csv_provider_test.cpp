@@ -12,7 +12,7 @@ namespace {
 TEST(CsvProvider, OnlyAPreparedTransactionIsLogged) {
   const platform::TemporaryFolder folder;
   XmTree tree;
-  DamConn connection(tree, dam_getTls());
+  DamConn connection(tree, threadContext());
   connection.schemaPath = folder.path() + "/";
   connection.transaction = {
       .guid = "t", .resourceManagerGuid = "r", .coordinatorGuid = "d", .prepareData = "i"};

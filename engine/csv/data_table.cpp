@@ -39,7 +39,7 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
   const double x = number.floating();
   if (!std::isfinite(x)) return text;
   int digits = number.type == SQL_REAL ? kRealDigits : kDoubleDigits;
-  while (Value::ofDouble(xo_atof(text), number.type).floating() != x) {
+  while (Value::ofDouble(parseDouble(text), number.type).floating() != x) {
     char* end =
         std::to_chars(buffer.bytes, std::end(buffer.bytes), x, std::chars_format::general, ++digits)
             .ptr;
@@ -66,13 +66,13 @@ std::basic_string_view<Char> fitted(std::basic_string_view<Char> text, const Sql
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
   const XoType type = column.type.code;
   // In the wide numeric types, text that is no number has always counted as 0.
-  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(xo_atof(text), type);
+  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(parseDouble(text), type);
   Value value;
   const Conversion outcome = type == SQL_INTEGER || type == SQL_BIGINT
-                                 ? xo_itype_str_to_val(text, type, arena, value)
+                                 ? textToValue(text, type, arena, value)
                                  : convertText(text, type, arena, value);
   if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.name);
-  return isDecimal(type) ? dam_cvrtNumStr(value, column.type.scale, arena) : value;
+  return isDecimal(type) ? convertNumericText(value, column.type.scale, arena) : value;
 }
 
 }  // namespace

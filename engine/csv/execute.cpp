@@ -52,7 +52,7 @@ void traceIndexConditions(const DamConn& connection, const SqlSetOfCondLists& se
     for (SqlCond* cond : list->conditions) {
       TRACE(TM_PROVIDER_RESULT, "IgnoreCase=%d",
             (comparisonFlags(connection, cond->left) & kCompareIgnoresCase) != 0);
-      TRACE(TM_PROVIDER_RESULT, "%s AND ", sql_print_cond(cond));
+      TRACE(TM_PROVIDER_RESULT, "%s AND ", printCondition(cond));
     }
     TRACE(TM_PROVIDER_RESULT, "-----------");
   }
@@ -150,10 +150,10 @@ class CsvStatement {
         dam_setOption(DAM_STMT_OPTION, &node_, DAM_STMT_OPTION_TABLE_ROWSET, DAM_PROCESSING_ON) ==
             DAM_SUCCESS) {
       progress("[CSV IP] Block Join Test: ** Table Rowset option enabled **\n");
-    } else if (const auto [index, set] = run.dam_get_optimal_index_conds(); index && set) {
+    } else if (const auto [index, set] = run.getOptimalIndexConditions(); index && set) {
       traceIndex(node_, *index, *set);
       progress("[CSV IP] Indexed processing using Index:%s\n", index->front()->name);
-      if (const auto* lists = run.dam_expand_blockjoin_set_of_cond_list(set))
+      if (const auto* lists = run.expandBlockJoinConditionSets(set))
         source_->filterBy(index, *lists);
       return;
     }

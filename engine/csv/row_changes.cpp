@@ -86,7 +86,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
   for (std::string_view line; file.next(line);) {
     const OwnedRow row = rows.wantedRow(line);
     if (!row) continue;
-    node.run->dam_completeCalcRow(*row);
+    node.run->completeCalculatedRow(*row);
 
     RecordFields& old = rows.fields();
     const RawField* last = old.find(changed.size() - 1);
@@ -100,8 +100,8 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
         record.addRaw(withQuotes(*old.find(field)));
       } else {
         const Value& given = row->read(node.resultTable->outputSlots[value]);
-        addValue(record, *info.column, dam_preexec_validate_col_value(checked, *info.column, given),
-                 scratch);
+        addValue(record, *info.column,
+                 validateColumnValueBeforeExecution(checked, *info.column, given), scratch);
       }
     }
     const size_t restAt = withQuotes(*last).end() - line.begin();

@@ -95,8 +95,7 @@ bool RowSource::isHidden() {
   }
   if (!tableName_) return false;
   const Value name = read(*tableName_);
-  return name.isLiteral() && isWideText(name.type) &&
-         dam_is_system_table_name(false, name.wideText());
+  return name.isLiteral() && isWideText(name.type) && isSystemTableName(false, name.wideText());
 }
 
 void RowSource::fill(SqlRow& row, std::span<const CsvColumnInfo> columns) {
@@ -127,7 +126,7 @@ OwnedRow RowSource::wantedRow(std::string_view line) {
     for (int i = 0; i < reported_->lists.size(); ++i)
       printProgress("CondList%d. TargetRow Status=%d\n", i + 1, satisfies(reported_->lists[i]));
   }
-  if (!run_.sql_isTargetRow(*row)) return nullptr;
+  if (!run_.isTargetRow(*row)) return nullptr;
   return row;
 }
 

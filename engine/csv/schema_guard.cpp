@@ -30,7 +30,7 @@ std::u16string fieldOf(const SqlTableNode& table, std::string_view record, size_
 bool climbs(const Path& path) { return std::ranges::count(path, Path("..")) > 0; }
 
 bool isSchemaFile(const Path& name) {
-  return dam_is_system_table_name(false, platform::toUtf16(name.string()));
+  return isSystemTableName(false, platform::toUtf16(name.string()));
 }
 
 // The store takes a table's path from its folder, and adds ".csv". What a plug-in makes of an
@@ -65,7 +65,7 @@ void checkSchemaChange(const SqlStmtNode& node, std::string_view before, std::st
   if (is(u"LF_TABLES") || is(u"LF_COLUMNS") || is(u"LF_STATISTICS")) {
     for (const std::string_view record : {before, after}) {
       const std::u16string name = fieldOf(table, record, kNameField);
-      if (dam_is_system_table_name(false, name))
+      if (isSystemTableName(false, name))
         refuse("The definition of system table <%ls> cannot be changed.", name);
     }
   }
@@ -76,7 +76,7 @@ void checkSchemaChange(const SqlStmtNode& node, std::string_view before, std::st
     if (!isAllowedTablePath(connection, platform::toUtf8(path))) refuse(kOutside, path);
   }
   if (is(u"LF_PROC") && sameName(fieldOf(table, after, kNameField), kSampleProcedure)) {
-    const size_t field = sql_find_col_by_name(u"LF_USERDATA", table.columns)->columnNumber;
+    const size_t field = findColumnByName(u"LF_USERDATA", table.columns)->columnNumber;
     const std::u16string path = fieldOf(table, after, field);
     if (connection.usesBuiltInStore() && (changes(field) || changes(kNameField)) &&
         !isAllowedProcedurePath(connection, platform::toUtf8(path))) {

@@ -61,7 +61,7 @@ const SqlSetOfCondLists* printConditionLists(SqlStmtNode& node) {
   for (int i = 0; set && i < set->lists.size(); ++i) {
     const auto& conditions = set->lists[i]->conditions;
     dump("%s%s\n", i ? "OR\n" : "",
-         sql_print_cond_list({conditions.begin(), conditions.end()}, true));
+         printConditionList({conditions.begin(), conditions.end()}, true));
   }
   printProgress(kRule);
   return partial ? nullptr : set;

@@ -44,7 +44,7 @@ class Coordinator final : public DamDqpIpInterface {
       table->qualifier = owner.empty() ? u"" : database.c_str();
       table->owner = (owner.empty() ? database : owner).c_str();
     }
-    std::u16string text = sql_rebuild_select_stmt(query, true);
+    std::u16string text = rebuildSelectStatement(query, true);
     return text.size() > maxTranslatedQueryLength(statement.connection) ? statement.text : text;
   }
 

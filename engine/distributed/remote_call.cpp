@@ -40,7 +40,7 @@ class RemoteCall final : public Execution, private RowSink {
       const Value value = checkedValue(nested_.evaluator(), *argument->column, *argument->value);
       call_.parameters.push_back(flatten(value, arguments_));
     }
-    call_.text = dam_format_call_stmt(database, location_, node_.setRow.size());
+    call_.text = formatCallStatement(database, location_, node_.setRow.size());
     TRACE(TM_INFORMATION, "Database:%s is being called to execute Stored Procedure:[%s]",
           database.name, call_.text);
     announceText(database, call_.text);
@@ -87,9 +87,9 @@ class RemoteCall final : public Execution, private RowSink {
     SqlColList& columns = node_.procedure->columns = {};
     call_.columns.clear();
     for (const CatalogColumn& each : described) {
-      SqlColNode* column = sql_create_col(tree_, nullptr, each.name);
-      column->type = sql_create_type_info(tree_, each.type, {}, lengthOf(each), each.size, 0,
-                                          each.scale, each.nullable);
+      SqlColNode* column = makeColumn(tree_, nullptr, each.name);
+      column->type = makeTypeInfo(tree_, each.type, {}, lengthOf(each), each.size, 0, each.scale,
+                                  each.nullable);
       column->columnType = kProcResultColumn;
       column->usage = kUsedInResult;
       column->tableNumber = 0;
@@ -97,12 +97,12 @@ class RemoteCall final : public Execution, private RowSink {
       call_.columns.push_back({columns.size(), each.type, each.type, each.size, nullptr});
       columns.append(tree_, column);
     }
-    dam_update_proc_result_table(tree_, node_);
+    updateProcedureResultTable(tree_, node_);
     call_.takeLayout();
   }
 
   void fetchBlock() {
-    dam_checkQueryAbort(statement_);
+    checkQueryAbort(statement_);
     rows_->clear();
     pending_ = hasNext_ = false;  // also if it fails
     pending_ = !call_.columns.empty() && result_->fetch(call_);

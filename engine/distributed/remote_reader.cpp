@@ -53,7 +53,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   bool produce(BatchSink& sink) override {
     sink_ = &sink;
     do {
-      dam_checkQueryAbort(statement_);
+      checkQueryAbort(statement_);
       // Each turn fetches one portion of a result. When a block's result has ended, the outer rows
       // that found no match are known.
       if (!result_ && !ask()) return false;
@@ -133,7 +133,7 @@ class GroupReader final : public RemoteReader, private RowSink {
     parameterMemory_.reset();
     const Arena::Scope scope(evaluator_.scratch());
     DatabaseText written =
-        SqlWriter(group_.target, parameterMemory_).dam_format_dbquery(group_, block);
+        SqlWriter(group_.target, parameterMemory_).formatDatabaseQuery(group_, block);
     call_.text = std::move(written.text);
     call_.parameters = std::move(written.parameters);
   }

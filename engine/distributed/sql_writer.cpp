@@ -51,8 +51,8 @@ std::u16string fullName(const DamDqpDatabase& database, const Location& location
   return name + quotedForDatabase(location.name);
 }
 
-std::u16string dam_format_call_stmt(const DamDqpDatabase& database, const Location& procedure,
-                                    int arguments) {
+std::u16string formatCallStatement(const DamDqpDatabase& database, const Location& procedure,
+                                   int arguments) {
   std::u16string text = u"{CALL " + fullName(database, procedure) + u'(';
   for (int i = 0; i < arguments; ++i) text += i > 0 ? u", ?" : u"?";
   return text + u")}";
@@ -66,25 +66,25 @@ void SqlWriter::add(std::string_view text) { platform::appendUtf16(out_.text, te
 // effect
 //
 //   SELECT b.k, c.k, c.x FROM b, c WHERE b.k IN (1, 2) AND c.k = b.k
-DatabaseText SqlWriter::dam_format_dbquery(const TableGroup& group, const OuterBlock& block) {
+DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const OuterBlock& block) {
   outerRow_ = block.row;
   nameTables(group.members);
   selectList(group);
   from(group.members);
   const char* opening = " WHERE ";
-  dam_format_where_join_conds(group.members, opening);
+  formatWhereJoinConditions(group.members, opening);
   for (size_t i = 0; i < group.sentKeys.size(); ++i) {
     const SqlCond& cond = *group.sentKeys[i].cond;
     put(std::exchange(opening, " AND "), "( ");
-    dam_format_in_values(cond, block.keys[i]);
+    formatInValues(cond, block.keys[i]);
     put(" )");
   }
   if (group.pushdownExp) {
     put(opening);
-    dam_format_logic_exp(*group.pushdownExp);
+    formatLogicExpression(*group.pushdownExp);
   }
   if (group.pushes(kStepGroupBy)) grouping(group.query);
-  if (group.pushes(kStepOrderBy)) dam_format_order_by_list(group);
+  if (group.pushes(kStepOrderBy)) formatOrderByList(group);
   return std::move(out_);
 }
 
@@ -98,11 +98,11 @@ void SqlWriter::selectList(const TableGroup& group) {
     const bool floating = average || isFloating(exp ? exp->resultType.code : column->type.code);
     put(std::exchange(separator, ", "), floating ? dialect.beforeFloating : "");
     if (column) {
-      dam_format_column(*column);
+      formatColumn(*column);
     } else if (average || exp->evalClass == EvalClass::kColumn) {
       written(*exp);
     } else {
-      dam_format_val_exp(*exp);
+      formatValueExpression(*exp);
     }
     put(floating ? dialect.afterFloating : "");
   }
@@ -118,17 +118,17 @@ void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {
   if (readsValues || isGrouped(query)) {
     for (SqlValExp* item : query.selectList) {
       put(std::exchange(opening, ", "));
-      dam_format_val_exp(*item);
+      formatValueExpression(*item);
     }
   } else {
     put("(SELECT 1");
   }
   from(members);
   opening = " WHERE ";
-  dam_format_where_join_conds(members, opening);
+  formatWhereJoinConditions(members, opening);
   if (query.where) {
     put(opening);
-    dam_format_logic_exp(*query.where);
+    formatLogicExpression(*query.where);
   }
   grouping(query);
   put(")");
@@ -150,7 +150,7 @@ void SqlWriter::nameTables(Members members) {
   }
 }
 
-void SqlWriter::dam_format_table_ref(const SqlTableNode& table) {
+void SqlWriter::formatTableReference(const SqlTableNode& table) {
   put(fullName(target_.database(), *table.location));
   if (names_.at(&table) != table.location->name) put(" ", quotedForDatabase(names_.at(&table)));
 }
@@ -168,25 +168,25 @@ void SqlWriter::from(Members members) {
   const bool nested = lastJoined > 0 && syntax != kAnsiJoins;
 
   put(" FROM ", escaped ? "{OJ " : "", std::string(nested ? lastJoined - 1 : 0, '('));
-  dam_format_table_ref(*members.front().table);
+  formatTableReference(*members.front().table);
   for (size_t i = 1; i < members.size(); ++i) {
     const auto& [table, on, outer] = members[i];
     put(i > lastJoined ? ", " : outer ? " LEFT OUTER JOIN " : " INNER JOIN ");
-    dam_format_table_ref(*table);
+    formatTableReference(*table);
     if (i > lastJoined) continue;
     put(" ON ");
-    on ? dam_format_logic_exp(*on) : put(truth(true));
+    on ? formatLogicExpression(*on) : put(truth(true));
     put(i < lastJoined ? (nested ? ") " : "") : (escaped ? " }" : ""));
   }
 }
 
-void SqlWriter::dam_format_where_join_conds(Members members, const char*& opening) {
+void SqlWriter::formatWhereJoinConditions(Members members, const char*& opening) {
   if (target_.database().settings.iSqlSyntaxType != kJoinsInWhere) return;
   for (const auto& [table, on, outer] : members) {
     if (!on) continue;
     put(std::exchange(opening, " AND "));
     markedTable_ = outer ? table : nullptr;
-    dam_format_logic_exp(*on);
+    formatLogicExpression(*on);
     markedTable_ = nullptr;
   }
 }
@@ -199,10 +199,10 @@ void SqlWriter::grouping(SqlStmtNode& query) {
   }
   if (!query.having) return;
   put(" HAVING ");
-  dam_format_logic_exp(*query.having);
+  formatLogicExpression(*query.having);
 }
 
-void SqlWriter::dam_format_order_by_list(const TableGroup& group) {
+void SqlWriter::formatOrderByList(const TableGroup& group) {
   const Dialect& dialect = target_.dialect();
   const char* opening = " ORDER BY ";
   for (SqlValExp* key : group.query.orderBy) {
@@ -230,7 +230,7 @@ DatabaseText SqlWriter::insert(const SqlStmtNode& node) {
   const char* opening = " (";
   for (const SqlColNode* column : node.insertColumns) {
     put(std::exchange(opening, ", "));
-    dam_format_column(*column);
+    formatColumn(*column);
   }
   put(") VALUES (?");
   for (int i = 1; i < node.insertColumns.size(); ++i) put(", ?");
@@ -255,15 +255,15 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
     }
     put(std::exchange(opening, ", "));
     names_.erase(&table);  // the column before the = is written without its table
-    dam_format_column(column);
+    formatColumn(column);
     names_[&table] = table.location->name;
     put(" = ");
     if (!target_.isFixed(exp)) {
       written(exp);
       continue;
     }
-    const Value value = dam_preexec_validate_col_value(*target_.statement().executionTree, column,
-                                                       valueOf(exp, column.type.code));
+    const Value value = validateColumnValueBeforeExecution(*target_.statement().executionTree,
+                                                           column, valueOf(exp, column.type.code));
     marker(isTranslated(&column)
                ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)
                : value);
@@ -271,7 +271,7 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
   names_[&table] = table.location->name;
   if (node.where) {
     put(" WHERE ");
-    dam_format_logic_exp(*node.where);
+    formatLogicExpression(*node.where);
   }
   return std::move(out_);
 }
@@ -279,10 +279,10 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
 // ---- Conditions
 
 // Planning has left no NOT above a condition, so an unknown one may be written as false.
-void SqlWriter::dam_format_logic_exp(SqlLogicExp& exp) {
+void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
   put("( ");
   if (exp.cond) {
-    dam_format_dbquery_cond(*exp.cond);
+    formatDatabaseQueryCondition(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
     if (exp.type != SqlLogicType::kOr || !inList(operands)) {
@@ -311,7 +311,7 @@ void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) 
   }
   for (SqlLogicExp* each : operands) {
     if (each != operands.front()) put(word);
-    dam_format_logic_exp(*each);
+    formatLogicExpression(*each);
   }
 }
 
@@ -328,7 +328,7 @@ bool SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
          });
 }
 
-void SqlWriter::dam_format_dbquery_cond(const SqlCond& cond) {
+void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
   if (target_.isDecided(cond))
     return put(truth(target_.statement().evaluator->holds(cond, outerRow_)));
   const bool negated = cond.op & kOpNot;
@@ -380,7 +380,7 @@ void SqlWriter::range(const SqlCond& cond) {
   }
   const std::span<const Value> found = target_.statement().evaluator->valuesOf(query, outerRow_);
   std::vector<Value> values(found.begin(), found.end());
-  if (cond.op & kOpIn) return dam_format_in_values(cond, std::move(values));
+  if (cond.op & kOpIn) return formatInValues(cond, std::move(values));
   if (values.empty()) return put(truth(cond.op & kOpAll));
 
   // dam_format_quantified_cond
@@ -389,13 +389,13 @@ void SqlWriter::range(const SqlCond& cond) {
     put(std::exchange(separator, cond.op & kOpAll ? " AND " : " OR "), "( ");
     operand(*cond.left, cond);
     put(signOf(cond.op));
-    dam_format_literal(forComparison(value, cond));
+    formatLiteral(forComparison(value, cond));
     put(" )");
   }
 }
 
 // The left side of `cond`, and the distinct values in order, NULL first.
-void SqlWriter::dam_format_in_values(const SqlCond& cond, std::vector<Value> values) {
+void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
   if (values.empty()) return put(truth(cond.op & kOpNot));
   for (Value& value : values) value = forComparison(value, cond);
   const auto before = [](const Value& a, const Value& b) {
@@ -407,7 +407,7 @@ void SqlWriter::dam_format_in_values(const SqlCond& cond, std::vector<Value> val
   for (size_t i = 0; i < values.size(); ++i) {
     if (i > 0 && !before(values[i - 1], values[i])) continue;
     put(i > 0 ? ", " : "");
-    dam_format_literal(values[i]);
+    formatLiteral(values[i]);
   }
   put(")");
 }
@@ -421,7 +421,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   const bool bound = exp.holds(SqlValType::kParam) && besideColumn && !value.isNull() &&
                      (isText(value.type) || value.type == cond.left->resultType.code) &&
                      !isDecimal(value.type);
-  bound ? marker(value) : dam_format_literal(value);
+  bound ? marker(value) : formatLiteral(value);
 }
 
 // In the type of the comparison, and beside a translated column as its code. A value that can't be

@@ -27,7 +27,7 @@ class SqlWriter {
   SqlWriter(Target& target, Arena& memory) : target_(target), memory_(memory) {}
 
   // A writer writes one of these.
-  DatabaseText dam_format_dbquery(const TableGroup& group, const OuterBlock& block);
+  DatabaseText formatDatabaseQuery(const TableGroup& group, const OuterBlock& block);
   // With a marker for each column, which has no value yet.
   DatabaseText insert(const SqlStmtNode& node);
   DatabaseText updateOrDelete(const SqlStmtNode& node);
@@ -46,30 +46,30 @@ class SqlWriter {
   void selectList(const TableGroup& group);
   void subquery(SqlStmtNode& query, bool readsValues);
   void nameTables(Members members);
-  void dam_format_table_ref(const SqlTableNode& table);
+  void formatTableReference(const SqlTableNode& table);
   void from(Members members);
-  void dam_format_where_join_conds(Members members, const char*& opening);
+  void formatWhereJoinConditions(Members members, const char*& opening);
   void grouping(SqlStmtNode& query);
-  void dam_format_order_by_list(const TableGroup& group);
+  void formatOrderByList(const TableGroup& group);
 
   // ---- Conditions
-  void dam_format_logic_exp(SqlLogicExp& exp);
+  void formatLogicExpression(SqlLogicExp& exp);
   void chain(std::span<SqlLogicExp* const> operands, const char* word);
   bool inList(std::span<SqlLogicExp* const> alternatives);
-  void dam_format_dbquery_cond(const SqlCond& cond);
+  void formatDatabaseQueryCondition(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
   void range(const SqlCond& cond);
-  void dam_format_in_values(const SqlCond& cond, std::vector<Value> values);
+  void formatInValues(const SqlCond& cond, std::vector<Value> values);
   void operand(SqlValExp& exp, const SqlCond& cond);
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions
-  void dam_format_val_exp(SqlValExp& exp, XoType context = XO_TYPE_NONE);
+  void formatValueExpression(SqlValExp& exp, XoType context = XO_TYPE_NONE);
   void written(SqlValExp& exp);
   void call(const SqlScalarCall& call);
-  void dam_format_case(const SqlCase& node);
-  void dam_format_column(const SqlColNode& column);
-  void dam_format_literal(const Value& value);
+  void formatCase(const SqlCase& node);
+  void formatColumn(const SqlColNode& column);
+  void formatLiteral(const Value& value);
   void marker(const Value& value);
   Value valueOf(const SqlValExp& exp, XoType context);
 
@@ -88,7 +88,7 @@ std::u16string quotedForDatabase(std::u16string_view name);
 std::u16string fullName(const DamDqpDatabase& database, const Location& location);
 
 // "{CALL name(?, ?)}"
-std::u16string dam_format_call_stmt(const DamDqpDatabase& database, const Location& procedure,
-                                    int arguments);
+std::u16string formatCallStatement(const DamDqpDatabase& database, const Location& procedure,
+                                   int arguments);
 
 }  // namespace engine

@@ -31,7 +31,7 @@ std::string escapeOf(const SqlDateTime& time, XoType type) {
 }
 
 std::string typeOfCast(const SqlScalarCall& call) {
-  std::string type = dam_get_sql_type_name(call.resultType);
+  std::string type = getSqlTypeName(call.resultType);
   if (isDecimal(call.resultType) && call.precision > 0)
     return type + format("(%d, %d)", call.precision, std::max(call.scale, 0));
   const bool sized = (isText(call.resultType) || isBinary(call.resultType)) && call.precision > 0;
@@ -51,9 +51,9 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 }  // namespace
 
 // `context` is the type of the operation that it is an operand of.
-void SqlWriter::dam_format_val_exp(SqlValExp& exp, XoType context) {
+void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
   if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
-  dam_format_literal(valueOf(exp, context));
+  formatLiteral(valueOf(exp, context));
 }
 
 void SqlWriter::written(SqlValExp& exp) {
@@ -65,20 +65,20 @@ void SqlWriter::written(SqlValExp& exp) {
   if (exp.call) {
     call(*exp.call);
   } else if (exp.caseExp) {
-    dam_format_case(*exp.caseExp);
+    formatCase(*exp.caseExp);
   } else if (exp.isArithmetic()) {
     // The blanks keep `a - -1` from being a comment.
     put("(");
-    dam_format_val_exp(*exp.left, exp.operandType);
+    formatValueExpression(*exp.left, exp.operandType);
     put(" ", std::string(1, operatorSign(exp.type)), " ");
-    dam_format_val_exp(*exp.right, exp.operandType);
+    formatValueExpression(*exp.right, exp.operandType);
     put(")");
   } else if (exp.query()) {
     subquery(*exp.query(), true);
   } else if (exp.column()) {
-    dam_format_column(*exp.column());
+    formatColumn(*exp.column());
   } else {
-    dam_format_literal(exp.value->value);
+    formatLiteral(exp.value->value);
   }
   if (exp.setFunctions) put(" )");
 }
@@ -91,30 +91,30 @@ void SqlWriter::call(const SqlScalarCall& call) {
   for (int i = 0; i < call.arguments.size(); ++i) {
     put(i > 0 ? ", " : "");
     const std::string keyword = keywordArgument(call, i);
-    keyword.empty() ? dam_format_val_exp(*call.arguments[i]) : put(keyword);
+    keyword.empty() ? formatValueExpression(*call.arguments[i]) : put(keyword);
   }
   if (sameName(call.name, "CAST")) put(" AS ", typeOfCast(call));
   put(escaped ? ")}" : ")");
 }
 
-void SqlWriter::dam_format_case(const SqlCase& node) {
+void SqlWriter::formatCase(const SqlCase& node) {
   put("CASE ");
-  if (node.operand) dam_format_val_exp(*node.operand);
+  if (node.operand) formatValueExpression(*node.operand);
   for (const SqlCaseWhen* when : node.whens) {
     put(" WHEN ");
-    when->match ? dam_format_val_exp(*when->match) : dam_format_logic_exp(*when->condition);
+    when->match ? formatValueExpression(*when->match) : formatLogicExpression(*when->condition);
     put(" THEN ");
-    dam_format_val_exp(*when->result);
+    formatValueExpression(*when->result);
   }
   if (node.otherwise) {
     put(" ELSE ");
-    dam_format_val_exp(*node.otherwise);
+    formatValueExpression(*node.otherwise);
   }
   put(" END ");
 }
 
 // A reference is spelled as the user likes; the table's own column as the database has it.
-void SqlWriter::dam_format_column(const SqlColNode& reference) {
+void SqlWriter::formatColumn(const SqlColNode& reference) {
   const SqlColNode& column = *reference.table->columns[reference.columnNumber];
   if (const auto table = names_.find(reference.table); table != names_.end())
     put(quotedForDatabase(table->second), ".");
@@ -126,7 +126,7 @@ void SqlWriter::dam_format_column(const SqlColNode& reference) {
   if (reference.table == markedTable_) put(" (+) ");
 }
 
-void SqlWriter::dam_format_literal(const Value& given) {
+void SqlWriter::formatLiteral(const Value& given) {
   const Value value = flatten(given, memory_);
   if (value.isNull()) return put("NULL");
   if (isInteger(value.type)) return put(format("%d", value.integer));

@@ -29,7 +29,7 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
       TRACE(TM_INFORMATION, "dam_generate_plan_join_stmt() Merging pJoinExp with pWhereExp");
   }
   for (SqlLogicExp* condition : conditions) {
-    for (SqlLogicExp* conjunct : conjunctsOf(condition)) dam_generate_split_exp(conjunct);
+    for (SqlLogicExp* conjunct : conjunctsOf(condition)) generateSplitExpression(conjunct);
   }
   damdqp_set_pushdown_mode();
   chooseOutputs();
@@ -73,17 +73,17 @@ bool TableGroup::addKey(const SqlCond* cond) {
     TRACE(TM_INFORMATION,
           "dam_format_cond() Join condition found on column:<%s> with translation enabled.",
           cond->left->column()->name);
-  if (target.dam_is_pushdown_cond(*cond)) sentKeys.push_back(keys.back());
+  if (target.isPushdownCondition(*cond)) sentKeys.push_back(keys.back());
   return true;
 }
 
 // The database gets as much of an OR as follows from it, and the engine then tests the whole. Of
 // (a = 1 AND b LIKE 'x%') OR a = 2, a database without LIKE gets a = 1 OR a = 2.
-void TableGroup::dam_generate_split_exp(SqlLogicExp* conjunct) {
-  TRACE_CALL();
+void TableGroup::generateSplitExpression(SqlLogicExp* conjunct) {
+  TRACE(TM_CALL, "dam_generate_split_exp() called.");
   if (addKey(conjunct->cond)) return;
   SqlLogicExp* part = weakened(
-      tree_, conjunct, [&](const SqlCond& cond) { return target.dam_is_pushdown_cond(cond); });
+      tree_, conjunct, [&](const SqlCond& cond) { return target.isPushdownCondition(cond); });
   pushdownExp = both(tree_, pushdownExp, part);
   bExtraJoinCondExists |= target.readsEarlierTable(part);
   if (part != conjunct)

@@ -55,7 +55,7 @@ struct TableGroup {
  private:
   SqlStmtNode& statementAt(int place) const;
   bool damdqp_merge_stmt(int place, std::vector<SqlLogicExp*>& conditions);
-  void dam_generate_split_exp(SqlLogicExp* conjunct);
+  void generateSplitExpression(SqlLogicExp* conjunct);
   bool addKey(const SqlCond* cond);
   void damdqp_set_pushdown_mode();
   bool canPushSelectList();

@@ -61,9 +61,9 @@ std::string keywordArgument(const SqlScalarCall& call, int place) {
   const SqlValExp& argument = *call.arguments[place];
   if (!argument.holds(SqlValType::kLiteral)) return {};
   std::string word = platform::toUpper(displayText(argument.value->value));
-  const bool known =
-      place == 0 ? isIntervalWord(word)
-                 : call.arguments.size() == 2 && dam_get_sql_type_code(word) != XO_TYPE_NONE;
+  const bool known = place == 0
+                         ? isIntervalWord(word)
+                         : call.arguments.size() == 2 && getSqlTypeCode(word) != XO_TYPE_NONE;
   return known ? word : std::string();
 }
 
@@ -198,7 +198,7 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
 
 bool Target::canWriteCall(SqlScalarCall& call) {
   if (!damdqp_check_scalar_func(call.name).valid) return false;
-  if (sameName(call.name, "CAST") && !dam_get_sql_type_name(call.resultType)) return false;
+  if (sameName(call.name, "CAST") && !getSqlTypeName(call.resultType)) return false;
   const int keyword = keywordPlace(call);
   if (keyword != kNotSet && keywordArgument(call, keyword).empty()) {
     // No error: the engine computes the call itself.
@@ -305,7 +305,7 @@ bool Target::canSendValues(SqlStmtNode& list) {
   return characters <= maxTranslatedQueryLength(statement().connection) / kSharesOfText;
 }
 
-bool Target::dam_is_pushdown_cond(const SqlCond& cond) {
+bool Target::isPushdownCondition(const SqlCond& cond) {
   if (isDecided(cond)) return true;
   if (cond.op & (kOpExists | kOpUnique)) return mergesSubquery(cond);
   if (cond.op & kOpLike && !damdqp_check_scalar_func("LIKE").valid) return false;
@@ -320,7 +320,7 @@ bool Target::dam_is_pushdown_cond(const SqlCond& cond) {
 
 bool Target::canWrite(SqlLogicExp* exp) {
   return std::ranges::all_of(nodesOf<SqlCond>(exp, Reach::kOwnStatement),
-                             [&](const SqlCond* cond) { return dam_is_pushdown_cond(*cond); });
+                             [&](const SqlCond* cond) { return isPushdownCondition(*cond); });
 }
 
 bool Target::isLengthy(SqlLogicExp* exp) const {

@@ -58,7 +58,7 @@ class Target {
   // Whether the subquery of an EXISTS, UNIQUE, IN, ANY or ALL goes into the text.
   bool mergesSubquery(const SqlCond& cond);
 
-  bool dam_is_pushdown_cond(const SqlCond& cond);
+  bool isPushdownCondition(const SqlCond& cond);
   bool canWrite(SqlLogicExp* exp);
   // Whether the database can tell its values apart and put them in order.
   bool canCompare(SqlValExp& exp);

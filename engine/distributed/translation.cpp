@@ -38,7 +38,7 @@ std::u16string translatedText(SqlStmtNode& query) {
 
 SqlStmtNode* parsed(DamStmt& statement, std::u16string_view text) {
   try {
-    return sql_parse_generated(&statement, *statement.queryTree, text);
+    return parseGenerated(&statement, *statement.queryTree, text);
   } catch (const Failure&) {
     failWithText(Message::General, "Syntax Error in the SQL statement.");
   }
@@ -101,7 +101,7 @@ void nameCallsBesideCodes(XmTree& tree, SqlCond& cond) {
           "damdqp_translate_value() Search condition on translated column:<%s> refers to scalar "
           "function.",
           column->name);
-    *operand = *sql_create_val_exp(tree, Value::ofText(operand->call->name));
+    *operand = *makeValueExpression(tree, Value::ofText(operand->call->name));
     operand->evalClass = EvalClass::kConstant;
     operand->operandType = operand->resultType.code = SQL_VARCHAR;
   }
@@ -118,7 +118,7 @@ bool planTranslation(DamStmt& statement) {
     return false;
   }
   DistributedConnection& connection = DistributedConnection::of(statement);
-  // dam_plan_stmt below comes back here with the translation, which is then planned as it is.
+  // planStatement below comes back here with the translation, which is then planned as it is.
   if (connection.schemaFunction == &DamDqpIpInterface::schema_translated) {
     for (SqlCond* cond : nodesOf<SqlCond>(&global))
       nameCallsBesideCodes(*statement.queryTree, *cond);
@@ -136,7 +136,7 @@ bool planTranslation(DamStmt& statement) {
   statement.query->comments = global.comments;
   // A rebuilt text has had its views put in.
   statement.query->viewsReplaced = text != statement.text;
-  dam_plan_stmt(statement);
+  planStatement(statement);
   damdqp_check_translated_query(global, *statement.query);
   return true;
 }
@@ -159,9 +159,9 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
     SqlStmtNode& query = *(statement_.query = parsed(statement_, statement_.text));
     if (query.type != DAM_SELECT || query.paramCount > 0)
       failWithText(Message::General, "Only SELECT queries without markers are supported");
-    sql_set_parent(&query, nullptr);
-    dam_transform_stmt_syntax(statement_, query);
-    dam_validate_stmt(statement_, tree_, query);
+    setParent(&query, nullptr);
+    transformStatementSyntax(statement_, query);
+    validateStatement(statement_, tree_, query);
   });
   if (valid) return;
   std::string message = format("Invalid definition for View:<%ls>.", view);

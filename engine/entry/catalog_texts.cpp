@@ -105,8 +105,8 @@ constexpr char kProcedureItems[] =
 
 }  // namespace
 
-std::u16string sqldrv_schema_types(int dataType) {
-  traceBuilder(__func__);
+std::u16string schemaTypes(int dataType) {
+  traceBuilder("sqldrv_schema_types");
   TRACE(TM_DETAIL, "Type:<%d> ", dataType);
   Query query(
       R"(SELECT TYPE_NAME, DATA_TYPE, LF_PRECISION AS "COLUMN_SIZE", LITERAL_PREFIX, )"
@@ -121,8 +121,8 @@ std::u16string sqldrv_schema_types(int dataType) {
   return query.orderedBy("DATA_TYPE");
 }
 
-std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types) {
-  traceBuilder(__func__);
+std::u16string schemaTables(const ObjectSearch& table, Search types) {
+  traceBuilder("sqldrv_schema_tables");
   if (isEmpty(table.name)) {
     if (isAll(table.qualifier) && isEmpty(table.owner))
       return enumeration("ALL_CATALOGS", "TABLE_QUALIFIER");
@@ -140,8 +140,8 @@ std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types) {
   return query.orderedBy("TABLE_TYPE, TABLE_CAT, TABLE_SCHEM, TABLE_NAME");
 }
 
-std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column) {
-  traceBuilder(__func__);
+std::u16string schemaColumns(const ObjectSearch& table, Search column) {
+  traceBuilder("sqldrv_schema_columns");
   const bool named = table.name && !table.name->empty();
   return Query(format(R"(SELECT %s, COLUMN_NAME, %s, )"
                       R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
@@ -156,8 +156,8 @@ std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column) {
       .orderedBy(named ? "" : "TABLE_CAT, TABLE_SCHEM, TABLE_NAME, ORDINAL_POSITION");
 }
 
-std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUnique) {
-  traceBuilder(__func__);
+std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique) {
+  traceBuilder("sqldrv_schema_statistics");
   Query query(
       format(R"(SELECT %s, NON_UNIQUE, INDEX_QUALIFIER, INDEX_NAME, LF_TYPE AS "TYPE", )"
              R"(SEQ_IN_INDEX AS "ORDINAL_POSITION", COLUMN_NAME, LF_COLLATION AS "ASC_OR_DESC", )"
@@ -170,9 +170,9 @@ std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUniq
   return query.orderedBy();
 }
 
-std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSearch& table,
-                                            int scope, int nullable) {
-  traceBuilder(__func__);
+std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& table, int scope,
+                                    int nullable) {
+  traceBuilder("sqldrv_schema_specialcolumns");
   constexpr int kBestRowIdentifier = 1, kRowVersion = 2;
   Query query(
       R"(SELECT LF_SCOPE AS "SCOPE", COLUMN_NAME, DATA_TYPE, TYPE_NAME, )"
@@ -189,8 +189,8 @@ std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSear
   return query.orderedBy(R"("SCOPE")");
 }
 
-std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table) {
-  traceBuilder(__func__);
+std::u16string schemaPrimaryKeys(const ObjectSearch& table) {
+  traceBuilder("sqldrv_schema_primarykeys");
   return Query(R"(SELECT PKTABLE_QUALIFIER AS "TABLE_CAT", PKTABLE_OWNER AS "TABLE_SCHEM", )"
                R"(PKTABLE_NAME AS "TABLE_NAME", PKCOLUMN_NAME AS "COLUMN_NAME", KEY_SEQ, PK_NAME )"
                R"(FROM LF_FKEYS)")
@@ -200,8 +200,8 @@ std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table) {
       .orderedBy("TABLE_CAT, TABLE_SCHEM, TABLE_NAME, KEY_SEQ");
 }
 
-std::u16string sqldrv_schema_foreignkeys(const ObjectSearch& primary, const ObjectSearch& foreign) {
-  traceBuilder(__func__);
+std::u16string schemaForeignKeys(const ObjectSearch& primary, const ObjectSearch& foreign) {
+  traceBuilder("sqldrv_schema_foreignkeys");
   Query query(
       R"(SELECT PKTABLE_QUALIFIER AS "PKTABLE_CAT", PKTABLE_OWNER AS "PKTABLE_SCHEM", )"
       R"(PKTABLE_NAME, PKCOLUMN_NAME, FKTABLE_QUALIFIER AS "FKTABLE_CAT", )"
@@ -220,8 +220,8 @@ std::u16string sqldrv_schema_foreignkeys(const ObjectSearch& primary, const Obje
                                       : "FKTABLE_QUALIFIER, FKTABLE_OWNER, FKTABLE_NAME, KEY_SEQ");
 }
 
-std::u16string sqldrv_schema_procedures(const ObjectSearch& procedure) {
-  traceBuilder(__func__);
+std::u16string schemaProcedures(const ObjectSearch& procedure) {
+  traceBuilder("sqldrv_schema_procedures");
   return Query(format("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
                       "PROCEDURE_TYPE FROM LF_PROC",
                       kProcedureItems))
@@ -231,8 +231,8 @@ std::u16string sqldrv_schema_procedures(const ObjectSearch& procedure) {
       .orderedBy("PROCEDURE_CAT, PROCEDURE_SCHEM, PROCEDURE_NAME");
 }
 
-std::u16string sqldrv_schema_procedurecolumns(const ObjectSearch& procedure, Search column) {
-  traceBuilder(__func__);
+std::u16string schemaProcedureColumns(const ObjectSearch& procedure, Search column) {
+  traceBuilder("sqldrv_schema_procedurecolumns");
   return Query(format(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
                       R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
                       kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))

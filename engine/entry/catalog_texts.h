@@ -14,15 +14,15 @@ struct ObjectSearch {
   Search qualifier, owner, name;
 };
 
-std::u16string sqldrv_schema_types(int dataType);
-std::u16string sqldrv_schema_tables(const ObjectSearch& table, Search types);
-std::u16string sqldrv_schema_columns(const ObjectSearch& table, Search column);
-std::u16string sqldrv_schema_statistics(const ObjectSearch& table, bool onlyUnique);
-std::u16string sqldrv_schema_specialcolumns(int identifierType, const ObjectSearch& table,
-                                            int scope, int nullable);
-std::u16string sqldrv_schema_primarykeys(const ObjectSearch& table);
-std::u16string sqldrv_schema_foreignkeys(const ObjectSearch& primary, const ObjectSearch& foreign);
-std::u16string sqldrv_schema_procedures(const ObjectSearch& procedure);
-std::u16string sqldrv_schema_procedurecolumns(const ObjectSearch& procedure, Search column);
+std::u16string schemaTypes(int dataType);
+std::u16string schemaTables(const ObjectSearch& table, Search types);
+std::u16string schemaColumns(const ObjectSearch& table, Search column);
+std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique);
+std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& table, int scope,
+                                    int nullable);
+std::u16string schemaPrimaryKeys(const ObjectSearch& table);
+std::u16string schemaForeignKeys(const ObjectSearch& primary, const ObjectSearch& foreign);
+std::u16string schemaProcedures(const ObjectSearch& procedure);
+std::u16string schemaProcedureColumns(const ObjectSearch& procedure, Search column);
 
 }  // namespace engine

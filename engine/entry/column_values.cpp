@@ -28,14 +28,14 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
 }
 
 // Whether a value may be handed out as it is for a column of the other type.
-bool dam_are_types_compatible(XoType a, XoType b) {
+bool areTypesCompatible(XoType a, XoType b) {
   const auto isNarrow = [](XoType type) { return isNarrowText(type) || type == SQL_NUMERIC; };
   return a == b || a == XO_TYPE_ANY || b == XO_TYPE_ANY || (isNarrow(a) && isNarrow(b)) ||
          (isWideText(a) && isWideText(b));
 }
 
 template <class Memory>
-LfdsDataChain* dam_value_to_data_chain(const Value& value, Memory& memory) {
+LfdsDataChain* addValueToChain(const Value& value, Memory& memory) {
   auto* chain = new (memory.allocate(sizeof(LfdsDataChain))) LfdsDataChain{};
   // The pieces form a ring with the chain itself, whose `first` and `last` lie where a piece has
   // its two links. They point at the value's own bytes.
@@ -94,14 +94,14 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
       if (element >= array.capacity) fail(Message::ArrayElement, described.name);
       replace(element < array.count ? array.elements[element] : Value::null(type));
     }
-    const bool compatible = dam_are_types_compatible(value->type, type);
+    const bool compatible = areTypesCompatible(value->type, type);
     if (value->isNull() || value->isEmpty()) {
       const XoType own = compatible ? value->type : type;
       return {own == XO_TYPE_ANY ? SQL_VARCHAR : reported(own)};
     }
     if (!compatible) {
       Value converted;
-      if (const Conversion outcome = xo_itype_cvrt(*value, type, rowMemory_, converted);
+      if (const Conversion outcome = convertValue(*value, type, rowMemory_, converted);
           outcome != Conversion::Done) {
         recordCause(outcome);
         fail(Message::IncompatibleResultValue, index, type, value->type);
@@ -111,8 +111,8 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   }
 
   if (isLong(value->type)) {
-    const LfdsDataChain* chain = tree ? dam_value_to_data_chain(copyValue(*value, *tree), *tree)
-                                      : dam_value_to_data_chain(*value, rowMemory_);
+    const LfdsDataChain* chain = tree ? addValueToChain(copyValue(*value, *tree), *tree)
+                                      : addValueToChain(*value, rowMemory_);
     return {value->type, chain, chain->bytes};
   }
   if (!value->isLiteral()) replace(flatten(*value, rowMemory_));
@@ -121,7 +121,7 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
       connection.properties.convertNumericValues) {
     // A NUMERIC is cut to its scale. A DECIMAL is only padded.
     const int ownPlaces = type == SQL_DECIMAL ? DecimalDigits(value->text()).places() : 0;
-    replace(dam_cvrtNumStr(*value, std::max(described.type.scale, ownPlaces), rowMemory_));
+    replace(convertNumericText(*value, std::max(described.type.scale, ownPlaces), rowMemory_));
   }
   const int size = fixedSize(value->type);
   return {reported(value->type), value->data(), size ? size : value->length};

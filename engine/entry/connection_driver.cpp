@@ -19,7 +19,7 @@ void ConnectionDriver::connect(const Environment& environment, const ConnectRequ
   dataSource = request.dataSource;
   user = request.user;
   catalog = request.catalog;
-  schemaPath = dam_normalize_dir_path(toUtf8(request.schemaPath));
+  schemaPath = normalizeFolderPath(toUtf8(request.schemaPath));
   providerClass = toUtf8(request.providerClass);
   connectContext = request.context;
   if (!providerClass.empty()) TRACE(TM_INFORMATION, "Data Source IP Class=<%s>", providerClass);
@@ -28,7 +28,7 @@ void ConnectionDriver::connect(const Environment& environment, const ConnectRequ
         dataSource, request.providerType, maskProperties(toUtf8(request.properties)), schemaPath);
 
   const ProviderTable& providers = environment.providers();
-  const DamIpInterface* entries = providers.dam_get_ip_function(toUtf8(request.providerType));
+  const DamIpInterface* entries = providers.getProviderFunction(toUtf8(request.providerType));
   const std::optional<DamIpInterface> coordinator =
       entries ? std::nullopt
               : findCoordinator(toUtf8(request.providerType), environment.schemaServer().entries);
@@ -43,8 +43,8 @@ void ConnectionDriver::connect(const Environment& environment, const ConnectRequ
   connectProvider(request);
   try {
     startTransaction(*this);
-    dam_init_connect_properties(*this);
-    if (settings().config.readSqlMaxLimits) dam_init_sql_max_limits();
+    initialiseConnectProperties(*this);
+    if (settings().config.readSqlMaxLimits) initialiseSqlMaxLimits();
     startVerboseMode();
   } catch (...) {
     disconnect();
@@ -75,7 +75,7 @@ void ConnectionDriver::connectProvider(const ConnectRequest& request) {
   connected = true;
 }
 
-void ConnectionDriver::dam_init_sql_max_limits() {
+void ConnectionDriver::initialiseSqlMaxLimits() {
   const struct {
     int number;
     const char* name;
@@ -86,14 +86,14 @@ void ConnectionDriver::dam_init_sql_max_limits() {
                 {98, "SQL_MAX_COLUMNS_IN_INDEX", properties.maxColumnsInIndex},
                 {106, "SQL_MAX_TABLES_IN_SELECT", properties.maxTablesInSelect}};
   for (const auto& [number, name, limit] : limits) {
-    limit = dam_request_info(number);
+    limit = requestInfo(number);
     TRACE(TM_INFORMATION, "%s=%ld.", name, limit);
   }
 }
 
 // Goes through SQL, since a provider may have replaced the table.
-int ConnectionDriver::dam_request_info(int number) {
-  TRACE_CALL();
+int ConnectionDriver::requestInfo(int number) {
+  TRACE(TM_CALL, "dam_request_info() called.");
   const auto release = [this](StatementDriver* statement) {
     errors.insert(errors.end(), statement->errors.begin(), statement->errors.end());
     freeStatement(*statement);
@@ -204,8 +204,8 @@ void ConnectionDriver::setCurrentQualifier(const std::u16string& qualifier, bool
     failWithText(Message::General, "LFDS_CONN_INFO_CURRENT_QUALIFIER is too long.");
   }
   const int status =
-      wide ? dam_call_ip_setinfo(*this, IP_INFO_QUALIFIER_NAMEW, qualifier.c_str(), DAM_NTS)
-           : dam_call_ip_setinfo(*this, IP_INFO_QUALIFIER_NAME, toUtf8(qualifier).c_str(), DAM_NTS);
+      wide ? callProviderSetInfo(*this, IP_INFO_QUALIFIER_NAMEW, qualifier.c_str(), DAM_NTS)
+           : callProviderSetInfo(*this, IP_INFO_QUALIFIER_NAME, toUtf8(qualifier).c_str(), DAM_NTS);
   if (!providerTook(status)) return;
   currentQualifier = qualifier;
   TRACE(TM_INFORMATION, "Current Qualifier is changed to:<%ls>", qualifier);
@@ -216,12 +216,12 @@ int32_t ConnectionDriver::isolation() {
   int32_t level = 0;
   int length;
   const int status =
-      dam_call_ip_getinfo(*this, IP_INFO_TXN_ISOLATION, &level, sizeof level, &length);
+      callProviderGetInfo(*this, IP_INFO_TXN_ISOLATION, &level, sizeof level, &length);
   return providerAnswered(status, LFDS_CONN_INFO_TXN_ISOLATION) ? level : kReadCommitted;
 }
 
 void ConnectionDriver::setIsolation(int32_t level) {
-  providerTook(dam_call_ip_setinfo(*this, IP_INFO_TXN_ISOLATION, &level, sizeof level));
+  providerTook(callProviderSetInfo(*this, IP_INFO_TXN_ISOLATION, &level, sizeof level));
 }
 
 void ConnectionDriver::setAutocommit(int64_t mode) {

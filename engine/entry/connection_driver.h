@@ -47,8 +47,8 @@ class ConnectionDriver : public DamConn {
 
  private:
   void connectProvider(const ConnectRequest& request);
-  void dam_init_sql_max_limits();
-  int dam_request_info(int number);
+  void initialiseSqlMaxLimits();
+  int requestInfo(int number);
   void startVerboseMode();
   bool providerTook(int status);
   bool providerAnswered(int status, int key);

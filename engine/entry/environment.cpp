@@ -34,7 +34,7 @@ Environment::Environment(Settings settings, const TraceOptions& trace)
   applyLocale();
   traceSettings();
   try {
-    sqldrv_init();
+    initialiseEngine();
   } catch (...) {
     providers_.reset();
     throw;
@@ -84,11 +84,11 @@ void Environment::traceSettings() {
   TRACE(TM_INFORMATION, "ConnectionModel = %d", settings_.connectionModel);
 }
 
-void Environment::sqldrv_init() {
+void Environment::initialiseEngine() {
   SqlEngineConfig& config = settings_.config;
   TRACE(TM_INFORMATION, "DAM Version  built on:%s", kBuildDate);
-  TRACE(TM_CALL | TM_INFORMATION, "%s() called.", __func__);
-  settings_.installPath = dam_normalize_dir_path(settings_.installPath);
+  TRACE(TM_CALL | TM_INFORMATION, "sqldrv_init() called.");
+  settings_.installPath = normalizeFolderPath(settings_.installPath);
   TRACE(TM_INFORMATION, "IP Error message index=%d", Message::ProviderError);
   TRACE(TM_INFORMATION, "Query string length limit=%d bytes", config.queryMaxSize);
   TRACE(TM_INFORMATION, "Support for Locale Decimal point Character In Query is %s",
@@ -112,20 +112,20 @@ void Environment::sqldrv_init() {
         settings_.runMode == LFDS_MODE_LOCAL ? "Standalone" : "Integrated");
   TRACE(TM_INFORMATION, "Views will use following seperator string:<%ls>", kViewSeparator);
 
-  TRACE(TM_INFORMATION, "%s(): Initializing standard IPs.", __func__);
+  TRACE(TM_INFORMATION, "sqldrv_init(): Initializing standard IPs.");
   providers_.emplace(context_.tree, csvProvider(), settings_.ipModulePath);
-  const DamIpInterface* store = providers_->dam_get_ip_function(kBuiltInProvider);
+  const DamIpInterface* store = providers_->getProviderFunction(kBuiltInProvider);
   if (!store) {
-    TRACE(TM_FATAL, "%s(): Error initializing Schema DataServer", __func__);
+    TRACE(TM_FATAL, "sqldrv_init(): Error initializing Schema DataServer");
     throw Failure{};
   }
   schemaServer_.entries = *store;
   if (store->connect(nullptr, store->henv, &context_.tree, "EMPTY_DATASOURCENAME", "EMPTY", "EMPTY",
                      "EMPTY", "EMPTY", "EMPTY", &schemaServer_.hdbc) != DAM_SUCCESS) {
-    TRACE(TM_FATAL, "%s(): Error connecting to Schema DataServer", __func__);
+    TRACE(TM_FATAL, "sqldrv_init(): Error connecting to Schema DataServer");
     throw Failure{};
   }
-  dam_get_connection_support(schemaServer_);
+  getConnectionSupport(schemaServer_);
 }
 
 }  // namespace engine

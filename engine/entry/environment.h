@@ -25,7 +25,7 @@ class Environment {
  private:
   void applyLocale();
   void traceSettings();
-  void sqldrv_init();
+  void initialiseEngine();
 
   Settings settings_;
   DamTls context_{settings_};

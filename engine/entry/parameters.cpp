@@ -206,9 +206,9 @@ bool Parameters::bind(int index) {
     } else if (!compared) {
       outcome = convertForStoring(given, wanted, values_, place->value);
     } else if (given.isLiteral() && isNarrowText(given.type)) {
-      outcome = xo_itype_str_to_val(given.text(), wanted, values_, place->value);
+      outcome = textToValue(given.text(), wanted, values_, place->value);
     } else {
-      outcome = xo_itype_cvrt(given, wanted, values_, place->value);
+      outcome = convertValue(given, wanted, values_, place->value);
     }
     if (outcome == Conversion::Done) continue;
     marker.unset();
@@ -232,7 +232,7 @@ std::vector<OperandType> Parameters::operandTypes(std::vector<OperandType> plann
   return planned;
 }
 
-void Parameters::dam_check_params_set() const {
+void Parameters::checkParametersAreSet() const {
   for (const Marker& marker : markers_) {
     for (SqlValNode* place : marker.places) {
       // A procedure's outputs need no value.

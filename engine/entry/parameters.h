@@ -36,7 +36,7 @@ class Parameters {
   std::vector<OperandType> operandTypes(std::vector<OperandType> planned) const;
 
   // Fails for the first input without a value.
-  void dam_check_params_set() const;
+  void checkParametersAreSet() const;
   void reset();
 
  private:

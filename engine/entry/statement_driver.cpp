@@ -89,9 +89,9 @@ void StatementDriver::plan() {
   clearCancel();
   startClock();
   const PreparationBudget budget(*this);
-  query = sql_parse_stmt(this, *queryTree, text);
-  dam_plan_stmt(*this);
-  dam_verify_stmt_support(*this);
+  query = parseStatement(this, *queryTree, text);
+  planStatement(*this);
+  verifyStatementSupport(*this);
   deadline = 0;
 }
 
@@ -136,7 +136,7 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 }
 
 void StatementDriver::requireReady() {
-  parameters.dam_check_params_set();
+  parameters.checkParametersAreSet();
   planForOperands();
 }
 
@@ -172,7 +172,7 @@ ResultState StatementDriver::startExecution() {
   startClock();
   resumeTransactions();
   emptied(executionTree, tree);
-  execution_ = &dam_execute_stmt(*this);
+  execution_ = &executeStatement(*this);
   try {
     if (worksOnRows(*query)) requireSameDefinitions(*this);
     if (sharesChange_ && !sharedChange_) sharedChange_ = std::make_unique<StoreChange>(*this);

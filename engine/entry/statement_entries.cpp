@@ -231,34 +231,34 @@ LFDS_STATUS LFDS_cancel(LfdsConn*, LfdsStmt* stmt) {
 }
 
 LFDS_STATUS LFDS_TypeInfo_odbc3(LfdsStmt* stmt, int16_t dataType) {
-  return LFDS_execute_schema_query(__func__, stmt, [&] { return sqldrv_schema_types(dataType); });
+  return LFDS_execute_schema_query(__func__, stmt, [&] { return schemaTypes(dataType); });
 }
 
 LFDS_STATUS LFDS_Tables_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                               LFDS_SEARCH(table), LFDS_SEARCH(types)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_tables({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(types));
+    return schemaTables({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(types));
   });
 }
 
 LFDS_STATUS LFDS_Columns_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                                LFDS_SEARCH(table), LFDS_SEARCH(column)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_columns({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(column));
+    return schemaColumns({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, SEARCH(column));
   });
 }
 
 LFDS_STATUS LFDS_Statistics_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                                   LFDS_SEARCH(table), int16_t unique, int16_t) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_statistics({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, unique == 0);
+    return schemaStatistics({SEARCH(catalog), SEARCH(schema), SEARCH(table)}, unique == 0);
   });
 }
 
 LFDS_STATUS LFDS_PrimaryKeys_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                                    LFDS_SEARCH(table)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_primarykeys({SEARCH(catalog), SEARCH(schema), SEARCH(table)});
+    return schemaPrimaryKeys({SEARCH(catalog), SEARCH(schema), SEARCH(table)});
   });
 }
 
@@ -267,9 +267,8 @@ LFDS_STATUS LFDS_ForeignKeys_odbc3(LfdsStmt* stmt, LFDS_SEARCH(primaryCatalog),
                                    LFDS_SEARCH(foreignCatalog), LFDS_SEARCH(foreignSchema),
                                    LFDS_SEARCH(foreignTable)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_foreignkeys(
-        {SEARCH(primaryCatalog), SEARCH(primarySchema), SEARCH(primaryTable)},
-        {SEARCH(foreignCatalog), SEARCH(foreignSchema), SEARCH(foreignTable)});
+    return schemaForeignKeys({SEARCH(primaryCatalog), SEARCH(primarySchema), SEARCH(primaryTable)},
+                             {SEARCH(foreignCatalog), SEARCH(foreignSchema), SEARCH(foreignTable)});
   });
 }
 
@@ -277,23 +276,23 @@ LFDS_STATUS LFDS_SpecialColumns_odbc3(LfdsStmt* stmt, int16_t identifierType, LF
                                       LFDS_SEARCH(schema), LFDS_SEARCH(table), int16_t scope,
                                       int16_t nullable) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_specialcolumns(
-        identifierType, {SEARCH(catalog), SEARCH(schema), SEARCH(table)}, scope, nullable);
+    return schemaSpecialColumns(identifierType, {SEARCH(catalog), SEARCH(schema), SEARCH(table)},
+                                scope, nullable);
   });
 }
 
 LFDS_STATUS LFDS_Procedures_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                                   LFDS_SEARCH(procedure)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_procedures({SEARCH(catalog), SEARCH(schema), SEARCH(procedure)});
+    return schemaProcedures({SEARCH(catalog), SEARCH(schema), SEARCH(procedure)});
   });
 }
 
 LFDS_STATUS LFDS_ProcedureColumns_odbc3(LfdsStmt* stmt, LFDS_SEARCH(catalog), LFDS_SEARCH(schema),
                                         LFDS_SEARCH(procedure), LFDS_SEARCH(column)) {
   return LFDS_execute_schema_query(__func__, stmt, [&] {
-    return sqldrv_schema_procedurecolumns({SEARCH(catalog), SEARCH(schema), SEARCH(procedure)},
-                                          SEARCH(column));
+    return schemaProcedureColumns({SEARCH(catalog), SEARCH(schema), SEARCH(procedure)},
+                                  SEARCH(column));
   });
 }
 

@@ -28,7 +28,7 @@ void setMaxRowsOnce(DamStmt& statement, int rows) {
 }
 
 // `options` is a list such as MROWS=100;QT=30. Unknown keys are ignored.
-void sqldrv_set_stmt_options(DamStmt& statement, std::string_view options) {
+void setStatementOptions(DamStmt& statement, std::string_view options) {
   while (!options.empty()) {
     std::string_view value = takeField(options, ';');
     if (value.find('=') == value.npos) continue;
@@ -63,13 +63,13 @@ void runTextCommand(ConnectionDriver& connection, DamStmt* statement, std::strin
   };
 
   if (keyword == "XA") {
-    sqldrv_xa_set_info(connection, statement, value);
+    setXaInfo(connection, statement, value);
   } else if (keyword == "TXN_GUID") {
     setTransactionGuids(connection.transaction, unwrapped(value));
   } else if (keyword == "STMT_MAXROWS") {
     setMaxRowsOnce(target(), leadingNumber(quoted(keyword, value)));
   } else if (keyword == "STMT_OPTIONS") {
-    sqldrv_set_stmt_options(target(), value.substr(!value.empty()));
+    setStatementOptions(target(), value.substr(!value.empty()));
   } else if (keyword == "SQL_AUTOCOMMIT") {
     const std::string_view mode = quoted(keyword, value);
     if (mode != "0" && mode != "1") refuse(keyword);

@@ -11,6 +11,6 @@ namespace engine {
 void runTextCommand(ConnectionDriver& connection, DamStmt* statement, std::string_view command);
 
 // "ST X=1,0a0b,0c/F=0/0/": an operation, an XID, and optionally flags and options, in hexadecimal.
-void sqldrv_xa_set_info(DamConn& connection, DamStmt* statement, std::string_view command);
+void setXaInfo(DamConn& connection, DamStmt* statement, std::string_view command);
 
 }  // namespace engine

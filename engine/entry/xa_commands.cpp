@@ -102,7 +102,7 @@ class Branch {
   }
 
   int call(int operation, int32_t flags, uint32_t optionsLeftOut = kXaAutomaticForget) {
-    return dam_call_ip_xa(connection_, node_, operation, &command_.xid, flags,
+    return callProviderXa(connection_, node_, operation, &command_.xid, flags,
                           static_cast<int>(command_.options & ~optionsLeftOut));
   }
 
@@ -189,7 +189,7 @@ int runCommand(DamConn& connection, DamStmt* statement, std::string_view text) {
 
 }  // namespace
 
-void sqldrv_xa_set_info(DamConn& connection, DamStmt* statement, std::string_view command) {
+void setXaInfo(DamConn& connection, DamStmt* statement, std::string_view command) {
   if (runCommand(connection, statement, command) != XA_OK) throw Failure{};
 }
 

@@ -24,14 +24,14 @@ XoType combined(XoType a, XoType b) {
     if (isFloating(other)) return SQL_REAL;
     if (other == SQL_INTEGER || other == SQL_BIGINT) return SQL_DOUBLE;
   }
-  const XoType type = xo_get_result_type(a, b);
+  const XoType type = getResultType(a, b);
   if (type == XO_TYPE_NONE) fail(Message::IncompatibleConditionTypes, a, b);
   return type;
 }
 
 bool converts(Value& value, XoType type, Arena& arena) {
   Value converted;
-  if (xo_itype_cvrt(value, type, arena, converted) != Conversion::Done) return false;
+  if (convertValue(value, type, arena, converted) != Conversion::Done) return false;
   value = converted;
   return true;
 }
@@ -69,7 +69,7 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   return third ? combined(type, typeOf(*third)) : type;
 }
 
-void dam_set_cond_cmp_type(SqlCond& condition) {
+void setComparisonType(SqlCond& condition) {
   if (condition.compareType == XO_TYPE_NONE)
     condition.compareType = comparisonType(*condition.left, condition.right, condition.third);
 }
@@ -129,7 +129,7 @@ Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, 
   return fitsDecimal ? Decimal::parse(written).toValue(wanted, arena) : Value::ofText(written);
 }
 
-bool dam_has_like_wildcards(std::u16string_view pattern) {
+bool hasLikeWildcards(std::u16string_view pattern) {
   for (size_t i = 0; i < pattern.size(); ++i) {
     if (pattern[i] == '%' || pattern[i] == '_') return true;
     if (pattern[i] == '\\') ++i;

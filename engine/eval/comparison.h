@@ -13,12 +13,12 @@ namespace engine {
 
 // Sets `compareType` unless it is set; fails for types that can't be compared. The evaluator does
 // this itself for a condition that planning hasn't seen.
-void dam_set_cond_cmp_type(SqlCond& condition);
+void setComparisonType(SqlCond& condition);
 
 // The type that it would set for these operands; `right` and `third` may be null.
 XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlValExp* third);
 
-// The flags for xo_itype_f_cmp and compareValues: the connection's options, and those of `column`
+// The flags for compareByType and compareValues: the connection's options, and those of `column`
 // or of the column that `left` is. Either may be null.
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
 unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left);
@@ -37,7 +37,7 @@ bool makeComparable(Value& value, XoType type, Arena& arena);
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena);
 
 // Whether a comparison that came out as `order` satisfies the operator bits.
-constexpr bool dam_is_cmp_true(uint32_t op, int order) {
+constexpr bool isComparisonTrue(uint32_t op, int order) {
   const uint32_t wanted = order == 0 ? kOpEqual | kOpLike : order < 0 ? kOpLess : kOpGreater;
   return ((op & wanted) != 0) != ((op & kOpNot) != 0);
 }
@@ -49,6 +49,6 @@ inline bool isConstant(const SqlValExp& e) {
 }
 
 // Whether a catalog pattern has a % or _ that no backslash escapes.
-bool dam_has_like_wildcards(std::u16string_view pattern);
+bool hasLikeWildcards(std::u16string_view pattern);
 
 }  // namespace engine

@@ -37,7 +37,7 @@ class BoundCondition {
                 ? condition.compareType
                 : comparisonType(*condition.left, condition.right, condition.third);
     flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
-    compare_ = xo_itype_f_cmp(type_, flags_);
+    compare_ = compareByType(type_, flags_);
   }
 
   Truth test(const SqlRow* row) {
@@ -75,7 +75,7 @@ class BoundCondition {
     }
     shortCut_ = {row.layout, slot};
     for (const int order : {-1, 0, 1})
-      shortCut_.outcomes[order + 1] = truthOf(dam_is_cmp_true(op_, order));
+      shortCut_.outcomes[order + 1] = truthOf(isComparisonTrue(op_, order));
   }
 
   // The same for a column and a constant pattern, once that has been prepared for narrow text. The
@@ -160,7 +160,7 @@ class BoundCondition {
     if (a.isNull() || b.isNull()) return Truth::Unknown;
     if (type_ == XO_TYPE_ANY && !makeComparable(b, a.type, evaluator_.scratch()))
       return Truth::Unknown;
-    return truthOf(dam_is_cmp_true(op, orderOf(a, b)));
+    return truthOf(isComparisonTrue(op, orderOf(a, b)));
   }
 
   Truth between(const SqlRow* row) {
@@ -186,7 +186,7 @@ class BoundCondition {
     // One match decides ANY, and one mismatch ALL. Without such a value, a NULL among the
     // candidates leaves it unknown: 1 IN (2, NULL) and 1 NOT IN (2, NULL) both are.
     auto decides = [&](const Value& other) {
-      return dam_is_cmp_true(op, orderOf(value, other)) != all;
+      return isComparisonTrue(op, orderOf(value, other)) != all;
     };
     bool decided;
     if (candidates.sorted && !values.empty()) {
@@ -275,14 +275,14 @@ class BoundCondition {
   }
 
   static void checkEscapes(std::string_view pattern, char32_t escape) {
-    const size_t bad = sql_like_find_bad_escape(pattern, escape);
+    const size_t bad = findBadLikeEscape(pattern, escape);
     if (bad == pattern.npos) return;
     size_t next = bad;
     fail(Message::InvalidEscapeSequence, bad,
          bad < pattern.size() ? platform::nextCharacter(pattern, next) : U' ');
   }
   static void checkEscapes(std::u16string_view pattern, char32_t escape) {
-    if (sql_like_find_bad_escapeW(pattern, escape) == pattern.npos) return;
+    if (findBadLikeEscapeWide(pattern, escape) == pattern.npos) return;
     failWithText(Message::InvalidEscapeSequence,
                  "Invalid escape sequence. Valid characters after ESC are: an ESC pair, "
                  "underscore, percent sign");
@@ -379,16 +379,16 @@ std::vector<SqlLogicExp*> Evaluator::gather(const std::vector<SqlLogicExp*>& all
       operands.push_back(*start++);
       continue;
     }
-    SqlStmtNode* list = sql_create_stmt(notes_, DAM_TABLE);
+    SqlStmtNode* list = makeStatement(notes_, DAM_TABLE);
     for (; start != end; ++start) {
       list->rows.append(notes_, notes_.make<SqlUpdateSetList>());
       list->rows.back()->append(notes_, notes_.make<SqlUpdateSet>());
       list->rows.back()->front()->value = (*start)->cond->right;
     }
     SqlCond* in =
-        sql_create_cond(notes_, kOpIn | negation, first->left, sql_create_val_exp(notes_, list));
+        makeCondition(notes_, kOpIn | negation, first->left, makeValueExpression(notes_, list));
     in->compareType = first->compareType;
-    operands.push_back(sql_create_logic_exp(notes_, in));
+    operands.push_back(makeLogicExpression(notes_, in));
   }
   return operands;
 }

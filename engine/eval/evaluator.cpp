@@ -27,7 +27,7 @@ Arithmetic operationOf(const SqlValExp& e) {
 Value operandAs(const Value& value, XoType type, Arena& arena) {
   if (value.type == type && value.isLiteral()) return value;
   Value converted;
-  const Conversion outcome = xo_itype_cvrt(flatten(value, arena), type, arena, converted);
+  const Conversion outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
   recordCause(outcome);
   fail(Message::ExpressionConversion);
@@ -57,7 +57,7 @@ SqlInterval intervalOfDays(const Value& number) {
   } else if (isFloating(number.type)) {
     days = number.floating();
   } else if (number.type == SQL_CHAR || number.type == SQL_VARCHAR) {
-    days = xo_atof(number.text());
+    days = parseDouble(number.text());
   } else {
     fail(Message::IntervalConversion, number.type);
   }
@@ -122,9 +122,9 @@ Value Evaluator::evaluate(const SqlValExp& expression, const SqlRow* row) {
     return evaluateQuietly(expression, row);
   constexpr char kName[] = "dam_get_literal_val_of_val_exp";
   dump("%s(): Evaluating expression:\n%s\n", kName,
-       sql_print_val_exp(const_cast<SqlValExp*>(&expression)));
+       printValueExpression(const_cast<SqlValExp*>(&expression)));
   const Value value = evaluateQuietly(expression, row);
-  dump("%s(): Returns Value:\n%s\n", kName, sql_print_val(value));
+  dump("%s(): Returns Value:\n%s\n", kName, printValue(value));
   return value;
 }
 
@@ -173,7 +173,7 @@ const Value* Evaluator::constantAs(const SqlValExp& expression, XoType type) {
   if (known.converted.isEmpty()) {
     Value converted;
     const Value value = asWritten(expression, known.value, type, scratch_);
-    if (xo_itype_cvrt(value, type, scratch_, converted) != Conversion::Done) return nullptr;
+    if (convertValue(value, type, scratch_, converted) != Conversion::Done) return nullptr;
     known.converted = copyValue(flatten(converted, scratch_), notes_);
   }
   return known.converted.type == type ? &known.converted : nullptr;
@@ -216,7 +216,7 @@ Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
 Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   XoType type = ownType(operation);
   if (left.isNull() || right.isNull()) return Value::null(type);
-  if (!isScalar(type)) type = xo_get_result_type(left.type, right.type);
+  if (!isScalar(type)) type = getResultType(left.type, right.type);
   if (type == XO_TYPE_NONE) fail(Message::ExpressionConversion);
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);

@@ -69,7 +69,8 @@ class Evaluator {
   // dam_evaluate_const_exp: whether constants alone show that no row can satisfy `where`.
   bool neverHolds(const SqlLogicExp* where);
 
-  // dam_completeCalcRow: fills the calculated slots that are still empty, except those of COUNT(*).
+  // completeCalculatedRow: fills the calculated slots that are still empty, except those of
+  // COUNT(*).
   void completeCalculatedSlots(SqlRow& row);
 
   // The values of a value list, or the first column of a subquery, in scratch().

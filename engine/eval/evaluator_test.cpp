@@ -18,11 +18,11 @@ class EvaluatorTest : public testing::Test {
     return e;
   }
   SqlValExp* number(int n) {
-    return typed(sql_create_val_exp(tree, Value::ofInteger(n)), EvalClass::kConstant);
+    return typed(makeValueExpression(tree, Value::ofInteger(n)), EvalClass::kConstant);
   }
 
   XmTree tree;
-  DamConn connection{tree, dam_getTls()};
+  DamConn connection{tree, threadContext()};
   DamStmt statement{connection, tree};
 };
 
@@ -31,11 +31,11 @@ TEST_F(EvaluatorTest, WalksLongChainsWithoutRecursion) {
   SqlValExp* sum = number(0);
   SqlLogicExp *leaningLeft = nullptr, *leaningRight = nullptr;
   for (int i = 1; i <= kLength; ++i) {
-    sum = typed(sql_create_val_exp(tree, SqlExpType::kAdd, sum, number(1)), EvalClass::kPerRow);
+    sum = typed(makeValueExpression(tree, SqlExpType::kAdd, sum, number(1)), EvalClass::kPerRow);
     SqlLogicExp* isLast =
-        sql_create_logic_exp(tree, sql_create_cond(tree, kOpEqual, number(i), number(kLength)));
-    leaningLeft = sql_create_logic_exp(tree, SqlLogicType::kOr, leaningLeft, isLast);
-    leaningRight = sql_create_logic_exp(tree, SqlLogicType::kOr, isLast, leaningRight);
+        makeLogicExpression(tree, makeCondition(tree, kOpEqual, number(i), number(kLength)));
+    leaningLeft = makeLogicExpression(tree, SqlLogicType::kOr, leaningLeft, isLast);
+    leaningRight = makeLogicExpression(tree, SqlLogicType::kOr, isLast, leaningRight);
   }
   Evaluator evaluator(statement);
   EXPECT_EQ(evaluator.evaluate(*sum, nullptr).integer, kLength);
@@ -46,10 +46,10 @@ TEST_F(EvaluatorTest, WalksLongChainsWithoutRecursion) {
 TEST_F(EvaluatorTest, KeepsConstantsForOneExecution) {
   SqlValExp* marker = number(1);
   const SqlCond* isTwo =
-      sql_create_cond(tree, kOpEqual,
-                      typed(sql_create_val_exp(tree, SqlExpType::kMul, marker, number(2)),
-                            EvalClass::kConstantArithmetic),
-                      number(2));
+      makeCondition(tree, kOpEqual,
+                    typed(makeValueExpression(tree, SqlExpType::kMul, marker, number(2)),
+                          EvalClass::kConstantArithmetic),
+                    number(2));
   {
     Evaluator first(statement);
     EXPECT_TRUE(first.holds(*isTwo, nullptr));
@@ -63,15 +63,15 @@ TEST_F(EvaluatorTest, KnowsNinetyFunctionsByTheirNames) {
   int count = 0;
   for (auto family : {stringFunctions, numericFunctions, dateFunctions, generalFunctions}) {
     for (const SqlScalarDesc& function : family())
-      count += dam_find_scalar_func(connection, function.name, 0) == &function;
+      count += findScalarFunction(connection, function.name, 0) == &function;
   }
   EXPECT_EQ(count, 90);
 }
 
 TEST(CatalogPattern, HasWildcardsUnlessTheyAreEscaped) {
-  EXPECT_TRUE(dam_has_like_wildcards(u"ab_"));
-  EXPECT_TRUE(dam_has_like_wildcards(u"ab\\\\%"));
-  EXPECT_FALSE(dam_has_like_wildcards(u"ab\\_c\\"));
+  EXPECT_TRUE(hasLikeWildcards(u"ab_"));
+  EXPECT_TRUE(hasLikeWildcards(u"ab\\\\%"));
+  EXPECT_FALSE(hasLikeWildcards(u"ab\\_c\\"));
 }
 
 }  // namespace

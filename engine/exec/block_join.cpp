@@ -10,8 +10,8 @@ namespace {
 
 // An equality between a plain column of the inner table, which planning has put on the left, and
 // one of the outer row.
-std::optional<JoinKeys::Equality> dam_is_block_join_cond(const SqlCond* cond,
-                                                         const SqlResultTable& table) {
+std::optional<JoinKeys::Equality> isBlockJoinCondition(const SqlCond* cond,
+                                                       const SqlResultTable& table) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
   const int inner = plainSlotOf(*cond->left, table), outer = plainSlotOf(*cond->right, table);
   if (inner < table.firstOwnSlot || outer == RowLayout::kNoSlot || outer >= table.firstOwnSlot) {
@@ -35,7 +35,7 @@ void dumpSplit(SqlLogicExp* joinExp, SqlLogicExp* tableExp) {
       "********************* Block Join  **********************\n"
       "Split search expression for block joins:\nSplit Join Expression:\n%s\n"
       "Split Table Expression:\n%s\n********************************************************\n",
-      sql_print_logic_exp(joinExp), sql_print_logic_exp(tableExp));
+      printLogicExpression(joinExp), printLogicExpression(tableExp));
 }
 
 void traceCompatible(const char* step, const SqlTableNode& table, size_t joinColumns,
@@ -56,20 +56,19 @@ void traceCompatible(const char* step, const SqlTableNode& table, size_t joinCol
 
 // The conjuncts are sorted into the equalities that pair the rows, `further` conditions that also
 // read the outer row, and the rest. `joinExp` and `tableExp` are only for the dump.
-std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tree,
-                                                                      SqlStmtNode& node,
-                                                                      const SearchPlan& plan) {
+std::unique_ptr<BlockJoin> BlockJoin::verifyBlockJoinCompatible(XmTree& tree, SqlStmtNode& node,
+                                                                const SearchPlan& plan) {
   const SqlTableNode& table = *node.tables.front();
-  TRACE(TM_INFORMATION, "%s() Checking inner table:%ls.", __func__, table.name);
+  TRACE(TM_INFORMATION, "dam_verify_blockjoin_compatible() Checking inner table:%ls.", table.name);
   std::vector<JoinKeys::Equality> equalities;
   SqlLogicExp *joinExp = nullptr, *tableExp = nullptr, *further = nullptr;
   bool joinsUnderOr = false;
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
-    auto equality = dam_is_block_join_cond(conjunct->cond, *node.resultTable);
+    auto equality = isBlockJoinCondition(conjunct->cond, *node.resultTable);
     // A provider that takes any join condition in a block also takes b.id = a.id + 1.
-    if (!equality && furtherAllowed && dam_is_join_col_in(conjunct, node))
+    if (!equality && furtherAllowed && isJoinColumnIn(conjunct, node))
       equality = equalityOf(conjunct->cond, *node.resultTable);
     if (equality) {
       equalities.push_back(*equality);
@@ -77,7 +76,7 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
       continue;
     }
     tableExp = both(tree, tableExp, conjunct);
-    if (!dam_is_join_col_in(conjunct, node)) continue;
+    if (!isJoinColumnIn(conjunct, node)) continue;
     traceOuterColumns(conjunct, table);
     further = both(tree, further, conjunct);
     joinsUnderOr |= !conjunct->cond;
@@ -87,23 +86,26 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
   if (furtherAllowed && table.joinType != SqlJoinType::kLeft) {
     for (SqlLogicExp* conjunct : conjunctsOf(node.joinExp)) {
       const auto equality = equalityOf(conjunct->cond, *node.resultTable);
-      if (equality && dam_is_join_col_in(conjunct, node)) equalities.push_back(*equality);
+      if (equality && isJoinColumnIn(conjunct, node)) equalities.push_back(*equality);
     }
   }
   if (verbose(kVerboseStatements)) dumpSplit(joinExp, tableExp);
 
   if (further && table.joinCondition)
-    TRACE(TM_INFORMATION, "%s() JoinExp is not fully BlockJoin compatible.", __func__);
+    TRACE(TM_INFORMATION,
+          "dam_verify_blockjoin_compatible() JoinExp is not fully BlockJoin compatible.");
   const SqlStmtNode& join = *node.resultTable->query;
   if (join.isCorrelated() || hasCorrelatedSubquery(join.where)) {
-    TRACE(TM_INFORMATION, "%s() Found correlated subquery. BlockJoin will be disabled.", __func__);
+    TRACE(
+        TM_INFORMATION,
+        "dam_verify_blockjoin_compatible() Found correlated subquery. BlockJoin will be disabled.");
     return nullptr;
   }
   const bool unnormalized = plan.passes.size() == 1 && plan.passes[0].rest && !plan.passes[0].set;
   if (unnormalized) {
     TRACE(TM_INFORMATION,
-          "%s() Query condition is not normalized. Not Complaint for TableRowset processing",
-          __func__);
+          "dam_verify_blockjoin_compatible() Query condition is not normalized. Not Complaint for "
+          "TableRowset processing");
   }
   const std::pair<bool, const char*> obstacles[] = {
       {hasCorrelatedSubquery(condition), "Found correlated subquery in"},
@@ -114,11 +116,12 @@ std::unique_ptr<BlockJoin> BlockJoin::dam_verify_blockjoin_compatible(XmTree& tr
        "Found incompatible join conditions in TableExp of"}};
   for (const auto& [present, reason] : obstacles) {
     if (!present) continue;
-    TRACE(TM_INFORMATION, "%s() %s inner table:%ls. BlockJoin will be disabled.", __func__, reason,
-          table.name);
+    TRACE(TM_INFORMATION,
+          "dam_verify_blockjoin_compatible() %s inner table:%ls. BlockJoin will be disabled.",
+          reason, table.name);
     return nullptr;
   }
-  traceCompatible(__func__, table, equalities.size(), further);
+  traceCompatible("dam_verify_blockjoin_compatible", table, equalities.size(), further);
   auto blockJoin = std::make_unique<BlockJoin>(node, std::move(equalities), further);
   TRACE(TM_DETAIL, "dam_execute_inner_stmt_in_block_mode() Using JoinBlockSize=%d.",
         blockJoin->blockSize());
@@ -235,7 +238,7 @@ bool BlockJoin::joins(const SqlCondList& list) const {
   return list.conditions.find([&](const SqlCond* cond) { return joins(cond); });
 }
 
-SqlCond* BlockJoin::dam_create_outer_val_cond(XmTree& tree, const SqlCond& cond,
+SqlCond* BlockJoin::createOuterValueCondition(XmTree& tree, const SqlCond& cond,
                                               const SqlRow& outerRow) {
   Evaluator& evaluator = *node_.hstmt->evaluator;
   const Arena::Scope scope(evaluator.scratch());
@@ -256,7 +259,7 @@ SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
       continue;
     }
     for (const SqlRow* row : rows) {
-      copy->conditions.append(tree, dam_create_outer_val_cond(tree, *cond, *row));
+      copy->conditions.append(tree, createOuterValueCondition(tree, *cond, *row));
     }
   }
   return copy;

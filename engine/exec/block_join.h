@@ -16,8 +16,8 @@ namespace engine {
 class BlockJoin {
  public:
   // Null when the table has to be joined row by row.
-  static std::unique_ptr<BlockJoin> dam_verify_blockjoin_compatible(XmTree& tree, SqlStmtNode& node,
-                                                                    const SearchPlan& plan);
+  static std::unique_ptr<BlockJoin> verifyBlockJoinCompatible(XmTree& tree, SqlStmtNode& node,
+                                                              const SearchPlan& plan);
 
   BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities, SqlLogicExp* further);
 
@@ -55,7 +55,7 @@ class BlockJoin {
   enum class RowSet { kPossible, kHeld, kOverflowed };
 
   bool joins(const SqlCondList& list) const;
-  SqlCond* dam_create_outer_val_cond(XmTree& tree, const SqlCond& cond, const SqlRow& outerRow);
+  SqlCond* createOuterValueCondition(XmTree& tree, const SqlCond& cond, const SqlRow& outerRow);
   SqlCondList* expanded(XmTree& tree, const SqlCondList& list, std::span<const SqlRow* const> rows);
 
   SqlStmtNode& node_;

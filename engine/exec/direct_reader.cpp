@@ -201,7 +201,7 @@ class DirectReader : public TableReader, public RowStream {
 
   // Of the records that meet `conditions`, which are always the same.
   void startScan(const Operands& conditions) {
-    dam_checkQueryAbort(statement_);
+    checkQueryAbort(statement_);
     if (scan_) return scan_->rewind();
     tests_ = evaluator_.gathered(conditions);
     if (derived_) {

@@ -29,7 +29,7 @@ class QueryExecution final : public Execution {
   explicit QueryExecution(DamStmt& statement) : statement_(statement), nested_(statement) {}
 
   ResultState open() override {
-    const bool passThrough = dam_isPassThroughMode(statement_);
+    const bool passThrough = isPassThroughMode(statement_);
     if (!passThrough) nested_.runAhead(*statement_.query);
     const ResultState state = query_.emplace(*statement_.query, nested_, passThrough).open();
     rowCount_ = query_->rowCount();
@@ -75,7 +75,7 @@ class ChangeExecution final : public Execution {
     if (node_.tables.front()->location) return changeRemoteRows();
     StoreChange change(statement_);
     bool more = true;
-    if (dam_isPassThroughMode(statement_)) {
+    if (isPassThroughMode(statement_)) {
       // The values are the provider's to judge, unless it asks for them as rows.
       if (node_.type == DAM_INSERT && !node_.source->isQuery())
         run_.makeInputRowsOnDemand([this] { return rowsToInsert(); });
@@ -125,8 +125,8 @@ class ChangeExecution final : public Execution {
     if (!node_.source->isQuery()) return rows;
     for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
       addRow([&](int i) {
-        return dam_preexec_validate_col_value(tree, *columns[i],
-                                              (*row)[row->layout->outputSlots[i]]);
+        return validateColumnValueBeforeExecution(tree, *columns[i],
+                                                  (*row)[row->layout->outputSlots[i]]);
       });
     }
     return rows;
@@ -147,13 +147,13 @@ class CommandExecution final : public Execution {
 
   ResultState open() override {
     if (node_.type == DAM_NATIVE_COMMAND) {
-      dam_call_ip_native(statement_, node_, &rows_);
+      callProviderNative(statement_, node_, &rows_);
     } else if (node_.dcl) {
-      dam_call_ip_dcl(statement_, node_, node_.type, &rows_);
+      callProviderDcl(statement_, node_, node_.type, &rows_);
     } else if (isViewLeftToEngine()) {
       changeView();
     } else {
-      dam_call_ip_ddl(statement_, node_, node_.type, &rows_);
+      callProviderDdl(statement_, node_, node_.type, &rows_);
     }
     return ResultState::kComplete;
   }
@@ -165,7 +165,7 @@ class CommandExecution final : public Execution {
  private:
   bool isViewLeftToEngine() const {
     const auto lacks = [&](uint32_t bit) {
-      return !dam_isIPTableOpSupported(statement_, node_, bit);
+      return !isProviderTableOperationSupported(statement_, node_, bit);
     };
     return (node_.type == DAM_CREATE_VIEW && lacks(kSupportCreateView)) ||
            (node_.type == DAM_DROP_VIEW && lacks(kSupportDropView));
@@ -173,7 +173,7 @@ class CommandExecution final : public Execution {
 
   void changeView() {
     if (!statement_.connection.properties.allowSchemaUpdate) fail(Message::SchemaChangesNotAllowed);
-    if (node_.type == DAM_CREATE_VIEW) return dam_set_view_info(statement_, node_);
+    if (node_.type == DAM_CREATE_VIEW) return setViewInfo(statement_, node_);
     dropView(statement_, *node_.tables.front());
   }
 
@@ -186,10 +186,11 @@ class CommandExecution final : public Execution {
 
 }  // namespace
 
-Execution& dam_execute_stmt(DamStmt& statement) {
-  TRACE_CALL();
-  if (dam_isPassThroughMode(statement)) {
-    TRACE(TM_PROVIDER_RESULT, "%s() Query will be processed in pass through query mode.", __func__);
+Execution& executeStatement(DamStmt& statement) {
+  TRACE(TM_CALL, "dam_execute_stmt() called.");
+  if (isPassThroughMode(statement)) {
+    TRACE(TM_PROVIDER_RESULT,
+          "dam_execute_stmt() Query will be processed in pass through query mode.");
   }
   XmTree& tree = *statement.executionTree;
   switch (statement.query->type) {
@@ -201,7 +202,7 @@ Execution& dam_execute_stmt(DamStmt& statement) {
     case DAM_CALL: {
       Distribution* const distribution = statement.connection.distribution;
       Execution* remote = distribution ? distribution->makeCall(statement) : nullptr;
-      return remote ? *remote : dam_execute_proc_stmt(statement);
+      return remote ? *remote : executeProcedureStatement(statement);
     }
     default: return *tree.make<CommandExecution>(statement);
   }

@@ -49,6 +49,6 @@ class Execution {
 
 // Makes the execution of `statement.query`, not yet open. It lives in `statement.executionTree`,
 // with all its rows and files.
-Execution& dam_execute_stmt(DamStmt& statement);
+Execution& executeStatement(DamStmt& statement);
 
 }  // namespace engine

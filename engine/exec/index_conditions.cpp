@@ -12,7 +12,7 @@ using Alternatives = std::vector<SqlCond*>;
 enum : int { kNoLike = 0x1, kNoIsNull = 0x2, kNoNot = 0x4, kOneDirection = 0x8 };
 
 // IN becomes an equality for each value, or one with NULL if it has none.
-Alternatives dam_expand_in_cond_list(XmTree& tree, Evaluator& evaluator, const Alternatives& list) {
+Alternatives expandInConditions(XmTree& tree, Evaluator& evaluator, const Alternatives& list) {
   Alternatives expanded;
   for (SqlCond* cond : list) {
     if (cond->op != kOpIn) {
@@ -23,7 +23,7 @@ Alternatives dam_expand_in_cond_list(XmTree& tree, Evaluator& evaluator, const A
     const Value none = Value::null(cond->compareType);
     const std::span<const Value> values = evaluator.valuesOf(*cond->right->query(), nullptr);
     for (const Value& value : values.empty() ? std::span(&none, 1) : values) {
-      expanded.push_back(sql_create_cond(tree, kOpEqual, cond->left, constantOf(tree, value)));
+      expanded.push_back(makeCondition(tree, kOpEqual, cond->left, constantOf(tree, value)));
       expanded.back()->compareType = cond->compareType;
     }
   }
@@ -32,10 +32,10 @@ Alternatives dam_expand_in_cond_list(XmTree& tree, Evaluator& evaluator, const A
 
 // Conditions on `column` of which every wanted row meets one. A branch of a UNION set says nothing
 // about the rows of the other branches.
-Alternatives dam_find_col_restriction_list(const SqlStmtNode& node, const SqlColNode& column,
-                                           const SqlSetOfCondLists& set) {
+Alternatives findColumnRestrictions(const SqlStmtNode& node, const SqlColNode& column,
+                                    const SqlSetOfCondLists& set) {
   const auto usable = [&](const SqlCond* cond) {
-    return cond->op != (kOpNot | kOpIn) && dam_is_col_restriction(node, &column, *cond);
+    return cond->op != (kOpNot | kOpIn) && isColumnRestriction(node, &column, *cond);
   };
   if (set.type == SetType::kUnion) {
     SqlCond* cond = set.lists.size() == 1 ? set.lists.front()->conditions.find(usable) : nullptr;
@@ -52,8 +52,8 @@ Alternatives dam_find_col_restriction_list(const SqlStmtNode& node, const SqlCol
 // Whether the provider's filter admits these conditions on a further column of an index. A range
 // runs with the index or against it, and with kOneDirection one that runs the other way than the
 // condition before it is refused.
-bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alternatives& list,
-                               int& lastDirection) {
+bool checkIndexColumnConditions(int filter, const SqlIndexCol& column, const Alternatives& list,
+                                int& lastDirection) {
   const uint32_t refused = (filter & kNoLike ? kOpLike : 0u) |
                            (filter & kNoIsNull ? kOpIsNull : 0u) | (filter & kNoNot ? kOpNot : 0u);
   int direction = 0;
@@ -71,7 +71,7 @@ bool dam_check_index_col_conds(int filter, const SqlIndexCol& column, const Alte
 }
 
 // Every lookup so far, with each of the alternatives.
-void dam_cross_set_with_cond_list(XmTree& tree, SqlSetOfCondLists& set, const Alternatives& list) {
+void crossWithConditionList(XmTree& tree, SqlSetOfCondLists& set, const Alternatives& list) {
   const auto lookups = std::exchange(set.lists, {});
   for (SqlCond* cond : list) {
     for (const SqlCondList* lookup : lookups) {
@@ -84,8 +84,8 @@ void dam_cross_set_with_cond_list(XmTree& tree, SqlSetOfCondLists& set, const Al
 }  // namespace
 
 SqlValExp* constantOf(XmTree& tree, const Value& value) {
-  SqlValExp* exp = value.isNull() ? sql_create_val_exp(tree, SqlValType::kNull)
-                                  : sql_create_val_exp(tree, value);
+  SqlValExp* exp = value.isNull() ? makeValueExpression(tree, SqlValType::kNull)
+                                  : makeValueExpression(tree, value);
   exp->evalClass = EvalClass::kConstant;
   exp->resultType.code = exp->operandType = value.type;
   return exp;
@@ -104,11 +104,11 @@ TableRun::IndexConditions optimalIndexConditions(XmTree& tree, const SqlStmtNode
   const ConnectionProperties& properties = node.hstmt->connection.properties;
   const SqlTableNode& table = *node.tables.front();
   const Alternatives search(pass.searchList->conditions.begin(), pass.searchList->conditions.end());
-  SqlIndex* first = dam_find_index_on_col(table, search.front()->left->column()->columnNumber);
+  SqlIndex* first = findIndexOnColumn(table, search.front()->left->column()->columnNumber);
 
   auto* set = tree.make<SqlSetOfCondLists>(SetType::kUnion);
   set->lists.append(tree, tree.make<SqlCondList>(ListType::kAnd));
-  dam_cross_set_with_cond_list(tree, *set, dam_expand_in_cond_list(tree, evaluator, search));
+  crossWithConditionList(tree, *set, expandInConditions(tree, evaluator, search));
   if (!pass.set) return {first, set};
 
   int direction = 0;
@@ -120,17 +120,17 @@ TableRun::IndexConditions optimalIndexConditions(XmTree& tree, const SqlStmtNode
     int used = 1;
     for (; used < index->size(); ++used) {
       const SqlIndexCol& key = *(*index)[used];
-      const SqlColNode* column = sql_find_col_by_num(key.columnNumber, table.columns);
+      const SqlColNode* column = findColumnByNumber(key.columnNumber, table.columns);
       Alternatives list =
-          column ? dam_find_col_restriction_list(node, *column, *pass.set) : Alternatives{};
+          column ? findColumnRestrictions(node, *column, *pass.set) : Alternatives{};
       if (list.empty() ||
-          !dam_check_index_col_conds(properties.multiColumnIndexFilter, key, list, direction)) {
+          !checkIndexColumnConditions(properties.multiColumnIndexFilter, key, list, direction)) {
         break;
       }
-      list = dam_expand_in_cond_list(tree, evaluator, list);
+      list = expandInConditions(tree, evaluator, list);
       const size_t limit = std::max(properties.inListNormalizationLimit, 0);
       if (limit && list.size() > 1 && list.size() * set->lists.size() > limit) break;
-      dam_cross_set_with_cond_list(tree, *set, list);
+      crossWithConditionList(tree, *set, list);
     }
     if (used > 1) return {index, set};
   }

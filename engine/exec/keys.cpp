@@ -91,7 +91,7 @@ void KeyEncoder::appendAny(size_t number, const Value& value) {
   if (part.places >= 0 && value.isLiteral() && isDecimal(value.type) &&
       DecimalDigits(value.text()).places() > part.places) [[unlikely]] {
     const Arena::Scope scope(scratch_);
-    return append(number, dam_cvrtNumStr(value, part.places, scratch_));
+    return append(number, convertNumericText(value, part.places, scratch_));
   }
   if (!asBytes_) return writer_.appendField(key_, number, value);
   const size_t start = key_.size();

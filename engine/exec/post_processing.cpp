@@ -170,7 +170,7 @@ void traceSteps(const SqlResultTable& table, uint32_t steps, uint32_t takenOver)
 }
 
 // Groups come in the ascending order of their keys, so GROUP BY a, b has done ORDER BY a already.
-bool dam_checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
+bool checkOrderByIsPartOfGroupBy(const SqlResultTable& table) {
   return table.orderBy.size() <= table.groupBy.size() &&
          std::equal(table.orderBy.begin(), table.orderBy.end(), table.groupBy.begin(),
                     [](const auto& order, const auto& group) {
@@ -196,7 +196,7 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
     if (present && !(skipped & step)) steps |= step;
   }
   const bool groupsComeSorted = !(takenOver & kStepGroupBy) && !(steps & kStepDistinct);
-  if ((steps & kStepUnion) || (groupsComeSorted && dam_checkOrderByIsPartOfGroupBy(table))) {
+  if ((steps & kStepUnion) || (groupsComeSorted && checkOrderByIsPartOfGroupBy(table))) {
     steps &= ~kStepOrderBy;
   }
   return steps;

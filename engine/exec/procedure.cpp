@@ -40,7 +40,7 @@ class ProcedureExecution final : public Execution, private RowSink {
     nested_.runAhead(call_);
     run_.setInputRows({arguments()});
     if (isDynamic()) {
-      dam_call_ip_proc_dynamic(statement_, call_, kDescribeResult, &rowsAffected_);
+      callProviderDynamicProcedure(statement_, call_, kDescribeResult, &rowsAffected_);
       status_ = DAM_MORE_RESULT_SETS;  // from here on the provider is owed a CLOSE
     }
     return openResultSet();
@@ -93,15 +93,15 @@ class ProcedureExecution final : public Execution, private RowSink {
   ResultState openResultSet() {
     ++resultSetsOpened_;
     const bool readmitted = readmitColumns();
-    if (isDynamic()) dam_get_proc_dynamic_info(statement_, tree_, call_);
-    if (isDynamic() || readmitted) dam_update_proc_result_table(tree_, call_);
+    if (isDynamic()) getDynamicProcedureInfo(statement_, tree_, call_);
+    if (isDynamic() || readmitted) updateProcedureResultTable(tree_, call_);
     const SqlResultTable& table = *call_.resultTable;
     rows_.emplace(statement_.connection, table, slotRange(0, table.slotCount),
                   MemoryLimit::of(statement_.connection.cacheOptions));
     firstRow_ = true;
     run_.callTree().reset();
     callProvider(isDynamic() ? int{kProduceResult} : int{DAM_CALL});
-    if (!excluded_.empty()) dam_update_proc_result_table(tree_, call_);
+    if (!excluded_.empty()) updateProcedureResultTable(tree_, call_);
     firstRow_ = false;
     // The provider's statuses have the numbers of ResultState.
     return status_ == DAM_SUCCESS && rows_->onDisk() ? ResultState::kOnDisk
@@ -109,15 +109,15 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
 
   void fetchBlock() {
-    dam_checkQueryAbort(statement_);
+    checkQueryAbort(statement_);
     rows_->clear();
     callProvider(DAM_FETCH);
     traceFetchedBlock(static_cast<ResultState>(status_), rows_->size());
   }
 
   int enter(int type) {
-    return (isDynamic() ? dam_call_ip_proc_dynamic : dam_call_ip_proc)(statement_, call_, type,
-                                                                       &rowsAffected_);
+    return (isDynamic() ? callProviderDynamicProcedure : callProviderProcedure)(
+        statement_, call_, type, &rowsAffected_);
   }
 
   void callProvider(int type) {
@@ -168,12 +168,12 @@ class ProcedureExecution final : public Execution, private RowSink {
 Value checkedValue(Evaluator& evaluator, const SqlColNode& column, const SqlValExp& exp) {
   XmTree& tree = *evaluator.statement().executionTree;
   const Arena::Scope scope(evaluator.scratch());
-  return dam_preexec_validate_col_value(tree, column,
-                                        copyValue(evaluator.evaluate(exp, nullptr), tree));
+  return validateColumnValueBeforeExecution(tree, column,
+                                            copyValue(evaluator.evaluate(exp, nullptr), tree));
 }
 
-Execution& dam_execute_proc_stmt(DamStmt& statement) {
-  TRACE_CALL();
+Execution& executeProcedureStatement(DamStmt& statement) {
+  TRACE(TM_CALL, "dam_execute_proc_stmt() called.");
   return *statement.executionTree->make<ProcedureExecution>(statement);
 }
 

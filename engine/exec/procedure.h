@@ -11,6 +11,6 @@ struct Value;
 // The value of an argument, or of an item of VALUES, as `column` takes it, in the execution's tree.
 Value checkedValue(Evaluator& evaluator, const SqlColNode& column, const SqlValExp& exp);
 
-Execution& dam_execute_proc_stmt(DamStmt& statement);
+Execution& executeProcedureStatement(DamStmt& statement);
 
 }  // namespace engine

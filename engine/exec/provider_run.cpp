@@ -20,7 +20,7 @@ constexpr unsigned kUsedAtAll = kUsedInResult | kUsedInCondition | kUsedInSetVal
                       pass.set->lists.find([](auto* list) { return list->appliedByProvider; }));
 }
 
-void dam_reset_cond_list_marks(SqlSubquery& pass) {
+void resetConditionListMarks(SqlSubquery& pass) {
   const auto reset = [](SqlCondList* list) {
     list->appliedByProvider = list->handedOutExactly = false;
   };
@@ -31,10 +31,10 @@ void dam_reset_cond_list_marks(SqlSubquery& pass) {
 }
 
 // A catalog row counts if it is a system table's or has the current qualifier.
-bool dam_isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
-  TRACE_CALL();
+bool isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
+  TRACE(TM_CALL, "dam_isTargetSchemaRow() called.");
   const auto valueOf = [&](std::u16string_view name) {
-    const SqlColNode* column = sql_find_col_by_name(name, node.tables.front()->columns);
+    const SqlColNode* column = findColumnByName(name, node.tables.front()->columns);
     if (!column || !(column->usage & kUsedAtAll)) return Value{};
     const Value& value = row[node.resultTable->slotOf(*column)];
     return value.isLiteral() ? convert(value, SQL_WVARCHAR, scratch) : value;
@@ -63,12 +63,12 @@ void ProviderRun::planPasses() {
   testsRows_ = true;
   planned_ = node_.resultTable;
   if (planned_ && !verbose(kVerboseEvaluation)) findCopiedSlots();
-  plan_ = dam_generate_subquery_list(planTree_, node_);
-  if (verbose(kVerboseStatements)) dumpText(dam_print_plan(node_, plan_, offeredSteps()));
+  plan_ = generateSubqueryList(planTree_, node_);
+  if (verbose(kVerboseStatements)) dumpText(dumpPlan(node_, plan_, offeredSteps()));
   if (!(node_.flags & kStmtInnerJoinMember)) return findPlainTest();
   findShortCuts();
   if (!statement_.connection.properties.blockJoins) return;
-  blockJoin_ = BlockJoin::dam_verify_blockjoin_compatible(planTree_, node_, plan_);
+  blockJoin_ = BlockJoin::verifyBlockJoinCompatible(planTree_, node_, plan_);
   if (verbose(kVerboseStatements)) {
     dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
          blockJoin_ ? "Enabled" : "Disabled");
@@ -135,15 +135,15 @@ void ProviderRun::findShortCuts() {
   if (verbose(kVerboseStatements)) dump("Queries to the table:%ls will be optimized\n", table.name);
 }
 
-void ProviderRun::dam_notify_ip(int type) {
+void ProviderRun::notifyProvider(int type) {
   TRACE(TM_DETAIL, "dam_notify_ip() calling IP execute to Notify %s Query on Table:<%ls>",
         type == DAM_START_QUERY ? "Start" : "End", node_.tables.front()->name);
   int64_t rows = 0;
-  dam_call_ip_exec(statement_, node_, type, nullptr, &rows);
+  callProviderExecute(statement_, node_, type, nullptr, &rows);
 }
 
 void ProviderRun::start() {
-  for (SqlSubquery& pass : plan_.passes) dam_reset_cond_list_marks(pass);
+  for (SqlSubquery& pass : plan_.passes) resetConditionListMarks(pass);
   if (blockJoin_) blockJoin_->reset();
   pass_ = nullptr;
   outerRow_ = nullptr;
@@ -154,7 +154,7 @@ void ProviderRun::start() {
     SqlRowList* unused = takeRowSet(handedOver_.begin()->first);
     unused->owner->freeRowSet(unused);
   }
-  dam_notify_ip(DAM_START_QUERY);
+  notifyProvider(DAM_START_QUERY);
   started_ = true;
 }
 
@@ -163,10 +163,10 @@ void ProviderRun::close() {
     // Whatever the provider says to CLOSE, its query ends.
     const size_t errors = currentErrors().size();
     int64_t rows = 0;
-    guarded([&] { dam_call_ip_exec(statement_, node_, DAM_CLOSE, nullptr, &rows); });
+    guarded([&] { callProviderExecute(statement_, node_, DAM_CLOSE, nullptr, &rows); });
     if (currentErrors().size() > errors) currentErrors().resize(errors);
   }
-  if (std::exchange(started_, false)) dam_notify_ip(DAM_END_QUERY);
+  if (std::exchange(started_, false)) notifyProvider(DAM_END_QUERY);
 }
 
 void ProviderRun::announceCall(const SqlColNode* searchColumn) const {
@@ -204,7 +204,8 @@ bool ProviderRun::callProvider() {
   int64_t rows = 0;
   statement_.currentTableStatement = nullptr;
   try {
-    pending_ = dam_call_ip_exec(statement_, node_, type, searchColumn, &rows) == DAM_RESULT_PENDING;
+    pending_ =
+        callProviderExecute(statement_, node_, type, searchColumn, &rows) == DAM_RESULT_PENDING;
   } catch (...) {
     // A provider that has failed holds nothing, unlike one that a cancel kept from being called.
     if (statement_.currentTableStatement) pending_ = false;
@@ -237,7 +238,7 @@ void ProviderRun::takeOver(Step step, bool byProvider) {
   takenOver_ = byProvider ? takenOver_ | step : takenOver_ & ~step;
 }
 
-int64_t ProviderRun::dam_get_top_rows_for_ip() const {
+int64_t ProviderRun::getTopRowsForProvider() const {
   const bool firstRowsCount = node_.isQuery() && !(node_.flags & kStmtJoinMember) &&
                               plan_.passes.size() <= 1 && !stepsLeft(node_, takenOver_);
   return firstRowsCount ? std::max(node_.top, 0) : 0;
@@ -248,15 +249,15 @@ const InputRows& ProviderRun::inputRows() {
   return inputRows_;
 }
 
-TableRun::IndexConditions ProviderRun::dam_get_optimal_index_conds() {
+TableRun::IndexConditions ProviderRun::getOptimalIndexConditions() {
   return pass_ ? optimalIndexConditions(callTree_, node_, *pass_) : IndexConditions{};
 }
 
-SqlCondList* ProviderRun::dam_expand_blockjoin_cond_list(SqlCondList* list) {
+SqlCondList* ProviderRun::expandBlockJoinConditions(SqlCondList* list) {
   return blockJoin_ && list ? blockJoin_->expand(callTree_, list) : list;
 }
 
-SqlSetOfCondLists* ProviderRun::dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) {
+SqlSetOfCondLists* ProviderRun::expandBlockJoinConditionSets(SqlSetOfCondLists* set) {
   return blockJoin_ && set ? blockJoin_->expand(callTree_, set) : set;
 }
 
@@ -296,14 +297,14 @@ bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
 }
 
 // A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
-inline bool ProviderRun::dam_wasAlreadyTargetRow(const SqlRow& row) {
+inline bool ProviderRun::wasAlreadyTargetRow(const SqlRow& row) {
   return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
            return evaluator_.holds(earlier.search, &row) && evaluator_.holds(earlier.rest, &row);
          });
 }
 
-bool ProviderRun::sql_isTargetRow(SqlRow& row) {
-  TRACE(TM_CALL, "%s(hstmt=0x%lx, hRow=0x%lx) called.", __func__, &node_, &row);
+bool ProviderRun::isTargetRow(SqlRow& row) {
+  TRACE(TM_CALL, "sql_isTargetRow(hstmt=0x%lx, hRow=0x%lx) called.", &node_, &row);
   statement_.checkAbort();
   if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
   // What follows this is the short way, for a first table with one pass and nothing special.
@@ -325,13 +326,13 @@ bool ProviderRun::sql_isTargetRow(SqlRow& row) {
 }
 
 [[gnu::noinline]] bool ProviderRun::passesWholeTest(SqlRow& row) {
-  if (filtersByQualifier && !dam_isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
+  if (filtersByQualifier && !isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
   if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
   if (!hasOwnColumns(row, kUsedInCondition)) requireComplete(row, kUsedInCondition, true);
   if (inBlock_) return !pass_ || meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
-  if (pass_ && (!meetsCurrentPass(row) || dam_wasAlreadyTargetRow(row))) return false;
+  if (pass_ && (!meetsCurrentPass(row) || wasAlreadyTargetRow(row))) return false;
   matched_ = true;
   if (!evaluator_.holds(node_.joinExp, &row)) return false;
   lastAccepted_ = &row;
@@ -388,7 +389,7 @@ void ProviderRun::freeRow(SqlRow* row) {
   spareRow = row;
 }
 
-void ProviderRun::dam_completeCalcRow(SqlRow& row) { evaluator_.completeCalculatedSlots(row); }
+void ProviderRun::completeCalculatedRow(SqlRow& row) { evaluator_.completeCalculatedSlots(row); }
 
 bool ProviderRun::holdsAllResults(const SqlRow& row) const {
   const auto filled = [&](int slot) { return !row[slot].isEmpty(); };
@@ -397,8 +398,8 @@ bool ProviderRun::holdsAllResults(const SqlRow& row) const {
           std::ranges::all_of(row.layout->calculated, filled, &RowLayout::Calculated::slot));
 }
 
-bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
-  TRACE_CALL();
+bool ProviderRun::addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
+  TRACE(TM_CALL, "sql_addRowToTable() called.");
   statement_.checkAbort();
   ++rowsHandedOver;
   if (node_.type == DAM_CALL || (mayHoldResultsOnly && !testsRows_ && holdsAllResults(*row))) {
@@ -416,7 +417,7 @@ bool ProviderRun::sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
   matched_ = true;
   // A provider that skips the row test can't know what the engine has kept to itself.
   if (testsRows_ && row != lastAccepted_ &&
-      (dam_wasAlreadyTargetRow(*row) || !evaluator_.holds(node_.joinExp, row))) {
+      (wasAlreadyTargetRow(*row) || !evaluator_.holds(node_.joinExp, row))) {
     freeRow(row);
     return true;
   }

@@ -70,13 +70,13 @@ class ProviderRun final : public TableRun {
   int64_t outerRowCount() const override { return outerRowCount_; }
   bool isBlockJoin() const override { return blockJoin_ != nullptr; }
   uint32_t offeredSteps() const override;
-  int64_t dam_get_top_rows_for_ip() const override;
+  int64_t getTopRowsForProvider() const override;
   const InputRows& inputRows() override;
   XmTree& callTree() override { return callTree_; }
   XmTree& blockTree() override { return blockTree_; }
-  IndexConditions dam_get_optimal_index_conds() override;
-  SqlCondList* dam_expand_blockjoin_cond_list(SqlCondList* list) override;
-  SqlSetOfCondLists* dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) override;
+  IndexConditions getOptimalIndexConditions() override;
+  SqlCondList* expandBlockJoinConditions(SqlCondList* list) override;
+  SqlSetOfCondLists* expandBlockJoinConditionSets(SqlSetOfCondLists* set) override;
 
   void takeOver(Step step, bool byProvider) override;
   bool startTableRowSet() override { return inBlock_ && blockJoin_->startTableRowSet(); }
@@ -84,17 +84,17 @@ class ProviderRun final : public TableRun {
   SqlRow* newRow() override;
   SqlRow* newOutputRow() override;
   void freeRow(SqlRow* row) override;
-  bool sql_isTargetRow(SqlRow& row) override;
+  bool isTargetRow(SqlRow& row) override;
   bool satisfies(SqlRow& row, const SqlCondList& list) override;
-  void dam_completeCalcRow(SqlRow& row) override;
-  bool sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly) override;
+  void completeCalculatedRow(SqlRow& row) override;
+  bool addRowToTable(SqlRow* row, bool mayHoldResultsOnly) override;
   void addOutputRow(SqlRow* row) override;
   SqlRowList* newRowSet() override;
   void freeRowSet(SqlRowList* set) override;
   void attachRowSet(SqlRow& row, SqlRowList* set) override;
 
  private:
-  void dam_notify_ip(int type);
+  void notifyProvider(int type);
   void announceCall(const SqlColNode* searchColumn) const;
   void findCopiedSlots();
   void findPlainTest();
@@ -104,7 +104,7 @@ class ProviderRun final : public TableRun {
   bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool meetsCurrentPass(const SqlRow& row);
-  bool dam_wasAlreadyTargetRow(const SqlRow& row);
+  bool wasAlreadyTargetRow(const SqlRow& row);
   bool meetsWholeCondition(SqlRow& row);
   bool holdsAllResults(const SqlRow& row) const;
   bool hasOwnColumns(const SqlRow& row, unsigned usage) const;

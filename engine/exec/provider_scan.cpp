@@ -46,12 +46,12 @@ SqlStmtNode& scanStatementOf(SqlStmtNode& node, const Operands& conditions,
     table->columns.front()->isOnlyCounted = true;
   }
 
-  SqlStmtNode* scan = sql_create_stmt(tree, DAM_SELECT);
+  SqlStmtNode* scan = makeStatement(tree, DAM_SELECT);
   scan->tables.append(tree, table);
   scan->where = where;
   scan->parent = node.parent;
   scan->hstmt = node.hstmt;
-  dam_init_result_table(tree, *scan);
+  initialiseResultTable(tree, *scan);
   return *(node.scan = scan);
 }
 
@@ -132,7 +132,7 @@ bool canReadForAllOuterRows(const SqlStmtNode& node) {
   }
   for (SqlLogicExp* exp : {node.tables.front()->joinCondition, node.where, node.joinExp}) {
     for (SqlCond* cond : nodesOf<SqlCond>(exp, Reach::kOwnStatement)) {
-      if (readsOuterRow(cond, node) && dam_is_col_restriction(node, nullptr, *cond)) return false;
+      if (readsOuterRow(cond, node) && isColumnRestriction(node, nullptr, *cond)) return false;
     }
   }
   return true;

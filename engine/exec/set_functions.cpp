@@ -64,7 +64,7 @@ void keep(Extreme& extreme, const Value& value, Arena& memory) {
 
 void add(OpenTotal& total, Value value, Arena& scratch) {
   if (!isNumber(value.type)) value = convert(value, SQL_DOUBLE, scratch);
-  total.type = total.exact.count++ ? xo_get_result_type(total.type, value.type) : value.type;
+  total.type = total.exact.count++ ? getResultType(total.type, value.type) : value.type;
   if (isFloating(value.type)) {
     total.floating += value.floating();
   } else {
@@ -143,7 +143,7 @@ SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& tabl
     Function& function = functions_.emplace_back(
         Function{exp->setFunctions & ~kSetDistinct, slot, stateBytes_, type.code,
                  isDirect ? exp->operandType : XO_TYPE_NONE, rounds ? type.scale : -1,
-                 xo_itype_f_cmp(type.code), nullptr});
+                 compareByType(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
       function.seen = std::make_unique<SeenValues>(exp->operandType,
                                                    comparisonFlags(connection, exp->column()));

@@ -27,49 +27,49 @@ Node* namedNode(TreeBuilder& build, NameParts parts) {
 
 }  // namespace
 
-Objects newObjects(TreeBuilder& build) { return &dam_new_schema_object_set(build.tree); }
+Objects newObjects(TreeBuilder& build) { return &newSchemaObjectSet(build.tree); }
 
 Objects addColumn(TreeBuilder& build, Objects set, const ColumnClause& clause) {
   auto& column = newObject<DamColumnObjW>(build.tree, DAMOBJ_TYPE_COLUMN);
-  dam_update_damobj_columnW(column, nullptr, nullptr, nullptr, clause.name, DAMOBJ_NULL_DATA_TYPE,
-                            nullptr, kNone, kNone, kNone, kNone, clause.nullable, kNone,
-                            clause.userData, nullptr, kNone, clause.change, nullptr);
+  updateColumnObject(column, nullptr, nullptr, nullptr, clause.name, DAMOBJ_NULL_DATA_TYPE, nullptr,
+                     kNone, kNone, kNone, kNone, clause.nullable, kNone, clause.userData, nullptr,
+                     kNone, clause.change, nullptr);
   set->columns.append(column.header);
   return set;
 }
 
 Objects addKey(TreeBuilder& build, Objects set, int type, const char16_t* name,
                const char16_t* column) {
-  dam_parse_add_stat_obj(build.tree, *set, type == kAlterDrop ? kNone : 0, nullptr, name, type, 1,
-                         column, nullptr);
+  parseAddStatistics(build.tree, *set, type == kAlterDrop ? kNone : 0, nullptr, name, type, 1,
+                     column, nullptr);
   return set;
 }
 
 Objects addReference(TreeBuilder& build, Objects set, const SqlTableNode& table,
                      const char16_t* column) {
-  dam_parse_add_fkey_obj(build.tree, *set, nameOf(table), column, nullptr, 1, kNone, kNone);
+  parseAddForeignKey(build.tree, *set, nameOf(table), column, nullptr, 1, kNone, kNone);
   return set;
 }
 
 Objects addIndexColumn(TreeBuilder& build, Objects set, const char16_t* column, int sortOrder) {
   constexpr const char* kCollations[] = {"", "A", "D"};
-  dam_parse_add_stat_obj(build.tree, *set, kNone, nullptr, nullptr, kNone, kNone, column,
-                         kCollations[sortOrder]);
+  parseAddStatistics(build.tree, *set, kNone, nullptr, nullptr, kNone, kNone, column,
+                     kCollations[sortOrder]);
   return set;
 }
 
 Objects defineColumn(TreeBuilder& build, Objects constraints, const char16_t* name,
                      DeclaredType type) {
-  dam_merge_schema_objects(*constraints);
+  mergeSchemaObjects(*constraints);
   const DamTypeDesc description{type.code, type.length, type.precision, 0, type.scale, 1};
-  if (!dam_parse_add_column_obj(build.tree, *constraints, name, description, nullptr)) {
+  if (!parseAddColumn(build.tree, *constraints, name, description, nullptr)) {
     failWithText(Message::General, format("Invalid data type: %d", type.code));
   }
   return constraints;
 }
 
 Objects defineKey(Objects columns, int type) {
-  dam_parse_set_stats(*columns, nullptr, nullptr, nullptr, 0, type, 1);
+  parseSetStatistics(*columns, nullptr, nullptr, nullptr, 0, type, 1);
   return columns;
 }
 
@@ -79,22 +79,22 @@ Objects defineForeignKey(TreeBuilder& build, const char16_t* kind, const SqlColL
     fail(Message::InvalidForeignKeyList);
   Objects set = newObjects(build);
   for (int i = 0; i < columns.size(); ++i) {
-    dam_parse_add_fkey_obj(build.tree, *set, nameOf(table),
-                           referenced.empty() ? nullptr : referenced[i]->name.c_str(),
-                           columns[i]->name.c_str(), i + 1, kNone, kNone);
+    parseAddForeignKey(build.tree, *set, nameOf(table),
+                       referenced.empty() ? nullptr : referenced[i]->name.c_str(),
+                       columns[i]->name.c_str(), i + 1, kNone, kNone);
   }
-  dam_parse_set_fkeys(*set, nullptr, nullptr, kind);
+  parseSetForeignKeys(*set, nullptr, nullptr, kind);
   return set;
 }
 
 Objects nameConstraint(Objects set, const char16_t* name) {
-  dam_parse_set_stats(*set, nullptr, nullptr, name, kNone, kNone, kNone);
-  dam_parse_set_fkeys(*set, nullptr, name, nullptr);
+  parseSetStatistics(*set, nullptr, nullptr, name, kNone, kNone, kNone);
+  parseSetForeignKeys(*set, nullptr, name, nullptr);
   return set;
 }
 
 Objects markAdded(Objects columns) {
-  dam_parse_set_columns(*columns, nullptr, kAlterAdd);
+  parseSetColumns(*columns, nullptr, kAlterAdd);
   return columns;
 }
 
@@ -107,15 +107,15 @@ const char16_t* defaultText(TreeBuilder& build, const char16_t* words, const cha
 }
 
 SqlStmtNode* defineTable(TreeBuilder& build, DamStmtType type, SqlTableNode* table, Objects set) {
-  dam_parse_add_table_obj(build.tree, *set, nameOf(*table));
+  parseAddTable(build.tree, *set, nameOf(*table));
   return definition(build, type, table, set);
 }
 
 SqlStmtNode* dropTable(TreeBuilder& build, SqlTableNode* table, int deleteRule) {
   SqlStmtNode* stmt = defineTable(build, DAM_DROP_TABLE, table, newObjects(build));
   if (deleteRule) {
-    dam_parse_add_fkey_obj(build.tree, *stmt->ddl, nameOf(*table), nullptr, nullptr, kNone, kNone,
-                           deleteRule);
+    parseAddForeignKey(build.tree, *stmt->ddl, nameOf(*table), nullptr, nullptr, kNone, kNone,
+                       deleteRule);
   }
   return stmt;
 }
@@ -123,17 +123,17 @@ SqlStmtNode* dropTable(TreeBuilder& build, SqlTableNode* table, int deleteRule) 
 SqlStmtNode* createIndex(TreeBuilder& build, int nonUnique, NameParts index, SqlTableNode* table,
                          Objects columns) {
   const ObjectName name = nameOf(*table);
-  dam_parse_set_stats(*columns, &name, index.owner, index.name, nonUnique, kNone, 1);
+  parseSetStatistics(*columns, &name, index.owner, index.name, nonUnique, kNone, 1);
   return definition(build, DAM_CREATE_INDEX, table, columns);
 }
 
 SqlStmtNode* dropIndex(TreeBuilder& build, NameParts index, const SqlTableNode* table) {
   Objects set = newObjects(build);
-  dam_parse_add_stat_obj(build.tree, *set, kNone, index.owner, index.name, kNone, kNone, nullptr,
-                         nullptr);
+  parseAddStatistics(build.tree, *set, kNone, index.owner, index.name, kNone, kNone, nullptr,
+                     nullptr);
   if (table) {
     const ObjectName name = nameOf(*table);
-    dam_parse_set_stats(*set, &name, nullptr, nullptr, kNone, kNone, kNone);
+    parseSetStatistics(*set, &name, nullptr, nullptr, kNone, kNone, kNone);
   }
   return definition(build, DAM_DROP_INDEX, build.table(index), set);
 }

@@ -268,7 +268,7 @@ boolean_factor
   | NOT boolean_primary { $$ = build.logic(SqlLogicType::kNot, $2, nullptr); }
   ;
 boolean_primary
-  : predicate { $$ = sql_create_logic_exp(build.tree, $1); }
+  : predicate { $$ = makeLogicExpression(build.tree, $1); }
   | '(' search_condition ')' { $$ = $2; }
   ;
 predicate
@@ -520,7 +520,7 @@ non_unique: %empty { $$ = 1; } | UNIQUE { $$ = 0; } ;
 
 table_elements
   : table_element
-  | table_elements ',' table_element { $$ = &dam_move_schema_objects(*$3, *$1); }
+  | table_elements ',' table_element { $$ = &moveSchemaObjects(*$3, *$1); }
   ;
 table_element
   : column_definition
@@ -579,7 +579,7 @@ alter_table_action
 column: %empty | COLUMN ;
 column_definitions
   : column_definition
-  | column_definitions ',' column_definition { $$ = &dam_move_schema_objects(*$3, *$1); }
+  | column_definitions ',' column_definition { $$ = &moveSchemaObjects(*$3, *$1); }
   ;
 
 data_type

@@ -21,7 +21,7 @@ constexpr Keyword kKeywords[] = {
 };
 static_assert(std::size(kKeywords) == 139 && std::ranges::is_sorted(kKeywords, {}, &Keyword::word));
 
-int sql_keyword_lookup(std::u16string_view word) {
+int lookUpKeyword(std::u16string_view word) {
   char upper[sizeof "LONGVARBINARY"];  // the longest keyword
   if (word.size() > sizeof upper) return TOKEN_IDENTIFIER;
   for (size_t i = 0; i < word.size(); ++i) {
@@ -146,7 +146,7 @@ int Lexer::word() {
     if (!continuesWord(peek() < 0x80 ? text_[next++] : platform::nextCharacter(text_, next))) break;
   }
   const std::u16string_view word = text_.substr(start, at_ - start);
-  return keep(sql_keyword_lookup(word), word);
+  return keep(lookUpKeyword(word), word);
 }
 
 int Lexer::number() {

@@ -21,7 +21,7 @@ SqlStmtNode* parse(DamStmt* hstmt, XmTree& tree, std::u16string_view text, bool 
   const bool localePoint = !generated && settings().config.localeDecimalPoint;
   TreeBuilder build(tree, text,
                     {.decimalPoint = localePoint ? settings().decimalPoint : '.',
-                     .keepNegation = hstmt && dam_isPassThroughPostProcessing(*hstmt),
+                     .keepNegation = hstmt && isPassThroughPostProcessing(*hstmt),
                      .generated = generated});
   sql_yyparse(build);
   SqlStmtNode* root = build.root;
@@ -38,24 +38,24 @@ SqlStmtNode* parse(DamStmt* hstmt, XmTree& tree, std::u16string_view text, bool 
     dump(
         "\n*******************  Query  ****************************\nQuery:<%ls>\n"
         "********************* Parsed Query  **********************\n%s",
-        maskStatement(text), sql_print_stmt(root));
+        maskStatement(text), printStatement(root));
   }
   return root;
 }
 
 // The parser's errors stand unless the provider takes the text, or fails with errors of its own.
 SqlStmtNode* offerAsNativeCommand(DamStmt& hstmt, XmTree& tree, std::u16string_view text) {
-  SqlStmtNode* command = sql_create_stmt(tree, DAM_NATIVE_COMMAND);
+  SqlStmtNode* command = makeStatement(tree, DAM_NATIVE_COMMAND);
   command->hstmt = &hstmt;
   ErrorList refusal = std::exchange(currentErrors(), {});
-  if (dam_verify_native_command_support(hstmt, *command, text)) return command;
+  if (verifyNativeCommandSupport(hstmt, *command, text)) return command;
   currentErrors() = std::move(refusal);
   throw Failure{};
 }
 
 }  // namespace
 
-SqlStmtNode* sql_parse_stmt(DamStmt* hstmt, XmTree& tree, std::u16string_view text) {
+SqlStmtNode* parseStatement(DamStmt* hstmt, XmTree& tree, std::u16string_view text) {
   TRACE(TM_CALL, "call to sql_parse_stmt(pXmTree, \"%ls\")", maskStatement(text));
   checkLength(text, settings().config.queryMaxSize);
   try {
@@ -66,7 +66,7 @@ SqlStmtNode* sql_parse_stmt(DamStmt* hstmt, XmTree& tree, std::u16string_view te
   return offerAsNativeCommand(*hstmt, tree, text);
 }
 
-SqlStmtNode* sql_parse_generated(DamStmt* hstmt, XmTree& tree, std::u16string_view text) {
+SqlStmtNode* parseGenerated(DamStmt* hstmt, XmTree& tree, std::u16string_view text) {
   const int limit = settings().config.translatedQueryMaxSize;
   if (std::ssize(text) > limit) fail(Message::TranslatedQueryTooLong, limit);
   PreparationBudget::spend(text.size() * PreparationBudget::kParsingCharacter);

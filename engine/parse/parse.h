@@ -12,9 +12,9 @@ namespace engine {
 // Parses a client's statement. The root gets the comments and the number of markers. A text that
 // the grammar refuses is offered to the provider of `hstmt`, and becomes a DAM_NATIVE_COMMAND
 // statement when the provider takes it. Without `hstmt` there is no such offer and no dump.
-SqlStmtNode* sql_parse_stmt(DamStmt* hstmt, XmTree& tree, std::u16string_view text);
+SqlStmtNode* parseStatement(DamStmt* hstmt, XmTree& tree, std::u16string_view text);
 
 // Parses a text that the engine wrote, under the limit for translated queries.
-SqlStmtNode* sql_parse_generated(DamStmt* hstmt, XmTree& tree, std::u16string_view text);
+SqlStmtNode* parseGenerated(DamStmt* hstmt, XmTree& tree, std::u16string_view text);
 
 }  // namespace engine

@@ -59,7 +59,7 @@ class Parse : public testing::Test {
  protected:
   SqlStmtNode* parse(std::string_view sql) {
     context.ownErrors.clear();
-    return guarded(nullptr, [&] { return sql_parse_stmt(nullptr, tree, platform::toUtf16(sql)); });
+    return guarded(nullptr, [&] { return parseStatement(nullptr, tree, platform::toUtf16(sql)); });
   }
   std::string errorOf(std::string_view sql) {
     return parse(sql) ? "" : context.ownErrors.at(0).text;
@@ -171,7 +171,7 @@ TEST_F(Parse, TakesTheLocalesDecimalPointOnlyWhenToldTo) {
   EXPECT_EQ(literal("1,5").value.real, 1.5);
   EXPECT_EQ(literal("1,5").text, "1.5");
   EXPECT_EQ(parse("SELECT 1, 5, 2.5")->selectList.size(), 3);
-  EXPECT_EQ(sql_parse_generated(nullptr, tree, u"SELECT 1,5")->selectList.size(), 2);
+  EXPECT_EQ(parseGenerated(nullptr, tree, u"SELECT 1,5")->selectList.size(), 2);
 }
 
 TEST_F(Parse, ThreadsShareNothing) {
@@ -183,10 +183,10 @@ TEST_F(Parse, ThreadsShareNothing) {
       for (int i = 0; i < 200; ++i) {
         XmTree memory;
         const std::u16string sql = platform::toUtf16("SELECT {d '2024-01-01'}, ? /*" + word + "*/");
-        const SqlStmtNode* root = sql_parse_stmt(nullptr, memory, sql);
+        const SqlStmtNode* root = parseStatement(nullptr, memory, sql);
         EXPECT_EQ(root->paramCount, 1);
         EXPECT_EQ(root->comments.back()->narrow, word);
-        guarded([&] { sql_parse_stmt(nullptr, memory, sql + u"("); });
+        guarded([&] { parseStatement(nullptr, memory, sql + u"("); });
         EXPECT_THAT(own.ownErrors.back().text, HasSubstr("<" + word + ">"));
       }
     });
@@ -201,7 +201,7 @@ TEST_F(Parse, NumbersMarkersAndKeepsComments) {
   EXPECT_THAT(numbers, testing::ElementsAre(0, 5, 2));
   ASSERT_EQ(stmt->comments.size(), 2);
   EXPECT_EQ(stmt->comments[1]->narrow, "two");
-  EXPECT_EQ(sql_parse_generated(nullptr, tree, u"p :1, :0, :0")->paramCount, 2);
+  EXPECT_EQ(parseGenerated(nullptr, tree, u"p :1, :0, :0")->paramCount, 2);
 }
 
 TEST_F(Parse, MirrorsAnOuterJoinThatMovesBehindANestedOne) {
@@ -239,7 +239,7 @@ TEST_F(Parse, DamagedTextsParseOrLeaveAnError) {
   std::mt19937 random(1);
   auto check = [&](const std::string& sql) {
     SqlStmtNode* stmt = parse(sql);
-    EXPECT_EQ(sql_print_stmt(stmt).empty(), !context.ownErrors.empty()) << sql;
+    EXPECT_EQ(printStatement(stmt).empty(), !context.ownErrors.empty()) << sql;
     tree.reset();
   };
   for (const std::string sql : kAccepted) {

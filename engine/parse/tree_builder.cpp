@@ -41,7 +41,7 @@ std::u16string aliasIn(const SqlValExp& left) {
 }
 
 SqlStmtNode* TreeBuilder::statement(DamStmtType type, SqlTableNode* target) {
-  SqlStmtNode* stmt = sql_create_stmt(tree, type);
+  SqlStmtNode* stmt = makeStatement(tree, type);
   if (target) stmt->tables.append(tree, target);
   return stmt;
 }
@@ -101,7 +101,7 @@ SqlStmtNode* TreeBuilder::addRow(SqlStmtNode* table, SqlUpdateSetList* row) {
 }
 
 SqlTableNode* TreeBuilder::table(NameParts name) {
-  SqlTableNode* node = sql_create_table(tree, name.name);
+  SqlTableNode* node = makeTable(tree, name.name);
   node->qualifier = name.qualifier;
   if (name.owner) node->owner = name.owner;
   node->writtenPosition = ++tableCount_;
@@ -117,7 +117,7 @@ SqlTableNode* TreeBuilder::derivedTable(SqlStmtNode* query) {
 
 SqlTableList* TreeBuilder::join(SqlTableList* left, SqlJoinType type, SqlTableList* right,
                                 SqlLogicExp* on) {
-  if (!sql_join_table_lists(tree, *left, *right, type, on)) {
+  if (!joinTableLists(tree, *left, *right, type, on)) {
     failWithText(Message::General, "dam_order_join_table_list()Unsupported join syntax.");
   }
   return left;
@@ -173,7 +173,7 @@ SqlValExp* TreeBuilder::setFunction(uint32_t function, bool distinct, SqlValExp*
 
 SqlValExp* TreeBuilder::call(std::u16string_view name, const SqlValExpList& arguments) {
   if (platform::utf8Length(name) > kMaxFunctionNameBytes) fail(Message::IdentifierTooLong);
-  return sql_create_scalar_call(tree, platform::toUtf8(name), arguments);
+  return makeScalarCall(tree, platform::toUtf8(name), arguments);
 }
 
 SqlValExp* TreeBuilder::cast(SqlValExp* operand, DeclaredType type) {
@@ -202,7 +202,7 @@ SqlCase* TreeBuilder::addWhen(SqlCase* node, SqlCaseWhen* when) {
 SqlValExp* TreeBuilder::caseExp(SqlValExp* operand, SqlCase* node, SqlValExp* otherwise) {
   node->operand = operand;
   node->otherwise = otherwise;
-  SqlValExp* result = sql_create_val_exp(tree, SqlExpType::kCase, nullptr, nullptr);
+  SqlValExp* result = makeValueExpression(tree, SqlExpType::kCase, nullptr, nullptr);
   result->caseExp = node;
   return result;
 }
@@ -219,8 +219,7 @@ int TreeBuilder::size(const char16_t* digits) {
 DeclaredType TreeBuilder::type(XoType code, int size, int scale) {
   if (size == kNotSet) return {code, 0, 0, kNotSet};
   if (size == 0 && !isFloating(code)) {
-    addErrorWithState("42000",
-                      format("The size of a %s is at least 1.", dam_get_sql_type_name(code)));
+    addErrorWithState("42000", format("The size of a %s is at least 1.", getSqlTypeName(code)));
     throw Failure{};
   }
   if (!isDecimal(code)) return {code, isFloating(code) ? 0 : size, size, kNotSet};
@@ -251,7 +250,7 @@ SqlValExp* TreeBuilder::integer(bool negative, const char16_t* digits) {
 SqlValExp* TreeBuilder::decimal(bool negative, const char16_t* digits) {
   std::string text = signedText(negative, digits);
   std::ranges::replace(text, options_.decimalPoint, '.');
-  const double number = xo_atof(text);
+  const double number = parseDouble(text);
   if (!std::isfinite(number)) failOutOfRange();
   return written(Value::ofDouble(number), text);
 }
@@ -289,7 +288,7 @@ SqlValExp* TreeBuilder::interval(bool negative, const char16_t* text, SqlInterva
   SqlValExp* node = exp(SqlValType::kInterval);
   fields.text = node->value->text = {tree, platform::toUtf8(text)};
   fields.negative = negative;
-  sql_validate_interval_literal(fields);
+  validateIntervalLiteral(fields);
   node->value->value = Value::ofInterval(&fields);
   return node;
 }

@@ -77,15 +77,15 @@ class TreeBuilder {
   SqlColNode* column(NameParts qualifier, const char16_t* name);
 
   SqlLogicExp* logic(SqlLogicType type, SqlLogicExp* left, SqlLogicExp* right) {
-    return sql_create_logic_exp(tree, type, left, right);
+    return makeLogicExpression(tree, type, left, right);
   }
   template <class... Operands>
   SqlCond* cond(uint32_t op, Operands... operands) {
-    return sql_create_cond(tree, op, operands...);
+    return makeCondition(tree, op, operands...);
   }
   template <class... Parts>
   SqlValExp* exp(Parts... parts) {
-    return sql_create_val_exp(tree, parts...);
+    return makeValueExpression(tree, parts...);
   }
 
   SqlValExp* star(NameParts qualifier) { return exp(column(qualifier, nullptr)); }

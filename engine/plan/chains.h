@@ -15,13 +15,13 @@ inline Operands alternativesOf(SqlLogicExp* exp) { return chainOperands(exp, Sql
 
 // Either side may be null.
 inline SqlLogicExp* both(XmTree& tree, SqlLogicExp* left, SqlLogicExp* right) {
-  return sql_create_logic_exp(tree, SqlLogicType::kAnd, left, right);
+  return makeLogicExpression(tree, SqlLogicType::kAnd, left, right);
 }
 
 // Leans left; null without operands.
 inline SqlLogicExp* chainOf(XmTree& tree, SqlLogicType type, const Operands& operands) {
   SqlLogicExp* chain = nullptr;
-  for (SqlLogicExp* operand : operands) chain = sql_create_logic_exp(tree, type, chain, operand);
+  for (SqlLogicExp* operand : operands) chain = makeLogicExpression(tree, type, chain, operand);
   return chain;
 }
 

@@ -46,7 +46,7 @@ std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_
   if (verbose(kVerboseNormalization) && !concatenate &&
       !std::ranges::all_of(operands, [](const SqlLogicExp* operand) { return operand->cond; })) {
     dump("Expanding Expression to make it %s expression:\n%s\n---------\n",
-         outer == SqlLogicType::kAnd ? "AND" : "OR", sql_print_logic_exp(exp));
+         outer == SqlLogicType::kAnd ? "AND" : "OR", printLogicExpression(exp));
   }
   // A product starts from one empty list, as a product of numbers does from 1.
   NormalForm lists(concatenate ? 0 : 1);
@@ -66,15 +66,14 @@ std::optional<NormalForm> normalForm(SqlLogicExp* exp, SqlLogicType outer, size_
 
 }  // namespace
 
-SqlCondList* dam_generate_cond_list(XmTree& tree, SqlLogicExp* exp, ListType type) {
+SqlCondList* generateConditionList(XmTree& tree, SqlLogicExp* exp, ListType type) {
   auto* list = tree.make<SqlCondList>(type);
   const SqlLogicType chain = type == ListType::kAnd ? SqlLogicType::kAnd : SqlLogicType::kOr;
   for (SqlLogicExp* leaf : chainOperands(exp, chain)) list->conditions.append(tree, leaf->cond);
   return list;
 }
 
-SqlSetOfCondLists* dam_generate_list_of_cond_list(XmTree& tree, SqlLogicExp* exp, SetType type,
-                                                  int limit) {
+SqlSetOfCondLists* generateConditionLists(XmTree& tree, SqlLogicExp* exp, SetType type, int limit) {
   const SqlLogicType outer = type == SetType::kUnion ? SqlLogicType::kOr : SqlLogicType::kAnd;
   const std::optional<NormalForm> lists =
       normalForm(exp, outer, limit > 0 ? static_cast<size_t>(limit) + 1 : SIZE_MAX);

@@ -45,11 +45,10 @@ struct SqlSubquery {
 };
 
 // The conditions of a chain of ANDs or ORs, as `type` says, that has nothing else in it.
-SqlCondList* dam_generate_cond_list(XmTree& tree, SqlLogicExp* exp, ListType type);
+SqlCondList* generateConditionList(XmTree& tree, SqlLogicExp* exp, ListType type);
 
 // The normal form of an expression without NOT nodes. Null when it would have more than `limit` + 1
 // lists; a `limit` of 0 means none.
-SqlSetOfCondLists* dam_generate_list_of_cond_list(XmTree& tree, SqlLogicExp* exp, SetType type,
-                                                  int limit);
+SqlSetOfCondLists* generateConditionLists(XmTree& tree, SqlLogicExp* exp, SetType type, int limit);
 
 }  // namespace engine

@@ -84,7 +84,7 @@ SqlLogicExp* takeFrom(XmTree& tree, const SqlTableNode& table, const Operands& c
                       std::set<SqlLogicExp*>& takenWhole) {
   SqlLogicExp* taken = nullptr;
   for (SqlLogicExp* conjunct : conjuncts) {
-    SqlLogicExp* part = dam_generate_table_exp(tree, table, conjunct);
+    SqlLogicExp* part = generateTableExpression(tree, table, conjunct);
     if (part == conjunct) takenWhole.insert(conjunct);
     taken = both(tree, taken, part);
   }
@@ -96,12 +96,13 @@ SqlLogicExp* leftOver(XmTree& tree, Operands conjuncts, const std::set<SqlLogicE
   return chainOf(tree, SqlLogicType::kAnd, conjuncts);
 }
 
-SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const SqlTableNode& table) {
-  TRACE_CALL();
+SqlStmtNode* generateSelectStatement(XmTree& tree, SqlStmtNode& join, const SqlTableNode& table) {
+  TRACE(TM_CALL, "dam_generate_select_stmt() called.");
   auto* copy = tree.make<SqlTableNode>(table);
   if (table.query)
-    TRACE(TM_INFORMATION, "%s() Retaining table-subquery(pStmt=0x%lx).", __func__, table.query);
-  SqlStmtNode* node = sql_create_stmt(tree, DAM_SELECT);
+    TRACE(TM_INFORMATION, "dam_generate_select_stmt() Retaining table-subquery(pStmt=0x%lx).",
+          table.query);
+  SqlStmtNode* node = makeStatement(tree, DAM_SELECT);
   node->tables.append(tree, copy);
   node->parent = &join;
   node->hstmt = join.hstmt;
@@ -113,8 +114,8 @@ SqlStmtNode* dam_generate_select_stmt(XmTree& tree, SqlStmtNode& join, const Sql
     node->joinExp = leftOver(tree, conjuncts, takenWhole);
     if (node->joinExp) {
       TRACE(TM_INFORMATION,
-            "%s(): INNER Join has non-table expression. It will be processed as Stmt->pJoinExp",
-            __func__);
+            "dam_generate_select_stmt(): INNER Join has non-table expression. It will be processed "
+            "as Stmt->pJoinExp");
     }
   }
   return node;
@@ -146,16 +147,16 @@ void moveJoinConditionsForward(XmTree& tree, SqlStmtNode& join, const Operands& 
 }
 
 void dumpJoinPlan(SqlStmtNode& join) {
-  dump("********** Execution Plan for JOIN *************\n%s%s", sql_print_stmt(&join),
-       sql_print_stmt_list(join.joinStmts));
+  dump("********** Execution Plan for JOIN *************\n%s%s", printStatement(&join),
+       printStatementList(join.joinStmts));
   dump("************************************\nJoin Expression:\n%s\n",
-       join.joinExp ? sql_print_logic_exp(join.joinExp) : "<Empty>");
+       join.joinExp ? printLogicExpression(join.joinExp) : "<Empty>");
   dump("**************************************************\n");
 }
 
 }  // namespace
 
-SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp) {
+SqlLogicExp* generateTableExpression(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp) {
   return weakened(tree, exp, [&](const SqlCond& cond) {
     return takes(table, cond) &&
            (table.joinType != SqlJoinType::kLeft || rejectsNullRow(table, cond));
@@ -169,12 +170,12 @@ SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, Sql
 //
 // Of (a.x = 1 AND b.y = 2) OR a.x = 3 the table a takes a.x = 1 OR a.x = 3. That only spares rows:
 // a conjunct that no table takes whole also stays in the join expression.
-void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join) {
-  TRACE_CALL();
+void generatePlanJoinStatement(XmTree& tree, SqlStmtNode& join) {
+  TRACE(TM_CALL, "dam_generate_plan_join_stmt() called.");
   const Operands conjuncts = conjunctsOf(join.where);
   std::set<SqlLogicExp*> takenWhole;
   for (const SqlTableNode* table : join.tables) {
-    SqlStmtNode* node = dam_generate_select_stmt(tree, join, *table);
+    SqlStmtNode* node = generateSelectStatement(tree, join, *table);
     node->where = takeFrom(tree, *table, conjuncts, takenWhole);
     join.joinStmts.append(tree, node);
   }

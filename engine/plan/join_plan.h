@@ -8,10 +8,10 @@
 namespace engine {
 
 // Fills `joinStmts` and `joinExp` of `join`.
-void dam_generate_plan_join_stmt(XmTree& tree, SqlStmtNode& join);
+void generatePlanJoinStatement(XmTree& tree, SqlStmtNode& join);
 
 // What `exp` demands of `table`, given the tables before it in process order, as new nodes over the
 // same conditions; null when that is nothing.
-SqlLogicExp* dam_generate_table_exp(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp);
+SqlLogicExp* generateTableExpression(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp);
 
 }  // namespace engine

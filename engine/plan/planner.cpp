@@ -33,7 +33,7 @@ void rewriteAllConditions(SqlStmtNode& root, Rewrite rewrite) {
   }
 }
 
-void dam_validate_object_reference(DamStmt& statement, SqlTableNode& view) {
+void validateObjectReference(DamStmt& statement, SqlTableNode& view) {
   const DamConn& connection = statement.connection;
   XmTree& tree = *statement.queryTree;
   if (view.qualifier.empty()) view.qualifier = WideText(tree, connection.currentQualifier);
@@ -41,15 +41,15 @@ void dam_validate_object_reference(DamStmt& statement, SqlTableNode& view) {
   view.owner = connection.user.empty() ? WideText(u"LFUSER") : WideText(tree, connection.user);
 }
 
-void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
-  TRACE_CALL();
-  if (node.tables.size() < 2) return dam_init_result_table(tree, node);
-  dam_generate_plan_join_stmt(tree, node);
-  TRACE(TM_INFORMATION, "%s() List of join statements", __func__);
+void generatePlanStatement(XmTree& tree, SqlStmtNode& node) {
+  TRACE(TM_CALL, "dam_generate_plan_stmt() called.");
+  if (node.tables.size() < 2) return initialiseResultTable(tree, node);
+  generatePlanJoinStatement(tree, node);
+  TRACE(TM_INFORMATION, "dam_generate_plan_stmt() List of join statements");
   for (SqlStmtNode* table : node.joinStmts) {
-    TRACE(TM_INFORMATION, "%s() Table:%ls(AS %ls). sql_stmt=0x%lx.", __func__,
+    TRACE(TM_INFORMATION, "dam_generate_plan_stmt() Table:%ls(AS %ls). sql_stmt=0x%lx.",
           table->tables.front()->name, table->tables.front()->alias, table);
-    dam_init_result_table(tree, *table, &node);
+    initialiseResultTable(tree, *table, &node);
     PreparationBudget::spend(table->resultTable->columnMap.size() *
                              PreparationBudget::kVisitingNode);
   }
@@ -61,7 +61,7 @@ void dam_generate_plan_stmt(XmTree& tree, SqlStmtNode& node) {
 }
 
 // Views are replaced as text: the statement is written out with their queries, and read again.
-bool dam_replace_view_references(DamStmt& statement) {
+bool replaceViewReferences(DamStmt& statement) {
   SqlStmtNode& root = *statement.query;
   if (!root.hasTableQueries || root.viewsReplaced ||
       std::ranges::none_of(nodesOf<SqlTableNode>(&root),
@@ -69,15 +69,17 @@ bool dam_replace_view_references(DamStmt& statement) {
     return false;
   }
   TRACE(TM_INFORMATION,
-        "%s() Detected VIEWS in query. Query will be transformed to use base tables.", __func__);
+        "dam_replace_view_references() Detected VIEWS in query. Query will be transformed to use "
+        "base tables.");
   const size_t limit = statement.connection.settings().config.translatedQueryMaxSize;
   TRACE(TM_INFORMATION, "Size of original query=%d. Allocating Buffer of Size:%d.",
         statement.text.size(), limit);
   TRACE(TM_INFORMATION, "Building translated query to replace view definitions.");
-  const std::u16string text = sql_rebuild_select_stmt(root, true);
+  const std::u16string text = rebuildSelectStatement(root, true);
   if (text.size() > limit) {
-    TRACE(TM_INFORMATION, "%s() The new query is too long. Its views will be pre-executed.",
-          __func__);
+    TRACE(
+        TM_INFORMATION,
+        "dam_replace_view_references() The new query is too long. Its views will be pre-executed.");
     for (SqlTableNode* table : nodesOf<SqlTableNode>(&root)) table->flags &= ~kTableMerged;
     return false;
   }
@@ -85,7 +87,7 @@ bool dam_replace_view_references(DamStmt& statement) {
   TRACE(TM_INFORMATION, "New Query Size:<%d>", text.size());
   SqlStmtNode* replaced = nullptr;
   try {
-    replaced = sql_parse_generated(&statement, *statement.queryTree, text);
+    replaced = parseGenerated(&statement, *statement.queryTree, text);
   } catch (const Failure&) {
     fail(Message::SyntaxErrorToo);
   }
@@ -95,11 +97,10 @@ bool dam_replace_view_references(DamStmt& statement) {
   return true;
 }
 
-void dam_transform_stmt_semantics(XmTree& tree, SqlStmtNode& root) {
-  TRACE_CALL();
-  for (SqlCond* cond : nodesOf<SqlCond>(&root)) dam_transform_simple_cond(tree, *cond);
-  rewriteAllConditions(
-      root, [&](SqlLogicExp* exp) { return dam_transform_and_exp_to_between(tree, exp); });
+void transformStatementSemantics(XmTree& tree, SqlStmtNode& root) {
+  TRACE(TM_CALL, "dam_transform_stmt_semantics() called.");
+  for (SqlCond* cond : nodesOf<SqlCond>(&root)) transformSimpleCondition(tree, *cond);
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return transformAndToBetween(tree, exp); });
   rewriteAllConditions(root, [&](SqlLogicExp* exp) { return moveSubqueriesBack(tree, exp); });
 }
 
@@ -107,7 +108,7 @@ void dumpValidated(SqlStmtNode& root) {
   dump(
       "********************* Validated Query  **********************\n%s%s"
       "******************* End Validated Query ********************\n",
-      sql_print_stmt(&root), sql_print_stmt_list(root.joinStmts));
+      printStatement(&root), printStatementList(root.joinStmts));
 }
 
 // Every statement is made as a nested one. The root is not, nor are the members of its join.
@@ -127,62 +128,62 @@ void markAsOutermost(SqlStmtNode& root) {
 // true for the others and for CREATE VIEW, which holds a query.
 bool planDefinition(DamStmt& statement, SqlStmtNode& root) {
   const bool view = root.type == DAM_CREATE_VIEW || root.type == DAM_DROP_VIEW;
-  if (view) dam_validate_object_reference(statement, *root.tables.front());
+  if (view) validateObjectReference(statement, *root.tables.front());
   if (root.type < DAM_CREATE_TABLE || root.type == DAM_CALL || root.type == DAM_CREATE_VIEW)
     return true;
-  if (!root.dcl) dam_validate_ddl(statement, root);
-  dam_check_stmt_authority(statement, root);
+  if (!root.dcl) validateDdl(statement, root);
+  checkStatementAuthority(statement, root);
   return false;
 }
 
 }  // namespace
 
-void dam_transform_stmt_syntax(DamStmt& statement, SqlStmtNode& root) {
-  TRACE_CALL();
+void transformStatementSyntax(DamStmt& statement, SqlStmtNode& root) {
+  TRACE(TM_CALL, "dam_transform_stmt_syntax() called.");
   XmTree& tree = *statement.queryTree;
-  const bool passThrough = dam_isPassThroughMode(statement);
+  const bool passThrough = isPassThroughMode(statement);
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;
-    if (!passThrough) dam_transform_inner_join(tree, *node);
+    if (!passThrough) transformInnerJoin(tree, *node);
   }
-  for (SqlScalarCall* call : nodesOf<SqlScalarCall>(&root)) dam_modify_scalar_exp(tree, *call);
-  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return dam_transform_not_exp(tree, exp); });
-  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return dam_transform_in_cond(tree, exp); });
-  sql_set_parent(&root, root.parent);
+  for (SqlScalarCall* call : nodesOf<SqlScalarCall>(&root)) modifyScalarExpression(tree, *call);
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return transformNotExpression(tree, exp); });
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return transformInCondition(tree, exp); });
+  setParent(&root, root.parent);
 }
 
-void dam_plan_stmt(DamStmt& statement) {
-  TRACE_CALL();
+void planStatement(DamStmt& statement) {
+  TRACE(TM_CALL, "dam_plan_stmt() called.");
   XmTree& tree = *statement.queryTree;
   SqlStmtNode& root = *statement.query;
   root.hstmt = &statement;
-  sql_set_parent(&root, nullptr);
+  setParent(&root, nullptr);
   if (root.type == DAM_NATIVE_COMMAND || !planDefinition(statement, root)) return;
 
   if (tracing(TM_INFORMATION) && nodesOf<SqlStmtNode>(&root).size() > 1)
     TRACE(TM_INFORMATION, "Detected Nested Queries.");
-  dam_transform_stmt_syntax(statement, root);
-  dam_validate_stmt(statement, tree, root);
-  if (root.type != DAM_CREATE_VIEW && !dam_isPassThroughMode(statement) &&
-      dam_replace_view_references(statement)) {
+  transformStatementSyntax(statement, root);
+  validateStatement(statement, tree, root);
+  if (root.type != DAM_CREATE_VIEW && !isPassThroughMode(statement) &&
+      replaceViewReferences(statement)) {
     // The new statement has `viewsReplaced`, so this happens once.
-    return dam_plan_stmt(statement);
+    return planStatement(statement);
   }
   Distribution* const distribution = statement.connection.distribution;
   if (distribution && distribution->damdqp_prepare_stmt(statement)) return;
 
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;
-    if (!node->resultTable) dam_generate_plan_stmt(tree, *node);
+    if (!node->resultTable) generatePlanStatement(tree, *node);
   }
   if (!root.hasTableQueries && statement.connection.properties.queryModeSelection) {
-    dam_call_ip_exec_query_mode(statement, root);
+    callProviderExecuteQuery(statement, root);
     if (statement.passThrough) {
-      TRACE(TM_INFORMATION, "%s() Query will be processed in Pass Through mode.", __func__);
+      TRACE(TM_INFORMATION, "dam_plan_stmt() Query will be processed in Pass Through mode.");
     }
   }
-  dam_transform_stmt_semantics(tree, root);
-  sql_set_parent(&root, nullptr);
+  transformStatementSemantics(tree, root);
+  setParent(&root, nullptr);
   if (verbose(kVerboseStatements)) dumpValidated(root);
   markAsOutermost(root);
 }

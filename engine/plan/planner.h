@@ -12,10 +12,10 @@ namespace engine {
 
 // Plans `statement.query` in `statement.queryTree`. Replacing views gives it another root.
 // Markers get their types here; binding them is the caller's business.
-void dam_plan_stmt(DamStmt& statement);
+void planStatement(DamStmt& statement);
 
 // The rewrites that precede validation, for a statement and all that is nested in it. Validation
 // calls it for a query that it has parsed itself, such as a view's.
-void dam_transform_stmt_syntax(DamStmt& statement, SqlStmtNode& node);
+void transformStatementSyntax(DamStmt& statement, SqlStmtNode& node);
 
 }  // namespace engine

@@ -176,7 +176,7 @@ SqlResultTable* procedureTable(XmTree& tree, SqlStmtNode& call,
   return builder.finish();
 }
 
-SqlResultTable* dam_init_proc_output_table(XmTree& tree, SqlStmtNode& call) {
+SqlResultTable* initialiseProcedureOutputTable(XmTree& tree, SqlStmtNode& call) {
   std::vector<SqlColNode*> outputs;
   for (SqlColNode* column : call.procedure->columns) {
     if (column->columnType != kProcOutput && column->columnType != kProcReturnValue) continue;
@@ -190,20 +190,20 @@ SqlResultTable* dam_init_proc_output_table(XmTree& tree, SqlStmtNode& call) {
 
 }  // namespace
 
-void dam_update_proc_result_table(XmTree& tree, SqlStmtNode& call) {
+void updateProcedureResultTable(XmTree& tree, SqlStmtNode& call) {
   std::vector<SqlColNode*> columns;
   for (SqlColNode* column : call.procedure->columns) {
     if (column->columnType == kProcResultColumn && column->usage) columns.push_back(column);
   }
   SqlResultTable* table = procedureTable(tree, call, columns);
   table->outputParameters = call.resultTable ? call.resultTable->outputParameters
-                                             : dam_init_proc_output_table(tree, call);
+                                             : initialiseProcedureOutputTable(tree, call);
   call.resultTable = table;
   call.resultColumnCount = static_cast<int>(table->outputSlots.size());
 }
 
-void dam_init_result_table(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* join) {
-  if (node.type == DAM_CALL) return dam_update_proc_result_table(tree, node);
+void initialiseResultTable(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* join) {
+  if (node.type == DAM_CALL) return updateProcedureResultTable(tree, node);
   if (!node.isQuery() && node.type != DAM_UPDATE && node.type != DAM_DELETE) {
     TRACE(TM_INFORMATION, "Statement does not require a plan");
     return;

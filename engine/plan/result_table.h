@@ -56,10 +56,10 @@ inline const SqlResultTable& resultTableOf(const SqlRow& row) {
 }
 
 // Gives `node` its result table, if its type has one. `join` is the statement whose chain it is in.
-void dam_init_result_table(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* join = nullptr);
+void initialiseResultTable(XmTree& tree, SqlStmtNode& node, const SqlStmtNode* join = nullptr);
 
 // Lays out a procedure's result set anew after columns have been excluded or, for a dynamic result,
 // described. An excluded column keeps its slot. Sets `resultColumnCount`.
-void dam_update_proc_result_table(XmTree& tree, SqlStmtNode& call);
+void updateProcedureResultTable(XmTree& tree, SqlStmtNode& call);
 
 }  // namespace engine

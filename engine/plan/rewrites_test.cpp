@@ -15,10 +15,10 @@ class NormalFormTest : public testing::Test {
   // Each list as the columns of its conditions; "none" above the limit.
   std::string listsOf(const std::string& condition, SetType type, int limit = 0) {
     SqlLogicExp* exp =
-        sql_parse_stmt(nullptr, tree_, platform::toUtf16("SELECT 1 FROM t WHERE " + condition))
+        parseStatement(nullptr, tree_, platform::toUtf16("SELECT 1 FROM t WHERE " + condition))
             ->where;
-    exp = dam_transform_in_cond(tree_, dam_transform_not_exp(tree_, exp));
-    const SqlSetOfCondLists* set = dam_generate_list_of_cond_list(tree_, exp, type, limit);
+    exp = transformInCondition(tree_, transformNotExpression(tree_, exp));
+    const SqlSetOfCondLists* set = generateConditionLists(tree_, exp, type, limit);
     if (!set) return "none";
     std::string text;
     for (const SqlCondList* list : set->lists) {

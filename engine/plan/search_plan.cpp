@@ -32,11 +32,11 @@ class Splitter {
     int number = kNotSet;
     for (SqlLogicExp* leaf : alternativesOf(exp)) {
       const SqlCond* cond = leaf->cond;
-      if (!cond || cond->op == (kOpNot | kOpIn) || !dam_is_col_restriction(node_, nullptr, *cond)) {
+      if (!cond || cond->op == (kOpNot | kOpIn) || !isColumnRestriction(node_, nullptr, *cond)) {
         return kNotSet;
       }
       const int column = cond->left->column()->columnNumber;
-      if (!dam_find_index_on_col(table_, column) || (number != kNotSet && column != number)) {
+      if (!findIndexOnColumn(table_, column) || (number != kNotSet && column != number)) {
         return kNotSet;
       }
       number = column;
@@ -89,7 +89,7 @@ class Splitter {
       const int column = searchColumnOf(*each);
       if (column == kNotSet) continue;
       const uint32_t op = firstCondition(*each).op;
-      const SqlIndexCol& index = *dam_find_index_on_col(table_, column)->front();
+      const SqlIndexCol& index = *findIndexOnColumn(table_, column)->front();
       const std::tuple rank(op == kOpEqual || op == kOpIn, index.nonUnique == 0, index.cardinality);
       if (best == conjuncts.end() || rank > bestRank)
         std::tie(best, bestRank) = std::tie(each, rank);
@@ -104,7 +104,7 @@ class Splitter {
     for (SqlLogicExp* alternative : alternativesOf(exp)) {
       const int column = searchColumnOf(alternative);
       if (column != kNotSet && column == previous) {
-        groups.back() = sql_create_logic_exp(tree_, SqlLogicType::kOr, groups.back(), alternative);
+        groups.back() = makeLogicExpression(tree_, SqlLogicType::kOr, groups.back(), alternative);
       } else {
         groups.push_back(alternative);
       }
@@ -134,10 +134,10 @@ bool allowsPasses(const SqlStmtNode& node, size_t count) {
   return !changesItsOwnConditions(node);
 }
 
-std::vector<Branch> dam_split_query(XmTree& tree, const SqlStmtNode& node) {
+std::vector<Branch> splitQuery(XmTree& tree, const SqlStmtNode& node) {
   SqlLogicExp* on = node.tables.front()->joinCondition;
   SqlLogicExp* whole = both(tree, on, node.where);
-  TRACE(TM_CALL, "%s() called. Source Expression Type=%d", __func__, whole->type);
+  TRACE(TM_CALL, "dam_split_query() called. Source Expression Type=%d", whole->type);
   const Operands all = conjunctsOf(whole);
   if (!node.hstmt->connection.hasOption(kIgnoreIndexes)) {
     const Splitter splitter(tree, node);
@@ -151,8 +151,8 @@ std::vector<Branch> dam_split_query(XmTree& tree, const SqlStmtNode& node) {
 }
 
 std::string printed(const SqlCondList& list) {
-  return sql_print_cond_list({list.conditions.begin(), list.conditions.end()},
-                             list.type == ListType::kAnd);
+  return printConditionList({list.conditions.begin(), list.conditions.end()},
+                            list.type == ListType::kAnd);
 }
 
 std::string printed(const SqlSubquery& pass) {
@@ -164,49 +164,51 @@ std::string printed(const SqlSubquery& pass) {
   }
   if (pass.rest && !pass.set) {
     text += format("Condition Expression (Search expression which could not be normalized):\n%s\n",
-                   sql_print_logic_exp(pass.rest));
+                   printLogicExpression(pass.rest));
   }
   return text + "\n";
 }
 
 bool isColumnOf(const SqlStmtNode& node, const SqlColNode& column) {
-  return sql_find_table_by_num(column.tableNumber, node.tables);
+  return findTableByNumber(column.tableNumber, node.tables);
 }
 
 }  // namespace
 
-SearchPlan dam_generate_subquery_list(XmTree& tree, const SqlStmtNode& node) {
-  TRACE_CALL();
+SearchPlan generateSubqueryList(XmTree& tree, const SqlStmtNode& node) {
+  TRACE(TM_CALL, "dam_generate_subquery_list() called.");
   SearchPlan plan;
   if (!node.where && !node.tables.front()->joinCondition) {
     TRACE(TM_INFORMATION, "No smart plan can be generated as there is no search condition");
     return plan;
   }
-  const bool unionSets = dam_isIPTableOpSupported(*node.hstmt, node, kSupportUnionConditionLists);
+  const bool unionSets =
+      isProviderTableOperationSupported(*node.hstmt, node, kSupportUnionConditionLists);
   plan.setType = unionSets ? SetType::kUnion : SetType::kIntersect;
-  TRACE(TM_INFORMATION, "%s() %s condition lists will be generated.", __func__,
+  TRACE(TM_INFORMATION, "dam_generate_subquery_list() %s condition lists will be generated.",
         unionSets ? "UNION" : "INTERSECT");
   const int limit = node.hstmt->connection.properties.conditionListNormalizationLimit;
-  for (const Branch& branch : dam_split_query(tree, node)) {
+  for (const Branch& branch : splitQuery(tree, node)) {
     SqlSubquery& pass = plan.passes.emplace_back();
     pass.search = branch.search;
-    if (pass.search) pass.searchList = dam_generate_cond_list(tree, pass.search, ListType::kOr);
+    if (pass.search) pass.searchList = generateConditionList(tree, pass.search, ListType::kOr);
     pass.rest = chainOf(tree, SqlLogicType::kAnd, branch.rest);
-    if (pass.rest) pass.set = dam_generate_list_of_cond_list(tree, pass.rest, plan.setType, limit);
+    if (pass.rest) pass.set = generateConditionLists(tree, pass.rest, plan.setType, limit);
     if (pass.rest && !pass.set) {
       TRACE(TM_INFORMATION,
             "Query normalization exceeds resource limits. Query will be processed without "
             "normalization.");
-      TRACE(TM_INFORMATION, "%s() Subquery will be created without normalized condition list.",
-            __func__);
+      TRACE(TM_INFORMATION,
+            "dam_generate_subquery_list() Subquery will be created without normalized condition "
+            "list.");
     }
   }
   return plan;
 }
 
-std::string dam_print_plan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps) {
+std::string dumpPlan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps) {
   std::string text =
-      "\n********** Execution Plan for SIMPLE STMT *************\n" + sql_print_stmt(&node);
+      "\n********** Execution Plan for SIMPLE STMT *************\n" + printStatement(&node);
   const std::tuple<bool, Step, const char*> clauses[] = {
       {!node.groupBy.empty(), kStepGroupBy, "GROUP BY"},
       {!node.orderBy.empty(), kStepOrderBy, "ORDER BY"},
@@ -224,14 +226,14 @@ std::string dam_print_plan(SqlStmtNode& node, const SearchPlan& plan, uint32_t o
   return text + "\n***************** End of Plan ******************\n\n";
 }
 
-bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
+bool isLiteralValue(const SqlColNode& column, SqlValExp* exp) {
   if (!exp) return true;
   if (exp->isArithmetic()) {
     for (; exp->isArithmetic(); exp = exp->left) {
-      if (!dam_isExpValLiteral(column, exp->right)) return false;
+      if (!isLiteralValue(column, exp->right)) return false;
     }
-    if (!dam_isExpValLiteral(column, exp)) return false;
-    TRACE(TM_INFORMATION, "%s(): complex expression is found to be a literal.", __func__);
+    if (!isLiteralValue(column, exp)) return false;
+    TRACE(TM_INFORMATION, "dam_isExpValLiteral(): complex expression is found to be a literal.");
     return true;
   }
   // A column of a table that comes earlier in the join stands still while this one is read.
@@ -241,54 +243,53 @@ bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp) {
   }
   if (exp->evalClass != EvalClass::kPerRow) return true;
   return exp->call && exp->call->constant && !exp->call->arguments.find([&](SqlValExp* argument) {
-    return !dam_isExpValLiteral(column, argument);
+    return !isLiteralValue(column, argument);
   });
 }
 
-SqlIndex* dam_find_index_on_col(const SqlTableNode& table, int columnNumber) {
+SqlIndex* findIndexOnColumn(const SqlTableNode& table, int columnNumber) {
   return table.indexes.find([&](const SqlIndex* index) {
     return !index->empty() && index->front()->type != DAM_INDEX_TABLE_STAT &&
            index->front()->columnNumber == columnNumber;
   });
 }
 
-bool dam_is_col_restriction(const SqlStmtNode& node, const SqlColNode* column,
-                            const SqlCond& cond) {
+bool isColumnRestriction(const SqlStmtNode& node, const SqlColNode* column, const SqlCond& cond) {
   if (cond.left->evalClass != EvalClass::kColumn || (cond.op & kOpQuantifier)) return false;
   const SqlColNode& left = *cond.left->column();
   if (!isColumnOf(node, left) || left.arrayIndex != kNotSet) return false;
   if (column && (column->columnNumber != left.columnNumber || !isColumnOf(node, *column))) {
     return false;
   }
-  return dam_isExpValLiteral(left, cond.right) && dam_isExpValLiteral(left, cond.third) &&
-         dam_isIPOperatorSupported(*node.hstmt, node, left, cond.op);
+  return isLiteralValue(left, cond.right) && isLiteralValue(left, cond.third) &&
+         isProviderOperatorSupported(*node.hstmt, node, left, cond.op);
 }
 
-bool dam_is_col_restriction_list(const SqlStmtNode& node, const SqlColNode* column,
-                                 const SqlCondList& list) {
+bool isColumnRestrictionList(const SqlStmtNode& node, const SqlColNode* column,
+                             const SqlCondList& list) {
   return std::ranges::all_of(list.conditions, [&](const SqlCond* cond) {
-    return dam_is_col_restriction(node, column, *cond);
+    return isColumnRestriction(node, column, *cond);
   });
 }
 
-SqlCondList* dam_get_partial_cond_list(XmTree& tree, const SqlStmtNode& node,
-                                       const SqlColNode* column, const SqlCondList& list) {
+SqlCondList* getPartialConditionList(XmTree& tree, const SqlStmtNode& node,
+                                     const SqlColNode* column, const SqlCondList& list) {
   auto* partial = tree.make<SqlCondList>(ListType::kAnd);
   for (SqlCond* cond : list.conditions) {
-    if (dam_is_col_restriction(node, column, *cond)) partial->conditions.append(tree, cond);
+    if (isColumnRestriction(node, column, *cond)) partial->conditions.append(tree, cond);
   }
   return partial->conditions.empty() ? nullptr : partial;
 }
 
-bool dam_is_join_col_in(SqlNode* root, const SqlStmtNode& node) {
+bool isJoinColumnIn(SqlNode* root, const SqlStmtNode& node) {
   return std::ranges::any_of(nodesOf<SqlColNode>(root, Reach::kOwnStatement),
                              [&](const SqlColNode* column) {
                                return !column->isCorrelated() && !isColumnOf(node, *column);
                              });
 }
 
-IndexedCondition dam_get_search_cond_and_index(DamStmt& statement, XmTree& tree,
-                                               SqlTableNode& table, SqlLogicExp* exp) {
+IndexedCondition getSearchConditionAndIndex(DamStmt& statement, XmTree& tree, SqlTableNode& table,
+                                            SqlLogicExp* exp) {
   SqlStmtNode node;
   node.hstmt = &statement;
   node.tables.append(tree, &table);
@@ -297,10 +298,10 @@ IndexedCondition dam_get_search_cond_and_index(DamStmt& statement, XmTree& tree,
   SqlLogicExp* search = branches.front().search;
   if (!search) return {};
   SqlCond* cond = alternativesOf(search).front()->cond;
-  return {cond, dam_find_index_on_col(table, cond->left->column()->columnNumber)->front()};
+  return {cond, findIndexOnColumn(table, cond->left->column()->columnNumber)->front()};
 }
 
-std::vector<SqlCond*> dam_get_fkey_cond_list(SqlLogicExp* exp) {
+std::vector<SqlCond*> getForeignKeyConditionList(SqlLogicExp* exp) {
   std::vector<SqlCond*> equalities;
   for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
     SqlCond* cond = conjunct->cond;
@@ -313,7 +314,7 @@ std::vector<SqlCond*> dam_get_fkey_cond_list(SqlLogicExp* exp) {
   return equalities;
 }
 
-TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& node) {
+TablePushdown generateTablePushdownExpression(XmTree& tree, const SqlStmtNode& node) {
   TablePushdown whole{.tableExp = node.where};
   bool withheld = false;
   // For any table of a join but the first, the conjuncts are sorted by whether they name an earlier
@@ -324,7 +325,7 @@ TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& n
     withheld = table.joinType == SqlJoinType::kLeft && node.joinExp;
     whole = {.joinExp = table.joinCondition};
     for (auto* conjunct : conjunctsOf(both(tree, node.where, withheld ? nullptr : node.joinExp))) {
-      SqlLogicExp*& side = dam_is_join_col_in(conjunct, node) ? whole.joinExp : whole.tableExp;
+      SqlLogicExp*& side = isJoinColumnIn(conjunct, node) ? whole.joinExp : whole.tableExp;
       side = both(tree, side, conjunct);
     }
   }
@@ -336,7 +337,7 @@ TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& n
     dump(
         "Split search expression for Table expressions:\nSplit Join Expression:\n%s\n"
         "Split Table Expression:\n%s\n",
-        sql_print_logic_exp(given.joinExp), sql_print_logic_exp(given.tableExp));
+        printLogicExpression(given.joinExp), printLogicExpression(given.tableExp));
   }
   return given;
 }

@@ -18,27 +18,27 @@ struct SearchPlan {
 };
 
 // Plans the WHERE and ON conditions of `node`, in `tree`.
-SearchPlan dam_generate_subquery_list(XmTree& tree, const SqlStmtNode& node);
-std::string dam_print_plan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps);
+SearchPlan generateSubqueryList(XmTree& tree, const SqlStmtNode& node);
+std::string dumpPlan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps);
 
 // Whether the value of `exp`, which may be null, stays the same while the table of `column` is
 // read.
-bool dam_isExpValLiteral(const SqlColNode& column, SqlValExp* exp);
+bool isLiteralValue(const SqlColNode& column, SqlValExp* exp);
 
 // The first index of `table` that begins with this column, or null.
-SqlIndex* dam_find_index_on_col(const SqlTableNode& table, int columnNumber);
+SqlIndex* findIndexOnColumn(const SqlTableNode& table, int columnNumber);
 
 // Whether `cond` compares a column of the table (`column`, unless that is null) with values that
 // are fixed while the table is read, by an operator that the provider supports.
-bool dam_is_col_restriction(const SqlStmtNode& node, const SqlColNode* column, const SqlCond& cond);
-bool dam_is_col_restriction_list(const SqlStmtNode& node, const SqlColNode* column,
-                                 const SqlCondList& list);
+bool isColumnRestriction(const SqlStmtNode& node, const SqlColNode* column, const SqlCond& cond);
+bool isColumnRestrictionList(const SqlStmtNode& node, const SqlColNode* column,
+                             const SqlCondList& list);
 // An AND list of those conditions of `list` that are such restrictions; null without any.
-SqlCondList* dam_get_partial_cond_list(XmTree& tree, const SqlStmtNode& node,
-                                       const SqlColNode* column, const SqlCondList& list);
+SqlCondList* getPartialConditionList(XmTree& tree, const SqlStmtNode& node,
+                                     const SqlColNode* column, const SqlCondList& list);
 
 // Whether there is an outer column at or below `root`, subqueries aside.
-bool dam_is_join_col_in(SqlNode* root, const SqlStmtNode& node);
+bool isJoinColumnIn(SqlNode* root, const SqlStmtNode& node);
 
 // For join ordering: the first condition by which `table` would be looked up under `exp`, and the
 // first column of its index. Both are null when it would be scanned.
@@ -46,10 +46,10 @@ struct IndexedCondition {
   SqlCond* cond = nullptr;
   SqlIndexCol* indexColumn = nullptr;
 };
-IndexedCondition dam_get_search_cond_and_index(DamStmt& statement, XmTree& tree,
-                                               SqlTableNode& table, SqlLogicExp* exp);
+IndexedCondition getSearchConditionAndIndex(DamStmt& statement, XmTree& tree, SqlTableNode& table,
+                                            SqlLogicExp* exp);
 // The equalities between columns of two tables that `exp` demands of every row.
-std::vector<SqlCond*> dam_get_fkey_cond_list(SqlLogicExp* exp);
+std::vector<SqlCond*> getForeignKeyConditionList(SqlLogicExp* exp);
 
 // The whole conditions of `node` for providers that walk expressions: those on the table alone, and
 // those that join it. What a provider must not apply is left out, which makes them partial.
@@ -58,6 +58,6 @@ struct TablePushdown {
   SqlLogicExp* joinExp = nullptr;
   bool partial = false;
 };
-TablePushdown dam_generate_table_pushdown_exp(XmTree& tree, const SqlStmtNode& node);
+TablePushdown generateTablePushdownExpression(XmTree& tree, const SqlStmtNode& node);
 
 }  // namespace engine

@@ -38,7 +38,7 @@ const SqlColNode* columnOf(const SqlValExp* exp) {
 }
 
 // The column that is read last goes to the left. The two sides of LIKE are not alike.
-void dam_reverse_cond_if_needed(SqlCond& cond) {
+void reverseConditionIfNeeded(SqlCond& cond) {
   const SqlColNode *left = columnOf(cond.left), *right = columnOf(cond.right);
   if (!right || (left && left->table->processOrder >= right->table->processOrder)) return;
   if (!(cond.op & kOpComparison)) {
@@ -59,7 +59,7 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
   for (; exp->isArithmetic(); exp = exp->left)
     typeMarkers(exp->right, type, scale, compared = false);
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
-    dam_get_type_length_and_precision(type, exp->value->param);
+    getTypeLengthAndPrecision(type, exp->value->param);
     if (isDecimal(type)) exp->value->param.scale = scale;
     exp->value->param.compared = compared;
   }
@@ -78,7 +78,7 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
       format("'%s' is not a %s.%s%ls%s", displayText(literal.value->value),
              isNumber(type) ? "number"
              : isDate       ? "valid date or time"
-                            : dam_get_sql_type_name(type),
+                            : getSqlTypeName(type),
              column ? " Column:" : "", column ? column->name : WideText(), column ? "." : ""));
   throw Failure{};
 }
@@ -102,7 +102,7 @@ bool bounds(const SqlCond* cond, uint32_t direction) {
 }
 
 // a >= 1 and a < 5 make a BETWEEN 1 AND 5 that is open on the right. Null if they are no such pair.
-SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCond* high) {
+SqlCond* generateBetweenCondition(XmTree& tree, const SqlCond* low, const SqlCond* high) {
   if (!bounds(low, kOpGreater) || !bounds(high, kOpLess)) return nullptr;
   const SqlColNode &a = *low->left->column(), &b = *high->left->column();
   if (a.tableNumber != b.tableNumber || a.columnNumber != b.columnNumber ||
@@ -111,7 +111,7 @@ SqlCond* dam_generate_between_cond(XmTree& tree, const SqlCond* low, const SqlCo
   }
   const uint32_t op = kOpBetween | (low->op & kOpEqual ? 0u : kOpOpenLeft) |
                       (high->op & kOpEqual ? 0u : kOpOpenRight);
-  SqlCond* between = sql_create_cond(tree, op, low->left, low->right, high->right);
+  SqlCond* between = makeCondition(tree, op, low->left, low->right, high->right);
   between->compareType = low->compareType;
   return between;
 }
@@ -144,7 +144,7 @@ void traceMerging(bool withinChain) {
 
 }  // namespace
 
-void dam_get_type_length_and_precision(XoType type, SqlParam& param) {
+void getTypeLengthAndPrecision(XoType type, SqlParam& param) {
   const DefaultSize* size = std::ranges::find(kDefaultSizes, type, &DefaultSize::type);
   const bool listed = size != std::end(kDefaultSizes);
   param = {.number = param.number,
@@ -156,14 +156,14 @@ void dam_get_type_length_and_precision(XoType type, SqlParam& param) {
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0};
 }
 
-void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {
-  dam_reverse_cond_if_needed(cond);
+void transformSimpleCondition(XmTree& tree, SqlCond& cond) {
+  reverseConditionIfNeeded(cond);
   for (const SqlColNode* column : {columnOf(cond.left), columnOf(cond.right)}) {
     if (column && isLong(column->type.code) && !(cond.op & kOpIsNull)) {
       fail(Message::OperatorOnLongData, cond.op);
     }
   }
-  dam_set_cond_cmp_type(cond);
+  setComparisonType(cond);
   const XoType type = cond.compareType;
   if ((cond.op & kOpLike) && !isText(type)) fail(Message::LikeNeedsText);
   if (type == XO_TYPE_ANY || type == SQL_LONGVARBINARY) return;
@@ -179,21 +179,21 @@ void dam_transform_simple_cond(XmTree& tree, SqlCond& cond) {
   }
 }
 
-SqlLogicExp* dam_transform_and_exp_to_between(XmTree& tree, SqlLogicExp* exp) {
+SqlLogicExp* transformAndToBetween(XmTree& tree, SqlLogicExp* exp) {
   if (!exp || exp->cond) return exp;
   const Operands operands = chainOperands(exp, exp->type);
   Operands merged;
   for (SqlLogicExp* operand : operands) {
     SqlCond* between = nullptr;
     if (exp->type == SqlLogicType::kAnd && !merged.empty()) {
-      between = dam_generate_between_cond(tree, merged.back()->cond, operand->cond);
-      if (!between) between = dam_generate_between_cond(tree, operand->cond, merged.back()->cond);
+      between = generateBetweenCondition(tree, merged.back()->cond, operand->cond);
+      if (!between) between = generateBetweenCondition(tree, operand->cond, merged.back()->cond);
     }
     if (between) {
       traceMerging(merged.size() > 1);
-      merged.back() = sql_create_logic_exp(tree, between);
+      merged.back() = makeLogicExpression(tree, between);
     } else {
-      merged.push_back(dam_transform_and_exp_to_between(tree, operand));
+      merged.push_back(transformAndToBetween(tree, operand));
     }
   }
   return merged == operands ? exp : chainOf(tree, exp->type, merged);

@@ -12,13 +12,13 @@ namespace engine {
 namespace {
 
 SqlLogicExp* leaf(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* right) {
-  return sql_create_logic_exp(tree, sql_create_cond(tree, op, left, right));
+  return makeLogicExpression(tree, makeCondition(tree, op, left, right));
 }
 
 // An operand for one more comparison. A literal is copied, since each comparison gives it its own
 // type; anything else is shared, so that markers and subqueries stay single.
 SqlValExp* reused(XmTree& tree, SqlValExp* operand) {
-  return operand->holds(SqlValType::kLiteral) ? sql_copy(tree, operand) : operand;
+  return operand->holds(SqlValType::kLiteral) ? copyTree(tree, operand) : operand;
 }
 
 // Pushes NOT down to the conditions, turning AND into OR and ALL into ANY on the way:
@@ -45,8 +45,8 @@ SqlLogicExp* withoutNot(XmTree& tree, SqlLogicExp* exp, bool negated) {
   // The opposite of an ordering has just the other bits of <, = and >.
   if (cond.op & (kOpLess | kOpGreater)) cond.op ^= kOpNot | kOpComparison;
   if (!(cond.op & kOpBetween)) return exp;
-  return sql_create_logic_exp(tree, SqlLogicType::kOr, leaf(tree, kOpLess, cond.left, cond.right),
-                              leaf(tree, kOpGreater, reused(tree, cond.left), cond.third));
+  return makeLogicExpression(tree, SqlLogicType::kOr, leaf(tree, kOpLess, cond.left, cond.right),
+                             leaf(tree, kOpGreater, reused(tree, cond.left), cond.third));
 }
 
 bool holdsExpression(const SqlUpdateSetList* row) {
@@ -59,7 +59,7 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
 }
 
 SqlValExp* textLiteral(XmTree& tree, const std::string& text) {
-  return sql_create_val_exp(tree, Value::ofText(text, SQL_CHAR));
+  return makeValueExpression(tree, Value::ofText(text, SQL_CHAR));
 }
 
 void turnWordIntoText(XmTree& tree, SqlValExp*& argument) {
@@ -71,7 +71,7 @@ void turnWordIntoText(XmTree& tree, SqlValExp*& argument) {
 // VARCHAR(20) has been parsed as a call.
 void turnSizedTypeIntoText(XmTree& tree, SqlValExp*& argument) {
   const SqlScalarCall* type = argument->call;
-  if (!type || type->function || !dam_map_ipsql_result_spec(type->name)) return;
+  if (!type || type->function || !mapResultSpecification(type->name)) return;
   const SqlValExp* size = type->arguments.size() == 1 ? type->arguments.front() : nullptr;
   if (!size || !size->holds(SqlValType::kLiteral) || size->value->value.type != SQL_INTEGER) {
     fail(Message::ConvertInput);
@@ -84,12 +84,12 @@ void turnSizedTypeIntoText(XmTree& tree, SqlValExp*& argument) {
 
 }  // namespace
 
-SqlLogicExp* dam_transform_not_exp(XmTree& tree, SqlLogicExp* exp) {
+SqlLogicExp* transformNotExpression(XmTree& tree, SqlLogicExp* exp) {
   return exp ? withoutNot(tree, exp, false) : nullptr;
 }
 
 // a IN (1, 2) becomes a = 1 OR a = 2, and a NOT IN (1, 2) becomes a <> 1 AND a <> 2.
-SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
+SqlLogicExp* transformInCondition(XmTree& tree, SqlLogicExp* exp) {
   for (SqlLogicExp* node : nodesOf<SqlLogicExp>(exp, Reach::kOwnStatement)) {
     const SqlCond* cond = node->cond;
     const SqlStmtNode* list =
@@ -111,25 +111,26 @@ SqlLogicExp* dam_transform_in_cond(XmTree& tree, SqlLogicExp* exp) {
   return exp;
 }
 
-void dam_transform_inner_join(XmTree& tree, SqlStmtNode& node) {
-  TRACE_CALL();
+void transformInnerJoin(XmTree& tree, SqlStmtNode& node) {
+  TRACE(TM_CALL, "dam_transform_inner_join() called.");
   if (node.type != DAM_SELECT || node.tables.size() < 2) return;
   for (const SqlTableNode* table : node.tables) {
     if (table->joinType == SqlJoinType::kInner || table->joinType == SqlJoinType::kNone) continue;
-    TRACE(TM_INFORMATION, "%s() Skipping transformation as query has mixed INNER/OUTER joins.",
-          __func__);
+    TRACE(
+        TM_INFORMATION,
+        "dam_transform_inner_join() Skipping transformation as query has mixed INNER/OUTER joins.");
     return;
   }
   for (SqlTableNode* table : node.tables) {
     if (!table->joinCondition) continue;
-    TRACE(TM_INFORMATION, "%s() Transforming INNER JOIN as OLD_STYLE JOIN.", __func__);
+    TRACE(TM_INFORMATION, "dam_transform_inner_join() Transforming INNER JOIN as OLD_STYLE JOIN.");
     node.where = both(tree, node.where, std::exchange(table->joinCondition, nullptr));
     table->joinType = SqlJoinType::kNone;
   }
 }
 
-void dam_modify_scalar_exp(XmTree& tree, SqlScalarCall& call) {
-  TRACE_CALL();
+void modifyScalarExpression(XmTree& tree, SqlScalarCall& call) {
+  TRACE(TM_CALL, "dam_modify_scalar_exp() called.");
   const SqlValExpList& arguments = call.arguments;
   if (arguments.empty()) return;
   if (isOneOf(call.name, {"DATEDIFF", "DATEADD", "TIMESTAMPDIFF", "TIMESTAMPADD"})) {

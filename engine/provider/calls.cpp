@@ -21,15 +21,15 @@ size_t errorCount(const DamStmt& statement) {
 }
 
 // A connection made for recovery may only run XA commands.
-void dam_checkXaRecoveryAuth(const char* wrapper, const DamStmt& statement) {
+void checkXaRecoveryAuthority(const char* wrapper, const DamStmt& statement) {
   if (statement.connection.user != u"XA_RECOVERY") return;
-  TRACE(TM_ERROR, "%s() %s function returned error.", wrapper, __func__);
+  TRACE(TM_ERROR, "%s() %s function returned error.", wrapper, "dam_checkXaRecoveryAuth");
   fail(Message::NoPrivilegeForCommand);
 }
 
 void checkAbortBeforeExecute(DamStmt& statement) {
   try {
-    dam_checkQueryAbort(statement);
+    checkQueryAbort(statement);
   } catch (const Failure&) {
     TRACE(TM_ERROR, "dam_call_ip_exec() %s.",
           statement.deadline && coarseMilliseconds() > statement.deadline ? "Timeout elapsed"
@@ -59,7 +59,7 @@ int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, 
   const ProviderConnection& provider = statement.connection.provider;
   TRACE(TM_CALL | TM_INFORMATION, "%s(%s=%d) called.", row.wrapper, row.typeName, type);
   if (!(provider.entries.*row.entry)) fail(row.missing);
-  dam_checkXaRecoveryAuth(row.wrapper, statement);
+  checkXaRecoveryAuthority(row.wrapper, statement);
   statement.currentTableStatement = &node;
 
   TRACE(TM_INFORMATION, "%s(): Calling IP %s(ip_hdbc=0x%lx, dam_hstmt=0x%lx, i%s=%d).", row.wrapper,
@@ -86,9 +86,9 @@ int callEntry(const StatementEntry& row, DamStmt& statement, SqlStmtNode& node, 
 int executeOnProvider(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode* searchColumn,
                       int64_t* rows) {
   if (verbose(kVerbosePrompt) && (type == DAM_SELECT || type == DAM_UPDATE || type == DAM_DELETE)) {
-    dam_debug_conditions_prompt(node);
+    debugConditionsPrompt(node);
   }
-  dam_checkXaRecoveryAuth("dam_call_ip_exec", statement);
+  checkXaRecoveryAuthority("dam_call_ip_exec", statement);
   const ProviderConnection& provider = statement.connection.provider;
   const SqlTableNode& table = *node.tables.front();
   TRACE(TM_INFORMATION,
@@ -108,7 +108,7 @@ int executeOnXaLog(DamConn& connection, SqlStmtNode& node, int type) {
   if (type == DAM_START_QUERY || type == DAM_END_QUERY || type == DAM_CLOSE) return DAM_SUCCESS;
   if (node.type != DAM_SELECT) fail(Message::SchemaTableStatementType, node.type);
   const int result =
-      dam_call_ip_xa(connection, &node, DAM_XA_RECOVER, nullptr, TMSTARTRSCAN | TMENDRSCAN, 0);
+      callProviderXa(connection, &node, DAM_XA_RECOVER, nullptr, TMSTARTRSCAN | TMENDRSCAN, 0);
   return result == XA_OK ? DAM_SUCCESS : DAM_FAILURE;
 }
 
@@ -134,7 +134,7 @@ int executeOnSystemTable(DamConn& connection, SqlStmtNode& node, int type, SqlCo
 
   TRACE(TM_INFORMATION, "dam_call_ip_exec() Processing DYNAMIC schema records.");
   // A dynamic schema gives all its rows at once: only the views can have left some pending.
-  if (type != DAM_FETCH && type != DAM_CLOSE) dam_schema_execute(node, type, searchColumn, *rows);
+  if (type != DAM_FETCH && type != DAM_CLOSE) executeSchemaQuery(node, type, searchColumn, *rows);
   if (!properties.viewsInEngine || !(is(u"LF_TABLES") || is(u"LF_COLUMNS"))) return DAM_SUCCESS;
 
   TRACE(TM_INFORMATION, "dam_call_ip_exec()Processing VIEW schema records.");
@@ -171,7 +171,7 @@ int callNative(const char* wrapper, DamStmt& statement, SqlStmtNode& node, int m
                const std::u16string& text, int64_t* rows) {
   TRACE(TM_CALL, "%s() called.", wrapper);
   const ProviderConnection& provider = statement.connection.provider;
-  dam_checkXaRecoveryAuth(wrapper, statement);
+  checkXaRecoveryAuthority(wrapper, statement);
   if (!provider.entries.native && !provider.entries.nativeW) fail(Message::NoNativeEntry);
   TRACE(TM_INFORMATION, "%s(): Calling IP native(ip_hdbc=0x%lx, dam_hstmt=0x%lx, %s).", wrapper,
         provider.hdbc, &node, mode == DAM_NC_VALIDATE ? "DAM_NC_VALIDATE" : "DAM_NC_EXECUTE");
@@ -189,11 +189,11 @@ int callNative(const char* wrapper, DamStmt& statement, SqlStmtNode& node, int m
 }
 
 // Whether a search object can match one table name only.
-bool dam_is_table_name_defined(int kind, const DamObj* search) {
+bool isTableNameDefined(int kind, const DamObj* search) {
   const bool describesTables = kind <= DAMOBJ_TYPE_FKEY || kind == DAMOBJ_TYPE_PKEY;
   if (!search || !describesTables) return false;
   const char16_t* name = getField(*search, layoutOf(kind)->fields[kNameField]).wide;
-  return name && !(isPatternObject(*search) && dam_has_like_wildcards(name));
+  return name && !(isPatternObject(*search) && hasLikeWildcards(name));
 }
 
 void endSchemaCall(const char* wrapper, const char* name, DamStmt& statement, int status,
@@ -217,9 +217,9 @@ void failForProvider(DamConn& connection, Message message) {
   throw Failure{};
 }
 
-int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode* searchColumn,
-                     int64_t* rows) {
-  TRACE(TM_CALL | TM_INFORMATION, "%s(StmtType=%d) called.", __func__, type);
+int callProviderExecute(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode* searchColumn,
+                        int64_t* rows) {
+  TRACE(TM_CALL | TM_INFORMATION, "dam_call_ip_exec(StmtType=%d) called.", type);
   assert(!node.tables.empty());
   int64_t uncounted;
   if (!rows) rows = &uncounted;
@@ -230,7 +230,7 @@ int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode
   statement.currentTableStatement = &node;
   if (type == DAM_START_QUERY || type == DAM_END_QUERY) {
     const uint32_t bit = type == DAM_START_QUERY ? kSupportStartQuery : kSupportEndQuery;
-    if (!dam_isIPTableOpSupported(statement, node, bit)) return DAM_SUCCESS;
+    if (!isProviderTableOperationSupported(statement, node, bit)) return DAM_SUCCESS;
   }
 
   const size_t errorsBefore = errorCount(statement);
@@ -239,7 +239,8 @@ int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode
           ? executeOnSystemTable(statement.connection, node, type, searchColumn, rows)
           : executeOnProvider(statement, node, type, searchColumn, rows);
   if (!carriesRows(status)) {
-    TRACE(TM_ERROR, "%s() IP execute function returned error. Return Status=%d", __func__, status);
+    TRACE(TM_ERROR, "dam_call_ip_exec() IP execute function returned error. Return Status=%d",
+          status);
     // It may have given up because it was asked to.
     if (errorCount(statement) == errorsBefore) statement.checkCancelAndTimeout();
     failForProvider(statement.connection, Message::ExecuteEntryFailed);
@@ -249,7 +250,7 @@ int dam_call_ip_exec(DamStmt& statement, SqlStmtNode& node, int type, SqlColNode
   return status;
 }
 
-void dam_call_ip_exec_query_mode(DamStmt& statement, SqlStmtNode& query) {
+void callProviderExecuteQuery(DamStmt& statement, SqlStmtNode& query) {
   if (!query.isQuery() || query.tables.empty() || isOnSystemTable(query)) return;
   const ProviderConnection& provider = statement.connection.provider;
   statement.currentTableStatement = &query;
@@ -261,34 +262,38 @@ void dam_call_ip_exec_query_mode(DamStmt& statement, SqlStmtNode& query) {
   const int status =
       provider.entries.execute(provider.hdbc, &query, DAM_SET_QUERY_MODE, nullptr, &rows);
   if (status == DAM_SUCCESS) return;
-  TRACE(TM_ERROR, "%s() IP execute function returned error. Return Status=%d", __func__, status);
+  TRACE(TM_ERROR,
+        "dam_call_ip_exec_query_mode() IP execute function returned error. Return Status=%d",
+        status);
   failForProvider(statement.connection, Message::ExecuteEntryFailed);
 }
 
-int dam_call_ip_proc(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
-  return callEntry({__func__, "proc", &DamIpInterface::procedure, Message::NoProcedureEntry,
-                    Message::ProcedureEntryFailed, true},
+int callProviderProcedure(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
+  return callEntry({"dam_call_ip_proc", "proc", &DamIpInterface::procedure,
+                    Message::NoProcedureEntry, Message::ProcedureEntryFailed, true},
                    statement, call, type, rows);
 }
 
-int dam_call_ip_proc_dynamic(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
-  return callEntry({__func__, "proc_dynamic", &DamIpInterface::procedure_dynamic,
+int callProviderDynamicProcedure(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows) {
+  return callEntry({"dam_call_ip_proc_dynamic", "proc_dynamic", &DamIpInterface::procedure_dynamic,
                     Message::NoProcedureEntry, Message::DynamicProcedureEntryFailed, true, "Type"},
                    statement, call, type, rows);
 }
 
-void dam_call_ip_ddl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
-  callEntry({__func__, "ddl", &DamIpInterface::ddl, Message::NoDdlEntry, Message::DdlEntryFailed},
+void callProviderDdl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
+  callEntry({"dam_call_ip_ddl", "ddl", &DamIpInterface::ddl, Message::NoDdlEntry,
+             Message::DdlEntryFailed},
             statement, node, type, rows);
 }
 
-void dam_call_ip_dcl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
-  callEntry({__func__, "dcl", &DamIpInterface::dcl, Message::NoDclEntry, Message::ProviderError},
-            statement, node, type, rows);
+void callProviderDcl(DamStmt& statement, SqlStmtNode& node, int type, int64_t* rows) {
+  callEntry(
+      {"dam_call_ip_dcl", "dcl", &DamIpInterface::dcl, Message::NoDclEntry, Message::ProviderError},
+      statement, node, type, rows);
 }
 
-void dam_call_ip_authority(DamStmt& statement, SqlStmtNode& query, int command) {
-  TRACE_CALL();
+void callProviderAuthority(DamStmt& statement, SqlStmtNode& query, int command) {
+  TRACE(TM_CALL, "dam_call_ip_authority() called.");
   DamConn& connection = statement.connection;
   const DamIpInterface& entries = connection.provider.entries;
   if (!entries.privilege && !entries.privilegeW) fail(Message::NoPrivilegeEntry);
@@ -309,110 +314,117 @@ void dam_call_ip_authority(DamStmt& statement, SqlStmtNode& query, int command) 
   }
 }
 
-bool dam_verify_native_command_support(DamStmt& statement, SqlStmtNode& node,
-                                       std::u16string_view text) {
+bool verifyNativeCommandSupport(DamStmt& statement, SqlStmtNode& node, std::u16string_view text) {
   return statement.connection.properties.nativeCommands &&
-         callNative(__func__, statement, node, DAM_NC_VALIDATE, std::u16string(text), nullptr) ==
-             DAM_SUCCESS;
+         callNative("dam_verify_native_command_support", statement, node, DAM_NC_VALIDATE,
+                    std::u16string(text), nullptr) == DAM_SUCCESS;
 }
 
-void dam_call_ip_native(DamStmt& statement, SqlStmtNode& node, int64_t* rows) {
+void callProviderNative(DamStmt& statement, SqlStmtNode& node, int64_t* rows) {
   int64_t count = 0;
-  callNative(__func__, statement, node, DAM_NC_EXECUTE, statement.text, &count);
+  callNative("dam_call_ip_native", statement, node, DAM_NC_EXECUTE, statement.text, &count);
   setOut(rows, count);
 }
 
-void dam_call_ip_schema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list,
+void callProviderSchema(DamStmt& statement, XmTree& tree, int kind, DamObjList& list,
                         DamObj* search) {
   DamConn& connection = statement.connection;
   const ProviderConnection& provider = connection.provider;
-  const bool namesOneTable = dam_is_table_name_defined(kind, search);
-  const bool namesSystemTable = namesOneTable && dam_is_schema_object(kind, search);
+  const bool namesOneTable = isTableNameDefined(kind, search);
+  const bool namesSystemTable = namesOneTable && isSchemaObject(kind, search);
   if (!namesSystemTable && !provider.entries.schema && !provider.entries.schemaW) {
     fail(Message::NoSchemaEntry);
   }
   // The engine describes the system tables and the provider all others. A search that may match
   // several names goes to both.
   if (namesSystemTable || !namesOneTable) {
-    TRACE(TM_INFORMATION, "%s(): Calling System schema(%s).", __func__,
-          dam_get_damobj_type_name(kind));
+    TRACE(TM_INFORMATION, "dam_call_ip_schema(): Calling System schema(%s).",
+          getSchemaObjectTypeName(kind));
     const char16_t* qualifier = connection.properties.useCurrentQualifierForSystemSchema
                                     ? connection.currentQualifier.c_str()
                                     : nullptr;
-    if (dam_system_schema(statement, tree, kind, list, search, qualifier) != DAM_SUCCESS) {
+    if (systemSchema(statement, tree, kind, list, search, qualifier) != DAM_SUCCESS) {
       failForProvider(connection, Message::SchemaEntryFailed);
     }
     if (namesSystemTable) return;
   }
 
-  TRACE(TM_INFORMATION, "%s(): Calling IP schema(%s).", __func__, dam_get_damobj_type_name(kind));
-  dam_print_damobj(search, true);
+  TRACE(TM_INFORMATION, "dam_call_ip_schema(): Calling IP schema(%s).",
+        getSchemaObjectTypeName(kind));
+  dumpSchemaObject(search, true);
   const int status =
       provider.entries.schemaW
           ? provider.entries.schemaW(&connection, provider.hdbc, &tree, kind, &list, search)
           : provider.entries.schema(&connection, provider.hdbc, &tree, kind, &list,
-                                    dam_damobjW_to_damobj(tree, search));
-  endSchemaCall(__func__, "schema", statement, status, list, Message::SchemaEntryFailed);
+                                    toNarrowObject(tree, search));
+  endSchemaCall("dam_call_ip_schema", "schema", statement, status, list,
+                Message::SchemaEntryFailed);
 }
 
-void dam_call_ip_schemaEx(DamStmt& statement, SqlStmtNode& node, XmTree& tree, int kind,
+void callProviderSchemaEx(DamStmt& statement, SqlStmtNode& node, XmTree& tree, int kind,
                           DamObjList& list, DamObj* search) {
   const DamIpInterface& entries = statement.connection.provider.entries;
   const bool wide = entries.schemaW != nullptr;
   const auto entry = wide ? entries.schemaExW : entries.schemaEx;
   if (!entry) fail(Message::NoSchemaEntry);
-  TRACE(TM_INFORMATION, "%s(): Calling IP schemaEx().", __func__);
-  const int status =
-      entry(&node, &tree, kind, &list, wide ? search : dam_damobjW_to_damobj(tree, search));
-  endSchemaCall(__func__, "schemaEx", statement, status, list, Message::SchemaExEntryFailed);
+  TRACE(TM_INFORMATION, "dam_call_ip_schemaEx(): Calling IP schemaEx().");
+  const int status = entry(&node, &tree, kind, &list, wide ? search : toNarrowObject(tree, search));
+  endSchemaCall("dam_call_ip_schemaEx", "schemaEx", statement, status, list,
+                Message::SchemaExEntryFailed);
 }
 
-void dam_call_ip_init_scalar(DamConn& connection) {
+void callProviderInitScalar(DamConn& connection) {
   const ProviderConnection& provider = connection.provider;
   if (!provider.entries.init_scalar) return;
-  TRACE(TM_INFORMATION, "%s(): Calling IP init_scalar().", __func__);
+  TRACE(TM_INFORMATION, "dam_call_ip_init_scalar(): Calling IP init_scalar().");
   const int status =
       provider.entries.init_scalar(provider.hdbc, &connection.tree, connection.scalarFunctions);
-  TRACE(TM_INFORMATION, "%s(): Returning from IP init_scalar().Return code=%d", __func__, status);
+  TRACE(TM_INFORMATION, "dam_call_ip_init_scalar(): Returning from IP init_scalar().Return code=%d",
+        status);
   if (status == DAM_SUCCESS) return;
-  TRACE(TM_ERROR, "%s() IP init_scalar function returned error. Return status=%d.", __func__,
+  TRACE(TM_ERROR,
+        "dam_call_ip_init_scalar() IP init_scalar function returned error. Return status=%d.",
         status);
   failForProvider(connection);
 }
 
-int dam_call_ip_getinfo(DamConn& connection, int item, void* buffer, int size, int* length) {
+int callProviderGetInfo(DamConn& connection, int item, void* buffer, int size, int* length) {
   const ProviderConnection& provider = connection.provider;
   *length = DAM_NTS;
   if (!provider.entries.getInfo) return DAM_NOT_AVAILABLE;
-  TRACE(TM_INFORMATION, "%s(): Calling IP getInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
-        __func__, provider.entries.henv, provider.hdbc, item);
+  TRACE(TM_INFORMATION,
+        "dam_call_ip_getinfo(): Calling IP getInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
+        provider.entries.henv, provider.hdbc, item);
   const int status = provider.entries.getInfo(provider.entries.henv, provider.hdbc, nullptr, item,
                                               buffer, size, length);
-  TRACE(TM_INFORMATION, "%s(): Returning from IP getInfo().Return code=%d", __func__, status);
+  TRACE(TM_INFORMATION, "dam_call_ip_getinfo(): Returning from IP getInfo().Return code=%d",
+        status);
   return status;
 }
 
-int dam_call_ip_setinfo(DamConn& connection, int item, const void* value, int length) {
+int callProviderSetInfo(DamConn& connection, int item, const void* value, int length) {
   const ProviderConnection& provider = connection.provider;
   if (!provider.entries.setInfo) return DAM_NOT_AVAILABLE;
-  TRACE(TM_INFORMATION, "%s(): Calling IP setInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
-        __func__, provider.entries.henv, provider.hdbc, item);
+  TRACE(TM_INFORMATION,
+        "dam_call_ip_setinfo(): Calling IP setInfo(ip_henv=0x%lx, ip_hdbc=0x%lx, iInfoType=%d).",
+        provider.entries.henv, provider.hdbc, item);
   const int status =
       provider.entries.setInfo(provider.entries.henv, provider.hdbc, nullptr, item, value, length);
-  TRACE(TM_INFORMATION, "%s(): Returning from IP setInfo().Return code=%d", __func__, status);
+  TRACE(TM_INFORMATION, "dam_call_ip_setinfo(): Returning from IP setInfo().Return code=%d",
+        status);
   return status;
 }
 
-int dam_call_ip_xa(DamConn& connection, SqlStmtNode* node, int operation, const DamXid* xid,
+int callProviderXa(DamConn& connection, SqlStmtNode* node, int operation, const DamXid* xid,
                    int32_t flags, int options) {
   const ProviderConnection& provider = connection.provider;
   if (!provider.entries.xa) {
     addError(Message::NoXaEntry, provider.entries.name);
     return DAM_FAILURE;
   }
-  TRACE(TM_INFORMATION, "%s(): Calling IP xa().", __func__);
+  TRACE(TM_INFORMATION, "dam_call_ip_xa(): Calling IP xa().");
   const int result = provider.entries.xa(provider.hdbc, node, operation, xid, flags);
-  TRACE(TM_INFORMATION, "%s(): Returning from IP xa().Return code=%d", __func__, result);
+  TRACE(TM_INFORMATION, "dam_call_ip_xa(): Returning from IP xa().Return code=%d", result);
   if (result == XA_OK) return XA_OK;
   if (operation == DAM_XA_FORGET && options & kXaAutomaticForget) {
     TRACE(TM_INFORMATION, "Changing rc %d to XA_OK for automatic xa_forget", result);

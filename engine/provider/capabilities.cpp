@@ -155,7 +155,7 @@ void askNumbers(DamConn& connection, std::span<const NumberItem> items) {
     int16_t answer[2] = {};
     int length;
     const bool given = answered(
-        connection, dam_call_ip_getinfo(connection, row.item, answer, sizeof answer[0], &length));
+        connection, callProviderGetInfo(connection, row.item, answer, sizeof answer[0], &length));
     if (given) value = answer[0];
     TRACE(
         TM_INFORMATION,
@@ -170,7 +170,7 @@ int askText(DamConn& connection, int item, std::basic_string<Char>& text) {
   Char buffer[kMaxNameLength * platform::kMaxUtf8BytesPerUnit + 2] = {};
   int length;
   const int status =
-      dam_call_ip_getinfo(connection, item, buffer, sizeof buffer - sizeof(Char), &length);
+      callProviderGetInfo(connection, item, buffer, sizeof buffer - sizeof(Char), &length);
   if (length != DAM_NULL_DATA) text = buffer;
   return status;
 }
@@ -214,8 +214,8 @@ void useStaticSchema(DamConn& connection) {
     TRACE(TM_INFORMATION, "DDL commands can be used to setup static schema.");
   }
   prepareSchemaFolder(connection);
-  connection.binarySchema = dam_binschema_InitSchemaInfo(
-      connection.schemaPath, connection.settings().config.schemaCacheMaxSize);
+  connection.binarySchema = initialiseBinarySchema(connection.schemaPath,
+                                                   connection.settings().config.schemaCacheMaxSize);
   if (!connection.binarySchema) {
     TRACE(TM_PROVIDER_RESULT, "Binary schema file is not available");
     return;
@@ -226,7 +226,7 @@ void useStaticSchema(DamConn& connection) {
   connection.properties.dynamicSchema = true;
 }
 
-bool dam_find_schema_files(const std::string& folder) {
+bool findSchemaFiles(const std::string& folder) {
   const auto exists = [&](const char* name) {
     const bool found = platform::isFile(folder + name);
     if (!found) TRACE(TM_PROVIDER_RESULT, "Cannot find schema file:%s", folder + name);
@@ -257,8 +257,7 @@ void askSchemaAndModes(DamConn& connection) {
   } else if (!properties.dynamicSchema) {
     fail(Message::PushdownNeedsDynamicSchema);
   }
-  properties.viewsInEngine =
-      dam_find_schema_files(connection.schemaPath) && !properties.passThrough;
+  properties.viewsInEngine = findSchemaFiles(connection.schemaPath) && !properties.passThrough;
   TRACE(TM_INFORMATION, "View Support in DAM:%s ",
         properties.viewsInEngine ? "ENABLED" : "DISABLED");
 }
@@ -308,7 +307,7 @@ void traceCacheSettings(const SqlEngineConfig& config) {
   TRACE(TM_INFORMATION, "Disk cache DataBlockSize=%d MB", config.cacheDataBlockKilobytes);
 }
 
-DiskCacheOptions dam_init_disk_cache_options(const Settings& settings) {
+DiskCacheOptions initialiseDiskCacheOptions(const Settings& settings) {
   constexpr int64_t kKilobyte = 1024, kMegabyte = 1024 * kKilobyte;
   constexpr int kMostMegabytes = 1048575, kLargestDataBlock = 64;
   const SqlEngineConfig& config = settings.config;
@@ -329,7 +328,7 @@ DiskCacheOptions dam_init_disk_cache_options(const Settings& settings) {
   if (dataBlock < 1 || dataBlock > kLargestDataBlock) dataBlock = kLargestDataBlock;
 
   DiskCacheOptions options{
-      .folder = dam_normalize_dir_path(settings.cachePath),
+      .folder = normalizeFolderPath(settings.cachePath),
       .blockRows = config.cacheBlockRows,
       .memoryBytes = config.cacheMemoryKilobytes * kKilobyte,
       .initialBytes = config.cacheInitialMegabytes * kMegabyte,
@@ -358,29 +357,29 @@ const ProviderConnection& providerOf(const DamStmt& statement, const SqlStmtNode
 
 }  // namespace
 
-void dam_get_connection_support(ProviderConnection& provider) {
+void getConnectionSupport(ProviderConnection& provider) {
   TRACE(TM_CALL, "dam_get_ip_support_connection() called.");
   provider.functionSupport = askMask(provider, kFunctionQuestions);
   provider.operatorSupport = askMask(provider, kOperatorQuestions);
-  TRACE(TM_INFORMATION, "%s() iFunctionSupport=0x%x iOperatorSupport=0x%x", __func__,
+  TRACE(TM_INFORMATION, "dam_get_connection_support() iFunctionSupport=0x%x iOperatorSupport=0x%x",
         provider.functionSupport, provider.operatorSupport);
 }
 
-void dam_init_connect_properties(DamConn& connection) {
-  TRACE_CALL();
+void initialiseConnectProperties(DamConn& connection) {
+  TRACE(TM_CALL, "dam_init_connect_properties() called.");
   connection.properties = {};
   if (connection.distribution) {
     connection.properties.supportSchemaSearchPattern = 1;
     connection.properties.convertNumericValues = 0;
   }
-  dam_get_connection_support(connection.provider);
+  getConnectionSupport(connection.provider);
   connection.scalarFunctions = connection.tree.make<ScalarFunctionList>();
-  dam_call_ip_init_scalar(connection);
+  callProviderInitScalar(connection);
   askSchemaAndModes(connection);
   applySettings(connection);
-  connection.cacheOptions = dam_init_disk_cache_options(connection.settings());
+  connection.cacheOptions = initialiseDiskCacheOptions(connection.settings());
   askInformation(connection);
-  TRACE(TM_CALL, "Returning from %s().", __func__);
+  TRACE(TM_CALL, "Returning from %s().", "dam_init_connect_properties");
 }
 
 int askProviderText(DamConn& connection, int narrowItem, int wideItem, std::u16string& text) {
@@ -401,7 +400,8 @@ bool isOnSystemTable(const SqlStmtNode& node) {
   return !node.tables.empty() && node.tables.front()->flags & kTableSystem;
 }
 
-bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node, uint32_t bit) {
+bool isProviderTableOperationSupported(const DamStmt& statement, const SqlStmtNode& node,
+                                       uint32_t bit) {
   // The higher bits, for definitions, procedures and rights, are never a single table's.
   if (bit > kSupportUnionConditionLists) return statement.connection.provider.functionSupport & bit;
   if (node.tables.empty()) return bit == kSupportSelect;
@@ -414,8 +414,8 @@ bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node,
                 (ownMaskIsComplete ? 0 : providerOf(statement, node).functionSupport));
 }
 
-bool dam_isIPOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
-                               const SqlColNode& column, uint32_t operators) {
+bool isProviderOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
+                                 const SqlColNode& column, uint32_t operators) {
   if (operators & (kOpQuantifier | kOpExists | kOpUnique)) return false;
   uint32_t needed = operators & (kOpComparison | kOpNot | kOpLike | kOpIsNull | kOpBetween);
   if (operators & kOpIn) needed |= kOpEqual;
@@ -423,7 +423,7 @@ bool dam_isIPOperatorSupported(const DamStmt& statement, const SqlStmtNode& tabl
   return (needed & supported) == needed;
 }
 
-void dam_verify_stmt_support(DamStmt& statement) {
+void verifyStatementSupport(DamStmt& statement) {
   const SqlStmtNode& query = *statement.query;
   // The engine can keep views itself.
   if (query.type == DAM_NATIVE_COMMAND || query.type == DAM_CREATE_VIEW ||
@@ -434,7 +434,7 @@ void dam_verify_stmt_support(DamStmt& statement) {
       std::begin(kFunctionQuestions), std::end(kFunctionQuestions),
       [&](const MaskQuestion& candidate) { return candidate.statementType == query.type; });
   if (row == std::end(kFunctionQuestions)) fail(Message::InvalidStatementType, query.type);
-  if (!dam_isIPTableOpSupported(statement, query, row->bit)) fail(Message::NotSupported);
+  if (!isProviderTableOperationSupported(statement, query, row->bit)) fail(Message::NotSupported);
 
   const DamConn& connection = statement.connection;
   const bool changesRows = row->bit & (kSupportInsert | kSupportUpdate | kSupportDelete);
@@ -446,7 +446,7 @@ void dam_verify_stmt_support(DamStmt& statement) {
   }
 }
 
-bool dam_isPassThroughMode(const DamStmt& statement) {
+bool isPassThroughMode(const DamStmt& statement) {
   if (!statement.passThrough && !statement.connection.properties.passThrough) return false;
   const SqlStmtNode* query = statement.query;
   // While it is being parsed its kind isn't known, and it is taken for one that passes through.
@@ -455,8 +455,8 @@ bool dam_isPassThroughMode(const DamStmt& statement) {
   return query->type <= DAM_SELECT_FOR_UPDATE && !query->tables.empty() && !isOnSystemTable(*query);
 }
 
-bool dam_isPassThroughPostProcessing(const DamStmt& statement) {
-  return dam_isPassThroughMode(statement) && statement.connection.hasOption(kNoPostProcessing);
+bool isPassThroughPostProcessing(const DamStmt& statement) {
+  return isPassThroughMode(statement) && statement.connection.hasOption(kNoPostProcessing);
 }
 
 }  // namespace engine

@@ -10,9 +10,9 @@
 namespace engine {
 
 // Fills both support masks.
-void dam_get_connection_support(ProviderConnection& provider);
+void getConnectionSupport(ProviderConnection& provider);
 // Fills the properties of a connection that its provider has just accepted.
-void dam_init_connect_properties(DamConn& connection);
+void initialiseConnectProperties(DamConn& connection);
 
 // The provider's answer to an item that has a narrow and a wide form; none if it has no answer.
 std::optional<std::u16string> providerText(DamConn& connection, int narrowItem, int wideItem);
@@ -22,15 +22,16 @@ int askProviderText(DamConn& connection, int narrowItem, int wideItem, std::u16s
 bool isOnSystemTable(const SqlStmtNode& node);
 
 // Whether one kSupport* bit holds for the first table of `node`, or for the connection.
-bool dam_isIPTableOpSupported(const DamStmt& statement, const SqlStmtNode& node, uint32_t bit);
+bool isProviderTableOperationSupported(const DamStmt& statement, const SqlStmtNode& node,
+                                       uint32_t bit);
 // Whether the provider takes conditions with all these operator bits on a column of `table`.
-bool dam_isIPOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
-                               const SqlColNode& column, uint32_t operators);
+bool isProviderOperatorSupported(const DamStmt& statement, const SqlStmtNode& table,
+                                 const SqlColNode& column, uint32_t operators);
 // Fails unless the prepared statement is of a type that the provider or the engine runs.
-void dam_verify_stmt_support(DamStmt& statement);
+void verifyStatementSupport(DamStmt& statement);
 
-bool dam_isPassThroughMode(const DamStmt& statement);
+bool isPassThroughMode(const DamStmt& statement);
 // Whether the provider, in pass-through mode, has also taken over all post-processing.
-bool dam_isPassThroughPostProcessing(const DamStmt& statement);
+bool isPassThroughPostProcessing(const DamStmt& statement);
 
 }  // namespace engine

@@ -68,8 +68,8 @@ std::optional<std::u16string> textValue(const void* data, XoType type) {
 }
 
 // The one equality or LIKE that every wanted row meets in this column, if there is one.
-std::optional<NameRestriction> dam_get_schema_restriction(SqlStmtNode& node, SqlColNode& column,
-                                                          size_t field) {
+std::optional<NameRestriction> getSchemaRestriction(SqlStmtNode& node, SqlColNode& column,
+                                                    size_t field) {
   SqlCondList* list = dam_getRestrictionList(&node, &column);
   if (!list || list->conditions.size() != 1) return std::nullopt;
   int op = 0, type = 0, secondOp = 0, escapeType = 0;
@@ -90,7 +90,7 @@ OwnedObject searchObjectOf(SqlStmtNode& node, int kind) {
   for (const size_t field : kRestrictedFields[kind - 1]) {
     for (SqlColNode* column : node.resultTable->ownColumns) {
       if (!holdsField(*column, layoutOf(kind)->fields[field])) continue;
-      if (auto restriction = dam_get_schema_restriction(node, *column, field))
+      if (auto restriction = getSchemaRestriction(node, *column, field))
         restrictions.push_back(*restriction);
     }
   }
@@ -124,7 +124,7 @@ class RowWriter final : public ObjectSink {
       const Arena::Scope scope(scratch_);
       row->set(cell.slot, convert(valueOf(object, cell), cell.type, scratch_));
     }
-    if (!node_.run->sql_isTargetRow(*row)) return DAM_SUCCESS;
+    if (!node_.run->isTargetRow(*row)) return DAM_SUCCESS;
     addToResult(std::move(row));
     ++rows_;
     return DAM_SUCCESS;
@@ -162,9 +162,9 @@ template <class... Arguments>
 
 }  // namespace
 
-int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn,
+int executeSchemaQuery(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn,
                        int64_t& rows) {
-  TRACE_CALL();
+  TRACE(TM_CALL, "dam_schema_execute() called.");
   const std::string table = platform::toUtf8(node.tables.front()->name);
   int tableKind = DAMOBJ_TYPE_TABLE;
   while (!sameName(table, schemaFile("", tableKind).systemTable))
@@ -180,10 +180,10 @@ int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* s
   const int kind = kindAskedFor(tableKind, node.hstmt->text);
   const OwnedObject search =
       kind == tableKind || kind == DAMOBJ_TYPE_PKEY ? searchObjectOf(node, tableKind) : nullptr;
-  dam_call_ip_schema(*node.hstmt, node.run->callTree(), kind, list, search.get());
+  callProviderSchema(*node.hstmt, node.run->callTree(), kind, list, search.get());
   rows = writer.rows();
-  TRACE(TM_INFORMATION, "%s() IP schema function finished processing. ResultRows=%d.", __func__,
-        rows);
+  TRACE(TM_INFORMATION,
+        "dam_schema_execute() IP schema function finished processing. ResultRows=%d.", rows);
   return tableKind;
 }
 

@@ -12,7 +12,7 @@ struct SqlColNode;
 struct SqlStmtNode;
 
 // Serves one call of type `statementType` and returns the object kind of the table.
-int dam_schema_execute(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn,
+int executeSchemaQuery(SqlStmtNode& node, int statementType, const SqlColNode* searchColumn,
                        int64_t& rows);
 
 }  // namespace engine

@@ -37,7 +37,7 @@ struct Part {
   DAM_HVAL value;
 };
 
-std::string dam_print_cond(SqlStmtNode& node, SqlCond& condition) {
+std::string dumpCondition(SqlStmtNode& node, SqlCond& condition) {
   Part first, second;
   const size_t errors = currentErrors().size();
   const char* unreadable = !first.read(node, condition, 1)    ? "left"
@@ -56,20 +56,20 @@ std::string dam_print_cond(SqlStmtNode& node, SqlCond& condition) {
   return format("( %s AND %s )", first.comparison(column), second.comparison(column));
 }
 
-std::string dam_print_cond_list(SqlStmtNode& node, const SqlCondList& list) {
+std::string dumpConditionList(SqlStmtNode& node, const SqlCondList& list) {
   std::string text;
   for (SqlCond* condition : list.conditions) {
     if (!text.empty()) text += list.type == ListType::kAnd ? " AND " : " OR ";
-    text += dam_print_cond(node, *condition);
+    text += dumpCondition(node, *condition);
   }
   return text + "\n";
 }
 
-std::string dam_print_set_of_cond_lists(SqlStmtNode& node, const SqlSetOfCondLists& set) {
+std::string dumpConditionSets(SqlStmtNode& node, const SqlSetOfCondLists& set) {
   std::string text;
   for (int i = 0; i < set.lists.size(); ++i) {
     if (i > 0) text += set.type == SetType::kUnion ? "OR " : "AND ";
-    text += format("Condition List:%d\n%s", i + 1, dam_print_cond_list(node, *set.lists[i]));
+    text += format("Condition List:%d\n%s", i + 1, dumpConditionList(node, *set.lists[i]));
   }
   return text;
 }
@@ -92,16 +92,17 @@ void dumpSet(std::string_view entry, SqlStmtNode& node, std::string_view heading
   dumpFramed(entry, heading,
              format("%sSet of Condition Lists:\n%s",
                     result.partial ? "Partial List is being returned:\n" : "",
-                    dam_print_set_of_cond_lists(node, *result.set)));
+                    dumpConditionSets(node, *result.set)));
 }
 
 void dumpList(std::string_view entry, SqlStmtNode& node, std::string_view heading,
               const SqlCondList* list) {
-  if (list) dumpFramed(entry, heading, "Condition List:\n" + dam_print_cond_list(node, *list));
+  if (list) dumpFramed(entry, heading, "Condition List:\n" + dumpConditionList(node, *list));
 }
 
-void dam_debug_conditions_prompt(SqlStmtNode& node) {
-  const bool unionSets = dam_isIPTableOpSupported(*node.hstmt, node, kSupportUnionConditionLists);
+void debugConditionsPrompt(SqlStmtNode& node) {
+  const bool unionSets =
+      isProviderTableOperationSupported(*node.hstmt, node, kSupportUnionConditionLists);
   const char* prompt =
       "\nDebug Mode for checking conditions accessible to IP is enabled.\n"
       "Enter the name of the column or <all>. Hit enter to continue execution\n\nDebug >";

@@ -19,6 +19,6 @@ void dumpList(std::string_view entry, SqlStmtNode& node, std::string_view headin
 std::string columnHeading(const SqlColNode* column);
 
 // Asks on the terminal which of the table's conditions to show, until told to go on.
-void dam_debug_conditions_prompt(SqlStmtNode& node);
+void debugConditionsPrompt(SqlStmtNode& node);
 
 }  // namespace engine

@@ -43,7 +43,7 @@ std::optional<uint32_t> bitmaskIn(const InfoRow& row, DamConn& connection) {
   uint32_t isolation = 0;
   int length;
   const bool answered = row.number == kDefaultIsolationNumber &&
-                        dam_call_ip_getinfo(connection, IP_INFO_TXN_ISOLATION, &isolation,
+                        callProviderGetInfo(connection, IP_INFO_TXN_ISOLATION, &isolation,
                                             sizeof isolation, &length) == DAM_SUCCESS;
   return answered ? isolation : row.bitmask;
 }
@@ -72,8 +72,8 @@ int offerRow(SqlStmtNode& node, std::initializer_list<Field> fields) {
       row->set(node.resultTable->slotOf(*column), convert(field.value, column->type.code, scratch));
     }
   }
-  if (node.run->sql_isTargetRow(*row)) {
-    if (!node.run->sql_addRowToTable(row)) throw Failure{};
+  if (node.run->isTargetRow(*row)) {
+    if (!node.run->addRowToTable(row)) throw Failure{};
     return 1;
   }
   node.run->freeRow(row);
@@ -89,7 +89,7 @@ int putAnswer(const void* answer, size_t bytes, void* buffer, int16_t size, int1
 
 }  // namespace
 
-int dam_default_execute_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows) {
+int executeDefaultTypes(DAM_HSTMT hstmt, int type, int64_t* rows) {
   *rows = 0;
   if (type != DAM_SELECT) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
@@ -118,14 +118,14 @@ int dam_default_execute_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows) {
   });
 }
 
-const char* dam_default_map_lf_types(int16_t dataType) {
+const char* mapDefaultTypes(int16_t dataType) {
   for (const TypeRow& row : defaultTypeRows()) {
     if (row.dataType == dataType) return row.name;
   }
   return nullptr;
 }
 
-int dam_default_execute_lf_info(DAM_HSTMT hstmt, int type, int64_t* rows) {
+int executeDefaultInfo(DAM_HSTMT hstmt, int type, int64_t* rows) {
   *rows = 0;
   if (type != DAM_SELECT) return DAM_SUCCESS;
   return guarded(DAM_FAILURE, [&] {
@@ -144,8 +144,7 @@ int dam_default_execute_lf_info(DAM_HSTMT hstmt, int type, int64_t* rows) {
   });
 }
 
-int dam_default_get_lf_info(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size,
-                            int16_t* length) {
+int getDefaultInfo(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size, int16_t* length) {
   const auto rows = defaultInfoRows();
   const auto row = std::find_if(rows.begin(), rows.end(), [&](const InfoRow& candidate) {
     return candidate.number == number;

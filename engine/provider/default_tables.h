@@ -6,10 +6,9 @@
 
 namespace engine {
 
-int dam_default_execute_lf_types(DAM_HSTMT hstmt, int type, int64_t* rows);
-const char* dam_default_map_lf_types(int16_t dataType);
-int dam_default_execute_lf_info(DAM_HSTMT hstmt, int type, int64_t* rows);
-int dam_default_get_lf_info(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size,
-                            int16_t* length);
+int executeDefaultTypes(DAM_HSTMT hstmt, int type, int64_t* rows);
+const char* mapDefaultTypes(int16_t dataType);
+int executeDefaultInfo(DAM_HSTMT hstmt, int type, int64_t* rows);
+int getDefaultInfo(DAM_HDBC hdbc, int16_t number, void* buffer, int16_t size, int16_t* length);
 
 }  // namespace engine

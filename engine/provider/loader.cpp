@@ -35,10 +35,10 @@ ProviderTable::ProviderTable(XmTree& tree, const DamIpInterface& builtIn,
                              const std::string& modulePath) {
   TRACE(TM_CALL, "dam_init_ip() has been called");
   DamIpInterface module{.name = kModuleProvider,
-                        .execute_system_table_lf_types = dam_default_execute_lf_types,
-                        .map_system_table_lf_types = dam_default_map_lf_types,
-                        .execute_system_table_lf_info = dam_default_execute_lf_info,
-                        .get_system_table_lf_info = dam_default_get_lf_info};
+                        .execute_system_table_lf_types = executeDefaultTypes,
+                        .map_system_table_lf_types = mapDefaultTypes,
+                        .execute_system_table_lf_info = executeDefaultInfo,
+                        .get_system_table_lf_info = getDefaultInfo};
   const bool loaded = !modulePath.empty() && ipRegisterInterface(modulePath, module);
 
   // The store answers LF_TYPES and LF_INFO as the module does.
@@ -106,8 +106,8 @@ void ProviderTable::start(XmTree& tree, DamIpInterface provider) {
   }
 }
 
-const DamIpInterface* ProviderTable::dam_get_ip_function(std::string_view name) const {
-  TRACE(TM_CALL, "%s(%s) has been called", __func__, name);
+const DamIpInterface* ProviderTable::getProviderFunction(std::string_view name) const {
+  TRACE(TM_CALL, "dam_get_ip_function(%s) has been called", name);
   for (const DamIpInterface& provider : running_) {
     if (platform::equalsIgnoreCase(provider.name, name)) return &provider;
   }

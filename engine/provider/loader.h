@@ -20,7 +20,7 @@ class ProviderTable {
   ~ProviderTable();
 
   // Null when no provider of this name runs.
-  const DamIpInterface* dam_get_ip_function(std::string_view name) const;
+  const DamIpInterface* getProviderFunction(std::string_view name) const;
   // Why the module doesn't run; empty if it does, or if there is none.
   const std::string& moduleFailure() const { return moduleFailure_; }
 

@@ -17,7 +17,7 @@ using OwnedRow = std::unique_ptr<SqlRow, RowFreer>;
 inline OwnedRow newOwnedRow(TableRun& run) { return {run.newRow(), {&run}}; }
 
 inline void addToResult(OwnedRow row) {
-  const bool withinLimit = row.get_deleter().run->sql_addRowToTable(row.get());
+  const bool withinLimit = row.get_deleter().run->addRowToTable(row.get());
   row.release();
   if (!withinLimit) throw Failure{};
 }

@@ -44,7 +44,7 @@ class TableRun {
   // The Step bits that the provider may take over.
   virtual uint32_t offeredSteps() const = 0;
   // The number of rows after which the provider may stop; 0 when it must not.
-  virtual int64_t dam_get_top_rows_for_ip() const = 0;
+  virtual int64_t getTopRowsForProvider() const = 0;
 
   // The checked values of this execution, in the types of their columns. For an INSERT, each row to
   // insert by `insertColumns`; for a CALL, one row by `setRow`, in which outputs are NULL.
@@ -61,12 +61,12 @@ class TableRun {
     SqlIndex* index = nullptr;
     SqlSetOfCondLists* set = nullptr;
   };
-  virtual IndexConditions dam_get_optimal_index_conds() = 0;
+  virtual IndexConditions getOptimalIndexConditions() = 0;
 
   // In a block join, the conditions on outer columns repeated with the values of each distinct key
   // of the block, or left out for a table row set. Otherwise the argument. Null: no restriction.
-  virtual SqlCondList* dam_expand_blockjoin_cond_list(SqlCondList* list) = 0;
-  virtual SqlSetOfCondLists* dam_expand_blockjoin_set_of_cond_list(SqlSetOfCondLists* set) = 0;
+  virtual SqlCondList* expandBlockJoinConditions(SqlCondList* list) = 0;
+  virtual SqlSetOfCondLists* expandBlockJoinConditionSets(SqlSetOfCondLists* set) = 0;
 
   // ---- What the provider may decide
 
@@ -84,14 +84,14 @@ class TableRun {
 
   // Whether the row is wanted from the current pass. Fails if a column of the conditions is
   // missing.
-  virtual bool sql_isTargetRow(SqlRow& row) = 0;
+  virtual bool isTargetRow(SqlRow& row) = 0;
   virtual bool satisfies(SqlRow& row, const SqlCondList& list) = 0;
   // Fills the calculated slots that are empty; for an UPDATE these are the SET values.
-  virtual void dam_completeCalcRow(SqlRow& row) = 0;
+  virtual void completeCalculatedRow(SqlRow& row) = 0;
 
   // These take the row unless they throw. With `mayHoldResultsOnly`, a row that has all result
   // columns needs no table columns. False: a table row set has passed its limit, which is recorded.
-  virtual bool sql_addRowToTable(SqlRow* row, bool mayHoldResultsOnly = false) = 0;
+  virtual bool addRowToTable(SqlRow* row, bool mayHoldResultsOnly = false) = 0;
   virtual void addOutputRow(SqlRow* row) = 0;
 
   virtual SqlRowList* newRowSet() = 0;

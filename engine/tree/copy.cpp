@@ -135,7 +135,7 @@ class Copier {
 
 }  // namespace
 
-SqlNode* sql_copy_node(XmTree& tree, const SqlNode* source) {
+SqlNode* copyNode(XmTree& tree, const SqlNode* source) {
   return source ? Copier(tree).copy(*source) : nullptr;
 }
 

@@ -5,15 +5,15 @@
 
 namespace engine {
 
-SqlNode* sql_copy_node(XmTree& tree, const SqlNode* source);
+SqlNode* copyNode(XmTree& tree, const SqlNode* source);
 
 // A whole copy of `source` (null for null) that shares no memory with it. A reference to a table or
 // statement inside `source` leads to its copy, one to a node outside stays. The copy has the
 // source's parent. Plans (join statements, result tables, runs) are left behind. Definition
 // statements hold schema objects, not nodes, and can't be copied.
 template <class T>
-T* sql_copy(XmTree& tree, const T* source) {
-  return static_cast<T*>(sql_copy_node(tree, source));
+T* copyTree(XmTree& tree, const T* source) {
+  return static_cast<T*>(copyNode(tree, source));
 }
 
 }  // namespace engine

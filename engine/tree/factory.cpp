@@ -9,15 +9,15 @@
 
 namespace engine {
 
-SqlTypeInfo sql_create_type_info(XmTree& tree, XoType code, std::u16string_view name, int length,
-                                 int precision, int radix, int scale, int nullable) {
+SqlTypeInfo makeTypeInfo(XmTree& tree, XoType code, std::u16string_view name, int length,
+                         int precision, int radix, int scale, int nullable) {
   const std::u16string own = name.empty() ? platform::toUtf16(textOf(defaultTypeName(code))) : u"";
   const WideText kept(
       tree, platform::cutText(name.empty() ? std::u16string_view(own) : name, kMaxNameLength));
   return {code, kept, length, precision, radix, scale, nullable};
 }
 
-SqlTableNode* sql_create_table(XmTree& tree, std::u16string_view name) {
+SqlTableNode* makeTable(XmTree& tree, std::u16string_view name) {
   constexpr std::u16string_view kOwnerPrefix = u"LFUSER.";
   auto* table = tree.make<SqlTableNode>();
   table->flags = kTableNamed;
@@ -29,7 +29,7 @@ SqlTableNode* sql_create_table(XmTree& tree, std::u16string_view name) {
   return table;
 }
 
-SqlColNode* sql_create_col(XmTree& tree, SqlTableNode* qualifier, std::u16string_view name) {
+SqlColNode* makeColumn(XmTree& tree, SqlTableNode* qualifier, std::u16string_view name) {
   PreparationBudget::spend(PreparationBudget::kMakingNode);
   auto* column = tree.make<SqlColNode>();
   column->qualifier = qualifier;
@@ -37,7 +37,7 @@ SqlColNode* sql_create_col(XmTree& tree, SqlTableNode* qualifier, std::u16string
   return column;
 }
 
-SqlValExp* sql_create_val_exp(XmTree& tree, SqlValType type) {
+SqlValExp* makeValueExpression(XmTree& tree, SqlValType type) {
   auto* exp = tree.make<SqlValExp>();
   exp->value = tree.make<SqlValNode>();
   exp->value->parent = exp;
@@ -46,28 +46,28 @@ SqlValExp* sql_create_val_exp(XmTree& tree, SqlValType type) {
   return exp;
 }
 
-SqlValExp* sql_create_val_exp(XmTree& tree, const Value& literal) {
+SqlValExp* makeValueExpression(XmTree& tree, const Value& literal) {
   SqlValExp* exp =
-      sql_create_val_exp(tree, literal.isNull() ? SqlValType::kNull : SqlValType::kLiteral);
+      makeValueExpression(tree, literal.isNull() ? SqlValType::kNull : SqlValType::kLiteral);
   exp->value->value = copyValue(literal, tree);
   return exp;
 }
 
-SqlValExp* sql_create_val_exp(XmTree& tree, SqlColNode* column) {
-  SqlValExp* exp = sql_create_val_exp(tree, SqlValType::kColumn);
+SqlValExp* makeValueExpression(XmTree& tree, SqlColNode* column) {
+  SqlValExp* exp = makeValueExpression(tree, SqlValType::kColumn);
   exp->value->column = column;
   column->parent = exp->value;
   return exp;
 }
 
-SqlValExp* sql_create_val_exp(XmTree& tree, SqlStmtNode* query) {
-  SqlValExp* exp = sql_create_val_exp(tree, SqlValType::kQuery);
+SqlValExp* makeValueExpression(XmTree& tree, SqlStmtNode* query) {
+  SqlValExp* exp = makeValueExpression(tree, SqlValType::kQuery);
   exp->value->query = query;
   query->parent = exp->value;
   return exp;
 }
 
-SqlValExp* sql_create_val_exp(XmTree& tree, SqlExpType type, SqlValExp* left, SqlValExp* right) {
+SqlValExp* makeValueExpression(XmTree& tree, SqlExpType type, SqlValExp* left, SqlValExp* right) {
   auto* exp = tree.make<SqlValExp>();
   exp->type = type;
   exp->left = left;
@@ -75,7 +75,7 @@ SqlValExp* sql_create_val_exp(XmTree& tree, SqlExpType type, SqlValExp* left, Sq
   return exp;
 }
 
-SqlValExp* sql_create_scalar_call(XmTree& tree, std::string_view name, SqlValExpList arguments) {
+SqlValExp* makeScalarCall(XmTree& tree, std::string_view name, SqlValExpList arguments) {
   auto* exp = tree.make<SqlValExp>();
   exp->type = SqlExpType::kScalar;
   exp->call = tree.make<SqlScalarCall>();
@@ -85,8 +85,8 @@ SqlValExp* sql_create_scalar_call(XmTree& tree, std::string_view name, SqlValExp
   return exp;
 }
 
-SqlCond* sql_create_cond(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* right,
-                         SqlValExp* third) {
+SqlCond* makeCondition(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* right,
+                       SqlValExp* third) {
   auto* cond = tree.make<SqlCond>();
   cond->op = op;
   cond->left = left;
@@ -95,14 +95,14 @@ SqlCond* sql_create_cond(XmTree& tree, uint32_t op, SqlValExp* left, SqlValExp* 
   return cond;
 }
 
-SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlCond* cond) {
+SqlLogicExp* makeLogicExpression(XmTree& tree, SqlCond* cond) {
   auto* exp = tree.make<SqlLogicExp>();
   exp->cond = cond;
   return exp;
 }
 
-SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlLogicType type, SqlLogicExp* left,
-                                  SqlLogicExp* right) {
+SqlLogicExp* makeLogicExpression(XmTree& tree, SqlLogicType type, SqlLogicExp* left,
+                                 SqlLogicExp* right) {
   if (type != SqlLogicType::kNot && (!left || !right)) return left ? left : right;
   auto* exp = tree.make<SqlLogicExp>();
   exp->type = type;
@@ -111,15 +111,15 @@ SqlLogicExp* sql_create_logic_exp(XmTree& tree, SqlLogicType type, SqlLogicExp* 
   return exp;
 }
 
-SqlStmtNode* sql_create_stmt(XmTree& tree, DamStmtType type, SqlTableList tables) {
+SqlStmtNode* makeStatement(XmTree& tree, DamStmtType type, SqlTableList tables) {
   auto* stmt = tree.make<SqlStmtNode>();
   stmt->type = type;
   stmt->tables = tables;
   return stmt;
 }
 
-bool sql_join_table_lists(XmTree& tree, SqlTableList& left, const SqlTableList& right,
-                          SqlJoinType type, SqlLogicExp* condition) {
+bool joinTableLists(XmTree& tree, SqlTableList& left, const SqlTableList& right, SqlJoinType type,
+                    SqlLogicExp* condition) {
   const bool nested = right.size() > 1;
   if (nested && left.size() > 1) {
     TRACE(TM_ERROR, "dam_order_join_table_list()Unsupported join syntax.");
@@ -135,16 +135,16 @@ bool sql_join_table_lists(XmTree& tree, SqlTableList& left, const SqlTableList& 
   return true;
 }
 
-SqlTableNode* sql_find_table_by_num(int number, const SqlTableList& tables) {
+SqlTableNode* findTableByNumber(int number, const SqlTableList& tables) {
   return tables.find([&](SqlTableNode* table) { return table->number == number; });
 }
 
-SqlColNode* sql_find_col_by_name(std::u16string_view name, const SqlColList& columns) {
+SqlColNode* findColumnByName(std::u16string_view name, const SqlColList& columns) {
   PreparationBudget::spend(columns.size() * PreparationBudget::kComparingNames);
   return columns.find([&](SqlColNode* c) { return sameName(c->name, name); });
 }
 
-SqlColNode* sql_find_col_by_num(int number, const SqlColList& columns) {
+SqlColNode* findColumnByNumber(int number, const SqlColList& columns) {
   return columns.find([&](SqlColNode* c) { return c->columnNumber == number; });
 }
 

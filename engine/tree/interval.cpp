@@ -53,7 +53,7 @@ bool hasMinusInText(const SqlInterval& interval) {
   return platform::trim(interval.text).starts_with('-');
 }
 
-IntervalField sql_validate_interval_literal(SqlInterval& interval) {
+IntervalField validateIntervalLiteral(SqlInterval& interval) {
   using enum IntervalField;
   if (interval.trailing == None) interval.trailing = interval.leading;
   std::optional<std::string_view> rest = platform::trim(interval.text);
@@ -75,8 +75,8 @@ IntervalField sql_validate_interval_literal(SqlInterval& interval) {
   TRACE(TM_DETAIL,
         "%s() Literal(INTERVAL '%s') is a valid interval:Year:%d Month:%d Day:%d Hour:%d Minute:%d "
         "Second:%d.%d",
-        __func__, interval.text, interval.year, interval.month, interval.day, interval.hour,
-        interval.minute, interval.second, interval.fraction);
+        "sql_validate_interval_literal", interval.text, interval.year, interval.month, interval.day,
+        interval.hour, interval.minute, interval.second, interval.fraction);
   return None;
 }
 

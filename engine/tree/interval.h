@@ -7,7 +7,7 @@ namespace engine {
 
 // Fills the fields from `text`, between `leading` and `trailing`. A minus at the start of the text
 // turns the sign round. Returns the first field that is missing or no number, or None.
-IntervalField sql_validate_interval_literal(SqlInterval& interval);
+IntervalField validateIntervalLiteral(SqlInterval& interval);
 
 // Whether the text itself starts with a minus.
 bool hasMinusInText(const SqlInterval& interval);

@@ -11,7 +11,7 @@ using enum IntervalField;
 
 std::string read(std::string_view text, IntervalField leading, IntervalField trailing = None) {
   SqlInterval i{.leading = leading, .trailing = trailing, .text = text};
-  const IntervalField missing = sql_validate_interval_literal(i);
+  const IntervalField missing = validateIntervalLiteral(i);
   if (missing != None) return intervalFieldName(missing);
   return format("%s%d-%d %d %d:%d:%d.%d", i.negative ? "-" : "", i.year, i.month, i.day, i.hour,
                 i.minute, i.second, i.fraction);

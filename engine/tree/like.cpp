@@ -130,10 +130,10 @@ bool LikePattern<Char>::matches(Text subject) const {
 template class LikePattern<char>;
 template class LikePattern<char16_t>;
 
-size_t sql_like_find_bad_escape(std::string_view pattern, char32_t escape) {
+size_t findBadLikeEscape(std::string_view pattern, char32_t escape) {
   return findBadEscape(pattern, escape);
 }
-size_t sql_like_find_bad_escapeW(std::u16string_view pattern, char32_t escape) {
+size_t findBadLikeEscapeWide(std::u16string_view pattern, char32_t escape) {
   return findBadEscape(pattern, escape);
 }
 

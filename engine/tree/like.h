@@ -37,18 +37,18 @@ class LikePattern {
   unsigned flags_;
 };
 
-inline bool sql_like_match(std::string_view pattern, char32_t escape, std::string_view subject,
-                           unsigned flags) {
+inline bool matchesLike(std::string_view pattern, char32_t escape, std::string_view subject,
+                        unsigned flags) {
   return LikePattern<char>(pattern, escape, flags).matches(subject);
 }
-inline bool sql_like_matchW(std::u16string_view pattern, char32_t escape,
+inline bool matchesLikeWide(std::u16string_view pattern, char32_t escape,
                             std::u16string_view subject, unsigned flags) {
   return LikePattern<char16_t>(pattern, escape, flags).matches(subject);
 }
 
 // The place just after the first escape character that is followed by anything but %, _ or itself;
 // npos when there is none.
-size_t sql_like_find_bad_escape(std::string_view pattern, char32_t escape);
-size_t sql_like_find_bad_escapeW(std::u16string_view pattern, char32_t escape);
+size_t findBadLikeEscape(std::string_view pattern, char32_t escape);
+size_t findBadLikeEscapeWide(std::u16string_view pattern, char32_t escape);
 
 }  // namespace engine

@@ -42,17 +42,17 @@ TEST(Like, MatchesAlikeInBothWidths) {
                         {"", "  ", true, kLikeIgnoreTrailingBlanks}};
   for (const auto& [pattern, subject, matches, flags] : cases) {
     SCOPED_TRACE(std::string(subject) + " LIKE " + pattern);
-    EXPECT_EQ(sql_like_match(pattern, '\\', subject, flags), matches);
-    EXPECT_EQ(sql_like_matchW(platform::toUtf16(pattern), '\\', platform::toUtf16(subject), flags),
+    EXPECT_EQ(matchesLike(pattern, '\\', subject, flags), matches);
+    EXPECT_EQ(matchesLikeWide(platform::toUtf16(pattern), '\\', platform::toUtf16(subject), flags),
               matches);
   }
 }
 
 TEST(Like, FindsAMisusedEscape) {
-  EXPECT_EQ(sql_like_find_bad_escape("a\\xb", '\\'), 2u);
-  EXPECT_EQ(sql_like_find_bad_escapeW(u"!!!%!", '!'), 5u);
-  EXPECT_EQ(sql_like_find_bad_escape("\\\\x\\_", '\\'), std::string::npos);
-  EXPECT_EQ(sql_like_find_bad_escape("a\\x", 0), std::string::npos);
+  EXPECT_EQ(findBadLikeEscape("a\\xb", '\\'), 2u);
+  EXPECT_EQ(findBadLikeEscapeWide(u"!!!%!", '!'), 5u);
+  EXPECT_EQ(findBadLikeEscape("\\\\x\\_", '\\'), std::string::npos);
+  EXPECT_EQ(findBadLikeEscape("a\\x", 0), std::string::npos);
 }
 
 }  // namespace

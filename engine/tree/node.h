@@ -60,7 +60,7 @@ enum class SqlNodeKind : int32_t {
 
 struct SqlNode {
   SqlNodeKind kind;
-  // The enclosing node, once sql_set_parent has run. An item's parent is the node that holds its
+  // The enclosing node, once setParent has run. An item's parent is the node that holds its
   // list, not the list.
   SqlNode* parent = nullptr;
 };

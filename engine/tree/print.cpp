@@ -141,7 +141,7 @@ class Printer {
       print(stmt.type == DAM_GRANT ? " TO " : " FROM ");
       separated(stmt.dcl->grantees, [&](SqlGrantee& grantee) { dclName(grantee); });
     } else if (stmt.ddl && stmt.type != DAM_DROP_VIEW) {
-      print(dam_print_schema_object_set(*stmt.ddl));
+      print(dumpSchemaObjectSet(*stmt.ddl));
     }
   }
 
@@ -267,7 +267,7 @@ class Printer {
     if (node.column || node.query) {
       print(node.column, node.query);
     } else {
-      print(node.type == SqlValType::kParam ? "?" : sql_print_val(node.value));
+      print(node.type == SqlValType::kParam ? "?" : printValue(node.value));
     }
   }
 
@@ -278,7 +278,7 @@ bool isPrintable(XoType type) { return isText(type) || isNumber(type) || isDateT
 
 }  // namespace
 
-std::string sql_print_val(const Value& value) {
+std::string printValue(const Value& value) {
   if (value.isNull() || value.isEmpty()) return "NULL";
   if (value.kind == ValueKind::Interval) return format("INTERVAL '%s'", value.interval->text);
   if (!value.isLiteral()) return format("Invalid Value Type:%d", value.kind);
@@ -293,19 +293,19 @@ std::string sql_print_val(const Value& value) {
   return text + ")";
 }
 
-std::string sql_print_typed_val(const Value& value) {
+std::string printTypedValue(const Value& value) {
   return format(" Value:<%s>\n", value.isNull() || isPrintable(value.type)
-                                     ? sql_print_val(value)
+                                     ? printValue(value)
                                      : format("Xo Value Type:%d", value.type));
 }
 
-std::string sql_print_stmt(SqlStmtNode* stmt) { return Printer().print(stmt).take(); }
-std::string sql_print_table(SqlTableNode* table) { return Printer().print(table).take(); }
-std::string sql_print_logic_exp(SqlLogicExp* exp) { return Printer().print(exp).take(); }
-std::string sql_print_cond(SqlCond* cond) { return Printer().print(cond).take(); }
-std::string sql_print_val_exp(SqlValExp* exp) { return Printer().print(exp).take(); }
+std::string printStatement(SqlStmtNode* stmt) { return Printer().print(stmt).take(); }
+std::string printTable(SqlTableNode* table) { return Printer().print(table).take(); }
+std::string printLogicExpression(SqlLogicExp* exp) { return Printer().print(exp).take(); }
+std::string printCondition(SqlCond* cond) { return Printer().print(cond).take(); }
+std::string printValueExpression(SqlValExp* exp) { return Printer().print(exp).take(); }
 
-std::string sql_print_stmt_list(const SqlStmtList& list) {
+std::string printStatementList(const SqlStmtList& list) {
   Printer printer;
   for (SqlStmtNode* stmt : list) {
     printer.print("************************************\n", stmt);
@@ -314,7 +314,7 @@ std::string sql_print_stmt_list(const SqlStmtList& list) {
   return printer.take();
 }
 
-std::string sql_print_cond_list(std::span<SqlCond* const> conds, bool joinedByAnd) {
+std::string printConditionList(std::span<SqlCond* const> conds, bool joinedByAnd) {
   Printer printer;
   const char* separator = "";
   for (SqlCond* cond : conds)

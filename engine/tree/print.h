@@ -9,14 +9,14 @@
 
 namespace engine {
 
-std::string sql_print_stmt(SqlStmtNode* stmt);
-std::string sql_print_stmt_list(const SqlStmtList& list);
-std::string sql_print_table(SqlTableNode* table);
-std::string sql_print_logic_exp(SqlLogicExp* exp);
-std::string sql_print_cond(SqlCond* cond);
-std::string sql_print_cond_list(std::span<SqlCond* const> conds, bool joinedByAnd);
-std::string sql_print_val_exp(SqlValExp* exp);
-std::string sql_print_val(const Value& value);
-std::string sql_print_typed_val(const Value& value);
+std::string printStatement(SqlStmtNode* stmt);
+std::string printStatementList(const SqlStmtList& list);
+std::string printTable(SqlTableNode* table);
+std::string printLogicExpression(SqlLogicExp* exp);
+std::string printCondition(SqlCond* cond);
+std::string printConditionList(std::span<SqlCond* const> conds, bool joinedByAnd);
+std::string printValueExpression(SqlValExp* exp);
+std::string printValue(const Value& value);
+std::string printTypedValue(const Value& value);
 
 }  // namespace engine

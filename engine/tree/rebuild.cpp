@@ -396,7 +396,7 @@ class SqlWriter {
     }
     const char* type = call.resultType == XO_TYPE_ANY ? "VARIANT"
                        : call.resultType == 0         ? "NULL"
-                                                      : dam_get_sql_type_name(call.resultType);
+                                                      : getSqlTypeName(call.resultType);
     if (!type) refuse("Invalid Scalar function ResXoType:%d", call.resultType);
     put(call.name, "(");
     expressions(call.arguments);
@@ -522,7 +522,7 @@ std::u16string positionalName(int position) {
   return platform::toUtf16(format("ResCol%d", position + 1));
 }
 
-std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode) {
+std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {
   return written([&](SqlWriter& writer) {
     if (viewMode) writer.nameTables(stmt);
     writer.statement(stmt);
@@ -537,19 +537,19 @@ std::u16string rebuildWithPositionalNames(SqlStmtNode& query) {
   });
 }
 
-std::u16string sql_rebuild_table_list(const SqlTableList& tables) {
+std::u16string rebuildTableList(const SqlTableList& tables) {
   return written([&](SqlWriter& writer) { writer.tableList(tables); });
 }
 
-std::u16string sql_rebuild_logic_exp(SqlLogicExp* exp) {
+std::u16string rebuildLogicExpression(SqlLogicExp* exp) {
   return exp ? written([&](SqlWriter& writer) { writer.logic(*exp); }) : u"";
 }
 
-std::u16string sql_rebuild_val_exp(SqlValExp& exp) {
+std::u16string rebuildValueExpression(SqlValExp& exp) {
   return written([&](SqlWriter& writer) { writer.expression(exp); });
 }
 
-std::u16string sql_rebuild_val_exp_list(const SqlValExpList& list) {
+std::u16string rebuildValueExpressionList(const SqlValExpList& list) {
   return written([&](SqlWriter& writer) { writer.expressions(list); });
 }
 

@@ -11,7 +11,7 @@ namespace engine {
 
 // A SELECT with its UNION chain and ORDER BY, or an INSERT. View mode takes a validated statement
 // and puts the query of every table with kTableMerged in that table's place.
-std::u16string sql_rebuild_select_stmt(SqlStmtNode& stmt, bool viewMode = false);
+std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode = false);
 
 // A validated query in view mode, with `positionalName`s for its result columns. It is to be
 // stored, so the views that it reads keep their names.
@@ -19,10 +19,10 @@ std::u16string rebuildWithPositionalNames(SqlStmtNode& query);
 // "ResCol1" for the position 0.
 std::u16string positionalName(int position);
 
-std::u16string sql_rebuild_table_list(const SqlTableList& tables);
-std::u16string sql_rebuild_logic_exp(SqlLogicExp* exp);
-std::u16string sql_rebuild_val_exp(SqlValExp& exp);
-std::u16string sql_rebuild_val_exp_list(const SqlValExpList& list);
+std::u16string rebuildTableList(const SqlTableList& tables);
+std::u16string rebuildLogicExpression(SqlLogicExp* exp);
+std::u16string rebuildValueExpression(SqlValExp& exp);
+std::u16string rebuildValueExpressionList(const SqlValExpList& list);
 std::u16string quotedName(std::u16string_view name);
 // " AS name ", which can hold any name.
 std::u16string aliasClause(std::u16string_view name);

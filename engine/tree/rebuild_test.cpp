@@ -17,21 +17,21 @@ namespace {
 using testing::HasSubstr;
 
 SqlStmtNode* parsed(XmTree& tree, std::string_view sql) {
-  return sql_parse_stmt(nullptr, tree, platform::toUtf16(sql));
+  return parseStatement(nullptr, tree, platform::toUtf16(sql));
 }
 
 // The source's memory is gone before the copy is read.
 std::string rebuilt(std::string_view sql) {
   XmTree tree;
   XmTree* source = tree.newChild();
-  SqlStmtNode* copy = sql_copy(tree, parsed(*source, sql));
+  SqlStmtNode* copy = copyTree(tree, parsed(*source, sql));
   XmTree::free(source);
-  return platform::toUtf8(sql_rebuild_select_stmt(*copy));
+  return platform::toUtf8(rebuildSelectStatement(*copy));
 }
 
 std::string dumped(std::string_view sql) {
   XmTree tree;
-  return sql_print_stmt(parsed(tree, sql));
+  return printStatement(parsed(tree, sql));
 }
 
 TEST(Rebuild, ParsesAgainToTheSameTree) {
@@ -104,10 +104,10 @@ TEST(Copy, ReferencesFollowOnlyWhatWasCopied) {
   XmTree tree;
   SqlStmtNode* stmt = parsed(tree, "SELECT a FROM t");
   stmt->selectList[0]->column()->table = stmt->tables[0];
-  SqlStmtNode* copy = sql_copy(tree, stmt);
+  SqlStmtNode* copy = copyTree(tree, stmt);
   EXPECT_NE(copy->tables[0], stmt->tables[0]);
   EXPECT_EQ(copy->selectList[0]->column()->table, copy->tables[0]);
-  EXPECT_EQ(sql_copy(tree, stmt->selectList[0])->column()->table, stmt->tables[0]);
+  EXPECT_EQ(copyTree(tree, stmt->selectList[0])->column()->table, stmt->tables[0]);
 }
 
 TEST(Walk, GivesChildrenFirstAndCanStayInOneStatement) {
@@ -120,9 +120,8 @@ TEST(Walk, GivesChildrenFirstAndCanStayInOneStatement) {
   };
   EXPECT_EQ(names(Reach::kWholeTree), u"abcd");
   EXPECT_EQ(names(Reach::kOwnStatement), u"abd");
-  sql_set_parent(stmt, nullptr);
-  EXPECT_EQ(sql_find_ancestor<SqlStmtNode>(nodesOf<SqlColNode>(stmt)[2]),
-            nodesOf<SqlStmtNode>(stmt)[0]);
+  setParent(stmt, nullptr);
+  EXPECT_EQ(findAncestor<SqlStmtNode>(nodesOf<SqlColNode>(stmt)[2]), nodesOf<SqlStmtNode>(stmt)[0]);
 }
 
 TEST(Dump, HasItsFixedLayout) {

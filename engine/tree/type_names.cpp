@@ -15,7 +15,7 @@ TypeNameScope::~TypeNameScope() { currentNaming = outer_; }
 
 const char* defaultTypeName(XoType code) {
   const char* name = currentNaming ? currentNaming(code) : nullptr;
-  return name ? name : dam_get_sql_type_name(code);
+  return name ? name : getSqlTypeName(code);
 }
 
 }  // namespace engine

@@ -20,7 +20,7 @@ std::vector<SqlNode*> stackWith(SqlNode* first) {
 }  // namespace
 
 // Visiting each parent first and its children from the right gives the wanted order backwards.
-std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach) {
+std::vector<SqlNode*> walkTree(SqlNode* root, SqlNodeKind kind, Reach reach) {
   std::vector<SqlNode*> found;
   if (!root) return found;
   std::vector<SqlNode*> pending = stackWith(root);
@@ -37,7 +37,7 @@ std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach
   return found;
 }
 
-void sql_set_parent(SqlNode* node, SqlNode* parent) {
+void setParent(SqlNode* node, SqlNode* parent) {
   if (!node) return;
   node->parent = parent;
   std::vector<SqlNode*> pending = stackWith(node);

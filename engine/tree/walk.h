@@ -15,23 +15,23 @@ enum class Reach {
 
 // The nodes of one kind at and below `root` (which may be null, or a list), children before their
 // parent and otherwise in written order. A node that is shared comes once for each use.
-std::vector<SqlNode*> sql_walk_tree(SqlNode* root, SqlNodeKind kind, Reach reach);
+std::vector<SqlNode*> walkTree(SqlNode* root, SqlNodeKind kind, Reach reach);
 
 // The same, typed: for (SqlColNode* column : nodesOf<SqlColNode>(stmt.where)) ...
 // The nodes are collected first, so the loop may change the tree.
 template <class T>
 std::vector<T*> nodesOf(SqlNode* root, Reach reach = Reach::kWholeTree) {
   std::vector<T*> typed;
-  for (SqlNode* node : sql_walk_tree(root, T::kKind, reach)) typed.push_back(static_cast<T*>(node));
+  for (SqlNode* node : walkTree(root, T::kKind, reach)) typed.push_back(static_cast<T*>(node));
   return typed;
 }
 
 // Gives `node` (which may be null) its parent, and every node below it its own.
-void sql_set_parent(SqlNode* node, SqlNode* parent);
+void setParent(SqlNode* node, SqlNode* parent);
 
 // The node itself when it is a T, else the nearest T above it, or null.
 template <class T>
-T* sql_find_ancestor(SqlNode* node) {
+T* findAncestor(SqlNode* node) {
   while (node && node->kind != T::kKind) node = node->parent;
   return static_cast<T*>(node);
 }

@@ -148,7 +148,7 @@ Family familyOf(XoType type) {
 
 }  // namespace
 
-Compare xo_itype_f_cmp(XoType type, unsigned flags) {
+Compare compareByType(XoType type, unsigned flags) {
   if (isInteger(type)) return compareIntegers;
   if (isFloating(type)) return compareFloating;
   if (isDecimal(type)) return compareDecimals;
@@ -173,10 +173,10 @@ int compareValues(const Value& a, const Value& b, unsigned flags) {
     case Family::None: return 0;
     default: break;
   }
-  if (isWideText(a.type) == isWideText(b.type)) return xo_itype_f_cmp(a.type, flags)(a, b);
+  if (isWideText(a.type) == isWideText(b.type)) return compareByType(a.type, flags)(a, b);
   Arena arena;
-  return xo_itype_f_cmp(SQL_WVARCHAR, flags)(convert(a, SQL_WVARCHAR, arena),
-                                             convert(b, SQL_WVARCHAR, arena));
+  return compareByType(SQL_WVARCHAR, flags)(convert(a, SQL_WVARCHAR, arena),
+                                            convert(b, SQL_WVARCHAR, arena));
 }
 
 bool areOfOneFamily(XoType a, XoType b) { return familyOf(a) == familyOf(b); }

@@ -17,7 +17,7 @@ using Compare = int (*)(const Value& a, const Value& b);
 // The comparison of two values of `type`. It takes the other types of the family too: integers,
 // floating-point numbers, decimals, narrow texts, wide texts, bytes; long values may be chains.
 // Texts go through the engine's replaceable string functions. XO_TYPE_ANY gives compareValues.
-Compare xo_itype_f_cmp(XoType type, unsigned flags = 0);
+Compare compareByType(XoType type, unsigned flags = 0);
 
 // Compares values of any two types: numbers by their exact values, dates as timestamps, narrow with
 // wide text. Values of unrelated families sort by family, so the order is total.

@@ -95,7 +95,7 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
 }
 
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
-  if (!xo_validate_numeric(text)) return Conversion::BadDecimal;
+  if (!validateNumeric(text)) return Conversion::BadDecimal;
   auto isLocalePoint = [](char c) { return !platform::isDigit(c) && !std::strchr(".-+ eE", c); };
   if (std::any_of(text.begin(), text.end(), isLocalePoint)) {
     char* copy = copyBytes(text.data(), text.size(), arena);
@@ -156,11 +156,11 @@ std::string_view narrow(std::u16string_view text, Arena& arena) {
 // valid day gets today's.
 Conversion fromDateTime(SqlDateTime time, XoType from, XoType type, Arena& arena, Value& result) {
   if (from == SQL_DATE || type == SQL_DATE) time.hour = time.minute = time.second = 0;
-  if (from == SQL_DATE || type == SQL_DATE || !xo_validate_date_time(time, SQL_TIME) ||
+  if (from == SQL_DATE || type == SQL_DATE || !validateDateTime(time, SQL_TIME) ||
       time.fraction < 0 || time.fraction >= kNanosecondsPerSecond)
     time.fraction = 0;
-  if (from == SQL_TIME && !xo_validate_date_time(time, SQL_DATE)) {
-    const SqlDateTime today = xo_get_current_datetime();
+  if (from == SQL_TIME && !validateDateTime(time, SQL_DATE)) {
+    const SqlDateTime today = currentDateTime();
     time.year = today.year, time.month = today.month, time.day = today.day;
   }
   result = copyDateTime(time, type, arena);
@@ -189,7 +189,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   const bool toPlainNumber = isInteger(type) || isFloating(type);
   if (isInteger(from) && toPlainNumber) return fromInteger(value.integer, type, result);
   if (isFloating(from) && toPlainNumber) return fromDouble(value.floating(), type, result);
-  if (isDecimal(from) && isInteger(type) && xo_validate_numeric(value.text())) {
+  if (isDecimal(from) && isInteger(type) && validateNumeric(value.text())) {
     const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
   }
@@ -215,7 +215,7 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
 
 }  // namespace
 
-Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& result) {
+Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result) {
   if (value.type == type || type == XO_TYPE_ANY ||
       (value.kind == ValueKind::Array && isArray(type))) {
     result = value;
@@ -233,7 +233,7 @@ Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& 
   return fromText(text, type, ZeroRule::ZeroText, arena, result);
 }
 
-Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result) {
+Conversion textToValue(std::string_view text, XoType type, Arena& arena, Value& result) {
   return fromText(copyText(text, SQL_VARCHAR, arena).text(), type, ZeroRule::AnyText, arena,
                   result);
 }
@@ -261,10 +261,10 @@ bool isWholeNumberText(std::string_view text) {
 
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result) {
   if (value.isNull() || !isText(value.type) || !isNumber(type))
-    return xo_itype_cvrt(value, type, arena, result);
+    return convertValue(value, type, arena, result);
   const std::string_view text =
       platform::trim(flatten(convert(value, SQL_VARCHAR, arena), arena).text(), kWhiteSpace);
-  if (isFloating(type) && !std::isfinite(xo_atof(text)) &&
+  if (isFloating(type) && !std::isfinite(parseDouble(text)) &&
       text.find_first_of("0123456789") == text.npos) {
     return convertText(text, type, arena, result);  // "NAN" and "INF", as they are written out
   }
@@ -275,7 +275,7 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
   // The reader of integers would stop at the exponent, and take "1e3" for 1.
   Value exact;
   const Conversion outcome = convertText(terminated, SQL_NUMERIC, arena, exact);
-  return outcome == Conversion::Done ? xo_itype_cvrt(exact, type, arena, result) : outcome;
+  return outcome == Conversion::Done ? convertValue(exact, type, arena, result) : outcome;
 }
 
 bool recordCause(Conversion outcome, std::string_view destination) {
@@ -297,7 +297,7 @@ bool recordCause(Conversion outcome, std::string_view destination) {
 
 Value convert(const Value& value, XoType type, Arena& arena) {
   Value result;
-  const Conversion outcome = xo_itype_cvrt(value, type, arena, result);
+  const Conversion outcome = convertValue(value, type, arena, result);
   if (outcome == Conversion::Done) return result;
   if (recordCause(outcome)) throw Failure{};
   fail(Message::ValueConversion, value.type, type);
@@ -318,7 +318,7 @@ Value flatten(const Value& value, Arena& arena) {
 }
 
 std::string_view formatValue(const Value& value, ShortText& buffer) {
-  if (isDateTime(value.type)) return xo_datetime_to_str(*value.dateTime, value.type, buffer);
+  if (isDateTime(value.type)) return dateTimeToText(*value.dateTime, value.type, buffer);
   if (isDecimal(value.type)) return value.text();
   char *start = buffer.bytes, *end = std::end(buffer.bytes) - 1;
   if (isInteger(value.type)) {
@@ -355,7 +355,7 @@ std::string displayText(const Value& value) {
   return std::string(formatValue(value, buffer));
 }
 
-double xo_atof(std::string_view text) {
+double parseDouble(std::string_view text) {
   double x;
   readDouble(text, x);
   return x;

@@ -21,7 +21,7 @@ enum class Conversion : uint8_t {
 // Converts `value` to `type` and records no error. NULL only changes its type, and XO_TYPE_ANY
 // changes nothing. Fractions are cut off toward zero. Chains convert like their joined pieces;
 // a value of a long type that comes out may be a chain or a literal.
-Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& result);
+Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
 
 // xo_itype_stat_val: converts narrow text that need not be terminated, as the text of a provider's
 // column is. A result of narrow text, decimal text or plain bytes points to `text` itself and so
@@ -29,9 +29,9 @@ Conversion xo_itype_cvrt(const Value& value, XoType type, Arena& arena, Value& r
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);
 
 // The same, but text that is no number counts as 0, and the result is a copy.
-Conversion xo_itype_str_to_val(std::string_view text, XoType type, Arena& arena, Value& result);
+Conversion textToValue(std::string_view text, XoType type, Arena& arena, Value& result);
 
-// Converts a value that is to be kept, in a column or as a parameter. It is xo_itype_cvrt, but a
+// Converts a value that is to be kept, in a column or as a parameter. It is convertValue, but a
 // text that becomes a number must be one whole, blanks aside: '1e3' is 1000, '12abc' is refused.
 Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Value& result);
 
@@ -59,6 +59,6 @@ std::string_view formatValue(const Value& value, ShortText& buffer);
 std::string displayText(const Value& value);
 
 // The number at the start of `text`, after blanks; 0 when there is none.
-double xo_atof(std::string_view text);
+double parseDouble(std::string_view text);
 
 }  // namespace engine

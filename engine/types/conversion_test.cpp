@@ -70,10 +70,10 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {text("AB", SQL_BINARY), SQL_CHAR, Unsupported},
   };
   for (const auto& [from, to, outcome, shown] : kCases) {
-    SCOPED_TRACE(displayText(from) + " to " + dam_get_sql_type_name(to));
+    SCOPED_TRACE(displayText(from) + " to " + getSqlTypeName(to));
     Arena arena;
     Value result;
-    ASSERT_EQ(xo_itype_cvrt(from, to, arena, result), outcome);
+    ASSERT_EQ(convertValue(from, to, arena, result), outcome);
     if (outcome != Done) continue;
     EXPECT_EQ(result.type, to);
     EXPECT_EQ(displayText(result), shown);
@@ -133,7 +133,7 @@ TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
 TEST(Types, CombineAlikeInEitherOrder) {
   for (XoType a = SQL_WLONGVARCHAR; a <= SQL_VARCHAR; ++a)
     for (XoType b = a; b <= SQL_VARCHAR; ++b)
-      EXPECT_EQ(xo_get_result_type(a, b), xo_get_result_type(b, a)) << a << ", " << b;
+      EXPECT_EQ(getResultType(a, b), getResultType(b, a)) << a << ", " << b;
   const int kCases[][3] = {
       {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER},   {SQL_BIT, SQL_BIT, SQL_BIT},
       {SQL_TIMESTAMP, SQL_TIME, SQL_TIMESTAMP},  {SQL_BIGINT, SQL_REAL, SQL_REAL},
@@ -141,20 +141,20 @@ TEST(Types, CombineAlikeInEitherOrder) {
       {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104},
       {0x104, SQL_INTEGER, XO_TYPE_NONE}};
   for (const auto& [a, b, common] : kCases)
-    EXPECT_EQ(xo_get_result_type(a, b), common) << a << ", " << b;
+    EXPECT_EQ(getResultType(a, b), common) << a << ", " << b;
   EXPECT_EQ(xo_make_array_type(SQL_WCHAR), -264);
   EXPECT_EQ(xo_get_element_type(-264), SQL_WCHAR);
 }
 
 TEST(Types, ForeignNamesBringTheirSizes) {
   auto sizes = [](std::string_view name) {
-    const ResultSpec spec = dam_map_ipsql_result_spec(name).value();
+    const ResultSpec spec = mapResultSpecification(name).value();
     return std::tuple(spec.type, spec.length, spec.precision, spec.scale);
   };
   EXPECT_EQ(sizes("nvarchar(50)"), std::tuple(SQL_WVARCHAR, 100, 50, 0));
   EXPECT_EQ(sizes("MONEY"), std::tuple(SQL_NUMERIC, 21, 19, 4));
   EXPECT_EQ(sizes("TEXT(10)"), std::tuple(SQL_LONGVARCHAR, -1, -1, -1));
-  EXPECT_FALSE(dam_map_ipsql_result_spec("UNKNOWN(5)"));
+  EXPECT_FALSE(mapResultSpecification("UNKNOWN(5)"));
 }
 
 }  // namespace

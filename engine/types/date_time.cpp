@@ -182,15 +182,15 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result) {
     return Conversion::BadDateTime;
   }
   if (!parser.sawYear()) {
-    const SqlDateTime today = xo_get_current_datetime();
+    const SqlDateTime today = currentDateTime();
     TRACE(TM_DETAIL, "Daylight savings:%s", today.daylight > 0 ? "YES" : "NO");
     result.year = today.year;
     if (!parser.sawDay()) result.month = today.month, result.day = today.day;
   }
-  if (!xo_validate_date_time(result, SQL_TIMESTAMP)) return Conversion::BadDateTime;
+  if (!validateDateTime(result, SQL_TIMESTAMP)) return Conversion::BadDateTime;
   if (ShortText buffer; verbose(kVerboseDateLiterals)) {
     dump("cvrt_tsmstr2tsmxotm(): TimeStampStr='%s' XoTimeVal='%s':\n", text,
-         xo_datetime_to_str(result, SQL_TIMESTAMP, buffer));
+         dateTimeToText(result, SQL_TIMESTAMP, buffer));
   }
   return Conversion::Done;
 }
@@ -201,7 +201,7 @@ bool within(int n, int low, int high) { return n >= low && n <= high; }
 
 bool hasValidDate(const SqlDateTime& t) {
   return within(t.year, 0, kLastYear) && within(t.month, 0, kMonthsPerYear - 1) &&
-         within(t.day, 1, xo_days_in_month(t.year, t.month + 1));
+         within(t.day, 1, daysInMonth(t.year, t.month + 1));
 }
 
 // A detail, not an error: a comparison may meet such a value in every row and still succeed.
@@ -212,12 +212,12 @@ bool refuseField(const char* field) {
 
 [[gnu::cold]] std::string timestampText(const SqlDateTime& time) {
   ShortText buffer;
-  return std::string(xo_datetime_to_str(time, SQL_TIMESTAMP, buffer));
+  return std::string(dateTimeToText(time, SQL_TIMESTAMP, buffer));
 }
 
 }  // namespace
 
-bool xo_validate_date_time(const SqlDateTime& t, XoType type) {
+bool validateDateTime(const SqlDateTime& t, XoType type) {
   if (type != SQL_DATE &&
       !(within(t.hour, 0, 23) && within(t.minute, 0, 59) && within(t.second, 0, 59)))
     return refuseField("time(hour/min/sec)");
@@ -226,7 +226,7 @@ bool xo_validate_date_time(const SqlDateTime& t, XoType type) {
   return type == SQL_TIME || hasValidDate(t) || refuseField("date(day/month/year)");
 }
 
-std::string_view xo_datetime_to_str(const SqlDateTime& t, XoType type, ShortText& buffer) {
+std::string_view dateTimeToText(const SqlDateTime& t, XoType type, ShortText& buffer) {
   char* end = buffer.bytes;
   auto field = [&](char before, unsigned n, int width) {
     if (before) *end++ = before;
@@ -248,7 +248,7 @@ std::string_view xo_datetime_to_str(const SqlDateTime& t, XoType type, ShortText
   return {buffer.bytes, end};
 }
 
-SqlDateTime xo_get_current_datetime() {
+SqlDateTime currentDateTime() {
   const time_t now = time(nullptr);
   tm t{};
   localtime_r(&now, &t);
@@ -257,7 +257,7 @@ SqlDateTime xo_get_current_datetime() {
           t.tm_year + 1900,       t.tm_wday, t.tm_yday, t.tm_isdst, 0};
 }
 
-int xo_days_in_month(int year, int month) {
+int daysInMonth(int year, int month) {
   using namespace std::chrono;
   return unsigned{(std::chrono::year(year) / month / last).day()};
 }
@@ -326,7 +326,7 @@ SqlDateTime arithtsm(const SqlDateTime& time, XoType type, const SqlInterval& in
       months ? addMonths(start, sign * months)
              : addSeconds(start, sign * seconds, sign * interval.fraction);
   if (!result) fail(Message::DateArithmetic);
-  if (!xo_validate_date_time(*result, type)) fail(Message::InvalidDateTimeLiteral);
+  if (!validateDateTime(*result, type)) fail(Message::InvalidDateTimeLiteral);
   if (type == SQL_DATE) result->hour = result->minute = result->second = result->fraction = 0;
   TRACE(TM_DETAIL, "arithtsm(): New datetime:%s", timestampText(*result));
   return *result;

@@ -36,16 +36,16 @@ Conversion parseDateTime(std::string_view text, SqlDateTime& result);
 bool isTimeOfDay(std::string_view text);
 
 // Whether the fields that count for `type` are in range.
-bool xo_validate_date_time(const SqlDateTime& time, XoType type);
+bool validateDateTime(const SqlDateTime& time, XoType type);
 
 // "2024-02-29", "13:05:09", or both and, if there is a fraction, its milliseconds.
-std::string_view xo_datetime_to_str(const SqlDateTime& time, XoType type, ShortText& buffer);
+std::string_view dateTimeToText(const SqlDateTime& time, XoType type, ShortText& buffer);
 
 // The local time, in whole seconds.
-SqlDateTime xo_get_current_datetime();
+SqlDateTime currentDateTime();
 
 // `month` counts from 1.
-int xo_days_in_month(int year, int month);
+int daysInMonth(int year, int month);
 
 // Days since 1 January 1970, and the day of the week with Sunday as 0.
 int64_t dayNumber(const SqlDateTime& date);

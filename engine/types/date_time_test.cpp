@@ -9,7 +9,7 @@ namespace {
 
 std::string shown(const SqlDateTime& time) {
   ShortText buffer;
-  return std::string(xo_datetime_to_str(time, SQL_TIMESTAMP, buffer));
+  return std::string(dateTimeToText(time, SQL_TIMESTAMP, buffer));
 }
 
 std::string read(std::string_view text) {
@@ -33,11 +33,11 @@ TEST(DateTime, ReadsEveryFormOfLiteral) {
 }
 
 TEST(DateTime, TakesWhatIsMissingFromToday) {
-  const int before = xo_get_current_datetime().year;
+  const int before = currentDateTime().year;
   SqlDateTime time;
   ASSERT_EQ(parseDateTime("Janu 5 10:20:30", time), Conversion::Done);  // 10 is no year
   EXPECT_GE(time.year, before);
-  EXPECT_LE(time.year, xo_get_current_datetime().year);
+  EXPECT_LE(time.year, currentDateTime().year);
   EXPECT_TRUE(shown(time).ends_with("-01-05 10:20:30"));
   EXPECT_TRUE(read("*").ends_with(" 00:00:00"));
 }

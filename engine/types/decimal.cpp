@@ -182,9 +182,9 @@ int deccmp(std::string_view a, std::string_view b) {
 }
 
 // Refusals are details, not errors: a comparison may meet one in every row and still succeed.
-bool xo_validate_numeric(std::string_view text) {
+bool validateNumeric(std::string_view text) {
   if (text.size() > kMaxDecimalText) {
-    TRACE(TM_DETAIL, "%s() Length:%d exceeds the maximum supported length:%d.", __func__,
+    TRACE(TM_DETAIL, "xo_validate_numeric() Length:%d exceeds the maximum supported length:%d.",
           text.size(), kMaxDecimalText);
     return false;
   }
@@ -193,11 +193,11 @@ bool xo_validate_numeric(std::string_view text) {
   if (isDecimalText(text)) return true;
   TRACE(TM_DETAIL,
         text.empty() ? "%s() Empty numeric value is not valid" : "%s() Value:<%s> is not valid",
-        __func__, text);
+        "xo_validate_numeric", text);
   return false;
 }
 
-Value dam_cvrtNumStr(Value value, int scale, Arena& arena) {
+Value convertNumericText(Value value, int scale, Arena& arena) {
   constexpr size_t kLongestPadded = kMaxDecimalText - 1;
   if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
   if (value.text().find_first_of("eE") != std::string_view::npos) {
@@ -313,7 +313,7 @@ double Decimal::toDouble() const {
   char text[2 * sizeof(ShortText)];
   char* end = text;
   for (std::string_view part : parts) end = std::copy(part.begin(), part.end(), end);
-  return sign() * xo_atof({text, end});
+  return sign() * parseDouble({text, end});
 }
 
 Value Decimal::toValue(XoType type, Arena& arena) const {

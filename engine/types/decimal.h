@@ -80,10 +80,10 @@ inline bool fitsDecimal(std::string_view text, int precision, int scale) {
 int deccmp(std::string_view a, std::string_view b);
 
 // Cuts a decimal text to `scale` places, or pads it with zeros as far as its length allows.
-Value dam_cvrtNumStr(Value value, int scale, Arena& arena);
+Value convertNumericText(Value value, int scale, Arena& arena);
 
 // Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0. The
 // locale's point passes too, and is replaced where the text becomes a value.
-bool xo_validate_numeric(std::string_view text);
+bool validateNumeric(std::string_view text);
 
 }  // namespace engine

@@ -103,9 +103,7 @@ struct Value {
     return isInteger(type) || isFloating(type) ? static_cast<const void*>(&integer) : bytes;
   }
   // The length that goes with data().
-  int reportedLength() const {
-    return isNull() ? XO_NULL_DATA : xo_get_default_length(type, length);
-  }
+  int reportedLength() const { return isNull() ? XO_NULL_DATA : defaultLengthOf(type, length); }
 
  private:
   // A cell is soon copied whole, and the processor can hand a fresh store on to a load only if that

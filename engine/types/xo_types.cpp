@@ -64,20 +64,20 @@ constexpr struct {
 
 }  // namespace
 
-bool xo_is_valid_length(XoType type, int length) {
+bool isValidLength(XoType type, int length) {
   if (const int size = fixedSize(type)) return length == size;
   if (isText(type)) return length >= 0 || length == XO_NTS;
   if (isDecimal(type)) return length == XO_NTS || (length >= 1 && length <= kMaxDecimalText);
   return isBinary(type) ? length >= 0 : type == XO_TYPE_ARRAY;
 }
 
-int xo_get_default_length(XoType type, int length) {
+int defaultLengthOf(XoType type, int length) {
   if (const int size = fixedSize(type)) return size;
   if (isText(type) || isDecimal(type)) return XO_NTS;
   return type == XO_TYPE_ARRAY ? 0 : length;
 }
 
-XoType xo_get_result_type(XoType a, XoType b) {
+XoType getResultType(XoType a, XoType b) {
   if (a == XO_TYPE_ANY) a = b;
   if (b == XO_TYPE_ANY) b = a;
   if (a == b && (a == XO_TYPE_ANY || isArray(a))) return a;
@@ -87,20 +87,20 @@ XoType xo_get_result_type(XoType a, XoType b) {
   return XO_TYPE_NONE;
 }
 
-const char* dam_get_sql_type_name(XoType type) {
+const char* getSqlTypeName(XoType type) {
   for (const TypeName& row : kTypeNames)
     if (row.type == type) return row.name;
   return nullptr;
 }
 
-XoType dam_get_sql_type_code(std::string_view symbolicName) {
+XoType getSqlTypeCode(std::string_view symbolicName) {
   for (const TypeName& row : kTypeNames)
     if (platform::equalsIgnoreCase(row.symbol, symbolicName)) return row.type;
   return XO_TYPE_NONE;
 }
 
-std::optional<ResultSpec> dam_map_ipsql_result_spec(std::string_view text) {
-  TRACE(TM_INFORMATION, "%s(%s) called.", __func__, text);
+std::optional<ResultSpec> mapResultSpecification(std::string_view text) {
+  TRACE(TM_INFORMATION, "dam_map_ipsql_result_spec(%s) called.", text);
   const size_t open = text.find('(');
   for (auto [name, spec] : kForeignTypes) {
     if (!platform::equalsIgnoreCase(name, text.substr(0, open))) continue;

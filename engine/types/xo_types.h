@@ -62,26 +62,26 @@ constexpr bool fitsInteger(int64_t n, XoType t) {
 }
 
 // Whether a provider may pass a value of this type with this length.
-bool xo_is_valid_length(XoType type, int length);
+bool isValidLength(XoType type, int length);
 
 // The length that goes with a value handed to a provider: XO_NTS for text and decimals, the size of
 // numbers and dates, and `length` for bytes.
-int xo_get_default_length(XoType type, int length);
+int defaultLengthOf(XoType type, int length);
 
 // The type in which `a` and `b` are compared or combined in either order, or XO_TYPE_NONE.
-XoType xo_get_result_type(XoType a, XoType b);
+XoType getResultType(XoType a, XoType b);
 
 // "INTEGER" for SQL_INTEGER; null for an unknown code.
-const char* dam_get_sql_type_name(XoType type);
+const char* getSqlTypeName(XoType type);
 
 // SQL_INTEGER for "sql_integer"; XO_TYPE_NONE for an unknown name.
-XoType dam_get_sql_type_code(std::string_view symbolicName);
+XoType getSqlTypeCode(std::string_view symbolicName);
 
 // A type as other databases spell it, such as "NVARCHAR(50)". Sizes not given are -1.
 struct ResultSpec {
   XoType type;
   int length, precision, scale;
 };
-std::optional<ResultSpec> dam_map_ipsql_result_spec(std::string_view text);
+std::optional<ResultSpec> mapResultSpecification(std::string_view text);
 
 }  // namespace engine

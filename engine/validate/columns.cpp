@@ -50,14 +50,14 @@ void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, 
   reference.columnType = column.columnType;
 }
 
-bool dam_validate_col(Validation& v, const Scope& scope, SqlColNode& reference, uint16_t usage,
-                      bool mayBeCorrelated) {
+bool validateColumn(Validation& v, const Scope& scope, SqlColNode& reference, uint16_t usage,
+                    bool mayBeCorrelated) {
   // Only the query directly around this one lends its columns. A qualifier that names a table
   // further out is found by tablesNamed, and then refused.
   const Scope* outer = mayBeCorrelated && scope.mayUseOuter ? scope.outer : nullptr;
   auto bindIn = [&](const Scope* owner, SqlTableNode* table) {
     if (owner != &scope && owner != outer) return false;
-    SqlColNode* column = dam_find_table_col(v, *table, reference.name);
+    SqlColNode* column = findTableColumn(v, *table, reference.name);
     if (!column) return false;
     // To the outer query, a column that a subquery reads is one that a condition needs.
     bindColumn(reference, *table, *column, owner == outer ? +kUsedInCondition : usage);

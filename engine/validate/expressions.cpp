@@ -134,8 +134,8 @@ class ExpressionValidator {
 
  private:
   void finish(SqlValExp& exp) {
-    dam_generate_xo_type(v_.tree, exp);
-    dam_set_val_exp_class(exp);
+    generateValueType(v_.tree, exp);
+    setValueExpressionClass(exp);
   }
 
   void checkSetFunction(const SqlValExp& exp, Within within) const {
@@ -189,7 +189,7 @@ class ExpressionValidator {
       rules_.interval.raise(node.type);
       if (within != Within::kArithmetic) rules_.loneInterval.raise();
       SqlInterval interval = *node.value.interval;
-      const IntervalField missing = sql_validate_interval_literal(interval);
+      const IntervalField missing = validateIntervalLiteral(interval);
       if (missing != IntervalField::None)
         rules_.intervalField.raise(interval.text, intervalFieldName(missing));
     }
@@ -208,7 +208,7 @@ class ExpressionValidator {
     const bool allowedHere =
         place_ == Place::kSelectList && (query.type == DAM_TABLE || v_.providerComputes);
     if (!allowedHere) rules_.subquery.raise(SqlValType::kQuery);
-    if (!query.validated) dam_validate_single_stmt(v_, query, &scope_, rules_.lendsColumns);
+    if (!query.validated) validateSingleStatement(v_, query, &scope_, rules_.lendsColumns);
     if (query.isCorrelated() && (place_ == Place::kSetValue || place_ == Place::kSelectList)) {
       TRACE(TM_INFORMATION,
             "dam_validate_col_with_parent_stmt() Found Correlated column reference in %s.",
@@ -225,11 +225,11 @@ class ExpressionValidator {
     // In ORDER BY the name of a select item comes first, but SUM(a) AS a ... SUM(a) means the
     // column.
     if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
-    if (dam_validate_col(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
+    if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
       if (reference.arrayIndex != kNotSet && !isArray(reference.type.code)) {
         fail(ArrayReferenceOnColumn, reference.name);
       }
-    } else if (!replaceBySelectItem(exp, within) && !dam_validate_col_as_scalar_func(exp)) {
+    } else if (!replaceBySelectItem(exp, within) && !validateColumnAsScalarFunction(exp)) {
       rules_.unknownColumn.raise(reference.name, rules_.clause);
     }
   }
@@ -243,7 +243,7 @@ class ExpressionValidator {
       rules_.setFunctionAsOperand.raise();
     }
     // The key becomes the item's expression, under its own direction, sign and set function.
-    SqlValExp& copy = *sql_copy(v_.tree, item);
+    SqlValExp& copy = *copyTree(v_.tree, item);
     copy.name = {};
     copy.unionType = nullptr;
     copy.selectPosition = kNotSet;
@@ -256,26 +256,28 @@ class ExpressionValidator {
   }
 
   // A bare name that is no column may be a function without arguments.
-  bool dam_validate_col_as_scalar_func(SqlValExp& exp) {
+  bool validateColumnAsScalarFunction(SqlValExp& exp) {
     const SqlColNode& reference = *exp.column();
     const std::string name = platform::toUtf8(reference.name);
-    const SqlScalarDesc* function = dam_find_scalar_func(v_.connection, name, 0);
+    const SqlScalarDesc* function = findScalarFunction(v_.connection, name, 0);
     if (reference.qualifier || reference.arrayIndex != kNotSet || !function ||
         function->argumentCount > 0) {
       return false;
     }
-    TRACE(TM_INFORMATION, "%s() Identifier:%s is being validated as as Scalar Function.", __func__,
-          name);
+    TRACE(
+        TM_INFORMATION,
+        "dam_validate_col_as_scalar_func() Identifier:%s is being validated as as Scalar Function.",
+        name);
     exp.type = SqlExpType::kScalar;
     exp.value = nullptr;
-    exp.call = sql_create_scalar_call(v_.tree, name, {})->call;
+    exp.call = makeScalarCall(v_.tree, name, {})->call;
     call(exp);
     return true;
   }
 
   void call(SqlValExp& exp) {
     SqlScalarCall& node = *exp.call;
-    dam_validate_scalar_func(v_, node);
+    validateScalarFunction(v_, node);
     // A provider may offer F(column) as a column of its own. The argument is then bound without a
     // usage, so that the provider isn't asked for the plain column as well.
     const bool mayMap = std::exchange(node.mapAsColumn, false) && node.arguments.size() == 1 &&
@@ -288,13 +290,13 @@ class ExpressionValidator {
     const uint16_t usage = std::exchange(usage_, mayMap ? 0 : usage_);
     for (SqlValExp* argument : node.arguments) expression(*argument, Within::kCallOrCase);
     usage_ = usage;
-    dam_validate_scalar_func_result_type(node);
-    if (mayMap) dam_map_scalar_func_as_col(exp);
+    validateScalarFunctionResultType(node);
+    if (mayMap) mapScalarFunctionAsColumn(exp);
   }
 
   // Turns F(c) into a reference to one more column of c's table, which has the name c and the
   // `elementText` F. All calls of F on c share it.
-  void dam_map_scalar_func_as_col(SqlValExp& exp) {
+  void mapScalarFunctionAsColumn(SqlValExp& exp) {
     const NarrowText function = exp.call->name;
     TRACE(TM_INFORMATION, "Called to map Scalar function:%s as column.", function);
     SqlValExp& argument = *exp.call->arguments.front();

@@ -16,7 +16,7 @@ bool sameValue(const SqlValNode& a, const SqlValNode& b) {
   }
   if (a.type != SqlValType::kLiteral) return a.type == SqlValType::kNull;
   TRACE(TM_DETAIL, "dam_match_val_exp() comparing literals of type:%d.",
-        xo_get_result_type(a.value.type, b.value.type));
+        getResultType(a.value.type, b.value.type));
   // a / 2 is not a / 2.0.
   return isInteger(a.value.type) == isInteger(b.value.type) &&
          areOfOneFamily(a.value.type, b.value.type) && compareValues(a.value, b.value) == 0;
@@ -28,7 +28,7 @@ bool sameFunction(const SqlScalarCall& a, const SqlScalarCall& b) {
 }
 
 bool isGroupKey(const SqlValExp& exp, const SqlValExpList& groupBy) {
-  return groupBy.find([&](SqlValExp* key) { return dam_match_val_exp(exp, *key); });
+  return groupBy.find([&](SqlValExp* key) { return matchValueExpression(exp, *key); });
 }
 
 // The values at or below `root` that are no part of a set function or of one of `keys`.
@@ -49,7 +49,7 @@ std::vector<const SqlValExp*> ungroupedValues(SqlNode* root, const SqlValExpList
   return values;
 }
 
-bool dam_is_exp_in_group_by(SqlValExp& exp, const SqlValExpList& groupBy) {
+bool isExpressionInGroupBy(SqlValExp& exp, const SqlValExpList& groupBy) {
   return std::ranges::none_of(ungroupedValues(&exp, groupBy), [](const SqlValExp* value) {
     return value->column() || value->holds(SqlValType::kParam) ||
            value->holds(SqlValType::kInterval);
@@ -79,7 +79,7 @@ void checkSumsAreOfNumbers(SqlNode* root, Message recordedAs) {
 
 // A loop down the left side, where chains such as a+b+c are deep, and recursion only to the right.
 // Two CASE expressions never count as the same.
-bool dam_match_val_exp(const SqlValExp& first, const SqlValExp& second) {
+bool matchValueExpression(const SqlValExp& first, const SqlValExp& second) {
   for (const SqlValExp *a = &first, *b = &second;; a = a->left, b = b->left) {
     if (a->type != b->type || a->setFunctions != b->setFunctions || a->negated != b->negated)
       return false;
@@ -88,13 +88,13 @@ bool dam_match_val_exp(const SqlValExp& first, const SqlValExp& second) {
       return sameFunction(*a->call, *b->call) &&
              std::ranges::equal(
                  a->call->arguments, b->call->arguments,
-                 [](SqlValExp* x, SqlValExp* y) { return dam_match_val_exp(*x, *y); });
+                 [](SqlValExp* x, SqlValExp* y) { return matchValueExpression(*x, *y); });
     }
-    if (a->caseExp || !dam_match_val_exp(*a->right, *b->right)) return false;
+    if (a->caseExp || !matchValueExpression(*a->right, *b->right)) return false;
   }
 }
 
-void dam_validate_having_exp(Validation& v, const Scope& scope) {
+void validateHavingExpression(Validation& v, const Scope& scope) {
   SqlLogicExp* having = scope.stmt.having;
   if (!having) return;
   validateCondition(v, scope, having, Place::kHaving);
@@ -107,14 +107,14 @@ void dam_validate_having_exp(Validation& v, const Scope& scope) {
   checkSumsAreOfNumbers(having, Message::SetFunctionInExpression);
 }
 
-void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt) {
+void validateGrouping(const Validation& v, SqlStmtNode& stmt) {
   const bool hasGroups = !stmt.groupBy.empty();
   if (!hasGroups && !hasSetFunction(&stmt.selectList) && !hasSetFunction(stmt.having) &&
       !hasSetFunction(&stmt.orderBy)) {
     return;
   }
   auto check = [&](SqlValExp* item) {
-    if (item->evalClass == EvalClass::kConstant || dam_is_exp_in_group_by(*item, stmt.groupBy))
+    if (item->evalClass == EvalClass::kConstant || isExpressionInGroupBy(*item, stmt.groupBy))
       return;
     failUnder(Message::ColumnNotGrouped,
               hasGroups ? Message::ColumnNotGrouped : Message::ColumnBesideSetFunction);

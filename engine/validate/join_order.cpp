@@ -21,7 +21,7 @@ namespace engine {
 namespace {
 
 // The entry of a hint that means `table`, by its name or by its alias.
-int dam_find_table_in_list(const SqlTableNode& table, const SqlTableList& hint) {
+int findTableInList(const SqlTableNode& table, const SqlTableList& hint) {
   for (const bool byAlias : {true, false}) {
     for (int i = 0; i < hint.size(); ++i) {
       const SqlTableNode& entry = *hint[i];
@@ -36,10 +36,10 @@ int dam_find_table_in_list(const SqlTableNode& table, const SqlTableList& hint) 
   return kNotSet;
 }
 
-bool dam_process_join_order_hint(SqlStmtNode& stmt) {
-  TRACE(TM_INFORMATION | TM_CALL, "%s() called.", __func__);
+bool processJoinOrderHint(SqlStmtNode& stmt) {
+  TRACE(TM_INFORMATION | TM_CALL, "dam_process_join_order_hint() called.");
   for (SqlTableNode* table : stmt.tables) {
-    table->processOrder = dam_find_table_in_list(*table, stmt.joinOrderHint);
+    table->processOrder = findTableInList(*table, stmt.joinOrderHint);
     if (table->processOrder != kNotSet) continue;
     TRACE(TM_ERROR, damdrv_getErrorString(Message::IncompleteJoinHint), table->name);
     for (SqlTableNode* other : stmt.tables) other->processOrder = kNotSet;
@@ -55,7 +55,7 @@ bool orderAsTold(const Validation& v, SqlStmtNode& stmt) {
   if (setting)
     TRACE(TM_INFORMATION, "The JOIN_IN_QUERY_ORDER configuration option is being %s",
           hasHint ? "ignored" : "used");
-  if (hasHint ? !dam_process_join_order_hint(stmt) : !setting) return false;
+  if (hasHint ? !processJoinOrderHint(stmt) : !setting) return false;
   for (SqlTableNode* table : stmt.tables) {
     if (!hasHint)
       table->processOrder = setting == 1 ? table->number : stmt.tables.size() - table->number;
@@ -65,10 +65,10 @@ bool orderAsTold(const Validation& v, SqlStmtNode& stmt) {
 }
 
 JoinOrderTableInfo describe(Validation& v, SqlTableNode& table, SqlLogicExp* where) {
-  JoinOrderTableInfo info{&table, dam_generate_table_exp(v.tree, table, where)};
+  JoinOrderTableInfo info{&table, generateTableExpression(v.tree, table, where)};
   if (info.restriction) {
     const IndexedCondition found =
-        dam_get_search_cond_and_index(v.hstmt, v.tree, table, info.restriction);
+        getSearchConditionAndIndex(v.hstmt, v.tree, table, info.restriction);
     info.searchCond = found.cond;
     info.searchIndex = found.indexColumn;
   }
@@ -76,8 +76,8 @@ JoinOrderTableInfo describe(Validation& v, SqlTableNode& table, SqlLogicExp* whe
     dump(
         "********** TABLE conditions used for deciding join order *************\n"
         "Table:%s\nSearch Exp:%s\nSearch Cond:%s\n********** END *************\n",
-        sql_print_table(&table), sql_print_logic_exp(info.restriction),
-        sql_print_cond(info.searchCond));
+        printTable(&table), printLogicExpression(info.restriction),
+        printCondition(info.searchCond));
   }
   return info;
 }
@@ -90,38 +90,37 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
     tables.push_back(describe(v, *table, stmt.where));
     if (!tables.back().searchCond) continue;
     TRACE(TM_INFORMATION, "****** Join order - Found search condition on Table:%d", table->number);
-    if (best == kNotSet || dam_cmp_search_info(tables.back(), tables[best]) > 0)
-      best = table->number;
+    if (best == kNotSet || compareSearches(tables.back(), tables[best]) > 0) best = table->number;
     TRACE(TM_INFORMATION,
           "****** Join order - Marking search condition on Table:%d to be the best condition.",
           best);
   }
-  const std::vector<SqlCond*> joinConds = dam_get_fkey_cond_list(stmt.where);
+  const std::vector<SqlCond*> joinConds = getForeignKeyConditionList(stmt.where);
   if (verbose(kVerboseStatements)) {
     dump(
         "********** FKEY conditions used for deciding join order *************\n%s\n"
         "********** END *************\n",
-        sql_print_cond_list(joinConds, true));
+        printConditionList(joinConds, true));
   }
 
   JoinStrategies strategies(v, std::move(tables), joinConds);
   if (!v.connection.hasOption(kNoStarJoin)) {
     TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
-    if (strategies.dam_order_tables_with_starjoin_info()) return;
+    if (strategies.orderTablesWithStarJoinInfo()) return;
   }
   if (!v.connection.hasOption(kNoJoinOrderBySearchCondition) && best != kNotSet) {
     TRACE(TM_INFORMATION, "****** Join order will be checked using search conditions");
-    if (strategies.dam_order_tables_with_search_cond(best)) return;
+    if (strategies.orderTablesWithSearchCondition(best)) return;
   }
   if (!v.connection.hasOption(kNoJoinOrderByForeignKeys)) {
     TRACE(TM_INFORMATION, "****** Join order will be checked using FKEY information");
-    if (strategies.dam_order_tables_with_fkey_info()) return;
+    if (strategies.orderTablesWithForeignKeyInfo()) return;
   }
   TRACE(TM_INFORMATION, "****** Join order will be checked using Indexed Join Conditions in query");
-  if (strategies.dam_order_tables_with_indexed_join_cond()) return;
+  if (strategies.orderTablesWithIndexedJoinCondition()) return;
   TRACE(TM_INFORMATION,
         "****** Join order will be checked using Join Conditions (No Index Check) in query");
-  if (strategies.dam_order_tables_with_join_cond()) return;
+  if (strategies.orderTablesWithJoinCondition()) return;
   TRACE(TM_INFORMATION,
         "****** Join order for all undecided tables will be at the end in query order");
   strategies.placeUndecidedLast();
@@ -130,7 +129,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
 void traceOptions(const Validation& v) {
   TRACE(TM_INFORMATION | TM_CALL, "************* Join Order Information ********************.");
   TRACE(TM_INFORMATION | TM_CALL, "dam_order_join_table_list() called.");
-  dam_dump_banner("Join Order Information");
+  dumpBanner("Join Order Information");
   for (auto [name, bit] : {std::pair("bSkipSearchOrder", kNoJoinOrderBySearchCondition),
                            {"bSkipFkeyOrder", kNoJoinOrderByForeignKeys},
                            {"bSkipStarJoinOrder", kNoStarJoin},
@@ -154,7 +153,7 @@ void arrange(Validation& v, SqlStmtNode& stmt) {
 
 }  // namespace
 
-void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt) {
+void orderJoinTableList(Validation& v, SqlStmtNode& stmt) {
   const int64_t count = stmt.tables.size();
   PreparationBudget::spend(count * count * PreparationBudget::kPairOfTables);
   if (count > 1) arrange(v, stmt);

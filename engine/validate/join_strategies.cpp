@@ -22,7 +22,7 @@ const SqlIndexCol* indexLedBy(const SqlColNode& column) {
 }
 
 // Above 0 when `a` is the better index: the unique one, else the one with more distinct keys.
-int dam_cmp_index_info(const SqlIndexCol& a, const SqlIndexCol& b) {
+int compareIndexes(const SqlIndexCol& a, const SqlIndexCol& b) {
   if (!a.nonUnique != !b.nonUnique) return a.nonUnique ? -1 : 1;
   return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
 }
@@ -39,13 +39,13 @@ bool isTiedToOuterRow(const JoinOrderTableInfo& info) {
       });
 }
 
-bool dam_is_same_table(const SqlTableNode& a, const SqlTableNode& b) {
+bool isSameTable(const SqlTableNode& a, const SqlTableNode& b) {
   return haveSameSchema(a, b) && sameName(a.name, b.name);
 }
 
 }  // namespace
 
-int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
+int compareSearches(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
   TRACE(TM_CALL, "Comparing search information for TableName:%ls and TableName:%ls", a.table->name,
         b.table->name);
   // Having an indexed condition counts first, then that it is an equality, then a unique index,
@@ -61,13 +61,13 @@ int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b
     verdict = !a.searchIndex->nonUnique;
   }
   if (verdict) {
-    TRACE(TM_DETAIL, "%ls() Table:%ls will be processed before Table:%ls", __func__,
+    TRACE(TM_DETAIL, "dam_cmp_search_info() Table:%ls will be processed before Table:%ls",
           (verdict > 0 ? a : b).table->name, (verdict > 0 ? b : a).table->name);
   }
   return verdict;
 }
 
-void dam_dump_banner(std::string_view text) {
+void dumpBanner(std::string_view text) {
   if (!verbose(kVerboseStatements)) return;
   const std::string line(71, '*');
   dump("%s\n*********** %s *************\n%s\n", line, text, line);
@@ -116,7 +116,7 @@ int JoinStrategies::countUndecided() const {
 // Always true, for the strategy to return.
 bool JoinStrategies::announce(const char* strategy) const {
   TRACE(TM_INFORMATION, "********* Join order decided using %s", strategy);
-  if (verbose(kVerboseStatements)) dam_dump_banner(format("Join order decided using %s", strategy));
+  if (verbose(kVerboseStatements)) dumpBanner(format("Join order decided using %s", strategy));
   return true;
 }
 
@@ -138,7 +138,7 @@ void JoinStrategies::traceChecking(int pivot) const {
 const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
   if (relations_) return *relations_;
   DamObjList& keys = newObjectList(v_.tree, DAMOBJ_TYPE_FKEY);
-  for (const JoinOrderTableInfo& info : tables_) dam_get_table_fkey_info(v_, *info.table, keys);
+  for (const JoinOrderTableInfo& info : tables_) getTableForeignKeyInfo(v_, *info.table, keys);
   relations_.emplace();
   hasKeyRows_ = !keys.empty();
   bool counts = true;
@@ -158,10 +158,9 @@ const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
   isReferenced_.resize(links_.size());
   for (const Relation& relation : *relations_) {
     for (int p = 0; p < count_; ++p) {
-      if (!dam_is_same_table(relation.primary, *tables_[p].table)) continue;
+      if (!isSameTable(relation.primary, *tables_[p].table)) continue;
       for (int f = 0; f < count_; ++f) {
-        if (dam_is_same_table(relation.foreign, *tables_[f].table))
-          isReferenced_[p * count_ + f] = true;
+        if (isSameTable(relation.foreign, *tables_[f].table)) isReferenced_[p * count_ + f] = true;
       }
     }
   }
@@ -171,7 +170,7 @@ const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
 // ---- Rules for pairs
 
 // Whether `candidate` may follow `pivot`.
-bool JoinStrategies::dam_check_join_cond(int pivot, int candidate, bool verifyIndex) const {
+bool JoinStrategies::checkJoinCondition(int pivot, int candidate, bool verifyIndex) const {
   TRACE(kEntry, "Checking FKEY condition for OuterTable:%ls and InnerTable:%ls", name(pivot),
         name(candidate));
   for (const Link& link : links(candidate, pivot)) {
@@ -190,7 +189,7 @@ bool JoinStrategies::dam_check_join_cond(int pivot, int candidate, bool verifyIn
 }
 
 // Whether `a` could come before `b` without becoming a product with the tables up to there.
-bool JoinStrategies::dam_check_join_cond_with_outer_tables(int a, int b) const {
+bool JoinStrategies::checkJoinConditionWithOuterTables(int a, int b) const {
   TRACE(TM_CALL,
         "Checking join conditions between TableName:%ls and other tables already ordered except "
         "Table:%ls",
@@ -200,17 +199,20 @@ bool JoinStrategies::dam_check_join_cond_with_outer_tables(int a, int b) const {
     if (outer == a || outer == b || !isSet(outer) || order(outer) > order(b)) continue;
     hasOuter = true;
     if (links(a, outer).empty()) continue;
-    TRACE(TM_INFORMATION, "%s() Found Join condition between Tables:%ls and %ls", __func__, name(a),
-          name(outer));
+    TRACE(TM_INFORMATION,
+          "dam_check_join_cond_with_outer_tables() Found Join condition between Tables:%ls and %ls",
+          name(a), name(outer));
     return true;
   }
   if (hasOuter)
-    TRACE(TM_INFORMATION, "%s() Did not find any Join condition for Table:%ls", __func__, name(a));
+    TRACE(TM_INFORMATION,
+          "dam_check_join_cond_with_outer_tables() Did not find any Join condition for Table:%ls",
+          name(a));
   return !hasOuter;
 }
 
 // The table that can be looked up through an index goes second.
-JoinStrategies::Verdict JoinStrategies::dam_get_order_with_join_cond(int a, int b) const {
+JoinStrategies::Verdict JoinStrategies::getOrderWithJoinCondition(int a, int b) const {
   TRACE(TM_CALL, "Checking indexed join conditions between TableName:%ls and TableName:%ls",
         name(a), name(b));
   for (size_t i = 0; i < links(a, b).size(); ++i) {
@@ -226,25 +228,31 @@ JoinStrategies::Verdict JoinStrategies::dam_get_order_with_join_cond(int a, int 
     if (!ofA || !ofB) {
       TRACE(TM_DETAIL, "Table:%ls does not have index on join condition.", name(aFirst ? a : b));
     } else {
-      TRACE(TM_DETAIL, "%ls() Index found on join column of both Table:%ls and Table:%ls", __func__,
+      TRACE(TM_DETAIL,
+            "dam_get_order_with_join_cond() Index found on join column of both Table:%ls and "
+            "Table:%ls",
             name(a), name(b));
       // Either can be looked up. `b` goes first, unless `a` is free to and has the better index.
-      if (dam_check_join_cond_with_outer_tables(a, b)) {
+      if (checkJoinConditionWithOuterTables(a, b)) {
         if (isSet(a)) {
           TRACE(TM_INFORMATION,
-                "%ls()Order of tables is not being changed. Table:%ls and Table:%ls", __func__,
+                "dam_get_order_with_join_cond()Order of tables is not being changed. Table:%ls and "
+                "Table:%ls",
                 name(a), name(b));
           return Verdict::kNone;
         }
-        if (dam_cmp_index_info(*ofA, *ofB) == 0) {
-          TRACE(TM_INFORMATION, "%ls() Table:%ls and Table:%ls can be processed in any order",
-                __func__, name(a), name(b));
+        if (compareIndexes(*ofA, *ofB) == 0) {
+          TRACE(TM_INFORMATION,
+                "dam_get_order_with_join_cond() Table:%ls and Table:%ls can be processed in any "
+                "order",
+                name(a), name(b));
           return Verdict::kEither;
         }
-        aFirst = dam_cmp_index_info(*ofA, *ofB) > 0;
+        aFirst = compareIndexes(*ofA, *ofB) > 0;
       }
     }
-    TRACE(TM_INFORMATION, "%ls() Table:%ls will be processed before Table:%ls", __func__,
+    TRACE(TM_INFORMATION,
+          "dam_get_order_with_join_cond() Table:%ls will be processed before Table:%ls",
           name(aFirst ? a : b), name(aFirst ? b : a));
     return aFirst ? Verdict::kFirstBefore : Verdict::kSecondBefore;
   }
@@ -252,19 +260,20 @@ JoinStrategies::Verdict JoinStrategies::dam_get_order_with_join_cond(int a, int 
 }
 
 // The table with the primary key goes first.
-JoinStrategies::Verdict JoinStrategies::dam_get_order_with_fkey_info(int a, int b) const {
+JoinStrategies::Verdict JoinStrategies::getOrderWithForeignKeyInfo(int a, int b) const {
   TRACE(TM_CALL, "Checking FKEY information for PKTableName:%ls and FKTableName:%ls", name(a),
         name(b));
   if (!isReferenced_[a * count_ + b]) return Verdict::kNone;
   TRACE(TM_DETAIL, "Found FKEY for PKTableName:%ls and FKTableName:%ls", name(a), name(b));
-  const Verdict verdict = verifyIndex_                    ? dam_get_order_with_join_cond(a, b)
+  const Verdict verdict = verifyIndex_                    ? getOrderWithJoinCondition(a, b)
                           : isReferenced_[b * count_ + a] ? Verdict::kEither
                                                           : Verdict::kFirstBefore;
   constexpr const char* kLines[] = {"", "%ls() Table:%ls should be processed before Table:%ls",
                                     "%ls() Table:%ls should be processed after Table:%ls",
                                     "%ls() Table:%ls and Table:%ls can be processed in any order"};
   if (verdict != Verdict::kNone)
-    TRACE(TM_INFORMATION, kLines[static_cast<int>(verdict)], __func__, name(a), name(b));
+    TRACE(TM_INFORMATION, kLines[static_cast<int>(verdict)], "dam_get_order_with_fkey_info",
+          name(a), name(b));
   return verdict;
 }
 
@@ -278,7 +287,7 @@ int JoinStrategies::findFactTable(std::vector<bool>& isDimension) {
     TRACE(TM_INFORMATION, "Searching for relationships of FKEY table:%ls", name(i));
     int count = 0;
     for (const Relation& relation : relations()) {
-      if (!dam_is_same_table(relation.foreign, *tables_[i].table)) continue;
+      if (!isSameTable(relation.foreign, *tables_[i].table)) continue;
       TRACE(TM_INFORMATION, "Found FKEY for PKTableName:%ls and FKTableName:%ls",
             relation.primary.name, name(i));
       ++count;
@@ -304,7 +313,7 @@ void JoinStrategies::placeDimensions(int fact, const std::vector<bool>& isDimens
     best = kNotSet;
     for (int i = 0; i < count_; ++i) {
       if (!isDimension[i] || isSet(i) || !tables_[i].searchCond) continue;
-      if (best == kNotSet || dam_cmp_search_info(tables_[i], tables_[best]) > 0) best = i;
+      if (best == kNotSet || compareSearches(tables_[i], tables_[best]) > 0) best = i;
     }
     if (best != kNotSet) setOrder(best, next++, "dimension ");
     if (!isSet(fact)) setOrder(fact, next++, "fact ");
@@ -321,12 +330,12 @@ void JoinStrategies::placeDimensions(int fact, const std::vector<bool>& isDimens
   }
 }
 
-bool JoinStrategies::dam_order_tables_with_starjoin_info() {
+bool JoinStrategies::orderTablesWithStarJoinInfo() {
   std::vector<bool> isDimension(count_);
   const int fact = findFactTable(isDimension);
   if (fact == kNotSet) return false;
   TRACE(TM_INFORMATION, "****** Join query is a Star Join");
-  TRACE(kEntry, "%s() called.", __func__);
+  TRACE(kEntry, "dam_order_tables_with_starjoin_info() called.");
   TRACE(TM_INFORMATION, "*** Table:%ls is selected as Fact table.", name(fact));
   int next = 0;
   if (tables_[fact].restriction) {
@@ -344,7 +353,7 @@ bool JoinStrategies::dam_order_tables_with_starjoin_info() {
       TRACE(TM_INFORMATION, "* Checking order of tables relative to table:%ls. ProcessOrder=%d",
             name(i), order(i));
       for (int j = 0; j < count_; ++j) {
-        if (isSet(j) || !dam_check_join_cond(i, j, false)) continue;
+        if (isSet(j) || !checkJoinCondition(i, j, false)) continue;
         setOrder(j, next, "");
         placed = true;
       }
@@ -369,8 +378,8 @@ bool JoinStrategies::dam_order_tables_with_starjoin_info() {
 
 // ---- Search condition: breadth first from the best table
 
-bool JoinStrategies::dam_order_tables_with_search_cond(int best) {
-  TRACE(kEntry, "%s() called.", __func__);
+bool JoinStrategies::orderTablesWithSearchCondition(int best) {
+  TRACE(kEntry, "dam_order_tables_with_search_cond() called.");
   order(best) = 0;
   TRACE(TM_INFORMATION, "*** Setting order of BestSearchTable:%ls is set to %d.", name(best), 0);
   for (int level = 0; level < count_; ++level) {
@@ -380,7 +389,7 @@ bool JoinStrategies::dam_order_tables_with_search_cond(int best) {
       if (order(i) != level) continue;
       traceChecking(i);
       for (int j = 0; j < count_; ++j) {
-        if (!isSet(j) && dam_check_join_cond(i, j, verifyIndex_)) setOrder(j, level + 1, "");
+        if (!isSet(j) && checkJoinCondition(i, j, verifyIndex_)) setOrder(j, level + 1, "");
       }
     }
   }
@@ -452,7 +461,7 @@ std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, in
   return std::nullopt;
 }
 
-bool JoinStrategies::dam_order_tables_with_fkey_info() {
+bool JoinStrategies::orderTablesWithForeignKeyInfo() {
   relations();
   if (!hasKeyRows_) {
     TRACE(TM_INFORMATION,
@@ -460,7 +469,8 @@ bool JoinStrategies::dam_order_tables_with_fkey_info() {
     return false;
   }
   const std::optional<int> maxOrder =
-      relax(&JoinStrategies::dam_get_order_with_fkey_info, __func__, " and checking relationships");
+      relax(&JoinStrategies::getOrderWithForeignKeyInfo, "dam_order_tables_with_fkey_info",
+            " and checking relationships");
   if (!maxOrder) {
     TRACE(TM_INFORMATION,
           "*** Join order could not be decided using FKEY conditions. There appears to be "
@@ -477,9 +487,10 @@ bool JoinStrategies::dam_order_tables_with_fkey_info() {
   return false;
 }
 
-bool JoinStrategies::dam_order_tables_with_indexed_join_cond() {
-  const bool stable =
-      relax(&JoinStrategies::dam_get_order_with_join_cond, __func__, "").has_value();
+bool JoinStrategies::orderTablesWithIndexedJoinCondition() {
+  const bool stable = relax(&JoinStrategies::getOrderWithJoinCondition,
+                            "dam_order_tables_with_indexed_join_cond", "")
+                          .has_value();
   if (stable && countUndecided() == 0) return announce("Indexed Join Conditions");
   TRACE(TM_INFORMATION, "*** Join order could not be decided using Indexed Join Conditions%s",
         stable ? "" : ". Ordering will be reset.");
@@ -488,8 +499,8 @@ bool JoinStrategies::dam_order_tables_with_indexed_join_cond() {
 
 // ---- Join conditions: each table after one that it is joined to
 
-bool JoinStrategies::dam_order_tables_with_join_cond() {
-  TRACE(kEntry, "%s() called.", __func__);
+bool JoinStrategies::orderTablesWithJoinCondition() {
+  TRACE(kEntry, "dam_order_tables_with_join_cond() called.");
   int placed = std::ranges::count_if(
       tables_, [](auto& info) { return info.table->processOrder != kNotSet; });
   if (placed == 0) {

@@ -17,9 +17,9 @@ struct JoinOrderTableInfo {
 };
 
 // Above 0 when `a` is the better table to start from.
-int dam_cmp_search_info(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b);
+int compareSearches(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b);
 
-void dam_dump_banner(std::string_view text);
+void dumpBanner(std::string_view text);
 
 class JoinStrategies {
  public:
@@ -27,11 +27,11 @@ class JoinStrategies {
   JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
                  const std::vector<SqlCond*>& joinConds);
 
-  bool dam_order_tables_with_starjoin_info();
-  bool dam_order_tables_with_search_cond(int best);
-  bool dam_order_tables_with_fkey_info();
-  bool dam_order_tables_with_indexed_join_cond();
-  bool dam_order_tables_with_join_cond();
+  bool orderTablesWithStarJoinInfo();
+  bool orderTablesWithSearchCondition(int best);
+  bool orderTablesWithForeignKeyInfo();
+  bool orderTablesWithIndexedJoinCondition();
+  bool orderTablesWithJoinCondition();
   void placeUndecidedLast();
 
  private:
@@ -60,10 +60,10 @@ class JoinStrategies {
   void traceChecking(int pivot) const;
 
   const std::vector<Relation>& relations();
-  bool dam_check_join_cond(int pivot, int candidate, bool verifyIndex) const;
-  bool dam_check_join_cond_with_outer_tables(int a, int b) const;
-  Verdict dam_get_order_with_join_cond(int a, int b) const;
-  Verdict dam_get_order_with_fkey_info(int a, int b) const;
+  bool checkJoinCondition(int pivot, int candidate, bool verifyIndex) const;
+  bool checkJoinConditionWithOuterTables(int a, int b) const;
+  Verdict getOrderWithJoinCondition(int a, int b) const;
+  Verdict getOrderWithForeignKeyInfo(int a, int b) const;
   std::optional<int> relax(Verdict (JoinStrategies::*rule)(int, int) const, const char* strategy,
                            const char* pivotNote);
   int findFactTable(std::vector<bool>& isDimension);

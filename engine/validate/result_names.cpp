@@ -12,7 +12,7 @@ namespace {
 // Takes pieces until one doesn't fit or can't be written, and ignores the rest.
 class NameWriter {
  public:
-  void dam_format_val_exp(SqlValExp& exp) {
+  void formatValueExpression(SqlValExp& exp) {
     if (exp.negated) put("-");
     for (const Spelling& function : kSetFunctionWords) {
       if (exp.setFunctions & function.bit) put(function.word);
@@ -25,17 +25,17 @@ class NameWriter {
       const char* separator = "";
       for (SqlValExp* argument : exp.call->arguments) {
         put(std::exchange(separator, ", "));
-        dam_format_val_exp(*argument);
+        formatValueExpression(*argument);
       }
       put(")");
     } else if (exp.caseExp) {
       truncated = true;
     } else {
       const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
-      dam_format_val_exp(*chain.front()->left);
+      formatValueExpression(*chain.front()->left);
       for (SqlValExp* link : chain) {
         put(std::string(1, operatorSign(link->type)));
-        dam_format_val_exp(*link->right);
+        formatValueExpression(*link->right);
       }
     }
     if (exp.setFunctions) put(")");
@@ -52,8 +52,7 @@ class NameWriter {
                                         : format("%s(%ls)", column->elementText, column->name));
     } else if (!node.query) {
       const Value& v = node.value;
-      put(v.isLiteral() && (isText(v.type) || isDecimal(v.type)) ? displayText(v)
-                                                                 : sql_print_val(v));
+      put(v.isLiteral() && (isText(v.type) || isDecimal(v.type)) ? displayText(v) : printValue(v));
     }
   }
 
@@ -65,9 +64,9 @@ class NameWriter {
 
 }  // namespace
 
-std::u16string dam_make_result_col_name(SqlValExp& item, int position) {
+std::u16string makeResultColumnName(SqlValExp& item, int position) {
   NameWriter writer;
-  writer.dam_format_val_exp(item);
+  writer.formatValueExpression(item);
   if (writer.truncated) TRACE(TM_INFORMATION, "Result Column Name is truncated.");
   return writer.name.empty() ? positionalName(position) : writer.name;
 }

@@ -55,7 +55,7 @@ DefaultSize defaultSize(XoType code) {
 
 SqlTypeInfo defaultType(XmTree& tree, XoType code, bool nullable) {
   const DefaultSize size = defaultSize(code);
-  return sql_create_type_info(tree, code, {}, size.length, size.precision, 0, size.scale, nullable);
+  return makeTypeInfo(tree, code, {}, size.length, size.precision, 0, size.scale, nullable);
 }
 
 SqlTypeInfo nullable(SqlTypeInfo type) {
@@ -130,8 +130,8 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
         return isDecimal(type.code) ? withDigits(type, {0, node.param.scale}) : type;
       }
       if (!isNumber(node.param.type)) return defaultType(tree, SQL_CHAR, true);
-      return sql_create_type_info(tree, node.param.type, {}, node.param.length,
-                                  node.param.precision, 0, node.param.scale, 1);
+      return makeTypeInfo(tree, node.param.type, {}, node.param.length, node.param.precision, 0,
+                          node.param.scale, 1);
     case SqlValType::kInterval: {
       const SqlInterval& interval = *node.value.interval;
       return defaultType(tree,
@@ -150,8 +150,7 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
 SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
-  const XoType code =
-      left.code == right.code ? left.code : xo_get_result_type(left.code, right.code);
+  const XoType code = left.code == right.code ? left.code : getResultType(left.code, right.code);
   if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
@@ -198,7 +197,7 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
 }
 
 // The type of a set function's result. A sum needs room that none of its values does.
-SqlTypeInfo dam_update_xo_type(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
+SqlTypeInfo updateValueType(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum) {
     if (isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
@@ -221,8 +220,8 @@ XoType typeOfConvert(SqlScalarCall& call) {
   if (!target.holds(SqlValType::kLiteral)) return XO_TYPE_NONE;
   const std::string name = displayText(target.value->value);
   if (odbcForm) {
-    if (const XoType code = dam_get_sql_type_code(name); code != XO_TYPE_NONE) return code;
-  } else if (const std::optional<ResultSpec> spec = dam_map_ipsql_result_spec(name)) {
+    if (const XoType code = getSqlTypeCode(name); code != XO_TYPE_NONE) return code;
+  } else if (const std::optional<ResultSpec> spec = mapResultSpecification(name)) {
     call.length = spec->length;
     call.precision = spec->precision;
     call.scale = spec->scale;
@@ -232,8 +231,9 @@ XoType typeOfConvert(SqlScalarCall& call) {
 }
 
 // For a function that has the type of one of its arguments, counted from 1.
-XoType dam_get_scalar_func_result_type(SqlScalarCall& call, int argument) {
-  TRACE(TM_INFORMATION, "%s() Scalar Function:%s result is set to type of argument:%d", __func__,
+XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
+  TRACE(TM_INFORMATION,
+        "dam_get_scalar_func_result_type() Scalar Function:%s result is set to type of argument:%d",
         call.name, argument);
   if (sameName(call.name, "CONVERT")) return typeOfConvert(call);
   if (sameName(call.name, "CONCAT")) {
@@ -272,7 +272,7 @@ XoType typeOfEither(XoType a, XoType b) {
   if (a == b) return a;
   if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
     return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
-  return xo_get_result_type(a, b);
+  return getResultType(a, b);
 }
 
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
@@ -312,16 +312,16 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
                                                                 : type;
 }
 
-void dam_generate_xo_type(XmTree& tree, SqlValExp& exp) {
+void generateValueType(XmTree& tree, SqlValExp& exp) {
   const SqlTypeInfo type = exp.value     ? typeOfValue(tree, exp)
                            : exp.call    ? typeOfCall(tree, *exp.call)
                            : exp.caseExp ? typeOfCase(tree, *exp.caseExp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
-  exp.resultType = exp.setFunctions ? dam_update_xo_type(tree, exp.setFunctions, type) : type;
+  exp.resultType = exp.setFunctions ? updateValueType(tree, exp.setFunctions, type) : type;
 }
 
-void dam_set_val_exp_class(SqlValExp& exp) {
+void setValueExpressionClass(SqlValExp& exp) {
   using enum EvalClass;
   auto variesForCall = [](SqlValExp* e) {
     return e->evalClass != kConstant && e->evalClass != kConstantCall;
@@ -340,14 +340,14 @@ void dam_set_val_exp_class(SqlValExp& exp) {
   }
 }
 
-void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
+void validateScalarFunction(const Validation& v, SqlScalarCall& call) {
   const int count = call.arguments.size();
-  const SqlScalarDesc* function = dam_find_scalar_func(v.connection, call.name, count);
+  const SqlScalarDesc* function = findScalarFunction(v.connection, call.name, count);
   if (!function) {
     if (v.connection.properties.validateScalarFunctions && !v.passThrough) {
       fail(Message::UnsupportedFunction, call.name);
     }
-    TRACE(TM_DETAIL, "%s() Skipping validation of function %s.", __func__, call.name);
+    TRACE(TM_DETAIL, "dam_validate_scalar_func() Skipping validation of function %s.", call.name);
     call.resultType = SQL_VARCHAR;
     return;
   }
@@ -370,17 +370,18 @@ void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call) {
   if (call.scale == kNotSet) call.scale = function->scale;
 }
 
-void dam_validate_scalar_func_result_type(SqlScalarCall& call) {
+void validateScalarFunctionResultType(SqlScalarCall& call) {
   // Such a code is no type, but stands for "the type of argument n": see SqlScalarDesc.
   if (call.resultType <= SqlScalarDesc::kArgumentTypes && call.resultType != XO_TYPE_NONE) {
-    call.resultType = dam_get_scalar_func_result_type(call, call.function->typingArgument());
+    call.resultType = getScalarFunctionResultType(call, call.function->typingArgument());
   }
   if (call.resultType == XO_TYPE_NONE) {
     failWithText(Message::UnsupportedFunction,
                  format("Scalar Function:%s result type is not valid", call.name));
   }
-  TRACE(TM_INFORMATION, "%s() Scalar Function:%s will have result type:%d", __func__, call.name,
-        call.resultType);
+  TRACE(TM_INFORMATION,
+        "dam_validate_scalar_func_result_type() Scalar Function:%s will have result type:%d",
+        call.name, call.resultType);
 }
 
 }  // namespace engine

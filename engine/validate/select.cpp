@@ -25,7 +25,7 @@ void bindTables(Validation& v, Scope& scope) {
   int number = 0;
   for (SqlTableNode* table : stmt.tables) {
     table->number = number++;
-    dam_validate_tbl_hdr(v, scope, *table);
+    validateTableHeader(v, scope, *table);
     if (!v.passThrough &&
         (table->joinType == SqlJoinType::kRight || table->joinType == SqlJoinType::kFull)) {
       fail(Message::OuterJoinNotSupported,
@@ -42,46 +42,47 @@ void bindTables(Validation& v, Scope& scope) {
   for (const SqlValExp* item : stmt.selectList) {
     if (!starOf(*item) || item->setFunctions) continue;
     for (SqlTableNode* table : tablesOfStar(scope, *item->column()))
-      dam_get_dynamic_column_info(v, *table);
+      getDynamicColumnInfo(v, *table);
   }
-  for (SqlTableNode* table : stmt.tables) dam_bind_index_cols(v, *table);
+  for (SqlTableNode* table : stmt.tables) bindIndexColumns(v, *table);
 }
 
 // ---- a.x = b.y (+)
 
-bool dam_is_outer_join_cond(const SqlCond* cond) {
+bool isOuterJoinCondition(const SqlCond* cond) {
   return cond && cond->op == kOpEqual && cond->left->evalClass == EvalClass::kColumn &&
          cond->right->evalClass == EvalClass::kColumn && cond->right->column()->outerJoinMarker;
 }
 
 // WHERE a.x = b.y (+) becomes LEFT JOIN b ON a.x = b.y. The leaf is taken out of WHERE by the
 // caller.
-void dam_move_outer_join_exp(SqlLogicExp& leaf) {
+void moveOuterJoinExpression(SqlLogicExp& leaf) {
   SqlTableNode& table = *leaf.cond->right->column()->table;
-  if (table.joinCondition) fail(Message::SeveralOuterJoinConditions, __func__, table.name);
+  if (table.joinCondition)
+    fail(Message::SeveralOuterJoinConditions, "dam_move_outer_join_exp", table.name);
   if (table.number == 0 && leaf.cond->left->column()->table == &table) {
-    fail(Message::InvalidOuterJoinCondition, __func__);
+    fail(Message::InvalidOuterJoinCondition, "dam_move_outer_join_exp");
   }
   table.joinCondition = &leaf;
   table.joinType = SqlJoinType::kLeft;
   for (SqlColNode* column : table.columns) column->type.nullable = 1;
 }
 
-void dam_rearrange_outer_join_search_exp(XmTree& tree, SqlStmtNode& stmt) {
+void rearrangeOuterJoinSearchExpression(XmTree& tree, SqlStmtNode& stmt) {
   const std::vector<SqlLogicExp*> conjuncts = chainOperands(stmt.where, SqlLogicType::kAnd);
-  if (std::ranges::any_of(conjuncts, dam_is_outer_join_cond, &SqlLogicExp::cond)) {
+  if (std::ranges::any_of(conjuncts, isOuterJoinCondition, &SqlLogicExp::cond)) {
     stmt.where = nullptr;
     for (SqlLogicExp* conjunct : conjuncts) {
-      if (dam_is_outer_join_cond(conjunct->cond)) {
-        dam_move_outer_join_exp(*conjunct);
+      if (isOuterJoinCondition(conjunct->cond)) {
+        moveOuterJoinExpression(*conjunct);
       } else {
-        stmt.where = sql_create_logic_exp(tree, SqlLogicType::kAnd, stmt.where, conjunct);
+        stmt.where = makeLogicExpression(tree, SqlLogicType::kAnd, stmt.where, conjunct);
       }
     }
   }
   // One that is still in WHERE stands under an OR, where it can't be a join.
   if (std::ranges::any_of(nodesOf<SqlCond>(stmt.where, Reach::kOwnStatement),
-                          dam_is_outer_join_cond)) {
+                          isOuterJoinCondition)) {
     fail(Message::InvalidOuterJoinCondition, "dam_validate_outer_join_search_exp");
   }
 }
@@ -98,7 +99,7 @@ void reportJoinOrder(const SqlStmtNode& stmt) {
     dumpText(
         "******************************************************\n\n"
         "Query will be procesed in the following order:\n");
-    for (SqlTableNode* table : stmt.tables) dump("%s\n", sql_print_table(table));
+    for (SqlTableNode* table : stmt.tables) dump("%s\n", printTable(table));
     dumpText("********** END *************\n");
   }
   if (stmt.tables.size() > 1 && verbose(kVerboseJoinOrderOnly)) {
@@ -120,18 +121,18 @@ void validateJoinCondition(Validation& v, const Scope& scope, const SqlTableNode
 
 SqlColNode* appendColumn(Validation& v, const Scope& scope, SqlTableNode& table,
                          SqlColNode& column) {
-  SqlColNode* reference = sql_create_col(v.tree, nullptr, column.name);
+  SqlColNode* reference = makeColumn(v.tree, nullptr, column.name);
   if (scope.tables.size() > 1) {
     reference->qualifier = v.tree.make<SqlTableNode>();
     reference->qualifier->name = table.visibleName();
   }
   bindColumn(*reference, table, column, kUsedInResult);
-  scope.stmt.selectList.append(v.tree, sql_create_val_exp(v.tree, reference));
+  scope.stmt.selectList.append(v.tree, makeValueExpression(v.tree, reference));
   validateExpression(v, scope, *scope.stmt.selectList.back(), Place::kSelectList);
   return reference;
 }
 
-void dam_expand_all_cols(Validation& v, const Scope& scope, const SqlColNode& star) {
+void expandAllColumns(Validation& v, const Scope& scope, const SqlColNode& star) {
   const int before = scope.stmt.selectList.size();
   for (SqlTableNode* table : tablesOfStar(scope, star)) {
     for (SqlColNode* column : table->columns) {
@@ -145,7 +146,7 @@ void dam_expand_all_cols(Validation& v, const Scope& scope, const SqlColNode& st
 // For COUNT(*): a provider gives a row only with some column in it.
 void useFirstColumns(Validation& v, const Scope& scope) {
   for (SqlTableNode* table : scope.tables) {
-    if (table->columns.empty()) dam_get_dynamic_column_info(v, *table);
+    if (table->columns.empty()) getDynamicColumnInfo(v, *table);
     if (table->columns.empty()) fail(Message::NoColumnInformation, table->name);
     SqlColNode& first = *table->columns.front();
     if (!first.usage) first.isOnlyCounted = true;
@@ -154,8 +155,8 @@ void useFirstColumns(Validation& v, const Scope& scope) {
 }
 
 // Makes sure that the result has the columns of a unique index, for clients that update through it.
-void dam_make_result_set_unique(Validation& v, const Scope& scope) {
-  TRACE_CALL();
+void makeResultSetUnique(Validation& v, const Scope& scope) {
+  TRACE(TM_CALL, "dam_make_result_set_unique() called.");
   SqlStmtNode& stmt = scope.stmt;
   const char* obstacle = stmt.tables.size() != 1            ? "Join queries"
                          : stmt.nextUnion                   ? "Union queries"
@@ -164,7 +165,7 @@ void dam_make_result_set_unique(Validation& v, const Scope& scope) {
                          : hasSetFunction(&stmt.selectList) ? "Queries with Set Functions"
                                                             : nullptr;
   if (obstacle) {
-    TRACE(TM_DETAIL, "%s() %s will not be processed.", __func__, obstacle);
+    TRACE(TM_DETAIL, "dam_make_result_set_unique() %s will not be processed.", obstacle);
     return;
   }
   SqlTableNode& table = *stmt.tables.front();
@@ -176,7 +177,7 @@ void dam_make_result_set_unique(Validation& v, const Scope& scope) {
           table.indexes.empty() ? "indexes" : "Unique index");
     return;
   }
-  TRACE(TM_INFORMATION, "%s() Using Index:%s to make Result Unique.", __func__,
+  TRACE(TM_INFORMATION, "dam_make_result_set_unique() Using Index:%s to make Result Unique.",
         index->front()->name);
   for (const SqlIndexCol* key : *index) {
     const SqlValExp* item = stmt.selectList.find([&](SqlValExp* exp) {
@@ -192,25 +193,25 @@ void dam_make_result_set_unique(Validation& v, const Scope& scope) {
   }
 }
 
-void dam_validate_select_list(Validation& v, const Scope& scope) {
+void validateSelectList(Validation& v, const Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;
   for (SqlValExp* item : std::exchange(stmt.selectList, {})) {
     if (starOf(*item) && !item->setFunctions) {
-      dam_expand_all_cols(v, scope, *item->column());
+      expandAllColumns(v, scope, *item->column());
       continue;
     }
     validateExpression(v, scope, *item, Place::kSelectList);
     stmt.selectList.append(v.tree, item);
     if (starOf(*item)) useFirstColumns(v, scope);
   }
-  if (&stmt == &v.root && v.hstmt.uniqueResultRequested) dam_make_result_set_unique(v, scope);
+  if (&stmt == &v.root && v.hstmt.uniqueResultRequested) makeResultSetUnique(v, scope);
   stmt.resultColumnCount = 0;
   for (SqlValExp* item : stmt.selectList) {
     item->selectPosition = stmt.resultColumnCount++;
     if (item->name.empty() && v.hstmt.translatesView && item->evalClass == EvalClass::kColumn)
       item->name = {v.tree, nameInUserData(*item->column())};
     if (item->name.empty())
-      item->name = {v.tree, dam_make_result_col_name(*item, item->selectPosition)};
+      item->name = {v.tree, makeResultColumnName(*item, item->selectPosition)};
   }
 }
 
@@ -231,7 +232,7 @@ void traceUnionType(XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
 
 // Widens the types of `first`'s select items to hold `member`'s too. Unless the provider computes
 // the UNION, the two must be of one type, both texts, both integers, or both decimals.
-void dam_validate_union_query(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
+void validateUnionQuery(Validation& v, SqlStmtNode& first, const SqlStmtNode& member) {
   if (member.resultColumnCount != first.resultColumnCount) fail(Message::UnionColumnCount);
   for (SqlValExp* item : first.selectList) {
     const SqlTypeInfo& a = item->describedType();
@@ -262,7 +263,7 @@ const SqlValExp* selectItemOf(Validation& v, const Scope& scope, SqlValExp& key)
     if (named) return named;
   }
   validateExpression(v, scope, key, Place::kOrderBy);
-  return items.find([&](SqlValExp* item) { return dam_match_val_exp(key, *item); });
+  return items.find([&](SqlValExp* item) { return matchValueExpression(key, *item); });
 }
 
 // An ORDER BY key that only points at a select item, so that the item isn't computed twice.
@@ -271,14 +272,14 @@ SqlValExp* referenceTo(XmTree& tree, const SqlValExp& item) {
                                                       : tree.make<SqlColNode>();
   column->qualifier = nullptr;
   column->resultPosition = item.selectPosition;
-  SqlValExp* reference = sql_create_val_exp(tree, column);
+  SqlValExp* reference = makeValueExpression(tree, column);
   reference->resultType = column->type = item.describedType();
   reference->operandType = column->type.code;
   reference->evalClass = EvalClass::kColumn;
   return reference;
 }
 
-void dam_validate_order_by(Validation& v, const Scope& scope) {
+void validateOrderBy(Validation& v, const Scope& scope) {
   for (SqlValExp*& key : scope.stmt.orderBy) {
     const bool descending = key->sortOrder == SqlSortOrder::kDescending;
     if (const SqlValExp* item = selectItemOf(v, scope, *key)) {
@@ -294,27 +295,27 @@ void dam_validate_order_by(Validation& v, const Scope& scope) {
 
 }  // namespace
 
-void dam_validate_select_stmt(Validation& v, Scope& scope) {
+void validateSelectStatement(Validation& v, Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;
   if (stmt.type == DAM_SELECT_FOR_UPDATE && stmt.tables.size() > 1) fail(Message::ForUpdateInJoin);
   if (stmt.topPercent && !v.passThrough) fail(Message::PercentNotSupported);
   bindTables(v, scope);
   validateCondition(v, scope, stmt.where, Place::kWhere);
-  dam_rearrange_outer_join_search_exp(v.tree, stmt);
-  dam_order_join_table_list(v, stmt);
+  rearrangeOuterJoinSearchExpression(v.tree, stmt);
+  orderJoinTableList(v, stmt);
   reportJoinOrder(stmt);
-  dam_validate_select_list(v, scope);
+  validateSelectList(v, scope);
   for (SqlValExp* key : stmt.groupBy) validateExpression(v, scope, *key, Place::kGroupBy);
-  dam_validate_having_exp(v, scope);
+  validateHavingExpression(v, scope);
   for (const SqlTableNode* table : stmt.tables) validateJoinCondition(v, scope, *table);
 }
 
 void validateUnionAndOrder(Validation& v, const Scope& firstMember) {
   SqlStmtNode& first = firstMember.stmt;
   for (SqlStmtNode* member = first.nextUnion; member; member = member->nextUnion) {
-    dam_validate_union_query(v, first, *member);
+    validateUnionQuery(v, first, *member);
   }
-  dam_validate_order_by(v, firstMember);
+  validateOrderBy(v, firstMember);
 }
 
 }  // namespace engine

@@ -17,15 +17,14 @@ namespace {
 SqlTableNode& bindTarget(Validation& v, Scope& scope) {
   SqlTableNode& table = *scope.stmt.tables.front();
   table.number = table.processOrder = 0;
-  dam_get_table_schema_info(v, table, scope.stmt.type != DAM_DELETE);
-  if (scope.stmt.type != DAM_INSERT) dam_bind_index_cols(v, table);
+  getTableSchemaInfo(v, table, scope.stmt.type != DAM_DELETE);
+  if (scope.stmt.type != DAM_INSERT) bindIndexColumns(v, table);
   scope.tables = {&table};
   return table;
 }
 
 void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int position) {
-  if (!dam_validate_col(v, scope, column, kUsedInResult))
-    fail(Message::ColumnNotFound, column.name);
+  if (!validateColumn(v, scope, column, kUsedInResult)) fail(Message::ColumnNotFound, column.name);
   column.resultPosition = position;
 }
 
@@ -38,7 +37,7 @@ void keepWrittenDigits(XmTree& tree, const SqlUpdateSet& item) {
     value = copyValue(asWritten(*item.value, value, item.column->type.code, arena), tree);
 }
 
-void dam_validate_table_stmt(Validation& v, const Scope& scope) {
+void validateTableStatement(Validation& v, const Scope& scope) {
   for (SqlUpdateSetList* row : scope.stmt.rows) {
     for (SqlUpdateSet* item : *row) {
       SqlValExp& value = *item->value;
@@ -50,16 +49,16 @@ void dam_validate_table_stmt(Validation& v, const Scope& scope) {
 }
 
 // Whether every row of VALUES has NULL at this position: all that a pseudo column may be given.
-bool dam_is_insert_value_null(const SqlStmtNode& source, int position) {
+bool isInsertValueNull(const SqlStmtNode& source, int position) {
   return source.type == DAM_TABLE && !source.rows.find([&](SqlUpdateSetList* row) {
     return position >= row->size() || !(*row)[position]->value->holds(SqlValType::kNull);
   });
 }
 
-void dam_validate_insert_stmt(Validation& v, Scope& scope) {
+void validateInsertStatement(Validation& v, Scope& scope) {
   SqlStmtNode& source = *scope.stmt.source;
   SqlColList& targets = scope.stmt.insertColumns;
-  dam_validate_single_stmt(v, source);
+  validateSingleStatement(v, source);
   SqlTableNode& table = bindTarget(v, scope);
   for (int i = 0; i < targets.size(); ++i) {
     bindTargetColumn(v, scope, *targets[i], i);
@@ -68,7 +67,7 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
         failWithText(Message::General,
                      format("Column <%ls> is named more than once.", targets[i]->name));
     }
-    if (targets[i]->isPseudo() && !dam_is_insert_value_null(source, i)) {
+    if (targets[i]->isPseudo() && !isInsertValueNull(source, i)) {
       fail(Message::PseudoColumnAsTarget, targets[i]->name);
     }
   }
@@ -102,7 +101,7 @@ void dam_validate_insert_stmt(Validation& v, Scope& scope) {
 }
 
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
-void dam_set_update_exp_param_info(SqlValExp& value, const SqlColNode& target) {
+void setUpdateExpressionParameterInfo(SqlValExp& value, const SqlColNode& target) {
   std::vector<SqlValExp*> pending{&value};
   while (!pending.empty()) {
     SqlValExp& exp = *pending.back();
@@ -120,7 +119,7 @@ void validateChange(Validation& v, Scope& scope) {
     SqlColNode& target = *assignment->column;
     bindTargetColumn(v, scope, target, position++);
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
-    dam_set_update_exp_param_info(*assignment->value, target);
+    setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
@@ -136,10 +135,10 @@ void numberResultColumns(SqlStmtNode& call) {
   }
 }
 
-void dam_validate_proc_stmt(Validation& v, const Scope& scope) {
+void validateProcedureStatement(Validation& v, const Scope& scope) {
   SqlStmtNode& call = scope.stmt;
   SqlProcCall& procedure = *call.procedure;
-  dam_validate_proc_hdr(v, procedure);
+  validateProcedureHeader(v, procedure);
   std::vector<SqlColNode*> parameters;
   for (SqlColNode* column : procedure.columns) {
     if (column->columnType == kProcInput || column->columnType == kProcOutput)
@@ -157,7 +156,7 @@ void dam_validate_proc_stmt(Validation& v, const Scope& scope) {
   procedure.ignoreReturnValue = returned && !procedure.returnValue;
   for (int i = 0; i < call.setRow.size(); ++i) {
     SqlUpdateSet& argument = *call.setRow[i];
-    argument.column = sql_copy(v.tree, parameters[i]);
+    argument.column = copyTree(v.tree, parameters[i]);
     if (argument.value->holds(SqlValType::kParam)) {
       describeMarker(argument.value->value->param, parameters[i]->type, parameters[i]->columnType);
     }
@@ -169,13 +168,13 @@ void dam_validate_proc_stmt(Validation& v, const Scope& scope) {
 void validateOwnClauses(Validation& v, Scope& scope) {
   switch (scope.stmt.type) {
     case DAM_SELECT:
-    case DAM_SELECT_FOR_UPDATE: return dam_validate_select_stmt(v, scope);
-    case DAM_INSERT: return dam_validate_insert_stmt(v, scope);
+    case DAM_SELECT_FOR_UPDATE: return validateSelectStatement(v, scope);
+    case DAM_INSERT: return validateInsertStatement(v, scope);
     case DAM_UPDATE:
     case DAM_DELETE: return validateChange(v, scope);
-    case DAM_TABLE: return dam_validate_table_stmt(v, scope);
-    case DAM_CALL: return dam_validate_proc_stmt(v, scope);
-    case DAM_CREATE_VIEW: return dam_validate_create_view(v, scope.stmt);
+    case DAM_TABLE: return validateTableStatement(v, scope);
+    case DAM_CALL: return validateProcedureStatement(v, scope);
+    case DAM_CREATE_VIEW: return validateCreateView(v, scope.stmt);
     default: fail(Message::UnsupportedStatementType, "dam_validate_single_stmt", scope.stmt.type);
   }
 }
@@ -192,11 +191,11 @@ Validation::Validation(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root)
       connection(hstmt.connection),
       tree(tree),
       root(root),
-      passThrough(dam_isPassThroughMode(hstmt)),
-      providerComputes(dam_isPassThroughPostProcessing(hstmt)) {}
+      passThrough(isPassThroughMode(hstmt)),
+      providerComputes(isPassThroughPostProcessing(hstmt)) {}
 
-void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* outer,
-                              bool mayUseOuter) {
+void validateSingleStatement(Validation& v, SqlStmtNode& stmt, const Scope* outer,
+                             bool mayUseOuter) {
   Scope first{stmt, outer, mayUseOuter};
   uint32_t correlated = 0;
   for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
@@ -209,20 +208,20 @@ void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* out
   if (stmt.isQuery()) validateUnionAndOrder(v, first);
   for (SqlStmtNode* member = &stmt; member; member = member->nextUnion) {
     member->flags |= correlated;
-    if (member->isQuery()) dam_validate_grouping(v, *member);
+    if (member->isQuery()) validateGrouping(v, *member);
     if (member->type != DAM_TABLE && !v.root.viewsReplaced)
-      dam_check_stmt_authority(v.hstmt, *member);
+      checkStatementAuthority(v.hstmt, *member);
     chooseMergedTables(v, *member);
     member->validated = true;
   }
 }
 
-void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
-  TRACE_CALL();
+void validateStatement(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
+  TRACE(TM_CALL, "dam_validate_stmt() called.");
   const TypeNameScope names(hstmt.connection.provider.entries.map_system_table_lf_types);
   Validation v(hstmt, tree, root);
-  dam_validate_single_stmt(v, root);
-  sql_set_parent(&root, root.parent);
+  validateSingleStatement(v, root);
+  setParent(&root, root.parent);
   for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root)) keepWrittenDigits(tree, *item);
   // WHERE, with its subqueries, is bound before the order of the tables is known.
   for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
@@ -230,14 +229,14 @@ void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   }
 }
 
-void dam_check_stmt_authority(DamStmt& hstmt, SqlStmtNode& stmt) {
+void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt) {
   if (hstmt.connection.provider.functionSupport & kSupportPrivileges) {
-    dam_call_ip_authority(hstmt, stmt, stmt.type);
+    callProviderAuthority(hstmt, stmt, stmt.type);
   }
 }
 
-void dam_validate_ddl(DamStmt& hstmt, SqlStmtNode& stmt) {
-  TRACE_CALL();
+void validateDdl(DamStmt& hstmt, SqlStmtNode& stmt) {
+  TRACE(TM_CALL, "dam_validate_ddl() called.");
   const ConnectionProperties& limits = hstmt.connection.properties;
   if (stmt.type == DAM_CREATE_INDEX) {
     checkLimit(stmt.ddl->stats.size(), limits.maxColumnsInIndex, Message::ColumnsInIndexLimit);
@@ -251,7 +250,8 @@ void dam_validate_ddl(DamStmt& hstmt, SqlStmtNode& stmt) {
   }
 }
 
-Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, const Value& value) {
+Value validateColumnValueBeforeExecution(XmTree& tree, const SqlColNode& column,
+                                         const Value& value) {
   const XoType type = column.type.code;
   if (value.isNull()) {
     if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
@@ -278,8 +278,8 @@ Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, con
   fail(Message::InvalidValueForColumn, value.type, column.name, type);
 }
 
-void dam_get_proc_dynamic_info(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
-  TRACE_CALL();
+void getDynamicProcedureInfo(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
+  TRACE(TM_CALL, "dam_get_proc_dynamic_info() called.");
   const TypeNameScope names(hstmt.connection.provider.entries.map_system_table_lf_types);
   if (hstmt.connection.properties.dynamicSchema) reloadResultColumns(hstmt, tree, call);
   numberResultColumns(call);

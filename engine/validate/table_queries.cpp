@@ -31,11 +31,11 @@ WideText generatedName(Validation& v) {
   return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
 }
 
-void dam_set_translated_col_defs(Validation& v, SqlTableNode& table) {
+void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
   XmTree& tree = v.tree;
   table.columns = {};
   for (const SqlValExp* item : table.query->selectList) {
-    SqlColNode* column = sql_create_col(tree, nullptr, item->name);
+    SqlColNode* column = makeColumn(tree, nullptr, item->name);
     column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
     // The limit is on what the user wrote: an item that has grown by merging may be longer.
     if (column->userData.size() > kMaxDefinitionLength && !v.root.viewsReplaced) {
@@ -51,17 +51,17 @@ void dam_set_translated_col_defs(Validation& v, SqlTableNode& table) {
   table.columnsComplete = true;
 }
 
-void dam_prepare_tablequery_preexec(Validation& v, SqlTableNode& table, const Scope* outer) {
+void prepareTableQueryBeforeExecution(Validation& v, SqlTableNode& table, const Scope* outer) {
   v.root.hasTableQueries = true;
-  dam_validate_single_stmt(v, *table.query, outer);
+  validateSingleStatement(v, *table.query, outer);
   table.flags |= kTableSubquery;
   table.functionSupport |= kSupportSelect;
   table.query->flags |= kStmtTableSubquery;
-  dam_set_translated_col_defs(v, table);
+  setTranslatedColumnDefinitions(v, table);
 }
 
-void dam_translate_view_to_tablequery(Validation& v, SqlTableNode& view) {
-  TRACE_CALL();
+void translateViewToTableQuery(Validation& v, SqlTableNode& view) {
+  TRACE(TM_CALL, "dam_translate_view_to_tablequery() called.");
   if (view.viewText.empty()) {
     failWithText(
         Message::FreeText,
@@ -69,16 +69,16 @@ void dam_translate_view_to_tablequery(Validation& v, SqlTableNode& view) {
   }
   if (++v.viewDepth > kMaxViewDepth)
     failWithText(Message::FreeText, "Nested view definitions are not supported");
-  const std::u16string text = sql_rebuild_view_query(view);
+  const std::u16string text = rebuildViewQuery(view);
   TRACE(TM_INFORMATION, "View Definition Query:<%ls>", text);
-  view.query = sql_parse_generated(&v.hstmt, v.tree, text);
-  sql_set_parent(view.query, &view);
-  dam_transform_stmt_syntax(v.hstmt, *view.query);
-  dam_prepare_tablequery_preexec(v, view, nullptr);
+  view.query = parseGenerated(&v.hstmt, v.tree, text);
+  setParent(view.query, &view);
+  transformStatementSyntax(v.hstmt, *view.query);
+  prepareTableQueryBeforeExecution(v, view, nullptr);
   --v.viewDepth;
 }
 
-bool dam_has_comment_hint(const SqlStmtNode& root, std::string_view hint) {
+bool hasCommentHint(const SqlStmtNode& root, std::string_view hint) {
   return root.comments.find([&](SqlComment* comment) {
     return platform::toLower(comment->narrow).find(platform::toLower(hint)) != std::string::npos;
   });
@@ -117,8 +117,8 @@ size_t mergedSize(SqlValExp& exp) {
 bool isTooLargeToMerge(SqlStmtNode& query) {
   return query.selectList.find([](SqlValExp* item) {
     return mergedSize(*item) > kMaxMergedNodes;
-  }) || sql_rebuild_table_list(query.tables).size() > kMaxClauseLength ||
-         sql_rebuild_logic_exp(query.where).size() > kMaxClauseLength;
+  }) || rebuildTableList(query.tables).size() > kMaxClauseLength ||
+         rebuildLogicExpression(query.where).size() > kMaxClauseLength;
 }
 
 // Why the table can't be merged, in the words of the trace; null if it can. Most reasons are that
@@ -177,14 +177,14 @@ bool isMergingWanted(const Validation& v, const SqlTableNode& table) {
     if (!config.viewTransform) return true;
   }
   constexpr const char* kByComment = "Comment for subquery transform is set";
-  if (dam_has_comment_hint(v.root, "LF_SubQueryTransform=0")) return decided(kByComment, false);
-  if (dam_has_comment_hint(v.root, "LF_SubQueryTransform=1")) return decided(kByComment, true);
+  if (hasCommentHint(v.root, "LF_SubQueryTransform=0")) return decided(kByComment, false);
+  if (hasCommentHint(v.root, "LF_SubQueryTransform=1")) return decided(kByComment, true);
   return config.subqueryTransform == kSettingNotSet ||
          decided("Configuration for subquery transform is set", config.subqueryTransform);
 }
 
-void dam_translate_tablequery_to_view(Validation& v, SqlTableNode& table) {
-  TRACE(TM_INFORMATION | TM_CALL, "%s() called.", __func__);
+void translateTableQueryToView(Validation& v, SqlTableNode& table) {
+  TRACE(TM_INFORMATION | TM_CALL, "dam_translate_tablequery_to_view() called.");
   table.flags |= kTableMerged;
   table.alias = table.visibleName();
   table.name = generatedName(v);
@@ -193,14 +193,14 @@ void dam_translate_tablequery_to_view(Validation& v, SqlTableNode& table) {
 
 }  // namespace
 
-void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table) {
+void validateTableHeader(Validation& v, const Scope& scope, SqlTableNode& table) {
   if (table.query) {
     // A derived table can't use the columns of any query around it. It gets the scope outside this
     // statement only so that a qualifier which names a table there is known for what it is.
-    dam_prepare_tablequery_preexec(v, table, scope.outer);
+    prepareTableQueryBeforeExecution(v, table, scope.outer);
     // Without an alias it goes by the name of its own first table.
     if (table.alias.empty()) {
-      const SqlTableNode* first = sql_find_table_by_num(0, table.query->tables);
+      const SqlTableNode* first = findTableByNumber(0, table.query->tables);
       table.alias = !first                        ? generatedName(v)
                     : first->flags & kTableMerged ? first->alias
                                                   : first->name;
@@ -208,17 +208,17 @@ void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table
     table.name = table.alias;
     return;
   }
-  dam_get_table_schema_info(v, table, false);
+  getTableSchemaInfo(v, table, false);
   if (!(table.flags & kTableView)) return;
   if ((table.functionSupport | v.connection.provider.functionSupport) & kSupportQueryView) {
     TRACE(TM_INFORMATION,
           "dam_check_view_to_tablequery()Views will be supported by IP. View cannot be translated "
           "to subquery.");
-    TRACE(TM_INFORMATION, "%s() View will not be translated as table subquery.", __func__);
+    TRACE(TM_INFORMATION, "dam_validate_tbl_hdr() View will not be translated as table subquery.");
     return;
   }
-  TRACE(TM_INFORMATION, "%s() View will be translated as table subquery.", __func__);
-  dam_translate_view_to_tablequery(v, table);
+  TRACE(TM_INFORMATION, "dam_validate_tbl_hdr() View will be translated as table subquery.");
+  translateViewToTableQuery(v, table);
 }
 
 void chooseMergedTables(Validation& v, SqlStmtNode& stmt) {
@@ -227,7 +227,7 @@ void chooseMergedTables(Validation& v, SqlStmtNode& stmt) {
     if (!v.root.viewsReplaced && isMergingWanted(v, *table)) {
       const char* obstacle = obstacleToMerging(v, *table, stmt);
       if (!obstacle) {
-        dam_translate_tablequery_to_view(v, *table);
+        translateTableQueryToView(v, *table);
         continue;
       }
       TRACE(TM_INFORMATION, "dam_check_tablequery()%s. Cannot be transformed.", obstacle);
@@ -236,10 +236,10 @@ void chooseMergedTables(Validation& v, SqlStmtNode& stmt) {
   }
 }
 
-void dam_validate_create_view(Validation& v, SqlStmtNode& stmt) {
+void validateCreateView(Validation& v, SqlStmtNode& stmt) {
   SqlStmtNode& query = *stmt.source;
   const SqlTableNode& view = *stmt.tables.front();
-  dam_validate_single_stmt(v, query);
+  validateSingleStatement(v, query);
   const bool keptByEngine = !(v.connection.provider.functionSupport & kSupportCreateView);
   if (keptByEngine) {
     if (!v.connection.properties.viewsInEngine) fail(Message::CreateViewNotSupported);

@@ -37,7 +37,7 @@ DamObj* searchFor(XmTree& tree, int kind, const Named& named, WideText column = 
 template <class Named>
 DamObjList& ask(DamStmt& hstmt, XmTree& tree, int kind, const Named& named, WideText column = {}) {
   DamObjList& list = newObjectList(tree, kind);
-  dam_call_ip_schema(hstmt, tree, kind, list, searchFor(tree, kind, named, column));
+  callProviderSchema(hstmt, tree, kind, list, searchFor(tree, kind, named, column));
   return list;
 }
 
@@ -66,7 +66,7 @@ uint16_t typeFlagOf(const DamTableObjW& object) {
 }
 
 // Several owners may have a table of the name: the user's own is preferred, else the first.
-const DamTableObjW* dam_select_table_damobj(const DamConn& connection, const SqlTableNode& table,
+const DamTableObjW* selectTableSchemaObject(const DamConn& connection, const SqlTableNode& table,
                                             const DamObjList& list) {
   const DamTableObjW* first = nullptr;
   for (const DamTableObjW& object : objectsOf<DamTableObjW>(list)) {
@@ -90,7 +90,7 @@ void describeTable(XmTree& tree, SqlTableNode& table, const DamTableObjW& object
   table.functionSupport = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
 }
 
-void dam_check_col_type_lengths(const SqlColNode& column) {
+void checkColumnTypeLengths(const SqlColNode& column) {
   const SqlTypeInfo& type = column.type;
   const int64_t length = int64_t{type.precision} * (isWideText(type.code) ? sizeof(char16_t) : 1);
   if ((isText(type.code) || isBinary(type.code)) && type.length != length) {
@@ -101,21 +101,21 @@ void dam_check_col_type_lengths(const SqlColNode& column) {
 
 // What the columns of tables and of procedures have in common.
 template <class Record>
-SqlColNode* dam_create_col_from_info(XmTree& tree, const Record& object) {
+SqlColNode* createColumnFromInfo(XmTree& tree, const Record& object) {
   const Text userData = DAMOBJ_TEXT_OF(object, lf_userdata);
   if (userData.size() > kMaxColumnUserData) {
     failWithText(Message::General,
                  format("Column Userdata exceeds buffr limit of %d", kMaxColumnUserData));
   }
-  SqlColNode* column = sql_create_col(tree, nullptr, DAMOBJ_TEXT_OF(object, column_name));
-  column->type = sql_create_type_info(
-      tree, DAMOBJ_NUMBER_OF(object, data_type, XO_TYPE_NONE), DAMOBJ_TEXT_OF(object, type_name),
-      DAMOBJ_NUMBER_OF(object, lf_length, 0), DAMOBJ_NUMBER_OF(object, lf_precision, 0),
-      DAMOBJ_NUMBER_OF(object, lf_radix, 0), DAMOBJ_NUMBER_OF(object, lf_scale, 0),
-      DAMOBJ_NUMBER_OF(object, lf_nullable, 1));
+  SqlColNode* column = makeColumn(tree, nullptr, DAMOBJ_TEXT_OF(object, column_name));
+  column->type =
+      makeTypeInfo(tree, DAMOBJ_NUMBER_OF(object, data_type, XO_TYPE_NONE),
+                   DAMOBJ_TEXT_OF(object, type_name), DAMOBJ_NUMBER_OF(object, lf_length, 0),
+                   DAMOBJ_NUMBER_OF(object, lf_precision, 0), DAMOBJ_NUMBER_OF(object, lf_radix, 0),
+                   DAMOBJ_NUMBER_OF(object, lf_scale, 0), DAMOBJ_NUMBER_OF(object, lf_nullable, 1));
   column->userData = {tree, userData};
   column->columnType = DAMOBJ_NUMBER_OF(object, lf_columntype, 0);
-  dam_check_col_type_lengths(*column);
+  checkColumnTypeLengths(*column);
   return column;
 }
 
@@ -123,8 +123,8 @@ SqlColNode* dam_create_col_from_info(XmTree& tree, const Record& object) {
 void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
   const SqlColList known = table.columns;
   for (const DamColumnObjW& object : objectsOf<DamColumnObjW>(objects)) {
-    if (sql_find_col_by_name(DAMOBJ_TEXT_OF(object, column_name), known)) continue;
-    SqlColNode* column = dam_create_col_from_info(tree, object);
+    if (findColumnByName(DAMOBJ_TEXT_OF(object, column_name), known)) continue;
+    SqlColNode* column = createColumnFromInfo(tree, object);
     column->operatorSupport = csv_wtoi(DAMOBJ_TEXT_OF(object, lf_support));
     column->pseudoColumn = DAMOBJ_NUMBER_OF(object, pseudo_column, 0);
     const SqlTypeInfo& type = column->type;
@@ -140,7 +140,7 @@ void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
 // Statistics come as one row for each column of an index. A row joins the index of its type and
 // name, whose columns must come in order from 1. A row about the table itself makes a list of its
 // own.
-void dam_add_index_col_to_statistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
+void addIndexColumnToStatistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
   SqlIndex* index = nullptr;
   if (row->type != DAM_INDEX_TABLE_STAT) {
     const char* flaw = row->columnName.empty()   ? "COLUMN_NAME is not set"
@@ -175,7 +175,7 @@ void addStatistics(XmTree& tree, SqlTableNode& table, const DamObjList& objects)
     row->cardinality = DAMOBJ_NUMBER_OF(object, lf_cardinality, kNone);
     row->pages = DAMOBJ_NUMBER_OF(object, lf_pages, kNone);
     if (object.filter_conditions_ind != kNone) row->filter = {tree, object.filter_conditions};
-    dam_add_index_col_to_statistics(tree, table, row);
+    addIndexColumnToStatistics(tree, table, row);
     TRACE(TM_INFORMATION,
           "Statistics: IndexName:<%ls> NonUnique=%d Type=%d SeqInIndex=%d ColumnName:<%ls> "
           "Cardinality=%ld",
@@ -193,13 +193,13 @@ void addDerivedIndexColumn(XmTree& tree, SqlTableNode& table, int type, Text nam
   row->ordinal = ordinal;
   row->columnName = {tree, column};
   row->collation = kAscending;
-  guarded([&] { dam_add_index_col_to_statistics(tree, table, row); });
+  guarded([&] { addIndexColumnToStatistics(tree, table, row); });
 }
 
-void dam_add_primary_index_to_statistics(Validation& v, SqlTableNode& table,
-                                         const DamObjList& keys) {
+void addPrimaryIndexToStatistics(Validation& v, SqlTableNode& table, const DamObjList& keys) {
   const int wanted = v.connection.properties.usePrimaryKeyAsIndex;
-  TRACE(TM_INFORMATION | TM_CALL, "%s(UsePkeyForIndexOptimization=%d) called.", __func__, wanted);
+  TRACE(TM_INFORMATION | TM_CALL,
+        "dam_add_primary_index_to_statistics(UsePkeyForIndexOptimization=%d) called.", wanted);
   for (const DamFkeyObjW& key : objectsOf<DamFkeyObjW>(keys)) {
     if (!wanted || !DAMOBJ_TEXT_OF(key, fktable_name).empty()) continue;
     const Text name = DAMOBJ_TEXT_OF(key, pk_name).empty() ? u"PrimaryKey" : key.pk_name;
@@ -210,9 +210,11 @@ void dam_add_primary_index_to_statistics(Validation& v, SqlTableNode& table,
   }
 }
 
-void dam_add_rowid_pseudo_column_to_statistics(Validation& v, SqlTableNode& table) {
+void addRowidPseudoColumnToStatistics(Validation& v, SqlTableNode& table) {
   const int wanted = v.connection.properties.useRowIdAsIndex;
-  TRACE(TM_INFORMATION | TM_CALL, "%s(UseRowIDForIndexOptimization=%d) called.", __func__, wanted);
+  TRACE(TM_INFORMATION | TM_CALL,
+        "dam_add_rowid_pseudo_column_to_statistics(UseRowIDForIndexOptimization=%d) called.",
+        wanted);
   for (const SqlColNode* column : table.columns) {
     if (!wanted || !column->isPseudo() || column->columnType != kBestRowIdentifier) continue;
     addDerivedIndexColumn(v.tree, table, kRowIdIndex, column->name, 1, column->name);
@@ -223,7 +225,7 @@ void dam_add_rowid_pseudo_column_to_statistics(Validation& v, SqlTableNode& tabl
 
 void bindFromSchemaDatabase(Validation& v, SqlTableNode& table, XmTree& scratch) {
   const StoredTable stored =
-      ip_get_table_schema(v.hstmt, scratch, nameOf(table), nameDefaults(v.connection));
+      getTableSchema(v.hstmt, scratch, nameOf(table), nameDefaults(v.connection));
   describeTable(v.tree, table, stored.table);
   // Beside a dynamic schema the database counts only for its views.
   if (v.connection.properties.dynamicSchema && !(table.flags & kTableView)) {
@@ -231,7 +233,7 @@ void bindFromSchemaDatabase(Validation& v, SqlTableNode& table, XmTree& scratch)
   }
   addColumns(v.tree, table, stored.columns);
   table.columnsComplete = true;
-  dam_add_primary_index_to_statistics(v, table, stored.keys);
+  addPrimaryIndexToStatistics(v, table, stored.keys);
   addStatistics(v.tree, table, stored.indexes);
   if (table.flags & kTableView) table.viewText = {v.tree, stored.viewText};
 }
@@ -241,7 +243,7 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
                            bool needsAllColumns) {
   auto objects = [&](int kind) -> DamObjList& { return ask(v.hstmt, scratch, kind, table); };
   const DamTableObjW* object =
-      dam_select_table_damobj(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
+      selectTableSchemaObject(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
   if (!object) return false;
   Distribution* const distribution = v.connection.distribution;
   if (distribution && typeFlagOf(*object) == kTableBase)
@@ -259,7 +261,7 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
     distribution->damdqp_set_view_info(v.hstmt, v.tree, table);
   // The provider is asked for the statistics first, but the primary key leads the list of indexes.
   const DamObjList& statistics = objects(DAMOBJ_TYPE_STAT);
-  dam_add_primary_index_to_statistics(
+  addPrimaryIndexToStatistics(
       v, table,
       properties.usePrimaryKeyAsIndex ? objects(DAMOBJ_TYPE_PKEY) : newObjectList(scratch));
   addStatistics(v.tree, table, statistics);
@@ -268,7 +270,7 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
 
 SqlColNode* addProcedureColumn(XmTree& tree, SqlProcCall& procedure,
                                const DamProcColumnObjW& object) {
-  SqlColNode* column = dam_create_col_from_info(tree, object);
+  SqlColNode* column = createColumnFromInfo(tree, object);
   column->parent = &procedure;
   procedure.columns.append(tree, column);
   return column;
@@ -293,11 +295,11 @@ void describeProcedure(XmTree& tree, SqlProcCall& procedure, const DamProcObjW& 
   procedure.resultSetCount = DAMOBJ_NUMBER_OF(object, num_result_sets, 0);
 }
 
-void dam_get_proc_schema_info(Validation& v, SqlProcCall& procedure) {
+void getProcedureSchemaInfo(Validation& v, SqlProcCall& procedure) {
   XmTree scratch;
   if (!v.connection.properties.dynamicSchema) {
     const StoredProcedure stored =
-        ip_get_proc_schema(v.hstmt, scratch, nameOf(procedure), nameDefaults(v.connection));
+        getProcedureSchema(v.hstmt, scratch, nameOf(procedure), nameDefaults(v.connection));
     describeProcedure(v.tree, procedure, stored.procedure);
     return addProcedureColumns(v.tree, procedure, stored.columns);
   }
@@ -329,7 +331,7 @@ void addColumn(XmTree& tree, SqlTableNode& table, SqlColNode* column) {
   table.columns.append(tree, column);
 }
 
-void dam_get_table_schema_info(Validation& v, SqlTableNode& table, bool needsAllColumns) {
+void getTableSchemaInfo(Validation& v, SqlTableNode& table, bool needsAllColumns) {
   XmTree scratch;
   const ConnectionProperties& properties = v.connection.properties;
   if (!properties.dynamicSchema || !bindFromDynamicSchema(v, table, scratch, needsAllColumns)) {
@@ -339,7 +341,7 @@ void dam_get_table_schema_info(Validation& v, SqlTableNode& table, bool needsAll
   }
   if (table.columnsComplete && table.columns.empty())
     fail(Message::NoColumnInformation, table.name);
-  dam_add_rowid_pseudo_column_to_statistics(v, table);
+  addRowidPseudoColumnToStatistics(v, table);
 }
 
 bool isInSchema(Validation& v, const SqlTableNode& table) {
@@ -349,7 +351,7 @@ bool isInSchema(Validation& v, const SqlTableNode& table) {
           !ask(v.hstmt, scratch, DAMOBJ_TYPE_TABLE, table).empty());
 }
 
-void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText nameOrAll) {
+void getDynamicColumnInfo(Validation& v, SqlTableNode& table, WideText nameOrAll) {
   if (table.columnsComplete) return;
   TRACE(TM_DETAIL,
         "Dynamic Schema Info for column of Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. "
@@ -360,42 +362,42 @@ void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText na
   table.columnsComplete = nameOrAll.empty();
 }
 
-SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name) {
-  SqlColNode* column = sql_find_col_by_name(name, table.columns);
+SqlColNode* findTableColumn(Validation& v, SqlTableNode& table, WideText name) {
+  SqlColNode* column = findColumnByName(name, table.columns);
   if (column || table.columnsComplete) return column;
   // A statement that names many columns soon costs less with all of them.
   constexpr int kMostSingleColumns = 50;
   const bool asksForAll = table.columns.size() >= kMostSingleColumns;
-  dam_get_dynamic_column_info(v, table, asksForAll ? WideText() : name);
-  return sql_find_col_by_name(name, table.columns);
+  getDynamicColumnInfo(v, table, asksForAll ? WideText() : name);
+  return findColumnByName(name, table.columns);
 }
 
-void dam_bind_index_cols(Validation& v, SqlTableNode& table) {
+void bindIndexColumns(Validation& v, SqlTableNode& table) {
   for (SqlIndex* index : table.indexes) {
     for (SqlIndexCol* row : *index) {
       if (row->type == DAM_INDEX_TABLE_STAT) continue;
-      const SqlColNode* column = dam_find_table_col(v, table, row->columnName);
+      const SqlColNode* column = findTableColumn(v, table, row->columnName);
       if (!column) fail(Message::InvalidStatisticsColumn, row->columnName, table.name);
       row->columnNumber = column->columnNumber;
     }
   }
 }
 
-void dam_get_table_fkey_info(Validation& v, const SqlTableNode& table, DamObjList& keys) {
+void getTableForeignKeyInfo(Validation& v, const SqlTableNode& table, DamObjList& keys) {
   TRACE(TM_CALL, "Checking FKEY information for Table:%ls ", table.name);
   if (table.query) {
     TRACE(TM_INFORMATION, "Skipping check for FKEY information. TableTable:%ls is a SubQuery",
           table.name);
   } else if (v.connection.properties.dynamicSchema) {
-    dam_call_ip_schema(v.hstmt, v.tree, DAMOBJ_TYPE_FKEY, keys,
+    callProviderSchema(v.hstmt, v.tree, DAMOBJ_TYPE_FKEY, keys,
                        searchFor(v.tree, DAMOBJ_TYPE_FKEY, table));
   } else {
-    ip_get_table_fkeys(v.hstmt, v.tree, nameOf(table), keys);
+    getTableForeignKeys(v.hstmt, v.tree, nameOf(table), keys);
   }
 }
 
-void dam_validate_proc_hdr(Validation& v, SqlProcCall& procedure) {
-  dam_get_proc_schema_info(v, procedure);
+void validateProcedureHeader(Validation& v, SqlProcCall& procedure) {
+  getProcedureSchemaInfo(v, procedure);
   for (const SqlColNode* column : procedure.columns) {
     const int type = column->columnType;
     if (type < kProcInput || type > kProcReturnValue || type == kProcInputOutput) {
@@ -408,7 +410,7 @@ void reloadResultColumns(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
   SqlProcCall& procedure = *call.procedure;
   XmTree scratch;
   DamObjList& objects = newObjectList(scratch, DAMOBJ_TYPE_PROC_COLUMN);
-  dam_call_ip_schemaEx(hstmt, call, scratch, DAMOBJ_TYPE_PROC_COLUMN, objects,
+  callProviderSchemaEx(hstmt, call, scratch, DAMOBJ_TYPE_PROC_COLUMN, objects,
                        searchFor(scratch, DAMOBJ_TYPE_PROC_COLUMN, procedure));
   for (SqlColNode* column : std::exchange(procedure.columns, {})) {
     if (column->columnType != kProcResultColumn) {

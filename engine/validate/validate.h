@@ -3,7 +3,7 @@
 // record.
 //
 // It works from the outside in and finishes the whole tree before anything is planned: when
-// dam_validate_stmt returns, every usage bit is final, those of correlated columns included.
+// validateStatement returns, every usage bit is final, those of correlated columns included.
 #pragma once
 
 #include "engine/tree/nodes.h"
@@ -12,26 +12,27 @@ namespace engine {
 
 // Validates a query, INSERT, UPDATE, DELETE, CALL or CREATE VIEW with all that is nested in it, and
 // asks the provider for the privileges unless the root has `viewsReplaced`. The tree must
-// have been through dam_transform_stmt_syntax; the queries of views get that here.
+// have been through transformStatementSyntax; the queries of views get that here.
 //
 // Afterwards a table with a `query` is either kTableSubquery, to be executed ahead, or
 // kTableMerged, which is valid in the same way but asks for the statement to be rebuilt in view
 // mode and planned again. The values of VALUES and SET stay expressions, to be computed at each
 // execution.
-void dam_validate_stmt(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root);
+void validateStatement(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root);
 
 // Checks the provider's limits on CREATE TABLE and CREATE INDEX.
-void dam_validate_ddl(DamStmt& hstmt, SqlStmtNode& stmt);
+void validateDdl(DamStmt& hstmt, SqlStmtNode& stmt);
 
 // Asks the provider, if it has privileges, whether the user may run this one statement.
-void dam_check_stmt_authority(DamStmt& hstmt, SqlStmtNode& stmt);
+void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 
 // A value that is about to be stored in `column` or passed as that parameter, in the column's type.
 // What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take.
-Value dam_preexec_validate_col_value(XmTree& tree, const SqlColNode& column, const Value& value);
+Value validateColumnValueBeforeExecution(XmTree& tree, const SqlColNode& column,
+                                         const Value& value);
 
 // Asks the provider for the columns of a procedure's next result set, puts them in the place of the
 // last one's, numbers them and sets resultColumnCount. Fails when there are none.
-void dam_get_proc_dynamic_info(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
+void getDynamicProcedureInfo(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
 
 }  // namespace engine

@@ -87,9 +87,9 @@ class Validate : public testing::Test {
   }
 
   SqlStmtNode& validated(std::string_view sql) {
-    SqlStmtNode& root = *(statement.query = sql_parse_stmt(nullptr, tree, platform::toUtf16(sql)));
-    dam_transform_stmt_syntax(statement, root);
-    dam_validate_stmt(statement, tree, root);
+    SqlStmtNode& root = *(statement.query = parseStatement(nullptr, tree, platform::toUtf16(sql)));
+    transformStatementSyntax(statement, root);
+    validateStatement(statement, tree, root);
     return root;
   }
   std::string errorOf(std::string_view sql) {
@@ -117,8 +117,7 @@ class Validate : public testing::Test {
     std::vector<SqlValNode*> values = nodesOf<SqlValNode>(&validated(sql));
     std::erase_if(values, [](SqlValNode* value) { return value->type != SqlValType::kParam; });
     return joined(values, [](SqlValNode& v) {
-      return format("%d:%s(%d)", v.param.kind, dam_get_sql_type_name(v.param.type),
-                    v.param.precision);
+      return format("%d:%s(%d)", v.param.kind, getSqlTypeName(v.param.type), v.param.precision);
     });
   }
   std::string order(const std::string& from) {
@@ -307,14 +306,14 @@ TEST_F(Validate, AFurtherResultSetNeedsAColumn) {
   connection.provider.entries.schemaW = flawedSchema;
   SqlStmtNode& call = validated("CALL void");
   connection.properties.dynamicSchema = false;
-  EXPECT_THROW(dam_get_proc_dynamic_info(statement, tree, call), Failure);
+  EXPECT_THROW(getDynamicProcedureInfo(statement, tree, call), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("did not expose result column"));
 }
 
 TEST_F(Validate, AnArrayIsNoValueForAColumn) {
   const SqlColNode& column = *validated("SELECT i FROM t").selectList[0]->column();
   const Value array = Value::ofArray(newArray(0, tree), xo_make_array_type(SQL_INTEGER));
-  EXPECT_THROW(dam_preexec_validate_col_value(tree, column, array), Failure);
+  EXPECT_THROW(validateColumnValueBeforeExecution(tree, column, array), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
 }
 
@@ -336,7 +335,7 @@ TEST_F(Validate, KeepsToTheProvidersLimits) {
         {u"CREATE TABLE u (abc INT)", "MAX_COLUMN_NAME_LEN limit of 2"},
         {u"CREATE TABLE u (a INT, b INT)", "MAX_COLUMNS_IN_TABLE limit of 1"},
         {u"CREATE INDEX i ON u (a, b)", "MAX_COLUMNS_IN_INDEX limit of 1"}}) {
-    EXPECT_THROW(dam_validate_ddl(statement, *sql_parse_stmt(nullptr, tree, sql)), Failure);
+    EXPECT_THROW(validateDdl(statement, *parseStatement(nullptr, tree, sql)), Failure);
     EXPECT_THAT(context.ownErrors.back().text, HasSubstr(limit));
   }
 }

@@ -45,12 +45,12 @@ template <class... Arguments>
 // ---- statements.cpp
 
 // Any statement, with the rest of its UNION.
-void dam_validate_single_stmt(Validation& v, SqlStmtNode& stmt, const Scope* outer = nullptr,
-                              bool mayUseOuter = false);
+void validateSingleStatement(Validation& v, SqlStmtNode& stmt, const Scope* outer = nullptr,
+                             bool mayUseOuter = false);
 
 // ---- select.cpp
 
-void dam_validate_select_stmt(Validation& v, Scope& scope);
+void validateSelectStatement(Validation& v, Scope& scope);
 // What concerns all members of a UNION, or a single query: common types, and ORDER BY.
 void validateUnionAndOrder(Validation& v, const Scope& firstMember);
 
@@ -59,29 +59,29 @@ void validateUnionAndOrder(Validation& v, const Scope& firstMember);
 // Whether the schema database or the provider has a table of this name.
 bool isInSchema(Validation& v, const SqlTableNode& table);
 // Fills a named table from the schema. Its columns may be left to be loaded on demand.
-void dam_get_table_schema_info(Validation& v, SqlTableNode& table, bool needsAllColumns);
-void dam_get_dynamic_column_info(Validation& v, SqlTableNode& table, WideText nameOrAll = {});
-SqlColNode* dam_find_table_col(Validation& v, SqlTableNode& table, WideText name);
-void dam_bind_index_cols(Validation& v, SqlTableNode& table);
+void getTableSchemaInfo(Validation& v, SqlTableNode& table, bool needsAllColumns);
+void getDynamicColumnInfo(Validation& v, SqlTableNode& table, WideText nameOrAll = {});
+SqlColNode* findTableColumn(Validation& v, SqlTableNode& table, WideText name);
+void bindIndexColumns(Validation& v, SqlTableNode& table);
 // Numbers `column` and makes it the table's last.
 void addColumn(XmTree& tree, SqlTableNode& table, SqlColNode* column);
-void dam_get_table_fkey_info(Validation& v, const SqlTableNode& table, DamObjList& keys);
-void dam_validate_proc_hdr(Validation& v, SqlProcCall& procedure);
+void getTableForeignKeyInfo(Validation& v, const SqlTableNode& table, DamObjList& keys);
+void validateProcedureHeader(Validation& v, SqlProcCall& procedure);
 void reloadResultColumns(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
 
 // ---- table_queries.cpp
 
 // Binds any table of FROM: a named one, a view, or a derived table.
-void dam_validate_tbl_hdr(Validation& v, const Scope& scope, SqlTableNode& table);
+void validateTableHeader(Validation& v, const Scope& scope, SqlTableNode& table);
 // Once `stmt` is validated: marks those of its views and derived tables that are to be merged.
 void chooseMergedTables(Validation& v, SqlStmtNode& stmt);
-void dam_validate_create_view(Validation& v, SqlStmtNode& stmt);
+void validateCreateView(Validation& v, SqlStmtNode& stmt);
 
 // ---- columns.cpp
 
 // Binds a reference and records its use. False when there is no such column.
-bool dam_validate_col(Validation& v, const Scope& scope, SqlColNode& reference, uint16_t usage,
-                      bool mayBeCorrelated = false);
+bool validateColumn(Validation& v, const Scope& scope, SqlColNode& reference, uint16_t usage,
+                    bool mayBeCorrelated = false);
 void bindColumn(SqlColNode& reference, SqlTableNode& table, SqlColNode& column, uint16_t usage);
 // The tables that * or t.* stands for.
 std::vector<SqlTableNode*> tablesOfStar(const Scope& scope, const SqlColNode& star);
@@ -99,11 +99,11 @@ void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind = kProcI
 // ---- result_types.cpp
 
 // Both need the operands done.
-void dam_generate_xo_type(XmTree& tree, SqlValExp& exp);
-void dam_set_val_exp_class(SqlValExp& exp);
+void generateValueType(XmTree& tree, SqlValExp& exp);
+void setValueExpressionClass(SqlValExp& exp);
 // Binds a call to its function; then, once the arguments are typed, settles its result type.
-void dam_validate_scalar_func(const Validation& v, SqlScalarCall& call);
-void dam_validate_scalar_func_result_type(SqlScalarCall& call);
+void validateScalarFunction(const Validation& v, SqlScalarCall& call);
+void validateScalarFunctionResultType(SqlScalarCall& call);
 // As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
@@ -115,17 +115,17 @@ SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTy
 
 // ---- grouping.cpp
 
-bool dam_match_val_exp(const SqlValExp& a, const SqlValExp& b);
-void dam_validate_having_exp(Validation& v, const Scope& scope);
-void dam_validate_grouping(const Validation& v, SqlStmtNode& stmt);
+bool matchValueExpression(const SqlValExp& a, const SqlValExp& b);
+void validateHavingExpression(Validation& v, const Scope& scope);
+void validateGrouping(const Validation& v, SqlStmtNode& stmt);
 
 // ---- result_names.cpp
 
-std::u16string dam_make_result_col_name(SqlValExp& item, int position);
+std::u16string makeResultColumnName(SqlValExp& item, int position);
 
 // ---- join_order.cpp
 
 // Gives each table its process order, and sorts the statement's list by it.
-void dam_order_join_table_list(Validation& v, SqlStmtNode& stmt);
+void orderJoinTableList(Validation& v, SqlStmtNode& stmt);
 
 }  // namespace engine

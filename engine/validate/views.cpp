@@ -104,11 +104,11 @@ bool fitsFields(const SqlStmtNode& written) {
 }
 
 std::u16string memberText(SqlStmtNode& member) {
-  const std::u16string from = sql_rebuild_table_list(member.tables);
+  const std::u16string from = rebuildTableList(member.tables);
   checkClauseLength(from, Message::TranslatedFromLimit);
-  return (member.distinct ? u"2;" : u"1;") + from + u";" + sql_rebuild_logic_exp(member.where) +
-         u";" + sql_rebuild_val_exp_list(member.groupBy) + (member.having ? u" HAVING " : u"") +
-         sql_rebuild_logic_exp(member.having);
+  return (member.distinct ? u"2;" : u"1;") + from + u";" + rebuildLogicExpression(member.where) +
+         u";" + rebuildValueExpressionList(member.groupBy) + (member.having ? u" HAVING " : u"") +
+         rebuildLogicExpression(member.having);
 }
 
 struct Definition {
@@ -123,9 +123,9 @@ void keepOwners(SqlStmtNode& written, SqlStmtNode& validated) {
   const auto namedTables = [](SqlStmtNode& root) {
     std::vector<SqlTableNode*> tables;
     for (SqlStmtNode* query : nodesOf<SqlStmtNode>(&root)) {
-      SqlTableNode* holder = sql_find_ancestor<SqlTableNode>(query);
+      SqlTableNode* holder = findAncestor<SqlTableNode>(query);
       while (holder && !(holder->flags & kTableView))
-        holder = sql_find_ancestor<SqlTableNode>(holder->parent);
+        holder = findAncestor<SqlTableNode>(holder->parent);
       if (!holder) tables.insert(tables.end(), query->tables.begin(), query->tables.end());
     }
     return tables;
@@ -141,7 +141,7 @@ void keepOwners(SqlStmtNode& written, SqlStmtNode& validated) {
 // Planning has rewritten the statement's own query, so its clauses are taken from a fresh parse.
 Definition define(DamStmt& statement, SqlStmtNode& node) {
   XmTree tree;
-  SqlStmtNode* written = sql_parse_stmt(nullptr, tree, statement.text)->source;
+  SqlStmtNode* written = parseStatement(nullptr, tree, statement.text)->source;
   SqlStmtNode& query = *node.source;
   if (!statement.connection.properties.validateTableWithOwner) keepOwners(*written, query);
   bool fits = true;
@@ -177,13 +177,13 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
 std::u16string columnDefinition(SqlStmtNode& query, int position) {
   std::u16string text;
   for (SqlStmtNode* member = &query; member; member = member->nextUnion) {
-    text += sql_rebuild_val_exp(*member->selectList[position]);
+    text += rebuildValueExpression(*member->selectList[position]);
     if (member->nextUnion) text += kViewSeparator;
   }
   return text;
 }
 
-std::u16string sql_rebuild_view_query(const SqlTableNode& view) {
+std::u16string rebuildViewQuery(const SqlTableNode& view) {
   if (view.flags & kTableWholeViewText) return std::u16string(view.viewText);
   std::vector<ViewColumn> columns;
   for (const SqlColNode* column : view.columns) {
@@ -193,8 +193,8 @@ std::u16string sql_rebuild_view_query(const SqlTableNode& view) {
   return queryOf(view.name, view.viewText, columns);
 }
 
-void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
-  TRACE_CALL();
+void setViewInfo(DamStmt& statement, SqlStmtNode& node) {
+  TRACE(TM_CALL, "dam_set_view_info() called.");
   const SqlTableNode& view = *node.tables.front();
   const ObjectName name = nameOf(view);
   const Definition definition = define(statement, node);
@@ -208,14 +208,14 @@ void dam_set_view_info(DamStmt& statement, SqlStmtNode& node) {
   after.add(name, definition.text);
   // A view that is too long or too deeply nested to be read again is not stored.
   XmTree trial;
-  sql_parse_generated(nullptr, trial, queryOf(view.name, definition.text, definition.columns));
-  TRACE(TM_DETAIL, "%s() calling view_record_operation.", __func__);
+  parseGenerated(nullptr, trial, queryOf(view.name, definition.text, definition.columns));
+  TRACE(TM_DETAIL, "dam_set_view_info() calling view_record_operation.");
   after.save();
   try {
     storeViewRows(statement,
                   {name, view.path, {}, kSupportSelect, kAllOperators, definition.columns});
   } catch (...) {
-    TRACE(TM_ERROR, "%s() ip_set_view_info() returned error.", __func__);
+    TRACE(TM_ERROR, "dam_set_view_info() ip_set_view_info() returned error.");
     guarded([&] { before.save(); });
     throw;
   }

@@ -16,13 +16,13 @@
 namespace engine {
 
 // Carries out a validated CREATE VIEW, wholly or not at all.
-void dam_set_view_info(DamStmt& statement, SqlStmtNode& node);
+void setViewInfo(DamStmt& statement, SqlStmtNode& node);
 
 // Carries out DROP VIEW. Fails when there is no such view.
 void dropView(DamStmt& statement, const SqlTableNode& view);
 
 // The query of a view whose `viewText` and `columns` have been read.
-std::u16string sql_rebuild_view_query(const SqlTableNode& view);
+std::u16string rebuildViewQuery(const SqlTableNode& view);
 
 // The select item at `position` in each member of a UNION, joined as in a view column's user data.
 std::u16string columnDefinition(SqlStmtNode& query, int position);

@@ -22,7 +22,7 @@ int main(int argc, char** argv) {
   engine::XmTree tree;
   for (std::string line; std::getline(input, line); tree.reset()) {
     engine::currentErrors().clear();
-    engine::guarded([&] { engine::sql_parse_stmt(nullptr, tree, platform::toUtf16(line)); });
+    engine::guarded([&] { engine::parseStatement(nullptr, tree, platform::toUtf16(line)); });
     if (engine::currentErrors().empty()) {
       std::cout << "ACCEPT\n";
     } else {

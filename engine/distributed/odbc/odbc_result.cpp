@@ -187,9 +187,8 @@ class OdbcResult final : public DatabaseResult {
     if (const std::optional<Value> value = valueOfText(array.type, {data, bytes}, arena))
       return *value;
     addErrorWithState(
-        "22018",
-        format("Database %ls: its value <%s> is no %s of the engine.", session_.database,
-               platform::cutText({data, bytes}, kLeastRoom), dam_get_sql_type_name(array.type)));
+        "22018", format("Database %ls: its value <%s> is no %s of the engine.", session_.database,
+                        platform::cutText({data, bytes}, kLeastRoom), getSqlTypeName(array.type)));
     throw Failure{};
   }
 

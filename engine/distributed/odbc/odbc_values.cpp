@@ -177,7 +177,7 @@ Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
   if (isFloating(type)) return Value::ofDouble(recordAt<double>(data), type);
   if (isDateTime(type)) {
     const SqlDateTime time = fetchedTime(type, data);
-    if (!xo_validate_date_time(time, type)) fail(Message::InvalidDateTimeLiteral);
+    if (!validateDateTime(time, type)) fail(Message::InvalidDateTimeLiteral);
     return copyDateTime(time, type, arena);
   }
   if (isBinary(type)) return copyData(type, data, bytes, arena);

@@ -11,8 +11,8 @@ namespace {
 constinit thread_local Call* innermostServed = nullptr;
 }
 
-const SqlScalarDesc* dam_find_scalar_func(const DamConn& connection, std::string_view name,
-                                          int argumentCount) {
+const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_view name,
+                                        int argumentCount) {
   if (connection.scalarFunctions) {
     const bool countMatters = platform::equalsIgnoreCase(name, "CONVERT");
     for (const SqlScalarDesc& function : connection.scalarFunctions->functions)
@@ -41,7 +41,7 @@ Value Call::run(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* r
       explained([&] { return node.function->body(call); }, Message::FunctionFailed, node.name);
   if (value.type == node.resultType || !isScalar(node.resultType)) return value;
   Value result;
-  const Conversion outcome = xo_itype_cvrt(value, node.resultType, call.arena(), result);
+  const Conversion outcome = convertValue(value, node.resultType, call.arena(), result);
   if (outcome == Conversion::Done) return result;
   recordCause(outcome);
   fail(Message::FunctionResultConversion, node.name, value.type, node.resultType);

@@ -17,7 +17,7 @@ template <XoType type>
 Value current(Call& call) {
   if (type == SQL_DATE)
     TRACE(TM_INFORMATION, "Scalar Function:%s has been called", call.node().name);
-  const SqlDateTime now = xo_get_current_datetime();
+  const SqlDateTime now = currentDateTime();
   return convert(copyDateTime(now, SQL_TIMESTAMP, call.arena()), type, call.arena());
 }
 
@@ -25,7 +25,7 @@ template <auto part>
 Value partOf(Call& call) {
   const Value value = call.argument(0, SQL_TIMESTAMP);
   if (value.isNull()) return value;
-  if (!xo_validate_date_time(*value.dateTime, SQL_DATE)) call.failInput();
+  if (!validateDateTime(*value.dateTime, SQL_DATE)) call.failInput();
   const auto result = part(*value.dateTime);
   if constexpr (std::is_integral_v<decltype(result)>) {
     return Value::ofInteger(result);
@@ -91,7 +91,7 @@ std::optional<SqlDateTime> moment(Call& call, int i, bool againstTime = false) {
   if (type == SQL_TIME ||
       (againstTime && isText(type) && isTimeOfDay(call.argument(i, SQL_VARCHAR).text())))
     t.year = 2000, t.month = 0, t.day = 1;
-  if (!xo_validate_date_time(t, SQL_TIMESTAMP)) call.failInput();
+  if (!validateDateTime(t, SQL_TIMESTAMP)) call.failInput();
   return t;
 }
 
@@ -129,7 +129,7 @@ Value add(Call& call) {
   t = unit.months ? addMonths(*t, count.integer * unit.months)
                   : addSeconds(*t, count.integer * unit.seconds, -t->fraction);
   if (!t) fail(Message::DateArithmetic);
-  t->day = std::min(t->day, xo_days_in_month(t->year, t->month + 1));
+  t->day = std::min(t->day, daysInMonth(t->year, t->month + 1));
   return copyDateTime(*t, SQL_TIMESTAMP, call.arena());
 }
 

@@ -42,7 +42,7 @@ struct ScalarFunctionList {
 
 // The function of this name, in any case, or null. A provider's function hides a built-in one; its
 // CONVERT does so only for its own number of arguments. The result lasts as long as the connection.
-const SqlScalarDesc* dam_find_scalar_func(const DamConn& connection, std::string_view name,
-                                          int argumentCount);
+const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_view name,
+                                        int argumentCount);
 
 }  // namespace engine

@@ -82,7 +82,7 @@ std::string dumpList(const DamObjList& list, const char* title, const char* bann
 
 }  // namespace
 
-void dam_print_damobj(const DamObj* object, bool isSearchObject) {
+void dumpSchemaObject(const DamObj* object, bool isSearchObject) {
   if (!tracing(TM_DETAIL)) return;
   const char* header = isSearchObject ? "Schema Search Object" : "Schema Object";
   if (!object) {
@@ -91,7 +91,7 @@ void dam_print_damobj(const DamObj* object, bool isSearchObject) {
   }
   const ObjectLayout* layout = layoutOf(object->kind);
   if (!layout || layout->kind != object->kind) return;
-  TRACE(TM_DETAIL, "%s type:(%s)", header, dam_get_damobj_type_name(object->kind));
+  TRACE(TM_DETAIL, "%s type:(%s)", header, getSchemaObjectTypeName(object->kind));
   for (size_t i = 0; i < layout->fields.size(); ++i) {
     const size_t place = object->kind == DAMOBJ_TYPE_TABLE  ? kTableTraceOrder[i]
                          : object->kind == DAMOBJ_TYPE_FKEY ? kFkeyTraceOrder[i]
@@ -102,7 +102,7 @@ void dam_print_damobj(const DamObj* object, bool isSearchObject) {
   }
 }
 
-std::string dam_print_schema_object_set(const DamObjListSet& set) {
+std::string dumpSchemaObjectSet(const DamObjListSet& set) {
   return dumpList(set.tables, "Table", "========= Table ===========\n", kTableLines) +
          dumpList(set.columns, "Column", "========= Column ===========\n", kColumnLines) +
          dumpList(set.stats, "Stat", "========= Stat ============\n", kStatLines) +

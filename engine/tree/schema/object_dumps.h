@@ -8,8 +8,8 @@
 namespace engine {
 
 // Traces the fields of a wide object that are not NULL. `object` may be null.
-void dam_print_damobj(const DamObj* object, bool isSearchObject);
+void dumpSchemaObject(const DamObj* object, bool isSearchObject);
 
-std::string dam_print_schema_object_set(const DamObjListSet& set);
+std::string dumpSchemaObjectSet(const DamObjListSet& set);
 
 }  // namespace engine

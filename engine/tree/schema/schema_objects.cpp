@@ -69,7 +69,7 @@ void unlinkObject(DamObj& object) {
   object.next = object.previous = &object;
 }
 
-void dam_release_damobj(DamObj* object) {
+void releaseSchemaObject(DamObj* object) {
   if (!object) return;
   freeTexts(*object);
   XmTree::freeItem(object);
@@ -80,8 +80,8 @@ int addObject(int kind, DamObjList& list, const DamObj* search, DamObj& object) 
   OwnedObject owned(&object);
   if (layoutOf(kind) != layoutOf(object.kind))
     failWithText(Message::General, format("Invalid Object Type:%d", object.kind));
-  dam_print_damobj(&object, false);
-  if (search && !dam_match_damobj(kind, *search, object)) return DAM_SUCCESS;
+  dumpSchemaObject(&object, false);
+  if (search && !matchSchemaObject(kind, *search, object)) return DAM_SUCCESS;
   if (!list.sink) {
     list.append(*owned.release());
   } else if (isHiddenIndex(object)) {
@@ -101,10 +101,10 @@ int addObject(XmTree& tree, int kind, DamObjList& list, const DamObj* search,
 }
 
 bool matchesSearchPattern(std::u16string_view pattern, std::u16string_view name) {
-  return sql_like_matchW(pattern, kSearchEscape, name, kLikeIgnoreCase | kLikeIgnoreTrailingBlanks);
+  return matchesLikeWide(pattern, kSearchEscape, name, kLikeIgnoreCase | kLikeIgnoreTrailingBlanks);
 }
 
-bool dam_match_damobj(int kind, const DamObj& search, const DamObj& object) {
+bool matchSchemaObject(int kind, const DamObj& search, const DamObj& object) {
   const ObjectLayout* layout = layoutOf(kind);
   if (!layout || layout != layoutOf(search.kind)) return false;
   const bool patterns = isPatternObject(search);
@@ -119,15 +119,15 @@ bool dam_match_damobj(int kind, const DamObj& search, const DamObj& object) {
   return true;
 }
 
-DamObj* dam_damobjW_to_damobj(XmTree& tree, const DamObj* wide) {
+DamObj* toNarrowObject(XmTree& tree, const DamObj* wide) {
   return convertObject(tree, wide, TextForm::kWide, TextForm::kNarrow);
 }
 
-DamObj* dam_damobj_to_damobjW(XmTree& tree, const DamObj* narrow) {
+DamObj* toWideObject(XmTree& tree, const DamObj* narrow) {
   return convertObject(tree, narrow, TextForm::kNarrow, TextForm::kWide);
 }
 
-const char* dam_get_damobj_type_name(int kind) {
+const char* getSchemaObjectTypeName(int kind) {
   static constexpr const char* kNames[] = {"DAMOBJ_TYPE_TABLE",     "DAMOBJ_TYPE_COLUMN",
                                            "DAMOBJ_TYPE_STAT",      "DAMOBJ_TYPE_FKEY",
                                            "DAMOBJ_TYPE_PROC",      "DAMOBJ_TYPE_PROC_COLUMN",
@@ -147,7 +147,7 @@ int addFromProvider(XmTree* tree, int kind, DamObjList* list, const void* search
                     std::initializer_list<FieldValue> arguments) {
   return guarded(DAM_FAILURE, [&] {
     const auto* wanted = static_cast<const DamObj*>(search);
-    const OwnedObject widened(sizeof(Char) == 1 ? dam_damobj_to_damobjW(*tree, wanted) : nullptr);
+    const OwnedObject widened(sizeof(Char) == 1 ? toWideObject(*tree, wanted) : nullptr);
     return addObject(*tree, kind, *list, widened ? widened.get() : wanted, arguments);
   });
 }
@@ -155,7 +155,7 @@ int addFromProvider(XmTree* tree, int kind, DamObjList* list, const void* search
 void* narrowCopy(void* wide) {
   auto* object = static_cast<DamObj*>(wide);
   if (!object) return nullptr;
-  return guarded(nullptr, [&] { return dam_damobjW_to_damobj(*object->tree, object); });
+  return guarded(nullptr, [&] { return toNarrowObject(*object->tree, object); });
 }
 
 }  // namespace
@@ -223,13 +223,13 @@ int dam_isSearchPatternObject(const void* search) {
 
 int dam_isSearchPatternObjectW(const void* search) { return dam_isSearchPatternObject(search); }
 
-void dam_free_damobj(void* object) { dam_release_damobj(static_cast<DamObj*>(object)); }
+void dam_free_damobj(void* object) { releaseSchemaObject(static_cast<DamObj*>(object)); }
 
 void dam_free_damobj_list(DAM_OBJ_LIST list) {
   if (!list) return;
   while (DamObj* object = objectsOf(*list).first()) {
     unlinkObject(*object);
-    dam_release_damobj(object);
+    releaseSchemaObject(object);
   }
   list->cursor = &list->head;
   if (list->head.tree) XmTree::freeItem(list);

@@ -97,7 +97,7 @@ Record& newObject(XmTree& tree, int kind) {
 void unlinkObject(DamObj& object);
 
 // Frees a wide object that is in no list. Null is ignored.
-void dam_release_damobj(DamObj* object);
+void releaseSchemaObject(DamObj* object);
 
 // dam_add_damobjW: the object goes into the list, becomes a row, or is freed because it doesn't
 // match. Returns DAM_SUCCESS, or the status that tells a source to stop.
@@ -105,7 +105,7 @@ int addObject(int kind, DamObjList& list, const DamObj* search, DamObj& object);
 
 // Frees an object when a scope is left before a list has taken it.
 struct ObjectReleaser {
-  void operator()(DamObj* object) const { dam_release_damobj(object); }
+  void operator()(DamObj* object) const { releaseSchemaObject(object); }
 };
 using OwnedObject = std::unique_ptr<DamObj, ObjectReleaser>;
 
@@ -119,13 +119,13 @@ inline constexpr char16_t kSearchEscape = u'\\';
 bool matchesSearchPattern(std::u16string_view pattern, std::u16string_view name);
 
 // Whether every name that `search` sets is met by `object`; both are wide and of kind `kind`.
-bool dam_match_damobj(int kind, const DamObj& search, const DamObj& object);
+bool matchSchemaObject(int kind, const DamObj& search, const DamObj& object);
 
 // A copy in the other form; null for null.
-DamObj* dam_damobjW_to_damobj(XmTree& tree, const DamObj* wide);
-DamObj* dam_damobj_to_damobjW(XmTree& tree, const DamObj* narrow);
+DamObj* toNarrowObject(XmTree& tree, const DamObj* wide);
+DamObj* toWideObject(XmTree& tree, const DamObj* narrow);
 
-const char* dam_get_damobj_type_name(int kind);
+const char* getSchemaObjectTypeName(int kind);
 
 // The number in an `lf_support` text: decimal, octal or hexadecimal; 0 when there is none.
 int csv_wtoi(std::u16string_view text);

@@ -61,9 +61,8 @@ TEST_F(SchemaObjects, ALongNameIsCutAtAWholeCharacter) {
   dam_set_damobj_tableW(table, nullptr, nullptr, (u"x" + std::u16string(300, u'é')).c_str(),
                         nullptr, nullptr, nullptr, nullptr, nullptr);
   EXPECT_EQ(DAMOBJ_TEXT_OF(*table, table_name).size(), 128u);
-  EXPECT_EQ(
-      std::strlen(recordOf<DamTableObj>(*dam_damobjW_to_damobj(tree_, &table->header)).table_name),
-      127u);
+  EXPECT_EQ(std::strlen(recordOf<DamTableObj>(*toNarrowObject(tree_, &table->header)).table_name),
+            127u);
 }
 
 TEST_F(SchemaObjects, ASearchObjectNeverAsksForLessThanItsRestriction) {
@@ -104,28 +103,28 @@ TEST_F(SchemaObjects, TheXaLogIsListedOnlyWithXa) {
     EXPECT_EQ(tables.size(), withXa ? 9 : 8);
     EXPECT_EQ(columns.size(), withXa ? 99 : 95);
   }
-  EXPECT_TRUE(dam_is_system_table_name(true, u"lf_tab%"));
-  EXPECT_FALSE(dam_is_system_table_name(false, u"LF_TAB%"));
+  EXPECT_TRUE(isSystemTableName(true, u"lf_tab%"));
+  EXPECT_FALSE(isSystemTableName(false, u"LF_TAB%"));
 }
 
 TEST_F(SchemaObjects, TheConstraintsOfAColumnMergeIntoOneObjectAList) {
   DamObjListSet column, table;
   for (const int key : {DAM_KEY_UNIQUE, DAM_KEY_PRIMARY}) {
-    dam_parse_add_stat_obj(tree_, column, 0, nullptr, nullptr, key, 1, nullptr, nullptr);
+    parseAddStatistics(tree_, column, 0, nullptr, nullptr, key, 1, nullptr, nullptr);
     auto& constraint = newObject<DamColumnObjW>(tree_, DAMOBJ_TYPE_COLUMN);
-    dam_update_damobj_columnW(constraint, nullptr, nullptr, nullptr, nullptr, DAMOBJ_NULL_DATA_TYPE,
-                              nullptr, -1, -1, -1, -1, key == DAM_KEY_PRIMARY, -1,
-                              key == DAM_KEY_PRIMARY ? u"mine" : nullptr, nullptr, -1, -1, nullptr);
+    updateColumnObject(constraint, nullptr, nullptr, nullptr, nullptr, DAMOBJ_NULL_DATA_TYPE,
+                       nullptr, -1, -1, -1, -1, key == DAM_KEY_PRIMARY, -1,
+                       key == DAM_KEY_PRIMARY ? u"mine" : nullptr, nullptr, -1, -1, nullptr);
     column.columns.append(constraint.header);
   }
-  dam_merge_schema_objects(column);
-  EXPECT_FALSE(dam_parse_add_column_obj(tree_, column, u"c", {.dataType = -11}, nullptr));
-  ASSERT_TRUE(dam_parse_add_column_obj(
-      tree_, column, u"c", {.dataType = SQL_CHAR, .length = 5, .nullable = 1}, u"default"));
-  dam_parse_add_table_obj(tree_, dam_move_schema_objects(column, table), {u"", u"me", u"t"});
+  mergeSchemaObjects(column);
+  EXPECT_FALSE(parseAddColumn(tree_, column, u"c", {.dataType = -11}, nullptr));
+  ASSERT_TRUE(parseAddColumn(tree_, column, u"c",
+                             {.dataType = SQL_CHAR, .length = 5, .nullable = 1}, u"default"));
+  parseAddTable(tree_, moveSchemaObjects(column, table), {u"", u"me", u"t"});
 
   EXPECT_EQ(table.columns.size() + table.stats.size(), 2);
-  const std::string dump = dam_print_schema_object_set(table);
+  const std::string dump = dumpSchemaObjectSet(table);
   for (const char* line : {"Table name:      <t>\nColumn name:     <c>\nData type:       <1>\nType "
                            "name:       <CHAR>\n",
                            "nullable:        <0>\n", "user data:       <mine>\n",

@@ -75,9 +75,9 @@ DamObj& appendNew(XmTree& tree, DamObjList& list) {
 
 }  // namespace
 
-DamObjListSet& dam_new_schema_object_set(XmTree& tree) { return *tree.make<DamObjListSet>(); }
+DamObjListSet& newSchemaObjectSet(XmTree& tree) { return *tree.make<DamObjListSet>(); }
 
-DamObjListSet& dam_move_schema_objects(DamObjListSet& source, DamObjListSet& target) {
+DamObjListSet& moveSchemaObjects(DamObjListSet& source, DamObjListSet& target) {
   if (&source == &target) return target;
   for (DamObjList* list : listsOf(source)) {
     while (DamObj* object = objectsOf(*list).first()) {
@@ -88,26 +88,25 @@ DamObjListSet& dam_move_schema_objects(DamObjListSet& source, DamObjListSet& tar
   return target;
 }
 
-void dam_merge_schema_objects(DamObjListSet& set) {
+void mergeSchemaObjects(DamObjListSet& set) {
   mergeList(set.columns, "lf_nullable");
   mergeList(set.stats, "non_unique");
   mergeList(set.fkeys, "pktable_qualifier");
 }
 
-void dam_update_damobj_columnW(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char16_t)) {
+void updateColumnObject(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char16_t)) {
   updateFields(object.header, {DAMOBJ_COLUMN_NAMES});
 }
 
-void dam_parse_set_columns(DamObjListSet& set, const ObjectName* table, int columnType) {
+void parseSetColumns(DamObjListSet& set, const ObjectName* table, int columnType) {
   for (DamObj& column : objectsOf(set.columns)) {
     giveNames(column, table, kQualifierField);
     updateField(column, "lf_columntype", columnType);
   }
 }
 
-void dam_parse_set_stats(DamObjListSet& set, const ObjectName* table,
-                         const char16_t* indexQualifier, const char16_t* index, int nonUnique,
-                         int type, int firstSequence) {
+void parseSetStatistics(DamObjListSet& set, const ObjectName* table, const char16_t* indexQualifier,
+                        const char16_t* index, int nonUnique, int type, int firstSequence) {
   int sequence = firstSequence;
   for (DamObj& stat : objectsOf(set.stats)) {
     giveNames(stat, table, kQualifierField);
@@ -116,7 +115,7 @@ void dam_parse_set_stats(DamObjListSet& set, const ObjectName* table,
   }
 }
 
-void dam_parse_set_fkeys(DamObjListSet& set, const ObjectName* table, const char16_t* fkName,
+void parseSetForeignKeys(DamObjListSet& set, const ObjectName* table, const char16_t* fkName,
                          const char16_t* pkName) {
   for (DamObj& key : objectsOf(set.fkeys)) {
     giveNames(key, table, kReferringQualifierField);
@@ -125,15 +124,15 @@ void dam_parse_set_fkeys(DamObjListSet& set, const ObjectName* table, const char
   }
 }
 
-void dam_parse_add_table_obj(XmTree& tree, DamObjListSet& set, const ObjectName& table) {
+void parseAddTable(XmTree& tree, DamObjListSet& set, const ObjectName& table) {
   giveNames(appendNew(tree, set.tables), &table, kQualifierField, true);
-  dam_parse_set_columns(set, &table, kUnset);
-  dam_parse_set_stats(set, &table, nullptr, nullptr, kUnset, kUnset, kUnset);
-  dam_parse_set_fkeys(set, &table, nullptr, nullptr);
+  parseSetColumns(set, &table, kUnset);
+  parseSetStatistics(set, &table, nullptr, nullptr, kUnset, kUnset, kUnset);
+  parseSetForeignKeys(set, &table, nullptr, nullptr);
 }
 
-bool dam_parse_add_column_obj(XmTree& tree, DamObjListSet& set, const char16_t* column,
-                              const DamTypeDesc& type, const char16_t* defaultUserData) {
+bool parseAddColumn(XmTree& tree, DamObjListSet& set, const char16_t* column,
+                    const DamTypeDesc& type, const char16_t* defaultUserData) {
   auto& object = recordOf<DamColumnObjW>(set.columns.empty() ? appendNew(tree, set.columns)
                                                              : *set.columns.head.previous);
   const size_t place = type.dataType - XO_TYPE_ANY;
@@ -152,17 +151,17 @@ bool dam_parse_add_column_obj(XmTree& tree, DamObjListSet& set, const char16_t* 
   return true;
 }
 
-void dam_parse_add_stat_obj(XmTree& tree, DamObjListSet& set, int nonUnique,
-                            const char16_t* indexQualifier, const char16_t* index, int type,
-                            int sequence, const char16_t* column, const char* collation) {
+void parseAddStatistics(XmTree& tree, DamObjListSet& set, int nonUnique,
+                        const char16_t* indexQualifier, const char16_t* index, int type,
+                        int sequence, const char16_t* column, const char* collation) {
   addObject(tree, DAMOBJ_TYPE_STAT, set.stats, nullptr,
             {nullptr, nullptr, nullptr, nonUnique, indexQualifier, index, type, sequence, column,
              collation, kUnset, kUnset, nullptr});
 }
 
-void dam_parse_add_fkey_obj(XmTree& tree, DamObjListSet& set, const ObjectName& referenced,
-                            const char16_t* pkColumn, const char16_t* fkColumn, int sequence,
-                            int updateRule, int deleteRule) {
+void parseAddForeignKey(XmTree& tree, DamObjListSet& set, const ObjectName& referenced,
+                        const char16_t* pkColumn, const char16_t* fkColumn, int sequence,
+                        int updateRule, int deleteRule) {
   DamObj& key = appendNew(tree, set.fkeys);
   giveNames(key, &referenced, kQualifierField, true);
   updateFields(key,

@@ -38,42 +38,40 @@ ObjectName nameOf(const Named& node) {
   return {node.qualifier, node.owner, node.name};
 }
 
-DamObjListSet& dam_new_schema_object_set(XmTree& tree);
+DamObjListSet& newSchemaObjectSet(XmTree& tree);
 
 // Moves all objects to the ends of the target's lists, and returns the target.
-DamObjListSet& dam_move_schema_objects(DamObjListSet& source, DamObjListSet& target);
+DamObjListSet& moveSchemaObjects(DamObjListSet& source, DamObjListSet& target);
 
 // Folds what the constraints of one column have added into one object a list: the first value
 // given wins, and a primary and a unique key make DAM_KEY_PRIMARY_AND_UNIQUE.
-void dam_merge_schema_objects(DamObjListSet& set);
+void mergeSchemaObjects(DamObjListSet& set);
 
 // Sets the fields that are given, and leaves the others.
-void dam_update_damobj_columnW(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char16_t));
+void updateColumnObject(DamColumnObjW& object, DAMOBJ_COLUMN_VALUES(char16_t));
 
 // Fill what is given into every object of one list. `table` may be null. Sequence numbers count up
 // from `firstSequence`.
-void dam_parse_set_columns(DamObjListSet& set, const ObjectName* table, int columnType);
-void dam_parse_set_stats(DamObjListSet& set, const ObjectName* table,
-                         const char16_t* indexQualifier, const char16_t* index, int nonUnique,
-                         int type, int firstSequence);
-void dam_parse_set_fkeys(DamObjListSet& set, const ObjectName* table, const char16_t* fkName,
+void parseSetColumns(DamObjListSet& set, const ObjectName* table, int columnType);
+void parseSetStatistics(DamObjListSet& set, const ObjectName* table, const char16_t* indexQualifier,
+                        const char16_t* index, int nonUnique, int type, int firstSequence);
+void parseSetForeignKeys(DamObjListSet& set, const ObjectName* table, const char16_t* fkName,
                          const char16_t* pkName);
 
 // Adds the table object, and gives its names to all other objects.
-void dam_parse_add_table_obj(XmTree& tree, DamObjListSet& set, const ObjectName& table);
+void parseAddTable(XmTree& tree, DamObjListSet& set, const ObjectName& table);
 
 // Completes the last column object, or a new one, and gives the column's name to every key and
 // reference of the set. False for a data type that has no name.
-[[nodiscard]] bool dam_parse_add_column_obj(XmTree& tree, DamObjListSet& set,
-                                            const char16_t* column, const DamTypeDesc& type,
-                                            const char16_t* defaultUserData);
+[[nodiscard]] bool parseAddColumn(XmTree& tree, DamObjListSet& set, const char16_t* column,
+                                  const DamTypeDesc& type, const char16_t* defaultUserData);
 
-void dam_parse_add_stat_obj(XmTree& tree, DamObjListSet& set, int nonUnique,
-                            const char16_t* indexQualifier, const char16_t* index, int type,
-                            int sequence, const char16_t* column, const char* collation);
+void parseAddStatistics(XmTree& tree, DamObjListSet& set, int nonUnique,
+                        const char16_t* indexQualifier, const char16_t* index, int type,
+                        int sequence, const char16_t* column, const char* collation);
 
-void dam_parse_add_fkey_obj(XmTree& tree, DamObjListSet& set, const ObjectName& referenced,
-                            const char16_t* pkColumn, const char16_t* fkColumn, int sequence,
-                            int updateRule, int deleteRule);
+void parseAddForeignKey(XmTree& tree, DamObjListSet& set, const ObjectName& referenced,
+                        const char16_t* pkColumn, const char16_t* fkColumn, int sequence,
+                        int updateRule, int deleteRule);
 
 }  // namespace engine
