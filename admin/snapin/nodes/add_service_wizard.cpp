@@ -32,11 +32,11 @@ struct NameValidator : QValidator {
   }
 };
 
-class CPageAddService1 : public CPageWizard {
+class CPageAddService1 : public WizardPage {
  public:
   explicit CPageAddService1(AddServiceWizard& wizard)
-      : CPageWizard("Select Service type",
-                    "Select the type of Service you want to create and click Next."),
+      : WizardPage("Select Service type",
+                   "Select the type of Service you want to create and click Next."),
         wizard_(wizard) {
     for (const BRADM_Entity& each : wizard.templates)
       types_->addItem(each.attributes.text(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION));
@@ -54,10 +54,10 @@ class CPageAddService1 : public CPageWizard {
   QComboBox* types_ = new QComboBox;
 };
 
-class CPageAddService2 : public CPageWizard {
+class CPageAddService2 : public WizardPage {
  public:
   explicit CPageAddService2(AddServiceWizard& wizard)
-      : CPageWizard("Service information", "Provide a name for your Local Service."),
+      : WizardPage("Service information", "Provide a name for your Local Service."),
         wizard_(wizard) {
     auto* form = new QFormLayout(this);
     form->addRow(widgets::plainLabel(

@@ -14,13 +14,13 @@
 namespace snapin {
 namespace {
 
-class CPageAttribute : public CPropPage {
+class AttributePage : public NodePage {
  public:
-  explicit CPageAttribute(CAttrDataObject& row) : CPropPage(&row), row_(row) {
+  explicit AttributePage(AttributeRow& row) : NodePage(&row), row_(row) {
     const uint32_t id = row.GetAttr()->id;
     auto* column = new QVBoxLayout(this);
     const BRADMCLT_AttrInfo* definition = row.instance().data().GetAttributeDefinition(id);
-    editor_->Setup(definition ? *definition : CAttributeControls::unknownDefinition(id),
+    editor_->Setup(definition ? *definition : AttributeControls::unknownDefinition(id),
                    row.GetAttr(), row.IsReadOnly() || !definition);
     editor_->onModified = [this] { setModified(); };
     // In the editor's own form, so that the labels line up.
@@ -45,24 +45,24 @@ class CPageAttribute : public CPropPage {
 
  private:
   void browse(Accounts accounts) {
-    const auto chosen = CDlgBrowseUser(row_.instance().data(), false, accounts);
+    const auto chosen = browseUsers(row_.instance().data(), false, accounts);
     if (!chosen) return;
     editor_->setText(AttrValueToString(*chosen->begin()));
     setModified();
   }
 
-  CAttrDataObject& row_;
-  CAttributeControls* editor_ = new CAttributeControls;
+  AttributeRow& row_;
+  AttributeControls* editor_ = new AttributeControls;
 };
 
 }  // namespace
 
-CAttrDataObject::CAttrDataObject(Instance instance, const BREM_Attr* value, int32_t index)
+AttributeRow::AttributeRow(Instance instance, const BREM_Attr* value, int32_t index)
     : instance_(std::move(instance)), index_(index) {
   SetAttribute(value);
 }
 
-void CAttrDataObject::SetAttribute(const BREM_Attr* value) {
+void AttributeRow::SetAttribute(const BREM_Attr* value) {
   value_ = AttributeList().add(value);
   SetDisplayName(instance_->data().GetAttributeLabel(value->id));
   firstColumn_ = AttrTypeName(value->type);
@@ -72,34 +72,34 @@ void CAttrDataObject::SetAttribute(const BREM_Attr* value) {
                                        : (isNumber ? Image::kNumber : Image::kText);
 }
 
-bool CAttrDataObject::IsReadOnly() const {
+bool AttributeRow::IsReadOnly() const {
   if (instance_->IsKey(GetAttr()->id)) return !kRawConfiguration.isOn(instance_->data());
   return instance_->IsReadOnly();
 }
 
-bool CAttrDataObject::Apply(const BREM_Attr* value) {
+bool AttributeRow::Apply(const BREM_Attr* value) {
   if (!instance_->ChangeAttribute(value, index_)) return instance_->ReportRefusal(value->id);
   SetAttribute(value);
-  if (CScopeDataObject* node = GetParentNode()) node->UpdateResultItems();
+  if (ScopeNode* node = GetParentNode()) node->UpdateResultItems();
   return true;
 }
 
-void CAttrDataObject::OnSelect(IConsoleVerb& verbs) {
+void AttributeRow::OnSelect(IConsoleVerb& verbs) {
   verbs.SetVerbState(MMC_VERB_DELETE, !IsReadOnly() && !instance_->IsKey(GetAttr()->id));
   offerProperties(verbs);
 }
 
-void CAttrDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
-  sheet.AddPage(textOf(Text::kGeneral), new CPageAttribute(*this));
+void AttributeRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
+  sheet.AddPage(textOf(Text::kGeneral), new AttributePage(*this));
 }
 
-HRESULT CAttrDataObject::OnDelete() {
+HRESULT AttributeRow::OnDelete() {
   if (IsReadOnly()) return S_FALSE;
   if (!instance_->DeleteAttribute(GetAttr()->id, index_)) {
     instance_->ReportRefusal(GetAttr()->id);
     return S_FALSE;
   }
-  if (CScopeDataObject* node = GetParentNode()) node->OnShow();
+  if (ScopeNode* node = GetParentNode()) node->OnShow();
   return S_OK;
 }
 

@@ -5,12 +5,12 @@
 
 namespace snapin {
 
-class CAttrDataObject : public CResultDataObject {
+class AttributeRow : public ResultRow {
  public:
   // `index` says which value of its attribute this is.
-  CAttrDataObject(Instance instance, const BREM_Attr* value, int32_t index);
+  AttributeRow(Instance instance, const BREM_Attr* value, int32_t index);
 
-  CInstanceInfce& instance() const { return *instance_; }
+  InstanceInterface& instance() const { return *instance_; }
   const BREM_Attr* GetAttr() const { return *value_.begin(); }
   bool IsReadOnly() const;
   // Stores a new value. False when that is refused, and the user has been told why.

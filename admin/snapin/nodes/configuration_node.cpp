@@ -55,9 +55,9 @@ StateView viewOf(State state) {
   return views[int(state)];
 }
 
-class CDmDataObject : public ConfigurationNode {
+class ManagerConfigurationNode : public ConfigurationNode {
  public:
-  explicit CDmDataObject(DataInterface& data)
+  explicit ManagerConfigurationNode(DataInterface& data)
       : ConfigurationNode({},
                           data.GetManagerKind() == ManagerKind::kOffline ? kOfflineConfigurationKind
                                                                          : kAgentConfigurationKind,
@@ -88,7 +88,7 @@ class CDmDataObject : public ConfigurationNode {
 
   void Refresh() override {
     showState();
-    CScopeDataObject::Refresh();
+    ScopeNode::Refresh();
   }
 
   void OnExpand() override {
@@ -111,7 +111,7 @@ class CDmDataObject : public ConfigurationNode {
   }
 
   void OnSelect(IConsoleVerb& verbs) override {
-    CScopeDataObject::OnSelect(verbs);
+    ScopeNode::OnSelect(verbs);
     enableVerbs(verbs, {MMC_VERB_REFRESH});
   }
 
@@ -132,7 +132,7 @@ class CDmDataObject : public ConfigurationNode {
       add(CommandId::kDisconnect, Text::kDisconnectItem, Text::kDisconnectStatus);
     else if (!isOffline())
       add(CommandId::kConnect, Text::kConnectItem, Text::kConnectStatus);
-    CScopeDataObject::AddMenuItems(menu);
+    ScopeNode::AddMenuItems(menu);
     if (data().IsSettingEnabled("EnableRawView"))
       add(CommandId::kRawView, Text::kRawViewItem, Text::kRawConfigurationStatus,
           checkedIf(kRawConfiguration.isOn(data())));
@@ -147,7 +147,7 @@ class CDmDataObject : public ConfigurationNode {
         if (data().OpenManager()) isAgentStopped_ = false;
         break;
       case CommandId::kDisconnect: data().CloseManager(); break;
-      default: return CScopeDataObject::OnMenuCommand(command);
+      default: return ScopeNode::OnMenuCommand(command);
     }
     Refresh();
     return S_OK;
@@ -157,10 +157,9 @@ class CDmDataObject : public ConfigurationNode {
     const std::optional<std::string> name = runAddServiceWizard(data(), templateKey);
     if (!name) return false;
     Expand();
-    CScopeDataObject* folder =
-        findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
+    ScopeNode* folder = findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
     if (folder)
-      static_cast<CEntDataObject*>(folder)->ShowNewInstance();
+      static_cast<EntityFolder*>(folder)->ShowNewInstance();
     else
       Refresh();
     return true;
@@ -202,22 +201,22 @@ class CDmDataObject : public ConfigurationNode {
   }
 
   void insertFolder(Text name, NodeKind kind, int32_t entityType) {
-    InsertChild(makeRef<CEntDataObject>(textOf(name), kind, data(), entityType));
+    InsertChild(makeRef<EntityFolder>(textOf(name), kind, data(), entityType));
   }
 
   void insertFolders() {
     if (const Entities& globals = instancesOf(data(), kBREM_ENTITY_KOSGLOBAL); !globals.empty()) {
       if (globals.size() > 1) TraceStream(TraceStream::kError) << "Multiple KOS globals defined";
-      InsertChild(makeRef<CInstDataObject>(
+      InsertChild(makeRef<InstanceNode>(
           textOf(Text::kGlobalSettings), kGlobalSettingsKind,
-          std::make_shared<CInstanceInfce>(data(), globals[0].type, globals[0].attributes)));
+          std::make_shared<InstanceInterface>(data(), globals[0].type, globals[0].attributes)));
       insertFolder(Text::kRdxInterfaces, kRdxInterfacesKind, kBREM_ENTITY_RDXINTERFACE);
       insertFolder(Text::kUidMaps, kUidMapsKind, kBREM_ENTITY_UIDMAP);
     }
     if (isOffline())
       insertFolder(Text::kServices, kOfflineServicesKind, kBREM_ENTITY_SERVICE);
     else
-      InsertChild(makeRef<CSREDataObject>(data()));
+      InsertChild(makeRef<ServicesFolder>(data()));
     if (data().IsSettingEnabled("ShowProfiles"))
       insertFolder(Text::kProfiles, kProfilesKind, kBREM_ENTITY_PROFILE);
     insertFolder(Text::kServiceTemplates, kTemplatesKind, kBREM_ENTITY_SERVICETEMPLATE);
@@ -235,8 +234,8 @@ class CDmDataObject : public ConfigurationNode {
       else if (!data().LoadEntityType(BREM_Attr_GetInteger(type)))
         return;
       else
-        InsertChild(makeRef<CEntDataObject>(AttrValueToString(name), kRawFolderKind, data(),
-                                            BREM_Attr_GetInteger(type)));
+        InsertChild(makeRef<EntityFolder>(AttrValueToString(name), kRawFolderKind, data(),
+                                          BREM_Attr_GetInteger(type)));
     }
   }
 
@@ -248,7 +247,7 @@ class CDmDataObject : public ConfigurationNode {
 }  // namespace
 
 Ref<ConfigurationNode> makeConfigurationNode(DataInterface& data) {
-  return makeRef<CDmDataObject>(data);
+  return makeRef<ManagerConfigurationNode>(data);
 }
 
 }  // namespace snapin

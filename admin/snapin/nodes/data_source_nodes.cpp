@@ -9,15 +9,15 @@ namespace {
 constexpr const char* kDefaultName = "Default";
 constexpr uint32_t kName = kBREM_ATTRIB_BREMDATASOURCE_NAME;
 
-class CDsrcDataObject : public CInstDataObject {
+class DataSourceNode : public InstanceNode {
  public:
-  CDsrcDataObject(DataInterface& data, const AttributeList& attributes, int32_t serviceType)
-      : CInstDataObject(
+  DataSourceNode(DataInterface& data, const AttributeList& attributes, int32_t serviceType)
+      : InstanceNode(
             attributes.find(kName) ? attributes.text(kName) : textOf(Text::kServiceDefaultSettings),
             kDataSourceKind,
-            std::make_shared<CInstanceInfce>(
+            std::make_shared<InstanceInterface>(
                 data, kBREM_ENTITY_DATASOURCE, attributes,
-                AttribFilterInfce{
+                InstanceFilter{
                     {kBREM_ATTRIB_BREMSERVICE_NAME, kBREM_ATTRIB_BREMSERVICE_HOST, kName},
                     serviceType}),
             Layout::kGrouped) {}
@@ -26,7 +26,7 @@ class CDsrcDataObject : public CInstDataObject {
   Images GetImages() override { return {Image::kDataSource}; }
 
   void OnSelect(IConsoleVerb& verbs) override {
-    CInstDataObject::OnSelect(verbs);
+    InstanceNode::OnSelect(verbs);
     verbs.SetVerbState(MMC_VERB_RENAME, !isDefault());
     verbs.SetVerbState(MMC_VERB_DELETE, !isDefault());
   }
@@ -43,7 +43,7 @@ class CDsrcDataObject : public CInstDataObject {
     return S_OK;
   }
 
-  HRESULT OnDelete() override { return isDefault() ? S_FALSE : CInstDataObject::OnDelete(); }
+  HRESULT OnDelete() override { return isDefault() ? S_FALSE : InstanceNode::OnDelete(); }
 
  private:
   bool isDefault() const { return GetDisplayName() == kDefaultName; }
@@ -56,39 +56,40 @@ class CDsrcDataObject : public CInstDataObject {
 
 }  // namespace
 
-CDSEDataObject::CDSEDataObject(DataInterface& data, AttributeList serviceKey, int32_t serviceType)
-    : CEntDataObject(textOf(Text::kDataSourceSettings), kDataSourcesKind, data,
-                     kBREM_ENTITY_DATASOURCE),
+DataSourcesFolder::DataSourcesFolder(DataInterface& data, AttributeList serviceKey,
+                                     int32_t serviceType)
+    : EntityFolder(textOf(Text::kDataSourceSettings), kDataSourcesKind, data,
+                   kBREM_ENTITY_DATASOURCE),
       serviceKey_(std::move(serviceKey)),
       serviceType_(serviceType) {}
 
-void CDSEDataObject::OnExpand() {
+void DataSourcesFolder::OnExpand() {
   for (const BRADM_Entity& source : instancesOf(data(), kBREM_ENTITY_DATASOURCE))
     if (BRADM_Entity_Matches(&source, serviceKey_.get()))
-      InsertChild(makeRef<CDsrcDataObject>(data(), source.attributes, serviceType_));
+      InsertChild(makeRef<DataSourceNode>(data(), source.attributes, serviceType_));
 }
 
-void CDSEDataObject::OnShow() {
+void DataSourcesFolder::OnShow() {
   SetDescBarText("Action, New, Data source makes a copy of \"Default\".");
 }
 
-void CDSEDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void DataSourcesFolder::AddMenuItems(IContextMenuCallback& menu) {
   AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewDataSource,
               textOf(Text::kDataSourceItem), textOf(Text::kDataSourceStatus));
-  CScopeDataObject::AddMenuItems(menu);
+  ScopeNode::AddMenuItems(menu);
 }
 
-HRESULT CDSEDataObject::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kNewDataSource) return CEntDataObject::OnMenuCommand(command);
+HRESULT DataSourcesFolder::OnMenuCommand(CommandId command) {
+  if (command != CommandId::kNewDataSource) return EntityFolder::OnMenuCommand(command);
   addDataSource();
   return S_OK;
 }
 
-AttributeList CDSEDataObject::keyFor(const QString& name) const {
+AttributeList DataSourcesFolder::keyFor(const QString& name) const {
   return AttributeList(serviceKey_).add(kName, name.toStdString());
 }
 
-void CDSEDataObject::addDataSource() {
+void DataSourcesFolder::addDataSource() {
   AttributeList source = keyFor(textOf(Text::kNewDataSource));
   for (int number = 2; data().FindInstance(kBREM_ENTITY_DATASOURCE, source); ++number)
     source = keyFor(textOf(Text::kNumberedDataSource, {number}));

@@ -6,9 +6,9 @@
 
 namespace snapin {
 
-class CDSEDataObject : public CEntDataObject {
+class DataSourcesFolder : public EntityFolder {
  public:
-  CDSEDataObject(DataInterface& data, AttributeList serviceKey, int32_t serviceType);
+  DataSourcesFolder(DataInterface& data, AttributeList serviceKey, int32_t serviceType);
 
   void OnExpand() override;
   void OnShow() override;

@@ -6,10 +6,10 @@
 
 namespace snapin {
 
-class CEntDataObject : public CScopeDataObject {
+class EntityFolder : public ScopeNode {
  public:
-  CEntDataObject(QString name, NodeKind kind, DataInterface& data, int32_t entityType)
-      : CScopeDataObject(std::move(name), kind, data), entityType_(entityType) {}
+  EntityFolder(QString name, NodeKind kind, DataInterface& data, int32_t entityType)
+      : ScopeNode(std::move(name), kind, data), entityType_(entityType) {}
 
   // Shows the instance that has just been added as the last of its type, and selects it.
   void ShowNewInstance();
@@ -20,8 +20,8 @@ class CEntDataObject : public CScopeDataObject {
   void OnSelect(IConsoleVerb& verbs) override;
   void AddMenuItems(IContextMenuCallback& menu) override;
   HRESULT OnMenuCommand(CommandId command) override;
-  HRESULT OnQueryPaste(CDataObject& copied) override;
-  HRESULT OnPaste(CDataObject& copied) override;
+  HRESULT OnQueryPaste(DataObject& copied) override;
+  HRESULT OnPaste(DataObject& copied) override;
 
  private:
   const int32_t entityType_;

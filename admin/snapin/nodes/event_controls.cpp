@@ -18,8 +18,8 @@ constexpr const char* kCategoryLabels[] = {"Se&rvice", "&Session", "State&ment",
 
 }  // namespace
 
-CEventControls::CEventControls(std::vector<int32_t> events, Marks marks,
-                               const std::function<bool(size_t row)>& isMarkedAtFirst)
+EventControls::EventControls(std::vector<int32_t> events, Marks marks,
+                             const std::function<bool(size_t row)>& isMarkedAtFirst)
     : events_(std::move(events)), marks_(marks), list_(new QListWidget) {
   const bool hasTicks = marks == Marks::kTicks;
   list_->setObjectName("events");
@@ -60,32 +60,32 @@ CEventControls::CEventControls(std::vector<int32_t> events, Marks marks,
     connect(list_, &QListWidget::itemSelectionChanged, this, [this] { UpdateCategoryChecks(); });
 }
 
-bool CEventControls::IsItemMarked(size_t row) const {
+bool EventControls::IsItemMarked(size_t row) const {
   const QListWidgetItem* item = list_->item(row);
   return marks_ == Marks::kTicks ? item->checkState() == Qt::Checked : item->isSelected();
 }
 
-void CEventControls::SetItemMark(size_t row, bool isMarked) {
+void EventControls::SetItemMark(size_t row, bool isMarked) {
   if (marks_ == Marks::kTicks)
     list_->item(row)->setCheckState(isMarked ? Qt::Checked : Qt::Unchecked);
   else
     list_->item(row)->setSelected(isMarked);
 }
 
-void CEventControls::mark(const std::function<bool(int32_t)>& isMeant, bool isMarked) {
+void EventControls::mark(const std::function<bool(int32_t)>& isMeant, bool isMarked) {
   for (size_t row = 0; row < events_.size(); ++row)
     if (isMeant(events_[row])) SetItemMark(row, isMarked);
   UpdateCategoryChecks();
 }
 
-size_t CEventControls::countOf(size_t category, bool isMarked) const {
+size_t EventControls::countOf(size_t category, bool isMarked) const {
   size_t count = 0;
   for (size_t row = 0; row < events_.size(); ++row)
     count += size_t(categoryOfEvent(events_[row])) == category && IsItemMarked(row) == isMarked;
   return count;
 }
 
-void CEventControls::UpdateCategoryChecks() {
+void EventControls::UpdateCategoryChecks() {
   for (size_t category = 0; category < categories_.size(); ++category)
     categories_[category]->setCheckState(countOf(category, false) == 0  ? Qt::Checked
                                          : countOf(category, true) == 0 ? Qt::Unchecked

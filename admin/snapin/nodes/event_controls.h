@@ -11,12 +11,12 @@ class QListWidget;
 
 namespace snapin {
 
-class CEventControls : public QWidget {
+class EventControls : public QWidget {
  public:
   // How a type is marked. With ticks, the selection is free for something else.
   enum class Marks { kSelection, kTicks };
-  CEventControls(std::vector<int32_t> events, Marks marks,
-                 const std::function<bool(size_t row)>& isMarkedAtFirst);
+  EventControls(std::vector<int32_t> events, Marks marks,
+                const std::function<bool(size_t row)>& isMarkedAtFirst);
 
   // Its rows are the events, in their order. It is named "events".
   QListWidget& list() const { return *list_; }

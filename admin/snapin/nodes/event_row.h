@@ -6,16 +6,16 @@
 
 namespace snapin {
 
-class CEventDataObject : public CResultDataObject {
+class EventRow : public ResultRow {
  public:
-  CEventDataObject(CLogDataObject& trace, uint32_t index);
+  EventRow(EventTraceNode& trace, uint32_t index);
 
   QString GetColumnText(int column) override;
   void OnSelect(IConsoleVerb& verbs) override;
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
-  const Ref<CLogDataObject> trace_;
+  const Ref<EventTraceNode> trace_;
   const uint32_t index_;
   std::optional<int32_t> time_;  // nothing when the event cannot be fetched
 };

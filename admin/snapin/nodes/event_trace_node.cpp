@@ -30,8 +30,8 @@ std::string filterForEvents(const std::vector<int32_t>& ids) {
 
 }  // namespace
 
-CLogDataObject::CLogDataObject(RunningService service)
-    : CScopeDataObject(textOf(Text::kServiceEventTrace), kEventTraceKind, service->data()),
+EventTraceNode::EventTraceNode(RunningService service)
+    : ScopeNode(textOf(Text::kServiceEventTrace), kEventTraceKind, service->data()),
       service_(std::move(service)),
       engine_(
           [this](Progress state, int percent) {
@@ -41,15 +41,15 @@ CLogDataObject::CLogDataObject(RunningService service)
           },
           data().GetOption(Option::kEventBlockSize)) {}
 
-QString CLogDataObject::location() const {
-  const ServiceManagerInfce agent(data(), data().GetServiceName());
-  const ServiceManagerInfce& keeper =
+QString EventTraceNode::location() const {
+  const RunningServiceInterface agent(data(), data().GetServiceName());
+  const RunningServiceInterface& keeper =
       admin::isWatchedByAgent(service_->GetAttributes()) ? agent : *service_;
   const std::string folder = keeper.GetFolder(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION);
   return fromUtf8(folder.empty() ? "" : platform::joinPath(folder, keeper.GetName() + ".trc"));
 }
 
-bool CLogDataObject::hasProfile() const {
+bool EventTraceNode::hasProfile() const {
   return std::ranges::any_of(
       instancesOf(data(), kBREM_ENTITY_PROFILE), [&](const BRADM_Entity& profile) {
         return admin::isEnabledFor(profile, service_->GetName()) &&
@@ -57,14 +57,14 @@ bool CLogDataObject::hasProfile() const {
       });
 }
 
-QString CLogDataObject::withCreatorHost(const std::string& name) const {
+QString EventTraceNode::withCreatorHost(const std::string& name) const {
   const std::string& host = engine_.facts().origin[1];
   return fromUtf8(name.empty() || host.empty() ? name : name + '@' + host);
 }
 
 // ---- Loading ----
 
-std::string CLogDataObject::filterText() {
+std::string EventTraceNode::filterText() {
   std::string filter;
   if (admin::isWatchedByAgent(service_->GetAttributes()))
     filter = admin::filterForService(service_->GetName()).value_or(filterForNothing());
@@ -73,7 +73,7 @@ std::string CLogDataObject::filterText() {
 }
 
 // A service that has stopped meanwhile has its trace read by the manager.
-void CLogDataObject::load() {
+void EventTraceNode::load() {
   hasTriedLoading_ = true;
   lastFoundRow.reset();
   service_->UpdateIfStale();
@@ -83,16 +83,16 @@ void CLogDataObject::load() {
   newRows_ += engine_.GetAddedEvents();
 }
 
-void CLogDataObject::ensureLoaded() {
+void EventTraceNode::ensureLoaded() {
   if (!hasTriedLoading_) load();
 }
 
-bool CLogDataObject::Reload() {
+bool EventTraceNode::Reload() {
   if (hasProfile()) load();
   return false;
 }
 
-void CLogDataObject::SetSelection(EventSelection selection) {
+void EventTraceNode::SetSelection(EventSelection selection) {
   viewState().events = std::move(selection);
   Reload();
   Refresh();
@@ -100,15 +100,15 @@ void CLogDataObject::SetSelection(EventSelection selection) {
 
 // ---- The pane ----
 
-ResultView CLogDataObject::GetResultViewType() {
+ResultView EventTraceNode::GetResultViewType() {
   return {.page = hasProfile() ? QString() : MakeResUrl("html3.htm")};
 }
 
-std::vector<Column> CLogDataObject::GetColumns() {
+std::vector<Column> EventTraceNode::GetColumns() {
   return {{textOf(Text::kDate), 100}, {textOf(Text::kTime), 100}, {textOf(Text::kEvent), 200}};
 }
 
-void CLogDataObject::OnShow() {
+void EventTraceNode::OnShow() {
   if (!hasProfile()) return;
   ensureLoaded();
   SetDescBarText(textOf(Text::kEventCount, {engine_.GetEvents()}) +
@@ -117,21 +117,20 @@ void CLogDataObject::OnShow() {
 }
 
 // The status bar may still tell which event is selected.
-void CLogDataObject::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
+void EventTraceNode::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
 
 // An event that is missing while the pane is painted is fetched right after that.
-Ref<CResultDataObject> CLogDataObject::GetResultItem(int index) {
+Ref<ResultRow> EventTraceNode::GetResultItem(int index) {
   if (data().console().QueryResultData().IsPainting() && !engine_.IsAtHand(index)) {
     fetchLater(index);
-    return makeRef<CResultDataObject>("Loading...", Image::kEvent);
+    return makeRef<ResultRow>("Loading...", Image::kEvent);
   }
-  if (!engine_.GetEvent(index) &&
-      engine_.lastFailure() == QueryEvLogEngine::Failure::kRequestFailed)
+  if (!engine_.GetEvent(index) && engine_.lastFailure() == EventLogEngine::Failure::kRequestFailed)
     SetDescBarText("Some events could not be read. Refresh (F5) tries again.");
-  return makeRef<CEventDataObject>(*this, index);
+  return makeRef<EventRow>(*this, index);
 }
 
-void CLogDataObject::fetchLater(int index) {
+void EventTraceNode::fetchLater(int index) {
   constexpr std::chrono::milliseconds kUntilFree{50};
   if (std::exchange(isFetching_, true)) return;
   QTimer::singleShot(isWaiting() ? kUntilFree : kUntilFree * 0, [self = Ref(this), index] {
@@ -145,12 +144,12 @@ void CLogDataObject::fetchLater(int index) {
 
 // ---- Commands ----
 
-void CLogDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void EventTraceNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_PROPERTIES, MMC_VERB_REFRESH});
 }
 
-void CLogDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void EventTraceNode::AddMenuItems(IContextMenuCallback& menu) {
   constexpr int kTop = CCM_INSERTIONPOINTID_PRIMARY_TOP;
   const unsigned needsTrace = greyedUnless(hasProfile());
   AddMenuItem(menu, kTop, CommandId::kCloseTrace, textOf(Text::kCloseItem),
@@ -162,24 +161,24 @@ void CLogDataObject::AddMenuItems(IContextMenuCallback& menu) {
               textOf(Text::kSaveEventsStatus), needsTrace);
   AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kFilter, textOf(Text::kFilterItem),
               textOf(Text::kFilterStatus), needsTrace);
-  CScopeDataObject::AddMenuItems(menu);
+  ScopeNode::AddMenuItems(menu);
 }
 
-HRESULT CLogDataObject::OnMenuCommand(CommandId command) {
+HRESULT EventTraceNode::OnMenuCommand(CommandId command) {
   if (command == kFindEvent) {
     ensureLoaded();
-    CDlgFindEvent(*this);
+    runFindEventDialog(*this);
   } else if (command == kSaveEvents) {
     saveEvents();
   } else if (command == kFilter) {
     runEventFilterSheet(*this);
   } else {
-    return CScopeDataObject::OnMenuCommand(command);
+    return ScopeNode::OnMenuCommand(command);
   }
   return S_OK;
 }
 
-void CLogDataObject::saveEvents() {
+void EventTraceNode::saveEvents() {
   int fileType = 0;
   const QString path =
       chooseFile(textOf(Text::kSaveEvents), textOf(Text::kEventFileFilter), true, &fileType);
@@ -190,7 +189,7 @@ void CLogDataObject::saveEvents() {
                      isXml ? kBREVLOG_EXPORT_VALID_XML : kBREVLOG_EXPORT_CSV);
 }
 
-void CLogDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void EventTraceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   if (hasProfile()) ensureLoaded();
   addEventTracePages(sheet, *this);
 }

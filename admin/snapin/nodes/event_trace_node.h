@@ -8,14 +8,14 @@
 
 namespace snapin {
 
-class CLogDataObject : public CScopeDataObject {
+class EventTraceNode : public ScopeNode {
  public:
-  explicit CLogDataObject(RunningService service);
+  explicit EventTraceNode(RunningService service);
 
   // The trace file on the manager's machine; empty when the configuration doesn't say.
   QString location() const;
   bool hasProfile() const;
-  QueryEvLogEngine& engine() { return engine_; }
+  EventLogEngine& engine() { return engine_; }
   // "NAME@HOST", with the host of the trace if it has one.
   QString withCreatorHost(const std::string& name) const;
   QString GetCreatorText() const { return withCreatorHost(engine_.facts().origin[0]); }
@@ -31,7 +31,7 @@ class CLogDataObject : public CScopeDataObject {
   std::vector<Column> GetColumns() override;
   void OnShow() override;
   void OnHide() override;
-  Ref<CResultDataObject> GetResultItem(int index) override;
+  Ref<ResultRow> GetResultItem(int index) override;
   bool Reload() override;
   void OnSelect(IConsoleVerb& verbs) override;
   void AddMenuItems(IContextMenuCallback& menu) override;
@@ -46,7 +46,7 @@ class CLogDataObject : public CScopeDataObject {
   void saveEvents();
 
   const RunningService service_;
-  QueryEvLogEngine engine_;
+  EventLogEngine engine_;
   bool hasTriedLoading_ = false;
   bool isFetching_ = false;
   int newRows_ = 0;  // since the pane was last filled

@@ -6,7 +6,7 @@
 namespace snapin {
 
 // "General" and "Space Usage", as of the last load.
-void addEventTracePages(IPropertySheetCallback& sheet, CLogDataObject& trace);
-void runEventFilterSheet(CLogDataObject& trace);
+void addEventTracePages(IPropertySheetCallback& sheet, EventTraceNode& trace);
+void runEventFilterSheet(EventTraceNode& trace);
 
 }  // namespace snapin

@@ -61,10 +61,10 @@ void CheckSyntax(const std::string& text) {
               isSound ? Sign::kInformation : Sign::kStop);
 }
 
-class CPageLogProfile final : public CPageGeneratedProfile {
+class TraceProfilePage final : public GeneratedProfilePage {
  public:
-  CPageLogProfile(CDataObject& row, CProfDataObject& profile, const std::string& service)
-      : CPageGeneratedProfile(row, profile), serviceFilter_(admin::filterForService(service)) {
+  TraceProfilePage(DataObject& row, ProfileNode& profile, const std::string& service)
+      : GeneratedProfilePage(row, profile), serviceFilter_(admin::filterForService(service)) {
     if (!serviceFilter_) set_.reset();
     auto* column = new QVBoxLayout(this);
     if (!set_) {
@@ -77,8 +77,8 @@ class CPageLogProfile final : public CPageGeneratedProfile {
       const AttributeList* action = profile.FindAction(entry.kindOrEvent, admin::kServiceLevel);
       filters_.push_back(action ? action->text(kBREM_ATTRIB_PROFILEENTRYFILTER) : "");
     }
-    events_ = new CEventControls(events, CEventControls::Marks::kTicks,
-                                 [this](size_t row) { return set_->entries[row].enabled; });
+    events_ = new EventControls(events, EventControls::Marks::kTicks,
+                                [this](size_t row) { return set_->entries[row].enabled; });
     events_->onChanged = [this] {
       setModified();
       UpdateFilterState();
@@ -171,15 +171,15 @@ class CPageLogProfile final : public CPageGeneratedProfile {
   const std::optional<std::string> serviceFilter_;
   std::vector<std::string> filters_;  // by row
   std::string shownFilter_;
-  CEventControls* events_ = nullptr;
+  EventControls* events_ = nullptr;
   QPlainTextEdit* field_ = nullptr;
 };
 
 }  // namespace
 
-void addEventsPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile,
+void addEventsPage(IPropertySheetCallback& sheet, DataObject& row, ProfileNode& profile,
                    const std::string& service) {
-  sheet.AddPage("Events", new CPageLogProfile(row, profile, service));
+  sheet.AddPage("Events", new TraceProfilePage(row, profile, service));
 }
 
 }  // namespace snapin

@@ -14,8 +14,8 @@
 
 namespace snapin {
 
-CPageFacts::CPageFacts(CDataObject* item, const std::vector<Fact>& facts)
-    : CPropPage(item), form_(new QFormLayout(this)) {
+FactsPage::FactsPage(DataObject* item, const std::vector<Fact>& facts)
+    : NodePage(item), form_(new QFormLayout(this)) {
   for (const Fact& fact : facts) {
     const QString name = nameOfLabel(fact.label);
     if (fact.isLong)
@@ -25,20 +25,21 @@ CPageFacts::CPageFacts(CDataObject* item, const std::vector<Fact>& facts)
   }
 }
 
-void CPageFacts::addValues(const QString& label, const AttribInfoInfce& names,
-                           const AttributeList& values) {
+void FactsPage::addValues(const QString& label, const AttributeInformation& names,
+                          const AttributeList& values) {
   QTreeWidget* table = makeValuesTable();
   showValues(*table, names, values);
   addWideRow(*form_, label, table);
 }
 
-void CPageFacts::setText(const QString& name, const QString& text) {
+void FactsPage::setText(const QString& name, const QString& text) {
   auto* field = findChild<QLineEdit*>(name);
   field->setText(text);
   field->setCursorPosition(0);
 }
 
-void showValues(QTreeWidget& table, const AttribInfoInfce& names, const AttributeList& values) {
+void showValues(QTreeWidget& table, const AttributeInformation& names,
+                const AttributeList& values) {
   table.clear();
   for (const BREM_Attr* value : values)
     new QTreeWidgetItem(&table, {names.GetAttributeLabel(value->id), AttrValueToString(value)});

@@ -11,7 +11,7 @@ class QPushButton;
 
 namespace snapin {
 
-class AttribInfoInfce;
+class AttributeInformation;
 
 struct Fact {
   QString label;  // it also names the field, see nameOfLabel
@@ -19,12 +19,12 @@ struct Fact {
   bool isLong = false;  // it gets several lines
 };
 
-class CPageFacts : public CPropPage {
+class FactsPage : public NodePage {
  public:
-  CPageFacts(CDataObject* item, const std::vector<Fact>& facts);
+  FactsPage(DataObject* item, const std::vector<Fact>& facts);
 
   // Adds the table "values".
-  void addValues(const QString& label, const AttribInfoInfce& names,
+  void addValues(const QString& label, const AttributeInformation& names,
                  const svclayer::AttributeList& values);
   // Of the field with that name.
   void setText(const QString& name, const QString& text);
@@ -35,7 +35,7 @@ class CPageFacts : public CPropPage {
 };
 
 // Replaces the rows of a table of makeTable whose columns are Attribute and Value.
-void showValues(QTreeWidget& table, const AttribInfoInfce& names,
+void showValues(QTreeWidget& table, const AttributeInformation& names,
                 const svclayer::AttributeList& values);
 QTreeWidget* makeValuesTable();
 // Several lines of text that cannot be changed. The caller puts it into a layout.

@@ -21,8 +21,8 @@ namespace snapin {
 namespace {
 
 // The attributes of events, which no configuration defines.
-struct EventAttribInfoImpl : AttribInfoInfce {
-  explicit EventAttribInfoImpl(const AttribInfoInfce& names) {
+struct EventAttribInfoImpl : AttributeInformation {
+  explicit EventAttribInfoImpl(const AttributeInformation& names) {
     constexpr uint32_t kServiceName = 1001;
     constexpr std::pair<uint32_t, BREM_AttrType> kTypes[] = {
         {kServiceName, kBREM_TYPE_STRING},
@@ -61,7 +61,7 @@ struct Criteria {
     return producer.empty() || wanted.isEmpty() || matchesText(producer.c_str(), wanted);
   }
 
-  bool matches(const BREV_Event& event, const QueryEvLogEngine::Facts& trace) const {
+  bool matches(const BREV_Event& event, const EventLogEngine::Facts& trace) const {
     if (id != kBREV_ANY_EVENT && id != event.id) return false;
     if (!trace.isOfOneService &&
         !(matchesProducer(event.name, service) && matchesProducer(trace.origin[1], host)))
@@ -81,15 +81,15 @@ struct Criteria {
 
 // An event that cannot be fetched might be the one, so the search ends there. One that has been
 // overwritten is passed over, with all older ones.
-void findNext(CLogDataObject& trace, const Criteria& criteria, bool goesDown) {
+void findNext(EventTraceNode& trace, const Criteria& criteria, bool goesDown) {
   const widgets::WaitCursor waiting;
-  QueryEvLogEngine& engine = trace.engine();
+  EventLogEngine& engine = trace.engine();
   const int64_t count = engine.GetEvents(), step = goesDown ? 1 : -1;
   const int64_t first = trace.lastFoundRow ? *trace.lastFoundRow + step : goesDown ? 0 : count - 1;
   for (int64_t row = first; row >= 0 && row < count; row += step) {
     widgets::paintMeanwhile();
     const BREV_Event* event = engine.GetEvent(row);
-    if (!event && engine.lastFailure() == QueryEvLogEngine::Failure::kRequestFailed)
+    if (!event && engine.lastFailure() == EventLogEngine::Failure::kRequestFailed)
       return engine.ShowLastFailure();
     if (!event && goesDown) break;
     if (!event) row = engine.GetReadableEvents();
@@ -102,7 +102,7 @@ void findNext(CLogDataObject& trace, const Criteria& criteria, bool goesDown) {
 
 class FindDialog : public QDialog {
  public:
-  explicit FindDialog(CLogDataObject& trace) : QDialog(dialogOwner()), trace_(trace) {
+  explicit FindDialog(EventTraceNode& trace) : QDialog(dialogOwner()), trace_(trace) {
     setWindowTitle(textOf(Text::kFindEvent));
     auto* form = new QFormLayout(this);
     types_->addItem(textOf(Text::kAnyEvent), int(kBREV_ANY_EVENT));
@@ -133,7 +133,7 @@ class FindDialog : public QDialog {
     auto* row = new QHBoxLayout;
     row->addStretch();
     addButton(*row, "&Add", [this] {
-      const auto value = CDlgAddAttrib(EventAttribInfoImpl(trace_.data()), AttributeFilter());
+      const auto value = askForAttribute(EventAttribInfoImpl(trace_.data()), AttributeFilter());
       if (!value) return;
       attributes_.add(*value->begin());
       showValues(*table_, trace_.data(), attributes_);
@@ -179,7 +179,7 @@ class FindDialog : public QDialog {
             isWholeWord_->isChecked()};
   }
 
-  CLogDataObject& trace_;
+  EventTraceNode& trace_;
   AttributeList attributes_;
   QComboBox* types_ = new QComboBox;
   QLineEdit* producer_;
@@ -191,7 +191,7 @@ class FindDialog : public QDialog {
 
 }  // namespace
 
-void CDlgFindEvent(CLogDataObject& trace) {
+void runFindEventDialog(EventTraceNode& trace) {
   FindDialog dialog(trace);
   runDialog(dialog);
 }

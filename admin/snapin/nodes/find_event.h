@@ -7,6 +7,6 @@
 namespace snapin {
 
 // Runs the dialog "Find Event", which selects each hit and stays open for the next.
-void CDlgFindEvent(CLogDataObject& trace);
+void runFindEventDialog(EventTraceNode& trace);
 
 }  // namespace snapin

@@ -9,7 +9,7 @@
 
 namespace snapin {
 
-class CPageGeneratedProfile : public CPropPage {
+class GeneratedProfilePage : public NodePage {
  public:
   bool apply() override {
     if (!set_) return profile_.ReportNotEditable();
@@ -21,8 +21,8 @@ class CPageGeneratedProfile : public CPropPage {
   }
 
  protected:
-  CPageGeneratedProfile(CDataObject& row, CProfDataObject& profile)
-      : CPropPage(&row), set_(profile.GetCounterSet()), profile_(profile) {}
+  GeneratedProfilePage(DataObject& row, ProfileNode& profile)
+      : NodePage(&row), set_(profile.GetCounterSet()), profile_(profile) {}
 
   // The actions that the page's fields stand for.
   virtual admin::PROFGEN_Generator GenerateActions() = 0;
@@ -32,7 +32,7 @@ class CPageGeneratedProfile : public CPropPage {
   std::optional<admin::PROFGEN_CounterSet> set_;  // nothing if the profile cannot be edited here
 
  private:
-  CProfDataObject& profile_;
+  ProfileNode& profile_;
   admin::PROFGEN_Generator shown_;  // as of the opening, or the last Apply
 };
 

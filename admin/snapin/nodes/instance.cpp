@@ -5,30 +5,31 @@
 
 namespace snapin {
 
-CInstanceInfce::CInstanceInfce(DataInterface& data, int32_t type, const AttributeList& attributes,
-                               AttribFilterInfce filter, bool isReadOnly)
+InstanceInterface::InstanceInterface(DataInterface& data, int32_t type,
+                                     const AttributeList& attributes, InstanceFilter filter,
+                                     bool isReadOnly)
     : data_(data),
       type_(type),
       key_(data.GetKey(type, attributes)),
       filter_(std::move(filter)),
       isReadOnly_(isReadOnly) {}
 
-const AttributeList& CInstanceInfce::GetCurrentAttributes() const {
+const AttributeList& InstanceInterface::GetCurrentAttributes() const {
   static const AttributeList none;
   const AttributeList* attributes = data_.FindInstance(type_, key_);
   return attributes ? *attributes : none;
 }
 
-bool CInstanceInfce::IsReadOnly() const { return isReadOnly_ && !kRawConfiguration.isOn(data_); }
+bool InstanceInterface::IsReadOnly() const { return isReadOnly_ && !kRawConfiguration.isOn(data_); }
 
-bool CInstanceInfce::IsKey(uint32_t id) const { return data_.IsKeyAttribute(type_, id); }
+bool InstanceInterface::IsKey(uint32_t id) const { return data_.IsKeyAttribute(type_, id); }
 
-bool CInstanceInfce::IsAllowed(uint32_t id) const {
+bool InstanceInterface::IsAllowed(uint32_t id) const {
   return id != kBREM_ATTRIB_ENTITYID && std::ranges::count(filter_.hidden, id) == 0 &&
          data_.IsAttributeAllowed(type_, id);
 }
 
-bool CInstanceInfce::IsAddable(uint32_t id) const {
+bool InstanceInterface::IsAddable(uint32_t id) const {
   const BRADMCLT_AttrInfo* definition = data_.GetAttributeDefinition(id);
   if (!definition || !IsAllowed(id)) return false;
   bool suitsService = !filter_.serviceType || definition->furtherValues.empty();
@@ -38,45 +39,45 @@ bool CInstanceInfce::IsAddable(uint32_t id) const {
                           !GetCurrentAttributes().find(id));
 }
 
-bool CInstanceInfce::AddAttribute(const BREM_Attr* value) {
+bool InstanceInterface::AddAttribute(const BREM_Attr* value) {
   return data_.AddKeyValue(type_, key_, value);
 }
 
-bool CInstanceInfce::ChangeAttribute(const BREM_Attr* value, int32_t index) {
+bool InstanceInterface::ChangeAttribute(const BREM_Attr* value, int32_t index) {
   if (!data_.ReplaceKeyValue(type_, key_, value, index)) return false;
   if (const BREM_Attr* part = BREM_AttrList_FindNth(key_.get(), value->id, index))
     if (!BREM_AttrList_Replace(key_.address(), part, value)) throw std::bad_alloc();
   return true;
 }
 
-bool CInstanceInfce::SetAttributes(const AttributeList& values) {
+bool InstanceInterface::SetAttributes(const AttributeList& values) {
   for (const BREM_Attr* value : values)
     if (!(GetCurrentAttributes().find(value->id) ? ChangeAttribute(value, 0) : AddAttribute(value)))
       return false;
   return true;
 }
 
-bool CInstanceInfce::DeleteAttribute(uint32_t id, int32_t index) {
+bool InstanceInterface::DeleteAttribute(uint32_t id, int32_t index) {
   if (!IsKey(id)) return data_.DeleteKeyValue(type_, key_, id, index);
   TraceStream(TraceStream::kError) << "Tried to delete primary key attribute";
   return false;
 }
 
-bool CInstanceInfce::RemoveInstance() {
+bool InstanceInterface::RemoveInstance() {
   if (data_.DeleteInstance(type_, key_)) return true;
   showMessage(textOf(Text::kDeleteInstance),
               withInserts("Cannot delete this instance.\n%1", {reasonForRefusal()}), Sign::kStop);
   return false;
 }
 
-const char* CInstanceInfce::reasonForRefusal(std::optional<uint32_t> id) const {
+const char* InstanceInterface::reasonForRefusal(std::optional<uint32_t> id) const {
   if (GetCurrentAttributes().empty()) return "The instance no longer exists.";
   if (!id) return "The configuration does not allow it.";
   return IsKey(*id) ? "Another instance already has this key."
                     : "The configuration does not allow this value.";
 }
 
-bool CInstanceInfce::ReportRefusal(uint32_t id) const {
+bool InstanceInterface::ReportRefusal(uint32_t id) const {
   showMessage(
       "Change Attribute",
       withInserts("Cannot change %1.\n%2", {data_.GetAttributeLabel(id), reasonForRefusal(id)}),

@@ -9,7 +9,7 @@
 namespace snapin {
 
 // Which of the attributes that its type allows an instance shows, and offers to add.
-struct AttribFilterInfce {
+struct InstanceFilter {
   std::vector<uint32_t> hidden = {};
   // Leaves out of the offer what is defined only for other types of service.
   std::optional<int32_t> serviceType = {};
@@ -17,10 +17,10 @@ struct AttribFilterInfce {
 
 // Edits answer false when the engine refuses them, and say nothing. An index counts the values of
 // one attribute from 0.
-class CInstanceInfce {
+class InstanceInterface {
  public:
-  CInstanceInfce(DataInterface& data, int32_t type, const AttributeList& attributes,
-                 AttribFilterInfce filter = {}, bool isReadOnly = false);
+  InstanceInterface(DataInterface& data, int32_t type, const AttributeList& attributes,
+                    InstanceFilter filter = {}, bool isReadOnly = false);
 
   DataInterface& data() const { return data_; }
   int32_t GetEntityType() const { return type_; }
@@ -51,9 +51,9 @@ class CInstanceInfce {
   DataInterface& data_;
   const int32_t type_;
   AttributeList key_;
-  const AttribFilterInfce filter_;
+  const InstanceFilter filter_;
   const bool isReadOnly_;
 };
-using Instance = std::shared_ptr<CInstanceInfce>;
+using Instance = std::shared_ptr<InstanceInterface>;
 
 }  // namespace snapin

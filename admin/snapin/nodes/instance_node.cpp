@@ -21,46 +21,46 @@ int rankOf(const QString& category) {
 
 // An instance that differs from others only in its kind and in the attribute that names it.
 template <NodeKind kKind, uint32_t kNamingAttribute>
-struct NamedInstanceNode : CInstDataObject {
+struct NamedInstanceNode : InstanceNode {
   NamedInstanceNode(DataInterface& data, const BRADM_Entity& entity)
-      : CInstDataObject(entity.attributes.text(kNamingAttribute), kKind,
-                        std::make_shared<CInstanceInfce>(data, entity.type, entity.attributes)) {}
+      : InstanceNode(entity.attributes.text(kNamingAttribute), kKind,
+                     std::make_shared<InstanceInterface>(data, entity.type, entity.attributes)) {}
 };
-using CRDXInfceDataObject =
+using RdxInterfaceNode =
     NamedInstanceNode<kRdxInterfaceKind, kBREM_ATTRIB_KOS_SERVICERDXINTERFACEID>;
-using CUIDMapDataObject = NamedInstanceNode<kUidMapKind, kBREM_ATTRIB_KOS_SERVICEUIDMAP>;
+using UidMapNode = NamedInstanceNode<kUidMapKind, kBREM_ATTRIB_KOS_SERVICEUIDMAP>;
 
 }  // namespace
 
-CInstDataObject::CInstDataObject(QString name, NodeKind kind, Instance instance, Layout layout)
-    : CScopeDataObject(std::move(name), kind, instance->data()),
+InstanceNode::InstanceNode(QString name, NodeKind kind, Instance instance, Layout layout)
+    : ScopeNode(std::move(name), kind, instance->data()),
       instance_(std::move(instance)),
       layout_(layout) {}
 
-Ref<CInstDataObject> CInstDataObject::CreateForEntityType(DataInterface& data,
-                                                          const BRADM_Entity& entity) {
+Ref<InstanceNode> InstanceNode::CreateForEntityType(DataInterface& data,
+                                                    const BRADM_Entity& entity) {
   switch (entity.type) {
-    case kBREM_ENTITY_SERVICE: return makeRef<CSrvcDataObject>(data, entity.attributes, false);
-    case kBREM_ENTITY_PROFILE: return makeRef<CProfDataObject>(data, entity.attributes);
-    case kBREM_ENTITY_SERVICETEMPLATE: return makeRef<CTmplDataObject>(data, entity.attributes);
-    case kBREM_ENTITY_RDXINTERFACE: return makeRef<CRDXInfceDataObject>(data, entity);
-    case kBREM_ENTITY_UIDMAP: return makeRef<CUIDMapDataObject>(data, entity);
+    case kBREM_ENTITY_SERVICE: return makeRef<ServiceNode>(data, entity.attributes, false);
+    case kBREM_ENTITY_PROFILE: return makeRef<ProfileNode>(data, entity.attributes);
+    case kBREM_ENTITY_SERVICETEMPLATE: return makeRef<TemplateNode>(data, entity.attributes);
+    case kBREM_ENTITY_RDXINTERFACE: return makeRef<RdxInterfaceNode>(data, entity);
+    case kBREM_ENTITY_UIDMAP: return makeRef<UidMapNode>(data, entity);
     default: return {};
   }
 }
 
 // Such a node stands for some of the attributes, so it is neither deleted nor described.
-bool CInstDataObject::isPartOfInstance() const {
+bool InstanceNode::isPartOfInstance() const {
   return kind() == kCategoryKind || kind() == kServiceSettingsKind;
 }
 
-QString CInstDataObject::categoryOf(uint32_t id) const {
+QString InstanceNode::categoryOf(uint32_t id) const {
   const BRADMCLT_AttrInfo* definition = data().GetAttributeDefinition(id);
   return definition && !definition->displayGroup.empty() ? fromUtf8(definition->displayGroup)
                                                          : textOf(Text::kInvisible);
 }
 
-void CInstDataObject::OnExpand() {
+void InstanceNode::OnExpand() {
   if (layout_ != Layout::kGrouped) return;
   std::set<std::pair<int, QString>> categories;
   for (const BREM_Attr* value : instance_->GetCurrentAttributes()) {
@@ -69,61 +69,61 @@ void CInstDataObject::OnExpand() {
     categories.emplace(rankOf(category), category);
   }
   for (const auto& [rank, name] : categories)
-    InsertChild(makeRef<CInstDataObject>(name, kCategoryKind, instance_));
+    InsertChild(makeRef<InstanceNode>(name, kCategoryKind, instance_));
 }
 
-std::vector<Column> CInstDataObject::GetColumns() {
+std::vector<Column> InstanceNode::GetColumns() {
   return layout_ == Layout::kGrouped ? resultColumns() : attributeColumns();
 }
 
-void CInstDataObject::OnShow() {
+void InstanceNode::OnShow() {
   if (layout_ == Layout::kGrouped) {
     if (!instance_->IsReadOnly())
       SetDescBarText(
           "An attribute that is not listed has its default. Action, New, Attribute adds it.");
     return;
   }
-  std::vector<Ref<CResultDataObject>> rows;
+  std::vector<Ref<ResultRow>> rows;
   std::map<uint32_t, int32_t> valuesSeen;
   for (const bool isKey : {true, false})
     for (const BREM_Attr* value : instance_->GetCurrentAttributes())
       if (instance_->IsKey(value->id) == isKey && instance_->IsAllowed(value->id) &&
           (kind() != kCategoryKind || categoryOf(value->id) == GetDisplayName()))
-        rows.push_back(makeRef<CAttrDataObject>(instance_, value, valuesSeen[value->id]++));
+        rows.push_back(makeRef<AttributeRow>(instance_, value, valuesSeen[value->id]++));
   SetDescBarText(textOf(Text::kAttributeCount, {rows.size()}));
   SetResultItems(std::move(rows));
 }
 
-Images CInstDataObject::GetImages() {
-  return isPartOfInstance() ? Images{Image::kCategory} : CScopeDataObject::GetImages();
+Images InstanceNode::GetImages() {
+  return isPartOfInstance() ? Images{Image::kCategory} : ScopeNode::GetImages();
 }
 
-void CInstDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void InstanceNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   if (isPartOfInstance()) return;
   enableVerbs(verbs, {MMC_VERB_PASTE, MMC_VERB_PROPERTIES});
   verbs.SetVerbState(MMC_VERB_DELETE, !instance_->IsReadOnly());
 }
 
-void CInstDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void InstanceNode::AddMenuItems(IContextMenuCallback& menu) {
   if (!instance_->IsReadOnly())
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewAttribute,
                 textOf(Text::kAttributeItem), textOf(Text::kAttributeStatus));
-  CScopeDataObject::AddMenuItems(menu);
+  ScopeNode::AddMenuItems(menu);
 }
 
-HRESULT CInstDataObject::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kNewAttribute) return CScopeDataObject::OnMenuCommand(command);
+HRESULT InstanceNode::OnMenuCommand(CommandId command) {
+  if (command != CommandId::kNewAttribute) return ScopeNode::OnMenuCommand(command);
   addAttribute();
   return S_OK;
 }
 
-void CInstDataObject::addAttribute() {
+void InstanceNode::addAttribute() {
   const AttributeFilter isAddable = [this](uint32_t id) { return instance_->IsAddable(id); };
   const QString category = kind() == kCategoryKind ? GetDisplayName() : QString();
   const std::optional<AttributeList> values = data().GetManagerKind() == ManagerKind::kOffline
-                                                  ? CDlgAddAttrib(data(), isAddable, category)
-                                                  : CDlgAddUser(data(), isAddable, category);
+                                                  ? askForAttribute(data(), isAddable, category)
+                                                  : askForUser(data(), isAddable, category);
   if (!values || values->empty()) return;
   for (const BREM_Attr* value : *values) {
     if (!isAddable(value->id))
@@ -136,23 +136,21 @@ void CInstDataObject::addAttribute() {
   // The new row lies one level down: show it.
   Expand();
   const QString itsCategory = categoryOf((*values->begin())->id);
-  const auto holdsRow = [&](CInstDataObject& child) {
-    return child.GetDisplayName() == itsCategory;
-  };
-  if (auto* child = findChild<CInstDataObject>(*this, holdsRow)) child->Select();
+  const auto holdsRow = [&](InstanceNode& child) { return child.GetDisplayName() == itsCategory; };
+  if (auto* child = findChild<InstanceNode>(*this, holdsRow)) child->Select();
 }
 
-void CInstDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void InstanceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   QString type;
   if (const AttributeList* definition = data().GetTypeDefinition(instance_->GetEntityType()))
     type = definition->text(definition->find(kEntityDescription) ? kEntityDescription
                                                                  : +kBREM_ATTRIB_ENTITYNAME);
-  auto* page = new CPageFacts(this, {{"&Type:", type}});
+  auto* page = new FactsPage(this, {{"&Type:", type}});
   page->addValues("&Primary Key:", data(), instance_->GetKeyList());
   sheet.AddPage(textOf(Text::kGeneral), page);
 }
 
-HRESULT CInstDataObject::OnDelete() {
+HRESULT InstanceNode::OnDelete() {
   const bool isGone =
       !isPartOfInstance() && !instance_->IsReadOnly() &&
       confirm(textOf(Text::kDeleteInstance),
@@ -163,22 +161,22 @@ HRESULT CInstDataObject::OnDelete() {
 }
 
 // A service takes its data sources along, and a profile its entries.
-void CInstDataObject::refreshOtherFolders() {
-  for (const Ref<CScopeDataObject>& folder : data().GetConfigurationNode()->children())
+void InstanceNode::refreshOtherFolders() {
+  for (const Ref<ScopeNode>& folder : data().GetConfigurationNode()->children())
     if (folder.get() != GetParentNode()) folder->Refresh();
 }
 
 // What is pasted on an instance goes into its folder.
-HRESULT CInstDataObject::OnQueryPaste(CDataObject& copied) {
+HRESULT InstanceNode::OnQueryPaste(DataObject& copied) {
   return GetParentNode() ? GetParentNode()->OnQueryPaste(copied) : S_FALSE;
 }
 
-HRESULT CInstDataObject::OnPaste(CDataObject& copied) {
+HRESULT InstanceNode::OnPaste(DataObject& copied) {
   return GetParentNode() ? GetParentNode()->OnPaste(copied) : S_FALSE;
 }
 
-std::optional<AttributeList> CInstDataObject::CreateInstance() {
-  std::optional<AttributeList> copy = CDlgAddInstance(data(), instance_->GetKeyList());
+std::optional<AttributeList> InstanceNode::CreateInstance() {
+  std::optional<AttributeList> copy = askForInstance(data(), instance_->GetKeyList());
   if (!copy) return std::nullopt;
   std::map<uint32_t, uint32_t> valuesSeen;
   for (const BREM_Attr* value : instance_->GetCurrentAttributes())

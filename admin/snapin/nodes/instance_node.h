@@ -7,15 +7,15 @@
 
 namespace snapin {
 
-class CInstDataObject : public CScopeDataObject {
+class InstanceNode : public ScopeNode {
  public:
   enum class Layout { kRows, kGrouped };
-  CInstDataObject(QString name, NodeKind kind, Instance instance, Layout layout = Layout::kRows);
+  InstanceNode(QString name, NodeKind kind, Instance instance, Layout layout = Layout::kRows);
 
   // The node of a service, profile, template, interface or map; null for any other type.
-  static Ref<CInstDataObject> CreateForEntityType(DataInterface& data, const BRADM_Entity& entity);
+  static Ref<InstanceNode> CreateForEntityType(DataInterface& data, const BRADM_Entity& entity);
 
-  CInstanceInfce& instance() const { return *instance_; }
+  InstanceInterface& instance() const { return *instance_; }
   // Asks for new keys, and adds a copy of the instance under them. Its attributes, or nothing.
   std::optional<AttributeList> CreateInstance();
 
@@ -29,8 +29,8 @@ class CInstDataObject : public CScopeDataObject {
   HRESULT OnMenuCommand(CommandId command) override;
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
   HRESULT OnDelete() override;
-  HRESULT OnQueryPaste(CDataObject& copied) override;
-  HRESULT OnPaste(CDataObject& copied) override;
+  HRESULT OnQueryPaste(DataObject& copied) override;
+  HRESULT OnPaste(DataObject& copied) override;
 
  protected:
   const Instance instance_;

@@ -18,10 +18,10 @@ constexpr const char* kLevels[] = {"&Fatal errors", "&Errors",      "&Warnings",
 constexpr int32_t kNamedBits = (1 << std::size(kLevels)) - 1;
 constexpr int kBoxesInAColumn = 4;
 
-class CPageLogging : public CPropPage {
+class LoggingPage : public NodePage {
  public:
-  CPageLogging(CScopeDataObject& node, LoggingInterface& logging)
-      : CPropPage(&node), data_(node.data()), logging_(logging), level_(logging.GetLevel()) {
+  LoggingPage(ScopeNode& node, LoggingInterface& logging)
+      : NodePage(&node), data_(node.data()), logging_(logging), level_(logging.GetLevel()) {
     auto* form = new QFormLayout(this);
     if (level_)
       addBoxes(*form);
@@ -80,9 +80,8 @@ class CPageLogging : public CPropPage {
 
 }  // namespace
 
-void addLoggingPage(IPropertySheetCallback& sheet, CScopeDataObject& node,
-                    LoggingInterface& logging) {
-  sheet.AddPage(textOf(Text::kDebugLogLevel), new CPageLogging(node, logging));
+void addLoggingPage(IPropertySheetCallback& sheet, ScopeNode& node, LoggingInterface& logging) {
+  sheet.AddPage(textOf(Text::kDebugLogLevel), new LoggingPage(node, logging));
 }
 
 }  // namespace snapin

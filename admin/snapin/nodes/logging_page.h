@@ -19,8 +19,7 @@ struct LoggingInterface {
 };
 
 // The page holds `node`, which must keep `logging` alive.
-void addLoggingPage(IPropertySheetCallback& sheet, CScopeDataObject& node,
-                    LoggingInterface& logging);
+void addLoggingPage(IPropertySheetCallback& sheet, ScopeNode& node, LoggingInterface& logging);
 
 // The list that carries a level, to the configuration or to a service.
 inline AttributeList logLevelValue(int32_t level) {

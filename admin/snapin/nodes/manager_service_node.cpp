@@ -9,38 +9,38 @@
 namespace snapin {
 namespace {
 
-CMgrSrvcDataObject* FindServiceNode(DataInterface& data, const std::string& name) {
-  const CScopeDataObject* folder = findFolder(data, kServicesKind);
-  const auto hasName = [&](CMgrSrvcDataObject& node) { return node.service().GetName() == name; };
-  return folder ? findChild<CMgrSrvcDataObject>(*folder, hasName) : nullptr;
+ManagerServiceNode* FindServiceNode(DataInterface& data, const std::string& name) {
+  const ScopeNode* folder = findFolder(data, kServicesKind);
+  const auto hasName = [&](ManagerServiceNode& node) { return node.service().GetName() == name; };
+  return folder ? findChild<ManagerServiceNode>(*folder, hasName) : nullptr;
 }
 
 bool showNewState(DataInterface& data, const std::string& name) {
   data.WaitAfterUpdate();
-  if (CMgrSrvcDataObject* node = FindServiceNode(data, name))
+  if (ManagerServiceNode* node = FindServiceNode(data, name))
     data.UpdateAllViews(*node, Hint::kRefresh);
   return true;
 }
 
 }  // namespace
 
-CMgrSrvcDataObject::CMgrSrvcDataObject(DataInterface& data, const AttributeList& attributes)
-    : CScopeDataObject({}, kManagerServiceKind, data),
-      service_(std::make_shared<ServiceManagerInfce>(
+ManagerServiceNode::ManagerServiceNode(DataInterface& data, const AttributeList& attributes)
+    : ScopeNode({}, kManagerServiceKind, data),
+      service_(std::make_shared<RunningServiceInterface>(
           data, attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME))),
-      configuration_(makeRef<CSrvcDataObject>(data, attributes, true)),
+      configuration_(makeRef<ServiceNode>(data, attributes, true)),
       isAgent_(admin::isAgent(attributes)) {
   service_->Update();
   showState();
   service_->onStateChanged = [this] { showState(); };
 }
 
-CMgrSrvcDataObject::~CMgrSrvcDataObject() { service_->onStateChanged = {}; }
+ManagerServiceNode::~ManagerServiceNode() { service_->onStateChanged = {}; }
 
-bool CMgrSrvcDataObject::canStartAndStop() const { return !isAgent_ && data().CanManageServices(); }
+bool ManagerServiceNode::canStartAndStop() const { return !isAgent_ && data().CanManageServices(); }
 
 // A node further down may be the one that notices the change, so the others are left as they are.
-void CMgrSrvcDataObject::showState() {
+void ManagerServiceNode::showState() {
   const char* state = data().IsSessionLost()  ? "unknown"
                       : service_->IsActive()  ? "active"
                       : service_->IsHanging() ? "not responding"
@@ -52,46 +52,46 @@ void CMgrSrvcDataObject::showState() {
   if (IsExpanded()) insertMonitors();
 }
 
-void CMgrSrvcDataObject::insertMonitors() {
+void ManagerServiceNode::insertMonitors() {
   if (!service_->IsActive()) return;
-  InsertChild(makeRef<CMonDataObject>(service_));
+  InsertChild(makeRef<MonitorNode>(service_));
   if (kSharedMonitorView.isOn(data()) && data().GetManagerKind() == ManagerKind::kLocal)
-    InsertChild(makeRef<CShMonDataObject>(*service_));
+    InsertChild(makeRef<SharedMonitorNode>(*service_));
 }
 
-void CMgrSrvcDataObject::deleteChildOfKind(NodeKind kind) {
-  const auto isOfKind = [&](CScopeDataObject& child) { return child.kind() == kind; };
-  if (auto* child = findChild<CScopeDataObject>(*this, isOfKind)) DeleteChild(*child);
+void ManagerServiceNode::deleteChildOfKind(NodeKind kind) {
+  const auto isOfKind = [&](ScopeNode& child) { return child.kind() == kind; };
+  if (auto* child = findChild<ScopeNode>(*this, isOfKind)) DeleteChild(*child);
 }
 
-void CMgrSrvcDataObject::OnExpand() {
+void ManagerServiceNode::OnExpand() {
   InsertChild(configuration_);
   insertMonitors();
-  auto trace = makeRef<CLogDataObject>(service_);
+  auto trace = makeRef<EventTraceNode>(service_);
   if (!trace->location().isEmpty() || trace->hasProfile()) InsertChild(trace);
 }
 
-bool CMgrSrvcDataObject::Reload() {
+bool ManagerServiceNode::Reload() {
   service_->Update();
   return false;
 }
 
-QString CMgrSrvcDataObject::GetTypeText() {
+QString ManagerServiceNode::GetTypeText() {
   if (data().IsSessionLost()) return "Service (its Agent cannot be asked)";
   if (service_->IsHanging()) return "Service that doesn't respond";
   return service_->IsActive() ? "Active Service" : "Inactive Service";
 }
 
-Images CMgrSrvcDataObject::GetImages() {
+Images ManagerServiceNode::GetImages() {
   if (data().IsSessionLost()) return {Image::kNotConnected};
   return {service_->IsActive() ? Image::kRunningService : Image::kStoppedService};
 }
 
-ResultView CMgrSrvcDataObject::GetResultViewType() {
+ResultView ManagerServiceNode::GetResultViewType() {
   return {.isTaskpad = !isAgent_ && data().IsTaskpadPreferred()};
 }
 
-Taskpad CMgrSrvcDataObject::GetTaskpad() {
+Taskpad ManagerServiceNode::GetTaskpad() {
   Taskpad pad{GetKey(), GetTypeText(), {}};
   if (!canStartAndStop()) return pad;
   pad.tasks = {hasProcess()
@@ -102,13 +102,13 @@ Taskpad CMgrSrvcDataObject::GetTaskpad() {
   return pad;
 }
 
-void CMgrSrvcDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void ManagerServiceNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
   verbs.SetVerbState(MMC_VERB_DELETE, !hasProcess() && !data().IsSessionLost());
 }
 
-void CMgrSrvcDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void ManagerServiceNode::AddMenuItems(IContextMenuCallback& menu) {
   AddMenuSeparator(menu);
   if (canStartAndStop()) {
     const QString name = menuText(GetKey());
@@ -123,10 +123,10 @@ void CMgrSrvcDataObject::AddMenuItems(IContextMenuCallback& menu) {
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kSharedMonitor,
                 "&Shared Monitor", "View the shared monitor",
                 checkedIf(kSharedMonitorView.isOn(data())));
-  CScopeDataObject::AddMenuItems(menu);
+  ScopeNode::AddMenuItems(menu);
 }
 
-HRESULT CMgrSrvcDataObject::OnMenuCommand(CommandId command) {
+HRESULT ManagerServiceNode::OnMenuCommand(CommandId command) {
   switch (command) {
     case CommandId::kStartService: data().StartService(service_->GetKeyList()); break;
     case CommandId::kStopService: data().StopService(service_->GetKeyList()); break;
@@ -135,12 +135,12 @@ HRESULT CMgrSrvcDataObject::OnMenuCommand(CommandId command) {
       Refresh();
       break;
     case CommandId::kCloseTrace: deleteChildOfKind(kEventTraceKind); break;
-    default: return CScopeDataObject::OnMenuCommand(command);
+    default: return ScopeNode::OnMenuCommand(command);
   }
   return S_OK;
 }
 
-void CMgrSrvcDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void ManagerServiceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   sheet.SetTitle(withInserts("%1 Properties", {GetKey()}));
   addServiceGeneralPage(sheet, *this, *configuration_);
   addServiceAdvancedPage(sheet, *this, *configuration_);
@@ -149,7 +149,7 @@ void CMgrSrvcDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
 }
 
 // An "inactive" one may have been started meanwhile. Once deleted, it could not be stopped.
-HRESULT CMgrSrvcDataObject::OnDelete() {
+HRESULT ManagerServiceNode::OnDelete() {
   const bool runs = data().HasProcess(service_->GetName());
   if (data().IsSessionLost()) return S_FALSE;
   if (!runs) return configuration_->OnDelete();
@@ -164,19 +164,19 @@ HRESULT CMgrSrvcDataObject::OnDelete() {
 
 // ---- The folder ----
 
-CSREDataObject::CSREDataObject(DataInterface& data)
-    : CEntDataObject(textOf(Text::kServices), kServicesKind, data, kBREM_ENTITY_SERVICE) {}
+ServicesFolder::ServicesFolder(DataInterface& data)
+    : EntityFolder(textOf(Text::kServices), kServicesKind, data, kBREM_ENTITY_SERVICE) {}
 
-void CSREDataObject::OnExpand() {
+void ServicesFolder::OnExpand() {
   Entities services = instancesOf(data(), kBREM_ENTITY_SERVICE);
   std::ranges::stable_partition(services, admin::isAgent, &BRADM_Entity::attributes);
   for (const BRADM_Entity& service : services)
-    InsertChild(makeRef<CMgrSrvcDataObject>(data(), service.attributes));
+    InsertChild(makeRef<ManagerServiceNode>(data(), service.attributes));
 }
 
-void CSREDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void ServicesFolder::AddMenuItems(IContextMenuCallback& menu) {
   AddAutoRefreshMenuItems(menu);
-  CEntDataObject::AddMenuItems(menu);
+  EntityFolder::AddMenuItems(menu);
 }
 
 // ---- Starting and stopping ----

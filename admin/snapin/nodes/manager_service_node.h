@@ -9,10 +9,10 @@
 
 namespace snapin {
 
-class CMgrSrvcDataObject : public CScopeDataObject {
+class ManagerServiceNode : public ScopeNode {
  public:
-  CMgrSrvcDataObject(DataInterface& data, const AttributeList& attributes);
-  ~CMgrSrvcDataObject() override;
+  ManagerServiceNode(DataInterface& data, const AttributeList& attributes);
+  ~ManagerServiceNode() override;
 
   QString GetKey() override { return fromUtf8(service_->GetName()); }
   QString GetTypeText() override;
@@ -27,7 +27,7 @@ class CMgrSrvcDataObject : public CScopeDataObject {
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
   HRESULT OnDelete() override;
 
-  ServiceManagerInfce& service() const { return *service_; }
+  RunningServiceInterface& service() const { return *service_; }
 
  private:
   bool canStartAndStop() const;
@@ -37,13 +37,13 @@ class CMgrSrvcDataObject : public CScopeDataObject {
   void deleteChildOfKind(NodeKind kind);
 
   const RunningService service_;
-  const Ref<CSrvcDataObject> configuration_;
+  const Ref<ServiceNode> configuration_;
   const bool isAgent_;
 };
 
-class CSREDataObject : public CEntDataObject {
+class ServicesFolder : public EntityFolder {
  public:
-  explicit CSREDataObject(DataInterface& data);
+  explicit ServicesFolder(DataInterface& data);
 
   // The agent comes first.
   void OnExpand() override;

@@ -6,10 +6,10 @@
 
 namespace snapin {
 
-CMonDataObject::CMonDataObject(const RunningService& service)
-    : CNodeDataObject(textOf(Text::kMonitor), kMonitorKind, service, service->GetMonitorPath()) {}
+MonitorNode::MonitorNode(const RunningService& service)
+    : MonitorTreeNode(textOf(Text::kMonitor), kMonitorKind, service, service->GetMonitorPath()) {}
 
-bool CMonDataObject::Reload() {
+bool MonitorNode::Reload() {
   if (kRawMonitor.isOn(data()))
     service_->Query([](MonitorEngine& monitor) { monitor.QueueRoot(true); });
   else if (isLoaded())
@@ -19,48 +19,48 @@ bool CMonDataObject::Reload() {
   return false;
 }
 
-void CMonDataObject::OnExpand() {
+void MonitorNode::OnExpand() {
   EnsureLoaded(kPreloadService);
   if (!kRawMonitor.isOn(data())) {
     InsertMissingChildren([this](const std::string& name, std::string path) {
       return name == "Sessions" ? makeActiveSessionsNode(service_, std::move(path)) : nullptr;
     });
   } else if (service_->tree() && children().empty()) {
-    InsertChild(makeRef<CNodeDataObject>("root", kRawMonitorKind, service_, "root"));
+    InsertChild(makeRef<MonitorTreeNode>("root", kRawMonitorKind, service_, "root"));
   }
 }
 
 // Empty when there is something to list.
-QString CMonDataObject::noticePage() const {
+QString MonitorNode::noticePage() const {
   if (treeNode()) return {};
   return MakeResUrl(service_->WouldExposePassword() && !service_->tree() ? "monitor_needs_tls.htm"
                                                                          : "html1.htm");
 }
 
-ResultView CMonDataObject::GetResultViewType() {
+ResultView MonitorNode::GetResultViewType() {
   EnsureLoaded(kPreloadService);
   return {.page = shownPage_ = noticePage()};
 }
 
-void CMonDataObject::OnShow() {
+void MonitorNode::OnShow() {
   if (shownPage_.isEmpty()) ShowItems(CounterRows("Sessions"), Text::kItemCount);
 }
 
-void CMonDataObject::Refresh() {
-  CNodeDataObject::Refresh();
+void MonitorNode::Refresh() {
+  MonitorTreeNode::Refresh();
   if (IsShown() && noticePage() != shownPage_) Select();
 }
 
-void CMonDataObject::AddMenuItems(IContextMenuCallback& menu) {
-  CNodeDataObject::AddMenuItems(menu);
+void MonitorNode::AddMenuItems(IContextMenuCallback& menu) {
+  MonitorTreeNode::AddMenuItems(menu);
   if (data().IsSettingEnabled("EnableRawView"))
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kRawView,
                 textOf(Text::kRawViewItem), textOf(Text::kRawMonitorStatus),
                 checkedIf(kRawMonitor.isOn(data())));
 }
 
-HRESULT CMonDataObject::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kRawView) return CNodeDataObject::OnMenuCommand(command);
+HRESULT MonitorNode::OnMenuCommand(CommandId command) {
+  if (command != CommandId::kRawView) return MonitorTreeNode::OnMenuCommand(command);
   kRawMonitor.toggle(data());
   DeleteAllChildren();
   return OnRefresh();

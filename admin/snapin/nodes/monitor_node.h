@@ -6,9 +6,9 @@
 
 namespace snapin {
 
-class CMonDataObject : public CNodeDataObject {
+class MonitorNode : public MonitorTreeNode {
  public:
-  explicit CMonDataObject(const RunningService& service);
+  explicit MonitorNode(const RunningService& service);
 
   Images GetImages() override { return {Image::kMonitor}; }
   void OnExpand() override;

@@ -27,38 +27,38 @@ QString countOrNotAvailable(const QString& count) {
 
 }  // namespace
 
-CCntrDataObject::CCntrDataObject(const TREE_Info& node, const AttribInfoInfce& names)
-    : CResultDataObject(fromUtf8(node.name), Image::kCounter,
-                        textOf(typeOfCounter(*node.attributes.begin())),
-                        AttrValueToString(*node.attributes.begin())),
+CounterRow::CounterRow(const TREE_Info& node, const AttributeInformation& names)
+    : ResultRow(fromUtf8(node.name), Image::kCounter,
+                textOf(typeOfCounter(*node.attributes.begin())),
+                AttrValueToString(*node.attributes.begin())),
       names_(names),
       values_(node.attributes) {}
 
-CCntrDataObject::CCntrDataObject(const BREM_Attr* value, const AttribInfoInfce& names)
-    : CResultDataObject(names.GetAttributeDisplayName(value->id), Image::kCounter,
-                        textOf(typeOfValue(value)), AttrValueToString(value)),
+CounterRow::CounterRow(const BREM_Attr* value, const AttributeInformation& names)
+    : ResultRow(names.GetAttributeDisplayName(value->id), Image::kCounter,
+                textOf(typeOfValue(value)), AttrValueToString(value)),
       names_(names) {}
 
-void CCntrDataObject::OnSelect(IConsoleVerb& verbs) {
+void CounterRow::OnSelect(IConsoleVerb& verbs) {
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   if (values_) offerProperties(verbs);
 }
 
-void CCntrDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void CounterRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
   if (!values_) return;
   AttributeList listed;
   for (const BREM_Attr* value : *values_)
     if (value->id != kBREM_MONATTRIB_INDEX && value->id != kBREM_MONATTRIB_OFFSET)
       listed.add(value);
-  auto* page = new CPageFacts(this, {{"&Name:", GetDisplayName()}, {"&Type:", GetTypeText()}});
+  auto* page = new FactsPage(this, {{"&Name:", GetDisplayName()}, {"&Type:", GetTypeText()}});
   page->addValues("&Values:", names_, listed);
   sheet.AddPage(textOf(Text::kGeneral), page);
 }
 
 // ---- Statements ----
 
-CStmtDataObject::CStmtDataObject(const TREE_Node& statement)
-    : CResultDataObject(fromUtf8(statement.info.name), Image::kStatement) {
+StatementRow::StatementRow(const TREE_Node& statement)
+    : ResultRow(fromUtf8(statement.info.name), Image::kStatement) {
   for (const TREE_Node* child = statement.firstChild; child; child = child->nextSibling) {
     const QString value = AttrValueToString(*child->info.attributes.begin());
     if (child->info.name == "sql (last)") sql_ = value;
@@ -68,34 +68,34 @@ CStmtDataObject::CStmtDataObject(const TREE_Node& statement)
   firstColumn_ = sql_.simplified();
 }
 
-std::vector<Column> CStmtDataObject::columns() {
+std::vector<Column> StatementRow::columns() {
   return {{textOf(Text::kStatementId), 100},
           {textOf(Text::kLastSqlString), 200},
           {textOf(Text::kAffectedRows), 100},
           {textOf(Text::kFetchedRows), 100}};
 }
 
-QString CStmtDataObject::GetColumnText(int column) {
-  return column == 3 ? fetchedRows_ : CResultDataObject::GetColumnText(column);
+QString StatementRow::GetColumnText(int column) {
+  return column == 3 ? fetchedRows_ : ResultRow::GetColumnText(column);
 }
 
-HRESULT CStmtDataObject::CompareResultItem(CDataObject& other, int column, int& order) {
+HRESULT StatementRow::CompareResultItem(DataObject& other, int column, int& order) {
   order = CompareResultTexts(GetColumnText(column), other.GetColumnText(column));
   return S_OK;
 }
 
-void CStmtDataObject::OnSelect(IConsoleVerb& verbs) {
+void StatementRow::OnSelect(IConsoleVerb& verbs) {
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   offerProperties(verbs);
 }
 
-void CStmtDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void StatementRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
   sheet.SetTitle(textOf(Text::kStatementProperties));
   sheet.AddPage(textOf(Text::kGeneral),
-                new CPageFacts(this, {{"Statement Id:", GetDisplayName()},
-                                      {"SQL String:", sql_, true},
-                                      {"Affected Rows:", countOrNotAvailable(secondColumn_)},
-                                      {"Fetched Rows:", countOrNotAvailable(fetchedRows_)}}));
+                new FactsPage(this, {{"Statement Id:", GetDisplayName()},
+                                     {"SQL String:", sql_, true},
+                                     {"Affected Rows:", countOrNotAvailable(secondColumn_)},
+                                     {"Fetched Rows:", countOrNotAvailable(fetchedRows_)}}));
 }
 
 }  // namespace snapin

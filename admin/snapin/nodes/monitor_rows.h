@@ -7,28 +7,28 @@
 
 namespace snapin {
 
-class CCntrDataObject : public CResultDataObject {
+class CounterRow : public ResultRow {
  public:
   // A node of the tree, with its first value; its page lists them all.
-  CCntrDataObject(const TREE_Info& node, const AttribInfoInfce& names);
+  CounterRow(const TREE_Info& node, const AttributeInformation& names);
   // One attribute of a raw node. It has no page.
-  CCntrDataObject(const BREM_Attr* value, const AttribInfoInfce& names);
+  CounterRow(const BREM_Attr* value, const AttributeInformation& names);
 
   void OnSelect(IConsoleVerb& verbs) override;
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
-  const AttribInfoInfce& names_;
+  const AttributeInformation& names_;
   std::optional<AttributeList> values_;
 };
 
-class CStmtDataObject : public CResultDataObject {
+class StatementRow : public ResultRow {
  public:
-  explicit CStmtDataObject(const TREE_Node& statement);
+  explicit StatementRow(const TREE_Node& statement);
   static std::vector<Column> columns();
 
   QString GetColumnText(int column) override;
-  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
   void OnSelect(IConsoleVerb& verbs) override;
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
 

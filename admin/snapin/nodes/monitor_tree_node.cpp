@@ -54,27 +54,27 @@ Text typeOfNode(const TREE_Node* node) {
 
 }  // namespace
 
-CNodeDataObject::CNodeDataObject(QString name, NodeKind kind, RunningService service,
+MonitorTreeNode::MonitorTreeNode(QString name, NodeKind kind, RunningService service,
                                  std::string path)
-    : CScopeDataObject(std::move(name), kind, service->data()),
+    : ScopeNode(std::move(name), kind, service->data()),
       service_(std::move(service)),
       path_(std::move(path)) {}
 
 // ---- Fetching ----
 
-void CNodeDataObject::EnsureLoaded(PreloadLevel level) {
+void MonitorTreeNode::EnsureLoaded(PreloadLevel level) {
   if (isLoaded()) return;
   if (data().DetailLevelAtLeast(level) || !treeNode()) Reload();
   loadedGeneration_ = service_->generation();
 }
 
-bool CNodeDataObject::Fetch(bool deep) {
+bool MonitorTreeNode::Fetch(bool deep) {
   const int generation = service_->generation();
   std::vector<SavedNode> saved = SaveSubtree(deep ? nullptr : treeNode());
   const auto reply =
       service_->Query([&](MonitorEngine& monitor) { monitor.QueueChildren(path_, deep); });
   loadedGeneration_ = service_->generation();
-  if (reply != ServiceManagerInfce::Reply::kAnswered) {
+  if (reply != RunningServiceInterface::Reply::kAnswered) {
     if (TREE_Node* node = service_->FindNode(path_)) TREE_Node_Delete(service_->tree(), node, true);
     return false;
   }
@@ -83,19 +83,18 @@ bool CNodeDataObject::Fetch(bool deep) {
   return treeNode();
 }
 
-bool CNodeDataObject::Reload() { return !Fetch(data().GetOption(Option::kRefreshChildren)); }
+bool MonitorTreeNode::Reload() { return !Fetch(data().GetOption(Option::kRefreshChildren)); }
 
-void CNodeDataObject::Refresh() {
-  if (!IsInTree() || !data().GetOption(Option::kOptimizeRefresh))
-    return CScopeDataObject::Refresh();
+void MonitorTreeNode::Refresh() {
+  if (!IsInTree() || !data().GetOption(Option::kOptimizeRefresh)) return ScopeNode::Refresh();
   RefreshTree();
   if (IsShown()) OnShow();
 }
 
 // Their data came with this node's answer, so none of them asks.
-void CNodeDataObject::RefreshChildren() {
-  for (const Ref<CScopeDataObject>& each : std::vector(children())) {
-    auto& child = static_cast<CNodeDataObject&>(*each);
+void MonitorTreeNode::RefreshChildren() {
+  for (const Ref<ScopeNode>& each : std::vector(children())) {
+    auto& child = static_cast<MonitorTreeNode&>(*each);
     if (!child.treeNode()) {
       DeleteChild(child);
       continue;
@@ -107,11 +106,11 @@ void CNodeDataObject::RefreshChildren() {
 
 // ---- Showing ----
 
-void CNodeDataObject::InsertMissingChildren(
-    const std::function<Ref<CNodeDataObject>(const std::string& name, std::string path)>& make) {
+void MonitorTreeNode::InsertMissingChildren(
+    const std::function<Ref<MonitorTreeNode>(const std::string& name, std::string path)>& make) {
   std::unordered_set<std::string_view> present;
-  for (const Ref<CScopeDataObject>& child : children())
-    present.insert(static_cast<CNodeDataObject&>(*child).path_);
+  for (const Ref<ScopeNode>& child : children())
+    present.insert(static_cast<MonitorTreeNode&>(*child).path_);
   const TREE_Node* node = treeNode();
   for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
        child = child->nextSibling)
@@ -119,53 +118,53 @@ void CNodeDataObject::InsertMissingChildren(
       InsertChild(make(child->info.name, std::move(path)));
 }
 
-CNodeDataObject::Rows CNodeDataObject::CounterRows(std::string_view folder) const {
+MonitorTreeNode::Rows MonitorTreeNode::CounterRows(std::string_view folder) const {
   Rows rows;
   const TREE_Node* node = treeNode();
   for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
        child = child->nextSibling)
     if (child->info.name != folder && child->info.name != "Parameters")
-      rows.push_back(makeRef<CCntrDataObject>(child->info, data()));
+      rows.push_back(makeRef<CounterRow>(child->info, data()));
   return rows;
 }
 
-void CNodeDataObject::ShowItems(Rows rows, Text description) {
+void MonitorTreeNode::ShowItems(Rows rows, Text description) {
   SetDescBarText(textOf(description, {rows.size() + children().size()}));
   SetResultItems(std::move(rows));
 }
 
 // ---- The raw node ----
 
-void CNodeDataObject::OnExpand() {
+void MonitorTreeNode::OnExpand() {
   InsertMissingChildren([this](const std::string& name, std::string path) {
-    return makeRef<CNodeDataObject>(fromUtf8(name), kRawMonitorKind, service_, std::move(path));
+    return makeRef<MonitorTreeNode>(fromUtf8(name), kRawMonitorKind, service_, std::move(path));
   });
 }
 
-void CNodeDataObject::OnShow() {
+void MonitorTreeNode::OnShow() {
   Rows rows;
   if (const TREE_Node* node = treeNode())
     for (const BREM_Attr* value : node->info.attributes)
-      rows.push_back(makeRef<CCntrDataObject>(value, data()));
+      rows.push_back(makeRef<CounterRow>(value, data()));
   ShowItems(std::move(rows), Text::kItemCount);
 }
 
-void CNodeDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void MonitorTreeNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   verbs.SetVerbState(MMC_VERB_PROPERTIES, kind() == kRawMonitorKind || kind() == kSessionKind);
 }
 
-void CNodeDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void MonitorTreeNode::AddMenuItems(IContextMenuCallback& menu) {
   AddAutoRefreshMenuItems(menu);
-  CScopeDataObject::AddMenuItems(menu);
+  ScopeNode::AddMenuItems(menu);
 }
 
-void CNodeDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void MonitorTreeNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   sheet.AddPage(textOf(Text::kGeneral),
-                new CPageFacts(this, {{"&Name:", GetDisplayName()},
-                                      {"&Type:", textOf(typeOfNode(treeNode()))},
-                                      {"&Path:", fromUtf8(path_)}}));
+                new FactsPage(this, {{"&Name:", GetDisplayName()},
+                                     {"&Type:", textOf(typeOfNode(treeNode()))},
+                                     {"&Path:", fromUtf8(path_)}}));
 }
 
 }  // namespace snapin

@@ -12,9 +12,9 @@ namespace snapin {
 
 enum PreloadLevel { kPreloadService = 2, kPreloadSessions, kPreloadSession, kPreloadStatements };
 
-class CNodeDataObject : public CScopeDataObject {
+class MonitorTreeNode : public ScopeNode {
  public:
-  CNodeDataObject(QString name, NodeKind kind, RunningService service, std::string path);
+  MonitorTreeNode(QString name, NodeKind kind, RunningService service, std::string path);
 
   QString GetKey() override { return fromUtf8(path_); }
   void OnExpand() override;
@@ -29,7 +29,7 @@ class CNodeDataObject : public CScopeDataObject {
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
 
  protected:
-  using Rows = std::vector<Ref<CResultDataObject>>;
+  using Rows = std::vector<Ref<ResultRow>>;
 
   // Null when the tree has none. It lasts until the next request.
   const TREE_Node* treeNode() const { return service_->FindNode(path_); }
@@ -43,7 +43,7 @@ class CNodeDataObject : public CScopeDataObject {
   bool Fetch(bool deep);
   // Inserts what `make` gives for each child in the tree that has no node yet.
   void InsertMissingChildren(
-      const std::function<Ref<CNodeDataObject>(const std::string& name, std::string path)>& make);
+      const std::function<Ref<MonitorTreeNode>(const std::string& name, std::string path)>& make);
   // A row for each child in the tree, but for the parameters and the folder of that name.
   Rows CounterRows(std::string_view folder) const;
   void ShowItems(Rows rows, Text description);

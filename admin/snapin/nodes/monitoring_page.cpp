@@ -31,10 +31,10 @@ const Group kGroups[] = {{"Service Monitoring", "service", {0, 1, 3}, {4, 13}},
 constexpr size_t kEntriesNeeded = 38;
 constexpr int kColumns = 3;
 
-class CPageMonProfile final : public CPageGeneratedProfile {
+class MonitoringProfilePage final : public GeneratedProfilePage {
  public:
-  CPageMonProfile(CDataObject& row, CProfDataObject& profile)
-      : CPageGeneratedProfile(row, profile) {
+  MonitoringProfilePage(DataObject& row, ProfileNode& profile)
+      : GeneratedProfilePage(row, profile) {
     if (set_ && set_->entries.size() < kEntriesNeeded) set_.reset();
     auto* column = new QVBoxLayout(this);
     if (!set_) {
@@ -115,8 +115,8 @@ class CPageMonProfile final : public CPageGeneratedProfile {
 
 }  // namespace
 
-void addMonitoringPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile) {
-  sheet.AddPage("Enable Monitoring", new CPageMonProfile(row, profile));
+void addMonitoringPage(IPropertySheetCallback& sheet, DataObject& row, ProfileNode& profile) {
+  sheet.AddPage("Enable Monitoring", new MonitoringProfilePage(row, profile));
 }
 
 }  // namespace snapin

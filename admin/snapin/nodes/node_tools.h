@@ -33,17 +33,16 @@ inline void offerProperties(IConsoleVerb& verbs) {
 
 // The first child of that class which `isWanted`, or null.
 template <typename Node>
-Node* findChild(const CScopeDataObject& parent, const auto& isWanted) {
-  for (const Ref<CScopeDataObject>& child : parent.children())
+Node* findChild(const ScopeNode& parent, const auto& isWanted) {
+  for (const Ref<ScopeNode>& child : parent.children())
     if (auto* node = dynamic_cast<Node*>(child.get()); node && isWanted(*node)) return node;
   return nullptr;
 }
 
 // A folder of the manager's configuration node; null while that has none of the kind.
-inline CScopeDataObject* findFolder(DataInterface& data, NodeKind kind) {
-  return findChild<CScopeDataObject>(
-      *data.GetConfigurationNode(),
-      [&](const CScopeDataObject& folder) { return folder.kind() == kind; });
+inline ScopeNode* findFolder(DataInterface& data, NodeKind kind) {
+  return findChild<ScopeNode>(*data.GetConfigurationNode(),
+                              [&](const ScopeNode& folder) { return folder.kind() == kind; });
 }
 
 // Empty for a type that is not loaded. They last until the next edit.

@@ -9,12 +9,11 @@
 
 namespace snapin {
 
-CProfDataObject::CProfDataObject(DataInterface& data, const AttributeList& attributes)
-    : CInstDataObject(
-          attributes.text(kBREM_ATTRIB_PROFILEDESCRIPTION), kProfileKind,
-          std::make_shared<CInstanceInfce>(
-              data, kBREM_ENTITY_PROFILE, attributes,
-              AttribFilterInfce{{kBREM_ATTRIB_PROFILEID, kBREM_ATTRIB_PROFILEDESCRIPTION}})) {
+ProfileNode::ProfileNode(DataInterface& data, const AttributeList& attributes)
+    : InstanceNode(attributes.text(kBREM_ATTRIB_PROFILEDESCRIPTION), kProfileKind,
+                   std::make_shared<InstanceInterface>(
+                       data, kBREM_ENTITY_PROFILE, attributes,
+                       InstanceFilter{{kBREM_ATTRIB_PROFILEID, kBREM_ATTRIB_PROFILEDESCRIPTION}})) {
   const BRADM_Entity profile{kBREM_ENTITY_PROFILE, attributes};
   descriptor_ = admin::counterSetOf(profile, admin::ProfileClass::kMonitoring);
   if (!descriptor_) {
@@ -25,7 +24,7 @@ CProfDataObject::CProfDataObject(DataInterface& data, const AttributeList& attri
     TraceStream(TraceStream::kError) << textOf(Text::kNoProfileId);
 }
 
-QString CProfDataObject::GetTypeText() {
+QString ProfileNode::GetTypeText() {
   constexpr Text kTexts[] = {Text::kMonitoringProfile, Text::kEventTraceProfile,
                              Text::kUnrecognizedProfile};
   return textOf(kTexts[int(kind_)]);
@@ -33,26 +32,26 @@ QString CProfDataObject::GetTypeText() {
 
 // ---- Its services ----
 
-bool CProfDataObject::IsEnabledForService(const std::string& service) const {
+bool ProfileNode::IsEnabledForService(const std::string& service) const {
   return data().IsServiceInProfile(instance_->GetKeyList(), keyOfService(service));
 }
 
-bool CProfDataObject::SetEnabledForService(const std::string& service, bool isEnabled) {
+bool ProfileNode::SetEnabledForService(const std::string& service, bool isEnabled) {
   if (IsEnabledForService(service) == isEnabled) return false;
   if (!isEnabled && kind_ != ProfileKind::kUnrecognized) return RemoveInstance();
   return data().SetServiceInProfile(instance_->GetKeyList(), keyOfService(service), isEnabled);
 }
 
-bool CProfDataObject::RemoveInstance() {
+bool ProfileNode::RemoveInstance() {
   const Ref self(this);
   if (!instance_->RemoveInstance()) return false;
-  const auto isThis = [this](CProfDataObject& node) { return node.number() == number(); };
-  if (CScopeDataObject* folder = findFolder(data(), kProfilesKind))
-    if (auto* node = findChild<CProfDataObject>(*folder, isThis)) folder->DeleteChild(*node);
+  const auto isThis = [this](ProfileNode& node) { return node.number() == number(); };
+  if (ScopeNode* folder = findFolder(data(), kProfilesKind))
+    if (auto* node = findChild<ProfileNode>(*folder, isThis)) folder->DeleteChild(*node);
   return true;
 }
 
-HRESULT CProfDataObject::OnDelete() {
+HRESULT ProfileNode::OnDelete() {
   const bool isGone =
       confirm(textOf(Text::kDeleteProfile),
               textOf(Text::kDeleteProfileQuestion, {GetDisplayName()}), Answer::kNo) &&
@@ -60,28 +59,27 @@ HRESULT CProfDataObject::OnDelete() {
   return isGone ? S_OK : S_FALSE;
 }
 
-std::vector<Ref<CProfDataObject>> profilesOfService(DataInterface& data,
-                                                    const std::string& service) {
-  std::vector<Ref<CProfDataObject>> profiles;
+std::vector<Ref<ProfileNode>> profilesOfService(DataInterface& data, const std::string& service) {
+  std::vector<Ref<ProfileNode>> profiles;
   for (const BRADM_Entity& profile : instancesOf(data, kBREM_ENTITY_PROFILE))
     if (admin::isEnabledFor(profile, service))
-      profiles.push_back(makeRef<CProfDataObject>(data, profile.attributes));
+      profiles.push_back(makeRef<ProfileNode>(data, profile.attributes));
   return profiles;
 }
 
 // ---- Its actions ----
 
-AttributeList CProfDataObject::GetActionKey(int32_t event, int32_t level) const {
+AttributeList ProfileNode::GetActionKey(int32_t event, int32_t level) const {
   return AttributeList(instance_->GetKeyList())
       .add(kBREM_ATTRIB_PROFILEENTRYEVENTID, event)
       .add(kBREM_ATTRIB_PROFILEENTRYDESTINATION, level);
 }
 
-const AttributeList* CProfDataObject::FindAction(int32_t event, int32_t level) const {
+const AttributeList* ProfileNode::FindAction(int32_t event, int32_t level) const {
   return data().FindInstance(kBREM_ENTITY_PROFILEENTRY, GetActionKey(event, level));
 }
 
-std::optional<admin::PROFGEN_CounterSet> CProfDataObject::GetCounterSet() const {
+std::optional<admin::PROFGEN_CounterSet> ProfileNode::GetCounterSet() const {
   if (!descriptor_) return std::nullopt;
   admin::PROFGEN_Generator stored;
   const BRADMCLT_Result result =
@@ -92,7 +90,7 @@ std::optional<admin::PROFGEN_CounterSet> CProfDataObject::GetCounterSet() const 
   return std::nullopt;
 }
 
-QStringList CProfDataObject::linesMissingFrom(const admin::PROFGEN_Generator& generator) const {
+QStringList ProfileNode::linesMissingFrom(const admin::PROFGEN_Generator& generator) const {
   using Action = admin::PROFGEN_Generator::Action;
   QStringList lines;
   for (const auto& [type, entry] : instancesOf(data(), kBREM_ENTITY_PROFILEENTRY)) {
@@ -119,8 +117,8 @@ QStringList CProfDataObject::linesMissingFrom(const admin::PROFGEN_Generator& ge
   return lines;
 }
 
-bool CProfDataObject::SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
-                                           const admin::PROFGEN_Generator& shown) {
+bool ProfileNode::SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
+                                       const admin::PROFGEN_Generator& shown) {
   constexpr int kMostListed = 8;
   QStringList lost = linesMissingFrom(shown);
   if (const int more = lost.size() - kMostListed; more > 0)
@@ -136,13 +134,13 @@ bool CProfDataObject::SaveGeneratedActions(const admin::PROFGEN_Generator& gener
          instance_->ReportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
 }
 
-bool CProfDataObject::ReportNotEditable() const {
+bool ProfileNode::ReportNotEditable() const {
   showMessage(GetDisplayName(), "This profile cannot be edited here.\nIt has been left as it is.",
               Sign::kStop);
   return false;
 }
 
-void CProfDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void ProfileNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   addProfilePages(sheet, *this);
 }
 

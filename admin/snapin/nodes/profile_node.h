@@ -13,9 +13,9 @@ namespace snapin {
 
 enum class ProfileKind { kMonitoring, kEventTrace, kUnrecognized };
 
-class CProfDataObject : public CInstDataObject {
+class ProfileNode : public InstanceNode {
  public:
-  CProfDataObject(DataInterface& data, const AttributeList& attributes);
+  ProfileNode(DataInterface& data, const AttributeList& attributes);
 
   ProfileKind profileKind() const { return kind_; }
   bool IsEnabledForService(const std::string& service) const;
@@ -53,7 +53,6 @@ class CProfDataObject : public CInstDataObject {
 };
 
 // New nodes, outside the tree, for the profiles that name the service.
-std::vector<Ref<CProfDataObject>> profilesOfService(DataInterface& data,
-                                                    const std::string& service);
+std::vector<Ref<ProfileNode>> profilesOfService(DataInterface& data, const std::string& service);
 
 }  // namespace snapin

@@ -18,9 +18,9 @@
 namespace snapin {
 namespace {
 
-class CPageProfile : public CPropPage {
+class ProfilePage : public NodePage {
  public:
-  explicit CPageProfile(CProfDataObject& profile) : CPropPage(&profile), profile_(profile) {
+  explicit ProfilePage(ProfileNode& profile) : NodePage(&profile), profile_(profile) {
     auto* form = new QFormLayout(this);
     addReadOnly(*form, "&Name:", "name", profile.GetDisplayName());
     for (const BRADM_Entity& service : instancesOf(profile.data(), kBREM_ENTITY_SERVICE))
@@ -46,11 +46,11 @@ class CPageProfile : public CPropPage {
   }
 
  private:
-  CProfDataObject& profile_;
+  ProfileNode& profile_;
   QListWidget* services_ = new QListWidget;
 };
 
-std::optional<QString> CDlgEditAction(const QString& text) {
+std::optional<QString> editAction(const QString& text) {
   QDialog dialog(dialogOwner());
   dialog.setWindowTitle("Edit Action");
   auto* column = new QVBoxLayout(&dialog);
@@ -66,9 +66,9 @@ std::optional<QString> CDlgEditAction(const QString& text) {
   return runDialog(dialog) ? std::optional(edit->toPlainText().replace('\n', ' ')) : std::nullopt;
 }
 
-class CPageActions : public CPropPage {
+class ActionsPage : public NodePage {
  public:
-  explicit CPageActions(CProfDataObject& profile) : CPropPage(&profile), profile_(profile) {
+  explicit ActionsPage(ProfileNode& profile) : NodePage(&profile), profile_(profile) {
     auto* form = new QFormLayout(this);
     for (const EventType& type : kEventTypes) events_->addItem(nameOfEvent(type.id));
     levels_->addItems({"Local Service", "Local Agent"});
@@ -107,10 +107,10 @@ class CPageActions : public CPropPage {
   }
 
   void edit(int line) {
-    const std::optional<QString> text = CDlgEditAction(lines_->item(line)->text());
+    const std::optional<QString> text = editAction(lines_->item(line)->text());
     if (!text) return;
-    CInstanceInfce entry(profile_.data(), kBREM_ENTITY_PROFILEENTRY,
-                         profile_.GetActionKey(chosenEvent(), chosenLevel()));
+    InstanceInterface entry(profile_.data(), kBREM_ENTITY_PROFILEENTRY,
+                            profile_.GetActionKey(chosenEvent(), chosenLevel()));
     const auto value = AttributeList().add(kBREM_ATTRIB_PROFILEEVENTACTION, text->toStdString());
     if (entry.ChangeAttribute(*value.begin(), line))
       lines_->item(line)->setText(*text);
@@ -118,7 +118,7 @@ class CPageActions : public CPropPage {
       entry.ReportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
   }
 
-  CProfDataObject& profile_;
+  ProfileNode& profile_;
   QListWidget* events_ = new QListWidget;
   QComboBox* levels_ = new QComboBox;
   QLineEdit* filter_;
@@ -127,9 +127,9 @@ class CPageActions : public CPropPage {
 
 }  // namespace
 
-void addProfilePages(IPropertySheetCallback& sheet, CProfDataObject& profile) {
-  sheet.AddPage(textOf(Text::kGeneral), new CPageProfile(profile));
-  sheet.AddPage("Actions", new CPageActions(profile));
+void addProfilePages(IPropertySheetCallback& sheet, ProfileNode& profile) {
+  sheet.AddPage(textOf(Text::kGeneral), new ProfilePage(profile));
+  sheet.AddPage("Actions", new ActionsPage(profile));
 }
 
 }  // namespace snapin

@@ -9,11 +9,11 @@ namespace snapin {
 inline constexpr char kProfileChangesNote[] =
     "Changes take effect when they have been saved and the Service is started again.";
 
-void addProfilePages(IPropertySheetCallback& sheet, CProfDataObject& profile);
+void addProfilePages(IPropertySheetCallback& sheet, ProfileNode& profile);
 // "Enable Monitoring", in monitoring_page.cpp.
-void addMonitoringPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile);
+void addMonitoringPage(IPropertySheetCallback& sheet, DataObject& row, ProfileNode& profile);
 // "Events", in events_page.cpp.
-void addEventsPage(IPropertySheetCallback& sheet, CDataObject& row, CProfDataObject& profile,
+void addEventsPage(IPropertySheetCallback& sheet, DataObject& row, ProfileNode& profile,
                    const std::string& service);
 
 }  // namespace snapin

@@ -7,10 +7,10 @@
 namespace snapin {
 namespace {
 
-class CSrvcProfDataObject : public CResultDataObject {
+class ServiceProfileRow : public ResultRow {
  public:
-  CSrvcProfDataObject(Ref<CProfDataObject> profile, std::string service)
-      : CResultDataObject(profile->GetDisplayName(), Image::kProfile, profile->GetTypeText()),
+  ServiceProfileRow(Ref<ProfileNode> profile, std::string service)
+      : ResultRow(profile->GetDisplayName(), Image::kProfile, profile->GetTypeText()),
         profile_(profile),
         service_(std::move(service)) {}
 
@@ -28,25 +28,25 @@ class CSrvcProfDataObject : public CResultDataObject {
       case ProfileKind::kMonitoring: return addMonitoringPage(sheet, *this, *profile_);
       case ProfileKind::kEventTrace: return addEventsPage(sheet, *this, *profile_, service_);
       case ProfileKind::kUnrecognized:
-        sheet.AddPage(textOf(Text::kGeneral), new CPageFacts(this, {{"&Name:", GetDisplayName()},
-                                                                    {"&Type:", GetTypeText()}}));
+        sheet.AddPage(textOf(Text::kGeneral), new FactsPage(this, {{"&Name:", GetDisplayName()},
+                                                                   {"&Type:", GetTypeText()}}));
     }
   }
 
  private:
-  const Ref<CProfDataObject> profile_;
+  const Ref<ProfileNode> profile_;
   const std::string service_;
 };
 
 }  // namespace
 
 ServiceProfilesNode::ServiceProfilesNode(DataInterface& data, std::string service)
-    : CScopeDataObject(textOf(Text::kProfiles), kServiceProfilesKind, data),
+    : ScopeNode(textOf(Text::kProfiles), kServiceProfilesKind, data),
       service_(std::move(service)) {}
 
 void ServiceProfilesNode::OnShow() {
-  for (const Ref<CProfDataObject>& profile : profilesOfService(data(), service_))
-    InsertResultItem(makeRef<CSrvcProfDataObject>(profile, service_));
+  for (const Ref<ProfileNode>& profile : profilesOfService(data(), service_))
+    InsertResultItem(makeRef<ServiceProfileRow>(profile, service_));
   if (rows().empty())
     SetDescBarText("None. Create them in lfcla: ProfileMonitorCreate, ProfileEventTraceCreate");
 }

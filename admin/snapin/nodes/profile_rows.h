@@ -6,7 +6,7 @@
 
 namespace snapin {
 
-class ServiceProfilesNode : public CScopeDataObject {
+class ServiceProfilesNode : public ScopeNode {
  public:
   ServiceProfilesNode(DataInterface& data, std::string service);
 

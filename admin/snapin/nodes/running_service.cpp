@@ -10,16 +10,16 @@
 
 namespace snapin {
 
-ServiceManagerInfce::ServiceManagerInfce(DataInterface& data, std::string name)
+RunningServiceInterface::RunningServiceInterface(DataInterface& data, std::string name)
     : data_(data), name_(std::move(name)) {}
 
-const AttributeList& ServiceManagerInfce::GetAttributes() const {
+const AttributeList& RunningServiceInterface::GetAttributes() const {
   static const AttributeList none;
   const AttributeList* attributes = data_.FindInstance(kBREM_ENTITY_SERVICE, GetKeyList());
   return attributes ? *attributes : none;
 }
 
-std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
+std::string RunningServiceInterface::GetFolder(uint32_t id) const {
   std::string folder = GetAttributes().text(id);
   if (folder.empty() || data_.GetManagerKind() != ManagerKind::kLocal) return folder;
   const std::string file = platform::canonicalPath(data_.GetConfigFile());
@@ -28,7 +28,7 @@ std::string ServiceManagerInfce::GetFolder(uint32_t id) const {
 
 // ---- Reaching it ----
 
-void ServiceManagerInfce::Update() {
+void RunningServiceInterface::Update() {
   data_.SetStatusText(withInserts("Getting status of %1...", {name_}));
   const std::pair before(isActive_, isHanging_);
   isActive_ = data_.PingService(name_);
@@ -45,11 +45,11 @@ void ServiceManagerInfce::Update() {
   if (std::pair(isActive_, isHanging_) != before && onStateChanged) onStateChanged();
 }
 
-void ServiceManagerInfce::UpdateIfStale() {
+void RunningServiceInterface::UpdateIfStale() {
   if (connection_.IsBroken() || data_.PingService(name_) != isActive_) Update();
 }
 
-bool ServiceManagerInfce::isMonitoredByAgent() const {
+bool RunningServiceInterface::isMonitoredByAgent() const {
   const auto isAgentsProfile = [&](const BRADM_Entity& profile) {
     const auto* set = admin::counterSetOf(profile, admin::ProfileClass::kMonitoring);
     return set && set->name.ends_with("(Agent)") && admin::isEnabledFor(profile, name_);
@@ -58,14 +58,14 @@ bool ServiceManagerInfce::isMonitoredByAgent() const {
          std::ranges::any_of(instancesOf(data_, kBREM_ENTITY_PROFILE), isAgentsProfile);
 }
 
-bool ServiceManagerInfce::WouldExposePassword() const {
+bool RunningServiceInterface::WouldExposePassword() const {
   return data_.IsSecure() && data_.GetLogonAttributes().find(kBRSEC_ATTRIB_PWD) &&
          !GetAttributes().integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) &&
          name_ != data_.GetAgentName();
 }
 
 // Null when it may have none.
-const AgentConnection* ServiceManagerInfce::directConnection() {
+const AgentConnection* RunningServiceInterface::directConnection() {
   const AttributeList& attributes = GetAttributes();
   const std::string port =
       GetLastPathComponent(attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
@@ -81,7 +81,7 @@ const AgentConnection* ServiceManagerInfce::directConnection() {
 }
 
 // The manager can read any service's trace file.
-const AgentConnection& ServiceManagerInfce::GetTraceConnection() {
+const AgentConnection& RunningServiceInterface::GetTraceConnection() {
   const bool answersItself = isActive_ && !admin::isWatchedByAgent(GetAttributes());
   const AgentConnection* direct = answersItself ? directConnection() : nullptr;
   return direct ? *direct : data_.GetAdminHandle().connection();
@@ -89,7 +89,7 @@ const AgentConnection& ServiceManagerInfce::GetTraceConnection() {
 
 // ---- The monitor ----
 
-ServiceManagerInfce::Reply ServiceManagerInfce::Query(
+RunningServiceInterface::Reply RunningServiceInterface::Query(
     const std::function<void(MonitorEngine&)>& queue) {
   if (!tree()) Update();
   for (bool isRetry = false;; isRetry = true) {
@@ -99,7 +99,7 @@ ServiceManagerInfce::Reply ServiceManagerInfce::Query(
       UpdateIfStale();
       return Reply::kFailed;
     }
-    CDlgDiagnostics diagnostics;
+    Diagnostics diagnostics;
     bool isAnswered = true;
     if (!FindNode(GetMonitorPath())) {
       monitor_.QueueRoot(false);
@@ -126,21 +126,21 @@ ServiceManagerInfce::Reply ServiceManagerInfce::Query(
   }
 }
 
-std::string ServiceManagerInfce::GetMonitorPath() const { return "root.Services." + name_; }
+std::string RunningServiceInterface::GetMonitorPath() const { return "root.Services." + name_; }
 
-TREE_Node* ServiceManagerInfce::FindNode(const std::string& path) const {
+TREE_Node* RunningServiceInterface::FindNode(const std::string& path) const {
   TREE_Node* node = nullptr;
   if (tree()) TREE_Node_FindByPath(tree(), path, &node);
   return node;
 }
 
-const BREM_Attr* ServiceManagerInfce::FindValue(const TREE_Node* node,
-                                                std::string_view child) const {
+const BREM_Attr* RunningServiceInterface::FindValue(const TREE_Node* node,
+                                                    std::string_view child) const {
   const TREE_Node* found = admin::childOf(tree(), node, child);
   return found ? *found->info.attributes.begin() : nullptr;
 }
 
-std::optional<int32_t> ServiceManagerInfce::QueryLogLevel(const std::string& path) {
+std::optional<int32_t> RunningServiceInterface::QueryLogLevel(const std::string& path) {
   const std::string parameters = path + ".Parameters";
   if (!isActive_ ||
       Query([&](MonitorEngine& monitor) { monitor.QueueSession(parameters); }) != Reply::kAnswered)
@@ -151,7 +151,7 @@ std::optional<int32_t> ServiceManagerInfce::QueryLogLevel(const std::string& pat
   return level ? std::optional(BREM_Attr_GetInteger(level)) : std::nullopt;
 }
 
-std::optional<int32_t> ServiceManagerInfce::GetActiveSessionCount() {
+std::optional<int32_t> RunningServiceInterface::GetActiveSessionCount() {
   constexpr const char* kCounter = "active sessions";
   const auto queue = [&](MonitorEngine& monitor) {
     monitor.QueueSession(GetMonitorPath() + '.' + kCounter);
@@ -161,11 +161,11 @@ std::optional<int32_t> ServiceManagerInfce::GetActiveSessionCount() {
   return count ? std::optional(BREM_Attr_GetInteger(count)) : std::nullopt;
 }
 
-std::string ServiceManagerInfce::GetLogPath() {
+std::string RunningServiceInterface::GetLogPath() {
   return GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
 }
 
-bool ServiceManagerInfce::SetLevel(int32_t level) {
+bool RunningServiceInterface::SetLevel(int32_t level) {
   return data_.SendServiceEvent(GetKeyList(), kBREV_SET_SERVICE_LOGGING, logLevelValue(level));
 }
 

@@ -11,9 +11,9 @@
 
 namespace snapin {
 
-class ServiceManagerInfce final : public LoggingInterface {
+class RunningServiceInterface final : public LoggingInterface {
  public:
-  ServiceManagerInfce(DataInterface& data, std::string name);
+  RunningServiceInterface(DataInterface& data, std::string name);
 
   DataInterface& data() const { return data_; }
   const std::string& GetName() const { return name_; }
@@ -73,6 +73,6 @@ class ServiceManagerInfce final : public LoggingInterface {
   AgentConnection connection_;
   MonitorEngine monitor_;
 };
-using RunningService = std::shared_ptr<ServiceManagerInfce>;
+using RunningService = std::shared_ptr<RunningServiceInterface>;
 
 }  // namespace snapin

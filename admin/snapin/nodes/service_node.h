@@ -7,11 +7,11 @@
 
 namespace snapin {
 
-class CSrvcDataObject : public CInstDataObject, public LoggingInterface {
+class ServiceNode : public InstanceNode, public LoggingInterface {
  public:
   // With `isConfiguration` it is the child "Configuration" of a manager's service, which has the
   // verbs in its stead.
-  CSrvcDataObject(DataInterface& data, const AttributeList& attributes, bool isConfiguration);
+  ServiceNode(DataInterface& data, const AttributeList& attributes, bool isConfiguration);
 
   // A page has changed attributes, which may be the first of their category.
   void ShowChangedSettings();
@@ -21,7 +21,7 @@ class CSrvcDataObject : public CInstDataObject, public LoggingInterface {
   QString GetTypeText() override;
   Images GetImages() override;
   void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override { CScopeDataObject::AddMenuItems(menu); }
+  void AddMenuItems(IContextMenuCallback& menu) override { ScopeNode::AddMenuItems(menu); }
   void CreatePropertyPages(IPropertySheetCallback& sheet) override;
   HRESULT OnDelete() override;
 
@@ -35,9 +35,9 @@ class CSrvcDataObject : public CInstDataObject, public LoggingInterface {
   const bool isConfiguration_;
 };
 
-class CTmplDataObject : public CInstDataObject {
+class TemplateNode : public InstanceNode {
  public:
-  CTmplDataObject(DataInterface& data, const AttributeList& attributes);
+  TemplateNode(DataInterface& data, const AttributeList& attributes);
 
   QString GetTypeText() override { return textOf(Text::kServiceTemplate); }
   Images GetImages() override { return {Image::kTemplate}; }

@@ -48,10 +48,10 @@ constexpr Setting kSettings[] = {
     {"&Executable Path:", "executable path", kBREM_ATTRIB_BREMSERVICE_EXECPATH, false},
     {"Message &File:", "message file", kBREM_ATTRIB_BREMSERVICE_MESSAGEFILE, false}};
 
-class CPageSrvcSettings : public CPropPage {
+class ServiceSettingsPage : public NodePage {
  public:
-  CPageSrvcSettings(CDataObject& node, CSrvcDataObject& service)
-      : CPropPage(&node), service_(&service) {
+  ServiceSettingsPage(DataObject& node, ServiceNode& service)
+      : NodePage(&node), service_(&service) {
     auto* form = new QFormLayout(this);
     for (const Setting& setting : kSettings) {
       QLineEdit* edit =
@@ -82,7 +82,7 @@ class CPageSrvcSettings : public CPropPage {
   }
 
   bool store(const Setting& setting, const QString& text) {
-    CInstanceInfce& instance = service_->instance();
+    InstanceInterface& instance = service_->instance();
     if (text.isEmpty())
       return instance.DeleteAttribute(setting.id, 0) || instance.ReportRefusal(setting.id);
     AttributeList value;
@@ -99,7 +99,7 @@ class CPageSrvcSettings : public CPropPage {
     return instance.SetAttributes(value) || instance.ReportRefusal(setting.id);
   }
 
-  Ref<CSrvcDataObject> service_;
+  Ref<ServiceNode> service_;
 };
 
 // ---- Security ----
@@ -134,10 +134,10 @@ constexpr Audience kUsers{
     "With an empty list, every application on this machine is admitted; over the network, only "
     "root and the account that the Service runs as."};
 
-class CPageSrvcInfo : public CPropPage {
+class ServiceInfoPage : public NodePage {
  public:
-  CPageSrvcInfo(CDataObject& node, CSrvcDataObject& service)
-      : CPropPage(&node),
+  ServiceInfoPage(DataObject& node, ServiceNode& service)
+      : NodePage(&node),
         service_(&service),
         instance_(service.instance()),
         audience_(admin::isAgent(instance_.GetCurrentAttributes()) ? kAdministrators : kUsers) {
@@ -223,7 +223,7 @@ class CPageSrvcInfo : public CPropPage {
       return id == audience_.users || id == audience_.groups;
     };
     const auto values =
-        CDlgAddUser(instance_.data(), isAccessList, {}, audience_.browserTitle, audience_.users);
+        askForUser(instance_.data(), isAccessList, {}, audience_.browserTitle, audience_.users);
     if (!values) return;
     for (const BREM_Attr* value : *values) addAccount(value->id, AttrValueToString(value));
     setModified();
@@ -257,8 +257,8 @@ class CPageSrvcInfo : public CPropPage {
     return true;
   }
 
-  Ref<CSrvcDataObject> service_;
-  CInstanceInfce& instance_;
+  Ref<ServiceNode> service_;
+  InstanceInterface& instance_;
   const Audience& audience_;
   QListWidget* methods_;
   QTreeWidget* accounts_;
@@ -266,26 +266,23 @@ class CPageSrvcInfo : public CPropPage {
 
 }  // namespace
 
-void addServiceGeneralPage(IPropertySheetCallback& sheet, CDataObject& node,
-                           CSrvcDataObject& service) {
+void addServiceGeneralPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
   const AttributeList& attributes = service.instance().GetCurrentAttributes();
   sheet.AddPage(
       textOf(Text::kGeneral),
-      new CPageFacts(&node,
-                     {{"Name:", attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME)},
-                      {"Type:", serviceTypeText(attributes.find(kBREM_ATTRIB_BREMSERVICE_TYPE))},
-                      {"Description:", attributes.text(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION)},
-                      {"&Connect Info:", attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO)}}));
+      new FactsPage(&node,
+                    {{"Name:", attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME)},
+                     {"Type:", serviceTypeText(attributes.find(kBREM_ATTRIB_BREMSERVICE_TYPE))},
+                     {"Description:", attributes.text(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION)},
+                     {"&Connect Info:", attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO)}}));
 }
 
-void addServiceAdvancedPage(IPropertySheetCallback& sheet, CDataObject& node,
-                            CSrvcDataObject& service) {
-  sheet.AddPage("Advanced", new CPageSrvcSettings(node, service));
+void addServiceAdvancedPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
+  sheet.AddPage("Advanced", new ServiceSettingsPage(node, service));
 }
 
-void addServiceSecurityPage(IPropertySheetCallback& sheet, CDataObject& node,
-                            CSrvcDataObject& service) {
-  sheet.AddPage("Security", new CPageSrvcInfo(node, service));
+void addServiceSecurityPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
+  sheet.AddPage("Security", new ServiceInfoPage(node, service));
 }
 
 }  // namespace snapin

@@ -6,12 +6,9 @@
 
 namespace snapin {
 
-void addServiceGeneralPage(IPropertySheetCallback& sheet, CDataObject& node,
-                           CSrvcDataObject& service);
-void addServiceAdvancedPage(IPropertySheetCallback& sheet, CDataObject& node,
-                            CSrvcDataObject& service);
+void addServiceGeneralPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service);
+void addServiceAdvancedPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service);
 // That of the agent is about administrators, that of another service about its users.
-void addServiceSecurityPage(IPropertySheetCallback& sheet, CDataObject& node,
-                            CSrvcDataObject& service);
+void addServiceSecurityPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service);
 
 }  // namespace snapin

@@ -33,30 +33,30 @@ std::string hostNameOf(const std::string& address) {
   return address;
 }
 
-class ActiveStatementsNode : public CNodeDataObject {
+class ActiveStatementsNode : public MonitorTreeNode {
  public:
   ActiveStatementsNode(RunningService service, std::string path)
-      : CNodeDataObject(textOf(Text::kActiveStatements), kActiveStatementsKind, std::move(service),
+      : MonitorTreeNode(textOf(Text::kActiveStatements), kActiveStatementsKind, std::move(service),
                         std::move(path)) {}
 
   bool Reload() override { return !Fetch(true); }
   void OnExpand() override {}
-  std::vector<Column> GetColumns() override { return CStmtDataObject::columns(); }
+  std::vector<Column> GetColumns() override { return StatementRow::columns(); }
 
   void OnShow() override {
     EnsureLoaded(kPreloadStatements);
     Rows rows;
     const TREE_Node* node = treeNode();
     for (const TREE_Node* each = node ? node->firstChild : nullptr; each; each = each->nextSibling)
-      rows.push_back(makeRef<CStmtDataObject>(*each));
+      rows.push_back(makeRef<StatementRow>(*each));
     ShowItems(std::move(rows), Text::kStatementCount);
   }
 };
 
-class CSesDataObject : public CNodeDataObject, public LoggingInterface {
+class SessionNode : public MonitorTreeNode, public LoggingInterface {
  public:
-  CSesDataObject(RunningService service, std::string path, const std::string& name)
-      : CNodeDataObject({}, kSessionKind, std::move(service), std::move(path)),
+  SessionNode(RunningService service, std::string path, const std::string& name)
+      : MonitorTreeNode({}, kSessionKind, std::move(service), std::move(path)),
         number_(std::atoi(name.c_str())) {
     ReadTree();
   }
@@ -70,13 +70,13 @@ class CSesDataObject : public CNodeDataObject, public LoggingInterface {
   }
 
   QString GetColumnText(int column) override {
-    if (column != 2 && column != 3) return CNodeDataObject::GetColumnText(column);
+    if (column != 2 && column != 3) return MonitorTreeNode::GetColumnText(column);
     const QString& text = column == 2 ? client_ : databaseUser_;
     return text.isEmpty() ? textOf(Text::kDashes) : text;
   }
 
-  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override {
-    const auto* session = dynamic_cast<CSesDataObject*>(&other);
+  HRESULT CompareResultItem(DataObject& other, int column, int& order) override {
+    const auto* session = dynamic_cast<SessionNode*>(&other);
     if (!session)
       order = -1;
     else if (column == 0)
@@ -105,11 +105,11 @@ class CSesDataObject : public CNodeDataObject, public LoggingInterface {
     AddMenuSeparator(menu);
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, kKill,
                 textOf(Text::kKillItem, {menuText(GetDisplayName())}), textOf(Text::kKillStatus));
-    CNodeDataObject::AddMenuItems(menu);
+    MonitorTreeNode::AddMenuItems(menu);
   }
 
   HRESULT OnMenuCommand(CommandId command) override {
-    if (command != kKill) return CNodeDataObject::OnMenuCommand(command);
+    if (command != kKill) return MonitorTreeNode::OnMenuCommand(command);
     const QString question = textOf(Text::kKillSessionQuestion,
                                     {GetDisplayName(), service_->GetName(), data().GetHost()});
     if (!confirm(textOf(Text::kKillSession), question, Answer::kNo) ||
@@ -125,11 +125,11 @@ class CSesDataObject : public CNodeDataObject, public LoggingInterface {
     const BREM_Attr* started = service_->FindValue(treeNode(), "started");
     sheet.AddPage(
         textOf(Text::kGeneral),
-        new CPageFacts(this, {{"Session Id:", QString::number(number_)},
-                              {"Service Id:", fromUtf8(service_->GetName())},
-                              {"Client Info:", client_.isEmpty() ? none : client_},
-                              {"Connected since:",
-                               started ? FromTime(BREM_Attr_GetInteger(started)) : none}}));
+        new FactsPage(this, {{"Session Id:", QString::number(number_)},
+                             {"Service Id:", fromUtf8(service_->GetName())},
+                             {"Client Info:", client_.isEmpty() ? none : client_},
+                             {"Connected since:",
+                              started ? FromTime(BREM_Attr_GetInteger(started)) : none}}));
     addLoggingPage(sheet, *this, *this);
   }
 
@@ -163,10 +163,10 @@ class CSesDataObject : public CNodeDataObject, public LoggingInterface {
   QString databaseUser_;
 };
 
-class ActiveSessionsNode : public CNodeDataObject {
+class ActiveSessionsNode : public MonitorTreeNode {
  public:
   ActiveSessionsNode(RunningService service, std::string path)
-      : CNodeDataObject(textOf(Text::kActiveSessions), kActiveSessionsKind, std::move(service),
+      : MonitorTreeNode(textOf(Text::kActiveSessions), kActiveSessionsKind, std::move(service),
                         std::move(path)) {}
 
   bool Reload() override { return !Fetch(data().DetailLevelAtMost(kPreloadSessions)); }
@@ -176,18 +176,18 @@ class ActiveSessionsNode : public CNodeDataObject {
   void OnExpand() override {
     EnsureLoaded(kPreloadSessions);
     InsertMissingChildren([this](const std::string& name, std::string path) {
-      return makeRef<CSesDataObject>(service_, std::move(path), name);
+      return makeRef<SessionNode>(service_, std::move(path), name);
     });
   }
 
   void AddMenuItems(IContextMenuCallback& menu) override {
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kLookupHost, textOf(Text::kLookupHostItem),
                 textOf(Text::kLookupHostStatus), checkedIf(kHostLookup.isOn(data())));
-    CNodeDataObject::AddMenuItems(menu);
+    MonitorTreeNode::AddMenuItems(menu);
   }
 
   HRESULT OnMenuCommand(CommandId command) override {
-    if (command != kLookupHost) return CNodeDataObject::OnMenuCommand(command);
+    if (command != kLookupHost) return MonitorTreeNode::OnMenuCommand(command);
     kHostLookup.toggle(data());
     Refresh();
     return S_OK;
@@ -196,7 +196,7 @@ class ActiveSessionsNode : public CNodeDataObject {
 
 }  // namespace
 
-Ref<CNodeDataObject> makeActiveSessionsNode(RunningService service, std::string path) {
+Ref<MonitorTreeNode> makeActiveSessionsNode(RunningService service, std::string path) {
   return makeRef<ActiveSessionsNode>(std::move(service), std::move(path));
 }
 

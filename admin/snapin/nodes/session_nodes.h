@@ -7,6 +7,6 @@
 namespace snapin {
 
 // `path` is that of the service's "Sessions".
-Ref<CNodeDataObject> makeActiveSessionsNode(RunningService service, std::string path);
+Ref<MonitorTreeNode> makeActiveSessionsNode(RunningService service, std::string path);
 
 }  // namespace snapin

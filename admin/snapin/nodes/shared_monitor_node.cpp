@@ -34,12 +34,12 @@ QString usualMeaningOf(int offset) {
   return {};
 }
 
-class SharedEntryNode : public CScopeDataObject {
+class SharedEntryNode : public ScopeNode {
  public:
   SharedEntryNode(DataInterface& data, std::string queueId, size_t index,
                   const SharedMonitor_Entry& entry)
-      : CScopeDataObject(fromUtf8({entry.name, strnlen(entry.name, sizeof entry.name)}),
-                         kSharedEntryKind, data),
+      : ScopeNode(fromUtf8({entry.name, strnlen(entry.name, sizeof entry.name)}), kSharedEntryKind,
+                  data),
         queueId_(std::move(queueId)),
         index_(index),
         count_(entry.count) {}
@@ -55,13 +55,13 @@ class SharedEntryNode : public CScopeDataObject {
     if (index_ >= segment.entries.size()) return;
     const auto& counters = segment.entries[index_].counters;
     for (int offset = 0; offset < std::ssize(counters); ++offset)
-      InsertResultItem(makeRef<CResultDataObject>(QString::number(offset), Image::kCounter,
-                                                  QString::number(counters[offset]),
-                                                  usualMeaningOf(offset)));
+      InsertResultItem(makeRef<ResultRow>(QString::number(offset), Image::kCounter,
+                                          QString::number(counters[offset]),
+                                          usualMeaningOf(offset)));
   }
 
   void OnSelect(IConsoleVerb& verbs) override {
-    CScopeDataObject::OnSelect(verbs);
+    ScopeNode::OnSelect(verbs);
     enableVerbs(verbs, {MMC_VERB_REFRESH});
   }
 
@@ -73,8 +73,8 @@ class SharedEntryNode : public CScopeDataObject {
 
 }  // namespace
 
-CShMonDataObject::CShMonDataObject(const ServiceManagerInfce& service)
-    : CScopeDataObject(textOf(Text::kSharedMonitor), kSharedMonitorKind, service.data()) {
+SharedMonitorNode::SharedMonitorNode(const RunningServiceInterface& service)
+    : ScopeNode(textOf(Text::kSharedMonitor), kSharedMonitorKind, service.data()) {
   const std::string folder = service.GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
   char* id = nullptr;
   if (folder.empty() ||
@@ -84,31 +84,31 @@ CShMonDataObject::CShMonDataObject(const ServiceManagerInfce& service)
   BREV_FreeQueueId(id, nullptr);
 }
 
-void CShMonDataObject::OnExpand() {
+void SharedMonitorNode::OnExpand() {
   const Segment segment = readSegment(queueId_);
   for (size_t index = 0; index < segment.entries.size(); ++index)
     if (segment.entries[index].isInUse)
       InsertChild(makeRef<SharedEntryNode>(data(), queueId_, index, segment.entries[index]));
 }
 
-void CShMonDataObject::OnShow() {
+void SharedMonitorNode::OnShow() {
   SetDescBarText(
       children().empty()
           ? "No entries. Only a profile of the kind \"Performance Monitoring\" makes them."
           : "The column Type has each entry's count. Open one for its counters.");
 }
 
-void CShMonDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void SharedMonitorNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
 }
 
-void CShMonDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void SharedMonitorNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   const uint32_t size = readSegment(queueId_).size;
   sheet.AddPage(textOf(Text::kGeneral),
-                new CPageFacts(this, {{"Type:", textOf(Text::kSharedMonitor)},
-                                      {"Shm Id:", fromUtf8(queueId_)},
-                                      {"Size:", size ? QString::number(size) : QString()}}));
+                new FactsPage(this, {{"Type:", textOf(Text::kSharedMonitor)},
+                                     {"Shm Id:", fromUtf8(queueId_)},
+                                     {"Size:", size ? QString::number(size) : QString()}}));
 }
 
 }  // namespace snapin

@@ -6,9 +6,9 @@
 
 namespace snapin {
 
-class CShMonDataObject : public CScopeDataObject {
+class SharedMonitorNode : public ScopeNode {
  public:
-  explicit CShMonDataObject(const ServiceManagerInfce& service);
+  explicit SharedMonitorNode(const RunningServiceInterface& service);
 
   Images GetImages() override { return {Image::kMonitor}; }
   void OnExpand() override;

@@ -65,7 +65,7 @@ class AccountBrowser : public QDialog {
  private:
   void addDomains(QBoxLayout& layout) {
     AttributeList answer;
-    CDlgDiagnostics diagnostics;
+    Diagnostics diagnostics;
     runInBackground([&] { source_.ask(AdminVerb::ListDomains, {}, answer, diagnostics); });
     diagnostics.DoModal();
     auto* domains = new QComboBox;
@@ -104,7 +104,7 @@ class AccountBrowser : public QDialog {
     stack_->setCurrentWidget(status_);
     worker_ = std::jthread([this, domain = domain_](std::stop_token stop) {
       AttributeList names;
-      CDlgDiagnostics diagnostics;
+      Diagnostics diagnostics;
       const auto ask = [&](AdminVerb verb) {
         if (!stop.stop_requested() && diagnostics.IsEmpty())
           source_.ask(verb, domain, names, diagnostics);
@@ -118,7 +118,7 @@ class AccountBrowser : public QDialog {
     });
   }
 
-  void receive(const AttributeList& names, const CDlgDiagnostics& diagnostics) {
+  void receive(const AttributeList& names, const Diagnostics& diagnostics) {
     worker_.join();
     if (!diagnostics.IsEmpty()) {
       status_->setText("The accounts could not be listed.");
@@ -152,7 +152,7 @@ AccountSource AccountSource::ofAgent(DataInterface& data, Accounts accounts) {
   // Made here, since making it may show a dialog.
   const admin::BRADMCLT_Admin& handle = data.GetAdminHandle().GetHandle();
   const auto ask = [&](AdminVerb verb, const std::string& domain, AttributeList& names,
-                       CDlgDiagnostics& diagnostics) {
+                       Diagnostics& diagnostics) {
     AttributeList request;
     if (!domain.empty()) request.add(kBREM_OSATTRIB_DOMAIN, domain);
     diagnostics.Check(data.ExecuteSubVerb(verb, request, names), handle);
@@ -161,13 +161,13 @@ AccountSource AccountSource::ofAgent(DataInterface& data, Accounts accounts) {
           [&handle] { odbc::middleware::CQCancel(handle.connection); }};
 }
 
-std::optional<AttributeList> CDlgBrowseUser(DataInterface& data, bool allowsSeveral,
-                                            Accounts accounts) {
+std::optional<AttributeList> browseUsers(DataInterface& data, bool allowsSeveral,
+                                         Accounts accounts) {
   AccountSource source = AccountSource::ofAgent(data, accounts);
-  return CDlgBrowseUser(source, allowsSeveral);
+  return browseUsers(source, allowsSeveral);
 }
 
-std::optional<AttributeList> CDlgBrowseUser(AccountSource& source, bool allowsSeveral) {
+std::optional<AttributeList> browseUsers(AccountSource& source, bool allowsSeveral) {
   AccountBrowser dialog(source, allowsSeveral);
   if (!runDialog(dialog) || dialog.selection().empty()) return std::nullopt;
   return dialog.selection();

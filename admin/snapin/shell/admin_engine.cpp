@@ -91,11 +91,11 @@ bool mayReplace(const std::vector<AttributeList>& contested) {
 
 // ---- Attributes ----
 
-const BRADMCLT_AttrInfo* AttribInfoInfce::GetAttributeDefinition(uint32_t id) const {
+const BRADMCLT_AttrInfo* AttributeInformation::GetAttributeDefinition(uint32_t id) const {
   return BRADMCLT_AttrInfo_Get(definitions_, id);
 }
 
-QString AttribInfoInfce::GetAttributeDisplayName(uint32_t id) const {
+QString AttributeInformation::GetAttributeDisplayName(uint32_t id) const {
   const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(id);
   if (definition && !definition->name.empty()) return fromUtf8(definition->name);
   constexpr uint32_t kFirstOfACounter = 2000;
@@ -108,12 +108,12 @@ QString AttribInfoInfce::GetAttributeDisplayName(uint32_t id) const {
   return fromUtf8(name);
 }
 
-QString AttribInfoInfce::GetAttributeLabel(uint32_t id) const {
+QString AttributeInformation::GetAttributeLabel(uint32_t id) const {
   const QString name = GetAttributeDisplayName(id);
   return name.isEmpty() ? QString::number(id) : name;
 }
 
-bool AttribInfoInfce::AttributeDescriptionEquals(const QString& category, uint32_t id) const {
+bool AttributeInformation::AttributeDescriptionEquals(const QString& category, uint32_t id) const {
   const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(id);
   return definition && fromUtf8(definition->displayGroup) == category;
 }
@@ -122,20 +122,20 @@ bool AttribInfoInfce::AttributeDescriptionEquals(const QString& category, uint32
 
 bool AdminEngine::OpenFile(const std::string& path) {
   Reset();
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   report(Progress::kOpening);
   return finishOpening(manager_.OpenConfigFile(path, diagnostics), Progress::kOpening, diagnostics);
 }
 
 bool AdminEngine::OpenRemote(const AgentAddress& address, AttributeList& logon) {
   Reset();
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   report(Progress::kConnecting);
   return finishOpening(manager_.ConnectRemote(address, logon, diagnostics), Progress::kConnecting,
                        diagnostics);
 }
 
-bool AdminEngine::finishOpening(bool isOpen, Progress state, CDlgDiagnostics& diagnostics) {
+bool AdminEngine::finishOpening(bool isOpen, Progress state, Diagnostics& diagnostics) {
   report(state, 100);
   if (!isOpen || !Load(diagnostics)) Reset();
   report(Progress::kDone);
@@ -143,7 +143,7 @@ bool AdminEngine::finishOpening(bool isOpen, Progress state, CDlgDiagnostics& di
   return isLoaded_;
 }
 
-bool AdminEngine::Load(CDlgDiagnostics& diagnostics) {
+bool AdminEngine::Load(Diagnostics& diagnostics) {
   report(Progress::kLoading, 25);
   if (manager_.connection().IsConnected()) {
     BRADMCLT_AdminList list;
@@ -186,7 +186,7 @@ bool AdminEngine::Load(CDlgDiagnostics& diagnostics) {
 }
 
 std::optional<EntityStore> AdminEngine::read(const std::vector<int32_t>& types,
-                                             CDlgDiagnostics& diagnostics) {
+                                             Diagnostics& diagnostics) {
   EntityStore store;
   BRADMCLT_AdminList list;
   for (const int32_t type : types)
@@ -195,7 +195,7 @@ std::optional<EntityStore> AdminEngine::read(const std::vector<int32_t>& types,
   return store;
 }
 
-bool AdminEngine::execute(BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics) {
+bool AdminEngine::execute(BRADMCLT_AdminList& list, Diagnostics& diagnostics) {
   const widgets::WaitCursor waiting;
   BRADMCLT_Admin& handle = manager_.GetHandle();
   BRADMCLT_Result result;
@@ -205,7 +205,7 @@ bool AdminEngine::execute(BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics
 
 bool AdminEngine::LoadEntityType(int32_t type) {
   if (!isLoaded_ || saved_.contains(type)) return isLoaded_;
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   const std::optional<EntityStore> store = read({type}, diagnostics);
   if (store) working_.store[type] = saved_[type] = store->at(type);
   diagnostics.DoModal();
@@ -249,7 +249,7 @@ bool AdminEngine::IsSessionLost() const {
 // have changed that, and a save whose session was lost may have taken effect.
 bool AdminEngine::Save() {
   if (!isLoaded_) return false;
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   const auto send = [&] {
     if (IsSessionLost() && !manager_.connection().Reconnect(diagnostics)) return false;
     const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
@@ -285,7 +285,7 @@ bool AdminEngine::SaveAs(const std::string& path) {
   EditHistory history = history_;
   history.registrations.clear();  // they belong to the manager's own file
 
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   BRADMCLT_AdminList list;
   const auto errors = svclayer::makeErrorStack();
   BREMDM_File* target = nullptr;
@@ -371,7 +371,7 @@ bool AdminEngine::CreateServiceFromTemplate(const AttributeList& templateKey,
   const AttributeList values = trimmed(given);
   if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], GetKey(kBREM_ENTITY_SERVICE, values)))
     return refuseDuplicate();
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   if (diagnostics.Check(traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(
                                                          working_, nullptr, templateKey, values)),
                         working_))
@@ -493,7 +493,7 @@ bool AdminEngine::setRegistered(const AttributeList& serviceKey, bool isWanted, 
       history_.registrations[service.name] = isWanted;
     return true;
   }
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   BRADMCLT_AdminList list;
   BRADMCLT_Admin_OSService_Delete(working_, &list, service.keys());
   if (isWanted) BRADMCLT_Admin_OSService_Create(working_, &list, service.keys());

@@ -26,7 +26,7 @@ namespace snapin {
 using admin::BRADMCLT_AttrInfo;
 using admin::Entities;
 
-class AttribInfoInfce {
+class AttributeInformation {
  public:
   // In the order of the configuration; empty until it is loaded.
   const admin::BRADMCLT_AttrInfoMap& GetAttributeDefinitions() const { return definitions_; }
@@ -43,9 +43,9 @@ class AttribInfoInfce {
   admin::BRADMCLT_AttrInfoMap definitions_;
 };
 
-class AdminEngine : public MAMEngine, public AttribInfoInfce {
+class AdminEngine : public ManagerEngine, public AttributeInformation {
  public:
-  explicit AdminEngine(ProgressCallback progress = {}) : MAMEngine(std::move(progress)) {}
+  explicit AdminEngine(ProgressCallback progress = {}) : ManagerEngine(std::move(progress)) {}
 
   // ---- The manager. Nodes use DataInterface's OpenManager, CloseManager and SaveConfiguration.
   // ----
@@ -124,11 +124,11 @@ class AdminEngine : public MAMEngine, public AttribInfoInfce {
   bool IsServiceChanged(const AttributeList& serviceKey) const;
 
  private:
-  bool finishOpening(bool isOpen, Progress state, CDlgDiagnostics& diagnostics);
-  bool Load(CDlgDiagnostics& diagnostics);
+  bool finishOpening(bool isOpen, Progress state, Diagnostics& diagnostics);
+  bool Load(Diagnostics& diagnostics);
   std::optional<admin::EntityStore> read(const std::vector<int32_t>& types,
-                                         CDlgDiagnostics& diagnostics);
-  bool execute(admin::BRADMCLT_AdminList& list, CDlgDiagnostics& diagnostics);
+                                         Diagnostics& diagnostics);
+  bool execute(admin::BRADMCLT_AdminList& list, Diagnostics& diagnostics);
   bool isEditable(int32_t type) const;
   bool setRegistered(const AttributeList& serviceKey, bool isWanted, bool now);
   std::vector<int32_t> loadedTypes() const;

@@ -102,11 +102,11 @@ struct AgentConnection::Session {
       if (reasons.empty()) reasons.push_back({0, 0, textOf(Text::kLogonFailed).toStdString()});
       return reasons;
     };
-    return CDlgLogon(textOf(Text::kHostAndPort, {address.host, address.port}),
-                     logon.text(kBRSEC_ATTRIB_UID), logOn);
+    return runLogonDialog(textOf(Text::kHostAndPort, {address.host, address.port}),
+                          logon.text(kBRSEC_ATTRIB_UID), logOn);
   }
 
-  bool connect(CDlgDiagnostics& diagnostics) {
+  bool connect(Diagnostics& diagnostics) {
     isPending = false;
     std::optional<AttributeList> offer;
     runInBackground([&] { offer = open(); });
@@ -139,7 +139,7 @@ AgentConnection::Session& AgentConnection::session() const {
 }
 
 bool AgentConnection::Connect(const AgentAddress& address, AttributeList& logon,
-                              CDlgDiagnostics& diagnostics) {
+                              Diagnostics& diagnostics) {
   SetAddress(address, logon);
   if (!own_->connect(diagnostics)) return false;
   logon = own_->logon;
@@ -165,9 +165,7 @@ void AgentConnection::Close() {
   own_->sharedFrom.reset();
 }
 
-bool AgentConnection::Reconnect(CDlgDiagnostics& diagnostics) {
-  return session().connect(diagnostics);
-}
+bool AgentConnection::Reconnect(Diagnostics& diagnostics) { return session().connect(diagnostics); }
 
 const AgentAddress& AgentConnection::address() const { return session().address; }
 bool AgentConnection::IsConnected() const { return session().number != 0; }
@@ -175,7 +173,7 @@ bool AgentConnection::IsConnectPending() const { return session().isPending; }
 
 Connection AgentConnection::EnsureConnected() {
   if (IsConnectPending()) {
-    CDlgDiagnostics diagnostics;
+    Diagnostics diagnostics;
     Reconnect(diagnostics);
     diagnostics.DoModal();
   }
@@ -204,13 +202,13 @@ admin::BRADMCLT_Admin& AdminHandle::GetHandle() {
   const Connection number = connection_.EnsureConnected();
   if (number == handle_.connection) return handle_;
   BRADMCLT_Admin_Destroy(handle_);
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   if (number) CreateRemote(number, diagnostics);
   diagnostics.DoModal();
   return handle_;
 }
 
-bool AdminHandle::Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics) {
+bool AdminHandle::Check(BRADMCLT_Result result, Diagnostics& diagnostics) {
   if (diagnostics.Check(result, handle_)) return true;
   if (!connection_.IsBroken()) return false;
   const AgentAddress& address = connection_.address();
@@ -223,7 +221,7 @@ bool AdminHandle::Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics) {
   return false;
 }
 
-bool AdminHandle::CreateRemote(Connection number, CDlgDiagnostics& diagnostics) {
+bool AdminHandle::CreateRemote(Connection number, Diagnostics& diagnostics) {
   BRADMCLT_Result result;
   runInBackground([&] { result = BRADMCLT_Admin_CreateRemote(handle_, number); });
   if (diagnostics.Check(result, handle_)) return true;
@@ -231,7 +229,7 @@ bool AdminHandle::CreateRemote(Connection number, CDlgDiagnostics& diagnostics) 
   return false;
 }
 
-bool AdminHandle::OpenConfigFile(const std::string& path, CDlgDiagnostics& diagnostics) {
+bool AdminHandle::OpenConfigFile(const std::string& path, Diagnostics& diagnostics) {
   Close();
   if (diagnostics.Check(BRADMCLT_Admin_OpenConfigFile(handle_, path), handle_)) return true;
   diagnostics.AddMessage(textOf(Text::kCannotOpenFile, {path}), true);
@@ -239,7 +237,7 @@ bool AdminHandle::OpenConfigFile(const std::string& path, CDlgDiagnostics& diagn
 }
 
 bool AdminHandle::ConnectRemote(const AgentAddress& address, AttributeList& logon,
-                                CDlgDiagnostics& diagnostics) {
+                                Diagnostics& diagnostics) {
   Close();
   return connection_.Connect(address, logon, diagnostics) &&
          CreateRemote(connection_.EnsureConnected(), diagnostics);

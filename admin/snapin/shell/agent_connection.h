@@ -16,14 +16,14 @@ namespace snapin {
 using admin::BRADMCLT_Result;
 using svclayer::AttributeList;
 
-class CDlgDiagnostics;
+class Diagnostics;
 
 enum class Progress { kConnecting = 1, kDone = 2, kFetching = 5, kOpening = 7, kLoading = 8 };
 using ProgressCallback = std::function<void(Progress state, int percent)>;
 
-class MAMEngine {
+class ManagerEngine {
  protected:
-  explicit MAMEngine(ProgressCallback progress) : progress_(std::move(progress)) {}
+  explicit ManagerEngine(ProgressCallback progress) : progress_(std::move(progress)) {}
   void report(Progress state, int percent = 0) const {
     if (progress_) progress_(state, percent);
   }
@@ -47,7 +47,7 @@ class AgentConnection {
   // Closes what it had, connects and logs on: by a method that needs no password if one is offered,
   // else with the user and password of `logon`, else by the logon dialog. `logon` then has what
   // worked. The reasons of a failure are added; a cancelled logon has none.
-  bool Connect(const AgentAddress& address, AttributeList& logon, CDlgDiagnostics& diagnostics);
+  bool Connect(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
   // Closes what it had; the next EnsureConnected connects, once.
   void SetAddress(const AgentAddress& address, const AttributeList& logon);
   // Uses the other's session from now on, also its later ones. The other may end first.
@@ -55,7 +55,7 @@ class AgentConnection {
   // A shared session stays open.
   void Close();
   // Connects again as it did last, also after Close.
-  bool Reconnect(CDlgDiagnostics& diagnostics);
+  bool Reconnect(Diagnostics& diagnostics);
 
   const AgentAddress& address() const;
   bool IsConnected() const;
@@ -83,19 +83,18 @@ class AdminHandle {
   bool IsOpen() { return GetHandle().kind != admin::BRADMCLT_Admin::Kind::kClosed; }
   AgentConnection& connection() { return connection_; }
   const AgentConnection& connection() const { return connection_; }
-  // As CDlgDiagnostics::Check, for a request on this handle. If that has lost the session, it says
+  // As Diagnostics::Check, for a request on this handle. If that has lost the session, it says
   // so first and closes the handle.
-  bool Check(BRADMCLT_Result result, CDlgDiagnostics& diagnostics);
+  bool Check(BRADMCLT_Result result, Diagnostics& diagnostics);
 
   // Each of these closes what it had.
-  bool OpenConfigFile(const std::string& path, CDlgDiagnostics& diagnostics);
-  bool ConnectRemote(const AgentAddress& address, AttributeList& logon,
-                     CDlgDiagnostics& diagnostics);
+  bool OpenConfigFile(const std::string& path, Diagnostics& diagnostics);
+  bool ConnectRemote(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
   void ShareConnection(const AgentConnection& other);
   void Close();
 
  private:
-  bool CreateRemote(admin::Connection number, CDlgDiagnostics& diagnostics);
+  bool CreateRemote(admin::Connection number, Diagnostics& diagnostics);
 
   AgentConnection connection_;
   admin::BRADMCLT_Admin handle_;

@@ -22,7 +22,7 @@ namespace {
 class NewAttributeDialog : public QDialog {
  public:
   // With `browsed`, access lists take several names and can be browsed for.
-  NewAttributeDialog(const AttribInfoInfce& information, DataInterface* browsed)
+  NewAttributeDialog(const AttributeInformation& information, DataInterface* browsed)
       : QDialog(dialogOwner()), information_(information), browsed_(browsed) {
     setWindowTitle(textOf(Text::kNewAttribute));
     auto* layout = new QVBoxLayout(this);
@@ -103,7 +103,7 @@ class NewAttributeDialog : public QDialog {
   void setUp(const BREM_Attr* current) {
     if (attributes_->currentIndex() < 0) return;
     const BRADMCLT_AttrInfo* definition = information_.GetAttributeDefinition(chosen());
-    editor_->Setup(definition ? *definition : CAttributeControls::unknownDefinition(chosen()),
+    editor_->Setup(definition ? *definition : AttributeControls::unknownDefinition(chosen()),
                    current);
     accounts_ = browsed_ ? accountsOfAttribute(chosen()) : std::nullopt;
     browsing_->setVisible(accounts_.has_value());
@@ -113,7 +113,7 @@ class NewAttributeDialog : public QDialog {
   void browseAccounts() {
     if (!source_ || source_->accounts != *accounts_)
       source_ = AccountSource::ofAgent(*browsed_, *accounts_);
-    const std::optional<AttributeList> selection = CDlgBrowseUser(*source_, true);
+    const std::optional<AttributeList> selection = browseUsers(*source_, true);
     editor_->FocusValue();
     if (!selection) return;
     source_.reset();
@@ -122,11 +122,11 @@ class NewAttributeDialog : public QDialog {
     editor_->setText(names.join("; "));
   }
 
-  const AttribInfoInfce& information_;
+  const AttributeInformation& information_;
   DataInterface* browsed_;
   // Made before the editor, so that Tab comes to it first.
   QComboBox* attributes_ = new QComboBox(this);
-  CAttributeControls* editor_ = new CAttributeControls;
+  AttributeControls* editor_ = new AttributeControls;
   QWidget* browsing_ = new QWidget;
   QPushButton* ok_;
   std::optional<Accounts> accounts_;
@@ -136,20 +136,20 @@ class NewAttributeDialog : public QDialog {
 
 }  // namespace
 
-std::optional<AttributeList> CDlgAddAttrib(const AttribInfoInfce& information,
-                                           const AttributeFilter& isAddable,
-                                           const QString& category) {
+std::optional<AttributeList> askForAttribute(const AttributeInformation& information,
+                                             const AttributeFilter& isAddable,
+                                             const QString& category) {
   return NewAttributeDialog(information, nullptr).choose(isAddable, category);
 }
 
-std::optional<AttributeList> CDlgAddAttrib(const AttribInfoInfce& information,
-                                           const BREM_Attr* current) {
+std::optional<AttributeList> askForAttribute(const AttributeInformation& information,
+                                             const BREM_Attr* current) {
   return NewAttributeDialog(information, nullptr).edit(current);
 }
 
-std::optional<AttributeList> CDlgAddUser(DataInterface& data, const AttributeFilter& isAddable,
-                                         const QString& category, const QString& caption,
-                                         uint32_t proposed) {
+std::optional<AttributeList> askForUser(DataInterface& data, const AttributeFilter& isAddable,
+                                        const QString& category, const QString& caption,
+                                        uint32_t proposed) {
   NewAttributeDialog dialog(data, &data);
   if (!caption.isEmpty()) dialog.setWindowTitle(caption);
   return dialog.choose(isAddable, category, proposed);
@@ -165,8 +165,8 @@ std::optional<Accounts> accountsOfAttribute(uint32_t id) {
   }
 }
 
-std::optional<AttributeList> CDlgAddInstance(const AttribInfoInfce& information,
-                                             AttributeList keys) {
+std::optional<AttributeList> askForInstance(const AttributeInformation& information,
+                                            AttributeList keys) {
   QDialog dialog(dialogOwner());
   dialog.setWindowTitle(textOf(Text::kAddInstance));
   QTreeWidget* table = makeTable("keys", {textOf(Text::kAttribute), textOf(Text::kValue)});
@@ -195,7 +195,7 @@ std::optional<AttributeList> CDlgAddInstance(const AttribInfoInfce& information,
     QTreeWidgetItem* row = table->currentItem();
     if (!row) return;
     const BREM_Attr* key = keys.find(row->data(0, Qt::UserRole).toUInt());
-    if (const std::optional<AttributeList> value = CDlgAddAttrib(information, key))
+    if (const std::optional<AttributeList> value = askForAttribute(information, key))
       row->setText(1,
                    AttrValueToString(BREM_AttrList_Replace(keys.address(), key, *value->begin())));
     proposeNext();

@@ -14,10 +14,10 @@ namespace {
 
 // Runs `action` on the item's node, if that is a `Node`; else the answer is S_FALSE. An action
 // without an answer gives S_OK.
-template <typename Node = CDataObject, typename Action>
+template <typename Node = DataObject, typename Action>
 HRESULT onNode(IDataObject* item, Action action) {
   return guarded([&] {
-    auto* node = dynamic_cast<Node*>(CDataObject::GetNodeFromDataObject(item));
+    auto* node = dynamic_cast<Node*>(DataObject::GetNodeFromDataObject(item));
     if (!node) return S_FALSE;
     if constexpr (std::is_void_v<decltype(action(*node))>)
       return action(*node), S_OK;
@@ -40,7 +40,7 @@ T* pointerIn(LPARAM parameter) {
 
 // ---- The component data ----
 
-HRESULT CCvxComponentData::Initialize(IConsole& console) {
+HRESULT ComponentData::Initialize(IConsole& console) {
   console_ = &console;
   attachConsole(console);
   return guarded([&] {
@@ -58,7 +58,7 @@ HRESULT CCvxComponentData::Initialize(IConsole& console) {
   });
 }
 
-HRESULT CCvxComponentData::Destroy() {
+HRESULT ComponentData::Destroy() {
   if (root_) root_->leaveTree();
   root_ = {};
   sessionTimer_.reset();
@@ -68,46 +68,45 @@ HRESULT CCvxComponentData::Destroy() {
   return S_OK;
 }
 
-HRESULT CCvxComponentData::CreateComponent(Ref<IComponent>& component) {
+HRESULT ComponentData::CreateComponent(Ref<IComponent>& component) {
   return guarded([&] {
-    component = GetManagerKind() == ManagerKind::kNone ? nullptr : new CCvxComponent(*this);
+    component = GetManagerKind() == ManagerKind::kNone ? nullptr : new Component(*this);
     return component ? S_OK : S_FALSE;
   });
 }
 
-CScopeDataObject* CCvxComponentData::nodeOf(MMC_COOKIE cookie) const {
-  return cookie ? static_cast<CScopeDataObject*>(pointerIn<CDataObject>(cookie)) : root_.get();
+ScopeNode* ComponentData::nodeOf(MMC_COOKIE cookie) const {
+  return cookie ? static_cast<ScopeNode*>(pointerIn<DataObject>(cookie)) : root_.get();
 }
 
-HRESULT CCvxComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
+HRESULT ComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
   return guarded([&] {
     if (GetManagerKind() == ManagerKind::kNone) {
-      item = makeRef<CRootDataObject>(*this);
+      item = makeRef<RootNode>(*this);
       return S_OK;
     }
     if (!root_) {
       CompleteManagerSettings();
-      root_ = makeRef<CRootDataObject>(*this);
+      root_ = makeRef<RootNode>(*this);
     }
     item = nodeOf(cookie);
     return S_OK;
   });
 }
 
-HRESULT CCvxComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item) {
-  if (cookie && !CScopeDataObject::IsLiving(cookie)) {
+HRESULT ComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item) {
+  if (cookie && !ScopeNode::IsLiving(cookie)) {
     // The code of the access violation that following this cookie would be.
     TraceStream(TraceStream::kError) << "Microsoft Exception: 0xc0000005";
     return E_UNEXPECTED;
   }
-  return onNode<CScopeDataObject>(nodeOf(cookie), [&](CScopeDataObject& node) {
+  return onNode<ScopeNode>(nodeOf(cookie), [&](ScopeNode& node) {
     const Images images = node.GetImages();
     item = {node.GetDisplayName(), node.GetKey(), int(images.closed), int(images.open)};
   });
 }
 
-HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg,
-                                  LPARAM param) {
+HRESULT ComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
   if (event == MMCN_QUERY_CLOSE)
     return guarded([&] {
       const bool wasModified = IsModified();
@@ -117,7 +116,7 @@ HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPAR
       return S_OK;
     });
   if (event == MMCN_QUERY_MODIFIED) return guarded([&] { return IsModified() ? S_OK : S_FALSE; });
-  return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
+  return onNode<ScopeNode>(item, [&](ScopeNode& node) {
     switch (event) {
       case MMCN_EXPAND:
         node.item_ = param;  // the root learns it here
@@ -133,39 +132,35 @@ HRESULT CCvxComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPAR
   });
 }
 
-HRESULT CCvxComponentData::AddMenuItems(IDataObject* item, IContextMenuCallback& menu) {
-  return onNode(item, [&](CDataObject& node) { node.AddMenuItems(menu); });
+HRESULT ComponentData::AddMenuItems(IDataObject* item, IContextMenuCallback& menu) {
+  return onNode(item, [&](DataObject& node) { node.AddMenuItems(menu); });
 }
 
-HRESULT CCvxComponentData::Command(int command, IDataObject* item) {
-  return onNode(item, [&](CDataObject& node) { return node.OnMenuCommand(CommandId{command}); });
+HRESULT ComponentData::Command(int command, IDataObject* item) {
+  return onNode(item, [&](DataObject& node) { return node.OnMenuCommand(CommandId{command}); });
 }
 
-HRESULT CCvxComponentData::QueryPagesFor(IDataObject* item) {
-  return onNode(item, [](CDataObject& node) { return node.QueryPagesFor(); });
+HRESULT ComponentData::QueryPagesFor(IDataObject* item) {
+  return onNode(item, [](DataObject& node) { return node.QueryPagesFor(); });
 }
 
-HRESULT CCvxComponentData::CreatePropertyPages(IPropertySheetCallback& sheet, IDataObject* item) {
-  return onNode(item, [&](CDataObject& node) { node.CreatePropertyPages(sheet); });
+HRESULT ComponentData::CreatePropertyPages(IPropertySheetCallback& sheet, IDataObject* item) {
+  return onNode(item, [&](DataObject& node) { node.CreatePropertyPages(sheet); });
 }
 
-HRESULT CCvxComponentData::Save(const std::function<bool(std::string_view)>& write,
-                                bool clearDirty) {
+HRESULT ComponentData::Save(const std::function<bool(std::string_view)>& write, bool clearDirty) {
   if (!write(recordBytes())) return E_FAIL;
   if (clearDirty) isDirty_ = false;
   return S_OK;
 }
 
-QString CCvxComponentData::GetSnapinDescription() { return "Lumenforge SDK Manager"; }
-QString CCvxComponentData::GetProvider() { return textOf(Text::kProvider); }
-QString CCvxComponentData::GetSnapinVersion() { return kSnapInVersion; }
+QString ComponentData::GetSnapinDescription() { return "Lumenforge SDK Manager"; }
+QString ComponentData::GetProvider() { return textOf(Text::kProvider); }
+QString ComponentData::GetSnapinVersion() { return kSnapInVersion; }
 
-QString CCvxComponentData::GetHelpTopic() {
-  return fromUtf8(ModuleEnvironment::Get().helpFilePath);
-}
+QString ComponentData::GetHelpTopic() { return fromUtf8(ModuleEnvironment::Get().helpFilePath); }
 
-HRESULT CCvxComponentData::Configure(std::string_view option, const std::string& value,
-                                     bool isSecure) {
+HRESULT ComponentData::Configure(std::string_view option, const std::string& value, bool isSecure) {
   const QString text = fromUtf8(value);
   if (option != "remote") {
     const std::string file = QDir::cleanPath(QDir().absoluteFilePath(text)).toStdString();
@@ -185,21 +180,21 @@ HRESULT CCvxComponentData::Configure(std::string_view option, const std::string&
 
 // ---- The component ----
 
-HRESULT CCvxComponent::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
-  if (event == MMCN_SHOW && !CDataObject::GetNodeFromDataObject(item))
+HRESULT Component::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
+  if (event == MMCN_SHOW && !DataObject::GetNodeFromDataObject(item))
     return unhandled("CCvxComponent::Notify: unhandled event ");
   if (event == MMCN_SHOW)
-    return onNode<CScopeDataObject>(item, [&](CScopeDataObject& node) {
+    return onNode<ScopeNode>(item, [&](ScopeNode& node) {
       shownNode_ = arg ? &node : nullptr;
       arg ? node.show() : node.hide();
     });
   if (event == MMCN_DELETE)
-    return onNode<CResultDataObject>(item, [](CResultDataObject& row) {
+    return onNode<ResultRow>(item, [](ResultRow& row) {
       if (row.OnDelete() != S_OK) return S_FALSE;
       row.OnViewChange(Hint::kRemoved, nullptr);
       return S_OK;
     });
-  return onNode(item, [&](CDataObject& node) {
+  return onNode(item, [&](DataObject& node) {
     switch (event) {
       case MMCN_SELECT:
         if (arg) node.OnSelect(data_->console().QueryConsoleVerb());
@@ -208,24 +203,24 @@ HRESULT CCvxComponent::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM a
       case MMCN_REFRESH: return node.OnRefresh();
       case MMCN_QUERY_PASTE:
       case MMCN_PASTE:
-        return onNode(pointerIn<IDataObject>(arg), [&](CDataObject& copied) {
+        return onNode(pointerIn<IDataObject>(arg), [&](DataObject& copied) {
           return event == MMCN_PASTE ? node.OnPaste(copied) : node.OnQueryPaste(copied);
         });
       case MMCN_VIEW_CHANGE:
-        node.OnViewChange(Hint(param), pointerIn<CDataObject>(arg));
+        node.OnViewChange(Hint(param), pointerIn<DataObject>(arg));
         return S_OK;
       default: return unhandled("CComponent::Notify: unhandled event ");
     }
   });
 }
 
-Ref<CDataObject> CCvxComponent::rowOf(MMC_COOKIE cookie) const {
+Ref<DataObject> Component::rowOf(MMC_COOKIE cookie) const {
   if (!shownNode_) return {};
   if (shownNode_->isVirtualList_) return shownNode_->virtualRow(cookie);
-  return pointerIn<CDataObject>(cookie);
+  return pointerIn<DataObject>(cookie);
 }
 
-HRESULT CCvxComponent::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
+HRESULT Component::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
   return guarded([&] {
     if ((item = rowOf(cookie))) return S_OK;
     writeDebugOutput("Failure retrieving dataobject from the cookie");
@@ -233,9 +228,9 @@ HRESULT CCvxComponent::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item
   });
 }
 
-HRESULT CCvxComponent::GetDisplayInfo(RESULTDATAITEM& item) {
+HRESULT Component::GetDisplayInfo(RESULTDATAITEM& item) {
   return guarded([&] {
-    const Ref<CDataObject> row = item.isScopeItem ? data_->nodeOf(item.cookie) : rowOf(item.cookie);
+    const Ref<DataObject> row = item.isScopeItem ? data_->nodeOf(item.cookie) : rowOf(item.cookie);
     if (!row) return E_UNEXPECTED;
     item.text = row->GetColumnText(item.column);
     if (item.column == 0) item.image = int(row->GetImages().closed);
@@ -243,25 +238,23 @@ HRESULT CCvxComponent::GetDisplayInfo(RESULTDATAITEM& item) {
   });
 }
 
-HRESULT CCvxComponent::Compare(MMC_COOKIE first, MMC_COOKIE second, int column, int& order) {
+HRESULT Component::Compare(MMC_COOKIE first, MMC_COOKIE second, int column, int& order) {
   if (!first || !second) return S_FALSE;
   return guarded([&] {
-    return pointerIn<CDataObject>(first)->CompareResultItem(*pointerIn<CDataObject>(second), column,
-                                                            order);
+    return pointerIn<DataObject>(first)->CompareResultItem(*pointerIn<DataObject>(second), column,
+                                                           order);
   });
 }
 
-HRESULT CCvxComponent::GetResultViewType(IDataObject* item, ResultView& view) {
-  return onNode<CScopeDataObject>(item,
-                                  [&](CScopeDataObject& node) { view = node.GetResultViewType(); });
+HRESULT Component::GetResultViewType(IDataObject* item, ResultView& view) {
+  return onNode<ScopeNode>(item, [&](ScopeNode& node) { view = node.GetResultViewType(); });
 }
 
-HRESULT CCvxComponent::GetTaskpad(IDataObject* item, Taskpad& taskpad) {
-  return onNode<CScopeDataObject>(item,
-                                  [&](CScopeDataObject& node) { taskpad = node.GetTaskpad(); });
+HRESULT Component::GetTaskpad(IDataObject* item, Taskpad& taskpad) {
+  return onNode<ScopeNode>(item, [&](ScopeNode& node) { taskpad = node.GetTaskpad(); });
 }
 
-HRESULT CCvxComponent::SetControlbar(IToolbar& toolbar, IDataObject*) {
+HRESULT Component::SetControlbar(IToolbar& toolbar, IDataObject*) {
   using enum CommandId;
   return guarded([&] {
     std::vector<Task> buttons = {

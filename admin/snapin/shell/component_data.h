@@ -13,16 +13,16 @@ struct ModuleLock {
   static inline int count = 0;
 };
 
-class CCvxComponentData final : public DataInterface,
-                                public IComponentData,
-                                public IExtendContextMenu,
-                                public IExtendPropertySheet,
-                                public IPersistStream,
-                                public ISnapinAbout,
-                                public ISnapinHelp,
-                                public ISnapinArguments {
+class ComponentData final : public DataInterface,
+                            public IComponentData,
+                            public IExtendContextMenu,
+                            public IExtendPropertySheet,
+                            public IPersistStream,
+                            public ISnapinAbout,
+                            public ISnapinHelp,
+                            public ISnapinArguments {
  public:
-  explicit CCvxComponentData(ConfigurationNodeMaker* makeNode) : DataInterface(makeNode) {}
+  explicit ComponentData(ConfigurationNodeMaker* makeNode) : DataInterface(makeNode) {}
 
   HRESULT Initialize(IConsole& console) override;
   HRESULT CreateComponent(Ref<IComponent>& component) override;
@@ -48,19 +48,19 @@ class CCvxComponentData final : public DataInterface,
   HRESULT Configure(std::string_view option, const std::string& value, bool isSecure) override;
 
   // The node of a scope item's cookie.
-  CScopeDataObject* nodeOf(MMC_COOKIE cookie) const;
+  ScopeNode* nodeOf(MMC_COOKIE cookie) const;
 
  private:
   ModuleLock lock_;
-  Ref<CScopeDataObject> root_;
+  Ref<ScopeNode> root_;
 };
 
-class CCvxComponent final : public IComponent,
-                            public IExtendControlbar,
-                            public IExtendTaskPad,
-                            public IResultDataCompare {
+class Component final : public IComponent,
+                        public IExtendControlbar,
+                        public IExtendTaskPad,
+                        public IResultDataCompare {
  public:
-  explicit CCvxComponent(CCvxComponentData& data) : data_(&data) {}
+  explicit Component(ComponentData& data) : data_(&data) {}
 
   HRESULT Initialize(IConsole&) override { return S_OK; }
   HRESULT Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) override;
@@ -72,11 +72,11 @@ class CCvxComponent final : public IComponent,
   HRESULT Compare(MMC_COOKIE first, MMC_COOKIE second, int column, int& order) override;
 
  private:
-  Ref<CDataObject> rowOf(MMC_COOKIE cookie) const;
+  Ref<DataObject> rowOf(MMC_COOKIE cookie) const;
 
   ModuleLock lock_;
-  Ref<CCvxComponentData> data_;
-  Ref<CScopeDataObject> shownNode_;
+  Ref<ComponentData> data_;
+  Ref<ScopeNode> shownNode_;
 };
 
 }  // namespace snapin

@@ -10,9 +10,9 @@ namespace snapin {
 // The shell calls Reload and then Refresh when the agent has been started or stopped, and for the
 // command Reload; Refresh alone after a Save, which has read the working copy anew, and when the
 // session is lost.
-class ConfigurationNode : public CScopeDataObject {
+class ConfigurationNode : public ScopeNode {
  public:
-  using CScopeDataObject::CScopeDataObject;
+  using ScopeNode::ScopeNode;
 
   // Behind DataInterface's operations of these names. Each asks the user what it needs to.
   virtual bool AddService(const svclayer::AttributeList* templateKey) = 0;

@@ -25,7 +25,7 @@ DataInterface::~DataInterface() = default;
 
 // ---- The console ----
 
-void DataInterface::UpdateAllViews(CDataObject& item, Hint hint, CDataObject* row) {
+void DataInterface::UpdateAllViews(DataObject& item, Hint hint, DataObject* row) {
   console_->UpdateAllViews(&item, reinterpret_cast<LPARAM>(row), LPARAM(hint));
 }
 
@@ -121,7 +121,7 @@ bool DataInterface::offerToSave(const QString& caption) {
 bool DataInterface::IsAgentRunning() {
   if (GetManagerKind() == ManagerKind::kRemote) return IsConnected() && !IsSessionLost();
   AdminHandle file;
-  CDlgDiagnostics ignored;  // said when the manager was opened
+  Diagnostics ignored;  // said when the manager was opened
   return CanConnect() && file.OpenConfigFile(GetConfigFile(), ignored) &&
          ManagementEngine::PingService(file, localAgentName());
 }
@@ -191,7 +191,7 @@ bool DataInterface::StopAgent() {
 }
 
 bool DataInterface::controlAgent(bool start) {
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   AdminHandle file;
   bool isDone = ReadLocalAgent() && file.OpenConfigFile(GetConfigFile(), diagnostics);
   if (isDone && !CanConnect()) diagnostics.AddMessage(textOf(Text::kAgentNotFound));
@@ -238,7 +238,7 @@ bool DataInterface::SaveConfigurationAs() {
   return SaveAs(path);
 }
 
-bool DataInterface::ShowStartStopDialog() { return CDlgStartStop(*this); }
+bool DataInterface::ShowStartStopDialog() { return runStartStopDialog(*this); }
 
 bool DataInterface::AddService(const AttributeList* templateKey) {
   return IsConnected() && GetConfigurationNode()->AddService(templateKey);
@@ -263,7 +263,7 @@ std::optional<AttributeList> DataInterface::AddInstanceInteractive(int32_t type)
         BREM_Attr_Destroy);
     if (value) keys.add(value.get());
   }
-  std::optional<AttributeList> instance = CDlgAddInstance(*this, keys);
+  std::optional<AttributeList> instance = askForInstance(*this, keys);
   return instance && AddInstance(type, *instance) ? instance : std::nullopt;
 }
 

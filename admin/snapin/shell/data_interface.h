@@ -16,7 +16,7 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   IConsole& console() const { return *console_; }
   // Has the item's OnViewChange called, at once. Use it for work that doesn't begin in the console,
   // such as a timer's.
-  void UpdateAllViews(CDataObject& item, Hint hint, CDataObject* row = nullptr);
+  void UpdateAllViews(DataObject& item, Hint hint, DataObject* row = nullptr);
   void SetStatusText(const QString& text);
   // By the keys of a node and those above it.
   std::map<std::vector<QString>, ViewState> viewStates;

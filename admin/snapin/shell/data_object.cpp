@@ -47,15 +47,15 @@ SortKey sortKeyOf(const QString& text) {
 
 }  // namespace
 
-CDataObject* CDataObject::GetNodeFromDataObject(IDataObject* item) {
+DataObject* DataObject::GetNodeFromDataObject(IDataObject* item) {
   std::string bytes;
-  CDataObject* node = nullptr;
+  DataObject* node = nullptr;
   if (item && item->GetDataHere(kOwnFormat, bytes) == S_OK && bytes.size() == sizeof node)
     std::memcpy(&node, bytes.data(), sizeof node);
   return node;
 }
 
-HRESULT CDataObject::GetDataHere(std::string_view format, std::string& bytes) {
+HRESULT DataObject::GetDataHere(std::string_view format, std::string& bytes) {
   if (format == kOwnFormat) bytes = bytesOf(this);
   if (format == "CCF_NODETYPE" || format == "CCF_SNAPIN_CLASSID")
     bytes = bytesOf(CLSID_CvxComponentData);
@@ -64,38 +64,38 @@ HRESULT CDataObject::GetDataHere(std::string_view format, std::string& bytes) {
   return S_OK;
 }
 
-QString CDataObject::GetColumnText(int column) {
+QString DataObject::GetColumnText(int column) {
   return column == 0 ? displayName_ : column == 1 ? GetTypeText() : QString();
 }
 
-CResultDataObject::CResultDataObject(QString name, Image image, QString first, QString second)
-    : CDataObject(std::move(name)),
+ResultRow::ResultRow(QString name, Image image, QString first, QString second)
+    : DataObject(std::move(name)),
       image_(image),
       firstColumn_(std::move(first)),
       secondColumn_(std::move(second)) {}
 
-QString CResultDataObject::GetColumnText(int column) {
-  return column == 2 ? secondColumn_ : CDataObject::GetColumnText(column);
+QString ResultRow::GetColumnText(int column) {
+  return column == 2 ? secondColumn_ : DataObject::GetColumnText(column);
 }
 
-HRESULT CResultDataObject::CompareResultItem(CDataObject& other, int column, int& order) {
-  const bool isRow = dynamic_cast<CResultDataObject*>(&other);
+HRESULT ResultRow::CompareResultItem(DataObject& other, int column, int& order) {
+  const bool isRow = dynamic_cast<ResultRow*>(&other);
   if (isRow && column > 2) return S_FALSE;
   order = isRow ? CompareResultTexts(GetColumnText(column), other.GetColumnText(column)) : 1;
   return S_OK;
 }
 
-void CResultDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void ResultRow::AddMenuItems(IContextMenuCallback& menu) {
   if (parent_) parent_->AddMenuItems(menu);
 }
 
-HRESULT CResultDataObject::OnMenuCommand(CommandId command) {
+HRESULT ResultRow::OnMenuCommand(CommandId command) {
   return parent_ ? Ref(parent_)->OnMenuCommand(command) : S_OK;
 }
 
-HRESULT CResultDataObject::OnRefresh() { return parent_ ? Ref(parent_)->OnRefresh() : S_OK; }
+HRESULT ResultRow::OnRefresh() { return parent_ ? Ref(parent_)->OnRefresh() : S_OK; }
 
-void CResultDataObject::OnViewChange(Hint hint, CDataObject*) {
+void ResultRow::OnViewChange(Hint hint, DataObject*) {
   if (parent_ && hint == Hint::kChanged) parent_->UpdateResultItems();
   if (parent_ && hint == Hint::kRemoved) parent_->DeleteResultItem(*this);
 }

@@ -13,20 +13,20 @@ namespace snapin {
 
 using namespace console;
 
-class CScopeDataObject;
+class ScopeNode;
 
 inline constexpr GUID CLSID_CvxComponentData{
     0x7B1E5C52, 0x3A94, 0x4D6F, {0x9C, 0x08, 0x5E, 0x2F, 0x41, 0xA7, 0xD3, 0x60}};
 inline constexpr std::string_view kClassText = "{7B1E5C52-3A94-4D6F-9C08-5E2F41A7D360}";
 
-class CDataObject : public IDataObject {
+class DataObject : public IDataObject {
  public:
   const QString& GetDisplayName() const { return displayName_; }
   // The console sees it after UpdateScopeItem, or Refresh.
   void SetDisplayName(QString name) { displayName_ = std::move(name); }
   MMC_COOKIE cookie() { return reinterpret_cast<MMC_COOKIE>(this); }
   // Null for null, and for the item of another snap-in.
-  static CDataObject* GetNodeFromDataObject(IDataObject* item);
+  static DataObject* GetNodeFromDataObject(IDataObject* item);
 
   HRESULT GetDataHere(std::string_view format, std::string& bytes) override;
 
@@ -37,7 +37,7 @@ class CDataObject : public IDataObject {
   virtual QString GetColumnText(int column);
   virtual Images GetImages() { return {Image::kFolder, Image::kOpenFolder}; }
   // S_FALSE leaves the order to the console.
-  virtual HRESULT CompareResultItem(CDataObject& /*other*/, int /*column*/, int& /*order*/) {
+  virtual HRESULT CompareResultItem(DataObject& /*other*/, int /*column*/, int& /*order*/) {
     return S_FALSE;
   }
 
@@ -60,12 +60,12 @@ class CDataObject : public IDataObject {
   // S_OK when what it stands for is gone. It is then taken out of the tree or the pane, unless it
   // has done that itself.
   virtual HRESULT OnDelete() { return S_FALSE; }
-  virtual HRESULT OnQueryPaste(CDataObject& /*copied*/) { return S_FALSE; }
-  virtual HRESULT OnPaste(CDataObject& /*copied*/) { return S_FALSE; }
-  virtual void OnViewChange(Hint, CDataObject* /*row*/) {}
+  virtual HRESULT OnQueryPaste(DataObject& /*copied*/) { return S_FALSE; }
+  virtual HRESULT OnPaste(DataObject& /*copied*/) { return S_FALSE; }
+  virtual void OnViewChange(Hint, DataObject* /*row*/) {}
 
  protected:
-  explicit CDataObject(QString name) : displayName_(std::move(name)) {}
+  explicit DataObject(QString name) : displayName_(std::move(name)) {}
 
  private:
   QString displayName_;
@@ -73,23 +73,23 @@ class CDataObject : public IDataObject {
 
 // A row with a name, an image and two further columns. Its menu, its commands and Refresh are its
 // parent's.
-class CResultDataObject : public CDataObject {
+class ResultRow : public DataObject {
  public:
-  explicit CResultDataObject(QString name = {}, Image image = Image::kFolder, QString first = {},
-                             QString second = {});
+  explicit ResultRow(QString name = {}, Image image = Image::kFolder, QString first = {},
+                     QString second = {});
 
   // The node whose pane shows it; null while none does.
-  CScopeDataObject* GetParentNode() const { return parent_; }
+  ScopeNode* GetParentNode() const { return parent_; }
 
   QString GetTypeText() override { return firstColumn_; }
   QString GetColumnText(int column) override;
   Images GetImages() override { return {image_}; }
   // By CompareResultTexts, on the first three columns.
-  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
   void AddMenuItems(IContextMenuCallback& menu) override;
   HRESULT OnMenuCommand(CommandId command) override;
   HRESULT OnRefresh() override;
-  void OnViewChange(Hint hint, CDataObject* row) override;
+  void OnViewChange(Hint hint, DataObject* row) override;
 
  protected:
   Image image_;
@@ -97,8 +97,8 @@ class CResultDataObject : public CDataObject {
   QString secondColumn_;
 
  private:
-  friend CScopeDataObject;
-  CScopeDataObject* parent_ = nullptr;
+  friend ScopeNode;
+  ScopeNode* parent_ = nullptr;
 };
 
 // -1, 0 or 1. Numbers come first, by value, then dotted addresses, then the rest by code units:

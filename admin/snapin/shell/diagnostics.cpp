@@ -27,42 +27,42 @@ QString withNumber(const admin::ErrorRecord& record) {
 
 }  // namespace
 
-void CDlgDiagnostics::AddMessage(const QString& text, bool atFront) {
+void Diagnostics::AddMessage(const QString& text, bool atFront) {
   texts_.insert(atFront ? texts_.begin() : texts_.end(), text);
 }
 
-void CDlgDiagnostics::AddError(admin::BRADMCLT_Result result) {
+void Diagnostics::AddError(admin::BRADMCLT_Result result) {
   if (result != admin::BRADMCLT_Result::Success)
     AddMessage(withNumber({svclayer::kServerAdministratorModule, int32_t(result)}));
 }
 
-void CDlgDiagnostics::AddRecords(const admin::ErrorRecords& records) {
+void Diagnostics::AddRecords(const admin::ErrorRecords& records) {
   for (auto record = records.rbegin(); record != records.rend(); ++record)
     AddMessage(withNumber(*record), true);
 }
 
-void CDlgDiagnostics::AddConnectionErrors(admin::Connection connection) {
+void Diagnostics::AddConnectionErrors(admin::Connection connection) {
   AddRecords(admin::errorsOfConnection(connection));
 }
 
-void CDlgDiagnostics::AddAdminHandleErrors(const admin::BRADMCLT_Admin& handle) {
+void Diagnostics::AddAdminHandleErrors(const admin::BRADMCLT_Admin& handle) {
   AddRecords(BRADMCLT_Admin_GetErrors(handle));
 }
 
-void CDlgDiagnostics::AddErrorStack(ERRLIB_ErrorStack* stack) {
+void Diagnostics::AddErrorStack(ERRLIB_ErrorStack* stack) {
   const admin::ErrorRecords records = admin::takeErrors(stack);
   for (auto record = records.rbegin(); record != records.rend(); ++record)
     AddMessage(fromUtf8(ModuleEnvironment::Get().messages.textOf(*record)));
 }
 
-bool CDlgDiagnostics::Check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle) {
+bool Diagnostics::Check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle) {
   if (result == admin::BRADMCLT_Result::Success) return true;
   AddError(result);
   AddAdminHandleErrors(handle);
   return false;
 }
 
-void CDlgDiagnostics::DoModal() const {
+void Diagnostics::DoModal() const {
   if (IsEmpty()) return;
   if (!dialogOwner()) {
     const QStringList lines(texts_.begin(), texts_.end());

@@ -8,7 +8,7 @@
 
 namespace snapin {
 
-class CDlgDiagnostics {
+class Diagnostics {
  public:
   void AddMessage(const QString& text, bool atFront = false);
   // The client's result, with its number. Success adds nothing.

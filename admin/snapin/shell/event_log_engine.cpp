@@ -29,23 +29,23 @@ int32_t timeOfFirst(const Events& events) { return events.empty() ? 0 : events.f
 
 }  // namespace
 
-QueryEvLogEngine::QueryEvLogEngine(ProgressCallback progress, int32_t blockSize)
-    : MAMEngine(std::move(progress)), blockSize_(blockSize < 1 ? kUsualBlockSize : blockSize) {}
+EventLogEngine::EventLogEngine(ProgressCallback progress, int32_t blockSize)
+    : ManagerEngine(std::move(progress)), blockSize_(blockSize < 1 ? kUsualBlockSize : blockSize) {}
 
-void QueryEvLogEngine::SetRemote(const AgentConnection& connection, bool namesFile,
-                                 std::string name) {
+void EventLogEngine::SetRemote(const AgentConnection& connection, bool namesFile,
+                               std::string name) {
   Close();
   connection_.Share(connection);
   namesFile_ = namesFile;
   name_ = std::move(name);
 }
 
-void QueryEvLogEngine::Close() {
+void EventLogEngine::Close() {
   connection_.Close();
   BRADMCLT_EvLog_Destroy(trace_);
 }
 
-bool QueryEvLogEngine::open() {
+bool EventLogEngine::open() {
   const Connection number = connection_.IsConnected() ? connection_.EnsureConnected() : 0;
   BRADMCLT_EvLog_CreateRemote(trace_, number, namesFile_, name_);
   lastResult_ = BRADMCLT_Result::InvalidEventLog;
@@ -53,7 +53,7 @@ bool QueryEvLogEngine::open() {
   return number != 0;
 }
 
-bool QueryEvLogEngine::Execute(BRADMCLT_EvLogList& list) {
+bool EventLogEngine::Execute(BRADMCLT_EvLogList& list) {
   runInBackground([&] { lastResult_ = BRADMCLT_EvLog_Execute(trace_, list); });
   list.clear();
   if (lastResult_ == BRADMCLT_Result::Success) return true;
@@ -61,25 +61,25 @@ bool QueryEvLogEngine::Execute(BRADMCLT_EvLogList& list) {
   return false;
 }
 
-void QueryEvLogEngine::describeLastFailure(CDlgDiagnostics& diagnostics) const {
+void EventLogEngine::describeLastFailure(Diagnostics& diagnostics) const {
   diagnostics.AddError(lastResult_);
   diagnostics.AddRecords(lastErrors_);
 }
 
-void QueryEvLogEngine::ShowLastFailure() const {
-  CDlgDiagnostics diagnostics;
+void EventLogEngine::ShowLastFailure() const {
+  Diagnostics diagnostics;
   describeLastFailure(diagnostics);
   diagnostics.DoModal();
 }
 
 // ---- Loading ----
 
-void QueryEvLogEngine::SetFilter(std::string filter) {
+void EventLogEngine::SetFilter(std::string filter) {
   isNewFilter_ |= filter != filter_;
   filter_ = std::move(filter);
 }
 
-bool QueryEvLogEngine::LoadEvents() {
+bool EventLogEngine::LoadEvents() {
   const widgets::WaitCursor waiting;
   isLoaded_ = hasFailed_ = false;
   facts_ = {};
@@ -122,7 +122,7 @@ bool QueryEvLogEngine::LoadEvents() {
   return false;
 }
 
-bool QueryEvLogEngine::loadFiltered() {
+bool EventLogEngine::loadFiltered() {
   std::list<Block> blocks;
   uint32_t count = kMostEvents - kEventsKept;
   BRADMCLT_EvLogList list;
@@ -145,17 +145,17 @@ bool QueryEvLogEngine::loadFiltered() {
 
 // ---- Single events ----
 
-uint32_t QueryEvLogEngine::currentBlockSize() const {
+uint32_t EventLogEngine::currentBlockSize() const {
   return filter_.empty() ? blockSize_ : kLargeBlockSize;
 }
 
-bool QueryEvLogEngine::IsAtHand(uint32_t index) const {
+bool EventLogEngine::IsAtHand(uint32_t index) const {
   const uint32_t number = index / currentBlockSize();
   return index >= readable_ || hasFailed_ ||
          std::ranges::count(blocks_, number, &Block::number) > 0;
 }
 
-const BREV_Event* QueryEvLogEngine::GetEvent(uint32_t index) {
+const BREV_Event* EventLogEngine::GetEvent(uint32_t index) {
   lastFailure_ = Failure::kNoSuchEvent;
   if (index >= available_) return nullptr;
   const uint32_t size = currentBlockSize();
@@ -165,7 +165,7 @@ const BREV_Event* QueryEvLogEngine::GetEvent(uint32_t index) {
   return nullptr;
 }
 
-const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
+const EventLogEngine::Block* EventLogEngine::findBlock(uint32_t number) {
   if (const auto kept = std::ranges::find(blocks_, number, &Block::number); kept != blocks_.end()) {
     blocks_.splice(blocks_.begin(), blocks_, kept);
     return &*kept;
@@ -198,7 +198,7 @@ const QueryEvLogEngine::Block* QueryEvLogEngine::findBlock(uint32_t number) {
 
 // Block by block. A busy trace grows meanwhile, so the count that it has at the start bounds the
 // reading. False when a request or a write has failed.
-bool QueryEvLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors) {
+bool EventLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors) {
   uint32_t count = 0, next = 0;
   size_t written = 0;
   BRADMCLT_EvLogList list;
@@ -215,8 +215,8 @@ bool QueryEvLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* err
   }
 }
 
-bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::string& path,
-                                  int32_t format) {
+bool EventLogEngine::SaveEvents(const AttributeInformation& names, const std::string& path,
+                                int32_t format) {
   const widgets::WaitCursor waiting;
   connection_.EnsureConnected();
   if (!open()) {
@@ -232,7 +232,7 @@ bool QueryEvLogEngine::SaveEvents(const AttribInfoInfce& names, const std::strin
 
   const BREVLOG_ExportHeader header{facts_.origin, !facts_.isOfOneService,
                                     int32_t(std::time(nullptr))};
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   BREVLOG_Export* file = nullptr;
   if (BREVLOG_Export_Open(&file, path.c_str(), format, eventName, attributeName, header,
                           errors.get()) == 0) {

@@ -13,9 +13,9 @@ struct BREVLOG_Export;
 
 namespace snapin {
 
-class AttribInfoInfce;
+class AttributeInformation;
 
-class QueryEvLogEngine : public MAMEngine {
+class EventLogEngine : public ManagerEngine {
  public:
   struct Facts {
     uint32_t fileSize = 0;
@@ -29,7 +29,7 @@ class QueryEvLogEngine : public MAMEngine {
   enum class Failure { kNoSuchEvent, kOverwritten, kRequestFailed };
 
   // A block size below 1 means 256.
-  QueryEvLogEngine(ProgressCallback progress, int32_t blockSize);
+  EventLogEngine(ProgressCallback progress, int32_t blockSize);
 
   // Shares the session; connects nothing. `name` is a service, or with `namesFile` a trace file
   // on the manager's machine.
@@ -61,7 +61,7 @@ class QueryEvLogEngine : public MAMEngine {
 
   // Writes the events that the filter accepts, oldest first, in a BREVLOG_ExportFormat. A failure
   // is shown, and leaves an existing file as it was.
-  bool SaveEvents(const AttribInfoInfce& names, const std::string& path, int32_t format);
+  bool SaveEvents(const AttributeInformation& names, const std::string& path, int32_t format);
 
  private:
   struct Block {
@@ -70,7 +70,7 @@ class QueryEvLogEngine : public MAMEngine {
   };
   bool open();
   bool Execute(admin::BRADMCLT_EvLogList& list);
-  void describeLastFailure(CDlgDiagnostics& diagnostics) const;
+  void describeLastFailure(Diagnostics& diagnostics) const;
   bool loadFiltered();
   uint32_t currentBlockSize() const;
   bool exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* errors);

@@ -129,7 +129,7 @@ class LogonDialog : public QDialog {
 
 }  // namespace
 
-std::optional<uint32_t> CDlgAutoRefresh(uint32_t seconds) {
+std::optional<uint32_t> askForRefreshPeriod(uint32_t seconds) {
   constexpr int kLongest = 4294966;  // as milliseconds, it fills 32 bits
   QDialog dialog(dialogOwner());
   dialog.setWindowTitle("Auto Refresh");
@@ -152,12 +152,12 @@ std::optional<uint32_t> CDlgAutoRefresh(uint32_t seconds) {
   return runDialog(dialog) ? std::optional<uint32_t>(period->value()) : std::nullopt;
 }
 
-bool CDlgStartStop(DataInterface& data) {
+bool runStartStopDialog(DataInterface& data) {
   StartStopDialog dialog(data);
   return runDialog(dialog);
 }
 
-bool CDlgLogon(const QString& target, const std::string& user, const LogOn& logOn) {
+bool runLogonDialog(const QString& target, const std::string& user, const LogOn& logOn) {
   LogonDialog dialog(target, user.empty() ? platform::accountName(geteuid()) : user, logOn);
   return runDialog(dialog);
 }

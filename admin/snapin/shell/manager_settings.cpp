@@ -224,7 +224,7 @@ void ManagerSettings::CompleteManagerSettings() {
 
 bool ManagerSettings::ReadLocalAgent() {
   localPort_.clear();
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   AdminHandle file;
   admin::Entities services;
   if (!file.OpenConfigFile(GetConfigFile(), diagnostics) ||

@@ -16,7 +16,7 @@ class ClassFactory : public IClassFactory {
   explicit ClassFactory(ConfigurationNodeMaker* makeNode) : makeNode_(makeNode) {}
   HRESULT CreateInstance(Ref<IComponentData>& instance) override {
     return guarded([&] {
-      instance = makeRef<CCvxComponentData>(makeNode_);
+      instance = makeRef<ComponentData>(makeNode_);
       return S_OK;
     });
   }

@@ -16,21 +16,21 @@
 namespace snapin {
 namespace {
 
-std::vector<CPropPage*> openPages;
+std::vector<NodePage*> openPages;
 
 }  // namespace
 
-CPropPage::CPropPage(CDataObject* item) : item_(item) { openPages.push_back(this); }
+NodePage::NodePage(DataObject* item) : item_(item) { openPages.push_back(this); }
 
-CPropPage::~CPropPage() { std::erase(openPages, this); }
+NodePage::~NodePage() { std::erase(openPages, this); }
 
-void CPropPage::CloseOpenPropertySheet(const CDataObject& item) {
-  for (CPropPage* page : openPages)
+void NodePage::CloseOpenPropertySheet(const DataObject& item) {
+  for (NodePage* page : openPages)
     if (page->item_.get() == &item && page->sheet() && page->sheet()->isVisible())
       page->sheet()->reject();
 }
 
-void CPropPage::watchFields() {
+void NodePage::watchFields() {
   const auto watch = [this]<typename Field, typename Signal>(Signal Field::*signal) {
     for (Field* field : findChildren<Field*>())
       connect(field, signal, this, [this] { setModified(); });
@@ -47,7 +47,7 @@ void CPropPage::watchFields() {
   watch(&QSpinBox::valueChanged);
 }
 
-CPageWizard::CPageWizard(const QString& title, const QString& subtitle) {
+WizardPage::WizardPage(const QString& title, const QString& subtitle) {
   setTitle(title);
   setSubTitle(subtitle);
 }

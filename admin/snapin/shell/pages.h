@@ -16,27 +16,27 @@ class QTreeWidget;
 
 namespace snapin {
 
-class CPropPage : public widgets::PropertyPage {
+class NodePage : public widgets::PropertyPage {
  public:
   // The page holds `item`, whose sheet is closed when it is taken out of the tree or the pane.
-  explicit CPropPage(CDataObject* item = nullptr);
-  ~CPropPage() override;
+  explicit NodePage(DataObject* item = nullptr);
+  ~NodePage() override;
 
   // As if the user had cancelled it.
-  static void CloseOpenPropertySheet(const CDataObject& item);
+  static void CloseOpenPropertySheet(const DataObject& item);
 
  protected:
   // From now on, a change of any edit, box, button or list on the page enables Apply.
   void watchFields();
 
  private:
-  Ref<CDataObject> item_;
+  Ref<DataObject> item_;
 };
 
 // Run them with runWizard. Replace isComplete and validatePage.
-class CPageWizard : public QWizardPage {
+class WizardPage : public QWizardPage {
  public:
-  CPageWizard(const QString& title, const QString& subtitle);
+  WizardPage(const QString& title, const QString& subtitle);
 };
 
 // Adds a row whose text can be selected but not changed.

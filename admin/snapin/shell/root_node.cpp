@@ -70,12 +70,12 @@ struct AgentFields {
 
 constexpr char kTooLong[] = "This is too long to be kept in a console file.";
 
-class CPageAddSnapIn : public CPageWizard {
+class AddManagerPage : public WizardPage {
  public:
-  explicit CPageAddSnapIn(DataInterface& data)
-      : CPageWizard("Manager",
-                    "Choose what to administer, and say where it is.\n"
-                    "Click Finish to complete the wizard."),
+  explicit AddManagerPage(DataInterface& data)
+      : WizardPage("Manager",
+                   "Choose what to administer, and say where it is.\n"
+                   "Click Finish to complete the wizard."),
         data_(data) {
     constexpr int kUsualPort = 7430;
     auto* layout = new QVBoxLayout(this);
@@ -156,9 +156,9 @@ class CPageAddSnapIn : public CPageWizard {
 };
 
 // A remote manager that isn't connected may have a wrong address, so that can be changed.
-class CPageRoot : public CPropPage {
+class RootPage : public NodePage {
  public:
-  explicit CPageRoot(CRootDataObject& root) : CPropPage(&root), root_(root) {
+  explicit RootPage(RootNode& root) : NodePage(&root), root_(root) {
     const DataInterface& data = root.data();
     const bool isRemote = data.GetManagerKind() == ManagerKind::kRemote;
     auto* form = new QFormLayout(this);
@@ -206,14 +206,14 @@ class CPageRoot : public CPropPage {
   }
 
  private:
-  CRootDataObject& root_;
+  RootNode& root_;
   std::optional<AgentFields> agent_;
 };
 
 // A page of options, filled by its maker.
-class CPageInternal : public CPropPage {
+class OptionsPage : public NodePage {
  public:
-  explicit CPageInternal(CRootDataObject& root) : CPropPage(&root), data_(root.data()) {}
+  explicit OptionsPage(RootNode& root) : NodePage(&root), data_(root.data()) {}
 
   void addSwitch(const QString& text, const QString& name, Option option) {
     auto* box = new QCheckBox(text);
@@ -271,21 +271,21 @@ class CPageInternal : public CPropPage {
   std::vector<std::pair<Option, std::function<int32_t()>>> fields_;
 };
 
-void addInternalPages(IPropertySheetCallback& sheet, CRootDataObject& root) {
-  auto* monitor = new CPageInternal(root);
+void addInternalPages(IPropertySheetCallback& sheet, RootNode& root) {
+  auto* monitor = new OptionsPage(root);
   monitor->addSwitch("&Optimize GUI Refresh", "optimize refresh", Option::kOptimizeRefresh);
   monitor->addSwitch("Refresh &Children", "refresh children", Option::kRefreshChildren);
   monitor->addSwitch("Refresh &Icon", "refresh icon", Option::kRefreshIcon);
   monitor->addPreloadLevel();
   sheet.AddPage("Monitor Engine", monitor);
 
-  auto* management = new CPageInternal(root);
+  auto* management = new OptionsPage(root);
   management->addNumber("&Wait after Service update:", "wait", Option::kWaitAfterUpdate)
       ->setSuffix(" ms");
   sheet.AddPage("Management Engine", management);
 
   constexpr int kFilteredBlockSize = 4096;
-  auto* trace = new CPageInternal(root);
+  auto* trace = new OptionsPage(root);
   trace->addNumber("&Block size:", "block size", Option::kEventBlockSize);
   widgets::disableRow(
       *trace->addNumber("Filtered block size:", "filtered block size", kFilteredBlockSize));
@@ -294,26 +294,25 @@ void addInternalPages(IPropertySheetCallback& sheet, CRootDataObject& root) {
 
 }  // namespace
 
-CRootDataObject::CRootDataObject(DataInterface& data)
-    : CScopeDataObject(nameOfRoot(data), kindOfRoot(data), data) {}
+RootNode::RootNode(DataInterface& data) : ScopeNode(nameOfRoot(data), kindOfRoot(data), data) {}
 
-QString CRootDataObject::GetTypeText() { return textOf(Text::kManager); }
+QString RootNode::GetTypeText() { return textOf(Text::kManager); }
 
-void CRootDataObject::OnExpand() { InsertChild(data().GetConfigurationNode()); }
+void RootNode::OnExpand() { InsertChild(data().GetConfigurationNode()); }
 
-void CRootDataObject::OnSelect(IConsoleVerb& verbs) {
-  CScopeDataObject::OnSelect(verbs);
+void RootNode::OnSelect(IConsoleVerb& verbs) {
+  ScopeNode::OnSelect(verbs);
   verbs.SetVerbState(MMC_VERB_RENAME, true);
   verbs.SetVerbState(MMC_VERB_PROPERTIES, true);
 }
 
-HRESULT CRootDataObject::OnRename(const QString& name) {
+HRESULT RootNode::OnRename(const QString& name) {
   if (name.trimmed().isEmpty()) return S_FALSE;
   SetDisplayName(name);
   return S_OK;
 }
 
-HRESULT CRootDataObject::QueryPagesFor() {
+HRESULT RootNode::QueryPagesFor() {
   if (kind() != kUnconfiguredRootKind) return S_OK;
   if (data().IsSettingEnabled("CreateLocalMscForInstaller"))
     data().SetManagerKind(ManagerKind::kLocalPlaceholder);
@@ -322,12 +321,12 @@ HRESULT CRootDataObject::QueryPagesFor() {
   return data().GetManagerKind() == ManagerKind::kNone ? S_OK : S_FALSE;
 }
 
-void CRootDataObject::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void RootNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
   if (kind() == kUnconfiguredRootKind) {
     sheet.SetTitle(textOf(Text::kAddManager));
-    return sheet.AddWizardPage(new CPageAddSnapIn(data()));
+    return sheet.AddWizardPage(new AddManagerPage(data()));
   }
-  sheet.AddPage(textOf(Text::kGeneral), new CPageRoot(*this));
+  sheet.AddPage(textOf(Text::kGeneral), new RootPage(*this));
   if (data().IsSettingEnabled("ShowInternalProperties")) addInternalPages(sheet, *this);
 }
 

@@ -6,10 +6,10 @@
 
 namespace snapin {
 
-class CRootDataObject : public CScopeDataObject {
+class RootNode : public ScopeNode {
  public:
   // Its name and kind follow the manager's.
-  explicit CRootDataObject(DataInterface& data);
+  explicit RootNode(DataInterface& data);
 
   QString GetTypeText() override;
   Images GetImages() override { return {Image::kManager}; }

@@ -28,21 +28,21 @@ std::unordered_set<MMC_COOKIE> livingNodes;
 
 }  // namespace
 
-CScopeDataObject::CScopeDataObject(QString name, NodeKind kind, DataInterface& data)
-    : CDataObject(std::move(name)), kind_(kind), data_(data) {
+ScopeNode::ScopeNode(QString name, NodeKind kind, DataInterface& data)
+    : DataObject(std::move(name)), kind_(kind), data_(data) {
   livingNodes.insert(cookie());
 }
 
-CScopeDataObject::~CScopeDataObject() { livingNodes.erase(cookie()); }
+ScopeNode::~ScopeNode() { livingNodes.erase(cookie()); }
 
-bool CScopeDataObject::IsLiving(MMC_COOKIE cookie) { return livingNodes.contains(cookie); }
+bool ScopeNode::IsLiving(MMC_COOKIE cookie) { return livingNodes.contains(cookie); }
 
-std::vector<Column> CScopeDataObject::GetColumns() { return resultColumns(); }
+std::vector<Column> ScopeNode::GetColumns() { return resultColumns(); }
 
-QString CScopeDataObject::GetTypeText() { return textOf(Text::kFolder); }
+QString ScopeNode::GetTypeText() { return textOf(Text::kFolder); }
 
-HRESULT CScopeDataObject::CompareResultItem(CDataObject& other, int column, int& order) {
-  const bool isNode = dynamic_cast<CScopeDataObject*>(&other);
+HRESULT ScopeNode::CompareResultItem(DataObject& other, int column, int& order) {
+  const bool isNode = dynamic_cast<ScopeNode*>(&other);
   if (isNode && column > 1) return S_FALSE;
   order =
       isNode ? std::clamp(GetColumnText(column).compare(other.GetColumnText(column)), -1, 1) : 1;
@@ -51,7 +51,7 @@ HRESULT CScopeDataObject::CompareResultItem(CDataObject& other, int column, int&
 
 // ---- Refreshing ----
 
-HRESULT CScopeDataObject::OnRefresh() {
+HRESULT ScopeNode::OnRefresh() {
   const Ref self(this);
   const auto progress = [&](int percent) {
     data_.SetStatusText(textOf(Text::kRefreshingProgress, {percent}));
@@ -68,7 +68,7 @@ HRESULT CScopeDataObject::OnRefresh() {
   return S_OK;
 }
 
-void CScopeDataObject::Refresh() {
+void ScopeNode::Refresh() {
   if (!IsInTree()) return;
   const Ref self(this);
   const widgets::WaitCursor waiting;
@@ -78,15 +78,15 @@ void CScopeDataObject::Refresh() {
   if (isShown_) Select();
 }
 
-void CScopeDataObject::RefreshTree() {
+void ScopeNode::RefreshTree() {
   const widgets::WaitCursor waiting;
   if (data_.GetOption(Option::kRefreshIcon)) UpdateScopeItem();
   RefreshChildren();
   if (IsExpanded()) OnExpand();
 }
 
-void CScopeDataObject::RefreshChildren() {
-  for (const Ref<CScopeDataObject>& child : std::vector(children_)) {
+void ScopeNode::RefreshChildren() {
+  for (const Ref<ScopeNode>& child : std::vector(children_)) {
     if (child->Reload())
       DeleteChild(*child);
     else
@@ -94,23 +94,22 @@ void CScopeDataObject::RefreshChildren() {
   }
 }
 
-void CScopeDataObject::OnViewChange(Hint hint, CDataObject* row) {
+void ScopeNode::OnViewChange(Hint hint, DataObject* row) {
   if (hint == Hint::kChanged) Refresh();
   if (hint == Hint::kRefresh) OnRefresh();
-  if (auto* inserted = dynamic_cast<CResultDataObject*>(row);
-      inserted && hint == Hint::kRowInserted)
+  if (auto* inserted = dynamic_cast<ResultRow*>(row); inserted && hint == Hint::kRowInserted)
     InsertResultItem(inserted);
 }
 
 // ---- Verbs and commands ----
 
-void CScopeDataObject::OnSelect(IConsoleVerb& verbs) {
+void ScopeNode::OnSelect(IConsoleVerb& verbs) {
   verbs.SetVerbState(MMC_VERB_OPEN, true);
   verbs.SetVerbState(MMC_VERB_COPY, CanCopy());
   verbs.SetDefaultVerb(MMC_VERB_OPEN);
 }
 
-void CScopeDataObject::AddMenuItems(IContextMenuCallback& menu) {
+void ScopeNode::AddMenuItems(IContextMenuCallback& menu) {
   AddMenuSeparator(menu);
   const auto addTask = [&](CommandId command, const QString& name, Text status, bool isEnabled) {
     AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TASK, command, name, textOf(status),
@@ -134,7 +133,7 @@ void CScopeDataObject::AddMenuItems(IContextMenuCallback& menu) {
               checkedIf(data_.IsTaskpadPreferred()));
 }
 
-HRESULT CScopeDataObject::OnMenuCommand(CommandId command) {
+HRESULT ScopeNode::OnMenuCommand(CommandId command) {
   using enum CommandId;
   switch (command) {
     case kStartAgent: data_.StartAgent(); break;
@@ -162,7 +161,7 @@ HRESULT CScopeDataObject::OnMenuCommand(CommandId command) {
 
 // ---- Auto refresh ----
 
-void CScopeDataObject::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
+void ScopeNode::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
   constexpr int kSubmenu = int(CommandId::kAutoRefreshMenu);
   AddMenuSeparator(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW);
   AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kAutoRefreshMenu,
@@ -179,11 +178,11 @@ void CScopeDataObject::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
 }
 
 // Choosing the rate that runs turns it off.
-void CScopeDataObject::chooseRefreshRate(CommandId rate) {
+void ScopeNode::chooseRefreshRate(CommandId rate) {
   std::optional<CommandId>& chosen = viewState().refreshRate;
   if (rate == CommandId::kRefreshCustom && chosen != rate) {
     const std::optional<uint32_t> seconds =
-        CDlgAutoRefresh(uint32_t(data_.GetOption(Option::kCustomRefreshPeriod)) / 1000);
+        askForRefreshPeriod(uint32_t(data_.GetOption(Option::kCustomRefreshPeriod)) / 1000);
     if (!seconds) return;
     data_.SetOption(Option::kCustomRefreshPeriod, int32_t(*seconds * 1000));
   }
@@ -191,7 +190,7 @@ void CScopeDataObject::chooseRefreshRate(CommandId rate) {
   SetAutoRefresh();
 }
 
-void CScopeDataObject::SetAutoRefresh() {
+void ScopeNode::SetAutoRefresh() {
   if (refreshTimer_) refreshTimer_->stop();
   const std::optional<CommandId> chosen = isShown_ ? viewState().refreshRate : std::nullopt;
   if (!chosen) return;
@@ -210,13 +209,13 @@ void CScopeDataObject::SetAutoRefresh() {
 
 // ---- The tree ----
 
-ViewState& CScopeDataObject::viewState() {
+ViewState& ScopeNode::viewState() {
   std::vector<QString> place;
-  for (CScopeDataObject* node = this; node; node = node->parent_) place.push_back(node->GetKey());
+  for (ScopeNode* node = this; node; node = node->parent_) place.push_back(node->GetKey());
   return data_.viewStates[place];
 }
 
-bool CScopeDataObject::InsertChild(Ref<CScopeDataObject> child) {
+bool ScopeNode::InsertChild(Ref<ScopeNode> child) {
   if (!IsInTree() || !child || child->IsInTree()) return false;
   child->item_ = data_.console().QueryNameSpace().InsertItem(item_, child->cookie());
   if (!child->item_) return false;
@@ -225,44 +224,44 @@ bool CScopeDataObject::InsertChild(Ref<CScopeDataObject> child) {
   return true;
 }
 
-void CScopeDataObject::DeleteChild(CScopeDataObject& child) {
+void ScopeNode::DeleteChild(ScopeNode& child) {
   if (child.parent_ != this) return;
   data_.console().QueryNameSpace().DeleteItem(child.item_);
   child.leaveTree();
   // From the back, where DeleteAllChildren works.
   const auto place =
-      std::ranges::find(children_.rbegin(), children_.rend(), &child, &Ref<CScopeDataObject>::get);
+      std::ranges::find(children_.rbegin(), children_.rend(), &child, &Ref<ScopeNode>::get);
   children_.erase(std::next(place).base());
 }
 
-void CScopeDataObject::DeleteAllChildren() {
+void ScopeNode::DeleteAllChildren() {
   while (!children_.empty()) DeleteChild(*children_.back());
 }
 
-void CScopeDataObject::leaveTree() {
-  for (const Ref<CScopeDataObject>& child : std::exchange(children_, {})) child->leaveTree();
+void ScopeNode::leaveTree() {
+  for (const Ref<ScopeNode>& child : std::exchange(children_, {})) child->leaveTree();
   item_ = 0;
   parent_ = nullptr;
-  CPropPage::CloseOpenPropertySheet(*this);
+  NodePage::CloseOpenPropertySheet(*this);
 }
 
-bool CScopeDataObject::IsExpanded() const {
+bool ScopeNode::IsExpanded() const {
   return item_ && data_.console().QueryNameSpace().IsExpanded(item_);
 }
 
-void CScopeDataObject::Expand() {
+void ScopeNode::Expand() {
   if (item_) data_.console().QueryNameSpace().Expand(item_);
 }
 
-void CScopeDataObject::UpdateScopeItem() {
+void ScopeNode::UpdateScopeItem() {
   if (item_) data_.console().QueryNameSpace().SetItem(item_);
 }
 
-void CScopeDataObject::Select() {
+void ScopeNode::Select() {
   if (item_) data_.console().SelectScopeItem(item_);
 }
 
-void CScopeDataObject::BeginRename() {
+void ScopeNode::BeginRename() {
   if (!item_) return;
   Select();
   data_.console().BeginRename();
@@ -270,7 +269,7 @@ void CScopeDataObject::BeginRename() {
 
 // ---- The result pane ----
 
-void CScopeDataObject::show() {
+void ScopeNode::show() {
   IResultData& pane = data_.console().QueryResultData();
   isShown_ = true;
   pane.SetColumns(GetColumns());
@@ -280,7 +279,7 @@ void CScopeDataObject::show() {
   SetAutoRefresh();
 }
 
-void CScopeDataObject::hide() {
+void ScopeNode::hide() {
   if (!isShown_) return;
   data_.SetViewMode(kind_, data_.console().QueryResultData().GetViewMode());
   releaseRows();
@@ -289,54 +288,54 @@ void CScopeDataObject::hide() {
   OnHide();
 }
 
-void CScopeDataObject::releaseRows() {
+void ScopeNode::releaseRows() {
   data_.console().QueryResultData().DeleteAllRsltItems();
-  for (const Ref<CResultDataObject>& row : std::exchange(rows_, {}))
+  for (const Ref<ResultRow>& row : std::exchange(rows_, {}))
     if (row->parent_ == this) row->parent_ = nullptr;
 }
 
-void CScopeDataObject::InsertResultItem(Ref<CResultDataObject> row) {
+void ScopeNode::InsertResultItem(Ref<ResultRow> row) {
   if (!isShown_ || !row) return;
   row->parent_ = this;
   rows_.push_back(row);
   data_.console().QueryResultData().InsertItem(row->cookie());
 }
 
-void CScopeDataObject::DeleteResultItem(CResultDataObject& row) {
-  const auto place = std::ranges::find(rows_, &row, &Ref<CResultDataObject>::get);
+void ScopeNode::DeleteResultItem(ResultRow& row) {
+  const auto place = std::ranges::find(rows_, &row, &Ref<ResultRow>::get);
   if (place == rows_.end()) return;
   data_.console().QueryResultData().DeleteItem(row.cookie());
   row.parent_ = nullptr;
-  CPropPage::CloseOpenPropertySheet(row);
+  NodePage::CloseOpenPropertySheet(row);
   rows_.erase(place);
 }
 
-void CScopeDataObject::SetResultItems(std::vector<Ref<CResultDataObject>> rows) {
+void ScopeNode::SetResultItems(std::vector<Ref<ResultRow>> rows) {
   if (!isShown_) return;
   releaseRows();
-  for (const Ref<CResultDataObject>& row : rows) InsertResultItem(row);
+  for (const Ref<ResultRow>& row : rows) InsertResultItem(row);
 }
 
-void CScopeDataObject::UpdateResultItems() {
+void ScopeNode::UpdateResultItems() {
   if (isShown_) data_.console().QueryResultData().UpdateItems();
 }
 
-void CScopeDataObject::SetDescBarText(const QString& text) {
+void ScopeNode::SetDescBarText(const QString& text) {
   if (isShown_) data_.console().QueryResultData().SetDescBarText(text);
 }
 
-void CScopeDataObject::SetItemCount(int count, int added) {
+void ScopeNode::SetItemCount(int count, int added) {
   if (!isShown_) return;
   isVirtualList_ = true;
   data_.console().QueryResultData().SetItemCount(count, added);
 }
 
-void CScopeDataObject::SelectResultItem(int index) {
+void ScopeNode::SelectResultItem(int index) {
   if (isVirtualList_) data_.console().QueryResultData().SelectItem(index);
 }
 
-Ref<CResultDataObject> CScopeDataObject::virtualRow(int index) {
-  Ref<CResultDataObject> row = GetResultItem(index);
+Ref<ResultRow> ScopeNode::virtualRow(int index) {
+  Ref<ResultRow> row = GetResultItem(index);
   if (row) row->parent_ = this;
   return row;
 }

@@ -25,10 +25,10 @@ struct ViewState {
   std::optional<std::vector<int32_t>> events;
 };
 
-class CScopeDataObject : public CDataObject {
+class ScopeNode : public DataObject {
  public:
-  CScopeDataObject(QString name, NodeKind kind, DataInterface& data);
-  ~CScopeDataObject() override;
+  ScopeNode(QString name, NodeKind kind, DataInterface& data);
+  ~ScopeNode() override;
 
   // Whether the cookie is that of a node which exists.
   static bool IsLiving(MMC_COOKIE cookie);
@@ -53,7 +53,7 @@ class CScopeDataObject : public CDataObject {
   virtual void OnShow() {}
   virtual void OnHide() {}
   // The row of a virtual list (SetItemCount), or null. It may be made anew each time.
-  virtual Ref<CResultDataObject> GetResultItem(int /*index*/) { return {}; }
+  virtual Ref<ResultRow> GetResultItem(int /*index*/) { return {}; }
   // Reads the node's own data again. True when what it stands for no longer exists.
   virtual bool Reload() { return false; }
   // Brings name and images up to date, makes the children anew if there have been any, and has the
@@ -67,7 +67,7 @@ class CScopeDataObject : public CDataObject {
   virtual bool CanCopy() { return false; }
 
   QString GetTypeText() override;
-  HRESULT CompareResultItem(CDataObject& other, int column, int& order) override;
+  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
   // Enables Open, as the default, and Copy if CanCopy.
   void OnSelect(IConsoleVerb& verbs) override;
   // Save, Save As and Taskpads.
@@ -76,22 +76,22 @@ class CScopeDataObject : public CDataObject {
   HRESULT OnMenuCommand(CommandId command) override;
   // Reload, then Refresh or removal, with the progress in the status bar.
   HRESULT OnRefresh() override;
-  void OnViewChange(Hint hint, CDataObject* row) override;
+  void OnViewChange(Hint hint, DataObject* row) override;
 
   // ---- The tree ----
 
   // Null for the root, and for a node that is not in the tree.
-  CScopeDataObject* GetParentNode() const { return parent_; }
+  ScopeNode* GetParentNode() const { return parent_; }
   bool IsInTree() const { return item_ != 0; }
   // Of the node's place; only for one that is in the tree.
   ViewState& viewState();
   // Copy it before a loop that may change it.
-  const std::vector<Ref<CScopeDataObject>>& children() const { return children_; }
+  const std::vector<Ref<ScopeNode>>& children() const { return children_; }
   // As the last child. False, and nothing done, unless this node is in the tree and the child not.
-  bool InsertChild(Ref<CScopeDataObject> child);
+  bool InsertChild(Ref<ScopeNode> child);
   // With all below it, whose sheets are closed. Nothing happens for a node that is no child. One
   // that somebody else holds may be inserted again, and is then expanded anew.
-  void DeleteChild(CScopeDataObject& child);
+  void DeleteChild(ScopeNode& child);
   void DeleteAllChildren();
   // Whether OnExpand has been called since it was inserted, and having that done.
   bool IsExpanded() const;
@@ -105,12 +105,12 @@ class CScopeDataObject : public CDataObject {
   // ---- The result pane. All but the first do nothing unless the node is shown. ----
 
   bool IsShown() const { return isShown_; }
-  const std::vector<Ref<CResultDataObject>>& rows() const { return rows_; }
-  void InsertResultItem(Ref<CResultDataObject> row);
+  const std::vector<Ref<ResultRow>>& rows() const { return rows_; }
+  void InsertResultItem(Ref<ResultRow> row);
   // Closes its sheet too.
-  void DeleteResultItem(CResultDataObject& row);
+  void DeleteResultItem(ResultRow& row);
   // Replaces all rows. The selection and the scroll position stay.
-  void SetResultItems(std::vector<Ref<CResultDataObject>> rows);
+  void SetResultItems(std::vector<Ref<ResultRow>> rows);
   // The rows' texts have changed.
   void UpdateResultItems();
   void SetDescBarText(const QString& text);
@@ -123,11 +123,11 @@ class CScopeDataObject : public CDataObject {
   void AddAutoRefreshMenuItems(IContextMenuCallback& menu);
 
  private:
-  friend class CCvxComponentData;
-  friend class CCvxComponent;
+  friend class ComponentData;
+  friend class Component;
   void show();
   void hide();
-  Ref<CResultDataObject> virtualRow(int index);
+  Ref<ResultRow> virtualRow(int index);
   void leaveTree();
   void releaseRows();
   void chooseRefreshRate(CommandId rate);
@@ -136,11 +136,11 @@ class CScopeDataObject : public CDataObject {
   const NodeKind kind_;
   DataInterface& data_;
   HSCOPEITEM item_ = 0;
-  CScopeDataObject* parent_ = nullptr;
-  std::vector<Ref<CScopeDataObject>> children_;
+  ScopeNode* parent_ = nullptr;
+  std::vector<Ref<ScopeNode>> children_;
   bool isShown_ = false;
   bool isVirtualList_ = false;
-  std::vector<Ref<CResultDataObject>> rows_;
+  std::vector<Ref<ResultRow>> rows_;
   std::unique_ptr<QTimer> refreshTimer_;
 };
 

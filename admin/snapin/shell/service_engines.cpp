@@ -25,7 +25,7 @@ bool manage(AdminHandle& manager, Builder builder, const ServiceNames& service,
   BRADMCLT_Admin& handle = manager.GetHandle();
   BRADMCLT_Result result;
   runInBackground([&] { result = builder(handle, nullptr, service, arguments...); });
-  CDlgDiagnostics diagnostics;
+  Diagnostics diagnostics;
   if (manager.Check(result, diagnostics)) return true;
   diagnostics.DoModal();
   return false;
@@ -110,7 +110,7 @@ bool MonitorEngine::QueueChildren(const std::string& path, bool preload) {
          queue(BRADMCLT_Monitor_QueryChildren, node, preload);
 }
 
-bool MonitorEngine::ExecuteRequests(CDlgDiagnostics* diagnostics) {
+bool MonitorEngine::ExecuteRequests(Diagnostics* diagnostics) {
   const widgets::WaitCursor waiting;
   lastError_.reset();
   BRADMCLT_Admin& handle = manager_.GetHandle();

@@ -44,7 +44,7 @@ class MonitorEngine {
   bool QueueChildren(const std::string& path, bool preload);
   // Empties the list. It shows nothing: the reasons go to `diagnostics`. When the session is lost
   // the engine closes.
-  bool ExecuteRequests(CDlgDiagnostics* diagnostics = nullptr);
+  bool ExecuteRequests(Diagnostics* diagnostics = nullptr);
   // The number of the last failure, if that is one of the common library's module (TREE_Result).
   std::optional<int32_t> GetLastErrorNumber() const { return lastError_; }
 

@@ -53,7 +53,7 @@ bool checkLength(const admin::BRADMCLT_AttrInfo& definition, const QString& text
   return false;
 }
 
-CAttributeControls::CAttributeControls()
+AttributeControls::AttributeControls()
     : fields_(new QStackedWidget),
       false_(named<QRadioButton>("false", textOf(Text::kFalse))),
       true_(named<QRadioButton>("true", textOf(Text::kTrue))),
@@ -105,7 +105,7 @@ CAttributeControls::CAttributeControls()
   });
 }
 
-admin::BRADMCLT_AttrInfo CAttributeControls::unknownDefinition(uint32_t id) {
+admin::BRADMCLT_AttrInfo AttributeControls::unknownDefinition(uint32_t id) {
   admin::BRADMCLT_AttrInfo definition;
   definition.id = id;
   definition.type = kBREM_TYPE_STRING;
@@ -113,8 +113,8 @@ admin::BRADMCLT_AttrInfo CAttributeControls::unknownDefinition(uint32_t id) {
   return definition;
 }
 
-void CAttributeControls::Setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
-                               bool isReadOnly) {
+void AttributeControls::Setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
+                              bool isReadOnly) {
   isSettingUp_ = true;
   definition_ = definition;
   type_->setText(AttrTypeName(definition.type));
@@ -147,7 +147,7 @@ void CAttributeControls::Setup(const admin::BRADMCLT_AttrInfo& definition, const
 }
 
 // A value that is no choice, from a file written by hand, is offered too rather than lost.
-void CAttributeControls::setUpChoices(const BREM_Attr* current) {
+void AttributeControls::setUpChoices(const BREM_Attr* current) {
   field_ = Field::kChoices;
   choices_->clear();
   for (const BREM_Attr* value : definition_.validationValues)
@@ -159,7 +159,7 @@ void CAttributeControls::setUpChoices(const BREM_Attr* current) {
   choices_->setCurrentIndex(choices_->findText(text));
 }
 
-void CAttributeControls::setUpFlags(const BREM_Attr* current) {
+void AttributeControls::setUpFlags(const BREM_Attr* current) {
   field_ = Field::kFlags;
   flags_->clear();
   unnamedBits_ = BREM_Attr_GetInteger(current);
@@ -172,7 +172,7 @@ void CAttributeControls::setUpFlags(const BREM_Attr* current) {
   flags_->setCurrentRow(0);
 }
 
-void CAttributeControls::setUpNumber(const BREM_Attr* current) {
+void AttributeControls::setUpNumber(const BREM_Attr* current) {
   field_ = Field::kNumber;
   minimum_ = INT32_MIN;
   maximum_ = INT32_MAX;
@@ -194,7 +194,7 @@ void CAttributeControls::setUpNumber(const BREM_Attr* current) {
   number_->setText(shown);
 }
 
-void CAttributeControls::setUpText(const BREM_Attr* current) {
+void AttributeControls::setUpText(const BREM_Attr* current) {
   field_ = Field::kText;
   const bool isUpperCase = definition_.validation == kBREM_VALIDATION_UPPERCASE;
   type_->setText(textOf(isUpperCase ? Text::kUpperCaseTypeWithLength : Text::kTypeWithLength,
@@ -204,7 +204,7 @@ void CAttributeControls::setUpText(const BREM_Attr* current) {
   text_->setText(storedText_);
 }
 
-std::optional<AttributeList> CAttributeControls::GetValue() {
+std::optional<AttributeList> AttributeControls::GetValue() {
   const uint32_t id = definition_.id;
   AttributeList value;
   switch (field_) {
@@ -241,15 +241,15 @@ std::optional<AttributeList> CAttributeControls::GetValue() {
   return std::nullopt;
 }
 
-void CAttributeControls::FocusValue() {
+void AttributeControls::FocusValue() {
   if (QWidget* field = findChild<QLabel*>("value label")->buddy())
     field->setFocus(Qt::TabFocusReason);
 }
 
-QString CAttributeControls::text() const { return text_->text(); }
-void CAttributeControls::setText(const QString& text) { text_->setText(text); }
+QString AttributeControls::text() const { return text_->text(); }
+void AttributeControls::setText(const QString& text) { text_->setText(text); }
 
-void CAttributeControls::noteChange() {
+void AttributeControls::noteChange() {
   if (isSettingUp_) return;
   isModified_ = true;
   if (onModified) onModified();

@@ -22,9 +22,9 @@ namespace snapin {
 // limit of its own would drop the end of a pasted text without a word.
 bool checkLength(const admin::BRADMCLT_AttrInfo& definition, const QString& text);
 
-class CAttributeControls : public QWidget {
+class AttributeControls : public QWidget {
  public:
-  CAttributeControls();
+  AttributeControls();
 
   // `current` may be null. Neither need outlive the call.
   void Setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,

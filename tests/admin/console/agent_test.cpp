@@ -223,7 +223,7 @@ TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
   QStringList names;
   answering(
       [&] {
-        const AttributeList values = CDlgAddUser(data(), {}).value();
+        const AttributeList values = askForUser(data(), {}).value();
         for (const BREM_Attr* name : values) names << AttrValueToString(name);
       },
       {{"New Attribute", enter}});
@@ -252,7 +252,7 @@ TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
   std::counting_semaphore cancels(0), slowRequests(0);
   std::vector<std::string> listed;
   const auto ask = [&](admin::AdminVerb verb, const std::string& domain, AttributeList& names,
-                       CDlgDiagnostics& diagnostics) {
+                       Diagnostics& diagnostics) {
     if (verb == admin::AdminVerb::ListDomains) {
       for (const char* name : {"SLOW", "SALES", "GONE", "AUDIT"})
         names.add(kBREM_OSATTRIB_DOMAIN, name);
@@ -285,7 +285,7 @@ TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
               {failure("No such domain")});
     user::click(dialog, "cancel");
   };
-  answering([&] { EXPECT_FALSE(CDlgBrowseUser(source, false)); }, {{"Add Users", wander}});
+  answering([&] { EXPECT_FALSE(browseUsers(source, false)); }, {{"Add Users", wander}});
 
   const auto pick = [&](QWidget& dialog) {
     choose(dialog, "SALES");
@@ -293,9 +293,7 @@ TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
     user::click(dialog, "ok");
   };
   answering(
-      [&] {
-        EXPECT_STREQ(CDlgBrowseUser(source, false)->text(kBREM_OSATTRIB_USER), "SALES\\anna");
-      },
+      [&] { EXPECT_STREQ(browseUsers(source, false)->text(kBREM_OSATTRIB_USER), "SALES\\anna"); },
       {{"Add Users", pick}});
   EXPECT_THAT(listed, ElementsAre("AUDIT", "SLOW", "SALES", "GONE"));
 }
@@ -304,7 +302,7 @@ TEST_F(Shell, TheTraceIsReadInBlocksAndSavedWholeOrNotAtAll) {
   lfcla("ProfileEventTraceCreate Local");
   startAgent();
   admin.add("remote", address);
-  QueryEvLogEngine trace({}, 2);
+  EventLogEngine trace({}, 2);
   trace.SetRemote(data().GetAdminHandle().connection(), false, "Local");
   EXPECT_FALSE(trace.LoadEvents());  // there is no file yet, which is no error
   const auto runService = [&] {

@@ -14,10 +14,10 @@ namespace {
 constexpr uint32_t kSourceName = kBREM_ATTRIB_BREMDATASOURCE_NAME;
 DataInterface* latest = nullptr;
 
-class PlainNode : public CScopeDataObject {
+class PlainNode : public ScopeNode {
  public:
   PlainNode(DataInterface& data, int32_t type, const AttributeList& entity)
-      : CScopeDataObject({}, 21, data), type_(type), key_(data.GetKey(type, entity)) {
+      : ScopeNode({}, 21, data), type_(type), key_(data.GetKey(type, entity)) {
     SetDisplayName(entity.text(isService() ? kBREM_ATTRIB_BREMSERVICE_NAME : kSourceName));
   }
 
@@ -31,18 +31,17 @@ class PlainNode : public CScopeDataObject {
   void OnShow() override {
     if (isService()) return;
     for (const BREM_Attr* value : *data().FindInstance(type_, key_))
-      InsertResultItem(makeRef<CResultDataObject>(data().GetAttributeLabel(value->id), Image::kText,
-                                                  AttrTypeName(value->type),
-                                                  AttrValueToString(value)));
+      InsertResultItem(makeRef<ResultRow>(data().GetAttributeLabel(value->id), Image::kText,
+                                          AttrTypeName(value->type), AttrValueToString(value)));
   }
   bool Reload() override { return ++reloads, !data().FindInstance(type_, key_); }
   void OnSelect(IConsoleVerb& verbs) override {
-    CScopeDataObject::OnSelect(verbs);
+    ScopeNode::OnSelect(verbs);
     for (const auto verb : {MMC_VERB_REFRESH, MMC_VERB_RENAME, MMC_VERB_DELETE})
       verbs.SetVerbState(verb, true);
   }
   void AddMenuItems(IContextMenuCallback& menu) override {
-    CScopeDataObject::AddMenuItems(menu);
+    ScopeNode::AddMenuItems(menu);
     AddAutoRefreshMenuItems(menu);
   }
   HRESULT OnDelete() override { return data().DeleteInstance(type_, key_) ? S_OK : S_FALSE; }

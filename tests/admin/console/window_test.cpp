@@ -258,11 +258,11 @@ TEST_F(Pictures, AutoRefreshTakesOnlySoundPeriodsAndWaitsForDialogs) {
 
 TEST_F(Shell, EditorsStoreWhatTheyShow) {
   admin.add("offline", model);
-  CAttributeControls editor;
+  AttributeControls editor;
   editor.show();
   const auto setUp = [&](uint32_t type, int32_t validation, const AttributeList& allowed,
                          const AttributeList& value) {
-    BRADMCLT_AttrInfo definition = CAttributeControls::unknownDefinition(1);
+    BRADMCLT_AttrInfo definition = AttributeControls::unknownDefinition(1);
     definition.type = type;
     definition.size = 5;
     definition.validation = validation;
@@ -321,7 +321,7 @@ TEST_F(Shell, TheLogHasEachSavedChangeAndEachInternalFailure) {
   data().DeleteInstance(kBREM_ENTITY_DATASOURCE, sales);
   EXPECT_TRUE(data().Save());
   SCOPEDATAITEM item;
-  EXPECT_EQ(static_cast<CCvxComponentData&>(data()).GetDisplayInfo(8, item), E_UNEXPECTED);
+  EXPECT_EQ(static_cast<ComponentData&>(data()).GetDisplayInfo(8, item), E_UNEXPECTED);
   // What the helper thread lacks is reported as well, and the window goes on.
   const auto exhaust = [] { return runInBackground([] { throw std::bad_alloc(); }), S_OK; };
   answering([&] { EXPECT_EQ(guarded(exhaust), E_OUTOFMEMORY); },
