@@ -35,7 +35,6 @@ XoType pieceType(XoType given, XoType column) {
                                                                               : XO_TYPE_NONE;
 }
 
-// dam_addDatachainValToRow
 void storePiece(SqlRow& row, int slot, const SqlColNode& column, XoType type, Value piece,
                 Arena& arena) {
   if (type != column.type.code) fail(Message::IncompatibleLongData, type, column.type.code);
@@ -68,7 +67,7 @@ Value inColumnType(const SqlColNode& column, Value value, Arena& arena) {
   fail(Message::IncompatibleColumnValue, column.name, type, value.type);
 }
 
-// sql_addValToRow. With `toScale` a NUMERIC is cut or padded to the column's scale.
+// With `toScale` a NUMERIC is cut or padded to the column's scale.
 void store(const SqlStmtNode& node, SqlRow& row, int slot, const SqlColNode& column, Given given,
            bool toScale = false) {
   const XoType type = column.type.code;

@@ -383,7 +383,6 @@ void SqlWriter::range(const SqlCond& cond) {
   if (cond.op & kOpIn) return formatInValues(cond, std::move(values));
   if (values.empty()) return put(truth(cond.op & kOpAll));
 
-  // dam_format_quantified_cond
   const char* separator = "";
   for (const Value& value : values) {
     put(std::exchange(separator, cond.op & kOpAll ? " AND " : " OR "), "( ");

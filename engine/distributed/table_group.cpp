@@ -62,7 +62,7 @@ bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
   return true;
 }
 
-// dam_is_join_cond. Planning has put the column that is read last on the left.
+// Planning has put the column that is read last on the left.
 bool TableGroup::addKey(const SqlCond* cond) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return false;
   const int inner = plainSlotOf(*cond->left, *last->resultTable);

@@ -23,7 +23,7 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
 unsigned comparisonFlags(const DamConn& connection, const SqlColNode* column);
 unsigned comparisonFlags(const DamConn& connection, const SqlValExp* left);
 
-// dam_get_like_flags: the same as LikeFlags.
+// The same as LikeFlags.
 unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
 
 // Makes `value` fit for a comparison in `type`; false if it can't be converted. Where an integer

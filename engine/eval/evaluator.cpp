@@ -49,7 +49,7 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
   fail(Message::IncompleteRow, column.name);
 }
 
-// dam_num_to_interval_val: a number of days, and of its fraction the whole hours.
+// A number of days, and of its fraction the whole hours.
 SqlInterval intervalOfDays(const Value& number) {
   double days;
   if (isInteger(number.type)) {
@@ -71,7 +71,7 @@ SqlInterval intervalOfDays(const Value& number) {
           .trailing = IntervalField::Hour};
 }
 
-// dam_evaluate_interval_val_exp: a date plus or minus an interval, or a number that counts days.
+// A date plus or minus an interval, or a number that counts days.
 Value moveDate(Arithmetic op, XoType type, Value left, Value right, Arena& arena) {
   auto isInterval = [](const Value& v) { return v.kind == ValueKind::Interval; };
   SqlInterval days;
@@ -212,7 +212,6 @@ Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
   return value;
 }
 
-// dam_evaluate_val_exp
 Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   XoType type = ownType(operation);
   if (left.isNull() || right.isNull()) return Value::null(type);
@@ -238,7 +237,6 @@ Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   return result;
 }
 
-// dam_evaluate_case_exp
 Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
   const SqlCase& choice = *expression.caseExp;
   const Value operand = choice.operand ? evaluate(*choice.operand, row) : Value{};

@@ -41,7 +41,7 @@ class Evaluator {
   ~Evaluator();
   Evaluator(const Evaluator&) = delete;
 
-  // dam_get_literal_val_of_val_exp. `row` may be null if no column of the query is read. A set
+  // `row` may be null if no column of the query is read. A set
   // function gives its result if the row holds results, and otherwise its operand. The value points
   // into the row, the tree or scratch(): put an Arena::Scope around the call and the value's use.
   Value evaluate(const SqlValExp& expression, const SqlRow* row);
@@ -49,7 +49,7 @@ class Evaluator {
   // Computes a constant expression now, and not when it is first needed.
   void precompute(const SqlValExp& expression);
 
-  // dam_evaluate_exp and dam_evaluate_row_cond: whether it is true, as a null expression is. These
+  // Whether it is true, as a null expression is. These
   // leave nothing behind in scratch().
   bool holds(const SqlLogicExp* expression, const SqlRow* row) {
     return !expression || comesOut(Truth::True, *expression, row);
@@ -66,7 +66,7 @@ class Evaluator {
   // The same without notes, for a condition that is made for one use or whose literals change.
   bool holdsOnce(const SqlCond& condition, const SqlRow* row);
 
-  // dam_evaluate_const_exp: whether constants alone show that no row can satisfy `where`.
+  // Whether constants alone show that no row can satisfy `where`.
   bool neverHolds(const SqlLogicExp* where);
 
   // completeCalculatedRow: fills the calculated slots that are still empty, except those of
@@ -76,7 +76,7 @@ class Evaluator {
   // The values of a value list, or the first column of a subquery, in scratch().
   std::span<const Value> valuesOf(SqlStmtNode& query, const SqlRow* row);
 
-  // dam_get_colval_in_row. A correlated column is read from the row of its own query.
+  // A correlated column is read from the row of its own query.
   Value readColumn(const SqlColNode& column, const SqlRow* row) const;
 
   // dam_get_cur_ordinal: counts the calls that have come in a row with this name.
@@ -144,7 +144,7 @@ class Evaluator {
   int ordinal_ = 0;
 };
 
-// dam_isRowComplete: fails unless the row has a value for every column that is used in one of the
+// Fails unless the row has a value for every column that is used in one of the
 // ways of `usageMask`, or for those of the statement's own table only.
 void requireComplete(const SqlRow& row, unsigned usageMask, bool ownColumnsOnly);
 

@@ -14,7 +14,7 @@ namespace engine {
 // that the provider has grouped still have to be told apart; a UNION is ordered as a whole.
 uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver);
 
-// dam_enable_cache_mode: the limit above which the rows of `node` go to disk; none if they can't.
+// The limit above which the rows of `node` go to disk; none if they can't.
 MemoryLimit memoryLimitOf(const SqlStmtNode& node);
 
 // Stages that take rows in the layout of `table` and keep its output.

@@ -98,7 +98,7 @@ class NestedQueries final : public Subqueries {
 
   // Runs every query below `root` that isn't correlated, the innermost first.
   void runAhead(SqlStmtNode& root);
-  // dam_evaluate_simple_exp: computes the constant calls and arithmetic of `node` itself. Those
+  // Computes the constant calls and arithmetic of `node` itself. Those
   // inside a CASE or a call may never be needed, and so wait until they are.
   void precomputeConstants(SqlStmtNode& node);
   // Of a query that isn't correlated, which is run when it is first asked for.

@@ -19,7 +19,6 @@ struct Part {
     return dam_describeCondEx(&node, &condition, number, &op, &data, &type, &length, &value) ==
            DAM_SUCCESS;
   }
-  // dam_dumpXoValue
   std::string text() const {
     if (!data) return " NULL ";
     const XoType type = value->value.type;

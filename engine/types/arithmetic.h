@@ -10,7 +10,7 @@ namespace engine {
 
 enum class Arithmetic : uint8_t { Add = 1, Subtract, Multiply, Divide };
 
-// xo_itype_f_arith: whether values of the type can be operands at all.
+// Whether values of the type can be operands at all.
 constexpr bool hasArithmetic(XoType t) { return isNumber(t) || isText(t) || isDateTime(t); }
 
 // `a` op `b` for literals of the family of `type`, which is the type of the result. A decimal
@@ -20,7 +20,7 @@ Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena&
 
 Value negate(const Value& number, Arena& arena);
 
-// The running sum of SUM and AVG (xo_itype_add, xo_itype_div). It needs no memory beside itself,
+// The running sum of SUM and AVG. It needs no memory beside itself,
 // and all zero bytes are an empty sum.
 class Sum {
  public:

@@ -23,7 +23,7 @@ enum class Conversion : uint8_t {
 // a value of a long type that comes out may be a chain or a literal.
 Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
 
-// xo_itype_stat_val: converts narrow text that need not be terminated, as the text of a provider's
+// Converts narrow text that need not be terminated, as the text of a provider's
 // column is. A result of narrow text, decimal text or plain bytes points to `text` itself and so
 // may be unterminated: store it in a row, or copy it. `12abc` is 12, `abc` is refused.
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);

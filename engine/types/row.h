@@ -63,7 +63,6 @@ struct SqlRow {
     const Value& own = cells()[slot];
     return own.isEmpty() && outer && slot < outer->slotCount ? outer->read(slot) : own;
   }
-  // dam_get_first_res_colval_from_row
   const Value& firstOutput() const { return read(layout->outputSlots[0]); }
 
   // Fills a slot with a copy of `value`, whose text need not be terminated.
@@ -93,7 +92,7 @@ class RowPool {
       new (row->cells() + slot) Value(Value::empty());
     return row;
   }
-  // sql_copy_row: a whole copy, the outer row's values included.
+  // A whole copy, the outer row's values included.
   SqlRow* copyRow(const SqlRow& row);
   // Gives a row and its values back to the pool that it came from.
   static void freeRow(SqlRow* row) {

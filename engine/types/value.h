@@ -225,7 +225,7 @@ inline Value copyValue(Value value, Memory& memory) {
 // for wide text. Text ends at its first NUL.
 Value viewOfData(XoType type, const void* data, int length);
 
-// xo_itype_dup_val: the same with a copy of the data. A long type gives a chain of one piece.
+// The same with a copy of the data. A long type gives a chain of one piece.
 template <class Memory>
 Value copyData(XoType type, const void* data, int length, Memory& memory) {
   const Value view = viewOfData(type, data, length);
