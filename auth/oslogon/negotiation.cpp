@@ -39,8 +39,12 @@ const Variant& variantNamed(const char* name) {
   throw Failure{VGSS_S_BAD_MECH};
 }
 
-void setText(AttributeList& list, uint32_t id, const std::string& text) {
+void remove(AttributeList& list, uint32_t id) {
   while (const BREM_Attr* old = list.find(id)) BREM_AttrList_Delete(list.address(), old);
+}
+
+void setText(AttributeList& list, uint32_t id, const std::string& text) {
+  remove(list, id);
   list.add(id, text);
 }
 
@@ -125,12 +129,17 @@ uint32_t Negotiation::initiate(VGSS_Prompt prompt, std::string_view input) {
 uint32_t Negotiation::sendFirstRequest(VGSS_Prompt prompt) {
   if (!attributes_) attributes_.emplace();
   const auto isEmpty = [&](uint32_t id) { return *attributes_->text(id) == '\0'; };
-  const bool changes = variant_.takesNewPassword && attributes_->find(kBRSEC_ATTRIB_NEWPWD);
+  bool changes = variant_.takesNewPassword && attributes_->find(kBRSEC_ATTRIB_NEWPWD);
   const bool lacksSomething = isEmpty(variant_.userAttribute) ||
                               isEmpty(variant_.passwordAttribute) ||
                               (changes && isEmpty(kBRSEC_ATTRIB_NEWPWD));
   if (prompt == VGSS_PROMPT_ALWAYS || (prompt == VGSS_PROMPT_IF_NEEDED && lacksSomething))
     runDialog(changes ? LogonDialog::kLogonWithNewPassword : LogonDialog::kLogon);
+  // An empty new password is none. It only makes the dialog ask for one.
+  if (changes && isEmpty(kBRSEC_ATTRIB_NEWPWD)) {
+    remove(*attributes_, kBRSEC_ATTRIB_NEWPWD);
+    changes = false;
+  }
 
   Token request;
   request.entries.add(kLowestVersionEntry, kTokenVersion).add(kHighestVersionEntry, kTokenVersion);

@@ -169,6 +169,7 @@ bool CorvantisConnection::logon(SQLHWND window, SQLUSMALLINT completion, bool& c
   AttributeList returned = sent;
   if (!session().MakeCorvantisConnection(keywords_, completion, returned)) return false;
   takeOverCredentials(sent, returned);
+  if (!isEmpty(keywords_.newPassword)) basePostWarning(SqlState::k01000, kPasswordUnchanged);
   auto source = ServerDataSource::load(session());
   if (source) serverDataSource_ = std::move(*source);
   return source.has_value();

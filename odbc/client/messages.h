@@ -26,6 +26,7 @@ enum DriverMessage : MessageId {
   kCannotReadConfiguration = 1223,
   kNoDialogLibrary = 1224,
   kNoDialog = 1225,
+  kPasswordUnchanged = 1226,
 
   kDisplayNameId = 20101,
   kNumberedCaption = 20115,

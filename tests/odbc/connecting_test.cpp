@@ -72,7 +72,9 @@ TEST(Connecting, ADataSourceMayHaveAnyPathAndFailsOver) {
 
 TEST(Connecting, TheReturnedStringConnectsAgain) {
   const Site site;
-  const Connected first(site.provider("DatabaseName=SCHEMA;NewPassword=new"));
+  Connection first(later);
+  // Nobody has changed a password.
+  EXPECT_EQ(first.connectTo(site.provider("DatabaseName=SCHEMA;NewPassword=new")), "info 01000");
   EXPECT_THAT(first.completed, AllOf(HasSubstr("DatabaseName=SCHEMA"), Not(HasSubstr("DB=")),
                                      Not(HasSubstr("new"))));
   const Connected second(first.completed);

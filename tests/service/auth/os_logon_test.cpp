@@ -118,7 +118,13 @@ TEST_P(OsLogon, ChangesAPasswordOnlyForWhoKnowsTheOldOne) {
   EXPECT_THAT(logOn(site, "UID=ada;PWD=guess;NPWD=difference"), refusedWith(kWrongPassword));
   EXPECT_THAT(logOn(site, "UID=ada;PWD=analytic;NPWD=tiny"),
               refusedWith("error: It is shorter than 6 characters."));
-  EXPECT_EQ(logOn(siteWith(kPlain), "UID=ada;PWD=analytic;NPWD=difference"), "ok");
+  EXPECT_EQ(logOn(site, "UID=ada;PWD=analytic;NPWD="), "ok");
+  EXPECT_EQ(typing(site, "UID=ada;PWD=analytic;NPWD=", {"\n", "\n", "\n", "\n"}),
+            "Logon to Lumenforge Service\nHost User Name [ada]: \nHost Password [****]: \n"
+            "New Password: \nConfirm Password: \nok");
+  // A session's own client sees for itself whether the password is still among its attributes.
+  EXPECT_THAT(logOn(siteWith(kPlain), "UID=ada;PWD=analytic;NPWD=difference"),
+              testing::MatchesRegex(GetParam() == Road::kSession ? "ok" : "ok .* unchanged .*"));
   EXPECT_EQ(entryOf("ada"), "good:analytic");
 
   set("gone", "expired:analytic");
@@ -239,16 +245,31 @@ TEST_P(OsLogon, NoLogOrMessageHoldsAPassword) {
 TEST_F(Accounts, TheCompletedStringConnectsWithTheChangedPasswordAlsoAfterAFailover) {
   using testdriver::Connection;
   for (const std::string prefix : {"", "H"}) {
-    set("ada", "good:analytic");
-    const Site site("ServiceAuthMethods=OSLogon(" + prefix + "uid," + prefix + "pwd,Npwd)");
-    Connection first{Connection::Later()}, second{Connection::Later()};
-    EXPECT_EQ(first.connectTo("DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Host=/no/such.ini;"
-                              "Port=Local;AlternateServers=(Host=\"" +
-                              site.folder.pathOf("bremdm.ini") + "\":Port=Local);" + prefix +
-                              "UID=ada;" + prefix + "PWD=analytic;NPWD=difference"),
-              "info 01000 01000");
-    EXPECT_EQ(entryOf("ada"), "good:difference");
-    EXPECT_EQ(second.connectTo(first.completed), "info 01000") << first.completed;
+    const std::string service =
+        "ServiceAuthMethods=OSLogon(" + prefix + "uid," + prefix + "pwd,Npwd)";
+    const Site site(service);
+    // Its database turns out to be out of reach when the password has already been changed.
+    const Site cutOff(service + "\nServiceIPModule=" LIBRARY_FOLDER "/libtest_provider.so",
+                      "DataSourceIPType=DAMIP\nDataSourceIPProperties=at connect, error 08S01");
+    const std::string cutOffFile = cutOff.folder.pathOf("bremdm.ini");
+    const auto keywords = [&](const std::string& host) {
+      set("ada", "good:analytic");
+      return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;ConnectionRetryDelay=0;" +
+             prefix + "UID=ada;" + prefix + "PWD=analytic;NPWD=difference;Host=" + host;
+    };
+    for (const std::string& host : {std::string("/no/such.ini"), cutOffFile}) {
+      Connection first{Connection::Later()}, second{Connection::Later()};
+      EXPECT_EQ(first.connectTo(keywords(host) + ";AlternateServers=(Host=\"" +
+                                site.folder.pathOf("bremdm.ini") + "\":Port=Local)"),
+                "info 01000 01000")
+          << host;
+      EXPECT_EQ(entryOf("ada"), "good:difference");
+      EXPECT_EQ(second.connectTo(first.completed), "info 01000") << first.completed;
+    }
+    Connection repeated{Connection::Later()};
+    EXPECT_EQ(repeated.connectTo(keywords(cutOffFile) + ";ConnectionRetryCount=2"),
+              "error 08S01 01000");
+    EXPECT_THAT(repeated.message(2), HasSubstr(kChanged));
   }
 }
 

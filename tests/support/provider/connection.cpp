@@ -122,7 +122,7 @@ Trigger readTrigger(std::string event, std::span<const Words> clauses) {
     else if (word == "always")
       trigger.always = true;
     else if (word == "error")
-      trigger.error = true;
+      trigger.errorState = words.size() > 1 ? words[1] : "HY000";
     else if (word == "spoil")
       trigger.wrongLength = true;
     else if (word == "status")
@@ -260,11 +260,11 @@ bool Connection::note(std::string_view event, std::string_view subject) {
   if (!trigger.always) triggers.erase(found);
 
   std::this_thread::sleep_for(std::chrono::milliseconds(trigger.sleepMilliseconds));
-  if (trigger.error) {
-    dam_addErrorEx(nullptr, nullptr, "HY000", kScriptedError,
+  if (!trigger.errorState.empty()) {
+    dam_addErrorEx(nullptr, nullptr, trigger.errorState.c_str(), kScriptedError,
                    ("Scripted failure at " + line).c_str());
   }
-  if (trigger.error || trigger.status)
+  if (!trigger.errorState.empty() || trigger.status)
     throw Refusal{.status = trigger.status.value_or(DAM_FAILURE)};
   return !trigger.wrongLength;
 }

@@ -45,7 +45,7 @@ struct Trigger {
   std::string event;
   int64_t eventsToPass = 0;
   bool always = false;
-  bool error = false;
+  std::string errorState;  // empty for none
   bool wrongLength = false;
   std::optional<int> status;
   int sleepMilliseconds = 0;
