@@ -91,6 +91,21 @@ TEST_F(Distributed, ACallGoesToItsDatabase) {
   EXPECT_NE(errorOf("{CALL lite.p(2)}"), "");
 }
 
+// MariaDB's driver answers such a call with success, or with a result and a warning behind it.
+TEST_F(Distributed, AProcedureThatFailsMidwayFailsItsCall) {
+  servers().execute(
+      "maria", {"CREATE TABLE t (hue ENUM('red', 'green'))",
+                "CREATE PROCEDURE fine(n INTEGER) BEGIN SELECT n; SELECT n + 1; END",
+                "CREATE PROCEDURE early(n INTEGER) INSERT INTO t VALUES ('blue')",
+                "CREATE PROCEDURE late(n INTEGER) BEGIN SELECT n; INSERT INTO t VALUES ('blue'); "
+                "END"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("{CALL maria.fine(7)}"), ElementsAre("7"));
+  for (const char* call : {"{CALL maria.early(7)}", "{CALL maria.late(7)}"})
+    EXPECT_THAT(errorOf(call), HasSubstr("'hue'")) << call;
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("0"));
+}
+
 TEST_F(Distributed, AFaultyLineFailsTheConnectAndIsNamed) {
   const std::pair<const char*, const char*> cases[] = {
       {"[Database a]\nConnect=x\nSqlSyntaxType=5", "line 3: SqlSyntaxType is a number from 1 to 4"},

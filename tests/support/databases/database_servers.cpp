@@ -33,6 +33,17 @@ void run(const std::string& connectString, const std::vector<std::string>& state
   }
 }
 
+// Makes the table in which MariaDB keeps procedures, by the first of its own scripts for a new
+// server. The rest of that takes longer, and no test needs it.
+std::string mariaProcedures() {
+  const std::string script = platform::readFile("/usr/share/mysql/mysql_system_tables.sql");
+  const std::string start = "CREATE TABLE IF NOT EXISTS ";
+  const size_t at = script.find(start + "proc ");
+  if (at == script.npos) throw std::runtime_error("MariaDB's script makes no table proc");
+  std::string statement = script.substr(at, script.find(";\n", at) - at);
+  return statement.insert(start.size(), "mysql.");
+}
+
 }  // namespace
 
 DatabaseServers::DatabaseServers() {
@@ -69,7 +80,7 @@ void DatabaseServers::start() {
 
   const std::string mariaAlone = "Driver=libmaodbc.so;User=test;Socket=" + folder + "/maria.socket";
   awaitConnection(mariaAlone, maria_);
-  run(mariaAlone, {"CREATE DATABASE test"});
+  run(mariaAlone, {"CREATE DATABASE test", "CREATE DATABASE mysql", mariaProcedures()});
   awaitConnection(connectString("pg"), postgres_);
 }
 
