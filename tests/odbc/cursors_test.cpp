@@ -195,6 +195,26 @@ TEST(Cursors, LimitsAndFailuresReachTheApplication) {
   std::string outcome = statement.run("SELECT SUM(x) FROM s");
   if (outcome == "ok") outcome = statement.fetch();
   EXPECT_EQ(outcome, "error HYT00");
+  statement.close();
+
+  connection.script("calm; at row s, after 50050, sleep 1100");
+  statement.set(SQL_ATTR_ROW_ARRAY_SIZE, 100);
+  ASSERT_EQ(statement.run("SELECT label FROM s"), "ok");
+  while ((outcome = statement.fetch()) == "ok") continue;
+  EXPECT_EQ(outcome, "error HYT00");
+}
+
+// unixODBC then takes the cursor for closed, and refuses to close it.
+TEST(Cursors, ACancelledStatementExecutesAnew) {
+  const Site site;
+  Connected connection(site.store());
+  Statement direct(connection), prepared(connection);
+  prepared.prepare("SELECT 1");
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(direct.run("SELECT 1"), "ok");
+    EXPECT_EQ(prepared.execute(), "ok");
+    for (Statement* each : {&direct, &prepared}) EXPECT_EQ((*each)(SQLCancel(*each)), "ok");
+  }
 }
 
 TEST(Cursors, AStaticOneIsSavedAsXmlAndGoesOnWhereItStood) {

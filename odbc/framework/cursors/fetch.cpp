@@ -1,7 +1,9 @@
 // Binding columns and fetching rowsets. When the bindings or the result change, each bound column
 // is checked and resolved once; a row then costs one call of the driver for the row and one for
-// each column, with addresses computed from the row's index. A row that fails doesn't stop the
-// others: it gets its status, and its errors stay as warnings unless no row succeeded.
+// each column, with addresses computed from the row's index. A row whose values fail doesn't stop
+// the others: it gets its status, and its errors stay as warnings unless no row succeeded. But
+// where the next row can't be reached, the whole function fails. Most applications don't look at
+// each row's status, and would take what is left in their buffers for rows.
 #include <algorithm>
 #include <utility>
 
@@ -21,6 +23,12 @@ bool onlyDataExceptions(const BaseErrorList& list, size_t first) {
     if (!state.starts_with(u"22") || state == u"22001" || state == u"22026") return false;
   }
   return true;
+}
+
+// Whether an error ends the function rather than a single row of it.
+bool concernsAllRows(const BaseErrorList& list, size_t first) {
+  return list.hasStateSince(first, u"HY008") || list.hasStateSince(first, u"HYT00") ||
+         list.hasStateSince(first, u"08S01");
 }
 
 }  // namespace
@@ -239,9 +247,10 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
   for (; rowIndex < walk.end; ++rowIndex, walk.watermark = diagnostics.size()) {
     diagnostics.rowNumber = rowIndex + 1;
     SQLUSMALLINT status = SQL_ROW_SUCCESS;
-    bool delivered = fetchNextRow(status);
-    if (delivered && asyncPending) return SQL_STILL_EXECUTING;
-    if (delivered && status == SQL_ROW_NOROW) break;
+    const bool reached = fetchNextRow(status);
+    if (reached && asyncPending) return SQL_STILL_EXECUTING;
+    if (reached && status == SQL_ROW_NOROW) break;
+    bool delivered = reached;
     if (delivered && attributes.retrieveData && status != SQL_ROW_DELETED)
       delivered = transferBoundColumns(rowIndex);
 
@@ -253,8 +262,12 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
       status = SQL_ROW_ERROR;
       walk.anySucceeded |= extended && diagnostics.size() > walk.watermark &&
                            onlyDataExceptions(diagnostics, walk.watermark);
+      if ((!reached && !scrollable()) || concernsAllRows(diagnostics, walk.watermark)) {
+        walk.end = rowIndex + 1;
+        walk.anySucceeded = false;
+        walk.firstError.reset();
+      }
       noteFailedRow(walk, extended);
-      if (cancelRequested) walk.end = rowIndex + 1;
     }
     rowStatus_[rowIndex] = status;
   }

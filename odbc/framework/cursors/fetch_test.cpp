@@ -139,6 +139,20 @@ TEST(Fetching, KeepsTheDiagnosticsOfEveryFailingRow) {
             "error 08S01 01S01");
 }
 
+// The rest of the rowset would pass for rows, or a short one for the end of the result.
+TEST(Fetching, FailsAsAWholeWhereTheNextRowCannotBeReached) {
+  Connection connection;
+  connection.run(columnOf("INTEGER", {"1", "2", "3", "4"}));
+  Statement query(connection);
+  query.set(SQL_ATTR_ROW_ARRAY_SIZE, 3);
+  for (const std::string state : {"HYT00", "22012"}) {
+    query.run("SELECT c FROM t");
+    connection.control.fail("fetch", state, 1);
+    EXPECT_EQ(query.fetch(), "error " + state);
+    query.close();
+  }
+}
+
 TEST(Fetching, NullReachesASeparateIndicator) {
   Connection connection;
   connection.run(columnOf("INTEGER", {"NULL", "5"}));

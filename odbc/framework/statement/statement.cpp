@@ -182,7 +182,7 @@ SQLRETURN BaseStatement::cancel() {
     const std::lock_guard cancelling(cancelLock_);
     if (noticedBefore.value_or(cancelsNoticed_) != cancelsNoticed_) return SQL_SUCCESS;
     noticedBefore = cancelsNoticed_;
-    cancelRequested = true;
+    cancelRequested = cursorMayBeForgotten_ = true;
     if (functionId != kIdle) {
       return guarded([&] {
         passOnCancel();
@@ -235,8 +235,9 @@ SQLRETURN BaseStatement::closeCursor() {
 
 bool BaseStatement::requireClosedCursor() {
   if (executionState != ExecutionState::kCursorOpen) return true;
-  return connection.uses(Workaround2::kCloseOpenCursor) ? closeOrReset()
-                                                        : postFailure(SqlState::k24000);
+  return cursorMayBeForgotten_ || connection.uses(Workaround2::kCloseOpenCursor)
+             ? closeOrReset()
+             : postFailure(SqlState::k24000);
 }
 
 bool BaseStatement::transactionEnded(uint32_t behavior) {
@@ -276,7 +277,7 @@ bool BaseStatement::resetForExecute(bool dropping) {
 
 // What both ways of closing do to a cursor and to work that is half done.
 bool BaseStatement::abandonWork() {
-  asyncPending = false;
+  asyncPending = cursorMayBeForgotten_ = false;
   cutColumns.clear();
   rowCache_.reset();
   lastRow_.reset();

@@ -526,6 +526,9 @@ class BaseStatement {
   std::recursive_mutex* lock_;   // its own, the connection's, the driver's, or none
   std::mutex cancelLock_;        // held while `cancelRunning` may reach the running function
   uint64_t cancelsNoticed_ = 0;  // by a function that was running; under `cancelLock_`
+  // After SQLCancel, unixODBC takes an open cursor for closed: it refuses to close it, and lets the
+  // application execute anew.
+  std::atomic<bool> cursorMayBeForgotten_ = false;
   std::function<SQLRETURN()> continuation_;
   SQLUSMALLINT pendingFunction_ = kIdle;
   std::unique_ptr<BaseAXD> implicitArd_;
