@@ -25,6 +25,8 @@ constexpr Dialect kDialects[] = {
      .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SET search_path = ",
+     .askSession = "SELECT pg_backend_pid()",
+     .cancelSession = "SELECT pg_cancel_backend(%ls)",
      .outputsAreColumns = true},
     // Its driver looks for markers and braces as if a backslash were still an escape.
     {.name = "MariaDB",

@@ -48,8 +48,11 @@ struct Dialect {
 
   // ---- Its sessions and its catalog
   std::string_view sessionSetup;
-  std::string_view askSchema;      // a query for the schema that bare names are sought in
-  std::string_view enterSchema;    // makes it the one whose name follows
+  std::string_view askSchema;    // a query for the schema that bare names are sought in
+  std::string_view enterSchema;  // makes it the one whose name follows
+  // A query for the session's number, and one that ends what the session of that number is running.
+  // For a driver that passes over SQLCancel while it fetches.
+  std::string_view askSession, cancelSession;
   bool schemaIsCatalog = false;    // in the arguments of the catalog functions
   bool outputsAreColumns = false;  // a procedure's output parameters come as its result
 };

@@ -37,8 +37,8 @@ void CancelWatch::watch() {
       asleep_ = true;
       wake_.wait(lock, [&] { return !asleep_ || stopping_; });
     } else if (*cancelled_ || (deadline_ && coarseMilliseconds() > deadline_)) {
-      fired_ = true;
       odbc().Cancel(handle_);
+      if (std::exchange(fired_, true) && cancelOtherwise) cancelOtherwise();
     }
   }
 }

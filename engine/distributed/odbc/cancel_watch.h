@@ -4,6 +4,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <thread>
 
@@ -26,6 +27,10 @@ class CancelWatch {
     if (end()) statement.checkCancelAndTimeout();
     return handle.check(status);
   }
+
+  // Ends the running call where SQLCancel doesn't. It is set before the first call, if at all, and
+  // called on the watch's thread.
+  std::function<void()> cancelOtherwise;
 
  private:
   void begin(DamStmt& statement, SQLHSTMT handle);

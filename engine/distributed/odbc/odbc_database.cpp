@@ -59,9 +59,7 @@ class OdbcDatabase final : public DamDbIpInterface {
 
   void complete_connect(const ConnectionInformation& information) override {
     const OdbcHandle& connection = *connection_;
-    connection.check(odbc().DriverConnectW(connection, nullptr,
-                                           argument(toUtf16(information.connectString)), SQL_NTS,
-                                           nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+    connect(information.connectString);
     char product[kMaxNameLength] = {};
     SQLSMALLINT length;
     connection.check(
@@ -79,6 +77,15 @@ class OdbcDatabase final : public DamDbIpInterface {
     } else if (!schema_.empty() && !dialect_->enterSchema.empty()) {
       rowsOf(toUtf16(dialect_->enterSchema) + quotedForDatabase(schema_));
     }
+    if (dialect_->askSession.empty()) return;
+    const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);
+    watch_.cancelOtherwise = [this, session, text = information.connectString] {
+      succeeds([&] {
+        const OdbcDatabase other(name_);
+        other.connect(text);
+        other.rowsOf(toUtf16(format(dialect_->cancelSession, session)));
+      });
+    };
   }
 
   const Dialect& dialect() const override { return *dialect_; }
@@ -201,6 +208,11 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
  private:
+  void connect(const std::string& text) const {
+    connection_->check(odbc().DriverConnectW(*connection_, nullptr, argument(toUtf16(text)),
+                                             SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+  }
+
   SQLRETURN setAutocommit(uintptr_t mode) {
     return odbc().SetConnectAttr(*connection_, SQL_ATTR_AUTOCOMMIT, numberArgument(mode), 0);
   }
@@ -255,7 +267,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   template <class Ask>
-  std::vector<CatalogRow> rowsAfter(Ask ask) {
+  std::vector<CatalogRow> rowsAfter(Ask ask) const {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
     handle.check(ask(handle));
     SQLSMALLINT count = 0;
@@ -274,7 +286,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     return rows;
   }
 
-  std::vector<CatalogRow> rowsOf(const std::u16string& text) {
+  std::vector<CatalogRow> rowsOf(const std::u16string& text) const {
     return rowsAfter(
         [&](SQLHSTMT handle) { return odbc().ExecDirectW(handle, argument(text), SQL_NTS); });
   }

@@ -141,30 +141,34 @@ TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
 }
 
 TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
-  servers().execute(
-      "pg", {"CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)", "CREATE TABLE t (a INTEGER)"});
+  servers().execute("pg", {"CREATE VIEW slow AS SELECT 1 AS a FROM pg_sleep(600)",
+                           "CREATE VIEW stalling AS SELECT CASE i WHEN 5000 THEN (SELECT 1 FROM "
+                           "pg_sleep(600)) ELSE i END AS a FROM generate_series(1, 9999) i",
+                           "CREATE TABLE t (a INTEGER)"});
   options.config.cancelSupport = 1;
   connect(servers().sections());
-  support::Statement query(*connection, "SELECT a FROM pg.slow");
-  const auto run = [&] {
-    query.execute();
-    query.rows();
-  };
-  {
-    // One that comes before the execution is forgotten, so it is repeated.
-    const std::jthread canceller([&](const std::stop_token& stop) {
-      while (!stop.stop_requested()) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        engine->api().LFDS_cancel(connection->handle(), query.handle());
-      }
-    });
-    EXPECT_THAT(run,
-                testing::ThrowsMessage<support::EngineError>(testing::ContainsRegex("[Cc]ancel")));
+  for (const std::string view : {"slow", "stalling"}) {
+    support::Statement query(*connection, "SELECT a FROM pg." + view);
+    const auto run = [&] {
+      query.execute();
+      query.rows();
+    };
+    {
+      // One that comes before the execution is forgotten, so it is repeated.
+      const std::jthread canceller([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(300));
+          engine->api().LFDS_cancel(connection->handle(), query.handle());
+        }
+      });
+      EXPECT_THAT(
+          run, testing::ThrowsMessage<support::EngineError>(testing::ContainsRegex("[Cc]ancel")));
+    }
+    query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                 nullptr, 0, 1));
+    EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+    EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
   }
-  query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
-                                               nullptr, 0, 1));
-  EXPECT_THAT(run, testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM pg.t"), ElementsAre("0"));
 }
 
 TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
