@@ -20,13 +20,19 @@ namespace platform {
 namespace {
 
 constexpr std::string_view kVariable = "JAVA_TOOL_OPTIONS=";
+// The second only counts for the program `java`, not for a machine inside another one.
+constexpr std::string_view kOwnVariables[] = {kVariable, "JDK_JAVA_OPTIONS="};
 constexpr std::string_view kVersion = " version \"";
 constexpr std::string_view kSkippedLines[] = {"Picked up ", "Error: ", "at "};  // "at": a stack's
 // Of the properties, only these can keep Java from starting.
 constexpr std::string_view kDecisiveProperties[] = {
     "-Djava.security.manager", "-Djava.system.class.loader", "-Djdk.module.main"};
-// It would wait for a debugger, or use up the one that waits for us.
+
+// An agent for debuggers may wait for one, or use up the one that waits for us. It believes the
+// last of two words, so these let it go on at once, and listen where it would have called.
 constexpr std::string_view kDebugger = "jdwp";
+constexpr std::string_view kDebuggerStarts[] = {"-agentlib:jdwp", "-Xrunjdwp"};
+constexpr std::string_view kNoWaiting = ",suspend=n", kNoCalling = ",server=y,address=,suspend=n";
 
 bool startsWithAny(std::string_view text, std::span<const std::string_view> starts) {
   return std::ranges::any_of(starts, [&](auto start) { return text.starts_with(start); });
@@ -40,6 +46,14 @@ std::string javaProgramOf(const std::string& library) {
   return {};
 }
 
+// The option as it can be tried; empty if it can't.
+std::string harmless(const std::string& option) {
+  if (option.find(kDebugger) == option.npos) return option;
+  if (!startsWithAny(option, kDebuggerStarts) || option.find("launch=") != option.npos) return {};
+  if (option.ends_with(kDebugger)) return option;
+  return option + std::string(option.find("server=y") == option.npos ? kNoCalling : kNoWaiting);
+}
+
 std::string quoted(const std::string& option) {
   const char quote = option.find('"') == option.npos ? '"' : '\'';
   return quote + option + quote;
@@ -49,7 +63,7 @@ std::string quoted(const std::string& option) {
 std::string run(std::string program, const std::string& variable) {
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry)
-    if (!std::string_view(*entry).starts_with(kVariable)) environment.push_back(*entry);
+    if (!startsWithAny(*entry, kOwnVariables)) environment.push_back(*entry);
   environment.insert(environment.end(), {const_cast<char*>(variable.c_str()), nullptr});
   char ignore[] = "-XX:+IgnoreUnrecognizedVMOptions", version[] = "-version";
   char* const arguments[] = {program.data(), ignore, version, nullptr};
@@ -78,16 +92,20 @@ std::string run(std::string program, const std::string& variable) {
 
 std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options) {
   std::string variable(kVariable);
-  variable += environmentValue("JAVA_TOOL_OPTIONS");
+  const std::string ofUser = environmentValue("JAVA_TOOL_OPTIONS");
+  if (ofUser.find(kDebugger) == ofUser.npos) variable += ofUser;
   bool canFail = false;
-  for (const std::string& option : options) {
-    if (option.find(kDebugger) != option.npos) continue;
+  for (const std::string& given : options) {
+    const std::string option = harmless(given);
+    if (option.empty()) continue;
     variable += ' ' + quoted(option);
     canFail |= !option.starts_with("-D") || startsWithAny(option, kDecisiveProperties);
   }
   const std::string program = canFail ? javaProgramOf(library) : "";
-  const std::string output = program.empty() ? "" : run(program, variable);
+  std::string output = program.empty() ? "" : run(program, variable);
   if (output.find(kVersion) != output.npos) return {};
+  for (const std::string_view added : {kNoCalling, kNoWaiting})
+    for (size_t at; (at = output.find(added)) != output.npos;) output.erase(at, added.size());
 
   std::string reason;
   for (size_t start = 0, end; start < output.size(); start = end + 1) {

@@ -133,7 +133,7 @@ TEST(Java, WithoutItOnlyItsFormatFails) {
 
 TEST(Java, TheServicesFailedAttemptIsNotRepeated) {
   EXPECT_THAT(outputOf([] {
-                // With "jdwp" in it, an option is not tried beforehand.
+                // With "jdwp" in it, an option other than the agent is not tried beforehand.
                 EXPECT_THAT(JavaService("-XX:VMOptionsFile=/no/jdwp").refusal(),
                             HasSubstr("JNI_CreateJavaVM"));
                 EXPECT_FALSE(host().StartJVM());

@@ -41,7 +41,7 @@ TEST(JavaVmDeathTest, AFailedStartIsAnErrorEveryTimeWhateverTheRegistrySays) {
 #ifdef __SANITIZE_THREAD__
   GTEST_SKIP() << "Java doesn't run under the thread sanitizer";
 #endif
-  // With "jdwp" in it, an option is not tried beforehand.
+  // With "jdwp" in it, an option other than the agent is not tried beforehand.
   Site site(kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-XX:VMOptionsFile=/no/jdwp\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   const auto countFailures = [&] {
@@ -70,7 +70,10 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
           kJava +
           "ServiceJVMClassPath=x\nServiceJVMOptions=-Xmx64m -Xms128m "
           "-Dpassword=x\n[Service_5]\nServiceName=Guarded" +
-          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-Djava.security.manager=no.Such\n");
+          kJava +
+          "ServiceJVMClassPath=x\nServiceJVMOptions=-Djava.security.manager=no.Such\n"
+          "[Service_6]\nServiceName=Debugged" +
+          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-agentlib:jdwp=wrong\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   unsetenv("CLASSPATH");
   const auto connect = [&](const char* service) {
@@ -83,6 +86,7 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
   EXPECT_THAT(connect("Greedy"), AllOf(HasSubstr("larger value than the maximum heap size"),
                                        Not(HasSubstr("password"))));
   EXPECT_THAT(connect("Guarded"), HasSubstr("ClassNotFoundException: no.Such.\n"));
+  EXPECT_THAT(connect("Debugged"), HasSubstr("option syntax error: -agentlib:jdwp=wrong.\n"));
   EXPECT_EQ(javaProperty("colour"), "no machine");
 
   ASSERT_EQ(connect("Local"), "");
