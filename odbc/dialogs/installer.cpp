@@ -8,6 +8,9 @@
 #include <algorithm>
 #include <chrono>
 
+#include "odbc/dialogs/ini_backup.h"
+#include "platform/file.h"
+#include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -42,6 +45,15 @@ std::string freshValue(const char* file, const std::string& section, const std::
   return value == absent ? "" : value;
 }
 
+// The installer finds nothing in a user's odbc.ini that it may not write, which is sensible for one
+// that is shared. Such a file is read here.
+std::optional<platform::IniFile> readProtectedFile() {
+  const std::string file = dataSourcesFile();
+  const bool isProtected =
+      platform::pathExists(file) && !platform::File::tryOpen(file, O_WRONLY | O_APPEND);
+  return isProtected ? platform::IniFile::read(file) : std::nullopt;
+}
+
 auto findEntry(auto& entries, const std::string& keyword) {
   return std::ranges::find_if(
       entries, [&](const auto& entry) { return platform::equalsIgnoreCase(entry.first, keyword); });
@@ -65,9 +77,23 @@ void Section::set(const std::string& keyword, const std::string& value) {
     entries.emplace_back(keyword, value);
 }
 
-std::vector<std::string> installerListDsns() { return namesIn(kDataSources, nullptr); }
+std::vector<std::string> installerListDsns() {
+  const auto file = readProtectedFile();
+  if (!file) return namesIn(kDataSources, nullptr);
+  std::vector<std::string> names;
+  for (const auto& section : file->sections()) names.push_back(section.name);
+  return names;
+}
 
 std::optional<Section> installerReadDsn(const std::string& name) {
+  if (const auto file = readProtectedFile()) {
+    const auto* stored = file->section(name);
+    if (!stored) return std::nullopt;
+    Section section{stored->name};
+    for (const auto& entry : stored->entries)
+      if (!section.has(entry.key)) section.set(entry.key, entry.value);
+    return section;
+  }
   for (const std::string& stored : installerListDsns()) {
     if (!platform::equalsIgnoreCase(stored, name)) continue;
     Section section{stored};

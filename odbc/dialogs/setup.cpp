@@ -180,11 +180,7 @@ std::optional<Section> BaseSetup::readOwn(const std::string& name) const {
 
 void BaseSetup::remove() const {
   checkName(initialName_);
-  // The installer finds nothing in a file that it may not write, and then fails to write it.
-  const std::string file = dataSourcesFile();
-  const bool isProtected =
-      platform::pathExists(file) && !platform::File::tryOpen(file, O_WRONLY | O_APPEND);
-  if (!isProtected && !installerReadDsn(initialName_)) {
+  if (!installerReadDsn(initialName_)) {
     UWORD mode = ODBC_BOTH_DSN;
     SQLGetConfigMode(&mode);
     throw Refusal(ODBC_ERROR_REMOVE_DSN_FAILED,

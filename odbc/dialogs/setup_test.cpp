@@ -197,9 +197,11 @@ TEST(Setup, AReadOnlyFileStaysAsItIs) {
     std::optional<platform::Impersonation> notRoot;
     if (geteuid() == 0) notRoot.emplace(*platform::findAccount("nobody"));
     BaseSetup setup(ODBC_CONFIG_DSN, "Ours", "DSN=Old\0");
+    EXPECT_EQ(setup.sheetRequest()["Host"], "/a.ini");
     for (const char* name : {"Old", "New"})
       EXPECT_THAT(saveAs(setup, name)[field::kText], testing::EndsWith("written to odbc.ini."));
     EXPECT_THROW(setup.remove(), Refusal);
+    EXPECT_THAT(config(ODBC_REMOVE_DSN, "DSN=Absent"), HasSubstr("no data source"));
   }
   chmod(settings.pathOf("user.ini").c_str(), 0644);
   EXPECT_EQ(settings.content(), before);
