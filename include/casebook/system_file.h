@@ -39,8 +39,9 @@ class SystemFileDataSource : public IndependentDataStore {
   ~SystemFileDataSource() override;
 
   // Opens a file so that its texts are in the active encoding: the result is the file's source, or
-  // a view (encoding_views.h) whose parent that is. The caller frees it with DeleteLine. One code
-  // page cannot be shown in another; `monitor`, unless null, then gets a warning.
+  // a view (encoding_views.h) whose parent that is. The caller frees it with DeleteLine. `monitor`,
+  // unless null, gets a warning if variables had to be renamed, as by FixVarNames, and if the texts
+  // stay as they are: one code page cannot be shown in another.
   [[nodiscard]] static DORV_DataSource* GetSystemFile(const ExtNameStr& name,
                                                       const ExtNameStr& password,
                                                       bool passwordIsMangled,
@@ -121,6 +122,8 @@ class SystemFileDataSource : public IndependentDataStore {
 
  private:
   struct __attribute__((visibility("hidden"))) SystemFileImpl;
+
+  void warnOfRenames(ErrorMonitor* monitor) const;
 
   std::unique_ptr<SystemFileImpl> my_;
 };

@@ -7,6 +7,7 @@
 #include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/short_names.h"
 #include "backend/casebook/dictionary/packed_format.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/strings.h"
 #include "platform/bytes.h"
@@ -36,7 +37,7 @@ class DictionaryReader {
     header_.cases.start = in_.position();
     header_.cases.areaCells = source_.GetObsAreaSize();
 
-    SystemFileDataSource::FixVarNames(source_);
+    header_.hadUnusableNames = repairVariableNames(source_);
     if (!header_.found[kLongNamesSubtype]) LowerCaseVarNames();
   }
 

@@ -14,10 +14,11 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
                                                      bool passwordIsMangled,
                                                      ErrorMonitor* monitor) {
   auto file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
-  if (file->IsCompatibleEncoding()) return file.release();
   const std::string encoding = file->CharacterEncoding();
-  if (!qUTF8mode() && encoding != "UTF-8") {
-    warn(monitor, kOtherEncoding, {name.GetGeneric(), encoding});
+  const bool isForeign = !file->IsCompatibleEncoding();
+  if (!isForeign || (!qUTF8mode() && encoding != "UTF-8")) {
+    if (isForeign) warn(monitor, kOtherEncoding, {name.GetGeneric(), encoding});
+    file->warnOfRenames(monitor);
     return file.release();
   }
 
@@ -28,6 +29,7 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
     const ThreadEncoding ofFile(encoding);
     file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
   }
+  file->warnOfRenames(monitor);
   std::unique_ptr<DORV_DataSource> view;
   if (qUTF8mode()) {
     view = std::make_unique<UTF8DataSource>(*file, encoding, monitor);

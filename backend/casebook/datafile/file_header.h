@@ -49,7 +49,8 @@ struct SystemFileHeader {
   std::int64_t caseCount = kUnknownCount;
   std::int32_t weightCell = 0;  // from 1; 0 without a weight
   std::vector<NamePair> names;
-  std::bitset<100> found;  // by subtype; 0 stands for the documents
+  bool hadUnusableNames = false;  // of variables, which then got others
+  std::bitset<100> found;         // by subtype; 0 stands for the documents
   CaseLayout cases;
 
   // What a small file could otherwise make the reader spend without end; see the two functions

@@ -220,6 +220,10 @@ void SystemFileDataSource::FixVarNames(DORV_DataSource& source, ErrorMonitor* mo
   if (repairVariableNames(source)) warn(monitor, kVariablesRenamed, {});
 }
 
+void SystemFileDataSource::warnOfRenames(ErrorMonitor* monitor) const {
+  if (my_->header.hadUnusableNames) warn(monitor, kVariablesRenamed, {});
+}
+
 void SystemFileDataSource::NoteNCasesLoc() {
   if (my_->loading) my_->header.cases.countRecord = my_->loading->position();
 }

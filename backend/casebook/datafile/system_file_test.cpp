@@ -286,6 +286,9 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
     {
       const InEncoding writer(ofFile);
       writeSurvey(path, {}, 2);
+      std::string bytes = platform::readFile(path);
+      bytes.replace(bytes.find("=Income_Household_Code"), 2, "=!");  // no name has that
+      platform::writeFile(path, bytes);
     }
     const InEncoding process(ofProcess);
     const std::string codePage = DORVMBDefaultCodePage();
@@ -295,6 +298,8 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
     EXPECT_EQ(shown->GetFileSpec(), path);
     EXPECT_EQ(DORVMBDefaultCodePage(), codePage);
     EXPECT_TRUE(SystemFileDataSource::IsOpen(path.c_str()));
+    EXPECT_GE(shown->FindVarIndex("v1"), 0);
+    EXPECT_THAT(monitor.texts, testing::HasSubstr("renamed v1"));
     if (ofProcess == "windows-1252"s) {
       EXPECT_THAT(monitor.texts, testing::HasSubstr("windows-31j"));
     } else {
