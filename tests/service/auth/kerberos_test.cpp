@@ -30,9 +30,9 @@ class Kerberos : public testing::Test {
 
 class KerberosLogon : public Kerberos, public testing::WithParamInterface<Road> {
  protected:
-  std::string logOn(const std::string& principal) {
+  std::string logOn(const std::string& principal, const std::string& keywords = "") {
     const Site site("ServiceAuthMethods=Kerberos\nServiceKerberosPrincipal=" + principal);
-    return support::logOn(GetParam(), site, "");
+    return support::logOn(GetParam(), site, keywords);
   }
   std::string logOnWithPackage(const std::string& name) {
     const Site site(
@@ -48,6 +48,8 @@ TEST_P(KerberosLogon, ATicketLogsOnAndWhatIsMissingIsNamed) {
   constexpr char kNoCredentials[] = "SEC_E_NO_CREDENTIALS : No credentials are available";
   EXPECT_EQ(logOn(""), "ok");
   EXPECT_EQ(logOn("survey"), "ok");
+  EXPECT_THAT(logOn("", "UID=ada;PWD=analytic;NPWD=difference"),
+              testing::MatchesRegex(GetParam() == Road::kSession ? "ok" : "ok .* unchanged .*"));
   EXPECT_EQ(logOnWithPackage("Negotiate"), "ok");
   EXPECT_THAT(logOn("unheard"), refusedWith("SEC_E_TARGET_UNKNOWN"));
   {
