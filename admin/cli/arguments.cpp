@@ -20,6 +20,10 @@ std::string checkedWord(const ClaContext& context, std::string_view word, size_t
   return std::move(*plain);
 }
 
+bool beginsWithQuote(std::string_view word) {
+  return word.starts_with('"') || word.starts_with('\'');
+}
+
 void logArgument(std::string_view text) {
   if (!text.empty()) odbc::middleware::CQLogMessage("CCLA: ARG", text);
 }
@@ -80,7 +84,7 @@ std::string readWord(ClaContext& context, size_t longest) {
   return checkedWord(context, context.line->takeWord(), longest);
 }
 
-std::string readArgument(ClaContext& context, const Argument& argument) {
+Word readWordOrAsk(ClaContext& context, const Argument& argument) {
   std::string_view word = context.line->takeWord();
   std::string answer;
   if (word.empty() && argument.need != Argument::kUnprompted && context.isInteractive()) {
@@ -92,14 +96,22 @@ std::string readArgument(ClaContext& context, const Argument& argument) {
   if (argument.need == Argument::kRequired && (argument.mayBeEmpty ? word.empty() : text.empty()))
     throw context.failure(Message::kMissingArgument, {nameOf(context, argument.name)});
   logArgument(argument.isSecret && !text.empty() ? kHiddenSecret : std::string_view(text));
-  return text;
+  return {std::move(text), beginsWithQuote(word)};
 }
 
-std::vector<std::string> readAllWords(ClaContext& context, size_t longest) {
-  std::vector<std::string> words;
-  for (std::string word; !(word = readWord(context, longest)).empty(); words.push_back(word))
-    logArgument(word);
-  return words;
+std::string readArgument(ClaContext& context, const Argument& argument) {
+  return readWordOrAsk(context, argument).text;
+}
+
+std::vector<Word> readAllWords(ClaContext& context, size_t longest) {
+  std::vector<Word> words;
+  for (;;) {
+    const bool isQuoted = beginsWithQuote(context.line->rest());
+    std::string text = readWord(context, longest);
+    if (text.empty()) return words;
+    logArgument(text);
+    words.push_back({std::move(text), isQuoted});
+  }
 }
 
 void requireEndOfLine(ClaContext& context) {
@@ -108,6 +120,17 @@ void requireEndOfLine(ClaContext& context) {
 
 ServiceNames readService(ClaContext& context) {
   return {readArgument(context, {Message::kService, kLongestText})};
+}
+
+std::optional<ServiceNames> readServiceOrAll(ClaContext& context) {
+  const Word word = readWordOrAsk(context, {Message::kService, kLongestText});
+  if (meansAll(word.text) && !isQuotedService(context, word)) return std::nullopt;
+  return ServiceNames{word.text};
+}
+
+bool isQuotedService(const ClaContext& context, const Word& word) {
+  return word.isQuoted &&
+         MAM_Entity_Exists(context.mam, kBREM_ENTITY_SERVICE, ServiceNames{word.text}.keys());
 }
 
 int32_t readSession(ClaContext& context) {
@@ -154,6 +177,8 @@ std::optional<std::pair<std::string, std::string>> splitAssignment(const std::st
   if (equals == word.npos) return std::nullopt;
   return std::pair(word.substr(0, equals), word.substr(equals + 1));
 }
+
+bool meansAll(std::string_view name) { return platform::equalsIgnoreCase(name, "all"); }
 
 bool isNamed(std::string_view word, std::string_view name, std::string_view abbreviation) {
   return platform::equalsIgnoreCase(word, name) || platform::equalsIgnoreCase(word, abbreviation);

@@ -26,8 +26,6 @@ std::string readAddress(ClaContext& context) {
   return readArgument(context, {Message::kAddress, kLongestAddress});
 }
 
-bool meansAll(const std::string& name) { return platform::equalsIgnoreCase(name, "all"); }
-
 // Tries every service that has a type, the agent last, and then throws all that went wrong.
 void forAllServices(ClaContext& context, const std::function<void(const ServiceNames&)>& action) {
   Entities services = MAM_Service_List(context.mam);
@@ -194,8 +192,8 @@ Handler createService(ClaContext& context) {
 }
 
 Handler stopService(ClaContext& context) {
-  return [&, named = readService(context)] {
-    if (!meansAll(named.name)) return MAM_Service_Stop(context.mam, named);
+  return [&, named = readServiceOrAll(context)] {
+    if (named) return MAM_Service_Stop(context.mam, *named);
     forAllServices(context, [&](const ServiceNames& service) {
       if (MAM_Service_HasProcess(context.mam, service)) MAM_Service_Stop(context.mam, service);
     });
@@ -203,14 +201,12 @@ Handler stopService(ClaContext& context) {
 }
 
 Handler unregisterService(ClaContext& context) {
-  return [&, named = readService(context)] {
+  const auto named = context.isOn(Setting::kDbg) ? readServiceOrAll(context) : readService(context);
+  return [=, &context] {
     const auto unregister = [&](const ServiceNames& one) {
       MAM_Service_Unregister(context.mam, one);
     };
-    if (context.isOn(Setting::kDbg) && meansAll(named.name))
-      forAllServices(context, unregister);
-    else
-      unregister(named);
+    named ? unregister(*named) : forAllServices(context, unregister);
   };
 }
 

@@ -90,7 +90,12 @@ EventWindow readWindow(ClaContext& context,
   const auto needsService = [&] {
     return window.source == EventWindow::Source::kService && window.service.name.empty();
   };
-  for (const std::string& word : readAllWords(context, kLongestPath)) {
+  for (const Word& each : readAllWords(context, kLongestPath)) {
+    const std::string& word = each.text;
+    if (needsService() && isQuotedService(context, each)) {
+      window.service.name = word;
+      continue;
+    }
     const auto pair = splitAssignment(word);
     if (pair && readKey(context, platform::toLower(pair->first), pair->second, window, goesForward))
       continue;

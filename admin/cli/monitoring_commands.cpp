@@ -61,8 +61,8 @@ Handler logLevels(ClaContext& context, std::string heading, std::function<int32_
                   std::function<void(int32_t)> set) {
   constexpr size_t kLongestKeyword = 100;
   LevelChanges changes;
-  for (const std::string& word : readAllWords(context, kLongestKeyword))
-    readLevelChange(context, platform::toLower(word), changes);
+  for (const Word& word : readAllWords(context, kLongestKeyword))
+    readLevelChange(context, platform::toLower(word.text), changes);
   return [=, &context] {
     int32_t mask = get();
     if (changes.empty()) return printLevels(context.output, heading, mask);

@@ -82,7 +82,7 @@ Handler echo(ClaContext& context) {
 Handler changeSettings(ClaContext& context) {
   return [&, words = readAllWords(context, kLongestPath)] {
     if (words.empty()) printSettings(context);
-    for (const std::string& word : words) changeSetting(context, word);
+    for (const Word& word : words) changeSetting(context, word.text);
   };
 }
 

@@ -85,6 +85,7 @@ enum class MAM_Error : int32_t {
   kDidNotStart,
   kUsedByDataSource,
   kCannotUseSettings,
+  kServiceNamedAsWord,
 };
 
 enum class MAM_Mode { kNone = 1, kOffline, kLocal, kRemote, kSecureRemote };

@@ -10,6 +10,7 @@
 #include "platform/accounts.h"
 #include "platform/file_status.h"
 #include "platform/text.h"
+#include "svclayer/config/service_names.h"
 
 namespace admin {
 namespace {
@@ -97,10 +98,6 @@ bool isSafeServiceName(std::string_view name) {
   return name.find_first_of("/\"") == name.npos && std::ranges::none_of(name, isControl);
 }
 
-bool isFitForNewService(std::string_view name) {
-  return isSafeServiceName(name) && name.find_first_of(".,") == name.npos;
-}
-
 void requireSafeServiceName(const MAM_Handle& handle, const std::string& name) {
   if (!isSafeServiceName(name)) throw handle.failure(kBadServiceName, {name});
 }
@@ -122,7 +119,10 @@ AttributeList MAM_Service_GetAttributes(const MAM_Handle& handle, const ServiceN
 void MAM_Service_Create(MAM_Handle& handle, const ServiceNames& service,
                         const std::string& templateName, const std::string& port) {
   requireOwnServices(handle);
-  if (!isFitForNewService(service.name)) throw handle.failure(kBadServiceName, {service.name});
+  if (svclayer::hasForbiddenCharacter(service.name))
+    throw handle.failure(kBadServiceName, {service.name});
+  if (svclayer::isWordOfCommands(platform::trim(service.name)))
+    throw handle.failure(kServiceNamedAsWord, {service.name});
   const Entities services = MAM_Service_List(handle), templates = MAM_ServiceTemplate_List(handle);
   // Their monitors and files go by names that ignore case, and the file keeps no blanks around one.
   for (const BRADM_Entity& other : services)

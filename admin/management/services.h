@@ -32,10 +32,9 @@ void MAM_Service_SetLogLevel(MAM_Handle& handle, const ServiceNames& service, in
 // its ServiceConnectInfo, or the machine's own name if that has none or stands for all addresses.
 std::string hostOfOwnService(const AttributeList& service);
 
-// Whether the name can be part of a file's name and of a filter. That of a new service must also
-// do in a path of the monitor and in a list.
+// Whether the name can be part of a file's name and of a filter. For a new service there are more
+// rules: svclayer/config/service_names.h.
 bool isSafeServiceName(std::string_view name);
-bool isFitForNewService(std::string_view name);
 // Throws unless it is safe.
 void requireSafeServiceName(const MAM_Handle& handle, const std::string& name);
 // Throws if the configuration is that of a mainframe, whose services are managed there.

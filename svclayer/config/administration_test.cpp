@@ -117,6 +117,8 @@ TEST_F(Administration, AListWithARefusedRequestChangesNothing) {
       {add(List().add(22, 0)), DuplicateEntity},
       {replace("Local", 20, "Agent"), DuplicateEntity},
       {replace("Local", 20, "../x"), FileSyntax},
+      {replace("Local", 20, "All"), FileSyntax},
+      {replace("Local", 20, "a=b"), FileSyntax},
       {replace("Local", 76, "C", 2), AttributeNotFound},
       {replace("local", 76, "C"), EntityNotFound},
       {{ReplaceValues, 2, named("Local"), List().add(76, 0)}, InvalidArgument},

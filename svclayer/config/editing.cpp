@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "svclayer/config/section.h"
+#include "svclayer/config/service_names.h"
 #include "svclayer/config/service_places.h"
 
 namespace svclayer {
@@ -40,16 +41,15 @@ bool isAgent(const BRADM_Entity& service) {
   return type && BREM_Attr_GetInteger(type) == kBREM_SERVICETYPE_AGENT;
 }
 
-// A service's name becomes part of file names, paths of the monitor and filters.
 void checkService(const BREMDM_Handle& model, const Section& service, const Section* old) {
   const std::string name = service.key();
-  const auto isForbidden = [](unsigned char each) {
-    return each < ' ' || each == '\x7F' ||
-           std::string_view("/.,\"").find(each) != std::string::npos;
-  };
-  if ((!old || old->key() != name) && std::ranges::any_of(name, isForbidden))
+  const bool isNew = !old || old->key() != name;
+  if (isNew && hasForbiddenCharacter(name))
     throw AdminError(kBREMDM_ERR_SYNTAX,
                      "ServiceName must not hold / . , \" or a control character: " + name);
+  if (isNew && isWordOfCommands(name))
+    throw AdminError(kBREMDM_ERR_SYNTAX,
+                     "ServiceName must not be what commands take for something else: " + name);
   if (isAgent(service.entity()) && !(old && isAgent(old->entity())) && findAgent(model))
     throw AdminError(kBREMDM_ERR_DUPLICATE_ENTITY, name + " would be a second agent");
 }

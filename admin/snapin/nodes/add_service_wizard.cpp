@@ -9,6 +9,7 @@
 
 #include "admin/management/services.h"
 #include "admin/snapin/shell/pages.h"
+#include "svclayer/config/service_names.h"
 #include "widgets/forms.h"
 
 namespace snapin {
@@ -28,7 +29,7 @@ struct AddServiceWizard {
 struct NameValidator : QValidator {
   using QValidator::QValidator;
   State validate(QString& name, int&) const override {
-    return admin::isFitForNewService(name.toStdString()) ? Acceptable : Invalid;
+    return svclayer::hasForbiddenCharacter(name.toStdString()) ? Invalid : Acceptable;
   }
 };
 
@@ -87,6 +88,15 @@ class CPageAddService2 : public WizardPage {
       showMessage(kCaption,
                   withInserts("Cannot create Service %1.\nA Service with the name you specified "
                               "already exists.\nSpecify a different name for this Service.",
+                              {name}),
+                  Sign::kStop);
+      return false;
+    }
+    if (svclayer::isWordOfCommands(name.toStdString())) {
+      showMessage(kCaption,
+                  withInserts("Cannot create Service %1.\nCommands of the administration tool take "
+                              "this name for something else.\nSpecify a different name for this "
+                              "Service.",
                               {name}),
                   Sign::kStop);
       return false;

@@ -119,6 +119,15 @@ class Manager(Installation):
         self.assertEqual(agent.wait(PATIENCE), -signal.SIGKILL)
         self.check_errors([("sst Local", library(53))], "-d", self.file)
 
+    def test_a_service_with_the_name_of_a_word_is_meant_in_quotes(self):
+        self.file.write_text(self.file.read_text().replace("=Local", "=all"))
+        self.start_agent()
+        self.remote("saa all ServiceUserACL anna\nss all\nsst 'all'")
+        self.assertRegex(self.remote("sl"), "Agent .* active(.|\n)*all .* inactive")
+        self.file.write_text(self.file.read_text().replace("=all", "=Error"))
+        self.check_errors([("el 'Error'", library(37)), ("el Error", tool(8)), ("sst 'all'",)], "-r", self.address)
+        self.assertEqual(self.offline("sl").count("inactive"), 2)
+
     def test_an_ipv6_address_reaches_the_services_too(self):
         try:
             socket.create_server(("::1", 0), family=socket.AF_INET6).close()

@@ -85,11 +85,15 @@ TEST_F(Pictures, TheWizardKeepsTheLastChoiceAndRefusesUnfitNames) {
     EXPECT_FALSE(find(wizard, "finish").isEnabled());
     type(wizard, "service name", "LOCAL");
     click(wizard, "finish");
+    type(wizard, "service name", "All");
+    click(wizard, "finish");
     type(wizard, "service name", "Sales");
     savePicture(wizard, "nodes-wizard-name");
     click(wizard, "finish");
   };
-  act({"New", "Service"}, {{"Add Service", fillIn}, box("Create Service", "already exists")});
+  act({"New", "Service"}, {{"Add Service", fillIn},
+                           box("Create Service", "already exists"),
+                           box("Create Service", "for something else")});
   EXPECT_EQ(user.shownPath().back(), "Sales");
   properties([](QWidget& sheet) {
     turnToPage(sheet, "Debug Log Level");
