@@ -255,10 +255,14 @@ bool AdminEngine::Save() {
     const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
     if (!present) return false;
     const Merged merged = merge(saved_, working_.store, *present);
+    // Whoever deleted a service has also unregistered it. It comes back as a new one.
+    EditHistory history = history_;
+    for (const std::string& name : merged.restoredServices)
+      if (agentSystem_) history.registrations.try_emplace(name, true);
     BRADMCLT_AdminList list;
     return mayReplace(merged.contested) &&
            diagnostics.Check(
-               traced(Step::kQueueChanges, queueChanges(*present, merged.store, history_, list)),
+               traced(Step::kQueueChanges, queueChanges(*present, merged.store, history, list)),
                {}) &&
            diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) &&
            execute(list, diagnostics);

@@ -1,6 +1,7 @@
 // One rule serves entities and attributes alike: what only one side has changed is that side's.
 #include "admin/snapin/shell/merge.h"
 
+#include <algorithm>
 #include <set>
 
 #include "admin/snapin/shell/changes.h"
@@ -49,23 +50,153 @@ AttributeList mergeAttributes(const Versions& entity, bool& isContested) {
   return merged;
 }
 
-// Whether the data source's service is ours alone, since we have changed what they have deleted. It
-// would be of no use without its data sources, which went with it.
-bool belongsToRestoredService(const AttributeList& dataSource, const EntityStore& read,
-                              const EntityStore& ours, const EntityStore& theirs) {
-  const AttributeList key = ServiceNames{dataSource.text(kBREM_ATTRIB_BREMSERVICE_NAME)}.keys();
-  const auto findIn = [&key](const EntityStore& store) {
-    const BRADM_Entity* found = findEntity(store.at(kBREM_ENTITY_SERVICE), key);
-    return found ? &found->attributes : nullptr;
-  };
-  const Versions service{findIn(read), findIn(ours), findIn(theirs)};
-  return !service.theirs && service.chosen();
+// ---- Profiles that only share their number ----
+
+std::set<std::string> servicesOf(const AttributeList& profile) {
+  std::set<std::string> names;
+  for (const BREM_Attr* name : valuesOf(profile, kBREM_ATTRIB_PROFILEENABLELIST))
+    names.insert(BREM_Attr_GetString(name));
+  return names;
+}
+
+bool areForDifferentServices(const AttributeList& first, const AttributeList& second) {
+  const std::set<std::string> some = servicesOf(first), others = servicesOf(second);
+  return !some.empty() && !others.empty() &&
+         std::ranges::none_of(some, [&](const std::string& name) { return others.contains(name); });
+}
+
+AttributeList keyOfProfile(const AttributeList& profile) {
+  return AttributeList().add(kBREM_ATTRIB_PROFILEID, profile.integer(kBREM_ATTRIB_PROFILEID));
+}
+
+void renumberProfile(EntityStore& store, const AttributeList& key, int32_t number) {
+  const AttributeList renumbered = AttributeList().add(kBREM_ATTRIB_PROFILEID, number);
+  for (const int32_t type : {kBREM_ENTITY_PROFILE, kBREM_ENTITY_PROFILEENTRY})
+    for (BRADM_Entity& entity : store.at(type))
+      if (BRADM_Entity_Matches(&entity, key.get()))
+        BREM_AttrList_Replace(entity.attributes.address(),
+                              entity.attributes.find(kBREM_ATTRIB_PROFILEID), *renumbered.begin());
+}
+
+// A new profile gets the number after the highest. So two of them may have the same, or one of
+// theirs that of a profile that they have deleted. Ours then moves out of the way.
+void partProfiles(EntityStore& read, EntityStore& ours, const EntityStore& theirs) {
+  for (const BRADM_Entity& profile : theirs.at(kBREM_ENTITY_PROFILE)) {
+    const AttributeList key = keyOfProfile(profile.attributes);
+    const BRADM_Entity* known = findEntity(read.at(kBREM_ENTITY_PROFILE), key);
+    if (!known) known = findEntity(ours.at(kBREM_ENTITY_PROFILE), key);
+    if (!known || !areForDifferentServices(known->attributes, profile.attributes)) continue;
+    int32_t next = 0;
+    for (const EntityStore* store : {&std::as_const(read), &std::as_const(ours), &theirs})
+      next = std::max(next, BRADMCLT_Entity_NextNumber(store->at(kBREM_ENTITY_PROFILE)));
+    renumberProfile(read, key, next);
+    renumberProfile(ours, key, next);
+  }
+}
+
+// ---- Services that one side has deleted ----
+
+// A service with what is of no use without it.
+class WholeService {
+ public:
+  WholeService(const EntityStore& store, const std::string& name) : store_(store), name_(name) {
+    for (const BRADM_Entity& profile : store.at(kBREM_ENTITY_PROFILE))
+      if (servicesOf(profile.attributes) == std::set{name})
+        profiles_.insert(profile.attributes.integer(kBREM_ATTRIB_PROFILEID));
+  }
+
+  bool contains(int32_t type, const BRADM_Entity& entity) const {
+    switch (type) {
+      case kBREM_ENTITY_SERVICE:
+      case kBREM_ENTITY_DATASOURCE:
+        return entity.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME) == name_;
+      case kBREM_ENTITY_PROFILE:
+      case kBREM_ENTITY_PROFILEENTRY:
+        return profiles_.contains(entity.attributes.integer(kBREM_ATTRIB_PROFILEID));
+    }
+    return false;
+  }
+
+  bool isEmpty() const {
+    for (const auto& [type, entities] : store_)
+      for (const BRADM_Entity& entity : entities)
+        if (contains(type, entity)) return false;
+    return true;
+  }
+
+  // Whether anything has been added or changed since `read`.
+  bool hasEdits(const EntityStore& read) const {
+    for (const auto& [type, entities] : store_) {
+      const std::vector<uint32_t> ids = keyAttributesOf(read, type);
+      for (const BRADM_Entity& entity : entities) {
+        if (!contains(type, entity)) continue;
+        const BRADM_Entity* before = findEntity(read.at(type), keyOf(ids, entity.attributes));
+        if (!before || !haveSameValues(before->attributes, entity.attributes)) return true;
+      }
+    }
+    return false;
+  }
+
+ private:
+  const EntityStore& store_;
+  const std::string name_;
+  std::set<int32_t> profiles_;
+};
+
+// Of what is new since `read`; the rest is merged like anything else.
+void removeService(EntityStore& store, const EntityStore& read, const std::string& name) {
+  const WholeService service(store, name);
+  for (auto& [type, entities] : store) {
+    const std::vector<uint32_t> ids = keyAttributesOf(read, type);
+    std::erase_if(entities, [&, type = type](const BRADM_Entity& entity) {
+      return service.contains(type, entity) &&
+             !findEntity(read.at(type), keyOf(ids, entity.attributes));
+    });
+  }
+}
+
+// Puts back what has gone with the service since `read`.
+void restoreService(EntityStore& store, const EntityStore& read, const std::string& name) {
+  const WholeService service(read, name);
+  for (auto& [type, entities] : store) {
+    const std::vector<uint32_t> ids = keyAttributesOf(read, type);
+    for (const BRADM_Entity& entity : read.at(type))
+      if (service.contains(type, entity) && !findEntity(entities, keyOf(ids, entity.attributes)))
+        entities.push_back(entity);
+  }
+  for (BRADM_Entity& profile : store.at(kBREM_ENTITY_PROFILE)) {
+    const BRADM_Entity* before =
+        findEntity(read.at(kBREM_ENTITY_PROFILE), keyOfProfile(profile.attributes));
+    if (before && servicesOf(before->attributes).contains(name) &&
+        !servicesOf(profile.attributes).contains(name))
+      profile.attributes.add(kBREM_ATTRIB_PROFILEENABLELIST, name);
+  }
 }
 
 }  // namespace
 
-Merged merge(const EntityStore& read, const EntityStore& ours, const EntityStore& theirs) {
-  Merged merged{ours, {}};
+Merged merge(const EntityStore& asRead, const EntityStore& edited, const EntityStore& present) {
+  EntityStore read = asRead, ours = edited, theirs = present;
+  Merged merged;
+  partProfiles(read, ours, theirs);
+  for (const BRADM_Entity& each : asRead.at(kBREM_ENTITY_SERVICE)) {
+    const std::string name = each.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+    const AttributeList key = ServiceNames{name}.keys();
+    const bool isOurs = findEntity(ours.at(kBREM_ENTITY_SERVICE), key),
+               isTheirs = findEntity(theirs.at(kBREM_ENTITY_SERVICE), key);
+    // One that was only renamed has left the rest under its old name.
+    if (isOurs == isTheirs || (isTheirs && !WholeService(ours, name).isEmpty())) continue;
+    const bool isContested = WholeService(isOurs ? ours : theirs, name).hasEdits(read);
+    if (isContested) merged.contested.push_back(key);
+    if (isTheirs) {
+      removeService(theirs, read, name);
+    } else if (isContested) {
+      restoreService(theirs, read, name);
+      merged.restoredServices.push_back(name);
+    }
+  }
+
+  merged.store = ours;
   for (auto& [type, entities] : merged.store) {
     if (type <= kBREM_ENTITY_TYPEDEFINITION || haveSameEntities(read, theirs, type)) continue;
     const std::vector<uint32_t> ids = keyAttributesOf(read, type);
@@ -84,10 +215,7 @@ Merged merge(const EntityStore& read, const EntityStore& ours, const EntityStore
           entities.push_back({type, mergeAttributes(entity, isContested)});
         } else {
           isContested = entity.isContested();
-          const bool isRestored = type == kBREM_ENTITY_DATASOURCE && entity.ours &&
-                                  belongsToRestoredService(key, read, ours, theirs);
-          if (const AttributeList* chosen = isRestored ? entity.ours : entity.chosen())
-            entities.push_back({type, *chosen});
+          if (const AttributeList* chosen = entity.chosen()) entities.push_back({type, *chosen});
         }
         if (isContested) merged.contested.push_back(key);
       }

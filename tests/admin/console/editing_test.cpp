@@ -6,6 +6,7 @@
 #include <random>
 
 #include "admin/client/profile_generator.h"
+#include "platform/paths.h"
 #include "tests/admin/console/fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -199,6 +200,30 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   mine.AddKeyValue(kService, local, *AttributeList().add(kUsers, "e").begin());
   answering([&] { EXPECT_TRUE(mine.Save()); }, {box("Save", "Local", "yes")});
   EXPECT_THAT(platform::readFile(model), HasSubstr("Stock"));
+}
+
+TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
+  lfcla("ProfileMonitorCreate Local no");
+  startAgent();
+  admin.add("remote", address);
+  // The new profile gets the number of the one that went with the service.
+  EXPECT_EQ(lfcla("ServiceDelete Local"), "");
+  EXPECT_EQ(lfcla("ServiceCreate Stores DataFiles 7999"), "");
+  EXPECT_EQ(lfcla("ProfileMonitorCreate Stores no"), "");
+  data().DeleteKeyValue(kSource, keyOfSource("Local", "Sales"),
+                        kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, 0);
+  answering([&] { EXPECT_TRUE(data().Save()); }, {box("Save", "Local", "yes")});
+  for (const char* service : {"Local", "Stores"})
+    EXPECT_THAT(lfcla("ProfileMonitorInfo " + std::string(service)), HasSubstr("(srvc)"))
+        << service;
+  const std::string sources = lfcla("DataSourceList");
+  EXPECT_THAT(sources, ::testing::ContainsRegex("Local +Default(.|\n)*Local +Sales"));
+  EXPECT_TRUE(platform::isFile(folder.pathOf("Local.registered")));
+
+  data().DeleteInstance(kService, keyOfService("Local"));
+  lfcla("DataSourceCreate Local Stock");
+  answering([&] { EXPECT_TRUE(data().Save()); }, {box("Save", "Local", "yes")});
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("=Local")));
 }
 
 TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
