@@ -1,37 +1,22 @@
 // The three nodes, from the innermost.
 #include "admin/snapin/nodes/session_nodes.h"
 
-#include <netdb.h>
+#include <QTimer>
+#include <thread>
 
 #include "admin/snapin/nodes/facts_page.h"
+#include "admin/snapin/nodes/host_names.h"
 #include "admin/snapin/nodes/monitor_rows.h"
 #include "svclayer/events/event.h"
 
 namespace snapin {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr CommandId kKill{7};
 constexpr CommandId kLookupHost{37};
-
-// The name that an IPv4 or IPv6 address has, or else the text itself. The resolver may be slow, so
-// it is asked once for each address, also when it has no answer.
-std::string hostNameOf(const std::string& address) {
-  static std::map<std::string, std::string> known;
-  const auto [entry, isNew] = known.try_emplace(address, address);
-  const addrinfo numeric{.ai_flags = AI_NUMERICHOST};
-  addrinfo* parsed = nullptr;
-  if (!isNew || getaddrinfo(address.c_str(), nullptr, &numeric, &parsed) != 0) return entry->second;
-  char name[NI_MAXHOST];
-  int code = 0;
-  runInBackground([&] {
-    code = getnameinfo(parsed->ai_addr, parsed->ai_addrlen, name, sizeof name, nullptr, 0,
-                       NI_NAMEREQD);
-  });
-  freeaddrinfo(parsed);
-  if (code == 0) return entry->second = name;
-  TraceStream(TraceStream::kError) << "gethostbyaddr() failed (" << code << ")";
-  return address;
-}
+constexpr auto kBetweenLooks = 100ms;
 
 class ActiveStatementsNode : public MonitorTreeNode {
  public:
@@ -133,6 +118,10 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
     addLoggingPage(sheet, *this, *this);
   }
 
+  void OnViewChange(Hint hint, DataObject* row) override {
+    hint == Hint::kChanged ? ReadTree() : MonitorTreeNode::OnViewChange(hint, row);
+  }
+
   std::optional<int32_t> GetLevel() override { return service_->QueryLogLevel(path_); }
   bool SetLevel(int32_t level) override {
     return send(kBREV_SET_SESSION_LOGGING, logLevelValue(level));
@@ -146,11 +135,29 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
     isDbms_ = api && BREM_Attr_GetString(api) != std::string_view("ADMIN");
     client_ = fromUtf8(client);
     databaseUser_ = BREM_Attr_GetString(service_->FindValue(node, "database user"));
-    SetDisplayName(client.empty()
-                       ? textOf(Text::kSessionName, {number_})
-                       : textOf(Text::kSessionNameWithHost,
-                                {number_, kHostLookup.isOn(data()) ? hostNameOf(client) : client}));
+    SetDisplayName(client.empty() ? textOf(Text::kSessionName, {number_})
+                                  : textOf(Text::kSessionNameWithHost, {number_, hostOf(client)}));
     UpdateScopeItem();
+  }
+
+  // The address, until there is a name that is wanted.
+  std::string hostOf(const std::string& client) {
+    if (nameTimer_) nameTimer_->stop();
+    if (!kHostLookup.isOn(data())) return client;
+    std::optional<std::string> name = findHostName(client);
+    // Without a window nothing stands still meanwhile, and there is no later to show the name.
+    for (; !name && !dialogOwner(); name = findHostName(client))
+      std::this_thread::sleep_for(kBetweenLooks);
+    if (name) return *name;
+    if (!nameTimer_) {
+      nameTimer_ = std::make_unique<QTimer>();
+      nameTimer_->callOnTimeout([this] {
+        if (!data().console().IsBusy() && findHostName(client_.toStdString()))
+          data().UpdateAllViews(*this, Hint::kChanged);
+      });
+    }
+    nameTimer_->start(kBetweenLooks);
+    return client;
   }
 
   bool send(int32_t event, const AttributeList& values) {
@@ -161,6 +168,7 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
   bool isDbms_ = false;
   QString client_;
   QString databaseUser_;
+  std::unique_ptr<QTimer> nameTimer_;  // while the client's name is looked up
 };
 
 class ActiveSessionsNode : public MonitorTreeNode {

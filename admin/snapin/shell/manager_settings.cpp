@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <future>
+#include <thread>
 
 #include "admin/console/registration.h"
 #include "admin/management/services.h"
@@ -249,8 +251,16 @@ void ManagerSettings::LookupManagerHost() {
   const std::string host = GetHost();
   const bool isAddress =
       host.find(':') != host.npos || host.find_first_not_of("0123456789.") == host.npos;
-  HostEntry entry;
-  runInBackground([&] { entry = lookUp(host, isAddress); });
+  // A dead name server holds the resolver for many seconds. The host then stays as it was typed,
+  // and the thread ends when it can.
+  constexpr std::chrono::seconds kPatience(2);
+  std::packaged_task<HostEntry()> task([=] { return lookUp(host, isAddress); });
+  std::future<HostEntry> answer = task.get_future();
+  std::thread(std::move(task)).detach();
+  HostEntry entry{.error = EAI_AGAIN};
+  runInBackground([&] {
+    if (answer.wait_for(kPatience) == std::future_status::ready) entry = answer.get();
+  });
   hostAddress_ = entry.address;
   if (entry.error)
     TraceStream(TraceStream::kError)

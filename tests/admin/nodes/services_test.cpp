@@ -28,6 +28,7 @@
 static const char* nameOfIPv6 = nullptr;
 static int namesAskedOfIPv6 = 0;
 static bool hasWindowAsked = false;
+static std::atomic<bool> isNameServerDead = false;
 extern "C" [[gnu::visibility("default")]] int getnameinfo(const sockaddr* address, socklen_t size,
                                                           char* host, socklen_t hostSize,
                                                           char* port, socklen_t portSize,
@@ -36,6 +37,7 @@ extern "C" [[gnu::visibility("default")]] int getnameinfo(const sockaddr* addres
     if (!nameOfIPv6) return EAI_NONAME;
     ++namesAskedOfIPv6;
     hasWindowAsked |= getpid() == gettid();
+    while (isNameServerDead) usleep(1000);
     std::snprintf(host, hostSize, "%s", nameOfIPv6);
     return 0;
   }
@@ -533,7 +535,7 @@ TEST_F(Pictures, APasswordGivenOverTlsIsNotSentToAServiceWithoutIt) {
   EXPECT_THAT(user.rows(), Not(Contains(Holds("Session Started"))));
 }
 
-TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnce) {
+TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnceMeanwhile) {
   if (!platform::isFile("/proc/net/if_inet6")) GTEST_SKIP() << "this machine has no IPv6";
   lfcla("ServiceAttributeReplace Agent ServiceConnectInfo tcp://::1." + port);
   giveProfiles("Agent");
@@ -545,9 +547,14 @@ TEST_F(Nodes, SessionsAreSortedByNumberAndAnIPv6ClientIsLookedUpOnce) {
   go({"Agent", "Monitor", "Active Sessions"});
   ASSERT_TRUE(showsAfterRefreshes(AllOf(::testing::SizeIs(11), ::testing::Each(Holds(" [::1]|")))));
   nameOfIPv6 = "six.example";
+  isNameServerDead = true;
   user.choose({"View", "Lookup host"});
   act({"Refresh"});
-  EXPECT_THAT(user.rows(), ::testing::Each(Holds(" [six.example]|Session|::1|")));
+  EXPECT_THAT(user.rows(), ::testing::Each(Holds(" [::1]|Session|::1|")));
+  isNameServerDead = false;
+  EXPECT_TRUE(QTest::qWaitFor([&] {
+    return ::testing::Value(user.rows(), ::testing::Each(Holds(" [six.example]|Session|::1|")));
+  }));
   EXPECT_EQ(namesAskedOfIPv6, 1);
   EXPECT_FALSE(hasWindowAsked);
   expectSortingByNumber(user);
