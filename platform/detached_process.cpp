@@ -88,7 +88,7 @@ StartReport startDetached(const std::vector<std::string>& command, std::string_v
   return report;
 }
 
-bool killOwnerOf(const std::string& path) try {
+bool signalOwnerOf(const std::string& path, int signal) try {
   const FileStatus file = FileStatus::of(path);
   const int number = std::atoi(tryReadFile(path).value_or("").c_str());
   const std::string folder = "/proc/" + std::to_string(number) + "/fd";
@@ -96,7 +96,7 @@ bool killOwnerOf(const std::string& path) try {
   const auto isFile = [&](const std::string& name) {
     return FileStatus::of(folder + '/' + name).isSameFile(file);
   };
-  return std::ranges::any_of(listFolder(folder), isFile) && kill(number, SIGKILL) == 0;
+  return std::ranges::any_of(listFolder(folder), isFile) && kill(number, signal) == 0;
 } catch (const std::system_error&) {
   return false;  // it belongs to another account
 }

@@ -20,8 +20,8 @@ struct StartReport {
 StartReport startDetached(const std::vector<std::string>& command, std::string_view readyLine,
                           std::chrono::milliseconds patience);
 
-// Kills the process whose number the file `path` holds, if that process has the file open. False
-// when there is none.
-bool killOwnerOf(const std::string& path);
+// Sends a signal to the process whose number the file `path` holds, if that process has the file
+// open. False when there is none.
+bool signalOwnerOf(const std::string& path, int signal);
 
 }  // namespace platform

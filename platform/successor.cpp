@@ -111,6 +111,30 @@ bool isClaimed(const File& draft) {
 
 }  // namespace
 
+bool adoptProperties(int made, int model) {
+  const FileStatus like = FileStatus::of(model);
+  // Only root can give a file away.
+  const bool sameOwner = fchown(made, like.st_uid, like.st_gid) == 0;
+  const bool sameGroup = sameOwner || fchown(made, -1, like.st_gid) == 0;
+  Attributes wanted = attributesOf(model);
+  const auto list = wanted.find(kAccessListAttribute);
+  const bool hasList = list != wanted.end();
+  if (hasList) list->second = accessListHandedOver(list->second, like, FileStatus::of(made));
+  const Attributes given = setAttributes(made, wanted);
+
+  mode_t mode = like.st_mode & ACCESSPERMS;
+  // With a list, the group's bits are the limit for everyone whom it names, and no right of the
+  // group's.
+  if (accessListIn(given) != accessListIn(wanted)) {
+    mode &= S_IRWXU;
+  } else if (!sameGroup && !hasList) {
+    mode = withoutGroupPrivilege(mode);
+  }
+  fchmod(made, mode);
+  return sameOwner && given == wanted &&
+         (FileStatus::of(made).st_mode & ACCESSPERMS) == (like.st_mode & ACCESSPERMS);
+}
+
 Successor::Successor(const std::string& path, const std::string& like)
     : opened_(openForItsPath(canonicalPath(path))),
       model_(like.empty() ? File() : openForItsPath(canonicalPath(like))),
@@ -148,32 +172,8 @@ void Successor::create() {
     if (file_ && hasRivals_ && !isClaimed(file_)) file_ = {};
     if (file_) name_ = std::move(name);
   }
-  if (like_ >= 0) isFaithful_ = adoptProperties() && FileStatus::of(like_).st_nlink == 1;
-}
-
-bool Successor::adoptProperties() const {
-  const FileStatus like = FileStatus::of(like_);
-  const int made = file_.descriptor();
-  // Only root can give a file away.
-  const bool sameOwner = fchown(made, like.st_uid, like.st_gid) == 0;
-  const bool sameGroup = sameOwner || fchown(made, -1, like.st_gid) == 0;
-  Attributes wanted = attributesOf(like_);
-  const auto list = wanted.find(kAccessListAttribute);
-  const bool hasList = list != wanted.end();
-  if (hasList) list->second = accessListHandedOver(list->second, like, FileStatus::of(made));
-  const Attributes given = setAttributes(made, wanted);
-
-  mode_t mode = like.st_mode & ACCESSPERMS;
-  // With a list, the group's bits are the limit for everyone whom it names, and no right of the
-  // group's.
-  if (accessListIn(given) != accessListIn(wanted)) {
-    mode &= S_IRWXU;
-  } else if (!sameGroup && !hasList) {
-    mode = withoutGroupPrivilege(mode);
-  }
-  fchmod(made, mode);
-  return sameOwner && given == wanted &&
-         (FileStatus::of(made).st_mode & ACCESSPERMS) == (like.st_mode & ACCESSPERMS);
+  if (like_ >= 0)
+    isFaithful_ = adoptProperties(file_.descriptor(), like_) && FileStatus::of(like_).st_nlink == 1;
 }
 
 std::string Successor::path() const {
@@ -208,7 +208,7 @@ void Successor::prepare() {
 
 void Successor::takeOver() {
   // Once more: a right that has been withdrawn meanwhile must not come back.
-  if (like_ >= 0) adoptProperties();
+  if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
   const std::string path = target();
   if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))

@@ -13,6 +13,10 @@
 
 namespace platform {
 
+// Gives a new file the owner, group, permissions, extended attributes and access control list of
+// another, as far as this process may. Whether it could give them all. Both are descriptors.
+bool adoptProperties(int made, int like);
+
 class Successor {
  public:
   // Of the file at `path`, or behind it if that is a link; there may be none yet. Others may be
@@ -40,7 +44,6 @@ class Successor {
 
  private:
   void create();
-  bool adoptProperties() const;
   std::string target() const;
   std::string vacantName() const;
 

@@ -42,8 +42,12 @@ ServiceFiles::ServiceFiles(const BREMDM_Handle& model, const BRADM_Entity& servi
   std::ranges::replace(stem, '/', '_');
   folder = folderOr(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH, model.folder);
   process = platform::joinPath(folder, stem + ".pid");
-  queue = platform::joinPath(folder, stem + ".queue");
-  control = platform::joinPath(folder, stem + ".control");
+  // Whoever changes a layout changes the names, so that programs of two versions don't take each
+  // other's files for damaged ones.
+  queue = platform::joinPath(folder, stem + ".queue2");
+  control = platform::joinPath(folder, stem + ".control2");
+  formerQueue = platform::joinPath(folder, stem + ".queue");
+  formerControl = platform::joinPath(folder, stem + ".control");
   registration = platform::joinPath(folder, stem + ".registered");
   monitor = platform::joinPath(folder, stem + ".monitor");
   trace = platform::joinPath(folderOr(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION, folder),

@@ -10,6 +10,7 @@
 #include <random>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "svclayer/events/export.h"
 #include "svclayer/events/filter.h"
@@ -227,14 +228,16 @@ TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
   }
   EXPECT_GT(noticed, sound.size() / 5);
 
-  // Cut short under the feet of both.
+  // Cut short under the feet of both. The new one is for the same accounts.
   Trace writer(path, 1024), reader(path);
+  chmod(path.c_str(), 0640);
   platform::writeFile(path, "");
   reader.ask(GetFirst, 1);
   EXPECT_EQ(reader.takeError(), kBREMDM_ERR_TRACE_CORRUPT);
   writer.append(7, 7);
   EXPECT_THAT(Trace(path).serials(GetFirst, 9), ElementsAre(7));
   EXPECT_EQ(platform::readFile(path + ".damaged"), "");
+  EXPECT_EQ(platform::FileStatus::of(path).st_mode & ACCESSPERMS, 0640u);
 }
 
 TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {

@@ -1,6 +1,8 @@
 // A service is started as a program, and everything else reaches it through its queue.
 #include "svclayer/events/management.h"
 
+#include <signal.h>
+
 #include <thread>
 
 #include "platform/detached_process.h"
@@ -69,9 +71,13 @@ void manageService(const BREMDM_Handle& model, const std::string& name, const BR
   const ServiceFiles files(model, serviceNamed(model, name));
   try {
     ask(*attach(files), event, kLongestWait);
+  } catch (const OtherVersion&) {
+    if (event.id != kBREV_STOP_SERVICE || !platform::signalOwnerOf(files.process, SIGTERM)) throw;
   } catch (const AdminError& error) {
     const bool hangs = error.module == kBREMDM_MODULE && error.number == kBREMDM_ERR_QUEUE_TIMEOUT;
-    if (event.id != kBREV_STOP_SERVICE || !hangs || !platform::killOwnerOf(files.process)) throw;
+    if (event.id != kBREV_STOP_SERVICE || !hangs ||
+        !platform::signalOwnerOf(files.process, SIGKILL))
+      throw;
   }
   if (event.id != kBREV_STOP_SERVICE) return;
   const auto deadline = std::chrono::steady_clock::now() + kLongestWait;

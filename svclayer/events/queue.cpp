@@ -61,6 +61,8 @@ constexpr size_t kRingSize = 1 << 20, kControlRingSize = 1 << 16;
 constexpr size_t kFileSize = sizeof(QueueHeader) + kRingSize;
 constexpr size_t kControlFileSize = sizeof(ControlHeader) + kControlRingSize;
 constexpr auto kPatienceWithFullRing = 50ms;
+// From when the service's process shows itself until it reads its queue.
+constexpr auto kLongestBeginning = 500ms;
 
 constexpr uint32_t kTickets = 1 << 24;
 constexpr uint32_t kAwaited = 0xFF;
@@ -78,6 +80,10 @@ constexpr uint64_t offsetOfOrder(size_t index) {
 
 struct flock firstByteAt(uint64_t offset) {
   return {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = off_t(offset), .l_len = 1};
+}
+
+bool isLocked(const platform::File& file, struct flock range) {
+  return fcntl(file.descriptor(), F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
 }
 
 bool isSoundFile(const SharedFile& file, size_t size) {
@@ -148,17 +154,19 @@ void EventQueue::Bell::ring() const {
 EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(files)) {
   const auto open = [&] {
     if (role == kMember) {
-      file_ = SharedFile::openOrCreate(files_.queue, kFileHead, kFileSize, files_.accounts);
+      file_ = SharedFile::openOrCreate(files_.queue, kFileHead, kFileSize, files_.accounts,
+                                       files_.formerQueue);
     } else {
       platform::File file = platform::tryOpenTrusted(files_.queue, O_RDWR, 0, files_.accounts);
+      if (!file && errno == ENOENT) throw OtherVersion(files_.name);
       if (!file) throw std::system_error(errno, std::generic_category(), files_.queue);
       file_ = std::make_unique<SharedFile>(std::move(file));
     }
   };
   open();
   if (!isQueueSound() && role == kMember) {
-    // Under the lock, so that of several who find the damage none deletes another's new file.
-    if (file_->lock() && file_->isInUse()) platform::removeFile(files_.queue);
+    // Under the lock, so that of several who find the damage none replaces another's new file.
+    if (file_->lock() && file_->isInUse()) file_->replace(kFileHead, kFileSize);
     open();
   }
   if (!isQueueSound()) throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
@@ -171,8 +179,8 @@ EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(fil
 void EventQueue::openControl(Role role) {
   const auto open = [&] {
     try {
-      control_ =
-          SharedFile::openOrCreate(files_.control, kFileHead, kControlFileSize, files_.accounts);
+      control_ = SharedFile::openOrCreate(files_.control, kFileHead, kControlFileSize,
+                                          files_.accounts, files_.formerControl);
     } catch (const std::system_error&) {
       // An application of another account may only read it, or not even that.
       platform::File file = platform::tryOpenTrusted(files_.control, O_RDONLY, 0, files_.accounts);
@@ -181,9 +189,14 @@ void EventQueue::openControl(Role role) {
   };
   open();
   if (!control_ || isSoundFile(*control_, kControlFileSize)) return;
-  if (role == kMember && control_->lock() && control_->isInUse() &&
-      unlink(files_.control.c_str()) == 0)
-    open();
+  try {
+    if (role == kMember && control_->lock() && control_->isInUse()) {
+      control_->replace(kFileHead, kControlFileSize);
+      open();
+    }
+  } catch (const std::system_error&) {
+    // Those who may not do it leave it to the service.
+  }
   if (control_ && !isSoundFile(*control_, kControlFileSize)) control_ = nullptr;
 }
 
@@ -230,8 +243,7 @@ void EventQueue::setNextSessionNumber(int32_t number) {
 }
 
 bool EventQueue::isHeld(size_t index) const {
-  struct flock range = firstByteAt(offsetOfRow(index));
-  return fcntl(file_->file().descriptor(), F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
+  return isLocked(file_->file(), firstByteAt(offsetOfRow(index)));
 }
 
 std::optional<size_t> EventQueue::findRow(int32_t session) const {
@@ -302,7 +314,7 @@ bool EventQueue::isReceiverThere() const {
   if (!control_) return files_.isActive();
   struct flock range = firstByteAt(0);
   range.l_type = F_RDLCK;
-  return fcntl(control_->file().descriptor(), F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
+  return isLocked(control_->file(), range);
 }
 
 void EventQueue::wakeReceiver() {
@@ -355,7 +367,7 @@ AdminResult EventQueue::ask(const BREV_Event& event, std::chrono::milliseconds p
     throw AdminError(kBREMDM_ERR_QUEUE, "Only its owner and root may write " + files_.control);
   if (!isOwnersOnly())
     throw AdminError(kBREMDM_ERR_QUEUE, "Others than its owner may write " + files_.control);
-  const auto deadline = Clock::now() + patience;
+  const auto start = Clock::now(), deadline = start + patience;
   for (uint32_t ticket = 0;; std::this_thread::sleep_for(1ms)) {
     if (!ticket && (ticket = tryAsk(event))) wakeReceiver();
     // Asked first, since a process may answer and end at once.
@@ -365,11 +377,24 @@ AdminResult EventQueue::ask(const BREV_Event& event, std::chrono::milliseconds p
     if (ticket && value >> 8 == ticket && value != slotValue(ticket, kAwaited))
       return AdminResult(value & 0xFF);
     if (!isActive) throw AdminError(AdminResult::CannotSendEvent, files_.name + " has stopped");
+    if (Clock::now() > start + kLongestBeginning && !isReceiverThere())
+      throw OtherVersion(files_.name);
     if (Clock::now() < deadline) continue;
     // Taking the ticket back keeps a process that wakes up later from acting on it.
     if (ticket) control_->store<uint32_t>(offsetOfSlot(ticket), 0);
     throw AdminError(kBREMDM_ERR_QUEUE_TIMEOUT, files_.name + " does not answer");
   }
+}
+
+// Their sessions hold locks, wherever their table lies.
+bool EventQueue::hasFormerMembers() const {
+  const platform::File former =
+      platform::tryOpenTrusted(files_.formerQueue, O_RDWR, 0, files_.accounts);
+  if (!former) return false;
+  if (isLocked(former, {.l_type = F_WRLCK, .l_whence = SEEK_SET})) return true;
+  unlink(files_.formerQueue.c_str());
+  unlink(files_.formerControl.c_str());
+  return false;
 }
 
 uint64_t EventQueue::position() const {

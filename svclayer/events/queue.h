@@ -1,8 +1,8 @@
 // Where the processes of one service meet. For libsvclayer.so itself; tools use management.h.
 //
-// NAME.queue is written by all whose applications are watched: a ring of events that the service's
+// NAME.queue2 is written by all whose applications are watched: a ring of events that the service's
 // process reads, the next session number, and a table of the sessions of all processes. Through
-// NAME.control the service is managed, and manages the sessions. So only its owner and root may
+// NAME.control2 the service is managed, and manages the sessions. So only its owner and root may
 // write that, and the kernel sees to it; applications read it.
 //
 // Nothing stays locked when a process is killed, and nobody waits long for one that is frozen.
@@ -25,6 +25,13 @@ enum QueueTag : uint32_t {
   // A service's event, for the agent's entries of its profiles.
   kForAgent = 2,
   kFirstTicket = 16,
+};
+
+// The service's process runs, but was started before an upgrade and reads another queue.
+struct OtherVersion : AdminError {
+  explicit OtherVersion(const std::string& service)
+      : AdminError(kBREMDM_ERR_QUEUE,
+                   service + " was started by another version, so start it anew") {}
 };
 
 struct SessionRow {
@@ -98,13 +105,17 @@ struct EventQueue {
   bool hasReceiver();
   // Waits 50 ms for room, and then drops records without waiting until there is room again.
   void send(svclayer::RecordBatch& records);
-  // Sends a management event and returns its result. Throws AdminError when none comes.
+  // Sends a management event and returns its result. Throws AdminError when none comes, which is
+  // OtherVersion if nobody reads it.
   svclayer::protocol::AdminResult ask(const BREV_Event& event, std::chrono::milliseconds patience);
 
   // ---- Receiving ----
 
   // Where the next event will be written.
   uint64_t position() const;
+  // For the service's process: whether applications that were started before an upgrade write to
+  // the queue of their version, which nobody reads. If not, that is removed.
+  bool hasFormerMembers() const;
   // To be called by the process that has just become the service's. It passes over the events
   // before `position`, which were meant for another.
   void beginReceiving(uint64_t position);

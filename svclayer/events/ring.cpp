@@ -10,6 +10,7 @@
 
 #include "platform/bytes.h"
 #include "platform/file_status.h"
+#include "platform/successor.h"
 #include "platform/trusted_file.h"
 #include "svclayer/config/service_places.h"
 
@@ -35,18 +36,19 @@ constexpr size_t padded(size_t size) { return (size + kWord - 1) / kWord * kWord
   throw std::system_error(number, std::generic_category(), path);
 }
 
-void create(const std::string& path, std::string_view head, size_t size) {
+// Makes a file that has no rival, with the rights of the open file `like`, if any, and has
+// `publish` give it its name.
+template <typename Publish>
+void makeFile(const std::string& path, std::string_view head, size_t size,
+              const platform::File& like, Publish publish) {
   const std::string draftPath = path + ".new" + std::to_string(gettid());
   unlink(draftPath.c_str());
   platform::File draft =
       platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
   int error = posix_fallocate(draft.descriptor(), 0, size);
   if (!error && write(draft.descriptor(), head.data(), head.size()) < 0) error = errno;
-  // If another process was faster, its file is as good. Not every file system has the first.
-  if (!error &&
-      renameat2(AT_FDCWD, draftPath.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) != 0 &&
-      errno != EEXIST && link(draftPath.c_str(), path.c_str()) != 0 && errno != EEXIST)
-    error = errno;
+  if (!error && like) platform::adoptProperties(draft.descriptor(), like.descriptor());
+  if (!error && !publish(draftPath.c_str())) error = errno;
   unlink(draftPath.c_str());
   if (error) fail(error, path);
 }
@@ -59,14 +61,32 @@ std::optional<uint32_t> plausibleSize(uint32_t size, uint64_t room) {
 }  // namespace
 
 std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, std::string_view head,
-                                                     size_t size, std::span<const uid_t> accounts) {
+                                                     size_t size, std::span<const uid_t> accounts,
+                                                     const std::string& like) {
   platform::File file = platform::tryOpenTrusted(path, O_RDWR, 0, accounts);
   if (!file && errno == ENOENT) {
-    create(path, head, size);
+    const platform::File model =
+        like.empty() ? platform::File() : platform::tryOpenTrusted(like, O_RDONLY, 0, accounts);
+    makeFile(path, head, size, model, [&](const char* draft) {
+      // If another process was faster, its file is as good. Not every file system has the first.
+      return renameat2(AT_FDCWD, draft, AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0 ||
+             errno == EEXIST || link(draft, path.c_str()) == 0 || errno == EEXIST;
+    });
     file = platform::tryOpenTrusted(path, O_RDWR, 0, accounts);
   }
   if (!file) fail(errno, path);
   return std::make_unique<SharedFile>(std::move(file));
+}
+
+void SharedFile::replace(std::string_view head, size_t size, const std::string& oldOnesName) const {
+  const char* path = file_.path().c_str();
+  makeFile(file_.path(), head, size, file_, [&](const char* draft) {
+    if (oldOnesName.empty()) return rename(draft, path) == 0;
+    // In one step, if the file system can.
+    if (renameat2(AT_FDCWD, draft, AT_FDCWD, path, RENAME_EXCHANGE) == 0)
+      return rename(draft, oldOnesName.c_str()) == 0;
+    return rename(path, oldOnesName.c_str()) == 0 && rename(draft, path) == 0;
+  });
 }
 
 void SharedFile::read(uint64_t offset, void* target, size_t size) const {

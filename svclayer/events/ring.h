@@ -29,9 +29,15 @@ class SharedFile {
 
   // Opens the file for writing, if it belongs to this user, to root or to one of `accounts`. A
   // missing one is made with `head` and then zeros, all of it allocated, so that nobody meets a
-  // full disk later. Nobody sees it half made.
+  // full disk later. Nobody sees it half made. It gets the rights of the file at `like`, if there
+  // is one.
   static std::unique_ptr<SharedFile> openOrCreate(const std::string& path, std::string_view head,
-                                                  size_t size, std::span<const uid_t> accounts);
+                                                  size_t size, std::span<const uid_t> accounts,
+                                                  const std::string& like = {});
+
+  // For the holder of the lock: puts a new file in the place of this damaged one, whose owner and
+  // rights it keeps. With `oldOnesName`, the old one stays under that name.
+  void replace(std::string_view head, size_t size, const std::string& oldOnesName = {}) const;
 
   const platform::File& file() const { return file_; }
   // When it was opened.

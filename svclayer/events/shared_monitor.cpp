@@ -48,6 +48,8 @@ std::unique_ptr<SharedFile> openSegment(const std::string& path, bool create, in
     try {
       auto file = SharedFile::openOrCreate(path, {}, size, {});
       if (file->size() >= kSmallestSize) return file;
+      file->replace({}, size);
+      return SharedFile::openOrCreate(path, {}, size, {});
     } catch (const std::system_error&) {
       // It may be another's.
     }

@@ -48,8 +48,7 @@ bool hasSoundHeader(const SharedFile& file) {
          header.dataSize == file.size() - kBREVLOG_HEADER_SIZE;
 }
 
-std::unique_ptr<SharedFile> openForAppending(const std::string& path, const BREVLOG_Layout& layout,
-                                             const std::vector<uid_t>& accounts) {
+TraceHeader headerFor(const BREVLOG_Layout& layout) {
   TraceHeader header{{}, std::max(layout.dataSize, kSmallestRing), layout.isMultiService};
   kTraceMagic.copy(header.magic, sizeof header.magic);
   const auto fill = [](std::span<char> field, std::string_view text) {
@@ -57,8 +56,15 @@ std::unique_ptr<SharedFile> openForAppending(const std::string& path, const BREV
   };
   fill(header.service, layout.service);
   fill(header.host, platform::hostName());
-  return SharedFile::openOrCreate(path, {reinterpret_cast<char*>(&header), kBREVLOG_HEADER_SIZE},
-                                  size_t{kBREVLOG_HEADER_SIZE} + header.dataSize, accounts);
+  return header;
+}
+
+std::string_view bytesOf(const TraceHeader& header) {
+  return {reinterpret_cast<const char*>(&header), kBREVLOG_HEADER_SIZE};
+}
+
+size_t fileSizeOf(const TraceHeader& header) {
+  return size_t{kBREVLOG_HEADER_SIZE} + header.dataSize;
 }
 
 bool isAt(const std::string& path, const SharedFile& file) {
@@ -74,7 +80,8 @@ void TraceWriter::append(RecordBatch& records) {
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     if (!file_) {
-      file_ = openForAppending(path_, layout_, accounts_);
+      const TraceHeader header = headerFor(layout_);
+      file_ = SharedFile::openOrCreate(path_, bytesOf(header), fileSizeOf(header), accounts_);
       knownEnd_ = nextSerial_ = 0;
     }
     if (!file_->lock()) return;
@@ -123,7 +130,8 @@ bool TraceWriter::appendLocked(RecordBatch& records) {
 
 // The other writers find the same damage, and then the new file under the old name.
 void TraceWriter::retire() {
-  if (isAt(path_, *file_)) platform::renameFile(path_, path_ + ".damaged");
+  const TraceHeader header = headerFor(layout_);
+  if (isAt(path_, *file_)) file_->replace(bytesOf(header), fileSizeOf(header), path_ + ".damaged");
   if (file_->isWhole() && hasSoundHeader(*file_)) file_->store<char>(0, '\0');
 }
 

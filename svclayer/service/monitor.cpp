@@ -146,6 +146,10 @@ void Monitor::closeSession(int32_t session) {
 // Whoever ends in good order sends its last events first, so those are read before anything is
 // closed for it.
 void Monitor::closeWhatHasGone() {
+  const bool hadFormerMembers = std::exchange(hasFormerMembers_, queue_->hasFormerMembers());
+  if (hasFormerMembers_ && !hadFormerMembers)
+    router_->report(
+        "Applications that were started before an upgrade are not watched. Start them anew.");
   std::vector<int32_t> goneSessions = sessions_.numbers();
   if (!goneSessions.empty())
     for (const SessionRow& row : queue_->sessions()) std::erase(goneSessions, row.number);

@@ -77,6 +77,7 @@ class Monitor {
   // From which the sources' entries were read, and whether it was looked at for these events.
   std::shared_ptr<const ServiceSettings> settingsOfSources_;
   bool areSourcesCurrent_ = false;
+  bool hasFormerMembers_ = false;
 };
 
 }  // namespace svclayer

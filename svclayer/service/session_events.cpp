@@ -6,6 +6,16 @@
 #include "svclayer/service/service.h"
 
 namespace svclayer {
+namespace {
+
+// As far as this account may know.
+bool isProcessRunning(const ServiceFiles& files) try {
+  return files.isActive();
+} catch (const std::system_error&) {
+  return false;
+}
+
+}  // namespace
 
 struct SessionEvents::Watch {
   Watch(std::shared_ptr<EventRouter> router, std::shared_ptr<EventQueue> queue,
@@ -30,7 +40,14 @@ SessionEvents::SessionEvents(BREMSRVC& service) {
   if (router) {
     try {
       queue = router->queue();
-      const auto setByAdministrator = queue->hasReceiver() ? queue->serviceMask() : std::nullopt;
+      static std::atomic<bool> hasReported = false;
+      const bool hasReceiver = queue->hasReceiver();
+      if (!hasReceiver && !hasReported && isProcessRunning(router->files()) &&
+          !hasReported.exchange(true))
+        router->report(
+            "Its process does not watch this application. If that was started before an upgrade, "
+            "start it anew.");
+      const auto setByAdministrator = hasReceiver ? queue->serviceMask() : std::nullopt;
       std::tie(number_, seat) =
           queue->addSession(setByAdministrator.value_or(service.trace().mask()));
     } catch (const std::runtime_error& fault) {

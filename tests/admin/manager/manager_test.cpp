@@ -452,7 +452,7 @@ TEST(Queue, DamageCostsEventsButStopsNobody) {
   Program application = site.application();
   makeTable(application);
 
-  platform::File queue = platform::File::open(site.folder.pathOf("Local.queue"), O_RDWR);
+  platform::File queue = platform::File::open(site.folder.pathOf("Local.queue2"), O_RDWR);
   std::mt19937 random(1);
   for (int round = 0; round < 100; ++round) {
     // The positions, and the part of the ring that is being used. A row could stop the session.
@@ -482,8 +482,8 @@ TEST(Queue, WhatStrangersHaveLaidInTheFolderIsNotUsed) {
   ASSERT_EQ(mkfifo(pathOf("Local.pid").c_str(), 0666), 0);
   ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.trc").c_str()), 0);
   ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.registered").c_str()), 0);
-  platform::writeFile(pathOf("Local.queue"), "");
-  for (const char* name : {"Local.pid", "Local.trc", "Local.registered", "Local.queue"})
+  platform::writeFile(pathOf("Local.queue2"), "");
+  for (const char* name : {"Local.pid", "Local.trc", "Local.registered", "Local.queue2"})
     ASSERT_EQ(lchown(pathOf(name).c_str(), kStranger, kStranger), 0);
   {
     // It has no right to clear them away.
@@ -498,7 +498,7 @@ TEST(Queue, WhatStrangersHaveLaidInTheFolderIsNotUsed) {
   EXPECT_EQ(application.ask("SELECT id FROM t"), "done");
   EXPECT_GT(applicationIn(*std::make_unique<Tool>(local.address)), 0);
   EXPECT_EQ(platform::readFile(victim), "precious");
-  for (const char* name : {"Local.pid", "Local.trc", "Local.queue", "Local.control"})
+  for (const char* name : {"Local.pid", "Local.trc", "Local.queue2", "Local.control2"})
     EXPECT_EQ(platform::FileStatus::ofEntry(pathOf(name)).st_uid, geteuid()) << name;
 }
 
@@ -509,21 +509,48 @@ TEST(Queue, WhoeverMayWriteItsFilesCrashesAndManagesNobody) {
   ServiceProcess local = site.start("Local");
   Program application = site.application();
   makeTable(application);
+  const std::string queue = site.folder.pathOf("Local.queue2");
+  chmod(queue.c_str(), 0660);
   std::atomic<bool> isOver = false;
   std::thread vandal([&] {
     while (!isOver)
-      for (const char* name : {"Local.queue", "Local.trc", "Local.monitor"})
+      for (const char* name : {"Local.queue2", "Local.trc", "Local.monitor"})
         if (truncate(site.folder.pathOf(name).c_str(), 0) != 0) continue;
   });
   for (int turn = 0; turn < 300; ++turn) ASSERT_EQ(application.ask("SELECT id FROM t"), "done");
   isOver = true;
   vandal.join();
   EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
+  // Whoever had been given a right to the file keeps it.
+  EXPECT_EQ(platform::FileStatus::of(queue).st_mode & ACCESSPERMS, 0660u);
 
   // A request counts only in the file that is the owner's.
-  chmod(site.folder.pathOf("Local.control").c_str(), 0620);
+  chmod(site.folder.pathOf("Local.control2").c_str(), 0620);
   EXPECT_THROW(site.lfcla("sst Local"), std::exception);
   EXPECT_TRUE(site.isActive("Local"));
+}
+
+// As after an upgrade.
+TEST(Queue, ProgramsOfAnotherVersionKeepTheirOwnAndAreReported) {
+  const Installation site("", "41=.");
+  site.lfcla("pmc Local no");
+  const platform::File former =
+      platform::File::open(site.folder.write("Local.queue", "old"), O_RDWR);
+  chmod(former.path().c_str(), 0660);
+  struct flock row {
+    .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 1, .l_len = 1
+  };
+  ASSERT_EQ(fcntl(former.descriptor(), F_OFD_SETLK, &row), 0);
+  const ServiceProcess local = site.start("Local");
+  EXPECT_TRUE(
+      eventually([&] { return logsOf(site).find("before an upgrade") != std::string::npos; }));
+  EXPECT_EQ(platform::readFile(former.path()), "old");
+  EXPECT_EQ(platform::FileStatus::of(site.folder.pathOf("Local.queue2")).st_mode & ACCESSPERMS,
+            0660u);
+
+  row.l_type = F_UNLCK;
+  fcntl(former.descriptor(), F_OFD_SETLK, &row);
+  EXPECT_TRUE(eventually([&] { return !platform::pathExists(former.path()); }));
 }
 
 TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
