@@ -386,15 +386,18 @@ AdminResult EventQueue::ask(const BREV_Event& event, std::chrono::milliseconds p
   }
 }
 
-// Their sessions hold locks, wherever their table lies.
 bool EventQueue::hasFormerMembers() const {
+  return bool(platform::tryOpenTrusted(files_.formerQueue, O_RDONLY, 0, files_.accounts));
+}
+
+// Sessions hold locks, wherever the table of their version lies. Others who still need the queue
+// make it anew, which shows that they are there.
+void EventQueue::removeFormerQueue() const {
   const platform::File former =
       platform::tryOpenTrusted(files_.formerQueue, O_RDWR, 0, files_.accounts);
-  if (!former) return false;
-  if (isLocked(former, {.l_type = F_WRLCK, .l_whence = SEEK_SET})) return true;
+  if (former && isLocked(former, {.l_type = F_WRLCK, .l_whence = SEEK_SET})) return;
   unlink(files_.formerQueue.c_str());
   unlink(files_.formerControl.c_str());
-  return false;
 }
 
 uint64_t EventQueue::position() const {
@@ -402,6 +405,7 @@ uint64_t EventQueue::position() const {
 }
 
 void EventQueue::beginReceiving(uint64_t position) {
+  removeFormerQueue();
   if (!isSound()) return;
   file_->store<uint64_t>(offsetof(RingState, tail), position);
   if (control_) {

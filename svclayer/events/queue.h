@@ -114,10 +114,10 @@ struct EventQueue {
   // Where the next event will be written.
   uint64_t position() const;
   // For the service's process: whether applications that were started before an upgrade write to
-  // the queue of their version, which nobody reads. If not, that is removed.
+  // the queue of their version, which nobody reads.
   bool hasFormerMembers() const;
   // To be called by the process that has just become the service's. It passes over the events
-  // before `position`, which were meant for another.
+  // before `position`, which were meant for another, and removes what an upgrade has left.
   void beginReceiving(uint64_t position);
   // Hands over all that have arrived, and returns whether there were any.
   bool receive(const std::function<void(uint32_t tag, const svclayer::EventView&)>& take);
@@ -142,6 +142,7 @@ struct EventQueue {
   };
 
   void openControl(Role role);
+  void removeFormerQueue() const;
   bool isQueueSound() const;
   std::vector<svclayer::SessionRow> rows() const;
   std::optional<size_t> findRow(int32_t session) const;

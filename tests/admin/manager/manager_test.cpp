@@ -541,16 +541,27 @@ TEST(Queue, ProgramsOfAnotherVersionKeepTheirOwnAndAreReported) {
     .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 1, .l_len = 1
   };
   ASSERT_EQ(fcntl(former.descriptor(), F_OFD_SETLK, &row), 0);
-  const ServiceProcess local = site.start("Local");
-  EXPECT_TRUE(
-      eventually([&] { return logsOf(site).find("before an upgrade") != std::string::npos; }));
-  EXPECT_EQ(platform::readFile(former.path()), "old");
-  EXPECT_EQ(platform::FileStatus::of(site.folder.pathOf("Local.queue2")).st_mode & ACCESSPERMS,
-            0660u);
+  const auto isReported = [&] {
+    return logsOf(site).find("before an upgrade") != std::string::npos;
+  };
+  {
+    const ServiceProcess local = site.start("Local");
+    EXPECT_TRUE(eventually(isReported));
+    EXPECT_EQ(platform::readFile(former.path()), "old");
+    EXPECT_EQ(platform::FileStatus::of(site.folder.pathOf("Local.queue2")).st_mode & ACCESSPERMS,
+              0660u);
+  }
+  for (const std::string& name : platform::listFolder(site.folder.path()))
+    if (name.ends_with(".log")) platform::removeFile(site.folder.pathOf(name));
 
+  // Once it is left alone it goes. Who only writes to it, as to the agent's, holds no lock.
   row.l_type = F_UNLCK;
   fcntl(former.descriptor(), F_OFD_SETLK, &row);
-  EXPECT_TRUE(eventually([&] { return !platform::pathExists(former.path()); }));
+  const ServiceProcess local = site.start("Local");
+  EXPECT_FALSE(platform::pathExists(former.path()));
+  EXPECT_FALSE(isReported());
+  site.folder.write("Local.queue", "");
+  EXPECT_TRUE(eventually(isReported));
 }
 
 TEST(Profiles, EveryKindOfNodeKeepsItsValuesAndSharesThem) {
