@@ -2,6 +2,9 @@
 //
 //   el Local count=20 session details
 //   ee file=Local.trc offset=begin count=+all query='${ErrorCode} > 0' rxml errors.xml
+//
+// No service may be called like one of them: a new word also goes into
+// svclayer/config/service_names.h.
 #include <algorithm>
 
 #include "admin/cli/commands.h"
