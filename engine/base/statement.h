@@ -53,6 +53,7 @@ struct DamStmt {
   void* providerData = nullptr;                  // DAM_INFO_IP_STMT_DATA
 
   class FileChanges* fileChanges = nullptr;  // while it changes the built-in store
+  class StoreView* storeView = nullptr;      // while it reads it
 
   int64_t maxRows = 0;  // 0 is no limit
   int fetchBlockSize;

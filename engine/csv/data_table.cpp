@@ -9,6 +9,8 @@
 #include "engine/catalog/schema_database.h"
 #include "engine/catalog/schema_ddl.h"
 #include "engine/csv/connection.h"
+#include "engine/storage/store_access.h"
+#include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
 #include "platform/text.h"
@@ -96,10 +98,10 @@ void traceValues(std::span<const CsvColumnInfo> columns) {
     TRACE(TM_CALL, "csv_build_row() Adding value for column:[%s]", info.column->name);
 }
 
-DataTable::DataTable(const SqlStmtNode& node)
-    : statement_(*node.hstmt),
-      table_(*node.tables.front()),
-      fieldsByUserData_(takesFieldsFromUserData(node.hstmt->connection)) {
+DataTable::DataTable(DamStmt& statement, const SqlTableNode& table)
+    : statement_(statement),
+      table_(table),
+      fieldsByUserData_(takesFieldsFromUserData(statement.connection)) {
   file_.path = csv_build_data_file_name(folder(), table_.owner, table_.name, table_.path);
   file_.keepsDeleted = table_.flags & kTableSystem;
   fieldCount_ = file_.fieldCount = table_.columns.size();
@@ -121,9 +123,29 @@ RecordAppender& DataTable::appenderIn(FileChanges& changes) const {
   return open ? *open : changes.appendTo(file(changes.lock()));
 }
 
+// The first table of a query opens them all, since the lock keeps writers out only for that moment.
+// A change holds it throughout.
 RecordReader DataTable::open() const {
+  StoreView* const view = statement_.storeView;
+  if (view) {
+    const auto known = view->files.find(file_.path);
+    if (known != view->files.end()) return RecordReader(known->second);
+  }
   const FolderLock lock(folder(), FolderLock::kRead, &statement_);
-  return {lock, file(lock)};
+  if (!view) return {lock, file(lock)};
+  const auto add = [&](const DataTable& table) {
+    const std::string& path = table.file_.path;
+    if (!view->files.contains(path))
+      view->files[path] = std::make_shared<OpenRecords>(lock, table.file(lock));
+    return view->files[path];
+  };
+  if (view->files.empty()) {
+    for (const SqlStmtNode* query : nodesOf<SqlStmtNode>(statement_.query)) {
+      for (const SqlTableNode* table : query->tables)
+        if (!table->query && !(table->flags & kTableSystem)) add(DataTable(statement_, *table));
+    }
+  }
+  return RecordReader(add(*this));
 }
 
 CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {

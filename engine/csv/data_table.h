@@ -28,7 +28,7 @@ inline constexpr unsigned kRecordTraceLevels = TM_DETAIL | TM_CALL;
 // The table of a one-table statement.
 class DataTable {
  public:
-  explicit DataTable(const SqlStmtNode& node);
+  explicit DataTable(const SqlStmtNode& node) : DataTable(*node.hstmt, *node.tables.front()) {}
 
   const std::string& folder() const;
   // These two fail when the table is no longer what it was when the statement was prepared.
@@ -40,6 +40,8 @@ class DataTable {
   CsvColumnInfo describe(const SqlColNode& column, int slot = 0) const;
 
  private:
+  DataTable(DamStmt& statement, const SqlTableNode& table);
+
   DamStmt& statement_;
   const SqlTableNode& table_;
   RecordFile file_;

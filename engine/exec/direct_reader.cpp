@@ -216,11 +216,6 @@ class DirectReader : public TableReader, public RowStream {
     }
   }
 
-  void holdStore(const Operands& conditions) {
-    if (!scan_ && !derived_ && !node_.tables.empty() && takesDirectRoad(statement_.connection))
-      startScan(conditions);
-  }
-
   double shareRead() const { return scan_->shareRead(); }
 
   // Puts the next record into the row's own slots.
@@ -260,7 +255,6 @@ class ScanReader final : public DirectReader {
   ScanReader(SqlStmtNode& node, RowBuffer* derived)
       : DirectReader(node, derived), conditions_(conjunctsOf(node.where)) {}
 
-  void hold() override { holdStore(conditions_); }
   void open() override { started_ = false; }
   bool produce(BatchSink& sink) override {
     return produceFrom([this] { return next(); }, sink);
@@ -334,7 +328,6 @@ class JoinReader final : public DirectReader {
         outerRows_(keys_.encoder(), 0, table_.firstOwnSlot),
         noColumns_(table_) {}
 
-  void hold() override { holdStore(conditions_.local); }
   void open() override {
     way_ = Way::kUndecided;
     outerEnded_ = false;

@@ -60,6 +60,7 @@ class QueryExecution final : public Execution {
 
  private:
   DamStmt& statement_;
+  const StoreView view_{statement_};
   NestedQueries nested_;
   std::optional<Query> query_;
   int64_t rowCount_ = 0;

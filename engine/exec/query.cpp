@@ -123,7 +123,6 @@ class UnionReader {
     while (distinctMembers_ > 1 && members[distinctMembers_ - 2]->node().unionAll)
       --distinctMembers_;
     if (distinctMembers_ > 1) distinct_ = makeDistinct(table, limit);
-    for (const auto& member : members) member->hold();
   }
 
   // Whether more may follow.

@@ -19,12 +19,6 @@ class Select {
 
   // Starts the query of every table. False if no row can meet the condition.
   bool open();
-  // Lets `open` come later without showing what changes until then.
-  void hold() {
-    for (Link& link : links_) {
-      if (link.reader) link.reader->hold();
-    }
-  }
   bool produce(BatchSink& sink) { return links_.back().reader->produce(sink); }
   // Ends the queries; those of the direct road only `forGood`, since they are scanned again.
   void close(bool forGood);

@@ -24,8 +24,6 @@ class TableReader {
  public:
   virtual ~TableReader() = default;
 
-  // Lets a reader of the store, which may be opened later, see the table as it is at this moment.
-  virtual void hold() {}
   // Starts from the beginning; a correlated subquery does so many times.
   virtual void open() = 0;
   // Adds rows until the sink is full. Returns whether more may follow.

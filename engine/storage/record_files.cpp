@@ -141,13 +141,20 @@ size_t NameSearch::find(std::string_view lines) const {
 
 // ---- RecordReader
 
-RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)
-    : file_(std::move(file)),
-      opened_(openRecords(file_, openFlags)),
-      length_(reading(file_, [&] { return soundLength(file_, opened_); })),
-      capacity_(std::min<uint64_t>(length_, kTransferBytes)),
-      buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1 + kSlackBytes)) {
+OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
+    : file(std::move(file)),
+      opened(openRecords(this->file, openFlags)),
+      length(reading(this->file, [&] { return soundLength(this->file, opened); })) {
   lock.confirm();
+}
+
+RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)
+    : RecordReader(std::make_shared<OpenRecords>(lock, std::move(file), openFlags)) {}
+
+RecordReader::RecordReader(std::shared_ptr<const OpenRecords> records)
+    : records_(std::move(records)),
+      capacity_(std::min<uint64_t>(records_->length, kTransferBytes)),
+      buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1 + kSlackBytes)) {
   rewind();
 }
 
@@ -179,29 +186,30 @@ std::string_view RecordReader::take(uint64_t end) {
 bool RecordReader::readMore() {
   const size_t begun = end_ - next_;
   const uint64_t unread = position() + begun;
-  if (unread >= length_) return false;
-  if (begun > kMaxLineBytes) file_.failToRead();
+  const uint64_t length = records_->length;
+  if (unread >= length) return false;
+  if (begun > kMaxLineBytes) file().failToRead();
   char* buffer = buffer_.get();
   bufferAt_ = position();
   std::memmove(buffer, next_, begun);
   next_ = buffer;
   end_ = buffer + begun;
 
-  const size_t count = std::min<uint64_t>(capacity_ - begun, length_ - unread);
-  reading(file_, [&] { opened_.readExactlyAt(unread, buffer + begun, count); });
+  const size_t count = std::min<uint64_t>(capacity_ - begun, length - unread);
+  reading(file(), [&] { opened().readExactlyAt(unread, buffer + begun, count); });
   char* end = buffer + begun + count;
   // A last line without a line end gets one; the buffer has a spare byte for it.
-  if (unread + count == length_ && end[-1] != '\n') *end++ = '\n';
+  if (unread + count == length && end[-1] != '\n') *end++ = '\n';
   end_ = end;
   return true;
 }
 
 void RecordReader::failForLine(std::string_view line) const {
-  if (line.empty() && file_.systemTable) {
+  if (line.empty() && file().systemTable) {
     failWithText(Message::CannotOpenFile,
                  "ip_schema_read_data_record_single() Error reading record.");
   }
-  file_.failToRead();
+  file().failToRead();
 }
 
 // ---- RecordAppender

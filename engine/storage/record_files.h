@@ -45,13 +45,24 @@ class NameSearch {
   char first_, last_;
 };
 
-// Reads the records that the file has when it is opened. The lock is needed only until then.
+// A file with the records that it has when it is opened. Any number of readers can share it, at any
+// time; the lock is needed only to open it.
+struct OpenRecords {
+  OpenRecords(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
+
+  const RecordFile file;
+  const platform::File opened;
+  const uint64_t length;
+};
+
+// Reads them from the first one.
 class RecordReader {
  public:
   // So many bytes behind the end of a line may be read, whatever they are.
   static constexpr size_t kSlackBytes = RecordFields::kWindowBytes;
 
   RecordReader(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
+  explicit RecordReader(std::shared_ptr<const OpenRecords> records);
 
   // The next live record, without its line end; false at the end. The line lies in the reader's
   // buffer until the next call, and the caller may write into it.
@@ -83,17 +94,17 @@ class RecordReader {
   void rewind();
   // Of the line that is read next.
   uint64_t position() const { return bufferAt_ + (next_ - buffer_.get()); }
-  double shareRead() const { return length_ ? static_cast<double>(position()) / length_ : 1; }
-  const RecordFile& file() const { return file_; }
-  const platform::File& opened() const { return opened_; }
+  double shareRead() const {
+    return records_->length ? static_cast<double>(position()) / records_->length : 1;
+  }
+  const RecordFile& file() const { return records_->file; }
+  const platform::File& opened() const { return records_->opened; }
 
  private:
   bool readMore();
   [[noreturn]] void failForLine(std::string_view line) const;
 
-  RecordFile file_;
-  platform::File opened_;
-  uint64_t length_;
+  std::shared_ptr<const OpenRecords> records_;
   size_t capacity_;
   std::unique_ptr<char[]> buffer_;
   uint64_t bufferAt_ = 0;

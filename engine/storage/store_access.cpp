@@ -27,4 +27,12 @@ void StoreChange::commit() {
   if (shared_) std::exchange(shared_, nullptr)->keepStatement();
 }
 
+StoreView::StoreView(DamStmt& statement) : statement_(statement) {
+  if (statement.connection.usesBuiltInStore()) statement.storeView = this;
+}
+
+StoreView::~StoreView() {
+  if (statement_.storeView == this) statement_.storeView = nullptr;
+}
+
 }  // namespace engine

@@ -3,12 +3,15 @@
 // fastest, and an UPDATE or DELETE must be one pass.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <string>
 
 namespace engine {
 
 struct DamConn;
 struct DamStmt;
+struct OpenRecords;
 
 // Whether the provider is the store, and the engine may read its tables in any way it likes. Not so
 // in a test mode or with progress lines, where the calls themselves are what is wanted.
@@ -29,6 +32,19 @@ class StoreChange {
   DamStmt& statement_;
   std::unique_ptr<class FileChanges> changes_;
   FileChanges* shared_ = nullptr;  // those of the whole, as long as this part isn't committed
+};
+
+// Spans one query with all its subqueries. On the built-in store it has the tables as they were
+// when the first of them was read, whatever others do to them meanwhile.
+class StoreView {
+ public:
+  explicit StoreView(DamStmt& statement);
+  ~StoreView();
+
+  std::map<std::string, std::shared_ptr<const OpenRecords>> files;  // by path
+
+ private:
+  DamStmt& statement_;
 };
 
 }  // namespace engine

@@ -268,6 +268,25 @@ TEST(StoreDurability, ACursorBlocksNobodyAndKeepsItsRows) {
   EXPECT_TRUE(ofUnion.rows() == std::vector<std::string>(2 * kRows - 1, "1000000"));
 }
 
+TEST(StoreDurability, AQuerySeesOneStateOfEachTable) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  for (int i = 0; i < 50; ++i) db.execute("INSERT INTO t VALUES (0)");
+  const pid_t writer = startProcess(db.folder.path(), [](support::Connection& connection) {
+    for (;;) connection.execute("UPDATE t SET a = a + 1");
+  });
+  const std::pair<const char*, const char*> table[] = {
+      {"SELECT COUNT(*) FROM t WHERE a = (SELECT MAX(a) FROM t)", "50"},
+      {"SELECT COUNT(*) FROM t x WHERE NOT EXISTS (SELECT * FROM t y WHERE y.a = x.a)", "0"},
+      {"SELECT COUNT(*) FROM t x LEFT JOIN t y ON x.a = y.a WHERE y.a IS NULL", "0"}};
+  for (const auto& [query, rows] : table) {
+    for (int round = 0; round < 300; ++round)
+      EXPECT_THAT(db.rows(query), ElementsAre(rows)) << query;
+  }
+  kill(writer, SIGKILL);
+  statusOf(writer);
+}
+
 TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
