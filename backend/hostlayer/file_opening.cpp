@@ -49,7 +49,8 @@ bool hasContentToCut(int descriptor) {
 }
 
 // A writer that held the lock until just now may have put another file in this one's place. What
-// went into this one would be lost, or end up under the name of a hard link.
+// went into this one would be lost, or end up under the name of a hard link. A reader only has to
+// take the new one.
 bool hasBeenReplaced(int descriptor, const char* path) {
   const auto file = platform::FileStatus::of(descriptor);
   return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
@@ -64,7 +65,10 @@ int openLocked(const char* path, int flags, int share, int permissions) {
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);
-  if (hasBeenReplaced(descriptor, path)) return closeAndFail(descriptor, EWOULDBLOCK);
+  if (hasBeenReplaced(descriptor, path)) {
+    closeAndFail(descriptor, EWOULDBLOCK);
+    return *lock == LOCK_SH ? openLocked(path, flags, share, permissions) : -1;
+  }
   if ((flags & O_TRUNC) && hasContentToCut(descriptor) && ftruncate(descriptor, 0) != 0)
     return closeAndFail(descriptor, errno);
   return descriptor;
