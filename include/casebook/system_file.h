@@ -35,7 +35,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // The name is in the active encoding, the password in UTF-8.
   SystemFileDataSource(std::string name, std::string password, bool passwordIsMangled);
   SystemFileDataSource(const SystemFileDataSource&) = delete;
-  // Closes a file that is being written. Only Close can tell whether that went well.
+  // Closes a file that is being written. Only Close can tell whether that went well. If an
+  // exception ends the source instead, what it was to replace stays.
   ~SystemFileDataSource() override;
 
   // Opens a file so that its texts are in the active encoding: the result is the file's source, or
@@ -70,7 +71,8 @@ class SystemFileDataSource : public IndependentDataStore {
 
   // ---- Writing. After a write has failed (1202), each of these fails again.
 
-  // Makes the file and writes the dictionary, which counts as it is now.
+  // Makes the file and writes the dictionary, which counts as it is now. A file that is there stays
+  // until `Close` replaces it, where the folder allows that (docs/data-files.md).
   void CommitDictionary() override;
   // Commits first if need be. On a file that was opened or closed, it appends, in a copy that Close
   // puts in the file's place (docs/data-files.md); if that fails, the old cases stay. Error 1209

@@ -1,4 +1,5 @@
-// What becomes of a file, and of all that belongs to it, while cases are added to it.
+// What becomes of a file, and of all that belongs to it, while cases are added to it or it is saved
+// anew.
 #include <linux/posix_acl.h>
 #include <sys/ptrace.h>
 #include <sys/stat.h>
@@ -83,16 +84,20 @@ class Appending : public DataFileTest {
 
 TEST_F(Appending, AtEveryMomentTheFileIsTheOldOrTheNewOne) {
   const std::vector<double> added(20'000, 0.5);  // several writes of byte codes
-  for (const Form form : kPlainForms) {
-    writeNumbers(form, {1, 2.5, 3});
-    std::vector<std::string> states = {readFile(path)};
-    SteppedProcess appender([&] { addNumbers(*open(), added); });
-    while (appender.step()) {
-      if (std::string now = readFile(path); now != states.back()) states.push_back(std::move(now));
+  for (const bool isAppended : {true, false}) {
+    for (const Form form : kPlainForms) {
+      writeNumbers(form, {1, 2.5, 3});
+      std::vector<std::string> states = {readFile(path)};
+      SteppedProcess writer(
+          [&] { isAppended ? addNumbers(*open(), added) : writeNumbers(form, added); });
+      while (writer.step()) {
+        if (std::string now = readFile(path); now != states.back())
+          states.push_back(std::move(now));
+      }
+      ASSERT_TRUE(writer.hasSucceeded());
+      EXPECT_EQ(states.size(), 2u) << form;
+      EXPECT_EQ(numbersOf(*open()).size(), (isAppended ? 3 : 0) + added.size());
     }
-    ASSERT_TRUE(appender.hasSucceeded());
-    EXPECT_EQ(states.size(), 2u) << form;
-    EXPECT_EQ(numbersOf(*open()).size(), 3 + added.size());
   }
 }
 
@@ -160,11 +165,20 @@ TEST_F(Appending, TheFileKeepsItsOwnerPermissionsAttributesAndSymbolicLinks) {
   SystemFileDataSource linked(link, "", false);
   addNumbers(linked, {2});
   EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
-  const FileStatus after = FileStatus::of(path);
-  EXPECT_EQ(std::tie(after.st_mode, after.st_uid, after.st_gid),
-            std::tie(before.st_mode, before.st_uid, before.st_gid));
-  EXPECT_EQ(getxattr(path.c_str(), "user.wave", nullptr, 0) == 1, hasAttribute);
-  EXPECT_TRUE(fs::is_symlink(link));
+  const auto expectSame = [&] {
+    const FileStatus after = FileStatus::of(path);
+    EXPECT_EQ(std::tie(after.st_mode, after.st_uid, after.st_gid),
+              std::tie(before.st_mode, before.st_uid, before.st_gid));
+    EXPECT_EQ(getxattr(path.c_str(), "user.wave", nullptr, 0) == 1, hasAttribute);
+    EXPECT_TRUE(fs::is_symlink(link));
+  };
+  expectSame();
+
+  const auto saved = newFile(link, {});
+  addVariable(*saved, "x");
+  addNumbers(*saved, {3});
+  EXPECT_THAT(numbersOf(*open()), ElementsAre(3));
+  expectSame();
 }
 
 TEST_F(Appending, ARightThatIsWithdrawnMeanwhileStaysWithdrawn) {
@@ -239,6 +253,57 @@ TEST_F(Appending, SoHaveAReadOnlyFolderAndAnotherOwner) {
     EXPECT_EQ(FileStatus::of(path).st_uid, isZlib ? kSomebodyElse : kSomebody);
     EXPECT_EQ(FileStatus::of(path).st_mode & ALLPERMS, 0666u);
   }
+}
+
+TEST_F(Appending, ASaveThatFailsLeavesTheOldFile) {
+  const std::string torn =
+      folder.write("torn.sav", header(0, 2) + variable("X") + kEnd + std::string(12, '\0'));
+  const SystemFileDataSource source(torn, "", false);
+  for (const Form form : kAllForms) {
+    writeNumbers(form, {1, 2});
+    const std::string before = readFile(path);
+    const auto copySource = [&] {
+      const auto file = newFile(path, form);
+      file->CopyDictionary(source);
+      file->SetFileSpec(path.c_str());
+      for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();)
+        file->AddRow(cases->GetObsPointer(0));
+    };
+    EXPECT_EQ(ERROR_OF(copySource()), 1205);
+    EXPECT_EQ(readFile(path), before) << form;
+    {
+      const support::FullDisk disk(before.size() - 1);
+      EXPECT_EQ(ERROR_OF(writeNumbers(form, {3, 4})), 1202);
+    }
+    EXPECT_EQ(readFile(path), before) << form;
+  }
+}
+
+TEST_F(Appending, WhereNothingCanTakeItsPlaceAFileIsSavedInPlace) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  const std::string link = folder.pathOf("link.sav");
+  const auto saveAs = [&](uid_t user, double number) {
+    EXPECT_EQ(seteuid(user), 0);
+    const int error = ERROR_OF(writeNumbers({}, {number}));
+    EXPECT_EQ(seteuid(0), 0);
+    EXPECT_EQ(error, 0);
+    EXPECT_THAT(numbersOf(*open()), ElementsAre(number));
+    EXPECT_EQ(FileStatus::of(path).st_uid, kSomebody);
+  };
+  writeNumbers({}, {1, 2, 3});
+  ASSERT_EQ(chown(path.c_str(), kSomebody, kSomebody), 0);
+  chmod(path.c_str(), 0666);
+  chmod(folder.path().c_str(), 0755);
+  saveAs(kSomebody, 4);
+  chmod(folder.path().c_str(), 0777);
+  saveAs(kSomebodyElse, 5);
+  chmod(path.c_str(), 0622);  // which its writer can't read
+  EXPECT_EQ(seteuid(kSomebodyElse), 0);
+  EXPECT_EQ(ERROR_OF(writeNumbers({}, {6})), 0);
+  EXPECT_EQ(seteuid(0), 0);
+  fs::create_hard_link(path, link);
+  saveAs(0, 7);
+  EXPECT_EQ(readFile(link), readFile(path));
 }
 
 TEST_F(Appending, WritingFollowsTheFileWhenItsNameNoLongerDoes) {

@@ -53,6 +53,23 @@ void OpenFile::open(const char* mode) {
   openBy(name, mode);
 }
 
+void OpenFile::create() {
+  // One that can't be read is emptied at once: a successor is made from an open file.
+  const bool hasOld = name.Access(ExtNameStr::AccessRead) == ExtNameStr::AccessAllowed;
+  open(hasOld && password.Empty() ? "r+b" : "wb");
+  if (enciphered_ || fileOf(*stream_).Size() == 0) return;
+  try {
+    copy_.emplace(*stream_);
+    if (copy_->isFaithful()) return expectWritten(turnToCopy());
+    expectWritten(!copy_->lacksRoom());
+    copy_.reset();
+    expectWritten(fileOf(*stream_).Truncate(0));
+  } catch (...) {
+    drop();
+    throw;
+  }
+}
+
 void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   drop();
   if (password.Empty()) {
@@ -79,14 +96,17 @@ void OpenFile::openAgain(const char* mode) {
 void OpenFile::continueInCopy(bool insist) {
   if (enciphered_) return;  // it has its working copy
   copy_.emplace(*stream_);
-  auto stream = std::make_unique<DORV_FileStream>();
-  if ((insist || copy_->isFaithful()) && copy_->copyContent() && copy_->open(*stream)) {
-    stream->DisablePreReading();
-    original_ = std::exchange(stream_, std::move(stream));
-    return;
-  }
+  if ((insist || copy_->isFaithful()) && copy_->copyContent() && turnToCopy()) return;
   copy_.reset();
   expectWritten(!insist);
+}
+
+bool OpenFile::turnToCopy() {
+  auto stream = std::make_unique<DORV_FileStream>();
+  if (!copy_->open(*stream)) return false;
+  stream->DisablePreReading();
+  original_ = std::exchange(stream_, std::move(stream));
+  return true;
 }
 
 void OpenFile::close() {

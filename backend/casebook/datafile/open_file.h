@@ -21,6 +21,10 @@ class OpenFile {
 
   // Lets go of the file and opens it in an fopen mode. Raises 1201 or 1213.
   void open(const char* mode);
+  // Opens a file for a new content. An old one stays until `close` replaces it, unless a successor
+  // would not be faithful or the folder takes none: then it is emptied here. Where only the room
+  // for one is missing, that fails with 1202.
+  void create();
   // The same for the file that was open last. Raises 1209 if it has changed since.
   void openAgain(const char* mode);
   bool isOpen() const { return stream_ != nullptr; }
@@ -33,12 +37,15 @@ class OpenFile {
   void continueInCopy(bool insist);
   // Ends the writing, or fails with 1202.
   void close();
+  // Whether what was there before is still there until `close`.
+  bool keepsOld() const { return enciphered_ || copy_; }
   // Lets go. An enciphered file, and one that has a copy, stays as it was when it was opened.
   void drop();
 
  private:
   void openBy(const ExtNameStr& path, const char* mode);
   void openEnciphered(const ExtNameStr& path, const char* mode);
+  bool turnToCopy();
   platform::FileVersion identity() const;
 
   std::unique_ptr<DORV_FileStream> stream_;

@@ -31,6 +31,10 @@ bool Successor::exists() const {
   return file_.has_value();
 }
 
+bool Successor::lacksRoom() const {
+  return !exists() && (failure_ == ENOSPC || failure_ == EDQUOT);
+}
+
 bool Successor::copyContent() const {
   if (!exists()) return false;
   const int made = file_->file().descriptor();

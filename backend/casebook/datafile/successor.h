@@ -20,6 +20,8 @@ class Successor {
 
   // Whether it exists, and only the inode will show that the file has been replaced.
   bool isFaithful() const { return file_ && file_->isFaithful(); }
+  // Whether it doesn't exist because the disk is full.
+  bool lacksRoom() const;
   bool copyContent() const;
   // For reading and writing, under the exclusive lock.
   bool open(DORV_FileStream& stream) const;

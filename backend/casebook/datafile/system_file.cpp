@@ -3,6 +3,7 @@
 // been opened. A further row makes a complete one being written again.
 #include "casebook/system_file.h"
 
+#include <exception>
 #include <mutex>
 #include <set>
 #include <unordered_map>
@@ -60,10 +61,15 @@ struct SystemFileDataSource::SystemFileImpl {
     named(step);
   } catch (const ErrorText& error) {
     failure = error;
+    abandon();
+    throw;
+  }
+
+  // Leaves the file as it was, as far as that can be had.
+  void abandon() {
     if (writer) writer->takeBack();
     writer.reset();
     file.drop();
-    throw;
   }
 
   void repeatFailure() const {
@@ -119,6 +125,7 @@ struct SystemFileDataSource::SystemFileImpl {
   std::optional<CaseWriter> writer;
   std::optional<ErrorText> failure;
   int openIterators = 0;
+  const int exceptionsBefore = std::uncaught_exceptions();
   const Cursor* loading = nullptr;  // while the dictionary is being read
   std::optional<std::multiset<std::string>::iterator> listEntry;
   std::unordered_map<std::string, std::string> shortNames;  // made on first use
@@ -204,7 +211,11 @@ SystemFileDataSource::~SystemFileDataSource() {
     OpenSystemFiles().names.erase(*my_->listEntry);
   }
   try {
-    if (my_->writer) my_->finish();
+    // Cases that were cut short by somebody's exception must not take the place of whole ones.
+    if (my_->file.keepsOld() && std::uncaught_exceptions() > my_->exceptionsBefore)
+      my_->abandon();
+    else if (my_->writer)
+      my_->finish();
   } catch (...) {
     // Whoever wants to know calls Close.
   }
@@ -260,7 +271,7 @@ void SystemFileDataSource::CommitDictionary() {
     return WriteDictionary(*this, header);
   });
 
-  file.open("wb");
+  my_->named([&] { file.create(); });
   my_->isNew = false;
   WholeDictionary::fixCases(*this);
   my_->writing([&] {
