@@ -1,9 +1,12 @@
 // Opening and describing a file, under the provider's one lock.
 #include "providers/datafiles/data_file.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <mutex>
 #include <numeric>
+#include <utility>
 
 #include "errtexts/error_text.h"
 #include "filestream/system_file_exception.h"
@@ -23,6 +26,14 @@ std::optional<std::u16string> remarkOf(const char* label) {
 bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
 
 }  // namespace
+
+FileVersion FileVersion::of(const std::string& path) {
+  struct stat facts;
+  if (stat(path.c_str(), &facts) != 0) return {};
+  return {facts.st_dev, facts.st_ino, facts.st_size,
+          facts.st_mtim.tv_sec * 1'000'000'000 + facts.st_mtim.tv_nsec,
+          std::max(facts.st_mtim.tv_sec, facts.st_ctim.tv_sec)};
+}
 
 const Description::Column* Description::find(const char16_t* name) const {
   const auto nameAt = [this](std::size_t place) { return columns[place].name.c_str(); };
@@ -49,19 +60,25 @@ ColumnType columnTypeOf(const DORV_Variable& variable) {
   }
 }
 
+// Only a file that is the same before and after is surely the one that was opened. If it never is,
+// reading it tells that it has changed.
 DataFile::DataFile(const std::string& path) : path_(path) {
   const std::lock_guard lock(encodingLock);
   ExtNameStr name;
   name.SetU8(path);
-  source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
+  int attempts = 10;
+  do {
+    if (source_) DeleteLine(std::exchange(source_, nullptr));
+    version_ = FileVersion::of(path);
+    source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
+  } while (FileVersion::of(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
   if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);
-  stat(path.c_str(), &atOpening_);
 }
 
 DataFile::~DataFile() {
   const std::lock_guard lock(encodingLock);
-  cases_.reset();
+  firstCases_.reset();
   DeleteLine(source_);
 }
 
@@ -86,53 +103,45 @@ int DataFile::find(const std::string& name) const {
   return source_->FindVarIndex(name.c_str());
 }
 
-DORV_InputCaseIterator& DataFile::cases() {
-  if (!cases_) {
-    const std::lock_guard lock(encodingLock);
-    cases_.reset(stored().MakeIterator(nullptr));
-  }
-  return *cases_;
+DataFile::Cases DataFile::cases() {
+  if (firstCases_) return std::move(firstCases_);
+  const std::lock_guard lock(encodingLock);
+  return Cases(stored().MakeIterator(nullptr));
 }
 
 bool DataFile::rest() {
-  if (cases_) {
-    const std::lock_guard lock(encodingLock);
-    cases_.reset();
-    dynamic_cast<const SystemFileDataSource&>(stored()).LetGo();
-  }
-  return std::max(atOpening_.st_mtim.tv_sec, atOpening_.st_ctim.tv_sec) + kSettlingSeconds <
-         openedAt_;
+  firstCases_.reset();
+  stored().LetGo();
+  return FileVersion::of(path_) == version_ && version_.touched + kSettlingSeconds < openedAt_;
 }
 
 bool DataFile::wake() try {
-  cases();
+  firstCases_ = cases();
   return true;
 } catch (const ErrorText&) {
   return false;
 }
 
-void DataFile::checkEnd() const {
-  // Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
-  struct stat now;
-  const bool stillHere = stat(path_.c_str(), &now) == 0 && now.st_dev == atOpening_.st_dev &&
-                         now.st_ino == atOpening_.st_ino;
-  if (stillHere &&
-      (now.st_size != atOpening_.st_size || now.st_mtim.tv_sec != atOpening_.st_mtim.tv_sec ||
-       now.st_mtim.tv_nsec != atOpening_.st_mtim.tv_nsec)) {
-    throw Refusal{"HY000", "The data file \"" + path_ +
-                               "\" was changed while it was being read. Run the statement again."};
-  }
-  // To casebook a file that ends between two cases is only shorter. To a query it is a wrong
-  // answer.
-  if (cases_->Tell() >= announced_) return;
+// Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
+void DataFile::checkContent() const {
+  const FileVersion now = FileVersion::of(path_);
+  if (now == version_ || !now.isSameFile(version_)) return;
+  throw Refusal{"HY000", "The data file \"" + path_ +
+                             "\" was changed while it was being read. Run the statement again."};
+}
+
+// To casebook a file that ends between two cases is only shorter. To a query it is a wrong answer.
+void DataFile::checkEnd(std::int64_t cases) const {
+  if (cases >= announced_) return;
   throw Refusal{"HY000",
-                "The data file \"" + path_ + "\" ends after " + std::to_string(cases_->Tell()) +
-                    " of its " + std::to_string(announced_) + " cases. It may have been cut off.",
+                "The data file \"" + path_ + "\" ends after " + std::to_string(cases) + " of its " +
+                    std::to_string(announced_) + " cases. It may have been cut off.",
                 SystemFileException::kEndsEarly};
 }
 
-const DORV_DataSource& DataFile::stored() const {
-  return source_->GetParentSource() ? *source_->GetParentSource() : *source_;
+const SystemFileDataSource& DataFile::stored() const {
+  const DORV_DataSource* parent = source_->GetParentSource();
+  return dynamic_cast<const SystemFileDataSource&>(parent ? *parent : *source_);
 }
 
 bool DataFile::hasMissingValues(int variable) const {
@@ -140,16 +149,15 @@ bool DataFile::hasMissingValues(int variable) const {
   return stored().GetVariable(variable).GetMissingValues(unused, unused, unused) != 0;
 }
 
-bool DataFile::isMissingText(int variable) const {
-  return stored().GetVariable(variable).IsMissing(cellOf(variable));
+bool DataFile::isMissingText(int variable, const OBS* stored) const {
+  return this->stored().GetVariable(variable).IsMissing(stored);
 }
 
-bool DataFile::isCutText(int variable) const {
+bool DataFile::isCutText(int variable, const OBS* stored) const {
   const auto* view = dynamic_cast<const UTF8DataSource*>(source_);
   if (!view) return false;
-  const std::size_t width = stored().GetVariable(variable).GetType();
-  const std::string_view text =
-      withoutPadding({reinterpret_cast<const char*>(cellOf(variable)), width});
+  const std::size_t width = this->stored().GetVariable(variable).GetType();
+  const std::string_view text = withoutPadding({reinterpret_cast<const char*>(stored), width});
   const std::unique_ptr<void, decltype(&DORVMBConverterDelete_8)> converter(
       DORVMBConverterNew_8(view->CharacterEncoding().c_str()), DORVMBConverterDelete_8);
   int status = 0;

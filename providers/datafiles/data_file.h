@@ -1,8 +1,6 @@
 // A data file as a table: its variables as columns, and its cases.
 #pragma once
 
-#include <sys/stat.h>
-
 #include <cstdint>
 #include <ctime>
 #include <memory>
@@ -18,6 +16,22 @@ namespace datafiles {
 // The times of files and folders move in ticks, of up to two seconds. One that has only just
 // changed could change once more and look the same.
 inline constexpr std::time_t kSettlingSeconds = 2;
+
+// Tells a file from what replaces it, and from itself after a change.
+struct FileVersion {
+  // All 0 if there is no file.
+  static FileVersion of(const std::string& path);
+  bool isSameFile(const FileVersion& other) const {
+    return device == other.device && inode == other.inode;
+  }
+  bool operator==(const FileVersion& other) const {
+    return isSameFile(other) && size == other.size && modified == other.modified;
+  }
+
+  std::uint64_t device = 0, inode = 0;
+  std::int64_t size = 0, modified = 0;  // the time in nanoseconds
+  std::time_t touched = 0;              // renaming counts, too
+};
 
 struct ColumnType {
   int code;
@@ -55,6 +69,8 @@ struct Description {
 // on the encoding. Reading cases doesn't, and runs outside it.
 class DataFile {
  public:
+  using Cases = std::unique_ptr<DORV_InputCaseIterator>;
+
   explicit DataFile(const std::string& path);
   DataFile(const DataFile&) = delete;
   ~DataFile();
@@ -64,10 +80,14 @@ class DataFile {
   int find(const std::string& name) const;
   const DORV_DataSource& source() const { return *source_; }
   const std::string& path() const { return path_; }
-  // The cases as they are stored: in a code page, their texts are not those of the source.
-  DORV_InputCaseIterator& cases();
-  // Once the cases have ended: refuses if they were too few, or not all from the same content.
-  void checkEnd() const;
+  const FileVersion& version() const { return version_; }
+  // The cases as they are stored: in a code page, their texts are not those of the source. Each
+  // result has its own place, and ends before the file.
+  Cases cases();
+  // Refuses if the cases that were read so far may not all be from the same content.
+  void checkContent() const;
+  // Once they have ended after that many: refuses if they were too few.
+  void checkEnd(std::int64_t cases) const;
 
   // Lets go of the file between two statements, and keeps the dictionary. False if the file has
   // changed so recently that a further change might not show.
@@ -76,27 +96,26 @@ class DataFile {
   bool wake();
 
   bool isInCodePage() const { return texts_.has_value(); }
-  // Turns a text of the case just read into UTF-8, in as many cells as the source's variable has.
-  void convertText(int variable, OBS* target) {
-    texts_->Convert(variable, cellOf(variable), target);
+  // Turns a stored text into UTF-8, in as many cells as the source's variable has.
+  void convertText(int variable, const OBS* stored, OBS* target) {
+    texts_->Convert(variable, stored, target);
   }
   // The source drops missing values that outgrow their 8 bytes in UTF-8, and cuts texts that
-  // outgrow the greatest width. So these go by what is stored, in the case just read.
+  // outgrow the greatest width. So these go by what is stored.
   bool hasMissingValues(int variable) const;
-  bool isMissingText(int variable) const;
-  bool isCutText(int variable) const;
+  bool isMissingText(int variable, const OBS* stored) const;
+  bool isCutText(int variable, const OBS* stored) const;
 
  private:
-  const DORV_DataSource& stored() const;
-  const OBS* cellOf(int variable) const { return cases_->GetObsPointer(variable); }
+  const SystemFileDataSource& stored() const;
 
   const std::string path_;
   const std::time_t openedAt_ = std::time(nullptr);
-  struct stat atOpening_ {};
-  DORV_DataSource* source_;
-  std::int64_t announced_;  // the cases that the file says it has, or -1
-  std::unique_ptr<DORV_InputCaseIterator> cases_;
+  FileVersion version_;
+  DORV_DataSource* source_ = nullptr;
+  std::int64_t announced_;          // the cases that the file says it has, or -1
   std::optional<UTF8Texts> texts_;  // of a file in a code page
+  Cases firstCases_;                // for the first who asks: they have opened the file again
 };
 
 }  // namespace datafiles

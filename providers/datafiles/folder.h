@@ -3,6 +3,8 @@
 // it stays the same.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <array>
 #include <cstdint>
 #include <functional>

@@ -49,7 +49,7 @@ int smallInfo(DAM_HSTMT hstmt, int item) {
   return answer;
 }
 
-Scan::Scan(DAM_HSTMT hstmt, std::unique_ptr<DataFile> file)
+Scan::Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file)
     : hstmt_(hstmt),
       file_(std::move(file)),
       cases_(file_->cases()),
@@ -89,7 +89,8 @@ void Scan::bind(DAM_HCOL handle) {
                                             index,
                                             variable->GetType(),
                                             variable,
-                                            cases_.GetObsPointer(index),
+                                            cases_->GetObsPointer(index),
+                                            cases_->GetObsPointer(index),
                                             file_->hasMissingValues(index),
                                             {}});
   if (type.code != SQL_VARCHAR || !file_->isInCodePage()) return;
@@ -97,13 +98,14 @@ void Scan::bind(DAM_HCOL handle) {
   column.cell = column.text.data();
 }
 
-void Scan::start() { cases_.Seek(0); }
+void Scan::start() { cases_->Seek(0); }
 
 bool Scan::addBlock() {
   using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;
   for (int added = 0; added < blockRows_;) {
-    if (!cases_.NextCase()) {
-      file_->checkEnd();
+    if (!cases_->NextCase()) {
+      file_->checkContent();
+      file_->checkEnd(cases_->Tell());
       return false;
     }
     Row row(dam_allocRow(hstmt_), dam_freeRow);
@@ -120,12 +122,13 @@ bool Scan::addBlock() {
     check(status);
     ++added;
   }
+  file_->checkContent();
   return true;
 }
 
 inline bool Scan::isNull(const Column& column) const {
   if (column.type == SQL_VARCHAR)
-    return column.hasMissingValues && file_->isMissingText(column.index);
+    return column.hasMissingValues && file_->isMissingText(column.index, column.stored);
   return column.cell->NUMBER == kSystemMissing || std::isnan(column.cell->NUMBER) ||
          (column.hasMissingValues && column.variable->IsMissing(column.cell));
 }
@@ -137,7 +140,7 @@ inline void Scan::addValues(DAM_HROW row, std::vector<Column>& columns) const {
     } else if (column.type == SQL_DOUBLE) {
       check(dam_addValToRow(hstmt_, row, column.handle, SQL_DOUBLE, column.cell, sizeof(double)));
     } else if (column.type == SQL_VARCHAR) {
-      if (!column.text.empty()) file_->convertText(column.index, column.text.data());
+      if (!column.text.empty()) file_->convertText(column.index, column.stored, column.text.data());
       addText(row, column);
     } else {
       addDate(row, column);
@@ -147,7 +150,7 @@ inline void Scan::addValues(DAM_HROW row, std::vector<Column>& columns) const {
 
 void Scan::addText(DAM_HROW row, const Column& column) const {
   const std::size_t width = column.width;
-  if (width == MAX_STRING_TYPE && file_->isCutText(column.index))
+  if (width == MAX_STRING_TYPE && file_->isCutText(column.index, column.stored))
     refuseValue("22001", column, "holds a text of more than 32,767 bytes in UTF-8.");
   const auto add = [&](std::string_view text) {
     check(dam_addValToRow(hstmt_, row, column.handle, SQL_VARCHAR, text.data(),
@@ -181,7 +184,7 @@ void Scan::addDate(DAM_HROW row, const Column& column) const {
 }
 
 void Scan::refuseValue(const char* sqlState, const Column& column, const char* reason) const {
-  throw Refusal{sqlState, "In case " + std::to_string(cases_.Tell()) + " of the file \"" +
+  throw Refusal{sqlState, "In case " + std::to_string(cases_->Tell()) + " of the file \"" +
                               file_->path() + "\", the variable " + column.variable->GetName() +
                               ' ' + reason};
 }

@@ -12,9 +12,7 @@ namespace datafiles {
 class Scan {
  public:
   // Refuses if the columns in use are no longer as they were prepared.
-  Scan(DAM_HSTMT hstmt, std::unique_ptr<DataFile> file);
-  // Ends the scan, but not the file.
-  std::unique_ptr<DataFile> takeFile() { return std::move(file_); }
+  Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file);
 
   // Goes to the first case. The inner table of a join may be read many times.
   void start();
@@ -28,7 +26,8 @@ class Scan {
     int index;
     int width;  // of a string
     const DORV_Variable* variable;
-    const OBS* cell;  // in the iterator's area, or in `text`
+    const OBS* stored;  // in the iterator's area
+    const OBS* cell;    // the same, or in `text`
     bool hasMissingValues;
     std::vector<OBS> text;  // room to convert it, in a file in a code page
   };
@@ -42,8 +41,8 @@ class Scan {
                                 const char* reason) const;
 
   const DAM_HSTMT hstmt_;
-  std::unique_ptr<DataFile> file_;
-  DORV_InputCaseIterator& cases_;
+  const std::shared_ptr<DataFile> file_;
+  const DataFile::Cases cases_;
   std::vector<Column> tested_;  // those that the condition needs
   std::vector<Column> others_;
   DAM_HCOL unread_ = nullptr;  // in use only for COUNT(*), and given as NULL

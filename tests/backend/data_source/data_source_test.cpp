@@ -329,7 +329,7 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
     std::string outcome = query.fetch();
     writeNumbers("other.sav", std::vector<double>(200'008, 2));
     ASSERT_EQ(shell("cd " + files + (inPlace ? "; cp" : "; mv") + " other.sav t.sav"), "");
-    while (outcome == "ok") outcome = query.fetch();
+    for (; outcome == "ok"; outcome = query.fetch()) ASSERT_EQ(query.text(1), "1");
     EXPECT_EQ(outcome, inPlace ? "error HY000" : "no data");
     query.close();
   }
@@ -343,6 +343,50 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_THAT(query.message(), HasSubstr("Prepare it again"));
   platform::removeFile(pathOf("t.sav"));
   EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("42S02"));
+}
+
+TEST_F(DataSource, AStatementReadsOneStateOfEachFile) {
+  constexpr int kCases = 200;
+  Session session(connectString());
+  writeNumbers("many.sav", std::vector<double>(5000, 7));  // several blocks
+  writeNumbers("few.sav", {8, 9});
+  Statement ofUnion(session);
+  ASSERT_EQ(ofUnion.run("SELECT x FROM many UNION ALL SELECT x FROM few"), "ok");
+  ASSERT_EQ(ofUnion.fetch(), "ok");
+  writeNumbers("few.sav", {1, 2, 3});
+  EXPECT_THAT(ofUnion.rows(), testing::EndsWith(";7;8;9"));
+
+  std::string ofAll = "SELECT x FROM many";
+  for (int number = 0; number < 150; ++number) {
+    writeNumbers("n" + std::to_string(number) + ".sav", {1});
+    ofAll += " UNION ALL SELECT x FROM n" + std::to_string(number);
+  }
+  EXPECT_EQ(std::ranges::count(session.rows(ofAll), ';'), 5149);
+  ofUnion.close();
+  ASSERT_EQ(ofUnion.run(ofAll), "ok");
+  EXPECT_LE(openFiles(), 101);
+  writeNumbers("n149.sav", {2});
+  std::string outcome = "ok";
+  while (outcome == "ok") outcome = ofUnion.fetch();
+  EXPECT_THAT(outcome + ofUnion.message(), AllOf(HasSubstr("HY000"), HasSubstr("n149.sav")));
+  ofUnion.close();
+
+  // All cases of a file are equal, and those of the next one differ.
+  writeNumbers("t.sav", std::vector<double>(kCases, 0));
+  std::jthread replacing([&](const std::stop_token& stop) {
+    for (int number = 1; !stop.stop_requested(); ++number)
+      writeNumbers("t.sav", std::vector<double>(kCases, number));
+  });
+  const std::pair<const char*, const char*> table[] = {
+      {"SELECT COUNT(*) FROM t WHERE x = (SELECT MAX(x) FROM t)", "200"},
+      {"SELECT COUNT(*) FROM t a WHERE NOT EXISTS (SELECT * FROM t b WHERE b.x = a.x)", "0"},
+      {"SELECT COUNT(*) FROM t WHERE CASE WHEN x IN (SELECT x FROM t) THEN 1 ELSE 0 END = 1",
+       "200"},
+      {"SELECT COUNT(*) FROM t a LEFT JOIN t b ON a.x = b.x WHERE b.x IS NULL", "0"},
+      {"SELECT COUNT(*) FROM (SELECT x FROM t UNION SELECT x FROM t) v", "1"}};
+  for (const auto& [query, rows] : table) {
+    for (int round = 0; round < 200; ++round) ASSERT_EQ(session.rows(query), rows) << query;
+  }
 }
 
 TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {
