@@ -1,22 +1,30 @@
 // The three routes of a setting: the driver manager, the registry store and plain INI files.
 #include "odbc/base/profile.h"
 
+#include <fcntl.h>
 #include <odbcinst.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <chrono>
 #include <climits>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <optional>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/registry.h"
 
-// Exported by unixODBC, but declared only for its own programs. With `verify` it fails unless the
-// file can be written.
+// Exported by unixODBC, but declared only for its own programs. With `verify` they also try to open
+// the file.
 extern "C" BOOL _odbcinst_UserINI(char* path, BOOL verify);
+extern "C" BOOL _odbcinst_SystemINI(char* path, BOOL verify);
 
 namespace odbc {
 namespace {
@@ -52,6 +60,9 @@ constexpr std::pair<std::string_view, RegistryRoot> kRootNames[] = {
     {R"(HKEY_LOCAL_MACHINE\)", RegistryRoot::kLocalMachine},
     {R"(HKEY_CURRENT_USER\)", RegistryRoot::kCurrentUser},
 };
+
+// As long as unixODBC remembers a value. Rights may change without a trace in the file.
+constexpr auto kTimeForLists = std::chrono::seconds(20);
 
 // A known name may be shortened at its end: "ODBC" means ODBC.INI. The first one that holds the
 // base name anywhere decides, and if that is in its middle ("INI"), the name is a plain file's.
@@ -94,12 +105,24 @@ std::optional<KvString> readFromFile(KvSubString sectionName, KvSubString key,
   return value ? std::optional(*value) : std::nullopt;
 }
 
+KvString pathFrom(decltype(_odbcinst_UserINI)* find) {
+  char path[PATH_MAX + 1] = "";
+  find(path, false);
+  return path;
+}
+
+KvString userFile() {
+  const KvString given = platform::environmentValue("ODBCINI");
+  if (!given.empty()) return given;
+  static const KvString ofAccount = pathFrom(_odbcinst_UserINI);  // looks the account up each time
+  return ofAccount;
+}
+
 // unixODBC opens the user's file for writing even to read it, and passes over one that it may only
 // read. Such a file is sensible where it holds a password or is shared.
 std::optional<KvString> readFromProtectedFile(KvSubString section, KvSubString key) {
-  char path[PATH_MAX + 1] = "";
-  if (_odbcinst_UserINI(path, true)) return std::nullopt;
-  _odbcinst_UserINI(path, false);
+  const KvString path = userFile();
+  if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == 0) return std::nullopt;
   return readFromFile(section, key, path);
 }
 
@@ -179,6 +202,29 @@ KvStringW bosGetProfileStringW(KvSubStringW section, KvSubStringW key, KvSubStri
   using platform::toUtf8;
   return platform::toUtf16(bosGetProfileStringA(toUtf8(section), toUtf8(key), toUtf8(fallback),
                                                 toUtf8(iniName), allowRegistryPaths));
+}
+
+std::vector<KvStringW> kvDataSourceKeys(const KvStringW& dataSource) {
+  using Clock = std::chrono::steady_clock;
+  struct List {
+    std::array<platform::FileVersion, 2> files;
+    Clock::time_point validUntil;
+    std::vector<KvStringW> keys;
+  };
+  static std::mutex lock;
+  static std::map<KvStringW, List> lists;
+
+  const std::array files{platform::FileStatus::of(userFile()).version(),
+                         platform::FileStatus::of(pathFrom(_odbcinst_SystemINI)).version()};
+  const std::lock_guard held(lock);
+  List& list = lists[dataSource];
+  if (list.files != files || Clock::now() > list.validUntil) {
+    list = {files, Clock::now() + kTimeForLists, {}};
+    const KvStringW names = bosGetProfileStringW(dataSource, {}, {}, u"ODBC.INI");
+    for (size_t at = 0; at < names.size(); at += list.keys.back().size() + 1)
+      list.keys.emplace_back(names.c_str() + at);
+  }
+  return list.keys;
 }
 
 size_t bosGetProfileStringA(KvSubString section, KvSubString key, KvSubString fallback,

@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "odbc/base/text.h"
 
@@ -25,6 +26,11 @@ KvStringW bosGetProfileStringW(KvSubStringW section, KvSubStringW key, KvSubStri
 size_t bosGetProfileStringA(KvSubString section, KvSubString key, KvSubString fallback,
                             std::span<char> buffer, KvSubString iniName,
                             bool allowRegistryPaths = false);
+
+// The names of a data source's keys in ODBC.INI, so that nobody need ask for the many that it
+// lacks: the driver manager reads its files for each. The names are remembered while the files stay
+// as they are.
+std::vector<KvStringW> kvDataSourceKeys(const KvStringW& dataSource);
 
 // Sets a value. An empty value deletes the key, an empty key the section. Answers 0 for success.
 int bosWriteProfileStringA(KvSubString section, KvSubString key, KvSubString value,

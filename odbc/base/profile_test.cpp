@@ -79,6 +79,17 @@ TEST(Profile, AFileThatTheUserMayOnlyReadIsReadAllTheSame) {
   EXPECT_EQ(bosWriteProfileStringA("shared", "", "", "ODBC.INI"), 0);
 }
 
+TEST(Profile, AChangeOfADataSourceShowsAtOnceInItsKeys) {
+  using Keys = std::vector<KvStringW>;
+  for (const auto& [key, value, keys] : {std::tuple{"Driver", "any", Keys{u"Driver"}},
+                                         {"Größe", "1", {u"Driver", u"Größe"}},
+                                         {"Driver", "", {u"Größe"}},
+                                         {"", "", {}}}) {
+    ASSERT_EQ(bosWriteProfileStringA("changing", key, value, "ODBC.INI"), 0);
+    EXPECT_EQ(kvDataSourceKeys(u"changing"), keys);
+  }
+}
+
 TEST(Profile, AKnownNameStandsForItsRegistryKey) {
   platform::RegistryKey(platform::RegistryRoot::kLocalMachine, "SOFTWARE\\VELOMARCH\\S")
       .setText("k", "v");

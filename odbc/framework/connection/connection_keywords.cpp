@@ -130,7 +130,9 @@ bool BaseConnection::lookupAttribute(KvValueParserW* dictionary, std::u16string_
   if (dictionary && !findIn(*dictionary, longName, shortName, value)) return false;
   if (value) return answer(*value, AttributeSource::kConnectString);
 
-  if (!dictionary || !dictionary->contains(u"DRIVER")) {
+  const auto isSet = [&](const std::u16string& key) { return kvStrEqualNoCase(key, longName); };
+  if ((!dictionary || !dictionary->contains(u"DRIVER")) &&
+      std::ranges::any_of(dataSourceKeys_, isSet)) {
     std::u16string setting = settingOf(dataSourceName, longName);
     if (descramble && setting.starts_with(u' '))
       kvCryptW(setting.erase(0, 1), CryptMode::kDecipher);
@@ -156,6 +158,7 @@ bool BaseConnection::lookupAttribute(KvValueParserW* dictionary, std::u16string_
 
 void BaseConnection::setDataSourceName(std::u16string_view name) {
   dataSourceName = settingOf(name, u"Driver").empty() ? u"Default" : name;
+  dataSourceKeys_ = kvDataSourceKeys(dataSourceName);
 }
 
 bool BaseConnection::readCommonAttributes(std::u16string_view connectString,
