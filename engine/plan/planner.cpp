@@ -100,8 +100,9 @@ bool replaceViewReferences(DamStmt& statement) {
 void transformStatementSemantics(XmTree& tree, SqlStmtNode& root) {
   TRACE(TM_CALL, "dam_transform_stmt_semantics() called.");
   for (SqlCond* cond : nodesOf<SqlCond>(&root)) transformSimpleCondition(tree, *cond);
-  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return transformAndToBetween(tree, exp); });
-  rewriteAllConditions(root, [&](SqlLogicExp* exp) { return moveSubqueriesBack(tree, exp); });
+  rewriteAllConditions(root, [&](SqlLogicExp* exp) {
+    return moveSubqueriesBack(tree, transformAndToBetween(tree, exp));
+  });
 }
 
 void dumpValidated(SqlStmtNode& root) {
