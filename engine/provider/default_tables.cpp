@@ -49,16 +49,16 @@ std::optional<uint32_t> bitmaskIn(const InfoRow& row, DamConn& connection) {
 }
 
 struct Field {
-  Field(const char16_t* column, Value value) : column(column), value(value) {}
-  Field(const char16_t* column, const char* text)
+  Field(std::u16string_view column, Value value) : column(column), value(value) {}
+  Field(std::u16string_view column, const char* text)
       : Field(column, text ? Value::ofText(text) : Value::null(SQL_VARCHAR)) {}
-  Field(const char16_t* column, int32_t number) : Field(column, Value::ofInteger(number)) {}
+  Field(std::u16string_view column, int32_t number) : Field(column, Value::ofInteger(number)) {}
   template <class Number>
-  Field(const char16_t* column, std::optional<Number> number)
+  Field(std::u16string_view column, std::optional<Number> number)
       : Field(column, number ? Value::ofInteger(static_cast<int32_t>(*number))
                              : Value::null(SQL_INTEGER)) {}
 
-  const char16_t* column;
+  std::u16string_view column;
   Value value;
 };
 

@@ -165,6 +165,7 @@ bool BaseConnection::assignCursorName(BaseStatement& statement, std::u16string_v
 SQLRETURN BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
   return call(SQL_API_SQLGETFUNCTIONS, [&] {
     constexpr int kOdbc2Functions = 100;
+    constexpr int kOdbc3Functions = 1552;  // behind the last number that ODBC has given out
     constexpr int kWordBits = 16;
     if (!supported) return postFailure(SqlState::kHY009);
     // Three forms of answer: one bit for each function (ODBC 3), one word for each of the first
@@ -173,7 +174,7 @@ SQLRETURN BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supp
     int first = function, count = 1;
     if (bitmap) {
       first = 0;
-      count = SQL_API_ODBC3_ALL_FUNCTIONS_SIZE * kWordBits;
+      count = kOdbc3Functions;
       std::fill_n(supported, SQL_API_ODBC3_ALL_FUNCTIONS_SIZE, 0);
     } else if (function == SQL_API_ALL_FUNCTIONS) {
       count = kOdbc2Functions;
