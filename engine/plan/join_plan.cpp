@@ -5,7 +5,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "engine/plan/chains.h"
-#include "engine/storage/store_access.h"
+#include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
 
 namespace engine {
@@ -179,9 +179,7 @@ void generatePlanJoinStatement(XmTree& tree, SqlStmtNode& join) {
     node->where = takeFrom(tree, *table, conjuncts, takenWhole);
     join.joinStmts.append(tree, node);
   }
-  const DamConn& connection = join.hstmt->connection;
-  if (takesDirectRoad(connection) ||
-      (connection.properties.blockJoins && connection.properties.allowBlockJoinOnNonEqual))
+  if (joinsByAnyCondition(join.hstmt->connection))
     moveJoinConditionsForward(tree, join, conjuncts, takenWhole);
   join.joinExp = leftOver(tree, conjuncts, takenWhole);
 

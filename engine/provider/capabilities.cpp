@@ -7,6 +7,7 @@
 #include "engine/catalog/schema_ddl.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/provider/calls.h"
+#include "engine/storage/store_access.h"
 #include "engine/tree/nodes.h"
 #include "platform/paths.h"
 
@@ -394,6 +395,12 @@ std::optional<std::u16string> providerText(DamConn& connection, int narrowItem, 
   std::u16string text;
   if (askProviderText(connection, narrowItem, wideItem, text) != DAM_SUCCESS) return std::nullopt;
   return text;
+}
+
+bool joinsByAnyCondition(const DamConn& connection) {
+  const ConnectionProperties& properties = connection.properties;
+  return takesDirectRoad(connection) ||
+         (properties.blockJoins && properties.allowBlockJoinOnNonEqual);
 }
 
 bool isOnSystemTable(const SqlStmtNode& node) {

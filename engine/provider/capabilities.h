@@ -21,6 +21,10 @@ int askProviderText(DamConn& connection, int narrowItem, int wideItem, std::u16s
 
 bool isOnSystemTable(const SqlStmtNode& node);
 
+// Whether tables are joined by any condition as soon as the last of those that it reads is there.
+// For other providers all but plain ones are left to the end of a join.
+bool joinsByAnyCondition(const DamConn& connection);
+
 // Whether one kSupport* bit holds for the first table of `node`, or for the connection.
 bool isProviderTableOperationSupported(const DamStmt& statement, const SqlStmtNode& node,
                                        uint32_t bit);

@@ -7,9 +7,11 @@
 //   4. a table that can be looked up by an index on its join column after its partner;
 //   5. each table after one that it is joined to.
 //
-// The first two start afresh when they fail; the third and fourth hand on what they have settled.
-// For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust = customer.id AND
-// customer.id = 7, with an index on customer.id, the second gives customer, orders, item.
+// The first two start afresh when they fail; the others hand on what they have settled, and the
+// rest comes last. On the store and on data files that is after the tables to which any other
+// condition joins it. For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust =
+// customer.id AND customer.id = 7, with an index on customer.id, the second gives customer, orders,
+// item.
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/plan/join_plan.h"
@@ -103,7 +105,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
         printConditionList(joinConds, true));
   }
 
-  JoinStrategies strategies(v, std::move(tables), joinConds);
+  JoinStrategies strategies(v, std::move(tables), joinConds, stmt.where);
   if (!v.connection.hasOption(kNoStarJoin)) {
     TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
     if (strategies.orderTablesWithStarJoinInfo()) return;

@@ -3,7 +3,11 @@
 // tune their queries by the trace lines, so those tell every step.
 #include "engine/validate/join_strategies.h"
 
+#include <ranges>
+#include <set>
+
 #include "engine/base/strings.h"
+#include "engine/provider/capabilities.h"
 #include "engine/tree/walk.h"
 
 namespace engine {
@@ -27,15 +31,15 @@ int compareIndexes(const SqlIndexCol& a, const SqlIndexCol& b) {
   return (a.cardinality > b.cardinality) - (a.cardinality < b.cardinality);
 }
 
-// Whether a row of the enclosing query tells the value of one of the table's columns.
-bool isTiedToOuterRow(const JoinOrderTableInfo& info) {
+// Whether WHERE sets one of the table's columns equal to an operand of this class.
+bool isTiedTo(const JoinOrderTableInfo& info, EvalClass operand) {
   return std::ranges::any_of(
-      chainOperands(info.restriction, SqlLogicType::kAnd), [](const SqlLogicExp* conjunct) {
+      chainOperands(info.restriction, SqlLogicType::kAnd), [&](const SqlLogicExp* conjunct) {
         const SqlCond* cond = conjunct->cond;
         if (!cond || cond->op != kOpEqual) return false;
         const EvalClass left = cond->left->evalClass, right = cond->right->evalClass;
-        return (left == EvalClass::kColumn && right == EvalClass::kOuterColumn) ||
-               (left == EvalClass::kOuterColumn && right == EvalClass::kColumn);
+        return (left == EvalClass::kColumn && right == operand) ||
+               (left == operand && right == EvalClass::kColumn);
       });
 }
 
@@ -74,18 +78,22 @@ void dumpBanner(std::string_view text) {
 }
 
 JoinStrategies::JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
-                               const std::vector<SqlCond*>& joinConds)
+                               const std::vector<SqlCond*>& joinConds, SqlLogicExp* where)
     : v_(v),
       tables_(std::move(tables)),
       count_(static_cast<int>(tables_.size())),
       verifyIndex_(v.connection.hasOption(kVerifyIndexOnJoinCondition)),
-      links_(count_ * count_) {
+      joinsByAnyCondition_(joinsByAnyCondition(v.connection)),
+      where_(where),
+      links_(count_ * count_),
+      followed_(count_) {
   for (const SqlCond* cond : joinConds) {
     const SqlColNode& a = *cond->left->column();
     const SqlColNode& b = *cond->right->column();
     links_[a.tableNumber * count_ + b.tableNumber].push_back({&a, indexLedBy(a)});
     links_[b.tableNumber * count_ + a.tableNumber].push_back({&b, indexLedBy(b)});
   }
+  for (int i = 0; i < count_; ++i) startRanks_.push_back(startRank(i));
 }
 
 // ---- Shared steps
@@ -499,24 +507,34 @@ bool JoinStrategies::orderTablesWithIndexedJoinCondition() {
 
 // ---- Join conditions: each table after one that it is joined to
 
-bool JoinStrategies::orderTablesWithJoinCondition() {
-  TRACE(kEntry, "dam_order_tables_with_join_cond() called.");
-  int placed = std::ranges::count_if(
-      tables_, [](auto& info) { return info.table->processOrder != kNotSet; });
-  if (placed == 0) {
-    // A correlated subquery looks up a few rows of such a table, and would read all of another.
-    const auto tied = std::ranges::find_if(tables_, isTiedToOuterRow);
-    const int first = tied == tables_.end() ? 0 : static_cast<int>(tied - tables_.begin());
-    order(first) = count_;
-    ++placed;
-    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(first),
-          count_);
+// How well a join begins with the table. A correlated subquery looks up a few rows of one that is
+// tied to the outer row, and would read all of another. Of more than two tables, a few rows of the
+// first keep the join small, and one that no equality joins can wait.
+int JoinStrategies::startRank(int table) const {
+  const int outer = isTiedTo(tables_[table], EvalClass::kOuterColumn);
+  if (count_ == 2 || !joinsByAnyCondition_) return outer;
+  const int constant = isTiedTo(tables_[table], EvalClass::kConstant);
+  const int joined = std::ranges::any_of(std::views::iota(0, count_),
+                                         [&](int other) { return !links(table, other).empty(); });
+  return 4 * outer + 2 * constant + joined;
+}
+
+// The best of the undecided tables, or kNotSet if there is none.
+int JoinStrategies::findStart() const {
+  int best = kNotSet;
+  for (int i = 0; i < count_; ++i) {
+    if (!isSet(i) && (best == kNotSet || startRanks_[i] > startRanks_[best])) best = i;
   }
+  return best;
+}
+
+// Places all that equalities join to a placed table, be it through others.
+void JoinStrategies::followJoinConditions() {
   int maxOrder = startingMaxOrder();
-  // Until all are placed, or a round places none.
-  for (int before = 0; placed < count_ && std::exchange(before, placed) < placed;) {
-    for (int i = 0; i < count_ && placed < count_; ++i) {
-      if (!isSet(i)) continue;
+  for (bool placed = true; std::exchange(placed, false);) {
+    for (int i = 0; i < count_; ++i) {
+      if (!isSet(i) || followed_[i]) continue;
+      followed_[i] = true;
       TRACE(TM_INFORMATION, "\n");
       traceChecking(i);
       for (int j = 0; j < count_; ++j) {
@@ -525,23 +543,65 @@ bool JoinStrategies::orderTablesWithJoinCondition() {
               links(j, i).empty() ? "not " : "", name(j), name(i));
         if (links(j, i).empty()) continue;
         order(j) = maxOrder++;
-        ++placed;
+        placed = true;
         TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d", name(j), order(j));
       }
     }
   }
+}
+
+bool JoinStrategies::orderTablesWithJoinCondition() {
+  TRACE(kEntry, "dam_order_tables_with_join_cond() called.");
+  if (std::ranges::none_of(tables_,
+                           [](auto& info) { return info.table->processOrder != kNotSet; })) {
+    const int first = findStart();
+    order(first) = count_;
+    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(first),
+          count_);
+  }
+  followJoinConditions();
   if (countUndecided() == 0) return announce("Join Conditions");
   TRACE(TM_INFORMATION, "*** Join order could not be decided using Join Conditions");
   return false;
 }
 
+// ---- The rest
+
+// An undecided table that some other condition joins to placed ones alone, as b.x = a.x + 1 or
+// b.x > a.x joins b to a. An equality is the best such condition.
+int JoinStrategies::findFurtherJoined() const {
+  int found = kNotSet;
+  for (SqlLogicExp* conjunct : chainOperands(where_, SqlLogicType::kAnd)) {
+    std::set<int> placed, undecided;
+    for (const SqlColNode* column : nodesOf<SqlColNode>(conjunct, Reach::kOwnStatement)) {
+      if (column->table && !column->isCorrelated())
+        (isSet(column->tableNumber) ? placed : undecided).insert(column->tableNumber);
+    }
+    if (placed.empty() || undecided.size() != 1) continue;
+    if (conjunct->cond && conjunct->cond->op == kOpEqual) return *undecided.begin();
+    if (found == kNotSet) found = *undecided.begin();
+  }
+  return found;
+}
+
 void JoinStrategies::placeUndecidedLast() {
+  const auto place = [&](int table, int number) {
+    order(table) = number;
+    TRACE(TM_INFORMATION, "Setting process order for undecided table:%ls to %d", name(table),
+          number);
+  };
+  while (joinsByAnyCondition_) {
+    int next = findFurtherJoined();
+    // Any other is combined with every row before it.
+    if (next == kNotSet) next = findStart();
+    if (next == kNotSet) return;
+    place(next, startingMaxOrder());
+    followJoinConditions();
+  }
   int last = 0;
   for (int i = 0; i < count_; ++i) last = std::max(last, order(i));
   for (int i = 0; i < count_; ++i) {
-    if (isSet(i)) continue;
-    order(i) = last + 1;
-    TRACE(TM_INFORMATION, "Setting process order for undecided table:%ls to %d", name(i), order(i));
+    if (!isSet(i)) place(i, last + 1);
   }
 }
 

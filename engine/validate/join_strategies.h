@@ -23,9 +23,10 @@ void dumpBanner(std::string_view text);
 
 class JoinStrategies {
  public:
-  // `tables` are in the order of their numbers; `joinConds` are equalities between two of them.
+  // `tables` are in the order of their numbers; `joinConds` are equalities between two of them, and
+  // `where` has all conditions.
   JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
-                 const std::vector<SqlCond*>& joinConds);
+                 const std::vector<SqlCond*>& joinConds, SqlLogicExp* where);
 
   bool orderTablesWithStarJoinInfo();
   bool orderTablesWithSearchCondition(int best);
@@ -68,12 +69,19 @@ class JoinStrategies {
                            const char* pivotNote);
   int findFactTable(std::vector<bool>& isDimension);
   void placeDimensions(int fact, const std::vector<bool>& isDimension, int& next);
+  int startRank(int table) const;
+  int findStart() const;
+  void followJoinConditions();
+  int findFurtherJoined() const;
 
   Validation& v_;
   const std::vector<JoinOrderTableInfo> tables_;
   const int count_;
-  const bool verifyIndex_;
+  const bool verifyIndex_, joinsByAnyCondition_;
+  SqlLogicExp* const where_;
   std::vector<std::vector<Link>> links_;  // for each pair of tables
+  std::vector<bool> followed_;            // the tables whose join conditions have been followed
+  std::vector<int> startRanks_;
   std::optional<std::vector<Relation>> relations_;
   bool hasKeyRows_ = false;
   std::vector<bool>

@@ -240,6 +240,23 @@ TEST_F(Validate, EachStrategyDecidesItsKindOfJoinAndSaysSo) {
   EXPECT_THAT(errorOf("SELECT 1 FROM d1, d2"), HasSubstr("Join Order Debug mode"));
 }
 
+TEST_F(Validate, NoJoinBecomesAProductBecauseOfTheOrderInFrom) {
+  EXPECT_EQ(order("t u, t v, t w WHERE u.i = w.i + 1 AND v.i = w.i + 1"), "u v w");
+  // Where any condition joins:
+  connection.properties.blockJoins = true;
+  connection.properties.allowBlockJoinOnNonEqual = 1;
+  EXPECT_EQ(order("t u, t v, t w WHERE u.i = w.i + 1 AND v.i = w.i + 1"), "u w v");
+  for (const std::string from : {"t u, t v, t w", "t v, t w, t u", "t w, t u, t v"}) {
+    // An equality joins first.
+    EXPECT_EQ(order(from + " WHERE u.i = 5 AND w.k > u.k AND v.i = u.i + 1"), "u v w") << from;
+    // One that reads three tables decides on the last of them.
+    EXPECT_EQ(order(from + " WHERE u.s = 1 AND u.i = v.i AND (w.i = u.k OR w.i = v.k)"), "u v w");
+    // A few rows of the first table keep the join small.
+    EXPECT_EQ(order(from + " WHERE v.s = w.s AND u.i = v.i AND w.k = 1"), "w v u") << from;
+  }
+  EXPECT_EQ(order("t u, t v WHERE u.i = v.i AND v.s = 1"), "u v");  // here it makes no difference
+}
+
 TEST_F(Validate, IndexVerificationSkipsAStartThatLeadsToScans) {
   connection.options |= kNoJoinOrderByForeignKeys;
   const std::string join = "t, d1 WHERE d1.id = 1 AND d1.id = t.i";

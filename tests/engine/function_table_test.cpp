@@ -299,7 +299,9 @@ TEST_F(FunctionTable, ANewValueEndsTheCursorThatReadsTheOld) {
 TEST_F(FunctionTable, ACancelOrATimeOutEndsALongQueryAndNotTheNext) {
   connect();
   makeNumbers(100);
-  const char* endless = "SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f WHERE a.v + f.v < 0";
+  const char* endless =
+      "SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f WHERE a.v + b.v + c.v + d.v + e.v + f.v < "
+      "0";
   std::atomic<bool> ended = false;
   std::thread canceller([&] {
     while (!ended) LFDS_cancel(conn, stmt), std::this_thread::yield();
