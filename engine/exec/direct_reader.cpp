@@ -8,7 +8,8 @@
 //  - Otherwise as many outer rows as fit are hashed, and the table streams past them.
 //  - If that leaves outer rows, and there is an equality and a disk cache, the table and the rest
 //    of the outer rows are sorted and merged. Without these the second way is repeated.
-// What is hashed is instead sorted if the join has no equality but tells a range of keys.
+// Where the equalities leave many candidates, or there are none, what is hashed is also sorted by a
+// range that another condition tells.
 // A correlated subquery gets its outer rows one at a time, so only the first way suits it. If its
 // table doesn't fit, that is sorted into an index once, and looked up for each of them. Without an
 // equality, an early record often decides: so the table is read only as far as needed, until
@@ -32,6 +33,9 @@ namespace {
 constexpr size_t kFirstAttemptShare = 8, kCorrelatedShare = 2, kBesideHashShare = 16;
 // Outer rows that promise to take this many times the memory are not given a second attempt.
 constexpr double kClearExcess = 1.5;
+// So many records of a key on average are too many to be compared with each outer row. A pass over
+// the table takes about as long as comparing so many.
+constexpr size_t kCrowd = 256, kRecordsPerPass = 4;
 // Where records are read as needed, so many looks at them for an outer row are few, and so many for
 // each record that was read are too many.
 constexpr size_t kFewLooks = 64, kPatience = 4;
@@ -319,11 +323,12 @@ class JoinReader final : public DirectReader {
         conditions_(conditionsOf(node, evaluator_)),
         keys_(evaluator_, table_, conditions_.equalities),
         limit_(memoryFor(statement_.connection.cacheOptions)),
-        recordRanges_(evaluator_, table_, keys_.empty() ? conditions_.matching : Operands(),
-                      RangeIndex::Side::kRecords),
-        outerRanges_(evaluator_, table_,
-                     keys_.empty() && !isCorrelated() ? conditions_.matching : Operands(),
-                     RangeIndex::Side::kOuterRows),
+        firstSorted_(keys_.empty() ? 0 : JoinTable::kMany),
+        recordRanges_(evaluator_, table_, conditions_.equalities, conditions_.matching,
+                      RangeIndex::Side::kRecords, orderOfMatches()),
+        outerRanges_(evaluator_, table_, conditions_.equalities,
+                     isCorrelated() ? Operands() : conditions_.matching,
+                     RangeIndex::Side::kOuterRows, orderOfMatches()),
         records_(keys_.encoder(), table_.firstOwnSlot, table_.columnSlotCount),
         outerRows_(keys_.encoder(), 0, table_.firstOwnSlot),
         noColumns_(table_) {}
@@ -369,6 +374,11 @@ class JoinReader final : public DirectReader {
 
   bool isCorrelated() const { return table_.query->isCorrelated(); }
 
+  // Without an equality, a range is often too long to be put in order.
+  RangeIndex::Order orderOfMatches() const {
+    return keys_.empty() || !givesValues_ ? RangeIndex::Order::kAny : RangeIndex::Order::kAdded;
+  }
+
   const SqlRow* nextOuterRow() {
     if (outerEnded_) return nullptr;
     const SqlRow* row = outer_ ? outer_->next() : &*noColumns_;
@@ -378,22 +388,22 @@ class JoinReader final : public DirectReader {
 
   // ---- Choosing
 
-  // A correlated subquery has no second attempt. Nor is there another good way where only the
-  // table's records can be looked up by a range.
+  // A correlated subquery has no second good way.
   MemoryLimit firstAttemptLimit() const {
-    if (isCorrelated()) return limit_.dividedBy(kCorrelatedShare);
-    return onlyRecordsHelp() ? limit_ : limit_.dividedBy(kFirstAttemptShare);
+    return limit_.dividedBy(isCorrelated() ? kCorrelatedShare : kFirstAttemptShare);
   }
 
-  // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is sorted.
+  // Without an equality, or with one that leaves many candidates, the side that is sorted counts.
+  // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is.
   bool onlyOuterRowsHelp() const {
-    return outerRanges_.isNarrow() > recordRanges_.isNarrow() ||
-           outerRanges_.isUsable() > recordRanges_.isUsable();
+    return isCrowded() && (outerRanges_.isNarrow() > recordRanges_.isNarrow() ||
+                           outerRanges_.isUsable() > recordRanges_.isUsable());
   }
   bool onlyRecordsHelp() const {
-    return recordRanges_.isNarrow() > outerRanges_.isNarrow() ||
-           recordRanges_.isUsable() > outerRanges_.isUsable();
+    return isCrowded() && (recordRanges_.isNarrow() > outerRanges_.isNarrow() ||
+                           recordRanges_.isUsable() > outerRanges_.isUsable());
   }
+  bool isCrowded() const { return keys_.empty() || recordsPerKey_ > kCrowd; }
 
   void chooseFirstWay() {
     waiting_ = nextOuterRow();
@@ -401,7 +411,9 @@ class JoinReader final : public DirectReader {
       way_ = Way::kDone;
     } else if (isCorrelated() && keys_.empty() && !hashed_ && !isWorthSorting()) {
       way_ = Way::kReadAsNeeded;
-    } else if (hashed_ || (!tooLarge_ && !onlyOuterRowsHelp() && hashTable(firstAttemptLimit()))) {
+    } else if (hashed_ ||
+               (!tooLarge_ && !onlyOuterRowsHelp() &&
+                (hashTable(firstAttemptLimit()) || (onlyRecordsHelp() && hashTable(limit_))))) {
       way_ = Way::kHashedTable;
     } else if ((tooLarge_ = isCorrelated())) {
       if (!index_) indexTable();
@@ -425,12 +437,19 @@ class JoinReader final : public DirectReader {
     return !tooLarge_;
   }
 
-  bool canMerge() const { return !keys_.empty() && statement_.connection.cacheOptions.enabled(); }
+  // A merge compares all rows of a key. If these are many, further passes over the table are
+  // better, up to a point.
+  bool canMerge() const {
+    const bool mayPass =
+        isCrowded() && outerRanges_.isUsable() && passes_ < recordsPerKey_ / kRecordsPerPass;
+    return !keys_.empty() && !mayPass && statement_.connection.cacheOptions.enabled();
+  }
 
   // After a pass of the table over hashed outer rows. The pass has counted the table's records, so
   // it is now known whether they would fit into the whole memory.
   void chooseNextWay() {
     outerRows_.clear();
+    outerRanges_.clear();
     if (!waiting_) {
       way_ = Way::kDone;
     } else if (!onlyOuterRowsHelp() &&
@@ -444,25 +463,31 @@ class JoinReader final : public DirectReader {
     }
   }
 
-  // False if they don't fit. It then leaves an estimate of the table's size, from how far it came.
+  // False if they don't fit, or if it is the outer rows that must be sorted. It then leaves an
+  // estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
+    size_t bytes = 0;
+    bool fits = true;
     for (startScan(conditions_.local); nextRecord();) {
-      const size_t bytes = records_.bytes() + recordRanges_.bytes();
-      if (limit.reachedBy(records_.size(), bytes)) {
-        bytesPerRecord_ = bytes / std::max<size_t>(records_.size(), 1);
-        estimatedRecords_ = records_.size() / shareRead();
-        records_.clear();
-        recordRanges_.clear();
-        return false;
-      }
+      bytes = records_.bytes() + recordRanges_.bytes();
+      fits = !limit.reachedBy(records_.size(), bytes);
+      if (!fits) break;
       const JoinKeys::Key key = keys_.innerKey(*row_);
       if (!key) continue;
       JoinTable::Entry& entry = records_.add(key, *row_);
-      if (recordRanges_.isUsable()) recordRanges_.add(entry, *row_);
+      if (isSorted(entry, recordRanges_)) recordRanges_.add(entry, *row_);
     }
-    recordRanges_.finish();
-    traceWay("its rows are hashed");
-    return hashed_ = true;
+    recordsPerKey_ = records_.size() / records_.listCount();
+    if (fits && !onlyOuterRowsHelp()) {
+      recordRanges_.finish();
+      traceWay("its rows are hashed");
+      return hashed_ = true;
+    }
+    bytesPerRecord_ = bytes / std::max<size_t>(records_.size(), 1);
+    estimatedRecords_ = records_.size() / shareRead();
+    records_.clear();
+    recordRanges_.clear();
+    return false;
   }
 
   void indexTable() {
@@ -492,7 +517,7 @@ class JoinReader final : public DirectReader {
              !(outerRows_.size() &&
                limit.reachedBy(outerRows_.size(), outerRows_.bytes() + outerRanges_.bytes()))) {
         JoinTable::Entry& entry = outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
-        if (outerRanges_.isUsable()) outerRanges_.add(entry, *waiting_);
+        if (isSorted(entry, outerRanges_)) outerRanges_.add(entry, *waiting_);
         waiting_ = nextOuterRow();
       }
     };
@@ -507,6 +532,7 @@ class JoinReader final : public DirectReader {
     if (waiting_ && mayMerge) return sortBothSides();
     outerRanges_.finish();
     way_ = Way::kHashedOuterRows;
+    ++passes_;
     scanning_ = true;
     recordsSeen_ = 0;
     startScan(conditions_.local);
@@ -534,6 +560,7 @@ class JoinReader final : public DirectReader {
       }
     }
     outerRows_.clear();
+    outerRanges_.clear();
     std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
     for (; waiting_; waiting_ = nextOuterRow()) add(*waiting_);
     sortedOuterRows_->finish();
@@ -579,10 +606,25 @@ class JoinReader final : public DirectReader {
     }
   }
 
+  // Beside an equality the first few of its key are all taken, and the others only from the range.
+  bool isSorted(const JoinTable::Entry& entry, const RangeIndex& ranges) const {
+    return ranges.isUsable() && entry.place >= firstSorted_ && way_ != Way::kReadAsNeeded;
+  }
+
+  // `entry` is the next of its key. `row` is the one that searches.
+  void goOnWith(JoinTable::Entry* entry, RangeIndex& ranges, const SqlRow& row) {
+    isInRange_ = entry && isSorted(*entry, ranges);
+    entry_ = isInRange_ ? ranges.findFirst(row) : entry;
+  }
+
   // The next candidate, on which the search goes on.
-  JoinTable::Entry& takeEntry(RangeIndex& ranges) {
+  JoinTable::Entry& takeEntry(RangeIndex& ranges, const SqlRow& row) {
     JoinTable::Entry& entry = *entry_;
-    entry_ = ranges.isUsable() && way_ != Way::kReadAsNeeded ? ranges.findNext() : entry.next;
+    if (isInRange_) {
+      entry_ = ranges.findNext();
+    } else {
+      goOnWith(entry.next, ranges, row);
+    }
     return entry;
   }
 
@@ -607,7 +649,7 @@ class JoinReader final : public DirectReader {
   bool loadCandidate() {
     ++looks_;
     if (entry_) {
-      records_.load(takeEntry(recordRanges_), *row_);
+      records_.load(takeEntry(recordRanges_, *row_->outer), *row_);
       return true;
     }
     if (way_ == Way::kReadAsNeeded) return row_->outer && readFurther();
@@ -629,10 +671,8 @@ class JoinReader final : public DirectReader {
       const JoinKeys::Key key = keys_.outerKey(*row_->outer);
       if (index_) {
         index_->seek(key);
-      } else if (recordRanges_.isUsable() && way_ != Way::kReadAsNeeded) {
-        entry_ = recordRanges_.findFirst(*row_->outer);
       } else {
-        entry_ = records_.find(key);
+        goOnWith(records_.find(key), recordRanges_, *row_->outer);
         isBehindKept_ = false;
       }
     } else if ((row_->outer = sortedOuterRows_->next())) {
@@ -649,15 +689,12 @@ class JoinReader final : public DirectReader {
   bool nextPastOuterRows() {
     while (scanning_) {
       while (entry_) {
-        JoinTable::Entry& outerRow = takeEntry(outerRanges_);
+        JoinTable::Entry& outerRow = takeEntry(outerRanges_, *row_);
         outerRows_.load(outerRow, *row_);
         if (acceptsMatch(outerRow.matched)) return true;
       }
       scanning_ = nextRecord();
-      if (scanning_) {
-        entry_ = outerRanges_.isUsable() ? outerRanges_.findFirst(*row_)
-                                         : outerRows_.find(keys_.innerKey(*row_));
-      }
+      if (scanning_) goOnWith(outerRows_.find(keys_.innerKey(*row_)), outerRanges_, *row_);
       ++recordsSeen_;
       nextList_ = 0;
     }
@@ -677,25 +714,27 @@ class JoinReader final : public DirectReader {
   const JoinConditions conditions_;
   JoinKeys keys_;
   const MemoryLimit limit_;
+  const int firstSorted_;  // the place from which on the entries of a key are sorted
   RangeIndex recordRanges_, outerRanges_;
 
   Way way_ = Way::kUndecided;
   const SqlRow* waiting_ = nullptr;  // an outer row that has been read and not yet dealt with
   bool outerEnded_ = false;
   JoinTable::Entry* entry_ = nullptr;  // the next candidate
+  bool isInRange_ = false;             // it is one of a range
   bool matched_ = false;
 
   JoinTable records_;
   bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
   std::unique_ptr<RecordIndex> index_;      // and so does this
-  size_t estimatedRecords_ = 0, recordsSeen_ = 0, bytesPerRecord_ = 0;
+  size_t estimatedRecords_ = 0, recordsSeen_ = 0, bytesPerRecord_ = 0, recordsPerKey_ = 0;
   // Of a table that is read as needed. These, too, outlast a run.
   bool isBehindKept_ = false, allKept_ = false;
   size_t runs_ = 0, looks_ = 0;
 
   JoinTable outerRows_;
   bool scanning_ = false;
-  size_t nextList_ = 0;
+  size_t nextList_ = 0, passes_ = 0;
 
   std::optional<RowSorter> sortedOuterRows_;
   std::optional<RowBuffer> keylessOuterRows_;

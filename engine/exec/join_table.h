@@ -67,11 +67,13 @@ int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table);
 // Copies of a range of slots from many rows, found by key in the order of their arrival.
 class JoinTable {
  public:
+  static constexpr uint8_t kMany = 32;
   // The cells lie directly behind.
   struct Entry {
     Entry* next;    // of the same key
     int cellCount;  // empty cells at the end are left out
     bool matched;
+    uint8_t place;  // how many of the same key come before it, up to kMany
     const Value* cells() const { return reinterpret_cast<const Value*>(this + 1); }
   };
 

@@ -1,5 +1,7 @@
 #include "engine/exec/range_index.h"
 
+#include <bit>
+
 #include "engine/types/conversion.h"
 
 namespace engine {
@@ -82,10 +84,13 @@ RangeIndex::Range RangeIndex::intersectionOf(const Range& a, const Range& b,
   return {a.cond, a.key, a.low ? a.low : b.low, a.high ? a.high : b.high};
 }
 
-RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table, const Operands& conjuncts,
-                       Side side) {
+RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
+                       const std::vector<JoinKeys::Equality>& equalities, const Operands& conjuncts,
+                       Side side, Order order)
+    : order_(order) {
   std::vector<Range> chosen, halves;
   for (SqlLogicExp* conjunct : conjuncts) {
+    if (!equalities.empty() && mayFail(conjunct)) continue;
     std::vector<Range> ranges = rangesOf(conjunct, table, side);
     if (ranges.size() == 1 && !ranges.front().isNarrow() && !mayFail(conjunct)) {
       const Range half = ranges.front();
@@ -101,15 +106,19 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table, const 
       isNarrow_ = isNarrow;
     }
   }
+  std::vector<JoinKeys::Equality> shared = equalities;
+  if (side == Side::kOuterRows) {
+    for (auto& [cond, inner, outer] : shared) std::swap(inner, outer);
+  }
   for (const auto& [cond, key, low, high] : chosen) {
-    Alternative& alternative = alternatives_.emplace_back();
-    if (low)
-      alternative.lows.emplace(evaluator, table, std::vector{JoinKeys::Equality{cond, key, low}});
-    if (high)
-      alternative.highs.emplace(evaluator, table, std::vector{JoinKeys::Equality{cond, key, high}});
-    const JoinKeys& keys = low ? *alternative.lows : *alternative.highs;
+    const auto keysUpTo = [&](const SqlValExp* end) {
+      std::vector<JoinKeys::Equality> parts = shared;
+      if (end) parts.push_back({cond, key, end});
+      return JoinKeys(evaluator, table, parts);
+    };
+    alternatives_.push_back({keysUpTo(low), keysUpTo(high), low != nullptr, high != nullptr});
     // A provider's own order of texts can't be had from bytes.
-    if (!keys.encoder().comparesAsBytes()) {
+    if (!alternatives_.back().keys().encoder().comparesAsBytes()) {
       alternatives_.clear();
       isNarrow_ = false;
       return;
@@ -119,13 +128,12 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table, const 
 
 void RangeIndex::add(JoinTable::Entry& entry, const SqlRow& row) {
   for (Alternative& alternative : alternatives_) {
-    JoinKeys& keys = alternative.lows ? *alternative.lows : *alternative.highs;
-    const JoinKeys::Key key = keys.innerKey(row);
+    const JoinKeys::Key key = alternative.keys().innerKey(row);
     if (!key) continue;
     const char* copy = copyBytes(key->data(), key->size(), keys_);
-    alternative.places.push_back({{copy, key->size()}, &entry, entryCount_});
+    alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
   }
-  ++entryCount_;
+  entries_.push_back(&entry);
 }
 
 void RangeIndex::finish() {
@@ -135,7 +143,7 @@ void RangeIndex::finish() {
       return order ? order < 0 : a.number < b.number;
     });
   }
-  lastFoundBy_.assign(alternatives_.size() > 1 ? entryCount_ : 0, 0);
+  lastFoundBy_.assign(alternatives_.size() > 1 ? entries_.size() : 0, 0);
   search_ = 0;
 }
 
@@ -145,39 +153,66 @@ void RangeIndex::clear() {
     alternative.unread = {};
   }
   keys_.release();
-  entryCount_ = 0;
+  entries_ = {};
 }
 
 size_t RangeIndex::bytes() const {
-  size_t bytes = keys_.reservedBytes();
+  size_t bytes = keys_.reservedBytes() + entries_.capacity() * sizeof entries_[0];
   for (const Alternative& alternative : alternatives_)
     bytes += alternative.places.capacity() * sizeof(Place);
-  return alternatives_.size() > 1 ? bytes + entryCount_ * sizeof search_ : bytes;
+  return alternatives_.size() > 1 ? bytes + entries_.size() * sizeof search_ : bytes;
 }
 
 JoinTable::Entry* RangeIndex::findFirst(const SqlRow& row) {
   ++search_;
-  for (auto& [lows, highs, places, unread] : alternatives_) {
-    unread = {};
-    const JoinKeys::Key low = lows ? lows->outerKey(row) : JoinKeys::Key("");
-    if (!low) continue;
+  for (Alternative& alternative : alternatives_) {
+    alternative.unread = {};
+    const JoinKeys::Key low = alternative.lows.outerKey(row);
+    const JoinKeys::Key high = alternative.highs.outerKey(row);
+    if (!low || !high) continue;
+    // Behind all keys that begin with the equalities' comes that with a byte that begins no part.
+    lastKey_ = *high;
+    if (!alternative.hasHigh) lastKey_ += '\xFF';
+    const std::span<const Place> places = alternative.places;
     const auto first = std::ranges::lower_bound(places, *low, {}, &Place::key);
-    const JoinKeys::Key high = highs ? highs->outerKey(row) : std::nullopt;
-    if (highs && !high) continue;
-    const auto last =
-        high ? std::ranges::upper_bound(places, *high, {}, &Place::key) : places.end();
-    if (first < last) unread = {first, last};
+    const auto last = std::ranges::upper_bound(places, lastKey_, {}, &Place::key);
+    if (first < last) alternative.unread = {first, last};
   }
+  if (order_ == Order::kAdded) putInOrder();
   return findNext();
 }
 
+// A few numbers are sorted. Many are marked in a set of bits, which takes no longer than to look at
+// their entries.
+void RangeIndex::putInOrder() {
+  constexpr size_t kBits = 64;
+  found_.clear();
+  taken_ = 0;
+  for (Alternative& alternative : alternatives_) {
+    for (const Place& place : alternative.unread) found_.push_back(place.number);
+  }
+  if (found_.size() < entries_.size() / kBits) {
+    std::ranges::sort(found_);
+    found_.erase(std::ranges::unique(found_).begin(), found_.end());
+    return;
+  }
+  marks_.assign(entries_.size() / kBits + 1, 0);
+  for (const uint32_t number : found_) marks_[number / kBits] |= uint64_t{1} << number % kBits;
+  found_.clear();
+  for (size_t i = 0; i < marks_.size(); ++i) {
+    for (uint64_t rest = marks_[i]; rest; rest &= rest - 1)
+      found_.push_back(static_cast<uint32_t>(i * kBits + std::countr_zero(rest)));
+  }
+}
+
 JoinTable::Entry* RangeIndex::findNext() {
+  if (order_ == Order::kAdded) return taken_ < found_.size() ? entries_[found_[taken_++]] : nullptr;
   for (Alternative& alternative : alternatives_) {
     while (!alternative.unread.empty()) {
       const Place& place = alternative.unread.front();
       alternative.unread = alternative.unread.subspan(1);
       if (lastFoundBy_.empty() || std::exchange(lastFoundBy_[place.number], search_) != search_)
-        return place.entry;
+        return entries_[place.number];
     }
   }
   return nullptr;

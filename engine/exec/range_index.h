@@ -1,4 +1,5 @@
-// Finding the matches of a join that has no equality.
+// Finding the matches of a join by a range, where its equalities leave many candidates or there are
+// none.
 //
 // A condition often says for each row of one side in which range the rows of the other side lie:
 //
@@ -8,7 +9,8 @@
 //
 // So the rows of the one side are sorted by the key, or by the key of each alternative, and each
 // row of the other side looks up those in its range. Whether the ends belong to a range is left to
-// the condition itself, which is tested anyway.
+// the condition itself, which is tested anyway. With b.g = a.g beside it, the rows are sorted by
+// b.g first, and a range is one of equal b.g.
 #pragma once
 
 #include "engine/exec/join_table.h"
@@ -20,10 +22,14 @@ class RangeIndex {
  public:
   // The side whose rows are sorted.
   enum class Side { kRecords, kOuterRows };
+  // In which a search finds its entries: as they have been added, or as is quickest.
+  enum class Order { kAdded, kAny };
 
-  // Takes the best of `conjuncts`, which are conditions on a joined row of `table`.
-  RangeIndex(Evaluator& evaluator, const SqlResultTable& table, const Operands& conjuncts,
-             Side side);
+  // Takes the best of `conjuncts`, which are conditions on a joined row of `table` beside its
+  // equalities.
+  RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
+             const std::vector<JoinKeys::Equality>& equalities, const Operands& conjuncts,
+             Side side, Order order);
 
   // Whether any of them will do, and if so, whether each row has a range with two ends.
   bool isUsable() const { return !alternatives_.empty(); }
@@ -47,25 +53,35 @@ class RangeIndex {
   };
   struct Place {
     std::string_view key;
-    JoinTable::Entry* entry;
-    uint32_t number;  // of the entry, in the order of arrival
+    uint32_t number;  // of the entry
   };
-  // An end that is missing is open.
+  // A key is that of the equalities with the range's behind it, if that has such an end.
   struct Alternative {
-    std::optional<JoinKeys> lows, highs;
-    LargeVector<Place> places;
-    std::span<const Place> unread;
+    JoinKeys lows, highs;
+    bool hasLow, hasHigh;
+    LargeVector<Place> places = {};
+    std::span<const Place> unread = {};
+
+    JoinKeys& keys() { return hasLow ? lows : highs; }
   };
 
   static Range rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side);
   static Range intersectionOf(const Range& a, const Range& b, const SqlResultTable& table);
   static std::vector<Range> rangesOf(SqlLogicExp* conjunct, const SqlResultTable& table, Side side);
+  void putInOrder();
 
+  const Order order_;
   std::vector<Alternative> alternatives_;
   bool isNarrow_ = false;
   Arena keys_;
-  uint32_t entryCount_ = 0;
-  // The search that has last found each entry, if several alternatives may.
+  LargeVector<JoinTable::Entry*> entries_;  // in the order of arrival
+  std::string lastKey_;
+
+  // Of a search in the order of arrival: the numbers found, and how many of them have been taken.
+  std::vector<uint32_t> found_;
+  size_t taken_ = 0;
+  std::vector<uint64_t> marks_;
+  // Of any other: the search that has last found each entry, if several alternatives may.
   std::vector<uint32_t> lastFoundBy_;
   uint32_t search_ = 0;
 };

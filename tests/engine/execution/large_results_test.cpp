@@ -100,6 +100,11 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
       "ORDER BY 1",
       "SELECT id FROM t a WHERE id < 30 AND v < (SELECT MAX(v) FROM t b WHERE b.k = a.k) ORDER BY "
       "1",
+      "SELECT a.id, b.id FROM t a, t b WHERE MOD(a.id, 2) = MOD(b.id, 2) AND b.id BETWEEN a.k AND "
+      "a.k + 1 ORDER BY 1, 2",
+      "SELECT a.id, b.id FROM t a, t b WHERE MOD(a.id, 2) = MOD(b.id, 2) AND a.k BETWEEN b.id AND "
+      "b.id + 1 ORDER BY 1, 2",
+      "SELECT id FROM t a WHERE id NOT IN (SELECT k FROM t WHERE t.v = a.v AND k IS NOT NULL)",
       "SELECT k, s FROM t UNION SELECT id, s FROM t ORDER BY 2 DESC, 1",
       "SELECT k FROM t UNION SELECT id FROM t UNION ALL SELECT TOP 90 k FROM t",
       "SELECT COUNT(*), SUM(k) FROM t UNION ALL SELECT k, id FROM t",
@@ -119,6 +124,31 @@ TEST_F(LargeResultsTest, TheAnswerDoesNotDependOnTheCache) {
     EXPECT_TRUE(byBytes.connection.rows(sql) == expected) << sql;
     EXPECT_TRUE(roomy.connection.rows(sql) == expected) << sql;
   }
+}
+
+// The second way to write each condition leaves nothing to look up.
+TEST_F(LargeResultsTest, ARangeBesideAnEqualityFindsWhatComparingAllPairsDoes) {
+  for (const auto& [lookedUp, compared] :
+       {std::pair{"b.id BETWEEN a.k AND a.k + 3", "b.id - a.k BETWEEN 0 AND 3"},
+        {"a.k BETWEEN b.id AND b.id + 3", "a.k - b.id BETWEEN 0 AND 3"},
+        {"b.k > a.v + 280", "b.k - a.v > 280"},
+        {"(b.id = a.k OR b.k = a.id)", "(b.id - a.k = 0 OR b.k - a.id = 0)"}}) {
+    for (const std::string join :
+         {"SELECT a.id, b.id FROM t a LEFT JOIN t b ON MOD(a.id, 2) = MOD(b.id, 2) AND ",
+          "SELECT a.id, b.id FROM t a, t b WHERE MOD(a.id, 30) = MOD(b.id, 30) AND "}) {
+      const std::vector<std::string> expected = database_.rows(join + compared + " ORDER BY 1, 2");
+      EXPECT_GT(expected.size(), 10u) << compared;
+      EXPECT_TRUE(database_.rows(join + lookedUp + " ORDER BY 1, 2") == expected) << lookedUp;
+    }
+    const std::string none =
+        "SELECT id FROM t a WHERE NOT EXISTS (SELECT * FROM t b WHERE MOD(a.id, 2) = MOD(b.id, 2) "
+        "AND ";
+    EXPECT_TRUE(database_.rows(none + lookedUp + ")") == database_.rows(none + compared + ")"));
+  }
+  // A range isn't computed for rows that the equality leaves out.
+  EXPECT_EQ(database_.rows("SELECT COUNT(*) FROM t a, t b WHERE a.id = b.v - 100 AND a.k > 1 / "
+                           "(b.id - b.id)"),
+            std::vector<std::string>{"0"});
 }
 
 TEST_F(LargeResultsTest, StatementsShareOneFileThatGoesWithTheLast) {
