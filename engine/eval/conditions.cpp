@@ -104,7 +104,7 @@ class BoundCondition {
     } else if (op_ & kOpBetween) {
       truth = between(row);
     } else if (op_ & kOpExists) {
-      truth = truthOf(!evaluator_.run(*left_.expression->query(), row, 1).empty());
+      truth = truthOf(evaluator_.exists(*left_.expression->query(), row));
     } else {
       truth = unique(row);
     }
@@ -124,13 +124,6 @@ class BoundCondition {
     bool constant;
     int table = kNotSet, column = kNotSet;  // of a column that can be read straight from the row
     Value known;                            // a constant, once it has been needed
-  };
-
-  // The values on the right of IN, ALL, SOME or ANY.
-  struct Candidates {
-    std::span<Value> values;  // without the NULLs
-    bool hasNull = false;
-    bool sorted = false;
   };
 
   static Truth truthOf(bool b) { return b ? Truth::True : Truth::False; }
@@ -205,6 +198,12 @@ class BoundCondition {
     Arena& scratch = evaluator_.scratch();
     SqlStmtNode& query = *right_.expression->query();
     const bool isList = query.type == DAM_TABLE;
+    RememberedAnswers::Answer* const answer =
+        lasts_ && type_ != XO_TYPE_ANY ? evaluator_.answerFor(query, row) : nullptr;
+    if (answer && answer->isKnown) {
+      if (!answer->candidates.sorted) sort(answer->candidates);
+      return answer->candidates;
+    }
     const std::span<const Value> given = evaluator_.valuesOf(query, row);
     const XoType type = type_ == XO_TYPE_ANY && !left.isNull() ? left.type : type_;
     // Values that are the same for every row are converted and sorted once.
@@ -212,8 +211,9 @@ class BoundCondition {
                       !query.rows.find([](auto* r) { return !isConstant(*r->front()->value); });
 
     Candidates candidates;
+    Arena& memory = answer ? evaluator_.answers_.at(&query).memory() : scratch;
     Value* values = keep ? evaluator_.notes_.makeArray<Value>(given.size()).data()
-                         : scratch.allocateArray<Value>(given.size());
+                         : memory.allocateArray<Value>(given.size());
     size_t count = 0;
     for (size_t i = 0; i < given.size(); ++i) {
       Value value =
@@ -224,17 +224,25 @@ class BoundCondition {
       if (value.isNull()) {
         candidates.hasNull = true;
       } else {
-        values[count++] = keep ? copyValue(value, evaluator_.notes_) : value;
+        values[count++] = keep     ? copyValue(value, evaluator_.notes_)
+                          : answer ? copyValue(value, memory)
+                                   : value;
       }
     }
     candidates.values = {values, count};
+    if (answer) *answer = {.isKnown = true, .candidates = candidates};
     if (keep) {
-      // Unlike std::sort, this stays in bounds whatever a provider's comparison answers.
-      std::stable_sort(values, values + count, [&](auto& a, auto& b) { return orderOf(a, b) < 0; });
-      candidates.sorted = true;
+      sort(candidates);
       known_ = candidates;
     }
     return candidates;
+  }
+
+  void sort(Candidates& candidates) const {
+    // Unlike std::sort, this stays in bounds whatever a provider's comparison answers.
+    std::ranges::stable_sort(candidates.values,
+                             [&](auto& a, auto& b) { return orderOf(a, b) < 0; });
+    candidates.sorted = true;
   }
 
   Truth like(const SqlRow* row) {

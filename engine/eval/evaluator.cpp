@@ -290,18 +290,40 @@ Value Evaluator::readSubquery(SqlStmtNode& query, const SqlRow* row) {
     if (query.rows.size() != 1) fail(Message::SubqueryReturnedSeveralValues);
     return evaluate(*query.rows.front()->front()->value, row);
   }
+  RememberedAnswers::Answer* const answer = answerFor(query, row);
+  if (answer && answer->isKnown) return copyValue(answer->value, scratch_);
   // A second row is enough to show that there are too many.
   const std::span<SqlRow* const> rows = run(query, row, 2);
   if (rows.size() > 1) fail(Message::SubqueryReturnedSeveralValues);
+  Value value;
   if (rows.empty()) {
     TRACE(TM_DETAIL,
           "dam_get_literal_val_in_row() Empty nested query result. Returning NULL value.");
-    return Value::null(query.selectList.empty() ? XO_TYPE_ANY
-                                                : query.selectList.front()->resultType.code);
+    value = Value::null(query.selectList.empty() ? XO_TYPE_ANY
+                                                 : query.selectList.front()->resultType.code);
+  } else {
+    value = rows[0]->firstOutput();
   }
+  if (answer) *answer = {.isKnown = true, .value = copyValue(value, answers_.at(&query).memory())};
   // The rows of a correlated query last only until it is run again.
-  return query.isCorrelated() ? copyValue(rows[0]->firstOutput(), scratch_)
-                              : rows[0]->firstOutput();
+  return query.isCorrelated() ? copyValue(value, scratch_) : value;
+}
+
+bool Evaluator::exists(SqlStmtNode& query, const SqlRow* row) {
+  RememberedAnswers::Answer* const answer = answerFor(query, row);
+  if (answer && answer->isKnown) return answer->exists;
+  const bool exists = !run(query, row, 1).empty();
+  if (answer) *answer = {.isKnown = true, .exists = exists};
+  return exists;
+}
+
+RememberedAnswers::Answer* Evaluator::answerFor(SqlStmtNode& query, const SqlRow* row) {
+  if (!query.isCorrelated() || !subqueries_ || !subqueries_->canRepeatAnswers(query))
+    return nullptr;
+  const size_t mostBytes = std::max<int64_t>(statement_.connection.cacheOptions.memoryBytes, 0);
+  const Entered entered(enclosing_, row);
+  return answers_.try_emplace(&query, query, mostBytes)
+      .first->second.find([&](const SqlColNode& column) { return readColumn(column, nullptr); });
 }
 
 std::span<SqlRow* const> Evaluator::run(SqlStmtNode& query, const SqlRow* row, size_t enough) {
@@ -315,12 +337,7 @@ std::span<SqlRow* const> Evaluator::run(SqlStmtNode& query, const SqlRow* row, s
     const std::span<SqlRow* const> rows = subqueries_->rowsOf(query, enough);
     return fixedResults_[&query] = rows;
   }
-  // While the subquery runs, `row` heads the list in which readColumn looks for outer columns.
-  struct Entered : EnclosingRow {
-    const EnclosingRow*& innermost;
-    ~Entered() { innermost = outer; }
-  } entered{{row, enclosing_}, enclosing_};
-  enclosing_ = &entered;
+  const Entered entered(enclosing_, row);
   return subqueries_->rowsOf(query, enough);
 }
 

@@ -15,6 +15,7 @@
 #include <unordered_map>
 
 #include "engine/base/statement.h"
+#include "engine/eval/remembered_answers.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/row.h"
 
@@ -29,6 +30,8 @@ class Subqueries {
   // query is run anew, and its rows must last until it is run again; its correlated columns are
   // read through the evaluator, which knows the enclosing rows. Any other is asked for once.
   virtual std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) = 0;
+  // Whether a correlated query may be left out for an outer row with the same values as another.
+  virtual bool canRepeatAnswers(SqlStmtNode&) { return false; }
 
  protected:
   ~Subqueries() = default;
@@ -94,6 +97,15 @@ class Evaluator {
     const SqlRow* row;
     const EnclosingRow* outer;
   };
+  // While it lives, `row` heads the list in which readColumn looks for outer columns.
+  struct Entered : EnclosingRow {
+    Entered(const EnclosingRow*& innermost, const SqlRow* row)
+        : EnclosingRow{row, innermost}, innermost(innermost) {
+      innermost = this;
+    }
+    ~Entered() { innermost = outer; }
+    const EnclosingRow*& innermost;
+  };
 
   // What is noted about a constant expression: its value, and that in the type first asked for.
   struct Constant {
@@ -111,6 +123,9 @@ class Evaluator {
   Value readLeaf(const SqlValNode& leaf, const SqlRow* row);
   Value readSubquery(SqlStmtNode& query, const SqlRow* row);
   std::span<SqlRow* const> run(SqlStmtNode& query, const SqlRow* row, size_t enough);
+  bool exists(SqlStmtNode& query, const SqlRow* row);
+  // Null if the query must be run.
+  RememberedAnswers::Answer* answerFor(SqlStmtNode& query, const SqlRow* row);
 
   bool comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row);
   std::span<SqlLogicExp* const> operandsOf(const SqlLogicExp& chain);
@@ -137,6 +152,7 @@ class Evaluator {
   Arena scratch_;
   XmTree notes_;
   std::unordered_map<const SqlStmtNode*, std::span<SqlRow* const>> fixedResults_;
+  std::unordered_map<const SqlStmtNode*, RememberedAnswers> answers_;
   const EnclosingRow* enclosing_ = nullptr;
   XmTree providerMemory_;  // for registered functions; emptied when the outermost returns
   int providerCalls_ = 0;

@@ -433,6 +433,12 @@ std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough)
   return query.collected().rows();
 }
 
+// A provider is asked for each outer row, as it expects. The first run tells who reads the tables.
+bool NestedQueries::canRepeatAnswers(SqlStmtNode& query) {
+  const auto known = byNode_.find(&query);
+  return known != byNode_.end() && known->second->isDirect();
+}
+
 void NestedQueries::close() {
   closeAll(queries_, [](auto& query) { query->close(true); });
 }

@@ -20,6 +20,7 @@ class Select {
   // Starts the query of every table. False if no row can meet the condition.
   bool open();
   bool produce(BatchSink& sink) { return links_.back().reader->produce(sink); }
+  bool isDirect() const { return std::ranges::all_of(links_, &Link::direct); }
   // Ends the queries; those of the direct road only `forGood`, since they are scanned again.
   void close(bool forGood);
 
@@ -68,6 +69,9 @@ class Query : private BatchSink {
 
   void close(bool forGood);
 
+  // Whether all its tables are read on the direct road, and so give the same rows each time.
+  bool isDirect() const { return std::ranges::all_of(members_, &Select::isDirect); }
+
  private:
   void run(size_t wantedRows);
   void add(const SqlRow& row) override;
@@ -98,6 +102,7 @@ class NestedQueries final : public Subqueries {
   // Of a query that isn't correlated, which is run when it is first asked for.
   RowBuffer& resultOf(SqlStmtNode& query, size_t enough = kAllRows);
   std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) override;
+  bool canRepeatAnswers(SqlStmtNode& query) override;
   void close();
 
   Evaluator& evaluator() { return evaluator_; }
