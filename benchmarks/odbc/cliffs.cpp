@@ -185,6 +185,18 @@ void narrow(Tables& tables, int size) {
     tables.add(name, {{"id"}, {"k"}, {"v"}, {"s", 20}}, size, narrowRow);
 }
 
+// Two tables with five groups, each of which has its days in no order.
+void grouped(Tables& tables, int size) {
+  for (const char* name : {"t", "u"}) {
+    tables.add(name, {{"id"}, {"g"}, {"d"}}, size,
+               [=](int row, std::vector<double>& numbers, std::string&) {
+                 numbers[0] = row;
+                 numbers[1] = row % 5;
+                 numbers[2] = row * 7919L % size;
+               });
+  }
+}
+
 // Two waves of a survey.
 void wide(Tables& tables, int size) {
   std::vector<Tables::Column> columns;
@@ -400,6 +412,26 @@ int main(int count, char** arguments) {
        {500, 5000},
        kFiles,
        query("SELECT COUNT(*) FROM t, u WHERE t.id = u.id OR t.id = u.k")},
+      {"files: a join by a few groups and a BETWEEN",
+       1,
+       grouped,
+       {500, 5000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t, u WHERE t.g = u.g AND t.d BETWEEN u.d AND u.d + 3")},
+      {"files: the last day of a few groups",
+       1,
+       grouped,
+       {500, 5000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t WHERE d = (SELECT MAX(d) FROM u WHERE u.g = t.g)")},
+      {"files: three tables, beside a better order in FROM",
+       2,
+       grouped,
+       {500, 5000},
+       kFiles,
+       query("SELECT COUNT(*) FROM t a, t c, u b WHERE a.id = b.id + 1 AND b.id = c.id + 1"),
+       kFiles,
+       query("SELECT COUNT(*) FROM t a, u b, t c WHERE a.id = b.id + 1 AND b.id = c.id + 1")},
       {"store: NOT IN with 1,000 texts",
        2,
        narrow,
