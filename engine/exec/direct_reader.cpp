@@ -613,8 +613,9 @@ class JoinReader final : public DirectReader {
 
   // `entry` is the next of its key. `row` is the one that searches.
   void goOnWith(JoinTable::Entry* entry, RangeIndex& ranges, const SqlRow& row) {
-    isInRange_ = entry && isSorted(*entry, ranges);
-    entry_ = isInRange_ ? ranges.findFirst(row) : entry;
+    isInRange_ =
+        entry && entry->place == firstSorted_ && isSorted(*entry, ranges) && ranges.search(row);
+    entry_ = isInRange_ ? ranges.findNext() : entry;
   }
 
   // The next candidate, on which the search goes on.

@@ -82,7 +82,7 @@ JoinTable::Entry& JoinTable::add(JoinKeys::Key key, const SqlRow& row) {
     new (cells + i) Value(copyValue(row.read(firstSlot_ + i), memory_));
   const uint32_t number = key ? index_.insert(*key) : KeyIndex::kAbsent;
   List& list = !key ? keyless_ : number == lists_.size() ? lists_.append({}) : lists_[number];
-  if (list.last) entry->place = std::min<uint8_t>(list.last->place + 1, kMany);
+  if (list.last) entry->place = std::min<uint8_t>(list.last->place + 1, kMany + 1);
   (list.last ? list.last->next : list.first) = entry;
   list.last = entry;
   ++size_;

@@ -73,7 +73,7 @@ class JoinTable {
     Entry* next;    // of the same key
     int cellCount;  // empty cells at the end are left out
     bool matched;
-    uint8_t place;  // how many of the same key come before it, up to kMany
+    uint8_t place;  // how many of the same key come before it; kMany + 1 is any more
     const Value* cells() const { return reinterpret_cast<const Value*>(this + 1); }
   };
 

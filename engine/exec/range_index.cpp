@@ -16,12 +16,17 @@ bool keepsOrder(XoType from, XoType to) {
   return (isText(from) && isText(to)) || (from == SQL_DATE && to == SQL_TIMESTAMP);
 }
 
-// Whether computing it might be an error, from which another condition may keep a row.
-bool mayFail(SqlLogicExp* alternative) {
-  return std::ranges::any_of(nodesOf<SqlValExp>(alternative, Reach::kOwnStatement),
-                             [](const SqlValExp* exp) {
-                               return exp->call || exp->caseExp || exp->type == SqlExpType::kDiv;
-                             });
+// False if it fails. Its errors are taken back.
+template <class Work>
+bool succeedsQuietly(Work work) {
+  const size_t errors = currentErrors().size();
+  try {
+    work();
+    return true;
+  } catch (const Failure&) {
+    currentErrors().resize(errors);
+    return false;
+  }
 }
 
 }  // namespace
@@ -60,7 +65,6 @@ std::vector<RangeIndex::Range> RangeIndex::rangesOf(SqlLogicExp* conjunct,
   std::vector<Range> ranges;
   const Operands alternatives = alternativesOf(conjunct);
   for (SqlLogicExp* alternative : alternatives) {
-    if (alternatives.size() > 1 && mayFail(alternative)) return {};
     Range best;
     for (const SqlLogicExp* condition : conjunctsOf(alternative)) {
       const Range range = rangeOf(condition->cond, table, side);
@@ -90,9 +94,8 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
     : order_(order) {
   std::vector<Range> chosen, halves;
   for (SqlLogicExp* conjunct : conjuncts) {
-    if (!equalities.empty() && mayFail(conjunct)) continue;
     std::vector<Range> ranges = rangesOf(conjunct, table, side);
-    if (ranges.size() == 1 && !ranges.front().isNarrow() && !mayFail(conjunct)) {
+    if (ranges.size() == 1 && !ranges.front().isNarrow()) {
       const Range half = ranges.front();
       for (const Range& other : halves) {
         const Range both = intersectionOf(half, other, table);
@@ -119,21 +122,28 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
     alternatives_.push_back({keysUpTo(low), keysUpTo(high), low != nullptr, high != nullptr});
     // A provider's own order of texts can't be had from bytes.
     if (!alternatives_.back().keys().encoder().comparesAsBytes()) {
-      alternatives_.clear();
-      isNarrow_ = false;
+      giveUp();
       return;
     }
   }
 }
 
 void RangeIndex::add(JoinTable::Entry& entry, const SqlRow& row) {
-  for (Alternative& alternative : alternatives_) {
-    const JoinKeys::Key key = alternative.keys().innerKey(row);
-    if (!key) continue;
-    const char* copy = copyBytes(key->data(), key->size(), keys_);
-    alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
-  }
+  const bool added = succeedsQuietly([&] {
+    for (Alternative& alternative : alternatives_) {
+      const JoinKeys::Key key = alternative.keys().innerKey(row);
+      if (!key) continue;
+      const char* copy = copyBytes(key->data(), key->size(), keys_);
+      alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
+    }
+  });
+  if (!added) return giveUp();
   entries_.push_back(&entry);
+}
+
+void RangeIndex::giveUp() {
+  alternatives_.clear();
+  isNarrow_ = false;
 }
 
 void RangeIndex::finish() {
@@ -163,23 +173,27 @@ size_t RangeIndex::bytes() const {
   return alternatives_.size() > 1 ? bytes + entries_.size() * sizeof search_ : bytes;
 }
 
-JoinTable::Entry* RangeIndex::findFirst(const SqlRow& row) {
+bool RangeIndex::search(const SqlRow& row) {
   ++search_;
-  for (Alternative& alternative : alternatives_) {
-    alternative.unread = {};
-    const JoinKeys::Key low = alternative.lows.outerKey(row);
-    const JoinKeys::Key high = alternative.highs.outerKey(row);
-    if (!low || !high) continue;
-    // Behind all keys that begin with the equalities' comes that with a byte that begins no part.
-    lastKey_ = *high;
-    if (!alternative.hasHigh) lastKey_ += '\xFF';
-    const std::span<const Place> places = alternative.places;
-    const auto first = std::ranges::lower_bound(places, *low, {}, &Place::key);
-    const auto last = std::ranges::upper_bound(places, lastKey_, {}, &Place::key);
-    if (first < last) alternative.unread = {first, last};
-  }
-  if (order_ == Order::kAdded) putInOrder();
-  return findNext();
+  const bool searched = succeedsQuietly([&] {
+    for (Alternative& alternative : alternatives_) searchIn(alternative, row);
+  });
+  if (searched && order_ == Order::kAdded) putInOrder();
+  return searched;
+}
+
+void RangeIndex::searchIn(Alternative& alternative, const SqlRow& row) {
+  alternative.unread = {};
+  const JoinKeys::Key low = alternative.lows.outerKey(row);
+  const JoinKeys::Key high = alternative.highs.outerKey(row);
+  if (!low || !high) return;
+  // Behind all keys that begin with the equalities' comes that with a byte that begins no part.
+  lastKey_ = *high;
+  if (!alternative.hasHigh) lastKey_ += '\xFF';
+  const std::span<const Place> places = alternative.places;
+  const auto first = std::ranges::lower_bound(places, *low, {}, &Place::key);
+  const auto last = std::ranges::upper_bound(places, lastKey_, {}, &Place::key);
+  if (first < last) alternative.unread = {first, last};
 }
 
 // A few numbers are sorted. Many are marked in a set of bits, which takes no longer than to look at

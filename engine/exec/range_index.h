@@ -35,14 +35,16 @@ class RangeIndex {
   bool isUsable() const { return !alternatives_.empty(); }
   bool isNarrow() const { return isNarrow_; }
 
-  // An entry for `row`, of the sorted side. After the last, `finish` sorts them.
+  // An entry for `row`, of the sorted side. After the last, `finish` sorts them. If a key can't be
+  // computed the index is of no use any more: another condition may keep the row from that error.
   void add(JoinTable::Entry& entry, const SqlRow& row);
   void finish();
   void clear();
   size_t bytes() const;
 
-  // The entries for a row of the other side, each once.
-  JoinTable::Entry* findFirst(const SqlRow& row);
+  // Looks for the entries that a row of the other side may match, which findNext then gives, each
+  // once. False if the ends of its range can't be computed.
+  bool search(const SqlRow& row);
   JoinTable::Entry* findNext();
 
  private:
@@ -68,6 +70,8 @@ class RangeIndex {
   static Range rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side);
   static Range intersectionOf(const Range& a, const Range& b, const SqlResultTable& table);
   static std::vector<Range> rangesOf(SqlLogicExp* conjunct, const SqlResultTable& table, Side side);
+  void giveUp();
+  void searchIn(Alternative& alternative, const SqlRow& row);
   void putInOrder();
 
   const Order order_;

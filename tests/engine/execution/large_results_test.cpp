@@ -145,10 +145,16 @@ TEST_F(LargeResultsTest, ARangeBesideAnEqualityFindsWhatComparingAllPairsDoes) {
         "AND ";
     EXPECT_TRUE(database_.rows(none + lookedUp + ")") == database_.rows(none + compared + ")"));
   }
-  // A range isn't computed for rows that the equality leaves out.
-  EXPECT_EQ(database_.rows("SELECT COUNT(*) FROM t a, t b WHERE a.id = b.v - 100 AND a.k > 1 / "
-                           "(b.id - b.id)"),
-            std::vector<std::string>{"0"});
+  // A range that fails for rows which another condition leaves out, on either side.
+  for (const char* condition : {"a.id = b.v - 100 AND a.k > 1 / (b.id - b.id)",
+                                "a.id = b.v - 100 AND b.k > 1 / MOD(a.id, 2)",
+                                "a.id - b.id > 9999 AND a.k > 1 / MOD(b.id, 2)"}) {
+    EXPECT_EQ(database_.rows(std::string("SELECT COUNT(*) FROM t a, t b WHERE ") + condition),
+              std::vector<std::string>{"0"})
+        << condition;
+  }
+  EXPECT_THROW(database_.rows("SELECT id FROM t a, t b WHERE a.v = b.v AND a.k > 1 / MOD(b.id, 2)"),
+               support::EngineError);
 }
 
 TEST_F(LargeResultsTest, StatementsShareOneFileThatGoesWithTheLast) {
