@@ -215,6 +215,8 @@ TEST(Cursors, ACancelledStatementExecutesAnew) {
     EXPECT_EQ(prepared.execute(), "ok");
     for (Statement* each : {&direct, &prepared}) EXPECT_EQ((*each)(SQLCancel(*each)), "ok");
   }
+  EXPECT_EQ(direct.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC), "ok");
+  EXPECT_EQ(direct.run("SELECT 1"), "ok");
 }
 
 TEST(Cursors, AStaticOneIsSavedAsXmlAndGoesOnWhereItStood) {

@@ -146,9 +146,7 @@ bool BaseStatement::setStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINT
   }
   if (shapesCursor(attribute) && attributes.get(attribute) != number) {
     // An open cursor keeps the way in which it fetches.
-    if (attribute == SQL_ATTR_CURSOR_TYPE && executionState == ExecutionState::kCursorOpen) {
-      return postFailure(SqlState::k24000);
-    }
+    if (attribute == SQL_ATTR_CURSOR_TYPE && !requireClosedCursor()) return false;
     cursorAttributesChanged_ = true;
   }
   attributes.set(attribute, number);
@@ -211,7 +209,7 @@ bool BaseStatement::setScrollOptions(SQLUSMALLINT concurrency, SQLLEN keysetSize
       {SQL_CURSOR_DYNAMIC, SQL_SO_DYNAMIC},
       {SQL_CURSOR_STATIC, SQL_SO_STATIC}};
   constexpr std::pair<SQLULEN, uint32_t> kMixed{SQL_CURSOR_KEYSET_DRIVEN, SQL_SO_MIXED};
-  if (executionState == ExecutionState::kCursorOpen) return postFailure(SqlState::k24000);
+  if (!requireClosedCursor()) return false;
   const auto concurrencies = connection.infoNumber(SQL_SCROLL_CONCURRENCY);
   const auto cursors = connection.infoNumber(SQL_SCROLL_OPTIONS);
   if (!concurrencies || !cursors) return false;
