@@ -324,6 +324,7 @@ TEST(MakeManager, StartsBothServicesAndLaterOnlyWhatIsStopped) {
     REFUSAL_OF(site.lfcla("sst all"));
     platform::removeFile(site.file);
   }
+  EXPECT_EQ(Program({"make_manager", "--help"}).wait(), 1);  // makes no folder of that name
   EXPECT_EQ(Tool("localhost:" + port).manage(Ping, "Local"), kSuccess);
   const std::string made = platform::readFile(site.file);
   site.lfcla("sst Local");
