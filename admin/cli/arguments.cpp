@@ -128,9 +128,12 @@ std::optional<ServiceNames> readServiceOrAll(ClaContext& context) {
   return ServiceNames{word.text};
 }
 
+bool isService(const ClaContext& context, const std::string& name) {
+  return MAM_Entity_Exists(context.mam, kBREM_ENTITY_SERVICE, ServiceNames{name}.keys());
+}
+
 bool isQuotedService(const ClaContext& context, const Word& word) {
-  return word.isQuoted &&
-         MAM_Entity_Exists(context.mam, kBREM_ENTITY_SERVICE, ServiceNames{word.text}.keys());
+  return word.isQuoted && isService(context, word.text);
 }
 
 int32_t readSession(ClaContext& context) {

@@ -40,6 +40,7 @@ void requireEndOfLine(ClaContext& context);
 ServiceNames readService(ClaContext& context);
 // Nothing when all are meant.
 std::optional<ServiceNames> readServiceOrAll(ClaContext& context);
+bool isService(const ClaContext& context, const std::string& name);
 // Whether a word that may mean something else is the name of a service: it must be in quotes, and
 // there must be one.
 bool isQuotedService(const ClaContext& context, const Word& word);

@@ -3,8 +3,8 @@
 //   el Local count=20 session details
 //   ee file=Local.trc offset=begin count=+all query='${ErrorCode} > 0' rxml errors.xml
 //
-// No service may be called like one of them: a new word also goes into
-// svclayer/config/service_names.h.
+// A service may be called like a category. No new one may be called like a switch or a format, so a
+// new word of those also goes into svclayer/config/service_names.h.
 #include <algorithm>
 
 #include "admin/cli/commands.h"
@@ -72,13 +72,16 @@ bool readKey(const ClaContext& context, const std::string& key, const std::strin
   return true;
 }
 
-// The filter for events that have one of the numbers, if any are given, and pass the query.
-std::string buildQuery(const std::vector<int32_t>& events, const std::string& query) {
+using NamedCategory = std::pair<std::string, const EventCategory*>;
+
+// The filter for events that are of one of the categories, if any are given, and pass the query.
+std::string buildQuery(const std::vector<NamedCategory>& categories, const std::string& query) {
   requireValidFilter(query);
-  if (events.empty()) return query;
+  if (categories.empty()) return query;
   std::string text;
-  for (const int32_t event : events)
-    text += (text.empty() ? "( " : " OR ") + ("${EventId} = " + std::to_string(event));
+  for (const auto& [word, category] : categories)
+    for (const int32_t event : category->events)
+      text += (text.empty() ? "( " : " OR ") + ("${EventId} = " + std::to_string(event));
   return text + " )" + (query.empty() ? "" : " AND ( " + query + " )");
 }
 
@@ -89,7 +92,7 @@ EventWindow readWindow(ClaContext& context,
                        std::vector<std::string>& others) {
   EventWindow window;
   std::optional<bool> goesForward;
-  std::vector<int32_t> events;
+  std::vector<NamedCategory> categories;
   const auto needsService = [&] {
     return window.source == EventWindow::Source::kService && window.service.name.empty();
   };
@@ -104,7 +107,7 @@ EventWindow readWindow(ClaContext& context,
       continue;
     if (isOwnWord(word)) continue;
     if (const EventCategory* category = findByName(kEventCategories, word))
-      events.insert(events.end(), category->events.begin(), category->events.end());
+      categories.emplace_back(word, category);
     else if (!needsService())
       others.push_back(word);
     else if (pair)
@@ -113,8 +116,16 @@ EventWindow readWindow(ClaContext& context,
       window.service.name = word;
   }
   window.goesForward = goesForward.value_or(window.goesForward);
+  // "el Network" means the service of that name, and "el Network Local" a category of the other's.
+  const auto service = std::ranges::find_if(categories, [&](const NamedCategory& each) {
+    return needsService() && isService(context, each.first);
+  });
+  if (service != categories.end()) {
+    window.service.name = service->first;
+    categories.erase(service);
+  }
   if (needsService()) window.service = readService(context);
-  window.query = buildQuery(events, window.query);
+  window.query = buildQuery(categories, window.query);
   return window;
 }
 

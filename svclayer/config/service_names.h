@@ -12,10 +12,8 @@ namespace svclayer {
 // What lfcla's commands take for something else where a service could be named, in any case.
 inline constexpr std::string_view kWordsOfCommands[] = {
     "all",  // of ServiceStop: every service
-    // Of EventList and EventExport: switches, categories of events and formats.
-    "details", "withbar", "service", "srvc", "session", "sess", "statement", "stmt", "transaction",
-    "trans", "network", "net", "error", "err", "other", "oth", "delimited_txt", "deltxt", "raw_xml",
-    "rxml", "validated_xml", "vxml"};
+    // Of EventList and EventExport: switches and formats.
+    "details", "withbar", "delimited_txt", "deltxt", "raw_xml", "rxml", "validated_xml", "vxml"};
 
 // Also what looks like an option, a comment or an assignment.
 inline bool isWordOfCommands(std::string_view name) {

@@ -146,7 +146,7 @@ class Configuration(Installation):
             ("sad Local ServiceMinThreads", 23), ("sad Local ServiceUserACL[1]", 40), ("si local", 15),
             ("sc a.b DataFiles 2000", 51), ("sc ../a DataFiles 2000", 51), ("sc 'a\"' DataFiles 2000", 51),
             ("sc 'a\tb' DataFiles 2000", 51), ("sc LOCAL DataFiles 2000", 50), ("sc ' LOCAL' DataFiles 2000", 50),
-            ("sc ALL DataFiles 2000", 67), ("sc Error DataFiles 2000", 67), ("sc -a DataFiles 2000", 67),
+            ("sc ALL DataFiles 2000", 67), ("sc Details DataFiles 2000", 67), ("sc -a DataFiles 2000", 67),
             ("sc a None 2000", 16), ("sc a Agent 2000", 17), ("sc a DataFiles x", 6), ("sc a DataFiles 1024", 8),
             ("sc a DataFiles 65536", 8), ("sst Local", 53), ("dsc Agent a", 29), ("dsc Local Default", 28),
             ("dsi Local None", 28), ("dsc Local a None", 62), ("dsd Local Default", 61), ("sti None", 31),

@@ -125,7 +125,8 @@ class Manager(Installation):
         self.remote("saa all ServiceUserACL anna\nss all\nsst 'all'")
         self.assertRegex(self.remote("sl"), "Agent .* active(.|\n)*all .* inactive")
         self.file.write_text(self.file.read_text().replace("=all", "=Error"))
-        self.check_errors([("el 'Error'", library(37)), ("el Error", tool(8)), ("sst 'all'",)], "-r", self.address)
+        self.check_errors([("el 'Error'", library(37)), ("el Error", library(37)), ("el Error Absent", library(15)),
+                           ("sst 'all'",)], "-r", self.address)
         self.assertEqual(self.offline("sl").count("inactive"), 2)
 
     def test_an_ipv6_address_reaches_the_services_too(self):
