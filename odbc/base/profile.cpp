@@ -118,9 +118,17 @@ KvString userFile() {
   return ofAccount;
 }
 
+// Whether the application has asked for the data sources of the user, the system or both.
+UWORD configMode() {
+  UWORD mode = ODBC_BOTH_DSN;
+  SQLGetConfigMode(&mode);
+  return mode;
+}
+
 // unixODBC opens the user's file for writing even to read it, and passes over one that it may only
 // read. Such a file is sensible where it holds a password or is shared.
 std::optional<KvString> readFromProtectedFile(KvSubString section, KvSubString key) {
+  if (configMode() == ODBC_SYSTEM_DSN) return std::nullopt;
   const KvString path = userFile();
   if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == 0) return std::nullopt;
   return readFromFile(section, key, path);
@@ -212,12 +220,12 @@ std::vector<KvStringW> kvDataSourceKeys(const KvStringW& dataSource) {
     std::vector<KvStringW> keys;
   };
   static std::mutex lock;
-  static std::map<KvStringW, List> lists;
+  static std::map<std::pair<UWORD, KvStringW>, List> lists;
 
   const std::array files{platform::FileStatus::of(userFile()).version(),
                          platform::FileStatus::of(pathFrom(_odbcinst_SystemINI)).version()};
   const std::lock_guard held(lock);
-  List& list = lists[dataSource];
+  List& list = lists[{configMode(), dataSource}];
   if (list.files != files || Clock::now() > list.validUntil) {
     list = {files, Clock::now() + kTimeForLists, {}};
     const KvStringW names = bosGetProfileStringW(dataSource, {}, {}, u"ODBC.INI");

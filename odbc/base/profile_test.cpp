@@ -2,6 +2,7 @@
 #include "odbc/base/profile.h"
 
 #include <gtest/gtest.h>
+#include <odbcinst.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -74,6 +75,11 @@ TEST(Profile, AFileThatTheUserMayOnlyReadIsReadAllTheSame) {
     EXPECT_EQ(bosGetProfileStringA("shared", "Port", "none", "ODBC.INI"), "none");
     EXPECT_EQ(bosGetProfileStringA("shared", "", "none", "ODBC.INI"), "Host\0"s);
     EXPECT_EQ(bosGetProfileStringA("", "", "none", "ODBC.INI"), "shared\0"s);
+    EXPECT_EQ(kvDataSourceKeys(u"shared"), std::vector<KvStringW>{u"Host"});
+    SQLSetConfigMode(ODBC_SYSTEM_DSN);
+    EXPECT_EQ(bosGetProfileStringA("shared", "Host", "none", "ODBC.INI"), "none");
+    EXPECT_EQ(kvDataSourceKeys(u"shared"), std::vector<KvStringW>());
+    SQLSetConfigMode(ODBC_BOTH_DSN);
   }
   chmod(path.c_str(), 0644);
   EXPECT_EQ(bosWriteProfileStringA("shared", "", "", "ODBC.INI"), 0);
