@@ -18,6 +18,7 @@ void CancelWatch::begin(DamStmt& statement, SQLHSTMT handle) {
   cancelled_ = &statement.cancelled;
   deadline_ = statement.deadline;
   handle_ = handle;
+  ++calls_;
   if (std::exchange(asleep_, false)) wake_.notify_one();
 }
 
@@ -38,9 +39,18 @@ void CancelWatch::watch() {
       wake_.wait(lock, [&] { return !asleep_ || stopping_; });
     } else if (*cancelled_ || (deadline_ && coarseMilliseconds() > deadline_)) {
       odbc().Cancel(handle_);
-      if (std::exchange(fired_, true) && cancelOtherwise) cancelOtherwise();
+      if (std::exchange(fired_, true) && prepareOtherCancel) cancelOtherwise(lock);
     }
   }
+}
+
+// Without the lock the call can end meanwhile, even if the database lets nobody else in.
+void CancelWatch::cancelOtherwise(std::unique_lock<std::mutex>& lock) {
+  const uint64_t call = calls_;
+  lock.unlock();
+  const std::function<void()> cancel = prepareOtherCancel();
+  lock.lock();
+  if (cancel && cancelled_ && calls_ == call) cancel();
 }
 
 }  // namespace engine

@@ -28,21 +28,24 @@ class CancelWatch {
     return handle.check(status);
   }
 
-  // Ends the running call where SQLCancel doesn't. It is set before the first call, if at all, and
-  // called on the watch's thread.
-  std::function<void()> cancelOtherwise;
+  // Another way to end the running call, for where SQLCancel doesn't. This makes ready for it, for
+  // which it may take seconds, and returns what then does it, or nothing. It is set before the
+  // first call, if at all, and called on the watch's thread.
+  std::function<std::function<void()>()> prepareOtherCancel;
 
  private:
   void begin(DamStmt& statement, SQLHSTMT handle);
   // Whether the call was cancelled.
   bool end();
   void watch();
+  void cancelOtherwise(std::unique_lock<std::mutex>& lock);
 
   std::mutex mutex_;
   std::condition_variable wake_;
   const std::atomic<bool>* cancelled_ = nullptr;  // null between calls
   int64_t deadline_ = 0;
   SQLHSTMT handle_ = SQL_NULL_HSTMT;
+  uint64_t calls_ = 0;
   bool fired_ = false, asleep_ = false, stopping_ = false;
   std::thread thread_;
 };

@@ -10,6 +10,9 @@ namespace {
 
 using platform::toUtf16;
 
+// How long a second connection may take to be made, through which a statement is cancelled.
+constexpr int kSecondsToConnect = 5;
+
 // A row of a catalog function, whose columns count from 1. NULL is empty.
 struct CatalogRow {
   const std::u16string& text(size_t column) const { return values.at(column - 1); }
@@ -79,12 +82,17 @@ class OdbcDatabase final : public DamDbIpInterface {
     }
     if (dialect_->askSession.empty()) return;
     const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);
-    watch_.cancelOtherwise = [this, session, text = information.connectString] {
+    watch_.prepareOtherCancel = [name = name_, text = information.connectString,
+                                 cancel = toUtf16(format(dialect_->cancelSession, session))] {
+      std::function<void()> ready;
       succeeds([&] {
-        const OdbcDatabase other(name_);
-        other.connect(text);
-        other.rowsOf(toUtf16(format(dialect_->cancelSession, session)));
+        const auto other = std::make_shared<OdbcDatabase>(name);
+        other->connection_->check(odbc().SetConnectAttr(*other->connection_, SQL_ATTR_LOGIN_TIMEOUT,
+                                                        numberArgument(kSecondsToConnect), 0));
+        other->connect(text);
+        ready = [other, cancel] { succeeds([&] { other->rowsOf(cancel); }); };
       });
+      return ready;
     };
   }
 

@@ -171,6 +171,21 @@ TEST_F(Distributed, ACancelAndATimeOutReachTheDatabase) {
   }
 }
 
+// A second connection is made to cancel the fetch.
+TEST_F(Distributed, AStatementOutOfTimeEndsWhereNobodyElseCanConnect) {
+  servers().execute("pg", {"CREATE VIEW slow AS SELECT CASE i WHEN 5000 THEN (SELECT 1 FROM "
+                           "pg_sleep(3)) ELSE i END AS a FROM generate_series(1, 9999) i"});
+  connect(servers().sections());
+  support::Statement query(*connection, "SELECT a FROM pg.slow");
+  query.check(engine->api().LFDS_set_stmt_info(query.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                               nullptr, 0, 1));
+  query.execute();
+  servers().suspendPostgresLogons(true);
+  EXPECT_THAT([&] { query.rows(); },
+              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  servers().suspendPostgresLogons(false);
+}
+
 TEST_F(Distributed, AServerThatDiesDuringAFetchGivesAnError) {
   support::DatabaseServers own;
   own.execute("pg", {"CREATE TABLE big AS SELECT generate_series(1, 50000) AS a"});

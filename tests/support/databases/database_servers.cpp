@@ -91,6 +91,10 @@ void DatabaseServers::stop() {
 
 void DatabaseServers::killPostgres() { end(postgres_, SIGQUIT); }
 
+void DatabaseServers::suspendPostgresLogons(bool suspended) {
+  kill(postgres_, suspended ? SIGSTOP : SIGCONT);
+}
+
 pid_t DatabaseServers::spawn(const std::vector<std::string>& command) const {
   std::vector<char*> arguments;
   for (const std::string& word : command) arguments.push_back(const_cast<char*>(word.c_str()));

@@ -31,6 +31,8 @@ class DatabaseServers {
   void clear();
   // Ends PostgreSQL's processes as a crash would.
   void killPostgres();
+  // Leaves those who connect to PostgreSQL without an answer. Its other sessions go on.
+  void suspendPostgresLogons(bool suspended);
 
  private:
   void start();
