@@ -114,8 +114,13 @@ KvString pathFrom(decltype(_odbcinst_UserINI)* find) {
 KvString userFile() {
   const KvString given = platform::environmentValue("ODBCINI");
   if (!given.empty()) return given;
-  static const KvString ofAccount = pathFrom(_odbcinst_UserINI);  // looks the account up each time
-  return ofAccount;
+  // unixODBC would look the account up each time. A server may change it after its start.
+  static std::mutex lock;
+  static std::map<uid_t, KvString> known;
+  const std::lock_guard held(lock);
+  KvString& path = known[getuid()];
+  if (path.empty()) path = pathFrom(_odbcinst_UserINI);
+  return path;
 }
 
 // Whether the application has asked for the data sources of the user, the system or both.
