@@ -56,6 +56,15 @@ TEST_F(FileStream, ModesDecideWhatIsKeptAndWhereBytesGo) {
   EXPECT_FALSE(platform::pathExists(stream.Name()));
 }
 
+TEST_F(FileStream, AFifoFailsInsteadOfWaitingForItsOtherEnd) {
+  ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+  DORV_FileStream stream;
+  EXPECT_EQ(stream.Open(path.c_str(), "wb"), 0);
+  EXPECT_EQ(errno, ENXIO);
+  ASSERT_EQ(stream.Open(path.c_str(), "rb"), 1);
+  EXPECT_EQ(errorOf([&] { readAt(stream, 0, 1); }), 100307);
+}
+
 TEST_F(FileStream, OpenFlushesAndResetDiscards) {
   DORV_FileStream stream(path.c_str(), "wb");
   writeAll(stream, "discarded");

@@ -79,7 +79,8 @@ bool DORV_File::OpenAs(const ExtNameStr& name, const ExtNameStr& path, const cha
     flags = (flags & ~(O_ACCMODE | O_APPEND)) | O_RDWR;
 
   const bool isTemporary = letters.find_first_of("TD") != letters.npos;
-  const int descriptor = path.Sopen(flags, share, isTemporary ? 0600 : 0666);
+  // A FIFO would keep us waiting for its other end, only to have no offsets then.
+  const int descriptor = path.Sopen(flags | O_NONBLOCK, share, isTemporary ? 0600 : 0666);
   if (descriptor >= 0) {
     state_->file = platform::File(descriptor, name.GetU8());
     if (letters.find('D') != letters.npos) name.remove();
