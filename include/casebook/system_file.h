@@ -64,6 +64,9 @@ class SystemFileDataSource : public IndependentDataStore {
   // Lets go of a file that is only read, unless an iterator lives, so that others can save over it.
   // The next iterator opens it again. If it has changed since, that fails with 1209.
   void LetGo() const;
+  // Whether another program has written into the file since it was opened. One that was only
+  // replaced or renamed is still read as it was.
+  [[nodiscard]] bool HasChanged() const;
   // What the file announced, or -1. An iterator that meets the end sooner corrects it; writing
   // leaves it alone.
   [[nodiscard]] std::int64_t RowCount() const override;

@@ -124,8 +124,7 @@ bool DataFile::wake() try {
 
 // Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
 void DataFile::checkContent() const {
-  const FileVersion now = FileVersion::of(path_);
-  if (now == version_ || !now.isSameFile(version_)) return;
+  if (!stored().HasChanged()) return;
   throw Refusal{"HY000", "The data file \"" + path_ +
                              "\" was changed while it was being read. Run the statement again."};
 }

@@ -21,11 +21,9 @@ inline constexpr std::time_t kSettlingSeconds = 2;
 struct FileVersion {
   // All 0 if there is no file.
   static FileVersion of(const std::string& path);
-  bool isSameFile(const FileVersion& other) const {
-    return device == other.device && inode == other.inode;
-  }
   bool operator==(const FileVersion& other) const {
-    return isSameFile(other) && size == other.size && modified == other.modified;
+    return device == other.device && inode == other.inode && size == other.size &&
+           modified == other.modified;
   }
 
   std::uint64_t device = 0, inode = 0;

@@ -251,6 +251,8 @@ void SystemFileDataSource::LetGo() const {
   if (!my_->writer && my_->openIterators == 0) my_->file.drop();
 }
 
+bool SystemFileDataSource::HasChanged() const { return my_->file.hasChanged(); }
+
 // ---- Writing
 
 void SystemFileDataSource::CommitDictionary() {

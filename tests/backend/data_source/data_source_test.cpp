@@ -323,14 +323,18 @@ TEST_F(DataSource, EachExecutionSeesTheFileAsItIsThen) {
   EXPECT_EQ(openFiles(), 0);
 
   // A file that takes the place of the one being read does no harm, unlike bytes written into it.
-  for (const bool inPlace : {false, true}) {
+  const std::pair<const char*, const char*> kChanges[] = {
+      {"mv other.sav t.sav", "no data"},
+      {"cp other.sav t.sav", "error HY000"},
+      {"mv t.sav aside; cp other.sav aside", "error HY000"}};
+  for (const auto& [change, expected] : kChanges) {
     writeNumbers("t.sav", std::vector<double>(200'000, 1));
     ASSERT_EQ(query.execute(), "ok");
     std::string outcome = query.fetch();
     writeNumbers("other.sav", std::vector<double>(200'008, 2));
-    ASSERT_EQ(shell("cd " + files + (inPlace ? "; cp" : "; mv") + " other.sav t.sav"), "");
+    ASSERT_EQ(shell("cd " + files + "; " + change), "");
     for (; outcome == "ok"; outcome = query.fetch()) ASSERT_EQ(query.text(1), "1");
-    EXPECT_EQ(outcome, inPlace ? "error HY000" : "no data");
+    EXPECT_EQ(outcome, expected) << change;
     query.close();
   }
 
