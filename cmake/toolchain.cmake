@@ -6,6 +6,12 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS ON)  # __int128
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
+# The part of -O2 that makes queries faster. The rest would take the compiler a third more time, and
+# save 1 to 3 % of a query's instructions.
+set(CMAKE_CXX_FLAGS_RELEASE "-O1 -finline-small-functions -findirect-inlining -fpartial-inlining \
+-foptimize-sibling-calls -fstrict-aliasing -fthread-jumps -ftree-vrp")
+set(CMAKE_C_FLAGS_RELEASE -O2)
+
 # Every static library ends up in a shared one, which exports its contract and nothing else.
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
@@ -21,7 +27,8 @@ set(CMAKE_INSTALL_RPATH "$ORIGIN:$ORIGIN/../lib")
 find_program(CCACHE ccache)
 if(CCACHE)
   # With relative paths, every checkout of the project finds what another has compiled.
-  set(launcher env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(launcher env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()

@@ -34,7 +34,7 @@ class LayoutBuilder {
   // The last table added is the statement's own.
   template <class Columns>
   void addTable(size_t number, const Columns& columns) {
-    if (bases_.size() <= number) bases_.resize(number + 1, RowLayout::kNoSlot);
+    while (bases_.size() <= number) bases_.push_back(RowLayout::kNoSlot);
     bases_[number] = table_.ownColumnBase = static_cast<int>(map_.size());
     table_.firstOwnSlot = nextSlot();
     for (SqlColNode* column : columns) {
