@@ -13,7 +13,7 @@ using Kind = FormatArgument::Kind;
 // Keeps a damaged format from asking for gigabytes of padding.
 constexpr int kLargestWidth = 1 << 16;
 
-struct Conversion {
+struct Placeholder {
   bool leftAligned = false;
   bool zeroPadded = false;
   bool showSign = false;
@@ -37,8 +37,8 @@ class Formatter {
         result += '%';
         continue;
       }
-      const Conversion conversion = readConversion();
-      result += padded(conversion, render(conversion, nextArgument()));
+      const Placeholder placeholder = readPlaceholder();
+      result += padded(placeholder, render(placeholder, nextArgument()));
     }
     return result.append(rest_);
   }
@@ -63,59 +63,59 @@ class Formatter {
     return static_cast<int>(std::clamp<int64_t>(number, 0, kLargestWidth));
   }
 
-  Conversion readConversion() {
-    Conversion conversion;
+  Placeholder readPlaceholder() {
+    Placeholder placeholder;
     for (;;) {
       if (take("-")) {
-        conversion.leftAligned = true;
+        placeholder.leftAligned = true;
       } else if (take("0")) {
-        conversion.zeroPadded = true;
+        placeholder.zeroPadded = true;
       } else if (take("+")) {
-        conversion.showSign = true;
+        placeholder.showSign = true;
       } else if (!take(" ") && !take("#")) {
         break;
       }
     }
-    conversion.width = readNumber();
-    if (take(".")) conversion.precision = readNumber();
-    while (take("I64") || take("l") || take("z")) conversion.isLong = true;
+    placeholder.width = readNumber();
+    if (take(".")) placeholder.precision = readNumber();
+    while (take("I64") || take("l") || take("z")) placeholder.isLong = true;
     while (take("h")) continue;
     if (!rest_.empty()) {
-      conversion.letter = rest_.front();
+      placeholder.letter = rest_.front();
       rest_.remove_prefix(1);
     }
-    return conversion;
+    return placeholder;
   }
 
-  static std::string render(const Conversion& conversion, const FormatArgument& argument) {
+  static std::string render(const Placeholder& placeholder, const FormatArgument& argument) {
     // Without a precision, -1 becomes the largest size.
-    const auto limit = static_cast<size_t>(conversion.precision);
+    const auto limit = static_cast<size_t>(placeholder.precision);
     switch (argument.kind) {
       case Kind::Narrow: return std::string(platform::cutText(argument.narrow, limit));
       case Kind::Wide: return platform::toUtf8(platform::cutText(argument.wide, limit));
-      case Kind::Real: return renderReal(conversion, argument.real);
-      case Kind::Word: return render(conversion, meaningOfWord(conversion, argument.integer));
-      default: return renderInteger(conversion, argument);
+      case Kind::Real: return renderReal(placeholder, argument.real);
+      case Kind::Word: return render(placeholder, meaningOfWord(placeholder, argument.integer));
+      default: return renderInteger(placeholder, argument);
     }
   }
 
-  static FormatArgument meaningOfWord(const Conversion& conversion, int64_t word) {
-    if (conversion.letter == 'S' || (conversion.letter == 's' && conversion.isLong)) {
+  static FormatArgument meaningOfWord(const Placeholder& placeholder, int64_t word) {
+    if (placeholder.letter == 'S' || (placeholder.letter == 's' && placeholder.isLong)) {
       return reinterpret_cast<const char16_t*>(word);
     }
-    if (conversion.letter == 's') return reinterpret_cast<const char*>(word);
-    if (conversion.isLong || conversion.letter == 'p') return word;
+    if (placeholder.letter == 's') return reinterpret_cast<const char*>(word);
+    if (placeholder.isLong || placeholder.letter == 'p') return word;
     return static_cast<int32_t>(word);
   }
 
-  static std::string renderInteger(const Conversion& conversion, const FormatArgument& argument) {
+  static std::string renderInteger(const Placeholder& placeholder, const FormatArgument& argument) {
     const uint64_t bits = argument.kind == Kind::Integer32 ? static_cast<uint32_t>(argument.integer)
                                                            : argument.integer;
     char digits[24];
     const auto inBase = [&](int base) {
       return std::string(digits, std::to_chars(digits, std::end(digits), bits, base).ptr);
     };
-    switch (conversion.letter) {
+    switch (placeholder.letter) {
       case 'c': {
         const char16_t unit = argument.integer < 0 ? u'?' : static_cast<char16_t>(bits);
         return platform::toUtf8({&unit, 1});
@@ -126,29 +126,29 @@ class Formatter {
       case 'X':
       case 'p': return platform::toUpper(inBase(16));
       default:
-        return (conversion.showSign && argument.integer >= 0 ? "+" : "") +
+        return (placeholder.showSign && argument.integer >= 0 ? "+" : "") +
                std::to_string(argument.integer);
     }
   }
 
-  static std::string renderReal(const Conversion& conversion, double value) {
+  static std::string renderReal(const Placeholder& placeholder, double value) {
     constexpr size_t kLongestWholePart = 320;  // a double has up to 309 digits before the point
-    const char letter = platform::asciiLower(conversion.letter);
+    const char letter = platform::asciiLower(placeholder.letter);
     const auto style = letter == 'f'   ? std::chars_format::fixed
                        : letter == 'e' ? std::chars_format::scientific
                                        : std::chars_format::general;
-    const int precision = conversion.precision < 0 ? 6 : conversion.precision;
+    const int precision = placeholder.precision < 0 ? 6 : placeholder.precision;
     std::string text(kLongestWholePart + precision, 0);
     char* const start = text.data();
     text.resize(std::to_chars(start, start + text.size(), value, style, precision).ptr - start);
-    return letter == conversion.letter ? text : platform::toUpper(text);
+    return letter == placeholder.letter ? text : platform::toUpper(text);
   }
 
-  static std::string padded(const Conversion& conversion, std::string text) {
-    if (text.size() >= static_cast<size_t>(conversion.width)) return text;
-    const size_t missing = conversion.width - text.size();
-    if (conversion.leftAligned) return text.append(missing, ' ');
-    if (!conversion.zeroPadded) return text.insert(0, missing, ' ');
+  static std::string padded(const Placeholder& placeholder, std::string text) {
+    if (text.size() >= static_cast<size_t>(placeholder.width)) return text;
+    const size_t missing = placeholder.width - text.size();
+    if (placeholder.leftAligned) return text.append(missing, ' ');
+    if (!placeholder.zeroPadded) return text.insert(0, missing, ' ');
     return text.insert(text.starts_with('-') || text.starts_with('+'), missing, '0');
   }
 

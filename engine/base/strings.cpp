@@ -16,13 +16,13 @@ int unitOf(Char character) {
 }
 
 template <class Char>
-int lower(int unit) {
+int lowerUnit(int unit) {
   if (sizeof(Char) == 1 || unit < 0x80) return platform::asciiLower(unit);
   return static_cast<int>(platform::simpleLower(unit));
 }
 
 template <class Char>
-int upper(int unit) {
+int upperUnit(int unit) {
   if (sizeof(Char) == 1 || unit < 0x80) return platform::asciiUpper(unit);
   return static_cast<int>(platform::simpleUpper(unit));
 }
@@ -60,12 +60,12 @@ template <class Char, class... Comparisons>
 constexpr StringFunctions<Char> withDefaults(Comparisons&... exported) {
   return {exported...,
           std::char_traits<Char>::compare,
-          changes<Char, upper<Char>>,
-          changes<Char, lower<Char>>,
-          convertInPlace<Char, lower<Char>>,
-          convertInPlace<Char, upper<Char>>,
-          lower<Char>,
-          upper<Char>};
+          changes<Char, upperUnit<Char>>,
+          changes<Char, lowerUnit<Char>>,
+          convertInPlace<Char, lowerUnit<Char>>,
+          convertInPlace<Char, upperUnit<Char>>,
+          lowerUnit<Char>,
+          upperUnit<Char>};
 }
 
 template <class Char>
@@ -112,8 +112,8 @@ using namespace engine;
 
 int (*glf_strcmp)(const char*, const char*) = compareWhole<char, unchanged>;
 int (*glf_strncmp)(const char*, const char*, size_t) = compareBounded<char, unchanged>;
-int (*glf_stricmp)(const char*, const char*) = compareWhole<char, lower<char>>;
-int (*glf_strnicmp)(const char*, const char*, size_t) = compareBounded<char, lower<char>>;
+int (*glf_stricmp)(const char*, const char*) = compareWhole<char, lowerUnit<char>>;
+int (*glf_strnicmp)(const char*, const char*, size_t) = compareBounded<char, lowerUnit<char>>;
 int (*glf_wstrcmp)(const DAM_WCHAR*, const DAM_WCHAR*) = lfwcscmp;
 int (*glf_wstrncmp)(const DAM_WCHAR*, const DAM_WCHAR*, size_t) = lfwcsncmp;
 int (*glf_wstricmp)(const DAM_WCHAR*, const DAM_WCHAR*) = lfwcsicmp;
@@ -128,7 +128,7 @@ int lfwcsncmp(const DAM_WCHAR* a, const DAM_WCHAR* b, size_t count) {
 int lfwcsicmp(const DAM_WCHAR* a, const DAM_WCHAR* b) { return lfwcsnicmp(a, b, SIZE_MAX); }
 
 int lfwcsnicmp(const DAM_WCHAR* a, const DAM_WCHAR* b, size_t count) {
-  return compareBounded<char16_t, lower<char16_t>>(a, b, count);
+  return compareBounded<char16_t, lowerUnit<char16_t>>(a, b, count);
 }
 
 int plib_tolower(int character) {

@@ -48,9 +48,9 @@ struct ResolvedList {
   }
 };
 
-class Copier {
+class RestrictionCopier {
  public:
-  explicit Copier(SqlStmtNode& node)
+  explicit RestrictionCopier(SqlStmtNode& node)
       : node_(node), tree_(node.run->callTree()), evaluation_(*node.hstmt) {
     node.run->conditionsHandedOut = true;
   }
@@ -323,19 +323,19 @@ Restriction restrictionSet(SqlStmtNode& node, SetType type, const SqlColNode* co
   }
   if (!chosen->lists.empty()) chosen = node.run->expandBlockJoinConditionSets(chosen);
   if (!chosen) return {nullptr, partial};
-  const Restriction copy = Copier(node).copySet(*chosen, planned.set);
+  const Restriction copy = RestrictionCopier(node).copySet(*chosen, planned.set);
   return {copy.set, partial || copy.partial};
 }
 
 SqlSetOfCondLists* wholeSet(SqlStmtNode& node, SetType type) {
   SqlSetOfCondLists* planned = plannedSet(node, type).set;
-  return planned ? Copier(node).copySet(*planned, planned, true).set : nullptr;
+  return planned ? RestrictionCopier(node).copySet(*planned, planned, true).set : nullptr;
 }
 
 SqlCondList* restrictionList(SqlStmtNode& node, const SqlColNode* column) {
   const SqlSetOfCondLists* planned = plannedSet(node, SetType::kIntersect).set;
   if (!planned) return nullptr;
-  Copier copier(node);
+  RestrictionCopier copier(node);
   SqlCondList* copy = nullptr;
   for (SqlCondList* list : planned->lists) {
     if (isColumnRestrictionList(node, column, *list) && (copy = copier.copyList(*list))) break;
@@ -346,14 +346,14 @@ SqlCondList* restrictionList(SqlStmtNode& node, const SqlColNode* column) {
 
 SqlCondList* searchList(SqlStmtNode& node) {
   const SqlSubquery* pass = passOf(node);
-  return pass && pass->searchList ? Copier(node).copyList(*pass->searchList) : nullptr;
+  return pass && pass->searchList ? RestrictionCopier(node).copyList(*pass->searchList) : nullptr;
 }
 
 TableRun::IndexConditions indexConditions(SqlStmtNode& node) {
   if (!node.run) return {};
   auto [index, set] = node.run->getOptimalIndexConditions();
   if (set) set = node.run->expandBlockJoinConditionSets(set);
-  if (set) set = Copier(node).copySet(*set, nullptr).set;
+  if (set) set = RestrictionCopier(node).copySet(*set, nullptr).set;
   return {set ? index : nullptr, set};
 }
 

@@ -24,7 +24,6 @@ namespace {
 using Text = std::u16string_view;
 
 constexpr char16_t kDefaultOwner[] = u"LFUSER";
-constexpr int kBestRowIdentifier = 1;
 
 template <class... Arguments>
 [[noreturn]] void refuse(std::string_view pattern, const Arguments&... arguments) {
@@ -381,18 +380,18 @@ class Definition {
   FileChanges changes_;
 };
 
-struct Command {
+struct DdlCommand {
   int type;
   const char* words;
   void (Definition::*run)();
 };
-constexpr Command kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definition::createTable},
-                                 {DAM_DROP_TABLE, "DROP TABLE", &Definition::dropTable},
-                                 {DAM_CREATE_INDEX, "CREATE INDEX", &Definition::createIndex},
-                                 {DAM_DROP_INDEX, "DROP INDEX", &Definition::dropIndex},
-                                 {DAM_CREATE_VIEW, "CREATE VIEW", nullptr},
-                                 {DAM_DROP_VIEW, "DROP VIEW", nullptr},
-                                 {DAM_ALTER_TABLE, "ALTER TABLE", nullptr}};
+constexpr DdlCommand kCommands[] = {{DAM_CREATE_TABLE, "CREATE TABLE", &Definition::createTable},
+                                    {DAM_DROP_TABLE, "DROP TABLE", &Definition::dropTable},
+                                    {DAM_CREATE_INDEX, "CREATE INDEX", &Definition::createIndex},
+                                    {DAM_DROP_INDEX, "DROP INDEX", &Definition::dropIndex},
+                                    {DAM_CREATE_VIEW, "CREATE VIEW", nullptr},
+                                    {DAM_DROP_VIEW, "DROP VIEW", nullptr},
+                                    {DAM_ALTER_TABLE, "ALTER TABLE", nullptr}};
 
 }  // namespace
 
@@ -411,7 +410,7 @@ std::string csv_build_data_file_name(const std::string& folder, Text owner, Text
 }
 
 void lfip_schema_ddl(SqlStmtNode& node, int statementType, TableData data) {
-  const Command* command = std::ranges::find(kCommands, statementType, &Command::type);
+  const DdlCommand* command = std::ranges::find(kCommands, statementType, &DdlCommand::type);
   if (command == std::end(kCommands)) refuse("Invalid DDL command:%d", statementType);
   const bool ofStore = data == TableData::kInFolder;
   TRACE(TM_INFORMATION, "%s():%s command is being %s", ofStore ? __func__ : "dam_ip_ddl",

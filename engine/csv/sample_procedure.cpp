@@ -20,7 +20,7 @@ struct Employee {
   std::string number, name, salary;
 };
 
-bool isPrintable(XoType type) {
+bool canPrint(XoType type) {
   return type == SQL_BIGINT || (type >= SQL_CHAR && type <= SQL_DOUBLE) || type == SQL_TIMESTAMP ||
          type == SQL_VARCHAR;
 }
@@ -31,7 +31,7 @@ Employee printParameters(const SqlStmtNode& call) {
   for (int i = 0; i < call.setRow.size(); ++i) {
     const SqlColNode& parameter = *call.setRow[i]->column;
     const Value& value = call.run->inputRows().front()[i];
-    if (isPrintable(parameter.type.code)) {
+    if (canPrint(parameter.type.code)) {
       printProgress("Param %s, #%d = <%s> ", parameter.name, i + 1, displayText(value));
     } else {
       printProgress("Invalid XO type: %d ", parameter.type.code);

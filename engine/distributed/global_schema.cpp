@@ -5,6 +5,7 @@
 #include "engine/distributed/distributed_connection.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/translation.h"
+#include "engine/tree/nodes.h"
 #include "engine/tree/schema/object_fields.h"
 #include "engine/tree/schema/schema_objects.h"
 #include "platform/text.h"
@@ -15,7 +16,7 @@ namespace {
 using platform::equalsIgnoreCase;
 
 constexpr int64_t kMillisecondsBelieved = 5000;
-constexpr int kDecimalRadix = 10, kNotPseudo = 1;
+constexpr int kDecimalRadix = 10;
 // A topic beside the kinds of object.
 constexpr int kReferringKeys = -1;
 
@@ -210,11 +211,11 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   }
   // Whether an INSERT may leave a column out is its database's to say.
   const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual);
-  add(request,
-      {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(), shown.type,
-       orNull(column.typeName), lengthOf(shown), shown.size, radixOf(column), column.scale,
-       int{column.nullable}, nullptr, orNull(userData),
-       platform::toUtf16(format("%d", support)).c_str(), kNotPseudo, 0, orNull(column.remarks)});
+  add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
+                shown.type, orNull(column.typeName), lengthOf(shown), shown.size, radixOf(column),
+                column.scale, int{column.nullable}, nullptr, orNull(userData),
+                platform::toUtf16(format("%d", support)).c_str(), SqlColNode::kNotPseudo, 0,
+                orNull(column.remarks)});
 }
 
 // An index on an expression has a column that the table hasn't, and is left out.

@@ -4,6 +4,7 @@
 
 #include "engine/base/format.h"
 #include "engine/base/trace.h"
+#include "engine/tree/nodes.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -15,31 +16,31 @@ std::string literal(std::u16string_view text) {
   return quoted + "'";
 }
 
-class Query {
+class CatalogQuery {
  public:
-  explicit Query(std::string selectAndFrom) : text_(std::move(selectAndFrom)) {}
+  explicit CatalogQuery(std::string selectAndFrom) : text_(std::move(selectAndFrom)) {}
 
-  Query& where(std::string_view condition) {
+  CatalogQuery& where(std::string_view condition) {
     text_.append(std::exchange(joiner_, " AND ")).append(condition);
     return *this;
   }
-  Query& like(std::string_view column, Search pattern) {
+  CatalogQuery& like(std::string_view column, Search pattern) {
     return pattern ? where(format("%s LIKE N%s ", column, literal(*pattern))) : *this;
   }
-  Query& equal(std::string_view column, Search name) {
+  CatalogQuery& equal(std::string_view column, Search name) {
     return name ? where(format("%s = N%s", column, literal(*name))) : *this;
   }
   // The columns are PREFIX_NAME, PREFIX_OWNER and PREFIX_QUALIFIER.
-  Query& naming(const std::string& prefix, const ObjectSearch& table) {
+  CatalogQuery& naming(const std::string& prefix, const ObjectSearch& table) {
     return equal(prefix + "_NAME", table.name)
         .equal(prefix + "_OWNER", table.owner)
         .equal(prefix + "_QUALIFIER", table.qualifier);
   }
 
   // Keeps the rows whose COLUMN_NAME matches, but only after all of them have been numbered.
-  Query& columnsLike(Search pattern) {
+  CatalogQuery& columnsLike(Search pattern) {
     if (!pattern || *pattern == u"%") return *this;
-    *this = Query(format("SELECT /*LF_SubQueryTransform=0*/ * FROM (%s) NUMBERED", text_));
+    *this = CatalogQuery(format("SELECT /*LF_SubQueryTransform=0*/ * FROM (%s) NUMBERED", text_));
     return like("COLUMN_NAME", pattern);
   }
 
@@ -74,7 +75,7 @@ std::u16string enumeration(const char* request, std::string_view wanted) {
     items +=
         format("%s%s%s", items.empty() ? "" : ", ", column == wanted ? "" : "NULL AS ", column);
   }
-  return Query(format("SELECT DISTINCT %s FROM LF_TABLES", items))
+  return CatalogQuery(format("SELECT DISTINCT %s FROM LF_TABLES", items))
       .where(format("%s LIKE '%%'", wanted))
       .orderedBy(wanted);
 }
@@ -108,7 +109,7 @@ constexpr char kProcedureItems[] =
 std::u16string schemaTypes(int dataType) {
   traceBuilder("sqldrv_schema_types");
   TRACE(TM_DETAIL, "Type:<%d> ", dataType);
-  Query query(
+  CatalogQuery query(
       R"(SELECT TYPE_NAME, DATA_TYPE, LF_PRECISION AS "COLUMN_SIZE", LITERAL_PREFIX, )"
       R"(LITERAL_SUFFIX, CREATE_PARAMS, LF_NULLABLE AS "NULLABLE", CASE_SENSITIVE, )"
       R"(LF_SEARCHABLE AS "SEARCHABLE", UNSIGNED_ATTRIB AS "UNSIGNED_ATTRIBUTE", )"
@@ -132,7 +133,7 @@ std::u16string schemaTables(const ObjectSearch& table, Search types) {
       return enumeration("ALL_TABLE_TYPES", "TABLE_TYPE");
     }
   }
-  Query query(format("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));
+  CatalogQuery query(format("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));
   query.like("TABLE_NAME", table.name)
       .like("TABLE_OWNER", table.owner)
       .like("TABLE_QUALIFIER", table.qualifier);
@@ -143,10 +144,11 @@ std::u16string schemaTables(const ObjectSearch& table, Search types) {
 std::u16string schemaColumns(const ObjectSearch& table, Search column) {
   traceBuilder("sqldrv_schema_columns");
   const bool named = table.name && !table.name->empty();
-  return Query(format(R"(SELECT %s, COLUMN_NAME, %s, )"
-                      R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
-                      R"(FROM LF_COLUMNS)",
-                      kTableItems, kColumnItems, ordinalPosition("TABLE"), kIsNullable))
+  return CatalogQuery(
+             format(R"(SELECT %s, COLUMN_NAME, %s, )"
+                    R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
+                    R"(FROM LF_COLUMNS)",
+                    kTableItems, kColumnItems, ordinalPosition("TABLE"), kIsNullable))
       // 2 is SQL_PC_PSEUDO: such columns are listed only as special columns.
       .where("(PSEUDO_COLUMN IS NULL OR PSEUDO_COLUMN != 2)")
       .like("TABLE_NAME", table.name)
@@ -158,7 +160,7 @@ std::u16string schemaColumns(const ObjectSearch& table, Search column) {
 
 std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique) {
   traceBuilder("sqldrv_schema_statistics");
-  Query query(
+  CatalogQuery query(
       format(R"(SELECT %s, NON_UNIQUE, INDEX_QUALIFIER, INDEX_NAME, LF_TYPE AS "TYPE", )"
              R"(SEQ_IN_INDEX AS "ORDINAL_POSITION", COLUMN_NAME, LF_COLLATION AS "ASC_OR_DESC", )"
              R"(LF_CARDINALITY AS "CARDINALITY", LF_PAGES AS "PAGES", )"
@@ -173,8 +175,7 @@ std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique) {
 std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& table, int scope,
                                     int nullable) {
   traceBuilder("sqldrv_schema_specialcolumns");
-  constexpr int kBestRowIdentifier = 1, kRowVersion = 2;
-  Query query(
+  CatalogQuery query(
       R"(SELECT LF_SCOPE AS "SCOPE", COLUMN_NAME, DATA_TYPE, TYPE_NAME, )"
       R"(LF_PRECISION AS "PRECISION", LF_LENGTH AS "LENGTH", LF_SCALE AS "SCALE", PSEUDO_COLUMN )"
       R"(FROM LF_COLUMNS)");
@@ -191,9 +192,10 @@ std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& tabl
 
 std::u16string schemaPrimaryKeys(const ObjectSearch& table) {
   traceBuilder("sqldrv_schema_primarykeys");
-  return Query(R"(SELECT PKTABLE_QUALIFIER AS "TABLE_CAT", PKTABLE_OWNER AS "TABLE_SCHEM", )"
-               R"(PKTABLE_NAME AS "TABLE_NAME", PKCOLUMN_NAME AS "COLUMN_NAME", KEY_SEQ, PK_NAME )"
-               R"(FROM LF_FKEYS)")
+  return CatalogQuery(
+             R"(SELECT PKTABLE_QUALIFIER AS "TABLE_CAT", PKTABLE_OWNER AS "TABLE_SCHEM", )"
+             R"(PKTABLE_NAME AS "TABLE_NAME", PKCOLUMN_NAME AS "COLUMN_NAME", KEY_SEQ, PK_NAME )"
+             R"(FROM LF_FKEYS)")
       .naming("PKTABLE", table)
       // A primary key is a row without a referring table. catalog_queries.cpp knows this very text.
       .where("FKTABLE_NAME is null ")
@@ -202,7 +204,7 @@ std::u16string schemaPrimaryKeys(const ObjectSearch& table) {
 
 std::u16string schemaForeignKeys(const ObjectSearch& primary, const ObjectSearch& foreign) {
   traceBuilder("sqldrv_schema_foreignkeys");
-  Query query(
+  CatalogQuery query(
       R"(SELECT PKTABLE_QUALIFIER AS "PKTABLE_CAT", PKTABLE_OWNER AS "PKTABLE_SCHEM", )"
       R"(PKTABLE_NAME, PKCOLUMN_NAME, FKTABLE_QUALIFIER AS "FKTABLE_CAT", )"
       R"(FKTABLE_OWNER AS "FKTABLE_SCHEMA", FKTABLE_NAME, FKCOLUMN_NAME, KEY_SEQ, UPDATE_RULE, )"
@@ -222,9 +224,10 @@ std::u16string schemaForeignKeys(const ObjectSearch& primary, const ObjectSearch
 
 std::u16string schemaProcedures(const ObjectSearch& procedure) {
   traceBuilder("sqldrv_schema_procedures");
-  return Query(format("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
-                      "PROCEDURE_TYPE FROM LF_PROC",
-                      kProcedureItems))
+  return CatalogQuery(
+             format("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
+                    "PROCEDURE_TYPE FROM LF_PROC",
+                    kProcedureItems))
       .like("LF_NAME", procedure.name)
       .like("LF_OWNER", procedure.owner)
       .equal("LF_QUALIFIER", procedure.qualifier)
@@ -233,9 +236,9 @@ std::u16string schemaProcedures(const ObjectSearch& procedure) {
 
 std::u16string schemaProcedureColumns(const ObjectSearch& procedure, Search column) {
   traceBuilder("sqldrv_schema_procedurecolumns");
-  return Query(format(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
-                      R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
-                      kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))
+  return CatalogQuery(format(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
+                             R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
+                             kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))
       .like("LF_NAME", procedure.name)
       .like("LF_OWNER", procedure.owner)
       .equal("LF_QUALIFIER", procedure.qualifier)

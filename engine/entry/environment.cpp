@@ -11,7 +11,7 @@ namespace {
 
 constexpr char kBuildDate[] = "Mar 16 2011";
 
-const char* enabled(bool on) { return on ? "Enabled" : "Disabled"; }
+const char* enabledText(bool on) { return on ? "Enabled" : "Disabled"; }
 
 // A provider of this family expects the message library to be in the process for good.
 void loadMessageLibrary(const Settings& settings) {
@@ -92,9 +92,9 @@ void Environment::initialiseEngine() {
   TRACE(TM_INFORMATION, "IP Error message index=%d", Message::ProviderError);
   TRACE(TM_INFORMATION, "Query string length limit=%d bytes", config.queryMaxSize);
   TRACE(TM_INFORMATION, "Support for Locale Decimal point Character In Query is %s",
-        enabled(config.localeDecimalPoint));
+        enabledText(config.localeDecimalPoint));
   TRACE(TM_INFORMATION, "Locale Decimal Point character = <%c>", settings_.decimalPoint);
-  TRACE(TM_INFORMATION, "Result nodes pooling is %s", enabled(config.pooling));
+  TRACE(TM_INFORMATION, "Result nodes pooling is %s", enabledText(config.pooling));
   if (config.translatedQueryMaxSize < config.queryMaxSize) {
     TRACE(TM_INFORMATION,
           "Translated Query string length limit is less than Query string limit. Increasing it "
@@ -104,9 +104,9 @@ void Environment::initialiseEngine() {
   }
   TRACE(TM_INFORMATION, "Translated Query string length limit=%d bytes",
         config.translatedQueryMaxSize);
-  TRACE(TM_INFORMATION, "Support for Cancel is %s", enabled(config.cancelSupport));
+  TRACE(TM_INFORMATION, "Support for Cancel is %s", enabledText(config.cancelSupport));
   TRACE(TM_INFORMATION, "Support for checking connection is alive is %s",
-        enabled(config.checkAlive));
+        enabledText(config.checkAlive));
   TRACE(TM_INFORMATION, "Configurable paramters....");
   TRACE(TM_INFORMATION, "Run Mode = <%s>",
         settings_.runMode == LFDS_MODE_LOCAL ? "Standalone" : "Integrated");

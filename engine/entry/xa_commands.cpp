@@ -29,7 +29,7 @@ constexpr Verb kVerbs[] = {
     {"RB", DAM_XA_ROLLBACK}, {"RR", DAM_XA_ROLLBACK, true}, {"FO", DAM_XA_FORGET},
 };
 
-struct Command {
+struct XaCommand {
   Verb verb;
   DamXid xid{};
   uint32_t flags = 0;
@@ -54,14 +54,14 @@ bool readIdentifier(std::string_view digits, char* target, int32_t& length) {
 
 // "ST X=1,0a0b,0c/F=0/2/" starts the branch with the format 1, the global identifier 0A 0B and the
 // branch qualifier 0C, with the flags 0 and the options 2. The part from "F=" on may be left out.
-std::optional<Command> parse(std::string_view text) {
+std::optional<XaCommand> parse(std::string_view text) {
   if (!text.ends_with('/')) return std::nullopt;
   const std::string_view name = takeField(text, ' ');
   const Verb* verb = std::find_if(std::begin(kVerbs), std::end(kVerbs),
                                   [&](const Verb& candidate) { return candidate.text == name; });
   if (verb == std::end(kVerbs) || takeField(text, '=') != "X") return std::nullopt;
 
-  Command command{*verb};
+  XaCommand command{*verb};
   DamXid& xid = command.xid;
   std::string_view identifiers = takeField(text, '/');
   uint32_t formatId = 0;
@@ -77,9 +77,9 @@ std::optional<Command> parse(std::string_view text) {
   return wellFormed ? std::optional(command) : std::nullopt;
 }
 
-class Branch {
+class XaBranch {
  public:
-  Branch(DamConn& connection, SqlStmtNode* node, const Command& command)
+  XaBranch(DamConn& connection, SqlStmtNode* node, const XaCommand& command)
       : connection_(connection), state_(connection.transaction), node_(node), command_(command) {}
 
   // Returns the XA result; any but XA_OK has been recorded.
@@ -174,17 +174,17 @@ class Branch {
   DamConn& connection_;
   Transaction& state_;
   SqlStmtNode* node_;
-  const Command& command_;
+  const XaCommand& command_;
 };
 
 int runCommand(DamConn& connection, DamStmt* statement, std::string_view text) {
   if (!connection.properties.xa) return addXaError(XAER_RMFAIL);
-  const std::optional<Command> command = parse(text);
+  const std::optional<XaCommand> command = parse(text);
   if (!command) {
     TRACE(TM_ERROR, "Invalid XA set information.");
     return addXaError(XAER_INVAL);
   }
-  return Branch(connection, statement ? statement->query : nullptr, *command).run();
+  return XaBranch(connection, statement ? statement->query : nullptr, *command).run();
 }
 
 }  // namespace

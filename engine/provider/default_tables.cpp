@@ -48,26 +48,27 @@ std::optional<uint32_t> bitmaskIn(const InfoRow& row, DamConn& connection) {
   return answered ? isolation : row.bitmask;
 }
 
-struct Field {
-  Field(std::u16string_view column, Value value) : column(column), value(value) {}
-  Field(std::u16string_view column, const char* text)
-      : Field(column, text ? Value::ofText(text) : Value::null(SQL_VARCHAR)) {}
-  Field(std::u16string_view column, int32_t number) : Field(column, Value::ofInteger(number)) {}
+struct DefaultField {
+  DefaultField(std::u16string_view column, Value value) : column(column), value(value) {}
+  DefaultField(std::u16string_view column, const char* text)
+      : DefaultField(column, text ? Value::ofText(text) : Value::null(SQL_VARCHAR)) {}
+  DefaultField(std::u16string_view column, int32_t number)
+      : DefaultField(column, Value::ofInteger(number)) {}
   template <class Number>
-  Field(std::u16string_view column, std::optional<Number> number)
-      : Field(column, number ? Value::ofInteger(static_cast<int32_t>(*number))
-                             : Value::null(SQL_INTEGER)) {}
+  DefaultField(std::u16string_view column, std::optional<Number> number)
+      : DefaultField(column, number ? Value::ofInteger(static_cast<int32_t>(*number))
+                                    : Value::null(SQL_INTEGER)) {}
 
   std::u16string_view column;
   Value value;
 };
 
 // Offers a row to the statement's conditions, and returns how many rows that added.
-int offerRow(SqlStmtNode& node, std::initializer_list<Field> fields) {
+int offerRow(SqlStmtNode& node, std::initializer_list<DefaultField> fields) {
   Arena scratch;
   SqlRow* row = node.run->newRow();
   for (const SqlColNode* column : node.resultTable->ownColumns) {
-    for (const Field& field : fields) {
+    for (const DefaultField& field : fields) {
       if (!platform::equalsIgnoreCase(column->name, field.column)) continue;
       row->set(node.resultTable->slotOf(*column), convert(field.value, column->type.code, scratch));
     }

@@ -77,6 +77,8 @@ enum ProcColumnType : int16_t {
   kProcOutput = DAM_PROC_COLUMN_OUTPUT,
   kProcReturnValue = DAM_PROC_COLUMN_RETURN_VALUE,
 };
+// The same of a pseudo column that identifies rows or their versions.
+enum PseudoColumnType : int16_t { kBestRowIdentifier = 1, kRowVersion = 2 };
 
 // A column of a table's own list, or a reference to one. Binding gives a reference the attributes
 // of the table's column, and adds the reference's usage to that column's.
@@ -113,7 +115,7 @@ struct SqlColNode : NodeOfKind<SqlNodeKind::kCol> {
   void* providerColumn = nullptr;
   DamTypeInfo publicType{};
 
-  static constexpr int16_t kPseudo = 2;
+  static constexpr int16_t kNotPseudo = 1, kPseudo = 2;
   bool isPseudo() const { return pseudoColumn == kPseudo; }
   bool isCorrelated() const { return outerStmt != nullptr; }
   bool isStar() const { return name.empty() && resultPosition == kNotSet; }

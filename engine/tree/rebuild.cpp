@@ -46,7 +46,7 @@ std::vector<SqlTableNode*> inWrittenOrder(const SqlTableList& list) {
   return tables;
 }
 
-class SqlWriter {
+class Rebuilder {
  public:
   std::u16string take() { return std::move(out_); }
 
@@ -499,7 +499,7 @@ class SqlWriter {
 
 template <class Write>
 std::u16string written(Write write) {
-  SqlWriter writer;
+  Rebuilder writer;
   write(writer);
   return writer.take();
 }
@@ -515,7 +515,7 @@ std::u16string quotedName(std::u16string_view name) {
 }
 
 std::u16string aliasClause(std::u16string_view name) {
-  return written([&](SqlWriter& writer) { writer.alias(name); });
+  return written([&](Rebuilder& writer) { writer.alias(name); });
 }
 
 std::u16string positionalName(int position) {
@@ -523,14 +523,14 @@ std::u16string positionalName(int position) {
 }
 
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {
-  return written([&](SqlWriter& writer) {
+  return written([&](Rebuilder& writer) {
     if (viewMode) writer.nameTables(stmt);
     writer.statement(stmt);
   });
 }
 
 std::u16string rebuildWithPositionalNames(SqlStmtNode& query) {
-  return written([&](SqlWriter& writer) {
+  return written([&](Rebuilder& writer) {
     writer.keepsViews = true;
     writer.nameTables(query);
     writer.statement(query, true);
@@ -538,19 +538,19 @@ std::u16string rebuildWithPositionalNames(SqlStmtNode& query) {
 }
 
 std::u16string rebuildTableList(const SqlTableList& tables) {
-  return written([&](SqlWriter& writer) { writer.tableList(tables); });
+  return written([&](Rebuilder& writer) { writer.tableList(tables); });
 }
 
 std::u16string rebuildLogicExpression(SqlLogicExp* exp) {
-  return exp ? written([&](SqlWriter& writer) { writer.logic(*exp); }) : u"";
+  return exp ? written([&](Rebuilder& writer) { writer.logic(*exp); }) : u"";
 }
 
 std::u16string rebuildValueExpression(SqlValExp& exp) {
-  return written([&](SqlWriter& writer) { writer.expression(exp); });
+  return written([&](Rebuilder& writer) { writer.expression(exp); });
 }
 
 std::u16string rebuildValueExpressionList(const SqlValExpList& list) {
-  return written([&](SqlWriter& writer) { writer.expressions(list); });
+  return written([&](Rebuilder& writer) { writer.expressions(list); });
 }
 
 }  // namespace engine

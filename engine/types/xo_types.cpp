@@ -21,14 +21,14 @@ constexpr ResultTypes kResultTypes[] = {
 #include "engine/types/result_types.inc"
 };
 
-struct TypeName {
+struct NamedType {
   std::string_view symbol;
   XoType type;
   const char* name;
 };
 #define NAMED(name) \
   { "SQL_" #name, SQL_##name, #name }
-constexpr TypeName kTypeNames[] = {
+constexpr NamedType kNamedTypes[] = {
     NAMED(CHAR),
     NAMED(NUMERIC),
     NAMED(DECIMAL),
@@ -88,13 +88,13 @@ XoType getResultType(XoType a, XoType b) {
 }
 
 const char* getSqlTypeName(XoType type) {
-  for (const TypeName& row : kTypeNames)
+  for (const NamedType& row : kNamedTypes)
     if (row.type == type) return row.name;
   return nullptr;
 }
 
 XoType getSqlTypeCode(std::string_view symbolicName) {
-  for (const TypeName& row : kTypeNames)
+  for (const NamedType& row : kNamedTypes)
     if (platform::equalsIgnoreCase(row.symbol, symbolicName)) return row.type;
   return XO_TYPE_NONE;
 }

@@ -15,15 +15,15 @@ namespace {
 
 constexpr int kMaxDigits = Decimal::kMaxDigits;
 constexpr int kSignAndPoint = 2;
-constexpr int kDoubleDigits = 15;
+constexpr int kDoublePrecision = 15;
 // A bare NULL is described as a CHAR of this length.
 constexpr int kNullLength = 32;
 
-struct DefaultSize {
+struct SizeOfType {
   XoType code;
   int length, precision, scale = 0;
 };
-constexpr DefaultSize kDefaultSizes[] = {
+constexpr SizeOfType kSizesOfTypes[] = {
     {SQL_INTEGER, 4, 10},
     {SQL_VARCHAR, 8000, 8000},
     {SQL_NUMERIC, 34, 32, 5},
@@ -48,13 +48,13 @@ constexpr DefaultSize kDefaultSizes[] = {
     {SQL_WLONGVARCHAR, 2000000, 1000000},
 };
 
-DefaultSize defaultSize(XoType code) {
-  const DefaultSize* row = std::ranges::find(kDefaultSizes, code, &DefaultSize::code);
-  return row == std::end(kDefaultSizes) ? DefaultSize{code, 0, 0} : *row;
+SizeOfType defaultSize(XoType code) {
+  const SizeOfType* row = std::ranges::find(kSizesOfTypes, code, &SizeOfType::code);
+  return row == std::end(kSizesOfTypes) ? SizeOfType{code, 0, 0} : *row;
 }
 
 SqlTypeInfo defaultType(XmTree& tree, XoType code, bool nullable) {
-  const DefaultSize size = defaultSize(code);
+  const SizeOfType size = defaultSize(code);
   return makeTypeInfo(tree, code, {}, size.length, size.precision, 0, size.scale, nullable);
 }
 
@@ -82,7 +82,7 @@ struct Digits {
 };
 Digits digitsOf(const SqlTypeInfo& type) {
   if (isInteger(type.code)) return {defaultSize(type.code).precision, 0};
-  if (!isDecimal(type.code)) return {kDoubleDigits, kDoubleDigits};
+  if (!isDecimal(type.code)) return {kDoublePrecision, kDoublePrecision};
   const int scale = std::clamp(type.scale, 0, kMaxDigits);
   return {std::clamp(type.precision - scale, 0, kMaxDigits), scale};
 }

@@ -23,7 +23,6 @@ constexpr size_t kMaxDefinitionLength = 1024;
 constexpr int kMaxViewDepth = 32;
 constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
-constexpr int16_t kNotPseudo = 1;
 constexpr uint32_t kComparisonFlags =
     kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
 
@@ -42,7 +41,7 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
       fail(Message::TranslatedSelectItemLimit, kMaxDefinitionLength);
     }
     column->type = item->describedType();
-    column->pseudoColumn = kNotPseudo;
+    column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
     column->operatorSupport =
         kOpEqual | (item->column() ? item->column()->operatorSupport & kComparisonFlags : 0);

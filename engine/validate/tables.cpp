@@ -14,10 +14,8 @@ namespace {
 
 using Text = std::u16string_view;
 
-constexpr int kNone = DAMOBJ_NULL;
 constexpr size_t kMaxColumnUserData = 1025;
 constexpr int kRowIdIndex = 7;  // the type of the index that the engine derives from a row id
-constexpr int kBestRowIdentifier = 1;  // the columnType of a pseudo column that is a row id
 constexpr int16_t kAscending = 1, kDescending = 2;
 
 const char16_t* orNull(WideText text) { return text.empty() ? nullptr : text.c_str(); }
@@ -143,10 +141,10 @@ void addColumns(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
 void addIndexColumnToStatistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* row) {
   SqlIndex* index = nullptr;
   if (row->type != DAM_INDEX_TABLE_STAT) {
-    const char* flaw = row->columnName.empty()   ? "COLUMN_NAME is not set"
-                       : row->name.empty()       ? "INDEX_NAME is not set"
-                       : row->nonUnique == kNone ? "NON_UNIQUE is not set"
-                                                 : nullptr;
+    const char* flaw = row->columnName.empty()         ? "COLUMN_NAME is not set"
+                       : row->name.empty()             ? "INDEX_NAME is not set"
+                       : row->nonUnique == DAMOBJ_NULL ? "NON_UNIQUE is not set"
+                                                       : nullptr;
     if (flaw) fail(Message::InvalidIndexInformation, table.name, row->name, flaw);
     index = table.indexes.find([&](SqlIndex* other) {
       return other->front()->type == row->type && sameName(other->front()->name, row->name);
@@ -163,18 +161,18 @@ void addIndexColumnToStatistics(XmTree& tree, SqlTableNode& table, SqlIndexCol* 
 void addStatistics(XmTree& tree, SqlTableNode& table, const DamObjList& objects) {
   for (const DamStatObjW& object : objectsOf<DamStatObjW>(objects)) {
     auto* row = tree.make<SqlIndexCol>();
-    row->type = DAMOBJ_NUMBER_OF(object, lf_type, kNone);
-    row->nonUnique = DAMOBJ_NUMBER_OF(object, non_unique, kNone);
+    row->type = DAMOBJ_NUMBER_OF(object, lf_type, DAMOBJ_NULL);
+    row->nonUnique = DAMOBJ_NUMBER_OF(object, non_unique, DAMOBJ_NULL);
     row->qualifier = {tree, DAMOBJ_TEXT_OF(object, index_qualifier)};
     row->name = {tree, DAMOBJ_TEXT_OF(object, index_name)};
-    row->ordinal = DAMOBJ_NUMBER_OF(object, seq_in_index, kNone);
+    row->ordinal = DAMOBJ_NUMBER_OF(object, seq_in_index, DAMOBJ_NULL);
     row->columnName = {tree, DAMOBJ_TEXT_OF(object, column_name)};
-    row->collation = object.lf_collation_ind != kNone && object.lf_collation[0] == 'A'
+    row->collation = object.lf_collation_ind != DAMOBJ_NULL && object.lf_collation[0] == 'A'
                          ? kAscending
                          : kDescending;
-    row->cardinality = DAMOBJ_NUMBER_OF(object, lf_cardinality, kNone);
-    row->pages = DAMOBJ_NUMBER_OF(object, lf_pages, kNone);
-    if (object.filter_conditions_ind != kNone) row->filter = {tree, object.filter_conditions};
+    row->cardinality = DAMOBJ_NUMBER_OF(object, lf_cardinality, DAMOBJ_NULL);
+    row->pages = DAMOBJ_NUMBER_OF(object, lf_pages, DAMOBJ_NULL);
+    if (object.filter_conditions_ind != DAMOBJ_NULL) row->filter = {tree, object.filter_conditions};
     addIndexColumnToStatistics(tree, table, row);
     TRACE(TM_INFORMATION,
           "Statistics: IndexName:<%ls> NonUnique=%d Type=%d SeqInIndex=%d ColumnName:<%ls> "

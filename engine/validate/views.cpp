@@ -27,7 +27,7 @@ void checkClauseLength(std::u16string_view text, Message message) {
 using Text = std::u16string_view;
 
 constexpr int kAllOperators = 0xff;
-enum Field { kQuantifier, kFrom, kWhere, kGroupBy, kFieldCount };
+enum MergedClause { kQuantifier, kFrom, kWhere, kGroupBy, kFieldCount };
 
 std::vector<Text> splitOutsideQuotes(Text text, Text separator) {
   std::vector<Text> pieces;
@@ -111,7 +111,7 @@ std::u16string memberText(SqlStmtNode& member) {
          rebuildLogicExpression(member.having);
 }
 
-struct Definition {
+struct ViewDefinition {
   std::u16string text;
   std::vector<ViewColumn> columns;
 };
@@ -139,7 +139,7 @@ void keepOwners(SqlStmtNode& written, SqlStmtNode& validated) {
 }
 
 // Planning has rewritten the statement's own query, so its clauses are taken from a fresh parse.
-Definition define(DamStmt& statement, SqlStmtNode& node) {
+ViewDefinition define(DamStmt& statement, SqlStmtNode& node) {
   XmTree tree;
   SqlStmtNode* written = parseStatement(nullptr, tree, statement.text)->source;
   SqlStmtNode& query = *node.source;
@@ -148,7 +148,7 @@ Definition define(DamStmt& statement, SqlStmtNode& node) {
   for (SqlStmtNode* member = written; member; member = member->nextUnion)
     fits &= fitsFields(*member);
 
-  Definition view;
+  ViewDefinition view;
   for (SqlStmtNode* member = written; fits && member; member = member->nextUnion) {
     view.text += memberText(*member);
     if (member->nextUnion)
@@ -197,7 +197,7 @@ void setViewInfo(DamStmt& statement, SqlStmtNode& node) {
   TRACE(TM_CALL, "dam_set_view_info() called.");
   const SqlTableNode& view = *node.tables.front();
   const ObjectName name = nameOf(view);
-  const Definition definition = define(statement, node);
+  const ViewDefinition definition = define(statement, node);
 
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kChange, &statement);

@@ -35,7 +35,7 @@ int fullYear(int year) {
   return year + (year < kFirstOfLastCentury ? 2000 : 1900);
 }
 
-std::optional<int> numberIn(std::string_view digits) {
+std::optional<int> wholeNumberIn(std::string_view digits) {
   if (!std::ranges::all_of(digits, isDigit)) return std::nullopt;
   return std::stoi(std::string(digits));
 }
@@ -57,8 +57,8 @@ std::optional<Date> parseDate(std::string_view text) {
   constexpr std::string_view kLongForm = "DD-Mon-YYYY";
   if (text.size() < kShortForm.size()) return std::nullopt;
   const bool isLong = text.size() == kLongForm.size();
-  const auto day = numberIn(text.substr(0, 2));
-  const auto year = numberIn(text.substr(kShortForm.find('Y'), isLong ? 4 : 2));
+  const auto day = wholeNumberIn(text.substr(0, 2));
+  const auto year = wholeNumberIn(text.substr(kShortForm.find('Y'), isLong ? 4 : 2));
   const auto month = std::ranges::find_if(kMonthNames, [&](std::string_view name) {
     return sameName(name, text.substr(kShortForm.find('M'), name.size()));
   });

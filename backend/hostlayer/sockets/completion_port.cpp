@@ -11,8 +11,6 @@
 namespace hostlayer {
 namespace {
 
-using platform::Deadline;
-
 constexpr std::chrono::seconds kWaitForPending(2);
 // Busy sockets keep the port from sleeping. After so many tries it asks about the others.
 constexpr int kTriesBetweenEvents = 32;
@@ -118,7 +116,7 @@ void PortCore::tryReadySockets(Lock& lock) {
   }
 }
 
-void PortCore::collectEvents(Lock& lock, Deadline deadline) {
+void PortCore::collectEvents(Lock& lock, platform::Deadline deadline) {
   epoll_event events[kEventsAtOnce];
   triesSinceEvents_ = 0;
   ++sleeperCount_;
@@ -143,7 +141,7 @@ std::chrono::milliseconds PortCore::patience(int milliseconds) const {
 }
 
 std::unique_ptr<CompletionStatus> PortCore::nextStatus(int milliseconds) {
-  const auto start = Deadline::Clock::now();
+  const auto start = platform::Deadline::Clock::now();
   Lock lock(mutex_);
   for (bool isLastLook = false;;) {
     for (Statuses* queue : {&reads_, &writes_}) {
@@ -154,12 +152,14 @@ std::unique_ptr<CompletionStatus> PortCore::nextStatus(int milliseconds) {
       return status;
     }
     if (!ready_.empty()) {
-      if (triesSinceEvents_ >= kTriesBetweenEvents) collectEvents(lock, Deadline::passed());
+      if (triesSinceEvents_ >= kTriesBetweenEvents)
+        collectEvents(lock, platform::Deadline::passed());
       tryReadySockets(lock);
     } else if (isLastLook) {
       return nullptr;
     } else {
-      const auto deadline = Deadline::in(start + patience(milliseconds) - Deadline::Clock::now());
+      const auto deadline =
+          platform::Deadline::in(start + patience(milliseconds) - platform::Deadline::Clock::now());
       collectEvents(lock, deadline);
       isLastLook = deadline.hasPassed();
     }

@@ -6,14 +6,15 @@
 namespace odbc {
 namespace {
 
-using Text = SQLWCHAR*;
-using Length = SQLSMALLINT;
-using ConnectEnter = SQLRETURN(SQLHDBC, Text, Length, Text, Length, Text, Length, Text*, Length*,
-                               Text*, Length*, Text*, Length*);
-using ConnectExit = SQLRETURN(Text, Length, Text, Length, Text, Length);
-using DriverConnectEnter = SQLRETURN(SQLHDBC, SQLHWND, Text, Length, Text, Length, SQLUSMALLINT,
-                                     Text*, Length*, SQLUSMALLINT*);
-using DriverConnectExit = SQLRETURN(Text, Length);
+using ExitText = SQLWCHAR*;
+using ExitLength = SQLSMALLINT;
+using ConnectEnter = SQLRETURN(SQLHDBC, ExitText, ExitLength, ExitText, ExitLength, ExitText,
+                               ExitLength, ExitText*, ExitLength*, ExitText*, ExitLength*,
+                               ExitText*, ExitLength*);
+using ConnectExit = SQLRETURN(ExitText, ExitLength, ExitText, ExitLength, ExitText, ExitLength);
+using DriverConnectEnter = SQLRETURN(SQLHDBC, SQLHWND, ExitText, ExitLength, ExitText, ExitLength,
+                                     SQLUSMALLINT, ExitText*, ExitLength*, SQLUSMALLINT*);
+using DriverConnectExit = SQLRETURN(ExitText, ExitLength);
 
 // Null when the library or the function is missing; the next call looks again.
 template <typename Function>
@@ -63,7 +64,7 @@ SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQL
     // It knows wide buffers only.
     const bool wide = kvIsUtf16(completed.codePage);
     const SQLRETURN verdict = enter(&connection, window, text.text, text.length,
-                                    wide ? reinterpret_cast<Text>(completed.buffer) : nullptr,
+                                    wide ? reinterpret_cast<ExitText>(completed.buffer) : nullptr,
                                     wide ? completed.bufferLength / 2 : 0, completion, &text.text,
                                     &text.length, &completion);
     if (!SQL_SUCCEEDED(verdict)) return verdict;

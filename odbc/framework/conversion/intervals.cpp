@@ -12,15 +12,15 @@ namespace {
 
 enum FieldIndex { kYear, kMonth, kDay, kHour, kMinute, kSecond };
 
-struct Field {
+struct IntervalField {
   std::string_view name;
   char separator;  // before it, unless it leads
   uint32_t limit;  // that it stays below, unless it leads
   uint32_t units;  // months or seconds in one of it
 };
-constexpr Field kFields[] = {{"YEAR", 0, 0, 12},      {"MONTH", '-', 12, 1},
-                             {"DAY", 0, 0, 86400},    {"HOUR", ' ', 24, 3600},
-                             {"MINUTE", ':', 60, 60}, {"SECOND", ':', 60, 1}};
+constexpr IntervalField kIntervalFields[] = {{"YEAR", 0, 0, 12},      {"MONTH", '-', 12, 1},
+                                             {"DAY", 0, 0, 86400},    {"HOUR", ' ', 24, 3600},
+                                             {"MINUTE", ':', 60, 60}, {"SECOND", ':', 60, 1}};
 
 struct FieldRun {
   int first, last;
@@ -80,7 +80,7 @@ std::optional<Interval> baseParseIntervalText(int code, std::string_view text) {
   Interval interval = emptyInterval(code, !take(text, '+') && take(text, '-'));
   const FieldRun run = fieldsOfCode(code);
   for (int index = run.first; index <= run.last; ++index) {
-    const Field& field = kFields[index];
+    const IntervalField& field = kIntervalFields[index];
     const bool leads = index == run.first;
     if (!leads && field.separator != ' ' && !take(text, field.separator)) {
       return refuse(SqlState::k22018);
@@ -126,8 +126,8 @@ std::optional<size_t> baseFormatIntervalLiteral(int code, const Interval& interv
   putNumber(fieldOf(interval, run.first));
   if (end - leading > precision || secondsPrecision < 0) return refuse(SqlState::k22015);
   for (int index = run.first + 1; index <= run.last; ++index) {
-    if (fieldOf(interval, index) >= kFields[index].limit) return refuse(SqlState::k22015);
-    *end++ = kFields[index].separator;
+    if (fieldOf(interval, index) >= kIntervalFields[index].limit) return refuse(SqlState::k22015);
+    *end++ = kIntervalFields[index].separator;
     putNumber(fieldOf(interval, index));
   }
   if (run.last == kSecond) {
@@ -142,12 +142,12 @@ std::optional<size_t> baseFormatIntervalLiteral(int code, const Interval& interv
   }
 
   put("' ");
-  put(kFields[named.first].name);
+  put(kIntervalFields[named.first].name);
   put("(");
   putNumber(precision);
   if (named.first != named.last) {
     put(") TO ");
-    put(kFields[named.last].name);
+    put(kIntervalFields[named.last].name);
   }
   if (named.last == kSecond) {
     put(named.first == kSecond ? "," : "(");
@@ -164,14 +164,14 @@ std::optional<Interval> baseConvertInterval(int fromCode, const Interval& from, 
   // warning for the rest.
   uint64_t total = 0;
   for (int index = source.first; index <= source.last; ++index) {
-    total += uint64_t{fieldOf(from, index)} * kFields[index].units;
+    total += uint64_t{fieldOf(from, index)} * kIntervalFields[index].units;
   }
   Interval to = emptyInterval(toCode, from.interval_sign == SQL_TRUE);
   for (int index = target.first; index <= target.last; ++index) {
-    const uint64_t value = total / kFields[index].units;
+    const uint64_t value = total / kIntervalFields[index].units;
     if (value > UINT32_MAX) return refuse(SqlState::k22015);
     fieldOf(to, index) = value;
-    total %= kFields[index].units;
+    total %= kIntervalFields[index].units;
   }
   const uint32_t fraction = fractionOf(from, source);
   if (target.last == kSecond) to.intval.day_second.fraction = fraction;

@@ -13,7 +13,7 @@ struct Item {
   size_t first, end;
 };
 
-std::u16string quoted(std::u16string_view name, char16_t quote) {
+std::u16string quotedName(std::u16string_view name, char16_t quote) {
   const bool bare = name.empty() || quote == u' ' || quote == 0;
   return bare ? std::u16string(name) : kvStrQuoteW(name, quote);
 }
@@ -64,7 +64,7 @@ ColumnSource sourceOf(const SqlTokens& tokens, Item item, std::u16string_view na
   }
   if (item.end > item.first && isQualifiedName(tokens, item)) {
     const SqlToken& column = tokens[item.end - 1];
-    return {spells(column, name) ? quoted(name, quote) : std::u16string(column.text), true};
+    return {spells(column, name) ? quotedName(name, quote) : std::u16string(column.text), true};
   }
   // An expression with a marker cannot be repeated: the value that it had is gone by now.
   for (size_t i = item.first; i < item.end; ++i) {
@@ -95,13 +95,13 @@ std::vector<ColumnSource> columnSources(const BaseSqlStringW& query, const BaseI
     ColumnSource& source = sources[index + 1];
     if (column.effectiveName().empty()) continue;
     if (!column.baseColumnName.empty()) {
-      source = {quoted(column.baseColumnName, quote), true};
+      source = {quotedName(column.baseColumnName, quote), true};
     } else if (index < leading) {
       source = sourceOf(tokens, items[index], column.name, quote);
     } else if (leading < listed && count - index <= trailing) {
       source = sourceOf(tokens, items[listed - (count - index)], column.name, quote);
     } else if (onlyStarsBetween) {
-      source = {quoted(column.name, quote), true};
+      source = {quotedName(column.name, quote), true};
     }
   }
   return sources;

@@ -21,7 +21,7 @@ constexpr std::pair<std::u16string_view, int> kScalarFunctions[] = {
 #include "odbc/framework/sql/scalar_functions.inc"
 };
 
-constexpr std::pair<std::u16string_view, EscapeKind> kKeywords[] = {
+constexpr std::pair<std::u16string_view, EscapeKind> kEscapeKeywords[] = {
     {u"T", EscapeKind::kTime},       {u"D", EscapeKind::kDate},
     {u"TS", EscapeKind::kTimestamp}, {u"FN", EscapeKind::kFunction},
     {u"OJ", EscapeKind::kOuterJoin}, {u"ESCAPE", EscapeKind::kLikeEscape},
@@ -145,9 +145,9 @@ class Translator {
     const SqlTokens tokens(inside, connection_.quotes);
     const bool returnsValue = tokens.startsPhrase(0, {u"?", u"=", u"CALL"});
     const size_t keyword = returnsValue ? 2 : 0;
-    const auto known =
-        std::ranges::find_if(kKeywords, [&](auto& row) { return tokens[keyword].is(row.first); });
-    if (known == std::end(kKeywords)) return true;
+    const auto known = std::ranges::find_if(
+        kEscapeKeywords, [&](auto& row) { return tokens[keyword].is(row.first); });
+    if (known == std::end(kEscapeKeywords)) return true;
 
     EscapeClauseW clause{known->second, 0, kvTrim(inside.substr(tokens[keyword].end()))};
     switch (clause.kind) {

@@ -15,7 +15,7 @@ constexpr int kA = bitOf(Kind::kApplication), kR = bitOf(Kind::kResult),
               kP = bitOf(Kind::kParameters);
 constexpr int kAll = kA | kR | kP;
 
-enum Width { kText = 0, kShort = 2, kInteger = 4, kWide = 8 };
+enum Width { kString = 0, kShort = 2, kInt = 4, kWide = 8 };
 
 struct Field {
   SQLSMALLINT id;
@@ -30,42 +30,42 @@ constexpr Field kFields[] = {
     {SQL_DESC_ARRAY_SIZE, kWide, kA, kA, true},
     {SQL_DESC_ARRAY_STATUS_PTR, kWide, kAll, kAll, true},
     {SQL_DESC_BIND_OFFSET_PTR, kWide, kA, kA, true},
-    {SQL_DESC_BIND_TYPE, kInteger, kA, kA, true},
+    {SQL_DESC_BIND_TYPE, kInt, kA, kA, true},
     {SQL_DESC_COUNT, kShort, kAll, kA | kP, true},
     {SQL_DESC_ROWS_PROCESSED_PTR, kWide, kR | kP, kR | kP, true},
-    {SQL_DESC_AUTO_UNIQUE_VALUE, kInteger, kR},
-    {SQL_DESC_BASE_COLUMN_NAME, kText, kR},
-    {SQL_DESC_BASE_TABLE_NAME, kText, kR},
-    {SQL_DESC_CASE_SENSITIVE, kInteger, kR | kP},
-    {SQL_DESC_CATALOG_NAME, kText, kR},
+    {SQL_DESC_AUTO_UNIQUE_VALUE, kInt, kR},
+    {SQL_DESC_BASE_COLUMN_NAME, kString, kR},
+    {SQL_DESC_BASE_TABLE_NAME, kString, kR},
+    {SQL_DESC_CASE_SENSITIVE, kInt, kR | kP},
+    {SQL_DESC_CATALOG_NAME, kString, kR},
     {SQL_DESC_CONCISE_TYPE, kShort, kAll, kA | kP},
     {SQL_DESC_DATA_PTR, kWide, kA, kA | kP},
     {SQL_DESC_DATETIME_INTERVAL_CODE, kShort, kAll, kA | kP},
-    {SQL_DESC_DATETIME_INTERVAL_PRECISION, kInteger, kAll, kA | kP},
+    {SQL_DESC_DATETIME_INTERVAL_PRECISION, kInt, kAll, kA | kP},
     {SQL_DESC_DISPLAY_SIZE, kWide, kR},
     {SQL_DESC_FIXED_PREC_SCALE, kShort, kR | kP},
     {SQL_DESC_INDICATOR_PTR, kWide, kA, kA | kP},
-    {SQL_DESC_LABEL, kText, kR},
+    {SQL_DESC_LABEL, kString, kR},
     {SQL_DESC_LENGTH, kWide, kAll, kA | kP},
-    {SQL_DESC_LITERAL_PREFIX, kText, kR},
-    {SQL_DESC_LITERAL_SUFFIX, kText, kR},
-    {SQL_DESC_LOCAL_TYPE_NAME, kText, kR | kP},
+    {SQL_DESC_LITERAL_PREFIX, kString, kR},
+    {SQL_DESC_LITERAL_SUFFIX, kString, kR},
+    {SQL_DESC_LOCAL_TYPE_NAME, kString, kR | kP},
     {SQL_DESC_MAXIMUM_SCALE, kShort, kR},
     {SQL_DESC_MINIMUM_SCALE, kShort, kR},
-    {SQL_DESC_NAME, kText, kAll, kP},
+    {SQL_DESC_NAME, kString, kAll, kP},
     {SQL_DESC_NULLABLE, kShort, kAll, kA | kP},
-    {SQL_DESC_NUM_PREC_RADIX, kInteger, kAll},
+    {SQL_DESC_NUM_PREC_RADIX, kInt, kAll},
     {SQL_DESC_OCTET_LENGTH, kWide, kAll, kA | kP},
     {SQL_DESC_OCTET_LENGTH_PTR, kWide, kA, kA},
     {SQL_DESC_PARAMETER_TYPE, kShort, kP, kP},
     {SQL_DESC_PRECISION, kShort, kAll, kA | kP},
     {SQL_DESC_ROWVER, kShort, kR | kP},
     {SQL_DESC_SCALE, kShort, kAll, kA | kP},
-    {SQL_DESC_SCHEMA_NAME, kText, kR},
+    {SQL_DESC_SCHEMA_NAME, kString, kR},
     {SQL_DESC_SEARCHABLE, kShort, kR},
-    {SQL_DESC_TABLE_NAME, kText, kR},
+    {SQL_DESC_TABLE_NAME, kString, kR},
     {SQL_DESC_TYPE, kShort, kAll, kA | kP},
-    {SQL_DESC_TYPE_NAME, kText, kR | kP},
+    {SQL_DESC_TYPE_NAME, kString, kR | kP},
     {SQL_DESC_UNNAMED, kShort, kR | kP, kP},
     {SQL_DESC_UNSIGNED, kShort, kR | kP},
     {SQL_DESC_UPDATABLE, kShort, kR},
@@ -318,9 +318,9 @@ SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseO
     }
     switch (field->width) {
       case kShort: storeValue<SQLSMALLINT>(value, std::get<SQLLEN>(answer)); break;
-      case kInteger: storeValue<SQLINTEGER>(value, std::get<SQLLEN>(answer)); break;
+      case kInt: storeValue<SQLINTEGER>(value, std::get<SQLLEN>(answer)); break;
       case kWide: storeValue(value, std::get<SQLLEN>(answer)); break;
-      case kText: output.copyTextBytes(std::get<std::u16string>(answer));
+      case kString: output.copyTextBytes(std::get<std::u16string>(answer));
     }
     return SQL_SUCCESS;
   });

@@ -63,7 +63,7 @@ constexpr char16_t kNoMatch[] = u"~^|]";
 constexpr int kBestRowIdentifier = 1, kRowVersion = 2, kAllIndexes = 1, kQuick = 0, kAllTypes = 0;
 constexpr int16_t kFirstOleDbRequest = 201, kProviderTypesRequest = 218;
 
-struct CatalogRequest {
+struct ServedRequest {
   int16_t id;
   const char* name;
   Function function = kRefused;
@@ -78,7 +78,7 @@ struct CatalogRequest {
 #define SIX_TEXTS THREE_TEXTS, text(4), text(5), text(6)
 #define PATTERNS exact(1), escaped(2), escaped(3)
 
-constexpr CatalogRequest kRequests[] = {
+constexpr ServedRequest kRequests[] = {
     {1, "ODBC3 COLUMN PRIVILEGES", kPrivileges},
     {2, "ODBC3 COLUMNS", kColumns, {THREE_TEXTS, text(4)}},
     {3, "ODBC3 FOREIGH KEYS", kForeignKeys, {SIX_TEXTS}},
@@ -238,12 +238,12 @@ constexpr const char* kFunctionNames[] = {
     "LFDS_Procedures_odbc3",  "LFDS_ProcedureColumns_odbc3", "LFDS_TypeInfo_odbc3",
 };
 static_assert(std::size(kFunctionNames) == kPrivileges);
-static_assert(std::ranges::all_of(kRequests, [](const CatalogRequest& request) {
+static_assert(std::ranges::all_of(kRequests, [](const ServedRequest& request) {
   return request.function >= kPrivileges ||
          std::ranges::count(kTraceNames, request.id, &TraceNames::id) == 1;
 }));
 
-const TraceNames& traceNamesOf(const CatalogRequest& request) {
+const TraceNames& traceNamesOf(const ServedRequest& request) {
   return *std::ranges::find(kTraceNames, request.id, &TraceNames::id);
 }
 
@@ -285,7 +285,7 @@ Text restrictionOf(const Argument& argument, const CatalogContext& context) {
                                                           : value->wideText();
 }
 
-void addArguments(const CatalogRequest& request, CatalogContext& context) {
+void addArguments(const ServedRequest& request, CatalogContext& context) {
   std::vector<Text>& texts = context.texts;
   std::vector<int16_t>& numbers = context.numbers;
   for (const Argument& argument : request.arguments) {
@@ -335,8 +335,8 @@ LFDS_STATUS callEngine(const EngineStatement& engine, Function function,
   }
 }
 
-const CatalogRequest& servedRequest(int32_t id) {
-  const CatalogRequest* request = std::ranges::find(kRequests, id, &CatalogRequest::id);
+const ServedRequest& servedRequest(int32_t id) {
+  const ServedRequest* request = std::ranges::find(kRequests, id, &ServedRequest::id);
   if (request == std::end(kRequests))
     BREMERROR_Raise(message::kInvalidRequest,
                     "BREMSTMT_ExecRSN unknown RSNId=" + std::to_string(id));
@@ -357,7 +357,7 @@ void readCatalogRow(const EngineStatement& engine, const TraceNames& names, BREM
   throw;
 }
 
-auto rowsFromEngine(const EngineStatement& engine, const CatalogRequest& request,
+auto rowsFromEngine(const EngineStatement& engine, const ServedRequest& request,
                     CatalogContext context) {
   return [&engine, &request, &names = traceNamesOf(request),
           context = std::move(context)](CatalogRow& row) {
@@ -412,7 +412,7 @@ void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   BREMDBSTMT& database = *statement.database;
   database.closeResult();
   statement.outputAvailable = false;
-  const CatalogRequest& request = servedRequest(requestId);
+  const ServedRequest& request = servedRequest(requestId);
   TraceScope scope(statement.logon.trace, request.name);
   TraceScope verbScope(statement.logon.trace, traceNamesOf(request).verb);
 

@@ -19,7 +19,7 @@ constexpr int32_t kSearchableExceptLike = 2;
 constexpr int32_t kFullySearchable = 3;
 constexpr int32_t kUpdatableUnknown = 2;
 constexpr int32_t kInputParameter = 1;
-constexpr size_t kMaxNameLength = 512;
+constexpr size_t kMaxShownName = 512;
 
 constexpr std::pair<int16_t, const char16_t*> kDefaultTypeNames[] = {
     {LFDS_TYPE_WLONGVARCHAR, u"WLONG VARCHAR"},
@@ -110,7 +110,7 @@ int32_t columnLength(int16_t type, const EngineFacts& column, const TypeInfoRow*
 }
 
 std::u16string columnText(const EngineStatement& engine, int32_t position, int32_t attribute) {
-  char16_t text[kMaxNameLength + 1] = u"";
+  char16_t text[kMaxShownName + 1] = u"";
   int32_t length;
   engine.warnUnless(STATEMENT_CALL(engine, LFDS_get_colattr, position - 1, attribute, text,
                                    sizeof text, &length, nullptr),
