@@ -70,7 +70,7 @@ uint32_t inquireContext(IVGSS*, void* context, void*, void* buffer, uint32_t siz
           static_cast<char*>(buffer), size);
       return;
     }
-    uint32_t id;
+    uint32_t id = 0;
     require(item == VGSS_USER_ID && size >= sizeof id &&
                 UAM_User_GetUid(negotiation.user(), id, negotiation.errors()) == kOk,
             VGSS_S_FAILURE);
