@@ -6,12 +6,6 @@ set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS ON)  # __int128
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-# The part of -O2 that makes queries faster. The rest would take the compiler a third more time, and
-# save 1 to 3 % of a query's instructions.
-set(CMAKE_CXX_FLAGS_RELEASE "-O1 -finline-small-functions -findirect-inlining -fpartial-inlining \
--foptimize-sibling-calls -fstrict-aliasing -fthread-jumps -ftree-vrp")
-set(CMAKE_C_FLAGS_RELEASE -O2)
-
 # Every static library ends up in a shared one, which exports its contract and nothing else.
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_C_VISIBILITY_PRESET hidden)

@@ -15,12 +15,12 @@ constexpr size_t kNoMatch = std::string_view::npos;
 constexpr char32_t kAnyCharacter = 0xFFFFFFFF;
 
 template <class Char>
-inline char32_t takeCharacter(std::basic_string_view<Char> text, size_t& position) {
+char32_t takeCharacter(std::basic_string_view<Char> text, size_t& position) {
   if (static_cast<std::make_unsigned_t<Char>>(text[position]) < 0x80) return text[position++];
   return platform::nextCharacter(text, position);
 }
 
-inline char32_t folded(char32_t c) {
+char32_t folded(char32_t c) {
   return c < 0x80 ? platform::asciiLower(c) : platform::simpleLower(platform::simpleUpper(c));
 }
 
