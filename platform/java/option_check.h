@@ -8,7 +8,7 @@
 namespace platform {
 
 // Java's own words if the installation that `library` (libjvm.so) belongs to refuses the options,
-// else empty. So it is, too, if the installation has no program `java` to ask.
+// else empty. Also empty if the installation has no program `java` to ask.
 std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options);
 
 }  // namespace platform

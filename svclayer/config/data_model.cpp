@@ -210,10 +210,9 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
   }
   if (known && *known->fileText == *model.fileText) {
-    const bool isForeign = model.isForeign;
-    model = *known;
-    model.isForeign = isForeign;
-    return model;
+    BREMDM_Handle same = *known;
+    same.isForeign = model.isForeign;
+    return same;
   }
   model.path = platform::canonicalPath(path);
   model.folder = platform::folderOf(model.path);

@@ -73,8 +73,8 @@ void saveDataModelAs(const BREMDM_Handle& model, const std::string& path);
 // whoever uses the file; so if others could have written that, only a library of this installation
 // will do.
 std::string safeLibrary(const BREMDM_Handle& model, const std::string& path);
-// Throws AdminError unless all that the file has this process run can be relied on. `what` ends
-// "it names".
+// Throws AdminError if others could have written the file, for anything else that it has this
+// process run. `what` names that, as in "the program /opt/lfservice".
 void requireOwnFile(const BREMDM_Handle& model, const std::string& what);
 
 // What ends the lines of the model's file.

@@ -41,8 +41,8 @@ struct ServiceFiles {
   // The logging path, else the folder of the configuration file.
   std::string folder;
   std::string process, queue, control, registration, trace, monitor;
-  // The last two with another layout. They may still be used by programs that were started before
-  // an upgrade, and the new ones get their rights.
+  // The queue and its control file in the layout before this one. Programs that were started before
+  // an upgrade may still use them, and the present ones get their rights.
   std::string formerQueue, formerControl;
   // Several may write to the folder. So the files count only if they belong to this user, to root,
   // or to one of these: the owners of the configuration file and of the folders.

@@ -106,6 +106,14 @@ bool append(const SharedFile& file, bool isControl, const RecordBatch& records) 
   return true;
 }
 
+// What the service wants of the session in a row; else the row itself. `control` may be null.
+SessionRow orderFor(const SharedFile* control, size_t index, const SessionRow& row) {
+  SessionRow order{};
+  const bool isRead = control && pread(control->file().descriptor(), &order, sizeof order,
+                                       offsetOfOrder(index)) == sizeof order;
+  return isRead && order.number == row.number && order.process == row.process ? order : row;
+}
+
 }  // namespace
 
 SessionSeat::SessionSeat(platform::File queue, std::shared_ptr<const SharedFile> control,
@@ -119,15 +127,7 @@ SessionSeat::~SessionSeat() {
     std::ignore = pwrite(queue_.descriptor(), &free, sizeof free, offsetOfRow(index_));
 }
 
-SessionRow SessionSeat::read() const {
-  SessionRow order{};
-  if (control_ &&
-      pread(control_->file().descriptor(), &order, sizeof order, offsetOfOrder(index_)) ==
-          sizeof order &&
-      order.number == row_.number && order.process == row_.process)
-    return order;
-  return row_;
-}
+SessionRow SessionSeat::read() const { return orderFor(control_.get(), index_, row_); }
 
 }  // namespace svclayer
 
@@ -253,24 +253,20 @@ std::optional<size_t> EventQueue::findRow(int32_t session) const {
   return std::nullopt;
 }
 
-SessionRow EventQueue::orderFor(size_t index, const SessionRow& row) const {
-  const auto order = control_ ? control_->load<SessionRow>(offsetOfOrder(index)) : SessionRow{};
-  return order.number == row.number && order.process == row.process ? order : row;
-}
-
 std::vector<SessionRow> EventQueue::sessions() const {
   std::vector<SessionRow> found;
   if (!isQueueSound()) return found;
   const std::vector<SessionRow> known = rows();
   for (size_t index = 0; index < known.size(); ++index)
-    if (known[index].number != 0 && isHeld(index)) found.push_back(orderFor(index, known[index]));
+    if (known[index].number != 0 && isHeld(index))
+      found.push_back(orderFor(control_.get(), index, known[index]));
   return found;
 }
 
 bool EventQueue::change(int32_t session, const std::function<void(SessionRow&)>& edit) {
   const auto index = isSound() && control_ ? findRow(session) : std::nullopt;
   if (!index) return false;
-  SessionRow order = orderFor(*index, file_->load<SessionRow>(offsetOfRow(*index)));
+  SessionRow order = orderFor(control_.get(), *index, file_->load<SessionRow>(offsetOfRow(*index)));
   edit(order);
   control_->store<SessionRow>(offsetOfOrder(*index), order);
   return true;

@@ -147,7 +147,6 @@ struct EventQueue {
   std::vector<svclayer::SessionRow> rows() const;
   std::optional<size_t> findRow(int32_t session) const;
   bool isHeld(size_t index) const;
-  svclayer::SessionRow orderFor(size_t index, const svclayer::SessionRow& row) const;
   bool change(int32_t session, const std::function<void(svclayer::SessionRow&)>& edit);
   bool trySend(svclayer::RecordBatch& records);
   uint32_t tryAsk(const BREV_Event& event);

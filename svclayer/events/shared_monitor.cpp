@@ -1,4 +1,4 @@
-// Finds the segment's file from the queue id.
+// Whoever has attached a segment works on a copy of it, which an update writes or reads whole.
 #include "svclayer/events/shared_monitor.h"
 
 #include <unistd.h>

@@ -150,8 +150,7 @@ void Monitor::closeWhatHasGone() {
   if (hasFormerMembers_ && !hadFormerMembers)
     router_->report(
         "Applications that were started before an upgrade are not watched, and the events that "
-        "they "
-        "send here are lost. Start them anew.");
+        "they send here are lost. Start them anew.");
   std::vector<int32_t> goneSessions = sessions_.numbers();
   if (!goneSessions.empty())
     for (const SessionRow& row : queue_->sessions()) std::erase(goneSessions, row.number);

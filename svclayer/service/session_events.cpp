@@ -20,8 +20,8 @@ bool isProcessRunning(const ServiceFiles& files) try {
 struct SessionEvents::Watch {
   Watch(std::shared_ptr<EventRouter> router, std::shared_ptr<EventQueue> queue,
         std::unique_ptr<SessionSeat> seat)
-      // Without a row the service's process would take the session for one that has gone.
       : source(router->files().name),
+        // Without a row the service's process would take the session for one that has gone.
         outbox(router, seat ? queue : nullptr),
         seat(std::move(seat)) {}
 
