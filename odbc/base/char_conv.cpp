@@ -11,6 +11,7 @@
 
 #include "odbc/base/errors.h"
 #include "platform/code_page.h"
+#include "platform/text.h"
 
 namespace odbc {
 namespace {
@@ -181,7 +182,7 @@ KvCharSizes KvIcuCache::charSizes(CodePage page) {
   if (kvIsUtf16(page)) return {2, 2};
   const Encoding* encoding = find(page);
   if (!encoding) return {};
-  if (!encoding->icu) return {4, 1};  // UTF-8
+  if (!encoding->icu) return {platform::kMaxUtf8Bytes, 1};
   return {encoding->icu.maxCharacterBytes(), encoding->icu.minCharacterBytes()};
 }
 

@@ -132,14 +132,17 @@ bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion
     });
     attempt_ = isMade ? Attempt::kMade : Attempt::kFailed;
   }
-  // Whatever becomes of the connect, and of an attempt whose records failover drops, the user must
-  // hear which password counts.
-  if (passwordChange_)
-    for (const BaseError& warning : passwordChange_->warnings)
-      if (!std::ranges::count(diagnostics, warning.getText(),
-                              [](const auto& record) { return record->getText(); }))
-        diagnostics.commit(std::make_unique<BaseError>(warning));
+  if (passwordChange_) reportPasswordChange();
   return true;
+}
+
+// Whatever becomes of the connect, and of an attempt whose records failover drops, the user must
+// hear which password counts. Once is enough.
+void CorvantisConnection::reportPasswordChange() {
+  const auto textOf = [](const auto& record) { return record->getText(); };
+  for (const BaseError& warning : passwordChange_->warnings)
+    if (!std::ranges::count(diagnostics, warning.getText(), textOf))
+      diagnostics.commit(std::make_unique<BaseError>(warning));
 }
 
 bool CorvantisConnection::logon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled) {

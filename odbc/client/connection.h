@@ -68,6 +68,7 @@ class CorvantisConnection final : public BaseConnection {
   bool logon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled);
   void takeOverCredentials(const svclayer::AttributeList& sent,
                            const svclayer::AttributeList& returned);
+  void reportPasswordChange();
   bool finishAttempt(KvValueParserW* dictionary);
   uint32_t logonKinds() const;
   bool databaseLogon(SQLHWND window, SQLUSMALLINT completion, uint32_t kinds, bool& cancelled);

@@ -13,8 +13,8 @@ std::string dataSourcesFile();
 
 class IniBackup {
  public:
-  // Copies that file, beside it if its folder may be written
-  // to. Throws std::system_error when the disk has no room for that.
+  // Copies that file, beside it, if its folder may be written to. Throws std::system_error when the
+  // disk has no room for that.
   IniBackup();
   IniBackup(const IniBackup&) = delete;
   ~IniBackup();

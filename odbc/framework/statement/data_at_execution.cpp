@@ -95,12 +95,12 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
   if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
   if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
     return postFailure(SqlState::kHY009);
-  // A piece may begin inside a unit of UTF-16, where what looks like the closing zero is none.
-  const bool splitsUnit = wanted_.bytes % 2 && statement_.terminatorSize(wanted_.cType) == 2;
-  if (!splitsUnit || length < 0)
-    length = isNull ? length : statement_.measure(wanted_.cType, data, length);
-  if (!isNull && length < 0) {
-    return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number_);
+  if (!isNull) {
+    // A piece may begin inside a unit of UTF-16, where what looks like the closing zero is none.
+    const bool splitsUnit = wanted_.bytes % 2 && statement_.terminatorSize(wanted_.cType) == 2;
+    if (!splitsUnit || length < 0) length = statement_.measure(wanted_.cType, data, length);
+    if (length < 0)
+      return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number_);
   }
   wanted_.isNull = isNull;
   if (!comesInPieces(wanted_.cType)) return send(data, length, ValuePiece::kWhole);

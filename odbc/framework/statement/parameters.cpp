@@ -13,8 +13,8 @@ constexpr int kTimestampSize = 19;
 constexpr int kMostFractionDigits = 9;
 constexpr SQLLEN kSendLengthOfConverted = 100;
 constexpr int kMostDecimalDigits = 40;
-constexpr SQLLEN kLongestValueText =
-    41;  // the 39 digits of a SQL_NUMERIC_STRUCT, a sign and a point
+// The 39 digits of a SQL_NUMERIC_STRUCT, a sign and a point.
+constexpr SQLLEN kLongestValueText = 41;
 
 bool isOutput(SQLSMALLINT parameterType) {
   return parameterType == SQL_PARAM_OUTPUT || parameterType == SQL_PARAM_INPUT_OUTPUT;
@@ -133,10 +133,9 @@ SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT param
 
 bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull) {
   const int number = record.parameterNumber;
-  const SQLSMALLINT type = record.type;
-  if (!baseCanConvertParameter(number, record.valueCType(), type)) return false;
+  const SQLSMALLINT type = record.type, cType = record.valueCType();
+  if (!baseCanConvertParameter(number, cType, type)) return false;
   // A value that isn't text has a size of its own, so it needs none.
-  const SQLSMALLINT cType = record.valueCType();
   const bool hasOwnSize = baseCTypeSize(cType) > 0;
   const auto refuseZeroSize = [&] {
     return postFailure(SqlState::kHY104, message::kZeroPrecision, number);

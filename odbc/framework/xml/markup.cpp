@@ -9,6 +9,7 @@
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
 #include "odbc/framework/conversion/type_rules.h"
+#include "platform/text.h"
 
 namespace odbc {
 namespace {
@@ -123,29 +124,20 @@ std::string xmlElementName(std::u16string_view name, int number) {
 bool appendEscaped(std::string& document, std::string_view text) {
   constexpr std::string_view kReplacement = "\xEF\xBF\xBD";
   bool replaced = false;
-  for (size_t at = 0; at < text.size(); ++at) {
-    const char byte = text[at];
-    switch (byte) {
+  for (size_t start = 0, end = 0; start < text.size(); start = end) {
+    const char32_t character = platform::nextCharacter(text, end);
+    switch (character) {
       case '"': document += "&quot;"; break;
       case '&': document += "&amp;"; break;
       case '\'': document += "&apos;"; break;
       case '<': document += "&lt;"; break;
       case '>': document += "&gt;"; break;
       case '\r': document += "&#13;"; break;  // a reader would take it for a line feed
-      case '\t':
-      case '\n': document += byte; break;
       default: {
-        // U+FFFE and U+FFFF are no characters either.
-        const std::string_view rest = text.substr(at);
-        const bool noCharacter =
-            rest.starts_with("\xEF\xBF\xBE") || rest.starts_with("\xEF\xBF\xBF");
-        if (!noCharacter && static_cast<unsigned char>(byte) >= ' ') {
-          document += byte;
-          break;
-        }
-        document += kReplacement;
-        at += noCharacter ? kReplacement.size() - 1 : 0;
-        replaced = true;
+        const bool isForbidden = (character < ' ' && character != '\t' && character != '\n') ||
+                                 character == 0xFFFE || character == 0xFFFF;
+        document += isForbidden ? kReplacement : text.substr(start, end - start);
+        replaced |= isForbidden;
       }
     }
   }

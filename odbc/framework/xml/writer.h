@@ -1,9 +1,9 @@
 // Writes an XML record set: a schema that describes the columns, and a record for each row. The
 // schema stands inside the document, or in a file beside it with the extension "xsd".
 //
-// The text goes, as it comes, into new files, which take their places only when all is written. A
-// writer that is destroyed before that leaves nothing behind and
-// has changed nothing. Its functions are called in the order in which they stand here.
+// The text goes, as it comes, into new files, which take the old ones' places only when all is
+// written. A writer that is destroyed before that leaves nothing behind and has changed nothing.
+// Its functions are called in the order in which they stand here.
 #pragma once
 
 #include <optional>
