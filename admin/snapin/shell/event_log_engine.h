@@ -41,7 +41,7 @@ class EventLogEngine : public ManagerEngine {
   // Reads the trace anew. A failure is shown, unless it is that there is no trace file.
   bool LoadEvents();
   bool IsLoaded() const { return isLoaded_; }
-  // These two are as of the last load.
+  // How many events the list has, as of the last load.
   uint32_t GetEvents() const { return available_; }
   // How many events that load put in front of those of the load before; all, if none of them is
   // left.

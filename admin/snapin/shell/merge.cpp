@@ -173,13 +173,11 @@ void restoreService(EntityStore& store, const EntityStore& read, const std::stri
   }
 }
 
-}  // namespace
-
-Merged merge(const EntityStore& asRead, const EntityStore& edited, const EntityStore& present) {
-  EntityStore read = asRead, ours = edited, theirs = present;
-  Merged merged;
-  partProfiles(read, ours, theirs);
-  for (const BRADM_Entity& each : asRead.at(kBREM_ENTITY_SERVICE)) {
+// Decides on the services that only one side still has, and brings `theirs` into line: it loses
+// what is new with one that we have deleted, and gets back a contested one that they have deleted.
+void settleDeletedServices(const EntityStore& read, const EntityStore& ours, EntityStore& theirs,
+                           Merged& merged) {
+  for (const BRADM_Entity& each : read.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = each.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
     const AttributeList key = ServiceNames{name}.keys();
     const bool isOurs = findEntity(ours.at(kBREM_ENTITY_SERVICE), key),
@@ -195,31 +193,46 @@ Merged merge(const EntityStore& asRead, const EntityStore& edited, const EntityS
       merged.restoredServices.push_back(name);
     }
   }
+}
 
-  merged.store = ours;
-  for (auto& [type, entities] : merged.store) {
-    if (type <= kBREM_ENTITY_TYPEDEFINITION || haveSameEntities(read, theirs, type)) continue;
-    const std::vector<uint32_t> ids = keyAttributesOf(read, type);
-    entities.clear();
-    for (const EntityStore* side : {&ours, &theirs})
-      for (const BRADM_Entity& each : side->at(type)) {
-        const AttributeList key = keyOf(ids, each.attributes);
-        const auto findIn = [&key, type = type](const EntityStore& store) {
-          const BRADM_Entity* found = findEntity(store.at(type), key);
-          return found ? &found->attributes : nullptr;
-        };
-        const Versions entity{findIn(read), findIn(ours), findIn(theirs)};
-        if (side == &theirs && entity.ours) continue;
-        bool isContested = false;
-        if (entity.ours && entity.theirs) {
-          entities.push_back({type, mergeAttributes(entity, isContested)});
-        } else {
-          isContested = entity.isContested();
-          if (const AttributeList* chosen = entity.chosen()) entities.push_back({type, *chosen});
-        }
-        if (isContested) merged.contested.push_back(key);
+// ---- The entities of one type ----
+
+Entities mergeEntities(int32_t type, const EntityStore& read, const EntityStore& ours,
+                       const EntityStore& theirs, std::vector<AttributeList>& contested) {
+  const std::vector<uint32_t> ids = keyAttributesOf(read, type);
+  Entities merged;
+  for (const EntityStore* side : {&ours, &theirs})
+    for (const BRADM_Entity& each : side->at(type)) {
+      const AttributeList key = keyOf(ids, each.attributes);
+      const auto findIn = [&](const EntityStore& store) {
+        const BRADM_Entity* found = findEntity(store.at(type), key);
+        return found ? &found->attributes : nullptr;
+      };
+      const Versions entity{findIn(read), findIn(ours), findIn(theirs)};
+      if (side == &theirs && entity.ours) continue;
+      bool isContested = false;
+      if (entity.ours && entity.theirs) {
+        merged.push_back({type, mergeAttributes(entity, isContested)});
+      } else {
+        isContested = entity.isContested();
+        if (const AttributeList* chosen = entity.chosen()) merged.push_back({type, *chosen});
       }
-  }
+      if (isContested) contested.push_back(key);
+    }
+  return merged;
+}
+
+}  // namespace
+
+Merged merge(const EntityStore& asRead, const EntityStore& edited, const EntityStore& present) {
+  EntityStore read = asRead, ours = edited, theirs = present;
+  Merged merged;
+  partProfiles(read, ours, theirs);
+  settleDeletedServices(read, ours, theirs, merged);
+  merged.store = ours;
+  for (auto& [type, entities] : merged.store)
+    if (type > kBREM_ENTITY_TYPEDEFINITION && !haveSameEntities(read, theirs, type))
+      entities = mergeEntities(type, read, ours, theirs, merged.contested);
   return merged;
 }
 
