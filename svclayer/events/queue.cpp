@@ -1,8 +1,6 @@
 // Senders take turns under the file's lock. The receiver takes none: it owns `tail` as they own
-// `head`, so it cannot hold an application up when it freezes. It sleeps on a futex.
-//
-// A row of the table belongs to whoever holds a lock on its first byte. Such a lock goes with its
-// process, which tells that a session has gone without trusting a stored process number.
+// `head`, so it cannot hold an application up when it freezes. It sleeps on a futex. The part about
+// sessions is in queue_sessions.cpp.
 #include "svclayer/events/queue.h"
 
 #include <linux/futex.h>
@@ -15,6 +13,7 @@
 #include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
+#include "svclayer/events/queue_files.h"
 
 namespace svclayer {
 namespace {
@@ -23,43 +22,6 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using protocol::AdminResult;
 
-constexpr size_t kSessionRows = 1024;
-constexpr size_t kResultSlots = 256;
-
-// How both files begin.
-struct RingState {
-  uint64_t magic;
-  uint64_t head, tail;
-};
-
-struct QueueHeader {
-  RingState ring;
-  int32_t lastSession;
-  // Counts the starts of the service's process.
-  uint32_t generation;
-  uint32_t isReceiverAsleep;
-  uint32_t unused;
-  SessionRow rows[kSessionRows];
-};
-
-struct ControlHeader {
-  RingState ring;
-  uint32_t lastTicket;
-  uint32_t hasServiceMask, serviceMask;
-  uint32_t unused;
-  // For a management event, at its ticket's remainder: the ticket above the lowest byte, and in
-  // that byte the result.
-  uint32_t results[kResultSlots];
-  // What the service wants of the session in the same row of the queue. One for another session is
-  // an old one.
-  SessionRow orders[kSessionRows];
-};
-
-constexpr uint64_t kMagic = 0x324555455551464C;  // "LFQUEUE2"
-const std::string_view kFileHead(reinterpret_cast<const char*>(&kMagic), sizeof kMagic);
-constexpr size_t kRingSize = 1 << 20, kControlRingSize = 1 << 16;
-constexpr size_t kFileSize = sizeof(QueueHeader) + kRingSize;
-constexpr size_t kControlFileSize = sizeof(ControlHeader) + kControlRingSize;
 constexpr auto kPatienceWithFullRing = 50ms;
 // From when the service's process shows itself until it reads its queue.
 constexpr auto kLongestBeginning = 500ms;
@@ -67,32 +29,16 @@ constexpr auto kLongestBeginning = 500ms;
 constexpr uint32_t kTickets = 1 << 24;
 constexpr uint32_t kAwaited = 0xFF;
 constexpr uint32_t slotValue(uint32_t ticket, uint32_t result) { return ticket << 8 | result; }
-constexpr uint64_t offsetOfSlot(uint32_t ticket) {
-  return offsetof(ControlHeader, results) + ticket % kResultSlots * sizeof(uint32_t);
-}
 
-constexpr uint64_t offsetOfRow(size_t index) {
-  return offsetof(QueueHeader, rows) + index * sizeof(SessionRow);
-}
-constexpr uint64_t offsetOfOrder(size_t index) {
-  return offsetof(ControlHeader, orders) + index * sizeof(SessionRow);
-}
-
-struct flock firstByteAt(uint64_t offset) {
-  return {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = off_t(offset), .l_len = 1};
-}
-
-bool isLocked(const platform::File& file, struct flock range) {
-  return fcntl(file.descriptor(), F_OFD_GETLK, &range) == 0 && range.l_type != F_UNLCK;
-}
+const std::string_view kFileHead(reinterpret_cast<const char*>(&kQueueMagic), sizeof kQueueMagic);
 
 bool isSoundFile(const SharedFile& file, size_t size) {
-  return file.size() == size && file.isInUse() && file.load<uint64_t>(0) == kMagic;
+  return file.size() == size && file.isInUse() && file.load<uint64_t>(0) == kQueueMagic;
 }
 
 Ring ringOf(const SharedFile& file, bool isControl) {
   return isControl ? Ring(file, sizeof(ControlHeader), kControlRingSize)
-                   : Ring(file, sizeof(QueueHeader), kRingSize);
+                   : Ring(file, sizeof(QueueHeader), kQueueRingSize);
 }
 
 // All of the records, or none when there is no room. Under the file's lock.
@@ -106,29 +52,7 @@ bool append(const SharedFile& file, bool isControl, const RecordBatch& records) 
   return true;
 }
 
-// What the service wants of the session in a row; else the row itself. `control` may be null.
-SessionRow orderFor(const SharedFile* control, size_t index, const SessionRow& row) {
-  SessionRow order{};
-  const bool isRead = control && pread(control->file().descriptor(), &order, sizeof order,
-                                       offsetOfOrder(index)) == sizeof order;
-  return isRead && order.number == row.number && order.process == row.process ? order : row;
-}
-
 }  // namespace
-
-SessionSeat::SessionSeat(platform::File queue, std::shared_ptr<const SharedFile> control,
-                         size_t index, const SessionRow& row)
-    : queue_(std::move(queue)), control_(std::move(control)), index_(index), row_(row) {}
-
-SessionSeat::~SessionSeat() {
-  // A forked child has only inherited the seat.
-  const SessionRow free{};
-  if (getpid() == row_.process)
-    std::ignore = pwrite(queue_.descriptor(), &free, sizeof free, offsetOfRow(index_));
-}
-
-SessionRow SessionSeat::read() const { return orderFor(control_.get(), index_, row_); }
-
 }  // namespace svclayer
 
 using namespace svclayer;
@@ -154,7 +78,7 @@ void EventQueue::Bell::ring() const {
 EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(files)) {
   const auto open = [&] {
     if (role == kMember) {
-      file_ = SharedFile::openOrCreate(files_.queue, kFileHead, kFileSize, files_.accounts,
+      file_ = SharedFile::openOrCreate(files_.queue, kFileHead, kQueueFileSize, files_.accounts,
                                        files_.formerQueue);
     } else {
       platform::File file = platform::tryOpenTrusted(files_.queue, O_RDWR, 0, files_.accounts);
@@ -166,7 +90,7 @@ EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(fil
   open();
   if (!isQueueSound() && role == kMember) {
     // Under the lock, so that of several who find the damage none replaces another's new file.
-    if (file_->lock() && file_->isInUse()) file_->replace(kFileHead, kFileSize);
+    if (file_->lock() && file_->isInUse()) file_->replace(kFileHead, kQueueFileSize);
     open();
   }
   if (!isQueueSound()) throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
@@ -200,97 +124,9 @@ void EventQueue::openControl(Role role) {
   if (control_ && !isSoundFile(*control_, kControlFileSize)) control_ = nullptr;
 }
 
-bool EventQueue::isQueueSound() const { return isSoundFile(*file_, kFileSize); }
+bool EventQueue::isQueueSound() const { return isSoundFile(*file_, kQueueFileSize); }
 
 bool EventQueue::isSound() const { return isQueueSound() && (!control_ || control_->isInUse()); }
-
-std::vector<SessionRow> EventQueue::rows() const {
-  std::vector<SessionRow> rows(kSessionRows);
-  file_->read(offsetOfRow(0), rows.data(), rows.size() * sizeof(SessionRow));
-  return rows;
-}
-
-std::pair<int32_t, std::unique_ptr<SessionSeat>> EventQueue::addSession(uint32_t mask) {
-  platform::File own = platform::tryOpenTrusted(files_.queue, O_RDWR, 0, files_.accounts);
-  if (!isQueueSound()) return {};
-  std::scoped_lock threads(seatMutex_, sendMutex_);
-  const bool isAlone = file_->lock();
-  int32_t number = file_->load<int32_t>(offsetof(QueueHeader, lastSession));
-  do number = (number + 1u) & INT32_MAX;
-  while (number == 0 || findRow(number));
-  file_->store<int32_t>(offsetof(QueueHeader, lastSession), number);
-  if (isAlone) file_->unlock();
-
-  // The rows that killed processes have left come last: each costs a system call to find.
-  const std::vector<SessionRow> known = rows();
-  for (bool takesAny : {false, true}) {
-    for (size_t index = 0; own && index < kSessionRows; ++index) {
-      struct flock range = firstByteAt(offsetOfRow(index));
-      if ((!takesAny && known[index].number != 0) ||
-          fcntl(own.descriptor(), F_OFD_SETLK, &range) != 0)
-        continue;
-      const SessionRow row{number, getpid(), mask, 0};
-      file_->store<SessionRow>(offsetOfRow(index), row);
-      return {number, std::make_unique<SessionSeat>(std::move(own), control_, index, row)};
-    }
-  }
-  return {number, nullptr};
-}
-
-void EventQueue::setNextSessionNumber(int32_t number) {
-  if (isQueueSound())
-    file_->store<int32_t>(offsetof(QueueHeader, lastSession), std::max(number, 1) - 1);
-}
-
-bool EventQueue::isHeld(size_t index) const {
-  return isLocked(file_->file(), firstByteAt(offsetOfRow(index)));
-}
-
-std::optional<size_t> EventQueue::findRow(int32_t session) const {
-  const std::vector<SessionRow> known = rows();
-  for (size_t index = 0; session != 0 && index < known.size(); ++index)
-    if (known[index].number == session && isHeld(index)) return index;
-  return std::nullopt;
-}
-
-std::vector<SessionRow> EventQueue::sessions() const {
-  std::vector<SessionRow> found;
-  if (!isQueueSound()) return found;
-  const std::vector<SessionRow> known = rows();
-  for (size_t index = 0; index < known.size(); ++index)
-    if (known[index].number != 0 && isHeld(index))
-      found.push_back(orderFor(control_.get(), index, known[index]));
-  return found;
-}
-
-bool EventQueue::change(int32_t session, const std::function<void(SessionRow&)>& edit) {
-  const auto index = isSound() && control_ ? findRow(session) : std::nullopt;
-  if (!index) return false;
-  SessionRow order = orderFor(control_.get(), *index, file_->load<SessionRow>(offsetOfRow(*index)));
-  edit(order);
-  control_->store<SessionRow>(offsetOfOrder(*index), order);
-  return true;
-}
-
-bool EventQueue::addFlags(int32_t session, uint32_t flags) {
-  return change(session, [=](SessionRow& order) { order.flags |= flags; });
-}
-
-bool EventQueue::setMask(int32_t session, uint32_t mask) {
-  return change(session, [=](SessionRow& order) { order.mask = mask; });
-}
-
-std::optional<uint32_t> EventQueue::serviceMask() const {
-  if (!control_ || !control_->load<uint32_t>(offsetof(ControlHeader, hasServiceMask)))
-    return std::nullopt;
-  return control_->load<uint32_t>(offsetof(ControlHeader, serviceMask));
-}
-
-void EventQueue::setServiceMask(std::optional<uint32_t> mask) {
-  if (!isSound() || !control_) return;
-  control_->store<uint32_t>(offsetof(ControlHeader, serviceMask), mask.value_or(0));
-  control_->store<uint32_t>(offsetof(ControlHeader, hasServiceMask), mask.has_value());
-}
 
 bool EventQueue::hasReceiver() try {
   std::lock_guard lock(sendMutex_);
