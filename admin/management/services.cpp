@@ -36,11 +36,11 @@ bool registersItself(const MAM_Handle& handle) {
 
 void checkPort(const MAM_Handle& handle, const std::string& port) {
   constexpr char kName[] = "TCP/IP Port";
-  constexpr int32_t kBelow = 1024, kAbove = 65536;
+  constexpr int32_t kLowest = 1025, kHighest = 65535;
   if (!isAllDigits(port)) throw handle.failure(kNotANumber, {kName});
-  if (const int32_t number = parseDigits(port).value_or(0); number <= kBelow || number >= kAbove)
+  if (const int32_t number = parseDigits(port).value_or(0); number < kLowest || number > kHighest)
     throw handle.failure(kOutOfRange,
-                         {port, kName, std::to_string(kBelow), std::to_string(kAbove)});
+                         {port, kName, std::to_string(kLowest), std::to_string(kHighest)});
 }
 
 // `keys`, followed by those of the template's values that an entity of the type can hold.

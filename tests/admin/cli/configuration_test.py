@@ -138,7 +138,7 @@ class Configuration(Installation):
                         saa Local ServiceUserACL anna
                         petc Local""")
         before = self.file.read_text()
-        self.check_errors([(line, library(number)) for line, number in [
+        run = self.check_errors([(line, library(number)) for line, number in [
             ("saa Local 4711 a", 5), ("saa Local 99999999999 a", 44), ("saa Local ServiceMinThreads 1x", 6),
             ("saa Local ServiceMinThreads 2147483648", 44), ("saa Local ServiceSSLEnabled on", 11),
             ("saa Local ServiceUserACL " + "a" * 65, 12), ("saa Local ProfileEntryDestination 3", 8),
@@ -156,6 +156,7 @@ class Configuration(Installation):
             ("petc Local", 57), ("petd Agent", 56), ("el remotefile=a", 37)]] + [
             ("pete Local nothing enable", tool(29)), ("pete Local net 2 on", tool(30)),
             ("pete Local enable '${EventId} ='", model(65))], "-dbg", "-kosadmin", "-d", self.file)
+        self.assertIn("The value 1024 of TCP/IP Port is outside its range (1025 - 65535).", run.stderr)
         self.assertEqual(self.file.read_text(), before)
 
     def test_global_mainframe_settings_bring_their_commands_and_take_others(self):
