@@ -1,9 +1,9 @@
 # Keeps includes pointing down. ARCHITECTURE.md draws the floors and gives the reasons; whoever moves
 # a wall changes both.
 
-# house(NAME ON HOUSES... FLOORS FOLDERS...): a file may include what lies on its own floor or below
-# it, and all of the houses that its own stands on. The floors come lowest first. A public header
-# counts as part of its library: LIBRARY=FOLDER.
+# house(NAME ON HOUSE... FLOORS FOLDER... [LIBRARIES LIBRARY=FOLDER...]): a file may include what lies on
+# its own floor or below it, and all of the houses that its own stands on. The floors come lowest first.
+# The public headers in include/LIBRARY belong to that floor.
 function(house name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "ON;FLOORS;LIBRARIES")
   set(height 0)
