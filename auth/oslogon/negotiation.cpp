@@ -65,8 +65,11 @@ void Negotiation::setAttributes(const BREM_AttrList* logonAttributes) {
         attribute->id == kBRSEC_ATTRIB_NEWPWD && !variant_.takesNewPassword;
     if (std::ranges::count(wanted, attribute->id) > 0 && !isOfAnotherVariant) kept.add(attribute);
     if (attribute->id == kBRSEC_ATTRIB_ADMISSION) {
+      // A client's attributes may come from the service's answer, and so from the network.
       uint32_t size;
-      std::memcpy(&admission_, BREM_Attr_GetBinary(attribute, &size), sizeof admission_);
+      const void* address = BREM_Attr_GetBinary(attribute, &size);
+      require(size == sizeof admission_, VGSS_S_CALL_BAD_STRUCTURE);
+      std::memcpy(&admission_, address, size);
     }
   }
   attributes_ = std::move(kept);

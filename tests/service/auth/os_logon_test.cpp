@@ -375,6 +375,14 @@ TEST_F(Accounts, TheClientTakesOnlyAWellFormedReply) {
   }
 }
 
+TEST_F(Accounts, AnAttributeThatCannotBeTheServicesAdmissionIsRefused) {
+  Peer client(kPlain);
+  for (AttributeList offer : {credentials().add(kBRSEC_ATTRIB_ADMISSION, 1),
+                              credentials().add(kBRSEC_ATTRIB_ADMISSION, "short")})
+    EXPECT_EQ(VGSS_SetContextAttributes(client, offer.get(), &client.minor),
+              VGSS_S_CALL_BAD_STRUCTURE);
+}
+
 TEST_F(Accounts, NoPasswordCanBeReadOnTheWire) {
   Peer client(kPlain, credentials());
   std::string token;
