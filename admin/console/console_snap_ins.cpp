@@ -22,8 +22,9 @@ bool Console::addManager(std::string_view option, const std::string& value, bool
   return add([&](SnapIn& snapIn) {
     auto* arguments = snapIn.extension<ISnapinArguments>();
     if (arguments && arguments->Configure(option, value, isSecure) == S_OK) return true;
-    showMessage(kConsoleTitle, QString::fromStdString("--" + std::string(option) +
-                                                      " cannot take \"" + value + "\"."));
+    const char* wanted = option == "remote" ? "HOST:PORT" : "an existing configuration file";
+    showMessage(kConsoleTitle, QString::fromStdString("--" + std::string(option) + " needs " +
+                                                      wanted + ", not \"" + value + "\"."));
     return false;
   });
 }

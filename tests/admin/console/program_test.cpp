@@ -23,7 +23,10 @@ TEST_F(Shell, TheProgramSavesAndPrintsWithoutADisplay) {
               AllOf(HasSubstr("Nothing"), EndsWith("exit 1")));
   EXPECT_THAT(lfconsole({"--remote", address, "--print", ""}),
               AllOf(HasSubstr("Could not make a connection"), EndsWith("exit 1")));
-  EXPECT_THAT(lfconsole({"--remote", "nowhere", "--print"}), EndsWith("exit 1"));
+  EXPECT_EQ(lfconsole({"--remote", "nowhere", "--print"}),
+            "--remote needs HOST:PORT, not \"nowhere\".\nexit 1");
+  EXPECT_EQ(lfconsole({"--offline", "nowhere.ini", "--print"}),
+            "--offline needs an existing configuration file, not \"nowhere.ini\".\nexit 1");
   EXPECT_THAT(lfconsole({"--offline", model, "--tls"}),
               AllOf(HasSubstr("usage"), EndsWith("exit 2")));
 
