@@ -71,7 +71,6 @@ class BREMSRVC {
  private:
   void start();
 
-  // Tells one version of a file from the next.
   const std::string path_;
   const std::string name_;
   const std::optional<AttributeList> overrides_;

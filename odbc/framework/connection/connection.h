@@ -343,7 +343,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   KvIcuCache codePages_;
   CursorCapabilities cursors_[4];  // by cursor type
   std::vector<BaseBufferedAttr> bufferedAttributes_;
-  std::vector<std::u16string> dataSourceKeys_;
+  std::vector<std::u16string> dataSourceKeys_;  // in its section of odbc.ini
   std::optional<BrowseState> browse_;
   std::shared_ptr<TranslationLibrary> translation_;
   SQLUINTEGER translationOption_ = 0;

@@ -329,7 +329,8 @@ class BaseStatement {
   [[nodiscard]] bool resetForExecute(bool dropping = false);
   // Closes the result and keeps the statement prepared.
   [[nodiscard]] bool closeResult();
-  // Refuses an open cursor with 24000, unless a workaround closes it.
+  // Refuses an open cursor with 24000; closes it instead if a workaround asks for that, or
+  // if an SQLCancel may have made the driver manager forget it.
   [[nodiscard]] bool requireClosedCursor();
   // Translates, scans and prepares a text; executes what is prepared. Both may leave
   // `asyncPending` set, and are then to be called again.
