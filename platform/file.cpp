@@ -3,6 +3,7 @@
 
 #include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -140,6 +141,16 @@ void File::resize(uint64_t size) {
   if (uninterrupted([&] { return ftruncate(descriptor_, size); }) != 0) fail(kCannotWrite, path_);
 }
 
+void File::reserve(uint64_t size) {
+  const uint64_t before = this->size();
+  if (uninterrupted([&] { return fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, size); }) == 0 ||
+      errno == EOPNOTSUPP || errno == ENOSYS)
+    return;
+  const int cause = errno;
+  resize(before);  // which gives back what it has got
+  fail(kCannotWrite, path_, cause);
+}
+
 void File::sync() {
   if (uninterrupted([&] { return fsync(descriptor_); }) != 0) fail(kCannotWrite, path_);
 }
@@ -171,6 +182,17 @@ void File::unlock() { changeLock(LOCK_UN); }
 void File::close() {
   if (descriptor_ >= 0 && ::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR)
     fail(kCannotWrite, path_);
+}
+
+void copyBytes(int from, int to, uint64_t start, uint64_t end) {
+  off_t done = start;
+  lseek(to, done, SEEK_SET);
+  while (done < static_cast<off_t>(end)) {
+    // The first is the one that shares blocks.
+    ssize_t count = copy_file_range(from, &done, to, nullptr, end - done, 0);
+    if (count <= 0) count = uninterrupted([&] { return sendfile(to, from, &done, end - done); });
+    if (count <= 0) fail("Cannot copy", "a file", count == 0 ? EIO : errno);
+  }
 }
 
 std::string readFile(const std::string& path) { return File::open(path).readRest(); }

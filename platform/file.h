@@ -51,6 +51,9 @@ class File {
   uint64_t seek(int64_t offset, int whence = SEEK_SET);
   uint64_t size() const;
   void resize(uint64_t size);
+  // Fails if the disk has no room for that many bytes. After it, writing them needs no further room
+  // on most file systems.
+  void reserve(uint64_t size);
   // Returns when the data is on the disk.
   void sync();
 
@@ -72,6 +75,10 @@ class File {
   int descriptor_ = -1;
   std::string path_;
 };
+
+// Copies the bytes between two offsets to the same place in another file, which doesn't append.
+// Both are descriptors. The two files share blocks where the file system can.
+void copyBytes(int from, int to, uint64_t start, uint64_t end);
 
 std::string readFile(const std::string& path);
 // Gives nothing when the file cannot be read.

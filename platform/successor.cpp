@@ -29,6 +29,8 @@ constexpr unsigned kPrivate = 0600, kUsual = 0666;
   throw std::system_error(number, std::generic_category(), "Cannot write " + path);
 }
 
+std::string randomEnd() { return '-' + std::to_string(std::random_device()()); }
+
 using Attributes = std::map<std::string, std::string>;
 
 // A descriptor that was opened for its path alone answers only by that.
@@ -145,8 +147,8 @@ Successor::Successor(const std::string& path, const std::string& like)
   create();
 }
 
-Successor::Successor(int old, const std::string& path)
-    : old_(old), like_(old), firstPath_(pathOf(old, path)), hasRivals_(false) {
+Successor::Successor(int old, const std::string& path, const std::string& folder)
+    : old_(old), like_(old), firstPath_(pathOf(old, path)), folder_(folder), hasRivals_(false) {
   create();
 }
 
@@ -158,10 +160,11 @@ Successor::~Successor() {
 }
 
 void Successor::create() {
-  if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || isMountPoint(old_)))
+  const bool isBeside = folder_.empty();
+  if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || (isBeside && isMountPoint(old_))))
     fail(firstPath_, EBUSY);
   const unsigned permissions = like_ < 0 ? kUsual : kPrivate;
-  const std::string folder(folderOf(target()));
+  const std::string folder(isBeside ? folderOf(target()) : folder_);
   file_ = File::tryOpen(folder, O_RDWR | O_TMPFILE, permissions);
   // Without /proc it could never get a name.
   if (file_ && !pathExists(path())) file_ = {};
@@ -172,8 +175,13 @@ void Successor::create() {
     if (file_ && hasRivals_ && !isClaimed(file_)) file_ = {};
     if (file_) name_ = std::move(name);
   }
-  if (like_ >= 0)
-    isFaithful_ = adoptProperties(file_.descriptor(), like_) && FileStatus::of(like_).st_nlink == 1;
+  if (like_ < 0 || !isBeside) return;
+  // Of a file that can't be read, some attributes can't either.
+  isFaithful_ = adoptProperties(file_.descriptor(), like_) && FileStatus::of(like_).st_nlink == 1 &&
+                (fcntl(like_, F_GETFL) & O_ACCMODE) != O_WRONLY;
+  // We may have got our rights to the old file as others than its owner.
+  if (!isFaithful_)
+    fchmod(file_.descriptor(), FileStatus::of(file_.descriptor()).st_mode | kPrivate);
 }
 
 std::string Successor::path() const {
@@ -184,13 +192,28 @@ std::string Successor::target() const {
   return hasRivals_ ? firstPath_ : currentPath(old_).value_or(firstPath_);
 }
 
-std::string Successor::vacantName() const {
+// Fails if an open file has lost its name.
+std::string Successor::requireTarget() const {
+  std::string path = target();
+  if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
+    fail(path, ESTALE);
+  return path;
+}
+
+std::string Successor::draftName(const char* start) const {
   const ino_t old = old_ < 0 ? 0 : FileStatus::of(old_).st_ino;
-  std::string name = joinPath(folderOf(target()), ".saving" + std::to_string(old));
+  const std::string name = start + std::to_string(old);
+  // In another folder, that may be the number of another device's file, too.
+  return folder_.empty() ? joinPath(folderOf(target()), name)
+                         : joinPath(folder_, name + randomEnd());
+}
+
+std::string Successor::vacantName() const {
+  std::string name = draftName(".saving");
   // A lock on the old file says that whoever has left a file of this name is dead.
   if (!FileStatus::ofEntry(name) || (hasRivals_ ? removeIfDead(name) : unlink(name.c_str()) == 0))
     return name;
-  return name + '-' + std::to_string(std::random_device()());
+  return name + randomEnd();
 }
 
 void Successor::prepare() {
@@ -210,11 +233,37 @@ void Successor::takeOver() {
   // Once more: a right that has been withdrawn meanwhile must not come back.
   if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
-  const std::string path = target();
-  if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
-    fail(path, ESTALE);
+  const std::string path = requireTarget();
   if (rename(name_.c_str(), path.c_str()) != 0) fail(path);
   name_.clear();
+}
+
+void Successor::overwrite() {
+  constexpr uint64_t kStart = 4096;
+  const uint64_t size = file_.size(), start = std::min(size, kStart);
+  prepare();
+  const std::string path = requireTarget();
+  File old(fcntl(old_, F_DUPFD_CLOEXEC, 0), path);
+  fcntl(old_, F_SETFL, 0);  // one that appends would write nowhere else
+  old.reserve(size);
+
+  // No later successor takes this name away before it is whole itself.
+  std::string whole = draftName(".saved");
+  if (rename(name_.c_str(), whole.c_str()) != 0) {  // another user has left one
+    whole += randomEnd();
+    if (rename(name_.c_str(), whole.c_str()) != 0) fail(whole);
+  }
+  name_.clear();
+  fsync(File::tryOpen(std::string(folderOf(whole))).descriptor());
+
+  old.writeAt(0, std::string(start, '\0').data(), start);
+  old.sync();
+  copyBytes(file_.descriptor(), old_, start, size);
+  old.resize(size);
+  old.sync();
+  copyBytes(file_.descriptor(), old_, 0, start);
+  old.sync();
+  unlink(whole.c_str());
 }
 
 }  // namespace platform

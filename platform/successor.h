@@ -4,7 +4,8 @@
 // file's inode number; the next successor of that file removes such a one.
 //
 // It gets the old file's owner, group, permissions, extended attributes and access control list, as
-// far as this process may give them. Where it may not, nobody gets a right that he had not.
+// far as this process may give them. Where it may not, nobody gets a right that he had not. Where
+// the old file has to stay, with all that belongs to it, `overwrite` is the way.
 #pragma once
 
 #include <string>
@@ -23,8 +24,9 @@ class Successor {
   // replacing it too, and the last one wins. With `like`, the rights are those of that file.
   explicit Successor(const std::string& path, const std::string& like = {});
   // Of an open file, which must outlive this object. A lock of the caller's keeps others from
-  // replacing it. It is followed when it is renamed.
-  Successor(int old, const std::string& path);
+  // replacing it. It is followed when it is renamed. With `folder` this one lies there, private,
+  // and can only overwrite the old one.
+  Successor(int old, const std::string& path, const std::string& folder = {});
   Successor(const Successor&) = delete;
   ~Successor();
 
@@ -41,16 +43,24 @@ class Successor {
   void prepare();
   // Prepares it unless that is done. Fails with ESTALE if an open file has lost its name.
   void takeOver();
+  // Instead, copies the content over that of an open file. A failure before that, such as a full
+  // disk, changes nothing. From then on a kill or a failure leaves the old file without its first
+  // bytes, so that nobody takes it for whole, and this one as ".saved" and the old one's inode
+  // number.
+  void overwrite();
 
  private:
   void create();
   std::string target() const;
+  std::string requireTarget() const;
+  std::string draftName(const char* start) const;
   std::string vacantName() const;
 
   File opened_, model_;          // O_PATH, of a file that is known by its path
   int old_;                      // a descriptor; -1 if there is no old file
   int like_;                     // whose rights it gets; -1 for those of any new file
   const std::string firstPath_;  // of the old file: absolute, and without links
+  const std::string folder_;     // where it lies if that isn't the old file's folder
   const bool hasRivals_;
   File file_;
   std::string name_;  // empty while it has none

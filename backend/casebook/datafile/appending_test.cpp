@@ -7,11 +7,13 @@
 #include <sys/xattr.h>
 
 #include <filesystem>
+#include <span>
 
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/access_list.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
+#include "stashroom/temporary_folders.h"
 #include "tests/support/full_disk.h"
 
 namespace samples {
@@ -115,12 +117,12 @@ TEST_F(Appending, WhatAKillLeavesBehindGoesWithTheNextAppend) {
 TEST_F(Appending, NobodyElseGetsTheFileMeanwhileNorItsOldSelfAfterwards) {
   for (const bool hasBackup : {false, true}) {
     writeNumbers({2}, {1});
-    if (hasBackup) fs::create_hard_link(path, folder.pathOf("backup.sav"));
     SteppedProcess saver([&] { writeNumbers({2}, {9}); });
     while (!saver.holds(path)) ASSERT_TRUE(saver.step());  // opened, and not yet locked
 
     const auto file = open();
     addOne(*file, 2);
+    if (hasBackup) fs::create_hard_link(path, folder.pathOf("backup.sav"));
     EXPECT_EQ(ERROR_OF(open()), 1201);
     EXPECT_THAT([&] { open(); }, testing::Throws<ErrorText>(testing::Field(
                                      &ErrorText::_text, testing::HasSubstr("has locked it"))));
@@ -208,49 +210,56 @@ TEST_F(Appending, AWriterWhomTheAccessListAdmitsLocksNobodyOutAndLetsNobodyIn) {
   ASSERT_EQ(chown(path.c_str(), kSomebody, kTeam), 0);
   if (setxattr(path.c_str(), kAccessListAttribute, before.data(), before.size(), 0) != 0)
     GTEST_SKIP() << "This file system has no access control lists.";
+  const auto list = [&] {
+    std::string value(XATTR_SIZE_MAX, '\0');
+    const ssize_t size = getxattr(path.c_str(), kAccessListAttribute, value.data(), value.size());
+    return value.substr(0, std::max<ssize_t>(size, 0));
+  };
   ASSERT_EQ(appendAs(kWriter), 0);
+  EXPECT_EQ(list(), before);
 
+  // A file that is replaced becomes the writer's.
+  ASSERT_EQ(seteuid(kWriter), 0);
+  EXPECT_NO_THROW(platform::replaceFile(path, readFile(path)));
+  ASSERT_EQ(seteuid(0), 0);
   const std::string expected = start + entry(ACL_USER, kBoth, kSomebody) + writer +
                                entry(ACL_GROUP_OBJ, 0, kNoId) + entry(ACL_GROUP, ACL_READ, kTeam) +
                                end;
-  std::string after(expected.size(), '\0');
-  getxattr(path.c_str(), kAccessListAttribute, after.data(), after.size());
-  EXPECT_EQ(after, expected);
+  EXPECT_EQ(list(), expected);
   EXPECT_EQ(appendAs(kSomebody), 0);
   EXPECT_EQ(appendAs(kSomebodyElse), 1201);
 }
 
-TEST_F(Appending, AHardLinkHasItDoneInPlaceUnlessThatCouldCostTheOldCases) {
+TEST_F(Appending, AHardLinkStaysOneAndAFullDiskChangesNothing) {
   const std::string link = folder.pathOf("link.sav");
-  for (const Form form : kPlainForms) {
+  for (const Form form : {Form{0}, Form{1}, Form{2}, Form{1, "sésame"}}) {
     writeNumbers(form, {1});
     fs::create_hard_link(path, link);
     const std::string before = readFile(path);
     {
       const support::FullDisk disk(before.size() + 4);
-      EXPECT_EQ(ERROR_OF(addNumbers(*open(), {0.1, 0.2, 0.3})), 1202);
+      EXPECT_EQ(ERROR_OF(addNumbers(*open(form), {0.1, 0.2, 0.3})), 1202);
     }
     EXPECT_EQ(readFile(path), before) << form;
-    addNumbers(*open(), {2});
-    EXPECT_THAT(numbersOf(*open()), ElementsAre(1, 2));
-    EXPECT_EQ(readFile(link), form.compression == 2 ? before : readFile(path)) << form;
+    addNumbers(*open(form), {2});
+    EXPECT_THAT(numbersOf(*open(form)), ElementsAre(1, 2));
+    EXPECT_TRUE(fs::equivalent(link, path)) << form;
     fs::remove(link);
   }
 }
 
-TEST_F(Appending, SoHaveAReadOnlyFolderAndAnotherOwner) {
+TEST_F(Appending, AReadOnlyFolderAndAnotherOwnerAreNoObstacle) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   for (const Form form : kPlainForms) {
-    const bool isZlib = form.compression == 2;
     writeNumbers(form, {1});
     chmod(path.c_str(), 0666);
     ASSERT_EQ(chown(path.c_str(), kSomebody, kSomebody), 0);
     chmod(folder.path().c_str(), 0755);
-    EXPECT_EQ(appendAs(kSomebody), isZlib ? 1202 : 0) << form;
-    chmod(folder.path().c_str(), 0777);
+    EXPECT_EQ(appendAs(kSomebody), 0) << form;
+    chmod(folder.path().c_str(), 01777);
     EXPECT_EQ(appendAs(kSomebodyElse), 0) << form;
-    EXPECT_EQ(numbersOf(*open()).size(), isZlib ? 2u : 3u);
-    EXPECT_EQ(FileStatus::of(path).st_uid, isZlib ? kSomebodyElse : kSomebody);
+    EXPECT_EQ(numbersOf(*open()).size(), 3u);
+    EXPECT_EQ(FileStatus::of(path).st_uid, kSomebody);
     EXPECT_EQ(FileStatus::of(path).st_mode & ALLPERMS, 0666u);
   }
 }
@@ -259,23 +268,107 @@ TEST_F(Appending, ASaveThatFailsLeavesTheOldFile) {
   const std::string torn =
       folder.write("torn.sav", header(0, 2) + variable("X") + kEnd + std::string(12, '\0'));
   const SystemFileDataSource source(torn, "", false);
-  for (const Form form : kAllForms) {
-    writeNumbers(form, {1, 2});
-    const std::string before = readFile(path);
-    const auto copySource = [&] {
-      const auto file = newFile(path, form);
-      file->CopyDictionary(source);
-      file->SetFileSpec(path.c_str());
-      for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();)
-        file->AddRow(cases->GetObsPointer(0));
-    };
-    EXPECT_EQ(ERROR_OF(copySource()), 1205);
-    EXPECT_EQ(readFile(path), before) << form;
-    {
-      const support::FullDisk disk(before.size() - 1);
-      EXPECT_EQ(ERROR_OF(writeNumbers(form, {3, 4})), 1202);
+  const auto copySource = [&](const std::unique_ptr<SystemFileDataSource> file) {
+    for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();)
+      file->AddRow(cases->GetObsPointer(0));
+  };
+  for (const bool isLinked : {false, true}) {
+    for (const Form form : isLinked ? std::span<const Form>(kPlainForms) : kAllForms) {
+      writeNumbers(form, {1, 2});
+      const std::string before = readFile(path);
+      if (isLinked) fs::create_hard_link(path, folder.pathOf("link.sav"));
+      auto file = newFile(path, form);
+      addVariable(*file, "x");
+      EXPECT_EQ(ERROR_OF(copySource(std::move(file))), 1205);
+      EXPECT_EQ(readFile(path), before) << form;
+      EXPECT_EQ(ERROR_OF(copySource(open(form))), 1205);
+      EXPECT_EQ(readFile(path), before) << form;
+      {
+        const support::FullDisk disk(before.size() - 1);
+        EXPECT_EQ(ERROR_OF(writeNumbers(form, {3, 4})), 1202);
+      }
+      EXPECT_EQ(readFile(path), before) << form;
+      fs::remove(folder.pathOf("link.sav"));
     }
+  }
+}
+
+TEST_F(Appending, OfAFileThatHasToStayAKillLeavesTheOldOrTheNewContent) {
+  const std::vector<double> added(2'000, 0.5);
+  for (const bool isFolderClosed : {false, true}) {
+    if (isFolderClosed && geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+    const std::string place =
+        isFolderClosed ? DorvUserStashrooms::Instance()[0].GetU8() : folder.path();
+    for (const Form form : kPlainForms) {
+      writeNumbers(form, {1, 2.5, 3});
+      const std::string link = folder.pathOf("link.sav");
+      const std::string start = ".saved" + std::to_string(FileStatus::of(path).st_ino);
+      fs::create_hard_link(path, link);
+      chmod(folder.path().c_str(), 0755);
+      const auto save = [&] {
+        if (isFolderClosed && (chown(path.c_str(), kSomebody, -1) != 0 || seteuid(kSomebody) != 0))
+          _exit(1);
+        writeNumbers(form, added);
+      };
+      const auto isWhole = [&](const std::string& file) {
+        return readFile(file).starts_with("$FL") &&
+               numbersOf(SystemFileDataSource(file, "", false)) == added;
+      };
+      const auto copy = [&] {
+        for (const std::string& name : listFolder(place)) {
+          if (name.starts_with(start)) return platform::joinPath(place, name);
+        }
+        return std::string();
+      };
+
+      std::string beside;
+      SteppedProcess saver(save);
+      while (saver.step()) {
+        if (!readFile(path).starts_with("$FL")) beside = readFile(copy());
+      }
+      EXPECT_TRUE(saver.hasSucceeded());
+      EXPECT_TRUE(isWhole(path)) << form;
+      EXPECT_EQ(readFile(path), beside) << form;
+      EXPECT_EQ(copy(), "") << form;
+
+      {
+        SteppedProcess killed(save);
+        while (readFile(path) == beside) ASSERT_TRUE(killed.step());
+      }
+      EXPECT_EQ(ERROR_OF(open()), 1204) << form;
+      const std::string left = copy();
+      ASSERT_TRUE(isWhole(left)) << form;
+      writeNumbers(form, {4});
+      EXPECT_EQ(fs::remove(left), isFolderClosed) << form;
+      fs::remove(link);
+    }
+  }
+}
+
+TEST_F(Appending, WithNoPlaceForASecondFileOnlyPlainCasesCanBeAdded) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  const auto succeeds = [&](auto work) {
+    SteppedProcess writer([&] {
+      auto& temporaryFolders = DorvUserStashrooms::Instance();
+      while (temporaryFolders.Size() > 0) temporaryFolders.Erase(0);
+      if (seteuid(kSomebody) == 0) work();
+    });
+    while (writer.step()) continue;
+    return writer.hasSucceeded();
+  };
+  for (const Form form : kPlainForms) {
+    writeNumbers(form, {1});
+    const std::string before = readFile(path);
+    ASSERT_EQ(chown(path.c_str(), kSomebody, kSomebody), 0);
+    chmod(folder.path().c_str(), 0755);
+    EXPECT_FALSE(succeeds([&] { writeNumbers(form, {3}); }));
+    EXPECT_FALSE(succeeds([&] {
+      const support::FullDisk disk(before.size() + 4);
+      addNumbers(*open(), {0.1, 0.2, 0.3});
+    }));
     EXPECT_EQ(readFile(path), before) << form;
+    EXPECT_EQ(succeeds([&] { addNumbers(*open(), {2}); }), form.compression != 2);
+    EXPECT_EQ(numbersOf(*open()).size(), form.compression != 2 ? 2u : 1u);
   }
 }
 

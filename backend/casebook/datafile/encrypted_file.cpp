@@ -85,7 +85,7 @@ std::uint64_t CryptFile::Finish() {
   plain.DisablePreReading();
   const std::uint64_t size = TabulonCrypt().encrypt(my_->password.GetU8Z(), plain, *file);
   if (size == 0 || !successor.takeOver()) return 0;
-  my_->file = std::move(file);
+  if (successor.isFaithful()) my_->file = std::move(file);
   my_->hasNews = false;
   return size;
 }

@@ -54,16 +54,17 @@ void OpenFile::open(const char* mode) {
 }
 
 void OpenFile::create() {
-  // One that can't be read is emptied at once: a successor is made from an open file.
-  const bool hasOld = name.Access(ExtNameStr::AccessRead) == ExtNameStr::AccessAllowed;
-  open(hasOld && password.Empty() ? "r+b" : "wb");
-  if (enciphered_ || fileOf(*stream_).Size() == 0) return;
+  const auto allows = [this](ExtNameStr::AccessType type) {
+    return name.Access(type) == ExtNameStr::AccessAllowed;
+  };
+  // "w" would empty an old file. One that can't be read opens only for appending.
+  const bool isNew = !password.Empty() || !allows(ExtNameStr::AccessExists);
+  open(isNew ? "wb" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
+  if (enciphered_) return;
+  if (const DORV_File& file = fileOf(*stream_); file.Size() == 0 && !file.IsAppending()) return;
   try {
     copy_.emplace(*stream_);
-    if (copy_->isFaithful()) return expectWritten(turnToCopy());
-    expectWritten(!copy_->lacksRoom());
-    copy_.reset();
-    expectWritten(fileOf(*stream_).Truncate(0));
+    expectWritten(turnToCopy());
   } catch (...) {
     drop();
     throw;
@@ -96,7 +97,7 @@ void OpenFile::openAgain(const char* mode) {
 void OpenFile::continueInCopy(bool insist) {
   if (enciphered_) return;  // it has its working copy
   copy_.emplace(*stream_);
-  if ((insist || copy_->isFaithful()) && copy_->copyContent() && turnToCopy()) return;
+  if (copy_->copyContent() && turnToCopy()) return;
   copy_.reset();
   expectWritten(!insist);
 }
@@ -124,7 +125,9 @@ void OpenFile::drop() {
 
 platform::FileVersion OpenFile::identity() const {
   if (enciphered_) return platform::FileStatus::of(absolutePath_).version();
-  return platform::FileStatus::of(fileOf(*stream_).Descriptor()).version();
+  const bool isOverwritten = copy_ && !copy_->isFaithful();
+  return platform::FileStatus::of(fileOf(isOverwritten ? *original_ : *stream_).Descriptor())
+      .version();
 }
 
 }  // namespace casebook

@@ -21,9 +21,7 @@ class OpenFile {
 
   // Lets go of the file and opens it in an fopen mode. Raises 1201 or 1213.
   void open(const char* mode);
-  // Opens a file for a new content. An old one stays until `close` replaces it, unless a successor
-  // would not be faithful or the folder takes none: then it is emptied here. Where only the room
-  // for one is missing, that fails with 1202.
+  // Opens a file for a new content. An old one stays until `close` replaces it.
   void create();
   // The same for the file that was open last. Raises 1209 if it has changed since.
   void openAgain(const char* mode);
@@ -33,9 +31,8 @@ class OpenFile {
   // Its bytes, deciphered.
   DORV_FileStream& plain() const { return enciphered_ ? enciphered_->WorkingCopy() : *stream_; }
 
-  // Turns to a copy of the file, which is open for writing; `close` puts that in its place. If no
-  // copy can be made, or it would not be faithful, the writing stays in the file itself, unless
-  // `insist`: then any copy will do, and to have none fails with 1202.
+  // Turns to a copy of the file, which is open for writing; `close` puts that in its place. If none
+  // can be made, that fails with 1202, or without `insist` the writing stays in the file itself.
   void continueInCopy(bool insist);
   // Ends the writing, or fails with 1202.
   void close();

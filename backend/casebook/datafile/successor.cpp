@@ -1,14 +1,25 @@
 #include "backend/casebook/datafile/successor.h"
 
-#include <sys/sendfile.h>
-#include <unistd.h>
-
 #include <cerrno>
 
 #include "backend/hostlayer/making_names.h"
 #include "platform/file_status.h"
+#include "stashroom/temporary_folders.h"
 
 namespace casebook {
+
+namespace {
+
+template <typename Step>
+bool succeeds(Step step) try {
+  step();
+  return true;
+} catch (const std::system_error& failure) {
+  errno = failure.code().value();
+  return false;
+}
+
+}  // namespace
 
 DORV_File& fileOf(const DORV_FileStream& stream) {
   // Only a stream's own class can name the function.
@@ -19,10 +30,15 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
 }
 
 Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()) {
-  try {
-    file_.emplace(old_, old.GetNameStr().GetU8());
-  } catch (const std::system_error& failure) {
-    failure_ = failure.code().value();
+  const auto createIn = [&](const std::string& folder) {
+    if (succeeds([&] { file_.emplace(old_, old.GetNameStr().GetU8(), folder); })) return true;
+    failure_ = errno;
+    return false;
+  };
+  if (createIn("")) return;
+  const DorvUserStashrooms& others = DorvUserStashrooms::Instance();
+  for (int index = 0; index < others.Size(); ++index) {
+    if (createIn(others[index].GetU8())) return;
   }
 }
 
@@ -31,22 +47,11 @@ bool Successor::exists() const {
   return file_.has_value();
 }
 
-bool Successor::lacksRoom() const {
-  return !exists() && (failure_ == ENOSPC || failure_ == EDQUOT);
-}
-
 bool Successor::copyContent() const {
-  if (!exists()) return false;
-  const int made = file_->file().descriptor();
-  const off_t size = platform::FileStatus::of(old_).st_size;
-  for (off_t done = 0; done < size;) {
-    // The first shares the old file's blocks where the file system can.
-    ssize_t count = copy_file_range(old_, &done, made, nullptr, size - done, 0);
-    if (count <= 0) count = sendfile(made, old_, &done, size - done);
-    if (count == 0) errno = EIO;
-    if (count <= 0 && errno != EINTR) return false;
-  }
-  return true;
+  return exists() && succeeds([this] {
+           platform::copyBytes(old_, file_->file().descriptor(), 0,
+                               platform::FileStatus::of(old_).st_size);
+         });
 }
 
 bool Successor::open(DORV_FileStream& stream) const {
@@ -54,14 +59,7 @@ bool Successor::open(DORV_FileStream& stream) const {
 }
 
 bool Successor::takeOver() {
-  if (!exists()) return false;
-  try {
-    file_->takeOver();
-    return true;
-  } catch (const std::system_error& failure) {
-    errno = failure.code().value();
-    return false;
-  }
+  return exists() && succeeds([this] { isFaithful() ? file_->takeOver() : file_->overwrite(); });
 }
 
 }  // namespace casebook

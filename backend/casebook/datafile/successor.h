@@ -1,5 +1,6 @@
 // The next state of a data file (platform/successor.h), reached through the streams of the back
-// end.
+// end. Where it can't take the file's place, its content is copied over the old one. Where the
+// file's folder takes no new file, it lies in a temporary one.
 #pragma once
 
 #include <optional>
@@ -18,14 +19,13 @@ class Successor {
   // `old` must outlive it, and hold the exclusive lock.
   explicit Successor(const DORV_FileStream& old);
 
-  // Whether it exists, and only the inode will show that the file has been replaced.
+  // Whether it exists and can take the old file's place.
   bool isFaithful() const { return file_ && file_->isFaithful(); }
-  // Whether it doesn't exist because the disk is full.
-  bool lacksRoom() const;
   bool copyContent() const;
   // For reading and writing, under the exclusive lock.
   bool open(DORV_FileStream& stream) const;
-  // Syncs, and replaces the old file under the name that it has now. ESTALE if it has none.
+  // Syncs, and replaces the old file, or its content, under the name that it has now. ESTALE if it
+  // has none.
   bool takeOver();
 
  private:
