@@ -366,6 +366,12 @@ TEST_F(Appending, WithNoPlaceForASecondFileOnlyPlainCasesCanBeAdded) {
       const support::FullDisk disk(before.size() + 4);
       addNumbers(*open(), {0.1, 0.2, 0.3});
     }));
+    EXPECT_FALSE(succeeds([&] {
+      const auto file = open();
+      addOne(*file, 4);
+      char name[64];
+      file->GetCompatName("missing", name);  // raises an error
+    }));
     EXPECT_EQ(readFile(path), before) << form;
     EXPECT_EQ(succeeds([&] { addNumbers(*open(), {2}); }), form.compression != 2);
     EXPECT_EQ(numbersOf(*open()).size(), form.compression != 2 ? 2u : 1u);

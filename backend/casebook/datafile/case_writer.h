@@ -23,6 +23,7 @@ class CaseWriter {
   // Makes a file that was being extended what it was before, as far as the disk allows. Not one
   // of zlib blocks, which is only ever extended in a copy.
   void takeBack() noexcept;
+  bool canTakeBack() const { return before_.has_value(); }
 
  private:
   DORV_FileStream& file_;

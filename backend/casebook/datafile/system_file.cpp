@@ -72,6 +72,8 @@ struct SystemFileDataSource::SystemFileImpl {
     file.drop();
   }
 
+  bool keepsOld() const { return file.keepsOld() || (writer && writer->canTakeBack()); }
+
   void repeatFailure() const {
     if (failure) throw *failure;
   }
@@ -212,7 +214,7 @@ SystemFileDataSource::~SystemFileDataSource() {
   }
   try {
     // Cases that were cut short by somebody's exception must not take the place of whole ones.
-    if (my_->file.keepsOld() && std::uncaught_exceptions() > my_->exceptionsBefore)
+    if (std::uncaught_exceptions() > my_->exceptionsBefore && my_->keepsOld())
       my_->abandon();
     else if (my_->writer)
       my_->finish();
