@@ -28,6 +28,20 @@ auto uninterrupted(Call call) {
   return result;
 }
 
+// Repeats `attempt`, after ever longer pauses, until it succeeds or the time is over.
+template <typename Attempt>
+bool succeedsWithin(std::chrono::milliseconds patience, Attempt attempt) {
+  using namespace std::chrono;
+  if (attempt()) return true;
+  const auto deadline = steady_clock::now() + patience;
+  for (microseconds pause(20); steady_clock::now() < deadline;
+       pause = std::min<microseconds>(2 * pause, milliseconds(2))) {
+    usleep(pause.count());
+    if (attempt()) return true;
+  }
+  return false;
+}
+
 // Repeats `step(done)` until `size` bytes have moved or a step moves none.
 template <typename Step>
 size_t transfer(const char* action, const std::string& path, size_t size, Step step) {
@@ -41,10 +55,24 @@ size_t transfer(const char* action, const std::string& path, size_t size, Step s
   return done;
 }
 
+// A file server first asks its client, who may have to send what he has written. Callers may hold a
+// lock meanwhile.
+constexpr std::chrono::seconds kPatienceWithLeases(2);
+
 constexpr const char* kCannotRead = "Cannot read";
 constexpr const char* kCannotWrite = "Cannot write";
 
 }  // namespace
+
+int openDescriptor(const std::string& path, int flags, unsigned permissions) {
+  int descriptor = -1;
+  succeedsWithin(kPatienceWithLeases, [&] {
+    descriptor =
+        uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, permissions); });
+    return descriptor >= 0 || errno != EWOULDBLOCK;
+  });
+  return descriptor;
+}
 
 File::File(File&& other) noexcept
     : descriptor_(std::exchange(other.descriptor_, -1)), path_(std::move(other.path_)) {}
@@ -61,10 +89,7 @@ File::~File() {
 }
 
 File File::tryOpen(const std::string& path, int flags, unsigned permissions) {
-  File file(-1, path);
-  file.descriptor_ =
-      uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, permissions); });
-  return file;
+  return {openDescriptor(path, flags, permissions), path};
 }
 
 File File::open(const std::string& path, int flags, unsigned permissions) {
@@ -166,15 +191,7 @@ bool File::tryLock(Lock kind) {
   return changeLock((kind == Lock::kShared ? LOCK_SH : LOCK_EX) | LOCK_NB);
 }
 bool File::tryLock(Lock kind, std::chrono::milliseconds patience) {
-  using namespace std::chrono;
-  if (tryLock(kind)) return true;
-  const auto deadline = steady_clock::now() + patience;
-  for (microseconds pause(20); steady_clock::now() < deadline;
-       pause = std::min<microseconds>(2 * pause, milliseconds(2))) {
-    usleep(pause.count());
-    if (tryLock(kind)) return true;
-  }
-  return false;
+  return succeedsWithin(patience, [&] { return tryLock(kind); });
 }
 
 void File::unlock() { changeLock(LOCK_UN); }

@@ -14,6 +14,11 @@
 
 namespace platform {
 
+// As open(2), for whoever needs a bare descriptor. With O_NONBLOCK, a FIFO never keeps the caller
+// waiting, and a program that has a lease on the file, as file servers do for their clients, only
+// for a moment. If it doesn't give that up, the error is EWOULDBLOCK.
+int openDescriptor(const std::string& path, int flags, unsigned permissions);
+
 // Owns one descriptor. The "At" transfers don't use the file position, so threads may share them.
 class File {
  public:
@@ -24,7 +29,7 @@ class File {
   File& operator=(File&& other) noexcept;
   ~File();
 
-  // `flags` are those of open(2); `permissions` apply to a new file, less the umask.
+  // `flags` are as for openDescriptor; `permissions` apply to a new file, less the umask.
   static File open(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
   // The same without an exception: a failure gives a closed file and leaves its reason in errno.
   static File tryOpen(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -148,6 +149,28 @@ TEST(TrustedFile, IsARegularOneOfATrustedAccountAndOpensAtOnce) {
   EXPECT_FALSE(tryOpenTrusted(folder.pathOf("stranger's"), O_WRONLY | O_CREAT | O_TRUNC));
   ASSERT_EQ(seteuid(0), 0);
   EXPECT_EQ(readFile(folder.pathOf("stranger's")), "content");
+}
+
+// As a file server's on a file that a client has open.
+TEST(File, AnotherProgramsLeaseCostsAMomentAndNoError) {
+  const TemporaryFolder folder;
+  const std::string path = folder.write("leased", "content");
+  const auto formerHandler = signal(SIGIO, SIG_IGN);
+  const std::function<File()> openings[] = {
+      [&] { return File::tryOpen(path, O_RDWR | O_NONBLOCK); },
+      [&] { return tryOpenTrusted(path, O_RDWR); }, [&] { return tryOpenShared(path, O_RDWR); }};
+  for (const auto& open : openings) {
+    File holder = File::open(path);
+    if (fcntl(holder.descriptor(), F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "no leases here";
+    std::thread server([&] {
+      while (fcntl(holder.descriptor(), F_GETLEASE) == F_WRLCK) usleep(1000);
+      usleep(20'000);
+      holder.close();
+    });
+    EXPECT_TRUE(open()) << systemErrorText(errno);
+    server.join();
+  }
+  signal(SIGIO, formerHandler);
 }
 
 TEST(Paths, SplitAtTheLastSlashAndDot) {

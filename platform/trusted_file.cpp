@@ -43,9 +43,12 @@ bool isWrittenByTrusted(const FileStatus& file) {
 File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,
                     std::span<const uid_t> others) {
   const bool writes = (flags & O_ACCMODE) != O_RDONLY;
-  File file = openIf(path, flags, permissions, [&](const FileStatus& status) {
+  const auto isGood = [&](const FileStatus& status) {
     return isTrusted(status.st_uid, others) && (!writes || status.st_nlink == 1);
-  });
+  };
+  // A stranger's lease must not cost even a moment.
+  if (const auto entry = FileStatus::ofEntry(path); entry && !isGood(entry)) return refusal();
+  File file = openIf(path, flags, permissions, isGood);
   return !file && errno == ELOOP ? refusal() : std::move(file);
 }
 

@@ -1,6 +1,7 @@
 // Opening files in a folder that others may write. There a name can lead to a FIFO that never
 // answers, to a file that somebody has prepared, or by a link to one of our own that would be
-// emptied. These functions never wait. What they refuse leaves EPERM.
+// emptied. These functions wait for nobody but, for a moment, the holder of a lease (file.h). What
+// they refuse leaves EPERM.
 #pragma once
 
 #include <sys/types.h>

@@ -11,6 +11,7 @@
 
 #include "hostlayer/events.h"
 #include "hostlayer/file_name.h"
+#include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/text.h"
 
@@ -60,8 +61,8 @@ bool hasBeenReplaced(int descriptor, const char* path) {
 int openLocked(const char* path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
   if (!lock) return failWith(EINVAL);
-  const int flagsNow = (*lock ? flags & ~O_TRUNC : flags) | O_CLOEXEC;
-  const int descriptor = TEMP_FAILURE_RETRY(::open(path, flagsNow, permissions));
+  const int descriptor =
+      platform::openDescriptor(path, *lock ? flags & ~O_TRUNC : flags, permissions);
   if (descriptor < 0 || !*lock) return descriptor;
   if (!platform::changeFileLock(descriptor, *lock | LOCK_NB))
     return closeAndFail(descriptor, errno);

@@ -80,7 +80,9 @@ Folder::Kind Folder::kindOf(const Table& entry) {
   if (known.identity == identity && known.kind != Kind::kUnreadable) return known.kind;
 
   char start[20];
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  ExtNameStr name;
+  name.SetU8(path);
+  const int file = name.Open(O_RDONLY | O_NONBLOCK, 0);
   const ssize_t size = file < 0 ? -1 : read(file, start, sizeof start);
   if (file >= 0) close(file);
   known = {identity, Kind::kUnreadable, {}};
