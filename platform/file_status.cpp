@@ -3,7 +3,10 @@
 
 #include <sys/file.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
+#include <chrono>
 
 namespace platform {
 
@@ -25,6 +28,16 @@ FileStatus FileStatus::of(int descriptor) {
 FileVersion FileStatus::version() const {
   const uint64_t modified = uint64_t{1'000'000'000} * st_mtim.tv_sec + st_mtim.tv_nsec;
   return {st_dev, st_ino, st_size, static_cast<int64_t>(modified)};
+}
+
+bool FileStatus::isSettled() const {
+  using namespace std::chrono;
+  const duration<double> now = system_clock::now().time_since_epoch();
+  return std::ranges::all_of(std::array{st_mtim, st_ctim}, [now](const timespec& time) {
+    // Some file systems know only whole seconds, or every other one.
+    const milliseconds longestTick = time.tv_nsec == 0 ? 2s : 50ms;
+    return now - duration<double>(time.tv_sec + time.tv_nsec * 1e-9) > longestTick;
+  });
 }
 
 bool changeFileLock(int descriptor, int operation) {

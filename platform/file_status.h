@@ -33,6 +33,9 @@ class FileStatus : public stat {
     return *this && other && st_dev == other.st_dev && st_ino == other.st_ino;
   }
   FileVersion version() const;
+  // Whether any further change will show in the file's times, which move in ticks. Until then it
+  // may change once more and look the same.
+  bool isSettled() const;
 };
 
 // Takes or ends a lock as flock(2) does, for a descriptor that no File owns. False leaves errno.

@@ -58,7 +58,7 @@ BREMSRVC::BREMSRVC(const std::string& path, const std::string& name,
     : path_(path),
       name_(name),
       overrides_(std::move(ofOwnProcess)),
-      stamp_(platform::FileStatus::of(path).version()),
+      stamp_(platform::FileStatus::of(path)),
       settings_(std::make_shared<ServiceSettings>(
           BREMSRVC_LoadSettings(path, name, overrides_.value_or(AttributeList())))),
       trace_(traceFileOf(settings_->service, name), BREMDBSRVC_GetBanner(!overrides_),
@@ -86,11 +86,15 @@ BREMSRVC::~BREMSRVC() { SERVICE_TRACE(trace_, kTraceInfo, "Service %s stops", na
 
 void BREMSRVC::refresh() {
   std::lock_guard refreshing(refreshMutex_);
-  const platform::FileVersion stamp = platform::FileStatus::of(path_).version();
+  const FileStamp stamp(platform::FileStatus::of(path_));
   if (stamp == std::exchange(stamp_, stamp)) return;
   try {
     auto fresh = std::make_shared<ServiceSettings>(
         BREMSRVC_LoadSettings(path_, name_, overrides_.value_or(AttributeList())));
+    // As it mostly is when it is read once more.
+    if (*fresh->file->fileText == *settings_->file->fileText &&
+        fresh->file->isForeign == settings_->file->isForeign)
+      return;
     BREMSRVC_HandleAuthMethods(*fresh, *mechanisms_, trace_);
     // A mask that an administrator has set outlives other changes to the file.
     const int32_t mask = fresh->service.number(kBREM_ATTRIB_BREMSERVICE_LOGGING);

@@ -44,6 +44,17 @@ struct ServiceSettings {
 ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string& name,
                                       const AttributeList& overrides);
 
+// When a file is to be read again: after a change, and once more when that has settled, since
+// another in the same tick of the clock would not have shown.
+struct FileStamp {
+  explicit FileStamp(const platform::FileStatus& file)
+      : version(file.version()), isSettled(file.isSettled()) {}
+  bool operator==(const FileStamp&) const = default;
+
+  platform::FileVersion version;
+  bool isSettled;
+};
+
 class BREMSRVC {
  public:
   // Starts the service, or throws ServiceError and leaves nothing behind.
@@ -75,7 +86,7 @@ class BREMSRVC {
   const std::string name_;
   const std::optional<AttributeList> overrides_;
   std::mutex refreshMutex_;
-  platform::FileVersion stamp_;
+  FileStamp stamp_;
   mutable std::mutex settingsMutex_;
   std::shared_ptr<ServiceSettings> settings_;
   BREMTRACE trace_;
