@@ -1,7 +1,6 @@
 #include "engine/catalog/schema_memory.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "engine/catalog/schema_files.h"
 #include "platform/file_status.h"
@@ -9,20 +8,14 @@
 namespace engine {
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr size_t kMostColumns = 2048;
-
-// A file's time moves in ticks, and its inode may be used again. So a file that has only just
-// changed could change once more and look the same.
-constexpr std::chrono::nanoseconds kSettlingTime = 50ms;
 
 }  // namespace
 
 FileVersion versionOf(const std::string& folder, int kind) {
   const auto status = platform::FileStatus::of(schemaFile(folder, kind).path);
   return {status.st_ino, status.st_size,
-          status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
+          status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec, status.isSettled()};
 }
 
 const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key) {
@@ -41,10 +34,7 @@ void SchemaMemory::refresh(const std::string& folder) {
 XmTree* SchemaMemory::newTree() {
   XmTree::free(std::exchange(unclaimed_, nullptr));
   if (columnCount_ > kMostColumns) forget();
-  const auto settledBy = std::chrono::system_clock::now().time_since_epoch() - kSettlingTime;
-  const bool settled = std::ranges::all_of(versions_, [&](const FileVersion& file) {
-    return std::chrono::nanoseconds(file.changedAt) < settledBy;
-  });
+  const bool settled = std::ranges::all_of(versions_, &FileVersion::isSettled);
   return unclaimed_ = settled ? objects_.newChild() : nullptr;
 }
 

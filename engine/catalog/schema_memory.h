@@ -16,6 +16,9 @@ struct FileVersion {
   uint64_t inode = 0;
   int64_t bytes = 0;
   int64_t changedAt = 0;  // nanoseconds since 1970
+  // Within a tick of the clock, a second change can bring back the inode, and so not show. When
+  // that time is over this version differs, and what was read is read once more.
+  bool isSettled = true;
   bool operator==(const FileVersion&) const = default;
 };
 FileVersion versionOf(const std::string& folder, int kind);
