@@ -1,8 +1,6 @@
 // Opening and describing a file, under the provider's one lock.
 #include "providers/datafiles/data_file.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <mutex>
 #include <numeric>
@@ -26,14 +24,6 @@ std::optional<std::u16string> remarkOf(const char* label) {
 bool isBefore(const char16_t* left, const char16_t* right) { return glf_wstricmp(left, right) < 0; }
 
 }  // namespace
-
-FileVersion FileVersion::of(const std::string& path) {
-  struct stat facts;
-  if (stat(path.c_str(), &facts) != 0) return {};
-  return {facts.st_dev, facts.st_ino, facts.st_size,
-          facts.st_mtim.tv_sec * 1'000'000'000 + facts.st_mtim.tv_nsec,
-          std::max(facts.st_mtim.tv_sec, facts.st_ctim.tv_sec)};
-}
 
 const Description::Column* Description::find(const char16_t* name) const {
   const auto nameAt = [this](std::size_t place) { return columns[place].name.c_str(); };
@@ -69,9 +59,9 @@ DataFile::DataFile(const std::string& path) : path_(path) {
   int attempts = 10;
   do {
     if (source_) DeleteLine(std::exchange(source_, nullptr));
-    version_ = FileVersion::of(path);
+    version_ = FileVersion(path);
     source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
-  } while (FileVersion::of(path) != version_ && --attempts > 0);
+  } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();
   if (const auto* view = dynamic_cast<const UTF8DataSource*>(source_)) texts_.emplace(*view);
 }
@@ -112,12 +102,12 @@ DataFile::Cases DataFile::cases() {
 bool DataFile::rest() {
   firstCases_.reset();
   stored().LetGo();
-  return FileVersion::of(path_) == version_ && version_.touched + kSettlingSeconds < openedAt_;
+  return FileVersion(path_).confirms(version_);
 }
 
 bool DataFile::wake() try {
   firstCases_ = cases();
-  return true;
+  return FileVersion(path_).confirms(version_);
 } catch (const ErrorText&) {
   return false;
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,26 +9,9 @@
 #include <vector>
 
 #include "casebook/casebook.h"
+#include "providers/datafiles/file_version.h"
 
 namespace datafiles {
-
-// The times of files and folders move in ticks, of up to two seconds. One that has only just
-// changed could change once more and look the same.
-inline constexpr std::time_t kSettlingSeconds = 2;
-
-// Tells a file from what replaces it, and from itself after a change.
-struct FileVersion {
-  // All 0 if there is no file.
-  static FileVersion of(const std::string& path);
-  bool operator==(const FileVersion& other) const {
-    return device == other.device && inode == other.inode && size == other.size &&
-           modified == other.modified;
-  }
-
-  std::uint64_t device = 0, inode = 0;
-  std::int64_t size = 0, modified = 0;  // the time in nanoseconds
-  std::time_t touched = 0;              // renaming counts, too
-};
 
 struct ColumnType {
   int code;
@@ -87,8 +69,8 @@ class DataFile {
   // Once they have ended after that many: refuses if they were too few.
   void checkEnd(std::int64_t cases) const;
 
-  // Lets go of the file between two statements, and keeps the dictionary. False if the file has
-  // changed so recently that a further change might not show.
+  // Lets go of the file between two statements, and keeps the dictionary. False if that would not
+  // be worth it: the file has changed, or so recently that a further change might not show.
   bool rest();
   // Opens it again. False if it is no longer the same.
   bool wake();
@@ -108,8 +90,7 @@ class DataFile {
   const SystemFileDataSource& stored() const;
 
   const std::string path_;
-  const std::time_t openedAt_ = std::time(nullptr);
-  FileVersion version_;
+  FileVersion version_;  // just before it was opened
   DORV_DataSource* source_ = nullptr;
   std::int64_t announced_;          // the cases that the file says it has, or -1
   std::optional<UTF8Texts> texts_;  // of a file in a code page

@@ -3,11 +3,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <ctime>
 #include <system_error>
 
 #include "providers/datafiles/support.h"
@@ -36,28 +34,15 @@ bool beginsLikeDataFile(std::string_view start) {
 
 }  // namespace
 
-Folder::Identity Folder::identityOf(const struct stat& facts) {
-  return {std::int64_t(facts.st_dev), std::int64_t(facts.st_ino), facts.st_size,
-          facts.st_mtim.tv_sec,       facts.st_mtim.tv_nsec,      facts.st_ctim.tv_sec,
-          facts.st_ctim.tv_nsec};
-}
-
-bool Folder::areEntriesCurrent() const {
-  struct stat facts;
-  return listed_ && stat(path_.c_str(), &facts) == 0 && identityOf(facts) == *listed_;
-}
-
 void Folder::readEntries() {
-  listed_.reset();
+  listed_ = {};
   entries_.clear();
+  const FileVersion version(path_);
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path_.c_str()), closedir);
   if (!folder) {
     throw Refusal{"HY000", "The folder \"" + path_ + "\" cannot be read: " +
                                std::generic_category().message(errno) + "."};
   }
-  struct stat facts;
-  const bool settled = fstat(dirfd(folder.get()), &facts) == 0 &&
-                       facts.st_mtim.tv_sec < std::time(nullptr) - kSettlingSeconds;
   while (const dirent* entry = readdir(folder.get())) {
     const std::string_view fileName = entry->d_name;
     if (fileName.starts_with('.')) continue;
@@ -68,16 +53,15 @@ void Folder::readEntries() {
     const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());
     return order != 0 ? order < 0 : left.fileName < right.fileName;
   });
-  if (settled) listed_ = identityOf(facts);
+  listed_ = version;
 }
 
 Folder::Kind Folder::kindOf(const Table& entry) {
   const std::string path = pathOf(entry);
-  struct stat facts;
-  if (stat(path.c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) return Kind::kOther;
-  const Identity identity = identityOf(facts);
+  const FileVersion version(path);
+  if (!version.isRegularFile()) return Kind::kOther;
   Known& known = known_[entry.fileName];
-  if (known.identity == identity && known.kind != Kind::kUnreadable) return known.kind;
+  if (version.confirms(known.version) && known.kind != Kind::kUnreadable) return known.kind;
 
   char start[20];
   ExtNameStr name;
@@ -85,7 +69,7 @@ Folder::Kind Folder::kindOf(const Table& entry) {
   const int file = name.Open(O_RDONLY | O_NONBLOCK, 0);
   const ssize_t size = file < 0 ? -1 : read(file, start, sizeof start);
   if (file >= 0) close(file);
-  known = {identity, Kind::kUnreadable, {}};
+  known = {version, Kind::kUnreadable, {}};
   if (size >= 0)
     known.kind = beginsLikeDataFile({start, std::size_t(size)}) ? Kind::kDataFile : Kind::kOther;
   return known.kind;
@@ -108,7 +92,7 @@ std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWa
 // A statement asks for its table four times. Some mounted file systems don't keep a folder's time,
 // so a name is never called unknown on the word of old entries.
 std::optional<Table> Folder::find(const char16_t* name) {
-  if (areEntriesCurrent()) {
+  if (FileVersion(path_).confirms(listed_)) {
     if (std::optional<Table> table = findAmongEntries(name)) return table;
   }
   readEntries();

@@ -3,10 +3,6 @@
 // it stays the same.
 #pragma once
 
-#include <sys/stat.h>
-
-#include <array>
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <optional>
@@ -38,22 +34,19 @@ class Folder {
 
  private:
   enum class Kind { kDataFile, kOther, kUnreadable };
-  using Identity = std::array<std::int64_t, 7>;  // device, inode, size and times
   struct Known {
-    Identity identity{};
+    FileVersion version;
     Kind kind = Kind::kOther;
     std::optional<Description> description;
   };
 
-  static Identity identityOf(const struct stat& facts);
-  bool areEntriesCurrent() const;
   void readEntries();
   std::optional<Table> findAmongEntries(const char16_t* name);
   Kind kindOf(const Table& entry);
 
   std::string path_;
   std::vector<Table> entries_;          // in the order of their names
-  std::optional<Identity> listed_;      // the folder's then, if any change since would show in it
+  FileVersion listed_;                  // the folder's, just before they were read
   std::map<std::string, Known> known_;  // by file name
 };
 

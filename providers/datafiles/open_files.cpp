@@ -57,7 +57,7 @@ const OpenFiles::NamedFile* OpenFiles::find(Execution& execution, const std::u16
     file.opened = open(file.path);
     execution.variables += file.opened->source().ColumnCount();
   } else {
-    file.version = FileVersion::of(file.path);
+    file.version = FileVersion(file.path);
   }
   return &execution.files.emplace(name, std::move(file)).first->second;
 }

@@ -1,4 +1,5 @@
 // A folder of data files as an analyst meets it: a data source that make_data_source has made.
+#include <fcntl.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 
@@ -13,6 +14,18 @@
 #include "platform/paths.h"
 #include "tests/support/driver/application.h"
 
+// Takes the place of the C library's, also for the driver. A file system may have so coarse a
+// clock, and give a new file the inode of the one that it has replaced.
+static std::atomic<bool> hasCoarseClock = false;
+extern "C" [[gnu::visibility("default")]] int stat(const char* path, struct stat* file) noexcept {
+  const int result = fstatat(AT_FDCWD, path, file, 0);
+  if (result == 0 && hasCoarseClock) {
+    for (timespec* time : {&file->st_mtim, &file->st_ctim}) *time = {time->tv_sec & ~1, 0};
+    if (std::string_view(path).ends_with("lf_columns.csv")) file->st_ino = 1;
+  }
+  return result;
+}
+
 namespace {
 
 using namespace samples;
@@ -22,6 +35,9 @@ using testing::AllOf, testing::ElementsAre;
 
 constexpr char kMake[] = SOURCE_FOLDER "/tools/make_data_source ";
 constexpr char kDriver[] = LIBRARY_FOLDER "/libodbcdriver.so";
+
+// Until a file's next change is sure to show in its time.
+constexpr std::chrono::seconds kTimeToSettle(3);
 
 double day(long day, long month, long year) { return DayNumber(day, month, year) * 86400.; }
 
@@ -71,6 +87,16 @@ class DataSource : public testing::Test {
     for (const double number : numbers) file->AddRow(reinterpret_cast<const OBS*>(&number));
     file->Close();
     platform::renameFile(folder.pathOf("new"), pathOf(name));
+  }
+
+  // One case, of 1 and 2.
+  void writePair(const std::string& name, const char* first, const char* second) const {
+    const auto file = newFile(pathOf(name), {});
+    addVariable(*file, first);
+    addVariable(*file, second);
+    const double numbers[] = {1, 2};
+    file->AddRow(reinterpret_cast<const OBS*>(numbers));
+    file->Close();
   }
 
   int openFiles() const {
@@ -412,30 +438,64 @@ TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {
 }
 
 TEST_F(DataSource, AChangeShowsAtOnceInAFolderThatHasLongBeenTheSame) {
-  Session session(connectString());
-  const auto rememberFolder = [&] {
-    ASSERT_EQ(shell("touch -d yesterday " + files), "");
-    ASSERT_EQ(session.rows("SELECT x FROM t"), "1");
-  };
   writeNumbers("t.sav", {1});
-  rememberFolder();
+  std::this_thread::sleep_for(kTimeToSettle);
+  Session first(connectString()), second(connectString());
+  for (Session* session : {&first, &second}) ASSERT_EQ(session->rows("SELECT x FROM t"), "1");
   writeNumbers("u.sav", {2});
-  EXPECT_EQ(session.rows("SELECT x FROM u"), "2");
-  rememberFolder();
+  EXPECT_EQ(first.rows("SELECT x FROM u"), "2");
   writeNumbers("T.zsav", {3});
-  EXPECT_THAT(session.failure("SELECT x FROM t"), HasSubstr("Rename one"));
+  EXPECT_THAT(second.failure("SELECT x FROM t"), HasSubstr("Rename one"));
+}
+
+TEST_F(DataSource, ACoarseClockHidesNoChange) {
+  const std::string others = folder.pathOf("other");  // as long a name
+  platform::createFolders(others);
+  writeNumbers("../other/t.sav", {3});
+  const std::string setup = folder.pathOf("setup/bremdm.ini");
+  std::string settings = platform::readFile(setup);
+  settings.replace(settings.find(files), files.size(), others);
+
+  ASSERT_EQ(make("store", ""), "");
+  Session store(connectString("store"));
+
+  hasCoarseClock = true;
+  while (time(nullptr) % 2 == 0) usleep(1000);
+  while (time(nullptr) % 2 != 0) usleep(1000);  // a tick begins
+  platform::writeFile(setup, platform::readFile(setup));
+  writePair("t.sav", "x", "y");
+  Session session(connectString());
+  EXPECT_EQ(session.rows("SELECT * FROM t"), "1,2");
+  writePair("new", "z", "x");
+  ASSERT_EQ(shell("cp " + pathOf("new") + " " + pathOf("t.sav")), "");
+  EXPECT_EQ(session.rows("SELECT x, z FROM t"), "2,1");
+  platform::writeFile(setup, settings);
+
+  for (const char* sql : {"CREATE TABLE t (x INTEGER)", "INSERT INTO t VALUES (4)",
+                          "CREATE VIEW v AS SELECT x FROM t"})
+    store.run(sql);
+  Statement query(store);
+  ASSERT_EQ(query.prepare("SELECT x FROM v"), "ok");
+  store.run("DROP VIEW v");
+
+  std::this_thread::sleep_for(kTimeToSettle);
+  EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "3");
+  EXPECT_EQ(query.execute(), "error 42S02");
+  hasCoarseClock = false;
 }
 
 TEST_F(DataSource, AChangeShowsAtOnceInAFileWhoseDictionaryIsRemembered) {
   for (const char* name : {"moved.sav", "copied.sav", "extended.sav"}) writeNumbers(name, {1, 2});
+  writePair("disguised.sav", "x", "y");
   writeNumbers("same.zsav", {1, 2}, {2});
-  std::this_thread::sleep_for(std::chrono::seconds(4));  // until a further change would show
+  std::this_thread::sleep_for(kTimeToSettle);
   Session session(connectString());
   const auto sum = [&](const char* table) {
     return session.rows("SELECT SUM(x) FROM " + std::string(table));
   };
   for (int i = 0; i < 2; ++i) {
     for (const char* table : {"moved", "copied", "extended", "same"}) EXPECT_EQ(sum(table), "3");
+    EXPECT_EQ(sum("disguised"), "1");
   }
   EXPECT_EQ(openFiles(), 0);
 
@@ -447,6 +507,10 @@ TEST_F(DataSource, AChangeShowsAtOnceInAFileWhoseDictionaryIsRemembered) {
   file.Close();
   for (const char* table : {"moved", "copied", "extended"}) EXPECT_EQ(sum(table), "5");
   EXPECT_EQ(sum("same"), "3");
+  // Of the same size, and the copy keeps the time.
+  writePair("new", "y", "x");
+  ASSERT_EQ(shell("cd " + files + "; touch -r disguised.sav new; cp -p new disguised.sav"), "");
+  EXPECT_EQ(sum("disguised"), "2");
 }
 
 TEST_F(DataSource, ACorrelatedSubqueryDoesNotOpenItsFileForEachRow) {

@@ -1,0 +1,35 @@
+#include "providers/datafiles/file_version.h"
+
+#include <sys/stat.h>
+
+#include <ctime>
+
+namespace datafiles {
+namespace {
+
+// Whether the clock that has set this time has moved on since. Where a server's is ahead of ours,
+// that is only known later than need be.
+bool isSettled(const timespec& time) {
+  // Some file systems know only whole seconds, or every other one.
+  const double longestTick = time.tv_nsec == 0 ? 2 : 0.05;
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  return std::difftime(now.tv_sec, time.tv_sec) + (now.tv_nsec - time.tv_nsec) * 1e-9 > longestTick;
+}
+
+}  // namespace
+
+// Whoever writes may set the time of modification back, as when a copy keeps that of its original.
+// The other can't be set.
+FileVersion::FileVersion(const std::string& path) {
+  struct stat now;
+  if (stat(path.c_str(), &now) != 0) return;
+  facts_ = {now.st_mode,        std::int64_t(now.st_dev), std::int64_t(now.st_ino),
+            now.st_size,        now.st_mtim.tv_sec,       now.st_mtim.tv_nsec,
+            now.st_ctim.tv_sec, now.st_ctim.tv_nsec};
+  isSettled_ = isSettled(now.st_mtim) && isSettled(now.st_ctim);
+}
+
+bool FileVersion::isRegularFile() const { return S_ISREG(facts_.front()); }
+
+}  // namespace datafiles

@@ -1,0 +1,27 @@
+// The state of a file or folder, by which what has been read of it is remembered. In another state
+// its content may be another. The same state proves the same content only if it was settled: a
+// change that came just after another may not have moved the times.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+namespace datafiles {
+
+class FileVersion {
+ public:
+  FileVersion() = default;  // of what isn't there
+  explicit FileVersion(const std::string& path);
+
+  bool isRegularFile() const;
+  // Whether all that was read since `before`, the state at that time, still holds.
+  bool confirms(const FileVersion& before) const { return before.isSettled_ && *this == before; }
+  bool operator==(const FileVersion& other) const { return facts_ == other.facts_; }
+
+ private:
+  std::array<std::int64_t, 8> facts_{};  // the mode first
+  bool isSettled_ = false;
+};
+
+}  // namespace datafiles
