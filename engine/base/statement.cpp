@@ -1,6 +1,5 @@
 #include "engine/base/statement.h"
 
-#include <algorithm>
 #include <ctime>
 
 #include "engine/base/trace.h"
@@ -14,19 +13,23 @@ int64_t coarseMilliseconds() {
 }
 
 void DamStmt::startClock() {
-  deadline = timeLeft_ = 0;
+  deadline = 0;
+  timeLeft_.reset();
   if (queryTimeout <= 0) return;
   deadline = coarseMilliseconds() + int64_t{queryTimeout} * 1000;
   TRACE(TM_INFORMATION, "sqldrv_open_cursor() QueryTimeout is set for <%d> seconds.", queryTimeout);
 }
 
 void DamStmt::pauseClock() {
-  timeLeft_ = deadline ? std::max<int64_t>(deadline - coarseMilliseconds(), 1) : 0;
+  timeLeft_.reset();
+  if (deadline) timeLeft_ = deadline - coarseMilliseconds();
   deadline = 0;
 }
 
 void DamStmt::resumeClock() {
-  if (timeLeft_) deadline = coarseMilliseconds() + timeLeft_;
+  if (!timeLeft_) return;
+  deadline = coarseMilliseconds() + *timeLeft_;
+  checkCancelAndTimeout();
 }
 
 void DamStmt::checkCancelAndTimeout() {

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,7 +37,8 @@ struct DamStmt {
   void checkCancelAndTimeout();
   // Starts the time-out of a prepare or an execution.
   void startClock();
-  // What passes between two fetches is the application's time, and doesn't count.
+  // What passes between two fetches is the application's time, and doesn't count. Resuming fails
+  // if the time was up already: `checkAbort` may not have noticed.
   void pauseClock();
   void resumeClock();
 
@@ -71,7 +73,7 @@ struct DamStmt {
   std::atomic<bool> cancelled = false;
 
  private:
-  int64_t timeLeft_ = 0;  // of a clock that is paused; 0 without a time-out
+  std::optional<int64_t> timeLeft_;  // of a clock that is paused; negative if it ran out before
   unsigned abortChecks_ = 0;
 };
 

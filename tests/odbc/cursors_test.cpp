@@ -197,7 +197,8 @@ TEST(Cursors, LimitsAndFailuresReachTheApplication) {
   EXPECT_EQ(outcome, "error HYT00");
   statement.close();
 
-  connection.script("calm; at row s, after 50050, sleep 1100");
+  // The time runs out a few rows before a block of them is full, and few blocks follow.
+  connection.script("calm; at row s, after 99090, sleep 1100");
   statement.set(SQL_ATTR_ROW_ARRAY_SIZE, 100);
   ASSERT_EQ(statement.run("SELECT label FROM s"), "ok");
   while ((outcome = statement.fetch()) == "ok") continue;
