@@ -3,6 +3,7 @@
 #include "engine/base/trace.h"
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
+#include "engine/exec/fetch_blocks.h"
 #include "engine/exec/procedure.h"
 #include "engine/exec/query.h"
 #include "engine/tree/factory.h"
@@ -60,9 +61,8 @@ class RemoteCall final : public Execution, private RowSink {
   int64_t rowCount() const override { return rows_->size(); }
 
   const SqlRow* nextRow() override {
-    const SqlRow* row = rows_->next();
-    for (; !row && pending_; row = rows_->next()) fetchBlock();
-    return row;
+    return nextRowOfBlocks(
+        statement_, [&] { return rows_->next(); }, [&] { return pending_; }, [&] { fetchBlock(); });
   }
 
   bool hasNextResultSet() const override { return hasNext_; }

@@ -270,7 +270,7 @@ std::optional<int64_t> StatementDriver::openNextResultSet() {
       return std::nullopt;
     }
     const ResultState state = execution_->openNextResultSet();
-    deadline = 0;
+    pauseClock();
     return beginResult(state);
   } catch (...) {
     TRACE(TM_ERROR, "sqldrv_open_next_cursor() Error opening the cursor.");

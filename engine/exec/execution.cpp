@@ -40,16 +40,14 @@ class QueryExecution final : public Execution {
   int64_t rowCount() const override { return rowCount_; }
 
   const SqlRow* nextRow() override {
-    return nextRowOfBlocks([&] { return query_->rows().next(); }, [&] { return query_->pending(); },
-                           [&] {
-                             statement_.resumeClock();
-                             query_->nextBlock();
-                             statement_.pauseClock();
-                             traceFetchedBlock(
-                                 query_->pending() ? ResultState::kPending : ResultState::kComplete,
-                                 query_->rowCount());
-                             if (!query_->pending()) close();
-                           });
+    return nextRowOfBlocks(
+        statement_, [&] { return query_->rows().next(); }, [&] { return query_->pending(); },
+        [&] {
+          query_->nextBlock();
+          traceFetchedBlock(query_->pending() ? ResultState::kPending : ResultState::kComplete,
+                            query_->rowCount());
+          if (!query_->pending()) close();
+        });
   }
 
   void close() override {

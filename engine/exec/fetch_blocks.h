@@ -7,16 +7,20 @@
 namespace engine {
 
 // The next row, or null after the last. `next` gives that of the current block, and while `pending`
-// holds `fetchBlock` replaces the block, which may come back empty.
+// holds `fetchBlock` replaces the block, which may come back empty. Only that call counts towards
+// the statement's time-out.
 template <class Next, class Pending, class FetchBlock>
-const SqlRow* nextRowOfBlocks(Next next, Pending pending, FetchBlock fetchBlock) {
+const SqlRow* nextRowOfBlocks(DamStmt& statement, Next next, Pending pending,
+                              FetchBlock fetchBlock) {
   if (const SqlRow* row = next()) {
     TRACE(TM_DETAIL, "sqldrv_fetch_row() Returning row from already processed result set");
     return row;
   }
   while (pending()) {
     TRACE(TM_INFORMATION, "sqldrv_fetch_row() Calling IP to return pending result set");
+    statement.resumeClock();
     fetchBlock();
+    statement.pauseClock();
     if (const SqlRow* row = next()) {
       TRACE(TM_DETAIL, "sqldrv_fetch_row() Returning row from newly processed result set");
       return row;

@@ -51,8 +51,9 @@ class ProcedureExecution final : public Execution, private RowSink {
   }
 
   const SqlRow* nextRow() override {
-    return nextRowOfBlocks([&] { return rows_->next(); },
-                           [&] { return status_ == DAM_RESULT_PENDING; }, [&] { fetchBlock(); });
+    return nextRowOfBlocks(
+        statement_, [&] { return rows_->next(); }, [&] { return status_ == DAM_RESULT_PENDING; },
+        [&] { fetchBlock(); });
   }
 
   bool hasNextResultSet() const override {

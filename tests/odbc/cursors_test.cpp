@@ -198,11 +198,15 @@ TEST(Cursors, LimitsAndFailuresReachTheApplication) {
   statement.close();
 
   // The time runs out a few rows before a block of them is full, and few blocks follow.
-  connection.script("calm; at row s, after 99090, sleep 1100");
+  connection.script("procedure p, rows s");
   statement.set(SQL_ATTR_ROW_ARRAY_SIZE, 100);
-  ASSERT_EQ(statement.run("SELECT label FROM s"), "ok");
-  while ((outcome = statement.fetch()) == "ok") continue;
-  EXPECT_EQ(outcome, "error HYT00");
+  for (const char* sql : {"SELECT label FROM s", "{CALL p}"}) {
+    connection.script("calm; at row s, after 99090, sleep 1100");
+    ASSERT_EQ(statement.run(sql), "ok") << statement.message();
+    while ((outcome = statement.fetch()) == "ok") continue;
+    EXPECT_EQ(outcome, "error HYT00") << sql;
+    statement.close();
+  }
 }
 
 // unixODBC then takes the cursor for closed, and refuses to close it.
