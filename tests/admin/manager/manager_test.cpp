@@ -149,7 +149,7 @@ TEST(Access, TheEngineKnowsThatItServesAndWhom) {
   const ServiceProcess local = site.start("Local");
   Remote(local.address, Remote::kOdbcClient).logOn();
   EXPECT_THAT(logsOf(site), AllOf(HasSubstr("Server and IP SDK"), HasSubstr("Mode:Server"),
-                                  HasSubstr("Client Address:<127.0.0.1")));
+                                  ContainsRegex("Client Address:<(127.0.0.1|::1)")));
 }
 
 TEST(Access, ASocketThatWasClosedAfterSendingHasNoAccount) {

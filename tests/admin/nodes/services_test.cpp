@@ -73,12 +73,13 @@ void Nodes::createAndStartSales() {
   save();
   EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +inactive +A database"));
   EXPECT_THAT(askAgent("DataSourceList"), ContainsRegex("Sales +Default.*Sales +Orders"));
-  // The port that Save has given may be in use on this machine.
+  // The port that Save has given may be in use on this machine. And where localhost is ::1, looking up
+  // the clients would answer beforehand what a later test asks.
   go({"Sales", "Configuration", "Service Settings", "General"});
   EXPECT_THAT(user.rows(), Not(Contains("ServiceConnectInfo|String|tcp://localhost.")));
   user.selectRow("ServiceConnectInfo|String|tcp://localhost.");
   properties([](QWidget& sheet) {
-    type(sheet, "text", QString::fromStdString("tcp://localhost." + support::freePort()));
+    type(sheet, "text", QString::fromStdString("tcp://127.0.0.1." + support::freePort()));
   });
   go({"Sales"});
   answering([&] { user.press("Start Service"); },
