@@ -39,6 +39,9 @@ else()
   add_compile_options(-w)
 endif()
 add_compile_options(-ffunction-sections -fdata-sections -fno-semantic-interposition)
+# Without it, __FILE__ is the path in this checkout, and no other finds in the cache what was compiled
+# here in large units.
+add_compile_options(-fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
 add_link_options(LINKER:--gc-sections)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 
