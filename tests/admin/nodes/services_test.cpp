@@ -73,8 +73,8 @@ void Nodes::createAndStartSales() {
   save();
   EXPECT_THAT(askAgent("ServiceList"), ContainsRegex("Sales +localhost +inactive +A database"));
   EXPECT_THAT(askAgent("DataSourceList"), ContainsRegex("Sales +Default.*Sales +Orders"));
-  // The port that Save has given may be in use on this machine. And where localhost is ::1, looking up
-  // the clients would answer beforehand what a later test asks.
+  // The port that Save has given may be in use on this machine. And where localhost is ::1, looking
+  // up the clients would answer beforehand what a later test asks.
   go({"Sales", "Configuration", "Service Settings", "General"});
   EXPECT_THAT(user.rows(), Not(Contains("ServiceConnectInfo|String|tcp://localhost.")));
   user.selectRow("ServiceConnectInfo|String|tcp://localhost.");
