@@ -2,10 +2,9 @@
 
 #include "engine/base/trace.h"
 #include "engine/exec/direct_reader.h"
-#include "engine/exec/external_sort.h"
-#include "engine/exec/join_conditions.h"
-#include "engine/exec/range_index.h"
+#include "engine/exec/hashed_side.h"
 #include "engine/exec/record_index.h"
+#include "engine/exec/sorted_sides.h"
 
 namespace engine {
 namespace {
@@ -20,45 +19,6 @@ constexpr size_t kCrowd = 256, kRecordsPerPass = 4;
 // each record that was read are too many.
 constexpr size_t kFewLooks = 64, kPatience = 4;
 
-// The sorted records of a table, visited in the order of their keys.
-class SortedRecords {
- public:
-  SortedRecords(DamStmt& statement, const SqlResultTable& table, const KeyEncoder& keys,
-                MemoryLimit limit)
-      : keys_(keys),
-        sorter_(statement, table, keys, slotRange(table.firstOwnSlot, table.columnSlotCount),
-                limit),
-        matches_(statement.connection, table, slotRange(table.firstOwnSlot, table.columnSlotCount),
-                 limit) {}
-
-  void add(std::string_view key, const SqlRow& row) { sorter_.add(key, row); }
-  void finish() {
-    sorter_.finish();
-    ahead_ = sorter_.next();
-  }
-
-  // The records with this key, which is not below any asked for before.
-  RowBuffer& matchesOf(std::string_view key) {
-    if (!key_ || keys_.compare(key, *key_) != 0) {
-      key_ = key;
-      matches_.clear();
-      for (int order; ahead_ && (order = keys_.compare(sorter_.key(), key)) <= 0;
-           ahead_ = sorter_.next()) {
-        if (order == 0) matches_.add(*ahead_);
-      }
-    }
-    matches_.finish();
-    return matches_;
-  }
-
- private:
-  const KeyEncoder& keys_;
-  RowSorter sorter_;
-  const SqlRow* ahead_ = nullptr;
-  std::optional<std::string> key_;
-  RowBuffer matches_;
-};
-
 class JoinReader final : public DirectReader {
  public:
   JoinReader(SqlStmtNode& node, RowStream* outer, RowBuffer* derived)
@@ -68,21 +28,16 @@ class JoinReader final : public DirectReader {
         conditions_(conditionsOf(node, evaluator_)),
         keys_(evaluator_, table_, conditions_.equalities),
         limit_(memoryFor(statement_.connection.cacheOptions)),
-        firstSorted_(keys_.empty() ? 0 : JoinTable::kMany),
-        recordRanges_(evaluator_, table_, conditions_.equalities, conditions_.matching,
-                      RangeIndex::Side::kRecords, orderOfMatches()),
-        outerRanges_(evaluator_, table_, conditions_.equalities,
-                     isCorrelated() ? Operands() : conditions_.matching,
-                     RangeIndex::Side::kOuterRows, orderOfMatches()),
-        records_(keys_.encoder(), table_.firstOwnSlot, table_.columnSlotCount),
-        outerRows_(keys_.encoder(), 0, table_.firstOwnSlot),
+        records_(RangeIndex::Side::kRecords, evaluator_, table_, keys_, conditions_,
+                 orderOfMatches()),
+        keptRecords_(keys_.encoder(), table_.firstOwnSlot, table_.columnSlotCount),
+        outerRows_(RangeIndex::Side::kOuterRows, evaluator_, table_, keys_, conditions_,
+                   orderOfMatches()),
         noColumns_(table_) {}
 
   void open() override {
     way_ = Way::kUndecided;
     outerEnded_ = false;
-    entry_ = nullptr;
-    matches_ = nullptr;
     row_->outer = nullptr;
   }
 
@@ -140,13 +95,10 @@ class JoinReader final : public DirectReader {
 
   // Without an equality, or with one that leaves many candidates, the side that is sorted counts.
   // e.x BETWEEN p.low AND p.high is quickly answered only where it is x that is.
-  bool onlyOuterRowsHelp() const {
-    return isCrowded() && (outerRanges_.isNarrow() > recordRanges_.isNarrow() ||
-                           outerRanges_.isUsable() > recordRanges_.isUsable());
-  }
-  bool onlyRecordsHelp() const {
-    return isCrowded() && (recordRanges_.isNarrow() > outerRanges_.isNarrow() ||
-                           recordRanges_.isUsable() > outerRanges_.isUsable());
+  bool onlyOuterRowsHelp() const { return isCrowded() && isBetterSorted(outerRows_, records_); }
+  bool onlyRecordsHelp() const { return isCrowded() && isBetterSorted(records_, outerRows_); }
+  static bool isBetterSorted(const HashedSide& a, const HashedSide& b) {
+    return a.hasNarrowRange() > b.hasNarrowRange() || a.hasRange() > b.hasRange();
   }
   bool isCrowded() const { return keys_.empty() || recordsPerKey_ > kCrowd; }
 
@@ -171,11 +123,11 @@ class JoinReader final : public DirectReader {
   // Sorts the table that has been read as needed, if that has become dear and memory allows it.
   bool isWorthSorting() {
     ++runs_;
-    if (tooLarge_ || !recordRanges_.isUsable() ||
+    if (tooLarge_ || !records_.hasRange() ||
         looks_ <= kPatience * (recordsSeen_ + kFewLooks * runs_)) {
       return false;
     }
-    records_.clear();
+    keptRecords_.clear();
     recordsSeen_ = 0;
     scanning_ = allKept_ = false;
     tooLarge_ = !hashTable(limit_);
@@ -186,7 +138,7 @@ class JoinReader final : public DirectReader {
   // better, up to a point.
   bool canMerge() const {
     const bool mayPass =
-        isCrowded() && outerRanges_.isUsable() && passes_ < recordsPerKey_ / kRecordsPerPass;
+        isCrowded() && outerRows_.hasRange() && passes_ < recordsPerKey_ / kRecordsPerPass;
     return !keys_.empty() && !mayPass && statement_.connection.cacheOptions.enabled();
   }
 
@@ -194,7 +146,6 @@ class JoinReader final : public DirectReader {
   // it is now known whether they would fit into the whole memory.
   void chooseNextWay() {
     outerRows_.clear();
-    outerRanges_.clear();
     if (!waiting_) {
       way_ = Way::kDone;
     } else if (!onlyOuterRowsHelp() &&
@@ -211,27 +162,21 @@ class JoinReader final : public DirectReader {
   // False if they don't fit, or if it is the outer rows that must be sorted. It then leaves an
   // estimate of the table's size, from how far it came.
   bool hashTable(MemoryLimit limit) {
-    size_t bytes = 0;
     bool fits = true;
     for (startScan(conditions_.local); nextRecord();) {
-      bytes = records_.bytes() + recordRanges_.bytes();
-      fits = !limit.reachedBy(records_.size(), bytes);
+      fits = !limit.reachedBy(records_.size(), records_.bytes());
       if (!fits) break;
-      const JoinKeys::Key key = keys_.innerKey(*row_);
-      if (!key) continue;
-      JoinTable::Entry& entry = records_.add(key, *row_);
-      if (isSorted(entry, recordRanges_)) recordRanges_.add(entry, *row_);
+      if (const JoinKeys::Key key = keys_.innerKey(*row_)) records_.add(key, *row_);
     }
-    recordsPerKey_ = records_.size() / records_.listCount();
+    recordsPerKey_ = records_.rowsPerKey();
     if (fits && !onlyOuterRowsHelp()) {
-      recordRanges_.finish();
+      records_.finish();
       traceWay("its rows are hashed");
       return hashed_ = true;
     }
-    bytesPerRecord_ = bytes / std::max<size_t>(records_.size(), 1);
+    bytesPerRecord_ = records_.bytes() / std::max<size_t>(records_.size(), 1);
     estimatedRecords_ = records_.size() / shareRead();
     records_.clear();
-    recordRanges_.clear();
     return false;
   }
 
@@ -256,13 +201,10 @@ class JoinReader final : public DirectReader {
   void hashOuterRows() {
     traceWay("the outer rows are hashed");
     outerRows_.clear();
-    outerRanges_.clear();
     const auto hashUpTo = [&](MemoryLimit limit) {
       while (waiting_ &&
-             !(outerRows_.size() &&
-               limit.reachedBy(outerRows_.size(), outerRows_.bytes() + outerRanges_.bytes()))) {
-        JoinTable::Entry& entry = outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
-        if (isSorted(entry, outerRanges_)) outerRanges_.add(entry, *waiting_);
+             !(outerRows_.size() && limit.reachedBy(outerRows_.size(), outerRows_.bytes()))) {
+        outerRows_.add(keys_.outerKey(*waiting_), *waiting_);
         waiting_ = nextOuterRow();
       }
     };
@@ -275,7 +217,7 @@ class JoinReader final : public DirectReader {
       return sortBothSides();
     hashUpTo(limit_);
     if (waiting_ && mayMerge) return sortBothSides();
-    outerRanges_.finish();
+    outerRows_.finish();
     way_ = Way::kHashedOuterRows;
     ++passes_;
     scanning_ = true;
@@ -285,36 +227,26 @@ class JoinReader final : public DirectReader {
 
   void sortBothSides() {
     traceWay("both sides are sorted");
-    const MemoryLimit half = limit_.dividedBy(2);
-    const Slots outerSlots = slotRange(0, table_.firstOwnSlot);
     // Outer rows that are hashed hold all of the memory until the last of them has been moved.
-    const MemoryLimit outerShare = outerRows_.size() ? limit_.dividedBy(kBesideHashShare) : half;
-    sortedOuterRows_.emplace(statement_, table_, keys_.encoder(), outerSlots, outerShare);
-    keylessOuterRows_.emplace(statement_.connection, table_, outerSlots, outerShare);
+    sorted_.emplace(statement_, table_, keys_.encoder(),
+                    limit_.dividedBy(outerRows_.size() ? kBesideHashShare : 2),
+                    limit_.dividedBy(2));
     const auto add = [&](const SqlRow& row) {
-      if (const JoinKeys::Key key = keys_.outerKey(row)) {
-        sortedOuterRows_->add(*key, row);
-      } else if (left_) {
-        keylessOuterRows_->add(row);
-      }
+      const JoinKeys::Key key = keys_.outerKey(row);
+      if (key || left_) sorted_->addOuterRow(key, row);
     };
-    for (size_t list = 0; list < outerRows_.listCount(); ++list) {
-      for (const JoinTable::Entry* entry = outerRows_.listAt(list); entry; entry = entry->next) {
-        outerRows_.load(*entry, *row_);
-        add(*row_);
-      }
+    while (const HashedSide::Entry* entry = outerRows_.nextUnmatched()) {
+      outerRows_.load(*entry, *row_);
+      add(*row_);
     }
     outerRows_.clear();
-    outerRanges_.clear();
     std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
     for (; waiting_; waiting_ = nextOuterRow()) add(*waiting_);
-    sortedOuterRows_->finish();
-    keylessOuterRows_->finish();
-    sortedRecords_.emplace(statement_, table_, keys_.encoder(), half);
+    sorted_->finishOuterRows();
     for (startScan(conditions_.local); nextRecord();) {
-      if (const JoinKeys::Key key = keys_.innerKey(*row_)) sortedRecords_->add(*key, *row_);
+      if (const JoinKeys::Key key = keys_.innerKey(*row_)) sorted_->addRecord(*key, *row_);
     }
-    sortedRecords_->finish();
+    sorted_->finishRecords();
     way_ = Way::kMerge;
   }
 
@@ -342,115 +274,90 @@ class JoinReader final : public DirectReader {
 
   // For the ways that take the outer rows one by one, and find each one's records.
   bool nextForOuterRow() {
-    for (;;) {
+    if (!row_->outer && !moveToNextOuterRow()) return false;
+    do {
       while (loadCandidate()) {
         if (acceptsMatch(matched_)) return true;
       }
-      if (row_->outer && !std::exchange(matched_, true) && acceptsNullRow()) return true;
-      if (!moveToNextOuterRow()) return false;
-    }
-  }
-
-  // Beside an equality the first few of its key are all taken, and the others only from the range.
-  bool isSorted(const JoinTable::Entry& entry, const RangeIndex& ranges) const {
-    return ranges.isUsable() && entry.place >= firstSorted_ && way_ != Way::kReadAsNeeded;
-  }
-
-  // `entry` is the next of its key. `row` is the one that searches.
-  void goOnWith(JoinTable::Entry* entry, RangeIndex& ranges, const SqlRow& row) {
-    isInRange_ =
-        entry && entry->place == firstSorted_ && isSorted(*entry, ranges) && ranges.search(row);
-    entry_ = isInRange_ ? ranges.findNext() : entry;
-  }
-
-  // The next candidate, on which the search goes on.
-  JoinTable::Entry& takeEntry(RangeIndex& ranges, const SqlRow& row) {
-    JoinTable::Entry& entry = *entry_;
-    if (isInRange_) {
-      entry_ = ranges.findNext();
-    } else {
-      goOnWith(entry.next, ranges, row);
-    }
-    return entry;
-  }
-
-  // The next record behind those that are kept. It is kept too if memory allows, and else is read
-  // again for the next outer row.
-  bool readFurther() {
-    if (!std::exchange(isBehindKept_, true) && (!scanning_ || recordsSeen_ > records_.size())) {
-      if (allKept_) return false;
-      startScan(conditions_.local);
-      for (recordsSeen_ = 0; recordsSeen_ < records_.size(); ++recordsSeen_) nextRecord();
-    }
-    scanning_ = nextRecord();
-    if (!scanning_) {
-      allKept_ = recordsSeen_ == records_.size();
-      return false;
-    }
-    if (recordsSeen_++ == records_.size() && !limit_.reachedBy(records_.size(), records_.bytes()))
-      records_.add(keys_.innerKey(*row_), *row_);
-    return true;
-  }
-
-  bool loadCandidate() {
-    ++looks_;
-    if (entry_) {
-      records_.load(takeEntry(recordRanges_, *row_->outer), *row_);
-      return true;
-    }
-    if (way_ == Way::kReadAsNeeded) return row_->outer && readFurther();
-    if (way_ == Way::kIndexedTable) return row_->outer && index_->loadNext(row_->cells());
-    const SqlRow* record = matches_ ? matches_->next() : nullptr;
-    if (!record) return false;
-    std::copy(record->cells() + table_.firstOwnSlot, record->cells() + table_.columnSlotCount,
-              row_->cells() + table_.firstOwnSlot);
-    return true;
+      if (!std::exchange(matched_, true) && acceptsNullRow()) return true;
+    } while (moveToNextOuterRow());
+    return false;
   }
 
   bool moveToNextOuterRow() {
     matched_ = false;
     // The outer row is read through `outer`, which works only where the row's own cells are empty.
     if (!row_->outer) std::fill_n(row_->cells(), table_.firstOwnSlot, Value{});
-    if (way_ == Way::kHashedTable || way_ == Way::kIndexedTable || way_ == Way::kReadAsNeeded) {
-      row_->outer = waiting_ ? std::exchange(waiting_, nullptr) : nextOuterRow();
-      if (!row_->outer) return false;
-      const JoinKeys::Key key = keys_.outerKey(*row_->outer);
-      if (index_) {
-        index_->seek(key);
-      } else {
-        goOnWith(records_.find(key), recordRanges_, *row_->outer);
-        isBehindKept_ = false;
-      }
-    } else if ((row_->outer = sortedOuterRows_->next())) {
-      matches_ = &sortedRecords_->matchesOf(sortedOuterRows_->key());
+    row_->outer = way_ == Way::kMerge ? sorted_->nextOuterRow()
+                  : waiting_          ? std::exchange(waiting_, nullptr)
+                                      : nextOuterRow();
+    if (!row_->outer || way_ == Way::kMerge) return row_->outer;
+    const JoinKeys::Key key = keys_.outerKey(*row_->outer);
+    if (way_ == Way::kHashedTable) {
+      records_.search(key, *row_->outer);
+    } else if (way_ == Way::kIndexedTable) {
+      index_->seek(key);
     } else {
-      matches_ = nullptr;
-      row_->outer = keylessOuterRows_->next();
+      nextKept_ = keptRecords_.find(key);
+      isBehindKept_ = false;
     }
-    return row_->outer;
+    return true;
+  }
+
+  bool loadCandidate() {
+    if (way_ == Way::kHashedTable) {
+      const HashedSide::Entry* const record = records_.nextCandidate();
+      if (record) records_.load(*record, *row_);
+      return record;
+    }
+    if (way_ == Way::kIndexedTable) return index_->loadNext(row_->cells());
+    if (way_ == Way::kReadAsNeeded) return loadAsNeeded();
+    const SqlRow* record = sorted_->nextMatch();
+    if (!record) return false;
+    std::copy(record->cells() + table_.firstOwnSlot, record->cells() + table_.columnSlotCount,
+              row_->cells() + table_.firstOwnSlot);
+    return true;
+  }
+
+  // First the records that are kept, and then those behind them. These are kept too if memory
+  // allows, and else are read again for the next outer row.
+  bool loadAsNeeded() {
+    ++looks_;
+    if (nextKept_) {
+      keptRecords_.load(*std::exchange(nextKept_, nextKept_->next), *row_);
+      return true;
+    }
+    const size_t kept = keptRecords_.size();
+    if (!std::exchange(isBehindKept_, true) && (!scanning_ || recordsSeen_ > kept)) {
+      if (allKept_) return false;
+      startScan(conditions_.local);
+      for (recordsSeen_ = 0; recordsSeen_ < kept; ++recordsSeen_) nextRecord();
+    }
+    scanning_ = nextRecord();
+    if (!scanning_) {
+      allKept_ = recordsSeen_ == kept;
+      return false;
+    }
+    if (recordsSeen_++ == kept && !limit_.reachedBy(kept, keptRecords_.bytes()))
+      keptRecords_.add(keys_.innerKey(*row_), *row_);
+    return true;
   }
 
   // For hashed outer rows: the table streams past them, and at its end a LEFT JOIN gives those that
   // no record has matched.
   bool nextPastOuterRows() {
     while (scanning_) {
-      while (entry_) {
-        JoinTable::Entry& outerRow = takeEntry(outerRanges_, *row_);
-        outerRows_.load(outerRow, *row_);
-        if (acceptsMatch(outerRow.matched)) return true;
+      while (HashedSide::Entry* const outerRow = outerRows_.nextCandidate()) {
+        outerRows_.load(*outerRow, *row_);
+        if (acceptsMatch(outerRow->matched)) return true;
       }
       scanning_ = nextRecord();
-      if (scanning_) goOnWith(outerRows_.find(keys_.innerKey(*row_)), outerRanges_, *row_);
+      if (scanning_) outerRows_.search(keys_.innerKey(*row_), *row_);
       ++recordsSeen_;
-      nextList_ = 0;
     }
-    while (left_ && (entry_ || nextList_ < outerRows_.listCount())) {
-      if (!entry_) {
-        entry_ = outerRows_.listAt(nextList_++);
-      } else if (const auto& outerRow = *std::exchange(entry_, entry_->next); !outerRow.matched) {
-        outerRows_.load(outerRow, *row_);
-        if (acceptsNullRow()) return true;
-      }
+    while (const HashedSide::Entry* const outerRow = left_ ? outerRows_.nextUnmatched() : nullptr) {
+      outerRows_.load(*outerRow, *row_);
+      if (acceptsNullRow()) return true;
     }
     return false;
   }
@@ -460,32 +367,27 @@ class JoinReader final : public DirectReader {
   const JoinConditions conditions_;
   JoinKeys keys_;
   const MemoryLimit limit_;
-  const int firstSorted_;  // the place from which on the entries of a key are sorted
-  RangeIndex recordRanges_, outerRanges_;
 
   Way way_ = Way::kUndecided;
   const SqlRow* waiting_ = nullptr;  // an outer row that has been read and not yet dealt with
-  bool outerEnded_ = false;
-  JoinTable::Entry* entry_ = nullptr;  // the next candidate
-  bool isInRange_ = false;             // it is one of a range
-  bool matched_ = false;
+  bool outerEnded_ = false, matched_ = false;
 
-  JoinTable records_;
-  bool hashed_ = false, tooLarge_ = false;  // these outlast a run of a correlated subquery
-  std::unique_ptr<RecordIndex> index_;      // and so does this
+  // These outlast a run of a correlated subquery.
+  HashedSide records_;
+  bool hashed_ = false, tooLarge_ = false;
+  std::unique_ptr<RecordIndex> index_;
   size_t estimatedRecords_ = 0, recordsSeen_ = 0, bytesPerRecord_ = 0, recordsPerKey_ = 0;
-  // Of a table that is read as needed. These, too, outlast a run.
+  // And so do these, of a table that is read as needed.
+  JoinTable keptRecords_;
+  const JoinTable::Entry* nextKept_ = nullptr;
   bool isBehindKept_ = false, allKept_ = false;
   size_t runs_ = 0, looks_ = 0;
 
-  JoinTable outerRows_;
+  HashedSide outerRows_;
   bool scanning_ = false;
-  size_t nextList_ = 0, passes_ = 0;
+  size_t passes_ = 0;
 
-  std::optional<RowSorter> sortedOuterRows_;
-  std::optional<RowBuffer> keylessOuterRows_;
-  std::optional<SortedRecords> sortedRecords_;
-  RowBuffer* matches_ = nullptr;
+  std::optional<SortedSides> sorted_;
 
   ScratchRow noColumns_;
 };
