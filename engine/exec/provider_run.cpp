@@ -238,9 +238,11 @@ void ProviderRun::takeOver(Step step, bool byProvider) {
   takenOver_ = byProvider ? takenOver_ | step : takenOver_ & ~step;
 }
 
+// A provider that runs a whole UNION gives more than the first member, whose TOP that is.
 int64_t ProviderRun::getTopRowsForProvider() const {
   const bool firstRowsCount = node_.isQuery() && !(node_.flags & kStmtJoinMember) &&
-                              plan_.passes.size() <= 1 && !stepsLeft(node_, takenOver_);
+                              !node_.nextUnion && plan_.passes.size() <= 1 &&
+                              !stepsLeft(node_, takenOver_);
   return firstRowsCount ? std::max(node_.top, 0) : 0;
 }
 

@@ -12,6 +12,10 @@ namespace {
 
 size_t topOf(const SqlStmtNode& node) { return node.top == kNotSet ? SIZE_MAX : node.top; }
 
+// A UNION has none. That of its first member is only its own, also where the provider combines
+// them.
+size_t topOfWhole(const SqlStmtNode& node) { return node.nextUnion ? SIZE_MAX : topOf(node); }
+
 // MAX(a) - MIN(a) passes validation on a distributed connection, but only a database computes it.
 void refuseSetFunctionsAsOperands(SqlStmtNode& node) {
   for (SqlValExp* exp : nodesOf<SqlValExp>(&node, Reach::kOwnStatement)) {
@@ -327,13 +331,13 @@ void Query::run(size_t wantedRows) {
   }
   Select& select = *members_.front();
   steps_.emplace(select.lastNode(), select.lastRun(), select.stepsAtDatabase(),
-                 std::min(wantedRows, topOf(node_)), static_cast<BatchSink&>(*this));
+                 std::min(wantedRows, topOfWhole(node_)), static_cast<BatchSink&>(*this));
   pending_ = select.open() && select.produce(*steps_);
   if (!pending_) lastStep_ = steps_->finish();
 }
 
 RowBuffer& Query::collect(size_t enough) {
-  enoughRows_ = std::min(enough, node_.nextUnion ? SIZE_MAX : topOf(node_));
+  enoughRows_ = std::min(enough, topOfWhole(node_));
   run(enoughRows_);
   if (const auto last = std::move(lastStep_)) drain(*last, *this);
   buffer_->finish();
@@ -342,8 +346,7 @@ RowBuffer& Query::collect(size_t enough) {
 
 ResultState Query::open() {
   const int64_t maxRows = node_.hstmt->maxRows;
-  enoughRows_ =
-      std::min<size_t>(maxRows > 0 ? maxRows : SIZE_MAX, node_.nextUnion ? SIZE_MAX : topOf(node_));
+  enoughRows_ = std::min<size_t>(maxRows > 0 ? maxRows : SIZE_MAX, topOfWhole(node_));
   run(SIZE_MAX);
   // The caller is told the number of rows, which groups on disk know only once they are all read.
   if (lastStep_ && lastStep_->size() == RowStage::kUnknownSize) {

@@ -116,6 +116,9 @@ TEST_P(Plans, APassThroughConnectionGetsEveryStatementWhole) {
     EXPECT_THAT(rows("SELECT half, COUNT(*) FROM s GROUP BY half HAVING COUNT(*) >= (SELECT "
                      "COUNT(*) FROM t INNER JOIN s ON num = a)"),
                 ElementsAre("0|2", "1|2"));
+    const std::string all = "SELECT TOP 1 a FROM t UNION ALL SELECT num FROM s WHERE num < 3";
+    EXPECT_THAT(rows(all), ElementsAre("3", "0", "1", "2"));
+    EXPECT_THAT(rows(all + " ORDER BY 1"), ElementsAre("0", "1", "2", "3"));
   }
 }
 

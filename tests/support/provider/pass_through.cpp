@@ -27,9 +27,11 @@ using Test = std::function<bool()>;
 class Walk {
  public:
   Walk(Connection& connection, DAM_HQUERY query) : connection_(connection), query_(query) {
+    int all = 0;
     DAM_HQUERY next = nullptr;
-    damex_describeUnionQuery(query, nullptr, &next);
-    if (next) decline("a UNION");
+    damex_describeUnionQuery(query, &all, &next);
+    if (next && !all) decline("a UNION without ALL");
+    if (next) next_ = std::make_unique<Walk>(connection, next);
     double combinations = 1;
     for (DAM_HTABLE handle = damex_getFirstTable(query); handle;
          handle = damex_getNextTable(query)) {
@@ -60,6 +62,7 @@ class Walk {
   }
 
   const TableRef& firstTable() const { return sources_.front().table; }
+  bool isUnion() const { return next_ != nullptr; }
 
   void addTableColumns(DAM_HSTMT hstmt) {
     std::vector<std::pair<DAM_HCOL, Operand>> columns;
@@ -111,6 +114,7 @@ class Walk {
       return false;
     });
     for (Row& row : rows) row.resize(columns.size());
+    if (next_) addNextMember(rows);
     return rows;
   }
 
@@ -164,6 +168,14 @@ class Walk {
     const Row* row = nullptr;  // null: the NULL row of an outer join
     int64_t rowNumber = 0;
   };
+
+  void addNextMember(std::vector<Row>& rows) {
+    int top = 0;
+    damex_describeSelectTopClause(query_, &top, nullptr);
+    if (top >= 0 && rows.size() > size_t(top)) rows.resize(top);
+    std::vector<Column> columns;
+    for (Row& row : next_->results(columns)) rows.push_back(std::move(row));
+  }
 
   void forEachMatch(const std::function<void()>& visit, size_t depth = 0) {
     if (depth == sources_.size()) return where_() ? visit() : void();
@@ -302,6 +314,7 @@ class Walk {
   const DAM_HQUERY query_;
   std::vector<Source> sources_;
   Test where_;
+  std::unique_ptr<Walk> next_;  // the next member of a UNION ALL
 };
 
 }  // namespace
@@ -309,7 +322,7 @@ class Walk {
 bool canRunWholeQuery(Connection& connection, DAM_HSTMT hstmt) {
   try {
     const std::lock_guard lock(connection.database->mutex);
-    Walk walk(connection, damex_getQuery(hstmt));
+    if (Walk(connection, damex_getQuery(hstmt)).isUnion()) decline("a UNION");
     return true;
   } catch (const Refusal& refusal) {
     connection.note("declined", refusal.text);
@@ -323,9 +336,12 @@ int64_t runWholeStatement(Connection& connection, DAM_HSTMT hstmt, int type) {
   connection.served(kPassThrough, walk.firstTable()->name.name);
   if (type == DAM_INSERT) return walk.insert();
   if (type == DAM_UPDATE || type == DAM_DELETE) return walk.updateOrDelete(type == DAM_UPDATE);
-  if (!connection.postProcesses) return walk.addTableColumns(hstmt), 0;
+  if (!connection.postProcesses && !walk.isUnion()) return walk.addTableColumns(hstmt), 0;
   std::vector<Column> columns;
-  for (const Row& values : walk.results(columns)) {
+  std::vector<Row> results = walk.results(columns);
+  const size_t top = ask<int32_t>(nullptr, hstmt, DAM_INFO_TOP_ROWS);
+  if (top && results.size() > top) results.resize(top);
+  for (const Row& values : results) {
     DAM_HROW row = check(damex_allocRow(hstmt));
     for (size_t i = 0; i < values.size(); ++i)
       giveCell(values[i], kIsWide, std::bind_front(damex_addResValToRow, hstmt, row, i));
