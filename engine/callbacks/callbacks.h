@@ -81,8 +81,7 @@ class Evaluation {
 // `value` in the type that a provider asks for, which fails as a provider expects it to. It may
 // point to the same data, or into `arena`.
 Value inRequestedType(const Value& value, XoType type, Arena& arena);
-// Points the outputs at `value`, which must stay where it is, or at its next
-// piece.
+// Points the outputs at `value`, which must stay where it is, or at its next piece.
 int handOut(const Value& value, const void** data, int* length);
 
 template <class Char>

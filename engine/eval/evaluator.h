@@ -44,16 +44,15 @@ class Evaluator {
   ~Evaluator();
   Evaluator(const Evaluator&) = delete;
 
-  // `row` may be null if no column of the query is read. A set
-  // function gives its result if the row holds results, and otherwise its operand. The value points
-  // into the row, the tree or scratch(): put an Arena::Scope around the call and the value's use.
+  // `row` may be null if no column of the query is read. A set function gives its result if the row
+  // holds results, and otherwise its operand. The value points into the row, the tree or scratch():
+  // put an Arena::Scope around the call and the value's use.
   Value evaluate(const SqlValExp& expression, const SqlRow* row);
 
   // Computes a constant expression now, and not when it is first needed.
   void precompute(const SqlValExp& expression);
 
-  // Whether it is true, as a null expression is. These
-  // leave nothing behind in scratch().
+  // Whether it is true, as a null expression is. These leave nothing behind in scratch().
   bool holds(const SqlLogicExp* expression, const SqlRow* row) {
     return !expression || comesOut(Truth::True, *expression, row);
   }
@@ -72,8 +71,7 @@ class Evaluator {
   // Whether constants alone show that no row can satisfy `where`.
   bool neverHolds(const SqlLogicExp* where);
 
-  // completeCalculatedRow: fills the calculated slots that are still empty, except those of
-  // COUNT(*).
+  // Fills the calculated slots that are still empty, except those of COUNT(*).
   void completeCalculatedSlots(SqlRow& row);
 
   // The values of a value list, or the first column of a subquery, in scratch().
@@ -160,8 +158,8 @@ class Evaluator {
   int ordinal_ = 0;
 };
 
-// Fails unless the row has a value for every column that is used in one of the
-// ways of `usageMask`, or for those of the statement's own table only.
+// Fails unless the row has a value for every column that is used in one of the ways of `usageMask`,
+// or for those of the statement's own table only.
 void requireComplete(const SqlRow& row, unsigned usageMask, bool ownColumnsOnly);
 
 }  // namespace engine

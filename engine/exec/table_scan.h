@@ -1,6 +1,6 @@
-// The direct road to a table's rows. Where a plug-in is called and pushes its rows, the built-in
-// store, a subquery in FROM and a query without a table are pulled from, one record at a time, and
-// know nothing of conditions or joins.
+// The rows of one table on the direct road. They are pulled, one record at a time, by a reader that
+// tests and joins them: from the built-in store, from a subquery in FROM, or from a provider that is
+// asked for all of them at once (provider_scan.h).
 #pragma once
 
 #include <memory>

@@ -20,8 +20,8 @@ Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena&
 
 Value negate(const Value& number, Arena& arena);
 
-// The running sum of SUM and AVG. It needs no memory beside itself,
-// and all zero bytes are an empty sum.
+// The running sum of SUM and AVG. It needs no memory beside itself, and all zero bytes are an empty
+// sum.
 class Sum {
  public:
   // Adds a literal of the family of `type`, which must be the same in every call.

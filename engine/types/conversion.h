@@ -23,9 +23,9 @@ enum class Conversion : uint8_t {
 // a value of a long type that comes out may be a chain or a literal.
 Conversion convertValue(const Value& value, XoType type, Arena& arena, Value& result);
 
-// Converts narrow text that need not be terminated, as the text of a provider's
-// column is. A result of narrow text, decimal text or plain bytes points to `text` itself and so
-// may be unterminated: store it in a row, or copy it. `12abc` is 12, `abc` is refused.
+// Converts narrow text that need not be terminated, as the text of a provider's column is. A result
+// of narrow text, decimal text or plain bytes points to `text` itself and so may be unterminated:
+// store it in a row, or copy it. `12abc` is 12, `abc` is refused.
 Conversion convertText(std::string_view text, XoType type, Arena& arena, Value& result);
 
 // The same, but text that is no number counts as 0, and the result is a copy.

@@ -43,7 +43,6 @@ struct RowLayout {
 
 // The cells follow the header, so a row only ever comes from a RowPool.
 struct SqlRow {
-  static constexpr uint32_t kOuterJoinRow = 0x1;
   // Expressions that have a result position are read from that slot and not computed.
   static constexpr uint32_t kHoldsResults = 0x10;
 

@@ -84,8 +84,8 @@ class JoinStrategies {
   std::vector<int> startRanks_;
   std::optional<std::vector<Relation>> relations_;
   bool hasKeyRows_ = false;
-  std::vector<bool>
-      isReferenced_;  // for each pair: the first has the key that the second refers to
+  // For each pair of tables, whether the first has the key that the second refers to.
+  std::vector<bool> isReferenced_;
 };
 
 }  // namespace engine

@@ -196,7 +196,7 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   return nullable(type);
 }
 
-// The type of a set function's result. A sum needs room that none of its values does.
+// The type of a set function's result. A sum may need more room than any of its values.
 SqlTypeInfo updateValueType(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum) {

@@ -42,7 +42,7 @@ class Call {
   // Any expression for the row of the call.
   Value valueOf(const SqlValExp& expression);
 
-  // dam_get_scalar_arg: these add "Invalid input to scalar function". XO_TYPE_ANY converts nothing.
+  // These add "Invalid input to scalar function". XO_TYPE_ANY converts nothing.
   Value argument(int i, XoType type);
   Value required(int i, XoType type);  // refuses a NULL
   int64_t requiredInteger(int i) { return required(i, SQL_INTEGER).integer; }
