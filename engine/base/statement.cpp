@@ -32,8 +32,10 @@ void DamStmt::resumeClock() {
   checkCancelAndTimeout();
 }
 
+bool DamStmt::isOutOfTime() const { return deadline && coarseMilliseconds() > deadline; }
+
 void DamStmt::checkCancelAndTimeout() {
-  if (deadline && coarseMilliseconds() > deadline) {
+  if (isOutOfTime()) {
     TRACE(TM_INFORMATION, "Statement:0x%lx Timeout elapsed.", this);
     fail(Message::QueryTimeout);
   }

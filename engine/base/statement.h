@@ -35,6 +35,9 @@ struct DamStmt {
     }
   }
   void checkCancelAndTimeout();
+  // Whether that would fail, for those who say so in their own way.
+  bool isAskedToStop() const { return cancelled || isOutOfTime(); }
+  bool isOutOfTime() const;
   // Starts the time-out of a prepare or an execution.
   void startClock();
   // What passes between two fetches is the application's time, and doesn't count. Resuming fails

@@ -2,7 +2,6 @@
 #include <cstring>
 
 #include "engine/base/settings.h"
-#include "engine/base/stop_request.h"
 #include "engine/callbacks/callbacks.h"
 #include "engine/callbacks/restrictions.h"
 #include "engine/provider/capabilities.h"
@@ -128,7 +127,7 @@ constexpr struct {
     ANSWER(QUERY_TIMEOUT, kStatement, large(q.statement().queryTimeout)),
     // A subquery that the engine runs for its post-processing is read table by table.
     ANSWER(PASSTHROUGH_MODE, kStatement, small(isPassThroughMode(q.statement()) && !q.isNested())),
-    ANSWER(CANCEL_PENDING, kStatement, small(isAskedToStop(q.statement()))),
+    ANSWER(CANCEL_PENDING, kStatement, small(q.statement().isAskedToStop())),
     ANSWER(HDBC, kNothing, address(q.node ? &q.statement().connection : nullptr)),
     ANSWER(IP_HDBC, kNothing, address(q.connection ? q.connection->provider.hdbc : nullptr)),
     ANSWER(CONFIGURATION_FILE, kNothing, text(configurationFile())),

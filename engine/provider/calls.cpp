@@ -32,9 +32,9 @@ void checkAbortBeforeExecute(DamStmt& statement) {
     checkQueryAbort(statement);
   } catch (const Failure&) {
     TRACE(TM_ERROR, "dam_call_ip_exec() %s.",
-          statement.deadline && coarseMilliseconds() > statement.deadline ? "Timeout elapsed"
-          : statement.cancelled                                           ? "Query is cancelled"
-                                : "Connection is not alive");
+          statement.isOutOfTime() ? "Timeout elapsed"
+          : statement.cancelled   ? "Query is cancelled"
+                                  : "Connection is not alive");
     throw;
   }
 }

@@ -23,7 +23,7 @@
 #include <thread>
 
 #include "engine/base/errors.h"
-#include "engine/base/stop_request.h"
+#include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "platform/access_list.h"
 #include "platform/descriptor_path.h"
@@ -99,7 +99,7 @@ class FolderLock::Wait {
   Wait(const platform::File& folder, DamStmt* statement) : folder_(folder), statement_(statement) {}
 
   void pause() {
-    if (statement_ ? isAskedToStop(*statement_) : Clock::now() > start_ + kLongestWait) fail();
+    if (statement_ ? statement_->isAskedToStop() : Clock::now() > start_ + kLongestWait) fail();
     usleep(pause_.count());
     pause_ = std::min(2 * pause_, std::chrono::microseconds(kLongestPause));
   }
