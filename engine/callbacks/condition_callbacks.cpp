@@ -270,8 +270,8 @@ int dam_getTableSearchExp(DAM_HSTMT hstmt, int iTableProcessOrder, DAM_HLOGEXP* 
   const SqlStmtNode* node = tableStatement(*hstmt, &SqlTableNode::processOrder, iTableProcessOrder);
   if (!node) return DAM_NOT_AVAILABLE;
   return guarded(DAM_FAILURE, [&] {
-    const TablePushdown split = generateTablePushdownExpression(
-        hstmt->run ? hstmt->run->callTree() : *hstmt->hstmt->queryTree, *node);
+    const TablePushdown split =
+        planPushdown(hstmt->run ? hstmt->run->callTree() : *hstmt->hstmt->queryTree, *node);
     setOut(phSearchExp, split.tableExp);
     setOut(piJoinType, node->tables.front()->joinType);
     setOut(phJoinExp, split.joinExp);

@@ -262,8 +262,8 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
       written(exp);
       continue;
     }
-    const Value value = validateColumnValueBeforeExecution(*target_.statement().executionTree,
-                                                           column, valueOf(exp, column.type.code));
+    const Value value =
+        valueForColumn(*target_.statement().executionTree, column, valueOf(exp, column.type.code));
     marker(isTranslated(&column)
                ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)
                : value);

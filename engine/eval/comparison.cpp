@@ -24,7 +24,7 @@ XoType combined(XoType a, XoType b) {
     if (isFloating(other)) return SQL_REAL;
     if (other == SQL_INTEGER || other == SQL_BIGINT) return SQL_DOUBLE;
   }
-  const XoType type = getResultType(a, b);
+  const XoType type = commonType(a, b);
   if (type == XO_TYPE_NONE) fail(Message::IncompatibleConditionTypes, a, b);
   return type;
 }

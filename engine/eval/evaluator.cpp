@@ -215,7 +215,7 @@ Value Evaluator::computeChain(const SqlValExp& expression, const SqlRow* row) {
 Value Evaluator::combine(const SqlValExp& operation, Value left, Value right) {
   XoType type = ownType(operation);
   if (left.isNull() || right.isNull()) return Value::null(type);
-  if (!isScalar(type)) type = getResultType(left.type, right.type);
+  if (!isScalar(type)) type = commonType(left.type, right.type);
   if (type == XO_TYPE_NONE) fail(Message::ExpressionConversion);
   if (isDateTime(type) || left.kind == ValueKind::Interval || right.kind == ValueKind::Interval)
     return moveDate(operationOf(operation), type, left, right, scratch_);

@@ -10,8 +10,8 @@ namespace {
 
 // An equality between a plain column of the inner table, which planning has put on the left, and
 // one of the outer row.
-std::optional<JoinKeys::Equality> isBlockJoinCondition(const SqlCond* cond,
-                                                       const SqlResultTable& table) {
+std::optional<JoinKeys::Equality> plainEqualityOf(const SqlCond* cond,
+                                                  const SqlResultTable& table) {
   if (!cond || cond->op != kOpEqual || cond->compareType == XO_TYPE_ANY) return std::nullopt;
   const int inner = plainSlotOf(*cond->left, table), outer = plainSlotOf(*cond->right, table);
   if (inner < table.firstOwnSlot || outer == RowLayout::kNoSlot || outer >= table.firstOwnSlot) {
@@ -56,8 +56,8 @@ void traceCompatible(const char* step, const SqlTableNode& table, size_t joinCol
 
 // The conjuncts are sorted into the equalities that pair the rows, `further` conditions that also
 // read the outer row, and the rest. `joinExp` and `tableExp` are only for the dump.
-std::unique_ptr<BlockJoin> BlockJoin::verifyBlockJoinCompatible(XmTree& tree, SqlStmtNode& node,
-                                                                const SearchPlan& plan) {
+std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
+                                              const SearchPlan& plan) {
   const SqlTableNode& table = *node.tables.front();
   TRACE(TM_INFORMATION, "dam_verify_blockjoin_compatible() Checking inner table:%ls.", table.name);
   std::vector<JoinKeys::Equality> equalities;
@@ -66,7 +66,7 @@ std::unique_ptr<BlockJoin> BlockJoin::verifyBlockJoinCompatible(XmTree& tree, Sq
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
-    auto equality = isBlockJoinCondition(conjunct->cond, *node.resultTable);
+    auto equality = plainEqualityOf(conjunct->cond, *node.resultTable);
     // A provider that takes any join condition in a block also takes b.id = a.id + 1.
     if (!equality && furtherAllowed && isJoinColumnIn(conjunct, node))
       equality = equalityOf(conjunct->cond, *node.resultTable);

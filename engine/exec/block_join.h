@@ -16,8 +16,8 @@ namespace engine {
 class BlockJoin {
  public:
   // Null when the table has to be joined row by row.
-  static std::unique_ptr<BlockJoin> verifyBlockJoinCompatible(XmTree& tree, SqlStmtNode& node,
-                                                              const SearchPlan& plan);
+  static std::unique_ptr<BlockJoin> tryMake(XmTree& tree, SqlStmtNode& node,
+                                            const SearchPlan& plan);
 
   BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities, SqlLogicExp* further);
 

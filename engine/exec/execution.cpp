@@ -124,8 +124,7 @@ class ChangeExecution final : public Execution {
     if (!node_.source->isQuery()) return rows;
     for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
       addRow([&](int i) {
-        return validateColumnValueBeforeExecution(tree, *columns[i],
-                                                  (*row)[row->layout->outputSlots[i]]);
+        return valueForColumn(tree, *columns[i], (*row)[row->layout->outputSlots[i]]);
       });
     }
     return rows;
@@ -172,7 +171,7 @@ class CommandExecution final : public Execution {
 
   void changeView() {
     if (!statement_.connection.properties.allowSchemaUpdate) fail(Message::SchemaChangesNotAllowed);
-    if (node_.type == DAM_CREATE_VIEW) return setViewInfo(statement_, node_);
+    if (node_.type == DAM_CREATE_VIEW) return createView(statement_, node_);
     dropView(statement_, *node_.tables.front());
   }
 

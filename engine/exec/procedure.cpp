@@ -94,7 +94,7 @@ class ProcedureExecution final : public Execution, private RowSink {
   ResultState openResultSet() {
     ++resultSetsOpened_;
     const bool readmitted = readmitColumns();
-    if (isDynamic()) getDynamicProcedureInfo(statement_, tree_, call_);
+    if (isDynamic()) describeNextResultSet(statement_, tree_, call_);
     if (isDynamic() || readmitted) updateProcedureResultTable(tree_, call_);
     const SqlResultTable& table = *call_.resultTable;
     rows_.emplace(statement_.connection, table, slotRange(0, table.slotCount),
@@ -169,8 +169,7 @@ class ProcedureExecution final : public Execution, private RowSink {
 Value checkedValue(Evaluator& evaluator, const SqlColNode& column, const SqlValExp& exp) {
   XmTree& tree = *evaluator.statement().executionTree;
   const Arena::Scope scope(evaluator.scratch());
-  return validateColumnValueBeforeExecution(tree, column,
-                                            copyValue(evaluator.evaluate(exp, nullptr), tree));
+  return valueForColumn(tree, column, copyValue(evaluator.evaluate(exp, nullptr), tree));
 }
 
 Execution& executeProcedureStatement(DamStmt& statement) {

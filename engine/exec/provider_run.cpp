@@ -63,12 +63,12 @@ void ProviderRun::planPasses() {
   testsRows_ = true;
   planned_ = node_.resultTable;
   if (planned_ && !verbose(kVerboseEvaluation)) findCopiedSlots();
-  plan_ = generateSubqueryList(planTree_, node_);
+  plan_ = planSearch(planTree_, node_);
   if (verbose(kVerboseStatements)) dumpText(dumpPlan(node_, plan_, offeredSteps()));
   if (!(node_.flags & kStmtInnerJoinMember)) return findPlainTest();
   findShortCuts();
   if (!statement_.connection.properties.blockJoins) return;
-  blockJoin_ = BlockJoin::verifyBlockJoinCompatible(planTree_, node_, plan_);
+  blockJoin_ = BlockJoin::tryMake(planTree_, node_, plan_);
   if (verbose(kVerboseStatements)) {
     dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
          blockJoin_ ? "Enabled" : "Disabled");

@@ -64,7 +64,7 @@ void keep(Extreme& extreme, const Value& value, Arena& memory) {
 
 void add(OpenTotal& total, Value value, Arena& scratch) {
   if (!isNumber(value.type)) value = convert(value, SQL_DOUBLE, scratch);
-  total.type = total.exact.count++ ? getResultType(total.type, value.type) : value.type;
+  total.type = total.exact.count++ ? commonType(total.type, value.type) : value.type;
   if (isFloating(value.type)) {
     total.floating += value.floating();
   } else {

@@ -1,6 +1,6 @@
 // The rows of one table on the direct road. They are pulled, one record at a time, by a reader that
-// tests and joins them: from the built-in store, from a subquery in FROM, or from a provider that is
-// asked for all of them at once (provider_scan.h).
+// tests and joins them: from the built-in store, from a subquery in FROM, or from a provider that
+// is asked for all of them at once (provider_scan.h).
 #pragma once
 
 #include <memory>

@@ -170,7 +170,7 @@ SqlLogicExp* generateTableExpression(XmTree& tree, const SqlTableNode& table, Sq
 //
 // Of (a.x = 1 AND b.y = 2) OR a.x = 3 the table a takes a.x = 1 OR a.x = 3. That only spares rows:
 // a conjunct that no table takes whole also stays in the join expression.
-void generatePlanJoinStatement(XmTree& tree, SqlStmtNode& join) {
+void planJoin(XmTree& tree, SqlStmtNode& join) {
   TRACE(TM_CALL, "dam_generate_plan_join_stmt() called.");
   const Operands conjuncts = conjunctsOf(join.where);
   std::set<SqlLogicExp*> takenWhole;

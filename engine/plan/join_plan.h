@@ -8,7 +8,7 @@
 namespace engine {
 
 // Fills `joinStmts` and `joinExp` of `join`.
-void generatePlanJoinStatement(XmTree& tree, SqlStmtNode& join);
+void planJoin(XmTree& tree, SqlStmtNode& join);
 
 // What `exp` demands of `table`, given the tables before it in process order, as new nodes over the
 // same conditions; null when that is nothing.

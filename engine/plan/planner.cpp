@@ -44,7 +44,7 @@ void validateObjectReference(DamStmt& statement, SqlTableNode& view) {
 void generatePlanStatement(XmTree& tree, SqlStmtNode& node) {
   TRACE(TM_CALL, "dam_generate_plan_stmt() called.");
   if (node.tables.size() < 2) return initialiseResultTable(tree, node);
-  generatePlanJoinStatement(tree, node);
+  planJoin(tree, node);
   TRACE(TM_INFORMATION, "dam_generate_plan_stmt() List of join statements");
   for (SqlStmtNode* table : node.joinStmts) {
     TRACE(TM_INFORMATION, "dam_generate_plan_stmt() Table:%ls(AS %ls). sql_stmt=0x%lx.",
@@ -178,7 +178,7 @@ void planStatement(DamStmt& statement) {
     if (!node->resultTable) generatePlanStatement(tree, *node);
   }
   if (!root.hasTableQueries && statement.connection.properties.queryModeSelection) {
-    callProviderExecuteQuery(statement, root);
+    callProviderSetQueryMode(statement, root);
     if (statement.passThrough) {
       TRACE(TM_INFORMATION, "dam_plan_stmt() Query will be processed in Pass Through mode.");
     }

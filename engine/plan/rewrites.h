@@ -29,6 +29,6 @@ SqlLogicExp* transformAndToBetween(XmTree& tree, SqlLogicExp* exp);
 SqlLogicExp* moveSubqueriesBack(XmTree& tree, SqlLogicExp* exp);
 
 // Describes a marker as an input of `type`, with that type's default sizes.
-void getTypeLengthAndPrecision(XoType type, SqlParam& param);
+void describeInput(XoType type, SqlParam& param);
 
 }  // namespace engine

@@ -175,7 +175,7 @@ bool isColumnOf(const SqlStmtNode& node, const SqlColNode& column) {
 
 }  // namespace
 
-SearchPlan generateSubqueryList(XmTree& tree, const SqlStmtNode& node) {
+SearchPlan planSearch(XmTree& tree, const SqlStmtNode& node) {
   TRACE(TM_CALL, "dam_generate_subquery_list() called.");
   SearchPlan plan;
   if (!node.where && !node.tables.front()->joinCondition) {
@@ -226,13 +226,13 @@ std::string dumpPlan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offered
   return text + "\n***************** End of Plan ******************\n\n";
 }
 
-bool isLiteralValue(const SqlColNode& column, SqlValExp* exp) {
+bool isFixedValue(const SqlColNode& column, SqlValExp* exp) {
   if (!exp) return true;
   if (exp->isArithmetic()) {
     for (; exp->isArithmetic(); exp = exp->left) {
-      if (!isLiteralValue(column, exp->right)) return false;
+      if (!isFixedValue(column, exp->right)) return false;
     }
-    if (!isLiteralValue(column, exp)) return false;
+    if (!isFixedValue(column, exp)) return false;
     TRACE(TM_INFORMATION, "dam_isExpValLiteral(): complex expression is found to be a literal.");
     return true;
   }
@@ -243,7 +243,7 @@ bool isLiteralValue(const SqlColNode& column, SqlValExp* exp) {
   }
   if (exp->evalClass != EvalClass::kPerRow) return true;
   return exp->call && exp->call->constant && !exp->call->arguments.find([&](SqlValExp* argument) {
-    return !isLiteralValue(column, argument);
+    return !isFixedValue(column, argument);
   });
 }
 
@@ -261,7 +261,7 @@ bool isColumnRestriction(const SqlStmtNode& node, const SqlColNode* column, cons
   if (column && (column->columnNumber != left.columnNumber || !isColumnOf(node, *column))) {
     return false;
   }
-  return isLiteralValue(left, cond.right) && isLiteralValue(left, cond.third) &&
+  return isFixedValue(left, cond.right) && isFixedValue(left, cond.third) &&
          isProviderOperatorSupported(*node.hstmt, node, left, cond.op);
 }
 
@@ -301,7 +301,7 @@ IndexedCondition getSearchConditionAndIndex(DamStmt& statement, XmTree& tree, Sq
   return {cond, findIndexOnColumn(table, cond->left->column()->columnNumber)->front()};
 }
 
-std::vector<SqlCond*> getForeignKeyConditionList(SqlLogicExp* exp) {
+std::vector<SqlCond*> joinEqualitiesOf(SqlLogicExp* exp) {
   std::vector<SqlCond*> equalities;
   for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
     SqlCond* cond = conjunct->cond;
@@ -314,7 +314,7 @@ std::vector<SqlCond*> getForeignKeyConditionList(SqlLogicExp* exp) {
   return equalities;
 }
 
-TablePushdown generateTablePushdownExpression(XmTree& tree, const SqlStmtNode& node) {
+TablePushdown planPushdown(XmTree& tree, const SqlStmtNode& node) {
   TablePushdown whole{.tableExp = node.where};
   bool withheld = false;
   // For any table of a join but the first, the conjuncts are sorted by whether they name an earlier

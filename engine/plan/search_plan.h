@@ -18,12 +18,12 @@ struct SearchPlan {
 };
 
 // Plans the WHERE and ON conditions of `node`, in `tree`.
-SearchPlan generateSubqueryList(XmTree& tree, const SqlStmtNode& node);
+SearchPlan planSearch(XmTree& tree, const SqlStmtNode& node);
 std::string dumpPlan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offeredSteps);
 
 // Whether the value of `exp`, which may be null, stays the same while the table of `column` is
 // read.
-bool isLiteralValue(const SqlColNode& column, SqlValExp* exp);
+bool isFixedValue(const SqlColNode& column, SqlValExp* exp);
 
 // The first index of `table` that begins with this column, or null.
 SqlIndex* findIndexOnColumn(const SqlTableNode& table, int columnNumber);
@@ -49,7 +49,7 @@ struct IndexedCondition {
 IndexedCondition getSearchConditionAndIndex(DamStmt& statement, XmTree& tree, SqlTableNode& table,
                                             SqlLogicExp* exp);
 // The equalities between columns of two tables that `exp` demands of every row.
-std::vector<SqlCond*> getForeignKeyConditionList(SqlLogicExp* exp);
+std::vector<SqlCond*> joinEqualitiesOf(SqlLogicExp* exp);
 
 // The whole conditions of `node` for providers that walk expressions: those on the table alone, and
 // those that join it. What a provider must not apply is left out, which makes them partial.
@@ -58,6 +58,6 @@ struct TablePushdown {
   SqlLogicExp* joinExp = nullptr;
   bool partial = false;
 };
-TablePushdown generateTablePushdownExpression(XmTree& tree, const SqlStmtNode& node);
+TablePushdown planPushdown(XmTree& tree, const SqlStmtNode& node);
 
 }  // namespace engine

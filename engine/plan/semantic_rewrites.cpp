@@ -59,7 +59,7 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
   for (; exp->isArithmetic(); exp = exp->left)
     typeMarkers(exp->right, type, scale, compared = false);
   if (exp->holds(SqlValType::kParam) && !exp->value->param.typedByValue) {
-    getTypeLengthAndPrecision(type, exp->value->param);
+    describeInput(type, exp->value->param);
     if (isDecimal(type)) exp->value->param.scale = scale;
     exp->value->param.compared = compared;
   }
@@ -144,7 +144,7 @@ void traceMerging(bool withinChain) {
 
 }  // namespace
 
-void getTypeLengthAndPrecision(XoType type, SqlParam& param) {
+void describeInput(XoType type, SqlParam& param) {
   const DefaultSize* size = std::ranges::find(kDefaultSizes, type, &DefaultSize::type);
   const bool listed = size != std::end(kDefaultSizes);
   param = {.number = param.number,

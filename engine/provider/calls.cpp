@@ -250,7 +250,7 @@ int callProviderExecute(DamStmt& statement, SqlStmtNode& node, int type, SqlColN
   return status;
 }
 
-void callProviderExecuteQuery(DamStmt& statement, SqlStmtNode& query) {
+void callProviderSetQueryMode(DamStmt& statement, SqlStmtNode& query) {
   if (!query.isQuery() || query.tables.empty() || isOnSystemTable(query)) return;
   const ProviderConnection& provider = statement.connection.provider;
   statement.currentTableStatement = &query;

@@ -19,7 +19,7 @@ namespace engine {
 int callProviderExecute(DamStmt& statement, SqlStmtNode& table, int type, SqlColNode* searchColumn,
                         int64_t* rows);
 // Lets the provider choose pass-through mode for `query`, if that is a SELECT on its tables.
-void callProviderExecuteQuery(DamStmt& statement, SqlStmtNode& query);
+void callProviderSetQueryMode(DamStmt& statement, SqlStmtNode& query);
 
 // Return DAM_SUCCESS, DAM_RESULT_PENDING or DAM_MORE_RESULT_SETS.
 int callProviderProcedure(DamStmt& statement, SqlStmtNode& call, int type, int64_t* rows);

@@ -133,15 +133,14 @@ TEST(Compare, IgnoresCaseAndTrailingBlanksWhenTold) {
 TEST(Types, CombineAlikeInEitherOrder) {
   for (XoType a = SQL_WLONGVARCHAR; a <= SQL_VARCHAR; ++a)
     for (XoType b = a; b <= SQL_VARCHAR; ++b)
-      EXPECT_EQ(getResultType(a, b), getResultType(b, a)) << a << ", " << b;
+      EXPECT_EQ(commonType(a, b), commonType(b, a)) << a << ", " << b;
   const int kCases[][3] = {
       {XO_TYPE_ANY, SQL_INTEGER, SQL_INTEGER},   {SQL_BIT, SQL_BIT, SQL_BIT},
       {SQL_TIMESTAMP, SQL_TIME, SQL_TIMESTAMP},  {SQL_BIGINT, SQL_REAL, SQL_REAL},
       {SQL_DOUBLE, SQL_REAL, SQL_DOUBLE},        {SQL_WVARCHAR, SQL_INTEGER, SQL_INTEGER},
       {SQL_LONGVARCHAR, SQL_CHAR, XO_TYPE_NONE}, {0x104, 0x104, 0x104},
       {0x104, SQL_INTEGER, XO_TYPE_NONE}};
-  for (const auto& [a, b, common] : kCases)
-    EXPECT_EQ(getResultType(a, b), common) << a << ", " << b;
+  for (const auto& [a, b, common] : kCases) EXPECT_EQ(commonType(a, b), common) << a << ", " << b;
   EXPECT_EQ(xo_make_array_type(SQL_WCHAR), -264);
   EXPECT_EQ(xo_get_element_type(-264), SQL_WCHAR);
 }

@@ -77,7 +77,7 @@ int defaultLengthOf(XoType type, int length) {
   return type == XO_TYPE_ARRAY ? 0 : length;
 }
 
-XoType getResultType(XoType a, XoType b) {
+XoType commonType(XoType a, XoType b) {
   if (a == XO_TYPE_ANY) a = b;
   if (b == XO_TYPE_ANY) b = a;
   if (a == b && (a == XO_TYPE_ANY || isArray(a))) return a;

@@ -69,7 +69,7 @@ bool isValidLength(XoType type, int length);
 int defaultLengthOf(XoType type, int length);
 
 // The type in which `a` and `b` are compared or combined in either order, or XO_TYPE_NONE.
-XoType getResultType(XoType a, XoType b);
+XoType commonType(XoType a, XoType b);
 
 // "INTEGER" for SQL_INTEGER; null for an unknown code.
 const char* getSqlTypeName(XoType type);

@@ -16,7 +16,7 @@ bool sameValue(const SqlValNode& a, const SqlValNode& b) {
   }
   if (a.type != SqlValType::kLiteral) return a.type == SqlValType::kNull;
   TRACE(TM_DETAIL, "dam_match_val_exp() comparing literals of type:%d.",
-        getResultType(a.value.type, b.value.type));
+        commonType(a.value.type, b.value.type));
   // a / 2 is not a / 2.0.
   return isInteger(a.value.type) == isInteger(b.value.type) &&
          areOfOneFamily(a.value.type, b.value.type) && compareValues(a.value, b.value) == 0;

@@ -97,7 +97,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
           "****** Join order - Marking search condition on Table:%d to be the best condition.",
           best);
   }
-  const std::vector<SqlCond*> joinConds = getForeignKeyConditionList(stmt.where);
+  const std::vector<SqlCond*> joinConds = joinEqualitiesOf(stmt.where);
   if (verbose(kVerboseStatements)) {
     dump(
         "********** FKEY conditions used for deciding join order *************\n%s\n"

@@ -150,7 +150,7 @@ SqlTypeInfo typeOfValue(XmTree& tree, const SqlValExp& exp) {
 SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   const SqlTypeInfo& left = exp.left->resultType;
   const SqlTypeInfo& right = exp.right->resultType;
-  const XoType code = left.code == right.code ? left.code : getResultType(left.code, right.code);
+  const XoType code = left.code == right.code ? left.code : commonType(left.code, right.code);
   if (code == XO_TYPE_NONE) fail(Message::IncompatibleTypes, left.code, right.code);
   if (code != left.code && code != right.code) {
     fail(Message::UnsupportedArithmeticResult, code, left.code, right.code);
@@ -197,7 +197,7 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
 }
 
 // The type of a set function's result. A sum may need more room than any of its values.
-SqlTypeInfo updateValueType(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
+SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
   if (setFunctions & kSetSum) {
     if (isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
@@ -272,7 +272,7 @@ XoType typeOfEither(XoType a, XoType b) {
   if (a == b) return a;
   if (isText(a) && isText(b) && (isLong(a) || isLong(b)))
     return isWideText(a) || isWideText(b) ? SQL_WLONGVARCHAR : SQL_LONGVARCHAR;
-  return getResultType(a, b);
+  return commonType(a, b);
 }
 
 SqlTypeInfo widened(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b) {
@@ -318,7 +318,7 @@ void generateValueType(XmTree& tree, SqlValExp& exp) {
                            : exp.caseExp ? typeOfCase(tree, *exp.caseExp)
                                          : typeOfArithmetic(exp);
   exp.operandType = type.code;
-  exp.resultType = exp.setFunctions ? updateValueType(tree, exp.setFunctions, type) : type;
+  exp.resultType = exp.setFunctions ? typeOfSetFunction(tree, exp.setFunctions, type) : type;
 }
 
 void setValueExpressionClass(SqlValExp& exp) {

@@ -250,8 +250,7 @@ void validateDdl(DamStmt& hstmt, SqlStmtNode& stmt) {
   }
 }
 
-Value validateColumnValueBeforeExecution(XmTree& tree, const SqlColNode& column,
-                                         const Value& value) {
+Value valueForColumn(XmTree& tree, const SqlColNode& column, const Value& value) {
   const XoType type = column.type.code;
   if (value.isNull()) {
     if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
@@ -278,7 +277,7 @@ Value validateColumnValueBeforeExecution(XmTree& tree, const SqlColNode& column,
   fail(Message::InvalidValueForColumn, value.type, column.name, type);
 }
 
-void getDynamicProcedureInfo(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
+void describeNextResultSet(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call) {
   TRACE(TM_CALL, "dam_get_proc_dynamic_info() called.");
   const TypeNameScope names(hstmt.connection.provider.entries.map_system_table_lf_types);
   if (hstmt.connection.properties.dynamicSchema) reloadResultColumns(hstmt, tree, call);

@@ -28,11 +28,10 @@ void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 
 // A value that is about to be stored in `column` or passed as that parameter, in the column's type.
 // What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take.
-Value validateColumnValueBeforeExecution(XmTree& tree, const SqlColNode& column,
-                                         const Value& value);
+Value valueForColumn(XmTree& tree, const SqlColNode& column, const Value& value);
 
 // Asks the provider for the columns of a procedure's next result set, puts them in the place of the
 // last one's, numbers them and sets resultColumnCount. Fails when there are none.
-void getDynamicProcedureInfo(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
+void describeNextResultSet(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);
 
 }  // namespace engine

@@ -323,14 +323,14 @@ TEST_F(Validate, AFurtherResultSetNeedsAColumn) {
   connection.provider.entries.schemaW = flawedSchema;
   SqlStmtNode& call = validated("CALL void");
   connection.properties.dynamicSchema = false;
-  EXPECT_THROW(getDynamicProcedureInfo(statement, tree, call), Failure);
+  EXPECT_THROW(describeNextResultSet(statement, tree, call), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("did not expose result column"));
 }
 
 TEST_F(Validate, AnArrayIsNoValueForAColumn) {
   const SqlColNode& column = *validated("SELECT i FROM t").selectList[0]->column();
   const Value array = Value::ofArray(newArray(0, tree), xo_make_array_type(SQL_INTEGER));
-  EXPECT_THROW(validateColumnValueBeforeExecution(tree, column, array), Failure);
+  EXPECT_THROW(valueForColumn(tree, column, array), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
 }
 

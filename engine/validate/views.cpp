@@ -193,7 +193,7 @@ std::u16string rebuildViewQuery(const SqlTableNode& view) {
   return queryOf(view.name, view.viewText, columns);
 }
 
-void setViewInfo(DamStmt& statement, SqlStmtNode& node) {
+void createView(DamStmt& statement, SqlStmtNode& node) {
   TRACE(TM_CALL, "dam_set_view_info() called.");
   const SqlTableNode& view = *node.tables.front();
   const ObjectName name = nameOf(view);

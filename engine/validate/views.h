@@ -16,7 +16,7 @@
 namespace engine {
 
 // Carries out a validated CREATE VIEW, wholly or not at all.
-void setViewInfo(DamStmt& statement, SqlStmtNode& node);
+void createView(DamStmt& statement, SqlStmtNode& node);
 
 // Carries out DROP VIEW. Fails when there is no such view.
 void dropView(DamStmt& statement, const SqlTableNode& view);
