@@ -6,7 +6,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <chrono>
 #include <system_error>
+#include <thread>
 
 #include "providers/datafiles/support.h"
 
@@ -30,6 +33,11 @@ bool beginsLikeDataFile(std::string_view start) {
   constexpr std::size_t kWrapperMagicAt = 8;
   return start.starts_with("$FL2") || start.starts_with("$FL3") ||
          start.find("ENCRYPTEDSAV") == kWrapperMagicAt;
+}
+
+// As of a data file while a save copies the new content over the old one, or was killed at that.
+bool isBlank(std::string_view start) {
+  return !start.empty() && start.find_first_not_of('\0') == start.npos;
 }
 
 }  // namespace
@@ -63,23 +71,43 @@ Folder::Kind Folder::kindOf(const Table& entry) {
   Known& known = known_[entry.fileName];
   if (version.confirms(known.version) && known.kind != Kind::kUnreadable) return known.kind;
 
-  char start[20];
-  ExtNameStr name;
-  name.SetU8(path);
-  const int file = name.Open(O_RDONLY | O_NONBLOCK, 0);
-  const ssize_t size = file < 0 ? -1 : read(file, start, sizeof start);
-  if (file >= 0) close(file);
   known = {version, Kind::kUnreadable, {}};
-  if (size >= 0)
-    known.kind = beginsLikeDataFile({start, std::size_t(size)}) ? Kind::kDataFile : Kind::kOther;
+  char start[20];
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return errno == EWOULDBLOCK || errno == EINTR ? Kind::kBusy : known.kind;
+  const ssize_t size = read(file, start, sizeof start);
+  close(file);
+  if (size < 0) return known.kind;
+  const std::string_view text(start, size);
+  if (!isBlank(text)) known.kind = beginsLikeDataFile(text) ? Kind::kDataFile : Kind::kOther;
   return known.kind;
+}
+
+// A file server lets go of a file that a client has open only when that has answered. All are asked
+// before the first is waited for, so many cost no more time than one.
+template <typename Filter>
+std::vector<Folder::Candidate> Folder::examine(const Filter& isWanted) {
+  using namespace std::chrono;
+  std::vector<Candidate> candidates;
+  for (const Table& entry : entries_) {
+    if (isWanted(entry.name.c_str())) candidates.push_back({entry, kindOf(entry)});
+  }
+  const auto isBusy = [](const Candidate& candidate) { return candidate.kind == Kind::kBusy; };
+  const auto deadline = steady_clock::now() + seconds(2);
+  while (std::ranges::any_of(candidates, isBusy) && steady_clock::now() < deadline) {
+    std::this_thread::sleep_for(milliseconds(5));
+    for (Candidate& each : candidates) {
+      if (isBusy(each)) each.kind = kindOf(each.entry);
+    }
+  }
+  return candidates;
 }
 
 std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWanted) {
   std::vector<Table> tables;
   readEntries();
-  for (const Table& entry : entries_) {
-    if (!isWanted(entry.name.c_str()) || kindOf(entry) != Kind::kDataFile) continue;
+  for (const auto& [entry, kind] : examine(isWanted)) {
+    if (kind != Kind::kDataFile) continue;
     if (!tables.empty() && sameName(tables.back().name.c_str(), entry.name.c_str())) {
       tables.back().fileName.clear();
     } else {
@@ -102,10 +130,9 @@ std::optional<Table> Folder::find(const char16_t* name) {
 std::optional<Table> Folder::findAmongEntries(const char16_t* name) {
   // Nobody can tell what an unreadable file is. If it is the only candidate, opening it says why.
   std::optional<Table> found, unreadable;
-  for (const Table& entry : entries_) {
-    if (!sameName(entry.name.c_str(), name)) continue;
-    const Kind kind = kindOf(entry);
-    if (kind == Kind::kUnreadable) unreadable = entry;
+  const auto isWanted = [name](const char16_t* other) { return sameName(other, name); };
+  for (const auto& [entry, kind] : examine(isWanted)) {
+    if (kind == Kind::kUnreadable || kind == Kind::kBusy) unreadable = entry;
     if (kind != Kind::kDataFile) continue;
     if (found) {
       throw Refusal{"HY000", "The files \"" + found->fileName + "\" and \"" + entry.fileName +

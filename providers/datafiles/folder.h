@@ -33,14 +33,22 @@ class Folder {
   const Description& describe(const Table& table);
 
  private:
-  enum class Kind { kDataFile, kOther, kUnreadable };
+  enum class Kind { kDataFile, kOther, kUnreadable, kBusy };
   struct Known {
     FileVersion version;
     Kind kind = Kind::kOther;
     std::optional<Description> description;
   };
 
+  // Valid until the entries are read again.
+  struct Candidate {
+    const Table& entry;
+    Kind kind;
+  };
+
   void readEntries();
+  template <typename Filter>
+  std::vector<Candidate> examine(const Filter& isWanted);
   std::optional<Table> findAmongEntries(const char16_t* name);
   Kind kindOf(const Table& entry);
 

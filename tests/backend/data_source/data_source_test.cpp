@@ -283,6 +283,33 @@ TEST_F(DataSource, ListsWhatBeginsLikeADataFile) {
     EXPECT_THAT(session.failure("SELECT * FROM "s + name), HasSubstr("42S02")) << name;
 }
 
+// As a file server has them on the files that a client has open.
+TEST_F(DataSource, ManyLeasedFilesAreWaitedForTogether) {
+  const auto formerHandler = signal(SIGIO, SIG_IGN);
+  std::vector<platform::File> holders;
+  for (const char* name : {"a.sav", "b.sav", "c.sav"}) {
+    writeNumbers(name, {1});
+    holders.push_back(platform::File::open(pathOf(name)));
+    if (fcntl(holders.back().descriptor(), F_SETLEASE, F_WRLCK) != 0)
+      GTEST_SKIP() << "no leases here";
+  }
+  // Gives none up before it has been asked for all.
+  std::jthread server([&](const std::stop_token& end) {
+    const auto isHeld = [](const platform::File& file) {
+      return fcntl(file.descriptor(), F_GETLEASE) == F_WRLCK;
+    };
+    while (std::ranges::any_of(holders, isHeld) && !end.stop_requested()) usleep(1000);
+    holders.clear();
+  });
+  Session session(connectString());
+  Statement list(session);
+  list(SQLTablesW(list, nullptr, 0, nullptr, 0, nullptr, 0, Wide("TABLE"), SQL_NTS));
+  EXPECT_EQ(list.rows(),
+            "SCHEMA,LFUSER,a,TABLE,NULL;SCHEMA,LFUSER,b,TABLE,NULL;SCHEMA,LFUSER,c,TABLE,NULL");
+  server = {};
+  signal(SIGIO, formerHandler);
+}
+
 TEST_F(DataSource, CannotBeChangedButItsCursorsMoveWithinTheirRows) {
   writeNumbers("few.sav", {1, 2, 3});
   Session session(connectString());
@@ -301,6 +328,7 @@ TEST_F(DataSource, ABadFileFailsOnlyItsOwnStatementsAndLeavesTheHostAlone) {
   const std::string good = platform::readFile(pathOf("good.sav"));
   platform::writeFile(pathOf("short.sav"), good.substr(0, good.size() - 8));
   platform::writeFile(pathOf("torn.sav"), good.substr(0, good.size() - 4));
+  platform::writeFile(pathOf("half_saved.sav"), std::string(100, '\0'));
   platform::writeFile(pathOf("secret.sav"), "\x1C\0\0\0\0\0\0\0ENCRYPTEDSAV and so on"s);
   writeSurvey(pathOf("sets.sav"), {}, 1);
   std::string sets = platform::readFile(pathOf("sets.sav"));
@@ -313,8 +341,11 @@ TEST_F(DataSource, ABadFileFailsOnlyItsOwnStatementsAndLeavesTheHostAlone) {
   testing::internal::CaptureStdout();
   testing::internal::CaptureStderr();
   Session session(connectString());
-  for (const auto& [table, number] :
-       {std::pair{"short"s, 1205}, {"torn", 1205}, {"secret", 1214}, {"locked", 1201}}) {
+  for (const auto& [table, number] : {std::pair{"short"s, 1205},
+                                      {"torn", 1205},
+                                      {"half_saved", 1204},
+                                      {"secret", 1214},
+                                      {"locked", 1201}}) {
     Statement query(session);
     EXPECT_EQ(query.run("SELECT MAX(g.x) FROM good g, " + table + " b") == "ok" ? query.fetch()
                                                                                 : "error HY000",
