@@ -394,6 +394,15 @@ TEST_F(Appending, WhereNothingCanTakeItsPlaceAFileIsSavedInPlace) {
   chmod(path.c_str(), 0666);
   chmod(folder.path().c_str(), 0755);
   saveAs(kSomebody, 4);
+  EXPECT_EQ(seteuid(kSomebody), 0);
+  EXPECT_THAT(
+      [&] {
+        const support::FullDisk disk(0);
+        writeNumbers({}, {5});
+      },
+      testing::Throws<ErrorText>(testing::Field(
+          &ErrorText::_text, testing::HasSubstr(DorvUserStashrooms::Instance()[0].GetU8()))));
+  EXPECT_EQ(seteuid(0), 0);
   chmod(folder.path().c_str(), 0777);
   saveAs(kSomebodyElse, 5);
   chmod(path.c_str(), 0622);  // which its writer can't read

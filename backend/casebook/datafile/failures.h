@@ -11,7 +11,8 @@ namespace casebook {
 // The messages of "casebook.err" that only data files use.
 enum DataFileMessage : int {
   kFileNotWritten = 1202,
-  kLockedCause = 1203,  // a part of message 1201
+  kLockedCause = 1203,         // a part of message 1201
+  kNeedsTemporaryRoom = 1206,  // may follow message 1202
   kWrongPassword = 1213,
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,

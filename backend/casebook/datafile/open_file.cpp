@@ -62,13 +62,8 @@ void OpenFile::create() {
   open(isNew ? "wb" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
   if (enciphered_) return;
   if (const DORV_File& file = fileOf(*stream_); file.Size() == 0 && !file.IsAppending()) return;
-  try {
-    copy_.emplace(*stream_);
-    expectWritten(turnToCopy());
-  } catch (...) {
-    drop();
-    throw;
-  }
+  copy_.emplace(*stream_);
+  expectWritten(turnToCopy());
 }
 
 void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
@@ -98,8 +93,8 @@ void OpenFile::continueInCopy(bool insist) {
   if (enciphered_) return;  // it has its working copy
   copy_.emplace(*stream_);
   if (copy_->copyContent() && turnToCopy()) return;
-  copy_.reset();
   expectWritten(!insist);
+  copy_.reset();
 }
 
 bool OpenFile::turnToCopy() {
@@ -114,6 +109,17 @@ void OpenFile::close() {
   expectWritten(stream_->Close() && (!copy_ || copy_->takeOver()));
   identity_ = identity();
   drop();
+}
+
+// A full or missing temporary folder would else pass for a fault of the file's own.
+void OpenFile::raise(const SystemFileException& failure) const try {
+  failure.Raise(name);
+} catch (ErrorText& error) {
+  if (failure.Number() == kFileNotWritten && copy_ && !copy_->temporaryFolder().Empty()) {
+    const DorvServerErrorText hint(kCasebookCatalogue, kNeedsTemporaryRoom);
+    error._text += ' ' + hint.Format({copy_->temporaryFolder().GetGenericZ()});
+  }
+  throw;
 }
 
 void OpenFile::drop() {

@@ -9,6 +9,7 @@
 
 #include "backend/casebook/datafile/successor.h"
 #include "casebook/encrypted_file.h"
+#include "filestream/system_file_exception.h"
 #include "platform/file_status.h"
 
 namespace casebook {
@@ -38,6 +39,8 @@ class OpenFile {
   void close();
   // Whether what was there before is still there until `close`.
   bool keepsOld() const { return enciphered_ || copy_; }
+  // Turns a failure into the message with the file's name.
+  [[noreturn]] void raise(const SystemFileException& failure) const;
   // Lets go. An enciphered file, and one that has a copy, stays as it was when it was opened.
   void drop();
 

@@ -38,7 +38,8 @@ Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()
   if (createIn("")) return;
   const DorvUserStashrooms& others = DorvUserStashrooms::Instance();
   for (int index = 0; index < others.Size(); ++index) {
-    if (createIn(others[index].GetU8())) return;
+    temporaryFolder_ = others[index];
+    if (createIn(temporaryFolder_.GetU8())) return;
   }
 }
 

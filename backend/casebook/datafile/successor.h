@@ -21,6 +21,8 @@ class Successor {
 
   // Whether it exists and can take the old file's place.
   bool isFaithful() const { return file_ && file_->isFaithful(); }
+  // Where it is, or could not be made, if not beside the old file; else empty.
+  const ExtNameStr& temporaryFolder() const { return temporaryFolder_; }
   bool copyContent() const;
   // For reading and writing, under the exclusive lock.
   bool open(DORV_FileStream& stream) const;
@@ -33,6 +35,7 @@ class Successor {
 
   const int old_;  // a descriptor
   std::optional<platform::Successor> file_;
+  ExtNameStr temporaryFolder_;
   int failure_ = 0;  // why there is no file
 };
 

@@ -52,7 +52,7 @@ struct SystemFileDataSource::SystemFileImpl {
   auto named(Step step) const try {
     return step();
   } catch (const SystemFileException& exception) {
-    exception.Raise(file.name);
+    file.raise(exception);
   }
 
   // The same for a step that writes. Its failure is final.
@@ -275,7 +275,12 @@ void SystemFileDataSource::CommitDictionary() {
     return WriteDictionary(*this, header);
   });
 
-  my_->named([&] { file.create(); });
+  try {
+    my_->named([&] { file.create(); });
+  } catch (...) {
+    file.drop();
+    throw;
+  }
   my_->isNew = false;
   WholeDictionary::fixCases(*this);
   my_->writing([&] {
