@@ -3,8 +3,6 @@
 
 #include <sys/file.h>
 
-#include <algorithm>
-#include <array>
 #include <cerrno>
 #include <chrono>
 
@@ -33,11 +31,11 @@ FileVersion FileStatus::version() const {
 bool FileStatus::isSettled() const {
   using namespace std::chrono;
   const duration<double> now = system_clock::now().time_since_epoch();
-  return std::ranges::all_of(std::array{st_mtim, st_ctim}, [now](const timespec& time) {
-    // Some file systems know only whole seconds, or every other one.
-    const milliseconds longestTick = time.tv_nsec == 0 ? 2s : 50ms;
-    return now - duration<double>(time.tv_sec + time.tv_nsec * 1e-9) > longestTick;
-  });
+  // The other time can be set, and may lie in the future for good.
+  const duration<double> changed(st_ctim.tv_sec + st_ctim.tv_nsec * 1e-9);
+  // Some file systems know only whole seconds, or every other one.
+  const milliseconds longestTick = st_ctim.tv_nsec == 0 ? 2s : 50ms;
+  return now - changed > longestTick;
 }
 
 bool changeFileLock(int descriptor, int operation) {

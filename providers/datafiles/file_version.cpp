@@ -19,15 +19,15 @@ bool isSettled(const timespec& time) {
 
 }  // namespace
 
-// Whoever writes may set the time of modification back, as when a copy keeps that of its original.
-// The other can't be set.
+// Whoever writes may set the time of modification, as when a copy keeps that of its original: back,
+// or into the future for good. The other can't be set.
 FileVersion::FileVersion(const std::string& path) {
   struct stat now;
   if (stat(path.c_str(), &now) != 0) return;
   facts_ = {now.st_mode,        std::int64_t(now.st_dev), std::int64_t(now.st_ino),
             now.st_size,        now.st_mtim.tv_sec,       now.st_mtim.tv_nsec,
             now.st_ctim.tv_sec, now.st_ctim.tv_nsec};
-  isSettled_ = isSettled(now.st_mtim) && isSettled(now.st_ctim);
+  isSettled_ = isSettled(now.st_ctim);
 }
 
 bool FileVersion::isRegularFile() const { return S_ISREG(facts_.front()); }

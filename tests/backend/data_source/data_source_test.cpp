@@ -518,6 +518,7 @@ TEST_F(DataSource, ACoarseClockHidesNoChange) {
 TEST_F(DataSource, AChangeShowsAtOnceInAFileWhoseDictionaryIsRemembered) {
   for (const char* name : {"moved.sav", "copied.sav", "extended.sav"}) writeNumbers(name, {1, 2});
   writePair("disguised.sav", "x", "y");
+  ASSERT_EQ(shell("touch -d tomorrow " + pathOf("disguised.sav")), "");
   writeNumbers("same.zsav", {1, 2}, {2});
   std::this_thread::sleep_for(kTimeToSettle);
   Session session(connectString());
