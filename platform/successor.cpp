@@ -241,6 +241,7 @@ void Successor::takeOver() {
 void Successor::overwrite() {
   constexpr uint64_t kStart = 4096;
   const uint64_t size = file_.size(), start = std::min(size, kStart);
+  if (folder_.empty()) adoptProperties(file_.descriptor(), old_);  // as in takeOver
   prepare();
   const std::string path = requireTarget();
   File old(fcntl(old_, F_DUPFD_CLOEXEC, 0), path);

@@ -185,12 +185,25 @@ TEST_F(Appending, TheFileKeepsItsOwnerPermissionsAttributesAndSymbolicLinks) {
 
 TEST_F(Appending, ARightThatIsWithdrawnMeanwhileStaysWithdrawn) {
   writeNumbers({1}, {1});
-  chmod(path.c_str(), 0644);
-  const auto file = open();
-  addOne(*file, 2);
-  chmod(path.c_str(), 0600);
-  file->Close();
-  EXPECT_EQ(FileStatus::of(path).st_mode & ALLPERMS, 0600u);
+  for (const bool hasToStay : {false, true}) {
+    if (hasToStay) fs::create_hard_link(path, folder.pathOf("link.sav"));
+    chmod(path.c_str(), 0644);
+    SteppedProcess appender([&] {
+      const auto file = open();
+      addOne(*file, 2);
+      chmod(path.c_str(), 0600);
+      file->Close();
+    });
+    const auto isPrivate = [](const std::string& file) {
+      return (FileStatus::of(file).st_mode & (S_IRWXG | S_IRWXO)) == 0;
+    };
+    while (appender.step()) {
+      if (!isPrivate(path)) continue;
+      for (const std::string& name : listFolder(folder.path()))
+        ASSERT_TRUE(isPrivate(folder.pathOf(name))) << name;
+    }
+    EXPECT_TRUE(appender.hasSucceeded() && isPrivate(path));
+  }
 }
 
 TEST_F(Appending, AWriterWhomTheAccessListAdmitsLocksNobodyOutAndLetsNobodyIn) {
