@@ -31,7 +31,7 @@ FileVersion FileStatus::version() const {
 bool FileStatus::isSettled() const {
   using namespace std::chrono;
   const duration<double> now = system_clock::now().time_since_epoch();
-  // The other time can be set, and may lie in the future for good.
+  // The time of modification can be set, and may lie in the future for good.
   const duration<double> changed(st_ctim.tv_sec + st_ctim.tv_nsec * 1e-9);
   // Some file systems know only whole seconds, or every other one.
   const milliseconds longestTick = st_ctim.tv_nsec == 0 ? 2s : 50ms;
