@@ -5,11 +5,10 @@
 // claims the next turn, and whoever comes later lets it go first. The claim is a shared record lock
 // on the folder, which excludes nobody but can be seen. Only fairness depends on it.
 //
-// When only strangers hold the folder's lock, a writer takes a detour: the lock of a file in the
-// folder, which only those who may write there can make. Whoever gets the folder's lock meanwhile
-// sees the claim and that file, and waits. Readers can't leave such a mark, and may be strangers
-// themselves. So a writer first gives those who are at it time to end, and a reader that took
-// longer finds out.
+// When only strangers hold the folder's lock, a writer takes a detour (lock_detour.h). Whoever gets
+// the folder's lock meanwhile sees the claim and the detour, and waits. Readers can't leave such a
+// mark, and may be strangers themselves. So a writer first gives those who are at it time to end,
+// and a reader that took longer finds out.
 #include "engine/storage/folder_lock.h"
 
 #include <fcntl.h>
@@ -26,10 +25,8 @@
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "platform/access_list.h"
-#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/lock_holders.h"
-#include "platform/paths.h"
 
 namespace engine {
 namespace {
@@ -49,7 +46,6 @@ constexpr auto kBetweenJudgements = 50ms, kLongForReaders = 1000ms;
 // After a stranger has been found, who will hardly be gone at the next statement.
 constexpr auto kAlert = 10s;
 
-constexpr char kDetour[] = ".detour", kLastDetour[] = ".detour.last";
 constexpr auto kTimeForReaders = 200ms;
 // From one detour to the next. All who wait look round at least once in it, so that busy writers
 // don't keep the others out.
@@ -69,16 +65,6 @@ int recordLock(const platform::File& folder, int command, short kind) {
 
 bool isTurnClaimed(const platform::File& folder) {
   return recordLock(folder, F_OFD_GETLK, F_WRLCK) != F_UNLCK;
-}
-
-timespec fileTime() {
-  timespec now;
-  clock_gettime(CLOCK_REALTIME_COARSE, &now);
-  return now;
-}
-
-auto durationOf(const timespec& time) {
-  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
 bool mayWriteIn(const platform::Account& account, const std::string& folder) {
@@ -131,7 +117,8 @@ class FolderLock::Wait {
 
 FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement)
     : folder_(platform::File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY)),
-      purpose_(purpose) {
+      purpose_(purpose),
+      detour_(folder_) {
   const auto status =
       folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();
   if (!status) {
@@ -171,15 +158,15 @@ void FolderLock::waitForTurn(DamStmt* statement) {
     throw;
   }
   // On a detour it stays, so that whoever gets the folder's lock looks round.
-  if (!detour_) recordLock(folder_, F_OFD_SETLK, F_UNLCK);
+  if (!detour_.isTaken()) recordLock(folder_, F_OFD_SETLK, F_UNLCK);
 }
 
 bool FolderLock::tryTake(Wait& wait) {
   since_ = fileTime();
   if (!tryLock())
     return wait.isTimeToJudge() && isOnlyHeldByStrangers(wait) &&
-           (purpose_ == kRead ? !isDetourInUse() : tryDetour(wait));
-  if (!isDetourInUse()) return true;
+           (purpose_ == kRead ? !detour_.isInUse() : tryDetour(wait));
+  if (!detour_.isInUse()) return true;
   folder_.unlock();
   return false;
 }
@@ -198,69 +185,22 @@ bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
   return true;
 }
 
-std::string FolderLock::pathOf(const char* name) const {
-  return platform::joinPath(platform::pathOfDescriptor(folder_.descriptor()), name);
-}
-
-bool FolderLock::isDetourInUse() const {
-  if (faccessat(folder_.descriptor(), kDetour, F_OK, 0) != 0) return false;
-  // One that a killed process has left is cleared away by the first who may.
-  if (const auto left = lockedDetour()) {
-    leaveDetour();
-    return false;
-  }
-  const auto file = platform::File::tryOpen(pathOf(kDetour), O_PATH | O_NOFOLLOW);
-  return file && !platform::lockHolders(file.descriptor()).empty();
-}
-
-// The file, if nobody else has locked it.
-platform::File FolderLock::lockedDetour() const {
-  const std::string path = pathOf(kDetour);
-  platform::File file = platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW);
-  const bool isOurs =
-      file && platform::changeFileLock(file.descriptor(), LOCK_EX | LOCK_NB) &&
-      platform::FileStatus::ofEntry(path).isSameFile(platform::FileStatus::of(file.descriptor()));
-  return isOurs ? std::move(file) : platform::File();
-}
-
-// Readers that have been slow look for the new name.
-void FolderLock::leaveDetour() const {
-  rename(pathOf(kDetour).c_str(), pathOf(kLastDetour).c_str());
-}
-
 bool FolderLock::tryDetour(Wait& wait) {
-  const auto last = platform::FileStatus::ofEntry(pathOf(kLastDetour));
-  // A file's time can be a little ahead of the clock.
-  const auto sinceLast = durationOf(fileTime()) - durationOf(last.st_ctim);
-  if (last && std::chrono::abs(sinceLast) < kTimeForOthers) return false;
-  // It is locked before anybody can see it.
-  platform::File made = platform::File::tryOpen(folder_.path(), O_RDWR | O_TMPFILE, 0600);
-  if (!made || !platform::changeFileLock(made.descriptor(), LOCK_EX | LOCK_NB)) return false;
-  // The folder's other writers may have to clear it away.
-  const auto folder = platform::FileStatus::of(folder_.descriptor());
-  if (fchown(made.descriptor(), -1, folder.st_gid) == 0)
-    fchmod(made.descriptor(), S_IRUSR | S_IWUSR | (folder.st_mode & (S_IWGRP | S_IWOTH)) * 3);
-  if (linkat(AT_FDCWD, platform::pathOfDescriptor(made.descriptor()).c_str(), AT_FDCWD,
-             pathOf(kDetour).c_str(), AT_SYMLINK_FOLLOW) != 0)
-    return false;
+  if (!detour_.tryTake(kTimeForOthers)) return false;
   try {
     std::this_thread::sleep_for(kTimeForReaders);
     // Somebody may have got the folder's lock just before he could see us.
-    while (!folder_.tryLock(platform::File::Lock::kExclusive) && !isOnlyHeldByStrangers(wait))
-      wait.pause();
+    while (!tryLock() && !isOnlyHeldByStrangers(wait)) wait.pause();
   } catch (...) {
-    leaveDetour();
+    detour_.leave();
     throw;
   }
-  detour_ = std::move(made);
   return true;
 }
 
 void FolderLock::confirm() const {
-  if (!held_ || purpose_ != kRead || durationOf(fileTime()) - durationOf(since_) < kTimeForReaders)
-    return;
-  const auto last = platform::FileStatus::ofEntry(pathOf(kLastDetour));
-  if (isDetourInUse() || (last && durationOf(last.st_ctim) >= durationOf(since_)))
+  if (held_ && purpose_ == kRead && timeSince(since_) >= kTimeForReaders &&
+      detour_.hasBeenInUseSince(since_))
     failWithText(Message::General,
                  format("The folder <%s> was changed while a file was being opened. Try again.",
                         folder_.path()));
@@ -271,8 +211,8 @@ FolderLock::~FolderLock() {
   FolderLock** link = &innermostLock;
   while (*link != this) link = &(*link)->outer_;
   *link = outer_;
-  if (detour_) {
-    leaveDetour();
+  if (detour_.isTaken()) {
+    detour_.leave();
     recordLock(folder_, F_OFD_SETLK, F_UNLCK);
   }
   // Closing is not enough: a child forked meanwhile shares the descriptor.

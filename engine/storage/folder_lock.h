@@ -10,11 +10,9 @@
 // of a stranger, who can write neither the folder nor a file in it, is passed by (folder_lock.cpp).
 #pragma once
 
-#include <sys/types.h>
-
 #include <string>
 
-#include "platform/file.h"
+#include "engine/storage/lock_detour.h"
 
 namespace engine {
 
@@ -46,17 +44,13 @@ class FolderLock {
   bool tryTake(Wait& wait);
   bool isOnlyHeldByStrangers(const Wait& wait) const;
   bool tryDetour(Wait& wait);
-  bool isDetourInUse() const;
-  platform::File lockedDetour() const;
-  void leaveDetour() const;
-  std::string pathOf(const char* name) const;
 
   platform::File folder_;
   Purpose purpose_;
   bool held_ = false;  // false when an outer lock does the work
   dev_t device_ = 0;
   ino_t inode_ = 0;
-  platform::File detour_;        // locked, if a stranger holds the folder's lock
+  LockDetour detour_;            // taken, if a stranger holds the folder's lock
   timespec since_{};             // by the clock that stamps files
   FolderLock* outer_ = nullptr;  // the thread's previous lock
 };
