@@ -30,7 +30,7 @@ int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, 
   return guarded(DAM_FAILURE, [&] {
     auto* made = tree->make<DistributedConnection>(
         *connection, *static_cast<const Registered<DqpRegistry::ConnectW>*>(type));
-    made->damdqp_connect_dbs();
+    made->connectDatabases();
     connection->distribution = made;
     connection->options |= kRoundNumericResults;  // as the built-in store computes
     *handle = made;
@@ -39,7 +39,7 @@ int connectW(DAM_HDBC connection, IP_HENV type, XM_TREE tree, const DAM_WCHAR*, 
 }
 
 int disconnect(DAM_HDBC connection, IP_HDBC handle) {
-  opened(handle).damdqp_disconnect_dbs();
+  opened(handle).disconnectDatabases();
   connection->distribution = nullptr;
   return DAM_SUCCESS;
 }
@@ -120,8 +120,8 @@ DistributedConnection::DistributedConnection(DamConn& connection,
                                              const Registered<DqpRegistry::ConnectW>& type)
     : connection_(connection), coordinator_(type.make(*this)) {}
 
-void DistributedConnection::damdqp_connect_dbs() {
-  TRACE_CALL();
+void DistributedConnection::connectDatabases() {
+  TRACE(TM_CALL, "damdqp_connect_dbs() called.");
   TRACE(TM_INFORMATION, "DQP Version  built on:%s", __DATE__);
   for (const ListedDatabase& listed : coordinator_->databases()) {
     TRACE(TM_INFORMATION, "Initializing distributed database:%ls", listed.name);
@@ -146,13 +146,13 @@ void DistributedConnection::damdqp_connect_dbs() {
   }
 }
 
-void DistributedConnection::damdqp_disconnect_dbs() {
-  TRACE_CALL();
+void DistributedConnection::disconnectDatabases() {
+  TRACE(TM_CALL, "damdqp_disconnect_dbs() called.");
   for (DamDqpDatabase& database : databases_) database.provider.reset();
 }
 
-void DistributedConnection::damdqp_connect_db(DamDqpDatabase& database) {
-  TRACE_CALL();
+void DistributedConnection::connectDatabase(DamDqpDatabase& database) {
+  TRACE(TM_CALL, "damdqp_connect_db() called.");
   std::unique_ptr<DamDbIpInterface> provider = database.type->make(database.name);
   ConnectionInformation information;
   coordinator_->connect_db(information, database.name);
@@ -164,8 +164,8 @@ void DistributedConnection::damdqp_connect_db(DamDqpDatabase& database) {
   database.provider = std::move(provider);
 }
 
-DamDqpDatabase& DistributedConnection::damdqp_get_db_conn(std::u16string_view name) {
-  TRACE_CALL();
+DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view name) {
+  TRACE(TM_CALL, "damdqp_get_db_conn() called.");
   const auto database = std::ranges::find_if(
       databases_, [&](const auto& each) { return platform::equalsIgnoreCase(each.name, name); });
   if (database == databases_.end())
@@ -176,7 +176,7 @@ DamDqpDatabase& DistributedConnection::damdqp_get_db_conn(std::u16string_view na
   if (!database->connectFailed) {
     ErrorList& errors = currentErrors();
     const size_t known = errors.size();
-    if (succeeds([&] { damdqp_connect_db(*database); })) return *database;
+    if (succeeds([&] { connectDatabase(*database); })) return *database;
     database->connectFailed = true;
     TRACE(TM_ERROR,
           "Connection to DQP Database:<%ls> has failed. Queries to this DB will not be supported.",
@@ -196,21 +196,20 @@ Value DistributedConnection::translate(Direction direction, const SqlColNode& co
 
 // ---- What the stages of a query ask
 
-void DistributedConnection::damdqp_get_db_name(XmTree& tree, SqlTableNode& table) {
-  TRACE_CALL();
+void DistributedConnection::setLocation(XmTree& tree, SqlTableNode& table) {
+  TRACE(TM_CALL, "damdqp_get_db_name() called.");
   table.location =
       tree.make<TableLocation>(TableLocation{coordinator_->get_table_db(QualifiedName::of(table))});
 }
 
-void DistributedConnection::damdqp_set_view_info(DamStmt& statement, XmTree& tree,
-                                                 SqlTableNode& view) {
-  TRACE_CALL();
-  view.viewText = {tree, damdqp_translate_view_query(statement, view)};
+void DistributedConnection::setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) {
+  TRACE(TM_CALL, "damdqp_set_view_info() called.");
+  view.viewText = {tree, translatedViewQuery(statement, view)};
   view.flags |= kTableWholeViewText;
   TRACE(TM_INFORMATION, "ViewText: %ls", view.viewText);
 }
 
-bool DistributedConnection::damdqp_prepare_stmt(DamStmt& statement) {
+bool DistributedConnection::replaceByTranslation(DamStmt& statement) {
   return planTranslation(statement);
 }
 
@@ -226,7 +225,7 @@ int64_t DistributedConnection::change(SqlStmtNode& node, std::span<const std::sp
 Execution* DistributedConnection::makeCall(DamStmt& statement) {
   const SqlProcCall& procedure = *statement.query->procedure;
   const Location location = coordinator_->get_proc_db(QualifiedName::of(procedure));
-  return location.database.empty() ? nullptr : &damdqp_call_db_ip_proc(statement, location);
+  return location.database.empty() ? nullptr : &makeRemoteCall(statement, location);
 }
 
 }  // namespace engine

@@ -36,17 +36,17 @@ class DistributedConnection final : public Distribution {
   bool pushesDown() const { return connection_.properties.pushdownMode; }
 
   // Builds the list; nothing is connected yet.
-  void damdqp_connect_dbs();
-  void damdqp_disconnect_dbs();
+  void connectDatabases();
+  void disconnectDatabases();
   // The connected database of this name, in any case.
-  DamDqpDatabase& damdqp_get_db_conn(std::u16string_view name);
+  DamDqpDatabase& connectedDatabase(std::u16string_view name);
 
   // The value of a translated column in its other form. NULL stays NULL.
   Value translate(Direction direction, const SqlColNode& column, const Value& value, Arena& arena);
 
-  void damdqp_get_db_name(XmTree& tree, SqlTableNode& table) override;
-  void damdqp_set_view_info(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
-  bool damdqp_prepare_stmt(DamStmt& statement) override;
+  void setLocation(XmTree& tree, SqlTableNode& table) override;
+  void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
+  bool replaceByTranslation(DamStmt& statement) override;
   std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,
                                            RowStream* outer) override;
   int64_t change(SqlStmtNode& node, std::span<const std::span<Value>> rows) override;
@@ -55,7 +55,7 @@ class DistributedConnection final : public Distribution {
   SchemaFunction schemaFunction = &DamDqpIpInterface::schemaW;
 
  private:
-  void damdqp_connect_db(DamDqpDatabase& database);
+  void connectDatabase(DamDqpDatabase& database);
 
   DamConn& connection_;
   std::unique_ptr<DamDqpIpInterface> coordinator_;

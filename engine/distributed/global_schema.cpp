@@ -58,7 +58,7 @@ const char16_t* GlobalSchema::qualifier() const {
 template <class Ask>
 auto GlobalSchema::remembered(int topic, const std::u16string& database, const std::u16string& name,
                               Ask ask) {
-  DamDbIpInterface& provider = *connection_.damdqp_get_db_conn(database).provider;
+  DamDbIpInterface& provider = *connection_.connectedDatabase(database).provider;
   Answer& answer = answers_[{topic, database, name}];
   if (!answer.value.has_value() || coarseMilliseconds() > answer.expiry)
     answer = {coarseMilliseconds() + kMillisecondsBelieved, ask(provider)};

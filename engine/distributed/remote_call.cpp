@@ -36,7 +36,7 @@ class RemoteCall final : public Execution, private RowSink {
       throw Failure{};
     }
     DamDqpDatabase& database =
-        DistributedConnection::of(statement_).damdqp_get_db_conn(location_.database);
+        DistributedConnection::of(statement_).connectedDatabase(location_.database);
     for (const SqlUpdateSet* argument : node_.setRow) {
       const Value value = checkedValue(nested_.evaluator(), *argument->column, *argument->value);
       call_.parameters.push_back(flatten(value, arguments_));
@@ -133,8 +133,8 @@ class RemoteCall final : public Execution, private RowSink {
 
 }  // namespace
 
-Execution& damdqp_call_db_ip_proc(DamStmt& statement, const Location& procedure) {
-  TRACE_CALL();
+Execution& makeRemoteCall(DamStmt& statement, const Location& procedure) {
+  TRACE(TM_CALL, "damdqp_call_db_ip_proc() called.");
   return *statement.executionTree->make<RemoteCall>(statement, procedure);
 }
 

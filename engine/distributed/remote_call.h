@@ -8,7 +8,7 @@
 namespace engine {
 
 // The execution of `statement.query`, in the statement's execution tree.
-Execution& damdqp_call_db_ip_proc(DamStmt& statement, const Location& procedure);
+Execution& makeRemoteCall(DamStmt& statement, const Location& procedure);
 
 // The bytes that a value of the column can take.
 int lengthOf(const CatalogColumn& column);

@@ -71,20 +71,22 @@ class GroupReader final : public RemoteReader, private RowSink {
   bool ask() {
     if (!outer_ && std::exchange(asked_, true)) return false;
     if (outer_ && !gatherOuterRows()) return false;
-    // A block whose text is too long is halved, and the other rows wait for the next. One is
-    // `matchless` if no row has a key, as when all are NULL: then the database isn't asked. If even
-    // a single row's text is too long, the engine tests some conditions itself.
+    // A block whose text is too long is halved, and the other rows wait for the next. If even a
+    // single row's text is too long, the engine tests some conditions itself.
     for (size_t rows = waiting_.size();; rows /= 2) {
       const OuterBlock block = makeBlock(rows);
-      const bool matchless = std::ranges::any_of(block.keys, &std::vector<Value>::empty);
-      if (!matchless) write(block);
-      if (!matchless && isTooLong() && rows > 1) continue;
-      while (!matchless && isTooLong() && group_.pushdownExp) {
-        group_.sendFewerConditions();
+      // Without a key in any row, as when all are NULL, the database isn't asked.
+      const bool canMatch = std::ranges::none_of(block.keys, &std::vector<Value>::empty);
+      if (canMatch) {
         write(block);
+        if (isTooLong() && rows > 1) continue;
+        while (isTooLong() && group_.pushdownExp) {
+          group_.sendFewerConditions();
+          write(block);
+        }
       }
       waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
-      if (!matchless) damdqp_call_db_ip_exec();
+      if (canMatch) execute();
       return true;
     }
   }
@@ -94,7 +96,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   size_t blockSize() const {
-    if (group_.bExtraJoinCondExists) return 1;
+    if (group_.readsOuterRow) return 1;
     const size_t configured = statement_.connection.properties.joinBlockSize;
     return group_.sentKeys.empty() ? std::max(configured, kRowsInKeylessBlock) : configured;
   }
@@ -138,14 +140,16 @@ class GroupReader final : public RemoteReader, private RowSink {
     call_.parameters = std::move(written.parameters);
   }
 
-  void damdqp_call_db_ip_exec() {
-    TRACE_CALL();
+  void execute() {
+    TRACE(TM_CALL, "damdqp_call_db_ip_exec() called.");
     requireWithinLimit(statement_.connection, call_.text);
     DamDqpDatabase& database = group_.target.database();
     announceText(database, call_.text, group_.takenOver);
     const SqlTableNode& table = *group_.members.front().table;
-    TRACE(TM_INFORMATION, "%s() Calling DB IP execute function for Table:%s(%s) with StmtType=%d",
-          __func__, table.name, table.alias, DAM_SELECT);
+    TRACE(
+        TM_INFORMATION,
+        "damdqp_call_db_ip_exec() Calling DB IP execute function for Table:%s(%s) with StmtType=%d",
+        table.name, table.alias, DAM_SELECT);
     result_ = database.provider->execute(call_);
   }
 
@@ -170,13 +174,13 @@ class GroupReader final : public RemoteReader, private RowSink {
     // If the database has computed the select list, the row is finished.
     if (group_.pushes(kStepSetFunctions)) return sink_->add(row);
     if (!outer_) {
-      if (evaluator_.holds(group_.pSplitNonPushdownTableExp, &row)) deliver(row);
+      if (evaluator_.holds(group_.restOfMatch, &row)) deliver(row);
       return;
     }
     for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
       statement_.checkAbort();
       block_.load(*entry, row);
-      if (!evaluator_.holds(group_.pSplitNonPushdownTableExp, &row)) continue;
+      if (!evaluator_.holds(group_.restOfMatch, &row)) continue;
       entry->matched = true;
       deliver(row);
     }

@@ -86,7 +86,7 @@ void SqlWriter::written(SqlValExp& exp) {
 void SqlWriter::call(const SqlScalarCall& call) {
   const bool escaped = sameName(call.name, "CONVERT");
   put(escaped ? "{fn " : "", call.name);
-  if (call.arguments.empty() && !target_.damdqp_check_scalar_func(call.name).formatBracket) return;
+  if (call.arguments.empty() && !target_.functionSupport(call.name).formatBracket) return;
   put("(");
   for (int i = 0; i < call.arguments.size(); ++i) {
     put(i > 0 ? ", " : "");

@@ -23,7 +23,7 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
     afterJoin = nullptr;
     conditions.push_back(last->joinExp);
     for (int place = first + 1; place < query.tables.size(); ++place) {
-      if (!damdqp_merge_stmt(place, conditions)) break;
+      if (!tryAddTable(place, conditions)) break;
     }
     if (members.size() > 1 && std::ssize(members) == query.tables.size() && last->joinExp)
       TRACE(TM_INFORMATION, "dam_generate_plan_join_stmt() Merging pJoinExp with pWhereExp");
@@ -31,7 +31,7 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
   for (SqlLogicExp* condition : conditions) {
     for (SqlLogicExp* conjunct : conjunctsOf(condition)) generateSplitExpression(conjunct);
   }
-  damdqp_set_pushdown_mode();
+  chooseSteps();
   chooseOutputs();
 }
 
@@ -40,8 +40,8 @@ SqlStmtNode& TableGroup::statementAt(int place) const {
 }
 
 // Adds what the rows must meet to `conditions`. False if the table can't join the group.
-bool TableGroup::damdqp_merge_stmt(int place, Operands& conditions) {
-  TRACE_CALL();
+bool TableGroup::tryAddTable(int place, Operands& conditions) {
+  TRACE(TM_CALL, "damdqp_merge_stmt() called.");
   const SqlTableNode& table = *query.tables[place];
   if (!target.holds(table) || std::ssize(members) >= target.dialect().maxTablesInJoin) return false;
   SqlStmtNode& successor = statementAt(place);
@@ -85,13 +85,12 @@ void TableGroup::generateSplitExpression(SqlLogicExp* conjunct) {
   SqlLogicExp* part = weakened(
       tree_, conjunct, [&](const SqlCond& cond) { return target.isPushdownCondition(cond); });
   pushdownExp = both(tree_, pushdownExp, part);
-  bExtraJoinCondExists |= target.readsEarlierTable(part);
-  if (part != conjunct)
-    pSplitNonPushdownTableExp = both(tree_, pSplitNonPushdownTableExp, conjunct);
+  readsOuterRow |= target.readsEarlierTable(part);
+  if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);
 }
 
-void TableGroup::damdqp_set_pushdown_mode() {
-  TRACE_CALL();
+void TableGroup::chooseSteps() {
+  TRACE(TM_CALL, "damdqp_set_pushdown_mode() called.");
   if (!target.connection().pushesDown()) {
     TRACE(TM_INFORMATION, "PushdownMode disabled. Query will be not pushed to DB");
     return;
@@ -110,7 +109,7 @@ void TableGroup::damdqp_set_pushdown_mode() {
 }
 
 bool TableGroup::canPushSelectList() {
-  if (pSplitNonPushdownTableExp) {
+  if (restOfMatch) {
     TRACE(TM_INFORMATION, "Found pSplitNonPushdownTableExp");
     return false;
   }
@@ -160,7 +159,7 @@ void TableGroup::sendFewerConditions() {
     total += conjuncts.emplace_back(nodesOf<SqlValExp>(conjunct).size(), conjunct).first;
   std::ranges::stable_sort(conjuncts, std::greater(), &std::pair<size_t, SqlLogicExp*>::first);
   for (const auto& [size, conjunct] : conjuncts) {
-    SqlLogicExp*& part = 2 * kept < total ? pSplitNonPushdownTableExp : pushdownExp;
+    SqlLogicExp*& part = 2 * kept < total ? restOfMatch : pushdownExp;
     part = both(tree_, part, conjunct);
     kept += size;
   }

@@ -44,9 +44,9 @@ struct TableGroup {
   std::vector<JoinKeys::Equality> keys;      // the engine pairs rows by all of them,
   std::vector<JoinKeys::Equality> sentKeys;  // and the database is sent these
   SqlLogicExp* pushdownExp = nullptr;
-  bool bExtraJoinCondExists = false;  // that reads an earlier table, so a block is one row
-  SqlLogicExp* pSplitNonPushdownTableExp = nullptr;  // the rest of what makes a match
-  SqlLogicExp* afterJoin = nullptr;                  // also tests the rows without a match
+  bool readsOuterRow = false;          // as `pushdownExp` may, so that a block is one row
+  SqlLogicExp* restOfMatch = nullptr;  // the rest of what makes a match
+  SqlLogicExp* afterJoin = nullptr;    // also tests the rows without a match
 
   // kStepSetFunctions stands for the whole select list.
   uint32_t takenOver = 0;
@@ -54,10 +54,10 @@ struct TableGroup {
 
  private:
   SqlStmtNode& statementAt(int place) const;
-  bool damdqp_merge_stmt(int place, std::vector<SqlLogicExp*>& conditions);
+  bool tryAddTable(int place, std::vector<SqlLogicExp*>& conditions);
   void generateSplitExpression(SqlLogicExp* conjunct);
   bool addKey(const SqlCond* cond);
-  void damdqp_set_pushdown_mode();
+  void chooseSteps();
   bool canPushSelectList();
   bool canPushOrder();
   void chooseOutputs();

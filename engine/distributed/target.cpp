@@ -82,7 +82,7 @@ bool isGrouped(SqlStmtNode& query) {
 Target::Target(SqlStmtNode& query, int first)
     : query_(query),
       first_(first),
-      database_(connection().damdqp_get_db_conn(query.tables[first]->location->database)),
+      database_(connection().connectedDatabase(query.tables[first]->location->database)),
       tables_{query.tables[first]} {}
 
 Target::Inside::Inside(Target& target, const SqlStmtNode& subquery)
@@ -96,8 +96,8 @@ Target::Inside::~Inside() {
   --target_.depth_;
 }
 
-FunctionSupport Target::damdqp_check_scalar_func(std::string_view name) const {
-  TRACE_CALL();
+FunctionSupport Target::functionSupport(std::string_view name) const {
+  TRACE(TM_CALL, "damdqp_check_scalar_func() called.");
   return connection().coordinator().check_scalar_func(name, database_.name);
 }
 
@@ -197,7 +197,7 @@ bool Target::canWriteArithmetic(SqlValExp& exp) {
 }
 
 bool Target::canWriteCall(SqlScalarCall& call) {
-  if (!damdqp_check_scalar_func(call.name).valid) return false;
+  if (!functionSupport(call.name).valid) return false;
   if (sameName(call.name, "CAST") && !getSqlTypeName(call.resultType)) return false;
   const int keyword = keywordPlace(call);
   if (keyword != kNotSet && keywordArgument(call, keyword).empty()) {
@@ -276,8 +276,7 @@ bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
 bool Target::mergesSubquery(const SqlCond& cond) {
   if (cond.op & (kOpExists | kOpUnique)) {
     const bool unique = cond.op & kOpUnique;
-    return (!unique || damdqp_check_scalar_func("UNIQUE").valid) &&
-           canMerge(*cond.left->query(), unique);
+    return (!unique || functionSupport("UNIQUE").valid) && canMerge(*cond.left->query(), unique);
   }
   SqlStmtNode* range = rangeOf(cond);
   return range && range->isQuery() && (cond.op & kOpIn || dialect().hasQuantifiers) &&
@@ -308,7 +307,7 @@ bool Target::canSendValues(SqlStmtNode& list) {
 bool Target::isPushdownCondition(const SqlCond& cond) {
   if (isDecided(cond)) return true;
   if (cond.op & (kOpExists | kOpUnique)) return mergesSubquery(cond);
-  if (cond.op & kOpLike && !damdqp_check_scalar_func("LIKE").valid) return false;
+  if (cond.op & kOpLike && !functionSupport("LIKE").valid) return false;
   const auto goes = [&](SqlValExp* operand) {
     return !operand || isFixed(*operand) || isWritten(*operand, cond);
   };
@@ -357,12 +356,12 @@ bool Target::canJoinOuter(const SqlTableNode& table) {
 // With `readsValues`, its select list matters.
 bool Target::canMerge(SqlStmtNode& subquery, bool readsValues) {
   const auto [known, isNew] = merges_.try_emplace({&subquery, readsValues});
-  if (isNew) known->second = damdqp_check_nested_subqueries(subquery, readsValues);
+  if (isNew) known->second = decideMerge(subquery, readsValues);
   return known->second;
 }
 
-bool Target::damdqp_check_nested_subqueries(SqlStmtNode& subquery, bool readsValues) {
-  TRACE_CALL();
+bool Target::decideMerge(SqlStmtNode& subquery, bool readsValues) {
+  TRACE(TM_CALL, "damdqp_check_nested_subqueries() called.");
   const auto verdict = [](bool merged, const char* text) {
     TRACE(TM_DETAIL, "damdqp_check_nested_subqueries() %s", text);
     return merged;

@@ -35,7 +35,7 @@ class Target {
   DistributedConnection& connection() const { return DistributedConnection::of(statement()); }
   DamDqpDatabase& database() const { return database_; }
   const Dialect& dialect() const { return database_.provider->dialect(); }
-  FunctionSupport damdqp_check_scalar_func(std::string_view name) const;
+  FunctionSupport functionSupport(std::string_view name) const;
 
   // Whether the table lies in this database.
   bool holds(const SqlTableNode& table) const;
@@ -79,7 +79,7 @@ class Target {
   bool canWriteCall(SqlScalarCall& call);
   bool canWriteCase(SqlValExp& exp);
   bool canMerge(SqlStmtNode& subquery, bool readsValues);
-  bool damdqp_check_nested_subqueries(SqlStmtNode& subquery, bool readsValues);
+  bool decideMerge(SqlStmtNode& subquery, bool readsValues);
   bool canSendValues(SqlStmtNode& list);
   bool comparesAs(XoType type, XoType comparison) const;
 

@@ -52,8 +52,8 @@ std::set<int> markersOf(SqlStmtNode& query) {
   return numbers;
 }
 
-void damdqp_check_translated_query(SqlStmtNode& global, SqlStmtNode& translated) {
-  TRACE_CALL();
+void checkTranslatedQuery(SqlStmtNode& global, SqlStmtNode& translated) {
+  TRACE(TM_CALL, "damdqp_check_translated_query() called.");
   const auto refuse = [](const std::string& text) { failWithText(Message::General, text); };
   if (global.resultColumnCount != translated.resultColumnCount) {
     refuse(
@@ -137,7 +137,7 @@ bool planTranslation(DamStmt& statement) {
   // A rebuilt text has had its views put in.
   statement.query->viewsReplaced = text != statement.text;
   planStatement(statement);
-  damdqp_check_translated_query(global, *statement.query);
+  checkTranslatedQuery(global, *statement.query);
   return true;
 }
 
@@ -170,8 +170,8 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
   failWithText(Message::General, message);
 }
 
-std::u16string damdqp_translate_view_query(DamStmt& statement, const SqlTableNode& view) {
-  TRACE_CALL();
+std::u16string translatedViewQuery(DamStmt& statement, const SqlTableNode& view) {
+  TRACE(TM_CALL, "damdqp_translate_view_query() called.");
   DamDqpIpInterface& coordinator = DistributedConnection::of(statement).coordinator();
   std::u16string definition = coordinator.view_translator(QualifiedName::of(view));
   TRACE(TM_INFORMATION,

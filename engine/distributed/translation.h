@@ -26,7 +26,7 @@ class ViewQuery {
 };
 
 // The translated query of `view`, whose result has the names of the view's columns.
-std::u16string damdqp_translate_view_query(DamStmt& statement, const SqlTableNode& view);
+std::u16string translatedViewQuery(DamStmt& statement, const SqlTableNode& view);
 
 // The longest query that a database is sent. A change may be longer, since only its database can
 // make it.

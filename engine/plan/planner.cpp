@@ -171,7 +171,7 @@ void planStatement(DamStmt& statement) {
     return planStatement(statement);
   }
   Distribution* const distribution = statement.connection.distribution;
-  if (distribution && distribution->damdqp_prepare_stmt(statement)) return;
+  if (distribution && distribution->replaceByTranslation(statement)) return;
 
   for (SqlStmtNode* node : nodesOf<SqlStmtNode>(&root)) {
     node->hstmt = &statement;

@@ -18,11 +18,11 @@ class RowStream;
 class Distribution {
  public:
   // Sets the location of a table that the schema has, from its names as they were written.
-  virtual void damdqp_get_db_name(XmTree& tree, SqlTableNode& table) = 0;
+  virtual void setLocation(XmTree& tree, SqlTableNode& table) = 0;
   // Gives a view that the schema has, with its columns, the whole text of its query.
-  virtual void damdqp_set_view_info(DamStmt& statement, XmTree& tree, SqlTableNode& view) = 0;
+  virtual void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) = 0;
   // Replaces the validated query by its planned translation. False if it is to be planned as it is.
-  virtual bool damdqp_prepare_stmt(DamStmt& statement) = 0;
+  virtual bool replaceByTranslation(DamStmt& statement) = 0;
 
   // Reads table `first` of `query`, which has a location, together with those of its successors
   // that can go into the same text. `outer` is null for the first table.

@@ -244,8 +244,7 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
       selectTableSchemaObject(v.connection, table, objects(DAMOBJ_TYPE_TABLE));
   if (!object) return false;
   Distribution* const distribution = v.connection.distribution;
-  if (distribution && typeFlagOf(*object) == kTableBase)
-    distribution->damdqp_get_db_name(v.tree, table);
+  if (distribution && typeFlagOf(*object) == kTableBase) distribution->setLocation(v.tree, table);
   describeTable(v.tree, table, *object);
   TRACE(TM_DETAIL,
         "Dynamic Schema Info for Table:<%ls>.<%ls>.<%ls>. UserData=<%ls>. FunctionSupport=<%x>",
@@ -255,8 +254,7 @@ bool bindFromDynamicSchema(Validation& v, SqlTableNode& table, XmTree& scratch,
   table.columnsComplete =
       needsAllColumns || !properties.validateSchemaObjects || !(table.flags & kTableBase);
   if (table.columnsComplete) addColumns(v.tree, table, objects(DAMOBJ_TYPE_COLUMN));
-  if (distribution && table.flags & kTableView)
-    distribution->damdqp_set_view_info(v.hstmt, v.tree, table);
+  if (distribution && table.flags & kTableView) distribution->setViewText(v.hstmt, v.tree, table);
   // The provider is asked for the statistics first, but the primary key leads the list of indexes.
   const DamObjList& statistics = objects(DAMOBJ_TYPE_STAT);
   addPrimaryIndexToStatistics(
