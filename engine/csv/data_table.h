@@ -2,6 +2,7 @@
 // a value becomes a field.
 #pragma once
 
+#include "engine/base/statement.h"
 #include "engine/storage/record_files.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
@@ -131,7 +132,8 @@ class RecordValues {
   bool arenaUsed_ = false;
 };
 
-// Adds a value as the next field. Fails for one that would not be read back as it is.
-void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch);
+// Adds a value as the next field. What would not be read back as it is fails, or is noted.
+void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch,
+              Losses& losses);
 
 }  // namespace engine

@@ -77,7 +77,10 @@ class Clients(unittest.TestCase):
         self.assertEqual([t.table_type for t in cursor.tables(catalog="", schema="", table="", tableType="%")],
                          ["TABLE", "VIEW"])
 
-    def test_the_rest_of_a_procedures_result_can_be_skipped(self):
+    def test_a_procedures_long_result_is_read_or_skipped(self):
+        self.connection.timeout = 60
+        self.assertEqual([row[0] for row in self.connection.cursor().execute("{CALL pg.upto(50000)}")],
+                         list(range(1, 50001)))
         self.assertEqual(self.cursor.execute("{CALL pg.upto(50000)}").fetchval(), 1)
         self.assertFalse(self.cursor.nextset())
         self.assertEqual(self.rows("{CALL pg.upto(2)}"), [(1,), (2,)])
