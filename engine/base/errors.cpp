@@ -150,9 +150,9 @@ void addErrorWithState(std::string_view sqlState, std::string_view text) {
 }
 
 void addOutOfRange(std::string_view destination) {
-  addErrorWithState("22003", format(destination.empty() ? "Numeric value out of range."
-                                                        : "Numeric value out of range. %s.",
-                                    destination));
+  addErrorWithState("22003", formatted(destination.empty() ? "Numeric value out of range."
+                                                           : "Numeric value out of range. %s.",
+                                       destination));
 }
 
 void failOutOfRange() {

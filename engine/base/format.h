@@ -53,7 +53,7 @@ std::array<FormatArgument, sizeof...(Arguments)> formatArguments(const Arguments
 std::string formatText(std::string_view pattern, FormatArguments arguments);
 
 template <class... Arguments>
-std::string format(std::string_view pattern, const Arguments&... arguments) {
+std::string formatted(std::string_view pattern, const Arguments&... arguments) {
   return formatText(pattern, formatArguments(arguments...));
 }
 

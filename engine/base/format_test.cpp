@@ -8,16 +8,16 @@ namespace engine {
 namespace {
 
 TEST(Format, ArgumentsDecideTheirOwnType) {
-  EXPECT_EQ(format("%ls|%s|%ls", u"größe", u"wide", "narrow"), "größe|wide|narrow");
-  EXPECT_EQ(format("%I64d %d %lx %X", INT64_MIN, int64_t{1} << 40, -1, 255),
+  EXPECT_EQ(formatted("%ls|%s|%ls", u"größe", u"wide", "narrow"), "größe|wide|narrow");
+  EXPECT_EQ(formatted("%I64d %d %lx %X", INT64_MIN, int64_t{1} << 40, -1, 255),
             "-9223372036854775808 1099511627776 ffffffff FF");
-  EXPECT_EQ(format("[%5d|%-4s|%03d|%.3s|%c|%.2f|100%%]", 42, "ab", -7, "aäb", u'ä', 2.5),
+  EXPECT_EQ(formatted("[%5d|%-4s|%03d|%.3s|%c|%.2f|100%%]", 42, "ab", -7, "aäb", u'ä', 2.5),
             "[   42|ab  |-07|aä|ä|2.50|100%]");
 }
 
 TEST(Format, SurvivesPatternsThatDoNotFitTheArguments) {
-  EXPECT_EQ(format("%s %d %n %s %", 5, "text", 1), "5 text 1  %");
-  EXPECT_EQ(format("%s", "%s%n"), "%s%n");
+  EXPECT_EQ(formatted("%s %d %n %s %", 5, "text", 1), "5 text 1  %");
+  EXPECT_EQ(formatted("%s", "%s%n"), "%s%n");
 }
 
 TEST(Masking, HidesPasswordsAndNothingElse) {

@@ -84,12 +84,12 @@ void emit(TraceOutput& output, std::string_view text) {
 
 std::string header() {
   const std::string& file = configurationFile();
-  std::string text = format(
+  std::string text = formatted(
       "Product Version: %s\nLumenforge IP Configuration file: <%s>\nPlatform: %s\n"
       "Architecture: 64-bit\nBuild: Unicode\n",
       lf_getVersionText(), file, lf_getPlatformName());
   if (const auto content = platform::tryReadFile(file)) {
-    text += format("\n**********Contents of file:<%s>*********\n", file);
+    text += formatted("\n**********Contents of file:<%s>*********\n", file);
     text += maskConfiguration(*content);
     if (!text.ends_with('\n')) text += '\n';
     text += kHeaderRule;
@@ -97,7 +97,7 @@ std::string header() {
   text += "\n**********Environment Variables  *********\n";
   for (const char* name : {"PATH", "LD_LIBRARY_PATH", "SHLIB_PATH", "CLASSPATH", "ODBCINI"}) {
     const char* value = std::getenv(name);
-    text += format("%s = <%.1024s>\n", name, value ? value : "NOT_SET");
+    text += formatted("%s = <%.1024s>\n", name, value ? value : "NOT_SET");
   }
   return text + kHeaderRule;
 }
@@ -117,12 +117,12 @@ std::string timestamp() {
   constexpr size_t kYearStart = 20;
   const std::string_view standard = textOf(ctime_r(&now.tv_sec, text));
   if (standard.size() <= kYearStart) return {};
-  return format("%s.%03d %s", standard.substr(0, kYearStart - 1), now.tv_nsec / 1'000'000,
-                standard.substr(kYearStart, 4));
+  return formatted("%s.%03d %s", standard.substr(0, kYearStart - 1), now.tv_nsec / 1'000'000,
+                   standard.substr(kYearStart, 4));
 }
 
 std::string prefixOf(const TmModule& module) {
-  return module.flags & TM_FLAG_PREFIX ? format("%s ", module.prefix) : "";
+  return module.flags & TM_FLAG_PREFIX ? formatted("%s ", module.prefix) : "";
 }
 
 // The masks of the engine's modules are process-wide, and set by whoever connected last. So each
@@ -148,8 +148,8 @@ void writeLine(TraceOutput& output, const TmModule& module, unsigned level, cons
   std::string whole = prefixOf(module);
   if (module.flags & TM_FLAG_HEADER) {
     const bool stamped = level & kSeriousLevels || tracing(TM_TIMESTAMPS, module);
-    whole += format("[TID: %lX]:[%s] %s:%d: ", ::gettid(), stamped ? timestamp() : "",
-                    platform::fileNameOf(textOf(file)), line);
+    whole += formatted("[TID: %lX]:[%s] %s:%d: ", ::gettid(), stamped ? timestamp() : "",
+                       platform::fileNameOf(textOf(file)), line);
   }
   emit(output, whole.append(text));
 }
@@ -172,10 +172,10 @@ std::string hexRows(std::string_view data) {
   for (size_t offset = 0; offset < data.size(); offset += kRowBytes) {
     std::string numbers, characters;
     for (const unsigned char byte : data.substr(offset, kRowBytes)) {
-      numbers += format("%02x ", byte);
+      numbers += formatted("%02x ", byte);
       characters += byte >= ' ' && byte <= '~' ? static_cast<char>(byte) : '.';
     }
-    rows += format("%5x: %-48s  |  %s\n", offset, numbers, characters);
+    rows += formatted("%5x: %-48s  |  %s\n", offset, numbers, characters);
   }
   return rows;
 }
@@ -306,9 +306,9 @@ void tm_dump(int index, int level, const char* title, const void* data, int byte
     if (!wants(output, *module, level)) return;
     std::string text = prefixOf(*module);
     if (module->flags & TM_FLAG_HEADER) {
-      text += format("%s:%d ", platform::fileNameOf(textOf(file)), line);
+      text += formatted("%s:%d ", platform::fileNameOf(textOf(file)), line);
     }
-    text += format("%s\n", title);
+    text += formatted("%s\n", title);
     emit(output, text + hexRows(textOf(static_cast<const char*>(data), std::max(bytes, 0))));
   });
 }

@@ -93,7 +93,7 @@ void dumpText(std::string_view text);
 
 template <class... Arguments>
 void dump(std::string_view pattern, const Arguments&... arguments) {
-  dumpText(format(pattern, arguments...));
+  dumpText(formatted(pattern, arguments...));
 }
 
 }  // namespace engine

@@ -29,7 +29,7 @@ constexpr int kNamesToTry = 100;
 
 platform::File createUnnamed(const std::string& path) {
   for (int attempt = 0; attempt < kNamesToTry; ++attempt) {
-    const std::string name = attempt ? format("%s.%d", path, attempt) : path;
+    const std::string name = attempt ? formatted("%s.%d", path, attempt) : path;
     if (auto file = platform::File::tryOpen(name, O_RDWR | O_CREAT | O_EXCL, 0600)) {
       ::unlink(name.c_str());
       return file;
@@ -46,8 +46,8 @@ platform::File createUnnamed(const std::string& path) {
 }
 
 std::string pathOf(const DamConn& connection, std::string_view name) {
-  return format("%sp%dc%d%s.dat", connection.cacheOptions.folder, ::getpid(),
-                static_cast<int32_t>(reinterpret_cast<intptr_t>(&connection)), name);
+  return formatted("%sp%dc%d%s.dat", connection.cacheOptions.folder, ::getpid(),
+                   static_cast<int32_t>(reinterpret_cast<intptr_t>(&connection)), name);
 }
 
 template <class T>
@@ -148,7 +148,7 @@ std::shared_ptr<BlockFile> DiskCache::resultFile(DamConn& connection) {
 }
 
 std::shared_ptr<BlockFile> DiskCache::sortFile(DamConn& connection, int number) {
-  return std::make_shared<BlockFile>(pathOf(connection, format("sort%d", number)),
+  return std::make_shared<BlockFile>(pathOf(connection, formatted("sort%d", number)),
                                      connection.cacheOptions, 0);
 }
 
@@ -254,7 +254,7 @@ std::optional<std::string_view> RecordChain::Reader::next() {
     prefix += sizeof(uint32_t);
     length = loaded<uint32_t>(take(sizeof(uint32_t)));
   }
-  if (length < prefix) fail(Message::CacheRecordLength, format("%d", length));
+  if (length < prefix) fail(Message::CacheRecordLength, formatted("%d", length));
   return std::string_view(take(length - prefix), length - prefix);
 }
 

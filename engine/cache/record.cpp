@@ -11,7 +11,7 @@ constexpr size_t kFirstWideNumber = 128;
 constexpr size_t kNumberHeadBytes = 3;  // a field's number, type and length
 
 [[noreturn]] void failForLength(size_t length) {
-  fail(Message::CacheRecordLength, format("%d", length));
+  fail(Message::CacheRecordLength, formatted("%d", length));
 }
 
 bool hasWideLength(XoType type) { return isText(type) || isBinary(type); }

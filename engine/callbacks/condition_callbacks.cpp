@@ -151,7 +151,7 @@ int dam_getOptimalIndexAndConditions(DAM_HSTMT hstmt, DAM_HINDEX* phindex,
     const TableRun::IndexConditions best = indexConditions(*hstmt);
     if (verbose(kVerboseConditions))
       dumpSet("dam_getOptimalIndexAndConditions", *hstmt,
-              best.index ? format("INDEX:%ls\n", best.index->front()->name) : "", {best.set});
+              best.index ? formatted("INDEX:%ls\n", best.index->front()->name) : "", {best.set});
     return best;
   });
   setOut(phindex, found.index);

@@ -88,7 +88,7 @@ class Lookup {
     const ViewRecord* view = views.find(fullName);
     if (!view)
       failWithText(Message::General,
-                   format("view_record_operation_nts():View %s not found", name.name));
+                   formatted("view_record_operation_nts():View %s not found", name.name));
     stored.viewText = platform::toUtf16(view->text);
     return stored;
   }
@@ -253,9 +253,10 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
 }
 
 void failForChangedDefinition(std::u16string_view table) {
-  failWithText(Message::General, format("The definition of <%ls> has changed since the statement "
-                                        "was prepared. Prepare it again.",
-                                        table));
+  failWithText(Message::General,
+               formatted("The definition of <%ls> has changed since the statement "
+                         "was prepared. Prepare it again.",
+                         table));
 }
 
 void requireSameDefinitions(DamStmt& statement) {
@@ -315,8 +316,8 @@ void storeViewRows(DamStmt& statement, const ViewRows& view) {
     if (platform::utf8Length(column.definition) > kMaxViewDefinitionBytes) {
       TRACE(TM_ERROR, "dam_set_view_info() ip_set_view_columns() returned error.");
       failWithText(Message::General,
-                   format("LF_USERDATA information of column exceeds maximum limit of %d",
-                          kMaxViewDefinitionBytes));
+                   formatted("LF_USERDATA information of column exceeds maximum limit of %d",
+                             kMaxViewDefinitionBytes));
     }
     changes.appendTo(columns).add(makeRecord(
         qualifier, owner, name, column.name, column.dataType, csv_type_name(column.dataType),

@@ -27,7 +27,7 @@ constexpr char16_t kDefaultOwner[] = u"LFUSER";
 
 template <class... Arguments>
 [[noreturn]] void refuse(std::string_view pattern, const Arguments&... arguments) {
-  failWithText(Message::General, format(pattern, arguments...));
+  failWithText(Message::General, formatted(pattern, arguments...));
 }
 
 Text orElse(Text text, Text otherwise) { return text.empty() ? otherwise : text; }
@@ -63,8 +63,8 @@ bool isPrimaryKey(const DamStatObjW& key) {
 std::u16string generatedIndexName(const DamStatObjW& key, int number, Text table) {
   const bool unique = DAMOBJ_NUMBER_OF(key, lf_type, 0) == DAM_KEY_UNIQUE;
   const std::string name = isPrimaryKey(key)
-                               ? format("LF_PK_%ls", table)
-                               : format(unique ? "LF_UK%d_%ls" : "LF_OK%d_%ls", number, table);
+                               ? formatted("LF_PK_%ls", table)
+                               : formatted(unique ? "LF_UK%d_%ls" : "LF_OK%d_%ls", number, table);
   return std::u16string(platform::cutText(platform::toUtf16(name), DAMOBJ_MAX_NAME));
 }
 

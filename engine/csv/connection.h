@@ -58,7 +58,7 @@ struct CsvConnection {
 // To the standard output.
 template <class... Arguments>
 void printProgress(std::string_view pattern, const Arguments&... arguments) {
-  std::fputs(format(pattern, arguments...).c_str(), stdout);
+  std::fputs(formatted(pattern, arguments...).c_str(), stdout);
   std::fflush(stdout);
 }
 

@@ -227,9 +227,9 @@ void logPreparedTransaction(const DamConn& connection) {
   // The log is a courtesy: nothing is recovered from it, so it can't fail a transaction.
   try {
     platform::tryOpenShared(connection.schemaPath + kTransactionLog, O_WRONLY | O_CREAT | O_APPEND)
-        .write(format("TxnId = %s,TxnInfo = %s, RmGuid = %s, DtcGuid = %s\n", transaction.guid,
-                      transaction.prepareData, transaction.resourceManagerGuid,
-                      transaction.coordinatorGuid));
+        .write(formatted("TxnId = %s,TxnInfo = %s, RmGuid = %s, DtcGuid = %s\n", transaction.guid,
+                         transaction.prepareData, transaction.resourceManagerGuid,
+                         transaction.coordinatorGuid));
   } catch (const std::exception& error) {
     TRACE(TM_ERROR, "%s", error.what());
   }

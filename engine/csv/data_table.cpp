@@ -24,8 +24,8 @@ constexpr uint32_t kFieldBeyondAnyLine = kMaxRecordBytes / 3 + 1;
 constexpr int kNanosecondsPerMillisecond = 1'000'000;
 
 [[noreturn]] void failUnsupported(const SqlColNode& column) {
-  failWithText(Message::General, format("Column:[%s] has unsupported schema type:<%d>.\n",
-                                        column.name, column.type.code));
+  failWithText(Message::General, formatted("Column:[%s] has unsupported schema type:<%d>.\n",
+                                           column.name, column.type.code));
 }
 
 bool takesFieldsFromUserData(const DamConn& connection) {
@@ -61,9 +61,9 @@ std::basic_string_view<Char> fitted(std::basic_string_view<Char> text, const Sql
   size_t end = 0;
   for (int i = 0; i < size && end < text.size(); ++i) platform::nextCharacter(text, end);
   if (text.find_first_not_of(' ', end) == text.npos) return text.substr(0, end);
-  addErrorWithState(
-      "22001",
-      format("String data, right truncation. Column:%ls holds %d characters.", column.name, size));
+  addErrorWithState("22001",
+                    formatted("String data, right truncation. Column:%ls holds %d characters.",
+                              column.name, size));
   throw Failure{};
 }
 
@@ -171,8 +171,9 @@ void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooL
     TRACE(TM_ERROR, "Data for Column:[%d] exceeds supported length of %d. Data length is %d",
           column.field, kMaxFieldBytes, tooLong->size);
   }
-  failWithText(Message::General, format("Invalid data line. Data for Column:[%s] is not found.\n",
-                                        column.column->name));
+  failWithText(
+      Message::General,
+      formatted("Invalid data line. Data for Column:[%s] is not found.\n", column.column->name));
 }
 
 Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& field) {
@@ -188,8 +189,8 @@ Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& fi
 
   const Value value = readField(*column.column, text, arena_);
   if (isWideText(type) && value.wideText().size() > kMaxWideUnits) {
-    failWithText(Message::General, format("Data for Column:[%d] exceeds supported length of %d",
-                                          column.field, kMaxWideUnits));
+    failWithText(Message::General, formatted("Data for Column:[%d] exceeds supported length of %d",
+                                             column.field, kMaxWideUnits));
   }
   if (!isLong(type)) return value;
   DataChain* chain = newChain(arena_);

@@ -30,7 +30,8 @@ DAM_HVAL argumentAsText(DAM_HSTMT hstmt, XM_TREE tree, DAM_HVALEXP_LIST argument
 
 DAM_HVAL platformName(DAM_HSTMT, XM_TREE tree, DAM_HVALEXP_LIST arguments) {
   traceCall(arguments);
-  return dam_createVal(tree, SQL_CHAR, format("%s 64-bit", lf_getPlatformName()).c_str(), XO_NTS);
+  return dam_createVal(tree, SQL_CHAR, formatted("%s 64-bit", lf_getPlatformName()).c_str(),
+                       XO_NTS);
 }
 
 DAM_HVAL versionText(DAM_HSTMT, XM_TREE tree, DAM_HVALEXP_LIST arguments) {

@@ -26,7 +26,7 @@ void failOnPurpose(TestMode mode, int type) {
   if (mode != TestMode::kManyErrors) return;
   for (int code = 0; code < 10; ++code)
     damdrv_addError(nullptr, nullptr, Message::General, code,
-                    format("Query has encountered error:%d", code));
+                    formatted("Query has encountered error:%d", code));
   throw Failure{};
 }
 

@@ -26,10 +26,11 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
           ? "one of its new values"
           : nullptr;
   if (!obstacle) return;
-  addErrorWithState("HYC00", format("The %s cannot be sent to database %ls: it cannot compute %s "
-                                    "as the engine would.",
-                                    node.type == DAM_UPDATE ? "UPDATE" : "DELETE",
-                                    target.database().name, obstacle));
+  addErrorWithState(
+      "HYC00",
+      formatted("The %s cannot be sent to database %ls: it cannot compute %s "
+                "as the engine would.",
+                node.type == DAM_UPDATE ? "UPDATE" : "DELETE", target.database().name, obstacle));
   throw Failure{};
 }
 

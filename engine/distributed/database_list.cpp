@@ -59,7 +59,7 @@ class Reader {
   DatabaseList read() {
     platform::File opened = platform::tryOpenShared(path_);
     if (!opened)
-      failWithText(Message::General, format("The list of databases %s cannot be read.", path_));
+      failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
     isForeign_ = !platform::isWrittenByTrusted(platform::FileStatus::of(opened.descriptor()));
     const auto file = platform::IniFile::parse(opened.readRest());
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
@@ -73,7 +73,7 @@ class Reader {
  private:
   // The line itself isn't shown: it may hold a password.
   [[noreturn]] void refuse(size_t line, const std::string& reason) const {
-    failWithText(Message::General, format("%s, line %d: %s.", path_, line, reason));
+    failWithText(Message::General, formatted("%s, line %d: %s.", path_, line, reason));
   }
 
   void add(const Section& section, bool databases) {
@@ -86,7 +86,7 @@ class Reader {
     if (!databases && !equalsIgnoreCase(kind, "View"))
       refuse(section.line, "A section is a Database, Codes or a View");
     if (databases ? !!list_.database(toUtf16(name)) : !!list_.view(toUtf16(name)))
-      refuse(section.line, format("The name %s is taken", name));
+      refuse(section.line, formatted("The name %s is taken", name));
     std::set<std::string> keys;
     for (const Entry& entry : section.entries) {
       if (!keys.insert(platform::toUpper(entry.key)).second)
@@ -124,7 +124,7 @@ class Reader {
       if (!equalsIgnoreCase(entry.key, key)) continue;
       settings.*setting = entry.value.size() == 1 ? entry.value[0] - '0' : kNotSet;
       if (settings.*setting >= lowest && settings.*setting <= highest) return;
-      refuse(entry.line, format("%s is a number from %d to %d", key, lowest, highest));
+      refuse(entry.line, formatted("%s is a number from %d to %d", key, lowest, highest));
     }
     refuse(entry.line, "A database has no such key");
   }
@@ -137,7 +137,7 @@ class Reader {
       const std::string name =
           platform::toUpper(item.substr(0, item.size() - brackets * kBrackets.size()));
       if (name.empty() || name.find_first_not_of(kLetters) != name.npos)
-        refuse(entry.line, format("<%s> is not the name of a function", item));
+        refuse(entry.line, formatted("<%s> is not the name of a function", item));
       database.functions[name] = {true, brackets};
     }
   }

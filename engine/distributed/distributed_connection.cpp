@@ -130,7 +130,7 @@ void DistributedConnection::connectDatabases() {
     const auto* type = findType(dqpRegistry().databases, listed.type);
     if (!type) {
       failWithText(Message::General,
-                   format("IP for database type:%ls is not supported.", listed.type));
+                   formatted("IP for database type:%ls is not supported.", listed.type));
     }
     const DatabaseSettings settings = coordinator_->get_db_info(listed.name);
     for (const auto& [name, value] :
@@ -141,7 +141,8 @@ void DistributedConnection::connectDatabases() {
       TRACE(TM_INFORMATION, "damdqp_get_db_info(%s=%d)", name, value);
     }
     if (settings.iSqlSyntaxType < kAnsiJoins || settings.iSqlSyntaxType > kNestedJoins)
-      failWithText(Message::General, format("Invalid iSqlSyntaxType:%d", settings.iSqlSyntaxType));
+      failWithText(Message::General,
+                   formatted("Invalid iSqlSyntaxType:%d", settings.iSqlSyntaxType));
     databases_.push_back({listed.name, type, settings});
   }
 }
@@ -169,10 +170,10 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
   const auto database = std::ranges::find_if(
       databases_, [&](const auto& each) { return platform::equalsIgnoreCase(each.name, name); });
   if (database == databases_.end())
-    failWithText(Message::General, format("DB database:[%ls] not found.", name));
+    failWithText(Message::General, formatted("DB database:[%ls] not found.", name));
   if (database->provider) return *database;
 
-  std::string text = format("Connection to Db database:[%ls] failed.", name);
+  std::string text = formatted("Connection to Db database:[%ls] failed.", name);
   if (!database->connectFailed) {
     ErrorList& errors = currentErrors();
     const size_t known = errors.size();

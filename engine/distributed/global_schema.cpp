@@ -41,8 +41,9 @@ void requireDistinctNames(const Location& table, const std::vector<CatalogColumn
   std::set<std::u16string> names;
   for (const CatalogColumn& column : columns) {
     if (names.insert(platform::toLower(column.name)).second) continue;
-    addErrorWithState("42000", format("Table %ls.%ls has two columns named %ls but for their case.",
-                                      table.database, table.name, column.name));
+    addErrorWithState("42000",
+                      formatted("Table %ls.%ls has two columns named %ls but for their case.",
+                                table.database, table.name, column.name));
     throw Failure{};
   }
 }
@@ -103,8 +104,8 @@ Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
   if (found.empty()) fail(Message::TableNotFound, name.name);
   if (found.size() == 1) return found.front();
   addErrorWithState("42000",
-                    format("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,
-                           found[0].database, found[0].name, found[1].database, found[1].name));
+                    formatted("The name %ls is ambiguous: it may be %ls.%ls or %ls.%ls.", name.name,
+                              found[0].database, found[0].name, found[1].database, found[1].name));
   throw Failure{};
 }
 
@@ -199,22 +200,22 @@ void GlobalSchema::addColumn(const Request& request, const Location& table,
   if (codes != kNotSet) {
     if (!isText(column.type) || column.foreign) {
       failWithText(Message::General,
-                   format("Column %ls.%ls.%ls has codes, but is not of a text type.",
-                          table.database, table.name, column.name));
+                   formatted("Column %ls.%ls.%ls has codes, but is not of a text type.",
+                             table.database, table.name, column.name));
     }
     // Its values grow, and need not fit the database's character set.
     shown.type = SQL_WVARCHAR;
     for (const auto& [meaning, code] : list_.codes[codes].toDatabase)
       shown.size = std::max<int>(shown.size, meaning.size());
     // Two flags, for "is translated" and for a name with " (UDC)", and then which codes it has.
-    userData = platform::toUtf16(format("10,%d", codes));
+    userData = platform::toUtf16(formatted("10,%d", codes));
   }
   // Whether an INSERT may leave a column out is its database's to say.
   const uint32_t support = DAM_COLUMN_HAS_DEFAULT | (column.foreign ? 0u : kOpEqual);
   add(request, {qualifier(), table.database.c_str(), table.name.c_str(), column.name.c_str(),
                 shown.type, orNull(column.typeName), lengthOf(shown), shown.size, radixOf(column),
                 column.scale, int{column.nullable}, nullptr, orNull(userData),
-                platform::toUtf16(format("%d", support)).c_str(), SqlColNode::kNotPseudo, 0,
+                platform::toUtf16(formatted("%d", support)).c_str(), SqlColNode::kNotPseudo, 0,
                 orNull(column.remarks)});
 }
 

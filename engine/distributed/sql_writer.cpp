@@ -145,7 +145,7 @@ void SqlWriter::nameTables(Members members) {
       return platform::equalsIgnoreCase(entry.second, name);
     };
     for (int number = 1; std::ranges::any_of(names_, isTaken); ++number)
-      name = platform::toUtf16(format("T%d", number));
+      name = platform::toUtf16(formatted("T%d", number));
     names_[&table] = name;
   }
 }
@@ -211,7 +211,7 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
     const bool wrapped = isFloating(meant.resultType.code) && !dialect.beforeFloating.empty();
     // A select item goes by its number, unless the dialect's wrapping has made a text of it.
     if (&meant != key && group.pushes(kStepSetFunctions) && !wrapped) {
-      put(format("%d", key->column()->resultPosition + 1));
+      put(formatted("%d", key->column()->resultPosition + 1));
     } else {
       written(meant);
     }

@@ -19,11 +19,11 @@ std::string digitsOf(double number) {
 }
 
 std::string escapeOf(const SqlDateTime& time, XoType type) {
-  const std::string date = format("%04d-%02d-%02d", time.year, time.month + 1, time.day);
-  std::string clock = format("%02d:%02d:%02d", time.hour, time.minute, time.second);
+  const std::string date = formatted("%04d-%02d-%02d", time.year, time.month + 1, time.day);
+  std::string clock = formatted("%02d:%02d:%02d", time.hour, time.minute, time.second);
   if (type == SQL_DATE) return "{d '" + date + "'}";
   if (time.fraction) {
-    clock += format(".%09d", time.fraction);
+    clock += formatted(".%09d", time.fraction);
     clock.erase(clock.find_last_not_of('0') + 1);
   }
   if (type == SQL_TIME) return "{t '" + clock + "'}";
@@ -33,9 +33,9 @@ std::string escapeOf(const SqlDateTime& time, XoType type) {
 std::string typeOfCast(const SqlScalarCall& call) {
   std::string type = getSqlTypeName(call.resultType);
   if (isDecimal(call.resultType) && call.precision > 0)
-    return type + format("(%d, %d)", call.precision, std::max(call.scale, 0));
+    return type + formatted("(%d, %d)", call.precision, std::max(call.scale, 0));
   const bool sized = (isText(call.resultType) || isBinary(call.resultType)) && call.precision > 0;
-  return sized ? type + format("(%d)", call.precision) : type;
+  return sized ? type + formatted("(%d)", call.precision) : type;
 }
 
 // Whether the database will see the same characters between the quotes of a literal.
@@ -129,7 +129,7 @@ void SqlWriter::formatColumn(const SqlColNode& reference) {
 void SqlWriter::formatLiteral(const Value& given) {
   const Value value = flatten(given, memory_);
   if (value.isNull()) return put("NULL");
-  if (isInteger(value.type)) return put(format("%d", value.integer));
+  if (isInteger(value.type)) return put(formatted("%d", value.integer));
   if (isDecimal(value.type)) return put(value.text());
   if (isDateTime(value.type)) return put(escapeOf(*value.dateTime, value.type));
   if (isFloating(value.type) && std::isfinite(value.floating()))

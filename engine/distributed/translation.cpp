@@ -71,10 +71,10 @@ void checkTranslatedQuery(SqlStmtNode& global, SqlStmtNode& translated) {
   const std::set<int> markers = markersOf(translated);
   for (const int number : markersOf(global)) {
     if (!markers.contains(number))
-      refuse(format("Parameter:%d is not mapped in the translated query.", number));
+      refuse(formatted("Parameter:%d is not mapped in the translated query.", number));
   }
   if (const auto extra = markers.lower_bound(global.paramCount); extra != markers.end())
-    refuse(format("Translated query contains additional parameter:%d.", *extra));
+    refuse(formatted("Translated query contains additional parameter:%d.", *extra));
   translated.paramCount = global.paramCount;
 }
 
@@ -164,7 +164,7 @@ ViewQuery::ViewQuery(DamConn& connection, std::u16string_view view, std::u16stri
     validateStatement(statement_, tree_, query);
   });
   if (valid) return;
-  std::string message = format("Invalid definition for View:<%ls>.", view);
+  std::string message = formatted("Invalid definition for View:<%ls>.", view);
   if (errors.size() > known) message += " " + errors[known].text;
   errors.resize(known);
   failWithText(Message::General, message);
@@ -181,8 +181,8 @@ std::u16string translatedViewQuery(DamStmt& statement, const SqlTableNode& view)
   const SqlValExpList& items = query.node().selectList;
   if (items.size() != view.columns.size()) {
     failWithText(Message::General,
-                 format("ColumnCount:%d of table:%s does not match with select list count:%d",
-                        view.columns.size(), view.name, items.size()));
+                 formatted("ColumnCount:%d of table:%s does not match with select list count:%d",
+                           view.columns.size(), view.name, items.size()));
   }
   for (int i = 0; i < items.size(); ++i) items[i]->name = view.columns[i]->name;
   std::u16string text = translatedText(query.node());

@@ -25,10 +25,10 @@ class CatalogQuery {
     return *this;
   }
   CatalogQuery& like(std::string_view column, Search pattern) {
-    return pattern ? where(format("%s LIKE N%s ", column, literal(*pattern))) : *this;
+    return pattern ? where(formatted("%s LIKE N%s ", column, literal(*pattern))) : *this;
   }
   CatalogQuery& equal(std::string_view column, Search name) {
-    return name ? where(format("%s = N%s", column, literal(*name))) : *this;
+    return name ? where(formatted("%s = N%s", column, literal(*name))) : *this;
   }
   // The columns are PREFIX_NAME, PREFIX_OWNER and PREFIX_QUALIFIER.
   CatalogQuery& naming(const std::string& prefix, const ObjectSearch& table) {
@@ -40,12 +40,13 @@ class CatalogQuery {
   // Keeps the rows whose COLUMN_NAME matches, but only after all of them have been numbered.
   CatalogQuery& columnsLike(Search pattern) {
     if (!pattern || *pattern == u"%") return *this;
-    *this = CatalogQuery(format("SELECT /*LF_SubQueryTransform=0*/ * FROM (%s) NUMBERED", text_));
+    *this =
+        CatalogQuery(formatted("SELECT /*LF_SubQueryTransform=0*/ * FROM (%s) NUMBERED", text_));
     return like("COLUMN_NAME", pattern);
   }
 
   std::u16string orderedBy(std::string_view columns = {}) const {
-    return platform::toUtf16(columns.empty() ? text_ : format("%s ORDER BY %s", text_, columns));
+    return platform::toUtf16(columns.empty() ? text_ : formatted("%s ORDER BY %s", text_, columns));
   }
 
  private:
@@ -55,9 +56,9 @@ class CatalogQuery {
 
 // LF_ORDINAL_POSITION counts until its argument changes, so that has to be the object's whole name.
 std::string ordinalPosition(std::string_view prefix) {
-  return format(R"(LF_ORDINAL_POSITION(IFNULL(%s_QUALIFIER, N'') + N'"."' + )"
-                R"(IFNULL(%s_OWNER, N'') + N'"."' + %s_NAME) AS "ORDINAL_POSITION")",
-                prefix, prefix, prefix);
+  return formatted(R"(LF_ORDINAL_POSITION(IFNULL(%s_QUALIFIER, N'') + N'"."' + )"
+                   R"(IFNULL(%s_OWNER, N'') + N'"."' + %s_NAME) AS "ORDINAL_POSITION")",
+                   prefix, prefix, prefix);
 }
 
 void traceBuilder(const char* name) { TRACE(TM_CALL, "%s() called", name); }
@@ -73,10 +74,10 @@ std::u16string enumeration(const char* request, std::string_view wanted) {
   for (const char* column :
        {"TABLE_QUALIFIER", "TABLE_OWNER", "TABLE_NAME", "TABLE_TYPE", "REMARKS"}) {
     items +=
-        format("%s%s%s", items.empty() ? "" : ", ", column == wanted ? "" : "NULL AS ", column);
+        formatted("%s%s%s", items.empty() ? "" : ", ", column == wanted ? "" : "NULL AS ", column);
   }
-  return CatalogQuery(format("SELECT DISTINCT %s FROM LF_TABLES", items))
-      .where(format("%s LIKE '%%'", wanted))
+  return CatalogQuery(formatted("SELECT DISTINCT %s FROM LF_TABLES", items))
+      .where(formatted("%s LIKE '%%'", wanted))
       .orderedBy(wanted);
 }
 
@@ -86,8 +87,8 @@ std::string typeCondition(std::u16string_view types) {
   while (!types.empty()) {
     const std::u16string_view entry = types.substr(0, types.find(u','));
     types.remove_prefix(std::min(entry.size() + 1, types.size()));
-    condition += format("%sTABLE_TYPE LIKE %s", condition.empty() ? "(" : " OR ",
-                        literal(platform::trim(entry, u" '")));
+    condition += formatted("%sTABLE_TYPE LIKE %s", condition.empty() ? "(" : " OR ",
+                           literal(platform::trim(entry, u" '")));
   }
   return condition + ")";
 }
@@ -118,7 +119,7 @@ std::u16string schemaTypes(int dataType) {
       R"(LF_SQL_DATETIME_SUB() AS "SQL_DATETIME_SUB", )"
       R"(LF_NUM_PREC_RADIX(DATA_TYPE) AS "NUM_PREC_RADIX", )"
       R"(LF_INTERVAL_PRECISION() AS "INTERVAL_PRECISION" FROM LF_TYPES)");
-  if (dataType != 0) query.where(format("DATA_TYPE = %d", dataType));
+  if (dataType != 0) query.where(formatted("DATA_TYPE = %d", dataType));
   return query.orderedBy("DATA_TYPE");
 }
 
@@ -133,7 +134,7 @@ std::u16string schemaTables(const ObjectSearch& table, Search types) {
       return enumeration("ALL_TABLE_TYPES", "TABLE_TYPE");
     }
   }
-  CatalogQuery query(format("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));
+  CatalogQuery query(formatted("SELECT %s, TABLE_TYPE, REMARKS FROM LF_TABLES", kTableItems));
   query.like("TABLE_NAME", table.name)
       .like("TABLE_OWNER", table.owner)
       .like("TABLE_QUALIFIER", table.qualifier);
@@ -145,10 +146,10 @@ std::u16string schemaColumns(const ObjectSearch& table, Search column) {
   traceBuilder("sqldrv_schema_columns");
   const bool named = table.name && !table.name->empty();
   return CatalogQuery(
-             format(R"(SELECT %s, COLUMN_NAME, %s, )"
-                    R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
-                    R"(FROM LF_COLUMNS)",
-                    kTableItems, kColumnItems, ordinalPosition("TABLE"), kIsNullable))
+             formatted(R"(SELECT %s, COLUMN_NAME, %s, )"
+                       R"(LF_OCTET_LENGTH(DATA_TYPE, LF_LENGTH) AS "CHAR_OCTET_LENGTH", %s, %s )"
+                       R"(FROM LF_COLUMNS)",
+                       kTableItems, kColumnItems, ordinalPosition("TABLE"), kIsNullable))
       // 2 is SQL_PC_PSEUDO: such columns are listed only as special columns.
       .where("(PSEUDO_COLUMN IS NULL OR PSEUDO_COLUMN != 2)")
       .like("TABLE_NAME", table.name)
@@ -160,12 +161,12 @@ std::u16string schemaColumns(const ObjectSearch& table, Search column) {
 
 std::u16string schemaStatistics(const ObjectSearch& table, bool onlyUnique) {
   traceBuilder("sqldrv_schema_statistics");
-  CatalogQuery query(
-      format(R"(SELECT %s, NON_UNIQUE, INDEX_QUALIFIER, INDEX_NAME, LF_TYPE AS "TYPE", )"
-             R"(SEQ_IN_INDEX AS "ORDINAL_POSITION", COLUMN_NAME, LF_COLLATION AS "ASC_OR_DESC", )"
-             R"(LF_CARDINALITY AS "CARDINALITY", LF_PAGES AS "PAGES", )"
-             R"(FILTER_CONDITIONS AS "FILTER_CONDITION" FROM LF_STATISTICS)",
-             kTableItems));
+  CatalogQuery query(formatted(
+      R"(SELECT %s, NON_UNIQUE, INDEX_QUALIFIER, INDEX_NAME, LF_TYPE AS "TYPE", )"
+      R"(SEQ_IN_INDEX AS "ORDINAL_POSITION", COLUMN_NAME, LF_COLLATION AS "ASC_OR_DESC", )"
+      R"(LF_CARDINALITY AS "CARDINALITY", LF_PAGES AS "PAGES", )"
+      R"(FILTER_CONDITIONS AS "FILTER_CONDITION" FROM LF_STATISTICS)",
+      kTableItems));
   query.naming("TABLE", table);
   // Type 0 is the row about the table itself, which is always listed.
   if (onlyUnique) query.where("(NON_UNIQUE = 0 OR LF_TYPE = 0)");
@@ -182,9 +183,9 @@ std::u16string schemaSpecialColumns(int identifierType, const ObjectSearch& tabl
   query.naming("TABLE", table);
   if (identifierType == kBestRowIdentifier || identifierType == kRowVersion) {
     // A column of type 3 counts as both.
-    query.where(format("(LF_COLUMNTYPE = %d OR LF_COLUMNTYPE = 3)", identifierType));
+    query.where(formatted("(LF_COLUMNTYPE = %d OR LF_COLUMNTYPE = 3)", identifierType));
   }
-  query.where(format("(LF_SCOPE is null OR LF_SCOPE >= %d)", scope));
+  query.where(formatted("(LF_SCOPE is null OR LF_SCOPE >= %d)", scope));
   if (nullable == 0) query.where("LF_NULLABLE = 0");
   if (nullable == 1) query.where("(LF_NULLABLE = 0 OR LF_NULLABLE = 1)");
   return query.orderedBy(R"("SCOPE")");
@@ -225,9 +226,9 @@ std::u16string schemaForeignKeys(const ObjectSearch& primary, const ObjectSearch
 std::u16string schemaProcedures(const ObjectSearch& procedure) {
   traceBuilder("sqldrv_schema_procedures");
   return CatalogQuery(
-             format("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
-                    "PROCEDURE_TYPE FROM LF_PROC",
-                    kProcedureItems))
+             formatted("SELECT %s, NUM_INPUT_PARAMS, NUM_OUTPUT_PARAMS, NUM_RESULT_SETS, REMARKS, "
+                       "PROCEDURE_TYPE FROM LF_PROC",
+                       kProcedureItems))
       .like("LF_NAME", procedure.name)
       .like("LF_OWNER", procedure.owner)
       .equal("LF_QUALIFIER", procedure.qualifier)
@@ -236,9 +237,9 @@ std::u16string schemaProcedures(const ObjectSearch& procedure) {
 
 std::u16string schemaProcedureColumns(const ObjectSearch& procedure, Search column) {
   traceBuilder("sqldrv_schema_procedurecolumns");
-  return CatalogQuery(format(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
-                             R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
-                             kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))
+  return CatalogQuery(formatted(R"(SELECT %s, COLUMN_NAME, LF_COLUMNTYPE AS COLUMN_TYPE, %s, )"
+                                R"(LF_LENGTH AS "CHAR_OCTET_LENGTH", %s, %s FROM LF_PROCCOLUMNS)",
+                                kProcedureItems, kColumnItems, ordinalPosition("LF"), kIsNullable))
       .like("LF_NAME", procedure.name)
       .like("LF_OWNER", procedure.owner)
       .equal("LF_QUALIFIER", procedure.qualifier)

@@ -21,9 +21,9 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
   const std::string text = displayText(value);
   if (std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size) return;
   addErrorWithState("22001",
-                    format("A value of column %ls is longer than its %d characters. Select "
-                           "it as CAST(... AS WLONGVARCHAR).",
-                           column.name, size));
+                    formatted("A value of column %ls is longer than its %d characters. Select "
+                              "it as CAST(... AS WLONGVARCHAR).",
+                              column.name, size));
   throw Failure{};
 }
 
@@ -81,9 +81,9 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   XoType type = described.type.code;
   if (!value->isLiteral() || value->type != type) [[unlikely]] {
     if (value->isEmpty()) {
-      failWithText(Message::FreeText, format("Internal error. Row does not have value for "
-                                             "Column:%ls.",
-                                             described.name));
+      failWithText(Message::FreeText, formatted("Internal error. Row does not have value for "
+                                                "Column:%ls.",
+                                                described.name));
     }
     if (isArray(type)) type = xo_get_element_type(type);
     if (value->kind == ValueKind::Array) {

@@ -100,15 +100,15 @@ int ConnectionDriver::requestInfo(int number) {
   };
   const std::unique_ptr<StatementDriver, decltype(release)> statement(&newStatement(), release);
   statement->prepare(
-      platform::toUtf16(format("SELECT INFO_INT FROM LF_INFO WHERE INFO_NUM=%d", number)));
+      platform::toUtf16(formatted("SELECT INFO_INT FROM LF_INFO WHERE INFO_NUM=%d", number)));
   statement->declareCursor("MY_CURSOR");
   statement->openCursor();
   const ColumnValue value =
       statement->fetch() == LFDS_SUCCESS ? statement->columnValue(0) : ColumnValue{};
   if (value.data && value.type == SQL_SMALLINT) return *static_cast<const int16_t*>(value.data);
   if (value.data && value.type == SQL_INTEGER) return *static_cast<const int32_t*>(value.data);
-  failWithText(Message::General,
-               format("Unexpected data type=%d when querying for INFO_NUM=%d", value.type, number));
+  failWithText(Message::General, formatted("Unexpected data type=%d when querying for INFO_NUM=%d",
+                                           value.type, number));
 }
 
 void ConnectionDriver::startVerboseMode() {
@@ -238,10 +238,10 @@ void ConnectionDriver::getInformation(int16_t number, void* buffer, int16_t size
       provider.entries.get_system_table_lf_info(this, number, buffer, size, &written);
   if (status == DAM_SUCCESS) return setOut(length, written);
   failWithText(Message::General,
-               format("sqldrv_get_ds_info(Type=%d) %s", number,
-                      status == DAM_NOT_AVAILABLE
-                          ? "is not supported."
-                          : "Error returning the information. Check input buffer length."));
+               formatted("sqldrv_get_ds_info(Type=%d) %s", number,
+                         status == DAM_NOT_AVAILABLE
+                             ? "is not supported."
+                             : "Error returning the information. Check input buffer length."));
 }
 
 }  // namespace engine

@@ -22,7 +22,7 @@ std::optional<DamError> sqldrv_error(DamConn* connection, DamStmt* statement) {
     if (!list || list->empty()) continue;
     DamError error = std::move(list->front());
     list->erase(list->begin());
-    const std::string number = format("[%d]", error.nativeError);
+    const std::string number = formatted("[%d]", error.nativeError);
     if (platform::utf16Length(error.text) + number.size() < kLongestMessage) error.text += number;
     return error;
   }

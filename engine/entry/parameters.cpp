@@ -114,8 +114,8 @@ void Parameters::findPlaces(SqlStmtNode& root) {
     if (node->type != SqlValType::kParam) continue;
     if (node->param.number >= count()) {
       failWithText(Message::General,
-                   format("Invalid parameter number :%d. The statement's markers are :0 to :%d.",
-                          node->param.number, count() - 1));
+                   formatted("Invalid parameter number :%d. The statement's markers are :0 to :%d.",
+                             node->param.number, count() - 1));
     }
     auto& places = markers_[node->param.number].places;
     if (std::find(places.begin(), places.end(), node) == places.end()) places.push_back(node);
@@ -212,7 +212,7 @@ bool Parameters::bind(int index) {
     }
     if (outcome == Conversion::Done) continue;
     marker.unset();
-    recordCause(outcome, format("Parameter:%d", index + 1));
+    recordCause(outcome, formatted("Parameter:%d", index + 1));
     if (!arrivesAsItIs(type)) fail(Message::InvalidParameterValue, index + 1);
     addError(Message::ParameterConversion, index + 1, type, wanted);
     return false;

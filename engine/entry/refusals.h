@@ -15,7 +15,7 @@ namespace engine {
 // For a transaction in the wrong state.
 [[noreturn, gnu::cold]] inline void failAsInvalidOperation(const char* step, const char* reason) {
   TRACE(TM_ERROR, "%s. Invalid operation. %s", step, reason);
-  failWithText(Message::General, format("Invalid operation. %s", reason));
+  failWithText(Message::General, formatted("Invalid operation. %s", reason));
 }
 
 }  // namespace engine

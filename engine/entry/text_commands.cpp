@@ -9,7 +9,7 @@ namespace engine {
 namespace {
 
 [[noreturn]] void refuse(std::string_view keyword) {
-  failWithText(Message::General, format("Invalid %s set information.", keyword));
+  failWithText(Message::General, formatted("Invalid %s set information.", keyword));
 }
 
 // What stands between the first character and the next apostrophe.

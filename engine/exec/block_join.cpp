@@ -221,7 +221,7 @@ bool BlockJoin::add(const SqlRow& row) {
   rowSetBytes_ += row.countedSize();
   if (static_cast<int64_t>(rowSetBytes_) <= connection.cacheOptions.memoryBytes) return true;
 
-  const std::string notice = format(
+  const std::string notice = formatted(
       "Size of Table Rowset(Rows=%d) exceeds CacheMemSize. Mapping TableRowset to BlockJoinRowset",
       innerRows_.size());
   TRACE(TM_INFORMATION, "sql_addRowToTableRowSet() %s", notice);

@@ -63,7 +63,7 @@ Objects defineColumn(TreeBuilder& build, Objects constraints, const char16_t* na
   mergeSchemaObjects(*constraints);
   const DamTypeDesc description{type.code, type.length, type.precision, 0, type.scale, 1};
   if (!parseAddColumn(build.tree, *constraints, name, description, nullptr)) {
-    failWithText(Message::General, format("Invalid data type: %d", type.code));
+    failWithText(Message::General, formatted("Invalid data type: %d", type.code));
   }
   return constraints;
 }

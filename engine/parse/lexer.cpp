@@ -54,8 +54,8 @@ int Lexer::sql_yylex(const char16_t*& value) {
 
 // For the trace this is no error yet: a provider may still take the text as a native command.
 void Lexer::sql_yyerror(std::string_view message) const {
-  const std::string text = format(damdrv_getErrorString(Message::SyntaxErrorAtToken), message,
-                                  line_, lastIsSecret_ ? u"********" : lastText_);
+  const std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message,
+                                     line_, lastIsSecret_ ? u"********" : lastText_);
   TRACE(TM_INFORMATION, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::SyntaxErrorAtToken, 0, text);
   throw Failure{};

@@ -220,17 +220,17 @@ TEST_F(Parse, DefinitionsBecomeSchemaObjects) {
   ASSERT_EQ(set.columns.size(), 1);
   const DamColumnObjW& a = *objectsOf<DamColumnObjW>(set.columns).first();
   EXPECT_EQ(
-      format("%s.%s.%s %s %d %d %d %d %s", a.table_owner, a.table_name, a.column_name, a.type_name,
-             a.lf_length, a.lf_precision, a.lf_scale, a.lf_nullable, a.lf_userdata),
+      formatted("%s.%s.%s %s %d %d %d %d %s", a.table_owner, a.table_name, a.column_name,
+                a.type_name, a.lf_length, a.lf_precision, a.lf_scale, a.lf_nullable, a.lf_userdata),
       "o.t.a DECIMAL 12 10 2 0 DEFAULT -1");
   const DamStatObjW& key = *objectsOf<DamStatObjW>(set.stats).first();
-  EXPECT_EQ(format("%s %d %d %s %d", key.index_name, key.lf_type, key.seq_in_index,
-                   key.lf_collation, key.non_unique),
+  EXPECT_EQ(formatted("%s %d %d %s %d", key.index_name, key.lf_type, key.seq_in_index,
+                      key.lf_collation, key.non_unique),
             "pk 4 1 D 0");
   std::string references;
   for (const DamFkeyObjW& k : objectsOf<DamFkeyObjW>(set.fkeys)) {
-    references += format("%d %s.%s>%s.%s;", k.key_seq, k.fktable_name, k.fkcolumn_name,
-                         k.pktable_name, k.pkcolumn_name);
+    references += formatted("%d %s.%s>%s.%s;", k.key_seq, k.fktable_name, k.fkcolumn_name,
+                            k.pktable_name, k.pkcolumn_name);
   }
   EXPECT_EQ(references, "1 t.a>u.x;2 t.b>u.y;");
 }

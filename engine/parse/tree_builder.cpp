@@ -219,7 +219,7 @@ int TreeBuilder::size(const char16_t* digits) {
 DeclaredType TreeBuilder::type(XoType code, int size, int scale) {
   if (size == kNotSet) return {code, 0, 0, kNotSet};
   if (size == 0 && !isFloating(code)) {
-    addErrorWithState("42000", format("The size of a %s is at least 1.", getSqlTypeName(code)));
+    addErrorWithState("42000", formatted("The size of a %s is at least 1.", getSqlTypeName(code)));
     throw Failure{};
   }
   if (!isDecimal(code)) return {code, isFloating(code) ? 0 : size, size, kNotSet};

@@ -156,15 +156,16 @@ std::string printed(const SqlCondList& list) {
 }
 
 std::string printed(const SqlSubquery& pass) {
-  std::string text = pass.searchList ? format("Search List:\n%s\n\n", printed(*pass.searchList))
+  std::string text = pass.searchList ? formatted("Search List:\n%s\n\n", printed(*pass.searchList))
                                      : "No Search List\n\n";
   for (int i = 0; pass.set && i < pass.set->lists.size(); ++i) {
     if (i > 0) text += pass.set->type == SetType::kUnion ? "OR " : "AND ";
-    text += format("Condition List:%d\n%s\n", i + 1, printed(*pass.set->lists[i]));
+    text += formatted("Condition List:%d\n%s\n", i + 1, printed(*pass.set->lists[i]));
   }
   if (pass.rest && !pass.set) {
-    text += format("Condition Expression (Search expression which could not be normalized):\n%s\n",
-                   printLogicExpression(pass.rest));
+    text +=
+        formatted("Condition Expression (Search expression which could not be normalized):\n%s\n",
+                  printLogicExpression(pass.rest));
   }
   return text + "\n";
 }
@@ -215,13 +216,13 @@ std::string dumpPlan(SqlStmtNode& node, const SearchPlan& plan, uint32_t offered
       {node.distinct, kStepDistinct, "DISTINCT"}};
   for (const auto& [present, step, name] : clauses) {
     if (!present) continue;
-    text += format("**********\n%s processing %s\n**********\n", name,
-                   offeredSteps & step ? "is OPTIMIZABLE by IP" : "can only be handled by DAM");
+    text += formatted("**********\n%s processing %s\n**********\n", name,
+                      offeredSteps & step ? "is OPTIMIZABLE by IP" : "can only be handled by DAM");
   }
   if (plan.passes.empty()) return text + "--  Sub Query has no WHERE expression  --\n\n";
   int number = 0;
   for (const SqlSubquery& pass : plan.passes) {
-    text += format("**************  Sub Query:%d  **************\n%s", ++number, printed(pass));
+    text += formatted("**************  Sub Query:%d  **************\n%s", ++number, printed(pass));
   }
   return text + "\n***************** End of Plan ******************\n\n";
 }

@@ -75,11 +75,11 @@ void typeMarkers(SqlValExp* exp, XoType type, int scale, bool compared = true) {
   const bool isDate = isDateTime(type);
   addErrorWithState(
       isDate ? "22007" : "22018",
-      format("'%s' is not a %s.%s%ls%s", displayText(literal.value->value),
-             isNumber(type) ? "number"
-             : isDate       ? "valid date or time"
-                            : getSqlTypeName(type),
-             column ? " Column:" : "", column ? column->name : WideText(), column ? "." : ""));
+      formatted("'%s' is not a %s.%s%ls%s", displayText(literal.value->value),
+                isNumber(type) ? "number"
+                : isDate       ? "valid date or time"
+                               : getSqlTypeName(type),
+                column ? " Column:" : "", column ? column->name : WideText(), column ? "." : ""));
   throw Failure{};
 }
 

@@ -76,7 +76,7 @@ void turnSizedTypeIntoText(XmTree& tree, SqlValExp*& argument) {
   if (!size || !size->holds(SqlValType::kLiteral) || size->value->value.type != SQL_INTEGER) {
     fail(Message::ConvertInput);
   }
-  const std::string text = format("%s(%d)", type->name.c_str(), size->value->value.integer);
+  const std::string text = formatted("%s(%d)", type->name.c_str(), size->value->value.integer);
   TRACE(TM_INFORMATION, "dam_modify_scalar_exp()Length was specified for CONVERT. CONVERT(%s).",
         text);
   argument = textLiteral(tree, text);

@@ -439,7 +439,7 @@ int callProviderXa(DamConn& connection, SqlStmtNode* node, int operation, const 
 }
 
 int addXaError(int result) {
-  const std::string text = format(damdrv_getErrorString(Message::XaError), result);
+  const std::string text = formatted(damdrv_getErrorString(Message::XaError), result);
   TRACE(result < 0 ? TM_ERROR : TM_DETAIL, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::XaError, result, text);
   return result;

@@ -117,7 +117,7 @@ class RowWriter final : public ObjectSink {
 
   int take(const DamObj& object) override {
     if (layoutOf(object.kind) != &layout_)
-      failWithText(Message::General, format("Invalid Object Type:%d", object.kind));
+      failWithText(Message::General, formatted("Invalid Object Type:%d", object.kind));
     node_.hstmt->checkAbort();
     OwnedRow row = newOwnedRow(*node_.run);
     for (const Cell& cell : cells_) {
@@ -157,7 +157,7 @@ class RowWriter final : public ObjectSink {
 // All refusals of the entry itself go under one number.
 template <class... Arguments>
 [[noreturn]] void refuse(Message message, const Arguments&... arguments) {
-  failWithText(Message::CannotHandleTable, format(damdrv_getErrorString(message), arguments...));
+  failWithText(Message::CannotHandleTable, formatted(damdrv_getErrorString(message), arguments...));
 }
 
 }  // namespace

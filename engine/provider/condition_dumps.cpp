@@ -23,12 +23,12 @@ struct Part {
     if (!data) return " NULL ";
     const XoType type = value->value.type;
     if (isInteger(type) || isFloating(type)) return displayText(value->value);
-    if (isBinary(type) || !isScalar(type)) return format("Invalid Xo Value Type:%d", type);
-    return format("'%s'", displayText(value->value));
+    if (isBinary(type) || !isScalar(type)) return formatted("Invalid Xo Value Type:%d", type);
+    return formatted("'%s'", displayText(value->value));
   }
   std::string comparison(std::u16string_view column) const {
-    return format("%ls%s%s%s%s%s", column, op & kOpNot ? " NOT " : "", op & kOpLess ? " < " : "",
-                  op & kOpGreater ? " > " : "", op & kOpEqual ? " = " : "", text());
+    return formatted("%ls%s%s%s%s%s", column, op & kOpNot ? " NOT " : "", op & kOpLess ? " < " : "",
+                     op & kOpGreater ? " > " : "", op & kOpEqual ? " = " : "", text());
   }
 
   int op;
@@ -43,16 +43,16 @@ std::string dumpCondition(SqlStmtNode& node, SqlCond& condition) {
                            : !second.read(node, condition, 2) ? "right"
                                                               : nullptr;
   currentErrors().resize(errors);  // looking must not fail the statement
-  if (unreadable) return format("Error getting the condition details(%s part)\n", unreadable);
+  if (unreadable) return formatted("Error getting the condition details(%s part)\n", unreadable);
 
   const std::u16string_view column = condition.left->column()->name;
   const bool negated = first.op & kOpNot;
-  if (first.op & kOpIsNull) return format(negated ? "%ls IS NOT NULL" : "%ls IS NULL ", column);
+  if (first.op & kOpIsNull) return formatted(negated ? "%ls IS NOT NULL" : "%ls IS NULL ", column);
   if (first.op & kOpLike)
-    return format("%ls%s LIKE %s%s", column, negated ? " NOT " : "", first.text(),
-                  second.data ? " ESCAPE " + second.text() : "");
+    return formatted("%ls%s LIKE %s%s", column, negated ? " NOT " : "", first.text(),
+                     second.data ? " ESCAPE " + second.text() : "");
   if (!second.op) return first.comparison(column);
-  return format("( %s AND %s )", first.comparison(column), second.comparison(column));
+  return formatted("( %s AND %s )", first.comparison(column), second.comparison(column));
 }
 
 std::string dumpConditionList(SqlStmtNode& node, const SqlCondList& list) {
@@ -68,7 +68,7 @@ std::string dumpConditionSets(SqlStmtNode& node, const SqlSetOfCondLists& set) {
   std::string text;
   for (int i = 0; i < set.lists.size(); ++i) {
     if (i > 0) text += set.type == SetType::kUnion ? "OR " : "AND ";
-    text += format("Condition List:%d\n%s", i + 1, dumpConditionList(node, *set.lists[i]));
+    text += formatted("Condition List:%d\n%s", i + 1, dumpConditionList(node, *set.lists[i]));
   }
   return text;
 }
@@ -80,7 +80,7 @@ void dumpFramed(std::string_view entry, std::string_view heading, const std::str
 }  // namespace
 
 std::string columnHeading(const SqlColNode* column) {
-  return format("Column:<%ls>\n", column ? column->name.c_str() : u"NULL");
+  return formatted("Column:<%ls>\n", column ? column->name.c_str() : u"NULL");
 }
 
 void dumpSet(std::string_view entry, SqlStmtNode& node, std::string_view heading,
@@ -89,9 +89,9 @@ void dumpSet(std::string_view entry, SqlStmtNode& node, std::string_view heading
     return dump("%s %s() - Returns empty conditions  %s\n%s", kStars, entry, kStars,
                 result.partial ? "Partial List is being returned.\n" : "");
   dumpFramed(entry, heading,
-             format("%sSet of Condition Lists:\n%s",
-                    result.partial ? "Partial List is being returned:\n" : "",
-                    dumpConditionSets(node, *result.set)));
+             formatted("%sSet of Condition Lists:\n%s",
+                       result.partial ? "Partial List is being returned:\n" : "",
+                       dumpConditionSets(node, *result.set)));
 }
 
 void dumpList(std::string_view entry, SqlStmtNode& node, std::string_view heading,

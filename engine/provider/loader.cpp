@@ -92,7 +92,7 @@ bool ProviderTable::ipRegisterInterface(const std::string& path, DamIpInterface&
 
 void ProviderTable::start(XmTree& tree, DamIpInterface provider) {
   if (const char* missing = missingEntry(provider)) {
-    moduleFailure_ = format("The module does not export %s.", missing);
+    moduleFailure_ = formatted("The module does not export %s.", missing);
     TRACE(TM_FATAL, "Invalid configuration for %s driver. Driver is being ignored", provider.name);
   } else if (provider.init(driverTraceIndex(), &tree, &provider.henv) != DAM_SUCCESS) {
     moduleFailure_ = "LFIP_init failed.";

@@ -104,8 +104,8 @@ class FolderLock::Wait {
     const auto holders = platform::lockHolders(folder_.descriptor());
     failWithText(
         Message::QueryTimeout,
-        format("The time ran out while %s held the lock of the folder <%s>",
-               holders.empty() ? "another process" : describe(holders.front()), folder_.path()));
+        formatted("The time ran out while %s held the lock of the folder <%s>",
+                  holders.empty() ? "another process" : describe(holders.front()), folder_.path()));
   }
 
   const platform::File& folder_;
@@ -202,8 +202,8 @@ void FolderLock::confirm() const {
   if (held_ && purpose_ == kRead && timeSince(since_) >= kTimeForReaders &&
       detour_.hasBeenInUseSince(since_))
     failWithText(Message::General,
-                 format("The folder <%s> was changed while a file was being opened. Try again.",
-                        folder_.path()));
+                 formatted("The folder <%s> was changed while a file was being opened. Try again.",
+                           folder_.path()));
 }
 
 FolderLock::~FolderLock() {

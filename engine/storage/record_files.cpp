@@ -41,8 +41,8 @@ void writing(const RecordFile& file, Work work) {
 void failIfDiskIsFull(int code) {
   if (code != ENOSPC && code != EDQUOT && code != EFBIG) return;
   failWithText(Message::General,
-               format("Error writing record to the data file. The disk is full (%s).",
-                      platform::systemErrorText(code)));
+               formatted("Error writing record to the data file. The disk is full (%s).",
+                         platform::systemErrorText(code)));
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
@@ -91,7 +91,7 @@ void RecordFile::failToOpen() const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
   failIfDiskIsFull(cause);
   if (systemTable) fail(Message::CannotOpenFile, path, 0);
-  failWithText(Message::General, format("File:<%s> could not be opened\n", path));
+  failWithText(Message::General, formatted("File:<%s> could not be opened\n", path));
 }
 
 void RecordFile::failToRead(int code) const {

@@ -11,7 +11,7 @@ namespace {
 [[noreturn]] void failTooLong(size_t field, size_t length, size_t limit) {
   TRACE(TM_ERROR, "Data length %d exceeds supported limit of %d", length, limit);
   failWithText(Message::General,
-               format("Data for Column:[%d] exceeds supported length of %d", field, limit));
+               formatted("Data for Column:[%d] exceeds supported length of %d", field, limit));
 }
 
 }  // namespace
@@ -41,7 +41,7 @@ void RecordBuilder::add(std::string_view value) {
     if (byte == '\n') {
       failWithText(
           Message::General,
-          format("Data for Column:[%d] contains a line feed, which cannot be stored", count_));
+          formatted("Data for Column:[%d] contains a line feed, which cannot be stored", count_));
     }
     if (byte == '"') line_ += byte;
     line_ += byte;
@@ -65,8 +65,8 @@ void RecordBuilder::addRaw(std::string_view fields) {
 
 std::string_view RecordBuilder::line() const {
   if (line_.size() > kMaxRecordBytes) {
-    failWithText(Message::General, format("Record length %d exceeds supported limit of %d",
-                                          line_.size(), kMaxRecordBytes));
+    failWithText(Message::General, formatted("Record length %d exceeds supported limit of %d",
+                                             line_.size(), kMaxRecordBytes));
   }
   return line_;
 }

@@ -13,8 +13,8 @@ std::string read(std::string_view text, IntervalField leading, IntervalField tra
   SqlInterval i{.leading = leading, .trailing = trailing, .text = text};
   const IntervalField missing = validateIntervalLiteral(i);
   if (missing != None) return intervalFieldName(missing);
-  return format("%s%d-%d %d %d:%d:%d.%d", i.negative ? "-" : "", i.year, i.month, i.day, i.hour,
-                i.minute, i.second, i.fraction);
+  return formatted("%s%d-%d %d %d:%d:%d.%d", i.negative ? "-" : "", i.year, i.month, i.day, i.hour,
+                   i.minute, i.second, i.fraction);
 }
 
 TEST(Interval, KeepsSignFractionAndLargeFields) {

@@ -123,7 +123,7 @@ class Printer {
 
   void head(SqlStmtNode& stmt) {
     const char* words = commandWords(stmt.type);
-    if (!words) return add(format("Invalid Stmt Type:%d\n", stmt.type));
+    if (!words) return add(formatted("Invalid Stmt Type:%d\n", stmt.type));
     print(words, stmt.procedure, stmt.dcl);
     if (stmt.isQuery()) {
       print(stmt.distinct ? "DISTINCT " : "");
@@ -280,23 +280,23 @@ bool isPrintable(XoType type) { return isText(type) || isNumber(type) || isDateT
 
 std::string printValue(const Value& value) {
   if (value.isNull() || value.isEmpty()) return "NULL";
-  if (value.kind == ValueKind::Interval) return format("INTERVAL '%s'", value.interval->text);
-  if (!value.isLiteral()) return format("Invalid Value Type:%d", value.kind);
-  if (!isPrintable(value.type)) return format("Invalid Xo Value Type:%d", value.type);
+  if (value.kind == ValueKind::Interval) return formatted("INTERVAL '%s'", value.interval->text);
+  if (!value.isLiteral()) return formatted("Invalid Value Type:%d", value.kind);
+  if (!isPrintable(value.type)) return formatted("Invalid Xo Value Type:%d", value.type);
   if (isFloating(value.type))
-    return format(value.type == SQL_REAL ? "%.7G" : "%.15G", value.floating());
+    return formatted(value.type == SQL_REAL ? "%.7G" : "%.15G", value.floating());
   if (isInteger(value.type)) return displayText(value);
   std::string text = "'" + displayText(value) + "'";
   if (!isWideText(value.type)) return text;
   text += "(0x";
-  for (unsigned char byte : value.text()) text += format("%02x", byte);
+  for (unsigned char byte : value.text()) text += formatted("%02x", byte);
   return text + ")";
 }
 
 std::string printTypedValue(const Value& value) {
-  return format(" Value:<%s>\n", value.isNull() || isPrintable(value.type)
-                                     ? printValue(value)
-                                     : format("Xo Value Type:%d", value.type));
+  return formatted(" Value:<%s>\n", value.isNull() || isPrintable(value.type)
+                                        ? printValue(value)
+                                        : formatted("Xo Value Type:%d", value.type));
 }
 
 std::string printStatement(SqlStmtNode* stmt) { return Printer().print(stmt).take(); }

@@ -75,7 +75,7 @@ class Rebuilder {
     int count = 0;
     for (SqlTableNode* table : unnamed) {
       do {
-        names_[table] = platform::toUtf16(format("SQT%d", ++count));
+        names_[table] = platform::toUtf16(formatted("SQT%d", ++count));
       } while (taken.contains(names_[table]));
     }
   }
@@ -90,7 +90,7 @@ class Rebuilder {
     list(stmt.orderBy, " ORDER BY ", [&](SqlValExp* key) {
       const SqlColNode* column = key->column();
       if (column && column->resultPosition != kNotSet && !key->setFunctions) {
-        put(format("%d", column->resultPosition + 1));
+        put(formatted("%d", column->resultPosition + 1));
         sortOrder(*key);
       } else {
         expression(*key);
@@ -173,7 +173,7 @@ class Rebuilder {
  private:
   template <class... Arguments>
   [[noreturn]] static void refuse(const char* pattern, const Arguments&... arguments) {
-    failWithText(Message::General, format(pattern, arguments...));
+    failWithText(Message::General, formatted(pattern, arguments...));
   }
 
   void add(Text text) { out_ += text; }
@@ -213,7 +213,8 @@ class Rebuilder {
 
   void select(SqlStmtNode& stmt, bool namedByPosition) {
     put(stmt.distinct ? "SELECT DISTINCT " : "SELECT ");
-    if (stmt.top != kNotSet) put(format("TOP %d %s", stmt.top, stmt.topPercent ? "PERCENT " : ""));
+    if (stmt.top != kNotSet)
+      put(formatted("TOP %d %s", stmt.top, stmt.topPercent ? "PERCENT " : ""));
     int position = 0;
     for (SqlValExp* item : stmt.selectList) {
       if (item->column() && item->column()->resultFlags & kAddedByEngine) continue;
@@ -402,9 +403,9 @@ class Rebuilder {
     expressions(call.arguments);
     put(" AS ", type);
     if (call.scale != kNotSet && isDecimal(call.resultType)) {
-      put(format("(%d, %d)", std::max(call.precision, 0), call.scale));
+      put(formatted("(%d, %d)", std::max(call.precision, 0), call.scale));
     } else if (call.precision > 0) {
-      put(format("(%d)", call.precision));
+      put(formatted("(%d)", call.precision));
     }
     put(")");
   }
@@ -433,7 +434,7 @@ class Rebuilder {
       case SqlValType::kInterval: return interval(*node.value.interval);
       case SqlValType::kParam:
         // Where rewriting has moved or repeated a marker, it is written with its number.
-        return put(node.param.number == markers_++ ? "?" : format(":%d", node.param.number));
+        return put(node.param.number == markers_++ ? "?" : formatted(":%d", node.param.number));
       case SqlValType::kQuery:
         if (node.query->type != DAM_TABLE) return statement(*node.query);
         return list(node.query->rows, "", [&](SqlUpdateSetList* row) {
@@ -486,7 +487,7 @@ class Rebuilder {
       }
       put(node.isStar() ? u"*" : quotedName(node.name), node.outerJoinMarker ? "(+)" : "");
     }
-    if (node.arrayIndex != kNotSet) put(format("[%d]", node.arrayIndex + 1));
+    if (node.arrayIndex != kNotSet) put(formatted("[%d]", node.arrayIndex + 1));
     if (!node.elementText.empty()) put(")");
   }
 
@@ -508,7 +509,7 @@ std::u16string written(Write write) {
 
 std::u16string quotedName(std::u16string_view name) {
   if (!isQuotable(name)) {
-    failWithText(Message::General, format("The name <%ls> cannot be written in SQL.", name));
+    failWithText(Message::General, formatted("The name <%ls> cannot be written in SQL.", name));
   }
   const bool inBrackets = name.find('"') != name.npos && fitsBrackets(name);
   return (inBrackets ? u"[" : u"\"") + std::u16string(name) + (inBrackets ? u"]" : u"\"");
@@ -519,7 +520,7 @@ std::u16string aliasClause(std::u16string_view name) {
 }
 
 std::u16string positionalName(int position) {
-  return platform::toUtf16(format("ResCol%d", position + 1));
+  return platform::toUtf16(formatted("ResCol%d", position + 1));
 }
 
 std::u16string rebuildSelectStatement(SqlStmtNode& stmt, bool viewMode) {

@@ -68,7 +68,7 @@ Value exactResult(const Decimal& number, XoType type, Arena& arena, int scale) {
                          "value expression",
         op);
   failWithText(Message::General,
-               format("Invalid arithmetic operation:%d on data of type:%d.", op, type));
+               formatted("Invalid arithmetic operation:%d on data of type:%d.", op, type));
 }
 
 Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {

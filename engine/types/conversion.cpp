@@ -281,8 +281,8 @@ Conversion convertForStoring(const Value& value, XoType type, Arena& arena, Valu
 bool recordCause(Conversion outcome, std::string_view destination) {
   switch (outcome) {
     case Conversion::NotANumber:
-      addErrorWithState(
-          "22018", format("Invalid character value: the text is not a number. %s.", destination));
+      addErrorWithState("22018", formatted("Invalid character value: the text is not a number. %s.",
+                                           destination));
       return true;
     case Conversion::BadDecimal: addError(Message::InvalidNumericLiteral); return true;
     case Conversion::BadDateTime: addError(Message::InvalidDateTimeLiteral); return true;
@@ -348,7 +348,7 @@ std::string displayText(const Value& value) {
   if (isNarrowText(value.type)) return std::string(whole.text());
   if (isBinary(value.type)) {
     std::string text = "0x";
-    for (unsigned char byte : whole.text()) text += format("%02X", byte);
+    for (unsigned char byte : whole.text()) text += formatted("%02X", byte);
     return text;
   }
   ShortText buffer;

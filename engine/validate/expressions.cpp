@@ -20,7 +20,7 @@ struct Refusal {
 
   template <class... Arguments>
   void raise(const Arguments&... arguments) const {
-    if (ownText) failWithText(recordedAs, format(ownText, arguments...));
+    if (ownText) failWithText(recordedAs, formatted(ownText, arguments...));
     if (recordedAs != Message::NoError) failUnder(recordedAs, text, arguments...);
   }
 };

@@ -124,7 +124,7 @@ int JoinStrategies::countUndecided() const {
 // Always true, for the strategy to return.
 bool JoinStrategies::announce(const char* strategy) const {
   TRACE(TM_INFORMATION, "********* Join order decided using %s", strategy);
-  if (verbose(kVerboseStatements)) dumpBanner(format("Join order decided using %s", strategy));
+  if (verbose(kVerboseStatements)) dumpBanner(formatted("Join order decided using %s", strategy));
   return true;
 }
 

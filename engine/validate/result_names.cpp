@@ -49,7 +49,7 @@ class NameWriter {
     if (const SqlColNode* column = node.column) {
       put(column->isStar()              ? "*"
           : column->elementText.empty() ? platform::toUtf8(column->name)
-                                        : format("%s(%ls)", column->elementText, column->name));
+                                        : formatted("%s(%ls)", column->elementText, column->name));
     } else if (!node.query) {
       const Value& v = node.value;
       put(v.isLiteral() && (isText(v.type) || isDecimal(v.type)) ? displayText(v) : printValue(v));

@@ -377,7 +377,7 @@ void validateScalarFunctionResultType(SqlScalarCall& call) {
   }
   if (call.resultType == XO_TYPE_NONE) {
     failWithText(Message::UnsupportedFunction,
-                 format("Scalar Function:%s result type is not valid", call.name));
+                 formatted("Scalar Function:%s result type is not valid", call.name));
   }
   TRACE(TM_INFORMATION,
         "dam_validate_scalar_func_result_type() Scalar Function:%s will have result type:%d",

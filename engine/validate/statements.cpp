@@ -65,7 +65,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
     for (int earlier = 0; earlier < i; ++earlier) {
       if (targets[earlier]->columnNumber == targets[i]->columnNumber)
         failWithText(Message::General,
-                     format("Column <%ls> is named more than once.", targets[i]->name));
+                     formatted("Column <%ls> is named more than once.", targets[i]->name));
     }
     if (targets[i]->isPseudo() && !isInsertValueNull(source, i)) {
       fail(Message::PseudoColumnAsTarget, targets[i]->name);
@@ -272,7 +272,7 @@ Value valueForColumn(XmTree& tree, const SqlColNode& column, const Value& value)
     Conversion outcome = convertForStoring(value, type, arena, converted);
     if (outcome == Conversion::Done && !fits(converted)) outcome = Conversion::OutOfRange;
     if (outcome == Conversion::Done) return copyValue(converted, tree);
-    recordCause(outcome, format("Column:%ls", column.name));
+    recordCause(outcome, formatted("Column:%ls", column.name));
   }
   fail(Message::InvalidValueForColumn, value.type, column.name, type);
 }

@@ -27,7 +27,7 @@ constexpr uint32_t kComparisonFlags =
     kCompareIgnoresCase | kCompareIgnoresBlanks | kLikeIgnoresCase;
 
 WideText generatedName(Validation& v) {
-  return {v.tree, platform::toUtf16(format("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
+  return {v.tree, platform::toUtf16(formatted("LfDerivedTable%d", ++v.hstmt.derivedTableCount))};
 }
 
 void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
@@ -64,7 +64,7 @@ void translateViewToTableQuery(Validation& v, SqlTableNode& view) {
   if (view.viewText.empty()) {
     failWithText(
         Message::FreeText,
-        format("dam_check_view_to_tablequery(): Table:%ls does not have view text", view.name));
+        formatted("dam_check_view_to_tablequery(): Table:%ls does not have view text", view.name));
   }
   if (++v.viewDepth > kMaxViewDepth)
     failWithText(Message::FreeText, "Nested view definitions are not supported");

@@ -103,7 +103,7 @@ SqlColNode* createColumnFromInfo(XmTree& tree, const Record& object) {
   const Text userData = DAMOBJ_TEXT_OF(object, lf_userdata);
   if (userData.size() > kMaxColumnUserData) {
     failWithText(Message::General,
-                 format("Column Userdata exceeds buffr limit of %d", kMaxColumnUserData));
+                 formatted("Column Userdata exceeds buffr limit of %d", kMaxColumnUserData));
   }
   SqlColNode* column = makeColumn(tree, nullptr, DAMOBJ_TEXT_OF(object, column_name));
   column->type =

@@ -47,7 +47,7 @@ std::string askedColumns;
 int schema(DAM_HDBC, IP_HDBC, XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
   if (kind == DAMOBJ_TYPE_COLUMN) {
     const auto& wanted = recordOf<DamColumnObjW>(*search);
-    askedColumns += format("<%s>", DAMOBJ_TEXT_OF(wanted, column_name));
+    askedColumns += formatted("<%s>", DAMOBJ_TEXT_OF(wanted, column_name));
   }
   const char16_t *q = u"SCHEMA", *o = u"LFUSER";
   for (const Column& c : kColumns) {
@@ -106,7 +106,7 @@ class Validate : public testing::Test {
   std::string types(std::string_view sql) {
     return joined(validated(sql).selectList, [](SqlValExp& item) {
       const SqlTypeInfo& t = item.describedType();
-      return format("%s(%d,%d)%s", t.name, t.precision, t.scale, t.nullable ? "?" : "");
+      return formatted("%s(%d,%d)%s", t.name, t.precision, t.scale, t.nullable ? "?" : "");
     });
   }
   std::string names(std::string_view sql) {
@@ -117,7 +117,7 @@ class Validate : public testing::Test {
     std::vector<SqlValNode*> values = nodesOf<SqlValNode>(&validated(sql));
     std::erase_if(values, [](SqlValNode* value) { return value->type != SqlValType::kParam; });
     return joined(values, [](SqlValNode& v) {
-      return format("%d:%s(%d)", v.param.kind, getSqlTypeName(v.param.type), v.param.precision);
+      return formatted("%d:%s(%d)", v.param.kind, getSqlTypeName(v.param.type), v.param.precision);
     });
   }
   std::string order(const std::string& from) {

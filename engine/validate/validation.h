@@ -39,7 +39,7 @@ enum class Place { kSelectList, kWhere, kOn, kSetValue, kGroupBy, kHaving, kOrde
 // Fails with the text of one message under the SQLSTATE and number of another.
 template <class... Arguments>
 [[noreturn]] void failUnder(Message recordedAs, Message text, const Arguments&... arguments) {
-  failWithText(recordedAs, format(damdrv_getErrorString(text), arguments...));
+  failWithText(recordedAs, formatted(damdrv_getErrorString(text), arguments...));
 }
 
 // ---- statements.cpp

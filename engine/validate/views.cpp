@@ -65,15 +65,15 @@ std::u16string queryOf(Text view, Text text, const std::vector<ViewColumn>& colu
     }
     const std::vector<Text> fields = splitOutsideQuotes(member, u";");
     if (fields.size() != kFieldCount) {
-      failMalformed(
-          format("View text not in correct format. Found %d semicolons instead of %d semicolons.",
-                 fields.size() - 1, kFieldCount - 1));
+      failMalformed(formatted(
+          "View text not in correct format. Found %d semicolons instead of %d semicolons.",
+          fields.size() - 1, kFieldCount - 1));
     }
     sql += fields[kQuantifier] == u"2" ? u"SELECT DISTINCT " : u"SELECT ";
     for (size_t i = 0; i < columns.size(); ++i) {
       const Text name = columns[i].name;
       if (number >= definitions[i].size()) {
-        failMalformed(format("Column:%ls of view:%ls has no definition.", name, view));
+        failMalformed(formatted("Column:%ls of view:%ls has no definition.", name, view));
       }
       sql.append(i > 0 ? u" ," : u"").append(definitions[i][number]).append(aliasClause(name));
     }

@@ -12,11 +12,12 @@ constexpr char kLibrary[] = "libodbc.so.2";
 DriverManager load() {
   const auto library = platform::Library::load(kLibrary);
   if (!library)
-    failWithText(Message::General, format("%s cannot be loaded: %s", kLibrary, library.reason()));
+    failWithText(Message::General,
+                 formatted("%s cannot be loaded: %s", kLibrary, library.reason()));
   DriverManager functions;
 #define FUNCTION(name)                                                    \
   if (!(functions.name = library.find<decltype(SQL##name)>("SQL" #name))) \
-    failWithText(Message::General, format("%s lacks SQL%s.", kLibrary, #name));
+    failWithText(Message::General, formatted("%s lacks SQL%s.", kLibrary, #name));
   DRIVER_MANAGER_FUNCTIONS(FUNCTION)
 #undef FUNCTION
   library.pin();
@@ -34,7 +35,7 @@ OdbcHandle::OdbcHandle(SQLSMALLINT type, const std::u16string& database, const O
     : type_(type), database_(database) {
   if (SQL_SUCCEEDED(odbc().AllocHandle(type, parent ? parent->handle_ : nullptr, &handle_))) return;
   if (parent) parent->failWithDiagnostics();
-  failWithText(Message::General, format("Database %ls: unixODBC cannot be started.", database));
+  failWithText(Message::General, formatted("Database %ls: unixODBC cannot be started.", database));
 }
 
 OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
@@ -59,7 +60,7 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
 }
 
 void OdbcHandle::fail(const Diagnostics& found) const {
-  addErrorWithState(found.sqlState, format("Database %ls:%s", database_, found.text));
+  addErrorWithState(found.sqlState, formatted("Database %ls:%s", database_, found.text));
   throw Failure{};
 }
 

@@ -83,7 +83,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     if (dialect_->askSession.empty()) return;
     const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);
     watch_.prepareOtherCancel = [name = name_, text = information.connectString,
-                                 cancel = toUtf16(format(dialect_->cancelSession, session))] {
+                                 cancel = toUtf16(formatted(dialect_->cancelSession, session))] {
       std::function<void()> ready;
       succeeds([&] {
         const auto other = std::make_shared<OdbcDatabase>(name);

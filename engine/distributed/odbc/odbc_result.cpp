@@ -179,16 +179,18 @@ class OdbcResult final : public DatabaseResult {
         !platform::isValidUtf8({data, bytes})) {
       failWithText(
           Message::General,
-          format("Database %ls: its texts are not UTF-8. Give its Connect no other character set.",
-                 session_.database));
+          formatted(
+              "Database %ls: its texts are not UTF-8. Give its Connect no other character set.",
+              session_.database));
     }
     if (array.cType.code != SQL_C_CHAR || isText(array.type))
       return fetchedValue(array.type, data, bytes, arena);
     if (const std::optional<Value> value = valueOfText(array.type, {data, bytes}, arena))
       return *value;
     addErrorWithState(
-        "22018", format("Database %ls: its value <%s> is no %s of the engine.", session_.database,
-                        platform::cutText({data, bytes}, kLeastRoom), getSqlTypeName(array.type)));
+        "22018",
+        formatted("Database %ls: its value <%s> is no %s of the engine.", session_.database,
+                  platform::cutText({data, bytes}, kLeastRoom), getSqlTypeName(array.type)));
     throw Failure{};
   }
 

@@ -88,9 +88,9 @@ bool losesPlaces(const SqlDateTime& time, XoType type, const Dialect& dialect) {
 
 std::string textWithPlaces(const SqlDateTime& t, XoType type) {
   const std::string date =
-      type == SQL_TIME ? "" : format("%04d-%02d-%02d ", t.year, t.month + 1, t.day);
-  return date + format("%02d:%02d:%02d.%06d", t.hour, t.minute, t.second,
-                       t.fraction / kNanosecondsPerMicrosecond);
+      type == SQL_TIME ? "" : formatted("%04d-%02d-%02d ", t.year, t.month + 1, t.day);
+  return date + formatted("%02d:%02d:%02d.%06d", t.hour, t.minute, t.second,
+                          t.fraction / kNanosecondsPerMicrosecond);
 }
 
 SQLSMALLINT sqlTypeOf(XoType type) {

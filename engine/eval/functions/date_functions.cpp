@@ -77,8 +77,8 @@ const Unit& unitNamed(const Value& name, const Call& call) {
     for (std::string_view known : unit.names)
       if (!known.empty() && platform::equalsIgnoreCase(known, name.text())) return unit;
   failWithText(Message::General,
-               format("Unsupported datepart specification(%s) passed to scalar function %s().",
-                      name.text(), call.node().function->messageName));
+               formatted("Unsupported datepart specification(%s) passed to scalar function %s().",
+                         name.text(), call.node().function->messageName));
 }
 
 // An argument as a point in time. A TIME lies on 1 January 2000, and so does a text without a date

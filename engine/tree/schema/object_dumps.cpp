@@ -65,7 +65,7 @@ constexpr DumpLine kFkeyLines[] = {{"PK Table qualifier:", "pktable_qualifier"},
 // The values line up behind the first label, which is the longest.
 std::string dumpList(const DamObjList& list, const char* title, const char* banner,
                      std::span<const DumpLine> lines) {
-  std::string text = format("%s info...\n", title);
+  std::string text = formatted("%s info...\n", title);
   const size_t width = std::string_view(lines[0].label).size() + 1;
   for (const DamObj& object : objectsOf(list)) {
     text += banner;
@@ -74,7 +74,7 @@ std::string dumpList(const DamObjList& list, const char* title, const char* bann
       label.resize(width, ' ');
       std::string value = shown(object, layoutOf(object.kind)->field(line.column));
       if (value.empty() && std::string_view(line.column) == "lf_collation") value = " ";
-      text += format("%s<%s>\n", label, value);
+      text += formatted("%s<%s>\n", label, value);
     }
   }
   return text;

@@ -79,7 +79,7 @@ int addObject(int kind, DamObjList& list, const DamObj* search, DamObj& object) 
   if (!layoutOf(kind)) return DAM_SUCCESS;
   OwnedObject owned(&object);
   if (layoutOf(kind) != layoutOf(object.kind))
-    failWithText(Message::General, format("Invalid Object Type:%d", object.kind));
+    failWithText(Message::General, formatted("Invalid Object Type:%d", object.kind));
   dumpSchemaObject(&object, false);
   if (search && !matchSchemaObject(kind, *search, object)) return DAM_SUCCESS;
   if (!list.sink) {
