@@ -109,7 +109,7 @@ class Comparison {
           import(folder_.pathOf(table + ".import"));
       char record[80];
       for (int i = 0; i < count; ++i) {
-        formatted(record, i);
+        format(record, i);
         store << '!' << record << '\n';
         import << record << '\n';
       }

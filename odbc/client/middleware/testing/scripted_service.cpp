@@ -2,6 +2,7 @@
 #include "odbc/client/middleware/testing/scripted_service.h"
 
 #include "odbc/client/middleware/environment.h"
+#include "platform/ini_file.h"
 #include "svclayer/runtime/strings.h"
 
 using namespace odbc::middleware;
@@ -190,7 +191,9 @@ Script* script = nullptr;
 
 MiddlewareTest::MiddlewareTest(const std::string& moreSettings) {
   script = &service;
-  EXPECT_EQ(start("[LDAP]\nSharedObject=libldap-2.5.so.0\n[VGSS]\n" + moreSettings),
+  const auto driver = platform::IniFile::read(LIBRARY_FOLDER "/libodbcdriver.ini");
+  EXPECT_EQ(start("[LDAP]\nSharedObject=" + driver.value().value("LDAP", "SharedObject") +
+                  "\n[VGSS]\n" + moreSettings),
             Status::Success);
 }
 
