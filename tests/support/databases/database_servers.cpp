@@ -17,7 +17,13 @@
 namespace support {
 namespace {
 
-const std::string kPostgresPrograms = "/usr/lib/postgresql/15/bin/";
+// Each release of Debian has another version, in a folder of its own.
+std::string postgresPrograms() {
+  for (const auto& version : std::filesystem::directory_iterator("/usr/lib/postgresql"))
+    if (exists(version.path() / "bin/postgres")) return version.path() / "bin/";
+  throw std::runtime_error("PostgreSQL isn't installed");
+}
+
 constexpr std::chrono::seconds kPatience(120);
 
 void end(pid_t& server, int signal) {
@@ -70,13 +76,14 @@ void DatabaseServers::start() {
                   "--tmpdir=" + folder, "--innodb-log-file-size=8M", "--innodb-use-native-aio=0",
                   "--innodb-flush-log-at-trx-commit=0", "--character-set-server=utf8mb4",
                   "--collation-server=utf8mb4_nopad_bin"});
+  const std::string postgres = postgresPrograms();
   int status = 0;
-  waitpid(spawn({kPostgresPrograms + "initdb", "-D", folder + "/pg", "-A", "trust", "-U", "test",
-                 "-E", "UTF8", "--locale=C", "--no-sync"}),
+  waitpid(spawn({postgres + "initdb", "-D", folder + "/pg", "-A", "trust", "-U", "test", "-E",
+                 "UTF8", "--locale=C", "--no-sync"}),
           &status, 0);
   if (status != 0) throw std::runtime_error("initdb has failed");
-  postgres_ = spawn({kPostgresPrograms + "postgres", "-D", folder + "/pg", "-k", folder, "-h", "",
-                     "-F", "-c", "jit=off", "-c", "dynamic_shared_memory_type=mmap"});
+  postgres_ = spawn({postgres + "postgres", "-D", folder + "/pg", "-k", folder, "-h", "", "-F",
+                     "-c", "jit=off", "-c", "dynamic_shared_memory_type=mmap"});
 
   const std::string mariaAlone = "Driver=libmaodbc.so;User=test;Socket=" + folder + "/maria.socket";
   awaitConnection(mariaAlone, maria_);
