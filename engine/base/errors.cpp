@@ -8,6 +8,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "platform/file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -143,6 +144,11 @@ void addFormattedError(Message message, FormatArguments arguments) {
 void failWithText(Message message, std::string_view text) {
   record(sqlStateOf(message), message, text);
   throw Failure{};
+}
+
+void failToOpen(const std::string& path, int code) {
+  const std::string text = formatted(damdrv_getErrorString(Message::CannotOpenFile), path, code);
+  failWithText(Message::CannotOpenFile, text + ' ' + platform::systemErrorText(code) + '.');
 }
 
 void addErrorWithState(std::string_view sqlState, std::string_view text) {

@@ -329,7 +329,7 @@ std::shared_ptr<BinarySchema> initialiseBinarySchema(const std::string& folder,
   if (!file) {
     const int code = errno;
     TRACE(TM_ERROR, "InitSchemaInfo() Error opening schema file:%s", path);
-    fail(Message::CannotOpenFile, path, code);
+    failToOpen(path, code);
   }
   maxCachedTables = std::max(maxCachedTables, 1);
   TRACE(TM_INFORMATION, "dam_binschema_InitSchemaInfo() SchemaCacheMaxSize=%d", maxCachedTables);

@@ -122,7 +122,7 @@ FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* stat
   const auto status =
       folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();
   if (!status) {
-    if (purpose == kChange) fail(Message::CannotOpenFile, folder, errno);
+    if (purpose == kChange) failToOpen(folder, errno);
     return;
   }
   device_ = status.st_dev;

@@ -90,7 +90,7 @@ void RecordFile::failToOpen() const {
   const int cause = errno;
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
   failIfDiskIsFull(cause);
-  if (systemTable) fail(Message::CannotOpenFile, path, 0);
+  if (systemTable) engine::failToOpen(path, cause);
   failWithText(Message::General, formatted("File:<%s> could not be opened\n", path));
 }
 
