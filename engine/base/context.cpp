@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "platform/paths.h"
 #include "platform/trusted_file.h"
 
 namespace engine {
@@ -29,8 +30,8 @@ int OutputFile::descriptor() {
   if (descriptor_ < 0 && !path.empty()) {
     // Always O_APPEND: several connections may share a file.
     const int flags = O_WRONLY | O_CREAT | O_APPEND | (append_ ? 0 : O_TRUNC);
-    // The folder may be one that others write to.
-    const platform::File file = path.starts_with("/dev/")
+    // The folder may be one that others write to. A device is named as a whole, as "/dev/stderr".
+    const platform::File file = platform::folderOf(path) == "/dev"
                                     ? platform::File::tryOpen(path, flags)
                                     : platform::tryOpenTrusted(path, flags, 0600);
     descriptor_ = file ? fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0) : -1;

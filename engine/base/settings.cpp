@@ -1,13 +1,13 @@
 #include "engine/base/settings.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -21,10 +21,19 @@ constexpr int kDefaultPageSize = 16384;
 constexpr char kFileName[] = "lfsql.ini";
 constexpr char kFileVariable[] = "LFSQL_INI";
 
+// Nobody has chosen the current folder for this file, and strangers may write there. So what lies
+// in it counts only if a trusted account owns it.
+platform::File tryOpenConfiguration(const std::string& path) {
+  platform::File file = platform::tryOpenShared(path);
+  const bool counts = platform::isAbsolutePath(path) ||
+                      platform::isTrusted(platform::FileStatus::of(file.descriptor()).st_uid);
+  return counts ? std::move(file) : platform::File();
+}
+
 std::string LfCheckForHarrowfenConfig() {
   const char* const function = __func__;
   const auto found = [&](const std::string& path) {
-    if (::access(path.c_str(), R_OK) != 0) return false;
+    if (!tryOpenConfiguration(path)) return false;
     TRACE_TO(utilityTrace, TM_INFORMATION,
              "%s(): File <%s> was found and will be used as the configuration file.", function,
              path);
@@ -86,9 +95,18 @@ const std::string& configurationFile() {
   return context.configurationFile;
 }
 
+std::string readConfiguration() {
+  try {
+    if (platform::File file = tryOpenConfiguration(configurationFile())) return file.readRest();
+  } catch (const std::system_error& error) {
+    TRACE_TO(utilityTrace, TM_ERROR, "%s", error.what());
+  }
+  return {};
+}
+
 int configuredNumber(std::string_view section, std::string_view key, int otherwise) {
-  const auto file = platform::IniFile::read(configurationFile());
-  const std::string* value = file ? file->find(section, key) : nullptr;
+  const auto file = platform::IniFile::parse(readConfiguration());
+  const std::string* value = file.find(section, key);
   return value ? static_cast<int>(std::strtol(value->c_str(), nullptr, 10)) : otherwise;
 }
 

@@ -42,6 +42,8 @@ const Settings& settings();
 
 // The path of lfsql.ini: the one given, else the first that a search finds.
 const std::string& configurationFile();
+// Its content; empty if it can't be read, or a stranger has put it into the current folder.
+std::string readConfiguration();
 // An integer of that file.
 int configuredNumber(std::string_view section, std::string_view key, int otherwise);
 

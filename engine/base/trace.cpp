@@ -88,9 +88,9 @@ std::string header() {
       "Product Version: %s\nLumenforge IP Configuration file: <%s>\nPlatform: %s\n"
       "Architecture: 64-bit\nBuild: Unicode\n",
       lf_getVersionText(), file, lf_getPlatformName());
-  if (const auto content = platform::tryReadFile(file)) {
+  if (const std::string content = readConfiguration(); !content.empty()) {
     text += formatted("\n**********Contents of file:<%s>*********\n", file);
-    text += maskConfiguration(*content);
+    text += maskConfiguration(content);
     if (!text.ends_with('\n')) text += '\n';
     text += kHeaderRule;
   }

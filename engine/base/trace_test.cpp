@@ -1,6 +1,7 @@
 #include "engine/base/trace.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "platform/file.h"
 #include "platform/paths.h"
@@ -41,6 +42,13 @@ TEST_F(Trace, TheHeaderShowsTheConfigurationWithoutItsPasswords) {
   EXPECT_THAT(written(), Not(HasSubstr("secret")));
   EXPECT_THAT(written(), ContainsRegex("SQLDRV :  \\[TID: [0-9A-F]+\\]:\\[.{19}\\.[0-9]{3} "
                                        "[0-9]{4}\\] trace_test.cpp:[0-9]+: größe\n"));
+}
+
+TEST_F(Trace, APathThatOnlyBeginsLikeADeviceIsNone) {
+  ASSERT_EQ(symlink(folder.write("private", "").c_str(), file.c_str()), 0);
+  lfds_trace_setup({.file = "/dev/.." + file, .verbosity = 1});
+  TRACE(TM_ERROR, "line");
+  EXPECT_EQ(written(), "");
 }
 
 TEST_F(Trace, StopsAtTheSizeLimitWithOneNotice) {
