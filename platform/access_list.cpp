@@ -5,6 +5,7 @@
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -39,11 +40,13 @@ std::string accessListHandedOver(std::string_view list, const FileStatus& old,
   return result;
 }
 
-bool mayWrite(const Account& account, const std::string& path) {
+bool hasRight(const Account& account, const std::string& path, int right) {
   const FileStatus file = FileStatus::of(path);
   if (!file) return false;
   // An owner can give himself the right.
   if (account.user == 0 || account.user == file.st_uid) return true;
+  static_assert(W_OK == ACL_WRITE && X_OK == ACL_EXECUTE);
+  const mode_t ofOthers = right, ofGroup = ofOthers << 3;
   const auto isMember = [&](gid_t group) {
     return group == account.group || std::ranges::count(account.otherGroups, group) > 0;
   };
@@ -54,16 +57,16 @@ bool mayWrite(const Account& account, const std::string& path) {
   for (ssize_t at = sizeof(posix_acl_xattr_header); at < size;
        at += sizeof(posix_acl_xattr_entry)) {
     const auto entry = loadUnaligned<posix_acl_xattr_entry>(&list[at]);
-    const bool grants = entry.e_perm & ACL_WRITE;
+    const bool grants = entry.e_perm & right;
     if (entry.e_tag == ACL_USER && entry.e_id == account.user)
-      return grants && file.st_mode & S_IWGRP;
+      return grants && file.st_mode & ofGroup;
     if (entry.e_tag == ACL_GROUP_OBJ ? isMember(file.st_gid)
                                      : entry.e_tag == ACL_GROUP && isMember(entry.e_id)) {
       isNamed = true;
       isGranted |= grants;
     }
   }
-  return isNamed ? isGranted && file.st_mode & S_IWGRP : file.st_mode & S_IWOTH;
+  return isNamed ? isGranted && file.st_mode & ofGroup : file.st_mode & ofOthers;
 }
 
 }  // namespace platform

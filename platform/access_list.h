@@ -20,7 +20,8 @@ inline constexpr char kAccessListAttribute[] = "system.posix_acl_access";
 std::string accessListHandedOver(std::string_view list, const FileStatus& old,
                                  const FileStatus& successor);
 
-// Whether the account may write the file or folder, by its permissions and its list.
-bool mayWrite(const Account& account, const std::string& path);
+// Whether the account may write the file or folder, or search the folder, by its permissions and
+// its list. `right` is W_OK or X_OK, as for access(2).
+bool hasRight(const Account& account, const std::string& path, int right);
 
 }  // namespace platform

@@ -66,6 +66,10 @@ std::optional<Account> findAccount(const std::string& name) {
   return account;
 }
 
+Account accountOf(uid_t user) {
+  return findAccount(accountName(user)).value_or(Account{user, kNoId, {}});
+}
+
 std::string accountName(uid_t user) {
   passwd entry, *found = nullptr;
   std::vector<char> texts(1024);

@@ -17,6 +17,8 @@ struct Account {
 };
 
 std::optional<Account> findAccount(const std::string& name);
+// One that the user database doesn't know has no groups.
+Account accountOf(uid_t user);
 // The account's name, or its number where it has none.
 std::string accountName(uid_t user);
 bool isMemberOfGroup(const Account& account, const std::string& group);

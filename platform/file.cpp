@@ -64,11 +64,11 @@ constexpr const char* kCannotWrite = "Cannot write";
 
 }  // namespace
 
-int openDescriptor(const std::string& path, int flags, unsigned permissions) {
+int openDescriptor(const std::string& path, int flags, unsigned permissions, int folder) {
   int descriptor = -1;
   succeedsWithin(kPatienceWithLeases, [&] {
-    descriptor =
-        uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, permissions); });
+    descriptor = uninterrupted(
+        [&] { return ::openat(folder, path.c_str(), flags | O_CLOEXEC, permissions); });
     return descriptor >= 0 || errno != EWOULDBLOCK;
   });
   return descriptor;

@@ -16,8 +16,9 @@ namespace platform {
 
 // As open(2), for whoever needs a bare descriptor. With O_NONBLOCK, a FIFO never keeps the caller
 // waiting, and a program that has a lease on the file, as file servers do for their clients, only
-// for a moment. If it doesn't give that up, the error is EWOULDBLOCK.
-int openDescriptor(const std::string& path, int flags, unsigned permissions);
+// for a moment. If it doesn't give that up, the error is EWOULDBLOCK. A relative path starts at
+// `folder`, a descriptor.
+int openDescriptor(const std::string& path, int flags, unsigned permissions, int folder = AT_FDCWD);
 
 // Owns one descriptor. The "At" transfers don't use the file position, so threads may share them.
 class File {

@@ -151,6 +151,63 @@ TEST(TrustedFile, IsARegularOneOfATrustedAccountAndOpensAtOnce) {
   EXPECT_EQ(readFile(folder.pathOf("stranger's")), "content");
 }
 
+TEST(TrustedFile, APathOfStrangersLeavesTheFolderOnlyByALinkThatItsOwnerMayUseHimself) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  constexpr uid_t kUser = 4711, kHost = 4712, kStranger = 4713;
+  const TemporaryFolder world;
+  chmod(world.path().c_str(), 0755);
+  const auto give = [&](const std::string& path, uid_t owner, mode_t mode) {
+    std::ignore = chown(path.c_str(), owner, owner);
+    chmod(path.c_str(), mode);
+  };
+  for (const auto& [folder, owner, mode] : {std::tuple{"private", kUser, 0700},
+                                            {"common", kHost, 0777},
+                                            {"store", kHost, 0777},
+                                            {"store/inner", kStranger, 0777}}) {
+    give(world.write(std::string(folder) + "/t", "content"), kUser, 0666);
+    give(world.pathOf(folder), owner, mode);
+  }
+  const std::tuple<const char*, uid_t, const char*> links[] = {
+      {"own", kUser, "../private"},           {"root's", 0, "../private"},
+      {"host's", kHost, "../common"},         {"misleading", kHost, "../private"},
+      {"stranger's", kStranger, "../common"}, {"inner/link", kStranger, "../../common/t"},
+      {"file", kHost, "../common/t"},         {"misleading file", kHost, "../private/t"}};
+  for (const auto& [name, owner, target] : links) {
+    const std::string path = world.pathOf("store/" + std::string(name));
+    ASSERT_EQ(symlink(target, path.c_str()), 0);
+    ASSERT_EQ(lchown(path.c_str(), owner, owner), 0);
+  }
+
+  const struct {
+    const char* path;
+    bool canRead, canWrite, canMakeAnother;
+  } cases[] = {
+      {"t", true, true, true},
+      {"inner/t", true, true, true},
+      {"/inner/.././t", true, true, true},
+      {"../private/t", false, false, false},
+      {"inner/../../private/t", false, false, false},
+      {"own/t", true, true, true},
+      {"root's/t", true, true, true},
+      {"host's/t", true, true, true},
+      {"misleading/t", true, false, false},
+      {"stranger's/t", false, false, false},
+      {"inner/link", false, false, true},
+      {"file", true, true, true},
+      {"misleading file", true, false, true},
+      {"t/t", false, false, false},
+  };
+  ASSERT_EQ(seteuid(kUser), 0);
+  for (const auto& [path, canRead, canWrite, canMakeAnother] : cases) {
+    SCOPED_TRACE(path);
+    const std::string folder = world.pathOf("store");
+    EXPECT_EQ(bool(tryOpenBeneath(folder, path)), canRead);
+    EXPECT_EQ(bool(tryOpenBeneath(folder, path, O_RDWR)), canWrite);
+    EXPECT_EQ(bool(tryFindBeneath(folder, path)), canMakeAnother);
+  }
+  ASSERT_EQ(seteuid(0), 0);
+}
+
 // As a file server's on a file that a client has open.
 TEST(File, AnotherProgramsLeaseCostsAMomentAndNoError) {
   const TemporaryFolder folder;

@@ -1,4 +1,5 @@
-// A file is examined only once it is open, so that nobody can exchange it in between.
+// A file is examined only once it is open, so that nobody can exchange it in between. The same
+// holds for links and for the folders on the way.
 #include "platform/trusted_file.h"
 
 #include <linux/limits.h>
@@ -6,7 +7,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 
+#include "platform/access_list.h"
+#include "platform/accounts.h"
+#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
 
@@ -20,16 +25,98 @@ File refusal() {
   return {};
 }
 
+File openPlace(const Place& place, int flags, unsigned permissions = 0) {
+  return {openDescriptor(place.name, flags, permissions, place.at()), place.name};
+}
+
+// The path is taken from an open folder, as by openat(2).
+uid_t ownerOf(std::string_view folder, int at = AT_FDCWD) {
+  const std::string path(folder.empty() ? "." : folder);
+  const File opened(openDescriptor(path, O_PATH, 0, at), path);
+  return FileStatus::of(opened.descriptor()).st_uid;
+}
+
+// Whether the account could change an open file or folder without our help.
+bool couldChange(uid_t user, int descriptor) {
+  char text[PATH_MAX];
+  const ssize_t length = readlink(pathOfDescriptor(descriptor).c_str(), text, sizeof text);
+  const std::string path(text, std::max<ssize_t>(length, 0));
+  const Account account = accountOf(user);
+  if (!hasRight(account, path, W_OK)) return false;
+  for (std::string folder = path; folder != "/";)
+    if (!hasRight(account, folder = folderOf(folder), X_OK)) return false;
+  return true;
+}
+
+// Goes from a link to what it names, if a trusted account or `host` has laid it.
+bool follow(Place& place, uid_t host) {
+  const File link = openPlace(place, O_PATH | O_NOFOLLOW);
+  const uid_t owner = FileStatus::of(link.descriptor()).st_uid;
+  if (!isTrusted(owner)) place.guide = owner;
+  if (!isTrusted(owner, {&host, 1})) {
+    errno = EPERM;
+    return false;
+  }
+  char target[PATH_MAX];
+  const ssize_t length = readlinkat(link.descriptor(), "", target, sizeof target);
+  if (length < 0) return false;
+  place.name = joinPath(folderOf(place.name), {target, static_cast<size_t>(length)});
+  return true;
+}
+
+// `isGood` gets the open file and its status.
 template <class Check>
-File openIf(const std::string& path, int flags, unsigned permissions, Check isGood) {
-  File file = File::tryOpen(path, (flags & ~O_TRUNC) | O_NOFOLLOW | O_NONBLOCK, permissions);
+File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
+  File file = openPlace(place, (flags & ~O_TRUNC) | O_NOFOLLOW | O_NONBLOCK, permissions);
   if (!file) return file;
   const FileStatus status = FileStatus::of(file.descriptor());
-  if (!status.isRegular() || !isGood(status)) return refusal();
+  if (!status.isRegular() || !isGood(file, status)) return refusal();
   return flags & O_TRUNC && ftruncate(file.descriptor(), 0) != 0 ? File() : std::move(file);
 }
 
+// The owner of `folder` may lay the first link, and for each further one that of the link's folder.
+File openShared(Place place, std::string_view folder, int flags, unsigned permissions) {
+  const auto open = [&] {
+    const bool reads = (flags & O_ACCMODE) == O_RDONLY;
+    return openIf(place, place.guide ? flags & ~O_CREAT : flags, permissions,
+                  [&](const File& file, const FileStatus&) {
+                    return reads || !place.guide || couldChange(*place.guide, file.descriptor());
+                  });
+  };
+  File file = open();
+  for (int links = 0; !file && errno == ELOOP && links < kMostLinks; ++links) {
+    const uid_t host = links == 0 ? ownerOf(folder) : ownerOf(folderOf(place.name), place.at());
+    if (!follow(place, host)) return {};
+    file = open();
+  }
+  return file;
+}
+
+std::optional<Place> findPlace(const std::string& folder, std::string_view path) {
+  if (path.find('/') == path.npos) return Place{{}, joinPath(folder, path)};  // as most
+  const auto steps = std::filesystem::path(path).relative_path().lexically_normal();
+  auto step = steps.begin();
+  if (steps.empty() || *step == "..") {
+    errno = EPERM;
+    return std::nullopt;
+  }
+  constexpr int kFolder = O_PATH | O_DIRECTORY;
+  Place place{{}, joinPath(folder, step->native())};
+  while (++step != steps.end()) {
+    File inner = openPlace(place, kFolder | O_NOFOLLOW);
+    if (!inner && errno == ENOTDIR && follow(place, ownerOf(folder)))
+      inner = openPlace(place, kFolder);
+    if (!inner) return std::nullopt;
+    place = {std::move(inner), *step, place.guide};
+  }
+  return place;
+}
+
 }  // namespace
+
+std::string Place::path() const {
+  return folder ? joinPath(pathOfDescriptor(folder.descriptor()), name) : name;
+}
 
 bool isTrusted(uid_t account, std::span<const uid_t> others) {
   return account == geteuid() || account == 0 || std::ranges::count(others, account);
@@ -43,33 +130,30 @@ bool isWrittenByTrusted(const FileStatus& file) {
 File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,
                     std::span<const uid_t> others) {
   const bool writes = (flags & O_ACCMODE) != O_RDONLY;
-  const auto isGood = [&](const FileStatus& status) {
+  const auto isGood = [&](const File&, const FileStatus& status) {
     return isTrusted(status.st_uid, others) && (!writes || status.st_nlink == 1);
   };
   // A stranger's lease must not cost even a moment.
-  if (const auto entry = FileStatus::ofEntry(path); entry && !isGood(entry)) return refusal();
-  File file = openIf(path, flags, permissions, isGood);
+  if (const auto entry = FileStatus::ofEntry(path); entry && !isGood({}, entry)) return refusal();
+  File file = openIf({{}, path}, flags, permissions, isGood);
   return !file && errno == ELOOP ? refusal() : std::move(file);
 }
 
 File tryOpenShared(const std::string& path, int flags, unsigned permissions) {
-  const auto open = [&](const std::string& place) {
-    return openIf(place, flags, permissions, [](const FileStatus&) { return true; });
-  };
-  File file = open(path);
-  std::string place = path;
-  for (int links = 0; !file && errno == ELOOP && links < kMostLinks; ++links) {
-    const File link = File::tryOpen(place, O_PATH | O_NOFOLLOW);
-    const std::string folder(folderOf(place));
-    const uid_t hosts[] = {FileStatus::of(folder.empty() ? "." : folder).st_uid};
-    if (!isTrusted(FileStatus::of(link.descriptor()).st_uid, hosts)) return refusal();
-    char target[PATH_MAX];
-    const ssize_t length = readlinkat(link.descriptor(), "", target, sizeof target);
-    if (length < 0) return {};
-    place = joinPath(folder, {target, static_cast<size_t>(length)});
-    file = open(place);
-  }
-  return file;
+  return openShared({{}, path}, folderOf(path), flags, permissions);
+}
+
+File tryOpenBeneath(const std::string& folder, std::string_view path, int flags,
+                    unsigned permissions) {
+  auto place = findPlace(folder, path);
+  return place ? openShared(std::move(*place), folder, flags, permissions) : File();
+}
+
+std::optional<Place> tryFindBeneath(const std::string& folder, std::string_view path) {
+  auto place = findPlace(folder, path);
+  if (!place || !place->guide || couldChange(*place->guide, place->at())) return place;
+  errno = EPERM;
+  return std::nullopt;
 }
 
 }  // namespace platform

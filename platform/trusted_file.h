@@ -6,8 +6,10 @@
 
 #include <sys/types.h>
 
+#include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "platform/file.h"
 
@@ -27,5 +29,28 @@ File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned perm
 // Any regular file. A symbolic link in its place is followed if it belongs to a trusted account or
 // to the owner of its folder.
 File tryOpenShared(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666);
+
+// Where a file lies. The folder is only open if the name doesn't lead there by itself, and can't be
+// exchanged for another then.
+struct Place {
+  int at() const { return folder ? folder.descriptor() : AT_FDCWD; }
+  // For calls that take no descriptor.
+  std::string path() const;
+
+  File folder;
+  std::string name;
+  std::optional<uid_t> guide = {};  // the stranger by whose link it was reached
+};
+
+// These take a path that strangers may have written. It starts at `folder`, even if it is absolute,
+// and may not leave it, neither by ".." nor by links, unless a trusted account or the folder's
+// owner has laid them. By a link of that owner nothing can be changed that he could not change
+// himself.
+//
+// As tryOpenShared:
+File tryOpenBeneath(const std::string& folder, std::string_view path, int flags = O_RDONLY,
+                    unsigned permissions = 0666);
+// For making, renaming and removing files.
+std::optional<Place> tryFindBeneath(const std::string& folder, std::string_view path);
 
 }  // namespace platform

@@ -53,7 +53,10 @@ FieldValue numberIn(const ObjectField& field, std::u16string_view text) {
 
 RecordFile schemaFile(const std::string& folder, int kind) {
   const char* table = kSystemTables[kind - 1];
-  return {folder + platform::toLower(table) + ".csv", layoutOf(kind)->fields.size(), table};
+  return {.path = folder + platform::toLower(table) + ".csv",
+          .fieldCount = layoutOf(kind)->fields.size(),
+          .systemTable = table,
+          .folder = folder};
 }
 
 void createSchemaFiles(const std::string& folder, bool withXa) {

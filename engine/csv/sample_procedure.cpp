@@ -1,6 +1,8 @@
 // The store's procedure entry, a sample for authors of providers. It prints every call. Only
 // UPDATE_EMP does more: in the file that its user data names, it gives the employee whose number is
 // its first parameter a new name and salary, and returns that number.
+#include <filesystem>
+
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/csv/connection.h"
@@ -74,6 +76,12 @@ void addNumberToResult(SqlStmtNode& call, int32_t number) {
   }
 }
 
+// The path as the folder's other files have it. One that leads elsewhere begins with "..".
+std::string inFolder(const std::string& folder, const std::string& path) {
+  using std::filesystem::absolute;
+  return absolute(path).lexically_relative(absolute(folder + ".").lexically_normal());
+}
+
 void runProcedure(SqlStmtNode& call) {
   const SqlProcCall& procedure = *call.procedure;
   printProgress("[CSV IP]Executing stored procedure: <%s>.<%s>.<%s>\n", procedure.qualifier,
@@ -82,7 +90,10 @@ void runProcedure(SqlStmtNode& call) {
   const Employee employee = printParameters(call);
   if (!sameName(procedure.name, kSampleProcedure)) return;
 
-  const RecordFile file{platform::toUtf8(procedure.userData), kEmployeeFields};
+  const std::string& folder = call.hstmt->connection.schemaPath;
+  const RecordFile file{.path = folder + inFolder(folder, platform::toUtf8(procedure.userData)),
+                        .fieldCount = kEmployeeFields,
+                        .folder = folder};
   if (!platform::isFile(file.path)) file.failToOpen();
   FileChanges changes(std::string(platform::folderOf(file.path)), call.hstmt);
   changeEmployee(changes.edit(file), employee);

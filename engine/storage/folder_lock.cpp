@@ -68,12 +68,12 @@ bool isTurnClaimed(const platform::File& folder) {
 }
 
 bool mayWriteIn(const platform::Account& account, const std::string& folder) {
-  if (platform::mayWrite(account, folder)) return true;
+  if (platform::hasRight(account, folder, W_OK)) return true;
   using Entries = std::filesystem::recursive_directory_iterator;
   std::error_code error;
   for (Entries entry(folder, std::filesystem::directory_options::skip_permission_denied, error);
        !error && entry != Entries(); entry.increment(error))
-    if (platform::mayWrite(account, entry->path())) return true;
+    if (platform::hasRight(account, entry->path(), W_OK)) return true;
   return false;
 }
 

@@ -46,7 +46,8 @@ void failIfDiskIsFull(int code) {
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
-  platform::File opened = platform::tryOpenShared(file.path, flags);
+  const std::string_view name = std::string_view(file.path).substr(file.folder.size());
+  platform::File opened = platform::tryOpenBeneath(file.folder, name, flags);
   if (!opened) file.failToOpen();
   return opened;
 }

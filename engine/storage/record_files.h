@@ -25,6 +25,8 @@ struct RecordFile {
   // of a table's data.
   const char* systemTable = nullptr;
   bool keepsDeleted = false;  // as all files of the schema do
+  // Of the store. The path starts with it, and may have been written by a stranger.
+  std::string folder;
 
   [[noreturn]] void failToOpen() const;
   [[noreturn]] void failToRead(int code = 0) const;

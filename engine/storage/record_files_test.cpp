@@ -2,6 +2,9 @@
 #include "engine/storage/record_files.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "engine/base/errors.h"
 #include "platform/text.h"
@@ -19,7 +22,8 @@ class RecordFiles : public testing::Test {
   }
 
   platform::TemporaryFolder folder_;
-  const RecordFile file_{folder_.pathOf("t.csv"), 2};
+  const RecordFile file_{
+      .path = folder_.pathOf("t.csv"), .fieldCount = 2, .folder = folder_.path()};
   const std::string one_ = R"(!"1","a")", two_ = R"(!"2","b""")";
 };
 
