@@ -7,6 +7,7 @@
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -19,55 +20,87 @@
 namespace platform {
 namespace {
 
+struct Lock {
+  std::string type;
+  bool isExclusive;
+  int process;
+};
+
+std::vector<Lock> locksOn(const FileStatus& file) {
+  std::vector<Lock> locks;
+  char wanted[64];
+  std::snprintf(wanted, sizeof wanted, "%02x:%02x:%lu", major(file.st_dev), minor(file.st_dev),
+                file.st_ino);
+  std::istringstream list(tryReadFile("/proc/locks").value_or(""));
+  for (std::string line; std::getline(list, line);) {
+    std::istringstream words(line);
+    std::string number, type, kind, access, place;
+    int process = 0;
+    if (words >> number >> type >> kind >> access >> process >> place && place == wanted)
+      locks.push_back({type, access == "WRITE", process});
+  }
+  return locks;
+}
+
 std::string fileOf(int process, const char* name) {
   return tryReadFile("/proc/" + std::to_string(process) + "/" + name).value_or("");
 }
 
-// Of the effective user.
-std::optional<Account> accountOf(int process) {
-  std::optional<Account> account;
-  std::istringstream status(fileOf(process, "status"));
+LockHolder describeHolder(const Lock& lock) {
+  LockHolder holder{lock.process, lock.isExclusive, kill(lock.process, 0) != 0 && errno == ESRCH};
+  char state = 0;
+  std::istringstream status(fileOf(lock.process, "status"));
   for (std::string line; std::getline(status, line);) {
     std::istringstream words(line);
     std::string key;
-    unsigned real = 0, effective = 0;
     words >> key;
-    if (key == "Uid:" && words >> real >> effective) account = {effective, 0, {}};
-    if (!account) continue;
-    if (key == "Gid:" && words >> real >> effective) account->group = effective;
+    if (key == "State:") words >> state;
+    if (key == "Uid:" || key == "Gid:") {
+      holder.accounts.resize(2);
+      for (Account& account : holder.accounts)
+        words >> (key == "Uid:" ? account.user : account.group);
+    }
     if (key == "Groups:")
-      for (gid_t group; words >> group;) account->otherGroups.push_back(group);
+      for (gid_t group; words >> group;)
+        for (Account& account : holder.accounts) account.otherGroups.push_back(group);
+    // Nobody has asked for its end yet. Its first thread can end before the others.
+    int threads;
+    if (key == "Threads:" && words >> threads) holder.isDead |= state == 'Z' && threads <= 1;
   }
-  return account;
+  holder.isStopped = state == 'T' || state == 't';
+  return holder;
 }
 
 }  // namespace
 
 std::vector<LockHolder> lockHolders(int descriptor) {
   std::vector<LockHolder> holders;
-  const FileStatus file = FileStatus::of(descriptor);
-  char place[64];
-  std::snprintf(place, sizeof place, "%02x:%02x:%lu", major(file.st_dev), minor(file.st_dev),
-                file.st_ino);
-  std::istringstream locks(tryReadFile("/proc/locks").value_or(""));
-  for (std::string line; std::getline(locks, line);) {
-    std::istringstream words(line);
-    std::string number, type, kind, access, where;
-    int process = 0;
-    if (!(words >> number >> type >> kind >> access >> process >> where) || type != "FLOCK" ||
-        where != place)
-      continue;
-    holders.push_back(
-        {process, access == "WRITE", kill(process, 0) != 0 && errno == ESRCH, accountOf(process)});
-  }
+  for (const Lock& lock : locksOn(FileStatus::of(descriptor)))
+    if (lock.type == "FLOCK") holders.push_back(describeHolder(lock));
   return holders;
+}
+
+bool isRecordLocked(const FileStatus& file) {
+  return std::ranges::any_of(locksOn(file), [](const Lock& lock) {
+    return (lock.type == "OFDLCK" || lock.type == "POSIX") && lock.isExclusive;
+  });
+}
+
+bool areProcessesHidden() {
+  static const bool hidden = [] {
+    std::istringstream mounts(tryReadFile("/proc/self/mounts").value_or(""));
+    for (std::string line; std::getline(mounts, line);)
+      if (line.find(" /proc proc ") != line.npos && line.find("hidepid=") != line.npos) return true;
+    return false;
+  }();
+  return hidden;
 }
 
 std::string describe(const LockHolder& holder) {
   std::string text = "process " + std::to_string(holder.process);
   const std::string name(trim(fileOf(holder.process, "comm"), "\n"));
   if (!name.empty()) text += " (" + name + ")";
-  return holder.account ? text + " of " + accountName(holder.account->user) : text;
+  return holder.accounts.empty() ? text : text + " of " + accountName(holder.accounts.front().user);
 }
 
 }  // namespace platform

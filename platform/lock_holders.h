@@ -2,11 +2,11 @@
 // other containers, and on some file systems all, stay hidden.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 
 namespace platform {
 
@@ -15,9 +15,16 @@ struct LockHolder {
   bool isExclusive;
   // The process is gone, but a child that it has made keeps the lock.
   bool isDead;
-  std::optional<Account> account;  // if it can be told
+  bool isStopped = false;
+  // The user who has started it, and the one whose rights it has, who differ while su asks for a
+  // password. Empty if they can't be told.
+  std::vector<Account> accounts = {};
 };
 std::vector<LockHolder> lockHolders(int descriptor);
+// Whether anybody has a record lock for writing on a file, whose number is enough.
+bool isRecordLocked(const FileStatus& file);
+// Whether users can't see each other's processes, so that who holds a lock can't be told.
+bool areProcessesHidden();
 
 // As in "process 4711 (python3) of ann".
 std::string describe(const LockHolder& holder);

@@ -35,8 +35,8 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kFirstPause = 20us, kLongestPause = 1000us;
-// For whoever has no statement, and so no time-out.
-constexpr auto kLongestWait = 15s;
+// For whoever has no time-out: the usual one of a login, and what a large change may take.
+constexpr auto kLongestWait = 15s, kLongestWaitForWork = 300s;
 
 // Whoever has claimed the turn may have been stopped, so nobody stands back for good.
 constexpr int kMostPausesForAnother = 100;
@@ -85,7 +85,7 @@ class FolderLock::Wait {
   Wait(const platform::File& folder, DamStmt* statement) : folder_(folder), statement_(statement) {}
 
   void pause() {
-    if (statement_ ? statement_->isAskedToStop() : Clock::now() > start_ + kLongestWait) fail();
+    if (isOver()) fail();
     usleep(pause_.count());
     pause_ = std::min(2 * pause_, std::chrono::microseconds(kLongestPause));
   }
@@ -97,8 +97,18 @@ class FolderLock::Wait {
     return true;
   }
   bool isLong() const { return Clock::now() > start_ + kLongForReaders || isAlert(); }
+  void noteHolders(const std::vector<platform::LockHolder>& holders) {
+    isInVain_ = !holders.empty() && std::ranges::all_of(holders, &platform::LockHolder::isStopped);
+  }
 
  private:
+  bool isOver() const {
+    if (statement_ && (statement_->deadline || statement_->cancelled))
+      return statement_->isAskedToStop();
+    const bool mayBeWork = statement_ && !isInVain_;
+    return Clock::now() > start_ + (mayBeWork ? kLongestWaitForWork : kLongestWait);
+  }
+
   [[noreturn]] void fail() const {
     if (statement_ && statement_->cancelled) statement_->checkCancelAndTimeout();
     const auto holders = platform::lockHolders(folder_.descriptor());
@@ -113,11 +123,14 @@ class FolderLock::Wait {
   const Clock::time_point start_ = Clock::now();
   Clock::time_point nextJudgement_ = isAlert() ? start_ : start_ + kBetweenJudgements;
   std::chrono::microseconds pause_ = kFirstPause;
+  bool isInVain_ = false;  // whoever held the lock last had been stopped
 };
 
 FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement)
     : folder_(platform::File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY)),
+      unshared_(folder_.descriptor()),
       purpose_(purpose),
+      mark_(folder_),
       detour_(folder_) {
   const auto status =
       folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();
@@ -137,13 +150,16 @@ FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* stat
 }
 
 bool FolderLock::tryLock() {
-  return folder_.tryLock(purpose_ == kRead ? platform::File::Lock::kShared
-                                           : platform::File::Lock::kExclusive);
+  using enum platform::File::Lock;
+  if (!folder_.tryLock(purpose_ == kRead ? kShared : kExclusive)) return false;
+  if (purpose_ == kRead || mark_.tryTake()) return true;
+  folder_.unlock();
+  return false;
 }
 
 void FolderLock::waitForTurn(DamStmt* statement) {
   static std::atomic<Clock::time_point> deafToClaimsUntil{Clock::time_point()};
-  folder_.unlock();
+  unlock();
   Wait turn(folder_, statement);
   for (int pauses = 0; isTurnClaimed(folder_) && Clock::now() > deafToClaimsUntil.load();
        ++pauses) {
@@ -167,15 +183,26 @@ bool FolderLock::tryTake(Wait& wait) {
     return wait.isTimeToJudge() && isOnlyHeldByStrangers(wait) &&
            (purpose_ == kRead ? !detour_.isInUse() : tryDetour(wait));
   if (!detour_.isInUse()) return true;
-  folder_.unlock();
+  unlock();
   return false;
 }
 
-bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
+void FolderLock::unlock() {
+  mark_.leave();
+  folder_.unlock();
+}
+
+bool FolderLock::isOnlyHeldByStrangers(Wait& wait) const {
   const auto holders = platform::lockHolders(folder_.descriptor());
+  wait.noteHolders(holders);
+  // Of those who can't be told, whoever changes the folder has it marked.
+  const bool isUnmarked = platform::areProcessesHidden() && !mark_.isTaken();
   const auto isStranger = [&](const platform::LockHolder& holder) {
     return holder.process != getpid() &&
-           (holder.isDead || (holder.account && !mayWriteIn(*holder.account, folder_.path())));
+           (holder.isDead || (holder.accounts.empty() && isUnmarked) ||
+            std::ranges::any_of(holder.accounts, [&](const platform::Account& account) {
+              return !mayWriteIn(account, folder_.path());
+            }));
   };
   if (holders.empty() || !std::ranges::all_of(holders, isStranger)) return false;
   // An ordinary reader's lock is a shared one, and soon gone.
@@ -190,7 +217,7 @@ bool FolderLock::tryDetour(Wait& wait) {
   try {
     std::this_thread::sleep_for(kTimeForReaders);
     // Somebody may have got the folder's lock just before he could see us.
-    while (!tryLock() && !isOnlyHeldByStrangers(wait)) wait.pause();
+    while (!tryLock() && !(isOnlyHeldByStrangers(wait) && mark_.tryTake())) wait.pause();
   } catch (...) {
     detour_.leave();
     throw;
@@ -215,6 +242,7 @@ FolderLock::~FolderLock() {
     detour_.leave();
     recordLock(folder_, F_OFD_SETLK, F_UNLCK);
   }
+  mark_.leave();
   // Closing is not enough: a child forked meanwhile shares the descriptor.
   platform::changeFileLock(folder_.descriptor(), LOCK_UN);
 }

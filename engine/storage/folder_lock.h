@@ -12,6 +12,7 @@
 
 #include <string>
 
+#include "engine/storage/change_mark.h"
 #include "engine/storage/lock_detour.h"
 
 namespace engine {
@@ -25,8 +26,9 @@ class FolderLock {
   enum Purpose { kRead, kChange };
 
   // The wait ends with a failure, which names who holds the lock, when `statement` is cancelled or
-  // times out; without one, after the usual login time-out. A folder that can't be opened can't be
-  // changed, and is read without the lock.
+  // times out. Without a statement that is after the usual login time-out. Without a time-out it is
+  // so, too, if the holder has been stopped; one who is at work gets several minutes. A folder that
+  // can't be opened can't be changed, and is read without the lock.
   FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement);
   FolderLock(const FolderLock&) = delete;
   FolderLock& operator=(const FolderLock&) = delete;
@@ -40,16 +42,19 @@ class FolderLock {
   class Wait;
 
   bool tryLock();
+  void unlock();
   void waitForTurn(DamStmt* statement);
   bool tryTake(Wait& wait);
-  bool isOnlyHeldByStrangers(const Wait& wait) const;
+  bool isOnlyHeldByStrangers(Wait& wait) const;
   bool tryDetour(Wait& wait);
 
   platform::File folder_;
+  const platform::UnsharedDescriptor unshared_;
   Purpose purpose_;
   bool held_ = false;  // false when an outer lock does the work
   dev_t device_ = 0;
   ino_t inode_ = 0;
+  ChangeMark mark_;
   LockDetour detour_;            // taken, if a stranger holds the folder's lock
   timespec since_{};             // by the clock that stamps files
   FolderLock* outer_ = nullptr;  // the thread's previous lock

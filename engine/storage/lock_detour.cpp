@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include "engine/storage/change_mark.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/lock_holders.h"
@@ -64,18 +65,9 @@ bool LockDetour::tryTake(std::chrono::nanoseconds pause) {
   const auto last = platform::FileStatus::ofEntry(pathOf(kLastDetour));
   // A file's time can be a little ahead of the clock.
   if (last && std::chrono::abs(timeSince(last.st_ctim)) < pause) return false;
-  // It is locked before anybody can see it.
-  platform::File made = platform::File::tryOpen(folder_.path(), O_RDWR | O_TMPFILE, 0600);
-  if (!made || !platform::changeFileLock(made.descriptor(), LOCK_EX | LOCK_NB)) return false;
-  // The folder's other writers may have to clear it away.
-  const auto folder = platform::FileStatus::of(folder_.descriptor());
-  if (fchown(made.descriptor(), -1, folder.st_gid) == 0)
-    fchmod(made.descriptor(), S_IRUSR | S_IWUSR | (folder.st_mode & (S_IWGRP | S_IWOTH)) * 3);
-  if (linkat(AT_FDCWD, platform::pathOfDescriptor(made.descriptor()).c_str(), AT_FDCWD,
-             pathOf(kDetour).c_str(), AT_SYMLINK_FOLLOW) != 0)
-    return false;
-  file_ = std::move(made);
-  return true;
+  file_ = makeWritersFile(folder_, kDetour);
+  if (file_) unshared_.emplace(file_.descriptor());
+  return isTaken();
 }
 
 void LockDetour::leave() const { rename(pathOf(kDetour).c_str(), pathOf(kLastDetour).c_str()); }

@@ -6,9 +6,11 @@
 #include <sys/types.h>
 
 #include <chrono>
+#include <optional>
 #include <string>
 
 #include "platform/file.h"
+#include "platform/unshared_descriptor.h"
 
 namespace engine {
 
@@ -36,6 +38,7 @@ class LockDetour {
 
   const platform::File& folder_;
   platform::File file_;  // locked
+  std::optional<platform::UnsharedDescriptor> unshared_;
 };
 
 }  // namespace engine

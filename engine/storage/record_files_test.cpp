@@ -55,6 +55,28 @@ TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
   }
 }
 
+TEST_F(RecordFiles, TheLockOfAKilledProcessDoesNotLiveOnInItsChild) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const pid_t writer = fork();
+  if (writer == 0) {
+    const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
+    const pid_t child = fork();
+    if (child == 0) pause();
+    std::ignore = write(ends[1], &child, sizeof child);
+    pause();
+  }
+  pid_t child = 0;
+  ASSERT_EQ(read(ends[0], &child, sizeof child), ssize_t{sizeof child});
+  platform::File folder = platform::File::open(folder_.path());
+  EXPECT_FALSE(folder.tryLock(platform::File::Lock::kShared));
+  kill(writer, SIGKILL);
+  waitpid(writer, nullptr, 0);
+  EXPECT_TRUE(folder.tryLock(platform::File::Lock::kShared));
+  kill(child, SIGKILL);
+  for (const int end : ends) close(end);
+}
+
 // Every line that ends in up to eight quotes, commas and letters, before and across a window's end.
 TEST(RecordFields, FindingAheadChangesNothing) {
   constexpr size_t kFields = 4;

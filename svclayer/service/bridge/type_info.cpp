@@ -16,6 +16,8 @@ constexpr int16_t kMappedTypes[] = {LFDS_TYPE_TINYINT, LFDS_TYPE_SMALLINT, LFDS_
                                     LFDS_TYPE_BIGINT,  LFDS_TYPE_NUMERIC,  LFDS_TYPE_DECIMAL};
 constexpr size_t kColumnsUsed = 18;
 constexpr int16_t kEveryType = 0;
+// The query may have to wait for somebody who changes the store, and is a part of connecting.
+constexpr int32_t kUsualLoginTimeout = 15;
 
 int32_t bitOf(int16_t type) {
   const int16_t* found = std::ranges::find(kMappedTypes, type);
@@ -124,6 +126,8 @@ TypeInfoArray BRLF_TypeInfoArray_Create(BREMDBLOGON& database) {
   BREMTRACE& trace = database.trace;
   TraceScope scope(trace);
   const EngineStatement statement(database);
+  CHECKED_CALL(statement, LFDS_set_stmt_info, LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0,
+               kUsualLoginTimeout);
   CHECKED_CALL(statement, LFDS_TypeInfo_odbc3, kEveryType);
   std::vector<TypeInfoRow> rows;
   for (std::vector<Value> values; statement.fetch(__func__);) {

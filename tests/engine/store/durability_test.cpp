@@ -306,6 +306,21 @@ TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
   EXPECT_EQ(insert.execute(), 1);
 }
 
+TEST(StoreDurability, WithoutATimeOutNobodyWaitsForAStoppedProgram) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  const pid_t stopped = startProcess(db.folder.path(), [&](support::Connection&) {
+    const auto lock = platform::File::open(db.folder.path());
+    flock(lock.descriptor(), LOCK_EX);
+    raise(SIGSTOP);
+  });
+  int status;
+  waitpid(stopped, &status, WUNTRACED);
+  EXPECT_THAT(db.refusal("INSERT INTO t VALUES (1)"), HasSubstr("process " + to_string(stopped)));
+  kill(stopped, SIGKILL);
+  statusOf(stopped);
+}
+
 TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
   Store db;
@@ -316,7 +331,9 @@ TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
   for (const int kind : {LOCK_EX, LOCK_SH}) {
     const pid_t stranger = fork();
     if (stranger == 0) {
-      support::becomeStranger();
+      constexpr uid_t kStranger = 4711;
+      // Whoever starts su has the rights of root until it has asked for a password.
+      kind == LOCK_EX ? setresuid(kStranger, 0, 0) : (support::becomeStranger(), 0);
       const int folder = open(db.folder.path().c_str(), O_RDONLY);
       if (flock(folder, kind) == 0) raise(SIGSTOP);
       _exit(EXIT_FAILURE);

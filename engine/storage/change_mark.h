@@ -1,0 +1,43 @@
+// A record lock that a change takes besides its folder's lock, where that one isn't enough:
+//
+// - on a file system of a network, where it doesn't reach the other machines. No server has to
+// grant
+//   record locks, and without them everything goes on as if there were one machine.
+// - where users can't see each other's processes (hidepid), and so couldn't tell who changes the
+//   folder from a stranger who only locks it.
+//
+// It lies on a file in the folder that only those can open who may write there.
+#pragma once
+
+#include <optional>
+
+#include "platform/file.h"
+#include "platform/unshared_descriptor.h"
+
+namespace engine {
+
+// Makes a file that those who may write in the folder can open, and nobody else, and takes the
+// flock of it before it can be seen. A closed one if the name is taken or the folder not ours.
+platform::File makeWritersFile(const platform::File& folder, const char* name);
+
+class ChangeMark {
+ public:
+  // `folder` is open, and outlives it.
+  explicit ChangeMark(const platform::File& folder) : folder_(folder) {}
+  ~ChangeMark() { leave(); }
+
+  // False only if another has it.
+  bool tryTake();
+  void leave();
+  // Whether anybody on this machine has it.
+  bool isTaken() const;
+
+ private:
+  std::string path() const;
+
+  const platform::File& folder_;
+  platform::File file_;
+  std::optional<platform::UnsharedDescriptor> unshared_;
+};
+
+}  // namespace engine
