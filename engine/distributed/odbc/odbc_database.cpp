@@ -67,8 +67,6 @@ class OdbcDatabase final : public DamDbIpInterface {
     SQLSMALLINT length;
     connection.check(
         odbc().GetInfo(connection, SQL_DBMS_NAME, product, sizeof product - 1, &length));
-    connection.check(odbc().GetInfo(connection, SQL_GETDATA_EXTENSIONS, &getDataExtensions_,
-                                    sizeof getDataExtensions_, &length));
     dialect_ = &dialectOf(product);
     schema_ = information.schema;
     if (!dialect_->sessionSetup.empty()) rowsOf(toUtf16(dialect_->sessionSetup));
@@ -99,7 +97,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   const Dialect& dialect() const override { return *dialect_; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    return openOdbcResult({name_, *connection_, watch_, *dialect_, getDataExtensions_}, call);
+    return openOdbcResult({name_, *connection_, watch_, *dialect_}, call);
   }
 
   int64_t change(DamStmt& owner, const std::u16string& text, Rows parameters) override {
@@ -286,7 +284,7 @@ class OdbcDatabase final : public DamDbIpInterface {
       CatalogRow& row = rows.emplace_back();
       for (int column = 1; column <= count; ++column) {
         std::u16string& text = row.values.emplace_back();
-        if (!readWhole(handle, column, SQL_C_WCHAR, bytes)) continue;
+        if (!readWhole(handle, column, cTypeOf(SQL_WVARCHAR), bytes)) continue;
         text.resize(bytes.size() / sizeof(char16_t));
         std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
       }
@@ -325,7 +323,6 @@ class OdbcDatabase final : public DamDbIpInterface {
   std::optional<OdbcHandle> connection_;
   CancelWatch watch_;
   const Dialect* dialect_ = &dialectOf({});
-  SQLUINTEGER getDataExtensions_ = 0;
   std::u16string schema_;
 };
 
