@@ -35,7 +35,7 @@ class OdbcResult final : public DatabaseResult {
     const size_t wanted = std::max(owner_.fetchBlockSize, 1);
     for (size_t added = 0; added < wanted; added += fetched_) {
       fetched_ = 1;  // a driver needn't count a single row
-      if (!run([&] { return odbc().Fetch(handle_); })) return false;
+      if (!handle_.check(run([&] { return odbc().Fetch(handle_); }))) return false;
       if (std::count(statuses_.begin(), statuses_.begin() + fetched_, SQL_ROW_ERROR))
         handle_.failWithDiagnostics();
       for (size_t row = 0; row < fetched_; ++row) {
@@ -80,17 +80,20 @@ class OdbcResult final : public DatabaseResult {
   };
 
   template <class Call>
-  bool run(Call call) {
+  SQLRETURN run(Call call) {
     return session_.watch.run(owner_, handle_, call);
   }
 
   // For a call that runs a statement, or the next one of a procedure.
   template <class HasEffect, class Call>
   bool runStatement(HasEffect hasEffect, Call call) {
-    SQLRETURN status = SQL_SUCCESS;
-    const bool done = run([&] { return status = call(); });
-    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures)
-      handle_.requireEffect(hasEffect);
+    const SQLRETURN status = session_.lockWait.run(
+        handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
+    const bool done = handle_.check(status);
+    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures) {
+      const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
+      if (!hasEffect()) handle_.fail(warnings);
+    }
     return done;
   }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "engine/distributed/odbc/cancel_watch.h"
+#include "engine/distributed/odbc/lock_wait.h"
 #include "engine/distributed/providers.h"
 
 namespace engine {
@@ -15,6 +16,7 @@ struct OdbcSession {
   const OdbcHandle& connection;
   CancelWatch& watch;
   const Dialect& dialect;
+  LockWait lockWait;
 };
 
 // Executes the text of `call`.
