@@ -6,6 +6,7 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 #include <optional>
@@ -64,6 +65,7 @@ bool claim(const OpenFolder& folder) {
 
 std::shared_ptr<const OwnFolder> makeFolderIn(const std::string& root) {
   const OpenFolder parent = OpenFolder::named(root);
+  if (!parent) return nullptr;
   const std::string plainName = std::string(kFolderPrefix) + std::to_string(getpid());
   for (int attempt = 0; attempt < kNameAttempts; ++attempt) {
     const std::string name = attempt == 0 ? plainName : plainName + '_' + randomLetters();
@@ -76,6 +78,7 @@ std::shared_ptr<const OwnFolder> makeFolderIn(const std::string& root) {
     }
     if (isNew) {  // this file system cannot keep a folder private
       unlinkat(parent.descriptor(), name.c_str(), AT_REMOVEDIR);
+      errno = EPERM;
       break;
     }
   }
@@ -101,6 +104,7 @@ class Space {
     std::mutex mutex;
     std::optional<Roots> roots;
     std::string unusableRoots;
+    int unusableCause = ENOENT;  // there may be no root at all
     std::vector<std::shared_ptr<const OwnFolder>> folders;
     pid_t owner = 0;  // who has made the folders: after a fork, another process
     bool inUse = false;
@@ -138,6 +142,8 @@ class Space {
       if (auto folder = makeFolderIn(root)) {
         state_.folders.push_back(std::move(folder));
         usable.push_back(root);
+      } else {
+        state_.unusableCause = errno;
       }
     }
     if (usable.empty() && !roots().empty()) {
@@ -206,6 +212,8 @@ void DorvUserStashrooms::Erase(int index) {
 std::string DorvUserStashrooms::Unusable() {
   return toGeneric(Space()->unusableRoots).value_or("");
 }
+
+int DorvUserStashrooms::UnusableCause() { return Space()->unusableCause; }
 
 DorvStashrooms& DorvStashrooms::Instance() {
   static DorvStashrooms instance;

@@ -27,6 +27,8 @@ class DorvUserStashrooms {
   // After no root could be used: all of them, and the variable that has chosen them, as
   // "/missing/ (DORVTMPDIR)". Else empty.
   static std::string Unusable();
+  // The errno that says why.
+  static int UnusableCause();
 
  private:
   DorvUserStashrooms() = default;

@@ -62,9 +62,11 @@ bool CryptFile::Open(const ExtNameStr& name, const ExtNameStr& password, const E
   my_->file->DisablePreReading();
 
   char workingName[kTemporaryNameBytes];
-  errno = ENOENT;
-  if (!FormTempName("decrypt", workingName) || !my_->working.Open(workingName, "w+bD"))
+  if (!FormTempName("decrypt", workingName)) {
+    errno = DorvUserStashrooms::UnusableCause();
     return false;
+  }
+  if (!my_->working.Open(workingName, "w+bD")) return false;
   my_->working.DisablePreReading();
   const bool startsEmpty = ModeHas('w') || (ModeHas('a') && isEmpty(*my_->file));
   if (!startsEmpty && !my_->decipher()) return false;

@@ -24,7 +24,7 @@ using Stripes = std::vector<std::unique_ptr<DORV_FileStream>>;
 // Reaches every stripe, and leaves the errno of the first that has failed.
 template <typename Operation>
 int allSucceed(const Stripes& stripes, Operation operation) {
-  int failure = stripes.empty() ? ENOENT : 0;
+  int failure = stripes.empty() ? DorvUserStashrooms::UnusableCause() : 0;
   for (const auto& stripe : stripes)
     if (!operation(*stripe) && failure == 0) failure = errno != 0 ? errno : EIO;
   if (failure != 0) errno = failure;
