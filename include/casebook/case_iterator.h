@@ -47,6 +47,9 @@ class DORV_InputCaseIterator {
     return case_.GetStringValue(variable);
   }
   void SetColumnValue(int variable, double value) { case_.SetColumnValue(variable, value); }
+  void SetColumnValue(int variable, std::integral auto value) {
+    case_.SetColumnValue(variable, value);
+  }
   void SetColumnValue(int variable, const char* text) { case_.SetColumnValue(variable, text); }
   void SetColumnValue(int variable, const char* text, int length) {
     case_.SetColumnValue(variable, text, length);

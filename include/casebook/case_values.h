@@ -3,6 +3,7 @@
 // stored up to a NUL, cut at a whole character, and padded with blanks.
 #pragma once
 
+#include <concepts>
 #include <string>
 
 #include "casebook/case_iterator.h"
@@ -16,6 +17,7 @@ class DORV_DataCell {
 
   // Each stores a value and returns the place where it now lies.
   double& operator=(double value);
+  double& operator=(std::integral auto value) { return *this = static_cast<double>(value); }
   // `cells` is the first of as many as the variable has.
   OBS& operator=(const OBS& cells);
   char* operator=(const char* text);
@@ -55,6 +57,7 @@ class CaseValue {
   // A negative zero is stored as a positive one. `cells` is the first of the variable's many.
   void SetValue(const OBS& cells);
   void SetValue(double value);
+  void SetValue(std::integral auto value) { SetValue(static_cast<double>(value)); }
   void SetValue(const char* text);
 
  private:

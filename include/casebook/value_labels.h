@@ -6,6 +6,7 @@
 // before -0.0, and NaNs come last.
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <functional>
 #include <memory>
@@ -75,11 +76,17 @@ class DORV_ValueLabelMap {
   // many as the type needs; a text is cut at a whole character or padded to fit them.
   void AddPair(const OBS* value, const std::string& label);
   void AddPair(const double& value, const std::string& label);
+  void AddPair(std::integral auto value, const std::string& label) {
+    AddPair(static_cast<double>(value), label);
+  }
   void AddPair(const std::string& value, const std::string& label);
 
   // Null when the value has no label.
   [[nodiscard]] const char* GetLabel(const OBS* value) const;
   [[nodiscard]] const char* GetLabel(const double& value) const;
+  [[nodiscard]] const char* GetLabel(std::integral auto value) const {
+    return GetLabel(static_cast<double>(value));
+  }
   [[nodiscard]] const char* GetLabel(const std::string& value) const;
 
   // Starts a walk. Copies of the map go on from where it stood. Start again after a change, or

@@ -3,6 +3,7 @@
 // its own, so copying is cheap and no copy sees another's changes.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -217,6 +218,9 @@ class DORV_Variable : public DORV_Variable_Enumerations {
   // System-missing, or missing by the rule. Only the first cell of a string is looked at.
   [[nodiscard]] bool IsMissing(const OBS* value) const;
   [[nodiscard]] bool IsMissing(const double& value) const;
+  [[nodiscard]] bool IsMissing(std::integral auto value) const {
+    return IsMissing(static_cast<double>(value));
+  }
   // False for a number, and for a text that is longer than the variable or than 8 bytes.
   [[nodiscard]] bool IsMissing(const char* text) const;
 
