@@ -27,8 +27,4 @@ void PreparationBudget::spend(int64_t steps) {
   throw Failure{};
 }
 
-void PreparationBudget::checkCancelAndTimeout() {
-  if (innermost) innermost->statement_.checkCancelAndTimeout();
-}
-
 }  // namespace engine

@@ -55,6 +55,7 @@ void saveAdults(const DORV_DataSource& survey, const char* file) {
     row.SetColumnValue(age, row.GetNumericValue(age) < 30 ? 1 : 2);
     result.AddCase(row);
   }
+  result.Close();  // One without cases would else be filled from the survey.
   SaveSystemFile(file, result, /*compress=*/1);
 }
 

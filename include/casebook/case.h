@@ -2,6 +2,7 @@
 // Texts are stored by one rule: up to a NUL, cut at a whole character, and padded with blanks.
 #pragma once
 
+#include <concepts>
 #include <vector>
 
 #include "casebook/data_source.h"
@@ -30,8 +31,11 @@ class DORV_Case {
   // As many bytes as the variable is wide, without a terminator.
   [[nodiscard]] const char* GetStringValue(int variable) const;
 
-  // For numeric variables, and the other two for strings.
+  // For numeric variables; a string gives error 1209. The other two are for strings.
   void SetColumnValue(int variable, double value);
+  void SetColumnValue(int variable, std::integral auto value) {
+    SetColumnValue(variable, static_cast<double>(value));
+  }
   void SetColumnValue(int variable, const char* text);
   void SetColumnValue(int variable, const char* text, int length);
   // Makes the variables `first` to `last`, or all, system-missing or blank.

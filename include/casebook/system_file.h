@@ -74,18 +74,23 @@ class SystemFileDataSource : public IndependentDataStore {
 
   // ---- Writing. After a write has failed (1202), each of these fails again.
 
-  // Makes the file and writes the dictionary, which counts as it is now. A file that is there stays
-  // until `Close` replaces it, where the folder allows that (docs/data-files.md).
+  // Makes the file and writes the dictionary. A file that is there stays until `Close` replaces it,
+  // where the folder allows that (docs/data-files.md). If an exception ends the source before, a
+  // new file goes again.
   void CommitDictionary() override;
   // Commits first if need be. On a file that was opened or closed, it appends, in a copy that Close
   // puts in the file's place (docs/data-files.md); if that fails, the old cases stay. Error 1209
   // refuses it while an iterator lives, for a file of the other byte order or with an unusual bias,
   // and when the file or the size of a case has changed since.
   void AddRow(const OBS* row) override;
-  // Completes the file, with its true case count, and lets go of it.
+  // Completes the file, with its true case count, and lets go of it. Labels and other properties
+  // that have changed since the dictionary was written or read are saved, too, which moves all
+  // cases; in an opened file also if no case was added. Error 1209 tells that they could not be, as
+  // when the variables or their types are others; the cases have then been saved.
   void Close() override;
 
-  // ---- The file's properties. The setters count for a file that is yet to be committed.
+  // ---- The file's properties. The setters count for a file that is yet to be committed; while it
+  // is being written they raise 1209.
 
   // A password excludes kZlibBlocks; kByteCodes takes its place.
   void SetCompression(bool compress) override;

@@ -12,6 +12,7 @@
 #include "errtexts/errtexts.h"
 #include "filestream/system_file_exception.h"
 #include "hostlayer/hostlayer.h"
+#include "tools/casedump/appending.h"
 #include "tools/casedump/conversion.h"
 #include "tools/casedump/json_lines.h"
 
@@ -22,7 +23,7 @@ constexpr char kUsage[] = R"(usage: casedump [--from ROW] [--count N] FILE
        casedump --append OUT FILE
 FILE's password is CASEDUMP_PASSWORD, and OUT's is CASEDUMP_OUT_PASSWORD.
 )";
-constexpr int kCannotWrite = 1202, kNotAllowed = 1209;
+constexpr int kCannotWrite = 1202;
 
 struct WrongUsage {};
 
@@ -104,11 +105,6 @@ void dump(const Input& input, std::int64_t from, std::int64_t count) {
   requireOutput(std::fflush(stdout) == 0);
 }
 
-void addCases(const DORV_DataSource& source, SystemFileDataSource& out) {
-  for (const Cases cases = casesOf(source); cases->NextCase();) out.AddCase(cases->GetCase());
-  out.Close();
-}
-
 void copy(const Input& input, const std::string& name, int compression) {
   SaveFile out(name.c_str(), environment("CASEDUMP_OUT_PASSWORD").c_str(), false);
   out.CopyDictionary(*input.shown);
@@ -116,27 +112,13 @@ void copy(const Input& input, const std::string& name, int compression) {
   out.SetFileSpec(name.c_str());
   out.SetCompressionLevel(compression);
   out.CommitDictionary();
-  addCases(*input.shown, out);
+  for (const Cases cases = casesOf(*input.shown); cases->NextCase();) out.AddCase(cases->GetCase());
+  out.Close();
 }
 
 void append(const Input& input, const std::string& name) {
   SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
-  const bool takesBytes =
-      DORVMBqSameCodePage(out.CharacterEncoding(), input.file.CharacterEncoding());
-  const DORV_DataSource& source = *(takesBytes ? &input.file : input.shown.get());
-  bool sameWidths = source.ColumnCount() == out.ColumnCount(), hasStrings = false;
-  for (unsigned index = 0; sameWidths && index < out.ColumnCount(); ++index) {
-    sameWidths = source.GetVariable(index).GetType() == out.GetVariable(index).GetType();
-    hasStrings |= out.GetVariable(index).GetType() != 0;
-  }
-  if (!sameWidths)
-    throw ErrorText("The variables of the two files differ in their widths.", 1, kNotAllowed);
-  if (hasStrings && !takesBytes && !out.IsCompatibleEncoding())
-    throw ErrorText("The two files differ in their character encodings.", 1, kNotAllowed);
-
-  // A damaged input must be found before the first of its cases is added.
-  for (const Cases cases(source.MakeIterator(nullptr)); cases->NextCase();) continue;
-  addCases(source, out);
+  appendCases(input.file, *input.shown, out);
 }
 
 void run(Arguments arguments) {

@@ -53,6 +53,10 @@ void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource&
   }
 }
 
+void warnOfMissingVariable(const std::string& name) {
+  warn("The variable \"" + name + "\" is missing in the new cases.");
+}
+
 void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
   std::string lines =
       DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();

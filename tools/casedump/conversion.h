@@ -13,5 +13,8 @@ ErrorMonitor& warnings();
 // Names each variable that has fewer missing values in the view: its cases count as valid there.
 void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view);
 
+// For a variable of which the appended cases have no value.
+void warnOfMissingVariable(const std::string& name);
+
 // A line that outgrows its 80 bytes goes on in the next.
 void convertDocuments(DORV_DataSource& source, const std::string& codePage);

@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/case_iterator.h"
 #include "hostlayer/contract.h"
@@ -39,7 +40,8 @@ const char* DORV_Case::GetStringValue(int variable) const {
 
 void DORV_Case::SetColumnValue(int variable, double value) {
   OBS* const cell = cellsOf(variable, 1);
-  REQUIRE(source_->GetVariable(variable).GetType() <= 0);
+  if (const DORV_Variable& target = source_->GetVariable(variable); target.GetType() > 0)
+    casebook::refuse(casebook::kNotAllowedNow, casebook::kNumberForString, {target.GetName()});
   cell->NUMBER = value;
 }
 
@@ -62,6 +64,7 @@ void DORV_Case::InitCase(int first, int last) {
 void DORV_Case::InitCase() { InitCase(0, static_cast<int>(source_->ColumnCount()) - 1); }
 
 DORV_InputCaseIterator* DORV_Case::MakeIterator(const DORV_DataSource* other) const {
+  REQUIRE(!other || other->GetObsAreaSize() <= size_);
   return other ? other->MakeIterator(GetObsPointer(0)) : nullptr;
 }
 

@@ -202,7 +202,9 @@ void convertDictionary(DORV_DataSource& view, const CaseConversion& plan, Dictio
     hasRenamed = repairVariableNames(view);
   }
   WholeDictionary::setEncoding(view, encoding);
+  WholeDictionary::dropSortIndex(view);
   WholeDictionary::fixCases(view);
+  WholeDictionary::fixParentsCases(view);
   if (hasRenamed) warn(monitor, kVariablesRenamed, {});
   if (hasLost) warn(monitor, ofLoss, {plan.codePage});
 }

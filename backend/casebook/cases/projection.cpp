@@ -89,8 +89,9 @@ PassThroughIter::PassThroughIter(const DORV_DataSource& source, OBS* area,
 PassThroughIter::PassThroughIter(const DORV_DataSource& source, OBS* area,
                                  const ObsProjector* projector, bool separateAreas)
     : DORV_InputCaseIterator(source, area), projector_(projector), area_(GetObsPointer(0)) {
-  if (const DORV_DataSource* parent = source.GetParentSource()) {
+  if (const DORV_DataSource* parent = casebook::WholeDictionary::parentOf(source)) {
     REQUIRE(separateAreas || parent->GetObsAreaSize() <= source.GetObsAreaSize());
+    if (!separateAreas) casebook::WholeDictionary::checkCases(source, *parent);
     inner_.reset(parent->MakeIterator(separateAreas ? nullptr : area_));
   }
   if (inner_) innerArea_ = inner_->GetObsPointer(0);
@@ -112,12 +113,28 @@ int PassThroughIter::Next() {
 
 // ---- DORV_CProjection
 
+namespace {
+
+// Whether the keys of the parent's sort index lie in variables with which both begin.
+bool keepsSortKeys(const DORV_DataSource& parent, const DORV_DataSource& projection) {
+  const int most = static_cast<int>(std::min(parent.ColumnCount(), projection.ColumnCount()));
+  int same = 0;
+  while (same < most && parent.GetVariable(same).GetID() == projection.GetVariable(same).GetID())
+    ++same;
+  return std::ranges::all_of(
+      parent.GetSortIndexInfo()->GetIndexKeys(),
+      [&](const FileSort::SortKey& key) { return key.cell < projection.ObsIndex(same); });
+}
+
+}  // namespace
+
 DORV_CProjection::DORV_CProjection(const DORV_DataSource& source, const int* targetIndex)
     : DORV_DataSource(&source) {
   const int length = static_cast<int>(source.ColumnCount());
   REQUIRE_AS(length == 0 || targetIndex, "length==0 || targetIndex");
   for (int variable = 0; variable < length; ++variable)
     if (targetIndex[variable] >= 0) projector_.addVariable(source, variable, targetIndex[variable]);
+  casebook::WholeDictionary::fixParentsCases(*this);
 }
 
 DORV_CProjection::DORV_CProjection(const DORV_DataSource& source, const unsigned* variables,
@@ -129,7 +146,9 @@ DORV_CProjection::DORV_CProjection(const DORV_DataSource& source, const unsigned
   for (unsigned place = 0; place < count; ++place)
     listed.push_back(source.GetVariable(static_cast<int>(variables[place])));
   casebook::WholeDictionary::replaceVariables(*this, listed);
+  if (!keepsSortKeys(source, *this)) casebook::WholeDictionary::dropSortIndex(*this);
   casebook::WholeDictionary::fixCases(*this);
+  casebook::WholeDictionary::fixParentsCases(*this);
 }
 
 DORV_InputCaseIterator* DORV_CProjection::MakeIterator(OBS* area) const {

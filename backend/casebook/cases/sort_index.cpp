@@ -12,9 +12,11 @@
 #include <string_view>
 
 #include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/case_iterator.h"
 #include "hostlayer/collation.h"
 #include "hostlayer/contract.h"
+#include "hostlayer/converters.h"
 
 namespace {
 
@@ -190,6 +192,9 @@ std::int64_t SortIndexInfo::FindRecordFromKeyValues(const std::string& key, bool
                                                     DORV_InputCaseIterator* iterator) const {
   const DORV_DataSource* source = iterator ? &iterator->GetDataSource() : GetDataSource();
   if (pairs_.empty() || (source && !lieInside(keys_, *source))) return -1;
+  // Both the cases' texts and the key's are in the source's encoding.
+  const ThreadEncoding ofSource(source ? casebook::WholeDictionary::encodingInUse(*source)
+                                       : casebook::activeEncoding());
   KeySearch search(keys_, key);
   KeySearch::Stretch stretch{};
   if (const SortIndexKeyRowPair* pair = search.amongPairs(pairs_, stretch))

@@ -46,7 +46,7 @@ void IndependentDataStore::AddCase(const DORV_Case& row) {
   const DORV_DataSource& source = row.GetDataSource();
   const OBS* const cells = row.GetObsPointer(0);
   const OBS* const end = row.GetObsPointer(static_cast<int>(source.ColumnCount()));
-  if (&source != this) WholeDictionary::checkCases(*this, source);
+  if (&source != this) WholeDictionary::checkEachCase(*this, source);
   if (end - cells >= GetObsAreaSize()) return AddRow(cells);
   std::vector<OBS> whole(GetObsAreaSize());
   InitCells(whole.data(), 0, ColumnCount());
@@ -68,7 +68,7 @@ class TempFileDataStore::StoredRows {
   void add(const OBS* row, unsigned cells) {
     checkOpen();
     if (count_ == 0) cellsPerRow_ = cells;
-    if (cells < cellsPerRow_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+    if (cells != cellsPerRow_) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
     write([&] {
       index_.Add(count_, file_.Tell());
       WriteCompressed(file_, row, cellsPerRow_);
@@ -193,17 +193,17 @@ class TempFileDataStore::Iterator final : public DORV_InputCaseIterator {
 // A case is copied aside as it was read, since a change only counts if the caller says so.
 class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
  public:
-  ProcedureIterator(TempFileDataStore& store, unsigned added, OBS* area)
+  ProcedureIterator(TempFileDataStore& store, OBS* area)
       : ProcedureDataStorage(store, area),
         store_(store),
         area_(GetObsPointer(0)),
-        leadingCells_(store.ObsIndex(static_cast<int>(store.ColumnCount() - added))),
         row_(store.GetObsAreaSize()) {
     store.InitCells(row_.data(), 0, store.ColumnCount());
-    if (const DORV_DataSource* parent = store.GetParentSource()) {
+    if (const DORV_DataSource* parent = WholeDictionary::parentOf(store)) {
       WholeDictionary::checkCases(store, *parent);
       if (parent->GetObsAreaSize() > row_.size())
         ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+      parentCells_ = parent->GetObsAreaSize();
       inner_.reset(parent->MakeIterator(area_));
       SetParent(inner_.get());
       store.rows_->beginPass();
@@ -231,7 +231,7 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
   int Next() override {
     if (pending_) writeRow(row_.data());
     pending_ = inner_ && inner_->NextCase();
-    if (pending_) std::copy_n(area_, leadingCells_, row_.begin());
+    if (pending_) std::copy_n(area_, parentCells_, row_.begin());
     return pending_;
   }
 
@@ -243,7 +243,7 @@ class TempFileDataStore::ProcedureIterator final : public ProcedureDataStorage {
 
   TempFileDataStore& store_;
   OBS* area_;
-  int leadingCells_;
+  unsigned parentCells_ = 0;
   std::vector<OBS> row_;  // As it was read, with the added variables missing or blank.
   bool pending_ = false;  // row_ has a case that is not written yet.
   std::unique_ptr<DORV_InputCaseIterator> inner_;
@@ -255,7 +255,10 @@ TempFileDataStore::TempFileDataStore(const DORV_DataSource* parent)
 TempFileDataStore::~TempFileDataStore() = default;
 
 void TempFileDataStore::AddRow(const OBS* row) {
-  if (rows_->count() == 0) WholeDictionary::fixCases(*this);
+  if (rows_->count() == 0)
+    WholeDictionary::fixCases(*this);
+  else
+    WholeDictionary::checkEachCase(*this);
   rows_->add(row, GetObsAreaSize());
 }
 
@@ -272,7 +275,7 @@ std::int64_t TempFileDataStore::RowCount() const { return rows_->count(); }
 DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
   // To its reader a store is constant, even though the first reading may have to finish it.
   auto& store = const_cast<TempFileDataStore&>(*this);
-  if (GetParentSource() && (rows_->count() == 0 || rows_->isInPass()))
+  if ((rows_->count() == 0 || rows_->isInPass()) && WholeDictionary::parentOf(*this))
     return store.MakeIterator(0, area);
   rows_->checkWhole();
   if (!rows_->isClosed()) store.Close();
@@ -283,5 +286,5 @@ DORV_InputCaseIterator* TempFileDataStore::MakeIterator(OBS* area) const {
 ProcedureDataStorage* TempFileDataStore::MakeIterator(unsigned added, OBS* area) {
   REQUIRE(added <= ColumnCount());
   rows_->checkWhole();
-  return new ProcedureIterator(*this, added, area);
+  return new ProcedureIterator(*this, area);
 }

@@ -216,6 +216,118 @@ TEST(DataSource, NeverShowsAVariableTheCellsOfAnother) {
   EXPECT_EQ(rowsOf(longer), (Rows{{"1", "2", "three", ".", "", "."}}));
 }
 
+TEST(DataSource, MayReplaceAVariableAtItsPlace) {
+  const Store parent({{"a", 0}, {"b", 0}, {"text", 8}}, {{"1", "2", "three"}});
+  const Cases cases(parent.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  const std::function<void(DORV_DataSource&)> changes[] = {
+      [](DORV_DataSource& source) { source.GetVariable(0).NewID(); },
+      [](DORV_DataSource& source) { source.GetVariable(1).SetID(LocallyUniqueID(1 << 20, 0)); },
+      [](DORV_DataSource& source) { source.GetVariable(1) = DORV_Variable(0); },
+      [](DORV_DataSource& source) {
+        for (int index = 0; index < 3; ++index) {
+          source.GetVariable(index) = DORV_Variable(source.GetVariable(index).GetType());
+          source.GetVariable(index).SetName(("v" + std::to_string(index)).c_str());
+        }
+      },
+  };
+  for (const auto& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    TempFileDataStore filled(&parent), changed(&parent);
+    filled.AddCase(cases->GetCase());
+    change(filled);
+    EXPECT_EQ(rowsOf(filled), rowsOf(parent));
+    if (&change == std::prev(std::end(changes))) continue;  // which makes it another origin
+    change(changed);
+    changed.AddCase(cases->GetCase());
+    EXPECT_EQ(rowsOf(changed), rowsOf(parent));
+  }
+}
+
+TEST(DataSource, TakesCasesOfAnotherOriginOnlyIfEverythingAgrees) {
+  const Store other({{"Age", 0}, {"town", 10}}, {{"1", "Sète"}});
+  const Cases cases(other.MakeIterator(nullptr));
+  ASSERT_TRUE(cases->NextCase());
+  const struct {
+    Columns columns;
+    const char* named;  // in the refusal; null if there is none
+  } table[] = {
+      {{{"AGE", 0}, {"town", 10}}, nullptr},
+      {{{"age", 0}, {"town", 10}, {"more", 3}}, nullptr},
+      {{{"town", 10}, {"age", 0}}, "\"Age\""},
+      {{{"income", 0}, {"town", 10}}, "\"Age\""},
+      {{{"age", 0}, {"town", 9}}, "\"town\""},
+      {{{"age", 0}, {"town", 11}}, "\"town\""},
+      {{{"age", 0}}, "\"town\""},
+      {{}, "\"Age\""},
+  };
+  for (const auto& [columns, named] : table) {
+    SCOPED_TRACE(columns.size());
+    Store store(columns);
+    std::string refusal;
+    try {
+      store.AddCase(cases->GetCase());
+    } catch (const ErrorText& error) {
+      EXPECT_EQ(error._number, 1209);
+      refusal = error._text;
+    }
+    EXPECT_THAT(refusal, ::testing::HasSubstr(named ? named : ""));
+    EXPECT_EQ(store.RowCount(), named ? 0 : 1);
+    // As does a dictionary that is put over cases of another.
+    Store relabelled({{"Age", 0}, {"town", 10}}, {{"1", "Sète"}});
+    relabelled.CopyDictionary(store);
+    const bool isShorter = columns.size() < 2;
+    EXPECT_EQ(errorOf([&] { rowsOf(relabelled); }), named || isShorter ? 1209 : 0);
+  }
+
+  const ActiveEncoding western("windows-1252");
+  Store store({{"code", 2}}), numbers({{"age", 0}});  // which fit in a cell, in UTF-8 too
+  const UTF8DataSource view(store, "windows-1252", nullptr);
+  const DORV_Case row(view);
+  EXPECT_EQ(errorOf([&] { store.AddCase(row); }), 1209);
+  const UTF8DataSource numbersView(numbers, "windows-1252", nullptr);
+  numbers.AddCase(DORV_Case(numbersView));
+}
+
+TEST(DataSource, AViewNoticesThatItsParentsVariablesHaveMoved) {
+  Store parent({{"a", 0}, {"b", 0}});
+  const unsigned second = 1;
+  const DORV_CProjection projection(parent, &second, 1);
+  const CodePageDataSource view(parent, "windows-1252", nullptr);
+  parent.InsertVariable(0, DORV_Variable(0));
+  parent.add({"0", "1", "2"});
+  EXPECT_EQ(errorOf([&] { rowsOf(projection); }), 1209);
+  EXPECT_EQ(errorOf([&] { rowsOf(view); }), 1209);
+}
+
+TEST(DataSource, SaysThatItsParentHasEnded) {
+  auto parent = std::make_unique<Store>(Columns{{"a", 0}}, Rows{{"1"}});
+  const DORV_CProjection projection(*parent, nullptr, 0);
+  const CodePageDataSource view(*parent, "windows-1252", nullptr);
+  TempFileDataStore empty(parent.get()), filled(parent.get());
+  filled.AddRow(std::array{cell(7)}.data());
+  parent.reset();
+  for (const DORV_DataSource* source :
+       std::initializer_list<const DORV_DataSource*>{&projection, &view, &empty})
+    EXPECT_EQ(errorOf([&] { rowsOf(*source); }), 1209);
+  EXPECT_EQ(rowsOf(filled), Rows{{"7"}});
+}
+
+TEST(TemporaryStore, RefusesRowsOfAnotherFormThanTheFirst) {
+  Store store({{"a", 0}, {"b", 0}}, {{"1", "2"}});
+  store.GetVariable(0).SetName("renamed");
+  store.add({"3", "4"});
+  const DORV_Variable moved = store.GetVariable(1);
+  store.DeleteVariables(1, 1);
+  store.InsertVariable(0, moved);
+  EXPECT_EQ(errorOf([&] { store.add({"6", "5"}); }), 1209);
+  store.DeleteVariables(0, 0);
+  store.MakeVariable(moved);
+  store.MakeVariable(0);
+  EXPECT_EQ(errorOf([&] { store.add({"5", "6", "7"}); }), 1209);
+  EXPECT_EQ(rowsOf(store), (Rows{{"1", "2", "."}, {"3", "4", "."}}));
+}
+
 TEST(Case, IsNeverWrittenOutsideItsArea) {
   Store store({{"text", 8}, {"number", 0}});
   DORV_Case early(store);
@@ -227,7 +339,7 @@ TEST(Case, IsNeverWrittenOutsideItsArea) {
   EXPECT_DEATH(early.SetColumnValue(0, text.c_str()), "Check failed");
   EXPECT_DEATH(row.SetColumnValue(store.FindVarIndex("nobody"), 1.0), "Check failed");
   EXPECT_DEATH(row.SetColumnValue(2, 1.0), "Check failed");
-  EXPECT_DEATH(row.SetColumnValue(0, 1.0), "Check failed");
+  EXPECT_EQ(errorOf([&] { row.SetColumnValue(0, 1.0); }), 1209);
 }
 
 std::string contentOf(DORV_InMemoryFile& file) {

@@ -20,10 +20,11 @@ class CaseWriter {
   void WriteCase(const OBS* area);
   // Writes what is left, and both case counts.
   void Finish();
+  // In the file, with those that it had.
+  std::int64_t caseCount() const { return cases_; }
   // Makes a file that was being extended what it was before, as far as the disk allows. Not one
   // of zlib blocks, which is only ever extended in a copy.
   void takeBack() noexcept;
-  bool canTakeBack() const { return before_.has_value(); }
 
  private:
   DORV_FileStream& file_;

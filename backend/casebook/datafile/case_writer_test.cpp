@@ -97,7 +97,9 @@ TEST_F(Writing, ARefusalLeavesTheFileAlone) {
     return ERROR_OF(file->CommitDictionary());
   };
   EXPECT_EQ(saveWith("x", "X"), 1505);
-  for (const char* name : {"a=b", "a\tb", "a:b"}) EXPECT_EQ(saveWith("x", name), 1504);
+  for (const std::string name : {"a=b", "a\tb", "a:b", "First name", "_x", "#x"})
+    EXPECT_EQ(saveWith("x", name.c_str()), 1504);
+  EXPECT_EQ(saveWith("x", std::string(65, 'x').c_str()), 1504);
   EXPECT_THROW(casebook::unitCount(std::size_t{1} << 31, 1), SystemFileException);
   const auto continuation = newFile(path, {});
   addVariable(*continuation, "x", -1);
@@ -137,6 +139,105 @@ TEST_F(Writing, AFileWhoseVariablesHaveMovedIsNeitherReadNorExtended) {
   file->InsertVariable(0, moved);
   EXPECT_EQ(ERROR_OF(numbersOf(*file)), 1209);
   EXPECT_EQ(ERROR_OF(file->AddRow(cells)), 1209);
+}
+
+TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
+  for (const Form form : kAllForms) {
+    SCOPED_TRACE(form);
+    const auto file = newFile(path, form);
+    addVariable(*file, "x");
+    addVariable(*file, "notes", 300);
+    DORV_Case row(*file);
+    std::vector<std::string> written;
+    for (int number = 0; number < 70'000; ++number) {
+      row.SetColumnValue(0, number + 0.5);
+      row.SetColumnValue(1, number % 1000 == 0 ? "hello, world" : "");
+      file->AddCase(row);
+      if (number % 1000 == 0)
+        written.emplace_back(row.GetStringValue(0), 8 * file->GetObsAreaSize());
+    }
+    const auto expectCases = [&](const DORV_DataSource& source, int more) {
+      const std::vector<std::string> found = casesOf(source);
+      ASSERT_EQ(std::ssize(found), 70'000 + more);
+      for (std::size_t at = 0; at < written.size(); ++at) ASSERT_EQ(found[at * 1000], written[at]);
+    };
+    const std::string longLabel(10'000, 'x');
+    DORV_ValueLabelMap labels(0);
+    labels.AddPair(0, "no");
+    file->GetVariable(0).SetLabel(longLabel.c_str());
+    file->GetVariable(0).SetValueLabels(labels);
+    file->SetLabel("late");
+    file->Close();
+    expectCases(*file, 0);
+    file->LetGo();
+
+    auto again = open(form);
+    expectCases(*again, 0);
+    EXPECT_EQ(again->RowCount(), 70'000);
+    EXPECT_STREQ(again->GetLabel(), "late");
+    EXPECT_EQ(again->GetVariable(0).GetLabel(), longLabel);
+    EXPECT_STREQ(DORV_ValueLabelMap(again->GetVariable(0).GetValueLabels()).GetLabel(0), "no");
+
+    // Of an opened file, too, with or without further cases.
+    again->GetVariable(0).SetLabel("short");
+    again->Close();
+    again = open(form);
+    EXPECT_STREQ(again->GetVariable(0).GetLabel(), "short");
+    expectCases(*again, 0);
+    again->GetVariable(1).SetName("remarks");
+    again->AddCase(DORV_Case(*again));
+    again->Close();
+    again = open(form);
+    EXPECT_STREQ(again->GetVariable(1).GetName(), "remarks");
+    expectCases(*again, 1);
+  }
+}
+
+TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
+  const auto closeAfter = [&](auto change) {
+    const auto file = newFile(path, {});
+    addVariable(*file, "x");
+    addVariable(*file, "code", 3);
+    file->AddCase(DORV_Case(*file));
+    change(*file);
+    EXPECT_EQ(ERROR_OF(file->SetPassword(file->GetPassword())), 1209);
+    return ERROR_OF(file->Close());
+  };
+  EXPECT_EQ(closeAfter([](auto& file) { addVariable(file, "y"); }), 1209);
+  EXPECT_EQ(closeAfter([](auto& file) { file.GetVariable(1).SetType(5); }), 1209);
+  EXPECT_EQ(closeAfter([](auto& file) { file.GetVariable(0).SetName("code"); }), 1505);
+  const auto file = open();
+  EXPECT_EQ(file->RowCount(), 1);
+  EXPECT_STREQ(file->GetVariable(0).GetName(), "x");
+
+  file->GetVariable(0).SetLabel("label");
+  const Cases cases(file->MakeIterator(nullptr));
+  EXPECT_EQ(ERROR_OF(file->Close()), 1209);
+  const InEncoding japanese("windows-932");
+  const auto foreign = open();
+  foreign->SetLabel("label");
+  EXPECT_EQ(ERROR_OF(foreign->Close()), 1209);
+}
+
+TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {
+  writeNumbers({0}, halves(100'000));
+  platform::writeFile(path, platform::readFile(path).substr(0, 500'003));
+  const std::string copy = folder.pathOf("copy.sav");
+  EXPECT_EQ(ERROR_OF(SaveSystemFile(copy.c_str(), *open(), 1)), 1205);
+  EXPECT_THAT(platform::listFolder(folder.path()), ElementsAre("survey.sav"));
+
+  platform::writeFile(copy, "");
+  for (const Form form : kAllForms) {
+    const auto save = [&] {
+      const auto file = newFile(copy, form);
+      addVariable(*file, "x");
+      for (const double number : halves(100'000))
+        file->AddRow(reinterpret_cast<const OBS*>(&number));
+      throw std::runtime_error("the caller's");
+    };
+    EXPECT_THROW(save(), std::runtime_error);
+    EXPECT_EQ(platform::readFile(copy).size(), 0u) << form;
+  }
 }
 
 TEST_F(Writing, CasesAreNeverAddedToAFileThatHasBeenReplaced) {

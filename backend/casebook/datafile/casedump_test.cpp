@@ -4,6 +4,8 @@
 namespace samples {
 namespace {
 
+using namespace std::string_literals;
+
 class Casedump : public DataFileTest {
  protected:
   // Its output, its errors and its status.
@@ -54,11 +56,51 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
   EXPECT_EQ(run("--append copy.sav survey.sav", out), "0");
   EXPECT_THAT(run("copy.sav", "CASEDUMP_PASSWORD=secret"), EndsWith("[1]\n[2.5]\n[1]\n[2.5]\n0"));
   EXPECT_THAT(run("copy.sav"), MatchesRegex("casedump: 1214: [^\n]*copy.sav[^\n]*\n1"));
-  writeSurvey(folder.pathOf("other.sav"), {}, 1);
-  EXPECT_THAT(run("--append other.sav survey.sav"), HasSubstr("casedump: 1209: "));
   for (const char* arguments :
        {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
     EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
+}
+
+TEST_F(Casedump, AppendsByName) {
+  using testing::EndsWith, testing::HasSubstr;
+  const auto write = [&](const char* name, const char* encoding, casebook::testing::Columns columns,
+                         const char* town) {
+    const InEncoding own(encoding);
+    const auto file = newFile(folder.pathOf(name), {});
+    casebook::testing::addColumns(*file, columns);
+    DORV_Case row(*file);
+    for (int index = 0; index < std::ssize(columns); ++index) {
+      if (file->GetVariable(index).GetType() > 0)
+        row.SetColumnValue(index, active(town).c_str());
+      else
+        row.SetColumnValue(index, index == file->FindVarIndex("age") ? 40 : 3000);
+    }
+    file->AddCase(row);
+  };
+  write("one.sav", "windows-1252", {{"age", 0}, {"town", 8}, {"income", 0}}, "Sète");
+  write("two.sav", "UTF-8", {{"TOWN", 8}, {"Age", 0}}, "Köln");
+  EXPECT_EQ(run("--append one.sav two.sav"),
+            "casedump: warning: The variable \"income\" is missing in the new cases.\n0");
+  EXPECT_THAT(run("one.sav"), EndsWith("[40,\"Sète\",3000]\n[40,\"Köln\",null]\n0"));
+  write("three.sav", "UTF-8", {{"income", 0}, {"age", 0}, {"town", 9}}, "Zürich");
+  EXPECT_EQ(run("--append three.sav one.sav"), "0");
+  EXPECT_THAT(run("three.sav"), EndsWith("[null,40,\"Köln\"]\n0"));
+
+  const std::string before = platform::readFile(folder.pathOf("two.sav"));
+  write("narrow.sav", "windows-1252", {{"town", 8}}, "éééééé");
+  const std::pair<const char*, const char*> refused[] = {
+      {"one.sav", "\"income\" is not in"},
+      {"three.sav", "\"income\" is not in"},
+      {"narrow.sav", "\"town\" is too narrow"},
+  };
+  for (const auto& [name, reason] : refused)
+    EXPECT_THAT(run("--append two.sav "s + name),
+                testing::AllOf(HasSubstr("casedump: 1209: "), HasSubstr(reason), EndsWith("\n1")));
+  write("text.sav", "UTF-8", {{"age", 3}}, "40");
+  write("wide.sav", "UTF-8", {{"town", 9}}, "Ulm");
+  EXPECT_THAT(run("--append two.sav text.sav"), HasSubstr("\"age\" is a number in one"));
+  EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"town\" has 9 bytes, and only 8"));
+  EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
 }
 
 TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "backend/casebook/datafile/extension_records.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_sets.h"
 
 namespace casebook {
@@ -35,16 +36,25 @@ void buildSets(Building& record) {
   MakeExtension(sets, record.contents, kind);
 }
 
-// The enhanced sets join the others of their family, whose record has come before.
+// The enhanced sets join the others of their family, whose record has come before. That family is
+// not converted anew, so a further record costs no more than it says.
+void addResponseSets(const std::vector<VariableSet>& sets, DORV_DataSource& source) {
+  for (const VariableSet& set : sets) {
+    VariableSetImpl stored;
+    ConvertToImpl(set, source, stored);
+    if (stored.Type() != VariableSetImpl::kVariableSet && stored.Size() > 0)
+      WholeDictionary::responseSets(source).push_back(std::move(stored));
+  }
+}
+
 template <SetsKind kind>
 void parseSets(const Parsing& record) {
   std::vector<VariableSet> sets;
-  if (kind == DORV_DataSource::kEnhancedDichotomyExtension) {
-    allowDictionaryPass(record.header);
-    sets = VariableSets(record.source, familyOf(kind));
-  }
   ParseExtension(record.text().data(), static_cast<unsigned>(record.units), kind, sets);
-  SaveVariableSets(sets, record.source, familyOf(kind));
+  if (kind == DORV_DataSource::kEnhancedDichotomyExtension)
+    addResponseSets(sets, record.source);
+  else
+    SaveVariableSets(sets, record.source, familyOf(kind));
 }
 
 template <SetsKind kind>

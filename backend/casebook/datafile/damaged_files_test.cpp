@@ -81,7 +81,7 @@ TEST_F(DamagedFile, IsRefusedOrReadAsFarAsItMakesSense) {
        "1204"},
       {"names over and over", x + repeated(extension(13, 1, "X=x"), 1000) + kEnd, "1204"},
       {"sets over and over", x + repeated(extension(19, 1, "$a=E 1 1 1 0  x\n"), 1000) + kEnd,
-       "1204"},
+       "0 cases"},
       {"nine missing strings",
        text + extension(22, 1, counted("s") + "\x09" + counted("x") + "12345678") + kEnd, "1204"},
       {"an unknown encoding", x + extension(20, 1, "no such") + kEnd, "1204"},

@@ -1,6 +1,7 @@
 // The short ways in and out: opening a file in the process's encoding, and saving a whole source.
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "backend/hostlayer/making_names.h"
 #include "casebook/encoding_views.h"
 #include "casebook/system_file.h"
@@ -57,6 +58,7 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const std::string& name,
 
 SaveFile::SaveFile(const char* name, const char* password, bool passwordIsMangled) {
   SetFileSpec(name);
+  WholeDictionary::keepFileName(*this);
   if (password) SetPassword(hostlayer::genericName(password));
   SetPasswordMangled(passwordIsMangled);
 }

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "backend/casebook/dictionary/whole_dictionary.h"
+#include "casebook/reading_monitor.h"
 
 namespace casebook {
 namespace {
@@ -61,6 +62,7 @@ std::map<int, SystemFileExtensionRecord> BuildExtensionRecords(DORV_DataSource& 
 }
 
 void DispatchExtensionRecord(int subtype, const Parsing& record) {
+  ReadingMonitor::Ask();  // each may take a while
   if (const SystemFileExtensionHandler* handler = handlerOf(subtype)) {
     expect(handler->takesAnyUnitSize || record.unitSize == handler->unitSize,
            "the record has its subtype's unit size");

@@ -14,12 +14,16 @@ namespace casebook {
 namespace {
 
 // A locked file gives the error of a forbidden one, but its user may be allowed to open it.
-[[noreturn]] void refuseToOpen(const ExtNameStr& path, const char* mode, const ExtNameStr& name) {
+[[noreturn]] void refuseToOpen(const ExtNameStr& path, std::string_view mode, bool isEnciphered,
+                               const ExtNameStr& name) {
   const int error = errno;
-  const bool isWriting = std::string_view(mode).find_first_of("wa+") != std::string_view::npos;
-  if (error == EACCES &&
-      path.Access(isWriting ? ExtNameStr::AccessWrite : ExtNameStr::AccessRead) ==
-          ExtNameStr::AccessAllowed) {
+  const auto allows = [&](ExtNameStr::AccessType type) {
+    return path.Access(type) == ExtNameStr::AccessAllowed;
+  };
+  const bool reads = isEnciphered || mode.find_first_of("r+") != mode.npos;
+  const bool writes = mode.find_first_of("wa+") != mode.npos;
+  if (error == EACCES && (!reads || allows(ExtNameStr::AccessRead)) &&
+      (!writes || allows(ExtNameStr::AccessWrite))) {
     const DorvServerErrorText cause(kCasebookCatalogue, kLockedCause);
     ThrowError::String2(kCasebookCatalogue, SystemFileException::kCannotOpen, name.GetGenericZ(),
                         cause.Format({}).c_str());
@@ -57,9 +61,12 @@ void OpenFile::create() {
   const auto allows = [this](ExtNameStr::AccessType type) {
     return name.Access(type) == ExtNameStr::AccessAllowed;
   };
-  // "w" would empty an old file. One that can't be read opens only for appending.
-  const bool isNew = !password.Empty() || !allows(ExtNameStr::AccessExists);
-  open(isNew ? "wb" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
+  // Late changes to the dictionary move the cases, so the file is read, too. "w" would empty an old
+  // file. One that can't be read opens only for appending.
+  wasThere_ = allows(ExtNameStr::AccessExists);
+  const bool isNew = !password.Empty() || !wasThere_;
+  open(isNew ? "w+b" : allows(ExtNameStr::AccessRead) ? "r+b" : "ab");
+  isUnfinished_ = true;
   if (enciphered_) return;
   if (const DORV_File& file = fileOf(*stream_); file.Size() == 0 && !file.IsAppending()) return;
   copy_.emplace(*stream_);
@@ -74,7 +81,7 @@ void OpenFile::openBy(const ExtNameStr& path, const char* mode) {
   } else {
     openEnciphered(path, mode);
   }
-  if (!stream_) refuseToOpen(path, mode, name);
+  if (!stream_) refuseToOpen(path, mode, !password.Empty(), name);
   plain().DisablePreReading();  // every reader has a cursor, with its own buffer
   identity_ = identity();
 }
@@ -108,6 +115,21 @@ bool OpenFile::turnToCopy() {
 void OpenFile::close() {
   expectWritten(stream_->Close() && (!copy_ || copy_->takeOver()));
   identity_ = identity();
+  isUnfinished_ = false;
+  drop();
+}
+
+// Some of the cases would pass for all of them.
+void OpenFile::abandon() {
+  if (isUnfinished_ && stream_ && !enciphered_ && !copy_) {
+    stream_->ClearAndReset();
+    makeWritable(fileOf(*stream_)) && fileOf(*stream_).Truncate(0);
+  }
+  const platform::FileStatus left = platform::FileStatus::ofEntry(absolutePath_);
+  if (isUnfinished_ && !wasThere_ && left.isRegular() && left.st_size == 0 && identity_ &&
+      left.st_ino == identity_->inode && left.st_dev == identity_->device)
+    hostlayer::utf8Name(absolutePath_).remove();
+  isUnfinished_ = false;
   drop();
 }
 

@@ -35,10 +35,12 @@ class OpenFile {
   // Turns to a copy of the file, which is open for writing; `close` puts that in its place. If none
   // can be made, that fails with 1202, or without `insist` the writing stays in the file itself.
   void continueInCopy(bool insist);
+  // Whether a failure of the writing would leave nothing half changed.
+  bool isSafeToRewrite() const { return isUnfinished_ || enciphered_ || copy_; }
   // Ends the writing, or fails with 1202.
   void close();
-  // Whether what was there before is still there until `close`.
-  bool keepsOld() const { return enciphered_ || copy_; }
+  // Lets go, and leaves what was there before `create` or `open`: of a new file, nothing.
+  void abandon();
   // Turns a failure into the message with the file's name.
   [[noreturn]] void raise(const SystemFileException& failure) const;
   // Lets go. An enciphered file, and one that has a copy, stays as it was when it was opened.
@@ -56,6 +58,8 @@ class OpenFile {
   std::optional<Successor> copy_;
   std::string absolutePath_;  // where the name led at first
   std::optional<platform::FileVersion> identity_;
+  bool isUnfinished_ = false;  // it is new, and not closed yet
+  bool wasThere_ = false;      // although empty
 };
 
 }  // namespace casebook

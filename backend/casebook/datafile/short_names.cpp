@@ -4,13 +4,11 @@
 #include <charconv>
 
 #include "backend/casebook/datafile/failures.h"
+#include "backend/casebook/dictionary/name_rules.h"
 #include "errtexts/error_text.h"
 
 namespace casebook {
 namespace {
-
-// These part the entries of the records that hold names.
-constexpr char kSeparators[] = "=\t:";
 
 [[noreturn]] void refuse(const char* name) {
   ThrowError::String1(kCasebookCatalogue, kNameNotStorable, name);
@@ -46,7 +44,8 @@ std::vector<NamePair> BuildShortNames(const DORV_DataSource& source) {
     if (!upperCaseNames.insert(upperCase).second)
       ThrowError::String1(kCasebookCatalogue, kNameRepeated, variable.GetUpperCaseName());
     pairs[index].fullName = variable.GetName();
-    if (std::strpbrk(variable.GetName(), kSeparators)) refuse(variable.GetName());
+    // A reader would give it another name. One that has none loses nothing by that.
+    if (*variable.GetName() && !isUsableName(variable.GetName())) refuse(variable.GetName());
     if (upperCase.size() <= kShortNameBytes) offer(index, std::string(upperCase));
   }
   for (int index = 0; index < count; ++index) {

@@ -29,6 +29,10 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
   return *(stream.*&Insider::GetFile)();
 }
 
+bool makeWritable(DORV_File& file) {
+  return file.IsWritable() || file.Reopen("r+b", DORV_File::kDenyWrite);
+}
+
 Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()) {
   const auto createIn = [&](const std::string& folder) {
     if (succeeds([&] { file_.emplace(old_, old.GetNameStr().GetU8(), folder); })) return true;

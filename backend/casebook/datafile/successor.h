@@ -12,6 +12,8 @@ namespace casebook {
 
 // Of a stream that has been opened.
 DORV_File& fileOf(const DORV_FileStream& stream);
+// The end of zlib blocks also ends the right to write.
+bool makeWritable(DORV_File& file);
 
 // Every failure is false, with the cause in errno.
 class Successor {

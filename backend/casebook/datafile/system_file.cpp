@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "backend/casebook/datafile/case_writer.h"
+#include "backend/casebook/datafile/dictionary_change.h"
 #include "backend/casebook/datafile/dictionary_records.h"
 #include "backend/casebook/datafile/extension_records.h"
 #include "backend/casebook/datafile/open_file.h"
@@ -35,8 +36,6 @@ FileNames& OpenSystemFiles() {
   static FileNames& list = *new FileNames;
   return list;
 }
-
-std::string activeEncoding() { return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage(); }
 
 void refuseUnless(bool allowed) {
   if (!allowed) ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
@@ -69,10 +68,8 @@ struct SystemFileDataSource::SystemFileImpl {
   void abandon() {
     if (writer) writer->takeBack();
     writer.reset();
-    file.drop();
+    file.abandon();
   }
-
-  bool keepsOld() const { return file.keepsOld() || (writer && writer->canTakeBack()); }
 
   void repeatFailure() const {
     if (failure) throw *failure;
@@ -96,15 +93,79 @@ struct SystemFileDataSource::SystemFileImpl {
     }
   }
 
-  void finish() {
+  // The dictionary's bytes, with the header that they have, if it is no longer the one in the file.
+  struct NewDictionary {
+    SystemFileHeader header;
+    std::string bytes;
+  };
+  std::optional<NewDictionary> changedDictionary(const DORV_DataSource& source,
+                                                 std::int64_t cases) const {
+    if (!WholeDictionary::hasChanged(source, saved)) return {};
+    // In an opened file of another encoding, new texts would be wrong; and repaired names are not
+    // its own.
+    const bool takesTexts =
+        !listEntry ||
+        (!header.hadUnusableNames &&
+         DORVMBqSameCodePage(WholeDictionary::encodingInUse(source), activeEncoding()));
+    if (!takesTexts || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
+      refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
+    NewDictionary changed{header, {}};
+    changed.header.caseCount = cases;
+    changed.bytes = named([&] {
+      const ThreadEncoding ofFile(header.encoding);
+      return WriteDictionary(source, changed.header);
+    });
+    changed.header.caseCount = header.caseCount;
+    return changed;
+  }
+
+  void put(const DORV_DataSource& source, NewDictionary changed) {
+    replaceDictionary(file.plain(), header.cases, changed.bytes);
+    header = std::move(changed.header);
+    shortNames.clear();
+    saved = WholeDictionary::present(source);
+  }
+
+  // Completes the file. If the changes that the dictionary has seen since the first case cannot be
+  // saved, the cases still are.
+  void finish(const DORV_DataSource& source) {
     repeatFailure();
     if (!writer) return;
+    std::optional<NewDictionary> changed;
+    std::optional<ErrorText> refusal;
+    try {
+      changed = changedDictionary(source, writer->caseCount());
+      if (changed && !file.isSafeToRewrite())
+        refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
+    } catch (const ErrorText& error) {
+      refusal = error;
+    }
     writing([&] {
       writer->Finish();
       writer.reset();
+      if (changed && !refusal) put(source, std::move(*changed));
       file.close();
     });
     TestAndStoreToVlt(file.name.GetGenericZ(), 3, 0);
+    if (refusal) throw *refusal;
+  }
+
+  // For a file to which no case was added.
+  void saveDictionary(const DORV_DataSource& source) {
+    std::optional<NewDictionary> changed = changedDictionary(source, header.caseCount);
+    if (!changed) return;
+    refuseUnless(openIterators == 0);
+    file.openAgain("r+b");
+    try {
+      named([&] {
+        file.continueInCopy(/*insist=*/true);
+        put(source, std::move(*changed));
+        file.close();
+      });
+    } catch (...) {
+      file.drop();
+      throw;
+    }
   }
 
   void copyShortName(const char* name, char* out) {
@@ -119,11 +180,11 @@ struct SystemFileDataSource::SystemFileImpl {
   }
 
   SystemFileHeader header;
+  PastDictionary saved;             // the dictionary as the file has it
   int compression = kUncompressed;  // as it was set; the header has the file's own
   OpenFile file;
   DORV_SparseFileIndex index;
   bool isNew = true;
-  bool hasChosenEncoding = false;
   std::optional<CaseWriter> writer;
   std::optional<ErrorText> failure;
   int openIterators = 0;
@@ -173,6 +234,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
 
 SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileImpl>()) {
   my_->header.encoding = activeEncoding();
+  WholeDictionary::setEncoding(*this, my_->header.encoding);
 }
 
 SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtNameStr& password,
@@ -195,9 +257,11 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
     zcmpsFilestr(file.plain()).readFilePosInfo(in.position(), my_->header.cases.reversed);
   });
   my_->isNew = false;
-  if (!IsCompatibleEncoding()) WholeDictionary::setEncoding(*this, CharacterEncoding());
+  WholeDictionary::setEncoding(*this,
+                               IsCompatibleEncoding() ? activeEncoding() : CharacterEncoding());
   WholeDictionary::fixCases(*this);
   SetDirty(false);
+  my_->saved = WholeDictionary::present(*this);
   const std::lock_guard lock(OpenSystemFiles().mutex);
   my_->listEntry = OpenSystemFiles().names.insert(name.GetU8());
 }
@@ -213,11 +277,11 @@ SystemFileDataSource::~SystemFileDataSource() {
     OpenSystemFiles().names.erase(*my_->listEntry);
   }
   try {
-    // Cases that were cut short by somebody's exception must not take the place of whole ones.
-    if (std::uncaught_exceptions() > my_->exceptionsBefore && my_->keepsOld())
+    // Cases that were cut short by somebody's exception must not pass for whole ones.
+    if (std::uncaught_exceptions() > my_->exceptionsBefore)
       my_->abandon();
     else if (my_->writer)
-      my_->finish();
+      my_->finish(*this);
   } catch (...) {
     // Whoever wants to know calls Close.
   }
@@ -242,7 +306,7 @@ void SystemFileDataSource::NoteNCasesLoc() {
 }
 
 DORV_InputCaseIterator* SystemFileDataSource::MakeIterator(OBS* area) const {
-  my_->finish();
+  my_->finish(*this);
   if (!my_->file.isOpen()) my_->file.openAgain("rb");
   refuseUnless(GetObsAreaSize() == my_->header.cases.areaCells);
   WholeDictionary::checkCases(*this);
@@ -263,8 +327,7 @@ void SystemFileDataSource::CommitDictionary() {
   // A reader would take it for part of a string, and the cases would shift.
   forEachVariable(*this, [](const DORV_Variable& each) { refuseUnless(each.GetType() >= 0); });
   SystemFileHeader& header = my_->header;
-  const std::string& known = WholeDictionary::encoding(*this);
-  if (!known.empty() && !my_->hasChosenEncoding) header.encoding = known;
+  header.encoding = WholeDictionary::encodingInUse(*this);
   if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))
     header.characterCode = number;
   header.cases.compression = my_->compression;
@@ -282,6 +345,7 @@ void SystemFileDataSource::CommitDictionary() {
     throw;
   }
   my_->isNew = false;
+  my_->saved = WholeDictionary::present(*this);
   WholeDictionary::fixCases(*this);
   my_->writing([&] {
     writeAll(file.plain(), dictionary);
@@ -299,14 +363,15 @@ void SystemFileDataSource::AddRow(const OBS* row) {
   // Cases without cells would leave no trace in the file.
   const std::size_t cells = my_->header.cases.areaCells;
   refuseUnless(cells > 0 && GetObsAreaSize() == cells);
-  if (!my_->writer) {
-    WholeDictionary::checkCases(*this);
-    my_->StartAppend();
-  }
+  WholeDictionary::checkEachCase(*this);
+  if (!my_->writer) my_->StartAppend();
   my_->writing([&] { my_->writer->WriteCase(row); });
 }
 
-void SystemFileDataSource::Close() { my_->finish(); }
+void SystemFileDataSource::Close() {
+  my_->finish(*this);
+  if (!my_->isNew) my_->saveDictionary(*this);
+}
 
 // ---- Properties
 
@@ -315,6 +380,7 @@ void SystemFileDataSource::RowCount(std::int64_t count) { my_->header.caseCount 
 
 void SystemFileDataSource::SetCompression(bool compress) { SetCompressionLevel(compress); }
 void SystemFileDataSource::SetCompressionLevel(int level) {
+  refuseUnless(!my_->writer);
   const bool zlib = level == kZlibBlocks && !IsEncrypted();
   my_->compression = zlib ? kZlibBlocks : level != 0 ? kByteCodes : kUncompressed;
 }
@@ -322,6 +388,7 @@ bool SystemFileDataSource::GetCompression() const { return my_->compression != k
 int SystemFileDataSource::GetCompressionLevel() const { return my_->compression; }
 
 void SystemFileDataSource::SetPassword(const ExtNameStr& password) {
+  refuseUnless(!my_->writer);
   my_->file.password = password;
   if (IsEncrypted()) my_->compression = std::min<int>(my_->compression, kByteCodes);
 }
@@ -333,8 +400,9 @@ bool SystemFileDataSource::GetPasswordMangled() const { return my_->file.passwor
 bool SystemFileDataSource::IsEncrypted() const { return !my_->file.password.Empty(); }
 
 void SystemFileDataSource::CharacterEncoding(const std::string& name) {
+  refuseUnless(!my_->writer);
   my_->header.encoding = name;
-  my_->hasChosenEncoding = true;
+  WholeDictionary::setEncoding(*this, name, /*isChosen=*/true);
 }
 std::string SystemFileDataSource::CharacterEncoding() const {
   if (!my_->header.encoding.empty()) return my_->header.encoding;
@@ -346,6 +414,7 @@ bool SystemFileDataSource::IsCompatibleEncoding() const {
 }
 
 void SystemFileDataSource::EyeCatcher(std::string text) {
+  refuseUnless(!my_->writer);
   my_->header.eyeCatcher = std::move(text);
 }
 std::string SystemFileDataSource::EyeCatcher() const { return my_->header.eyeCatcher; }

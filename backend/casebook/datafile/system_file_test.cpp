@@ -311,6 +311,32 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
   }
 }
 
+TEST_F(SystemFile, ASortIndexFindsItsCasesInAnyEncodingOrIsNotThere) {
+  const std::string names[] = {"Emil", "Émile", "Emily", "Zoé", "Zoe1"};  // in their order
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    addVariable(*file, "name", 6);
+    SortIndexInfo index;
+    index.SetIndexKeys({{0, 0, 6}});
+    index.SetIndex({{"Emil  ", 1}, {"Zoe1  ", 5}});
+    file->SetSortIndexInfo(index);
+    DORV_Case row(*file);
+    for (const std::string& name : names) {
+      row.SetColumnValue(0, active(name).c_str());
+      file->AddCase(row);
+    }
+  }
+  const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown(
+      SystemFileDataSource::GetSystemFile(path, "", false, nullptr), DeleteLine);
+  EXPECT_TRUE(shown->GetSortIndexInfo()->GetIndexKeys().empty());
+  const DORV_DataSource& file = *shown->GetParentSource();
+  const SortIndexInfo& index = *file.GetSortIndexInfo();
+  const Cases cases(file.MakeIterator(nullptr));
+  for (int row = 1; cases->NextCase(); ++row)
+    EXPECT_EQ(index.FindRecordFromKeyValues(index.BuildKeyValuesFromCase(cases.get())), row);
+}
+
 TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
   writeSurvey(path, {0}, 20);
   const std::string copy = folder.pathOf("copy.sav");

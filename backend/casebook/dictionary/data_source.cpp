@@ -12,18 +12,30 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/contract.h"
+#include "hostlayer/converters.h"
 
 using namespace casebook;
 
 namespace {
 
-LocallyUniqueID identityOrNone(const DORV_DataSource& source, int index) {
+LocallyUniqueID identityOrNone(DORV_DataSource& source, int index) {
   const bool exists = index >= 0 && index < static_cast<int>(source.ColumnCount());
-  return exists ? source.GetVariable(index).GetID() : LocallyUniqueID();
+  return exists ? WholeDictionary::ownIdentity(source, index) : LocallyUniqueID();
 }
 
 int positionOrNone(const DORV_DataSource& source, LocallyUniqueID id) {
   return id.IsEmpty() ? -1 : source.FindVarIndex(id);
+}
+
+[[noreturn]] void refuseCases(const CasePlace& wrong) {
+  refuse(kNotAllowedNow, kCasesOfOtherVariables, {wrong.name});
+}
+
+// For cases that all lie so.
+void requireAll(const std::vector<CasePlace>& places, const VariableTable& table, bool anyNames) {
+  const int wrong = table.misplaced(places, anyNames);
+  if (wrong >= 0) refuseCases(places[wrong]);
+  if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
 }
 
 }  // namespace
@@ -33,10 +45,12 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
   pData = parent ? std::make_unique<DictionaryRecord>(*parent->pData)
                  : std::make_unique<DictionaryRecord>();
   if (!parent) SetTimestamp();
-  pData->dirty = true;
+  pData->noteChange();
+  pData->isEncodingChosen = pData->keepsFileName = false;
   pData->casePlaces.clear();
-  pData->parent = parent;
+  pData->parentPlaces.clear();
   pData->belongTo(*this);
+  SetParentSource(parent);
 }
 
 DORV_DataSource::DORV_DataSource(const DORV_DataSource& other)
@@ -49,9 +63,15 @@ DORV_DataSource::~DORV_DataSource() = default;
 void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   auto copy = std::make_unique<DictionaryRecord>(*other.pData);
   copy->parent = pData->parent;
-  copy->file.name.Clear();
+  copy->parentsLife = pData->parentsLife;
+  copy->keepsFileName = pData->keepsFileName;
+  copy->file.name = copy->keepsFileName ? pData->file.name : ExtNameStr();
   copy->casePlaces = pData->casePlaces;
-  copy->belongTo(*this);
+  copy->isBorrowed = true;
+  copy->parentPlaces = pData->parentPlaces;
+  copy->isEncodingChosen = pData->isEncodingChosen;
+  if (copy->isEncodingChosen) copy->encoding = pData->encoding;
+  copy->belongTo(*this, pData->self);
   pData = std::move(copy);
 }
 
@@ -98,7 +118,7 @@ DORV_Variable& DORV_DataSource::InsertVariable(long index, const DORV_Variable& 
   REQUIRE_AS(0 <= index && index <= pData->fDictionary.size(),
              "0 <= varAfter && varAfter <= (long)pData->fDictionary.size()");
   pData->fDictionary.insert(static_cast<int>(index), var);
-  pData->dirty = true;
+  pData->noteChange();
   return pData->fDictionary[static_cast<int>(index)];
 }
 
@@ -106,7 +126,7 @@ void DORV_DataSource::SetVariable(long index, const DORV_Variable& var) {
   REQUIRE(0 <= index && index < pData->fDictionary.size());
   REQUIRE(pData->fDictionary[index].GetID() == var.GetID());
   pData->fDictionary[static_cast<int>(index)] = var;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 void DORV_DataSource::DeleteVariables(int first, int last) {
@@ -115,11 +135,12 @@ void DORV_DataSource::DeleteVariables(int first, int last) {
   REQUIRE(0 <= first && first <= last);
   pData->fDictionary.erase(first, last + 1);
   pData->dropBrokenSplit();
-  pData->dirty = true;
+  pData->noteChange();
 }
 
-void DORV_DataSource::DictionaryRecord::belongTo(const DORV_DataSource& source) {
-  self.reset(&source, [](const DORV_DataSource*) {});
+void DORV_DataSource::DictionaryRecord::belongTo(const DORV_DataSource& source,
+                                                 std::shared_ptr<const DORV_DataSource> life) {
+  self = life ? std::move(life) : std::shared_ptr<const DORV_DataSource>(&source, [](auto*) {});
   sortIndex.owner_ = self;
   trends.SetDataSource(&source);
 }
@@ -133,18 +154,97 @@ void DORV_DataSource::DictionaryRecord::dropBrokenSplit() {
 
 void WholeDictionary::fixCases(DORV_DataSource& source) {
   source.pData->casePlaces = source.pData->fDictionary.places();
+  source.pData->isBorrowed = false;
+  source.pData->caseVersion = source.pData->fDictionary.version();
+}
+
+void WholeDictionary::fixParentsCases(DORV_DataSource& view) {
+  view.pData->parentPlaces = view.pData->parent->pData->fDictionary.places();
 }
 
 void WholeDictionary::checkCases(const DORV_DataSource& source) {
-  const std::vector<CasePlace>& places = source.pData->casePlaces;
-  if (std::ssize(places) > source.pData->fDictionary.size() ||
-      !source.pData->fDictionary.suits(places))
-    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  requireAll(data.casePlaces, data.fDictionary, !data.isBorrowed);
+  if (data.parentPlaces.empty()) return;
+  if (const DORV_DataSource* const parent = parentOf(source))
+    requireAll(data.parentPlaces, parent->pData->fDictionary, false);
 }
 
-void WholeDictionary::checkCases(DORV_DataSource& source, const DORV_DataSource& other) {
-  if (!source.pData->fDictionary.suits(other.pData->fDictionary))
-    ThrowError::Simple(kCasebookCatalogue, kNotAllowedNow);
+const DORV_DataSource* WholeDictionary::parentOf(const DORV_DataSource& source) {
+  const DORV_DataSource* const parent = source.GetParentSource();
+  if (!parent && source.pData->parent) refuse(kNotAllowedNow, kParentIsGone, {});
+  return parent;
+}
+
+void WholeDictionary::checkEachCase(DORV_DataSource& source) {
+  const std::uint64_t version = source.pData->fDictionary.version();
+  if (source.pData->caseVersion == version) return;
+  checkCases(source);
+  source.pData->caseVersion = version;
+}
+
+void WholeDictionary::checkCases(const DORV_DataSource& source, const DORV_DataSource& other) {
+  const DORV_DataSource::DictionaryRecord &data = *source.pData, &others = *other.pData;
+  const std::vector<CasePlace> places = others.fDictionary.places();
+  if (const int wrong = data.fDictionary.misplaced(places, false); wrong >= 0)
+    refuseCases(places[wrong]);
+  const bool hasTexts = std::ranges::any_of(places, [](const auto& each) { return each.type > 0; });
+  // Whoever chose an encoding for a copy of the texts has said that these are in it, too.
+  if (!hasTexts || (data.isEncodingChosen && data.fDictionary.sharesAnyOf(places))) return;
+  const std::string encodings[] = {encodingInUse(other), encodingInUse(source)};
+  if (DORVMBqSameCodePage(encodings[0], encodings[1])) return;
+  refuse(kNotAllowedNow, kCasesInOtherEncoding, {encodings[0], encodings[1]});
+}
+
+void WholeDictionary::checkEachCase(DORV_DataSource& source, const DORV_DataSource& other) {
+  DORV_DataSource::DictionaryRecord& data = *source.pData;
+  const std::uint64_t version = data.fDictionary.version(),
+                      otherVersion = other.pData->fDictionary.version();
+  const std::string &encoding = data.encoding, &otherEncoding = other.pData->encoding;
+  if (version == otherVersion && encoding == otherEncoding) return;
+  if (data.suited && data.suited->versions[0] == version &&
+      data.suited->versions[1] == otherVersion && data.suited->encodings[0] == encoding &&
+      data.suited->encodings[1] == otherEncoding)
+    return;
+  checkCases(source, other);
+  data.suited = {{version, otherVersion}, {encoding, otherEncoding}};
+}
+
+LocallyUniqueID WholeDictionary::ownIdentity(DORV_DataSource& source, int variable) {
+  DORV_Variable& own = source.GetVariable(variable);
+  if (source.FindVarIndex(own.GetID()) != variable) own.NewID();
+  return own.GetID();
+}
+
+void WholeDictionary::keepFileName(DORV_DataSource& source) { source.pData->keepsFileName = true; }
+
+std::vector<VariableSetImpl>& WholeDictionary::responseSets(DORV_DataSource& source) {
+  return source.pData->multipleResponseSets;
+}
+
+void WholeDictionary::dropSortIndex(DORV_DataSource& source) {
+  source.SetSortIndexInfo({});
+  source.SetIndexValid(false);
+}
+
+PastDictionary WholeDictionary::present(const DORV_DataSource& source) {
+  return {variables(source), source.pData->changes};
+}
+
+bool WholeDictionary::hasChanged(const DORV_DataSource& source, const PastDictionary& past) {
+  const VariableTable& table = source.pData->fDictionary;
+  if (source.pData->changes != past.changes || table.size() != std::ssize(past.variables))
+    return true;
+  for (int position = 0; position < table.size(); ++position) {
+    const DORV_Variable &now = table[position], &then = past.variables[position];
+    if (now.Impl().get() != then.Impl().get() && !(now == then)) return true;
+  }
+  return false;
+}
+
+bool WholeDictionary::hasSameTypes(const DORV_DataSource& source, const PastDictionary& past) {
+  const auto typeOf = [](const DORV_Variable& variable) { return variable.GetType(); };
+  return std::ranges::equal(variables(source), past.variables, {}, typeOf, typeOf);
 }
 
 std::vector<DORV_Variable> WholeDictionary::variables(const DORV_DataSource& source) {
@@ -159,15 +259,18 @@ void WholeDictionary::replaceVariables(DORV_DataSource& source,
                                        const std::vector<DORV_Variable>& variables) {
   source.pData->fDictionary.assign(variables);
   source.pData->dropBrokenSplit();
-  source.pData->dirty = true;
+  source.pData->noteChange();
 }
 
-const std::string& WholeDictionary::encoding(const DORV_DataSource& source) {
-  return source.pData->encoding;
+std::string casebook::activeEncoding() { return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage(); }
+
+std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
+  return source.pData->encoding.empty() ? activeEncoding() : source.pData->encoding;
 }
 
-void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name) {
+void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
   source.pData->encoding = name;
+  source.pData->isEncodingChosen = isChosen;
 }
 
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {
@@ -215,7 +318,7 @@ void DORV_DataSource::InitCells(OBS* area, unsigned firstVar, unsigned nVars) co
 
 void DORV_DataSource::SetWeightVar(int index) {
   const LocallyUniqueID weight = identityOrNone(*this, index);
-  if (std::exchange(pData->weight, weight) != weight) pData->dirty = true;
+  if (std::exchange(pData->weight, weight) != weight) pData->noteChange();
 }
 
 int DORV_DataSource::GetWeightVarIndex() const { return positionOrNone(*this, pData->weight); }
@@ -234,9 +337,8 @@ void DORV_DataSource::SetSplit(unsigned nVars, const int* varIndexes, bool separ
   std::size_t totalSize = 0;
   for (unsigned i = 0; i < nVars; ++i) {
     REQUIRE(varIndexes[i] >= 0);
-    const DORV_Variable& variable = GetVariable(varIndexes[i]);
-    split.push_back(variable.GetID());
-    totalSize += CellBytes(variable.GetType());
+    totalSize += CellBytes(GetVariable(varIndexes[i]).GetType());
+    split.push_back(WholeDictionary::ownIdentity(*this, varIndexes[i]));
   }
   REQUIRE_AS(totalSize <= eMaxSplitVars * sizeof(OBS), "totalSize <= 64");
   pData->split = std::move(split);
@@ -264,7 +366,7 @@ const char* DORV_DataSource::GetLabel() const {
 
 void DORV_DataSource::SetLabel(const char* text) {
   pData->label = text ? std::optional<std::string>(text) : std::nullopt;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 const char* SharedFileName::text() const {
@@ -301,14 +403,14 @@ const DatasourceAttributes& DORV_DataSource::GetAttributes() const { return pDat
 
 void DORV_DataSource::SetAttributes(const DatasourceAttributes& attributes) {
   pData->attributes = attributes;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 DataEditorFormattingInfo& DORV_DataSource::GetDEFormattingInfo() const { return pData->formatting; }
 
 void DORV_DataSource::SetDEFormattingInfo(const DataEditorFormattingInfo& formatting) {
   pData->formatting = formatting;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 std::vector<VariableSetImpl> DORV_DataSource::GetVariableSets() const {
@@ -317,7 +419,7 @@ std::vector<VariableSetImpl> DORV_DataSource::GetVariableSets() const {
 
 void DORV_DataSource::SetVariableSets(const std::vector<VariableSetImpl>& sets) {
   pData->variableSets = sets;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 std::vector<VariableSetImpl> DORV_DataSource::GetMRSets() const {
@@ -326,7 +428,7 @@ std::vector<VariableSetImpl> DORV_DataSource::GetMRSets() const {
 
 void DORV_DataSource::SetMRSets(const std::vector<VariableSetImpl>& sets) {
   pData->multipleResponseSets = sets;
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 DORV_TrendsInfo& DORV_DataSource::GetTrendsInfo() const { return pData->trends; }
@@ -336,7 +438,9 @@ SortIndexInfo* DORV_DataSource::GetSortIndexInfo() const { return &pData->sortIn
 void DORV_DataSource::SetSortIndexInfo(const SortIndexInfo& index) {
   pData->sortIndex = index;
   pData->sortIndex.owner_ = pData->self;
-  if (!index.GetIndexKeys().empty()) pData->indexValid = pData->dirty = true;
+  if (index.GetIndexKeys().empty()) return;
+  pData->indexValid = true;
+  pData->noteChange();
 }
 
 bool DORV_DataSource::IsIndexValid() const { return pData->indexValid; }
@@ -352,14 +456,21 @@ void DORV_DataSource::SetDirty(bool dirty) {
 
 // ---- Parents and observers
 
-const DORV_DataSource* DORV_DataSource::GetParentSource() const { return pData->parent; }
+const DORV_DataSource* DORV_DataSource::GetParentSource() const {
+  return pData->parentsLife.expired() ? nullptr : pData->parent;
+}
 
 void DORV_DataSource::SetParentSource(const DORV_DataSource* parent) {
   REQUIRE(parent != this);
   pData->parent = parent;
+  pData->parentsLife.reset();
+  if (parent) pData->parentsLife = parent->pData->self;
 }
 
-int DORV_DataSource::NParents() const { return pData->parent ? pData->parent->NParents() + 1 : 0; }
+int DORV_DataSource::NParents() const {
+  const DORV_DataSource* const parent = GetParentSource();
+  return parent ? parent->NParents() + 1 : 0;
+}
 
 void DORV_DataSource::Register(Observer* observer) const { pData->observers.push_back(observer); }
 

@@ -41,8 +41,10 @@ struct DORV_DataSource::DictionaryRecord {
   double timestamp = 0;
   long long rowsPerImputation = 0;
   std::optional<std::string> label;
-  std::string encoding;
+  std::string encoding;  // Of the texts. Empty for the active one.
+  bool isEncodingChosen = false;
   casebook::SharedFileName file;
+  bool keepsFileName = false;  // when another dictionary takes this one's place
   DatasourceAttributes attributes;
   std::vector<VariableSetImpl> variableSets;
   std::vector<VariableSetImpl> multipleResponseSets;
@@ -50,10 +52,23 @@ struct DORV_DataSource::DictionaryRecord {
   SortIndexInfo sortIndex;
   DataEditorFormattingInfo formatting;
   bool dirty = true;
+  std::uint64_t changes = 0;  // that have made it dirty
   bool indexValid = false;
 
   // Where the variables lay when the source's cases got their form; empty before.
   std::vector<casebook::CasePlace> casePlaces;
+  std::uint64_t caseVersion = 0;  // of the dictionary, when it was last right for the cases
+  // Whether the dictionary has been copied from another source since.
+  bool isBorrowed = false;
+  // Of a view: where the parent's variables lay when it was made.
+  std::vector<casebook::CasePlace> parentPlaces;
+
+  // Two states of dictionaries, and the encodings of their texts.
+  struct Pair {
+    std::uint64_t versions[2];
+    std::string encodings[2];
+  };
+  std::optional<Pair> suited;  // This one and the last whose cases were right for it.
 
   std::map<int, RefCountPtr<DORV_ExtensionImpl>> extensions;  // By type.
   int highestExtensionType = 0;
@@ -61,10 +76,15 @@ struct DORV_DataSource::DictionaryRecord {
   // Expires with the data source. It owns nothing.
   std::shared_ptr<const DORV_DataSource> self;
   const DORV_DataSource* parent = nullptr;
+  std::weak_ptr<const DORV_DataSource> parentsLife;
   std::vector<Observer*> observers;
 
-  // Makes this the record of `source`.
-  void belongTo(const DORV_DataSource& source);
+  void noteChange() {
+    dirty = true;
+    ++changes;
+  }
+  // Makes this the record of `source`, which may have had another.
+  void belongTo(const DORV_DataSource& source, std::shared_ptr<const DORV_DataSource> life = {});
   // After variables have gone.
   void dropBrokenSplit();
 };

@@ -10,6 +10,7 @@
 
 #include "backend/casebook/dictionary/testing/dictionaries.h"
 #include "casebook/variable_names.h"
+#include "casebook/variable_sets.h"
 #include "hostlayer/strings.h"
 
 namespace casebook::testing {
@@ -30,7 +31,10 @@ class ModelledDictionary {
     switch (choice) {
       default: source_->MakeVariable(fresh), model_.push_back(entryOf(fresh)); break;
       case 1: source_->InsertVariable(at, fresh), insert(at, entryOf(fresh)); break;
-      case 2: source_->InsertVariable(0, *stored), insert(0, model_[at]); break;  // Same identity.
+      case 2:  // which gives the copy its own identity
+        source_->InsertVariable(0, *stored);
+        insert(0, entryOf(source_->GetVariable(0)));
+        break;
       case 3: erase(at, std::min(at + dice_.below(3), size() - 1)); break;
       case 4: erase(size() - 1, size() - 1); break;
       case 5:
@@ -199,6 +203,26 @@ TEST(Dictionary, WeightFilterAndSplitFollowTheirVariables) {
 
   const int tooWide[] = {2, 2, 2};
   EXPECT_DEATH(source.SetSplit(3, tooWide, false), "Check failed: totalSize <= 64");
+}
+
+TEST(Dictionary, ACopyBesideItsOriginalIsAnotherVariable) {
+  Dictionary source({{"a", 0}, {"b", 0}});
+  source.MakeVariable(source.GetVariable(0)).SetName("copy");
+  source.SetWeightVar(2);
+  source.SetFilterVar(0);
+  EXPECT_EQ(source.GetWeightVarIndex(), 2);
+  EXPECT_EQ(source.GetFilterVarIndex(), 0);
+  SaveVariableSets({VariableSet("set= copy")}, source, kVariableSets);
+  EXPECT_THAT(VariableSets(source, kVariableSets)[0].GetVariableNames(), ElementsAre("copy"));
+
+  source.GetVariable(1) = source.GetVariable(0);
+  source.SetWeightVar(1);
+  EXPECT_EQ(source.GetWeightVarIndex(), 1);
+
+  const DORV_Variable moved = source.GetVariable(1);
+  source.DeleteVariables(1, 1);
+  source.InsertVariable(0, moved);
+  EXPECT_EQ(source.GetWeightVarIndex(), 0);
 }
 
 TEST(Dictionary, OnlyWhatIsSavedMakesItDirty) {

@@ -101,19 +101,19 @@ void DORV_DataSource::SetExtension(int type, Extension extension) {
   } else {
     pData->extensions.erase(type);
   }
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 void DORV_DataSource::SetExtension(const Extension& extension) {
   if (extension.Impl().IsValid()) SetExtension(extension.Type(), extension);
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 void DORV_DataSource::ExtendExtension(int type, long nElements, const void* content) {
   REQUIRE(HasExtension(type));
   REQUIRE(nElements >= 0);
   if (nElements > 0) pData->extensions.at(type).Unshared()->append(nElements, content);
-  pData->dirty = true;
+  pData->noteChange();
 }
 
 long DORV_DataSource::ExtensionHash(int type) const {

@@ -13,6 +13,10 @@ enum DictionaryMessage : long {
   kNotAllowedNow = 1209,
   kUnknownCodePage = 1291,
   kDamagedTrends = 1292,
+  kCasesOfOtherVariables = 1293,
+  kCasesInOtherEncoding = 1294,
+  kParentIsGone = 1295,
+  kNumberForString = 1296,
   kChangedIntoUtf8 = 1701,
   kCasesChanged = 1702,
   kChangedIntoCodePage = 1711,
@@ -20,10 +24,13 @@ enum DictionaryMessage : long {
   kVariablesRenamed = 1722,
 };
 
-// Raises kInvalidContent with another message's text: its own speaks of a file, and there is none.
-[[noreturn]] inline void refuseContent(long message, MessageArguments arguments) {
+// Raises an error with another message's text, as its own speaks of a file.
+[[noreturn]] inline void refuse(long number, long message, MessageArguments arguments) {
   const DorvServerErrorText text(kCasebookCatalogue, message);
-  throw ErrorText(text.Format(arguments), ErrorText::kError, kInvalidContent);
+  throw ErrorText(text.Format(arguments), ErrorText::kError, number);
+}
+[[noreturn]] inline void refuseContent(long message, MessageArguments arguments) {
+  refuse(kInvalidContent, message, arguments);
 }
 
 // Does nothing without a monitor.

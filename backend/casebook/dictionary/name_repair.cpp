@@ -8,15 +8,11 @@
 #include "casebook/variable_names.h"
 
 namespace casebook {
-namespace {
 
-// Less strict than ValidateDORVName: a digit may come first, and no word is reserved.
-bool isUsable(std::string_view name) {
+bool isUsableName(std::string_view name) {
   return !name.empty() && name.size() <= kMaxNameBytes && hasOnlyNameCharacters(name) &&
          name.find_first_of("#$_.") != 0;
 }
-
-}  // namespace
 
 bool repairVariableNames(DORV_DataSource& source) {
   std::unordered_set<std::string_view> taken;  // Of variables that keep their names.
@@ -24,7 +20,7 @@ bool repairVariableNames(DORV_DataSource& source) {
   std::vector<DORV_Variable*> unusable;
   for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
     DORV_Variable& variable = source.GetVariable(index);
-    if (!isUsable(variable.GetName()) || !taken.insert(variable.GetUpperCaseName()).second)
+    if (!isUsableName(variable.GetName()) || !taken.insert(variable.GetUpperCaseName()).second)
       unusable.push_back(&variable);
   }
   int number = 0;

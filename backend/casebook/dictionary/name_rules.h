@@ -9,6 +9,10 @@ namespace casebook {
 // Whether all characters are whole ones that a name may have.
 bool hasOnlyNameCharacters(std::string_view name);
 
+// Whether a data file's variable keeps this name when it is read. Less strict than
+// ValidateDORVName: a digit may come first, and no word is reserved.
+bool isUsableName(std::string_view name);
+
 // A valid name from any text; "V" and the number if the text gives none.
 std::string validNameFrom(const char* text, int number);
 

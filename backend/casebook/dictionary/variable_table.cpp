@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <new>
 
+#include "backend/casebook/dictionary/name_list.h"
 #include "backend/casebook/dictionary/name_rules.h"
 
 namespace casebook {
@@ -42,6 +43,8 @@ VariableTable::VariableTable(const VariableTable& other)
 
 void VariableTable::insert(int position, const DORV_Variable& variable) {
   Stored stored(variable, this);  // `variable` may lie in the vector.
+  // Beside its original, a copy is another variable to the weight and the sets.
+  if (find(stored.GetID()) >= 0) stored.own().my_.id = DORV_VariableImpl::newIdentity();
   version_ = ++lastVersion;
   const int cells = CellCount(stored.GetType());
   if (firstCells_.size() == firstCells_.capacity()) firstCells_.reserve(2 * firstCells_.size());
@@ -77,37 +80,37 @@ void VariableTable::assign(const std::vector<DORV_Variable>& variables) {
   for (const DORV_Variable& variable : variables) insert(size(), variable);
 }
 
-CasePlace VariableTable::place(int position) const {
-  const DORV_Variable& variable = variables_[position];
-  return {variable.GetID(), firstCell(position + 1), variable.GetType() == 0};
-}
-
 std::vector<CasePlace> VariableTable::places() const {
   std::vector<CasePlace> places;
   places.reserve(size());
-  for (int position = 0; position < size(); ++position) places.push_back(place(position));
+  for (int position = 0; position < size(); ++position) {
+    const DORV_Variable& variable = variables_[position];
+    places.push_back(
+        {variable.GetID(), firstCell(position + 1), variable.GetType(), variable.GetName()});
+  }
   return places;
 }
 
-bool VariableTable::suits(const std::vector<CasePlace>& places) const {
-  const int common = std::min(size(), static_cast<int>(places.size()));
-  bool areSame = true;
-  for (int position = 0; position < common; ++position) {
-    const CasePlace here = place(position), &there = places[position];
-    if (here.end != there.end || here.isNumber != there.isNumber) return false;
-    areSame = areSame && here.variable == there.variable;
-  }
-  return areSame || std::ranges::none_of(
-                        places, [&](const CasePlace& place) { return find(place.variable) >= 0; });
+bool VariableTable::sharesAnyOf(const std::vector<CasePlace>& places) const {
+  return std::ranges::any_of(places, [&](const auto& each) { return find(each.variable) >= 0; });
 }
 
-bool VariableTable::suits(const VariableTable& other) {
-  if (version_ == other.version_) return true;
-  if (suitedVersions_[0] == version_ && suitedVersions_[1] == other.version_) return true;
-  if (!suits(other.places())) return false;
-  suitedVersions_[0] = version_;
-  suitedVersions_[1] = other.version_;
-  return true;
+int VariableTable::misplaced(const std::vector<CasePlace>& places, bool anyNames) const {
+  const bool compareNames = !anyNames && !sharesAnyOf(places);
+  for (int position = 0; position < std::ssize(places); ++position) {
+    const CasePlace& there = places[position];
+    const DORV_Variable* const here = position < size() ? &variables_[position] : nullptr;
+    bool isRight = true;
+    if (here)
+      isRight = firstCell(position + 1) == there.end && (here->GetType() == 0) == (there.type == 0);
+    if (compareNames)
+      isRight =
+          isRight && here && here->GetType() == there.type && sameName(here->GetName(), there.name);
+    else if (!here || here->GetID() != there.variable)
+      isRight = isRight && find(there.variable) < 0;
+    if (!isRight) return position;
+  }
+  return -1;
 }
 
 void VariableTable::shiftCells(int first, int cells) {

@@ -22,12 +22,12 @@
 
 namespace casebook {
 
-// A variable's part of a case: whose it is, where it ends, and of which kind.
+// A variable's part of a case: whose it is, the cell after it, and its type.
 struct CasePlace {
   LocallyUniqueID variable;
   int end;
-  bool isNumber;
-  bool operator==(const CasePlace&) const = default;
+  int type;
+  std::string name;
 };
 
 // Positions are the caller's to check.
@@ -43,13 +43,17 @@ class VariableTable {
   // size() gives the number of cells.
   int firstCell(int position) const { return firstCells_[position]; }
 
-  CasePlace place(int position) const;
   std::vector<CasePlace> places() const;
-  // Whether cases that were laid out so are right for this table, as far as both go. Of tables
-  // that have no variable in common, only the cells are compared.
-  bool suits(const std::vector<CasePlace>& places) const;
-  // The same for the cases of another table. Quick when it is asked again for each case.
-  bool suits(const VariableTable& other);
+  // The first of these places whose value this table would show as another variable's, or -1. A
+  // variable that the table has must lie where it did, and another may have come in the place of
+  // one that it hasn't. Where it has none of them, the names and types must be the same, unless
+  // `anyNames`. Places of variables that the table hasn't may go on after its end.
+  int misplaced(const std::vector<CasePlace>& places, bool anyNames) const;
+  // Whether the table has one of these variables.
+  bool sharesAnyOf(const std::vector<CasePlace>& places) const;
+  // Changes with the variables, their widths, names and identities, and never comes back. A copy
+  // has it, too.
+  std::uint64_t version() const { return version_; }
 
   void insert(int position, const DORV_Variable& variable);
   // From `first` up to but not including `end`.
@@ -102,11 +106,8 @@ class VariableTable {
 
   std::vector<Stored> variables_;
   std::vector<int> firstCells_ = {0};
-  // Changes with the variables, their widths and identities, and never comes back. A copy has it,
-  // too.
   std::uint64_t version_ = 0;
-  std::uint64_t suitedVersions_[2] = {};  // This table's and the other's, when they last suited.
-  mutable Lookup lookups_[2];             // By Key.
+  mutable Lookup lookups_[2];  // By Key.
   // The upper-case names as they are indexed. Here they lie close together, unlike the variables.
   mutable std::vector<std::string> indexedNames_;
   mutable Searches searches_;

@@ -1,6 +1,7 @@
 // Operations on a whole dictionary, for the library's own views, projections and file code.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -13,17 +14,52 @@ struct CellRange {
   int first, end;
 };
 
+// A dictionary as it was, to be compared with what has become of it.
+struct PastDictionary {
+  std::vector<DORV_Variable> variables;
+  std::uint64_t changes = 0;
+};
+
 struct WholeDictionary {
   // A variable's place in a case. The number of variables gives an empty one at the end.
   static CellRange cellsOf(const DORV_DataSource& source, int variable);
 
   // Notes that the source's cases have the form that its dictionary says.
   static void fixCases(DORV_DataSource& source);
-  // Raises error 1209 if variables have since been moved, removed or changed in their cells, so
-  // that they would show each other's values. Variables may have been appended.
+  // The same for the cases of its parent, through which a view finds its own.
+  static void fixParentsCases(DORV_DataSource& view);
+  // Raises error 1209, which names a variable, if variables have since been moved, removed or
+  // changed in their cells, so that they would show each other's values. Variables may have been
+  // appended.
   static void checkCases(const DORV_DataSource& source);
-  // The same for cases of `other` that are to become the source's.
-  static void checkCases(DORV_DataSource& source, const DORV_DataSource& other);
+  // The same for each case that is added, and quick.
+  static void checkEachCase(DORV_DataSource& source);
+  // The same for cases of `other` that are to become the source's. If the two have no variable in
+  // common, those of `other` must be the source's first by name and type, too. Texts must be in the
+  // same encoding.
+  static void checkCases(const DORV_DataSource& source, const DORV_DataSource& other);
+  static void checkEachCase(DORV_DataSource& source, const DORV_DataSource& other);
+
+  // The source's parent, if it has one. Error 1209 if that has ended.
+  static const DORV_DataSource* parentOf(const DORV_DataSource& source);
+
+  // The variable's identity. If it was assigned from another of the source, it gets its own first.
+  static LocallyUniqueID ownIdentity(DORV_DataSource& source, int variable);
+
+  // From now on CopyDictionary doesn't clear it.
+  static void keepFileName(DORV_DataSource& source);
+
+  // To be added to. GetMRSets gives a copy.
+  static std::vector<VariableSetImpl>& responseSets(DORV_DataSource& source);
+
+  // For a view in which the index's keys would lie elsewhere, or be other texts.
+  static void dropSortIndex(DORV_DataSource& source);
+
+  static PastDictionary present(const DORV_DataSource& source);
+  // Whether anything has changed that a data file keeps, and whether only that: each variable is
+  // still of its type.
+  static bool hasChanged(const DORV_DataSource& source, const PastDictionary& past);
+  static bool hasSameTypes(const DORV_DataSource& source, const PastDictionary& past);
 
   // Copies of all handles, to be changed and given back.
   static std::vector<DORV_Variable> variables(const DORV_DataSource& source);
@@ -34,13 +70,16 @@ struct WholeDictionary {
   static void replaceVariables(DORV_DataSource& source,
                                const std::vector<DORV_Variable>& variables);
 
-  // Of the texts. Empty for the active one.
-  static const std::string& encoding(const DORV_DataSource& source);
-  static void setEncoding(DORV_DataSource& source, const std::string& name);
+  // Of the texts, which is the active one until another is set. One that was chosen by a caller
+  // survives CopyDictionary.
+  static std::string encodingInUse(const DORV_DataSource& source);
+  static void setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen = false);
 
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
 };
+
+std::string activeEncoding();
 
 // Gives the names "v1", "v2" and so on to the variables whose names are empty, too long, made of
 // the wrong characters or used before, as the active encoding has it. Returns whether there are

@@ -1,11 +1,8 @@
-// The rows of a text that runs on an ODBC connection. Numbers and times are fetched in arrays of
-// rows. From the first text or binary column on, the rows come one by one and their values in
-// order, each whole however long it is. Drivers offer shorter ways, but not all that do so keep
-// their word.
+// The rows of a text that runs on an ODBC connection. They are fetched in arrays, with room for the
+// usual value; a longer one is read again on its own, so nothing is ever cut.
 #pragma once
 
 #include "engine/distributed/odbc/cancel_watch.h"
-#include "engine/distributed/odbc/lock_wait.h"
 #include "engine/distributed/providers.h"
 
 namespace engine {
@@ -16,7 +13,7 @@ struct OdbcSession {
   const OdbcHandle& connection;
   CancelWatch& watch;
   const Dialect& dialect;
-  LockWait lockWait;
+  SQLUINTEGER getDataExtensions;
 };
 
 // Executes the text of `call`.

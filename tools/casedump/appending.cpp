@@ -1,0 +1,120 @@
+// The names are compared in UTF-8, as the files have them: a view gives new names to those that its
+// encoding can't have, and these could be another variable's.
+#include "tools/casedump/appending.h"
+
+#include <algorithm>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "errtexts/errtexts.h"
+#include "hostlayer/hostlayer.h"
+#include "tools/casedump/conversion.h"
+
+namespace {
+
+constexpr int kNotAllowed = 1209;
+
+[[noreturn]] void refuse(const std::string& variable, const std::string& reason) {
+  throw ErrorText("The variable \"" + variable + "\" " + reason, ErrorText::kError, kNotAllowed);
+}
+
+// Only its names count.
+class NamesOf : public DataFreeDataSource {
+ public:
+  explicit NamesOf(const SystemFileDataSource& file) {
+    const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
+        DORVMBConverterNew_A(file.CharacterEncoding().c_str()), DORVMBConverterDelete_A);
+    for (unsigned index = 0; index < file.ColumnCount(); ++index) {
+      std::string name = file.GetVariable(index).GetName();
+      if (!file.IsCompatibleEncoding())
+        DORVMBCodePageToU8(converter.get(), name, std::string(name));
+      MakeVariable(0).SetName(name.c_str());
+    }
+  }
+
+  std::string operator[](int variable) const { return GetVariable(variable).GetName(); }
+};
+
+// A variable's place in both files.
+struct Match {
+  int from, to;
+  int width;  // in the target; 0 for a number
+};
+
+std::vector<Match> matchByName(const SystemFileDataSource& file, const NamesOf& names,
+                               const SystemFileDataSource& out) {
+  const NamesOf targets(out);
+  std::vector<Match> matches;
+  std::vector<bool> isGiven(out.ColumnCount());
+  for (int from = 0; from < static_cast<int>(file.ColumnCount()); ++from) {
+    const int to = targets.FindVarIndex(names[from].c_str());
+    if (to < 0) refuse(names[from], "is not in the file that is to be extended.");
+    const int width = out.GetVariable(to).GetType(), needed = file.GetVariable(from).GetType();
+    if ((width == 0) != (needed == 0))
+      refuse(names[from], "is a number in one file and a string in the other.");
+    if (width < needed)
+      refuse(names[from], "has " + std::to_string(needed) + " bytes, and only " +
+                              std::to_string(width) + " in the file that is to be extended.");
+    matches.push_back({from, to, width});
+    isGiven[to] = true;
+  }
+  for (int to = 0; to < std::ssize(isGiven); ++to)
+    if (!isGiven[to]) warnOfMissingVariable(targets[to]);
+  return matches;
+}
+
+std::string_view textOf(const DORV_Case& row, int variable) {
+  const std::string_view text(row.GetStringValue(variable),
+                              row.GetDataSource().GetVariable(variable).GetType());
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+// A damaged input, too, must be found before the first of its cases is added.
+void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
+              const NamesOf& names) {
+  const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
+  while (cases->NextCase()) {
+    for (const auto& [from, to, width] : matches) {
+      if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)
+        refuse(names[from], "is too narrow in the file that is to be extended: case " +
+                                std::to_string(cases->Tell()) + " has a longer text there.");
+    }
+  }
+}
+
+}  // namespace
+
+void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
+                 SystemFileDataSource& out) {
+  const std::string encoding = out.CharacterEncoding();
+  std::unique_ptr<const DORV_DataSource> converted;
+  const DORV_DataSource* source = &shown;
+  if (DORVMBqSameCodePage(encoding, file.CharacterEncoding())) {
+    source = &file;
+  } else if (!out.IsCompatibleEncoding()) {
+    converted = std::make_unique<CodePageDataSource>(shown, encoding, nullptr);
+    source = converted.get();
+  }
+  const NamesOf names(file);
+  const std::vector<Match> matches = matchByName(file, names, out);
+  checkAll(*source, matches, names);
+
+  DORV_Case row(out);
+  const std::unique_ptr<DORV_InputCaseIterator> cases(source->MakeIterator(nullptr));
+  cases->SetErrorMonitor(&warnings());
+  while (cases->NextCase()) {
+    for (const auto& [from, to, width] : matches) {
+      if (width == 0) {
+        row.SetColumnValue(to, cases->GetNumericValue(from));
+      } else {
+        // Not by SetColumnValue, which ends a text at a zero byte.
+        const std::string_view text = textOf(cases->GetCase(), from);
+        char* const bytes = reinterpret_cast<char*>(row.GetObsPointer(to));
+        std::fill(std::copy(text.begin(), text.end(), bytes), bytes + CellBytes(width), ' ');
+      }
+    }
+    out.AddCase(row);
+  }
+  out.Close();
+}
