@@ -17,6 +17,7 @@
 #include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -85,7 +86,9 @@ std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index
 // by which CREATE knows a file that a killed DROP has left from one that somebody put there.
 class DataFile {
  public:
-  explicit DataFile(std::string path) : path_(std::move(path)), mark_(path_ + ".tmp") {}
+  DataFile(const std::string& folder, const std::string& path) : folder_(folder), name_(path) {
+    find();
+  }
 
   bool hasContent() const {
     const auto file = platform::FileStatus::ofEntry(path_);
@@ -94,17 +97,18 @@ class DataFile {
     return !dropped && (file.st_size > 0 || !file.isRegular());
   }
 
-  void create() const {
+  void create() {
     const std::string folder(platform::folderOf(path_));
     if (mkdir(folder.c_str(), ACCESSPERMS) != 0 && !platform::isFolder(folder))
       TRACE(
           TM_ERROR,
           "lfip_schema_checkAndCreate_SchemaFolder(): Unexpected error while creating folder <%s>",
           folder);
+    find();
     remove();
     if (platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL)) return;
     TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
-    RecordFile{path_}.failToOpen();
+    RecordFile{name_}.failToOpen();
   }
 
   void markAsDropped() const {
@@ -119,6 +123,17 @@ class DataFile {
   }
 
  private:
+  // Fails if its folder is a link of a stranger's. It may be missing.
+  void find() {
+    place_ = platform::tryFindBeneath(folder_, std::string_view(name_).substr(folder_.size()));
+    if (!place_ && errno != ENOENT) RecordFile{name_}.failToOpen();
+    path_ = place_ ? place_->path() : name_;
+    mark_ = path_ + ".tmp";
+  }
+
+  const std::string& folder_;
+  const std::string name_;  // as in messages
+  std::optional<platform::Place> place_;
   std::string path_;
   std::string mark_;
 };
@@ -148,7 +163,7 @@ class Definition {
     std::optional<DataFile> data;
     if (keepsData_ || staysInFolder(name.owner, name.name)) {
       const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
-      data.emplace(path);
+      data.emplace(folder_, path);
       if (data->hasContent() || (keepsData_ && belongsToAnother(path, name)))
         refuse("Unexpected error. Datafile <%s> already exists.", path);
     }
@@ -186,7 +201,7 @@ class Definition {
     const std::string path =
         ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
     if (ownsFile && !belongsToAnother(path, name)) {
-      const DataFile data(path);
+      const DataFile data(folder_, path);
       data.markAsDropped();
       commitOr([&] { data.unmark(); });
       data.remove();

@@ -9,6 +9,7 @@
 #include "engine/catalog/system_catalog.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace engine {
 namespace {
@@ -65,7 +66,7 @@ void createSchemaFiles(const std::string& folder, bool withXa) {
   if (platform::pathExists(tables.path)) return;
   for (int kind = DAMOBJ_TYPE_COLUMN; kind <= DAMOBJ_TYPE_PROC_COLUMN; ++kind) {
     const RecordFile file = schemaFile(folder, kind);
-    if (!platform::pathExists(file.path)) platform::File::tryOpen(file.path, O_WRONLY | O_CREAT);
+    if (!platform::pathExists(file.path)) platform::tryOpenShared(file.path, O_WRONLY | O_CREAT);
     if (!platform::pathExists(file.path)) file.failToOpen();
   }
 

@@ -53,7 +53,9 @@ TEST(StoreStrangers, NobodyIsLedIntoHisOwnFiles) {
   for (const auto& [table, prepare] : attacks) {
     prepare();
     ASSERT_EQ(seteuid(kUser), 0);
-    for (const std::string sql : {"DELETE FROM ", "UPDATE ", "INSERT INTO "}) {
+    std::vector<std::string> changes = {"DELETE FROM ", "UPDATE ", "INSERT INTO "};
+    if (table != std::string("scratch")) changes.push_back("DROP TABLE ");
+    for (const std::string& sql : changes) {
       const std::string rest = sql[0] == 'U' ? " SET a = 2" : sql[0] == 'I' ? " VALUES (2)" : "";
       support::Connection own(db.engine(), {.folder = db.folder.path()});
       EXPECT_THROW(own.execute(sql + table + rest), support::EngineError) << sql << table;
