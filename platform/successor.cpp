@@ -95,6 +95,16 @@ std::string pathOf(int descriptor, const std::string& path) {
   return current ? *current : canonicalPath(path);
 }
 
+// Leads to the same folder even if another takes its name. Without /proc, the name has to do.
+std::string lastingPathOf(const File& folder) {
+  std::string path = pathOfDescriptor(folder.descriptor());
+  return pathExists(path) ? path : folder.path();
+}
+
+File openFolderOf(const std::string& path) {
+  return File::tryOpen(std::string(folderOf(path)), O_PATH | O_DIRECTORY);
+}
+
 File openForItsPath(const std::string& path) { return File::tryOpen(path, O_PATH | O_NOFOLLOW); }
 
 // A living writer holds the lock on its draft, unless one on the old file keeps the others away.
@@ -164,8 +174,8 @@ void Successor::create() {
   if (old_ >= 0 && (!FileStatus::of(old_).isRegular() || (isBeside && isMountPoint(old_))))
     fail(firstPath_, EBUSY);
   const unsigned permissions = like_ < 0 ? kUsual : kPrivate;
-  const std::string folder(isBeside ? folderOf(target()) : folder_);
-  file_ = File::tryOpen(folder, O_RDWR | O_TMPFILE, permissions);
+  home_ = isBeside ? openFolderOf(target()) : File::tryOpen(folder_, O_PATH | O_DIRECTORY);
+  file_ = File::tryOpen(lastingPathOf(home_), O_RDWR | O_TMPFILE, permissions);
   // Without /proc it could never get a name.
   if (file_ && !pathExists(path())) file_ = {};
   while (!file_) {
@@ -193,19 +203,16 @@ std::string Successor::target() const {
 }
 
 // Fails if an open file has lost its name.
-std::string Successor::requireTarget() const {
-  std::string path = target();
+void Successor::requireOldAt(const std::string& path) const {
   if (!hasRivals_ && !FileStatus::ofEntry(path).isSameFile(FileStatus::of(old_)))
-    fail(path, ESTALE);
-  return path;
+    fail(firstPath_, ESTALE);
 }
 
 std::string Successor::draftName(const char* start) const {
   const ino_t old = old_ < 0 ? 0 : FileStatus::of(old_).st_ino;
   const std::string name = start + std::to_string(old);
   // In another folder, that may be the number of another device's file, too.
-  return folder_.empty() ? joinPath(folderOf(target()), name)
-                         : joinPath(folder_, name + randomEnd());
+  return joinPath(lastingPathOf(home_), folder_.empty() ? name : name + randomEnd());
 }
 
 std::string Successor::vacantName() const {
@@ -233,8 +240,11 @@ void Successor::takeOver() {
   // Once more: a right that has been withdrawn meanwhile must not come back.
   if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
-  const std::string path = requireTarget();
-  if (rename(name_.c_str(), path.c_str()) != 0) fail(path);
+  const std::string path = target();
+  const File folder = openFolderOf(path);
+  const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
+  requireOldAt(lasting);
+  if (rename(name_.c_str(), lasting.c_str()) != 0) fail(path);
   name_.clear();
 }
 
@@ -243,7 +253,8 @@ void Successor::overwrite() {
   const uint64_t size = file_.size(), start = std::min(size, kStart);
   if (folder_.empty()) adoptProperties(file_.descriptor(), old_);  // as in takeOver
   prepare();
-  const std::string path = requireTarget();
+  const std::string path = target();
+  requireOldAt(path);
   File old(fcntl(old_, F_DUPFD_CLOEXEC, 0), path);
   fcntl(old_, F_SETFL, 0);  // one that appends would write nowhere else
   old.reserve(size);

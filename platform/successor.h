@@ -52,7 +52,7 @@ class Successor {
  private:
   void create();
   std::string target() const;
-  std::string requireTarget() const;
+  void requireOldAt(const std::string& path) const;
   std::string draftName(const char* start) const;
   std::string vacantName() const;
 
@@ -62,6 +62,7 @@ class Successor {
   const std::string firstPath_;  // of the old file: absolute, and without links
   const std::string folder_;     // where it lies if that isn't the old file's folder
   const bool hasRivals_;
+  File home_;  // O_PATH, where this one lies
   File file_;
   std::string name_;  // empty while it has none
   bool isFaithful_ = false;

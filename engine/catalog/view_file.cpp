@@ -115,6 +115,9 @@ void ViewFile::save() const {
     bytes += record.text;
   }
   try {
+    // Replacing it would follow any link.
+    if (!platform::tryOpenShared(path_, O_RDWR) && errno == EPERM)
+      fail(Message::CannotOpenViewFile, path_);
     platform::replaceFile(path_, bytes);
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "view_record_operation_nts():View file write error. %s", error.what());
