@@ -11,7 +11,7 @@ namespace engine {
 
 // Fails if the statement `node`, which is on a system table, may not turn the record `before` into
 // `after`. A new row has no `before` and a deleted one no `after`. A path that stays as it was is
-// not judged, so those that an administrator has written into the files go on working.
+// not judged here; one that leads out of the folder is refused when it is opened.
 void checkSchemaChange(const SqlStmtNode& node, std::string_view before, std::string_view after);
 
 }  // namespace engine

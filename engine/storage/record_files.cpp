@@ -92,7 +92,8 @@ void RecordFile::failToOpen() const {
   TRACE(TM_ERROR, "%s: %s", path, platform::systemErrorText(cause));
   failIfDiskIsFull(cause);
   if (systemTable) engine::failToOpen(path, cause);
-  failWithText(Message::General, formatted("File:<%s> could not be opened\n", path));
+  const std::string reason = cause ? ": " + platform::systemErrorText(cause) : "";
+  failWithText(Message::General, formatted("File:<%s> could not be opened%s\n", path, reason));
 }
 
 void RecordFile::failToRead(int code) const {

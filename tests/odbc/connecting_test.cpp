@@ -43,6 +43,16 @@ TEST(Connecting, AWrongAddressIsNamedAndTheHandleConnectsAfterwards) {
   EXPECT_EQ(connection.get(SQL_ATTR_CONNECTION_DEAD), SQL_CD_FALSE);
 }
 
+TEST(Connecting, DoesNotWaitLongForWhoeverHasLockedTheStore) {
+  const Site site;
+  const Connected first(site.store());
+  platform::File folder = platform::File::open(site.folder.pathOf("data"));
+  folder.lock(platform::File::Lock::kExclusive);
+  Connection connection(later);
+  EXPECT_THAT(connection.connectTo(site.store()), StartsWith("error HYT00"));
+  EXPECT_THAT(allMessages(connection), HasSubstr("process " + std::to_string(getpid())));
+}
+
 TEST(Connecting, ADataSourceMayHaveAnyPathAndFailsOver) {
   const Site site("", "a b:ü😀.ini");
   addDataSource("odd", "Driver=Ours\nHost=" + site.file + "\nPort=Local\n");
