@@ -280,7 +280,7 @@ TEST(RowLocks, AreHeldForOneRowAtATime) {
   query.fetch();
   query.close();
   EXPECT_EQ(connection.control.take(),
-            (Lines{"fetchAt 1 locking", "unlock 1", "fetchAt 2 locking", "unlock 2"}));
+            (Lines{"fetchAt 1 locking", "unlock 1", "fetchAt 2 locking", "unlock 2", "close"}));
 }
 
 TEST(OwnRowOperations, LeaveTheFrameworkOnlyItsChecks) {

@@ -32,6 +32,21 @@ TEST(Statements, KeepToTheirStates) {
   EXPECT_EQ(statement.rows(), "2");
 }
 
+TEST(Statements, ALostConnectionTakesTheCursorWithIt) {
+  Connection connection;
+  Statement statement(connection);
+  for (const bool isPrepared : {false, true}) {
+    ASSERT_EQ(isPrepared ? statement.prepare("SELECT 1") : "ok", "ok");
+    ASSERT_EQ(isPrepared ? statement.execute() : statement.run("SELECT 1"), "ok");
+    connection.control.fail("close", "HY000");
+    EXPECT_EQ(statement(SQLFreeStmt(statement, SQL_CLOSE)), "error HY000");
+    connection.control.fail("close", "08S01");
+    EXPECT_EQ(statement(SQLFreeStmt(statement, SQL_CLOSE)), "info 08S01");
+    connection.control.fail("execute", "08S01");
+    EXPECT_EQ(statement.run("SELECT 1"), "error 08S01");
+  }
+}
+
 TEST(Statements, TheSameTextIsPreparedOnceWhereThatIsSafe) {
   for (const auto& [keywords, prepares] :
        {std::pair{"WA2=65536", 2u}, {"WA2=81920", 3u}, {"WA2=65536;Info=23:0", 3u}}) {

@@ -47,6 +47,19 @@ bool changesRows(StatementType type) {
          type == StatementType::kDelete;
 }
 
+// Does a step of closing. A lost connection has taken the cursor with it, so then this succeeds,
+// with a warning. The driver manager would count the cursor as open, and refuse the next statement
+// for that, where programs wait for the state that tells them to reconnect.
+template <typename Step>
+bool closes(Step step) {
+  BaseErrorList& list = currentDiagnostics();
+  const size_t watermark = list.size();
+  if (step()) return true;
+  if (!list.hasStateSince(watermark, u"08S01")) return false;
+  list.demoteSince(watermark);
+  return true;
+}
+
 }  // namespace
 
 BaseStatement::BaseStatement(BaseConnection& connection)
@@ -255,13 +268,15 @@ bool BaseStatement::closeOrReset() {
 }
 
 bool BaseStatement::closeResult() {
-  if (!unlockCurrentRow() || !closeDriverCursor()) return false;
+  if (!closes([&] { return unlockCurrentRow() && closeDriverCursor(); })) return false;
   executionState = ExecutionState::kPrepared;
-  return abandonWork();
+  return closes([&] { return abandonWork(); });
 }
 
 bool BaseStatement::resetForExecute(bool dropping) {
-  if (!unlockCurrentRow() || !releaseParameterData(false) || !closeDriverResult(dropping))
+  if (!closes([&] {
+        return unlockCurrentRow() && releaseParameterData(false) && closeDriverResult(dropping);
+      }))
     return false;
   statementKind = StatementKind::kNone;
   executionState = ExecutionState::kAllocated;
@@ -272,7 +287,7 @@ bool BaseStatement::resetForExecute(bool dropping) {
   positioned_.reset();
   resultObject.reset();
   resetResultColumns();
-  return abandonWork();
+  return closes([&] { return abandonWork(); });
 }
 
 // What both ways of closing do to a cursor and to work that is half done.

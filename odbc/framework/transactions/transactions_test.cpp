@@ -62,7 +62,7 @@ TEST(Transactions, AnEnvironmentEndsThemAllDespiteAFailure) {
   first.control.fail("commit", "40001");
   EXPECT_EQ(first.environment(SQLEndTran(SQL_HANDLE_ENV, first.environment, SQL_COMMIT)),
             "error 40001");
-  EXPECT_EQ(second.control.take(), Lines{"commit"});
+  EXPECT_EQ(second.control.take("commit"), Lines{"commit"});
 }
 
 class Enlistment : public testing::Test {

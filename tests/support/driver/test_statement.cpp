@@ -228,7 +228,7 @@ class TestStatement final : public BaseStatement {
     results_.clear();
     result_ = {};
     row_ = nullptr;
-    return true;
+    return owner_.enter("close");
   }
 
   bool closeDriverResult(bool) override { return closeDriverCursor(); }
