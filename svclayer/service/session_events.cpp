@@ -1,6 +1,8 @@
 // An application that may not open the service's files goes unwatched, and works as ever.
 #include "svclayer/service/session_events.h"
 
+#include <unistd.h>
+
 #include "platform/text.h"
 #include "svclayer/events/event_router.h"
 #include "svclayer/service/service.h"
@@ -25,6 +27,7 @@ struct SessionEvents::Watch {
         outbox(router, seat ? queue : nullptr),
         seat(std::move(seat)) {}
 
+  const pid_t process = getpid();
   const std::string source;
   Outbox outbox;
   const std::unique_ptr<SessionSeat> seat;
@@ -64,6 +67,8 @@ SessionEvents::SessionEvents(BREMSRVC& service) {
 
 SessionEvents::~SessionEvents() { flush(); }
 
+bool SessionEvents::isOwn() const { return watch_ && watch_->process == getpid(); }
+
 AttributeList& SessionEvents::beginEvent() {
   BREM_AttrList_Init(watch_->attributes.get());
   return watch_->attributes.add(kBREM_EVATTRIB_SESSIONID, number_);
@@ -80,7 +85,7 @@ void SessionEvents::endEvent(BREV_EventId id) {
 }
 
 void SessionEvents::flush() noexcept try {
-  if (watch_ && std::exchange(watch_->hasEvents, false)) watch_->outbox.send();
+  if (watch_ && std::exchange(watch_->hasEvents, false) && isOwn()) watch_->outbox.send();
 } catch (const std::exception&) {
   watch_->outbox.discard();
 }

@@ -18,7 +18,7 @@ class SessionEvents {
   ~SessionEvents();
 
   int32_t number() const { return number_; }
-  bool wants(BREV_EventId id) const { return wanted_ >> id & 1; }
+  bool wants(BREV_EventId id) const { return wanted_ >> id & 1 && isOwn(); }
 
   // `fill` adds the attributes that follow the session's number. Never throws.
   template <typename Fill>
@@ -43,6 +43,9 @@ class SessionEvents {
 
  private:
   struct Watch;
+  // A forked child has only inherited the session: the events are its parent's to raise, and the
+  // locks on the event files don't tell the two apart.
+  bool isOwn() const;
   AttributeList& beginEvent();
   void endEvent(BREV_EventId id);
 

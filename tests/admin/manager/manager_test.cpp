@@ -426,6 +426,22 @@ TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
   EXPECT_TRUE(eventually([&] { return tool.tree(kLocal).empty(); }));
 }
 
+TEST_P(Watching, AForkedChildEndsNothingOfItsParents) {
+  ServiceProcess agent = site.start("Agent"), local = site.start("Local");
+  Tool tool(GetParam() ? agent.address : local.address);
+  Program application = site.application();
+  makeTable(application);
+  EXPECT_EQ(application.ask("keep SELECT id FROM t"), "done");
+  const int32_t session = applicationIn(tool);
+  for (int turn = 0; turn < 3; ++turn) {
+    ASSERT_EQ(application.ask("fork"), "done");
+    EXPECT_EQ(applicationIn(tool), session);
+  }
+  EXPECT_THAT(tracedOf(session), Not(Contains(kBREV_SESSION_STOPPED)));
+  EXPECT_EQ(application.wait(), 0);
+  EXPECT_THAT(tracedOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
+}
+
 TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
   {
     Program application = site.application();

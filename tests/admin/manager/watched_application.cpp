@@ -1,7 +1,11 @@
 // watched_application FILE:SERVICE
 //
 // Logs on inside its process and answers each line of its input with one line: "done", or why not.
-// A line is a statement; after "keep " its cursor stays open, with one row fetched.
+// A line is a statement; after "keep " its cursor stays open, with one row fetched. At "fork" a
+// child ends as if it had been the whole application.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <iostream>
 #include <list>
 
@@ -17,6 +21,11 @@ int main(int, char** arguments) {
     session.logOn();
     std::list<Cursor> kept;
     for (std::string line; std::getline(std::cin, line);) {
+      if (line == "fork") {
+        if (fork() == 0) break;
+        wait(nullptr);
+        line = "SELECT id FROM t";
+      }
       const std::string refusal = refusalOf([&] {
         if (line.starts_with("keep ")) {
           Cursor& cursor = kept.emplace_back(session);
