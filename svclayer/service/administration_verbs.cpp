@@ -129,13 +129,7 @@ void executeAsAdministrator(CVPREQUEST& request, std::span<BRADM_AdminRecord> re
   std::optional<BREMDM_Handle>& changed = request.connection.administration.changedModel;
   BREMDM_Handle model = workingModel(request.connection);
   const Caller caller(request);
-  try {
-    executeAdminList(&model, records, &caller);
-  } catch (const AdminError& error) {
-    // Changes to a file that is no more can never be saved.
-    if (error.module == kBREMDM_MODULE && error.number == kBREMDM_ERR_FILE_CHANGED) changed.reset();
-    throw;
-  }
+  executeAdminList(&model, records, &caller);
   changed = model.hasUnsavedChanges ? std::optional(std::move(model)) : std::nullopt;
 }
 

@@ -191,7 +191,10 @@ TEST(Manager, UnsavedChangesBelongToTheirConnection) {
   EXPECT_EQ(list[0].attributes.integer(4000), 2);
   EXPECT_EQ(list[1].resultCode, 49);
   EXPECT_EQ(first.warnings.at(0).nativeCode, 350 + kBREMDM_ERR_FILE_CHANGED);
-  EXPECT_EQ(descriptionAt(first), "second");
+  // They stay, and so does the refusal.
+  EXPECT_EQ(descriptionAt(first), "first");
+  EXPECT_THAT(REFUSAL_OF(first.admin(Save)), HasSubstr("changed"));
+  EXPECT_EQ(descriptionAt(second), "second");
   EXPECT_STREQ(first.admin(GetAttributesOfThisService).attributes.text(20), "Agent");
 }
 
