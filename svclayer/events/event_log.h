@@ -19,7 +19,7 @@ struct BREVLOG_Cursor;
 using BREVLOG_Origin = std::array<std::string, 2>;
 
 constexpr uint32_t kBREVLOG_HEADER_SIZE = 156;
-constexpr uint32_t kBREVLOG_DATA_SIZE = 32 << 20;
+constexpr uint32_t kBREVLOG_DATA_SIZE = 32 << 20;  // and no trace has more
 
 // What a trace is made with, if there is none yet.
 struct BREVLOG_Layout {

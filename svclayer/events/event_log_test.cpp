@@ -210,6 +210,7 @@ TEST_F(EventLog, WritersThatAreKilledLeaveNoTornEvent) {
 TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
   Trace(path, 1024).append(1, 30);
   const std::string sound = platform::readFile(path);
+  const uint32_t oldest = Trace(path).ask(GetNumber).count;
   size_t noticed = 0;
   for (size_t place = 0; place < sound.size(); ++place) {
     std::string damaged = sound;
@@ -220,6 +221,8 @@ TEST_F(EventLog, DamageIsAnErrorToAReaderAndANewStartToAWriter) {
     Trace reader(path);
     for (auto subVerb : {GetFirst, GetLast, GetEventCount, GetService})
       reader.ask(subVerb, 99, "${Attributes} != 5");
+    // Where the numbers have a gap, this must not look for its event for ever.
+    reader.ask(MoveToNumber, oldest + 5);
     const uint32_t error = reader.takeError();
     ASSERT_THAT(error, testing::AnyOf(0, kBREMDM_ERR_TRACE_CORRUPT));
     noticed += error != 0;

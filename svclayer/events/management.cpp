@@ -17,8 +17,11 @@ namespace {
 using namespace std::chrono_literals;
 using protocol::AdminResult;
 
+using Clock = std::chrono::steady_clock;
+
 constexpr auto kLongestWait = 5s;
 constexpr auto kLongestStart = 8s;
+constexpr auto kLongestRepair = 2s;
 
 bool isActive(const ServiceFiles& files) try {
   return files.isActive();
@@ -26,10 +29,18 @@ bool isActive(const ServiceFiles& files) try {
   throw AdminError(kBREMDM_ERR_QUEUE, error.what());
 }
 
+// A running service notices within a second that its files are gone or damaged, and makes them
+// anew.
 std::unique_ptr<EventQueue> attach(const ServiceFiles& files) {
-  if (!isActive(files))
-    throw AdminError(AdminResult::CannotAttachToQueue, files.name + " is not running");
-  return std::make_unique<EventQueue>(files, EventQueue::kAdministrator);
+  for (const auto deadline = Clock::now() + kLongestRepair;; std::this_thread::sleep_for(20ms)) {
+    if (!isActive(files))
+      throw AdminError(AdminResult::CannotAttachToQueue, files.name + " is not running");
+    try {
+      return std::make_unique<EventQueue>(files, EventQueue::kAdministrator);
+    } catch (const AdminError&) {
+      if (Clock::now() > deadline) throw;
+    }
+  }
 }
 
 void ask(EventQueue& queue, const BREV_Event& event, std::chrono::milliseconds patience) {
@@ -39,6 +50,17 @@ void ask(EventQueue& queue, const BREV_Event& event, std::chrono::milliseconds p
   throw AdminError(
       result, std::to_string(isAboutSession ? event.attributes.integer(kBREM_EVATTRIB_SESSIONID)
                                             : event.id));
+}
+
+bool isTimeOut(const AdminError& error) {
+  return error.module == kBREMDM_MODULE && error.number == kBREMDM_ERR_QUEUE_TIMEOUT;
+}
+
+bool endsWithin(std::chrono::milliseconds patience, const ServiceFiles& files) {
+  for (const auto deadline = Clock::now() + patience; isActive(files);
+       std::this_thread::sleep_for(5ms))
+    if (Clock::now() > deadline) return false;
+  return true;
 }
 
 std::string programOf(const BREMDM_Handle& model, const BRADM_Entity& service) {
@@ -69,30 +91,30 @@ void manageService(const BREMDM_Handle& model, const std::string& name, const BR
     return startService(model, named.empty() ? name : named);
   }
   const ServiceFiles files(model, serviceNamed(model, name));
+  const bool isStop = event.id == kBREV_STOP_SERVICE;
   try {
     ask(*attach(files), event, kLongestWait);
   } catch (const OtherVersion&) {
-    if (event.id != kBREV_STOP_SERVICE || !platform::signalOwnerOf(files.process, SIGTERM)) throw;
+    if (!isStop || !platform::signalOwnerOf(files.process, SIGTERM)) throw;
   } catch (const AdminError& error) {
-    const bool hangs = error.module == kBREMDM_MODULE && error.number == kBREMDM_ERR_QUEUE_TIMEOUT;
-    if (event.id != kBREV_STOP_SERVICE || !hangs ||
-        !platform::signalOwnerOf(files.process, SIGKILL))
-      throw;
+    if (!isStop || !isTimeOut(error) || !platform::signalOwnerOf(files.process, SIGKILL)) throw;
   }
-  if (event.id != kBREV_STOP_SERVICE) return;
-  const auto deadline = std::chrono::steady_clock::now() + kLongestWait;
-  while (isActive(files) && std::chrono::steady_clock::now() < deadline)
-    std::this_thread::sleep_for(5ms);
+  if (!isStop || endsWithin(kLongestWait, files)) return;
+  // It has answered, but some work in it doesn't come to an end.
+  if (!platform::signalOwnerOf(files.process, SIGKILL) || !endsWithin(kLongestWait, files))
+    throw AdminError(kBREMDM_ERR_QUEUE_TIMEOUT, files.name + " does not end");
 }
 
 bool pingService(const BREMDM_Handle& model, const std::string& name) {
   const ServiceFiles files(model, serviceNamed(model, name));
-  if (!isActive(files)) return false;
-  try {
-    ask(*attach(files), makeEvent(kBREV_PING, name), kLongestWait);
-    return true;
-  } catch (const AdminError&) {
-    return false;
+  for (const auto deadline = Clock::now() + kLongestRepair;; std::this_thread::sleep_for(20ms)) {
+    if (!isActive(files)) return false;
+    try {
+      ask(*attach(files), makeEvent(kBREV_PING, name), kLongestWait);
+      return true;
+    } catch (const AdminError& error) {
+      if (isTimeOut(error) || Clock::now() > deadline) return false;
+    }
   }
 }
 

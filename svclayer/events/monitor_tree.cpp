@@ -73,6 +73,16 @@ Meaning meaningOf(ActionKind kind) {
   return {kNone};
 }
 
+// With all below it. An entry of the tree's index is counted, too.
+size_t sizeOf(const TREE_Node& node) {
+  constexpr size_t kIndexEntry = 64;
+  size_t size =
+      sizeof node + kIndexEntry + node.info.name.size() + node.info.attributes.get()->allocated;
+  for (const TREE_Node* child = node.firstChild; child; child = child->nextSibling)
+    size += sizeOf(*child);
+  return size;
+}
+
 int32_t limited(int64_t number) { return std::clamp<int64_t>(number, INT32_MIN, INT32_MAX); }
 
 // Changes a number where it lies. Does nothing when the node has no such number.
@@ -231,6 +241,15 @@ TREE_Node* MonitorTree::find(const BREV_TreePathDescriptor& path, const EventVie
   return node;
 }
 
+// Whoever may write the queue can invent events without end. A thousand sessions need far less.
+bool MonitorTree::hasRoom() {
+  constexpr size_t kMostBytes = 64 << 20;
+  if (bytes_ < kMostBytes) return true;
+  if (!std::exchange(hasBeenFull_, true))
+    report_("The monitor is full, and leaves out what is opened until something else is closed");
+  return false;
+}
+
 TREE_Node* MonitorTree::create(TREE_Node& parent, const ProfileAction& action,
                                const EventView& event) {
   // Clients refuse a tree that is much deeper.
@@ -239,8 +258,10 @@ TREE_Node* MonitorTree::create(TREE_Node& parent, const ProfileAction& action,
   if (!name || name->empty() || parent.depth == kDeepest) return nullptr;
   TREE_Node* node = nullptr;
   if (TREE_Node_FindChild(tree_.get(), &parent, *name, &node) != kTREE_OK) {
-    if (TREE_Node_Add(tree_.get(), &parent, nullptr, *name, &node) != kTREE_OK) return nullptr;
+    if (!hasRoom() || TREE_Node_Add(tree_.get(), &parent, nullptr, *name, &node) != kTREE_OK)
+      return nullptr;
     node->info.attributes = firstAttributes(action, event);
+    bytes_ += sizeOf(*node);
   }
   return node;
 }
@@ -251,6 +272,7 @@ void MonitorTree::destroy(TREE_Node& node) {
     withdraw(node);
     SharedMonitor_Update(shared_);
   }
+  bytes_ -= sizeOf(node);
   TREE_Node_Delete(tree_.get(), &node, true);
 }
 
@@ -266,7 +288,10 @@ void MonitorTree::run(const ProfileAction& action, const EventView& event) {
   switch (effect) {
     case kAddReference: changeReferences(attributes, 1); break;
     case kSetValue:
-      if (action.parameters.size() > 1) setValue(attributes, action.parameters[1], event);
+      if (action.parameters.size() < 2 || !hasRoom()) break;
+      bytes_ -= attributes.get()->allocated;
+      setValue(attributes, action.parameters[1], event);
+      bytes_ += attributes.get()->allocated;
       break;
     case kIncrease:
     case kDecrease:

@@ -31,6 +31,7 @@ class MonitorTree {
 
  private:
   TREE_Node* find(const BREV_TreePathDescriptor& path, const EventView& event) const;
+  bool hasRoom();
   TREE_Node* create(TREE_Node& parent, const ProfileAction& action, const EventView& event);
   void destroy(TREE_Node& node);
   SharedMonitor_Entry* entryOf(const TREE_Node* node);
@@ -41,6 +42,8 @@ class MonitorTree {
   const ServiceFiles files_;
   const FaultReporter report_;
   const TreePointer tree_ = makeTree();
+  size_t bytes_ = 0;  // that the nodes take
+  bool hasBeenFull_ = false;
   bool hasTriedSharing_ = false;
   SharedMonitor* shared_ = nullptr;
 };

@@ -1,7 +1,17 @@
 // Follows the four pairs of events that open and close something.
 #include "svclayer/events/open_sessions.h"
 
+#include "platform/text.h"
+
 namespace svclayer {
+namespace {
+
+bool opens(int32_t event) {
+  return event == kBREV_SESSION_STARTED || event == kBREV_DBMS_SESSION_STARTED ||
+         event == kBREV_STATEMENT_OPENED || event == kBREV_CURSOR_OPENED;
+}
+
+}  // namespace
 
 bool OpenSessions::follows(int32_t event) {
   switch (event) {
@@ -18,25 +28,33 @@ bool OpenSessions::follows(int32_t event) {
 }
 
 bool OpenSessions::note(const EventView& event) {
+  constexpr size_t kMostOpen = 1 << 17, kLongestAddress = 256;
   if (!event.find(kBREM_EVATTRIB_SESSIONID)) return true;
   const int32_t number = event.integer(kBREM_EVATTRIB_SESSIONID);
-  if (event.id == kBREV_SESSION_STARTED)
-    return sessions_.try_emplace(number, BREM_Attr_GetString(event.find(kBREM_EVATTRIB_CLIENTINFO)))
-        .second;
+  if (opens(event.id) && size_ >= kMostOpen) return false;
+  if (event.id == kBREV_SESSION_STARTED) {
+    const std::string address(platform::cutText(
+        BREM_Attr_GetString(event.find(kBREM_EVATTRIB_CLIENTINFO)), kLongestAddress));
+    const bool isNew = sessions_.try_emplace(number, address).second;
+    size_ += isNew;
+    return isNew;
+  }
   const auto found = sessions_.find(number);
   if (found == sessions_.end()) return false;
 
   Session& session = found->second;
+  size_ -= session.size();
   const int32_t statement = event.integer(kBREM_EVATTRIB_STATEMENTID);
   switch (event.id) {
-    case kBREV_SESSION_STOPPED: sessions_.erase(found); break;
+    case kBREV_SESSION_STOPPED: sessions_.erase(found); return true;
     case kBREV_DBMS_SESSION_STARTED: ++session.logons; break;
-    case kBREV_DBMS_SESSION_STOPPED: --session.logons; break;
+    case kBREV_DBMS_SESSION_STOPPED: session.logons -= session.logons > 0; break;
     case kBREV_STATEMENT_OPENED: session.statements.insert(statement); break;
     case kBREV_STATEMENT_CLOSED: session.statements.erase(statement); break;
     case kBREV_CURSOR_OPENED: session.results.insert(statement); break;
     case kBREV_CURSOR_CLOSED: session.results.erase(statement); break;
   }
+  size_ += session.size();
   return true;
 }
 

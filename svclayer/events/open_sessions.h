@@ -16,7 +16,8 @@ class OpenSessions {
   // Whether events of that number open or close something.
   static bool follows(int32_t event);
 
-  // False for an event of a session whose start wasn't seen, or that has ended.
+  // False for an event of a session whose start wasn't seen, or that has ended. So it is for one
+  // that opens something when more is open than any application needs: others may invent events.
   bool note(const EventView& event);
 
   bool contains(int32_t session) const { return sessions_.contains(session); }
@@ -31,8 +32,11 @@ class OpenSessions {
     std::string address;
     int logons = 0;
     std::set<int32_t> statements = {}, results = {};
+
+    size_t size() const { return 1 + logons + statements.size() + results.size(); }
   };
   std::map<int32_t, Session> sessions_;
+  size_t size_ = 0;  // of all of them
 };
 
 }  // namespace svclayer

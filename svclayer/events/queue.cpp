@@ -1,6 +1,9 @@
 // Senders take turns under the file's lock. The receiver takes none: it owns `tail` as they own
 // `head`, so it cannot hold an application up when it freezes. It sleeps on a futex. The part about
 // sessions is in queue_sessions.cpp.
+//
+// Whoever may read a file can lock it, and applications may read the control file. So no
+// administrator needs a lock there: they take turns at NAME.pid, which is closed to others.
 #include "svclayer/events/queue.h"
 
 #include <linux/futex.h>
@@ -89,8 +92,10 @@ EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(fil
   };
   open();
   if (!isQueueSound() && role == kMember) {
-    // Under the lock, so that of several who find the damage none replaces another's new file.
-    if (file_->lock() && file_->isInUse()) file_->replace(kFileHead, kQueueFileSize);
+    // Under the lock, so that of several who find the damage none replaces another's new file. But
+    // whoever did the damage may keep the lock.
+    file_->lock();
+    if (file_->isInUse()) file_->replace(kFileHead, kQueueFileSize);
     open();
   }
   if (!isQueueSound()) throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
@@ -114,7 +119,8 @@ void EventQueue::openControl(Role role) {
   open();
   if (!control_ || isSoundFile(*control_, kControlFileSize)) return;
   try {
-    if (role == kMember && control_->lock() && control_->isInUse()) {
+    if (role == kMember) control_->lock();
+    if (role == kMember && control_->isInUse()) {
       control_->replace(kFileHead, kControlFileSize);
       open();
     }
@@ -178,11 +184,13 @@ void EventQueue::send(RecordBatch& records) {
   isDropping_ = !isSent;
 }
 
-// The ticket, or 0 when there is no room yet.
+// The ticket, or 0 when there is no room yet, or it is another's turn.
 uint32_t EventQueue::tryAsk(const BREV_Event& event) {
   std::lock_guard threads(sendMutex_);
-  if (!control_->lock()) return 0;
-  const std::lock_guard otherProcesses(*control_, std::adopt_lock);
+  // This lock is of another kind than the one that the service's process holds there.
+  const platform::File turn = platform::tryOpenTrusted(files_.process, O_RDWR, 0, files_.accounts);
+  struct flock range = firstByteAt(0);
+  if (!turn || fcntl(turn.descriptor(), F_OFD_SETLK, &range) != 0) return 0;
   constexpr uint64_t kPlace = offsetof(ControlHeader, lastTicket);
   const uint32_t last = control_->load<uint32_t>(kPlace);
   const uint32_t ticket = kFirstTicket + last % (kTickets - kFirstTicket);
@@ -209,13 +217,19 @@ AdminResult EventQueue::ask(const BREV_Event& event, std::chrono::milliseconds p
     if (ticket && value >> 8 == ticket && value != slotValue(ticket, kAwaited))
       return AdminResult(value & 0xFF);
     if (!isActive) throw AdminError(AdminResult::CannotSendEvent, files_.name + " has stopped");
-    if (Clock::now() > start + kLongestBeginning && !isReceiverThere())
+    if (Clock::now() > start + kLongestBeginning && !isReadByItsProcess())
       throw OtherVersion(files_.name);
     if (Clock::now() < deadline) continue;
     // Taking the ticket back keeps a process that wakes up later from acting on it.
     if (ticket) control_->store<uint32_t>(offsetOfSlot(ticket), 0);
     throw AdminError(kBREMDM_ERR_QUEUE_TIMEOUT, files_.name + " does not answer");
   }
+}
+
+// For administrators, who can read NAME.pid.
+bool EventQueue::isReadByItsProcess() const {
+  const int number = std::atoi(platform::tryReadFile(files_.process).value_or("").c_str());
+  return isReceiverThere() || control_->load<int32_t>(offsetof(ControlHeader, receiver)) == number;
 }
 
 bool EventQueue::hasFormerMembers() const {
@@ -242,15 +256,22 @@ void EventQueue::beginReceiving(uint64_t position) {
   file_->store<uint64_t>(offsetof(RingState, tail), position);
   if (control_) {
     receiversLock_ = {};
-    receiversLock_ = platform::tryOpenTrusted(files_.control, O_RDWR, 0, files_.accounts);
-    struct flock range = firstByteAt(0);
-    fcntl(receiversLock_.descriptor(), F_OFD_SETLK, &range);
+    showItself();
     control_->store<uint64_t>(offsetof(RingState, tail), control_->loadSettled<RingState>(0).head);
     setServiceMask(std::nullopt);
   }
   // Last, since it has the senders look for us.
   constexpr uint64_t kPlace = offsetof(QueueHeader, generation);
   file_->store<uint32_t>(kPlace, file_->load<uint32_t>(kPlace) + 1);
+}
+
+void EventQueue::showItself() {
+  if (!control_) return;
+  control_->store<int32_t>(offsetof(ControlHeader, receiver), getpid());
+  if (receiversLock_) return;
+  platform::File file = platform::tryOpenTrusted(files_.control, O_RDWR, 0, files_.accounts);
+  struct flock range = firstByteAt(0);
+  if (file && fcntl(file.descriptor(), F_OFD_SETLK, &range) == 0) receiversLock_ = std::move(file);
 }
 
 bool EventQueue::receive(const std::function<void(uint32_t, const EventView&)>& take) {

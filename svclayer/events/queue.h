@@ -119,6 +119,9 @@ struct EventQueue {
   // To be called by the process that has just become the service's. It passes over the events
   // before `position`, which were meant for another, and removes what an upgrade has left.
   void beginReceiving(uint64_t position);
+  // Has the applications know that their events are read. To be called now and then: a lock of some
+  // reader of the control file may have prevented it.
+  void showItself();
   // Hands over all that have arrived, and returns whether there were any.
   bool receive(const std::function<void(uint32_t tag, const svclayer::EventView&)>& take);
   void answer(uint32_t ticket, svclayer::protocol::AdminResult result);
@@ -153,6 +156,7 @@ struct EventQueue {
   void wakeReceiver();
   bool isOwnersOnly() const;
   bool isReceiverThere() const;
+  bool isReadByItsProcess() const;
   bool receiveFrom(const svclayer::SharedFile& file, bool isControl,
                    const std::function<void(uint32_t tag, const svclayer::EventView&)>& take);
 

@@ -33,7 +33,8 @@ struct ControlHeader {
   RingState ring;
   uint32_t lastTicket;
   uint32_t hasServiceMask, serviceMask;
-  uint32_t unused;
+  // The number of the process that reads the ring, as in NAME.pid.
+  int32_t receiver;
   // For a management event, at its ticket's remainder: the ticket above the lowest byte, and in
   // that byte the result.
   uint32_t results[kResultSlots];

@@ -41,15 +41,19 @@ Ring ringOf(const SharedFile& file) {
   return Ring(file, kBREVLOG_HEADER_SIZE, file.size() - kBREVLOG_HEADER_SIZE);
 }
 
+// No larger one is ever made, and a walk through it would take a reader's time and memory.
 bool hasSoundHeader(const SharedFile& file) {
-  if (file.size() < kBREVLOG_HEADER_SIZE + kSmallestRing) return false;
+  if (file.size() < kBREVLOG_HEADER_SIZE + kSmallestRing ||
+      file.size() > kBREVLOG_HEADER_SIZE + kBREVLOG_DATA_SIZE)
+    return false;
   const TraceHeader header = headerOf(file);
   return std::string_view(header.magic, kTraceMagic.size()) == kTraceMagic &&
          header.dataSize == file.size() - kBREVLOG_HEADER_SIZE;
 }
 
 TraceHeader headerFor(const BREVLOG_Layout& layout) {
-  TraceHeader header{{}, std::max(layout.dataSize, kSmallestRing), layout.isMultiService};
+  const uint32_t dataSize = std::clamp(layout.dataSize, kSmallestRing, kBREVLOG_DATA_SIZE);
+  TraceHeader header{{}, dataSize, layout.isMultiService};
   kTraceMagic.copy(header.magic, sizeof header.magic);
   const auto fill = [](std::span<char> field, std::string_view text) {
     platform::cutText(text, field.size()).copy(field.data(), field.size());
@@ -231,16 +235,21 @@ uint32_t TraceReader::numberAt(uint64_t& position) const {
 }
 
 // From where it is or from the end, whichever is nearer. The oldest events may give way during a
-// walk, which then goes too far and is taken back.
+// walk, which then goes too far and is taken back. Numbers with gaps, which no writer of ours
+// leaves, would have us go back and forth for ever.
 void TraceReader::moveTo(uint32_t number, uint64_t& position) const {
+  constexpr int kMostWalks = 4;
   const auto stepsFrom = [&](uint64_t& start) {
     return int64_t{int32_t(number - numberAt(start))};
   };
   if (uint64_t last = end(); std::abs(stepsFrom(last)) < std::abs(stepsFrom(position)))
     position = last;
-  while (const int64_t steps = stepsFrom(position))
-    if (walk(position, steps > 0 ? kForward : kBackward, std::abs(steps), nullptr, nullptr) == 0)
-      return;
+  for (int walks = 0; walks < kMostWalks; ++walks) {
+    const int64_t steps = stepsFrom(position);
+    const Direction direction = steps > 0 ? kForward : kBackward;
+    if (steps == 0 || walk(position, direction, std::abs(steps), nullptr, nullptr) == 0) return;
+  }
+  damaged();
 }
 
 void TraceReader::execute(uint64_t& position, BREVLOG_Record& record) const {

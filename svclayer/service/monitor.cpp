@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
 
@@ -91,6 +92,8 @@ void Monitor::run() {
         queue_->beginReceiving(0);
       if (std::chrono::steady_clock::now() >= nextCheck) {
         nextCheck = std::chrono::steady_clock::now() + kBetweenChecks;
+        keepProcessFile();
+        queue_->showItself();
         closeWhatHasGone();
       }
       // The file's mask has changed.
@@ -108,6 +111,20 @@ void Monitor::run() {
       std::this_thread::sleep_for(kBetweenBatches);
     else if (!isStopping_)
       queue->waitForEvents(kBetweenChecks);
+  }
+}
+
+// Without that file no tool finds this process. If somebody has deleted it, it is made again.
+void Monitor::keepProcessFile() {
+  const std::string& path = router_->files().process;
+  if (platform::FileStatus::of(path).isSameFile(
+          platform::FileStatus::of(processFile_.descriptor())))
+    return;
+  try {
+    processFile_ = becomeProcessOf(router_->files());
+  } catch (const std::exception& fault) {
+    if (!std::exchange(hasLostProcessFile_, true))
+      router_->report(std::string("The tools do not find this process: ") + fault.what());
   }
 }
 

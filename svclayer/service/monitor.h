@@ -44,6 +44,7 @@ class Monitor {
   };
 
   void run();
+  void keepProcessFile();
   bool receive();
   void raise(const EventView& event);
   void raiseOfProcess(BREV_EventId id);
@@ -62,6 +63,7 @@ class Monitor {
   BREMSRVC& service_;
   const std::shared_ptr<EventRouter> router_;
   platform::File processFile_;
+  bool hasLostProcessFile_ = false;  // and could not make it again
   Hooks hooks_;
   std::atomic<bool> isStopping_ = false;
   std::thread thread_;

@@ -550,6 +550,43 @@ TEST(Queue, WhoeverMayWriteItsFilesCrashesAndManagesNobody) {
   EXPECT_TRUE(site.isActive("Local"));
 }
 
+TEST(Queue, ALockOfAReaderKeepsNobodyFromManaging) {
+  const Installation site;
+  site.lfcla("pmc Local no");
+  { const ServiceProcess local = site.start("Local"); }
+  const auto open = [&] {
+    return platform::File::open(site.folder.pathOf("Local.control2"), O_RDONLY);
+  };
+  platform::File first = open(), second = open();
+  struct flock whole {
+    .l_type = F_RDLCK, .l_whence = SEEK_SET
+  };
+  first.lock(platform::File::Lock::kExclusive);
+  ASSERT_EQ(fcntl(second.descriptor(), F_OFD_SETLK, &whole), 0);
+
+  ServiceProcess local = site.start("Local");
+  EXPECT_EQ(Tool(local.address).manage(Ping, "Local"), kSuccess);
+  second = {};
+  // From then on it can show the applications that it watches them.
+  EXPECT_TRUE(eventually([&] {
+    Program application = site.application();
+    application.ask("SELECT 1");
+    return applicationIn(*std::make_unique<Tool>(local.address)) != 0;
+  }));
+  site.lfcla("sst Local");
+  EXPECT_EQ(local.wait(), 0);
+}
+
+TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
+  const Installation site;
+  ServiceProcess local = site.start("Local");
+  for (const std::string& name : platform::listFolder(site.folder.path()))
+    if (name.starts_with("Local.")) platform::removeFile(site.folder.pathOf(name));
+  EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
+  site.lfcla("sst Local");
+  EXPECT_EQ(local.wait(), 0);
+}
+
 // As after an upgrade.
 TEST(Queue, ProgramsOfAnotherVersionKeepTheirOwnAndAreReported) {
   const Installation site("", "41=.");
