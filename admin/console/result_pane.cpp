@@ -66,8 +66,10 @@ class ResultPane::Model : public QAbstractTableModel {
     if (!index.isValid() || index.row() >= count_) return {};
     const Row row = rowAt(index.row());
     if (role == Qt::DisplayRole) return cell(row, index.column()).text;
-    if (role == Qt::ToolTipRole)
-      return "<p>" + cell(row, index.column()).text.toHtmlEscaped() + "</p>";
+    if (role == Qt::ToolTipRole) {
+      const QString text = cell(row, index.column()).text;
+      return text.isEmpty() ? QVariant() : "<p>" + text.toHtmlEscaped() + "</p>";
+    }
     if (role != Qt::DecorationRole || index.column() > 0) return {};
     return pane_.item_->snapIn.icon(cell(row, 0).image);
   }
@@ -417,7 +419,10 @@ void ResultPane::SelectItem(MMC_COOKIE cookie) {
   view().scrollTo(view().currentIndex());
 }
 
-bool ResultPane::IsPainting() { return view().viewport()->paintingActive(); }
+// paintingActive() would be false: a widget's painter works on the backing store of its window.
+bool ResultPane::IsPainting() {
+  return view().viewport()->testAttribute(Qt::WA_WState_InPaintEvent);
+}
 
 void ResultPane::SetDescBarText(const QString& text) {
   description_ = text;

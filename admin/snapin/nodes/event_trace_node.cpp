@@ -119,9 +119,21 @@ void EventTraceNode::OnShow() {
 // The status bar may still tell which event is selected.
 void EventTraceNode::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
 
-// An event that is missing while the pane is painted is fetched right after that.
+void EventTraceNode::GoToEvent(uint32_t index) {
+  lastFoundRow = index;
+  SelectResultItem(index);
+  ShowPosition(index);
+}
+
+void EventTraceNode::ShowPosition(uint32_t index) {
+  data().SetStatusText(textOf(Text::kEventPosition, {index + 1, engine_.GetEvents()}));
+}
+
+// An event that is missing while the pane is painted is fetched right after that. While others are
+// fetched, the pane may also ask for it to show a tip.
 Ref<ResultRow> EventTraceNode::GetResultItem(int index) {
-  if (data().console().QueryResultData().IsPainting() && !engine_.IsAtHand(index)) {
+  if ((data().console().QueryResultData().IsPainting() || isWaiting()) &&
+      !engine_.IsAtHand(index)) {
     fetchLater(index);
     return makeRef<ResultRow>("Loading...", Image::kEvent);
   }

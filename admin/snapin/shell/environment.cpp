@@ -177,7 +177,7 @@ void runInBackground(const std::function<void()>& work) {
   anyConsole().RunInBackground(work);
 }
 
-bool isWaiting() { return waitingCalls > 0; }
+bool isWaiting() { return waitingCalls > 0 || QApplication::activePopupWidget(); }
 
 void ReportOutOfMemory() {
   constexpr char kText[] = "Memory allocation failure";

@@ -89,7 +89,8 @@ QString chooseFile(const QString& title, const QString& filters, bool toSave,
                    int* chosenFilter = nullptr);
 // The window stays painted, and takes no input. `work` must touch no widget and show nothing.
 void runInBackground(const std::function<void()>& work);
-// Whether some `work` is being done there. Then no other may begin.
+// Whether nobody may call that unasked just now: some `work` is being done there, or a menu is
+// open, which would be greyed with the window.
 bool isWaiting();
 
 // Tells the user, and writes the trace.

@@ -2,6 +2,8 @@
 // stopped, so the agent reads the file.
 #include <QAbstractButton>
 #include <QMessageBox>
+#include <QScrollBar>
+#include <QTimer>
 #include <QTreeWidget>
 #include <fstream>
 
@@ -120,6 +122,25 @@ TEST_F(Trace, ARowStaysItsEventWhileOthersComeAndGo) {
     click(dialog, "cancel");
   };
   act({"Find Event"}, {{"Find Event", searchUp}, box("Find Event", "Event not found")});
+}
+
+// An event loop inside a paint event crashes the window.
+TEST_F(Trace, PaintingWaitsForNoSlowAgent) {
+  append(std::vector(1000, event(kBREV_ERROR, "Local", 1000, 1)));
+  open();
+  QAbstractItemView& view = user.console().pane().view();
+  agent->signal(SIGSTOP);
+  bool isAwake = false;
+  QTimer::singleShot(500, [&] {
+    agent->signal(SIGCONT);
+    isAwake = true;
+  });
+  view.verticalScrollBar()->setValue(700);
+  view.viewport()->repaint();
+  EXPECT_FALSE(isAwake);
+  user.window().resize(user.window().size() * 0.9);
+  while (!isAwake) user.wait();
+  EXPECT_EQ(nameInRow(700), "Error Occured");
 }
 
 TEST_F(Trace, HomeAndEndGoToTheNewestAndTheOldestEvent) {
