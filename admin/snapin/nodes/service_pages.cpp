@@ -23,10 +23,10 @@ namespace {
 
 QString serviceTypeText(const BREM_Attr* type) {
   static const std::map<int32_t, const char*> texts = {
-      {0, "Agent Service"},      {1, "Socket"},
+      {0, "Agent Service"},      {1, "ODBC Socket Service"},
       {2, "Oracle Service"},     {3, "RDX Service"},
       {4, "Quillmere Service"},  {5, "Sybase Service"},
-      {8, "SQL Server Service"}, {9, "Socket"},
+      {8, "SQL Server Service"}, {9, "JDBC Socket Service"},
       {10, "Service"},           {11, "Service"},
       {12, "Service"},           {13, "Service"}};
   if (!type) return textOf(Text::kNotAvailable);
