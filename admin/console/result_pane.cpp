@@ -170,6 +170,7 @@ bool ResultPane::eventFilter(QObject*, QEvent* event) {
     onContextMenu(static_cast<QContextMenuEvent*>(event)->globalPos());
     return true;
   }
+  if (event->type() == QEvent::FocusIn) selectOnTab(static_cast<QFocusEvent*>(event)->reason());
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
   // A table would go to the first or the last cell of the same row.
   if ((key == Qt::Key_Home || key == Qt::Key_End) && model_->rowCount() > 0) {
@@ -179,6 +180,14 @@ bool ResultPane::eventFilter(QObject*, QEvent* event) {
   if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
   onRowActivated();
   return true;
+}
+
+// Otherwise a row would be framed, and commands still go to what is selected in the tree.
+void ResultPane::selectOnTab(Qt::FocusReason reason) {
+  const bool isByKey = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
+  if (!isByKey || isStale_ || view().selectionModel()->hasSelection()) return;
+  const QModelIndex current = view().currentIndex();
+  view().setCurrentIndex(current.isValid() ? current : model_->index(0, 0));
 }
 
 QAbstractItemView& ResultPane::view() const {

@@ -92,6 +92,7 @@ class ResultPane : public QWidget, public IResultData {
   void restorePlace();
   void updateDescription();
   Arrangement& arrangement();
+  void selectOnTab(Qt::FocusReason reason);
   bool eventFilter(QObject* watched, QEvent* event) override;
 
   const ScopeItem* item_ = nullptr;

@@ -87,7 +87,7 @@ class EventPage : public FactsPage {
 
  private:
   void step(int rows) {
-    trace_.SelectResultItem(*index_ += rows);
+    trace_.GoToEvent(*index_ += rows);
     activate();
   }
 
@@ -121,8 +121,7 @@ void EventRow::OnSelect(IConsoleVerb& verbs) {
   trace_->lastFoundRow = index_;
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   offerProperties(verbs);
-  trace_->data().SetStatusText(
-      textOf(Text::kEventPosition, {index_ + 1, trace_->engine().GetEvents()}));
+  trace_->ShowPosition(index_);
 }
 
 void EventRow::CreatePropertyPages(IPropertySheetCallback& sheet) {

@@ -159,6 +159,7 @@ void EventTraceNode::fetchLater(int index) {
 void EventTraceNode::OnSelect(IConsoleVerb& verbs) {
   ScopeNode::OnSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_PROPERTIES, MMC_VERB_REFRESH});
+  data().SetStatusText(textOf(Text::kDone));  // no event is selected any more
 }
 
 void EventTraceNode::AddMenuItems(IContextMenuCallback& menu) {

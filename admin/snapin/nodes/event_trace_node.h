@@ -25,6 +25,10 @@ class EventTraceNode : public ScopeNode {
   void SetSelection(EventSelection selection);
   // The row that was last found or selected, from which a search goes on.
   std::optional<uint32_t> lastFoundRow;
+  // Selects its row, also while a dialog is open.
+  void GoToEvent(uint32_t index);
+  // Has the status bar tell where it is.
+  void ShowPosition(uint32_t index);
 
   Images GetImages() override { return {Image::kEventTrace}; }
   ResultView GetResultViewType() override;

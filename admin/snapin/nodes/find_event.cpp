@@ -94,8 +94,7 @@ void findNext(EventTraceNode& trace, const Criteria& criteria, bool goesDown) {
     if (!event && goesDown) break;
     if (!event) row = engine.GetReadableEvents();
     if (!event || !criteria.matches(*event, engine.facts())) continue;
-    trace.lastFoundRow = row;
-    return trace.SelectResultItem(row);
+    return trace.GoToEvent(row);
   }
   showMessage(textOf(Text::kFindEvent), textOf(Text::kEventNotFound), Sign::kInformation);
 }
