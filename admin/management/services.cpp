@@ -11,6 +11,7 @@
 #include "platform/file_status.h"
 #include "platform/text.h"
 #include "svclayer/config/service_names.h"
+#include "svclayer/config/service_places.h"
 
 namespace admin {
 namespace {
@@ -36,7 +37,7 @@ bool registersItself(const MAM_Handle& handle) {
 
 void checkPort(const MAM_Handle& handle, const std::string& port) {
   constexpr char kName[] = "TCP/IP Port";
-  constexpr int32_t kLowest = 1025, kHighest = 65535;
+  constexpr int32_t kLowest = 1025, kHighest = svclayer::kHighestPort;
   if (!isAllDigits(port)) throw handle.failure(kNotANumber, {kName});
   if (const int32_t number = parseDigits(port).value_or(0); number < kLowest || number > kHighest)
     throw handle.failure(kOutOfRange,

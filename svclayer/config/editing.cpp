@@ -3,6 +3,7 @@
 #include "svclayer/config/editing.h"
 
 #include <algorithm>
+#include <set>
 
 #include "svclayer/config/section.h"
 #include "svclayer/config/service_names.h"
@@ -111,13 +112,17 @@ int32_t nextSectionNumber(const BREMDM_Handle& model, const EntityDefinition& de
   return next;
 }
 
+// Behind the highest, and if there is none, the lowest that is free.
 uint16_t nextPort(const BREMDM_Handle& model) {
-  std::optional<uint16_t> highest;
+  std::set<uint16_t> taken;
   for (const BRADM_Entity* service : findEntities(model, kBREM_ENTITY_SERVICE))
-    highest = std::max(
-        highest,
-        parseConnectInfo(service->attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO)).port);
-  return highest ? *highest + 1 : kFirstPort;
+    if (const auto port =
+            parseConnectInfo(service->attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO)).port)
+      taken.insert(*port);
+  uint16_t next = kFirstPort;
+  if (!taken.empty() && *taken.rbegin() < kHighestPort) next = *taken.rbegin() + 1;
+  while (taken.contains(next)) ++next;
+  return next;
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ ConnectInfo parseConnectInfo(std::string_view text) {
   in_addr wholeAddress;
   if (dot != text.npos && inet_pton(AF_INET, info.host.c_str(), &wholeAddress) != 1) {
     const auto port = parseInteger(text.substr(dot + 1));
-    if (port && std::in_range<uint16_t>(*port)) info.port = *port;
+    if (port && *port >= 0 && *port <= kHighestPort) info.port = *port;
     if (info.port || dot + 1 == text.size()) info.host.resize(dot);
   }
   return info;

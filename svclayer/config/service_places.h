@@ -13,6 +13,9 @@
 
 namespace svclayer {
 
+// To the tools' addresses, 65535 is no port.
+constexpr uint16_t kHighestPort = 65534;
+
 // Attribute 24, as in "tcp://localhost.7430".
 struct ConnectInfo {
   std::string host;

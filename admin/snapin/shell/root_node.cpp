@@ -16,6 +16,7 @@
 #include "admin/snapin/shell/texts.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "svclayer/config/service_places.h"
 #include "widgets/forms.h"
 
 namespace snapin {
@@ -47,7 +48,7 @@ bool isReadableFile(const std::string& path) {
 struct AgentFields {
   AgentFields(QFormLayout& form, const QString& hostText, int portNumber, bool isSecure)
       : host(widgets::addEdit(form, "&Host:", "host", hostText, INT32_MAX)) {
-    port->setRange(1, UINT16_MAX);
+    port->setRange(1, svclayer::kHighestPort);
     port->setValue(portNumber);
     widgets::addRow(form, "TCP &Port:", "port", port);
     secure->setObjectName("tls");

@@ -156,7 +156,7 @@ class Configuration(Installation):
             ("petc Local", 57), ("petd Agent", 56), ("el remotefile=a", 37)]] + [
             ("pete Local nothing enable", tool(29)), ("pete Local net 2 on", tool(30)),
             ("pete Local enable '${EventId} ='", model(65))], "-dbg", "-kosadmin", "-d", self.file)
-        self.assertIn("The value 1024 of TCP/IP Port is outside its range (1025 - 65535).", run.stderr)
+        self.assertIn("The value 1024 of TCP/IP Port is outside its range (1025 - 65534).", run.stderr)
         self.assertEqual(self.file.read_text(), before)
 
     def test_global_mainframe_settings_bring_their_commands_and_take_others(self):
