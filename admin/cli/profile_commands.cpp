@@ -167,13 +167,16 @@ Handler deletion(ClaContext& context, ProfileClass kind) {
 
 }  // namespace
 
-// The shared monitor is read on the service's own machine, so only there is it asked about.
+// The shared monitor is read on the service's own machine, so only there must the question be
+// answered.
 Handler createMonitorProfile(ClaContext& context) {
   const ServiceNames service = readService(context);
   const MAM_Mode mode = MAM_GetMode(context.mam);
-  std::string answer = "no";
-  if (mode == MAM_Mode::kOffline || mode == MAM_Mode::kLocal)
-    answer = platform::toLower(readArgument(context, {Message::kPerformance}));
+  const bool isHere = mode == MAM_Mode::kOffline || mode == MAM_Mode::kLocal;
+  const auto need = isHere ? Argument::kRequired : Argument::kUnprompted;
+  std::string answer =
+      platform::toLower(readArgument(context, {Message::kPerformance, kLongestName, need}));
+  if (answer.empty() && !isHere) answer = "no";
   if (answer != "yes" && answer != "no")
     throw context.failure(Message::kBadValue,
                           {platform::toLower(context.text(Message::kPerformance))});

@@ -86,6 +86,7 @@ enum class MAM_Error : int32_t {
   kUsedByDataSource,
   kCannotUseSettings,
   kServiceNamedAsWord,
+  kNotAnswering,
 };
 
 enum class MAM_Mode { kNone = 1, kOffline, kLocal, kRemote, kSecureRemote };

@@ -101,7 +101,7 @@ class Manager(Installation):
         self.start_agent()
         self.check_errors([
             ("sai Local", library(27)), ("el Local", library(37)), ("petc Local",), ("ss Local",),
-            ("ss Local", library(52)), ("sd Local", library(18)), ("sai Local", library(27)), ("pmc Local",),
+            ("ss Local", library(52)), ("sd Local", library(18)), ("sai Local", library(27)), ("pmc Local no",),
             ("pme Local session disable",), ("sst Local",), ("ss Local",), ("sesi Local 1", library(63)),
             ("pme Local enable",), ("sst Local",), ("ss Local",), ("sess Local 999", library(42)),
             # Somebody else starts it again.
