@@ -58,7 +58,7 @@ Attributes attributesOf(int descriptor) {
 // Returns what it has in the end.
 Attributes setAttributes(int to, const Attributes& wanted) {
   // A new file inherits some from its folder.
-  const Attributes inherited = attributesOf(to);
+  Attributes inherited = attributesOf(to);
   if (inherited == wanted) return inherited;
   for (const auto& [name, value] : inherited) {
     if (!wanted.contains(name)) fremovexattr(to, name.c_str());

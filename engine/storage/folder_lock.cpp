@@ -36,7 +36,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto kFirstPause = 20us, kLongestPause = 1000us;
 // For whoever has no time-out: the usual one of a login, and what a large change may take.
-constexpr auto kLongestWait = 15s, kLongestWaitForWork = 300s;
+constexpr auto kLongestWait = 15s, kLongestWaitForWork = 300s, kBetweenLooks = 1s;
 
 // Whoever has claimed the turn may have been stopped, so nobody stands back for good.
 constexpr int kMostPausesForAnother = 100;
@@ -82,7 +82,7 @@ bool mayWriteIn(const platform::Account& account, const std::string& folder) {
 // Pauses, each time for longer.
 class FolderLock::Wait {
  public:
-  Wait(const platform::File& folder, DamStmt* statement) : folder_(folder), statement_(statement) {}
+  Wait(const FolderLock& lock, DamStmt* statement) : lock_(lock), statement_(statement) {}
 
   void pause() {
     if (isOver()) fail();
@@ -97,33 +97,34 @@ class FolderLock::Wait {
     return true;
   }
   bool isLong() const { return Clock::now() > start_ + kLongForReaders || isAlert(); }
-  void noteHolders(const std::vector<platform::LockHolder>& holders) {
-    isInVain_ = !holders.empty() && std::ranges::all_of(holders, &platform::LockHolder::isStopped);
-  }
 
  private:
-  bool isOver() const {
+  bool isOver() {
     if (statement_ && (statement_->deadline || statement_->cancelled))
       return statement_->isAskedToStop();
-    const bool mayBeWork = statement_ && !isInVain_;
-    return Clock::now() > start_ + (mayBeWork ? kLongestWaitForWork : kLongestWait);
+    const auto now = Clock::now();
+    if (now < mayEnd_) return false;
+    if (!statement_ || now > start_ + kLongestWaitForWork) return true;
+    mayEnd_ = now + kBetweenLooks;
+    const auto holders = lock_.holders();
+    return !holders.empty() && std::ranges::all_of(holders, &platform::LockHolder::isStopped);
   }
 
   [[noreturn]] void fail() const {
     if (statement_ && statement_->cancelled) statement_->checkCancelAndTimeout();
-    const auto holders = platform::lockHolders(folder_.descriptor());
-    failWithText(
-        Message::QueryTimeout,
-        formatted("The time ran out while %s held the lock of the folder <%s>",
-                  holders.empty() ? "another process" : describe(holders.front()), folder_.path()));
+    const auto holders = lock_.holders();
+    failWithText(Message::QueryTimeout,
+                 formatted("The time ran out while %s held the lock of the folder <%s>",
+                           holders.empty() ? "another process" : describe(holders.front()),
+                           lock_.folder_.path()));
   }
 
-  const platform::File& folder_;
+  const FolderLock& lock_;
   DamStmt* const statement_;
   const Clock::time_point start_ = Clock::now();
+  Clock::time_point mayEnd_ = start_ + kLongestWait;
   Clock::time_point nextJudgement_ = isAlert() ? start_ : start_ + kBetweenJudgements;
   std::chrono::microseconds pause_ = kFirstPause;
-  bool isInVain_ = false;  // whoever held the lock last had been stopped
 };
 
 FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement)
@@ -160,7 +161,7 @@ bool FolderLock::tryLock() {
 void FolderLock::waitForTurn(DamStmt* statement) {
   static std::atomic<Clock::time_point> deafToClaimsUntil{Clock::time_point()};
   unlock();
-  Wait turn(folder_, statement);
+  Wait turn(*this, statement);
   for (int pauses = 0; isTurnClaimed(folder_) && Clock::now() > deafToClaimsUntil.load();
        ++pauses) {
     if (pauses == kMostPausesForAnother) deafToClaimsUntil = Clock::now() + kDeafnessToClaims;
@@ -168,7 +169,7 @@ void FolderLock::waitForTurn(DamStmt* statement) {
   }
   recordLock(folder_, F_OFD_SETLK, F_RDLCK);  // our own claim
   try {
-    for (Wait wait(folder_, statement); !tryTake(wait);) wait.pause();
+    for (Wait wait(*this, statement); !tryTake(wait);) wait.pause();
   } catch (...) {
     recordLock(folder_, F_OFD_SETLK, F_UNLCK);
     throw;
@@ -192,9 +193,13 @@ void FolderLock::unlock() {
   folder_.unlock();
 }
 
-bool FolderLock::isOnlyHeldByStrangers(Wait& wait) const {
+std::vector<platform::LockHolder> FolderLock::holders() const {
+  const auto ofFolder = platform::lockHolders(folder_.descriptor());
+  return ofFolder.empty() ? detour_.holders() : ofFolder;
+}
+
+bool FolderLock::isOnlyHeldByStrangers(const Wait& wait) const {
   const auto holders = platform::lockHolders(folder_.descriptor());
-  wait.noteHolders(holders);
   // Of those who can't be told, whoever changes the folder has it marked.
   const bool isUnmarked = platform::areProcessesHidden() && !mark_.isTaken();
   const auto isStranger = [&](const platform::LockHolder& holder) {

@@ -45,8 +45,9 @@ class FolderLock {
   void unlock();
   void waitForTurn(DamStmt* statement);
   bool tryTake(Wait& wait);
-  bool isOnlyHeldByStrangers(Wait& wait) const;
+  bool isOnlyHeldByStrangers(const Wait& wait) const;
   bool tryDetour(Wait& wait);
+  std::vector<platform::LockHolder> holders() const;
 
   platform::File folder_;
   const platform::UnsharedDescriptor unshared_;

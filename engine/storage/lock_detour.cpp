@@ -7,7 +7,6 @@
 #include "engine/storage/change_mark.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
-#include "platform/lock_holders.h"
 #include "platform/paths.h"
 
 namespace engine {
@@ -42,8 +41,13 @@ bool LockDetour::isInUse() const {
     leave();
     return false;
   }
+  return !holders().empty();
+}
+
+std::vector<platform::LockHolder> LockDetour::holders() const {
   const auto file = platform::File::tryOpen(pathOf(kDetour), O_PATH | O_NOFOLLOW);
-  return file && !platform::lockHolders(file.descriptor()).empty();
+  if (!file) return {};
+  return platform::lockHolders(file.descriptor());
 }
 
 bool LockDetour::hasBeenInUseSince(const timespec& time) const {
@@ -54,7 +58,7 @@ bool LockDetour::hasBeenInUseSince(const timespec& time) const {
 // The file, now locked, if nobody else had locked it.
 platform::File LockDetour::lockedByNobody() const {
   const std::string path = pathOf(kDetour);
-  platform::File file = platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW);
+  platform::File file = platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK);
   const bool isOurs =
       file && platform::changeFileLock(file.descriptor(), LOCK_EX | LOCK_NB) &&
       platform::FileStatus::ofEntry(path).isSameFile(platform::FileStatus::of(file.descriptor()));

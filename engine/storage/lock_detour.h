@@ -8,8 +8,10 @@
 #include <chrono>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/file.h"
+#include "platform/lock_holders.h"
 #include "platform/unshared_descriptor.h"
 
 namespace engine {
@@ -24,6 +26,7 @@ class LockDetour {
   explicit LockDetour(const platform::File& folder) : folder_(folder) {}
 
   bool isInUse() const;
+  std::vector<platform::LockHolder> holders() const;
   bool hasBeenInUseSince(const timespec& time) const;
 
   // False if another writer is on it or has left it less than `pause` ago, or if this one may not
