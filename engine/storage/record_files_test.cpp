@@ -61,9 +61,10 @@ TEST_F(RecordFiles, TheLockOfAKilledProcessDoesNotLiveOnInItsChild) {
   const pid_t writer = fork();
   if (writer == 0) {
     const FolderLock lock(folder_.path(), FolderLock::kChange, nullptr);
-    const pid_t child = fork();
-    if (child == 0) pause();
-    std::ignore = write(ends[1], &child, sizeof child);
+    if (fork() == 0) {
+      const pid_t self = getpid();
+      std::ignore = write(ends[1], &self, sizeof self);
+    }
     pause();
   }
   pid_t child = 0;
