@@ -63,7 +63,7 @@ Result BRADMCLT_Admin_GetVersion(BRADMCLT_Admin& admin, int32_t& version) {
 Result BRADMCLT_Admin_CheckVersion(BRADMCLT_Admin& admin) {
   if (admin.kind == Kind::kRemote)
     return middleware::BRADMCLT_Admin_CheckVersion({admin.connection});
-  int32_t version;
+  int32_t version = 0;
   if (const Result result = BRADMCLT_Admin_GetVersion(admin, version); result != Result::Success)
     return result;
   const auto errors = svclayer::makeErrorStack();

@@ -86,9 +86,9 @@ const CodePage& keep(OwnedConverter converter) {
   return pages.try_emplace(name, std::move(converter)).first->second;
 }
 const CodePage& install(OwnedConverter converter) {
-  const CodePage& page = keep(std::move(converter));
-  if (currentCodePage.exchange(&page) != &page) ++codePageChanges;
-  return page;
+  const CodePage* const page = &keep(std::move(converter));
+  if (currentCodePage.exchange(page) != page) ++codePageChanges;
+  return *page;
 }
 
 }  // namespace

@@ -99,8 +99,8 @@ ThreadEncoding::ThreadEncoding(const std::string& name) {
   static std::atomic<int> number = -1;
   OwnedConverter converter = openConverter(name.c_str());
   if (!converter) return;
-  const CodePage& page = codePageOf(std::move(converter));
-  own_ = std::make_unique<ThreadSettings>(page.isUtf8(), &page, --number);
+  const CodePage* const page = &codePageOf(std::move(converter));
+  own_ = std::make_unique<ThreadSettings>(page->isUtf8(), page, --number);
   outer_ = std::exchange(threadSettings(), own_.get());
   ++threadSettingsCount;
 }

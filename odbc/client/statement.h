@@ -69,8 +69,10 @@ class CorvantisStatement final : public BaseStatement {
              isRequesting_ = true;
              const Status status = (wasCancelled = cancelRequested) ? Status::Success : verb();
              isRequesting_ = false;
-             // A cancel that is under way must not hit the request of the next statement.
-             if (cancelRequested) std::lock_guard{cancelLock_};
+             if (cancelRequested) {
+               // One that is under way must not hit the request of the next statement.
+               const std::lock_guard untilItHasEnded(cancelLock_);
+             }
              return status;
            }) &&
            (!wasCancelled || postFailure(SqlState::kHY008));
