@@ -194,7 +194,7 @@ std::int64_t SortIndexInfo::FindRecordFromKeyValues(const std::string& key, bool
   if (pairs_.empty() || (source && !lieInside(keys_, *source))) return -1;
   // Both the cases' texts and the key's are in the source's encoding.
   const ThreadEncoding ofSource(source ? casebook::WholeDictionary::encodingInUse(*source)
-                                       : casebook::activeEncoding());
+                                       : casebook::activeEncodingName());
   KeySearch search(keys_, key);
   KeySearch::Stretch stretch{};
   if (const SortIndexKeyRowPair* pair = search.amongPairs(pairs_, stretch))

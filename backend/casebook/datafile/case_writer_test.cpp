@@ -144,52 +144,65 @@ TEST_F(Writing, AFileWhoseVariablesHaveMovedIsNeitherReadNorExtended) {
 TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
   for (const Form form : kAllForms) {
     SCOPED_TRACE(form);
-    const auto file = newFile(path, form);
+    auto file = newFile(path, form);
     addVariable(*file, "x");
-    addVariable(*file, "notes", 300);
+    addVariable(*file, "essay", 32'767);
     DORV_Case row(*file);
-    std::vector<std::string> written;
-    for (int number = 0; number < 70'000; ++number) {
+    row.SetColumnValue(1, std::string(32'767, 'x').c_str());
+    std::vector<std::string> written;  // which fills two zlib blocks
+    for (int number = 0; number < 200; ++number) {
       row.SetColumnValue(0, number + 0.5);
-      row.SetColumnValue(1, number % 1000 == 0 ? "hello, world" : "");
       file->AddCase(row);
-      if (number % 1000 == 0)
-        written.emplace_back(row.GetStringValue(0), 8 * file->GetObsAreaSize());
+      written.emplace_back(row.GetStringValue(0), sizeof(OBS) * file->GetObsAreaSize());
     }
-    const auto expectCases = [&](const DORV_DataSource& source, int more) {
-      const std::vector<std::string> found = casesOf(source);
-      ASSERT_EQ(std::ssize(found), 70'000 + more);
-      for (std::size_t at = 0; at < written.size(); ++at) ASSERT_EQ(found[at * 1000], written[at]);
-    };
     const std::string longLabel(10'000, 'x');
     DORV_ValueLabelMap labels(0);
     labels.AddPair(0, "no");
     file->GetVariable(0).SetLabel(longLabel.c_str());
     file->GetVariable(0).SetValueLabels(labels);
     file->SetLabel("late");
+    EXPECT_TRUE(casesOf(*file) == written);
+
+    file = open(form);
+    EXPECT_EQ(file->RowCount(), 200);
+    EXPECT_STREQ(file->GetLabel(), "late");
+    EXPECT_EQ(file->GetVariable(0).GetLabel(), longLabel);
+    EXPECT_STREQ(DORV_ValueLabelMap(file->GetVariable(0).GetValueLabels()).GetLabel(0), "no");
+    file->GetVariable(0).SetLabel("short");
     file->Close();
-    expectCases(*file, 0);
-    file->LetGo();
+    EXPECT_TRUE(casesOf(*file) == written);
 
-    auto again = open(form);
-    expectCases(*again, 0);
-    EXPECT_EQ(again->RowCount(), 70'000);
-    EXPECT_STREQ(again->GetLabel(), "late");
-    EXPECT_EQ(again->GetVariable(0).GetLabel(), longLabel);
-    EXPECT_STREQ(DORV_ValueLabelMap(again->GetVariable(0).GetValueLabels()).GetLabel(0), "no");
+    file = open(form);
+    EXPECT_STREQ(file->GetVariable(0).GetLabel(), "short");
+    file->GetVariable(1).SetName("remarks");
+    file->AddRow(reinterpret_cast<const OBS*>(written[0].data()));
+    file->Close();
+    written.push_back(written[0]);
+    file = open(form);
+    EXPECT_STREQ(file->GetVariable(1).GetName(), "remarks");
+    EXPECT_TRUE(casesOf(*file) == written);
+  }
+}
 
-    // Of an opened file, too, with or without further cases.
-    again->GetVariable(0).SetLabel("short");
-    again->Close();
-    again = open(form);
-    EXPECT_STREQ(again->GetVariable(0).GetLabel(), "short");
-    expectCases(*again, 0);
-    again->GetVariable(1).SetName("remarks");
-    again->AddCase(DORV_Case(*again));
-    again->Close();
-    again = open(form);
-    EXPECT_STREQ(again->GetVariable(1).GetName(), "remarks");
-    expectCases(*again, 1);
+TEST_F(Writing, ADictionaryThatFindsNoRoomLeavesTheOldFile) {
+  for (const Form form : kAllForms) {
+    writeNumbers(form, halves(45));
+    const std::string before = platform::readFile(path);
+    const std::string label(5000, 'x');
+    const auto file = open(form);
+    file->GetVariable(0).SetLabel(label.c_str());
+    for (std::size_t room = 0; room < before.size() + label.size();
+         room += form.password ? 4999 : 499) {
+      {
+        const support::FullDisk disk(room);
+        ASSERT_THAT(ERROR_OF(file->Close()), testing::AnyOf(1201, 1202)) << form << " at " << room;
+      }
+      ASSERT_EQ(platform::readFile(path), before) << form << " at " << room;
+      ASSERT_EQ(numbersOf(*file), halves(45));
+    }
+    file->Close();
+    EXPECT_EQ(open(form)->GetVariable(0).GetLabel(), label);
+    EXPECT_EQ(numbersOf(*open(form)), halves(45));
   }
 }
 

@@ -106,7 +106,7 @@ struct SystemFileDataSource::SystemFileImpl {
     const bool takesTexts =
         !listEntry ||
         (!header.hadUnusableNames &&
-         DORVMBqSameCodePage(WholeDictionary::encodingInUse(source), activeEncoding()));
+         DORVMBqSameCodePage(WholeDictionary::encodingInUse(source), activeEncodingName()));
     if (!takesTexts || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
       refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
     NewDictionary changed{header, {}};
@@ -233,7 +233,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
 // ---- Opening and reading
 
 SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileImpl>()) {
-  my_->header.encoding = activeEncoding();
+  my_->header.encoding = activeEncodingName();
   WholeDictionary::setEncoding(*this, my_->header.encoding);
 }
 
@@ -258,7 +258,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   });
   my_->isNew = false;
   WholeDictionary::setEncoding(*this,
-                               IsCompatibleEncoding() ? activeEncoding() : CharacterEncoding());
+                               IsCompatibleEncoding() ? activeEncodingName() : CharacterEncoding());
   WholeDictionary::fixCases(*this);
   SetDirty(false);
   my_->saved = WholeDictionary::present(*this);
@@ -410,7 +410,7 @@ std::string SystemFileDataSource::CharacterEncoding() const {
   return DORVMBCpNameFromNum_A(name, my_->header.characterCode) ? name : DORVMBDefaultCodePage();
 }
 bool SystemFileDataSource::IsCompatibleEncoding() const {
-  return DORVMBqSameCodePage(CharacterEncoding(), activeEncoding());
+  return DORVMBqSameCodePage(CharacterEncoding(), activeEncodingName());
 }
 
 void SystemFileDataSource::EyeCatcher(std::string text) {

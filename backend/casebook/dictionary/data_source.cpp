@@ -262,10 +262,12 @@ void WholeDictionary::replaceVariables(DORV_DataSource& source,
   source.pData->noteChange();
 }
 
-std::string casebook::activeEncoding() { return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage(); }
+std::string casebook::activeEncodingName() {
+  return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage();
+}
 
 std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
-  return source.pData->encoding.empty() ? activeEncoding() : source.pData->encoding;
+  return source.pData->encoding.empty() ? activeEncodingName() : source.pData->encoding;
 }
 
 void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {

@@ -79,7 +79,7 @@ struct WholeDictionary {
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
 };
 
-std::string activeEncoding();
+std::string activeEncodingName();
 
 // Gives the names "v1", "v2" and so on to the variables whose names are empty, too long, made of
 // the wrong characters or used before, as the active encoding has it. Returns whether there are
