@@ -176,7 +176,7 @@ void File::reserve(uint64_t size) {
   fail(kCannotWrite, path_, cause);
 }
 
-void File::sync() {
+void File::sync() const {
   if (uninterrupted([&] { return fsync(descriptor_); }) != 0) fail(kCannotWrite, path_);
 }
 
@@ -196,6 +196,13 @@ bool File::tryLock(Lock kind, std::chrono::milliseconds patience) {
 
 void File::unlock() { changeLock(LOCK_UN); }
 
+void File::settle() const {
+  // Closing any descriptor of the file reports it.
+  File copy(fcntl(descriptor_, F_DUPFD_CLOEXEC, 0), path_);
+  if (!copy) fail(kCannotWrite, path_);
+  copy.close();
+}
+
 void File::close() {
   if (descriptor_ >= 0 && ::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR)
     fail(kCannotWrite, path_);
@@ -210,6 +217,13 @@ void copyBytes(int from, int to, uint64_t start, uint64_t end) {
     if (count <= 0) count = uninterrupted([&] { return sendfile(to, from, &done, end - done); });
     if (count <= 0) fail("Cannot copy", "a file", count == 0 ? EIO : errno);
   }
+}
+
+void syncFolder(const std::string& folder) {
+  const File opened = File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
+  // Some file systems can't do it.
+  if (opened && uninterrupted([&] { return fsync(opened.descriptor()); }) != 0 && errno != EINVAL)
+    fail(kCannotWrite, folder);
 }
 
 std::string readFile(const std::string& path) { return File::open(path).readRest(); }

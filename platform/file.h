@@ -61,7 +61,10 @@ class File {
   // on most file systems.
   void reserve(uint64_t size);
   // Returns when the data is on the disk.
-  void sync();
+  void sync() const;
+  // Fails if something that was written has been refused late, as a file server may do for want of
+  // room. `close` and `sync` do the same; this costs nothing on a disk, and the file stays open.
+  void settle() const;
 
   // An advisory lock on the whole file that belongs to this File, so it also keeps out other
   // threads. It ends with `unlock` or with the File.
@@ -72,7 +75,7 @@ class File {
   bool tryLock(Lock kind, std::chrono::milliseconds patience);
   void unlock();
 
-  // Unlike the destructor, reports a write that failed late.
+  // As `settle`, which the destructor can't do.
   void close();
 
  private:
@@ -85,6 +88,10 @@ class File {
 // Copies the bytes between two offsets to the same place in another file, which doesn't append.
 // Both are descriptors. The two files share blocks where the file system can.
 void copyBytes(int from, int to, uint64_t start, uint64_t end);
+
+// Returns when the names in a folder are on the disk, as far as the folder can be opened. A file
+// that has been synced can still lose a new name in a power cut.
+void syncFolder(const std::string& folder);
 
 std::string readFile(const std::string& path);
 // Gives nothing when the file cannot be read.

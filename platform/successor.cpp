@@ -236,7 +236,7 @@ void Successor::prepare() {
   name_ = std::move(name);
 }
 
-void Successor::takeOver() {
+void Successor::takeOver(std::set<std::string>* unsynced) {
   // Once more: a right that has been withdrawn meanwhile must not come back.
   if (like_ >= 0) adoptProperties(file_.descriptor(), like_);
   if (!isPrepared_) prepare();
@@ -246,6 +246,11 @@ void Successor::takeOver() {
   requireOldAt(lasting);
   if (rename(name_.c_str(), lasting.c_str()) != 0) fail(path);
   name_.clear();
+  if (unsynced) {
+    unsynced->insert(std::string(folderOf(path)));
+  } else {
+    syncFolder(lastingPathOf(folder));
+  }
 }
 
 void Successor::overwrite() {
@@ -266,7 +271,7 @@ void Successor::overwrite() {
     if (rename(name_.c_str(), whole.c_str()) != 0) fail(whole);
   }
   name_.clear();
-  fsync(File::tryOpen(std::string(folderOf(whole))).descriptor());
+  syncFolder(std::string(folderOf(whole)));
 
   old.writeAt(0, std::string(start, '\0').data(), start);
   old.sync();

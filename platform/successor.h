@@ -8,6 +8,7 @@
 // the old file has to stay, with all that belongs to it, `overwrite` is the way.
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "platform/file.h"
@@ -41,8 +42,10 @@ class Successor {
 
   // Syncs it, after which taking over needs no room on the disk.
   void prepare();
-  // Prepares it unless that is done. Fails with ESTALE if an open file has lost its name.
-  void takeOver();
+  // Prepares it unless that is done. Fails with ESTALE if an open file has lost its name. Returns
+  // when not even a power cut can undo it; or else adds to `unsynced` the folder that the caller
+  // still has to sync, who may be replacing several files there.
+  void takeOver(std::set<std::string>* unsynced = nullptr);
   // Instead, copies the content over that of an open file. A failure before that, such as a full
   // disk, changes nothing. From then on a kill or a failure leaves the old file without its first
   // bytes, so that nobody takes it for whole, and this one as ".saved" and the old one's inode

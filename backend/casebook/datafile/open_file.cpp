@@ -113,7 +113,8 @@ bool OpenFile::turnToCopy() {
 }
 
 void OpenFile::close() {
-  expectWritten(stream_->Close() && (!copy_ || copy_->takeOver()));
+  expectWritten(stream_->Close() &&
+                (copy_ ? copy_->takeOver() : enciphered_ || syncWithName(*stream_, absolutePath_)));
   identity_ = identity();
   isUnfinished_ = false;
   drop();

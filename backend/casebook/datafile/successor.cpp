@@ -1,9 +1,12 @@
 #include "backend/casebook/datafile/successor.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 
 #include "backend/hostlayer/making_names.h"
 #include "platform/file_status.h"
+#include "platform/paths.h"
 #include "stashroom/temporary_folders.h"
 
 namespace casebook {
@@ -31,6 +34,12 @@ DORV_File& fileOf(const DORV_FileStream& stream) {
 
 bool makeWritable(DORV_File& file) {
   return file.IsWritable() || file.Reopen("r+b", DORV_File::kDenyWrite);
+}
+
+bool syncWithName(const DORV_FileStream& written, const std::string& path) {
+  // A device has no need of it.
+  if (fsync(fileOf(written).Descriptor()) != 0 && errno != EINVAL) return false;
+  return succeeds([&] { platform::syncFolder(std::string(platform::folderOf(path))); });
 }
 
 Successor::Successor(const DORV_FileStream& old) : old_(fileOf(old).Descriptor()) {

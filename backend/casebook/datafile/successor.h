@@ -15,7 +15,11 @@ DORV_File& fileOf(const DORV_FileStream& stream);
 // The end of zlib blocks also ends the right to write.
 bool makeWritable(DORV_File& file);
 
-// Every failure is false, with the cause in errno.
+// These report a failure as false, with the cause in errno.
+
+// For a file that was written without a successor: returns when it is on the disk with its name.
+bool syncWithName(const DORV_FileStream& written, const std::string& path);
+
 class Successor {
  public:
   // `old` must outlive it, and hold the exclusive lock.
