@@ -9,7 +9,9 @@
 #include <cstring>
 
 #include "platform/bytes.h"
+#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
+#include "platform/paths.h"
 #include "platform/successor.h"
 #include "platform/trusted_file.h"
 #include "svclayer/config/service_places.h"
@@ -37,17 +39,24 @@ constexpr size_t padded(size_t size) { return (size + kWord - 1) / kWord * kWord
 }
 
 // Makes a file that has no rival, with the rights of the open file `like`, if any, and has
-// `publish` give it its name.
+// `publish` give it its name. It may be large, so until then it has none by which a kill could
+// leave it, if the file system can do that.
 template <typename Publish>
 void makeFile(const std::string& path, std::string_view head, size_t size,
               const platform::File& like, Publish publish) {
   const std::string draftPath = path + ".new" + std::to_string(gettid());
   unlink(draftPath.c_str());
-  platform::File draft =
-      platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
+  platform::File draft = platform::File::tryOpen(std::string(platform::folderOf(path)),
+                                                 O_WRONLY | O_TMPFILE, kServiceFileMode);
+  const std::string nameless = draft ? platform::pathOfDescriptor(draft.descriptor()) : "";
+  if (!platform::pathExists(nameless))
+    draft = platform::File::open(draftPath, O_WRONLY | O_CREAT | O_EXCL, kServiceFileMode);
   int error = posix_fallocate(draft.descriptor(), 0, size);
   if (!error && write(draft.descriptor(), head.data(), head.size()) < 0) error = errno;
   if (!error && like) platform::adoptProperties(draft.descriptor(), like.descriptor());
+  if (!error && platform::FileStatus::of(draft.descriptor()).st_nlink == 0 &&
+      linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, draftPath.c_str(), AT_SYMLINK_FOLLOW) != 0)
+    error = errno;
   if (!error && !publish(draftPath.c_str())) error = errno;
   unlink(draftPath.c_str());
   if (error) fail(error, path);
