@@ -83,32 +83,40 @@ std::string indexRecord(const ObjectName& table, Text indexQualifier, Text index
 }
 
 // A data file can't go in the same step as its table's row. So DROP first gives it a second name,
-// by which CREATE knows a file that a killed DROP has left from one that somebody put there.
+// by which CREATE knows a file that a killed DROP has left from one with rows that somebody may
+// miss. Such a one gets another name.
 class DataFile {
  public:
   DataFile(const std::string& folder, const std::string& path) : folder_(folder), name_(path) {
     find();
   }
 
-  bool hasContent() const {
+  bool isBlocked() const {
     const auto file = platform::FileStatus::ofEntry(path_);
-    if (!file) return false;
-    const bool dropped = file.isSameFile(platform::FileStatus::ofEntry(mark_));
-    return !dropped && (file.st_size > 0 || !file.isRegular());
+    return file && !file.isRegular();
   }
 
   void create() {
     const std::string folder(platform::folderOf(path_));
-    if (mkdir(folder.c_str(), ACCESSPERMS) != 0 && !platform::isFolder(folder))
+    if (mkdir(folder.c_str(), ACCESSPERMS) == 0) {
+      platform::syncFolder(std::string(platform::folderOf(folder)));
+    } else if (!platform::isFolder(folder)) {
       TRACE(
           TM_ERROR,
           "lfip_schema_checkAndCreate_SchemaFolder(): Unexpected error while creating folder <%s>",
           folder);
+    }
     find();
-    remove();
-    if (platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL)) return;
+    hasRows() ? setAside() : remove();
+    isMade_ = static_cast<bool>(platform::File::tryOpen(path_, O_WRONLY | O_CREAT | O_EXCL));
+    if (isMade_) return platform::syncFolder(std::string(platform::folderOf(path_)));
     TRACE(TM_ERROR, "csv_table_ddl():TABLE data file could not be created.");
     RecordFile{name_}.failToOpen();
+  }
+
+  void undoCreate() const {
+    if (isMade_) remove();
+    if (!aside_.empty()) rename(aside_.c_str(), path_.c_str());
   }
 
   void markAsDropped() const {
@@ -123,6 +131,19 @@ class DataFile {
   }
 
  private:
+  bool hasRows() const {
+    const auto file = platform::FileStatus::ofEntry(path_);
+    return file.st_size > 0 && !file.isSameFile(platform::FileStatus::ofEntry(mark_));
+  }
+
+  void setAside() {
+    std::string name;
+    for (int number = 1; name.empty() || platform::FileStatus::ofEntry(name); ++number)
+      name = path_ + ".left" + std::to_string(number);
+    platform::renameFile(path_, name);
+    aside_ = name;
+  }
+
   // Fails if its folder is a link of a stranger's. It may be missing.
   void find() {
     place_ = platform::tryFindBeneath(folder_, std::string_view(name_).substr(folder_.size()));
@@ -136,6 +157,8 @@ class DataFile {
   std::optional<platform::Place> place_;
   std::string path_;
   std::string mark_;
+  bool isMade_ = false;
+  std::string aside_;  // the name of a file that was there, once it has another
 };
 
 class Definition {
@@ -161,10 +184,9 @@ class Definition {
     }
     refuseRepeatedColumns();
     std::optional<DataFile> data;
-    if (keepsData_ || staysInFolder(name.owner, name.name)) {
+    if (keepsData_) {
       const std::string path = csv_build_data_file_name(folder_, name.owner, name.name, {});
-      data.emplace(folder_, path);
-      if (data->hasContent() || (keepsData_ && belongsToAnother(path, name)))
+      if (data.emplace(folder_, path).isBlocked() || belongsToAnother(path, name))
         refuse("Unexpected error. Datafile <%s> already exists.", path);
     }
     // First the rows that a killed CREATE or DROP may have left under this name.
@@ -176,9 +198,14 @@ class Definition {
     addReferences(name);
     append(DAMOBJ_TYPE_TABLE, makeRecord(name.qualifier, name.owner, name.name, kTableType, "", "",
                                          "", DAMOBJ_TEXT_OF(*table, lf_userdata)));
-    if (!keepsData_) return changes_.commit();
-    data->create();
-    commitOr([&] { data->remove(); });
+    if (!data) return changes_.commit();
+    try {
+      data->create();
+      changes_.commit();
+    } catch (...) {
+      data->undoCreate();
+      throw;
+    }
   }
 
   void dropTable() {
@@ -200,14 +227,20 @@ class Definition {
 
     const std::string path =
         ownsFile ? csv_build_data_file_name(folder_, name.owner, name.name, {}) : "";
-    if (ownsFile && !belongsToAnother(path, name)) {
-      const DataFile data(folder_, path);
-      data.markAsDropped();
-      commitOr([&] { data.unmark(); });
-      data.remove();
-    } else {
+    std::optional<DataFile> data;
+    if (ownsFile && !belongsToAnother(path, name)) data.emplace(folder_, path).markAsDropped();
+    const size_t errors = currentErrors().size();
+    try {
       changes_.commit();
+    } catch (...) {
+      if (isListed(name)) {
+        if (data) data->unmark();
+        throw;
+      }
+      // The table is gone. What is left of its details goes when another gets its name.
+      currentErrors().resize(errors);
     }
+    if (data) data->remove();
     TRACE(TM_INFORMATION, "Table '%ls' successfully dropped.", name.name);
   }
 
@@ -252,16 +285,6 @@ class Definition {
   RecordFile file(int kind) const { return schemaFile(folder_, kind); }
   void append(int kind, const std::string& record) { changes_.appendTo(file(kind)).add(record); }
   bool hasRow(int kind, const RowTest& test) { return findRow(changes_.lock(), file(kind), test); }
-
-  template <class Undo>
-  void commitOr(Undo undo) {
-    try {
-      changes_.commit();
-    } catch (...) {
-      undo();
-      throw;
-    }
-  }
 
   template <class Record>
   ObjectName fullNameOf(const Record& object) const {

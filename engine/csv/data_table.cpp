@@ -106,7 +106,6 @@ DataTable::DataTable(DamStmt& statement, const SqlTableNode& table)
       fieldsByUserData_(takesFieldsFromUserData(statement.connection)) {
   file_.folder = folder();
   file_.path = csv_build_data_file_name(folder(), table_.owner, table_.name, table_.path);
-  file_.keepsDeleted = table_.flags & kTableSystem;
   fieldCount_ = file_.fieldCount = table_.columns.size();
   if (!fieldsByUserData_) return;
   for (const SqlColNode* column : table_.columns)

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
@@ -17,8 +18,16 @@ namespace {
 // Small enough to stay in the processor's cache between the system's copy and our reading.
 constexpr size_t kTransferBytes = 128 << 10;
 constexpr size_t kShortTailBytes = 64;
+constexpr std::string_view kBlanks("\r\n\0", 3), kLineStops("\n\0", 2);
 constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
 constexpr int kCaseBit = 'a' ^ 'A';
+
+// The last line of records that aren't all there yet.
+constexpr std::string_view kOpenFrom = "#open from ", kDone = "#done";
+constexpr size_t kOffsetDigits = 20;
+constexpr size_t kOpenLineBytes = kOpenFrom.size() + kOffsetDigits + 1;
+// A write within one is done or not done when a process is killed.
+constexpr size_t kPageBytes = 4096;
 
 template <class Work>
 auto reading(const RecordFile& file, Work work) {
@@ -38,11 +47,14 @@ void writing(const RecordFile& file, Work work) {
   }
 }
 
+struct DiskIsFull : Failure {};
+
 void failIfDiskIsFull(int code) {
   if (code != ENOSPC && code != EDQUOT && code != EFBIG) return;
-  failWithText(Message::General,
-               formatted("Error writing record to the data file. The disk is full (%s).",
-                         platform::systemErrorText(code)));
+  addErrorWithState(sqlStateOf(Message::General),
+                    formatted("Error writing record to the data file. The disk is full (%s).",
+                              platform::systemErrorText(code)));
+  throw DiskIsFull{};
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
@@ -58,24 +70,44 @@ std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count
   return bytes;
 }
 
-// The length of the file without blank lines at its end and without a last line that has no line
-// end and is no complete record.
+// Synced first, since a file system may record the new length long before what was written in it.
+// If that fails, as on a full file server, the file must be cut all the same.
+void cutBack(platform::File& opened, uint64_t length) {
+  fsync(opened.descriptor());
+  opened.resize(length);
+}
+
+// Where the records that end there began, if they aren't all there; else there.
+uint64_t withoutOpenRecords(const platform::File& opened, uint64_t end) {
+  const std::string line = bytesBefore(opened, end, kOpenLineBytes);
+  uint64_t start = end;
+  if (line.starts_with(kOpenFrom))
+    std::from_chars(&line[kOpenFrom.size()], line.data() + line.size(), start);
+  return std::min(start, end);
+}
+
+// The length of the file without what no writer has finished: blank lines at its end, zeros, which
+// a power cut leaves for what was never written, a last line that has no line end and is no
+// complete record, and records that are still open.
 uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
   uint64_t end = opened.size();
-  // `end` walks back over line ends to the last text. If a line feed follows that text, the file is
+  size_t tailBytes = kShortTailBytes;
+  // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
   // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
   // before it.
-  for (std::optional<uint64_t> lineEnd; end > 0;) {
-    const std::string tail = bytesBefore(opened, end, kShortTailBytes);
-    const size_t text = tail.find_last_not_of("\r\n") + 1;
-    if (const size_t feed = tail.find('\n', text); feed != std::string::npos)
-      lineEnd = end - tail.size() + feed + 1;
+  for (std::optional<uint64_t> lineEnd; end > 0; tailBytes = kTransferBytes) {
+    const std::string tail = bytesBefore(opened, end, tailBytes);
+    const size_t text = tail.find_last_not_of(kBlanks) + 1;
+    if (const size_t next = tail.find_first_not_of('\r', text); next != std::string::npos) {
+      lineEnd.reset();
+      if (tail[next] == '\n') lineEnd = end - tail.size() + next + 1;
+    }
     end -= tail.size() - text;
     if (text == 0) continue;
-    if (lineEnd) return *lineEnd;
+    if (lineEnd) return withoutOpenRecords(opened, *lineEnd);
 
     std::string line = bytesBefore(opened, end, kMaxLineBytes);
-    line.erase(0, line.rfind('\n') + 1);
+    line.erase(0, line.find_last_of(kLineStops) + 1);
     RecordFields fields(file.fieldCount);
     fields.start(line);
     // No writer of ours leaves a line that long, so it is reported rather than cut off.
@@ -222,39 +254,73 @@ RecordAppender::RecordAppender(const FolderLock&, RecordFile file)
     length_ = originalLength_ = soundLength(file_, opened_);
     if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
   });
+  firstRecord_ = pending_.size();
   writing(file_, [&] {
-    if (opened_.size() != length_) opened_.resize(length_);
+    if (opened_.size() != length_) cutBack(opened_, length_);
   });
 }
 
 RecordAppender::~RecordAppender() {
-  if (!kept_ && ftruncate(opened_.descriptor(), originalLength_) != 0)
-    TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, platform::systemErrorText(errno));
+  if (kept_ || !hasWritten_) return;
+  try {
+    cutBack(opened_, originalLength_);
+  } catch (const std::system_error& error) {
+    TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, error.what());
+  }
 }
 
 void RecordAppender::add(std::string_view record) {
-  statusPlaces_.push_back(pending_.size());
-  pending_ += kDeletedRecord;
-  pending_ += record.substr(1);
+  lastRecord_ = pending_.size();
+  pending_ += record;
   pending_ += '\n';
-  if (pending_.size() >= kTransferBytes) flush();
+  // A part stays, so that the next one is longer than the last line, over which it is written.
+  if (pending_.size() >= kTransferBytes)
+    write([&] { writeOpen(pending_.size() - kOpenLineBytes); });
 }
 
-void RecordAppender::flush() {
+void RecordAppender::finish() {
+  if (pending_.size() == firstRecord_ && !isOpen_) return;
+  write([&] {
+    if (!isOpen_ && (length_ + firstRecord_) / kPageBytes == (length_ + lastRecord_) / kPageBytes) {
+      writeOnOnePage();
+    } else {
+      writeOpen(pending_.size());
+      opened_.writeAt(length_, kDone.data(), kDone.size());
+    }
+    // A definition is there for good, and costs a sync. For rows that would be too much.
+    file_.systemTable ? opened_.sync() : opened_.settle();
+  });
+}
+
+template <class Work>
+void RecordAppender::write(Work work) {
   if (writeError_) file_.failToWrite(writeError_);
-  if (statusPlaces_.empty()) return;
-  // The second write differs from the first only in the status characters, so wherever it stops,
-  // every record is whole.
+  hasWritten_ = true;
   try {
-    opened_.writeAt(length_, pending_.data(), pending_.size());
-    for (const size_t place : statusPlaces_) pending_[place] = kLiveRecord;
-    opened_.writeAt(length_, pending_.data(), statusPlaces_.back() + 1);
+    work();
   } catch (const std::system_error& error) {
     file_.failToWrite(writeError_ = error.code().value());
   }
-  length_ += pending_.size();
-  pending_.clear();
-  statusPlaces_.clear();
+}
+
+void RecordAppender::writeOnOnePage() {
+  std::string hidden = pending_;
+  for (size_t at = firstRecord_; at <= lastRecord_; at = hidden.find('\n', at) + 1)
+    hidden[at] = kDeletedRecord;
+  opened_.writeAt(length_, hidden.data(), hidden.size());
+  opened_.writeAt(length_ + firstRecord_, &pending_[firstRecord_], lastRecord_ - firstRecord_ + 1);
+}
+
+void RecordAppender::writeOpen(size_t count) {
+  // The last line comes first, so that there is one at every moment.
+  std::string number = std::to_string(originalLength_);
+  number.insert(0, kOffsetDigits - number.size(), '0');
+  const std::string line = std::string(kOpenFrom) + number + '\n';
+  opened_.writeAt(length_ + count, line.data(), line.size());
+  opened_.writeAt(length_, pending_.data(), count);
+  length_ += count;
+  pending_.erase(0, count);
+  isOpen_ = true;
 }
 
 // ---- Replacement
@@ -304,8 +370,8 @@ void Replacement::finish() {
   writing(file_, [&] { successor_->prepare(); });
 }
 
-void Replacement::putInPlace() {
-  writing(file_, [&] { successor_->takeOver(); });
+void Replacement::putInPlace(std::set<std::string>* unsynced) {
+  writing(file_, [&] { successor_->takeOver(unsynced); });
 }
 
 // ---- RecordEditor
@@ -360,7 +426,6 @@ void RecordEditor::replace(std::string_view record) {
 // Whether the next state has more deleted records than others. In the middle of a walk, the rest is
 // expected to go on like the part that lies behind.
 bool RecordEditor::leavesDeletedOut() {
-  if (file().keepsDeleted || file().systemTable) return false;
   uint64_t deleted = 0, live = 0;
   rewind();
   while (nextStored()) ++(stored_[0] == kDeletedRecord ? deleted : live);
@@ -397,7 +462,6 @@ void RecordEditor::copyToNextEdit() {
 void RecordEditor::removeAll() {
   emptied_ = true;
   for (std::string_view line; next(line);) continue;
-  if (reader_.opened().size()) replacement_.emplace(file(), &reader_.opened());
 }
 
 void RecordEditor::keepWalk() {
@@ -419,10 +483,27 @@ void RecordEditor::dropWalk() {
 
 void RecordEditor::finish() {
   keepWalk();
-  if (!replacement_) {
-    if (kept_.empty() && appended_.empty()) return;
-    startReplacement();
+  if (emptied_ ? reader_.opened().size() == 0 : !replacement_ && kept_.empty() && appended_.empty())
+    return;
+  const bool onlyRemoves =
+      emptied_ ||
+      (file().systemTable && !replacement_ && appended_.empty() &&
+       std::ranges::all_of(kept_, [](const auto& edit) { return edit.second.empty(); }));
+  const size_t errors = currentErrors().size();
+  try {
+    writeNextState();
+  } catch (const DiskIsFull&) {
+    // Emptying or dropping a table must still be possible, though who is reading the file will
+    // notice.
+    if (!onlyRemoves) throw;
+    currentErrors().resize(errors);
+    replacement_.reset();
+    removesInPlace_ = true;
   }
+}
+
+void RecordEditor::writeNextState() {
+  if (!replacement_) startReplacement();
   if (!emptied_) {
     if (!stored_.empty()) writeStored();
     for (copyToNextEdit(); nextStored(); copyToNextEdit()) writeStored();
@@ -431,8 +512,15 @@ void RecordEditor::finish() {
   replacement_->finish();
 }
 
-void RecordEditor::putInPlace() {
-  if (replacement_) replacement_->putInPlace();
+void RecordEditor::putInPlace(std::set<std::string>& unsynced) {
+  if (replacement_) replacement_->putInPlace(&unsynced);
+  if (!removesInPlace_) return;
+  if (emptied_ && ftruncate(reader_.opened().descriptor(), 0) != 0) file().failToWrite(errno);
+  writing(file(), [&] {
+    for (const auto& [position, successor] : kept_)
+      reader_.opened().writeAt(position, &kDeletedRecord, 1);
+    reader_.opened().sync();
+  });
 }
 
 // ---- FileChanges
@@ -469,9 +557,10 @@ void FileChanges::dropStatement() {
 }
 
 void FileChanges::commit() {
+  std::set<std::string> unsynced;
   for (RecordEditor& editor : editors_) editor.finish();
-  for (RecordAppender& appender : appenders_) appender.flush();
-  for (RecordEditor& editor : editors_) editor.putInPlace();
+  for (RecordAppender& appender : appenders_) appender.finish();
+  for (RecordEditor& editor : editors_) editor.putInPlace(unsynced);
   for (RecordAppender& appender : appenders_) appender.keep();
   if (statement_ && !statement_->connection.transaction.autocommit) {
     statement_->connection.transaction.hasWrittenThrough |=
@@ -481,6 +570,7 @@ void FileChanges::commit() {
   appenders_.clear();
   editors_.clear();
   inUse_.clear();
+  for (const std::string& folder : unsynced) platform::syncFolder(folder);
 }
 
 }  // namespace engine

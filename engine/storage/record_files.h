@@ -2,8 +2,17 @@
 // can lose, tear or repeat one.
 //
 // The bytes that a reader has been promised never change: a file only grows at its end, or is
-// replaced as a whole by renaming. New records are written as deleted ones and made live once they
-// are whole, so whatever a killed writer leaves at the end is passed over, and cut off by the next.
+// replaced as a whole by renaming. A change then takes effect with a single write that no kill can
+// cut in two. New records that begin on one page of memory are written as deleted ones and made
+// live together. Behind any more there is a last line that takes them all back:
+//
+//   !"1","there before"
+//   !"2","new"
+//   !"3","new"
+//   #open from 00000000000000000020
+//
+// and "open" becomes "done" once they are whole. So whatever a killed writer leaves at the end is
+// passed over, and cut off by the next. As a deleted record, the line is in nobody's way.
 #pragma once
 
 #include <cstring>
@@ -11,6 +20,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/record_format.h"
@@ -24,7 +34,6 @@ struct RecordFile {
   // The name in messages of a file that is read as a part of the schema; they differ from those
   // of a table's data.
   const char* systemTable = nullptr;
-  bool keepsDeleted = false;  // as all files of the schema do
   // Of the store. The path starts with it, and may have been written by a stranger.
   std::string folder;
 
@@ -114,7 +123,8 @@ class RecordReader {
   const char* end_;
 };
 
-// Adds records to the end of a file, and takes them back when it goes without having been kept.
+// Adds records to the end of a file, all of them or none, and takes them back when it goes without
+// having been kept.
 class RecordAppender {
  public:
   RecordAppender(const FolderLock& lock, RecordFile file);
@@ -122,20 +132,28 @@ class RecordAppender {
   ~RecordAppender();
 
   void add(std::string_view record);
-  void flush();
+  // Makes them live. After this only keeping them is left.
+  void finish();
   void keep() { kept_ = true; }
-  bool hasChanges() const { return length_ != originalLength_; }
+  bool hasChanges() const { return hasWritten_; }
   const RecordFile& file() const { return file_; }
 
  private:
+  template <class Work>
+  void write(Work work);
+  void writeOpen(size_t count);
+  void writeOnOnePage();
+
   RecordFile file_;
   platform::File opened_;
   uint64_t originalLength_;
-  uint64_t length_;
+  uint64_t length_;  // without a last line that says "open"
   bool kept_ = false;
+  bool hasWritten_ = false;
+  bool isOpen_ = false;
   int writeError_ = 0;  // once there has been one, what was added can only be taken back
   std::string pending_;
-  std::vector<size_t> statusPlaces_;  // in `pending_`
+  size_t firstRecord_ = 0, lastRecord_ = 0;  // where they begin in `pending_`
 };
 
 // The next state of a file. It vanishes unless it is put in place.
@@ -151,7 +169,8 @@ class Replacement {
   void addDeleted(std::string_view line);
   // After this only putting it in place is left, which needs no room.
   void finish();
-  void putInPlace();
+  // As Successor::takeOver.
+  void putInPlace(std::set<std::string>* unsynced = nullptr);
 
  private:
   void flush();
@@ -188,8 +207,8 @@ class RecordEditor {
   bool canWait() const { return !replacement_ && keptBytes_ <= kMostWaitingBytes; }
 
   void finish();
-  void putInPlace();
-  bool hasChanges() const { return replacement_.has_value(); }
+  void putInPlace(std::set<std::string>& unsynced);
+  bool hasChanges() const { return replacement_ || removesInPlace_; }
   const RecordFile& file() const { return reader_.file(); }
 
  private:
@@ -214,6 +233,7 @@ class RecordEditor {
 
   void rewind();
   bool nextStored();
+  void writeNextState();
   void startReplacement();
   bool leavesDeletedOut();
   void writeStored();
@@ -232,6 +252,7 @@ class RecordEditor {
   std::optional<Replacement> replacement_;
   bool writesDeleted_ = true;
   bool emptied_ = false;
+  bool removesInPlace_ = false;  // without a replacement
 };
 
 // All that one statement does to the files of a folder, under the folder's lock. Without `commit`

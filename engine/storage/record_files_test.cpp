@@ -28,7 +28,11 @@ class RecordFiles : public testing::Test {
 };
 
 TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
-  const std::string first = one_ + "\n";
+  const std::string first = one_ + "\n", zeros(200000, '\0');
+  const auto openFrom = [](size_t start) {
+    const std::string number = std::to_string(start);
+    return "#open from " + std::string(20 - number.size(), '0') + number + "\n";
+  };
   const struct {
     std::string content, read, keptByAppend;
   } cases[] = {
@@ -43,6 +47,12 @@ TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
       {first + R"(!"2","b"")", first, first},
       {first + "\n" + R"(#"2",")" + std::string(3000, 'x'), first, first},
       {first + R"(#"2","b")", first, first + R"(#"2","b")" + "\n"},
+      {first + zeros, first, first},
+      {one_ + zeros, first, first},
+      {first + R"(!"2",")" + zeros + "\n", first, first},
+      {first + first + openFrom(first.size()), first, first},
+      {first + first + openFrom(first.size()) + zeros + "#open fr", first, first},
+      {one_ + first + openFrom(one_.size()), first, first},
   };
   for (const auto& [content, read, kept] : cases) {
     SCOPED_TRACE(content);
@@ -217,9 +227,9 @@ TEST_F(RecordFiles, StatementsInTurnSeeEachOthersChangesAndAFailedOneLeavesNone)
 }
 
 TEST_F(RecordFiles, DeletedRecordsGoOnceTheyOutnumberTheOthers) {
-  const auto update = [&](RecordFile file) {
+  const auto update = [&] {
     FileChanges changes(folder_.path(), nullptr);
-    RecordEditor& editor = changes.edit(file);
+    RecordEditor& editor = changes.edit(file_);
     std::string_view line;
     ASSERT_TRUE(editor.next(line));
     editor.replace(two_);
@@ -227,17 +237,11 @@ TEST_F(RecordFiles, DeletedRecordsGoOnceTheyOutnumberTheOthers) {
   };
   const std::string dead = "#" + one_.substr(1) + "\n", live = two_ + "\n";
   platform::writeFile(file_.path, one_ + "\n" + live);
-  update(file_);
+  update();
   EXPECT_EQ(platform::readFile(file_.path), dead + live + live);
-  update(file_);
-  update(file_);
+  update();
+  update();
   EXPECT_EQ(platform::readFile(file_.path), live + live);
-
-  RecordFile ofSchema = file_;
-  ofSchema.keepsDeleted = true;
-  platform::writeFile(file_.path, dead + dead + one_);
-  update(ofSchema);
-  EXPECT_EQ(platform::readFile(file_.path), dead + dead + dead + live);
 }
 
 }  // namespace

@@ -123,12 +123,6 @@ void execute(support::Connection& connection, const std::string& sql, const Stat
   inSeries(0);
 }
 
-bool isPartOfInsert(State seen, const State& before, const State& after) {
-  if (seen.rows.size() < before.rows.size() || seen.rows.size() >= after.rows.size()) return false;
-  seen.rows.insert(seen.rows.end(), after.rows.begin() + seen.rows.size(), after.rows.end());
-  return seen == after;
-}
-
 TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
   constexpr int kKillsPerFolder = 50;
   const std::string asked = platform::environmentValue("STORE_KILLS");
@@ -164,11 +158,44 @@ TEST(StoreDurability, AKilledStatementIsDoneOrNotDone) {
     State after = state;
     const std::string interrupted = nextStatement(after, random);
     const State seen = observe(*db);
-    ASSERT_TRUE(seen == state || seen == after || isPartOfInsert(seen, state, after))
+    ASSERT_TRUE(seen == state || seen == after)
         << "round " << round << ": " << interrupted.substr(0, 50);
     state = seen;
   }
   munmap(shared, sizeof(int));
+}
+
+TEST(StoreDurability, AKilledInsertOfManyRowsLeavesNone) {
+  Store db;
+  db.execute("CREATE TABLE one (a INTEGER, b VARCHAR(100))");
+  for (int i = 0; i < 20; ++i)
+    db.execute("INSERT INTO one VALUES (1, '" + std::string(90, 'x') + "')");
+  db.execute("CREATE TABLE t (a INTEGER, b VARCHAR(100))");
+  db.execute("INSERT INTO t VALUES (0, 'there before')");
+  constexpr int kRounds = 30;
+  std::mt19937 moments(1);
+  int killedWithin = 0;
+  for (int round = 0; round < kRounds; ++round) {
+    const platform::File file = platform::File::open(db.folder.pathOf("t.csv"));
+    const uint64_t before = file.size();
+    const pid_t writer = startProcess(db.folder.path(), [](support::Connection& connection) {
+      connection.execute("INSERT INTO t SELECT x.a, x.b FROM one x, one y, one z");
+    });
+    int status = 0;
+    while (file.size() == before && waitpid(writer, &status, WNOHANG) == 0) usleep(50);
+    ASSERT_EQ(status, 0);
+    usleep(moments() % 1500);
+    kill(writer, SIGKILL);
+    const bool wasKilled = WIFSIGNALED(statusOf(writer));
+    const std::string rows = db.rows("SELECT COUNT(*) FROM t WHERE a = 1").at(0);
+    ASSERT_EQ(rows == "0", rows != "8000") << "round " << round;
+    killedWithin += wasKilled && rows == "0";
+    db.execute("INSERT INTO t VALUES (0, 'added')");
+    EXPECT_THAT(db.rows("SELECT COUNT(*) FROM t WHERE a = 1"), ElementsAre(rows));
+    db.execute("DELETE FROM t WHERE a = 1");
+  }
+  EXPECT_GT(killedWithin, 0);
+  EXPECT_THAT(db.rows("SELECT COUNT(*) FROM t"), ElementsAre(to_string(kRounds + 1)));
 }
 
 std::map<std::string, std::string> contentOf(const Store& db) {

@@ -107,8 +107,11 @@ TEST(StoreFiles, AZeroCharacterDoesNotHideASchemaFileInAPath) {
 TEST(StoreFiles, CreateClearsLeftoversButNeverSomebodysData) {
   Store db;
   db.folder.write("t.csv", "!\"precious\"\n");
-  EXPECT_THAT(db.refusal("CREATE TABLE t (a INTEGER)"), HasSubstr("Unexpected error. Datafile <"));
-  EXPECT_EQ(db.read("t.csv"), "!\"precious\"\n");
+  db.execute("CREATE TABLE t (a INTEGER)");
+  EXPECT_THAT(db.rows("SELECT * FROM t"), IsEmpty());
+  EXPECT_EQ(db.read("t.csv.left1"), "!\"precious\"\n");
+  db.execute("DROP TABLE t");
+  EXPECT_TRUE(db.has("t.csv.left1"));
 
   db.folder.write("t.csv", "");
   db.execute(
