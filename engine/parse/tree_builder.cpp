@@ -8,6 +8,7 @@
 #include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/tree/interval.h"
+#include "engine/types/arithmetic.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -177,6 +178,11 @@ SqlValExp* TreeBuilder::call(std::u16string_view name, const SqlValExpList& argu
 }
 
 SqlValExp* TreeBuilder::cast(SqlValExp* operand, DeclaredType type) {
+  if (type.precision > kMaxMadeText) {
+    addErrorWithState("42000", formatted("The size of a %s is at most %ld.",
+                                         getSqlTypeName(type.code), kMaxMadeText));
+    throw Failure{};
+  }
   SqlValExp* node = call(u"CAST", *list<SqlValExpList>(operand));
   node->call->resultType = type.code;
   if (type.length) node->call->length = type.length;

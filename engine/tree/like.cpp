@@ -7,6 +7,7 @@
 #include "engine/tree/like.h"
 
 #include "platform/text.h"
+#include "platform/text_search.h"
 
 namespace engine {
 namespace {
@@ -92,7 +93,7 @@ size_t LikePattern<Char>::matchAt(const Segment& segment, Text subject, size_t s
 template <class Char>
 size_t LikePattern<Char>::search(const Segment& segment, Text subject, size_t start) const {
   if (segment.plain) {
-    start = subject.find(segment.exact, start);
+    start = platform::findText(subject, segment.exact, start);
     return start == kNoMatch ? kNoMatch : start + segment.exact.size();
   }
   for (; start < subject.size(); takeCharacter(subject, start)) {

@@ -73,7 +73,11 @@ Value exactResult(const Decimal& number, XoType type, Arena& arena, int scale) {
 
 Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {
   const size_t size = a.text().size() + b.text().size();
-  if (size > INT32_MAX) failOutOfRange();
+  if (const size_t units = isWideText(type) ? size / sizeof(char16_t) : size;
+      units > kMaxMadeText) {
+    addTextTooLong(units);
+    throw Failure{};
+  }
   char* text = arena.allocateArray<char>(size + kTerminatorSize);
   std::fill_n(std::copy_n(b.bytes, b.length, std::copy_n(a.bytes, a.length, text)), kTerminatorSize,
               0);
@@ -81,6 +85,11 @@ Value concatenate(XoType type, const Value& a, const Value& b, Arena& arena) {
 }
 
 }  // namespace
+
+void addTextTooLong(uint64_t units) {
+  addErrorWithState("22001", formatted("A text of %ld characters is too long. The limit is %ld.",
+                                       units, kMaxMadeText));
+}
 
 Value compute(Arithmetic op, XoType type, const Value& a, const Value& b, Arena& arena, int scale) {
   if (isInteger(type)) return integerResult(apply<__int128>(op, a.integer, b.integer), type);

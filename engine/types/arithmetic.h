@@ -8,6 +8,11 @@
 
 namespace engine {
 
+// The units of the longest text that + or a function makes. A column keeps far less.
+inline constexpr int64_t kMaxMadeText = 4'000'000;
+// Records that a text is longer than that.
+void addTextTooLong(uint64_t units);
+
 enum class Arithmetic : uint8_t { Add = 1, Subtract, Multiply, Divide };
 
 // Whether values of the type can be operands at all.

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "engine/eval/functions/call.h"
+#include "engine/types/arithmetic.h"
 #include "platform/text.h"
+#include "platform/text_search.h"
 
 namespace engine {
 namespace {
@@ -43,7 +45,10 @@ struct Form {
   // A result of `size` units, which `fill` writes from the place that it is given.
   template <class Fill>
   Value build(uint64_t size, Fill fill) const {
-    if (size > INT32_MAX / sizeof(Char)) call.failInput();
+    if (size > kMaxMadeText) {
+      addTextTooLong(size);
+      call.failInput();
+    }
     Char* units = call.arena().allocateArray<Char>(size + 1);
     fill(units);
     units[size] = 0;
@@ -99,7 +104,7 @@ constexpr auto length = [](auto form) {
 // The position, from 1, of `wanted` behind the first `skipped` characters; 0 if it isn't there.
 template <class Text>
 Value positionIn(Text text, Text wanted, int64_t skipped) {
-  const size_t found = text.find(wanted, unitsOf(text, skipped));
+  const size_t found = platform::findText(text, wanted, unitsOf(text, skipped));
   return Value::ofInteger(found == text.npos ? 0 : lengthOf(text.substr(0, found)) + 1);
 }
 
@@ -132,7 +137,7 @@ constexpr auto replace = [](auto form) {
   // The result's pieces are gone through twice: to measure them, and to copy them.
   auto forEachPart = [&](auto take) {
     size_t start = 0;
-    for (size_t found; (found = text->find(*wanted, start)) != text->npos;
+    for (size_t found; (found = platform::findText(*text, *wanted, start)) != text->npos;
          start = found + wanted->size()) {
       take(text->substr(start, found - start));
       take(*with);
