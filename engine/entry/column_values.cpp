@@ -27,6 +27,15 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
   throw Failure{};
 }
 
+// A NUMERIC is cut to its scale. A DECIMAL is only padded, unless it has a digit more than clients
+// make room for: they expect no point where the scale is 0.
+int placesShown(std::string_view number, const SqlTypeInfo& type) {
+  if (type.code != SQL_DECIMAL) return type.scale;
+  const DecimalDigits digits(number);
+  const int room = Decimal::kMaxDigits - std::max(digits.magnitude, 0) - (type.scale == 0);
+  return std::max({type.scale, std::min(digits.places(), room), 0});
+}
+
 // Whether a value may be handed out as it is for a column of the other type.
 bool areTypesCompatible(XoType a, XoType b) {
   const auto isNarrow = [](XoType type) { return isNarrowText(type) || type == SQL_NUMERIC; };
@@ -119,9 +128,7 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
   if (connection.distribution && !isOnSystemTable(*query)) requireWithinSize(*value, described);
   if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
       connection.properties.convertNumericValues) {
-    // A NUMERIC is cut to its scale. A DECIMAL is only padded.
-    const int ownPlaces = type == SQL_DECIMAL ? DecimalDigits(value->text()).places() : 0;
-    replace(convertNumericText(*value, std::max(described.type.scale, ownPlaces), rowMemory_));
+    replace(convertNumericText(*value, placesShown(value->text(), described.type), rowMemory_));
   }
   const int size = fixedSize(value->type);
   return {reported(value->type), value->data(), size ? size : value->length};

@@ -198,7 +198,6 @@ bool validateNumeric(std::string_view text) {
 }
 
 Value convertNumericText(Value value, int scale, Arena& arena) {
-  constexpr size_t kLongestPadded = kMaxDecimalText - 1;
   if (value.length == 0 || value.length > kMaxDecimalText) fail(Message::InvalidNumericLiteral);
   if (value.text().find_first_of("eE") != std::string_view::npos) {
     value = Decimal::parse(value.text()).toValue(value.type, arena);
@@ -207,7 +206,8 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
   const char points[] = {'.', settings().decimalPoint, 0};
   const size_t point = std::min(text.find_last_of(points), text.size());
   const std::string_view fraction = text.substr(std::min(point + 1, text.size()), scale);
-  const size_t room = kLongestPadded - std::min(point + 1, kLongestPadded);
+  const size_t first = std::min(text.find_first_of("123456789"), point);
+  const size_t room = Decimal::kMaxDigits - std::min<size_t>(point - first, Decimal::kMaxDigits);
   const size_t places = std::max(fraction.size(), std::min<size_t>(scale, room));
 
   // Three more for a point, a zero and the terminator.

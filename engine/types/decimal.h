@@ -79,7 +79,7 @@ inline bool fitsDecimal(std::string_view text, int precision, int scale) {
 // Compares two decimal texts by their exact values.
 int deccmp(std::string_view a, std::string_view b);
 
-// Cuts a decimal text to `scale` places, or pads it with zeros as far as its length allows.
+// Cuts a decimal text to `scale` places, or pads it with zeros up to 38 digits.
 Value convertNumericText(Value value, int scale, Arena& arena);
 
 // Whether the text may be stored as a NUMERIC. A lone sign or point passes, and counts as 0. The

@@ -82,7 +82,7 @@ struct Digits {
 };
 Digits digitsOf(const SqlTypeInfo& type) {
   if (isInteger(type.code)) return {defaultSize(type.code).precision, 0};
-  if (!isDecimal(type.code)) return {kDoublePrecision, kDoublePrecision};
+  if (!isDecimal(type.code)) return {kMaxDigits, kDoublePrecision};
   const int scale = std::clamp(type.scale, 0, kMaxDigits);
   return {std::clamp(type.precision - scale, 0, kMaxDigits), scale};
 }
@@ -92,7 +92,10 @@ Digits digitsOf(const SqlValExp& exp) {
   if (!exp.holds(SqlValType::kLiteral)) return digitsOf(exp.resultType);
   const std::string text =
       exp.value->text.empty() ? displayText(exp.value->value) : std::string(exp.value->text);
-  if (text.find_first_of("eE") != text.npos) return digitsOf(exp.resultType);
+  if (text.find_first_of("eE") != text.npos) {
+    const DecimalDigits digits(text);
+    return {std::max(digits.magnitude, 0), digits.places()};
+  }
   const int size = std::min<size_t>(text.size(), 2 * kMaxDigits);
   const int point = std::min<size_t>(text.find('.'), size);
   return {point - text.starts_with('-'), std::max(size - point - 1, 0)};
@@ -167,9 +170,13 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   // and 4, and a quotient 7 and 2, since dividing by 0.01 adds two digits.
   const Digits a = digitsOf(*exp.left), b = digitsOf(*exp.right);
   if (exp.type == SqlExpType::kMul) return withDigits(type, {a.whole + b.whole, a.scale + b.scale});
-  const int whole =
-      exp.type == SqlExpType::kDiv ? a.whole + b.scale : std::max(a.whole, b.whole) + 1;
-  return withDigits(type, {whole, std::max(a.scale, b.scale)});
+  const int scale = std::max(a.scale, b.scale);
+  if (exp.type != SqlExpType::kDiv)
+    return withDigits(type, {std::max(a.whole, b.whole) + 1, scale});
+  // A quotient that isn't rounded has any number of digits. So hits / (sample / people) divides by
+  // whatever the sample's share is. Types of all digits tell such values from the others.
+  const bool isOpen = code == SQL_DECIMAL || scale == 0 || b.whole + b.scale >= kMaxDigits;
+  return withDigits(type, {isOpen ? kMaxDigits : a.whole + b.scale, scale});
 }
 
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
@@ -196,14 +203,15 @@ SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   return nullable(type);
 }
 
-// The type of a set function's result. A sum may need more room than any of its values.
+// The type of a set function's result. A sum may need more room than any of its values, and an
+// average may have more digits.
 SqlTypeInfo typeOfSetFunction(XmTree& tree, uint32_t setFunctions, const SqlTypeInfo& operand) {
   if (setFunctions & (kSetCountAll | kSetCount)) return defaultType(tree, SQL_INTEGER, false);
-  if (setFunctions & kSetSum) {
-    if (isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
-    if (isDecimal(operand.code))
-      return nullable(withDigits(operand, {kMaxDigits, std::max(operand.scale, 0)}));
-  }
+  if (setFunctions & kSetSum && isInteger(operand.code)) return defaultType(tree, SQL_BIGINT, true);
+  const bool isOpen = setFunctions & kSetSum || (setFunctions & kSetAvg && operand.scale <= 0) ||
+                      (setFunctions & kSetAvg && operand.code == SQL_DECIMAL);
+  if (isDecimal(operand.code) && isOpen)
+    return nullable(withDigits(operand, {kMaxDigits, std::max(operand.scale, 0)}));
   if (setFunctions & (kSetAvg | kSetSum)) {
     if (operand.code == SQL_SMALLINT || operand.code == SQL_TINYINT)
       return defaultType(tree, SQL_INTEGER, true);
@@ -252,18 +260,25 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   return type.code;
 }
 
-// What a function that is typed by an argument may pass on: any of its texts, or for CONCAT all.
-int64_t countOfArguments(const SqlScalarCall& call) {
-  const bool joins = sameName(call.name, "CONCAT");
-  int64_t count = 0;
+// The characters that a function may make of its arguments.
+int64_t countOfResult(const SqlScalarCall& call) {
+  const auto isOneOf = [&](auto... names) { return (sameName(call.name, names) || ...); };
+  int64_t longest = 0, all = 0;
   for (const SqlValExp* argument : call.arguments) {
     const SqlTypeInfo& type = argument->resultType;
     if (!isText(type.code) && !isBinary(type.code)) continue;
-    count = joins ? count + countOf(type) : std::max(count, countOf(type));
+    longest = std::max(longest, countOf(type));
+    all += countOf(type);
   }
-  // Clients may give a short type a buffer of its whole size.
-  return isLong(call.resultType) ? count
-                                 : std::min<int64_t>(count, defaultSize(SQL_LONGVARCHAR).precision);
+  if (isOneOf("CONCAT", "INSERT")) return all;
+  if (isOneOf("REPLACE") && call.arguments.size() == 3)
+    return countOf(call.arguments[0]->resultType) *
+           std::max<int64_t>(countOf(call.arguments[2]->resultType), 1);
+  if (call.arguments.empty() || !isOneOf("REPEAT", "SPACE")) return longest;
+  const SqlValExp& times = *call.arguments.back();
+  if (!times.holds(SqlValType::kLiteral) || !isInteger(times.resultType.code)) return longest;
+  return std::max<int64_t>(longest, 1) *
+         std::clamp<int64_t>(times.value->value.integer, 0, INT_MAX);
 }
 
 }  // namespace
@@ -303,9 +318,22 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call) {
   if (call.length != kNotSet) type.length = call.length;
   if (call.precision != kNotSet) type.precision = call.precision;
   if (call.scale != kNotSet) type.scale = call.scale;
-  if ((isText(type.code) || isBinary(type.code)) && call.length == kNotSet &&
-      call.precision == kNotSet && call.function && call.function->typingArgument()) {
-    return withCount(type, std::max(countOf(type), countOfArguments(call)));
+  const bool isSized = call.length != kNotSet || call.precision != kNotSet;
+  if (!isSized && call.function && (isText(type.code) || isBinary(type.code))) {
+    // Clients may give a short type a buffer of its whole size, so it has one if a long type
+    // hasn't.
+    const int64_t count = countOfResult(call);
+    const int64_t most = isLong(type.code) ? INT_MAX
+                         : count < INT_MAX ? kMaxMadeText
+                                           : defaultSize(SQL_LONGVARCHAR).precision;
+    return withCount(type, std::max(countOf(type), std::min(count, most)));
+  }
+  if (!isSized && isDecimal(type.code) && call.function && call.function->typingArgument()) {
+    // Rounding 99.9 takes one digit more, and a power any number.
+    int whole = sameName(call.name, "POWER") ? kMaxDigits : 0;
+    for (const SqlValExp* argument : call.arguments)
+      whole = std::max(whole, digitsOf(*argument).whole + 1);
+    return withDigits(type, {whole, type.scale});
   }
   // CAST(x AS WCHAR(n)) gives its length in characters.
   return isWideText(type.code) && type.length == type.precision ? withCount(type, type.precision)
