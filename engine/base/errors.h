@@ -108,4 +108,17 @@ bool succeeds(Work&& work) noexcept {
   });
 }
 
+// Runs work that may fail and is then done without: its errors are taken back. False if it fails.
+template <class Work>
+bool succeedsQuietly(Work&& work) {
+  const size_t errors = currentErrors().size();
+  try {
+    work();
+    return true;
+  } catch (const Failure&) {
+    currentErrors().resize(errors);
+    return false;
+  }
+}
+
 }  // namespace engine

@@ -33,12 +33,16 @@ struct DamStmt {
   DamStmt(DamConn& connection, XmTree& tree)
       : connection(connection), tree(tree), fetchBlockSize(connection.properties.fetchBlockSize) {}
 
-  // Fails if the statement was cancelled or its time is up. Cheap enough for every row: it reads
-  // the clock only now and then.
+  // Fails if the statement was cancelled or its time is up. Cheap enough for every row that the
+  // engine has at hand: it reads the clock only now and then.
   void checkAbort() {
     if (cancelled.load(std::memory_order_relaxed) || (deadline && ++abortChecks_ % 256 == 0)) {
       checkCancelAndTimeout();
     }
+  }
+  // The same for a row that somebody else has brought, who may have been slow.
+  void checkAbortAfterWait() {
+    if (cancelled.load(std::memory_order_relaxed) || deadline) checkCancelAndTimeout();
   }
   void checkCancelAndTimeout();
   // Whether that would fail, for those who say so in their own way.

@@ -23,7 +23,7 @@ void DatabaseCall::setValue(int number, Value value) {
 }
 
 void DatabaseCall::addRow() {
-  statement().checkAbort();
+  statement().checkAbortAfterWait();
   SqlRow& finished = row();
   for (const Column& column : columns) {
     if (finished[column.slot].isEmpty())

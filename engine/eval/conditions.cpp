@@ -171,16 +171,23 @@ class BoundCondition {
     const uint32_t op = op_ & kOpIn ? kOpEqual | (op_ & kOpNot) : op_ & (kOpComparison | kOpNot);
     const bool all = op_ & kOpIn ? op_ & kOpNot : op_ & kOpAll;
     const Value value = fetch(left_, row);
-    const Candidates candidates = known_ ? *known_ : gatherCandidates(value, row);
-    const std::span<Value> values = candidates.values;
-    if (values.empty() && !candidates.hasNull) return truthOf(all);
-    if (value.isNull()) return Truth::Unknown;
-
     // One match decides ANY, and one mismatch ALL. Without such a value, a NULL among the
     // candidates leaves it unknown: 1 IN (2, NULL) and 1 NOT IN (2, NULL) both are.
     auto decides = [&](const Value& other) {
       return isComparisonTrue(op, orderOf(value, other)) != all;
     };
+    if (StoredValues* const stored = storedValues()) {
+      if (value.isNull()) return Truth::Unknown;
+      const bool decided =
+          !stored->least.isEmpty() && (decides(stored->least) || decides(stored->greatest) ||
+                                       (decides(value) && stored->contains(value)));
+      return decided ? truthOf(!all) : stored->hasNull ? Truth::Unknown : truthOf(all);
+    }
+    const Candidates candidates = known_ ? *known_ : gatherCandidates(value, row);
+    const std::span<Value> values = candidates.values;
+    if (values.empty() && !candidates.hasNull) return truthOf(all);
+    if (value.isNull()) return Truth::Unknown;
+
     bool decided;
     if (candidates.sorted && !values.empty()) {
       // Whatever the operator, if any value decides then the least, the greatest or an equal one
@@ -192,6 +199,17 @@ class BoundCondition {
       decided = std::any_of(values.begin(), values.end(), decides);
     }
     return decided ? truthOf(!all) : candidates.hasNull ? Truth::Unknown : truthOf(all);
+  }
+
+  StoredValues* storedValues() {
+    if (!std::exchange(askedForStored_, true)) {
+      SqlStmtNode& query = *right_.expression->query();
+      if (lasts_ && type_ != XO_TYPE_ANY && query.isQuery() && !query.isCorrelated() &&
+          evaluator_.subqueries_) {
+        stored_ = evaluator_.subqueries_->storedValuesOf(query, type_, flags_);
+      }
+    }
+    return stored_;
   }
 
   Candidates gatherCandidates(const Value& left, const SqlRow* row) {
@@ -330,6 +348,8 @@ class BoundCondition {
   Operand left_, right_, third_;
   ShortCut shortCut_, likeShortCut_;
   std::optional<Candidates> known_;
+  StoredValues* stored_ = nullptr;
+  bool askedForStored_ = false;
   std::tuple<std::optional<LikePattern<char>>, std::optional<LikePattern<char16_t>>> patterns_;
   Truth unique_ = Truth::Unknown;
 };
@@ -359,11 +379,22 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
     // it is "yes"; one that isn't true keeps an AND from being true, so there it is "no".
     const bool decisive = (e->type == SqlLogicType::kOr) == (wanted == Truth::True);
     if (e->left->type == e->type) {
-      for (const SqlLogicExp* operand : operandsOf(*e))
-        if (comesOut(wanted, *operand, row) == decisive) return decisive;
-      return !decisive;
+      const auto decides = [&](const SqlLogicExp* operand) {
+        return comesOut(wanted, *operand, row) == decisive;
+      };
+      return anyDecides(operandsOf(*e), decides) == decisive;
     }
-    if (comesOut(wanted, *e->left, row) == decisive) return decisive;
+    const size_t errors = currentErrors().size();
+    try {
+      if (comesOut(wanted, *e->left, row) == decisive) return decisive;
+    } catch (const Failure&) {
+      // As in anyDecides. The loop spares chains that lean right the recursion.
+      bool decided = false;
+      succeedsQuietly([&] { decided = comesOut(wanted, *e->right, row) == decisive; });
+      if (!decided) throw;
+      currentErrors().resize(errors);
+      return decisive;
+    }
     e = e->right;
   }
 }
@@ -426,13 +457,11 @@ bool Evaluator::neverHolds(const SqlLogicExp* where) {
   };
   if (!isPlain(condition.right) || !isPlain(condition.third)) return false;
   if (isPlain(condition.left)) return !holds(condition, nullptr);
-  // Nothing equals, exceeds or is IN an empty result. The result is kept for the rest of the
-  // execution, so it must be as long as the condition needs: two rows show that there is more than
-  // one.
+  // Nothing equals, exceeds or is IN an empty result.
   SqlStmtNode* query = condition.right ? condition.right->query() : nullptr;
   const bool never = query && query->isQuery() && condition.op & (kOpComparison | kOpIn) &&
-                     !(condition.op & (kOpNot | kOpQuantifier)) &&
-                     run(*query, nullptr, condition.op & kOpIn ? Subqueries::kAllRows : 2).empty();
+                     !(condition.op & (kOpNot | kOpQuantifier)) && subqueries_ &&
+                     subqueries_->isEmpty(*query);
   if (never) TRACE(TM_PROVIDER_RESULT, "dam_evaluate_const_cond() Detected empty nested subquery.");
   return never;
 }

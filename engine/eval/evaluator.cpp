@@ -151,8 +151,9 @@ void Evaluator::precompute(const SqlValExp& expression) {
           expression.call->name);
   }
   const Arena::Scope scope(scratch_);
-  precomputing_ = true;  // a failure ends the execution, and this evaluator with it
-  evaluate(expression, nullptr);
+  precomputing_ = true;
+  // One that fails does so again where its value is needed, if it ever is.
+  succeedsQuietly([&] { evaluate(expression, nullptr); });
   precomputing_ = false;
 }
 

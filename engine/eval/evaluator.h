@@ -10,6 +10,7 @@
 // like a NULL, it makes the comparison unknown.
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -21,6 +22,15 @@
 
 namespace engine {
 
+// The first column of a subquery, if that has outgrown memory.
+struct StoredValues {
+  virtual ~StoredValues() = default;
+  virtual bool contains(const Value& value) = 0;
+
+  Value least, greatest;  // empty if there are only NULLs
+  bool hasNull = false;
+};
+
 // How the evaluator has subqueries run. Value lists never come here.
 class Subqueries {
  public:
@@ -30,12 +40,38 @@ class Subqueries {
   // query is run anew, and its rows must last until it is run again; its correlated columns are
   // read through the evaluator, which knows the enclosing rows. Any other is asked for once.
   virtual std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) = 0;
+  // Its values as a comparison with `type` and `flags` has them, if they are too many for memory;
+  // else null. Each query is asked for in one way only.
+  virtual StoredValues* storedValuesOf(SqlStmtNode&, XoType, unsigned) { return nullptr; }
+  // Of one that isn't correlated.
+  virtual bool isEmpty(SqlStmtNode& query) { return rowsOf(query, kAllRows).empty(); }
   // Whether a correlated query may be left out for an outer row with the same values as another.
   virtual bool canRepeatAnswers(SqlStmtNode&) { return false; }
 
  protected:
   ~Subqueries() = default;
 };
+
+// Whether any operand of an AND or an OR decides it. One that fails, as x / y = 2 where y is 0,
+// does so only for a row that none of the others decides.
+template <class Operands, class Decides>
+bool anyDecides(const Operands& operands, const Decides& decides) {
+  const size_t errors = currentErrors().size();
+  for (auto operand = operands.begin(); operand != operands.end(); ++operand) {
+    try {
+      if (decides(*operand)) return true;
+    } catch (const Failure&) {
+      const auto decidesQuietly = [&](const auto& other) {
+        bool decided = false;
+        return succeedsQuietly([&] { decided = decides(other); }) && decided;
+      };
+      if (!std::any_of(operand + 1, operands.end(), decidesQuietly)) throw;
+      currentErrors().resize(errors);
+      return true;
+    }
+  }
+  return false;
+}
 
 class Evaluator {
  public:

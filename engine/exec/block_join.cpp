@@ -2,6 +2,7 @@
 
 #include "engine/base/trace.h"
 #include "engine/exec/index_conditions.h"
+#include "engine/exec/join_conditions.h"
 #include "engine/plan/chains.h"
 #include "engine/tree/print.h"
 
@@ -86,7 +87,9 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
   if (furtherAllowed && table.joinType != SqlJoinType::kLeft) {
     for (SqlLogicExp* conjunct : conjunctsOf(node.joinExp)) {
       const auto equality = equalityOf(conjunct->cond, *node.resultTable);
-      if (equality && isJoinColumnIn(conjunct, node)) equalities.push_back(*equality);
+      const bool decidesLast = equality && !equalities.empty() && mayFail(*equality->cond);
+      if (equality && !decidesLast && isJoinColumnIn(conjunct, node))
+        equalities.push_back(*equality);
     }
   }
   if (verbose(kVerboseStatements)) dumpSplit(joinExp, tableExp);
@@ -131,7 +134,7 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
 BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities,
                      SqlLogicExp* further)
     : node_(node),
-      keys_(*node.hstmt->evaluator, *node.resultTable, equalities),
+      keys_(*node.hstmt->evaluator, *node.resultTable, equalities, conjunctsOf(node.joinExp)),
       further_(further),
       blockKeys_(keys_.encoder()),
       innerRows_(keys_.encoder(), node.resultTable->firstOwnSlot, node.resultTable->slotCount) {

@@ -36,13 +36,11 @@ class DirectReader : public TableReader, public RowStream {
   }
 
   bool allHold(const Operands& conjuncts) {
-    for (const SqlLogicExp* conjunct : conjuncts) {
-      if (!(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
-                           : evaluator_.holds(conjunct, &*row_))) {
-        return false;
-      }
-    }
-    return true;
+    const auto fails = [&](const SqlLogicExp* conjunct) {
+      return !(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
+                              : evaluator_.holds(conjunct, &*row_));
+    };
+    return conjuncts.empty() || !anyDecides(conjuncts, fails);
   }
 
   // Of the records that meet `conditions`, which are always the same.

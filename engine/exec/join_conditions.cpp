@@ -19,23 +19,55 @@ bool isLocal(SqlLogicExp* exp, const SqlResultTable& table) {
   return true;
 }
 
+bool mayFail(const SqlValExp& exp) {
+  const auto isTextual = [](const SqlValExp* operand) { return isText(operand->resultType.code); };
+  const auto isTime = [](const SqlValExp* operand) { return isDateTime(operand->resultType.code); };
+  if (isConstant(exp)) return exp.holds(SqlValType::kInterval);
+  if (exp.call) return !isTextual(&exp) && !std::ranges::all_of(exp.call->arguments, isTime);
+  if (!exp.isArithmetic()) return false;
+  return (exp.type == SqlExpType::kDiv && !isConstant(*exp.right)) ||
+         (!isTextual(&exp) && (isTextual(exp.left) || isTextual(exp.right)));
+}
+
 }  // namespace
+
+bool mayFail(const SqlCond& equality) {
+  return std::ranges::any_of(
+      nodesOf<SqlValExp>(const_cast<SqlCond*>(&equality), Reach::kOwnStatement),
+      [](const SqlValExp* exp) { return mayFail(*exp); });
+}
 
 JoinConditions conditionsOf(const SqlStmtNode& node, Evaluator& evaluator) {
   const SqlResultTable& table = *node.resultTable;
   const bool left = node.tables.front()->joinType == SqlJoinType::kLeft;
   JoinConditions conditions;
+  std::vector<std::pair<SqlLogicExp*, JoinKeys::Equality>> uncertain;
+  bool isGuarded = false;
   if (left) conditions.filtering = conjunctsOf(node.joinExp);
   for (SqlLogicExp* exp :
        {node.tables.front()->joinCondition, node.where, left ? nullptr : node.joinExp}) {
     for (SqlLogicExp* conjunct : conjunctsOf(exp)) {
       if (isLocal(conjunct, table)) {
         conditions.local.push_back(conjunct);
-      } else if (const auto equality = equalityOf(conjunct->cond, table)) {
+      } else if (const auto equality = equalityOf(conjunct->cond, table);
+                 equality && mayFail(*conjunct->cond)) {
+        uncertain.emplace_back(conjunct, *equality);
+      } else if (equality) {
         conditions.equalities.push_back(*equality);
+        isGuarded = true;
       } else {
         conditions.matching.push_back(conjunct);
+        isGuarded |= rowsReadBy(conjunct, table) == kBoth;
       }
+    }
+  }
+  // Of a.kind = b.kind AND a.no = CAST(b.code AS INTEGER) the first decides which codes have to be
+  // numbers. So the second is no key, but tested last; its matches are still found as a range.
+  for (const auto& [conjunct, equality] : uncertain) {
+    if (isGuarded) {
+      conditions.matching.push_back(conjunct);
+    } else {
+      conditions.equalities.push_back(equality);
     }
   }
   for (Operands* tests : {&conditions.matching, &conditions.filtering})

@@ -26,7 +26,7 @@ class JoinReader final : public DirectReader {
         outer_(outer),
         left_(node.tables.front()->joinType == SqlJoinType::kLeft),
         conditions_(conditionsOf(node, evaluator_)),
-        keys_(evaluator_, table_, conditions_.equalities),
+        keys_(evaluator_, table_, conditions_.equalities, conditions_.matching),
         limit_(memoryFor(statement_.connection.cacheOptions)),
         records_(RangeIndex::Side::kRecords, evaluator_, table_, keys_, conditions_,
                  orderOfMatches()),

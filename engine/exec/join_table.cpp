@@ -1,27 +1,39 @@
 #include "engine/exec/join_table.h"
 
 #include "engine/eval/comparison.h"
-#include "engine/plan/chains.h"
 
 namespace engine {
 namespace {
+
+// '1.5' beside an INTEGER is compared as 1.5, and a time of day beside a DATE as a TIMESTAMP. No
+// such value equals one of the comparison's type, but in an order it has its place.
+XoType typeOfKey(const JoinKeys::Equality& equality) {
+  const SqlCond& cond = *equality.cond;
+  const bool isExact = isInteger(cond.compareType);
+  if (!equality.isRange || !(isExact || cond.compareType == SQL_DATE)) return cond.compareType;
+  for (const SqlValExp* operand : {cond.left, cond.right, cond.third}) {
+    if (operand && !encodeAlike(operand->resultType.code, cond.compareType))
+      return isExact ? SQL_NUMERIC : SQL_TIMESTAMP;
+  }
+  return cond.compareType;
+}
 
 std::vector<KeyPart> partsOf(const DamConn& connection,
                              const std::vector<JoinKeys::Equality>& equalities) {
   std::vector<KeyPart> parts;
   parts.reserve(equalities.size());
-  for (const auto& [cond, inner, outer] : equalities) {
-    parts.push_back(
-        {RowLayout::kNoSlot, cond->compareType, comparisonFlags(connection, cond->left)});
+  for (const JoinKeys::Equality& equality : equalities) {
+    parts.push_back({RowLayout::kNoSlot, typeOfKey(equality),
+                     comparisonFlags(connection, equality.cond->left)});
   }
   return parts;
 }
 
 }  // namespace
 
-int rowsReadBy(SqlValExp* side, const SqlResultTable& table) {
+int rowsReadBy(SqlNode* root, const SqlResultTable& table) {
   int rows = kNeither;
-  for (const SqlValExp* exp : nodesOf<SqlValExp>(side, Reach::kOwnStatement)) {
+  for (const SqlValExp* exp : nodesOf<SqlValExp>(root, Reach::kOwnStatement)) {
     if (exp->query() || (exp->call && !exp->call->constant)) return kBoth;
     if (const SqlColNode* column = exp->column()) {
       const bool own = !column->isCorrelated() && table.slotOf(*column) >= table.firstOwnSlot;
@@ -48,28 +60,49 @@ int plainSlotOf(const SqlValExp& exp, const SqlResultTable& table) {
 }
 
 JoinKeys::JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
-                   const std::vector<Equality>& equalities)
-    : evaluator_(evaluator), encoder_(partsOf(evaluator.statement().connection, equalities)) {
-  for (const auto& [cond, inner, outer] : equalities) {
-    innerSides_.push_back({inner, plainSlotOf(*inner, table)});
-    outerSides_.push_back({outer, plainSlotOf(*outer, table)});
+                   const std::vector<Equality>& equalities, const Operands& beside)
+    : evaluator_(evaluator),
+      table_(table),
+      beside_(beside),
+      encoder_(partsOf(evaluator.statement().connection, equalities)) {
+  for (const auto& [cond, inner, outer, isRange] : equalities) {
+    innerSides_.push_back({inner, plainSlotOf(*inner, table), cond->compareType, isRange});
+    outerSides_.push_back({outer, plainSlotOf(*outer, table), cond->compareType, isRange});
   }
 }
 
 // The way of a key that has to be computed or converted, and of a NULL.
-bool JoinKeys::append(size_t part, Side side, const SqlRow& row) {
+bool JoinKeys::append(size_t part, const Side& side, const SqlRow& row) {
   const Arena::Scope scope(evaluator_.scratch());
-  Value value = side.slot == RowLayout::kNoSlot ? evaluator_.evaluate(*side.expression, &row)
-                                                : row.read(side.slot);
-  if (value.isNull()) return false;
-  const XoType type = encoder_.parts()[part].type;
-  // A value that stays wider than the comparison's type equals none that is of that type.
-  if (value.type != type &&
-      !(makeComparable(value, type, evaluator_.scratch()) && encodeAlike(value.type, type))) {
-    return false;
+  Value value;
+  if (side.slot != RowLayout::kNoSlot) {
+    value = row.read(side.slot);
+  } else {
+    const size_t errors = currentErrors().size();
+    try {
+      value = evaluator_.evaluate(*side.expression, &row);
+    } catch (const Failure&) {
+      if (!isRuledOut(row, rowsReadBy(const_cast<SqlValExp*>(side.expression), table_))) throw;
+      currentErrors().resize(errors);
+      return false;
+    }
   }
+  if (value.isNull()) return false;
+  const XoType type = side.compareType;
+  if (value.type != type && !makeComparable(value, type, evaluator_.scratch())) return false;
+  // A value that stays wider than the comparison's type equals none that is of that type.
+  if (!side.isRange && !encodeAlike(value.type, type)) return false;
   encoder_.append(part, value);
   return true;
+}
+
+// Whether a condition on the columns of `rows` alone, which `row` has, keeps it from any match.
+bool JoinKeys::isRuledOut(const SqlRow& row, int rows) {
+  return std::ranges::any_of(beside_, [&](SqlLogicExp* condition) {
+    bool holds = true;
+    return rowsReadBy(condition, table_) == rows &&
+           succeedsQuietly([&] { holds = evaluator_.holds(condition, &row); }) && !holds;
+  });
 }
 
 JoinTable::Entry& JoinTable::add(JoinKeys::Key key, const SqlRow& row) {

@@ -5,6 +5,7 @@
 
 #include "engine/eval/evaluator.h"
 #include "engine/exec/key_index.h"
+#include "engine/plan/chains.h"
 
 namespace engine {
 
@@ -15,12 +16,15 @@ class JoinKeys {
     const SqlCond* cond;
     const SqlValExp* inner;
     const SqlValExp* outer;
+    bool isRange = false;  // `cond` is an inequality, for which keys are only in the right order
   };
   // Nothing for a row that can match no other, as with a NULL. Valid until the next key.
   using Key = std::optional<std::string_view>;
 
+  // `beside` are further conditions on a match. Of kind = 'N' AND b.no = CAST(a.code AS INTEGER)
+  // the first keeps a row whose code is no number from an error.
   JoinKeys(Evaluator& evaluator, const SqlResultTable& table,
-           const std::vector<Equality>& equalities);
+           const std::vector<Equality>& equalities, const Operands& beside = {});
 
   bool empty() const { return innerSides_.empty(); }
   const KeyEncoder& encoder() const { return encoder_; }
@@ -31,6 +35,8 @@ class JoinKeys {
   struct Side {
     const SqlValExp* expression;
     int slot;  // kNoSlot if it has to be computed
+    XoType compareType;
+    bool isRange;
   };
 
   Key keyOf(const std::vector<Side>& sides, const SqlRow& row) {
@@ -46,16 +52,20 @@ class JoinKeys {
     }
     return encoder_.key();
   }
-  bool append(size_t part, Side side, const SqlRow& row);
+  bool append(size_t part, const Side& side, const SqlRow& row);
+  bool isRuledOut(const SqlRow& row, int rows);
 
   Evaluator& evaluator_;
+  const SqlResultTable& table_;
+  const Operands beside_;
   std::vector<Side> innerSides_, outerSides_;
   KeyEncoder encoder_;
 };
 
-// Whose columns an expression reads. One that must be computed anew each time counts as kBoth.
+// Whose columns an expression or a condition reads. One that must be computed anew each time counts
+// as kBoth.
 enum Rows { kNeither = 0, kOuterRow = 1, kOwnRecord = 2, kBoth = 3 };
-int rowsReadBy(SqlValExp* exp, const SqlResultTable& table);
+int rowsReadBy(SqlNode* root, const SqlResultTable& table);
 
 // The sides of `cond`, which may be null, if it is an equality that has the table's own columns on
 // one side only. Either side may be computed.

@@ -271,8 +271,9 @@ bool ProviderRun::listHolds(const SqlCondList& list, const SqlRow& row) {
   const auto holds = [&](const SqlCond* cond) {
     return (inBlock_ && blockJoin_->joins(cond)) || evaluator_.holds(*cond, &row);
   };
-  return list.type == ListType::kAnd ? std::ranges::all_of(list.conditions, holds)
-                                     : std::ranges::any_of(list.conditions, holds);
+  const bool decisive = list.type != ListType::kAnd;
+  const auto decides = [&](const SqlCond* cond) { return holds(cond) == decisive; };
+  return anyDecides(list.conditions, decides) == decisive;
 }
 
 // The quick answer. If it is no, requireComplete decides.
@@ -307,7 +308,7 @@ inline bool ProviderRun::wasAlreadyTargetRow(const SqlRow& row) {
 
 bool ProviderRun::isTargetRow(SqlRow& row) {
   TRACE(TM_CALL, "sql_isTargetRow(hstmt=0x%lx, hRow=0x%lx) called.", &node_, &row);
-  statement_.checkAbort();
+  statement_.checkAbortAfterWait();
   if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
   // What follows this is the short way, for a first table with one pass and nothing special.
   if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier ||
@@ -402,7 +403,7 @@ bool ProviderRun::holdsAllResults(const SqlRow& row) const {
 
 bool ProviderRun::addRowToTable(SqlRow* row, bool mayHoldResultsOnly) {
   TRACE(TM_CALL, "sql_addRowToTable() called.");
-  statement_.checkAbort();
+  statement_.checkAbortAfterWait();
   ++rowsHandedOver;
   if (node_.type == DAM_CALL || (mayHoldResultsOnly && !testsRows_ && holdsAllResults(*row))) {
     if (sink_) sink_->add(*row);

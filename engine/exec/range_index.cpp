@@ -2,41 +2,14 @@
 
 #include <bit>
 
-#include "engine/types/conversion.h"
-
 namespace engine {
-namespace {
-
-// Whether values of the type `from` are in the same order once they are of the type `to`.
-bool keepsOrder(XoType from, XoType to) {
-  if (from == to) return isScalar(to);
-  if (isInteger(to)) return isInteger(from);
-  if (isDecimal(to)) return isInteger(from) || isDecimal(from);
-  if (isFloating(to)) return isNumber(from);
-  return (isText(from) && isText(to)) || (from == SQL_DATE && to == SQL_TIMESTAMP);
-}
-
-// False if it fails. Its errors are taken back.
-template <class Work>
-bool succeedsQuietly(Work work) {
-  const size_t errors = currentErrors().size();
-  try {
-    work();
-    return true;
-  } catch (const Failure&) {
-    currentErrors().resize(errors);
-    return false;
-  }
-}
-
-}  // namespace
 
 // A comparison is one or two pairs of a smaller and a larger side, of which one is a key of the
 // sorted rows and the other can be had from the row that searches.
 RangeIndex::Range RangeIndex::rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side) {
-  if (!cond || cond->op & ~(kOpComparison | kOpBetween | kOpOpenLeft | kOpOpenRight)) return {};
-  for (const SqlValExp* operand : {cond->left, cond->right, cond->third}) {
-    if (operand && !keepsOrder(operand->resultType.code, cond->compareType)) return {};
+  if (!cond || cond->op & ~(kOpComparison | kOpBetween | kOpOpenLeft | kOpOpenRight) ||
+      !isScalar(cond->compareType)) {
+    return {};
   }
   std::vector<std::pair<SqlValExp*, SqlValExp*>> pairs;
   if (cond->op & kOpBetween) {
@@ -111,39 +84,36 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
   }
   std::vector<JoinKeys::Equality> shared = equalities;
   if (side == Side::kOuterRows) {
-    for (auto& [cond, inner, outer] : shared) std::swap(inner, outer);
+    for (JoinKeys::Equality& equality : shared) std::swap(equality.inner, equality.outer);
   }
+  // The last, without an end, is for the rows whose range can't be told.
+  if (!chosen.empty()) chosen.push_back({});
   for (const auto& [cond, key, low, high] : chosen) {
     const auto keysUpTo = [&](const SqlValExp* end) {
       std::vector<JoinKeys::Equality> parts = shared;
-      if (end) parts.push_back({cond, key, end});
-      return JoinKeys(evaluator, table, parts);
+      if (end) parts.push_back({cond, key, end, true});
+      return JoinKeys(evaluator, table, parts, conjuncts);
     };
     alternatives_.push_back({keysUpTo(low), keysUpTo(high), low != nullptr, high != nullptr});
     // A provider's own order of texts can't be had from bytes.
     if (!alternatives_.back().keys().encoder().comparesAsBytes()) {
-      giveUp();
+      alternatives_.clear();
+      isNarrow_ = false;
       return;
     }
   }
 }
 
 void RangeIndex::add(JoinTable::Entry& entry, const SqlRow& row) {
-  const bool added = succeedsQuietly([&] {
-    for (Alternative& alternative : alternatives_) {
-      const JoinKeys::Key key = alternative.keys().innerKey(row);
-      if (!key) continue;
-      const char* copy = copyBytes(key->data(), key->size(), keys_);
-      alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
-    }
-  });
-  if (!added) return giveUp();
+  const auto addTo = [&](Alternative& alternative) {
+    const JoinKeys::Key key = alternative.keys().innerKey(row);
+    if (!key) return;
+    const char* copy = copyBytes(key->data(), key->size(), keys_);
+    alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
+  };
+  const std::span ranges(alternatives_.begin(), alternatives_.end() - 1);
+  if (!succeedsQuietly([&] { std::ranges::for_each(ranges, addTo); })) addTo(alternatives_.back());
   entries_.push_back(&entry);
-}
-
-void RangeIndex::giveUp() {
-  alternatives_.clear();
-  isNarrow_ = false;
 }
 
 void RangeIndex::finish() {
@@ -153,7 +123,7 @@ void RangeIndex::finish() {
       return order ? order < 0 : a.number < b.number;
     });
   }
-  lastFoundBy_.assign(alternatives_.size() > 1 ? entries_.size() : 0, 0);
+  lastFoundBy_.assign(mayFindTwice() ? entries_.size() : 0, 0);
   search_ = 0;
 }
 
@@ -170,7 +140,7 @@ size_t RangeIndex::bytes() const {
   size_t bytes = keys_.reservedBytes() + entries_.capacity() * sizeof entries_[0];
   for (const Alternative& alternative : alternatives_)
     bytes += alternative.places.capacity() * sizeof(Place);
-  return alternatives_.size() > 1 ? bytes + entries_.size() * sizeof search_ : bytes;
+  return mayFindTwice() ? bytes + entries_.size() * sizeof search_ : bytes;
 }
 
 bool RangeIndex::search(const SqlRow& row) {
@@ -184,6 +154,7 @@ bool RangeIndex::search(const SqlRow& row) {
 
 void RangeIndex::searchIn(Alternative& alternative, const SqlRow& row) {
   alternative.unread = {};
+  if (alternative.places.empty()) return;
   const JoinKeys::Key low = alternative.lows.outerKey(row);
   const JoinKeys::Key high = alternative.highs.outerKey(row);
   if (!low || !high) return;

@@ -35,8 +35,9 @@ class RangeIndex {
   bool isUsable() const { return !alternatives_.empty(); }
   bool isNarrow() const { return isNarrow_; }
 
-  // An entry for `row`, of the sorted side. After the last, `finish` sorts them. If a key can't be
-  // computed the index is of no use any more: another condition may keep the row from that error.
+  // An entry for `row`, of the sorted side. After the last, `finish` sorts them. One whose key
+  // can't be computed is found by all with equal `equalities`: another condition may keep them from
+  // that error.
   void add(JoinTable::Entry& entry, const SqlRow& row);
   void finish();
   void clear();
@@ -70,12 +71,13 @@ class RangeIndex {
   static Range rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side);
   static Range intersectionOf(const Range& a, const Range& b, const SqlResultTable& table);
   static std::vector<Range> rangesOf(SqlLogicExp* conjunct, const SqlResultTable& table, Side side);
-  void giveUp();
+  // A row may meet several alternatives. The last only has rows that the others lack.
+  bool mayFindTwice() const { return alternatives_.size() > 2; }
   void searchIn(Alternative& alternative, const SqlRow& row);
   void putInOrder();
 
   const Order order_;
-  std::vector<Alternative> alternatives_;
+  std::vector<Alternative> alternatives_;  // empty, or one for each range and one more
   bool isNarrow_ = false;
   Arena keys_;
   LargeVector<JoinTable::Entry*> entries_;  // in the order of arrival

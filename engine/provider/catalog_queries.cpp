@@ -118,7 +118,7 @@ class RowWriter final : public ObjectSink {
   int take(const DamObj& object) override {
     if (layoutOf(object.kind) != &layout_)
       failWithText(Message::General, formatted("Invalid Object Type:%d", object.kind));
-    node_.hstmt->checkAbort();
+    node_.hstmt->checkAbortAfterWait();
     OwnedRow row = newOwnedRow(*node_.run);
     for (const Cell& cell : cells_) {
       const Arena::Scope scope(scratch_);

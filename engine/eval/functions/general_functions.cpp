@@ -4,6 +4,7 @@
 #include "engine/eval/functions/call.h"
 #include "engine/types/compare.h"
 #include "engine/types/decimal.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -30,9 +31,37 @@ Value ifNull(Call& call) {
       Message::IfNullInput);
 }
 
+// Names the text that is no value of the type, and its column.
+[[noreturn, gnu::cold]] void failForText(const Call& call, const Value& value, XoType type) {
+  constexpr size_t kLongestShown = 60;
+  const SqlColNode* column = call.node().arguments.back()->column();
+  const std::string text = displayText(value);
+  addErrorWithState(
+      "22018",
+      formatted("The text '%s'%s can't be converted to %s.", platform::cutText(text, kLongestShown),
+                column ? formatted(" in Column:%ls", column->name) : "", getSqlTypeName(type)));
+  throw Failure{};
+}
+
+Value converted(Call& call) {
+  const Value& value = call.raw(0);
+  const XoType type = resultType(call);
+  const size_t errors = currentErrors().size();
+  try {
+    return call.converted(0, type);
+  } catch (const Failure&) {
+    Value result;
+    const Conversion outcome =
+        convertValue(flatten(value, call.arena()), type, call.arena(), result);
+    if (!isText(value.type) || outcome == Conversion::OutOfRange) throw;
+    currentErrors().resize(errors);
+    failForText(call, value, type);
+  }
+}
+
 template <Message refusal>
 Value cast(Call& call) {
-  return explained([&] { return call.converted(0, resultType(call)); }, refusal);
+  return explained([&] { return converted(call); }, refusal);
 }
 
 Value convertToType(Call& call) {

@@ -67,7 +67,8 @@ Value followingType(Call& call) {
 // `function` of x as a double, back in the type of x.
 template <class Function>
 Value throughDouble(const Value& x, Arena& arena, Function function) {
-  const double result = function(convert(x, SQL_DOUBLE, arena).real);
+  const double number = convert(x, SQL_DOUBLE, arena).real, result = function(number);
+  if (std::isinf(result) && std::isfinite(number)) failOutOfRange();
   return isFloating(x.type) ? Value::ofDouble(result, x.type)
                             : convert(Value::ofDouble(result), x.type, arena);
 }
