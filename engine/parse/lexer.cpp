@@ -44,9 +44,24 @@ bool continuesWord(char32_t c) {
 Lexer::Lexer(XmTree& tree, std::u16string_view text, char decimalPoint)
     : tree_(tree), text_(text.substr(0, text.find(u'\0'))), decimalPoint_(decimalPoint) {}
 
+// What must follow a keyword that many would use as a name: a count is often called n or count.
+static int successorOf(int token) {
+  switch (token) {
+    case TOKEN_N: return TOKEN_STRING_LITERAL;
+    case TOKEN_AVG:
+    case TOKEN_COUNT:
+    case TOKEN_MAX:
+    case TOKEN_MIN:
+    case TOKEN_SUM: return '(';
+    default: return 0;
+  }
+}
+
 int Lexer::sql_yylex(const char16_t*& value) {
   if (tracing(TM_INTERNAL_CALL)) traceCall();
-  const int token = scan();
+  const std::u16string_view before = lastText_;
+  const int token = scan(), expected = successorOf(std::exchange(lastToken_, token));
+  misused_ = expected && token != expected ? before : u"";
   value = lastText_.data();
   watchForPassword(token);
   return token;
@@ -54,8 +69,11 @@ int Lexer::sql_yylex(const char16_t*& value) {
 
 // For the trace this is no error yet: a provider may still take the text as a native command.
 void Lexer::sql_yyerror(std::string_view message) const {
-  const std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message,
-                                     line_, lastIsSecret_ ? u"********" : lastText_);
+  std::string text = formatted(damdrv_getErrorString(Message::SyntaxErrorAtToken), message, line_,
+                               lastIsSecret_ ? u"********" : lastText_);
+  const std::u16string_view misused = successorOf(lastToken_) ? lastText_ : misused_;
+  if (!misused.empty() && !inPassword_)
+    text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", misused);
   TRACE(TM_INFORMATION, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::SyntaxErrorAtToken, 0, text);
   throw Failure{};

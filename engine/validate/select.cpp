@@ -2,6 +2,7 @@
 // and ON for each member of a UNION; then the members' common types, and ORDER BY.
 #include <tuple>
 
+#include "engine/base/strings.h"
 #include "engine/tree/print.h"
 #include "engine/validate/validation.h"
 
@@ -20,8 +21,30 @@ const SqlColNode* starOf(const SqlValExp& item) {
   return item.column() && item.column()->isStar() ? item.column() : nullptr;
 }
 
+// A second table of a name could not be meant by it, and would be joined with every row.
+void checkTableNames(const SqlTableList& tables) {
+  const auto nameOf = [](const SqlTableNode& table) {
+    return std::u16string_view(table.visibleName());
+  };
+  for (const SqlTableNode* table : tables) {
+    for (const SqlTableNode* other : tables) {
+      if (other == table) break;
+      const bool haveAliases = !table->alias.empty() || !other->alias.empty();
+      if (nameOf(*table).empty() || !sameName(nameOf(*table), nameOf(*other)) ||
+          !(haveAliases || haveSameSchema(*table, *other))) {
+        continue;
+      }
+      addErrorWithState("42000", formatted("Two tables go by the name %ls. Give one of them an "
+                                           "alias of its own.",
+                                           nameOf(*table)));
+      throw Failure{};
+    }
+  }
+}
+
 void bindTables(Validation& v, Scope& scope) {
   SqlStmtNode& stmt = scope.stmt;
+  if (v.viewDepth == 0 && !v.root.viewsReplaced) checkTableNames(stmt.tables);
   int number = 0;
   for (SqlTableNode* table : stmt.tables) {
     table->number = number++;

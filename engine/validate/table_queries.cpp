@@ -12,6 +12,7 @@
 #include "engine/plan/planner.h"
 #include "engine/tree/rebuild.h"
 #include "engine/types/compare.h"
+#include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 #include "engine/validate/views.h"
 #include "platform/text.h"
@@ -19,7 +20,6 @@
 namespace engine {
 namespace {
 
-constexpr size_t kMaxDefinitionLength = 1024;
 constexpr int kMaxViewDepth = 32;
 constexpr size_t kMaxMergedNodes = 200;  // of one select item
 constexpr int kSettingNotSet = -1;
@@ -37,9 +37,9 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
     SqlColNode* column = makeColumn(tree, nullptr, item->name);
     column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
     // The limit is on what the user wrote: an item that has grown by merging may be longer.
-    if (column->userData.size() > kMaxDefinitionLength && !v.root.viewsReplaced) {
-      fail(Message::TranslatedSelectItemLimit, kMaxDefinitionLength);
-    }
+    const size_t limit = v.connection.settings().config.translatedQueryMaxSize;
+    if (column->userData.size() > limit && !v.root.viewsReplaced)
+      fail(Message::TranslatedSelectItemLimit, limit);
     column->type = item->describedType();
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.
@@ -233,6 +233,14 @@ void chooseMergedTables(Validation& v, SqlStmtNode& stmt) {
     }
     TRACE(TM_INFORMATION, "dam_validate_tbl_hdr() Table subquery will be pre-executed.");
   }
+}
+
+void tryToRead(DamStmt& statement, std::u16string_view viewQuery) {
+  XmTree& tree = *statement.queryTree;
+  const std::u16string text = u"SELECT * FROM ( " + std::u16string(viewQuery) + u" ) AS \"SQT\"";
+  SqlStmtNode* reading = parseGenerated(&statement, tree, text);
+  transformStatementSyntax(statement, *reading);
+  validateStatement(statement, tree, *reading);
 }
 
 void validateCreateView(Validation& v, SqlStmtNode& stmt) {

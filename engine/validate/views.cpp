@@ -198,6 +198,8 @@ void createView(DamStmt& statement, SqlStmtNode& node) {
   const SqlTableNode& view = *node.tables.front();
   const ObjectName name = nameOf(view);
   const ViewDefinition definition = define(statement, node);
+  // A view that is too long or too deeply nested to be read again is not stored.
+  tryToRead(statement, queryOf(view.name, definition.text, definition.columns));
 
   const std::string& folder = statement.connection.schemaPath;
   const FolderLock lock(folder, FolderLock::kChange, &statement);
@@ -206,9 +208,6 @@ void createView(DamStmt& statement, SqlStmtNode& node) {
   ViewFile after = before;
   after.remove(name);
   after.add(name, definition.text);
-  // A view that is too long or too deeply nested to be read again is not stored.
-  XmTree trial;
-  parseGenerated(nullptr, trial, queryOf(view.name, definition.text, definition.columns));
   TRACE(TM_DETAIL, "dam_set_view_info() calling view_record_operation.");
   after.save();
   try {

@@ -18,6 +18,9 @@ namespace engine {
 // Carries out a validated CREATE VIEW, wholly or not at all.
 void createView(DamStmt& statement, SqlStmtNode& node);
 
+// Fails if a view of this query couldn't be read. It lies with the other queries in FROM.
+void tryToRead(DamStmt& statement, std::u16string_view viewQuery);
+
 // Carries out DROP VIEW. Fails when there is no such view.
 void dropView(DamStmt& statement, const SqlTableNode& view);
 
