@@ -83,8 +83,9 @@ void sortByPrefix(std::span<SortEntry> entries, SortEntry* spare, Before before)
 // Each half is sorted on its own and then they are merged, which takes spare room for only one.
 void sortInHalves(std::span<SortEntry> entries, Before before) {
   const size_t half = (entries.size() + 1) / 2;
-  const std::unique_ptr<SortEntry, decltype(&freeBlock)> spare(
-      BlockAllocator<SortEntry>().allocate(half), freeBlock);
+  BlockAllocator<SortEntry> allocator;
+  const auto free = [&](SortEntry* entries) { allocator.deallocate(entries, half); };
+  const std::unique_ptr<SortEntry, decltype(free)> spare(allocator.allocate(half), free);
   sortByPrefix(entries.first(half), spare.get(), before);
   sortByPrefix(entries.subspan(half), spare.get(), before);
   const SortEntry *first = spare.get(), *const firstEnd =

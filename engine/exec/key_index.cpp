@@ -1,5 +1,7 @@
 #include "engine/exec/key_index.h"
 
+#include <sys/random.h>
+
 #include <algorithm>
 
 namespace engine {
@@ -10,6 +12,13 @@ constexpr size_t kTreeNodeBytes = 64;
 // So many buckets are asked for before the first is used, and their cache misses overlap.
 constexpr uint32_t kBucketsAhead = 16;
 
+// Every hash begins with it. Otherwise a table could be made up whose keys all meet in one bucket.
+const uint64_t secret = [] {
+  uint64_t number = 0;
+  (void)!getrandom(&number, sizeof number, GRND_NONBLOCK);
+  return number;
+}();
+
 uint64_t mix(uint64_t hash, uint64_t word) {
   const __uint128_t product = static_cast<__uint128_t>(hash ^ word) * 0x9E37'79B9'7F4A'7C15;
   return static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
@@ -19,7 +28,7 @@ uint64_t mix(uint64_t hash, uint64_t word) {
 uint64_t hashOfLong(std::string_view key) {
   const auto wordAt = [&](size_t at) { return platform::loadUnaligned<uint64_t>(&key[at]); };
   const size_t last = key.size() - sizeof(uint64_t);
-  uint64_t hash = key.size();
+  uint64_t hash = secret ^ key.size();
   for (size_t at = 0; at < last; at += sizeof(uint64_t)) hash = mix(hash, wordAt(at));
   return mix(hash, wordAt(last));
 }
@@ -45,7 +54,7 @@ inline KeyIndex::Key::Key(std::string_view key) {
 }
 
 inline uint32_t KeyIndex::Key::hash() const {
-  return static_cast<uint32_t>(isShort() ? mix(mix(0, first_), second_)
+  return static_cast<uint32_t>(isShort() ? mix(mix(secret, first_), second_)
                                          : mix(hashOfLong(view()), 0));
 }
 

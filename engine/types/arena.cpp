@@ -29,7 +29,7 @@ void Arena::moveToBlockFor(size_t bytes) {
     Block* small = following;
     following = small->next;
     reserved_ -= small->size;
-    freeBlock(small);
+    freeBlock(small, sizeof(Block) + small->size);
   }
   if (!following || following->size < bytes) {
     // A new block is as large as all before it, within bounds; a large arena grows by huge pages.
@@ -46,7 +46,7 @@ void Arena::moveToBlockFor(size_t bytes) {
 void Arena::release() {
   while (Block* block = first_) {
     first_ = block->next;
-    freeBlock(block);
+    freeBlock(block, sizeof(Block) + block->size);
   }
   reserved_ = 0;
   reset();

@@ -1,6 +1,7 @@
 // Memory in blocks of megabytes, as hash tables and sorts take it. The system is asked to give
 // these as huge pages: with small ones, a large join spends a third of its time on page faults and
-// on looking pages up.
+// on looking pages up. And they go back to the system at once, where the C library would keep them
+// for the thread that had them.
 #pragma once
 
 #include <bit>
@@ -16,7 +17,8 @@ inline constexpr size_t kHugePageBytes = 2 << 20;
 
 // Any size will do; below a huge page it is ordinary memory. Throws std::bad_alloc.
 void* allocateBlock(size_t bytes);
-void freeBlock(void* block) noexcept;
+// `bytes` is what it was allocated with.
+void freeBlock(void* block, size_t bytes) noexcept;
 
 template <class T>
 struct BlockAllocator {
@@ -25,7 +27,7 @@ struct BlockAllocator {
   template <class Other>
   BlockAllocator(const BlockAllocator<Other>&) {}
   T* allocate(size_t count) { return static_cast<T*>(allocateBlock(count * sizeof(T))); }
-  void deallocate(T* block, size_t) { freeBlock(block); }
+  void deallocate(T* block, size_t count) { freeBlock(block, count * sizeof(T)); }
   bool operator==(const BlockAllocator&) const = default;
 };
 
@@ -58,7 +60,7 @@ class SegmentedVector {
   // Gives the memory back.
   void clear() {
     for (size_t place = kFirstSize; place < size_ + kFirstSize; place *= 2)
-      freeBlock(segments_[segmentOf(place)]);
+      freeBlock(segments_[segmentOf(place)], place * sizeof(T));
     size_ = 0;
   }
 
