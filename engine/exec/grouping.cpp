@@ -87,6 +87,7 @@ void Grouping::traceGroupCount() const {
 }
 
 void Grouping::finish() {
+  functions_.endGroups([&](int64_t number) { return groups_[number]->state(); }, memory_);
   if (keys_.parts().empty()) {
     order_.emplace_back();
     if (groups_.size() > 0) return;
@@ -118,11 +119,11 @@ Grouping::Group* Grouping::gatherFromOverflow() {
   currentKey_ = overflow_.key();
   Group* group = newGroup(*overflowRow_, resultMemory_);
   do {
-    // Functions with DISTINCT, the only ones to need the group's number, never overflow.
     functions_.accumulate(group->state(), 0, *overflowRow_, resultMemory_);
     ++group->rows;
     overflowRow_ = overflow_.next();
   } while (overflowRow_ && keys_.compare(overflow_.key(), currentKey_) == 0);
+  functions_.endGroups([&](int64_t) { return group->state(); }, resultMemory_);
   ++overflowGroups_;
   if (!overflowRow_) traceGroupCount();
   return group;

@@ -202,12 +202,20 @@ uint32_t stepsLeft(const SqlStmtNode& node, uint32_t takenOver) {
   return steps;
 }
 
+// Whether it stands behind IN, ALL, SOME or ANY, and always has the same rows.
+static bool isSearchedForValues(const SqlStmtNode& query) {
+  if (query.isCorrelated() || !query.parent || query.parent->kind != SqlNodeKind::kVal)
+    return false;
+  const SqlCond* cond = nodeCast<SqlCond>(query.parent->parent->parent);
+  return cond && cond->op & (kOpIn | kOpQuantifier);
+}
+
 MemoryLimit memoryLimitOf(const SqlStmtNode& node) {
   const SqlResultTable& table = *node.resultTable;
   const SqlStmtNode& query = *table.query;
   const bool staysInMemory = query.type != DAM_SELECT ||
-                             ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery)) ||
-                             (table.setFunctions & kSetDistinct);
+                             ((query.flags & kStmtNested) && !(query.flags & kStmtTableSubquery) &&
+                              !isSearchedForValues(query));
   return staysInMemory ? MemoryLimit{} : MemoryLimit::of(node.hstmt->connection.cacheOptions);
 }
 
@@ -250,7 +258,7 @@ void PostProcessing::settleSteps() {
     Grouping::Options options{groupPartsOf(table), (takenOver & kStepGroupBy) != 0,
                               slotsCarriedByGroups(node_), limit};
     grouping_ = std::make_unique<Grouping>(*node_.hstmt, table, std::move(options),
-                                           SetFunctions(node_.hstmt->connection, table));
+                                           SetFunctions(*node_.hstmt, table, limit.dividedBy(4)));
     sink = grouping_.get();
   }
   first_ = sink;

@@ -147,8 +147,26 @@ RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {
   return isNew ? query.collect(enough) : query.collected();
 }
 
+StoredValues* NestedQueries::storedValuesOf(SqlStmtNode& node, XoType type, unsigned flags) {
+  RowBuffer& rows = resultOf(node);
+  if (!rows.onDisk()) return nullptr;
+  return &stored_.try_emplace(&node, statement_, rows, type, flags).first->second;
+}
+
 std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough) {
-  if (!node.isCorrelated()) return resultOf(node).rows();
+  if (!node.isCorrelated()) {
+    RowBuffer& result = resultOf(node);
+    if (!result.onDisk()) return result.rows();
+    // For a provider that asks for all values of an IN.
+    const auto [known, isNew] = broughtBack_.try_emplace(
+        &node, statement_.connection, *node.resultTable,
+        Slots(node.resultTable->outputSlots.begin(), node.resultTable->outputSlots.end()));
+    if (isNew) {
+      result.finish();
+      drain(result, known->second);
+    }
+    return known->second.rows();
+  }
   TRACE(TM_CALL, "dam_execute_correlated_stmt() called.");
   // This happens inside a call of the enclosing query's provider.
   SqlStmtNode* const enclosing = statement_.currentTableStatement;

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "engine/exec/execution.h"
+#include "engine/exec/indexed_values.h"
 #include "engine/exec/select.h"
 #include "engine/exec/union_reader.h"
 
@@ -62,6 +63,8 @@ class NestedQueries final : public Subqueries {
   // Of a query that isn't correlated, which is run when it is first asked for.
   RowBuffer& resultOf(SqlStmtNode& query, size_t enough = kAllRows);
   std::span<SqlRow* const> rowsOf(SqlStmtNode& query, size_t enough) override;
+  StoredValues* storedValuesOf(SqlStmtNode& query, XoType type, unsigned flags) override;
+  bool isEmpty(SqlStmtNode& query) override { return resultOf(query).size() == 0; }
   bool canRepeatAnswers(SqlStmtNode& query) override;
   void close();
 
@@ -74,6 +77,8 @@ class NestedQueries final : public Subqueries {
   Evaluator evaluator_;
   std::vector<std::unique_ptr<Query>> queries_;
   std::unordered_map<const SqlStmtNode*, Query*> byNode_;
+  std::unordered_map<const SqlStmtNode*, IndexedValues> stored_;
+  std::unordered_map<const SqlStmtNode*, RowBuffer> broughtBack_;  // results that are on disk
 };
 
 }  // namespace engine

@@ -2,6 +2,7 @@
 
 #include "engine/base/trace.h"
 #include "engine/eval/comparison.h"
+#include "engine/exec/external_sort.h"
 #include "engine/exec/key_index.h"
 #include "engine/types/arithmetic.h"
 
@@ -27,20 +28,68 @@ struct Extreme {
   size_t roomSize;
 };
 
-// The operands that a function with DISTINCT has met, each with the number of its group.
-struct SeenValues {
-  SeenValues(XoType type, unsigned flags) : encoder({{0, SQL_BIGINT}, {0, type, flags}}) {}
+// The operands that a function with DISTINCT has met, each with the number of its group. Once these
+// fill their memory, others wait in a sort, and are taken when all have come.
+class SeenValues {
+ public:
+  SeenValues(DamStmt& statement, XoType type, unsigned flags, MemoryLimit limit)
+      : statement_(statement),
+        limit_(limit.dividedBy(2)),
+        keys_({{kGroup, SQL_BIGINT}, {kValue, type, flags}}) {}
 
   bool isNew(int64_t group, const Value& value) {
-    encoder.begin();
-    encoder.append(0, Value::ofInteger(group, SQL_BIGINT));
-    encoder.append(1, value);
-    const size_t before = index.size();
-    return index.insert(encoder.key()) == before;
+    keys_.begin();
+    keys_.append(kGroup, Value::ofInteger(group, SQL_BIGINT));
+    keys_.append(kValue, value);
+    if (isFull_) {
+      if (index_.find(keys_.key()) == KeyIndex::kAbsent) putOff(group, value);
+      return false;
+    }
+    const size_t before = index_.size();
+    if (index_.insert(keys_.key()) != before) return false;
+    isFull_ = limit_.reachedBy(index_.size(), index_.bytes());
+    return true;
   }
 
-  KeyEncoder encoder;
-  KeyIndex index{encoder};
+  // Gives those that wait to take(group, value), each once, and forgets all.
+  template <class Take>
+  void finish(Take take) {
+    if (waiting_) {
+      waiting_->finish();
+      std::optional<std::string> last;
+      Arena memory;
+      while (const SortEntry* entry = waiting_->next()) {
+        if (last && keys_.compare(entry->key(), *last) == 0) continue;
+        last = entry->key();
+        memory.reset();
+        Value cells[std::size(kBoth)];
+        FieldReader(entry->payload(), memory).decode(kBoth, cells);
+        take(cells[kGroup].integer, cells[kValue]);
+      }
+      waiting_.reset();
+    }
+    index_.clear();
+    isFull_ = false;
+  }
+
+ private:
+  static constexpr int kGroup = 0, kValue = 1, kBoth[] = {kGroup, kValue};
+
+  void putOff(int64_t group, const Value& value) {
+    if (!waiting_) waiting_.emplace(statement_, keys_, limit_);
+    pair_->cells()[kGroup] = Value::ofInteger(group, SQL_BIGINT);
+    pair_->cells()[kValue] = value;
+    waiting_->add(keys_.key(), *pair_, kBoth);
+  }
+
+  DamStmt& statement_;
+  const MemoryLimit limit_;
+  KeyEncoder keys_;
+  KeyIndex index_{keys_};
+  bool isFull_ = false;
+  const RowLayout layout_{.slotCount = std::size(kBoth)};
+  ScratchRow pair_{layout_};
+  std::optional<ExternalSort> waiting_;
 };
 
 template <class State>
@@ -131,8 +180,14 @@ SetFunctions::SetFunctions() = default;
 SetFunctions::SetFunctions(SetFunctions&&) noexcept = default;
 SetFunctions::~SetFunctions() = default;
 
-SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& table)
+SetFunctions::SetFunctions(DamStmt& statement, const SqlResultTable& table, MemoryLimit limit)
     : scratch_(std::make_unique<Arena>()) {
+  const DamConn& connection = statement.connection;
+  const auto isDistinct = [](const auto& each) {
+    return (each.expression->setFunctions & kSetDistinct) != 0;
+  };
+  const MemoryLimit share =
+      limit.dividedBy(std::max<size_t>(std::ranges::count_if(table.calculated, isDistinct), 1));
   for (const auto& [slot, exp] : table.calculated) {
     if (!exp->setFunctions) continue;
     const SqlTypeInfo& type = exp->resultType;
@@ -145,8 +200,8 @@ SetFunctions::SetFunctions(const DamConn& connection, const SqlResultTable& tabl
                  isDirect ? exp->operandType : XO_TYPE_NONE, rounds ? type.scale : -1,
                  compareByType(type.code), nullptr});
     if (exp->setFunctions & kSetDistinct) {
-      function.seen = std::make_unique<SeenValues>(exp->operandType,
-                                                   comparisonFlags(connection, exp->column()));
+      function.seen = std::make_unique<SeenValues>(
+          statement, exp->operandType, comparisonFlags(connection, exp->column()), share);
     }
     stateBytes_ += function.stateBytes();
   }
@@ -163,22 +218,35 @@ Slots SetFunctions::operandSlots() const {
   return slots;
 }
 
+inline void SetFunctions::take(const Function& function, char* state, const Value& value,
+                               Arena& memory) {
+  char* own = state + function.offset;
+  if (function.kind == kSetCount) {
+    ++stateAt<int64_t>(own);
+  } else if (value.type == function.direct) [[likely]] {
+    function.take(own, value, memory);
+  } else {
+    function.takeConverted(own, value, memory, *scratch_);
+  }
+}
+
 void SetFunctions::accumulate(char* state, int64_t group, const SqlRow& row, Arena& memory) {
   for (const Function& function : functions_) {
-    char* own = state + function.offset;
     if (function.kind == kSetCountAll) {
-      ++stateAt<int64_t>(own);
+      ++stateAt<int64_t>(state + function.offset);
       continue;
     }
     const Value& value = row.read(function.slot);
     if (value.isNull() || (function.seen && !function.seen->isNew(group, value))) continue;
-    if (function.kind == kSetCount) {
-      ++stateAt<int64_t>(own);
-    } else if (value.type == function.direct) [[likely]] {
-      function.take(own, value, memory);
-    } else {
-      function.takeConverted(own, value, memory, *scratch_);
-    }
+    take(function, state, value, memory);
+  }
+}
+
+void SetFunctions::endGroups(const std::function<char*(int64_t)>& stateOf, Arena& memory) {
+  for (const Function& function : functions_) {
+    if (!function.seen) continue;
+    function.seen->finish(
+        [&](int64_t group, const Value& value) { take(function, stateOf(group), value, memory); });
   }
 }
 
