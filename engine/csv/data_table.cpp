@@ -169,7 +169,7 @@ CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {
 void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooLong) {
   if (tooLong) {
     TRACE(TM_ERROR, "Data for Column:[%d] exceeds supported length of %d. Data length is %d",
-          column.field, kMaxFieldBytes, tooLong->size);
+          column.field + 1, kMaxFieldBytes, tooLong->size);
   }
   failWithText(
       Message::General,
@@ -190,7 +190,7 @@ Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& fi
   const Value value = readField(*column.column, text, arena_);
   if (isWideText(type) && value.wideText().size() > kMaxWideUnits) {
     failWithText(Message::General, formatted("Data for Column:[%d] exceeds supported length of %d",
-                                             column.field, kMaxWideUnits));
+                                             column.field + 1, kMaxWideUnits));
   }
   if (!isLong(type)) return value;
   DataChain* chain = newChain(arena_);

@@ -11,7 +11,7 @@ namespace {
 [[noreturn]] void failTooLong(size_t field, size_t length, size_t limit) {
   TRACE(TM_ERROR, "Data length %d exceeds supported limit of %d", length, limit);
   failWithText(Message::General,
-               formatted("Data for Column:[%d] exceeds supported length of %d", field, limit));
+               formatted("Data for Column:[%d] exceeds supported length of %d", field + 1, limit));
 }
 
 }  // namespace
@@ -39,9 +39,9 @@ void RecordBuilder::add(std::string_view value) {
   const size_t start = line_.size();
   for (const char byte : value) {
     if (byte == '\n') {
-      failWithText(
-          Message::General,
-          formatted("Data for Column:[%d] contains a line feed, which cannot be stored", count_));
+      failWithText(Message::General,
+                   formatted("Data for Column:[%d] contains a line feed, which cannot be stored",
+                             count_ + 1));
     }
     if (byte == '"') line_ += byte;
     line_ += byte;

@@ -94,8 +94,25 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
   return fromDouble(x, type, result);
 }
 
+// The text up to where its number ends, as of "2 pcs" or "1.5x"; empty if it begins with none.
+std::string_view leadingNumber(std::string_view text) {
+  const auto skip = [&](size_t at, std::string_view any) {
+    return std::min(text.find_first_not_of(any, at), text.size());
+  };
+  constexpr std::string_view kDigits = "0123456789";
+  const size_t start = skip(0, " "), whole = start + (start < text.size() && text[start] == '-');
+  const size_t point = skip(whole, kDigits);
+  const bool hasPoint =
+      point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
+  const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
+  return end - whole > hasPoint ? text.substr(0, end) : "";
+}
+
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
-  if (!validateNumeric(text)) return Conversion::BadDecimal;
+  if (!validateNumeric(text)) {
+    text = leadingNumber(text);
+    if (!validateNumeric(text)) return Conversion::BadDecimal;
+  }
   auto isLocalePoint = [](char c) { return !platform::isDigit(c) && !std::strchr(".-+ eE", c); };
   if (std::any_of(text.begin(), text.end(), isLocalePoint)) {
     char* copy = copyBytes(text.data(), text.size(), arena);

@@ -172,11 +172,11 @@ TEST(StoreFiles, WhatCouldNotBeReadBackIsRefusedWithItsWholeStatement) {
   const std::pair<std::string, const char*> refused[] = {
       {"INSERT INTO t (k, a) VALUES (('n', 'fine'), ('n', 'two\nlines'))", "line feed"},
       {"INSERT INTO t (k, a) VALUES ('n', " + text(2049) + ")",
-       "Column:[0] exceeds supported length of 2048"},
+       "Column:[1] exceeds supported length of 2048"},
       {"INSERT INTO t (k, a) VALUES ('n', " + text(1025, '"') + ")",
        "exceeds supported length of 2048"},
       {"INSERT INTO t (k, w) VALUES ('n', " + text(255) + ")",
-       "Column:[1] exceeds supported length of 254"},
+       "Column:[2] exceeds supported length of 254"},
       {"INSERT INTO t (k, b) VALUES ('n', 0x01)", "unsupported schema type:<-3>"},
       {"INSERT INTO t (k) VALUES ('')", "23000"},
       {"INSERT INTO t (a) VALUES ('no n')", "23000"},
