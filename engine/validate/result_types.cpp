@@ -257,6 +257,15 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {
     call.scale = type.scale;
   }
+  // ROUND(hits / people, 8) has the places that it asks for.
+  const bool rounds = sameName(call.name, "ROUND") || sameName(call.name, "TRUNCATE");
+  if (isDecimal(type.code) && rounds && call.arguments.back()->holds(SqlValType::kLiteral)) {
+    const int64_t places = call.arguments.back()->value->value.integer;
+    if (isInteger(call.arguments.back()->resultType.code) &&
+        places > std::max(call.scale, defaultSize(type.code).scale)) {
+      call.scale = std::min<int64_t>(places, kMaxDigits);
+    }
+  }
   return type.code;
 }
 
