@@ -151,10 +151,12 @@ void Evaluator::precompute(const SqlValExp& expression) {
           expression.call->name);
   }
   const Arena::Scope scope(scratch_);
+  struct Restore {
+    bool& flag;
+    ~Restore() { flag = false; }
+  } const restore{precomputing_};
   precomputing_ = true;
-  // One that fails does so again where its value is needed, if it ever is.
-  succeedsQuietly([&] { evaluate(expression, nullptr); });
-  precomputing_ = false;
+  evaluate(expression, nullptr);
 }
 
 Evaluator::Constant& Evaluator::constant(const SqlValExp& expression) {

@@ -138,7 +138,19 @@ void NestedQueries::precomputeConstants(SqlStmtNode& node) {
     const bool whole = constant || !(exp->value || exp->isArithmetic());
     rest.resize(rest.size() - (whole ? nodesOf<SqlValExp>(exp, Reach::kOwnStatement).size() : 1));
   }
-  for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) evaluator_.precompute(**exp);
+  // Where a condition has others beside it, these may make its value needless: as in
+  // WHERE ? <> 0 AND x = 100 / ?. Such a value fails once it is needed.
+  const auto mayBeNeedless = [](SqlValExp* exp) {
+    const SqlLogicExp* condition = findAncestor<SqlLogicExp>(exp);
+    return condition && condition->parent && condition->parent->kind == SqlNodeKind::kLogicExp;
+  };
+  for (auto exp = constants.rbegin(); exp != constants.rend(); ++exp) {
+    if (mayBeNeedless(*exp)) {
+      succeedsQuietly([&] { evaluator_.precompute(**exp); });
+    } else {
+      evaluator_.precompute(**exp);
+    }
+  }
 }
 
 RowBuffer& NestedQueries::resultOf(SqlStmtNode& node, size_t enough) {

@@ -94,7 +94,7 @@ Conversion textToNumber(std::string_view text, XoType type, ZeroRule rule, Value
   return fromDouble(x, type, result);
 }
 
-// The text up to where its number ends, as of "2 pcs" or "1.5x"; empty if it begins with none.
+// The text up to where its number ends, as of "2 pcs" or "1.5x"; all of it if it begins with none.
 std::string_view leadingNumber(std::string_view text) {
   const auto skip = [&](size_t at, std::string_view any) {
     return std::min(text.find_first_not_of(any, at), text.size());
@@ -105,14 +105,11 @@ std::string_view leadingNumber(std::string_view text) {
   const bool hasPoint =
       point < text.size() && (text[point] == '.' || text[point] == settings().decimalPoint);
   const size_t end = hasPoint ? skip(point + 1, kDigits) : point;
-  return end - whole > hasPoint ? text.substr(0, end) : "";
+  return end - whole > hasPoint ? text.substr(0, end) : text;
 }
 
 Conversion textToDecimal(std::string_view text, XoType type, Arena& arena, Value& result) {
-  if (!validateNumeric(text)) {
-    text = leadingNumber(text);
-    if (!validateNumeric(text)) return Conversion::BadDecimal;
-  }
+  if (!validateNumeric(text)) return Conversion::BadDecimal;
   auto isLocalePoint = [](char c) { return !platform::isDigit(c) && !std::strchr(".-+ eE", c); };
   if (std::any_of(text.begin(), text.end(), isLocalePoint)) {
     char* copy = copyBytes(text.data(), text.size(), arena);
@@ -210,16 +207,22 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     const std::optional<int64_t> whole = Decimal::parse(value.text()).toInteger();
     return whole ? fromInteger(*whole, type, result) : Conversion::OutOfRange;
   }
-  if (isNarrowText(from) || isDecimal(from))
-    return fromText(value.text(), type, ZeroRule::ZeroText, arena, result);
+  if (isNarrowText(from) || isDecimal(from)) {
+    const std::string_view text = value.text();
+    const bool isPart = isDecimal(type) && !validateNumeric(text);
+    return fromText(isPart ? leadingNumber(text) : text, type, ZeroRule::ZeroText, arena, result);
+  }
   if ((isWideText(from) || isBinary(from)) && isBinary(type))
     return fromBytes(value.text(), type, arena, result);
   if (isWideText(from) && isWideText(type)) {
     result = Value::ofText(value.wideText(), type);
     return Conversion::Done;
   }
-  if (isWideText(from))
-    return fromText(narrow(value.wideText(), arena), type, ZeroRule::SingleZero, arena, result);
+  if (isWideText(from)) {
+    const std::string_view text = narrow(value.wideText(), arena);
+    const bool isPart = isDecimal(type) && !validateNumeric(text);
+    return fromText(isPart ? leadingNumber(text) : text, type, ZeroRule::SingleZero, arena, result);
+  }
   if (isDateTime(from) && isDateTime(type))
     return fromDateTime(*value.dateTime, from, type, arena, result);
   if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {

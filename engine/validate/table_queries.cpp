@@ -36,10 +36,6 @@ void setTranslatedColumnDefinitions(Validation& v, SqlTableNode& table) {
   for (const SqlValExp* item : table.query->selectList) {
     SqlColNode* column = makeColumn(tree, nullptr, item->name);
     column->userData = {tree, columnDefinition(*table.query, item->selectPosition)};
-    // The limit is on what the user wrote: an item that has grown by merging may be longer.
-    const size_t limit = v.connection.settings().config.translatedQueryMaxSize;
-    if (column->userData.size() > limit && !v.root.viewsReplaced)
-      fail(Message::TranslatedSelectItemLimit, limit);
     column->type = item->describedType();
     column->pseudoColumn = SqlColNode::kNotPseudo;
     // A column compares alike whether or not its table is merged.

@@ -334,11 +334,11 @@ TEST_F(Validate, AnArrayIsNoValueForAColumn) {
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
 }
 
-TEST_F(Validate, OnlyASelectItemCanBeTooLongForADerivedTable) {
+TEST_F(Validate, ADerivedTableMayBeAsLongAsAQuery) {
   const std::string text = "'" + std::string(8200, 'x') + "'";
   EXPECT_EQ(errorOf("SELECT * FROM (SELECT i FROM t LEFT JOIN d1 ON c = " + text + ")"), "");
   EXPECT_EQ(errorOf("SELECT * FROM (SELECT i FROM t WHERE c = " + text + ")"), "");
-  EXPECT_THAT(errorOf("SELECT * FROM (SELECT " + text + ")"), HasSubstr("limit of 1024"));
+  EXPECT_EQ(errorOf("SELECT * FROM (SELECT " + text + ")"), "");
 }
 
 TEST_F(Validate, KeepsToTheProvidersLimits) {

@@ -128,8 +128,8 @@ TEST_P(CallsTest, EndEveryQueryAfterAFailureAndTheStatementRunsAgain) {
 
 TEST_P(CallsTest, DoNotBeginWhenAConstantFails) {
   connect("mode search");
-  for (const char* sql : {"SELECT id FROM o WHERE id = 0 AND k + 1 / 0 = 1",
-                          "UPDATE o SET k = MOD(1, 0) WHERE id = 0"}) {
+  for (const char* sql :
+       {"SELECT id FROM o WHERE k + 1 / 0 = 1", "UPDATE o SET k = MOD(1, 0) WHERE id = 0"}) {
     EXPECT_THAT(errorOf(sql), HasSubstr("22012")) << sql;
     EXPECT_EQ(calls(), "") << sql;
   }
