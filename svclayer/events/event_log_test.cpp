@@ -272,6 +272,11 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
 )");
   EXPECT_THAT(platform::readFile(folder.pathOf("EventTrace.dtd")), HasSubstr("<!ELEMENT Event "));
   EXPECT_EQ(exported(kBREVLOG_EXPORT_XML, false, "/dev/full"), "failed");
+
+  platform::File output = platform::File::open(path, O_RDWR | O_TRUNC);
+  output.write("what a script has said\n");
+  EXPECT_THAT(exported(7, false, "/dev/fd/" + std::to_string(output.descriptor())),
+              testing::StartsWith("what a script has said\nEvent Id,"));
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 // A value may hold any bytes. What isn't UTF-8, and what XML cannot hold, becomes U+FFFD.
 #include "svclayer/events/export.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <charconv>
 #include <ctime>
 #include <map>
 #include <optional>
@@ -32,7 +35,7 @@ struct BREVLOG_Export {
   BREVLOG_Names eventName, attributeName;
   BREVLOG_ExportHeader header;
   std::string path;
-  // The next state of a file, or what isn't one: a terminal or a pipe.
+  // The next state of a file, or what isn't one: a terminal, a pipe, or the process's own output.
   std::optional<platform::Successor> successor = {};
   platform::File device = {};
   // What is not written yet.
@@ -121,6 +124,17 @@ void appendCsvField(std::string& text, std::string_view value) {
     appendCharacter(text, each);
   }
   if (isQuoted) text += '"';
+}
+
+// For /dev/stdout and its like; else -1.
+int ownDescriptor(std::string_view path) {
+  if (path == "/dev/stdout") return STDOUT_FILENO;
+  if (path == "/dev/stderr") return STDERR_FILENO;
+  int descriptor = -1;
+  for (const std::string_view folder : {"/dev/fd/", "/proc/self/fd/"})
+    if (path.starts_with(folder))
+      std::from_chars(path.data() + folder.size(), path.data() + path.size(), descriptor);
+  return descriptor;
 }
 
 void flush(BREVLOG_Export& to) {
@@ -212,7 +226,11 @@ int BREVLOG_Export_Open(BREVLOG_Export** to, const char* path, int32_t format,
     auto opened = std::make_unique<BREVLOG_Export>(format, isXml ? kXmlWriters : kCsvWriters,
                                                    BREVLOG_Names{eventName},
                                                    BREVLOG_Names{attributeName}, header, path);
-    if (platform::pathExists(path) && !platform::isFile(path)) {
+    // By its path, a file behind the output would lose what the script has written before.
+    const int output = ownDescriptor(path);
+    if (const int copy = output < 0 ? -1 : fcntl(output, F_DUPFD_CLOEXEC, 0); copy >= 0) {
+      opened->device = platform::File(copy, path);
+    } else if (platform::pathExists(path) && !platform::isFile(path)) {
       opened->device = platform::File::open(path, O_WRONLY);
     } else {
       opened->successor.emplace(path);
