@@ -873,7 +873,7 @@ enum {
   DAM_INFO_OUTER_TABLE_ROWCOUNT = 63, /* S int32_t */
   DAM_INFO_ODBC_VERSION = 64,         /* C int16_t */
   DAM_INFO_PASSTHROUGH_MODE = 65,     /* S int16_t */
-  DAM_INFO_CANCEL_PENDING = 66,       /* S int16_t */
+  DAM_INFO_CANCEL_PENDING = 66,       /* S int16_t; C while tables are described */
   DAM_INFO_TOP_ROWS = 67,             /* S int32_t: where it may stop; 0: nowhere */
   DAM_INFO_IP_CLASS = 68,             /* C text */
   DAM_INFO_CLIENT_TYPE = 69,          /* C int16_t */

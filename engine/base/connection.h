@@ -135,7 +135,8 @@ struct DamConn {
 
   bool connected = false;
   ProviderConnection provider;
-  Distribution* distribution = nullptr;  // if the provider coordinates databases; in `tree`
+  struct DamStmt* describedFor = nullptr;  // while the provider describes tables: for whom
+  Distribution* distribution = nullptr;    // if the provider coordinates databases; in `tree`
   // The environment's connection to the built-in store, which keeps the schema database.
   const ProviderConnection* schemaServer = nullptr;
 

@@ -56,6 +56,11 @@ struct Question {
     return !columns.empty() && columns.front()->isOnlyCounted;
   }
   DamStmt& statement() const { return *node->hstmt; }
+  // While a provider describes tables, it knows only the connection.
+  bool isAskedToStop() const {
+    const DamStmt* const running = node ? node->hstmt : connection->describedFor;
+    return running && running->isAskedToStop();
+  }
   const Transaction& transaction() const { return connection->transaction; }
 
   DamConn* connection;
@@ -127,7 +132,7 @@ constexpr struct {
     ANSWER(QUERY_TIMEOUT, kStatement, large(q.statement().queryTimeout)),
     // A subquery that the engine runs for its post-processing is read table by table.
     ANSWER(PASSTHROUGH_MODE, kStatement, small(isPassThroughMode(q.statement()) && !q.isNested())),
-    ANSWER(CANCEL_PENDING, kStatement, small(q.statement().isAskedToStop())),
+    ANSWER(CANCEL_PENDING, kConnection, small(q.isAskedToStop())),
     ANSWER(HDBC, kNothing, address(q.node ? &q.statement().connection : nullptr)),
     ANSWER(IP_HDBC, kNothing, address(q.connection ? q.connection->provider.hdbc : nullptr)),
     ANSWER(CONFIGURATION_FILE, kNothing, text(configurationFile())),

@@ -201,6 +201,7 @@ void endSchemaCall(const char* wrapper, const char* name, DamStmt& statement, in
   TRACE(TM_INFORMATION, "%s(): Returning from IP %s().Return code=%d", wrapper, name, status);
   if (status != DAM_SUCCESS) {
     TRACE(TM_ERROR, "%s() IP %s function returned error. Return status=%d.", wrapper, name, status);
+    statement.checkCancelAndTimeout();  // for which it may have ended
     failForProvider(statement.connection, failed);
   }
   TRACE(TM_INFORMATION, "%s() IP %s function returned %d schema objects.", wrapper, name,
@@ -352,11 +353,13 @@ void callProviderSchema(DamStmt& statement, XmTree& tree, int kind, DamObjList& 
   TRACE(TM_INFORMATION, "dam_call_ip_schema(): Calling IP schema(%s).",
         getSchemaObjectTypeName(kind));
   dumpSchemaObject(search, true);
+  connection.describedFor = &statement;
   const int status =
       provider.entries.schemaW
           ? provider.entries.schemaW(&connection, provider.hdbc, &tree, kind, &list, search)
           : provider.entries.schema(&connection, provider.hdbc, &tree, kind, &list,
                                     toNarrowObject(tree, search));
+  connection.describedFor = nullptr;
   endSchemaCall("dam_call_ip_schema", "schema", statement, status, list,
                 Message::SchemaEntryFailed);
 }

@@ -1,8 +1,7 @@
-// Opening and describing a file, under the provider's one lock.
+// Opening, describing and waking a file.
 #include "providers/datafiles/data_file.h"
 
 #include <algorithm>
-#include <mutex>
 #include <numeric>
 #include <utility>
 
@@ -14,8 +13,6 @@
 
 namespace datafiles {
 namespace {
-
-std::mutex encodingLock;
 
 std::optional<std::u16string> remarkOf(const char* label) {
   return label && *label ? std::optional(wide(label)) : std::nullopt;
@@ -53,7 +50,6 @@ ColumnType columnTypeOf(const DORV_Variable& variable) {
 // Only a file that is the same before and after is surely the one that was opened. If it never is,
 // reading it tells that it has changed.
 DataFile::DataFile(const std::string& path) : path_(path) {
-  const std::lock_guard lock(encodingLock);
   ExtNameStr name;
   name.SetU8(path);
   int attempts = 10;
@@ -67,13 +63,11 @@ DataFile::DataFile(const std::string& path) : path_(path) {
 }
 
 DataFile::~DataFile() {
-  const std::lock_guard lock(encodingLock);
   firstCases_.reset();
   DeleteLine(source_);
 }
 
 Description DataFile::describe() const {
-  const std::lock_guard lock(encodingLock);
   Description description{remarkOf(source().GetLabel()), {}, {}};
   for (int index = 0; index < static_cast<int>(source().ColumnCount()); ++index) {
     const DORV_Variable& variable = source().GetVariable(index);
@@ -88,14 +82,10 @@ Description DataFile::describe() const {
   return description;
 }
 
-int DataFile::find(const std::string& name) const {
-  const std::lock_guard lock(encodingLock);
-  return source_->FindVarIndex(name.c_str());
-}
+int DataFile::find(const std::string& name) const { return source_->FindVarIndex(name.c_str()); }
 
 DataFile::Cases DataFile::cases() {
   if (firstCases_) return std::move(firstCases_);
-  const std::lock_guard lock(encodingLock);
   return Cases(stored().MakeIterator(nullptr));
 }
 

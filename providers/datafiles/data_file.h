@@ -43,10 +43,7 @@ struct Description {
   std::vector<std::size_t> byName;  // the columns' places, in the order of their names
 };
 
-// An open file, with its texts in UTF-8. Failures are casebook's.
-//
-// Opening a file switches the process's encoding for a moment, so one lock covers all that depends
-// on the encoding. Reading cases doesn't, and runs outside it.
+// An open file, with its texts in UTF-8, for one thread at a time. Failures are casebook's.
 class DataFile {
  public:
   using Cases = std::unique_ptr<DORV_InputCaseIterator>;

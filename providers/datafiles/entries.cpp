@@ -109,6 +109,13 @@ int LFIP_getInfo(IP_HENV, IP_HDBC, void*, int item, void* buffer, int, int*) {
 int LFIP_schemaW(DAM_HDBC hdbc, IP_HDBC self, XM_TREE tree, int kind, DAM_OBJ_LIST list,
                  DAM_OBJ search) {
   return guarded(hdbc, nullptr, [&] {
+    // A dictionary can take long to read. The engine then says why it ended.
+    const ReadingMonitor monitor([hdbc] {
+      std::int16_t isAskedToStop = 0;
+      check(dam_getInfo(hdbc, nullptr, DAM_INFO_CANCEL_PENDING, &isAskedToStop,
+                        sizeof isAskedToStop, nullptr));
+      if (isAskedToStop) throw CallbackFailed();
+    });
     answer({tree, kind, list, search}, connectionOf(self).folder);
     return DAM_SUCCESS;
   });

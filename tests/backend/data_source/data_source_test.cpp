@@ -9,7 +9,7 @@
 #include <numeric>
 #include <thread>
 
-#include "backend/casebook/datafile/testing/samples.h"
+#include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/file.h"
 #include "platform/paths.h"
 #include "tests/support/driver/application.h"
@@ -647,6 +647,17 @@ TEST_F(DataSource, FillingWithoutEndHeedsTheTimeOut) {
   const auto start = std::chrono::steady_clock::now();
   EXPECT_THAT(query.run("SELECT COUNT(*) FROM t") + query.message(), HasSubstr("HYT00"));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST_F(DataSource, AnEndlessDictionaryHeedsTheTimeOut) {
+  std::string bytes = header();
+  for (int index = 0; index < 1'000'000; ++index) bytes += variable('V' + std::to_string(index));
+  for (int time = 0; time < 99; ++time) bytes += extension(13, 1, "V1=v1");
+  platform::writeFile(pathOf("t.sav"), bytes + kEnd);
+  Session session(connectString());
+  Statement query(session);
+  query.set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  EXPECT_EQ(query.run("SELECT table_name FROM lf_tables"), "error HYT00");
 }
 
 TEST_F(DataSource, AnothersConfigurationLoadsOnlyWhatIsInstalled) {
