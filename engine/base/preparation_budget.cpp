@@ -27,4 +27,8 @@ void PreparationBudget::spend(int64_t steps) {
   throw Failure{};
 }
 
+void PreparationBudget::checkCancelAndTimeout() {
+  if (innermost) innermost->statement_.checkCancelAndTimeout();
+}
+
 }  // namespace engine

@@ -24,6 +24,8 @@ class PreparationBudget {
 
   // Fails if the running prepare has to end. Outside a prepare it does nothing.
   static void spend(int64_t steps);
+  // For a wait: fails if the running prepare was cancelled or its time is up.
+  static void checkCancelAndTimeout();
 
  private:
   DamStmt& statement_;

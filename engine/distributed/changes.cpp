@@ -34,31 +34,55 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   throw Failure{};
 }
 
-}  // namespace
+using Change = DamDbIpInterface::Change;
+using InsertedRows = std::span<const std::span<Value>>;
 
-int64_t changeRemoteRows(SqlStmtNode& node, std::span<const std::span<Value>> rows) {
-  Target target(node, 0);
+// How many rows a text inserts. Our own store has no transactions, so there only what is one text
+// is whole or nothing.
+size_t rowsOfText(Target& target, const SqlStmtNode& node, size_t rows) {
+  if (!target.dialect().insertsLists || rows < 2) return 1;
   Arena memory;
-  SqlWriter writer(target, memory);
-  if (node.type != DAM_INSERT) requireWritable(target, node);
-  DatabaseText written =
-      node.type == DAM_INSERT ? writer.insert(node) : writer.updateOrDelete(node);
+  const size_t longest = maxTranslatedQueryLength(target.statement().connection);
+  const size_t sizeOfTwo = SqlWriter(target, memory).insert(node, 2).text.size();
+  const size_t sizeOfRow = 3 * node.insertColumns.size() + 2;  // "(?, ?), "
+  return longest < sizeOfTwo ? 1 : std::min(rows, 2 + (longest - sizeOfTwo) / sizeOfRow);
+}
 
-  std::vector<std::vector<Value>> parameters;
-  if (node.type != DAM_INSERT) parameters.push_back(std::move(written.parameters));
+std::vector<Value> valuesOf(Target& target, const SqlStmtNode& node, InsertedRows rows,
+                            Arena& memory) {
+  std::vector<Value> values;
   for (const std::span<Value> row : rows) {
-    std::vector<Value>& values = parameters.emplace_back();
-    for (const SqlColNode* column : node.insertColumns) {
-      const Value value = flatten(row[values.size()], memory);
-      values.push_back(isTranslated(column) ? target.connection().translate(Direction::kToDatabase,
-                                                                            *column, value, memory)
-                                            : value);
+    for (int i = 0; i < node.insertColumns.size(); ++i) {
+      const SqlColNode& column = *node.insertColumns[i];
+      const Value value = flatten(row[i], memory);
+      values.push_back(isTranslated(&column) ? target.connection().translate(Direction::kToDatabase,
+                                                                             column, value, memory)
+                                             : value);
     }
   }
-  if (parameters.empty()) return 0;
-  announceText(target.database(), written.text);
-  const int64_t affected =
-      target.database().provider->change(target.statement(), written.text, parameters);
+  return values;
+}
+
+}  // namespace
+
+int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
+  Target target(node, 0);
+  Arena memory;
+  std::vector<Change> changes;
+  if (node.type != DAM_INSERT) {
+    requireWritable(target, node);
+    DatabaseText written = SqlWriter(target, memory).updateOrDelete(node);
+    changes.push_back({std::move(written.text), {std::move(written.parameters)}});
+  }
+  while (!rows.empty()) {
+    const size_t count = rowsOfText(target, node, rows.size());
+    Change& change = changes.emplace_back(SqlWriter(target, memory).insert(node, count).text);
+    for (; rows.size() >= count; rows = rows.subspan(count))
+      change.parameters.push_back(valuesOf(target, node, rows.first(count), memory));
+  }
+  if (changes.empty()) return 0;
+  for (const Change& change : changes) announceText(target.database(), change.text);
+  const int64_t affected = target.database().provider->change(target.statement(), changes);
   Transaction& transaction = target.statement().connection.transaction;
   transaction.hasWrittenThrough |= affected > 0 && !transaction.autocommit;
   return affected;

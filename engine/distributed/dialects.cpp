@@ -46,6 +46,7 @@ constexpr Dialect kDialects[] = {
          "STRICT_ALL_TABLES')",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE ",
+     .listsWarnings = true,
      .schemaIsCatalog = true},
     // Reached through MariaDB's driver. Nothing else of it has been tried.
     {.name = "MySQL", .warnsOfFailures = true},
@@ -58,8 +59,15 @@ constexpr Dialect kDialects[] = {
      .backslashIsPlain = true,
      .maxTablesInJoin = 64,
      .storesAnything = true,
+     .endsTransactions = true,
      .beforeFloating = "NULLIF(quote(",
-     .afterFloating = "), 'NULL')"},
+     .afterFloating = "), 'NULL')",
+     .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
+                  "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
+     .shortSleep = "Timeout=100;",
+     .lockedError = 5},
+    // A data source of our own.
+    {.name = "Lumenforge", .insertsLists = true},
 };
 
 }  // namespace

@@ -41,18 +41,28 @@ struct Dialect {
   // fails to convert if the engine lacks them too.
   std::array<XoType, 3> fetchedAsText{};
   bool showsSmallUuids = false;  // where its driver gives capitals
+  // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
+  bool insertsLists = false;
   // Its driver gives some failures as warnings, such as a value that an ENUM lacks.
   bool warnsOfFailures = false;
+  // It ends a transaction by itself after some errors, and its driver doesn't notice.
+  bool endsTransactions = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
 
   // ---- Its sessions and its catalog
   std::string_view sessionSetup;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
+  std::string_view askTables;    // where SQLTables passes over a failure
   std::string_view enterSchema;  // makes it the one whose name follows
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;
+  bool listsWarnings = false;  // by SHOW WARNINGS, also that a ROLLBACK could not undo everything
+  // Its driver sleeps while another program has locked the database, and nothing ends that. With
+  // these words in the connection string it soon gives up, with this native error.
+  std::string_view shortSleep;
+  int lockedError = 0;
   bool schemaIsCatalog = false;    // in the arguments of the catalog functions
   bool outputsAreColumns = false;  // a procedure's output parameters come as its result
 };

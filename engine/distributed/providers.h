@@ -65,7 +65,11 @@ class DatabaseResult {
 class DamDbIpInterface {
  public:
   using Name = const std::u16string&;
-  using Rows = std::span<const std::vector<Value>>;
+  // A text that is run once for each row of parameters.
+  struct Change {
+    std::u16string text;
+    std::vector<std::vector<Value>> parameters;
+  };
 
   // Disconnects.
   virtual ~DamDbIpInterface() = default;
@@ -75,8 +79,9 @@ class DamDbIpInterface {
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;
   virtual std::unique_ptr<DatabaseResult> procedure(DatabaseCall& call) { return execute(call); }
-  // Runs `text` once for each row of parameters, all or not at all. Returns the rows affected.
-  virtual int64_t change(DamStmt& statement, const std::u16string& text, Rows parameters) = 0;
+  // Runs all or nothing, and returns the rows affected. What the database can't undo is told by the
+  // error.
+  virtual int64_t change(DamStmt& statement, std::span<const Change> changes) = 0;
 
   // The catalog of the schema. Names are spelled exactly as the database has them.
   virtual std::vector<std::u16string> tables() { return {}; }

@@ -225,16 +225,18 @@ void SqlWriter::formatOrderByList(const TableGroup& group) {
   }
 }
 
-DatabaseText SqlWriter::insert(const SqlStmtNode& node) {
+DatabaseText SqlWriter::insert(const SqlStmtNode& node, size_t rows) {
   put("INSERT INTO ", fullName(target_.database(), *node.tables.front()->location));
   const char* opening = " (";
   for (const SqlColNode* column : node.insertColumns) {
     put(std::exchange(opening, ", "));
     formatColumn(*column);
   }
-  put(") VALUES (?");
-  for (int i = 1; i < node.insertColumns.size(); ++i) put(", ?");
-  put(")");
+  std::string row = "(?";
+  for (int i = 1; i < node.insertColumns.size(); ++i) row += ", ?";
+  put(") VALUES ", rows > 1 ? "(" : "", row, ")");
+  for (size_t i = 1; i < rows; ++i) put(", ", row, ")");
+  put(rows > 1 ? ")" : "");
   return std::move(out_);
 }
 

@@ -28,8 +28,8 @@ class SqlWriter {
 
   // A writer writes one of these.
   DatabaseText formatDatabaseQuery(const TableGroup& group, const OuterBlock& block);
-  // With a marker for each column, which has no value yet.
-  DatabaseText insert(const SqlStmtNode& node);
+  // With a marker for each column of each row, which has no value yet.
+  DatabaseText insert(const SqlStmtNode& node, size_t rows);
   DatabaseText updateOrDelete(const SqlStmtNode& node);
 
  private:

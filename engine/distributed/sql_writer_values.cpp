@@ -11,6 +11,9 @@
 namespace engine {
 namespace {
 
+// Of a text. A few keys of a longer kind would fill up a statement.
+constexpr size_t kLongestLiteral = 1000;
+
 // The fewest digits that give the number back, never in the form of an integer.
 std::string digitsOf(double number) {
   ShortText buffer;
@@ -141,7 +144,7 @@ void SqlWriter::formatLiteral(const Value& given) {
   const std::u16string text =
       wide ? std::u16string(value.wideText()) : platform::toUtf16(value.text());
   const Dialect& dialect = target_.dialect();
-  if (!arrivesUnchanged(text, dialect)) return marker(value);
+  if (text.size() > kLongestLiteral || !arrivesUnchanged(text, dialect)) return marker(value);
   const bool prefixed =
       target_.database().settings.bUseUnicodeLiteralPrefix && dialect.takesUnicodePrefix;
   put(wide && prefixed ? "N'" : "'");

@@ -34,9 +34,12 @@ void ConnectionDriver::connect(const Environment& environment, const ConnectRequ
               : findCoordinator(toUtf8(request.providerType), environment.schemaServer().entries);
   if (coordinator) entries = &*coordinator;
   if (!entries) {
-    addError(Message::ProviderNotLoaded, settings().ipModulePath);
-    if (providers.moduleFailure().empty()) throw Failure{};
-    failWithText(Message::ProviderNotLoaded, providers.moduleFailure());
+    // In one error, since an ODBC client sees only the first.
+    const std::string& reason = providers.moduleFailure();
+    failWithText(
+        Message::ProviderNotLoaded,
+        formatted(damdrv_getErrorString(Message::ProviderNotLoaded), settings().ipModulePath) +
+            (reason.empty() ? "" : " " + reason));
   }
   provider = {.entries = *entries};
   schemaServer = &environment.schemaServer();

@@ -18,14 +18,14 @@ class CancelWatch {
   CancelWatch() = default;
   ~CancelWatch();
 
-  // Makes `call`, an ODBC call on `handle`, and checks it. False for SQL_NO_DATA. If it was ended
-  // for the statement's sake, it fails with the engine's own error.
+  // Makes `call`, an ODBC call on `handle`. If it was ended for the statement's sake, this fails
+  // with the engine's own error.
   template <class Call>
-  bool run(DamStmt& statement, const OdbcHandle& handle, Call call) {
+  SQLRETURN run(DamStmt& statement, const OdbcHandle& handle, Call call) {
     begin(statement, handle);
     const SQLRETURN status = call();
     if (end()) statement.checkCancelAndTimeout();
-    return handle.check(status);
+    return status;
   }
 
   // Another way to end the running call, for where SQLCancel doesn't. This makes ready for it, for

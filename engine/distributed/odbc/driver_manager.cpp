@@ -50,17 +50,26 @@ OdbcHandle::Diagnostics OdbcHandle::diagnostics() const {
             reinterpret_cast<SQLWCHAR*>(message), std::size(message) - 1, &length))) {
       break;
     }
-    // An application takes class 08 for the loss of its own connection, and 00 and 01 for success.
-    const bool misleads =
-        state[0] == '0' && std::u16string_view(u"018").find(state[1]) != text.npos;
-    if (record == 1 && state[0] && !misleads) sqlState = platform::toUtf8(state);
+    if (record == 1 && state[0]) sqlState = platform::toUtf8(state);
     text += " " + platform::toUtf8(message);
   }
-  return {sqlState, text.empty() ? " its driver has failed without a message." : text};
+  if (text.empty()) text = " its driver has failed without a message.";
+  return {sqlState, formatted("Database %ls:%s", database_, text)};
+}
+
+int OdbcHandle::nativeError() const {
+  SQLWCHAR state[SQL_SQLSTATE_SIZE + 1];
+  SQLINTEGER native = 0;
+  SQLSMALLINT length;
+  odbc().GetDiagRecW(type_, handle_, 1, state, &native, nullptr, 0, &length);
+  return native;
 }
 
 void OdbcHandle::fail(const Diagnostics& found) const {
-  addErrorWithState(found.sqlState, formatted("Database %ls:%s", database_, found.text));
+  // An application takes class 08 for the loss of its own connection, and 00 and 01 for success.
+  const bool misleads = found.sqlState[0] == '0' &&
+                        std::string_view("018").find(found.sqlState[1]) != std::string_view::npos;
+  addErrorWithState(misleads ? "HY000" : found.sqlState, found.text);
   throw Failure{};
 }
 

@@ -46,20 +46,16 @@ class OdbcHandle {
     return status != SQL_NO_DATA;
   }
   [[noreturn]] void failWithDiagnostics() const { fail(diagnostics()); }
-  // Fails with what the last call has warned of, unless it had an effect all the same.
-  template <class HasEffect>
-  void requireEffect(HasEffect hasEffect) const {
-    const Diagnostics warnings = diagnostics();  // the next call clears them
-    if (!hasEffect()) fail(warnings);
-  }
 
- private:
+  // What the last call says; the next one clears it.
   struct Diagnostics {
     std::string sqlState, text;
   };
   Diagnostics diagnostics() const;
+  int nativeError() const;
   [[noreturn]] void fail(const Diagnostics& found) const;
 
+ private:
   const SQLSMALLINT type_;
   const std::u16string& database_;
   SQLHANDLE handle_ = SQL_NULL_HANDLE;

@@ -1,5 +1,6 @@
 #include "engine/distributed/odbc/odbc_database.h"
 
+#include "engine/base/preparation_budget.h"
 #include "engine/distributed/odbc/odbc_result.h"
 #include "engine/distributed/odbc/odbc_values.h"
 #include "engine/distributed/sql_writer.h"
@@ -12,6 +13,8 @@ using platform::toUtf16;
 
 // How long a second connection may take to be made, through which a statement is cancelled.
 constexpr int kSecondsToConnect = 5;
+// That a change passes on.
+constexpr size_t kMostWarnings = 10;
 
 // A row of a catalog function, whose columns count from 1. NULL is empty.
 struct CatalogRow {
@@ -58,18 +61,31 @@ class OdbcDatabase final : public DamDbIpInterface {
     connection_.emplace(SQL_HANDLE_DBC, name_, &environment_);
   }
 
-  ~OdbcDatabase() override { odbc().Disconnect(*connection_); }
+  ~OdbcDatabase() override {
+    // A driver may refuse to disconnect within a transaction.
+    if (inTransaction_) succeeds([&] { rollBack(); });
+    odbc().Disconnect(*connection_);
+  }
 
   void complete_connect(const ConnectionInformation& information) override {
     const OdbcHandle& connection = *connection_;
-    connect(information.connectString);
+    const std::string words = platform::toLower(information.connectString);
+    const auto hasWord = [&](const char* word) { return words.find(word) != words.npos; };
+    // Whoever gives a Timeout wants the driver to wait as long as that. Otherwise SQLite's must be
+    // told not to sleep before it connects, as it sleeps there, too. A DSN may hide whose it is.
+    const bool repeats = !hasWord("timeout=");
+    const Dialect& guess = dialectOf(repeats && hasWord("sqlite") ? "SQLite" : "");
+    connect(std::string(guess.shortSleep) + information.connectString);
     char product[kMaxNameLength] = {};
     SQLSMALLINT length;
     connection.check(
         odbc().GetInfo(connection, SQL_DBMS_NAME, product, sizeof product - 1, &length));
-    connection.check(odbc().GetInfo(connection, SQL_GETDATA_EXTENSIONS, &getDataExtensions_,
-                                    sizeof getDataExtensions_, &length));
     dialect_ = &dialectOf(product);
+    if (repeats && dialect_->shortSleep != guess.shortSleep) {
+      odbc().Disconnect(connection);
+      connect(std::string(dialect_->shortSleep) + information.connectString);
+    }
+    if (repeats) lockWait_.lockedError = dialect_->lockedError;
     schema_ = information.schema;
     if (!dialect_->sessionSetup.empty()) rowsOf(toUtf16(dialect_->sessionSetup));
     if (schema_.empty() && !dialect_->askSchema.empty()) {
@@ -99,28 +115,49 @@ class OdbcDatabase final : public DamDbIpInterface {
   const Dialect& dialect() const override { return *dialect_; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    return openOdbcResult({name_, *connection_, watch_, *dialect_, getDataExtensions_}, call);
+    return openOdbcResult({name_, idleConnection(), watch_, *dialect_, lockWait_}, call);
   }
 
-  int64_t change(DamStmt& owner, const std::u16string& text, Rows parameters) override {
-    connection_->check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+  int64_t change(DamStmt& owner, std::span<const Change> changes) override {
+    idleConnection().check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+    inTransaction_ = true;
+    const size_t knownErrors = currentErrors().size();
     int64_t rows = 0;
+    std::vector<OdbcHandle::Diagnostics> warnings;
     const bool committed = succeeds([&] {
-      rows = executeForEach(owner, text, parameters);
-      connection_->check(odbc().EndTran(SQL_HANDLE_DBC, *connection_, SQL_COMMIT));
+      for (const Change& change : changes) executeForEach(owner, change, rows, warnings);
+      connection_->check(lockWait_.run(
+          *connection_, [&] { return endTransaction(SQL_COMMIT); },
+          [&] { owner.checkCancelAndTimeout(); }));
     });
-    // Turning autocommit on would commit what a failed rollback has left.
-    if (committed || SQL_SUCCEEDED(odbc().EndTran(SQL_HANDLE_DBC, *connection_, SQL_ROLLBACK))) {
-      setAutocommit(SQL_AUTOCOMMIT_ON);
+    if (committed) {
+      inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
+      for (const auto& [sqlState, text] : warnings)
+        addErrorWithState(sqlState.starts_with("01") ? sqlState : "01000", text);
+      return rows;
     }
-    if (!committed) throw Failure{};
-    return rows;
+    bool undone = true;
+    succeeds([&] { undone = rollBack(); });
+    if (!undone) {
+      // In the first error, which is all that an ODBC client sees.
+      currentErrors().at(knownErrors).text +=
+          formatted(" (%s before that and stay so, as the table has no transactions.)",
+                    rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
+                             : "Rows were changed");
+    }
+    throw Failure{};
   }
 
   // ---- The catalog
 
   std::vector<std::u16string> tables() override {
     std::vector<std::u16string> names;
+    if (!dialect_->askTables.empty()) {
+      idleConnection();
+      for (const CatalogRow& row : rowsOf(toUtf16(dialect_->askTables)))
+        names.push_back(row.text(1));
+      return names;
+    }
     for (const CatalogRow& row :
          catalog({}, [](auto... arguments) { return odbc().TablesW(arguments..., nullptr, 0); })) {
       if (!row.text(kTableType).starts_with(u"SYSTEM")) names.push_back(row.text(kName));
@@ -221,34 +258,75 @@ class OdbcDatabase final : public DamDbIpInterface {
                                              SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   }
 
+  // For whatever comes after a change. It must not run in that one's transaction, so if this is
+  // still open, it is ended first, or nothing runs.
+  const OdbcHandle& idleConnection() {
+    if (inTransaction_) rollBack();
+    return *connection_;
+  }
+
+  // Whether that has undone everything.
+  bool rollBack() {
+    SQLRETURN status = endTransaction(SQL_ROLLBACK);
+    if (!SQL_SUCCEEDED(status)) {
+      // SQLite has ended it by itself, after an interrupt or on a full disk. Its driver goes on to
+      // take it for open, and would report every later change as failed, until one has ended.
+      if (dialect_->endsTransactions) {
+        const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
+        handle.check(odbc().ExecDirect(handle, argument(std::string("BEGIN")), SQL_NTS));
+      }
+      connection_->check(status = endTransaction(SQL_ROLLBACK));
+    }
+    const bool undone = status == SQL_SUCCESS && !hasKeptRows();
+    // This would commit what a failed rollback has left.
+    connection_->check(setAutocommit(SQL_AUTOCOMMIT_ON));
+    inTransaction_ = false;
+    return undone;
+  }
+
+  // After a ROLLBACK.
+  bool hasKeptRows() {
+    constexpr int kCode = 2, kSomeTablesNotRolledBack = 1196;
+    return dialect_->listsWarnings && std::ranges::any_of(rowsOf(u"SHOW WARNINGS"), [](auto& row) {
+             return row.number(kCode) == kSomeTablesNotRolledBack;
+           });
+  }
+
+  SQLRETURN endTransaction(SQLSMALLINT how) {
+    return odbc().EndTran(SQL_HANDLE_DBC, *connection_, how);
+  }
+
   SQLRETURN setAutocommit(uintptr_t mode) {
     return odbc().SetConnectAttr(*connection_, SQL_ATTR_AUTOCOMMIT, numberArgument(mode), 0);
   }
 
-  int64_t executeForEach(DamStmt& owner, const std::u16string& text, Rows parameters) {
+  void executeForEach(DamStmt& owner, const Change& change, int64_t& total,
+                      std::vector<OdbcHandle::Diagnostics>& warnings) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
     handle.check(dialect_->encoding == Dialect::Encoding::kUtf8
-                     ? odbc().Prepare(handle, argument(platform::toUtf8(text)), SQL_NTS)
-                     : odbc().PrepareW(handle, argument(text), SQL_NTS));
-    int64_t total = 0;
-    for (const std::vector<Value>& values : parameters) {
-      owner.checkCancelAndTimeout();
+                     ? odbc().Prepare(handle, argument(platform::toUtf8(change.text)), SQL_NTS)
+                     : odbc().PrepareW(handle, argument(change.text), SQL_NTS));
+    const auto check = [&] { owner.checkCancelAndTimeout(); };
+    const auto execute = [&] {
+      return watch_.run(owner, handle, [&] { return odbc().Execute(handle); });
+    };
+    for (const std::vector<Value>& values : change.parameters) {
+      check();
       const BoundParameters bound(handle, values, *dialect_);
-      SQLRETURN status = SQL_SUCCESS;
+      const SQLRETURN status = lockWait_.run(handle, execute, check);
+      if (!handle.check(status)) continue;
+      const bool warned = status == SQL_SUCCESS_WITH_INFO;
+      const OdbcHandle::Diagnostics said =
+          warned ? handle.diagnostics() : OdbcHandle::Diagnostics();
       SQLLEN rows = 0;
-      const auto countRows = [&] {
-        handle.check(odbc().RowCount(handle, &rows));
-        return rows > 0;
-      };
-      if (!watch_.run(owner, handle, [&] { return status = odbc().Execute(handle); })) continue;
-      if (status == SQL_SUCCESS_WITH_INFO && dialect_->warnsOfFailures) {
-        handle.requireEffect(countRows);
-      } else {
-        countRows();
+      handle.check(odbc().RowCount(handle, &rows));
+      if (warned && rows <= 0 && dialect_->warnsOfFailures) handle.fail(said);
+      if (warned && warnings.size() < kMostWarnings &&
+          !std::ranges::count(warnings, said.text, &OdbcHandle::Diagnostics::text)) {
+        warnings.push_back(said);
       }
       total += std::max<SQLLEN>(rows, 0);
     }
-    return total;
   }
 
   // MariaDB's driver doesn't list the places of a time's seconds, nor the size of a UUID, which it
@@ -275,9 +353,10 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   template <class Ask>
-  std::vector<CatalogRow> rowsAfter(Ask ask) const {
+  std::vector<CatalogRow> rowsAfter(Ask ask) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
-    handle.check(ask(handle));
+    handle.check(lockWait_.run(
+        handle, [&] { return ask(handle); }, PreparationBudget::checkCancelAndTimeout));
     SQLSMALLINT count = 0;
     handle.check(odbc().NumResultCols(handle, &count));
     std::vector<CatalogRow> rows;
@@ -286,7 +365,7 @@ class OdbcDatabase final : public DamDbIpInterface {
       CatalogRow& row = rows.emplace_back();
       for (int column = 1; column <= count; ++column) {
         std::u16string& text = row.values.emplace_back();
-        if (!readWhole(handle, column, SQL_C_WCHAR, bytes)) continue;
+        if (!readWhole(handle, column, cTypeOf(SQL_WVARCHAR), bytes)) continue;
         text.resize(bytes.size() / sizeof(char16_t));
         std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
       }
@@ -294,7 +373,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     return rows;
   }
 
-  std::vector<CatalogRow> rowsOf(const std::u16string& text) const {
+  std::vector<CatalogRow> rowsOf(const std::u16string& text) {
     return rowsAfter(
         [&](SQLHSTMT handle) { return odbc().ExecDirectW(handle, argument(text), SQL_NTS); });
   }
@@ -308,6 +387,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     const auto length = [](Name given) -> SQLSMALLINT { return given.empty() ? 0 : SQL_NTS; };
     Name catalogName = dialect_->schemaIsCatalog ? schema_ : none;
     Name schemaName = dialect_->schemaIsCatalog ? none : schema_;
+    idleConnection();
     std::vector<CatalogRow> rows = rowsAfter([&](SQLHSTMT handle) {
       return function(handle, text(catalogName), length(catalogName), text(schemaName),
                       length(schemaName), text(name), length(name));
@@ -324,8 +404,9 @@ class OdbcDatabase final : public DamDbIpInterface {
   OdbcHandle environment_;
   std::optional<OdbcHandle> connection_;
   CancelWatch watch_;
+  LockWait lockWait_;
   const Dialect* dialect_ = &dialectOf({});
-  SQLUINTEGER getDataExtensions_ = 0;
+  bool inTransaction_ = false;  // of a change, or of one that could not be ended
   std::u16string schema_;
 };
 

@@ -8,8 +8,9 @@ namespace engine {
 namespace {
 
 constexpr size_t kMostRowsInArray = 256, kMostBytesInArrays = 256 << 10;
-// Room for a value whose size varies, in characters or bytes.
-constexpr int kLeastRoom = 64, kMostRoom = 256;
+// No number or time of the engine is longer, as a text.
+constexpr size_t kRoomForNumber = 256;
+constexpr size_t kShownOfValue = 64;  // in a message
 
 class OdbcResult final : public DatabaseResult {
  public:
@@ -34,12 +35,14 @@ class OdbcResult final : public DatabaseResult {
     const size_t wanted = std::max(owner_.fetchBlockSize, 1);
     for (size_t added = 0; added < wanted; added += fetched_) {
       fetched_ = 1;  // a driver needn't count a single row
-      if (!run([&] { return odbc().Fetch(handle_); })) return false;
+      if (!handle_.check(run([&] { return odbc().Fetch(handle_); }))) return false;
       if (std::count(statuses_.begin(), statuses_.begin() + fetched_, SQL_ROW_ERROR))
         handle_.failWithDiagnostics();
       for (size_t row = 0; row < fetched_; ++row) {
-        for (size_t i = 0; i < arrays_.size(); ++i)
-          call.setValue(i, valueAt(row, i, call.rowMemory));
+        for (size_t i = 0; i < columns_.size(); ++i) {
+          call.setValue(i, i < boundCount_ ? valueInArray(columns_[i], row, call.rowMemory)
+                                           : nextValue(i, call.rowMemory));
+        }
         call.addRow();
       }
     }
@@ -66,28 +69,31 @@ class OdbcResult final : public DatabaseResult {
   }
 
  private:
-  struct Array {
+  struct Column {
     XoType type;
     CType cType;
-    size_t width;
     bool padded;                // with blanks, which the engine's own CHAR values don't have
     bool capitalized;           // though the database has small letters
+    size_t width;               // of a value in the array
     std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
   };
 
   template <class Call>
-  bool run(Call call) {
+  SQLRETURN run(Call call) {
     return session_.watch.run(owner_, handle_, call);
   }
 
   // For a call that runs a statement, or the next one of a procedure.
   template <class HasEffect, class Call>
   bool runStatement(HasEffect hasEffect, Call call) {
-    SQLRETURN status = SQL_SUCCESS;
-    const bool done = run([&] { return status = call(); });
-    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures)
-      handle_.requireEffect(hasEffect);
+    const SQLRETURN status = session_.lockWait.run(
+        handle_, [&] { return run(call); }, [&] { owner_.checkCancelAndTimeout(); });
+    const bool done = handle_.check(status);
+    if (status == SQL_SUCCESS_WITH_INFO && session_.dialect.warnsOfFailures) {
+      const OdbcHandle::Diagnostics warnings = handle_.diagnostics();
+      if (!hasEffect()) handle_.fail(warnings);
+    }
     return done;
   }
 
@@ -111,71 +117,72 @@ class OdbcResult final : public DatabaseResult {
 
   void bind(const DatabaseCall& call) {
     bound_ = true;
-    arrays_.clear();
+    columns_.clear();
+    boundCount_ = 0;
     size_t rowBytes = 1;
-    bool varies = false;
     for (const DatabaseCall::Column& column : call.columns) {
       const bool asText = isFetchedAsText(column.fetchedAs);
       const bool narrowed = session_.dialect.fetchesUtf8 && isWideText(column.fetchedAs);
       const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
-      const size_t room = (std::clamp(column.size, kLeastRoom, kMostRoom) + 1) * sizeof(SQLWCHAR);
-      const size_t width = cType.bytes ? cType.bytes : room;
-      const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(arrays_.size() + 1) : 0;
+      const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(columns_.size() + 1) : 0;
       const bool padded = driversType == SQL_CHAR || driversType == SQL_WCHAR;
       const bool capitalized = driversType == SQL_GUID && session_.dialect.showsSmallUuids;
-      arrays_.push_back({type, cType, width, padded, capitalized});
-      rowBytes += width;
-      varies |= !cType.bytes;
+      const size_t width = cType.bytes ? cType.bytes : kRoomForNumber;
+      const bool limited = !isText(type) && !isBinary(type);
+      if (limited && boundCount_ == columns_.size()) {
+        ++boundCount_;
+        rowBytes += width;
+      }
+      columns_.push_back({type, cType, padded, capitalized, width});
     }
-    // A value that outgrows its room is read again with SQLGetData. Not every driver allows that in
-    // an array of rows; such a one is fetched row by row.
-    const bool readsAgain = session_.getDataExtensions & SQL_GD_BLOCK;
-    const size_t rows = varies && !readsAgain ? 1
-                                              : std::clamp<size_t>(kMostBytesInArrays / rowBytes, 1,
-                                                                   kMostRowsInArray);
+    const size_t rows =
+        boundCount_ < columns_.size()
+            ? 1
+            : std::clamp<size_t>(kMostBytesInArrays / rowBytes, 1, kMostRowsInArray);
     statuses_.assign(rows, SQL_ROW_SUCCESS);
     handle_.check(odbc().SetStmtAttr(handle_, SQL_ATTR_ROW_ARRAY_SIZE, numberArgument(rows), 0));
     handle_.check(odbc().SetStmtAttr(handle_, SQL_ATTR_ROWS_FETCHED_PTR, &fetched_, 0));
     handle_.check(odbc().SetStmtAttr(handle_, SQL_ATTR_ROW_STATUS_PTR, statuses_.data(), 0));
-    SQLUSMALLINT number = 0;
-    for (Array& array : arrays_) {
-      array.data.resize(rows * array.width / sizeof(int64_t) + 1);
-      array.lengths.resize(rows);
-      handle_.check(odbc().BindCol(handle_, ++number, array.cType.code, array.data.data(),
-                                   array.width, array.lengths.data()));
+    for (size_t i = 0; i < boundCount_; ++i) {
+      Column& column = columns_[i];
+      column.data.resize(rows * column.width / sizeof(int64_t) + 1);
+      column.lengths.resize(rows);
+      handle_.check(odbc().BindCol(handle_, i + 1, column.cType.code, column.data.data(),
+                                   column.width, column.lengths.data()));
     }
   }
 
-  Value valueAt(size_t row, size_t column, Arena& arena) {
-    const Array& array = arrays_[column];
-    const SQLLEN length = array.lengths[row];
-    if (length == SQL_NULL_DATA) return Value::null(array.type);
-    const bool whole = array.cType.bytes ||
-                       (length >= 0 && length + terminatorOf(array.cType.code) <= array.width);
-    if (whole) {
-      const char* data = reinterpret_cast<const char*>(array.data.data()) + row * array.width;
-      return valueIn(array, data, length, arena);
-    }
-    if (statuses_.size() > 1)
-      handle_.check(odbc().SetPos(handle_, row + 1, SQL_POSITION, SQL_LOCK_NO_CHANGE));
-    std::string bytes;
-    readWhole(handle_, column + 1, array.cType.code, bytes);
-    return valueIn(array, copyBytes(bytes.data(), bytes.size(), arena), bytes.size(), arena);
+  Value valueInArray(const Column& column, size_t row, Arena& arena) const {
+    const SQLLEN length = column.lengths[row];
+    if (length == SQL_NULL_DATA) return Value::null(column.type);
+    const char* data = reinterpret_cast<const char*>(column.data.data()) + row * column.width;
+    const bool whole =
+        column.cType.bytes || (length >= 0 && static_cast<size_t>(length) < column.width);
+    if (!whole) failWithValue(column, data);
+    return valueOf(column, data, length, arena);
   }
 
-  Value valueIn(const Array& array, const char* data, size_t bytes, Arena& arena) const {
-    if (array.padded) {
-      const std::string_view blank = isWideText(array.type) ? std::string_view(" \0", 2) : " ";
+  // Of the current row. The columns must be read in order.
+  Value nextValue(size_t number, Arena& arena) {
+    const Column& column = columns_[number];
+    if (!readWhole(handle_, number + 1, column.cType, longValue_)) return Value::null(column.type);
+    return valueOf(column, copyBytes(longValue_.data(), longValue_.size(), arena),
+                   longValue_.size(), arena);
+  }
+
+  Value valueOf(const Column& column, const char* data, size_t bytes, Arena& arena) const {
+    if (column.padded) {
+      const std::string_view blank = isWideText(column.type) ? std::string_view(" \0", 2) : " ";
       while (std::string_view(data, bytes).ends_with(blank)) bytes -= blank.size();
     }
-    if (array.capitalized) {
+    if (column.capitalized) {
       char* own = copyBytes(data, bytes, arena);
       std::transform(own, own + bytes, own,
                      [](char c) { return c >= 'A' && c <= 'F' ? c | ' ' : c; });
       data = own;
     }
-    if (session_.dialect.fetchesUtf8 && isText(array.type) &&
+    if (session_.dialect.fetchesUtf8 && isText(column.type) &&
         !platform::isValidUtf8({data, bytes})) {
       failWithText(
           Message::General,
@@ -183,26 +190,31 @@ class OdbcResult final : public DatabaseResult {
               "Database %ls: its texts are not UTF-8. Give its Connect no other character set.",
               session_.database));
     }
-    if (array.cType.code != SQL_C_CHAR || isText(array.type))
-      return fetchedValue(array.type, data, bytes, arena);
-    if (const std::optional<Value> value = valueOfText(array.type, {data, bytes}, arena))
+    if (column.cType.code != SQL_C_CHAR || isText(column.type))
+      return fetchedValue(column.type, data, bytes, arena);
+    if (const std::optional<Value> value = valueOfText(column.type, {data, bytes}, arena))
       return *value;
-    addErrorWithState(
-        "22018",
-        formatted("Database %ls: its value <%s> is no %s of the engine.", session_.database,
-                  platform::cutText({data, bytes}, kLeastRoom), getSqlTypeName(array.type)));
+    failWithValue(column, {data, bytes});
+  }
+
+  [[noreturn]] void failWithValue(const Column& column, std::string_view text) const {
+    addErrorWithState("22018", formatted("Database %ls: its value <%s> is no %s of the engine.",
+                                         session_.database, platform::cutText(text, kShownOfValue),
+                                         getSqlTypeName(column.type)));
     throw Failure{};
   }
 
   const OdbcSession session_;
   DamStmt& owner_;
   // The driver may write to these for as long as the handle lives.
-  std::vector<Array> arrays_;
+  std::vector<Column> columns_;
+  size_t boundCount_ = 0;  // the others are read one by one
   std::vector<SQLUSMALLINT> statuses_;
   SQLULEN fetched_ = 0;
   OdbcHandle handle_;
   BoundParameters parameters_;
   bool bound_ = false;
+  std::string longValue_;
 };
 
 }  // namespace

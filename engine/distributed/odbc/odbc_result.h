@@ -1,8 +1,11 @@
-// The rows of a text that runs on an ODBC connection. They are fetched in arrays, with room for the
-// usual value; a longer one is read again on its own, so nothing is ever cut.
+// The rows of a text that runs on an ODBC connection. Numbers and times are fetched in arrays of
+// rows. From the first text or binary column on, the rows come one by one and their values in
+// order, each whole however long it is. Drivers offer shorter ways, but not all that do so keep
+// their word.
 #pragma once
 
 #include "engine/distributed/odbc/cancel_watch.h"
+#include "engine/distributed/odbc/lock_wait.h"
 #include "engine/distributed/providers.h"
 
 namespace engine {
@@ -13,7 +16,7 @@ struct OdbcSession {
   const OdbcHandle& connection;
   CancelWatch& watch;
   const Dialect& dialect;
-  SQLUINTEGER getDataExtensions;
+  LockWait lockWait;
 };
 
 // Executes the text of `call`.

@@ -244,16 +244,16 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
   }
 }
 
-bool readWhole(const OdbcHandle& statement, int column, SQLSMALLINT cType, std::string& bytes) {
+bool readWhole(const OdbcHandle& statement, int column, CType cType, std::string& bytes) {
   constexpr size_t kFirstPiece = 512;
-  const size_t terminator = terminatorOf(cType);
+  const size_t terminator = cType.code == SQL_C_WCHAR ? sizeof(SQLWCHAR) : cType.code == SQL_C_CHAR;
   bytes.clear();
-  for (size_t room = kFirstPiece;;) {
+  for (size_t room = cType.bytes ? cType.bytes : kFirstPiece;;) {
     const size_t known = bytes.size();
     bytes.resize(known + room + terminator);
     SQLLEN left = 0;
-    const bool read = statement.check(
-        odbc().GetData(statement, column, cType, bytes.data() + known, room + terminator, &left));
+    const bool read = statement.check(odbc().GetData(
+        statement, column, cType.code, bytes.data() + known, room + terminator, &left));
     if (read && left == SQL_NULL_DATA) return false;
     const bool complete = !read || (left != SQL_NO_TOTAL && static_cast<size_t>(left) <= room);
     bytes.resize(known + (!read ? 0 : complete ? left : room));

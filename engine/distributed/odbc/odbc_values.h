@@ -58,11 +58,6 @@ class BoundParameters {
 };
 
 // The whole value of a column in the current row, by SQLGetData. False for NULL.
-bool readWhole(const OdbcHandle& statement, int column, SQLSMALLINT cType, std::string& bytes);
-
-// The size of the terminator that a driver puts behind a value.
-constexpr size_t terminatorOf(SQLSMALLINT cType) {
-  return cType == SQL_C_WCHAR ? sizeof(SQLWCHAR) : cType == SQL_C_CHAR;
-}
+bool readWhole(const OdbcHandle& statement, int column, CType cType, std::string& bytes);
 
 }  // namespace engine

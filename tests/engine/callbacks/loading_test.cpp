@@ -26,8 +26,10 @@ TEST_F(Loading, AFailedStartLeavesOnlyTheStore) {
     const platform::TemporaryFolder folder;
     const support::Engine engine(options);
     EXPECT_THAT([&] { support::Connection(engine, {.folder = folder.path()}); },
-                testing::ThrowsMessage<support::EngineError>(testing::AllOf(
-                    HasSubstr("unable to load the IP module"), HasSubstr("LFIP_init failed"))));
+                testing::Throws<support::EngineError>(
+                    testing::Field("the first error's message", &support::EngineError::message,
+                                   testing::AllOf(HasSubstr("unable to load the IP module"),
+                                                  HasSubstr("LFIP_init failed")))));
     support::Connection store(engine, {.folder = folder.path(), .provider = "LFCSV"});
     EXPECT_EQ(store.rows("SELECT COUNT(*) FROM LF_TYPES"), Strings{"21"});
   }

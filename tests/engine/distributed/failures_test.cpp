@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "tests/engine/distributed/fixture.h"
+#include "tests/support/full_disk.h"
+#include "tools/sqltest/database.h"
 
 namespace {
 
@@ -33,6 +35,64 @@ TEST_F(Distributed, AChangeIsWholeOrNothing) {
   }
   EXPECT_THAT(errorOf("SELECT * FROM t"), HasSubstr("ambiguous: it may be pg.t or maria.t"));
   EXPECT_EQ(connection->execute("DELETE FROM lite.t WHERE id < (SELECT MAX(id) FROM pg.t)"), 1);
+}
+
+// Some databases end a transaction by themselves then, and some drivers don't notice.
+TEST_F(Distributed, AfterAFailureEachChangeSaysWhatItDid) {
+  for (const std::string name : kNames) {
+    const std::string t = name + ".t";
+    servers().execute(
+        name, {"CREATE TABLE t (id INTEGER PRIMARY KEY, s TEXT)", "INSERT INTO t VALUES (1, 'a')",
+               "CREATE TABLE big (a INTEGER)", "INSERT INTO big VALUES (1)"});
+    servers().execute(name, Texts(14, "INSERT INTO big SELECT a FROM big"));
+    connect(servers().sections());
+
+    const auto runOutOfTime = [&](const std::string& sql) {
+      support::Statement change(*connection, sql);
+      change.check(engine->api().LFDS_set_stmt_info(change.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 1));
+      EXPECT_THAT([&] { change.execute(); },
+                  testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+    };
+    const auto expectTruth = [&](const char* after) {
+      SCOPED_TRACE(name + " after " + after);
+      EXPECT_EQ(connection->execute("INSERT INTO " + t + " VALUES (2, 'b')"), 1);
+      EXPECT_NE(errorOf("INSERT INTO " + t + " SELECT 4 - id, s FROM " + t + " WHERE id > 0"), "");
+      EXPECT_EQ(connection->execute("UPDATE " + t + " SET s = 'c' WHERE id = 2"), 1);
+      const auto other = sqltest::openOdbc(servers().connectString(name));
+      EXPECT_THAT(other->run("SELECT id, s FROM t ORDER BY id").values,
+                  ElementsAre("1", "a", "2", "c"));
+      EXPECT_EQ(connection->execute("DELETE FROM " + t + " WHERE id = 2"), 1);
+    };
+    runOutOfTime("UPDATE " + t + " SET s = 'x' WHERE id < (SELECT COUNT(*) FROM " + name +
+                 ".big x, " + name + ".big y, " + name + ".big z)");
+    expectTruth("a time-out");
+
+    if (name != "lite") continue;
+    const auto other = sqltest::openOdbc(servers().connectString(name));
+    other->run("BEGIN EXCLUSIVE");
+    runOutOfTime("UPDATE lite.t SET s = 'y'");
+    other->run("ROLLBACK");
+    expectTruth("a lock");
+
+    {
+      const support::FullDisk disk(200'000);
+      EXPECT_THAT(errorOf("INSERT INTO lite.big SELECT a FROM lite.big"),
+                  HasSubstr("Database lite"));
+    }
+    expectTruth("a full disk");
+  }
+}
+
+// An INSERT of several rows has several texts there.
+TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
+  servers().execute("maria", {"CREATE TABLE t (id INTEGER PRIMARY KEY) ENGINE = MyISAM",
+                              "INSERT INTO t VALUES (3)"});
+  servers().execute("lite", {"CREATE TABLE u (id INTEGER)", "INSERT INTO u VALUES (1), (2), (3)"});
+  connect(servers().sections());
+  EXPECT_THAT(errorOf("INSERT INTO t SELECT id FROM u"), HasSubstr("(2 rows were stored before"));
+  EXPECT_THAT(errorOf("INSERT INTO t VALUES (1)"), Not(HasSubstr("before")));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("3"));
 }
 
 // MariaDB's driver only warns of it.

@@ -186,6 +186,29 @@ TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
   }
 }
 
+// From PostgreSQL to MariaDB, on to SQLite and back, with rows long and short in turn. Some are
+// longer than a driver's or our own buffers, or than the longest text that is sent.
+TEST_F(Distributed, LongTextsAndBytesArriveWholeInEveryRow) {
+  const std::string columns = "(id INTEGER, s TEXT, few VARCHAR(100), data ";
+  servers().execute(
+      "pg",
+      {"CREATE TABLE t " + columns + "BYTEA)",
+       "INSERT INTO t SELECT i, CASE i % 9 WHEN 0 THEN NULL ELSE repeat('佐', i * i) END, "
+       "repeat('東', i % 101), CASE i % 7 WHEN 0 THEN NULL ELSE decode(repeat('00ff', i * i), "
+       "'hex') END FROM generate_series(0, 200) i",
+       "CREATE TABLE back " + columns + "BYTEA)"});
+  servers().execute("maria", {"CREATE TABLE m (id INTEGER, s MEDIUMTEXT, few VARCHAR(100), data "
+                              "MEDIUMBLOB)"});
+  servers().execute("lite", {"CREATE TABLE l " + columns + "BLOB)"});
+  connect(servers().sections());
+  for (const char* step : {"m SELECT * FROM t", "l SELECT * FROM m", "back SELECT * FROM l"})
+    EXPECT_EQ(connection->execute(std::string("INSERT INTO ") + step), 201) << step;
+  servers().execute("pg", {"CREATE VIEW same AS SELECT * FROM t INTERSECT SELECT * FROM back"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM same"), testing::ElementsAre("201"));
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM m, l WHERE m.s = l.s"), testing::ElementsAre("178"));
+}
+
 // What the databases' drivers would pad, cut, narrow or saturate on the way.
 TEST_F(Distributed, DriversChangeNoValueInSilence) {
   const Texts table = {"CREATE TABLE t (id INTEGER, c CHAR(5), s VARCHAR(20), big BIGINT)",

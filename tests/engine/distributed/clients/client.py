@@ -57,6 +57,18 @@ class Clients(unittest.TestCase):
         self.connection.rollback()
         self.assertEqual(self.cursor.execute("DELETE FROM calls WHERE customer = ?", 7).rowcount, 2)
 
+    def test_our_own_store_joins_in(self):
+        with pyodbc.connect("DSN=notes", autocommit=True) as notes:
+            notes.execute("CREATE TABLE answers (id INTEGER, answer VARCHAR(900))")
+        long = "größer " * 100
+        self.cursor.execute("INSERT INTO notes.answers VALUES ((1, ?), (2, 'x'))", long)
+        self.assertEqual(self.rows("SELECT name, answer FROM customers c, answers a WHERE a.id = c.id ORDER BY c.id"),
+                         [("Søren", long), ("佐藤", "x")])
+        # A row that is too long takes the others back.
+        self.assertRaisesRegex(pyodbc.Error, "900 characters", self.rows,
+                               "INSERT INTO notes.answers VALUES ((3, 'y'), (4, ?))", 2 * long)
+        self.assertEqual(self.rows("SELECT COUNT(*) FROM answers"), [(2,)])
+
     def test_catalog(self):
         cursor = self.cursor
         self.assertEqual({(t.table_schem, t.table_name, t.table_type) for t in cursor.tables(tableType="TABLE,VIEW")},
@@ -73,7 +85,7 @@ class Clients(unittest.TestCase):
         self.assertEqual([i.index_name for i in cursor.statistics("orders")], ["orders_pkey"])
         self.assertEqual([p.procedure_name for p in cursor.procedures(schema="pg")], ["twice", "upto"])
         self.assertEqual([t.table_schem for t in cursor.tables(catalog="", schema="%", table="")],
-                         ["LFUSER", "lite", "maria", "pg"])
+                         ["LFUSER", "lite", "maria", "notes", "pg"])
         self.assertEqual([t.table_type for t in cursor.tables(catalog="", schema="", table="", tableType="%")],
                          ["TABLE", "VIEW"])
 

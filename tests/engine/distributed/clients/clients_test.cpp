@@ -35,18 +35,26 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
   folder.write(
       "databases.ini",
       servers.sections() +
-          "[Codes pg.orders.region]\nN=North\nS=South\n"
+          "[Database notes]\nConnect=DSN=notes\n[Codes pg.orders.region]\nN=North\nS=South\n"
           "[View large]\nQuery=SELECT id, customer, region FROM pg.orders WHERE total > 100\n");
-  folder.write("bremdm.ini",
-               "[DataModel]\nVersion=1536\n"
-               "[Service_0]\nServiceName=Local\nServiceType=10\nServiceEngineVerboseMode=80\n"
-               "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPType=LFDQP\n"
-               "DataSourceIPSchemaPath=.\nDataSourceLogonMethod=Anonymous\n");
-  const std::string sources =
-      folder.write("odbc.ini", "[all]\nWorkArounds=536870912\nDriver=" LIBRARY_FOLDER
-                               "/libodbcdriver.so\nPort=Local\nHost=" +
-                                   folder.pathOf("bremdm.ini") + "\n");
-  const std::string command = "cd " + folder.path() + " && LC_ALL=C.UTF-8 ODBCINI=" + sources +
+  std::string sources;
+  for (const auto& [name, type] :
+       {std::pair<std::string, std::string>{"all", "LFDQP"}, {"notes", "LFCSV"}}) {
+    const std::string configuration = folder.write(
+        name + ".ini",
+        "[DataModel]\nVersion=1536\n"
+        "[Service_0]\nServiceName=Local\nServiceType=10\nServiceEngineVerboseMode=80\n"
+        "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPSchemaPath=.\n"
+        "DataSourceLogonMethod=Anonymous\nDataSourceIPType=" +
+            type + "\n");
+    sources += "[" + name +
+               "]\nWorkArounds=536870912\nDriver=" LIBRARY_FOLDER
+               "/libodbcdriver.so\nPort=Local\nHost=" +
+               configuration + "\n";
+  }
+  folder.write("odbc.ini", sources);
+  const std::string command = "cd " + folder.path() +
+                              " && LC_ALL=C.UTF-8 ODBCINI=odbc.ini"
                               " /usr/bin/python3 " SOURCE_FOLDER
                               "/tests/engine/distributed/clients/client.py";
   EXPECT_EQ(std::system(command.c_str()), 0);

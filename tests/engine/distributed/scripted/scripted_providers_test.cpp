@@ -80,7 +80,7 @@ class ScriptedDatabase final : public DamDbIpInterface {
     if (!script.connects) failWithText(Message::General, "It is closed.");
   }
   const Dialect& dialect() const override { return dialectOf("unheard of"); }
-  int64_t change(DamStmt&, const std::u16string&, Rows) override { return 0; }
+  int64_t change(DamStmt&, std::span<const Change>) override { return 0; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
     script.sent = platform::toUtf8(call.text);
