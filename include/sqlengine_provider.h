@@ -951,7 +951,8 @@ enum { DAM_NR_ROUND_NONE = 0, DAM_NR_ROUND_ALL = 1 };
 /* `object` is a DAM_HDBC, a DAM_HSTMT or a DAM_HCONDLIST, as the option's type says. */
 DAM_API int dam_setOption(int iOptionType, void* object, int iOption, int lOptionValue);
 
-/* -- Tables, views and procedures */
+/* -- Tables, views and procedures. Their names, and those of columns, are spelled as the provider
+ * has described them, whatever the statement says. */
 
 DAM_API void dam_describeTable(DAM_HSTMT hstmt, char* qualifier, char* owner, char* name,
                                char* path, char* userData);
@@ -1209,8 +1210,9 @@ DAM_API int dam_describeJoinCond(DAM_HSTMT hstmt, int* piColNum, int* piOpType,
 DAM_API int dam_getJoinColValue(DAM_HSTMT hstmt, DAM_HCOL hcol, int iXoType, const void** data,
                                 int* length);
 
-/* -- The values of INSERT, UPDATE and CALL. These rows are lists of pairs of a column and a value.
- * They are the engine's, and are not for the functions on rows above. */
+/* -- The values of INSERT, UPDATE and CALL, none longer than its column. These rows are lists of
+ * pairs of a column and a value. They are the engine's, and are not for the functions on rows
+ * above. */
 
 DAM_API DAM_HROW dam_getFirstInsertRow(DAM_HSTMT hstmt);
 DAM_API DAM_HROW dam_getNextInsertRow(DAM_HSTMT hstmt);

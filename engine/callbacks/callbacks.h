@@ -88,6 +88,16 @@ template <class Char>
 void putName(std::u16string_view name, Char* buffer) {
   copyOut(name, buffer, DAM_NAME_SIZE);
 }
+// Of a column, as the provider has described it. A reference is spelled as the user likes.
+template <class Char>
+void putOwnName(const SqlColNode& column, Char* name) {
+  const SqlColNode* own = &column;
+  if (column.table && column.columnNumber >= 0 &&
+      column.columnNumber < column.table->columns.size()) {
+    own = column.table->columns[column.columnNumber];
+  }
+  putName(sameName(own->name, column.name) ? own->name : column.name, name);
+}
 template <class Char>
 void putText(std::u16string_view text, Char* buffer) {
   copyOut(text, buffer, DAM_TEXT_SIZE);

@@ -134,7 +134,7 @@ int damex_describeTableQuery(DAM_HQUERY hquery, DAM_HROW_LIST* rows) {
     TRACE_HANDLE(hCol);                                                                         \
     setOut(tableNumber, hCol->tableNumber);                                                     \
     setOut(number, hCol->columnNumber);                                                         \
-    putName(hCol->name, name);                                                                  \
+    putOwnName(*hCol, name);                                                                    \
     putType(__func__, *hCol, type);                                                             \
     setOut(usage, hCol->usage);                                                                 \
     copyOut(hCol->userData, userData, DAM_TEXT_SIZE - (sizeof(Char) == 1));                     \

@@ -173,7 +173,7 @@ int dam_getNextView(DAM_HDBC hdbc, char* qualifier, char* owner, char* name) {
   void dam_describeCol##W(DAM_HCOL hcol, int* number, Char* name, int* type, int* usage) {         \
     TRACE_HANDLE(hcol);                                                                            \
     setOut(number, hcol->columnNumber);                                                            \
-    putName(hcol->name, name);                                                                     \
+    putOwnName(*hcol, name);                                                                       \
     setOut(type, hcol->type.code);                                                                 \
     setOut(usage, hcol->usage);                                                                    \
   }                                                                                                \

@@ -220,8 +220,8 @@ DAM_HROW dam_getUpdateRow(DAM_HSTMT hstmt, DAM_HROW hrow) {
     hstmt->run->completeCalculatedRow(*hrow);
     const std::span<Value> values = memory.makeArray<Value>(slots.size());
     for (size_t i = 0; i < slots.size(); ++i)
-      values[i] =
-          valueForColumn(memory, *hstmt->setRow[i]->column, copyValue((*hrow)[slots[i]], memory));
+      values[i] = valueForColumn(hstmt->hstmt->connection, memory, *hstmt->setRow[i]->column,
+                                 copyValue((*hrow)[slots[i]], memory));
     return rowOf(values, memory);
   });
 }

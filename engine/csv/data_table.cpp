@@ -13,6 +13,7 @@
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
+#include "engine/validate/validate.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -51,20 +52,6 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
     text = {buffer.bytes, end};
   }
   return text;
-}
-
-// A text that has too many characters for its column only by trailing blanks loses those.
-template <class Char>
-std::basic_string_view<Char> fitted(std::basic_string_view<Char> text, const SqlColNode& column) {
-  const int size = column.type.precision;
-  if (size <= 0 || std::ssize(text) <= size) return text;
-  size_t end = 0;
-  for (int i = 0; i < size && end < text.size(); ++i) platform::nextCharacter(text, end);
-  if (text.find_first_not_of(' ', end) == text.npos) return text.substr(0, end);
-  addErrorWithState("22001",
-                    formatted("String data, right truncation. Column:%ls holds %d characters.",
-                              column.name, size));
-  throw Failure{};
 }
 
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
@@ -212,8 +199,8 @@ void addValue(RecordBuilder& record, const SqlColNode& column, const Value& valu
   }
   if (type == SQL_TIMESTAMP && whole.dateTime->fraction % kNanosecondsPerMillisecond != 0)
     losses.fraction = true;
-  if (isWideText(type)) return record.add(fitted(whole.wideText(), column));
-  if (isNarrowText(type)) return record.add(fitted(whole.text(), column));
+  if (isWideText(type)) return record.add(fittedText(whole.wideText(), column));
+  if (isNarrowText(type)) return record.add(fittedText(whole.text(), column));
   ShortText buffer;
   const std::string_view text =
       isFloating(type) ? exactText(whole, buffer) : formatValue(whole, buffer);

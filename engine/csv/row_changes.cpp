@@ -104,7 +104,8 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
         record.addRaw(withQuotes(*old.find(field)));
       } else {
         const Value& given = row->read(node.resultTable->outputSlots[value]);
-        addValue(record, *info.column, valueForColumn(checked, *info.column, given), scratch,
+        addValue(record, *info.column,
+                 valueForColumn(node.hstmt->connection, checked, *info.column, given), scratch,
                  losses);
       }
     }

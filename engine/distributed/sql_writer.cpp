@@ -265,7 +265,8 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
       continue;
     }
     const Value value =
-        valueForColumn(*target_.statement().executionTree, column, valueOf(exp, column.type.code));
+        valueForColumn(target_.statement().connection, *target_.statement().executionTree, column,
+                       valueOf(exp, column.type.code));
     marker(isTranslated(&column)
                ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)
                : value);

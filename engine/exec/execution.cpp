@@ -89,7 +89,8 @@ class ChangeExecution final : public Execution {
       run_.start();
       more = !nested_.evaluator().neverHolds(node_.where);
     }
-    while (more) more = run_.callProvider();
+    // A provider may do a change in portions. Whoever does so for ever is ended by a cancel.
+    while (more && run_.callProvider()) statement_.checkCancelAndTimeout();
     close();
     change.commit();
     return ResultState::kComplete;
@@ -124,7 +125,8 @@ class ChangeExecution final : public Execution {
     if (!node_.source->isQuery()) return rows;
     for (const SqlRow* row : nested_.resultOf(*node_.source).rows()) {
       addRow([&](int i) {
-        return valueForColumn(tree, *columns[i], (*row)[row->layout->outputSlots[i]]);
+        return valueForColumn(statement_.connection, tree, *columns[i],
+                              (*row)[row->layout->outputSlots[i]]);
       });
     }
     return rows;

@@ -169,7 +169,8 @@ class ProcedureExecution final : public Execution, private RowSink {
 Value checkedValue(Evaluator& evaluator, const SqlColNode& column, const SqlValExp& exp) {
   XmTree& tree = *evaluator.statement().executionTree;
   const Arena::Scope scope(evaluator.scratch());
-  return valueForColumn(tree, column, copyValue(evaluator.evaluate(exp, nullptr), tree));
+  return valueForColumn(evaluator.statement().connection, tree, column,
+                        copyValue(evaluator.evaluate(exp, nullptr), tree));
 }
 
 Execution& executeProcedureStatement(DamStmt& statement) {

@@ -79,9 +79,16 @@ const DamTableObjW* selectTableSchemaObject(const DamConn& connection, const Sql
   return first;
 }
 
+// A name that is left out or spelled in another case becomes what the provider has called it, so
+// that it gets its own names back.
+void takeOver(XmTree& tree, WideText& name, Text described) {
+  if (name.empty() || sameName(name, described)) name = {tree, described};
+}
+
 void describeTable(XmTree& tree, SqlTableNode& table, const DamTableObjW& object) {
-  if (table.qualifier.empty()) table.qualifier = {tree, DAMOBJ_TEXT_OF(object, table_qualifier)};
-  if (table.owner.empty()) table.owner = {tree, DAMOBJ_TEXT_OF(object, table_owner)};
+  takeOver(tree, table.qualifier, DAMOBJ_TEXT_OF(object, table_qualifier));
+  takeOver(tree, table.owner, DAMOBJ_TEXT_OF(object, table_owner));
+  takeOver(tree, table.name, DAMOBJ_TEXT_OF(object, table_name));
   table.flags |= typeFlagOf(object);
   table.path = {tree, DAMOBJ_TEXT_OF(object, table_path)};
   table.userData = {tree, DAMOBJ_TEXT_OF(object, lf_userdata)};
@@ -284,9 +291,9 @@ void addProcedureColumns(XmTree& tree, SqlProcCall& procedure, const DamObjList&
 }
 
 void describeProcedure(XmTree& tree, SqlProcCall& procedure, const DamProcObjW& object) {
-  if (procedure.qualifier.empty())
-    procedure.qualifier = {tree, DAMOBJ_TEXT_OF(object, lf_qualifier)};
-  if (procedure.owner.empty()) procedure.owner = {tree, DAMOBJ_TEXT_OF(object, lf_owner)};
+  takeOver(tree, procedure.qualifier, DAMOBJ_TEXT_OF(object, lf_qualifier));
+  takeOver(tree, procedure.owner, DAMOBJ_TEXT_OF(object, lf_owner));
+  takeOver(tree, procedure.name, DAMOBJ_TEXT_OF(object, lf_name));
   procedure.userData = {tree, DAMOBJ_TEXT_OF(object, lf_userdata)};
   procedure.resultSetCount = DAMOBJ_NUMBER_OF(object, num_result_sets, 0);
 }

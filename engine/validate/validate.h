@@ -27,8 +27,17 @@ void validateDdl(DamStmt& hstmt, SqlStmtNode& stmt);
 void checkStatementAuthority(DamStmt& hstmt, SqlStmtNode& stmt);
 
 // A value that is about to be stored in `column` or passed as that parameter, in the column's type.
-// What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take.
-Value valueForColumn(XmTree& tree, const SqlColNode& column, const Value& value);
+// What a conversion needs lies in `tree`. Fails for a NULL or a type that the column can't take,
+// and for what is longer than a column of a provider, who may copy it into a buffer of that size.
+Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
+                     const Value& value);
+
+// The text, without the blanks at its end that the column has no room for. Fails with 22001 if that
+// is not enough. The column's size counts characters.
+std::string_view fittedText(std::string_view text, const SqlColNode& column,
+                            size_t mostBytes = SIZE_MAX);
+std::u16string_view fittedText(std::u16string_view text, const SqlColNode& column,
+                               size_t mostBytes = SIZE_MAX);
 
 // Asks the provider for the columns of a procedure's next result set, puts them in the place of the
 // last one's, numbers them and sets resultColumnCount. Fails when there are none.

@@ -330,7 +330,7 @@ TEST_F(Validate, AFurtherResultSetNeedsAColumn) {
 TEST_F(Validate, AnArrayIsNoValueForAColumn) {
   const SqlColNode& column = *validated("SELECT i FROM t").selectList[0]->column();
   const Value array = Value::ofArray(newArray(0, tree), xo_make_array_type(SQL_INTEGER));
-  EXPECT_THROW(valueForColumn(tree, column, array), Failure);
+  EXPECT_THROW(valueForColumn(connection, tree, column, array), Failure);
   EXPECT_THAT(context.ownErrors.back().text, HasSubstr("value type:9 specified for column:i"));
 }
 

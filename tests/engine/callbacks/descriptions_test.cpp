@@ -330,6 +330,21 @@ struct TreeWriter : ProbeTest {
   }
 };
 
+TEST_F(Descriptions, NamesComeAsTheProviderHasDescribedThem) {
+  describeTables({{"Log", "At", SQL_INTEGER}});
+  connect();
+  Strings seen;
+  run("SELECT AT FROM lfuser.LOG WHERE aT = 1", [&](DAM_HSTMT hstmt) {
+    char owner[DAM_NAME_SIZE];
+    dam_describeTable(hstmt, nullptr, owner, nullptr, nullptr, nullptr);
+    seen = {owner, tableName(hstmt), nameOf(dam_getFirstCol(hstmt, DAM_COL_IN_USE))};
+    const auto conditions = dam_getSetOfConditionLists(hstmt, SQL_SET_INTERSECT, nullptr);
+    const auto first = dam_getFirstCond(hstmt, dam_getFirstCondList(conditions));
+    seen.push_back(nameOf(dam_getColInCond(first)));
+  });
+  EXPECT_EQ(seen, (Strings{"LFUSER", "Log", "At", "At"}));
+}
+
 TEST_F(Descriptions, APassThroughProviderSeesTheWholeQueryAndGivesItsResults) {
   probe().support.insert(IP_SUPPORT_PASSTHROUGH_QUERY);
   describeTables({{"t", "a", SQL_INTEGER},

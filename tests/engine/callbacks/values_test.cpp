@@ -210,6 +210,31 @@ TEST_F(Values, OfInsertAndUpdateComeInPairs) {
       HasSubstr("Conversion of data from type:-4 to type:1 is not supported."));
 }
 
+// It may copy them into a buffer of that size.
+TEST_F(Values, ThatAreLongerThanTheirColumnNeverReachTheProvider) {
+  connect({"CREATE TABLE t (s VARCHAR(4), w WVARCHAR(2), x VARBINARY(2))"});
+  std::string seen;
+  const auto take = [&](DAM_HSTMT hstmt) {
+    for (DAM_HROW row = dam_getFirstInsertRow(hstmt); row; row = dam_getNextInsertRow(hstmt))
+      seen += pairsOf(hstmt, row);
+    return DAM_SUCCESS;
+  };
+  for (const char* sql :
+       {"INSERT INTO t (s) VALUES ('abcde')", "INSERT INTO t (s) VALUES ('ééé')",
+        "INSERT INTO t (w) SELECT 'abc'", "INSERT INTO t (s) VALUES (('ab'), ('abcde'))"}) {
+    EXPECT_THAT(errorsOf(sql, take), HasSubstr("22001")) << sql;
+    EXPECT_EQ(seen, "") << sql;
+  }
+  EXPECT_EQ(errorsOf("INSERT INTO t (s, w) VALUES ('éé  ', 'éé ')", take), "");
+  EXPECT_EQ(seen, "s=éé;w=éé;");
+  EXPECT_THAT(errorsOf("UPDATE t SET s = s + 'e'",
+                       [&](DAM_HSTMT hstmt) {
+                         return dam_getUpdateRow(hstmt, rowOf(hstmt, {"abcd"})) ? DAM_SUCCESS
+                                                                                : DAM_FAILURE;
+                       }),
+              HasSubstr("22001"));
+}
+
 TEST_F(Values, OfAPassThroughInsertAreCheckedOnlyIfAskedForAsRows) {
   probe().support.insert(IP_SUPPORT_PASSTHROUGH_QUERY);
   describeTables({{"t", "a", SQL_INTEGER}});
