@@ -197,7 +197,7 @@ std::span<SqlRow* const> NestedQueries::rowsOf(SqlStmtNode& node, size_t enough)
 // A provider is asked for each outer row, as it expects. The first run tells who reads the tables.
 bool NestedQueries::canRepeatAnswers(SqlStmtNode& query) {
   const auto known = byNode_.find(&query);
-  return known != byNode_.end() && known->second->isDirect();
+  return known != byNode_.end() && known->second->isRepeatable();
 }
 
 void NestedQueries::close() {

@@ -29,8 +29,7 @@ class Query : private BatchSink {
 
   void close(bool forGood);
 
-  // Whether all its tables are read on the direct road, and so give the same rows each time.
-  bool isDirect() const { return std::ranges::all_of(members_, &Select::isDirect); }
+  bool isRepeatable() const { return std::ranges::all_of(members_, &Select::isRepeatable); }
 
  private:
   size_t top() const;

@@ -15,7 +15,11 @@ class Select {
   // Starts the query of every table. False if no row can meet the condition.
   bool open();
   bool produce(BatchSink& sink) { return links_.back().reader->produce(sink); }
-  bool isDirect() const { return std::ranges::all_of(links_, &Link::direct); }
+  // Whether its tables are read on the direct road or from other databases. These give the same
+  // rows each time, and nobody there waits to be asked for each.
+  bool isRepeatable() const {
+    return std::ranges::all_of(links_, [](auto& link) { return link.direct || link.remote; });
+  }
   // Ends the queries; those of the direct road only `forGood`, since they are scanned again.
   void close(bool forGood);
 
