@@ -32,6 +32,8 @@ struct Dialect {
   bool takesUnicodePrefix = true;
   bool backslashIsPlain = false;  // in a literal; otherwise such a text is bound to a marker
   int maxTablesInJoin = 16;
+  // What a value of any type is cast to, to be compared as the text that its driver gives.
+  std::string_view textType;
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
   // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.

@@ -5,6 +5,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/tree/spelling.h"
+#include "engine/types/conversion.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
 
@@ -26,6 +27,14 @@ bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
   return a.evalClass == EvalClass::kColumn && b.evalClass == EvalClass::kColumn &&
          a.column()->table == b.column()->table &&
          a.column()->columnNumber == b.column()->columnNumber;
+}
+
+// As databases write it: a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11.
+bool isUuid(std::u16string_view text) {
+  constexpr std::string_view kForm = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
+  return std::ranges::equal(text, kForm, [](char16_t unit, char form) {
+    return form == '-' ? unit == '-' : (unit >= '0' && unit <= '9') || (unit >= 'a' && unit <= 'f');
+  });
 }
 
 // Databases cut long names, and not every character reaches them.
@@ -322,7 +331,8 @@ void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) 
 bool SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
   const SqlCond* first = alternatives.front()->cond;
   // Some databases give the values of a list one type, in which a REAL is no longer itself.
-  return first && first->compareType != SQL_REAL && target_.isWritten(*first->left, *first) &&
+  return first && first->compareType != SQL_REAL && !target_.isForeign(*first->left) &&
+         target_.isWritten(*first->left, *first) &&
          std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
            return each->cond && each->cond->op == kOpEqual &&
                   isSameColumn(*each->cond->left, *first->left) &&
@@ -360,6 +370,15 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
 }
 
 void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right) {
+  // An index on a UUID doesn't help to find its text.
+  if (target_.isForeign(*left) && platform::equalsIgnoreCase(left->column()->type.name, u"uuid")) {
+    const Value value = convert(valueOf(*right, SQL_WVARCHAR), SQL_WVARCHAR, memory_);
+    if (!value.isNull() && isUuid(value.wideText())) {
+      written(*left);
+      put(signOf(op));
+      return formatLiteral(value);
+    }
+  }
   // By custom the side with the "(+)" is the second.
   if (markedTable_ && left->column() && left->column()->table == markedTable_) {
     std::swap(left, right);
@@ -415,6 +434,11 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
 }
 
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
+  if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
+    put("CAST(");
+    written(exp);
+    return put(" AS ", target_.dialect().textType, ")");
+  }
   if (target_.isWritten(exp, cond)) return written(exp);
   const Value value = forComparison(valueOf(exp, cond.compareType), cond);
   // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.

@@ -258,10 +258,19 @@ bool Target::canCompare(SqlValExp& exp) {
   return !isFixed(exp) && comparesAs(type, type) && canWrite(exp);
 }
 
+bool Target::isForeign(const SqlValExp& exp) const {
+  return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
+}
+
 bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
   const bool ownColumn = isPlainColumn(operand) && isOwn(*operand.column());
   if (cond.op & kOpIsNull) return ownColumn || isWritten(operand);
   if (!comparesAs(operand.resultType.code, cond.compareType)) return false;
+  if (isForeign(operand)) {
+    return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&
+           (cond.op == kOpEqual || cond.op == kOpIn) && isFixed(*cond.right) &&
+           nodesOf<SqlColNode>(cond.right).empty();
+  }
   if (!ownColumn || !isTranslated(operand.column())) return isWritten(operand);
 
   // Codes are compared with values that can be translated while the text is written.

@@ -53,6 +53,9 @@ class Target {
   bool isWritten(SqlValExp& exp);
   // The same for an operand of `cond`, which must also compare there as it does here.
   bool isWritten(SqlValExp& operand, const SqlCond& cond);
+  // Whether it is a column of the text's tables whose type the engine lacks. Its text is compared,
+  // and only with values that no row decides.
+  bool isForeign(const SqlValExp& exp) const;
   // Whether the engine can decide the condition before the text is sent, and is to.
   bool isDecided(const SqlCond& cond);
   // Whether the subquery of an EXISTS, UNIQUE, IN, ANY or ALL goes into the text.
