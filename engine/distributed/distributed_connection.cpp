@@ -173,20 +173,19 @@ DamDqpDatabase& DistributedConnection::connectedDatabase(std::u16string_view nam
     failWithText(Message::General, formatted("DB database:[%ls] not found.", name));
   if (database->provider) return *database;
 
-  std::string text = formatted("Connection to Db database:[%ls] failed.", name);
-  if (!database->connectFailed) {
+  if (database->failure.empty()) {
     ErrorList& errors = currentErrors();
     const size_t known = errors.size();
     if (succeeds([&] { connectDatabase(*database); })) return *database;
-    database->connectFailed = true;
+    database->failure = formatted("Connection to Db database:[%ls] failed.", name);
     TRACE(TM_ERROR,
           "Connection to DQP Database:<%ls> has failed. Queries to this DB will not be supported.",
           name);
     // An ODBC client sees only the first error, so that has to hold the reasons.
-    for (size_t i = known; i < errors.size(); ++i) text += " " + errors[i].text;
+    for (size_t i = known; i < errors.size(); ++i) database->failure += " " + errors[i].text;
     errors.resize(known);
   }
-  failWithText(Message::General, text);
+  failWithText(Message::General, database->failure);
 }
 
 Value DistributedConnection::translate(Direction direction, const SqlColNode& column,

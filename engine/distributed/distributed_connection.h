@@ -15,7 +15,7 @@ struct DamDqpDatabase {
   const Registered<DqpRegistry::AllocConnect>* type;
   DatabaseSettings settings;
   std::unique_ptr<DamDbIpInterface> provider;  // while it is connected
-  bool connectFailed = false;                  // which is final
+  std::string failure;                         // why it can't be connected, which is final
 };
 
 struct TableLocation : Location {};

@@ -78,14 +78,25 @@ bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& d
 std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) {
   const int topic = listing == &DamDbIpInterface::tables ? DAMOBJ_TYPE_TABLE : DAMOBJ_TYPE_PROC;
   std::vector<Location> found;
+  // One that can't be asked doesn't hide the tables of the others. Its errors count only if these
+  // have none.
+  ErrorList& errors = currentErrors();
+  const size_t knownErrors = errors.size();
+  ErrorList failures;
   // A single name is first sought in the remembered listings, and in fresh ones only if it is
   // missing. A pattern goes to the databases at once.
   for (const bool afresh : {!sought.isOneName(), true}) {
     for (const DatabaseList::Database& database : list_.databases) {
       if (!mayMean(sought, database)) continue;
       if (afresh) answers_.erase({topic, database.name, {}});
-      std::vector<std::u16string> names = remembered(
-          topic, database.name, {}, [&](auto& provider) { return (provider.*listing)(); });
+      std::vector<std::u16string> names;
+      if (!succeeds([&] {
+            names = remembered(topic, database.name, {},
+                               [&](auto& provider) { return (provider.*listing)(); });
+          })) {
+        failures.assign(errors.begin() + knownErrors, errors.end());
+        errors.resize(knownErrors);
+      }
       // Of names that differ only in case, the one that is spelled as it is sought is meant.
       if (sought.isOneName() && std::ranges::count(names, sought.name))
         names = {std::u16string(sought.name)};
@@ -95,6 +106,10 @@ std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) 
       }
     }
     if (afresh || !found.empty()) break;
+  }
+  if (found.empty() && !failures.empty()) {
+    errors.insert(errors.end(), failures.begin(), failures.end());
+    throw Failure{};
   }
   return found;
 }

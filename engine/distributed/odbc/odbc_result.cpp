@@ -8,8 +8,8 @@ namespace engine {
 namespace {
 
 constexpr size_t kMostRowsInArray = 256, kMostBytesInArrays = 256 << 10;
-// No number or time of the engine is longer, as a text.
-constexpr size_t kRoomForNumber = 256;
+// No integer, double or time of the engine is longer, as a text.
+constexpr size_t kRoomForNumber = 64;
 constexpr size_t kShownOfValue = 64;  // in a message
 
 class OdbcResult final : public DatabaseResult {
@@ -129,7 +129,7 @@ class OdbcResult final : public DatabaseResult {
       const bool padded = driversType == SQL_CHAR || driversType == SQL_WCHAR;
       const bool capitalized = driversType == SQL_GUID && session_.dialect.showsSmallUuids;
       const size_t width = cType.bytes ? cType.bytes : kRoomForNumber;
-      const bool limited = !isText(type) && !isBinary(type);
+      const bool limited = !isText(type) && !isBinary(type) && !isDecimal(type);
       if (limited && boundCount_ == columns_.size()) {
         ++boundCount_;
         rowBytes += width;

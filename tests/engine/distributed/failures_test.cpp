@@ -95,6 +95,26 @@ TEST_F(Distributed, RowsThatCannotBeUndoneAreToldByTheError) {
   EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("3"));
 }
 
+// Such values come as texts, and are found as such.
+TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
+  const std::string id = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a1";
+  for (const std::string name : {"pg", "maria"}) {
+    if (name == "pg") servers().execute(name, {"CREATE TYPE hue AS ENUM ('red', 'green')"});
+    const std::string hue = name == "pg" ? "hue" : "ENUM('red', 'green')";
+    servers().execute(name, {"CREATE TABLE t (id UUID PRIMARY KEY, hue " + hue + ", k INTEGER)",
+                             "INSERT INTO t VALUES ('" + id + "1', 'red', 1), ('" + id +
+                                 "2', 'green', 1), ('" + id + "3', 'red', 1)"});
+    connect(servers().sections());
+    const std::string update = "UPDATE " + name + ".t SET k = k + 1 WHERE ";
+    EXPECT_EQ(connection->execute(update + "hue = 'red'"), 2);
+    EXPECT_EQ(connection->execute(update + "hue = 'blue' OR id IN ('" + id + "1', 'other')"), 1);
+    support::Statement remove(*connection, "DELETE FROM " + name + ".t WHERE id = ?");
+    remove.bind(0, id + "2");
+    remove.execute();
+    EXPECT_THAT(rows("SELECT k FROM " + name + ".t ORDER BY k"), ElementsAre("2", "3")) << name;
+  }
+}
+
 // MariaDB's driver only warns of it.
 TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
   servers().execute("maria", {"CREATE TABLE t (id INTEGER, hue ENUM('red', 'green'))"});
@@ -189,12 +209,14 @@ TEST_F(Distributed, ADatabaseThatCannotBeReachedFailsOnlyItsStatements) {
   options.traceFile = folder.pathOf("trace");
   options.traceOption = 0xFFFF;
   connect(servers().sections() + "[Database gone]\nConnect=DSN=nowhere;PWD=secret");
-  EXPECT_THAT(errorOf("SELECT * FROM gone.t"),
-              AllOf(HasSubstr("Connection to Db database:[gone] failed."),
-                    HasSubstr("Data source name not found")));
-  EXPECT_THAT(errorOf("SELECT * FROM gone.t"),
-              AllOf(HasSubstr("[gone] failed."), Not(HasSubstr("Data source"))));
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM lite.t"), ElementsAre("0"));
+  for (const char* table : {"gone.t", "gone.t", "missing"}) {
+    EXPECT_THAT(errorOf(std::string("SELECT * FROM ") + table),
+                AllOf(HasSubstr("Connection to Db database:[gone] failed."),
+                      HasSubstr("Data source name not found")));
+  }
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t"), ElementsAre("0"));
+  EXPECT_THAT(rows("SELECT table_owner FROM LF_TABLES WHERE table_name = 'T'"),
+              ElementsAre("lite"));
   connection.reset();
   EXPECT_THAT(platform::readFile(options.traceFile),
               AllOf(HasSubstr("PWD=********"), Not(HasSubstr("secret"))));

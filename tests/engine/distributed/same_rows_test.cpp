@@ -215,9 +215,10 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
                        "INSERT INTO t VALUES (1, 'ab', 'a', 9223372036854775807)",
                        "INSERT INTO t VALUES (2, 'é', 'b', 1)"};
   for (const std::string name : kNames) servers().execute(name, table);
-  servers().execute("pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC)",
-                           "INSERT INTO prices VALUES (2, 0.123456789)",
-                           "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
+  servers().execute(
+      "pg", {"CREATE TABLE prices (cents NUMERIC(9, 2), bare NUMERIC, vast NUMERIC(500, 400))",
+             "INSERT INTO prices VALUES (2, 0.123456789, 1.25)",
+             "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                              "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
   servers().execute("maria", {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
@@ -243,7 +244,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
     query.bind(0, std::string("a\0x", 3));
     EXPECT_THROW((query.execute(), query.rows()), support::EngineError);
   }
-  EXPECT_THAT(rows("SELECT cents / 3, bare + 1 FROM prices"), ElementsAre("0.67|1.123456789"));
+  EXPECT_THAT(rows("SELECT cents / 3, bare + 1, vast FROM prices"),
+              ElementsAre("0.67|1.123456789|1.25"));
   EXPECT_THAT(rows("SELECT SUM(bare) FROM prices, lite.t WHERE id = 1"),
               ElementsAre("0.123456789"));
   EXPECT_THAT(rows("SELECT exact FROM loose WHERE untyped = '5'"), ElementsAre("9.5"));
