@@ -85,6 +85,17 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
 
 }  // namespace
 
+std::unique_ptr<SystemFileDataSource> openToExtend(const std::string& name,
+                                                   const std::string& password) {
+  ExtNameStr path, secret;
+  path.SetU8(name);
+  secret.SetU8(password);
+  auto file = std::make_unique<SystemFileDataSource>(path, secret, false);
+  if (file->IsCompatibleEncoding()) return file;
+  const ThreadEncoding own(file->CharacterEncoding());
+  return std::make_unique<SystemFileDataSource>(path, secret, false);
+}
+
 void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
                  SystemFileDataSource& out) {
   const std::string encoding = out.CharacterEncoding();

@@ -117,8 +117,7 @@ void copy(const Input& input, const std::string& name, int compression) {
 }
 
 void append(const Input& input, const std::string& name) {
-  SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
-  appendCases(input.file, *input.shown, out);
+  appendCases(input.file, *input.shown, *openToExtend(name, environment("CASEDUMP_OUT_PASSWORD")));
 }
 
 void run(Arguments arguments) {

@@ -67,7 +67,7 @@ TEST_F(Casedump, AppendsByName) {
                          const char* town) {
     const InEncoding own(encoding);
     const auto file = newFile(folder.pathOf(name), {});
-    casebook::testing::addColumns(*file, columns);
+    for (const auto& [variable, width] : columns) addVariable(*file, active(variable), width);
     DORV_Case row(*file);
     for (int index = 0; index < std::ssize(columns); ++index) {
       if (file->GetVariable(index).GetType() > 0)
@@ -77,29 +77,29 @@ TEST_F(Casedump, AppendsByName) {
     }
     file->AddCase(row);
   };
-  write("one.sav", "windows-1252", {{"age", 0}, {"town", 8}, {"income", 0}}, "Sète");
-  write("two.sav", "UTF-8", {{"TOWN", 8}, {"Age", 0}}, "Köln");
+  write("one.sav", "windows-1252", {{"age", 0}, {"stätte", 8}, {"income", 0}}, "Sète");
+  write("two.sav", "UTF-8", {{"STÄTTE", 8}, {"Age", 0}}, "Köln");
   EXPECT_EQ(run("--append one.sav two.sav"),
             "casedump: warning: The variable \"income\" is missing in the new cases.\n0");
   EXPECT_THAT(run("one.sav"), EndsWith("[40,\"Sète\",3000]\n[40,\"Köln\",null]\n0"));
-  write("three.sav", "UTF-8", {{"income", 0}, {"age", 0}, {"town", 9}}, "Zürich");
+  write("three.sav", "UTF-8", {{"income", 0}, {"age", 0}, {"stätte", 9}}, "Zürich");
   EXPECT_EQ(run("--append three.sav one.sav"), "0");
   EXPECT_THAT(run("three.sav"), EndsWith("[null,40,\"Köln\"]\n0"));
 
   const std::string before = platform::readFile(folder.pathOf("two.sav"));
-  write("narrow.sav", "windows-1252", {{"town", 8}}, "éééééé");
+  write("narrow.sav", "windows-1252", {{"stätte", 8}}, "éééééé");
   const std::pair<const char*, const char*> refused[] = {
       {"one.sav", "\"income\" is not in"},
       {"three.sav", "\"income\" is not in"},
-      {"narrow.sav", "\"town\" is too narrow"},
+      {"narrow.sav", "\"stätte\" is too narrow"},
   };
   for (const auto& [name, reason] : refused)
     EXPECT_THAT(run("--append two.sav "s + name),
                 testing::AllOf(HasSubstr("casedump: 1209: "), HasSubstr(reason), EndsWith("\n1")));
   write("text.sav", "UTF-8", {{"age", 3}}, "40");
-  write("wide.sav", "UTF-8", {{"town", 9}}, "Ulm");
+  write("wide.sav", "UTF-8", {{"stätte", 9}}, "Ulm");
   EXPECT_THAT(run("--append two.sav text.sav"), HasSubstr("\"age\" is a number in one"));
-  EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"town\" has 9 bytes, and only 8"));
+  EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"stätte\" has 9 bytes, and only 8"));
   EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
 }
 
