@@ -56,13 +56,9 @@ std::string_view exactText(const Value& number, ShortText& buffer) {
 
 Value readField(const SqlColNode& column, std::string_view text, Arena& arena) {
   const XoType type = column.type.code;
-  // In the wide numeric types, text that is no number has always counted as 0.
-  if (type == SQL_FLOAT || type == SQL_DOUBLE) return Value::ofDouble(parseDouble(text), type);
   Value value;
-  const Conversion outcome = type == SQL_INTEGER || type == SQL_BIGINT
-                                 ? textToValue(text, type, arena, value)
-                                 : convertText(text, type, arena, value);
-  if (outcome != Conversion::Done) fail(Message::ColumnValueConversion, column.name);
+  if (convertText(text, type, arena, value) != Conversion::Done)
+    fail(Message::ColumnValueConversion, column.name);
   return isDecimal(type) ? convertNumericText(value, column.type.scale, arena) : value;
 }
 
@@ -153,14 +149,14 @@ CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {
   return {&column, field, slot, type, reading};
 }
 
-void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooLong) {
+void RecordValues::failMissing(const CsvColumnInfo& column, const RawField* tooLong) const {
   if (tooLong) {
     TRACE(TM_ERROR, "Data for Column:[%d] exceeds supported length of %d. Data length is %d",
           column.field + 1, kMaxFieldBytes, tooLong->size);
   }
-  failWithText(
-      Message::General,
-      formatted("Invalid data line. Data for Column:[%s] is not found.\n", column.column->name));
+  failWithText(Message::General,
+               formatted("Invalid data line. Data for Column:[%s] is not found.%s\n",
+                         column.column->name, place()));
 }
 
 Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& field) {
@@ -174,7 +170,13 @@ Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& fi
     copy[text.size()] = 0;
   }
 
-  const Value value = readField(*column.column, text, arena_);
+  Value value;
+  try {
+    value = readField(*column.column, text, arena_);
+  } catch (const Failure&) {
+    if (!currentErrors().empty()) currentErrors().back().text += place();
+    throw;
+  }
   if (isWideText(type) && value.wideText().size() > kMaxWideUnits) {
     failWithText(Message::General, formatted("Data for Column:[%d] exceeds supported length of %d",
                                              column.field + 1, kMaxWideUnits));

@@ -55,6 +55,9 @@ class RecordValues {
  public:
   explicit RecordValues(const DataTable& table) : fields_(table.fieldCount()) {}
 
+  // Whose lines they are, so that messages can say which one is damaged.
+  void readFrom(const RecordReader& reader) { reader_ = &reader; }
+
   // Ends the life of the last record's values.
   void start(std::string_view line) {
     fields_.start(line);
@@ -91,7 +94,7 @@ class RecordValues {
     return convertField(column, field);
   }
 
-  [[noreturn]] static void failMissing(const CsvColumnInfo& column, const RawField* tooLong);
+  [[noreturn]] void failMissing(const CsvColumnInfo& column, const RawField* tooLong) const;
 
  private:
   // Of so many digits a double holds every number, and every power of ten, exactly.
@@ -127,6 +130,9 @@ class RecordValues {
 
   Value convertField(const CsvColumnInfo& column, const RawField& field);
 
+  std::string place() const { return reader_ ? ' ' + reader_->place() : ""; }
+
+  const RecordReader* reader_ = nullptr;
   RecordFields fields_;
   Arena arena_;
   bool arenaUsed_ = false;

@@ -84,7 +84,7 @@ class CsvStatement {
     const DataTable table(node_);
     traceOfferedSteps(node_);
     startPass(table);
-    reader_.emplace(table.open());
+    source_->values().readFrom(reader_.emplace(table.open()));
     return addBlock(rows);
   }
 

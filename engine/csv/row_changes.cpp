@@ -81,6 +81,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
   for (const SqlUpdateSet* assignment : node.setRow) targets.add(*assignment->column);
   const auto changed = targets.upToLast();
   RecordEditor& file = changes.edit(table.file(changes.lock()));
+  rows.values().readFrom(file.reader());
   RecordBuilder record;
   Arena scratch;
   XmTree checked;
@@ -92,9 +93,9 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
     if (!row) continue;
     node.run->completeCalculatedRow(*row);
 
-    RecordFields& old = rows.fields();
+    RecordFields& old = rows.values().fields();
     const RawField* last = old.find(changed.size() - 1);
-    if (!last) RecordValues::failMissing(changed.back().info, nullptr);
+    if (!last) rows.values().failMissing(changed.back().info, nullptr);
     record.clear();
     // Only the fields that are set are written anew. The others, and all that follows the last one
     // set, are copied as they stand.
@@ -123,6 +124,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
 int64_t deleteRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
                    FileChanges& changes) {
   RecordEditor& file = changes.edit(table.file(changes.lock()));
+  rows.values().readFrom(file.reader());
   const bool all = deletesAll(node);
   int64_t count = 0;
   for (std::string_view line; file.next(line);) {

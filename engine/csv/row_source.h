@@ -24,7 +24,7 @@ class RowSource {
   // Null when the statement doesn't want the record.
   OwnedRow wantedRow(std::string_view line);
   // Of that record.
-  RecordFields& fields() { return values_.fields(); }
+  RecordValues& values() { return values_; }
 
  private:
   void prepareForSystemTable(const DataTable& table);

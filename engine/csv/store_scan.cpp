@@ -15,6 +15,7 @@ class StoreScan final : public TableScan {
   StoreScan(const DataTable& table, std::span<const ScanColumn> early,
             std::span<const ScanColumn> late)
       : reader_(table.open()), values_(table), early_(table, early), late_(table, late) {
+    values_.readFrom(reader_);
     traceColumnInfo(early_.all);
     traceColumnInfo(late_.all);
   }

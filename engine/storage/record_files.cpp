@@ -28,6 +28,8 @@ constexpr size_t kOffsetDigits = 20;
 constexpr size_t kOpenLineBytes = kOpenFrom.size() + kOffsetDigits + 1;
 // A write within one is done or not done when a process is killed.
 constexpr size_t kPageBytes = 4096;
+// No file system has smaller ones.
+constexpr size_t kSmallestBlock = 512;
 
 template <class Work>
 auto reading(const RecordFile& file, Work work) {
@@ -86,6 +88,12 @@ uint64_t withoutOpenRecords(const platform::File& opened, uint64_t end) {
   return std::min(start, end);
 }
 
+bool isRecord(const RecordFile& file, std::string_view line) {
+  RecordFields fields(file.fieldCount);
+  if (!line.empty()) fields.start(line);
+  return !line.empty() && fields.isComplete();
+}
+
 // The length of the file without what no writer has finished: blank lines at its end, zeros, which
 // a power cut leaves for what was never written, a last line that has no line end and is no
 // complete record, and records that are still open.
@@ -108,10 +116,11 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
 
     std::string line = bytesBefore(opened, end, kMaxLineBytes);
     line.erase(0, line.find_last_of(kLineStops) + 1);
-    RecordFields fields(file.fieldCount);
-    fields.start(line);
-    // No writer of ours leaves a line that long, so it is reported rather than cut off.
-    if (line.size() > kMaxRecordBytes || fields.isComplete()) return end;
+    // No writer of ours leaves a line that long, or one with the line ends of another system. So it
+    // is reported rather than cut off.
+    if (line.size() > kMaxRecordBytes || isRecord(file, line) ||
+        isRecord(file, std::string_view(line).substr(0, line.find('\r'))))
+      return end;
     end -= line.size();
   }
   return 0;
@@ -211,10 +220,15 @@ void RecordReader::skipTo(const NameSearch& name) {
 }
 
 std::string_view RecordReader::take(uint64_t end) {
-  if (position() >= end || (next_ == end_ && !readMore())) return {};
-  const char* const start = next_;
-  next_ += std::min<uint64_t>(end_ - next_, end - position());
-  return {start, next_};
+  while (position() < end) {
+    const std::string_view rest(next_, std::min<uint64_t>(end_ - next_, end - position()));
+    if (const size_t size = rest.rfind('\n') + 1) {
+      next_ += size;
+      return rest.substr(0, size);
+    }
+    if (!readMore()) break;
+  }
+  return {};
 }
 
 bool RecordReader::readMore() {
@@ -222,15 +236,20 @@ bool RecordReader::readMore() {
   const uint64_t unread = position() + begun;
   const uint64_t length = records_->length;
   if (unread >= length) return false;
-  if (begun > kMaxLineBytes) file().failToRead();
+  if (begun > kMaxLineBytes) {
+    next_ = end_;
+    failForLine();
+  }
   char* buffer = buffer_.get();
   bufferAt_ = position();
   std::memmove(buffer, next_, begun);
   next_ = buffer;
   end_ = buffer + begun;
 
-  const size_t count = std::min<uint64_t>(capacity_ - begun, length - unread);
+  size_t count = std::min<uint64_t>(capacity_ - begun, length - unread);
+  if (count < length - unread) count -= (unread + count) % kSmallestBlock;
   reading(file(), [&] { opened().readExactlyAt(unread, buffer + begun, count); });
+  fillHoles(buffer + begun, count);
   char* end = buffer + begun + count;
   // A last line without a line end gets one; the buffer has a spare byte for it.
   if (unread + count == length && end[-1] != '\n') *end++ = '\n';
@@ -238,12 +257,38 @@ bool RecordReader::readMore() {
   return true;
 }
 
-void RecordReader::failForLine(std::string_view line) const {
-  if (line.empty() && file().systemTable) {
-    failWithText(Message::CannotOpenFile,
-                 "ip_schema_read_data_record_single() Error reading record.");
+// A power cut can keep blocks from the disk though others behind them had got there. Those are
+// zeros then, and become deleted records, as do the one that they cut off and the one that goes on
+// behind them. A block starts and ends with a short line, since what it meets there may be long.
+void RecordReader::fillHoles(char* bytes, size_t size) const {
+  for (char* block = bytes; block + kSmallestBlock <= bytes + size; block += kSmallestBlock) {
+    if (*block || std::any_of(block, block + kSmallestBlock, [](char byte) { return byte; }))
+      continue;
+    const std::string_view before(buffer_.get(), block);
+    buffer_[before.rfind('\n') + 1] = kDeletedRecord;
+    std::fill_n(block, kSmallestBlock, kDeletedRecord);
+    block[1] = block[kSmallestBlock - 2] = '\n';
   }
-  file().failToRead();
+}
+
+std::string RecordReader::place() const {
+  constexpr size_t kPiece = 1 << 20;
+  uint64_t line = 1;
+  reading(file(), [&] {
+    std::string piece;
+    for (uint64_t at = 0, end = position() - 1; at < end; at += piece.size()) {
+      piece.resize(std::min<uint64_t>(kPiece, end - at));
+      opened().readExactlyAt(at, piece.data(), piece.size());
+      line += std::ranges::count(piece, '\n');
+    }
+  });
+  return formatted("File:<%s>, line %ld.", file().path, line);
+}
+
+void RecordReader::failForLine() const {
+  if (file().systemTable) fail(Message::DamagedFile, file().systemTable, 0);
+  failWithText(Message::General,
+               formatted("csv_read_data_record_single() Error reading record. %s\n", place()));
 }
 
 // ---- RecordAppender

@@ -92,13 +92,13 @@ class RecordReader {
     next_ = lineEnd + 1;
     if (line.ends_with('\r')) line.remove_suffix(1);
     if (line.empty() || line.size() > kMaxRecordBytes) [[unlikely]]
-      failForLine(line);
+      failForLine();
     return true;
   }
 
   // Goes on to a line that may have the name, or to the end.
   void skipTo(const NameSearch& name);
-  // Some of the bytes that are left before `end`, which is the start of a line or beyond the file.
+  // Some of the lines that are left before `end`, which is the start of one or beyond the file.
   // Empty when there are none.
   std::string_view take(uint64_t end);
 
@@ -108,12 +108,15 @@ class RecordReader {
   double shareRead() const {
     return records_->length ? static_cast<double>(position()) / records_->length : 1;
   }
+  // Where the line that was read last stands, for messages.
+  std::string place() const;
   const RecordFile& file() const { return records_->file; }
   const platform::File& opened() const { return records_->opened; }
 
  private:
   bool readMore();
-  [[noreturn]] void failForLine(std::string_view line) const;
+  void fillHoles(char* bytes, size_t size) const;
+  [[noreturn]] void failForLine() const;
 
   std::shared_ptr<const OpenRecords> records_;
   size_t capacity_;
@@ -210,6 +213,7 @@ class RecordEditor {
   void putInPlace(std::set<std::string>& unsynced);
   bool hasChanges() const { return replacement_ || removesInPlace_; }
   const RecordFile& file() const { return reader_.file(); }
+  const RecordReader& reader() const { return reader_; }
 
  private:
   static constexpr size_t kMostWaitingBytes = 4 << 20;

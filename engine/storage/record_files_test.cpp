@@ -88,6 +88,32 @@ TEST_F(RecordFiles, TheLockOfAKilledProcessDoesNotLiveOnInItsChild) {
   for (const int end : ends) close(end);
 }
 
+// The hole cuts one record off and begins in another, or lies between two.
+TEST_F(RecordFiles, AHoleThatAPowerCutHasLeftCostsOnlyWhatItTouches) {
+  for (const size_t firstBytes : {4096, 4090}) {
+    std::string start = makeRecord(1, std::string(2040, 'x')) + "\n" + makeRecord(1, "") + "\n";
+    start += makeRecord(2, std::string(firstBytes - start.size() - 8, 'y')) + "\n";
+    start += makeRecord(3, "torn").substr(0, 4096 - firstBytes);
+    const platform::File file = platform::File::open(file_.path, O_RDWR | O_CREAT | O_TRUNC);
+    file.writeAt(0, start.data(), start.size());
+    const std::string rest = "n\"\n" + two_ + "\n";
+    std::string expected = start.substr(0, firstBytes);
+    for (const size_t holeEnd : {8192, 3 * 128 << 10}) {
+      file.writeAt(holeEnd, rest.data(), rest.size());
+      expected += two_ + "\n";
+      EXPECT_TRUE(readAll() == expected) << firstBytes << ' ' << holeEnd;
+    }
+    FileChanges changes(folder_.path(), nullptr);
+    RecordEditor& editor = changes.edit(file_);
+    std::string_view line;
+    ASSERT_TRUE(editor.next(line));
+    editor.replace(one_);
+    changes.commit();
+    EXPECT_EQ(platform::readFile(file_.path).find('\0'), std::string::npos);
+    EXPECT_TRUE(readAll().ends_with(two_ + "\n"));
+  }
+}
+
 // Every line that ends in up to eight quotes, commas and letters, before and across a window's end.
 TEST(RecordFields, FindingAheadChangesNothing) {
   constexpr size_t kFields = 4;

@@ -209,13 +209,23 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
       {"!\"1\",\"1\"\r\n!\"2\"\n", "Data for Column:[b] is not found"},
       {"!\"1\",\"1\"\n!\"2\",2\n", "Data for Column:[b] is not found"},
       {"!\"1\",\"1\"\n!\"2\",\"two\"\n", "Error converting the value for column:b"},
+      {"!\"1\",\"1\"\r!\"2\",\"2\"\r", "Data for Column:[b] is not found"},
       {"!\"1\",\"1\"\n\n!\"2\",\"2\"\n", "Error reading record"}};
   for (const auto& [content, message] : cases) {
     db.folder.write("t.csv", content);
+    const std::string place = std::string(content).find("\r!") == std::string::npos
+                                  ? "t.csv>, line 2."
+                                  : "t.csv>, line 1.";
     for (const char* sql : {"SELECT * FROM t WHERE b = 1", "UPDATE t SET a = 5 WHERE b = 1",
                             "DELETE FROM t WHERE b = 1"})
-      EXPECT_THAT(db.refusal(sql), HasSubstr(message)) << sql;
+      EXPECT_THAT(db.refusal(sql), testing::AllOf(HasSubstr(message), HasSubstr(place))) << sql;
     EXPECT_EQ(db.read("t.csv"), content);
+  }
+  // A text is no number in the wide types, either.
+  db.execute("CREATE TABLE wide (i INTEGER, d DOUBLE)");
+  for (const char* content : {"!\"drei\",\"1\"\n", "!\"1\",\"drei\"\n"}) {
+    db.folder.write("wide.csv", content);
+    EXPECT_THAT(db.refusal("SELECT * FROM wide"), HasSubstr("Error converting the value"));
   }
   db.folder.write("lf_statistics.csv", "!\"SCHEMA\",\"LFUSER\",\"t\"\n");
   EXPECT_THAT(db.refusal("SELECT a FROM t"), HasSubstr("Error processing the LF_STATISTICS file"));
