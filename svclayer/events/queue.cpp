@@ -98,8 +98,11 @@ EventQueue::EventQueue(ServiceFiles files, Role role) try : files_(std::move(fil
     if (file_->isInUse()) file_->replace(kFileHead, kQueueFileSize);
     open();
   }
-  if (!isQueueSound()) throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
-  bell_ = std::make_unique<Bell>(file_->file());
+  // An administrator's word goes through the control file, which applications can't damage.
+  if (isQueueSound())
+    bell_ = std::make_unique<Bell>(file_->file());
+  else if (role == kMember)
+    throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
   openControl(role);
 } catch (const std::system_error& error) {
   throw AdminError(kBREMDM_ERR_QUEUE, error.what());
@@ -209,10 +212,10 @@ AdminResult EventQueue::ask(const BREV_Event& event, std::chrono::milliseconds p
     throw AdminError(kBREMDM_ERR_QUEUE, "Others than its owner may write " + files_.control);
   const auto start = Clock::now(), deadline = start + patience;
   for (uint32_t ticket = 0;; std::this_thread::sleep_for(1ms)) {
-    if (!ticket && (ticket = tryAsk(event))) wakeReceiver();
+    if (!ticket && (ticket = tryAsk(event)) && bell_ && isQueueSound()) wakeReceiver();
     // Asked first, since a process may answer and end at once.
     const bool isActive = files_.isActive();
-    if (!isSound()) throw AdminError(kBREMDM_ERR_QUEUE, files_.queue + " is damaged");
+    if (!control_->isInUse()) throw AdminError(kBREMDM_ERR_QUEUE, files_.control + " is damaged");
     const uint32_t value = ticket ? control_->load<uint32_t>(offsetOfSlot(ticket)) : 0;
     if (ticket && value >> 8 == ticket && value != slotValue(ticket, kAwaited))
       return AdminResult(value & 0xFF);
@@ -275,10 +278,10 @@ void EventQueue::showItself() {
 }
 
 bool EventQueue::receive(const std::function<void(uint32_t, const EventView&)>& take) {
-  if (!isSound()) return false;
   // First what the applications have to say, which a request may be about.
-  const bool hadEvents = receiveFrom(*file_, false, take);
-  return (control_ && isOwnersOnly() && receiveFrom(*control_, true, take)) || hadEvents;
+  const bool hadEvents = isQueueSound() && receiveFrom(*file_, false, take);
+  const bool hearsOwner = control_ && control_->isInUse() && isOwnersOnly();
+  return (hearsOwner && receiveFrom(*control_, true, take)) || hadEvents;
 }
 
 // Nobody else's word makes a management event, even if the file has been opened to others.
@@ -307,7 +310,7 @@ bool EventQueue::receiveFrom(const SharedFile& file, bool isControl,
 }
 
 void EventQueue::answer(uint32_t ticket, AdminResult result) {
-  if (isSound() && control_)
+  if (control_ && control_->isInUse())
     control_->store<uint32_t>(offsetOfSlot(ticket), slotValue(ticket, uint32_t(result)));
 }
 

@@ -87,9 +87,14 @@ void Monitor::run() {
     std::unique_lock lock(mutex_);
     bool isBusy = true;
     try {
-      // If the router has had to make a new queue, that is read from its start.
-      if (const auto current = router_->queue(); std::exchange(queue_, current) != current)
+      // First, so that no request waits for a queue that others keep damaging.
+      isBusy = receive();
+      // If the router has had to make a new one, that is read from its start.
+      if (const auto current = router_->queue(); current != queue_) {
+        receive();  // the requests that came meanwhile
+        queue_ = current;
         queue_->beginReceiving(0);
+      }
       if (std::chrono::steady_clock::now() >= nextCheck) {
         nextCheck = std::chrono::steady_clock::now() + kBetweenChecks;
         keepProcessFile();
@@ -98,7 +103,7 @@ void Monitor::run() {
       }
       // The file's mask has changed.
       if (service_.trace().mask() != announcedMask_) announceMask();
-      isBusy = receive();
+      outbox_.send();
     } catch (const std::exception& fault) {
       router_->report(std::string("Events cannot be received: ") + fault.what());
       lock.unlock();
