@@ -100,7 +100,8 @@ class DORV_DataSource {
   // A change through the reference is the dictionary's, but does not make it dirty.
   [[nodiscard]] DORV_Variable& GetVariable(int index);
   [[nodiscard]] const DORV_Variable& GetVariable(int index) const;
-  // Appends a variable; `index` gets its position.
+  // Appends a variable; `index` gets its position. A copy of one that stays in this dictionary gets
+  // an identity of its own.
   DORV_Variable& MakeVariable(const DORV_Variable& var, unsigned* index = nullptr);
   DORV_Variable& MakeVariable(int type, unsigned* index = nullptr);
   // The new variable gets the position `index`, from 0 to ColumnCount().

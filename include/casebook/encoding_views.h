@@ -1,5 +1,6 @@
 // A source whose texts are in one encoding, shown in another. The dictionary is converted when the
-// view is made, and each case as it is read. Documents stay as they are.
+// view is made, and each case as it is read. Documents stay as they are, and a sort index is left
+// out.
 //
 // Names are judged in the view's encoding, and a file that is saved from the view has it. To look
 // for a variable by such a name, make the encoding the thread's (ThreadEncoding in
