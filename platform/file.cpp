@@ -157,7 +157,11 @@ uint64_t File::seek(int64_t offset, int whence) {
 }
 
 uint64_t File::size() const {
-  struct stat status;
+  // A network's file system remembers sizes for a moment, and another machine may have written.
+  struct statx facts;
+  if (statx(descriptor_, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_SIZE, &facts) == 0)
+    return facts.stx_size;
+  struct stat status;  // for systems that know or allow no statx
   if (fstat(descriptor_, &status) != 0) fail("Cannot examine", path_);
   return status.st_size;
 }
