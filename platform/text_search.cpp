@@ -6,12 +6,15 @@
 namespace platform {
 namespace {
 
+// A part of so few units costs little at each place.
+constexpr size_t kFewUnits = 16;
+
 // Each place is tried in turn. For an ordinary text that is quickest, but for "aaa...ab" in one of
 // nothing but "a" it compares the whole part at each place. When it has compared as many units as
 // the text has, it goes on as Knuth, Morris and Pratt do, who look at no unit of the text twice.
 template <typename View>
 size_t findIn(View text, View part, size_t start) {
-  if (part.empty()) return text.find(part, start);
+  if (part.size() <= kFewUnits) return text.find(part, start);
   for (size_t compared = 0; compared <= text.size(); ++start) {
     start = text.find(part.front(), start);
     if (start == text.npos || part.size() > text.size() - start) return text.npos;

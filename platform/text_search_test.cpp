@@ -15,7 +15,7 @@ TEST(TextSearch, FindsWhatTheStandardLibraryFinds) {
     return text;
   };
   for (int i = 0; i < 20000; ++i) {
-    const std::string text = letters(60), part = letters(12);
+    const std::string text = letters(200), part = letters(30);
     const size_t start = random() % 70;
     ASSERT_EQ(findText(text, part, start), text.find(part, start)) << text << " " << part;
   }

@@ -40,7 +40,8 @@ class DirectReader : public TableReader, public RowStream {
       return !(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
                               : evaluator_.holds(conjunct, &*row_));
     };
-    return conjuncts.empty() || !anyDecides(conjuncts, fails);
+    if (conjuncts.size() < 2) return conjuncts.empty() || !fails(conjuncts.front());
+    return !anyDecides(conjuncts, fails);
   }
 
   // Of the records that meet `conditions`, which are always the same.

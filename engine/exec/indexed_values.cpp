@@ -1,13 +1,27 @@
 #include "engine/exec/indexed_values.h"
 
+#include <algorithm>
+
 #include "engine/eval/comparison.h"
 #include "engine/types/compare.h"
 #include "engine/types/conversion.h"
 
 namespace engine {
+namespace {
+
+// What follows the byte that tells a number from a NULL.
+uint64_t wordOf(std::string_view key) {
+  return __builtin_bswap64(platform::loadUnaligned<uint64_t>(&key[1]));
+}
+
+}  // namespace
 
 IndexedValues::IndexedValues(DamStmt& statement, RowBuffer& rows, XoType type, unsigned flags)
     : type_(type), flags_(flags), keys_({{0, type, flags}}), index_(statement, keys_, {}) {
+  const MemoryLimit limit = MemoryLimit::of(statement.connection.cacheOptions);
+  areWords_ = (isInteger(type) || isFloating(type)) && limit.limitsBytes() &&
+              rows.size() * sizeof(uint64_t) <= limit.bytes;
+  if (areWords_) words_.reserve(rows.size());
   Arena scratch;
   rows.finish();
   while (const SqlRow* row = rows.next()) {
@@ -22,11 +36,20 @@ IndexedValues::IndexedValues(DamStmt& statement, RowBuffer& rows, XoType type, u
     extend(value);
     // One that stays wider than the type equals none that is of it.
     if (!encodeAlike(value.type, type)) continue;
-    keys_.begin();
-    keys_.append(0, value);
-    index_.add(keys_.key(), *row);
+    if (areWords_) {
+      words_.push_back(wordOf(keyOf(value)));
+    } else {
+      index_.add(keyOf(value), *row);
+    }
   }
+  std::ranges::sort(words_);
   index_.finish();
+}
+
+std::string_view IndexedValues::keyOf(const Value& value) {
+  keys_.begin();
+  keys_.append(0, value);
+  return keys_.key();
 }
 
 void IndexedValues::extend(const Value& value) {
@@ -40,9 +63,8 @@ void IndexedValues::extend(const Value& value) {
 
 bool IndexedValues::contains(const Value& value) {
   if (!encodeAlike(value.type, type_)) return false;
-  keys_.begin();
-  keys_.append(0, value);
-  index_.seek(keys_.key());
+  if (areWords_) return std::ranges::binary_search(words_, wordOf(keyOf(value)));
+  index_.seek(keyOf(value));
   return index_.loadNext(nullptr);
 }
 

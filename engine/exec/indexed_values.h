@@ -1,4 +1,5 @@
-// The values of an uncorrelated IN, ALL, SOME or ANY that have outgrown memory, in an index on
+// The values of an uncorrelated IN, ALL, SOME or ANY whose rows have outgrown memory. Integers and
+// floating-point numbers take eight bytes each, so these may still fit; others are in an index on
 // disk.
 #pragma once
 
@@ -17,10 +18,13 @@ class IndexedValues final : public StoredValues {
 
  private:
   void extend(const Value& value);
+  std::string_view keyOf(const Value& value);
 
   const XoType type_;
   const unsigned flags_;
   KeyEncoder keys_;
+  bool areWords_;
+  LargeVector<uint64_t> words_;  // sorted
   RecordIndex index_;
   Arena ofLeast_, ofGreatest_;
 };
