@@ -171,6 +171,11 @@ SQLRETURN SQLAllocHandle(SQLSMALLINT type, SQLHANDLE parent, SQLHANDLE* handle) 
   }
 }
 
+// unixODBC's cursor library calls this one of ODBC 2 without asking whether the driver has it.
+SQLRETURN SQLAllocStmt(SQLHDBC handle, SQLHSTMT* statement) {
+  return pass(handle, &BaseConnection::allocStatement, statement);
+}
+
 SQLRETURN SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
   switch (type) {
     case SQL_HANDLE_ENV:

@@ -95,12 +95,22 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
   if (!first && !comesInPieces(wanted_.cType)) return postFailure(SqlState::k22003);
   if (!isNull && !data && (length != 0 || !comesInPieces(wanted_.cType)))
     return postFailure(SqlState::kHY009);
+  std::string joined;
   if (!isNull) {
-    // A piece may begin inside a unit of UTF-16, where what looks like the closing zero is none.
-    const bool splitsUnit = wanted_.bytes % 2 && statement_.terminatorSize(wanted_.cType) == 2;
-    if (!splitsUnit || length < 0) length = statement_.measure(wanted_.cType, data, length);
+    // UTF-16 is taken in whole units: a half at the end of a piece waits for the next one.
+    const char* bytes = static_cast<const char*>(data);
+    if (!wanted_.half.empty() && length == SQL_NTS)
+      length = 1 + statement_.measure(wanted_.cType, bytes + 1, SQL_NTS);
+    if (!wanted_.half.empty() && length > 0) {
+      joined = std::exchange(wanted_.half, {}).append(bytes, length);
+      data = bytes = joined.data();
+      length = joined.size();
+    }
+    const SQLLEN given = std::exchange(length, statement_.measure(wanted_.cType, data, length));
     if (length < 0)
       return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number_);
+    if (given == length + 1 && statement_.terminatorSize(wanted_.cType) == 2)
+      wanted_.half = bytes[length];
   }
   wanted_.isNull = isNull;
   if (!comesInPieces(wanted_.cType)) return send(data, length, ValuePiece::kWhole);

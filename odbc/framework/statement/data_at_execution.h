@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "odbc/framework/statement/descriptor.h"
 
@@ -39,6 +40,7 @@ class DataAtExecution {
     size_t characterLimit = SIZE_MAX;
     size_t bytes = 0;  // sent so far
     size_t characters = 0;
+    std::string half;  // of a unit of UTF-16, until the next piece brings the rest
     bool isNull = false;
   };
 
