@@ -23,12 +23,6 @@ struct OperandType {
   bool operator==(const OperandType&) const = default;
 };
 
-// What a change has stored otherwise than it was given.
-struct Losses {
-  bool fraction = false;   // of a second, beyond milliseconds
-  bool emptyText = false;  // which became NULL
-};
-
 struct DamStmt {
   DamStmt(DamConn& connection, XmTree& tree)
       : connection(connection), tree(tree), fetchBlockSize(connection.properties.fetchBlockSize) {}
@@ -69,7 +63,6 @@ struct DamStmt {
 
   class FileChanges* fileChanges = nullptr;  // while it changes the built-in store
   class StoreView* storeView = nullptr;      // while it reads it
-  Losses losses;                             // of an execution or a series, which warns of them
 
   int64_t maxRows = 0;  // 0 is no limit
   int fetchBlockSize;

@@ -22,8 +22,6 @@ namespace {
 // No line has as many fields, since each takes three bytes.
 constexpr uint32_t kFieldBeyondAnyLine = kMaxRecordBytes / 3 + 1;
 
-constexpr int kNanosecondsPerMillisecond = 1'000'000;
-
 [[noreturn]] void failUnsupported(const SqlColNode& column) {
   failWithText(Message::General, formatted("Column:[%s] has unsupported schema type:<%d>.\n",
                                            column.name, column.type.code));
@@ -187,20 +185,15 @@ Value RecordValues::convertField(const CsvColumnInfo& column, const RawField& fi
   return Value::ofChain(chain, type);
 }
 
-void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch,
-              Losses& losses) {
+void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch) {
   if (value.isNull()) return record.add("");
   const XoType type = column.type.code;
   if (!isStorable(type)) failUnsupported(column);
   const Arena::Scope scope(scratch);
   const Value whole = flatten(convert(value, type, scratch), scratch);
   // An empty field is read back as NULL.
-  if (isText(type) && whole.length == 0) {
-    if (!column.type.nullable) fail(Message::NullForNotNull, column.name);
-    losses.emptyText = true;
-  }
-  if (type == SQL_TIMESTAMP && whole.dateTime->fraction % kNanosecondsPerMillisecond != 0)
-    losses.fraction = true;
+  if (isText(type) && whole.length == 0 && !column.type.nullable)
+    fail(Message::NullForNotNull, column.name);
   if (isWideText(type)) return record.add(fittedText(whole.wideText(), column));
   if (isNarrowText(type)) return record.add(fittedText(whole.text(), column));
   ShortText buffer;

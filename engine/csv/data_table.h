@@ -2,7 +2,6 @@
 // a value becomes a field.
 #pragma once
 
-#include "engine/base/statement.h"
 #include "engine/storage/record_files.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
@@ -138,8 +137,7 @@ class RecordValues {
   bool arenaUsed_ = false;
 };
 
-// Adds a value as the next field. What would not be read back as it is fails, or is noted.
-void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch,
-              Losses& losses);
+// Adds a value as the next field. Fails for one that would not be read back as it is.
+void addValue(RecordBuilder& record, const SqlColNode& column, const Value& value, Arena& scratch);
 
 }  // namespace engine

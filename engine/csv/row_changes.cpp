@@ -59,15 +59,13 @@ int64_t insertRows(SqlStmtNode& node, const DataTable& table, FileChanges& chang
   RecordAppender& file = table.appenderIn(changes);
   RecordBuilder record;
   Arena scratch;
-  Losses ofSchema;
-  Losses& losses = changesSchema(node) ? ofSchema : node.hstmt->losses;
   const auto& rows = node.run->inputRows();
   for (const std::span<Value> row : rows) {
     node.hstmt->checkAbort();
     record.clear();
     for (const auto& [info, value] : targets.all())
       value == Targets::kNone ? record.add("")
-                              : addValue(record, *info.column, row[value], scratch, losses);
+                              : addValue(record, *info.column, row[value], scratch);
     if (changesSchema(node)) checkSchemaChange(node, {}, record.line());
     TRACE(TM_CALL, "csv_write_data_record() called. ");
     file.add(record.line());
@@ -85,8 +83,6 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
   RecordBuilder record;
   Arena scratch;
   XmTree checked;
-  Losses ofSchema;
-  Losses& losses = changesSchema(node) ? ofSchema : node.hstmt->losses;
   int64_t count = 0;
   for (std::string_view line; file.next(line);) {
     const OwnedRow row = rows.wantedRow(line);
@@ -106,8 +102,7 @@ int64_t updateRows(SqlStmtNode& node, const DataTable& table, RowSource& rows,
       } else {
         const Value& given = row->read(node.resultTable->outputSlots[value]);
         addValue(record, *info.column,
-                 valueForColumn(node.hstmt->connection, checked, *info.column, given), scratch,
-                 losses);
+                 valueForColumn(node.hstmt->connection, checked, *info.column, given), scratch);
       }
     }
     const size_t restAt = withQuotes(*last).end() - line.begin();

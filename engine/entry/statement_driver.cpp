@@ -151,8 +151,6 @@ void StatementDriver::resumeTransactions() {
 // series. An INSERT has to be of one row, so that a failed execution leaves nothing in the shared
 // change.
 void StatementDriver::beginSeries() {
-  isInSeries_ = true;
-  losses = {};
   sharesChange_ = false;
   if (!prepared_ || !takesDirectRoad(connection) || isOnSystemTable(*query)) return;
   if (query->type == DAM_INSERT) {
@@ -166,20 +164,11 @@ void StatementDriver::beginSeries() {
 
 void StatementDriver::endSeries() {
   sharesChange_ = false;
-  const bool wasInSeries = std::exchange(isInSeries_, false);
   if (const auto change = std::move(sharedChange_)) change->commit();
-  if (wasInSeries) warnOfLosses();
-}
-
-void StatementDriver::warnOfLosses() {
-  if (losses.fraction)
-    addErrorWithState("01S07", "Fractional truncation. The store keeps milliseconds.");
-  if (losses.emptyText) addErrorWithState("01000", "An empty text was stored as NULL.");
 }
 
 ResultState StatementDriver::startExecution() {
   clearCancel();
-  if (!isInSeries_) losses = {};
   startClock();
   resumeTransactions();
   emptied(executionTree, tree);
@@ -243,7 +232,6 @@ int64_t StatementDriver::execute() {
   close();
   TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Query executed successfully. Rows Affected = %d",
         rows);
-  if (!isInSeries_) warnOfLosses();
   return rows;
 }
 

@@ -104,13 +104,10 @@ class StatementDriver : public DamStmt {
   int64_t beginResult(ResultState state);
   void describeResult(const SqlResultTable* table, int columns);
 
-  void warnOfLosses();
-
   bool prepared_ = false;
   bool cursorDeclared_ = false;
   Execution* execution_ = nullptr;
   bool executionFailed_ = false;
-  bool isInSeries_ = false;
   bool sharesChange_ = false;
   std::unique_ptr<StoreChange> sharedChange_;
 

@@ -1,5 +1,7 @@
 // The entry of validation, and the statements other than SELECT: INSERT, UPDATE, DELETE, CALL, the
 // rows of VALUES, and the limits on definitions.
+#include <cmath>
+
 #include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/provider/calls.h"
@@ -305,7 +307,9 @@ std::u16string_view fittedText(std::u16string_view text, const SqlColNode& colum
 Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& column,
                      const Value& value) {
   const XoType type = column.type.code;
-  if (value.isNull()) {
+  // A NaN is a missing number to programs for statistics, and would sort as the highest.
+  const bool isNaN = value.isLiteral() && isFloating(value.type) && std::isnan(value.floating());
+  if (value.isNull() || isNaN) {
     if (!column.type.nullable && !column.isPseudo()) fail(Message::NullForNotNull, column.name);
     return Value::null(type);
   }

@@ -283,7 +283,6 @@ void execArray(CVPREQUEST& request) {
     throw;
   }
   endArray();
-  BREMDB_PassOnWarnings(statement);
   for (int32_t number : reply) request.out.number(number);
 }
 

@@ -471,32 +471,6 @@ TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
   EXPECT_EQ(connection.rows("SELECT i FROM t"), "1;3");
 }
 
-TEST(Parameters, TheStoreWarnsOfWhatItCannotKeep) {
-  const Site site;
-  Connected connection(site.store());
-  connection.run("CREATE TABLE t (s VARCHAR(3), at TIMESTAMP, u VARCHAR(3))");
-  Statement statement(connection);
-  const std::pair<const char*, const char*> cases[] = {
-      {"INSERT INTO t VALUES ('', NULL, NULL)", "info 01000"},
-      {"INSERT INTO t VALUES ('a', {ts '2024-02-29 13:05:00.2501'}, 'u')", "info 01S07"},
-      {"UPDATE t SET s = '' WHERE s = 'a'", "info 01000"},
-      {"INSERT INTO t VALUES (NULL, {ts '2024-02-29 13:05:00.250'}, 'u')", "ok"},
-      {"INSERT INTO t VALUES ('b', {fn NOW()}, 'u')", "ok"},
-      {"DELETE FROM t", "ok"},
-      {"INSERT INTO t VALUES ('', NULL, 'long')", "error 22001"},
-  };
-  for (const auto& [sql, outcome] : cases) EXPECT_EQ(statement.run(sql), outcome) << sql;
-
-  char texts[3][2] = {"", "c", ""};
-  SQLUSMALLINT statuses[3];
-  statement.set(SQL_ATTR_PARAMSET_SIZE, 3);
-  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses);
-  statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, texts, nullptr, sizeof texts[0]);
-  EXPECT_EQ(statement.run("INSERT INTO t (s) VALUES (?)"), "info 01000");
-  EXPECT_THAT(statuses, testing::Each(SQL_PARAM_SUCCESS));
-  EXPECT_EQ(statement.rowCount(), 3);
-}
-
 TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {
   const Site site;
   Connected connection(site.store());

@@ -72,8 +72,6 @@ int32_t BREMDB_ExecArray(BREMSTMT& statement);
 // These stand around the sets of one array. When the second fails, no set has taken effect.
 void BREMDB_BeginArray(BREMSTMT& statement);
 void BREMDB_EndArray(BREMSTMT& statement);
-// What the engine says of an array that has succeeded.
-void BREMDB_PassOnWarnings(const BREMSTMT& statement);
 // Runs statements that have no result, and appends the row count of each that succeeds.
 void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& statements,
                        std::vector<int32_t>& rowCounts);

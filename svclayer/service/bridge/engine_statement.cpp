@@ -2,7 +2,6 @@
 // engine's bytes once, and leaves conversions to whoever knows what the client wants.
 #include "svclayer/service/bridge/engine_statement.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "svclayer/service/bridge/sql_types.h"
@@ -94,18 +93,6 @@ EngineStatement::~EngineStatement() {
   if (STATEMENT_CALL(*this, LFDS_free_stmt) != LFDS_SUCCESS)
     SERVICE_TRACE(database_.trace, kTraceWarning, "%s: LFDS_free_stmt failed",
                   database_.trace.step("BREMDB_Close"));
-}
-
-void EngineStatement::addWarnings() const {
-  BREMDIAG& diagnostics = database_.diagnostics;
-  for (std::optional<Diagnostic> record;; record.reset()) {
-    database_.nextRecord(protocol::DiagnosticType::Warning, handle_, record);
-    if (!record) return;
-    // What else is there has been dealt with.
-    const bool isWarning = record->text.starts_with(u"[01");
-    if (isWarning && !std::ranges::count(diagnostics.records, record->text, &Diagnostic::text))
-      diagnostics.add(std::move(*record));
-  }
 }
 
 int32_t EngineStatement::columnCount() const {

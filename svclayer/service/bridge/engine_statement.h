@@ -21,9 +21,6 @@ class EngineStatement {
     return database_.warnUnless(status, call, handle_);
   }
 
-  // Passes on what the engine says of a change that has succeeded, each text once in a reply.
-  void addWarnings() const;
-
   // Runs an engine call that may take long, so that an interrupt can cancel it.
   template <typename Call>
   LFDS_STATUS interruptible(Call call) const {

@@ -87,7 +87,6 @@ Outcome BRLF_ExecProcessing(BREMSTMT& statement, const char* entry, Call call) {
   const LFDS_STATUS status = call(&rowCount);
   if (status == LFDS_NO_DATA) return {0, ResultKind::RowCount};
   database.engine().check(status, entry);
-  if (!database.isSelect && !database.isInSeries) database.engine().addWarnings();
 
   Outcome outcome = openedResult(statement, rowCount);
   if (outcome.kind == ResultKind::ResultSet)
@@ -201,10 +200,6 @@ void BREMDB_EndArray(BREMSTMT& statement) {
                "LFDS_set_stmt_info");
 }
 
-void BREMDB_PassOnWarnings(const BREMSTMT& statement) {
-  statement.database->engine().addWarnings();
-}
-
 void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& statements,
                        std::vector<int32_t>& rowCounts) {
   TraceScope scope(logon.trace);
@@ -221,7 +216,6 @@ void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& stat
     logon.connection.checkInterrupt();
     if (status == LFDS_SUCCESS) status = LONG_CALL(engine, LFDS_execute_stmt, &rowCount);
     if (status != LFDS_NO_DATA) engine.check(status, "LFDS_execute_stmt");
-    engine.addWarnings();
     // Closing commits a procedure's work.
     if (status == LFDS_SUCCESS)
       engine.check(STATEMENT_CALL(engine, LFDS_close_cursor), "LFDS_close_cursor");
