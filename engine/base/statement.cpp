@@ -16,7 +16,7 @@ void DamStmt::startClock() {
   deadline = 0;
   timeLeft_.reset();
   if (queryTimeout <= 0) return;
-  deadline = coarseMilliseconds() + int64_t{queryTimeout} * 1000;
+  deadline = seriesDeadline ? seriesDeadline : coarseMilliseconds() + int64_t{queryTimeout} * 1000;
   TRACE(TM_INFORMATION, "sqldrv_open_cursor() QueryTimeout is set for <%d> seconds.", queryTimeout);
 }
 

@@ -42,7 +42,7 @@ struct DamStmt {
   // Whether that would fail, for those who say so in their own way.
   bool isAskedToStop() const { return cancelled || isOutOfTime(); }
   bool isOutOfTime() const;
-  // Starts the time-out of a prepare or an execution.
+  // Starts the time-out of a prepare or an execution. The executions of a series share one.
   void startClock();
   // What passes between two fetches is the application's time, and doesn't count. Resuming fails
   // if the time was up already: `checkAbort` may not have noticed.
@@ -77,6 +77,7 @@ struct DamStmt {
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs
+  int64_t seriesDeadline = 0;
   std::atomic<bool> cancelled = false;
 
  private:

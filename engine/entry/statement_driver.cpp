@@ -151,6 +151,8 @@ void StatementDriver::resumeTransactions() {
 // series. An INSERT has to be of one row, so that a failed execution leaves nothing in the shared
 // change.
 void StatementDriver::beginSeries() {
+  startClock();
+  seriesDeadline = std::exchange(deadline, 0);
   sharesChange_ = false;
   if (!prepared_ || !takesDirectRoad(connection) || isOnSystemTable(*query)) return;
   if (query->type == DAM_INSERT) {
@@ -163,6 +165,7 @@ void StatementDriver::beginSeries() {
 }
 
 void StatementDriver::endSeries() {
+  seriesDeadline = 0;
   sharesChange_ = false;
   if (const auto change = std::move(sharedChange_)) change->commit();
 }
@@ -174,6 +177,8 @@ ResultState StatementDriver::startExecution() {
   emptied(executionTree, tree);
   execution_ = &executeStatement(*this);
   try {
+    // `checkAbort` may never look at the clock in an execution that is short.
+    if (seriesDeadline) checkCancelAndTimeout();
     if (worksOnRows(*query)) requireSameDefinitions(*this);
     if (sharesChange_ && !sharedChange_) sharedChange_ = std::make_unique<StoreChange>(*this);
     const ResultState state = execution_->open();
