@@ -86,14 +86,18 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
 // computed with must not change on its way, or it picks other rows: it may have a fraction beside
 // an INTEGER, a time of day beside a DATE, and more places than a column.
 SqlParam withRoomForAnyValue(SqlParam marker) {
-  // The fast arrays of pyodbc shift a number by the scale, in 128 bits. So there are not more
-  // places than a BIGINT then has room for.
+  // The fast arrays of pyodbc shift a number by the scale, in 128 bits. So there are only as many
+  // spare places as the column's digits leave, and not more than a BIGINT has room for.
   constexpr int kSparePlaces = 18;
-  constexpr int kLongestText = 32767;  // that a column has which can be compared
+  // They also take all of a text's room for each row. A pattern may have a "%" beside each
+  // character, whose four bytes some applications count.
+  constexpr int kBytesOfPattern = 5, kLeastText = 255, kMostText = 4096;
   const bool isWhole = isInteger(marker.type) && marker.type != SQL_BIT;
   if (isWhole || isDecimal(marker.type)) {
     if (isWhole) marker.type = SQL_NUMERIC;
-    marker.scale = std::min(marker.scale + kSparePlaces, Decimal::kMaxDigits);
+    const int digits = std::max(marker.precision - marker.scale, 0);
+    marker.scale =
+        std::max(marker.scale, std::min(marker.scale + kSparePlaces, Decimal::kMaxDigits - digits));
     marker.precision = Decimal::kMaxDigits + marker.scale;
     marker.length = marker.precision + 2;
   } else if (marker.type == SQL_DATE || marker.type == SQL_TIMESTAMP) {
@@ -101,7 +105,9 @@ SqlParam withRoomForAnyValue(SqlParam marker) {
     marker.precision = 29;
     marker.scale = 9;
   } else if (isText(marker.type) && !isLong(marker.type)) {
-    marker.length = marker.precision = kLongestText;
+    const int size = marker.precision;
+    marker.length = marker.precision = std::max(
+        size, std::clamp(std::min(size, kMostText) * kBytesOfPattern, kLeastText, kMostText));
   }
   return marker;
 }
@@ -212,6 +218,7 @@ bool Parameters::bind(int index) {
     }
     if (outcome == Conversion::Done) continue;
     marker.unset();
+    if (outcome == Conversion::BadText && isNumber(wanted)) outcome = Conversion::NotANumber;
     recordCause(outcome, formatted("Parameter:%d", index + 1));
     if (!arrivesAsItIs(type)) fail(Message::InvalidParameterValue, index + 1);
     addError(Message::ParameterConversion, index + 1, type, wanted);
