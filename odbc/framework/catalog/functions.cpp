@@ -146,9 +146,7 @@ SQLRETURN BaseStatement::getTypeInfo(SQLSMALLINT sqlType) {
 
 SQLRETURN BaseStatement::primaryKeys(Name catalog, Name schema, Name table) {
   return callCatalog(CatalogKind::kPrimaryKeys, [=](Arguments& arguments) {
-    // Applications that have none in mind pass an empty one. PHP has no null for the schema.
-    const auto orAny = [](Name name) { return name.valid() && name.empty() ? Name() : name; };
-    return arguments.requiredTable(orAny(catalog), orAny(schema), table);
+    return arguments.requiredTable(catalog, schema, table);
   });
 }
 

@@ -47,10 +47,10 @@ bool SearchRules::isQuoted(std::u16string_view text) const {
   return quote_ && text.size() >= 2 && text.front() == quote_ && text.back() == quote_;
 }
 
-std::u16string SearchRules::escaped(std::u16string_view text, bool escapeItself) const {
+std::u16string SearchRules::escaped(std::u16string_view text) const {
   std::u16string pattern;
   for (const char16_t unit : text) {
-    if (escape_ && (isWildcard(unit) || (escapeItself && unit == escape_))) pattern += escape_;
+    if (escape_ && (isWildcard(unit) || unit == escape_)) pattern += escape_;
     pattern += unit;
   }
   return pattern;
@@ -88,11 +88,14 @@ bool SearchRules::normalize(BaseInStringW argument, NameLevel level, NameForm fo
     return maximum && (*maximum == 0 || postFailure(SqlState::kHY009));
   }
   const bool isPattern = form != NameForm::kIdentifier;
+  const bool isQualifier = level == NameLevel::kCatalog || level == NameLevel::kSchema;
   const std::u16string_view given = metadataId_ ? platform::trim(argument, u" ") : argument;
-  // "%" asks for everything, as a null pointer does, so the name is left unset.
-  if (isPattern && !metadataId_ && given == u"%") return true;
+  // An application that has no catalog or schema in mind may pass an empty one: PHP has no null for
+  // them. That asks for everything, as a null pointer does, so the name is left unset. So does "%".
+  if (isQualifier && given.empty()) return true;
+  if ((isPattern || isQualifier) && !metadataId_ && given == u"%") return true;
 
-  std::u16string text = isPattern && metadataId_ ? escaped(given, false) : std::u16string(given);
+  std::u16string text = isPattern && metadataId_ ? escaped(given) : std::u16string(given);
   if (isQuoted(text)) {
     text = kvStrUnquoteW(text, quote_);
   } else if ((metadataId_ && foldsIdentifiers_) ||
@@ -109,7 +112,7 @@ bool SearchRules::normalize(BaseInStringW argument, NameLevel level, NameForm fo
 }
 
 void SearchRules::addLiteralPattern(SearchName& name) const {
-  if (name.identifier) name.pattern = escaped(*name.identifier, true);
+  if (name.identifier) name.pattern = escaped(*name.identifier);
 }
 
 bool SearchRules::matches(const std::u16string* value, const SearchName& name,

@@ -47,7 +47,7 @@ class SearchRules {
 
  private:
   bool isQuoted(std::u16string_view text) const;
-  std::u16string escaped(std::u16string_view text, bool escapeItself) const;
+  std::u16string escaped(std::u16string_view text) const;
   void resolveEscapes(SearchName& name) const;
   bool checkLength(const std::u16string& identifier, NameLevel level) const;
 
