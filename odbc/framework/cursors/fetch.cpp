@@ -318,9 +318,9 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
     rowsetStart = std::max(row, kBeforeFirst);
     return true;
   };
-  // A rowset that would overlap the start of the result begins there.
+  // A rowset that would overlap the start of the result begins there, unless the last one did.
   const auto moveBy = [&](SQLLEN rows) {
-    if (from + rows >= 1 || -rows > size) return startAt(from + rows);
+    if (from + rows >= 1 || -rows > size || from == 1) return startAt(from + rows);
     basePostWarning(SqlState::k01S06);
     return startAt(1);
   };
@@ -332,7 +332,7 @@ bool BaseStatement::moveRowset(SQLSMALLINT orientation, SQLLEN offset) {
     case SQL_FETCH_FIRST: return startAt(1);
     case SQL_FETCH_LAST: return fromTheEnd() && startAt(std::max<SQLLEN>(from - size, 1));
     case SQL_FETCH_PRIOR:
-      if (from == kBeforeFirst || from == 1) return startAt(kBeforeFirst);
+      if (from == kBeforeFirst) return true;
       return (from != kAfterLast || fromTheEnd()) && moveBy(-size);
     case SQL_FETCH_ABSOLUTE:
       return offset >= 0 ? startAt(offset) : fromTheEnd() && startAt(from + offset);

@@ -196,6 +196,8 @@ TEST(Scrolling, MovesAlikeOnTheDriversRowsAndOnTheCache) {
                                      {SQL_FETCH_RELATIVE, -3, "info 01S06", 1, 5},
                                      {SQL_FETCH_PRIOR, 0, "no data"},
                                      {SQL_FETCH_NEXT, 0, "ok", 1, 5},
+                                     {SQL_FETCH_RELATIVE, -1, "no data"},
+                                     {SQL_FETCH_NEXT, 0, "ok", 1, 5},
                                      {SQL_FETCH_NEXT, 0, "ok", 6, 5},
                                      {SQL_FETCH_BOOKMARK, 3, "ok", 13, 5},
                                      {SQL_FETCH_LAST, 0, "ok", 19, 5},
