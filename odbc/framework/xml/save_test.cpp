@@ -135,6 +135,10 @@ attributeFormDefault="qualified">
 </complexType>
 </schema>
 )"));
+  // The next save has the usual layout again.
+  std::u16string path = platform::toUtf16(folder_.pathOf("next"));
+  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()), SQL_SUCCESS);
+  EXPECT_FALSE(platform::isFile(folder_.pathOf("next.xsd")));
 }
 
 TEST_F(XmlSave, EveryTypeHasItsText) {
