@@ -247,7 +247,10 @@ SQLRETURN BaseStatement::closeCursor() {
 }
 
 bool BaseStatement::requireClosedCursor() {
-  if (executionState != ExecutionState::kCursorOpen) return true;
+  if (executionState != ExecutionState::kCursorOpen) {
+    cursorMayBeForgotten_ = false;
+    return true;
+  }
   return cursorMayBeForgotten_ || connection.uses(Workaround2::kCloseOpenCursor)
              ? closeOrReset()
              : postFailure(SqlState::k24000);

@@ -93,6 +93,17 @@ TEST(Cancelling, AnIdleStatementClosesItOnlyForOldApplications) {
   }
 }
 
+// After a cancel the driver manager may have forgotten the cursor, but none that comes later.
+TEST(Cancelling, ACursorThatOpensLaterStaysOpen) {
+  Connection connection;
+  Statement statement(connection);
+  EXPECT_EQ(statement(SQLCancel(statement)), "ok");
+  EXPECT_EQ(statement.run("SELECT 1"), "ok");
+  EXPECT_EQ(statement.run("SELECT 1"), "error 24000");
+  EXPECT_EQ(statement(SQLCancel(statement)), "ok");
+  EXPECT_EQ(statement.run("SELECT 1"), "ok");
+}
+
 class Threads : public testing::TestWithParam<const char*> {
  protected:
   Connection connection_{std::string("TCA=") + GetParam()};
