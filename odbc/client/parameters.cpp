@@ -2,8 +2,10 @@
 // request; a parameter array fills all rows of them and goes in one request. Only long input values
 // take another way: they are sent ahead, in pieces.
 #include <algorithm>
+#include <cmath>
 
 #include "odbc/client/statement.h"
+#include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
 #include "svclayer/runtime/conversions.h"
 
@@ -30,11 +32,11 @@ PieceMode modeOf(ValuePiece piece) {
   }
 }
 
-// Gives the text of a floating-point value as many decimals as its parameter has.
-void padToScale(std::string& number, size_t scale) {
-  if (scale == 0 || number.find_first_of("Ee") != number.npos) return;
-  if (number.find('.') == number.npos) number += '.';
-  number.resize(number.find('.') + 1 + scale, '0');
+// Programs for statistics send one for a missing number.
+bool isNaN(SQLSMALLINT cType, const void* value) {
+  if (!value) return false;
+  return cType == SQL_C_DOUBLE ? std::isnan(loadValue<double>(value))
+                               : cType == SQL_C_FLOAT && std::isnan(loadValue<float>(value));
 }
 
 }  // namespace
@@ -67,9 +69,12 @@ std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSM
       owner_.isUnsignedType(record.type) || (record.type == SQL_BIGINT && record.isUnsigned);
   std::optional<Transfer> transfer = transferOf(record);
   if (!transfer) return std::nullopt;
+  // The digits are the value's own, whatever size was declared.
+  if (isDecimalType(record.type) && record.parameterType == SQL_PARAM_INPUT)
+    transfer = {ValueType::Decimal, BaseDigitRecord::kCapacity, BaseValueKind::kDigitRecord};
   const int64_t limit = owner_.switches.limitParameterBindSize;
   if (limit > 0 && isLengthFieldType(record.type) && !isLongType(record.type))
-    transfer->length = std::min<int64_t>(transfer->length, limit);
+    transfer->length = transfer->length ? std::min<int64_t>(transfer->length, limit) : limit;
   return Binding{*transfer, record.type, kindOf(record.parameterType), record.precision,
                  record.scale};
 }
@@ -86,8 +91,10 @@ bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
   if (binding.transfer.type == ValueType::Decimal)
     longest = isOutput ? svclayer::kMaxBcdSize : kLongestDecimal;
   if (binding.transfer.type == ValueType::Text) longest *= owner_.bytesPerChar;
-  // Long types are often bound with a size that stands for "any".
-  if (isLongType(record.type) && isOutput) {
+  // Without a size a value may have any, and long types are often bound with one that means the
+  // same.
+  if (longest == 0 && !isOutput) longest = INT32_MAX;
+  if (isOutput && (longest == 0 || isLongType(record.type))) {
     const size_t needed =
         platform::kMaxUtf8BytesPerUnit * std::max<SQLLEN>(record.valueBufferLength(), 0);
     longest = std::min(longest ? longest : SIZE_MAX,
@@ -145,9 +152,10 @@ bool CorvantisStatement::setParameterValue(SQLUSMALLINT parameter, const void* v
       !setUpBinding(parameter))
     return false;
   Binding& binding = bindings_[parameter - 1];
+  const SQLSMALLINT cType = parameterRecord(parameter).valueCType();
+  if (isNaN(cType, value)) value = nullptr, length = SQL_NULL_DATA;
   if (!isLongType(binding.sqlType)) return storeValueOf(parameter, value, length);
 
-  const SQLSMALLINT cType = parameterRecord(parameter).valueCType();
   const bool goesUnchanged =
       binding.isLongInput() && (binding.transfer.type == ValueType::Binary
                                     ? cType == SQL_C_BINARY
@@ -200,13 +208,8 @@ bool CorvantisStatement::convertVarying(SQLUSMALLINT parameter, const void* valu
   if (!convertInputParameter(parameter, value, length, binding.transfer.kind, scratch_, length))
     return false;
   scratch_.resize(length);
-  if (isCharacterType(binding.sqlType))
-    return owner_.translateText(TranslationLibrary::kToDataSource, scratch_);
-  const BaseIPDRecord& record = parameterRecord(parameter);
-  if (isDecimalType(binding.sqlType) &&
-      (record.valueCType() == SQL_C_FLOAT || record.valueCType() == SQL_C_DOUBLE))
-    padToScale(scratch_, std::max<int>(record.scale, 0));
-  return true;
+  return !isCharacterType(binding.sqlType) ||
+         owner_.translateText(TranslationLibrary::kToDataSource, scratch_);
 }
 
 bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value, SQLLEN length) {
@@ -231,6 +234,9 @@ bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value,
     if (!convertInputParameter(parameter, value, length, transfer.kind,
                                {reinterpret_cast<char*>(&digits), sizeof digits}, length))
       return false;
+    // No column has places beyond these, nor as many digits before the point.
+    cutToScale(digits, BaseDigitRecord::kCapacity);
+    if (digits.pointPosition > BaseDigitRecord::kCapacity) return postFailure(SqlState::k22003);
     length = digitsToWire(digits, element());
   } else if (!convertInputParameter(parameter, value, length, transfer.kind,
                                     {element(), binding.elementSize}, length)) {
@@ -253,7 +259,7 @@ bool CorvantisStatement::defineParameters() {
     variables.push_back({.ordinal = parameter,
                          .kind = std::exchange(binding.sent, true) ? kNewBuffers : binding.kind,
                          .type = binding.transfer.type,
-                         .length = isLongType(binding.sqlType)
+                         .length = isLongType(binding.sqlType) || binding.transfer.length == 0
                                        ? static_cast<int32_t>(binding.longestValue)
                                        : binding.transfer.length,
                          .values = binding.data.data(),

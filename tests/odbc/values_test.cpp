@@ -1,4 +1,7 @@
 // Values on their way in and out: every type, as single parameters, in arrays and in pieces.
+#include <cmath>
+#include <numeric>
+
 #include "odbc/framework/statement/descriptor.h"
 #include "platform/text.h"
 #include "tests/odbc/site.h"
@@ -307,9 +310,12 @@ TEST(Parameters, ATypeMayChangeByTheWorkaroundOrAnotherPrepare) {
     statement.bind(2, SQL_C_CHAR, SQL_VARCHAR, 1, "a");
     EXPECT_EQ(statement.execute(), "ok");
     statement.bind(2, SQL_C_CHAR, SQL_VARCHAR, 6, "longer");
+    EXPECT_EQ(statement.execute(), "ok");
+    statement.bind(2, SQL_C_CHAR, SQL_CHAR, 1, "c");
     EXPECT_EQ(statement.execute(), outcome);
   }
-  EXPECT_EQ(Connected(site.store()).rows("SELECT * FROM t"), "long,a;long,a;long,longer");
+  EXPECT_EQ(Connected(site.store()).rows("SELECT * FROM t"),
+            "long,a;long,longer;long,a;long,longer;long,c");
 
   Connected connection(site.store());
   Statement statement(connection);
@@ -318,7 +324,53 @@ TEST(Parameters, ATypeMayChangeByTheWorkaroundOrAnotherPrepare) {
     statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, size, text);
     EXPECT_EQ(statement.execute(), size == 1 ? "no data" : "ok") << statement.message();
   }
-  EXPECT_EQ(connection.rows("SELECT * FROM t"), "long,a;long,a");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "long,a;long,a;long,c");
+}
+
+TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (q NUMERIC(8, 2), s VARCHAR(5), d DOUBLE)");
+  const double third = 10. / 3, tiny = 1e-200, huge = 1e200, missing = std::nan("");
+  const struct {
+    const char* column;
+    SQLSMALLINT cType, sqlType;
+    SQLULEN size;
+    SQLSMALLINT digits;
+    const void* value;
+    const char* stored;
+  } cases[] = {{"q", SQL_C_CHAR, SQL_DECIMAL, 2, 2, "12", "12.00"},
+               {"q", SQL_C_CHAR, SQL_NUMERIC, 5, 0, "19.999", "19.99"},
+               {"q", SQL_C_CHAR, SQL_NUMERIC, 0, 0, "123456.7", "123456.70"},
+               {"q", SQL_C_CHAR, SQL_NUMERIC, 9, 0, "1234567", "error 22003"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &third, "3.33"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &tiny, ".00"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &huge, "error 22003"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &missing, "NULL"},
+               {"d", SQL_C_DOUBLE, SQL_DOUBLE, 0, 0, &missing, "NULL"},
+               {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "", "NULL"},
+               {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "éabcd", "éabcd"},
+               {"s", SQL_C_WCHAR, SQL_WVARCHAR, 0, 0, u"éabcd", "éabcd"},
+               {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "abcdef", "error 22001"}};
+  for (const auto& c : cases) {
+    for (const bool isInArray : {false, true}) {
+      SCOPED_TRACE(testing::Message() << c.column << ' ' << c.stored << ' ' << isInArray);
+      Statement statement(connection);
+      SQLLEN lengths[] = {SQL_NTS, SQL_NULL_DATA};
+      statement.set(SQL_ATTR_PARAMSET_SIZE, 1 + isInArray);
+      SQLBindParameter(statement, 1, SQL_PARAM_INPUT, c.cType, c.sqlType, c.size, c.digits,
+                       const_cast<void*>(c.value), 8, lengths);
+      const std::string column = c.column;
+      const std::string outcome = statement.run("INSERT INTO t (" + column + ") VALUES (?)");
+      const std::string rows = connection.rows("SELECT " + column + " FROM t");
+      EXPECT_EQ(outcome == "ok" ? rows : outcome,
+                std::string(c.stored) + (isInArray && outcome == "ok" ? ";NULL" : ""))
+          << statement.message();
+      connection.run("DELETE FROM t");
+    }
+  }
+  connection.run("INSERT INTO t (d) SELECT LOG(-1)");
+  EXPECT_EQ(connection.rows("SELECT d FROM t"), "NULL");
 }
 
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
@@ -447,6 +499,7 @@ TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
   Connected connection(site.store());
   connection.run("CREATE TABLE t (i INTEGER)");
   char texts[4][2] = {"1", "x", "3", "4"};
+  SQLULEN processed = 0;
   SQLUSMALLINT operations[] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED,
                                SQL_PARAM_IGNORE},
                statuses[4];
@@ -454,10 +507,12 @@ TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
   statement.set(SQL_ATTR_PARAMSET_SIZE, 4);
   statement.point(SQL_ATTR_PARAM_OPERATION_PTR, operations);
   statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses);
+  statement.point(SQL_ATTR_PARAMS_PROCESSED_PTR, &processed);
   statement.bind(1, SQL_C_CHAR, SQL_INTEGER, 0, texts, nullptr, sizeof texts[0]);
   constexpr SQLUSMALLINT kDone = SQL_PARAM_SUCCESS, kUnused = SQL_PARAM_UNUSED;
   EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "ok");
   EXPECT_THAT(statuses, testing::ElementsAre(kDone, kUnused, kDone, kUnused));
+  EXPECT_EQ(processed, 4u);
 
   EXPECT_EQ(statement.run("SELECT i FROM t WHERE i = ?"), "info 01000");
   EXPECT_EQ(statement.rows(), "1");
@@ -469,6 +524,28 @@ TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
   std::ranges::fill(operations, SQL_PARAM_IGNORE);
   statement.run("INSERT INTO t VALUES (?)");
   EXPECT_EQ(connection.rows("SELECT i FROM t"), "1;3");
+}
+
+TEST(Parameters, ATimeOutCountsOverAllSetsOfAnArray) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (i INTEGER)");
+  std::vector<SQLINTEGER> numbers(60'000);
+  std::iota(numbers.begin(), numbers.end(), 0);
+  std::vector<SQLUSMALLINT> statuses(numbers.size());
+  Statement statement(connection);
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 3000);
+  statement.bind(1, numbers.data());
+  EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "ok");
+  statement.set(SQL_ATTR_PARAMSET_SIZE, numbers.size());
+  statement.set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  statement.point(SQL_ATTR_PARAM_STATUS_PTR, statuses.data());
+  EXPECT_EQ(statement.run("UPDATE t SET i = -1 WHERE i = ?"), "error HYT00");
+  // Those that took effect are reported.
+  const auto done = std::ranges::count(statuses, SQL_PARAM_SUCCESS);
+  EXPECT_EQ(statuses[done], SQL_PARAM_ERROR);
+  EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t WHERE i = -1"),
+            std::to_string(std::min<SQLLEN>(done, 3000)));
 }
 
 TEST(Parameters, ANullNeedsNoSizeAndAFailureANewPrepare) {

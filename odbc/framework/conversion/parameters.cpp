@@ -28,7 +28,7 @@ class ParameterConversion {
         rules_{Purpose::kParameter, context.odbc2, context.converters},
         encoding_(type.encoding ? type.encoding : kCodePageUtf8),
         precision_(std::min<SQLULEN>(type.size, INT16_MAX)),
-        sizeLimit_(type.size ? type.size : SIZE_MAX),
+        sizeLimit_(type.size && !isLongType(type.sqlType) ? type.size : SIZE_MAX),
         targetKind_(targetKind),
         target_(target) {}
 
@@ -129,7 +129,11 @@ class ParameterConversion {
     if (isDateTimeKind(kind)) return sendDateTime(source, kind);
     if (isDecimalType(sqlType)) {
       if (targetKind_ == kPackedDecimal) return write(source, type_.scale, kMaxText);
-      return writeThrough(kDigitRecord, source, type_.scale, kMaxText);
+      // Applications declare the size of the value, that of the column, or none. So a text or a
+      // number keeps its digits, and the data source knows what its column holds.
+      const bool hasDeclaredForm = source.kind == kDigitRecord || source.kind == kPackedDecimal;
+      return writeThrough(kDigitRecord, source, type_.scale, kMaxText,
+                          hasDeclaredForm ? precision_ : TargetValue::kAnyPrecision);
     }
     return writeThrough(kind, source, 0,
                         kind == kFloat    ? kMaxRealText
@@ -212,8 +216,8 @@ class ParameterConversion {
 
   // Converts to `kind` first, which checks the value against the SQL type: 70000 is refused for a
   // SMALLINT even if the driver wants it as a text.
-  Length writeThrough(BaseValueKind kind, const SourceValue& source, int scale, size_t maxText) {
-    const int precision = kind == kDigitRecord ? precision_ : TargetValue::kAnyPrecision;
+  Length writeThrough(BaseValueKind kind, const SourceValue& source, int scale, size_t maxText,
+                      int precision = TargetValue::kAnyPrecision) {
     char own[sizeof(BaseDigitRecord)];
     const auto written = baseConvertValue(
         source, {kind, kind == targetKind_ ? target_ : std::span(own), precision, scale}, rules_);
@@ -248,7 +252,7 @@ class ParameterConversion {
   const ConversionRules rules_;
   const CodePage encoding_;
   const int precision_;
-  const size_t sizeLimit_;  // a size of 0 sets none
+  const size_t sizeLimit_;  // a size of 0 sets none, nor does that of a long type
   const BaseValueKind targetKind_;
   const std::span<char> target_;
 };

@@ -64,6 +64,8 @@ TEST(Parameters, NumbersPassThroughTheirSqlType) {
        {text("1.5"), {SQL_INTEGER}, kSInt32, "22001", "1 01S07"},
        {real(1.5), {SQL_INTEGER}, kSInt32, "1", "1 01S07"},
        {real(.5), {SQL_BIT}, kSInt8, "22001", "0 01S07"},
+       {text("12"), {SQL_DECIMAL, 2, 2}, kDigitRecord, ".12e2"},
+       {real(3.25), {SQL_DECIMAL, 1}, kDigitRecord, ".325e1"},
        {numeric, {SQL_DECIMAL, 5, 1}, kDigitRecord, "-.1234e3", "-.1234e3 01S07"},
        {numeric, {SQL_DECIMAL, 6, 3}, kPackedDecimal, "0123450D"},
        {numeric, {SQL_DECIMAL, 90, 4}, kChar, "-123.4500"},

@@ -259,7 +259,7 @@ bool PositionedStatement::readCurrentRow() {
     if (column.searchable == SQL_PRED_CHAR) parameter.length *= 2;
     parameter.cType = column.exactCType();
     parameter.bytes = std::move(values[i].second);
-    parameter.sendLength = parameter.valueLength = parameter.bytes.size();
+    parameter.valueLength = parameter.bytes.size();
   }
   if (!changed) return true;
   if (!statement_.runToEnd([&] { return statement_.prepareSqlText(); })) return false;

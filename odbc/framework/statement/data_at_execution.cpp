@@ -62,14 +62,14 @@ void DataAtExecution::askFor(int number, SQLLEN lengthMark) {
     const size_t announced = lengthCounts && lengthMark != SQL_DATA_AT_EXEC
                                  ? SQL_LEN_DATA_AT_EXEC_OFFSET - lengthMark
                                  : 0;
-    const size_t buffer = statement_.connection.settings.defaultLongDataBytes;
     if (announced) wanted_.byteLimit = announced;
-    if (announced && !isForRow()) record.length = announced;
-    if (!isStreamed() && !(announced && isForRow()))
-      wanted_.byteLimit = std::min(wanted_.byteLimit, buffer);
-    record.sendLength = std::min<size_t>(record.length, isStreamed() ? INT64_MAX : buffer);
-    if (announced || record.length == 0) return;
+    if (!isStreamed() && !(announced && isForRow())) {
+      wanted_.byteLimit =
+          std::min<size_t>(wanted_.byteLimit, statement_.connection.settings.defaultLongDataBytes);
+    }
+    if (announced) return;
   }
+  if (record.length == 0) return;
   // The declared size limits it too. That counts characters, or the bytes of a binary type, each of
   // which takes two characters as text.
   const bool isText = wanted_.cType != SQL_C_BINARY;

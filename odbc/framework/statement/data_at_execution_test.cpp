@@ -102,6 +102,24 @@ TEST(DataAtExecution, MeasuresThePiecesInTheUnitOfTheSize) {
   }
 }
 
+TEST(DataAtExecution, AnAnnouncedLengthHoldsForOneValue) {
+  Connection connection("Info=111:Y");
+  Statement statement(connection);
+  SQLLEN mark = 0;
+  statement.bind(1, SQL_C_CHAR, SQL_LONGVARCHAR, 0, nullptr, &mark);
+  statement.prepare("SELECT ?");
+  for (const std::string value : {"ab", "longer"}) {
+    mark = SQL_LEN_DATA_AT_EXEC(2);
+    if (value.size() > 2) mark = SQL_DATA_AT_EXEC;
+    EXPECT_EQ(statement.execute(), "need data");
+    statement.paramData();
+    EXPECT_EQ(statement.putData(value), "ok");
+    EXPECT_EQ(statement.paramData(), "ok") << statement.message();
+    EXPECT_EQ(statement.rows(), value);
+    statement.close();
+  }
+}
+
 TEST(DataAtExecution, CanBeGivenUp) {
   Connection connection;
   Statement statement(connection);

@@ -53,7 +53,8 @@ std::optional<SQLLEN> BaseIRDRecord::narrowSize(SQLSMALLINT field, const BaseOut
   const bool isSize = field == SQL_DESC_DISPLAY_SIZE || field == SQL_DESC_OCTET_LENGTH ||
                       field == SQL_COLUMN_LENGTH;
   if (!isSize || kvIsUtf16(output.codePage) || !isCharacterType(type)) return std::nullopt;
-  return std::min<SQLULEN>(length, INT32_MAX / bytesOfCharacter) * bytesOfCharacter;
+  const SQLULEN most = std::min<SQLULEN>(length, INT32_MAX / bytesOfCharacter) * bytesOfCharacter;
+  return output.codePage == kCodePageUtf8 ? std::min(most, mostBytes.value_or(most)) : most;
 }
 
 // The characters of the longest text of a value: "-2147483648" for an INTEGER, "yyyy-mm-dd

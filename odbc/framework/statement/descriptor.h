@@ -130,8 +130,6 @@ struct BaseIXDRecord : BaseRecord, TypeTraits {
   SqlTypeDescription description() const;
 
   std::string collected;  // the pieces that SQLPutData has sent so far
-  // How many bytes a long value may have: what the driver should announce or make room for.
-  SQLLEN sendLength = 0;
 };
 
 struct BaseIRDRecord : BaseIXDRecord {
@@ -155,7 +153,8 @@ struct BaseIRDRecord : BaseIXDRecord {
   std::u16string label;
   SQLSMALLINT searchable = SQL_PRED_NONE;
   SQLSMALLINT updatable = SQL_ATTR_READONLY;
-  bool rowIdentifying = false;  // comparing with its value finds the row again
+  bool rowIdentifying = false;       // comparing with its value finds the row again
+  std::optional<SQLULEN> mostBytes;  // of UTF-8 that a text of the column has, where that is known
 };
 
 struct BaseIPDRecord : BaseIXDRecord {
@@ -179,8 +178,6 @@ struct BaseIPDRecord : BaseIXDRecord {
   // What must stay the same from one execution of a prepared statement to the next.
   struct Signature {
     SQLSMALLINT parameterType, type;
-    SQLULEN size;
-    SQLSMALLINT scale;
     bool operator==(const Signature&) const = default;
   };
   std::optional<Signature> firstExecution;

@@ -169,7 +169,7 @@ TEST(Parameters, AreCheckedWhenTheyAreFirstUsed) {
   };
   for (const Case& c : std::initializer_list<Case>{
            {"", SQL_C_LONG, SQL_TYPE_DATE, 0, 0, 0, "error 07006"},
-           {"", SQL_C_CHAR, SQL_VARCHAR, 0, 0, 1, "error HY104"},
+           {"", SQL_C_CHAR, SQL_VARCHAR, 0, 0, 1, "ok"},
            {"", SQL_C_CHAR, SQL_VARCHAR, 0, 0, SQL_NULL_DATA, "ok"},
            {"WA=1048576", SQL_C_CHAR, SQL_VARCHAR, 0, 0, 1, "ok"},
            {"", SQL_C_CHAR, SQL_VARCHAR, 9, 0, -9, "error HY090"},
@@ -178,7 +178,7 @@ TEST(Parameters, AreCheckedWhenTheyAreFirstUsed) {
            {"", SQL_C_CHAR, SQL_VARCHAR, 9, 0, SQL_DEFAULT_PARAM, "error 07S01"},
            {"With=defaultParameterSupported", SQL_C_CHAR, SQL_VARCHAR, 9, 0, SQL_DEFAULT_PARAM,
             "ok"},
-           {"", SQL_C_CHAR, SQL_DECIMAL, 0, 0, 4, "error HY104"},
+           {"", SQL_C_CHAR, SQL_DECIMAL, 0, 0, 4, "ok"},
            {"WA=524288", SQL_C_CHAR, SQL_DECIMAL, 0, 0, 4, "ok"},
            {"", SQL_C_CHAR, SQL_DECIMAL, 9, -1, 4, "error HY021"},
            {"", SQL_C_CHAR, SQL_TYPE_TIMESTAMP, 16, 0, SQL_NTS, "ok"},
@@ -225,6 +225,8 @@ TEST(Parameters, MustAllBeBoundAndKeepTheirTypes) {
     statement.bind(1, &a);
     EXPECT_EQ(statement.execute(), "ok");
     statement.bind(2, SQL_C_WCHAR, SQL_WVARCHAR, 2, u"é");
+    EXPECT_EQ(statement.execute(), "ok");
+    statement.bind(2, SQL_C_WCHAR, SQL_WCHAR, 2, u"é");
     EXPECT_EQ(statement.execute(), changed);
     SQLFreeStmt(statement, SQL_RESET_PARAMS);
     EXPECT_EQ(statement.execute(), "error 07001");

@@ -11,10 +11,7 @@ namespace {
 // The size of a timestamp without a fraction; one with a fraction has the point and its digits too.
 constexpr int kTimestampSize = 19;
 constexpr int kMostFractionDigits = 9;
-constexpr SQLLEN kSendLengthOfConverted = 100;
 constexpr int kMostDecimalDigits = 40;
-// The 39 digits of a SQL_NUMERIC_STRUCT, a sign and a point.
-constexpr SQLLEN kLongestValueText = 41;
 
 bool isOutput(SQLSMALLINT parameterType) {
   return parameterType == SQL_PARAM_OUTPUT || parameterType == SQL_PARAM_INPUT_OUTPUT;
@@ -137,9 +134,6 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   if (!baseCanConvertParameter(number, cType, type)) return false;
   // A value that isn't text has a size of its own, so it needs none.
   const bool hasOwnSize = baseCTypeSize(cType) > 0;
-  const auto refuseZeroSize = [&] {
-    return postFailure(SqlState::kHY104, message::kZeroPrecision, number);
-  };
 
   // A NULL needs no valid size. The next value is checked again.
   if (isNull && (isDecimalType(type) || type == SQL_TYPE_TIMESTAMP || type == SQL_GUID))
@@ -149,12 +143,7 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     if (record.scale < 0 && !connection.negativeScaleSupported) {
       return postFailure(SqlState::kHY021, message::kNegativeScale, number);
     }
-    if (record.precision == 0) {
-      if (!hasOwnSize) return refuseZeroSize();
-      record.precision = kMostDecimalDigits;
-      if (cType == SQL_C_FLOAT || cType == SQL_C_DOUBLE)
-        record.scale = std::max<SQLSMALLINT>(record.scale, kMostDecimalDigits / 2);
-    }
+    if (record.precision == 0) record.precision = kMostDecimalDigits;
   } else if (isIntegerType(type) || isApproximateType(type) || type == SQL_BIT) {
     record.precision =
         baseColumnSize(type, 0, BigintSize::kUnsigned, connection.settings.reportBinaryPrecision);
@@ -170,9 +159,6 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     if (record.precision != sizeof(SQLGUID)) return postFailure(SqlState::kHY021);
   } else if (isLongType(type)) {
     if (!connection.nativeParameters && !limitToLiteralLength(connection, record)) return false;
-  } else if (isLengthFieldType(type) && record.length == 0) {
-    if (!hasOwnSize) return isNull || refuseZeroSize();
-    record.length = kLongestValueText;
   }
   return record.validated = true;
 }
@@ -252,7 +238,9 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
 
   const SQLSMALLINT cType = record.valueCType();
   if (!outputOnly && length != SQL_NULL_DATA) {
-    if (!value.data) return postFailure(SqlState::k07001, message::kParameterValueMissing, number);
+    // An empty text needs no address.
+    if (!value.data && (length != 0 || !comesInPieces(cType)))
+      return postFailure(SqlState::k07001, message::kParameterValueMissing, number);
     if (parameterRows() > 1 && apd->bindType == SQL_BIND_BY_COLUMN &&
         record.valueBufferLength() < 0) {
       return postFailure(SqlState::k07001, message::kParamOptionsNeedBufferLength, number);
@@ -260,26 +248,14 @@ bool BaseStatement::checkValue(BaseIPDRecord& record, const BoundValue& value, S
     length = measure(cType, value.data, length);
     if (length < 0) return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number);
   }
-  if (!isLongType(record.type)) {
-    record.sendLength = 0;
-  } else if (isOutput(record.parameterType)) {
-    record.sendLength =
-        outputOnly ? record.valueBufferLength() : std::min(record.valueBufferLength(), length);
-  } else {
-    record.sendLength = comesInPieces(cType) ? length : kSendLengthOfConverted;
-  }
   return true;
 }
 
-// A prepared statement keeps the types that its parameters had at its first execution.
+// A prepared statement keeps the types that its parameters had at its first execution. Their sizes
+// may be those of the values, and so differ each time.
 bool BaseStatement::checkSignature(BaseIPDRecord& record) {
   if (connection.uses(Workaround::kParameterTypesMayChange)) return true;
-  const SQLSMALLINT type = record.type;
-  const bool hasScale = isDecimalType(type) || hasSeconds(type);
-  const bool hasSize = hasScale || isDateTimeType(type) || isIntervalType(type) ||
-                       (isLengthFieldType(type) && !isLongType(type));
-  const BaseIPDRecord::Signature now{record.parameterType, type, hasSize ? record.size() : 0,
-                                     hasScale ? record.scale : SQLSMALLINT{0}};
+  const BaseIPDRecord::Signature now{record.parameterType, record.type};
   if (!executedSincePrepare_ || !record.firstExecution) record.firstExecution = now;
   return record.firstExecution == now ||
          postFailure(SqlState::kHY000, message::kParameterTypeChanged, record.parameterNumber);

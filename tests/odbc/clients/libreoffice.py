@@ -56,6 +56,16 @@ def work(db):
     expect(db.createStatement().executeQuery(
         "SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d"), [1], [["19753086.24"]])
     expect(db.getMetaData().getTables(None, "%", "%", ("TABLE",)), [3], [["people"]])
+    # A parameter is declared with the size of its text, which is 0 for an empty one.
+    db.createStatement().executeUpdate("CREATE TABLE prices (price NUMERIC(8,2), note VARCHAR(20))")
+    insert = db.prepareStatement("INSERT INTO prices VALUES (?, ?)")
+    for price, note in ("12", ""), ("3.3333", "a"), ("123456", "abcdef"):
+        insert.setObjectWithInfo(1, price, DataType.NUMERIC, 2)
+        insert.setString(2, note)
+        insert.executeUpdate()
+    expect(db.createStatement().executeQuery("SELECT * FROM prices"), (1, 2),
+           [["12.00", None], ["3.33", "a"], ["123456.00", "abcdef"]])
+    db.createStatement().executeUpdate("DROP TABLE prices")
     expect(db.getMetaData().getColumns(None, "%", "people", "s%"), [4], [["score"], ["seen"]])
     try:
         db.createStatement().executeQuery("SELECT * FROM nowhere")

@@ -27,6 +27,15 @@ $db->do('CREATE TABLE towns (town VARCHAR(4))');
 $db->do("INSERT INTO towns VALUES ('Köln')");
 same($db->selectall_arrayref('SELECT town FROM towns'), 'Köln');
 $db->do('DROP TABLE towns');
+# It declares no places for a decimal.
+$db->do('CREATE TABLE prices (price NUMERIC(8,2))');
+my $price = $db->prepare('INSERT INTO prices VALUES (?)');
+for (19.99, 12, 10 / 3) {
+  $price->bind_param(1, $_, DBI::SQL_DECIMAL);
+  $price->execute;
+}
+same($db->selectall_arrayref('SELECT price FROM prices'), "19.99\n12.00\n3.33");
+$db->do('DROP TABLE prices');
 # A sum has more digits than its column.
 same($db->selectall_arrayref('SELECT SUM(p.pay) FROM people p, people a, people b, people c, people d'), '19753086.24');
 same($db->table_info(undef, undef, '%', 'TABLE')->fetchall_arrayref([2]), 'people');

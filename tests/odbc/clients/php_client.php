@@ -34,6 +34,21 @@ $cursors = odbc_connect('test', '', '', SQL_CUR_USE_ODBC);
 same(odbc_fetch_array(odbc_exec($cursors, "SELECT id, name FROM people WHERE name LIKE '%佐%'")),
      ['id' => '1', 'name' => 'Søren 佐藤']);
 
+// What a column can't keep is left out without a warning, which PHP would print.
+$db->exec('CREATE TABLE visits (price NUMERIC(8,2), note VARCHAR(9), at TIMESTAMP, text LONGVARCHAR)');
+$visit = [10 / 3, '', '2024-02-29 13:05:09.250999', 'long'];
+$db->prepare('INSERT INTO visits VALUES (?, ?, ?, ?)')->execute($visit);
+$odbc = odbc_connect('test', '', '');
+odbc_execute(odbc_prepare($odbc, 'INSERT INTO visits VALUES (?, ?, ?, ?)'), $visit);
+same($db->query('SELECT DISTINCT price, note, at FROM visits')->fetchAll(PDO::FETCH_NUM),
+     [['3.33', null, '2024-02-29 13:05:09.250']]);
+same(odbc_fetch_array(odbc_exec($cursors, 'SELECT text, price FROM visits')),
+     ['text' => 'long', 'price' => '3.33']);
+// It has no null for a catalog or a schema.
+same(odbc_fetch_array(odbc_columns($odbc, '', '', 'visits', 'n%'))['COLUMN_NAME'], 'note');
+same(odbc_fetch_array(odbc_columns($odbc, '%', '', 'visits', 'n%'))['COLUMN_NAME'], 'note');
+$db->exec('DROP TABLE visits');
+
 // PDO has no catalog functions, so it reads the system tables.
 $names = fn($sql) => $db->query($sql)->fetchAll(PDO::FETCH_COLUMN);
 same($names("SELECT TABLE_NAME FROM LF_TABLES WHERE TABLE_TYPE = 'TABLE'"), ['people']);

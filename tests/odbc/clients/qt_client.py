@@ -1,9 +1,15 @@
-"""Qt 6 with its plug-in QODBC: a table model that lists, finds and edits rows."""
+"""Qt 5 or 6, as the argument says, with its plug-in QODBC: a table model that lists, finds and
+edits rows."""
 
 import os
+import sys
 
-from PyQt6.QtCore import QCoreApplication, QDateTime
-from PyQt6.QtSql import QSqlDatabase, QSqlQuery, QSqlTableModel
+if sys.argv[1] == "5":
+    from PyQt5.QtCore import QCoreApplication, QDateTime
+    from PyQt5.QtSql import QSqlDatabase, QSqlQuery, QSqlTableModel
+else:
+    from PyQt6.QtCore import QCoreApplication, QDateTime
+    from PyQt6.QtSql import QSqlDatabase, QSqlQuery, QSqlTableModel
 
 application = QCoreApplication([])
 
@@ -46,6 +52,10 @@ expect(rows("name = 'Ulm'")[0][0], 2)
 expect(model.setData(model.index(0, 3), "Köln"), True, model)
 expect(model.submitAll(), True, model)
 expect(rows("name = 'Köln'")[0][0], 2)
+
+expect(model.setData(model.index(0, 3), ""), True, model)  # as a form with an empty field does
+expect(model.submitAll(), True, model)
+expect(len(rows("name IS NULL")), 1)
 
 total = QSqlQuery("SELECT SUM(pay) FROM people", db)
 expect(total.next(), True, total)

@@ -235,7 +235,7 @@ Bytes Value::as(const SqlTypeDescription& other) const {
 }
 
 void Value::checkSize() const {
-  if (bytes && isCharacterType(type.sqlType) && !isLongType(type.sqlType) &&
+  if (bytes && type.size && isCharacterType(type.sqlType) && !isLongType(type.sqlType) &&
       kvCharCount(*bytes) > type.size) {
     throw SqlError{u"22001", u"The text is too long."};
   }
