@@ -66,6 +66,7 @@ bool BaseStatement::executeCore() {
 bool BaseStatement::beginExecution() {
   parameterRow = 0;
   affectedRows = 0;
+  workingTime_ = {};
   if (!checkParametersBound() || (positioned_.namesCursor() && !positioned_.checkTarget()) ||
       !connection.beginTransactionIfNeeded()) {
     return false;
@@ -124,7 +125,7 @@ bool BaseStatement::executeRows(int firstParameter) {
     parameterRow = nextParameterRow(parameterRow);
     if (parameterRow == rows) {
       parameterRow = 0;
-      storeValue<SQLULEN>(ipd->rowsProcessed, 0);
+      storeValue<SQLULEN>(ipd->rowsProcessed, rows);
       executionState = ExecutionState::kExecuted;
       return true;
     }
@@ -138,6 +139,10 @@ bool BaseStatement::executeRows(int firstParameter) {
     if (!sent) {
       if (firstParameter == 1) executionWatermark_ = currentDiagnostics().size();
       storeValue<SQLULEN>(ipd->rowsProcessed, parameterRow + 1);
+      // The driver counts the time of each execution, and the application that of the array.
+      if (attributes.queryTimeout &&
+          workingTime_ > std::chrono::duration<double>(attributes.queryTimeout))
+        return postFailure(SqlState::kHYT00);
       if (isPositioned() && firstParameter == 1 && !positioned_.prepareForCurrentRow())
         return false;
       if (!sendParameterRow(firstParameter)) return failParameterRow(parameterRow);
@@ -147,7 +152,11 @@ bool BaseStatement::executeRows(int firstParameter) {
     const bool last = next == rows;
     // A driver that takes arrays executes once, when it has the last row.
     if ((last || arrayMode_ == ParameterArrayMode::kRowByRow) && !executeOnce()) return false;
-    if (last || asyncPending || executeAgain) return true;
+    if (asyncPending || executeAgain) return true;
+    if (last) {
+      storeValue<SQLULEN>(ipd->rowsProcessed, rows);
+      return true;
+    }
     if (executionState == ExecutionState::kCursorOpen) {
       basePostWarning(SqlState::k01000, message::kLaterSetsNotRun);
       return true;
@@ -172,7 +181,9 @@ bool BaseStatement::failParameterRow(SQLULEN row) {
 bool BaseStatement::executeOnce() {
   const bool wholeArray = arrayMode_ != ParameterArrayMode::kRowByRow && parameterRow > 0;
   if (wholeArray) diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
+  const auto start = std::chrono::steady_clock::now();
   if (!executeStatement()) return false;
+  workingTime_ += std::chrono::steady_clock::now() - start;
   if (asyncPending) return true;
   dataAtExecution_.dropCollectedValues();
   if (executeAgain) return true;

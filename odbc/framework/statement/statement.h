@@ -12,6 +12,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -546,6 +547,7 @@ class BaseStatement {
   bool preparing_ = false;              // what is pending within an execution
   ParameterArrayMode arrayMode_ = ParameterArrayMode::kRowByRow;
   size_t executionWatermark_ = 0;
+  std::chrono::steady_clock::duration workingTime_{};  // of the driver, on an array's earlier rows
   bool autocommitSuspended_ = false;
   DataAtExecution dataAtExecution_{*this};
   PositionedStatement positioned_{*this};
