@@ -609,7 +609,8 @@ enum {
   IP_SUPPORT_XA = 36,
   IP_SUPPORT_QUERY_MODE_SELECTION = 37,
   IP_SUPPORT_VALIDATE_SCHEMA_OBJECTS = 38,
-  IP_SUPPORT_UNICODE_INFO = 39
+  IP_SUPPORT_UNICODE_INFO = 39,
+  IP_SUPPORT_SIZES_IN_BYTES = 40 /* the precision of narrow text counts bytes, not characters */
 };
 
 /* The items of LFIP_getInfo: texts for names and terms, 32 bits for the isolation, else 16 bits. */

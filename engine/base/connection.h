@@ -49,6 +49,7 @@ struct ConnectionProperties {
   bool blockJoins = false;
   bool queryModeSelection = false;
   bool xa = false;
+  bool sizesInBytes = false;
   bool viewsInEngine = false;
 
   int fetchBlockSize = 100;

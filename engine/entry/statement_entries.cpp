@@ -42,6 +42,12 @@ ColumnValue asText(int64_t number, Arena& memory) {
   return {SQL_BIGINT, start, end - start};
 }
 
+// Only a column as its provider delivers it: what is computed or cast has a size in characters.
+bool countsBytes(const StatementDriver& statement, const SqlColNode& column) {
+  return statement.connection.properties.sizesInBytes && column.table && !column.table->query &&
+         !(column.table->flags & kTableSystem) && !statement.query->nextUnion;
+}
+
 }  // namespace
 
 LFDS_STATUS LFDS_alloc_stmt(LfdsConn* conn, LfdsStmt** stmt) {
@@ -169,6 +175,7 @@ LFDS_STATUS LFDS_get_colattr(LfdsStmt* stmt, int32_t index, int32_t attribute, L
       case LFDS_COL_ATTR_TYPE_NAME: text(column.type.name); break;
       case LFDS_COL_ATTR_HIDDEN: flag(kAddedByEngine); break;
       case LFDS_COL_ATTR_KEY: flag(kUniqueKeyColumn); break;
+      case LFDS_COL_ATTR_BYTES: setOut(number, countsBytes(statement, column)); break;
       default:
         TRACE(TM_CALL, "LFDS_get_colattr() Invalid AttrType=%d.", attribute);
         return LFDS_ERROR;

@@ -84,6 +84,8 @@ constexpr FlagQuestion kFlagQuestions[] = {
      "IP supports Query Execution Mode selection.",
      "IP doesn't support Query Execution Mode selection."},
     {IP_SUPPORT_XA, &Properties::xa, "IP supports XA.", "IP doesn't support XA."},
+    {IP_SUPPORT_SIZES_IN_BYTES, &Properties::sizesInBytes, "IP counts the bytes of narrow text.",
+     "IP counts the characters of narrow text."},
 };
 
 struct NumberItem {
@@ -441,10 +443,15 @@ void verifyStatementSupport(DamStmt& statement) {
       std::begin(kFunctionQuestions), std::end(kFunctionQuestions),
       [&](const MaskQuestion& candidate) { return candidate.statementType == query.type; });
   if (row == std::end(kFunctionQuestions)) fail(Message::InvalidStatementType, query.type);
-  if (!isProviderTableOperationSupported(statement, query, row->bit)) fail(Message::NotSupported);
-
   const DamConn& connection = statement.connection;
-  const bool changesRows = row->bit & (kSupportInsert | kSupportUpdate | kSupportDelete);
+  constexpr uint32_t kChanges = kSupportInsert | kSupportUpdate | kSupportDelete;
+  const bool changesRows = row->bit & kChanges;
+  if (!isProviderTableOperationSupported(statement, query, row->bit)) {
+    if (changesRows && !(connection.provider.functionSupport & kChanges))
+      failWithText(Message::NotSupported, "The tables of this data source can only be read.");
+    fail(Message::NotSupported);
+  }
+
   const bool catalogIsWritable =
       !connection.properties.dynamicSchema &&
       (connection.usesBuiltInStore() || connection.properties.allowSchemaUpdate);

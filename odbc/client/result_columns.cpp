@@ -13,7 +13,6 @@ using enum DescribeId;
 
 // A column of a long type that is no larger travels with its row.
 constexpr SQLULEN kLargestInRow = 4096;
-constexpr int32_t kRowVersionFlag = 1;
 constexpr SQLSMALLINT kTimeSize = sizeof "hh:mm:ss" - 1;
 
 SQLSMALLINT narrowed(int64_t number) { return std::clamp<int64_t>(number, INT16_MIN, INT16_MAX); }
@@ -88,7 +87,8 @@ bool CorvantisStatement::describeColumn(const CCDescription& description, BaseIR
   record.fixedPrecisionScale = description.integer(FixedPrecScale) == 1;
   record.autoUnique = description.integer(UniqueValue) == 1;
   record.caseSensitive = description.integer(CaseSensitive) == 1;
-  record.rowVersion = description.integer(ColumnFlags) & kRowVersionFlag;
+  const int flags = description.integer(ColumnFlags);
+  record.rowVersion = flags & svclayer::protocol::kRowVersionColumn;
   record.rowIdentifying = !isLongType(type) && !isApproximateType(type);
   record.typeInfo = owner_.findTypeRecord(description);
   for (const auto& [id, name] : {std::pair(DescribeId::Name, &record.name),
@@ -105,6 +105,7 @@ bool CorvantisStatement::describeColumn(const CCDescription& description, BaseIR
   if (limit > 0 && isLengthFieldType(type) && !isLongType(type) && !isWideCharacterType(type))
     size = std::min(size, limit);
   setSizes(record, size);
+  if (flags & svclayer::protocol::kSizeInBytes) record.mostBytes = record.length;
   const std::optional<Transfer> transfer = transferOf(record);
   if (!transfer) return postFailure(SqlState::kHY000, kUnsupportedSqlType, type);
 

@@ -92,7 +92,7 @@ int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
 int LFIP_getSupport(IP_HDBC, int question, int* answer) {
   *answer = question == IP_TABLE_SUPPORT_SELECT || question == IP_SUPPORT_DYNAMIC_SCHEMA ||
             question == IP_SUPPORT_BLOCK_JOIN || question == IP_TABLE_SUPPORT_START_QUERY ||
-            question == IP_TABLE_SUPPORT_END_QUERY ||
+            question == IP_TABLE_SUPPORT_END_QUERY || question == IP_SUPPORT_SIZES_IN_BYTES ||
             question == IP_SUPPORT_VALIDATE_SCHEMA_OBJECTS;  // of wide files, a few columns
   return DAM_SUCCESS;
 }

@@ -136,6 +136,9 @@ enum class DescribeId : int32_t {
   MaximumScale,
 };
 
+// The bits of DescribeId::ColumnFlags.
+enum : int32_t { kRowVersionColumn = 1, kSizeInBytes = 2 };
+
 // The sub-verbs of Admin. "Wanted" attributes are named by their values of attribute 1, or by
 // attributes that have their identifiers.
 enum class AdminVerb : int32_t {

@@ -344,7 +344,7 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
                {"q", SQL_C_CHAR, SQL_NUMERIC, 0, 0, "123456.7", "123456.70"},
                {"q", SQL_C_CHAR, SQL_NUMERIC, 9, 0, "1234567", "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &third, "3.33"},
-               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &tiny, ".00"},
+               {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &tiny, "0.00"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &huge, "error 22003"},
                {"q", SQL_C_DOUBLE, SQL_DECIMAL, 1, 0, &missing, "NULL"},
                {"d", SQL_C_DOUBLE, SQL_DOUBLE, 0, 0, &missing, "NULL"},
@@ -366,7 +366,7 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
       EXPECT_EQ(outcome == "ok" ? rows : outcome,
                 std::string(c.stored) + (isInArray && outcome == "ok" ? ";NULL" : ""))
           << statement.message();
-      connection.run("DELETE FROM t");
+      Statement(connection).run("DELETE FROM t");
     }
   }
   connection.run("INSERT INTO t (d) SELECT LOG(-1)");

@@ -87,7 +87,22 @@ TEST_P(Catalog, ArgumentsAreNormalisedForTheDriver) {
   EXPECT_EQ(asked(name(u"\"s\""), name(u"  my_tab.dbf "), name(u"%")),
             "2 s=s MY_TAB=MY\\_TAB %=\\%");
   EXPECT_EQ(asked(kNone, name(u"t"), name(u"c")), "HY009");
+  EXPECT_EQ(asked(kEmpty, name(u"a\\b"), name(u"c")), "2 A\\B=A\\\\B C=C");
   EXPECT_THAT(run(&BaseStatement::primaryKeys, kNone, kEmpty, kNone), ElementsAre("HY009"));
+}
+
+TEST_P(Catalog, ItsColumnsAreAsWideAsTheirLongestText) {
+  connection.catalog[kTables] = {"c|s|t|VIEW|~", "c|s|tablé|VIEW|~"};
+  EXPECT_EQ(run(&BaseStatement::tables, kNone, kNone, kNone, kNone).size(), 2u);
+  std::string sizes;
+  for (int column = 1; column <= 5; ++column) {
+    BaseOutString text(nullptr, 0, static_cast<SQLSMALLINT*>(nullptr));
+    text.codePage = kCodePageUtf8;
+    SQLLEN size;
+    EXPECT_EQ(statement->colAttribute(column, SQL_DESC_DISPLAY_SIZE, text, &size), SQL_SUCCESS);
+    sizes += std::to_string(size) + ' ';
+  }
+  EXPECT_EQ(sizes, "1 1 6 4 1 ");
 }
 
 TEST_P(Catalog, TablesHasThreeEnumerations) {

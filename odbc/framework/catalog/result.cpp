@@ -1,6 +1,10 @@
 // Describing a catalog result and delivering its values.
 #include "odbc/framework/catalog/result.h"
 
+#include <algorithm>
+
+#include "platform/text.h"
+
 namespace odbc {
 
 void setCatalogColumns(BaseStatement& statement, CatalogKind kind, CodePage encoding) {
@@ -20,6 +24,16 @@ void setCatalogColumns(BaseStatement& statement, CatalogKind kind, CodePage enco
     record.encoding = encoding;
   }
   statement.completeColumnTypes();
+}
+
+BaseCatalogInfo::BaseCatalogInfo(BaseStatement& statement, CatalogKind kind, CatalogRows rows)
+    : statement_(statement), kind_(kind), rows_(std::move(rows)) {
+  for (int number = 1; number <= statement.resultColumnCount(); ++number) {
+    size_t longest = 1;
+    for (const CatalogRow& row : rows_)
+      longest = std::max(longest, platform::toUtf8(row.textOrEmpty(number)).size());
+    statement.ird->record(number).mostBytes = longest;
+  }
 }
 
 bool BaseCatalogInfo::positionRow(SQLLEN row) {

@@ -11,8 +11,8 @@ void setCatalogColumns(BaseStatement& statement, CatalogKind kind, CodePage enco
 
 class BaseCatalogInfo final : public FrameworkResult {
  public:
-  BaseCatalogInfo(BaseStatement& statement, CatalogKind kind, CatalogRows rows)
-      : statement_(statement), kind_(kind), rows_(std::move(rows)) {}
+  // The statement's IRD describes the function's columns already.
+  BaseCatalogInfo(BaseStatement& statement, CatalogKind kind, CatalogRows rows);
 
   bool nextRow() override { return positionRow(position_ + 1); }
   bool positionRow(SQLLEN row) override;

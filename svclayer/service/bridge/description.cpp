@@ -161,6 +161,12 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   item.text(LiteralPrefix) = row ? row->literalPrefix.value_or(u"") : isQuoted ? u"'" : u"";
   item.text(LiteralSuffix) = row ? row->literalSuffix.value_or(u"") : isQuoted ? u"'" : u"";
   item.text(Name) = item.text(Label) = name;
+  int32_t countsBytes = 0;
+  if (isNarrowText(type) &&
+      STATEMENT_CALL(engine, LFDS_get_colattr, position - 1, LFDS_COL_ATTR_BYTES, nullptr, 0,
+                     nullptr, &countsBytes) == LFDS_SUCCESS &&
+      countsBytes)
+    item.number(ColumnFlags) = protocol::kSizeInBytes;
   if (travelsAsUtf8) item.text(Encoding) = platform::toUtf16(protocol::kNarrowCodePage);
   if (!row && !engineTypeName.empty()) item.text(TypeName) = engineTypeName;
   if (logon.timestampsAsStrings && type == kSqlTimestamp) item.text(TypeName) = u"CHAR";

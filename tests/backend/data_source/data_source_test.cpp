@@ -229,6 +229,13 @@ TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
   file->Close();
   EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"),
             ";NULL; a b;a\uFFFDb;abc?;ab;a\uFFFDb;M?nch");
+  // isql's columns are as wide as the variable has bytes, and a cast has characters.
+  for (const auto& [column, width] : {std::pair("s", 5), {"CAST(s AS VARCHAR(5)) s", 20}}) {
+    const std::string head = "| s" + std::string(width - 1, ' ') + "|";
+    EXPECT_EQ(shell("echo 'SELECT "s + column + " FROM t' | isql -b -k '" + connectString() +
+                    "' | grep -Fx '" + head + "'"),
+              "");
+  }
 }
 
 TEST_F(DataSource, ACodePageLosesNeitherMissingValuesNorTheEndOfAText) {
@@ -314,6 +321,8 @@ TEST_F(DataSource, CannotBeChangedButItsCursorsMoveWithinTheirRows) {
   writeNumbers("few.sav", {1, 2, 3});
   Session session(connectString());
   EXPECT_EQ(session.infoText(SQL_DATA_SOURCE_READ_ONLY), "Y");
+  EXPECT_THAT(session.failure("DELETE FROM few"),
+              AllOf(HasSubstr("HYC00"), HasSubstr("only be read")));
   Statement query(session);
   query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
   query.set(SQL_ATTR_ROW_ARRAY_SIZE, 3);
