@@ -1,4 +1,6 @@
 // Values on their way in from a provider, and out to it.
+#include <thread>
+
 #include "tests/engine/callbacks/probe_fixture.h"
 
 namespace {
@@ -109,11 +111,14 @@ TEST_F(Values, OfOneRowNeverShowInTheNext) {
             (Strings{"1|1|one", "2|0|NULL", "3|1|three"}));
 }
 
-TEST_F(Values, AddingRowsIsAbortedWhenTheTimeIsUp) {
+TEST_F(Values, AddingRowsIsAbortedWhenTheTimeIsUpHoweverSlowlyTheyCome) {
   connect({"CREATE TABLE t (a INTEGER)"});
   int status = DAM_SUCCESS;
   probe().run = [&](DAM_HSTMT hstmt, int) {
-    while (status == DAM_SUCCESS) status = dam_addRowToTable(hstmt, rowOf(hstmt, {"1"}));
+    for (int row = 0; row < 100 && status == DAM_SUCCESS; ++row) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      status = dam_addRowToTable(hstmt, rowOf(hstmt, {"1"}));
+    }
     return DAM_FAILURE;
   };
   support::Statement statement(*database, "SELECT MAX(a) FROM t");
