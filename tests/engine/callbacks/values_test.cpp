@@ -121,11 +121,20 @@ TEST_F(Values, AddingRowsIsAbortedWhenTheTimeIsUpHoweverSlowlyTheyCome) {
     }
     return DAM_FAILURE;
   };
-  support::Statement statement(*database, "SELECT MAX(a) FROM t");
-  LFDS_set_stmt_info(statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1);
-  EXPECT_THAT([&] { statement.execute(); },
-              testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  const auto expectTimeOut = [&](const char* sql) {
+    support::Statement statement(*database, sql);
+    LFDS_set_stmt_info(statement.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1);
+    EXPECT_THAT([&] { statement.execute(); },
+                testing::ThrowsMessage<support::EngineError>(HasSubstr("HYT00")));
+  };
+  expectTimeOut("SELECT MAX(a) FROM t");
   EXPECT_EQ(status, DAM_ABORT_OPERATION);
+
+  // A change in portions of which none is the last.
+  probe().run = [](DAM_HSTMT, int type) {
+    return type == DAM_CLOSE ? DAM_SUCCESS : DAM_RESULT_PENDING;
+  };
+  expectTimeOut("UPDATE t SET a = 1");
 }
 
 TEST_F(Values, WideTextIsNarrowedWhole) {
