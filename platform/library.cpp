@@ -93,6 +93,17 @@ Library Library::loadFrom(std::string_view folder, const std::string& name) {
 
 void* Library::address(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }
 
+void* Library::ownAddress(const char* name) const {
+  void* const found = address(name);
+  Dl_info info;
+  link_map *own = nullptr, *holder = nullptr;
+  return found && dlinfo(handle_, RTLD_DI_LINKMAP, &own) == 0 &&
+                 dladdr1(found, &info, reinterpret_cast<void**>(&holder), RTLD_DL_LINKMAP) &&
+                 holder == own
+             ? found
+             : nullptr;
+}
+
 void Library::pin() const {
   const NoCancellation noCancellation;
   link_map* map = nullptr;

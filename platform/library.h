@@ -34,6 +34,9 @@ class Library {
     return reinterpret_cast<T*>(address(name));
   }
 
+  // As `address`, but passes over what the library only finds in another, such as the C library's.
+  void* ownAddress(const char* name) const;
+
   // Leaves the library loaded until the process ends, whoever unloads it.
   void pin() const;
   std::string path() const;

@@ -63,7 +63,7 @@ uint32_t SHLBGetEntryPoint(void** library, const char* name, void** address,
                            ERRLIB_ErrorStack* stack) {
   *address = nullptr;
   if (!library || !*library) return pushError(stack, kSharedLibraryModule, kInvalidLibraryHandle);
-  if (name && (*address = static_cast<Library*>(*library)->address(name))) return kOk;
+  if (name && (*address = static_cast<Library*>(*library)->ownAddress(name))) return kOk;
   char reason[256];
   std::snprintf(reason, sizeof reason, "undefined symbol: %s", name ? name : "");
   pushError(stack, kOperatingSystemModule, ENOENT, {name, "dlsym", reason});
