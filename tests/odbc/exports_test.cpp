@@ -277,6 +277,16 @@ TEST_F(Xa, ADirectoryThatNeverAnswersHoldsUpNobodyElseAndNotForLong) {
   EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
   EXPECT_EQ(waiting.get(), kRefused);
   EXPECT_THAT(driver.log(), HasSubstr("Timed out"));
+
+  // One that answers may refer to it, and the time stays the same.
+  const std::string referral =
+      "ref: ldap://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/cn=x,o=test\n";
+  const Directory referring(
+      "\ndn: cn=away,o=test\nobjectClass: referral\nobjectClass: extensibleObject\ncn: away\n" +
+      referral);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(open("127.0.0.1|" + referring.port + "||cn=away,o=test|1|0|||||||||"), kRefused);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
   close(silent);
 }
 
