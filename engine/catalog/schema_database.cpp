@@ -129,13 +129,17 @@ std::string fingerprintOf(const StoredTable& stored) {
   return bytes;
 }
 
-void requireSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
-  if (columns == bound.version) return;
+bool isSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
+  if (columns == bound.version) return true;
   XmTree tree;
   Lookup lookup(statement, tree);
-  if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint)
-    failForChangedDefinition(bound.name);
+  if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint) return false;
   bound.version = columnsVersion(statement.connection);
+  return true;
+}
+
+void requireSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
+  if (!isSame(statement, bound, columns)) failForChangedDefinition(bound.name);
 }
 
 // All that decides which table a name means.
@@ -257,6 +261,14 @@ void failForChangedDefinition(std::u16string_view table) {
                formatted("The definition of <%ls> has changed since the statement "
                          "was prepared. Prepare it again.",
                          table));
+}
+
+std::u16string findChangedDefinition(DamStmt& statement) {
+  if (!statement.definitions) return {};
+  const FileVersion columns = columnsVersion(statement.connection);
+  for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
+    if (!isSame(statement, *bound, columns)) return std::u16string(bound->name);
+  return {};
 }
 
 void requireSameDefinitions(DamStmt& statement) {

@@ -47,8 +47,10 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
                            const NameDefaults& defaults);
 
 // Between the prepare and an execution anybody may drop a table or view and make another of its
-// name, and the old columns would put values into the wrong fields. These fail if a definition that
-// the statement has looked up is no longer the same.
+// name, and the old columns would put values into the wrong fields. This names one that the
+// statement has looked up and whose definition is no longer the same; empty if there is none.
+std::u16string findChangedDefinition(DamStmt& statement);
+// These fail if there is one, and keep out changes that come after the question.
 //
 // The first is for the start of an execution. It leaves out the tables of the built-in store, which
 // calls the second under the lock that it opens the table's file with.

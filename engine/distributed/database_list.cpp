@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
@@ -60,7 +59,7 @@ class Reader {
     platform::File opened = platform::tryOpenShared(path_);
     if (!opened)
       failWithText(Message::General, formatted("The list of databases %s cannot be read.", path_));
-    isForeign_ = !platform::isWrittenByTrusted(platform::FileStatus::of(opened.descriptor()));
+    isForeign_ = !platform::isWrittenByTrusted(opened);
     const auto file = platform::IniFile::parse(opened.readRest());
     if (file.firstSkippedLine()) refuse(file.firstSkippedLine(), "It is no section and no key");
     // Codes may stand before their database.

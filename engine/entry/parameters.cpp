@@ -1,8 +1,10 @@
 #include "engine/entry/parameters.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <limits>
+#include <tuple>
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
@@ -153,6 +155,15 @@ const SqlParam& Parameters::describe(int number) const {
     failInStep("sqldrv_get_paramspec", "Invalid parameter number.");
   }
   return markers_[number - 1].described;
+}
+
+bool Parameters::areDescribedAs(const Parameters& others) const {
+  const auto description = [](const Marker& marker) {
+    const SqlParam& param = marker.described;
+    return std::tuple(param.type, param.kind, param.nullable, param.length, param.precision,
+                      param.scale, param.compared, marker.operation);
+  };
+  return std::ranges::equal(markers_, others.markers_, {}, description, description);
 }
 
 SqlParam Parameters::describeToClient(int number) const {

@@ -3,7 +3,7 @@
 // A value takes the type that its marker is described with. The exception is a number or a date for
 // a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the
 // literal 1.5 would, although the marker is described as an INTEGER. Such a value keeps a type of
-// its own, and the statement is planned again for that type (StatementDriver::planForOperands).
+// its own, and the statement is planned again for that type (StatementDriver::requireReady).
 #pragma once
 
 #include <vector>
@@ -25,6 +25,7 @@ class Parameters {
   // `number` counts from 1. The second is what clients are told, who may bind a value just as its
   // marker is described.
   const SqlParam& describe(int number) const;
+  bool areDescribedAs(const Parameters& others) const;
   SqlParam describeToClient(int number) const;
 
   // Takes a copy of a value; an index beyond the count is ignored. Binary and wide values are what

@@ -42,6 +42,17 @@ bool haveSameResult(const SqlStmtNode& a, const SqlStmtNode& b) {
   return std::ranges::equal(a.selectList, b.selectList, {}, typeOf, typeOf);
 }
 
+bool areDescribedAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
+  if (!a.resultTable || !b.resultTable) return a.resultTable == b.resultTable;
+  const auto description = [](const SqlColNode* column) {
+    const SqlTypeInfo& type = column->type;
+    return std::tuple(std::u16string_view(column->name), type.code, type.length, type.precision,
+                      type.scale, type.nullable);
+  };
+  return std::ranges::equal(a.resultTable->outputColumns, b.resultTable->outputColumns, {},
+                            description, description);
+}
+
 // Gives a tree for the next use, keeping the pages of the last.
 XmTree* emptied(XmTree*& child, XmTree& parent) {
   if (child) child->reset();
@@ -95,12 +106,11 @@ void StatementDriver::plan() {
   deadline = 0;
 }
 
-// The old plan stays until the new one stands, since the caller may go on with other values.
-void StatementDriver::planForOperands() {
-  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
-  if (types == operandTypes) return;
-  TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the types of the parameters.");
-
+// The old plan stays until the new one stands, since the caller may go on with other values. After
+// a `changed` definition, the caller must find everything as it was described.
+void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_view changed) {
+  TRACE(TM_INFORMATION, "sqldrv_execute_stmt() Planning again for the %s.",
+        changed.empty() ? "types of the parameters" : "changed definition of a table");
   const std::tuple old{queryTree, query, definitions, passThrough, operandTypes};
   XmTree* const oldTree = std::exchange(queryTree, tree.newChild());
   const SqlStmtNode& oldQuery = *query;
@@ -109,6 +119,12 @@ void StatementDriver::planForOperands() {
     plan();
     if (!query->tables.empty() && !haveSameResult(oldQuery, *query))
       failForChangedDefinition(query->tables.front()->name);
+    if (!changed.empty()) {
+      Parameters anew;
+      anew.collect(query);
+      if (!areDescribedAlike(oldQuery, *query) || !parameters.areDescribedAs(anew))
+        failForChangedDefinition(changed);
+    }
   } catch (...) {
     XmTree::free(queryTree);
     std::tie(queryTree, query, definitions, passThrough, operandTypes) = old;
@@ -137,7 +153,17 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 
 void StatementDriver::requireReady() {
   parameters.checkParametersAreSet();
-  planForOperands();
+  // Who executes a text again may have no way to prepare it again, as in pyodbc. Nobody can change
+  // a definition while this statement holds the store.
+  if (!sharedChange_) {
+    clearCancel();
+    startClock();
+    const std::u16string changed = findChangedDefinition(*this);
+    deadline = 0;
+    if (!changed.empty()) planAgain({}, changed);
+  }
+  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
+  if (types != operandTypes) planAgain(std::move(types));
 }
 
 // A connection has no transaction after its provider has failed to roll one back, or to begin the
