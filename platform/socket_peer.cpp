@@ -124,6 +124,13 @@ std::optional<uid_t> ownerOfPeerSocket(int socket) {
   return std::nullopt;
 }
 
+bool isPeerOnThisMachine(int socket) {
+  sockaddr_storage peer;
+  socklen_t size = sizeof peer;
+  auto* address = reinterpret_cast<sockaddr*>(&peer);
+  return getpeername(socket, address, &size) == 0 && isAddressOfThisMachine(address);
+}
+
 bool isAddressOfThisMachine(const sockaddr* address) {
   const Host host = endpointOf(address).host;
   if (host == mapped(host[3]) && ntohl(host[3]) >> IN_CLASSA_NSHIFT == IN_LOOPBACKNET) return true;

@@ -12,6 +12,9 @@ namespace platform {
 // another network namespace, has been closed, or belongs to a user without a number here.
 std::optional<uid_t> ownerOfPeerSocket(int socket);
 
+// Whether the peer is reached through an address of this machine.
+bool isPeerOnThisMachine(int socket);
+
 // Whether the address, whatever its port, is one of this machine's.
 bool isAddressOfThisMachine(const sockaddr* address);
 

@@ -11,6 +11,7 @@
 #include "admin/management/running_services.h"
 #include "admin/management/services.h"
 #include "platform/accounts.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/runtime/character_sets.h"
@@ -35,18 +36,43 @@ struct Endpoint {
   bool isSecure;
 };
 
+// ---- The configuration of this machine ----
+
+// A relative path counts from the folder of the settings.
+std::string MAM_DataModelPath_Read(const MAM_Handle& handle) {
+  const std::string& file = initialisedLibrary().settingsFile;
+  svclayer::Owned<RSC_Handle> settings;
+  char path[PATH_MAX] = {};
+  if (RSC_INI_AllocHandle(svclayer::into(settings), file.c_str(), "", nullptr) != kOk)
+    settings.reset();
+  if (!settings || RSC_Handle_Open(settings.get(), RSC_MODE_READ, nullptr) != kOk ||
+      RSC_Key_GetValue(settings.get(), "BREMDM", "BREMDM", RSC_TYPE_STRING, path, sizeof path,
+                       nullptr, nullptr) != kOk ||
+      !*path)
+    throw handle.failure(kCannotReadSettings, {file});
+  return platform::joinPath(platform::folderOf(file), path);
+}
+
+// Its owner; root if the settings name none.
+uid_t serviceAccount(const MAM_Handle& handle) try {
+  return platform::FileStatus::of(MAM_DataModelPath_Read(handle)).st_uid;
+} catch (const Failure&) {
+  return 0;
+}
+
 // ---- Connecting ----
 
 void require(Connection connection, Status status) {
   if (!succeeded(status)) throw Failure(errorsOfConnection(connection));
 }
 
-void openSession(Connection connection, const Endpoint& endpoint) {
+void openSession(const MAM_Handle& handle, Connection connection, const Endpoint& endpoint) {
   char characterSet[41] = {};
   BREMNLS_GetOemCharsetName(characterSet, sizeof characterSet, nullptr);
   std::vector options{CCProvideItem::ofInteger(kCVP_PID_CLIENTVERSION, 1),
                       CCProvideItem::ofInteger(kCVP_PID_CLIENTTYPE, kAdministrationClientType),
                       CCProvideItem::ofInteger(kCVP_PID_SDKSIGNATURE, 1),
+                      CCProvideItem::ofInteger(kCVP_PID_SERVICEACCOUNT, serviceAccount(handle)),
                       CCProvideItem::ofInteger(kCVP_PID_SESSIONCONNECTTIMEOUT, kSecondsToConnect),
                       CCProvideItem::ofText(kCVP_PID_HOST, endpoint.host),
                       CCProvideItem::ofText(kCVP_PID_PORT, endpoint.port),
@@ -95,8 +121,8 @@ std::shared_ptr<MAM_Link> MAM_Agent_Connect(
   auto link = std::make_shared<MAM_Link>();
   if (!succeeded(CQAllocConnect(&link->connection))) throw handle.failure(kNoMemory);
   const Connection connection = link->connection;
-  Logon logon =
-      reaching([&] { return openSession(connection, endpoint), askForMethods(connection); });
+  Logon logon = reaching(
+      [&] { return openSession(handle, connection, endpoint), askForMethods(connection); });
   const auto authenticate = [&](AttributeList& attributes) {
     return CQAuthenticate(connection, VGSS_PROMPT_NEVER, attributes);
   };
@@ -151,21 +177,6 @@ Endpoint endpointOf(const MAM_Handle& handle, const std::string& host,
   const size_t dot = info.rfind('.');
   return {host, info.substr(dot == info.npos ? 1 : dot + 1),
           service.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0};
-}
-
-// A relative path counts from the folder of the settings.
-std::string MAM_DataModelPath_Read(const MAM_Handle& handle) {
-  const std::string& file = initialisedLibrary().settingsFile;
-  svclayer::Owned<RSC_Handle> settings;
-  char path[PATH_MAX] = {};
-  if (RSC_INI_AllocHandle(svclayer::into(settings), file.c_str(), "", nullptr) != kOk)
-    settings.reset();
-  if (!settings || RSC_Handle_Open(settings.get(), RSC_MODE_READ, nullptr) != kOk ||
-      RSC_Key_GetValue(settings.get(), "BREMDM", "BREMDM", RSC_TYPE_STRING, path, sizeof path,
-                       nullptr, nullptr) != kOk ||
-      !*path)
-    throw handle.failure(kCannotReadSettings, {file});
-  return platform::joinPath(platform::folderOf(file), path);
 }
 
 Endpoint findLocalAgent(const MAM_Handle& handle, const std::string& port) {

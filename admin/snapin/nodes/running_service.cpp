@@ -74,9 +74,10 @@ const AgentConnection* RunningServiceInterface::directConnection() {
   if (WouldExposePassword()) return nullptr;
   const bool isLocal = data_.GetManagerKind() == ManagerKind::kLocal;
   if (!connection_.IsRemote())
-    connection_.SetAddress({isLocal ? admin::hostOfOwnService(attributes) : data_.GetHost(), port,
-                            attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0},
-                           data_.GetLogonAttributes());
+    connection_.SetAddress(
+        {isLocal ? admin::hostOfOwnService(attributes) : data_.GetHost(), port,
+         attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0, data_.GetServiceAccount()},
+        data_.GetLogonAttributes());
   return &connection_;
 }
 

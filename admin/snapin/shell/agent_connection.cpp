@@ -66,6 +66,7 @@ struct AgentConnection::Session {
                         Option::ofText(kCVP_PID_HOST, address.host),
                         Option::ofText(kCVP_PID_PORT, address.port),
                         Option::ofText(kCVP_PID_CLIENTCODEPAGE, characterSet),
+                        Option::ofInteger(kCVP_PID_SERVICEACCOUNT, address.serviceAccount),
                         Option::ofInteger(kCVP_PID_SESSIONCONNECTTIMEOUT, kConnectSeconds)};
     if (address.isSecure) options.push_back(Option::ofInteger(kCVP_PID_TLSDEFAULTS, 1));
     CCAdminRecord question{AdminVerb::FindAttributesOfThisConnection};

@@ -36,6 +36,7 @@ struct AgentAddress {
   std::string host;
   std::string port;
   bool isSecure = false;
+  uid_t serviceAccount = 0;  // that may be given passwords, beside root and the user's own
 };
 
 class AgentConnection {

@@ -71,7 +71,8 @@ bool DataInterface::OpenManager() {
   // A password that has worked is tried once more; one that no longer does is asked for next time.
   AttributeList logon = std::exchange(logonAttributes_, {});
   if (logon.empty() && !rememberedUser().empty()) logon.add(kBRSEC_ATTRIB_UID, rememberedUser());
-  if (!OpenRemote({GetAgentHost(), GetPort(), IsSecure()}, logon)) return false;
+  if (!OpenRemote({GetAgentHost(), GetPort(), IsSecure(), GetServiceAccount()}, logon))
+    return false;
   logonAttributes_ = logon;
   rememberUser(logon.text(kBRSEC_ATTRIB_UID));
   if (!GetAgentName().empty()) rememberServiceName(GetAgentName());
@@ -133,7 +134,7 @@ AdminHandle& DataInterface::GetAgentAdminHandle() {
   if (port == GetPort() || GetAgentName() == agent->text(kBREM_ATTRIB_BREMSERVICE_NAME))
     agent_.ShareConnection(GetAdminHandle().connection());
   else
-    agent_.connection().SetAddress({GetHost(), port, IsSecure()}, {});
+    agent_.connection().SetAddress({GetHost(), port, IsSecure(), GetServiceAccount()}, {});
   return agent_;
 }
 

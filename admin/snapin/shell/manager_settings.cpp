@@ -17,6 +17,7 @@
 #include "admin/snapin/shell/diagnostics.h"
 #include "admin/snapin/shell/environment.h"
 #include "admin/snapin/shell/texts.h"
+#include "platform/file_status.h"
 #include "platform/ini_file.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -123,6 +124,10 @@ std::string ManagerSettings::GetPort() const {
 
 std::string ManagerSettings::GetAgentHost() const {
   return record_.kind == ManagerKind::kLocal && !localHost_.empty() ? localHost_ : GetHost();
+}
+
+uid_t ManagerSettings::GetServiceAccount() const {
+  return record_.kind == ManagerKind::kLocal ? platform::FileStatus::of(GetConfigFile()).st_uid : 0;
 }
 
 bool ManagerSettings::IsSecure() const {

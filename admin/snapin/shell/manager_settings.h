@@ -69,6 +69,8 @@ class ManagerSettings {
   std::string GetHost() const { return record_.host; }
   // By which the agent is connected to, and which its certificate names.
   std::string GetAgentHost() const;
+  // That of the configuration, for a local manager; else root.
+  uid_t GetServiceAccount() const;
   // What the host's name was found to be; may be empty.
   const std::string& GetHostAddress() const { return hostAddress_; }
   // Of the agent; empty offline, and when the local file names none.

@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "odbc/client/middleware/chain.h"
+#include "platform/accounts.h"
+#include "platform/socket_peer.h"
 #include "platform/text.h"
+#include "platform/trusted_file.h"
 
 namespace odbc::middleware {
 namespace {
@@ -17,6 +20,7 @@ class Authentication {
       : work_(work), connection_(work.connection()), prompt_(prompt), attributes_(attributes) {}
 
   void run() {
+    requireKnownPeer();
     if (!connection_.mechanisms) {
       const auto& rows = environment->mechanisms;
       VGSS_MechTable_Create(environment->root, rows.data(), rows.size(),
@@ -34,6 +38,23 @@ class Authentication {
   }
 
  private:
+  // Anybody can take the port of a service of this machine that is stopped, and would be sent the
+  // password. TLS has the service prove itself. Inside the process there is no socket.
+  void requireKnownPeer() {
+    int32_t socket = -1;
+    if (!attributes_.find(kBRSEC_ATTRIB_PWD) || connection_.usesTls == 1 ||
+        SESMGR_Session_Attribute_Get(connection_.session.get(), kSESMGR_ATTR_ENDPOINT_ID, &socket,
+                                     sizeof socket, nullptr, nullptr, nullptr) != svclayer::kOk ||
+        !platform::isPeerOnThisMachine(socket))
+      return;
+    const auto owner = platform::ownerOfPeerSocket(socket);
+    const auto user = platform::findAccount(attributes_.text(kBRSEC_ATTRIB_UID));
+    const uid_t others[] = {uid_t(connection_.serviceAccount), user ? user->user : 0};
+    if (!owner || !platform::isTrusted(*owner, others))
+      work_.fail(Message::PeerIsStranger,
+                 owner ? platform::accountName(*owner).c_str() : "an unknown account");
+  }
+
   VGSS_Context* context() const { return connection_.security.get(); }
   bool isAdministrator() const { return connection_.clientType == kAdministrationClientType; }
 

@@ -109,6 +109,8 @@ enum ConnectionOption : int32_t {
   kCVP_PID_DEFAULTSERVERCODEPAGE = 2042,
   kCVP_PID_TLSDEFAULTS = 2043,
   kCVP_PID_SDKSIGNATURE = 2044,
+  // Another account of this machine than root and the user's own that may be given passwords.
+  kCVP_PID_SERVICEACCOUNT = 2045,
   kCVP_PID_MAXROWS = 4000,
 };
 

@@ -132,6 +132,7 @@ struct CCConnContext : CCContext {
   int32_t usesDirectory = 0, usesTls = 0, usesTlsCache = 0, usesEngineSignature = 0;
   int32_t connectTimeout = INT32_MAX;
   int32_t clientType = 0, clientVersion = 0;
+  int32_t serviceAccount = 0;  // beside root and this user
   int32_t features = kAllFeatures;
   CodePages codePages;
 

@@ -61,6 +61,7 @@ enum class Message : int32_t {
   DescribeNotDefined = 331,
   AlreadyConnected = 340,
   NoMechanism = 350,
+  PeerIsStranger = 351,
   DecimalTooLarge = 360,
   EmptyBlock = 361,
 };

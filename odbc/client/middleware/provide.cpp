@@ -91,6 +91,7 @@ constexpr Option kOptions[] = {
        setTlsDefaults(work.connection(), item.integer == 1);
      }},
     {kCVP_PID_SDKSIGNATURE, kInteger, nullptr, set<&Connection::usesEngineSignature>},
+    {kCVP_PID_SERVICEACCOUNT, kInteger, nullptr, set<&Connection::serviceAccount>},
     {kCVP_PID_MAXROWS, kInteger, nullptr,
      [](CCWorkArea& work, CCProvideItem& item) { work.cursor().maxRows = item.integer; },
      ContextType::Cursor},

@@ -1,8 +1,10 @@
 """Against a real manager: logging on, running services and their sessions, and a manager that fails."""
 import getpass
+import os
 import random
 import re
 import select
+import shutil
 import signal
 import socket
 import subprocess
@@ -10,7 +12,22 @@ import threading
 import time
 import unittest
 
-from installation import PASSWORD, PATIENCE, Installation, library, needs_clients, numbers, tool
+from installation import PASSWORD, PATIENCE, Installation, client, library, needs_clients, numbers, tool
+
+# Passes on what reaches a port of its own, and prints that.
+RELAY = """
+import socket, sys, threading
+def copy(source, target):
+    while data := source.recv(65536):
+        target.sendall(data)
+    target.shutdown(socket.SHUT_WR)
+listener = socket.create_server(("127.0.0.1", 0))
+print(listener.getsockname()[1], flush=True)
+while True:
+    ends = listener.accept()[0], socket.create_connection(("127.0.0.1", int(sys.argv[1])))
+    for source, target in ends, ends[::-1]:
+        threading.Thread(target=copy, args=(source, target), daemon=True).start()
+"""
 
 # Keeps a statement open until it reads a line, and then says whether its connection still works.
 APPLICATION = """
@@ -161,6 +178,20 @@ class Manager(Installation):
         log = (self.folder / "bin/cvxxxxxx.log").read_text()
         self.assertIn("CCLA: CMD: dsaa\nCCLA: ARG: Local\nCCLA: ARG: Default\nCCLA: ARG: 290\nCCLA: ARG: *****\n", log)
         self.assertNotIn(PASSWORD, run.stdout + run.stderr + wrong.stderr + shell.stdout + shell.stderr + log)
+
+    @unittest.skipIf(os.geteuid(), "only root can let another account listen")
+    def test_who_has_taken_the_port_of_a_manager_gets_no_password(self):
+        self.start_agent_that_asks_for_passwords()
+        relay = subprocess.Popen(["/usr/bin/python3", "-c", RELAY, str(self.port)], cwd="/", user="nobody", text=True,
+                                 stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        with relay:
+            logon = f"localhost:{relay.stdout.readline().strip()} {getpass.getuser()} {PASSWORD}"
+            self.check_errors([(f"arc {logon}", client(351), library(3))])
+            # Unless the settings say that the service runs as that account.
+            shutil.chown(self.file, "nobody")
+            self.configure(";BREMDM=/var/lib/tabulon/bremdm.ini", f"BREMDM={self.file}")
+            self.check_errors([(f"arc {logon}",)])
+            relay.kill()
 
     def test_a_password_for_tls_is_not_sent_without_it(self):
         self.make_certificate()
