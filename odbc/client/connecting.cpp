@@ -100,20 +100,26 @@ bool CorvantisConnection::withErrorBoxes(SQLHWND window, SQLUSMALLINT completion
 bool CorvantisConnection::prepareConnect(SQLHWND window, SQLUSMALLINT completion, bool& cancelled,
                                          KvValueParserW* dictionary) {
   const bool isFirst = !std::exchange(firstAttemptDone_, true);
-  if (isFirst) passwordChange_.reset();
   closeDriverConnection();
 
   KeywordReader reader(*this, dictionary);
   reader.readServer(keywords_);
-  if (passwordChange_) {
-    keywords_.newPassword.reset();
-    keywords_.hostPassword = passwordChange_->hostPassword;
-  }
   driverName_ = driverNameOf(reader, dataSourceName);
   const OptionalText givenId = reader.find(u"LogonID", u"UID"),
                      givenPassword = reader.find(u"Password", u"PWD");
   if (isEmpty(userId) && givenId) userId = givenId;
   if (isEmpty(password) && givenPassword) password = givenPassword;
+  if (isFirst) {
+    given_ = {keywords_.host,         keywords_.port,       userId, password, keywords_.hostLogonId,
+              keywords_.hostPassword, keywords_.newPassword};
+    const std::lock_guard lock(lastChangeLock_);
+    passwordChange_ = lastChange_ && lastChange_->given == given_ ? lastChange_ : std::nullopt;
+    if (passwordChange_) password = passwordChange_->password;
+  }
+  if (passwordChange_) {
+    keywords_.newPassword.reset();
+    keywords_.hostPassword = passwordChange_->hostPassword;
+  }
   // With load balancing it is the framework that picks the first server.
   const bool isBalanced = !isEmpty(reader.find(u"AlternateServers", u"ASRV")) &&
                           !reader.find(u"LoadBalancing", u"LB").value_or(u"0").starts_with(u'0');
@@ -143,6 +149,23 @@ void CorvantisConnection::reportPasswordChange() {
   for (const BaseError& warning : passwordChange_->warnings)
     if (!std::ranges::count(diagnostics, warning.getText(), textOf))
       diagnostics.commit(std::make_unique<BaseError>(warning));
+}
+
+// Some applications, like pyodbc, show only the first record.
+bool CorvantisConnection::failNamingPasswordChange() {
+  const auto error =
+      std::ranges::find_if(diagnostics, [](const auto& record) { return !record->isWarning(); });
+  if (!passwordChange_ || error == diagnostics.end()) return false;
+  for (const BaseError& warning : passwordChange_->warnings) {
+    const std::u16string_view text = warning.getText();
+    (*error)->appendText(u" ").appendText(text.substr(text.rfind(u']') + 1));
+  }
+  return false;
+}
+
+void CorvantisConnection::forgetPasswordChange() {
+  const std::lock_guard lock(lastChangeLock_);
+  if (passwordChange_ && lastChange_ && lastChange_->given == given_) lastChange_.reset();
 }
 
 bool CorvantisConnection::logon(SQLHWND window, SQLUSMALLINT completion, bool& cancelled) {
@@ -196,10 +219,13 @@ void CorvantisConnection::takeOverCredentials(const AttributeList& sent,
   if (!returned.find(kBRSEC_ATTRIB_NEWPWD)) return;
   if (pendingPassword_) password = pendingPassword_;
   keywords_.newPassword.reset();
-  PasswordChange& change = passwordChange_.emplace(PasswordChange{keywords_.hostPassword, {}});
+  PasswordChange& change =
+      passwordChange_.emplace(PasswordChange{given_, password, keywords_.hostPassword, {}});
   for (const auto& record : attemptDiagnostics_)
     change.warnings.push_back(static_cast<const BaseError&>(*record));
   attemptDiagnostics_.clear();
+  const std::lock_guard lock(lastChangeLock_);
+  lastChange_ = change;
 }
 
 // This also runs without a session, or the framework would call the driver's keywords unknown.
@@ -231,20 +257,23 @@ bool CorvantisConnection::finishAttempt(KvValueParserW* dictionary) {
 
 bool CorvantisConnection::openDriverConnection() {
   bool cancelled = false;
-  return finishAttempt(nullptr) &&
-         databaseLogon(nullptr, SQL_DRIVER_NOPROMPT, logonKinds(), cancelled);
+  if (!finishAttempt(nullptr) ||
+      !databaseLogon(nullptr, SQL_DRIVER_NOPROMPT, logonKinds(), cancelled))
+    return failNamingPasswordChange();
+  forgetPasswordChange();
+  return true;
 }
 
 bool CorvantisConnection::driverConnectPrompt(SQLHWND window, SQLUSMALLINT completion,
                                               KvValueParserW& dictionary) {
   bool cancelled = false;
-  if (!finishAttempt(&dictionary)) return false;
+  if (!finishAttempt(&dictionary)) return failNamingPasswordChange();
   // The user may empty the catalog's field, which must not take it out of the next dialog.
   const uint32_t kinds = logonKinds();
   if (!withErrorBoxes(window, completion, cancelled, kinds != 0, [&](SQLUSMALLINT mode) {
         return databaseLogon(window, mode, kinds, cancelled);
       }))
-    return false;
+    return failNamingPasswordChange();
   if (cancelled) return true;
 
   const std::tuple<std::u16string_view, std::u16string_view, const OptionalText&> used[] = {
@@ -263,7 +292,9 @@ bool CorvantisConnection::driverConnectPrompt(SQLHWND window, SQLUSMALLINT compl
   // changed.
   dictionary.remove(u"NPWD");
   dictionary.remove(u"NewPassword");
-  return completeConnect();
+  if (!completeConnect()) return false;
+  forgetPasswordChange();
+  return true;
 }
 
 uint32_t CorvantisConnection::logonKinds() const {

@@ -69,6 +69,8 @@ class CorvantisConnection final : public BaseConnection {
   void takeOverCredentials(const svclayer::AttributeList& sent,
                            const svclayer::AttributeList& returned);
   void reportPasswordChange();
+  bool failNamingPasswordChange();
+  void forgetPasswordChange();
   bool finishAttempt(KvValueParserW* dictionary);
   uint32_t logonKinds() const;
   bool databaseLogon(SQLHWND window, SQLUSMALLINT completion, uint32_t kinds, bool& cancelled);
@@ -98,10 +100,16 @@ class CorvantisConnection final : public BaseConnection {
 
   // A connect changes a password once, however many attempts it makes.
   struct PasswordChange {
-    OptionalText hostPassword;
+    std::vector<OptionalText> given;  // by which the same connect is known when it comes again
+    OptionalText password, hostPassword;
     std::vector<BaseError> warnings;
   };
   std::optional<PasswordChange> passwordChange_;
+  // The driver manager ends this object when its connect fails, and pyodbc then connects once more
+  // with the old password. So the last change of a connect that has not succeeded outlives it.
+  static inline std::mutex lastChangeLock_;
+  static inline std::optional<PasswordChange> lastChange_;
+  std::vector<OptionalText> given_;
 
   bool firstAttemptDone_ = false;  // in the function that is running
   Attempt attempt_ = Attempt::kFailed;
