@@ -86,6 +86,20 @@ bool isMemberOfGroup(const Account& account, const std::string& name) {
   return found && std::ranges::count(account.otherGroups, entry.gr_gid) > 0;
 }
 
+bool isPrivateGroup(gid_t id, uid_t user) {
+  const std::string name = accountName(user);
+  const auto account = findAccount(name);
+  if (user == 0 || !account || account->group != id) return false;
+  group entry, *found = nullptr;
+  std::vector<char> texts(1024);
+  while (getgrgid_r(id, &entry, texts.data(), texts.size(), &found) == ERANGE)
+    texts.resize(2 * texts.size());
+  if (!found || name != entry.gr_name) return false;
+  char** member = entry.gr_mem;
+  while (*member && name == *member) ++member;
+  return !*member;
+}
+
 std::vector<std::string> listAccounts() {
   return listNames(setpwent, getpwent, endpwent, &passwd::pw_name);
 }

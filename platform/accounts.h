@@ -22,6 +22,9 @@ Account accountOf(uid_t user);
 // The account's name, or its number where it has none.
 std::string accountName(uid_t user);
 bool isMemberOfGroup(const Account& account, const std::string& group);
+// Whether the group is an ordinary user's own, of the same name and without other members. Many
+// systems make one for each account, and then let it write all that the user makes.
+bool isPrivateGroup(gid_t group, uid_t user);
 // The names of all accounts, and of all groups.
 std::vector<std::string> listAccounts();
 std::vector<std::string> listGroups();

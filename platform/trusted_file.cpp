@@ -3,6 +3,7 @@
 #include "platform/trusted_file.h"
 
 #include <linux/limits.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -122,9 +123,13 @@ bool isTrusted(uid_t account, std::span<const uid_t> others) {
   return account == geteuid() || account == 0 || std::ranges::count(others, account);
 }
 
-bool isWrittenByTrusted(const FileStatus& file) {
+bool isWrittenByTrusted(const File& file) {
+  const FileStatus status = FileStatus::of(file.descriptor());
+  if (!isTrusted(status.st_uid) || status.st_mode & S_IWOTH) return false;
   // With an access control list, the group's bits are the limit for everyone whom it names.
-  return isTrusted(file.st_uid) && !(file.st_mode & (S_IWGRP | S_IWOTH));
+  return !(status.st_mode & S_IWGRP) ||
+         (fgetxattr(file.descriptor(), kAccessListAttribute, nullptr, 0) < 0 &&
+          isPrivateGroup(status.st_gid, status.st_uid));
 }
 
 File tryOpenTrusted(const std::string& path, int flags, unsigned permissions,

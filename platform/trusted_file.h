@@ -15,12 +15,10 @@
 
 namespace platform {
 
-class FileStatus;
-
 // Whether an account is this process's own, root or one of `others`.
 bool isTrusted(uid_t account, std::span<const uid_t> others = {});
-// Whether nobody but trusted accounts can have written a file.
-bool isWrittenByTrusted(const FileStatus& file);
+// Whether nobody but trusted accounts can have written an open file.
+bool isWrittenByTrusted(const File& file);
 
 // As File::tryOpen, but gives only a regular file of a trusted account's, to which no link leads.
 File tryOpenTrusted(const std::string& path, int flags = O_RDONLY, unsigned permissions = 0666,

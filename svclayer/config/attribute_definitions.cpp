@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "platform/library.h"
+#include "platform/paths.h"
 #include "platform/text.h"
 
 namespace svclayer {
@@ -47,16 +49,42 @@ constexpr uint32_t kMechanism = 1 << kBREM_ENTITY_MECHANISM;
 constexpr char kGeneral[] = "General", kLogging[] = "Logging", kSecurity[] = "Security",
                kProvider[] = "Provider", kEngine[] = "Engine", kJava[] = "Java";
 constexpr const char* kDriver = kDriverGroup;
+
+bool anyValue(std::string_view) { return true; }
+bool noValue(std::string_view) { return false; }
+
+// A name without a folder never means another library here; see Settings::text.
+bool ownLibrary(std::string_view value) {
+  const std::string folder(platform::folderOf(value));
+  return value.empty() || ((value.find('/') == value.npos ||
+                            platform::canonicalPath(folder) == platform::ownLibraryFolder()) &&
+                           platform::isFile(ownLibraryNamed(value)));
+}
+
+// Our libraries also have functions that would load another, or overwrite a file.
+bool ownMechanism(std::string_view value) {
+  return value == kAnonymousRoutine || value == kKerberosRoutine || value == kPasswordRoutine;
+}
+
+// A distributed data source reaches into the user's other ones.
+bool storeOrDataFiles(std::string_view value) {
+  return value.empty() || platform::equalsIgnoreCase(value, kBuiltInStore) ||
+         platform::equalsIgnoreCase(value, kModuleProvider);
+}
+
+bool anyButJava(std::string_view value) { return value != kJavaIdentification; }
+
 using enum AttributeDefinition::Kind;
 using Range = AttributeDefinition::Range;
 
 constexpr AttributeDefinition kAttributes[] = {
-#define ATTRIBUTE(constant, number, itsOwners, itsName, itsKind, itsGroup, ...) \
-  {.id = constant,                                                              \
-   .owners = itsOwners,                                                         \
-   .name = itsName,                                                             \
-   .kind = itsKind,                                                             \
-   .group = itsGroup,                                                           \
+#define ATTRIBUTE(constant, number, itsOwners, harmless, itsName, itsKind, itsGroup, ...) \
+  {.id = constant,                                                                        \
+   .owners = itsOwners,                                                                   \
+   .isHarmless = harmless,                                                                \
+   .name = itsName,                                                                       \
+   .kind = itsKind,                                                                       \
+   .group = itsGroup,                                                                     \
    __VA_ARGS__},
 #include "svclayer/config/attributes.inc"
 #undef ATTRIBUTE
@@ -144,6 +172,11 @@ bool EntityDefinition::holds(const AttributeDefinition& attribute) const {
   if (type != kBREM_ENTITY_SERVICETEMPLATE) return attribute.owners >> type & 1;
   return (attribute.owners & (kService | kDataSource)) &&
          std::ranges::count(kNotInTemplates, attribute.id) == 0;
+}
+
+std::string ownLibraryNamed(std::string_view path) {
+  return platform::joinPath(platform::ownLibraryFolder(),
+                            platform::sharedLibraryName(platform::fileNameOf(path)));
 }
 
 const AttributeDefinition* findAttributeDefinition(uint32_t id) {

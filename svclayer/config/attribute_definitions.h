@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -16,8 +17,18 @@ constexpr char kAnonymousMechanism[] = "Anonymous";
 constexpr char kKerberosMechanism[] = "Kerberos";
 constexpr const char* kPasswordMechanisms[] = {"OSLogon(Uid,Pwd)", "OSLogon(Uid,Pwd,Npwd)",
                                                "OSLogon(Huid,Hpwd)", "OSLogon(Huid,Hpwd,Npwd)"};
+// The start functions of the modules that know them.
+constexpr char kAnonymousRoutine[] = "CVGSS_Anonymous_Init";
+constexpr char kKerberosRoutine[] = "CVGSS_Sspi_Init";
+constexpr char kPasswordRoutine[] = "CVGSS_OSLogon_Init";
 // Needs no module: the service sees itself which account is at the other end.
 constexpr char kIntegratedMechanism[] = "integrated_os";
+
+// What starts a Java machine, as a service's identification.
+constexpr char kJavaIdentification[] = "LF6_LumenforgeSDKforJava";
+// Types of data source: the built-in store, and the service's provider module.
+constexpr char kBuiltInStore[] = "LFCSV";
+constexpr char kModuleProvider[] = "DAMIP";
 
 // The group of the attributes that are defaults for the ODBC driver.
 constexpr char kDriverGroup[] = "Driver";
@@ -30,7 +41,17 @@ struct Choice {
 
 struct AttributeDefinition {
   // All from kText on are texts. A path counts from the file's folder.
-  enum Kind { kInteger, kBoolean, kText, kPath, kName, kUpperCaseName, kChoice, kMechanismName };
+  enum Kind {
+    kInteger,
+    kBoolean,
+    kText,
+    kPath,
+    kLibrary,
+    kName,
+    kUpperCaseName,
+    kChoice,
+    kMechanismName
+  };
   struct Range {
     int32_t lowest, highest;
   };
@@ -38,6 +59,9 @@ struct AttributeDefinition {
   uint32_t id;
   // One bit for each type of entity that holds it.
   uint32_t owners;
+  // Whether a file that others than its user and root can write may give it this value, which is
+  // empty for a number.
+  bool (*isHarmless)(std::string_view value);
   const char* name;
   Kind kind;
   // Under which the tools show it.
@@ -58,6 +82,9 @@ struct AttributeDefinition {
                               : kBREM_TYPE_STRING;
   }
 };
+
+// The library of this installation that `path` names, however it does.
+std::string ownLibraryNamed(std::string_view path);
 
 struct EntityDefinition {
   BREM_EntityType type;

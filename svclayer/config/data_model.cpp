@@ -12,7 +12,6 @@
 #include "platform/file.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
-#include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
@@ -204,7 +203,7 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
   try {
     platform::File file = platform::tryOpenShared(path);
     if (!file) throw std::system_error(errno, std::generic_category());
-    model.isForeign = !platform::isWrittenByTrusted(platform::FileStatus::of(file.descriptor()));
+    model.isForeign = !platform::isWrittenByTrusted(file);
     model.fileText = std::make_shared<const std::string>(file.readRest());
   } catch (const std::system_error& error) {
     throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
@@ -246,23 +245,22 @@ void saveDataModelAs(const BREMDM_Handle& model, const std::string& path) try {
   throw AdminError(kBREMDM_ERR_CANNOT_WRITE, error.what());
 }
 
-std::string safeLibrary(const BREMDM_Handle& model, const std::string& path) {
-  if (!model.isForeign || path.empty()) return path;
-  const std::string ownFolder = platform::ownLibraryFolder();
-  const std::string own = platform::joinPath(ownFolder, platform::fileNameOf(path));
-  const bool isOwn = path.find('/') == path.npos ||
-                     platform::canonicalPath(std::string(platform::folderOf(path))) == ownFolder;
-  if (!isOwn || !platform::isFile(own)) requireOwnFile(model, "the library " + path);
-  return own;
-}
-
-void requireOwnFile(const BREMDM_Handle& model, const std::string& what) {
-  if (model.isForeign)
-    throw AdminError(
-        kBREMDM_ERR_CANNOT_READ,
-        model.path + " names " + what +
-            ", which would run with your rights, and others than you and root can "
-            "write that file. Have root own it, or yourself, and nobody else write it");
+void requireHarmless(const BREMDM_Handle& model) {
+  if (!model.isForeign) return;
+  for (const auto& section : model.sections) {
+    // Templates are only copied, into sections that are judged in their turn.
+    if (!section->definition() || section->entity().type == kBREM_ENTITY_SERVICETEMPLATE) continue;
+    for (const BREM_Attr* value : section->entity().attributes) {
+      const AttributeDefinition& attribute = *findAttributeDefinition(value->id);
+      if (attribute.isHarmless(BREM_Attr_GetString(value))) continue;
+      // The value isn't shown: it may hold a password.
+      throw AdminError(kBREMDM_ERR_CANNOT_READ,
+                       model.path + ": others than you and root can write this file, and its " +
+                           attribute.name +
+                           " could harm you. Have root own the file, or yourself, and nobody else "
+                           "write it");
+    }
+  }
 }
 
 std::string_view lineEndOf(const BREMDM_Handle& model) {

@@ -69,13 +69,9 @@ void saveDataModel(BREMDM_Handle& model);
 // Writes it into any file, whatever that holds.
 void saveDataModelAs(const BREMDM_Handle& model, const std::string& path);
 
-// The path of a library that the file names, for loading it. Its code runs with the rights of
-// whoever uses the file; so if others could have written that, only a library of this installation
-// will do.
-std::string safeLibrary(const BREMDM_Handle& model, const std::string& path);
-// Throws AdminError if others could have written the file, for anything else that it has this
-// process run. `what` names that, as in "the program /opt/lfservice".
-void requireOwnFile(const BREMDM_Handle& model, const std::string& what);
+// Throws AdminError if others than this user and root can have written the file, and it says more
+// than what is harmless to whoever uses it (attributes.inc).
+void requireHarmless(const BREMDM_Handle& model);
 
 // What ends the lines of the model's file.
 std::string_view lineEndOf(const BREMDM_Handle& model);

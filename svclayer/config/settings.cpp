@@ -21,6 +21,9 @@ std::string Settings::text(uint32_t id) const {
   const AttributeDefinition& definition = definitionOf(id);
   const BREM_Attr* value = attributes().find(id);
   const std::string text = value ? BREM_Attr_GetString(value) : definition.defaultValue;
+  // Whoever can write the file can put a library of the same name beside it.
+  if (definition.kind == AttributeDefinition::kLibrary && model_->isForeign && !text.empty())
+    return ownLibraryNamed(text);
   return definition.kind == AttributeDefinition::kPath ? absolutePath(text) : text;
 }
 

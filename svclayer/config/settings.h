@@ -13,8 +13,11 @@ namespace svclayer {
 // Keeps its model alive, and is cheap to copy. Every identifier asked for must have a definition.
 class Settings {
  public:
+  // Throws AdminError for a file that could harm its user, so nothing of such a file counts.
   Settings(std::shared_ptr<const BREMDM_Handle> model, const BRADM_Entity& entity)
-      : model_(std::move(model)), entity_(&entity) {}
+      : model_(std::move(model)), entity_(&entity) {
+    requireHarmless(*model_);
+  }
 
   std::string text(uint32_t id) const;
   // Of an integer, a boolean or a choice. A text that is none of the choices counts as not set.
@@ -26,7 +29,11 @@ class Settings {
   bool isAgent() const { return number(kBREM_ATTRIB_BREMSERVICE_TYPE) == kBREM_SERVICETYPE_AGENT; }
 
   // Another entity of the same model.
-  Settings of(const BRADM_Entity& entity) const { return {model_, entity}; }
+  Settings of(const BRADM_Entity& entity) const {
+    Settings other = *this;
+    other.entity_ = &entity;
+    return other;
+  }
   // Only what the file says.
   const AttributeList& attributes() const { return entity_->attributes; }
   const BREMDM_Handle& model() const { return *model_; }

@@ -65,11 +65,8 @@ bool endsWithin(std::chrono::milliseconds patience, const ServiceFiles& files) {
 
 std::string programOf(const BREMDM_Handle& model, const BRADM_Entity& service) {
   const std::string given = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_EXECPATH);
-  const std::string own =
-      platform::canonicalPath(platform::ownLibraryFolder() + "/../bin/lfservice");
-  const std::string path = given.empty() ? own : platform::joinPath(model.folder, given);
-  if (path != own) requireOwnFile(model, "the program " + path);
-  return path;
+  return given.empty() ? platform::canonicalPath(platform::ownLibraryFolder() + "/../bin/lfservice")
+                       : platform::joinPath(model.folder, given);
 }
 
 }  // namespace
@@ -124,6 +121,7 @@ bool isServiceActive(const BREMDM_Handle& model, const std::string& name) {
 
 // An agent first starts the registered services, one after the other.
 void startService(const BREMDM_Handle& model, const std::string& name) {
+  requireHarmless(model);
   const BRADM_Entity& service = serviceNamed(model, name);
   const auto mayStartOthers = findAgent(model) == &service;
   const auto starts = mayStartOthers ? findEntities(model, kBREM_ENTITY_SERVICE).size() : 1;

@@ -28,10 +28,10 @@ struct Mechanism {
 
 std::vector<Mechanism> standardMechanisms() {
   std::vector<Mechanism> mechanisms = {
-      {kAnonymousMechanism, "Anonymous", "", "libauthanon32.so", "CVGSS_Anonymous_Init"},
-      {kKerberosMechanism, "SSPI", "Kerberos", "libauthsspi.so", "CVGSS_Sspi_Init"}};
+      {kAnonymousMechanism, "Anonymous", "", "libauthanon32.so", kAnonymousRoutine},
+      {kKerberosMechanism, "SSPI", "Kerberos", "libauthsspi.so", kKerberosRoutine}};
   for (const char* variant : kPasswordMechanisms)
-    mechanisms.push_back({variant, "OSLogon", "", "libauthoslogon.so", "CVGSS_OSLogon_Init"});
+    mechanisms.push_back({variant, "OSLogon", "", "libauthoslogon.so", kPasswordRoutine});
   for (Mechanism& mechanism : mechanisms)
     mechanism.locator = platform::joinPath(platform::ownLibraryFolder(), mechanism.locator);
   return mechanisms;
@@ -51,13 +51,12 @@ std::vector<Mechanism> mechanismsOf(const Settings& service) {
     const Settings section = service.of(*entity);
     const std::string name = section.text(kBREM_ATTRIB_BREMVGSSMECH_NAME);
     const std::string provider = section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERNAME);
-    mechanisms.push_back(
-        {name, provider.empty() ? name : provider,
-         section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERMECHANISM),
-         safeLibrary(service.model(), locate(service, platform::sharedLibraryName(section.text(
-                                                          kBREM_ATTRIB_BREMVGSSMECH_LOCATOR)))),
-         section.text(kBREM_ATTRIB_BREMVGSSMECH_INITROUTINE),
-         uint32_t(section.number(kBREM_ATTRIB_BREMVGSSMECH_LOADTYPE))});
+    mechanisms.push_back({name, provider.empty() ? name : provider,
+                          section.text(kBREM_ATTRIB_BREMVGSSMECH_PROVIDERMECHANISM),
+                          locate(service, platform::sharedLibraryName(
+                                              section.text(kBREM_ATTRIB_BREMVGSSMECH_LOCATOR))),
+                          section.text(kBREM_ATTRIB_BREMVGSSMECH_INITROUTINE),
+                          uint32_t(section.number(kBREM_ATTRIB_BREMVGSSMECH_LOADTYPE))});
   }
   return mechanisms.empty() ? standardMechanisms() : mechanisms;
 }
@@ -245,7 +244,10 @@ void Authentication::check(uint32_t status) {
   char16_t reason[kMaxStatusText] = u"";
   VGSS_DisplayStatus(context_.get(), messageCatalogue(), connection_.diagnostics.locale.c_str(),
                      status, minor_, reason, sizeof reason);
-  BREMERROR_Raise(message::kAuthenticationFailed, platform::toUtf8(reason));
+  const bool canRenew = status == VGSS_S_CREDENTIALS_EXPIRED &&
+                        platform::toLower(attemptedMechanism_).ends_with(",npwd)");
+  BREMERROR_Raise(message::kAuthenticationFailed,
+                  platform::toUtf8(reason) + (canRenew ? " Give a new password as NPWD." : ""));
 }
 
 void Authentication::begin(const std::string& mechanism) {

@@ -47,7 +47,7 @@ ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string
   ServiceSettings settings{file, Settings(model, *findService(*model, name))};
   for (const BRADM_Entity* entity :
        findEntities(*model, kBREM_ENTITY_DATASOURCE, ofThisService.get()))
-    settings.dataSources.emplace_back(model, *entity);
+    settings.dataSources.push_back(settings.service.of(*entity));
   return settings;
 } catch (const AdminError& error) {
   BREMERROR_Raise(message::kFaultyConfiguration, error.what());

@@ -1,5 +1,6 @@
 // Authentication, administration requests, logons and what a logon tells its client.
 #include <grp.h>
+#include <sys/stat.h>
 
 #include "platform/accounts.h"
 #include "platform/paths.h"
@@ -154,6 +155,66 @@ TEST(Authentication, ListsOfUsersAndGroupsAdmitOnlyTheirOwn) {
     authenticate(alis, "Riddle", "ali");
     EXPECT_EQ(REFUSAL_OF(authenticate(alis, "Riddle", "open sesame")).empty(), each.admitsAli);
   }
+}
+
+// The file of this site can be written by everybody, and so can its tables.
+struct SharedSite : Site {
+  SharedSite(const std::string& service, const std::string& dataSource, const std::string& more)
+      : Site(service, dataSource, more) {
+    chmod(folder.pathOf("bremdm.ini").c_str(), 0666);
+    chmod(folder.pathOf("data").c_str(), 0777);
+  }
+};
+
+TEST(Configuration, OneThatOthersCanWriteSaysNothingThatCouldHarm) {
+  const std::string mechanism = "[Mechanism_0]\nMechanismName=Kerberos\n";
+  const struct {
+    std::string service, dataSource, more, refused;
+  } cases[] = {
+      {"ServiceMaxThreads=3\nServiceEngineCachePath=cache\nServiceAuthMethods=Anonymous",
+       "DataSourceReadOnly=No\nDataSourceCustomProperties=a=1",
+       mechanism + "MechanismLocator=libauthsspi.so\nMechanismInitRoutine=CVGSS_Sspi_Init"},
+      {"ServiceIPModule=" LIBRARY_FOLDER
+       "/libtest_provider.so\nServiceIPSQLEngine=libsqlengine.so",
+       "", ""},
+      {"ServiceMessageFile=texts", "", "", "ServiceMessageFile"},
+      {"ServiceLoggingPath=/dev/../tmp", "", "", "ServiceLoggingPath"},
+      {"ServiceEngineLocale=/tmp/locale", "", "", "ServiceEngineLocale"},
+      {"ServiceIPModule=./libtest_provider.so", "", "", "ServiceIPModule"},
+      {"ServiceIPSQLEngine=libmissing.so", "", "", "ServiceIPSQLEngine"},
+      {"ServiceIdentification=LF6_LumenforgeSDKforJava", "", "", "ServiceIdentification"},
+      {"", "DataSourceIPType=LFDQP", "", "DataSourceIPType"},
+      {"", "", "[Profile_0]\nProfileId=1", "ProfileId"},
+      {"", "", mechanism + "MechanismLocator=/tmp/libauthsspi.so", "MechanismLocator"},
+      {"", "", mechanism + "MechanismLocator=libsvclayer.so\nMechanismInitRoutine=SHLBLoad",
+       "MechanismInitRoutine"},
+  };
+  for (const auto& each : cases) {
+    const SharedSite site(each.service, each.dataSource, each.more);
+    const std::string refusal = REFUSAL_OF(Session{site});
+    if (each.refused.empty())
+      EXPECT_EQ(refusal, "");
+    else
+      EXPECT_THAT(refusal, HasSubstr("its " + each.refused + " could harm you"));
+    chmod(site.folder.pathOf("bremdm.ini").c_str(), 0644);
+    EXPECT_THAT(REFUSAL_OF(Session{site}), Not(HasSubstr("could harm")));
+  }
+}
+
+TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
+  const SharedSite site("", "", "");
+  Session session(site);
+  chmod(site.folder.pathOf("data").c_str(), 0755);
+  EXPECT_THAT(REFUSAL_OF(session.logOn()), HasSubstr("but not " + site.folder.pathOf("data")));
+}
+
+TEST(Configuration, AMechanismStartsWithAFunctionOfItsOwnLibrary) {
+  const Site site("ServiceAuthMethods=Shell", "",
+                  "[Mechanism_0]\nMechanismName=Shell\nMechanismProviderName=exit 0\n"
+                  "MechanismLocator=libauthsspi.so\nMechanismInitRoutine=system");
+  Session session(site, false);
+  EXPECT_THAT(REFUSAL_OF(authenticate(session, "Shell", "")),
+              HasSubstr("Failed to load VGSS mechanism"));
 }
 
 TEST(Logon, EachMethodTakesItsOwnCredentials) {

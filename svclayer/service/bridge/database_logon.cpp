@@ -2,11 +2,17 @@
 // diagnostics. Passwords and both texts of properties, which may hold passwords, are never traced.
 #include "svclayer/service/bridge/database_logon.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstring>
 
+#include "platform/access_list.h"
 #include "platform/digits.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "svclayer/config/attribute_definitions.h"
 #include "svclayer/service/bridge/sql_types.h"
 #include "svclayer/service/connection.h"
 
@@ -15,7 +21,6 @@ namespace {
 
 using protocol::DiagnosticType;
 
-constexpr char kBuiltInStore[] = "LFCSV";
 constexpr char kNetIdentification[] = "LF6_LumenforgeSDKforNET";
 constexpr int16_t kInfoDbmsVersion = 18;
 
@@ -117,6 +122,25 @@ std::u16string connectArgument(const char* name, std::string_view text, size_t l
   return wide;
 }
 
+// Through a file that others can write, nobody's tables are changed but those that they could
+// change themselves: one who drops a table there must not find that it was their own.
+void requireSharedFolder(const Settings& dataSource, const std::string& folder) {
+  const std::string& path = dataSource.model().path;
+  if (!dataSource.model().isForeign || faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0)
+    return;
+  constexpr uid_t kNobody = -1;
+  const auto file = platform::FileStatus::of(path);
+  const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
+                                   : file.st_mode & S_IWGRP
+                                       ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
+                                       : platform::findAccount(platform::accountName(file.st_uid))
+                                             .value_or(platform::Account{file.st_uid, kNobody, {}});
+  if (!platform::hasRight(writer, folder, W_OK))
+    BREMERROR_Raise(message::kFaultyConfiguration,
+                    path + ": others than you and root can write this file, but not " + folder +
+                        ". To change tables there, name it in a file of your own");
+}
+
 void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& arguments) {
   const Settings& service = database.environment.settings;
   const Settings& dataSource = logon.dataSource;
@@ -128,6 +152,7 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
     ipClass = platform::joinPath(service.text(kBREM_ATTRIB_BREMLF_IPPATH), ipClass);
   if (platform::equalsIgnoreCase(type, kBuiltInStore) && !platform::isFolder(schemaPath))
     BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
+  if (platform::equalsIgnoreCase(type, kBuiltInStore)) requireSharedFolder(dataSource, schemaPath);
 
   SERVICE_TRACE(logon.trace, kTraceDebug, "BREMDB_Logon : LFDS_connect - psPwd: %s", kMasked);
   SERVICE_TRACE(logon.trace, kTraceDebug,

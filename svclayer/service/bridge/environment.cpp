@@ -6,6 +6,7 @@
 
 #include "platform/paths.h"
 #include "platform/text.h"
+#include "svclayer/config/attribute_definitions.h"
 #include "svclayer/service/bridge/java_vm.h"
 #include "svclayer/service/connection.h"
 
@@ -14,7 +15,6 @@ namespace {
 
 constexpr char kEngineLibrary[] = "libsqlengine.so";
 constexpr char kDefaultEngineMark[] = "lfdssqlip";
-constexpr char kJavaIdentification[] = "LF6_LumenforgeSDKforJava";
 
 // Which attribute fills which field of the two configuration blocks.
 constexpr std::pair<uint32_t, const char * SqlEngineConfig::*> kEngineTexts[] = {
@@ -98,7 +98,6 @@ void BRLF_GetLFDSFunctions(BREMIPENV& environment) {
   std::string name = platform::sharedLibraryName(
       providerFile(environment.settings, kBREM_ATTRIB_BREMLF_IPSQLENGINE));
   if (name.empty()) name = platform::joinPath(platform::ownLibraryFolder(), kEngineLibrary);
-  name = safeLibrary(environment.settings.model(), name);
   if (environment.trace.wants(kTraceDebug)) {
     traceSetting(environment.trace, "BREMDBSRVC_Init:", "IPPath",
                  environment.settings.text(kBREM_ATTRIB_BREMLF_IPPATH));
@@ -201,9 +200,8 @@ void startEngine(BREMIPENV& environment) {
   const Settings& settings = environment.settings;
   const std::string install = installPath(settings);
   const std::string configuration = providerFile(settings, kBREM_ATTRIB_BREMLF_IPCONFIGFILE);
-  const std::string module = safeLibrary(
-      settings.model(),
-      platform::sharedLibraryName(providerFile(settings, kBREM_ATTRIB_BREMLF_IPMODULE)));
+  const std::string module =
+      platform::sharedLibraryName(providerFile(settings, kBREM_ATTRIB_BREMLF_IPMODULE));
   SERVICE_TRACE(environment.trace, kTraceDebug,
                 "BREMDBSRVC_Init : pInstallPath '%s', pLfds_ini '%s', pIPModulePath '%s'",
                 install.c_str(), configuration.c_str(), module.c_str());
@@ -239,6 +237,8 @@ BREMIPENV::~BREMIPENV() {
 
 std::string BREMIPENV::logFile(uint32_t connectionNumber, std::string_view suffix) const {
   const std::string folder = settings.text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+  // Whoever owns the folder could have made it a link to one of the user's.
+  if (settings.model().isForeign) return "/dev/stderr";
   return BREMTRACE_BuildFileName(folder.empty() ? settings.model().folder : folder,
                                  settings.text(kBREM_ATTRIB_BREMSERVICE_NAME), connectionNumber,
                                  suffix);

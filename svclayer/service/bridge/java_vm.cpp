@@ -115,7 +115,6 @@ std::string classPathOf(const Settings& service, BREMTRACE& trace) {
 }  // namespace
 
 void startJavaVm(const Settings& service, BREMTRACE& trace) {
-  requireOwnFile(service.model(), "classes for Java");
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
   const std::string classPath = classPathOf(service, trace);
   if (classPath.empty()) BREMERROR_Raise(message::kNoClassPath, name);

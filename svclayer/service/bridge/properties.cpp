@@ -2,6 +2,7 @@
 // terms of SQLGetInfo; kInformationItems says which question, and in what form its answer comes.
 #include <algorithm>
 
+#include "svclayer/config/attribute_definitions.h"
 #include "svclayer/protocol/information_items.h"
 #include "svclayer/service/bridge/database_logon.h"
 
@@ -119,7 +120,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
     case kRSRVC_PID_OUTER_JOINS:
       return number(infoStartsWithOneOf(database, kInfoOuterJoins, u"YF"));
     case kRSRVC_PID_TXN_CAPABLE:
-      return dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE) == "LFCSV" ? number(1) : Value();
+      return dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE) == kBuiltInStore ? number(1) : Value();
     case kRSRVC_PID_TXN_ISOLATION:
       return number(onlySelects ? 0 : connectionNumber(database, LFDS_CONN_INFO_TXN_ISOLATION));
     case kRSRVC_PID_DESCRIBE_PARAMETER:
