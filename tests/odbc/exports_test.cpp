@@ -267,26 +267,28 @@ TEST_F(Xa, ADirectoryThatNeverAnswersHoldsUpNobodyElseAndNotForLong) {
   ASSERT_EQ(listen(silent, 1), 0);
   getsockname(silent, reinterpret_cast<sockaddr*>(&address), &size);
   letSucceed();
-  const std::string stuck =
-      "127.0.0.1|" + std::to_string(ntohs(address.sin_port)) + "||cn=x,o=test|1|0|||||||||";
-  std::future<int> waiting = std::async(std::launch::async, [&] { return open(stuck, 2); });
+  // One directory is silent, and another refers to it.
+  const std::string port = std::to_string(ntohs(address.sin_port));
+  const Directory referring(
+      "\ndn: cn=x,o=test\nobjectClass: referral\nobjectClass: extensibleObject\ncn: x\n"
+      "ref: ldap://127.0.0.1:" +
+      port + "/cn=x,o=test\n");
+  const auto start = std::chrono::steady_clock::now();
+  std::future<int> waiting[2];
+  for (int i = 0; i < 2; ++i) {
+    const std::string& asked = i ? referring.port : port;
+    waiting[i] = std::async(std::launch::async, [this, asked, i] {
+      return open("127.0.0.1|" + asked + "||cn=x,o=test|1|0|||||||||", 2 + i);
+    });
+  }
   pollfd asked{silent, POLLIN, 0};
   ASSERT_EQ(poll(&asked, 1, 60'000), 1);
   EXPECT_EQ(open(this->address, 1), 0);
   EXPECT_EQ(xa->xa_close_entry(nullptr, 1, 0), 0);
-  EXPECT_EQ(waiting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
-  EXPECT_EQ(waiting.get(), kRefused);
+  EXPECT_EQ(waiting[0].wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  for (std::future<int>& each : waiting) EXPECT_EQ(each.get(), kRefused);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(18));
   EXPECT_THAT(driver.log(), HasSubstr("Timed out"));
-
-  // One that answers may refer to it, and the time stays the same.
-  const std::string referral =
-      "ref: ldap://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/cn=x,o=test\n";
-  const Directory referring(
-      "\ndn: cn=away,o=test\nobjectClass: referral\nobjectClass: extensibleObject\ncn: away\n" +
-      referral);
-  const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(open("127.0.0.1|" + referring.port + "||cn=away,o=test|1|0|||||||||"), kRefused);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
   close(silent);
 }
 

@@ -16,7 +16,7 @@ PASSWORD = "open-sesame"
 needs_clients = unittest.skipIf("thread" in os.environ.get("SANITIZE", ""), "no client can load this driver")
 
 # Where the modules' error numbers begin.
-BASES = {"model": 350, "client": 3100, "tool": 5500, "library": 6850}
+BASES = {"model": 350, "client": 3100, "middleware": 5000, "tool": 5500, "library": 6850}
 
 
 def tool(number):
@@ -29,6 +29,10 @@ def library(number):
 
 def client(number):
     return BASES["client"] + number
+
+
+def middleware(number):
+    return BASES["middleware"] + number
 
 
 def model(number):

@@ -12,7 +12,7 @@ import threading
 import time
 import unittest
 
-from installation import PASSWORD, PATIENCE, Installation, client, library, needs_clients, numbers, tool
+from installation import PASSWORD, PATIENCE, Installation, library, middleware, needs_clients, numbers, tool
 
 # Passes on what reaches a port of its own, and prints that.
 RELAY = """
@@ -184,14 +184,14 @@ class Manager(Installation):
         self.start_agent_that_asks_for_passwords()
         relay = subprocess.Popen(["/usr/bin/python3", "-c", RELAY, str(self.port)], cwd="/", user="nobody", text=True,
                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
-        with relay:
-            logon = f"localhost:{relay.stdout.readline().strip()} {getpass.getuser()} {PASSWORD}"
-            self.check_errors([(f"arc {logon}", client(351), library(3))])
-            # Unless the settings say that the service runs as that account.
-            shutil.chown(self.file, "nobody")
-            self.configure(";BREMDM=/var/lib/tabulon/bremdm.ini", f"BREMDM={self.file}")
-            self.check_errors([(f"arc {logon}",)])
-            relay.kill()
+        self.addCleanup(relay.communicate)
+        self.addCleanup(relay.kill)
+        logon = f"localhost:{relay.stdout.readline().strip()} {getpass.getuser()} {PASSWORD}"
+        self.check_errors([(f"arc {logon}", middleware(351), library(3))])
+        # Unless the settings say that the service runs as that account.
+        shutil.chown(self.file, "nobody")
+        self.configure(";BREMDM=/var/lib/tabulon/bremdm.ini", f"BREMDM={self.file}")
+        self.check_errors([(f"arc {logon}",)])
 
     def test_a_password_for_tls_is_not_sent_without_it(self):
         self.make_certificate()
