@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/access_list.h"
+#include "platform/descriptor_path.h"
 #include "platform/digits.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
@@ -123,22 +124,24 @@ std::u16string connectArgument(const char* name, std::string_view text, size_t l
 }
 
 // Through a file that others can write, nobody's tables are changed but those that they could
-// change themselves: one who drops a table there must not find that it was their own.
-void requireSharedFolder(const Settings& dataSource, const std::string& folder) {
+// change themselves: one who drops a table there must not find that it was their own. The folder
+// stays open, so that no other can take its place.
+platform::File openSharedFolder(const Settings& dataSource, const std::string& folder) {
   const std::string& path = dataSource.model().path;
-  if (!dataSource.model().isForeign || faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) != 0)
-    return;
+  platform::File opened = platform::File::open(folder, O_PATH | O_DIRECTORY);
+  const std::string place = platform::pathOfDescriptor(opened.descriptor());
   constexpr uid_t kNobody = -1;
   const auto file = platform::FileStatus::of(path);
   const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
                                    : file.st_mode & S_IWGRP
                                        ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
-                                       : platform::findAccount(platform::accountName(file.st_uid))
-                                             .value_or(platform::Account{file.st_uid, kNobody, {}});
-  if (!platform::hasRight(writer, folder, W_OK))
+                                       : platform::accountOf(file.st_uid);
+  if (faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 &&
+      !platform::hasRight(writer, place, W_OK))
     BREMERROR_Raise(message::kFaultyConfiguration,
                     path + ": others than you and root can write this file, but not " + folder +
                         ". To change tables there, name it in a file of your own");
+  return opened;
 }
 
 void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& arguments) {
@@ -146,13 +149,16 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   const Settings& dataSource = logon.dataSource;
   const std::string& name = logon.connection.dataSourceName;
   const std::string type = dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE);
-  const std::string schemaPath = dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
+  std::string schemaPath = dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
   std::string ipClass = dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_IPCLASS);
   if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kNetIdentification)
     ipClass = platform::joinPath(service.text(kBREM_ATTRIB_BREMLF_IPPATH), ipClass);
   if (platform::equalsIgnoreCase(type, kBuiltInStore) && !platform::isFolder(schemaPath))
     BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
-  if (platform::equalsIgnoreCase(type, kBuiltInStore)) requireSharedFolder(dataSource, schemaPath);
+  if (platform::equalsIgnoreCase(type, kBuiltInStore) && dataSource.model().isForeign) {
+    database.sharedFolder = openSharedFolder(dataSource, schemaPath);
+    schemaPath = platform::pathOfDescriptor(database.sharedFolder.descriptor());
+  }
 
   SERVICE_TRACE(logon.trace, kTraceDebug, "BREMDB_Logon : LFDS_connect - psPwd: %s", kMasked);
   SERVICE_TRACE(logon.trace, kTraceDebug,

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 
+#include "platform/file.h"
 #include "svclayer/service/bridge/environment.h"
 #include "svclayer/service/bridge/type_info.h"
 #include "svclayer/service/logon.h"
@@ -35,6 +36,8 @@ struct BREMDBLOGON {
   BREMTRACE& trace;
   // The item that BREMDB_GetLogonInfo is working out, by which the trace names a failure.
   std::optional<int32_t> askedItem;
+  // Of the tables, where the configuration is one that others can write.
+  platform::File sharedFolder;
   LfdsConn* connection = nullptr;
   bool isConnected = false;
 

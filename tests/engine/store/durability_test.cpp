@@ -453,7 +453,7 @@ TEST(StoreDurability, AReaderThatComesLaterLetsAWaitingWriterGoFirst) {
   EXPECT_TRUE(writerWasFirst);
 }
 
-TEST(StoreDurability, APreparedStatementNoticesThatItsTableWasMadeAnew) {
+TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
   Store db;
   support::Connection other(db.engine(), {.folder = db.folder.path()});
   const auto define = [&](const std::string& columns, const std::string& condition) {
@@ -473,14 +473,20 @@ TEST(StoreDurability, APreparedStatementNoticesThatItsTableWasMadeAnew) {
                           "DELETE FROM t WHERE a = 2"})
     statements.emplace_back(db, sql);
 
-  define("a INTEGER, b INTEGER", "a > 5");
+  // Planned again, each puts its values into the right fields.
+  define("b INTEGER, c DATE, a INTEGER", "a > 3");
   for (auto& statement : statements) EXPECT_NO_THROW(statement.execute());
-  EXPECT_THAT([&] { ofView.execute(); }, fails("The definition of <v> has changed"));
+  support::Statement now(db, "SELECT a, b FROM t");
+  now.execute();
+  EXPECT_THAT(now.rows(), testing::ElementsAre("4|2", "4|NULL"));
+  ofView.execute();
+  EXPECT_EQ(ofView.rows().size(), 2u);
 
-  define("b INTEGER, a INTEGER", "a > 0");
-  for (auto& statement : statements)
-    EXPECT_THAT([&] { statement.execute(); }, fails("The definition of <t> has changed"));
-  EXPECT_EQ(db.read("t.csv"), "!\"2\",\"1\"\n");
+  // But nothing may differ from what the caller was told.
+  define("a BIGINT, b INTEGER", "a > 0");
+  for (support::Statement* told : {&statements[0], &ofView})
+    for (int attempt = 0; attempt < 2; ++attempt)
+      EXPECT_THAT([&] { told->execute(); }, fails("Prepare it again"));
 
   other.execute("DROP TABLE t");
   EXPECT_THAT([&] { statements[0].execute(); }, fails("42S02"));
