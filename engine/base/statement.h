@@ -75,6 +75,7 @@ struct DamStmt {
   int derivedTableCount = 0;
   std::vector<OperandType> operandTypes;          // by marker, as the plan assumes them; or empty
   struct BoundDefinition* definitions = nullptr;  // taken from the schema database; in `queryTree`
+  bool hasOutdatedPlan = false;  // an execution has found that one of them has changed
 
   int64_t deadline = 0;  // milliseconds of the coarse clock; 0 while no time-out runs
   int64_t seriesDeadline = 0;

@@ -139,7 +139,9 @@ bool isSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& colum
 }
 
 void requireSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
-  if (!isSame(statement, bound, columns)) failForChangedDefinition(bound.name);
+  if (isSame(statement, bound, columns)) return;
+  statement.hasOutdatedPlan = true;
+  failForChangedDefinition(bound.name);
 }
 
 // All that decides which table a name means.

@@ -50,7 +50,7 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
 // name, and the old columns would put values into the wrong fields. This names one that the
 // statement has looked up and whose definition is no longer the same; empty if there is none.
 std::u16string findChangedDefinition(DamStmt& statement);
-// These fail if there is one, and keep out changes that come after the question.
+// These fail if there is one, and say so in DamStmt::hasOutdatedPlan.
 //
 // The first is for the start of an execution. It leaves out the tables of the built-in store, which
 // calls the second under the lock that it opens the table's file with.

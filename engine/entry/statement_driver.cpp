@@ -153,15 +153,10 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
 
 void StatementDriver::requireReady() {
   parameters.checkParametersAreSet();
-  // Who executes a text again may have no way to prepare it again, as in pyodbc. Nobody can change
-  // a definition while this statement holds the store.
-  if (!sharedChange_) {
-    clearCancel();
-    startClock();
-    const std::u16string changed = findChangedDefinition(*this);
-    deadline = 0;
-    if (!changed.empty()) planAgain({}, changed);
-  }
+  planForOperands();
+}
+
+void StatementDriver::planForOperands() {
   std::vector<OperandType> types = parameters.operandTypes(operandTypes);
   if (types != operandTypes) planAgain(std::move(types));
 }
@@ -196,7 +191,33 @@ void StatementDriver::endSeries() {
   if (const auto change = std::move(sharedChange_)) change->commit();
 }
 
+// Who executes a text again may have no way to prepare it again, as in pyodbc. So if a table has
+// been made anew, the statement is planned again, once, and has the same parameters.
 ResultState StatementDriver::startExecution() {
+  const size_t earlierErrors = currentErrors().size();
+  const bool isDeclared = cursorDeclared_;
+  try {
+    return tryExecution();
+  } catch (...) {
+    if (!hasOutdatedPlan) throw;
+  }
+  currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
+  sharedChange_.reset();  // nothing has been changed yet
+  try {
+    startClock();
+    if (const std::u16string changed = findChangedDefinition(*this); !changed.empty())
+      planAgain({}, changed);
+    planForOperands();
+  } catch (...) {
+    parameters.reset();
+    throw;
+  }
+  cursorDeclared_ = isDeclared;
+  return tryExecution();
+}
+
+ResultState StatementDriver::tryExecution() {
+  hasOutdatedPlan = false;
   clearCancel();
   startClock();
   resumeTransactions();
@@ -226,7 +247,7 @@ void StatementDriver::endExecution() {
   bool ended = succeeds([&] { execution_->close(); });
   execution_ = nullptr;
   executionTree->reset();
-  parameters.reset();
+  if (!hasOutdatedPlan) parameters.reset();
   describeResult(query->resultTable, query->resultColumnCount);
 
   // Under autocommit, a change that has failed, or can't be closed or committed, is rolled back.

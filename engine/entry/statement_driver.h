@@ -96,10 +96,12 @@ class StatementDriver : public DamStmt {
   bool needsCursor() const { return prepared_ && (columnCount_ > 0 || query->type == DAM_CALL); }
   void requireReady();
   void plan();
+  void planForOperands();
   void planAgain(std::vector<OperandType> types, std::u16string_view changed = {});
   void clearCancel();
   void resumeTransactions();
   ResultState startExecution();
+  ResultState tryExecution();
   void endExecution();
   int64_t beginResult(ResultState state);
   void describeResult(const SqlResultTable* table, int columns);
