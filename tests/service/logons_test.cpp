@@ -174,8 +174,7 @@ TEST(Configuration, OneThatOthersCanWriteSaysNothingThatCouldHarm) {
       {"ServiceMaxThreads=3\nServiceEngineCachePath=cache\nServiceAuthMethods=Anonymous",
        "DataSourceReadOnly=No\nDataSourceCustomProperties=a=1",
        mechanism + "MechanismLocator=libauthsspi.so\nMechanismInitRoutine=CVGSS_Sspi_Init"},
-      {"ServiceIPModule=" LIBRARY_FOLDER
-       "/libtest_provider.so\nServiceIPSQLEngine=libsqlengine.so",
+      {"ServiceIPModule=" LIBRARY_FOLDER "/libtest_provider.so\nServiceIPSQLEngine=libsqlengine.so",
        "", ""},
       {"ServiceMessageFile=texts", "", "", "ServiceMessageFile"},
       {"ServiceLoggingPath=/dev/../tmp", "", "", "ServiceLoggingPath"},

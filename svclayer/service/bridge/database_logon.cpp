@@ -217,6 +217,17 @@ BREMDBLOGON::~BREMDBLOGON() {
          kTraceWarning);
 }
 
+// A user must not read "/proc/self/fd/7/t.csv".
+std::u16string BREMDBLOGON::withFolderName(std::u16string text) const {
+  if (!sharedFolder) return text;
+  const std::u16string shown = platform::toUtf16(sharedFolder.path()),
+                       used = platform::toUtf16(
+                           platform::pathOfDescriptor(sharedFolder.descriptor()) + '/');
+  for (size_t at = 0; (at = text.find(used, at)) != text.npos; at += shown.size())
+    text.replace(at, used.size() - 1, shown);
+  return text;
+}
+
 LFDS_STATUS BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement,
                                     std::optional<Diagnostic>& record) const {
   char16_t state[LFDS_SQLSTATE_SIZE] = u"", text[LFDS_MESSAGE_SIZE] = u"";
@@ -224,7 +235,7 @@ LFDS_STATUS BREMDBLOGON::nextRecord(DiagnosticType type, LfdsStmt* statement,
   const LFDS_STATUS status =
       ENGINE_CALL(environment, LFDS_error, nullptr, connection, statement, state, &code, text);
   if (status == LFDS_SUCCESS || status == LFDS_NOT_CONVERTED)
-    record = Diagnostic{type, protocol::Component::Engine, state, text, code};
+    record = Diagnostic{type, protocol::Component::Engine, state, withFolderName(text), code};
   return status;
 }
 

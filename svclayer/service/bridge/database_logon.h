@@ -26,6 +26,7 @@ struct BREMDBLOGON {
   // The same in `record`, which stays empty if the engine holds none. Returns what LFDS_error did.
   LFDS_STATUS nextRecord(protocol::DiagnosticType type, LfdsStmt* statement,
                          std::optional<Diagnostic>& record) const;
+  std::u16string withFolderName(std::u16string text) const;
   // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
