@@ -1,5 +1,7 @@
-# Keeps includes pointing down. ARCHITECTURE.md draws the floors and gives the reasons; whoever moves
-# a wall changes both.
+# Keeps includes pointing down, as a script that is a test. ARCHITECTURE.md draws the floors and gives
+# the reasons; whoever moves a wall changes both.
+cmake_minimum_required(VERSION 3.25)
+cmake_path(GET CMAKE_CURRENT_LIST_DIR PARENT_PATH root)
 
 # house(NAME ON HOUSE... FLOORS FOLDER... [LIBRARIES LIBRARY=FOLDER...]): a file may include what lies on
 # its own floor or below it, and all of the houses that its own stands on. The floors come lowest first.
@@ -61,31 +63,28 @@ function(find_floor result path)
   set(${result} "${path}" PARENT_SCOPE)
 endfunction()
 
-function(check_that_includes_point_down)
-  set(wrong "")
-  foreach(house ${houses})
-    file(GLOB_RECURSE files RELATIVE ${PROJECT_SOURCE_DIR} CONFIGURE_DEPENDS
-         ${PROJECT_SOURCE_DIR}/${house}/*.cpp ${PROJECT_SOURCE_DIR}/${house}/*.h)
-    list(FILTER files EXCLUDE REGEX "_test\\.cpp$|/testing/")
-    foreach(file ${files})
-      find_floor(floor ${file})
-      if(NOT floor)
-        continue()  # a folder that nothing stands on
+set(wrong "")
+foreach(house ${houses})
+  file(GLOB_RECURSE files RELATIVE ${root} ${root}/${house}/*.cpp ${root}/${house}/*.h)
+  list(FILTER files EXCLUDE REGEX "_test\\.cpp$|/testing/")
+  foreach(file ${files})
+    find_floor(floor ${file})
+    if(NOT floor)
+      continue()  # a folder that nothing stands on
+    endif()
+    file(STRINGS ${root}/${file} lines REGEX "^#include \"")
+    foreach(line ${lines})
+      string(REGEX REPLACE "^#include \"(.*)\".*" "\\1" header "${line}")
+      find_floor(target ${header})
+      if(target AND (NOT house_of_${target} IN_LIST below_${house} OR
+          (house_of_${target} STREQUAL house AND height_of_${target} GREATER height_of_${floor}))
+         AND NOT "${file}:${header}" IN_LIST upward_includes)
+        list(APPEND wrong "${file} includes ${header}")
       endif()
-      file(STRINGS ${PROJECT_SOURCE_DIR}/${file} lines REGEX "^#include \"")
-      foreach(line ${lines})
-        string(REGEX REPLACE "^#include \"(.*)\".*" "\\1" header "${line}")
-        find_floor(target ${header})
-        if(target AND (NOT house_of_${target} IN_LIST below_${house} OR
-            (house_of_${target} STREQUAL house AND height_of_${target} GREATER height_of_${floor}))
-           AND NOT "${file}:${header}" IN_LIST upward_includes)
-          list(APPEND wrong "${file} includes ${header}")
-        endif()
-      endforeach()
     endforeach()
   endforeach()
-  if(wrong)
-    list(JOIN wrong "\n  " wrong)
-    message(FATAL_ERROR "These includes run upward (see ARCHITECTURE.md):\n  ${wrong}")
-  endif()
-endfunction()
+endforeach()
+if(wrong)
+  list(JOIN wrong "\n  " wrong)
+  message(FATAL_ERROR "These includes run upward (see ARCHITECTURE.md):\n  ${wrong}")
+endif()
