@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "odbc/base/numbers.h"
 #include "odbc/client/statement.h"
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/transcoding.h"
@@ -188,15 +189,24 @@ bool CorvantisStatement::setParameterValue(SQLUSMALLINT parameter, const void* v
 
 bool CorvantisStatement::sendLongValue(SQLUSMALLINT parameter, const void* value, SQLLEN length,
                                        ValuePiece piece) {
-  const Binding& binding = bindings_[parameter - 1];
+  Binding& binding = bindings_[parameter - 1];
+  const std::string_view bytes(static_cast<const char*>(value), std::max<SQLLEN>(length, 0));
   const CodePage encoding = conversionContext().encodingOf(parameterRecord(parameter).valueCType());
+  if (binding.transfer.type == ValueType::Text && encoding == kCodePageUtf8) {
+    // A character may go on in the next piece.
+    if (piece == ValuePiece::kFirst || piece == ValuePiece::kWhole) binding.unfinished.clear();
+    const std::string text = std::exchange(binding.unfinished, {}).append(bytes);
+    const bool isLast = piece == ValuePiece::kEnd || piece == ValuePiece::kWhole;
+    const size_t complete = isLast ? text.size() : platform::completeLength(text);
+    if (!platform::isValidUtf8(std::string_view(text).substr(0, complete)))
+      return postFailure(SqlState::k22018, message::kMalformedText, kvFormatNumberW(encoding));
+    binding.unfinished = text.substr(complete);
+  }
   parametersDefined_ = true;
   return requestCancellable([&] {
-    return CQPartialBind(
-        cursor_, parameter, binding.transfer.type, foldWideType(binding.sqlType), modeOf(piece),
-        {static_cast<const char*>(value), static_cast<size_t>(std::max<SQLLEN>(length, 0))},
-        length == SQL_NULL_DATA ? kNullIndicator : 0,
-        {getCodePageName(encoding), binding.serverCodePage.c_str()});
+    return CQPartialBind(cursor_, parameter, binding.transfer.type, foldWideType(binding.sqlType),
+                         modeOf(piece), bytes, length == SQL_NULL_DATA ? kNullIndicator : 0,
+                         {getCodePageName(encoding), binding.serverCodePage.c_str()});
   });
 }
 

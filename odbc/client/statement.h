@@ -47,6 +47,7 @@ class CorvantisStatement final : public BaseStatement {
     bool sent = false;                  // the client has its definition
     bool hasMoved = false;              // since the client was told where it is
     std::optional<std::string> pieces;  // so far, of a value that must be whole to be converted
+    std::string unfinished;  // the start of a character whose rest comes with the next piece
 
     bool isLongInput() const { return isLongType(sqlType) && kind == VariableKind::Input; }
     void reserve(size_t rows, size_t valueSize);

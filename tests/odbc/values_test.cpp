@@ -1,5 +1,6 @@
 // Values on their way in and out: every type, as single parameters, in arrays and in pieces.
 #include <cmath>
+#include <cstring>
 #include <numeric>
 
 #include "odbc/framework/statement/descriptor.h"
@@ -12,6 +13,7 @@ namespace stack {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 template <typename T>
 std::string bytesOf(const T& value) {
@@ -187,6 +189,45 @@ TEST(Values, TheApplicationsCodePageAndTranslationLibraryApply) {
   EXPECT_EQ(latin.rows("SELECT * FROM t"), "\xE9,\xFC");
   Connected plain(site.store());
   EXPECT_EQ(plain.rows("SELECT * FROM t"), "é,ü");
+  // What is no text there isn't stored as another one. A character may come in two pieces.
+  const struct {
+    SQLSMALLINT cType, sqlType;
+    std::vector<const char*> pieces;
+    const char* outcome;
+  } cases[] = {{SQL_C_CHAR, SQL_VARCHAR, {"\xE9"}, "error 22018"},
+               {SQL_C_CHAR, SQL_WVARCHAR, {"\xE9"}, "error 22018"},
+               {SQL_C_BINARY, SQL_VARCHAR, {"\xE9"}, "error 22018"},
+               {SQL_C_CHAR, SQL_LONGVARCHAR, {"\xE9"}, "error 22018"},
+               {SQL_C_CHAR, SQL_LONGVARCHAR, {"a\xC3", "b"}, "error 22018"},
+               {SQL_C_CHAR, SQL_LONGVARCHAR, {"a\xC3"}, "error 22018"},
+               {SQL_C_CHAR, SQL_LONGVARCHAR, {"a\xC3", "\xA9"}, "ok"},
+               {SQL_C_CHAR, SQL_VARCHAR, {"a\xC3", "\xA9"}, "ok"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.cType << ' ' << c.sqlType << ' ' << c.pieces.size());
+    for (const bool isAtExecution : {false, true}) {
+      if (!isAtExecution && c.pieces.size() > 1) continue;
+      Statement statement(plain);
+      SQLLEN length = isAtExecution ? SQL_DATA_AT_EXEC : std::strlen(c.pieces[0]);
+      statement.bind(1, c.cType, c.sqlType, 9, c.pieces[0], &length);
+      std::string outcome = statement.run("INSERT INTO t (v) VALUES (?)");
+      if (isAtExecution) {
+        EXPECT_EQ(outcome, "need data");
+        outcome = statement.paramData();
+        EXPECT_EQ(outcome, "need data");
+        outcome = "ok";
+        for (const char* piece : c.pieces) {
+          if (outcome == "ok") outcome = statement.putData(piece);
+        }
+        if (outcome == "ok") outcome = statement.paramData();
+      }
+      EXPECT_EQ(outcome, c.outcome);
+      if (outcome != "ok") {
+        EXPECT_THAT(statement.message(), HasSubstr("code page 106"));
+      }
+    }
+  }
+  EXPECT_EQ(plain.rows("SELECT v FROM t"), "é;aé;aé");
+  plain.run("DELETE FROM t WHERE l IS NULL");
 
   // The library adds one to every byte on its way to the data source.
   const auto shifted = [](std::string text) {

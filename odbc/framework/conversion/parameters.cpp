@@ -9,6 +9,7 @@
 #include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/intervals.h"
 #include "odbc/framework/conversion/transcoding.h"
+#include "platform/text.h"
 
 namespace odbc {
 namespace {
@@ -96,7 +97,9 @@ class ParameterConversion {
       if (isLengthFieldType(type_.sqlType)) limit = std::min(limit, sizeLimit_);
       if (bytes.size() > limit && !reportCut()) return std::nullopt;
       bytes = bytes.substr(0, limit);
-      return asHexadecimal ? sendAsHexadecimal(bytes) : bytes.copy(target_.data(), limit);
+      if (asHexadecimal) return sendAsHexadecimal(bytes);
+      const size_t length = bytes.copy(target_.data(), limit);
+      return form == kChar ? checkText(encoding_, length) : length;
     }
     const size_t expected = form == kPackedDecimal ? precision_ / 2 + 1 : baseKindSize(form);
     const bool mayBeShort = form == kPackedDecimal && targetKind_ == kDigitRecord;
@@ -211,7 +214,17 @@ class ParameterConversion {
     const auto done =
         baseTranscodeBytes(text.encoding, text.bytes, encoding_, target_, context_.converters);
     if (!done || (done->truncated && !reportCut())) return std::nullopt;
-    return done->length;
+    return checkText(text.encoding, done->length);
+  }
+
+  // Text that isn't valid in its code page would be stored with other characters in its place.
+  Length checkText(CodePage from, size_t length) const {
+    const std::string_view text(target_.data(), length);
+    if (kvIsUtf16(from) || encoding_ != kCodePageUtf8 ||
+        (from == kCodePageUtf8 ? platform::isValidUtf8(text) : text.find("\uFFFD") == text.npos))
+      return length;
+    basePostError(SqlState::k22018, message::kMalformedText).addParam(kvFormatNumberW(from));
+    return std::nullopt;
   }
 
   // Converts to `kind` first, which checks the value against the SQL type: 70000 is refused for a
