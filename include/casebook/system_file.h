@@ -83,10 +83,11 @@ class SystemFileDataSource : public IndependentDataStore {
   // refuses it while an iterator lives, for a file of the other byte order or with an unusual bias,
   // and when the file or the size of a case has changed since.
   void AddRow(const OBS* row) override;
-  // Completes the file, with its true case count, and lets go of it. Labels and other properties
-  // that have changed since the dictionary was written or read are saved, too, which moves all
-  // cases; in an opened file also if no case was added. Error 1209 tells that they could not be, as
-  // when the variables or their types are others; the cases have then been saved.
+  // Completes the file, with its true case count, and lets go of it. A new one that has a name and
+  // variables is made even if no case was added. Labels and other properties that have changed
+  // since the dictionary was written or read are saved, too, which moves all cases; in an opened
+  // file also if no case was added. Error 1209 tells that they could not be, as when the variables
+  // or their types are others; the cases have then been saved.
   void Close() override;
 
   // ---- The file's properties. The setters count for a file that is yet to be committed; while it

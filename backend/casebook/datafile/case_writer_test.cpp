@@ -184,6 +184,36 @@ TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
   }
 }
 
+TEST_F(Writing, EachChangeThroughAReferenceIsSaved) {
+  writeNumbers({}, {1});
+  for (void (*const change)(DORV_DataSource&) : {
+           +[](DORV_DataSource& file) { file.GetVariable(0).Impl()->SetLabel("late"); },
+           +[](DORV_DataSource& file) { file.GetDEFormattingInfo().SetInfo("wide"); },
+           +[](DORV_DataSource& file) { file.GetTrendsInfo().SetPeriod(true, 12); },
+       }) {
+    const auto file = open();
+    change(*file);
+    file->Close();
+  }
+  const auto file = open();
+  bool hasPeriod = false;
+  int period = 0;
+  file->GetTrendsInfo().GetPeriod(hasPeriod, period);
+  EXPECT_STREQ(file->GetVariable(0).GetLabel(), "late");
+  EXPECT_EQ(file->GetDEFormattingInfo().GetInfo(), "wide");
+  EXPECT_EQ(period, 12);
+}
+
+TEST_F(Writing, AResultWithoutCasesReplacesAnOlderOne) {
+  writeNumbers({}, {1, 2});
+  const auto file = newFile(path, {});
+  addVariable(*file, "y");
+  file->Close();
+  EXPECT_THAT(numbersOf(*open()), ElementsAre());
+  EXPECT_STREQ(open()->GetVariable(0).GetName(), "y");
+  SystemFileDataSource().Close();
+}
+
 TEST_F(Writing, ADictionaryThatFindsNoRoomLeavesTheOldFile) {
   for (const Form form : kAllForms) {
     writeNumbers(form, halves(45));

@@ -369,6 +369,8 @@ void SystemFileDataSource::AddRow(const OBS* row) {
 }
 
 void SystemFileDataSource::Close() {
+  // A result without cases must not leave an older one under its name.
+  if (my_->isNew && ColumnCount() > 0 && !GetFileSpecExt().Empty()) CommitDictionary();
   my_->finish(*this);
   if (!my_->isNew) my_->saveDictionary(*this);
 }

@@ -228,17 +228,20 @@ void WholeDictionary::dropSortIndex(DORV_DataSource& source) {
 }
 
 PastDictionary WholeDictionary::present(const DORV_DataSource& source) {
-  return {variables(source), source.pData->changes};
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  PastDictionary past{variables(source), data.trends, data.formatting, data.changes};
+  for (DORV_Variable& variable : past.variables)
+    variable.Impl() = new DORV_VariableImpl(*variable.Impl());
+  return past;
 }
 
 bool WholeDictionary::hasChanged(const DORV_DataSource& source, const PastDictionary& past) {
-  const VariableTable& table = source.pData->fDictionary;
-  if (source.pData->changes != past.changes || table.size() != std::ssize(past.variables))
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  if (data.changes != past.changes || data.fDictionary.size() != std::ssize(past.variables) ||
+      !(data.trends == past.trends) || !(data.formatting == past.formatting))
     return true;
-  for (int position = 0; position < table.size(); ++position) {
-    const DORV_Variable &now = table[position], &then = past.variables[position];
-    if (now.Impl().get() != then.Impl().get() && !(now == then)) return true;
-  }
+  for (int position = 0; position < data.fDictionary.size(); ++position)
+    if (!(data.fDictionary[position] == past.variables[position])) return true;
   return false;
 }
 

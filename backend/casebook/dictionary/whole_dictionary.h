@@ -14,10 +14,13 @@ struct CellRange {
   int first, end;
 };
 
-// A dictionary as it was, to be compared with what has become of it.
+// A dictionary as it was, to be compared with what has become of it. It shares nothing that callers
+// can change through a reference.
 struct PastDictionary {
   std::vector<DORV_Variable> variables;
-  std::uint64_t changes = 0;
+  DORV_TrendsInfo trends;
+  DataEditorFormattingInfo formatting;
+  std::uint64_t changes = 0;  // that were made through the source itself
 };
 
 struct WholeDictionary {
