@@ -72,15 +72,35 @@ std::string_view textOf(const DORV_Case& row, int variable) {
 
 // A damaged input, too, must be found before the first of its cases is added.
 void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
-              const NamesOf& names) {
+              const NamesOf& names, const DORV_DataSource& out) {
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
   while (cases->NextCase()) {
     for (const auto& [from, to, width] : matches) {
       if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)
         refuse(names[from], "is too narrow in the file that is to be extended: case " +
                                 std::to_string(cases->Tell()) + " has a longer text there.");
+      const OBS* const value = cases->GetObsPointer(from);
+      if (source.GetVariable(from).IsMissing(value) != out.GetVariable(to).IsMissing(value))
+        refuse(names[from], "has other missing values in the file that is to be extended: case " +
+                                std::to_string(cases->Tell()) +
+                                " has a value that is missing in only one of the two");
     }
   }
+}
+
+// Whether a value would have another label in the other file, or none.
+bool losesLabels(const DORV_Variable& from, const DORV_Variable& to) {
+  DORV_ValueLabelMap labels(from.GetValueLabels());
+  const DORV_ValueLabelMap others(to.GetValueLabels());
+  const auto differs = [&](auto value) {
+    const char* label = nullptr;
+    for (labels.Reset(); labels.GetNextPair(value, label);) {
+      const char* const other = others.GetLabel(value);
+      if (!other || std::string_view(other) != label) return true;
+    }
+    return false;
+  };
+  return from.GetType() == 0 ? differs(0.0) : differs(std::string());
 }
 
 }  // namespace
@@ -107,9 +127,12 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
     converted = std::make_unique<CodePageDataSource>(shown, encoding, nullptr);
     source = converted.get();
   }
+  if (source != &file) warnOfLostMissingValues(file, *source);
   const NamesOf names(file);
   const std::vector<Match> matches = matchByName(file, names, out);
-  checkAll(*source, matches, names);
+  checkAll(*source, matches, names, out);
+  for (const auto& [from, to, width] : matches)
+    if (losesLabels(source->GetVariable(from), out.GetVariable(to))) warnOfOtherLabels(names[from]);
 
   DORV_Case row(out);
   const std::unique_ptr<DORV_InputCaseIterator> cases(source->MakeIterator(nullptr));

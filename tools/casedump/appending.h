@@ -12,7 +12,8 @@ std::unique_ptr<SystemFileDataSource> openToExtend(const std::string& name,
                                                    const std::string& password);
 
 // `shown` is the source of `file` or its view in UTF-8. Texts get the encoding of `out`. Error 1209
-// names what would be lost, before anything is written. Variables that only `out` has are missing
-// in the new cases, and named in a warning.
+// names what would be lost, before anything is written, or be missing in only one of the files.
+// Warnings name variables that only `out` has, which are missing in the new cases, and those whose
+// values it labels otherwise.
 void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
                  SystemFileDataSource& out);

@@ -57,6 +57,11 @@ void warnOfMissingVariable(const std::string& name) {
   warn("The variable \"" + name + "\" is missing in the new cases.");
 }
 
+void warnOfOtherLabels(const std::string& name) {
+  warn("Values of \"" + name +
+       "\" have other labels, or none, in the extended file, which keeps its own.");
+}
+
 void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
   std::string lines =
       DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();

@@ -15,6 +15,8 @@ void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource&
 
 // For a variable of which the appended cases have no value.
 void warnOfMissingVariable(const std::string& name);
+// For a variable whose values mean something else in the extended file, by their labels.
+void warnOfOtherLabels(const std::string& name);
 
 // A line that outgrows its 80 bytes goes on in the next.
 void convertDocuments(DORV_DataSource& source, const std::string& codePage);

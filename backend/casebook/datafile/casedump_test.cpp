@@ -103,6 +103,26 @@ TEST_F(Casedump, AppendsByName) {
   EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
 }
 
+TEST_F(Casedump, SaysIfAppendedValuesWouldMeanSomethingElse) {
+  writeNumbers({}, {1, 99});
+  EXPECT_EQ(run("--copy other.sav survey.sav"), "0");
+  const auto change = [&](auto step) {
+    const auto file = open();
+    step(file->GetVariable(0));
+    file->Close();
+  };
+  DORV_ValueLabelMap labels(0);
+  labels.AddPair(1, "female");
+  change([&](DORV_Variable& variable) { variable.SetValueLabels(labels); });
+  EXPECT_EQ(run("--append survey.sav other.sav"), "0");
+  EXPECT_THAT(run("--append other.sav survey.sav"), testing::HasSubstr("have other labels"));
+  const double refused = 99;
+  change([&](DORV_Variable& variable) { variable.SetMissingValues(&refused); });
+  for (const char* files : {"survey.sav other.sav", "other.sav survey.sav"})
+    EXPECT_THAT(run("--append "s + files),
+                testing::HasSubstr("case 2 has a value that is missing"));
+}
+
 TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
   using testing::AllOf, testing::EndsWith, testing::HasSubstr;
   const auto repeated = [](int count, std::string_view piece) {
