@@ -13,6 +13,7 @@
 
 #include <thread>
 
+#include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
@@ -60,8 +61,13 @@ bool append(const SharedFile& file, bool isControl, const RecordBatch& records) 
 
 using namespace svclayer;
 
-EventQueue::Bell::Bell(const platform::File& file)
-    : page_(mmap(nullptr, sizeof(QueueHeader), PROT_READ, MAP_SHARED, file.descriptor(), 0)) {
+// The file is opened once more, since a forked child keeps the mapping, and with that a lock on
+// what was mapped.
+EventQueue::Bell::Bell(const platform::File& file) {
+  const platform::File again =
+      platform::File::tryOpen(platform::pathOfDescriptor(file.descriptor()));
+  const int descriptor = (again ? again : file).descriptor();
+  page_ = mmap(nullptr, sizeof(QueueHeader), PROT_READ, MAP_SHARED, descriptor, 0);
   if (page_ == MAP_FAILED) throw std::system_error(errno, std::generic_category(), file.path());
 }
 

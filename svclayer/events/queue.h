@@ -64,6 +64,7 @@ class SessionSeat {
 
  private:
   const platform::File queue_;
+  const platform::UnsharedDescriptor unshared_;
   const std::shared_ptr<const SharedFile> control_;
   const size_t index_;
   const SessionRow row_;

@@ -20,7 +20,11 @@ SessionRow orderFor(const SharedFile* control, size_t index, const SessionRow& r
 
 SessionSeat::SessionSeat(platform::File queue, std::shared_ptr<const SharedFile> control,
                          size_t index, const SessionRow& row)
-    : queue_(std::move(queue)), control_(std::move(control)), index_(index), row_(row) {}
+    : queue_(std::move(queue)),
+      unshared_(queue_.descriptor()),
+      control_(std::move(control)),
+      index_(index),
+      row_(row) {}
 
 SessionSeat::~SessionSeat() {
   // A forked child has only inherited the seat.

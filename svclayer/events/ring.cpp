@@ -110,6 +110,7 @@ bool SharedFile::isInUse() const {
 
 bool SharedFile::lock() {
   constexpr auto kExclusive = platform::File::Lock::kExclusive;
+  if (!unshared_) unshared_.emplace(file_.descriptor());
   hasGivenUp_ = !(hasGivenUp_ ? file_.tryLock(kExclusive) : file_.tryLock(kExclusive, kPatience));
   return !hasGivenUp_;
 }

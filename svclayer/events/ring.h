@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/file.h"
+#include "platform/unshared_descriptor.h"
 #include "svclayer/events/event.h"
 
 namespace svclayer {
@@ -72,7 +73,8 @@ class SharedFile {
   }
 
   // Keeps other processes out, but not other threads. False when the holder seems frozen; it is
-  // then not waited for again until it has let go.
+  // then not waited for again until it has let go. A forked child has only /dev/null here, or it
+  // would keep the lock when this process is killed.
   bool lock();
   void unlock() { file_.unlock(); }
 
@@ -80,6 +82,7 @@ class SharedFile {
   platform::File file_;
   size_t size_;
   bool hasGivenUp_ = false;
+  std::optional<platform::UnsharedDescriptor> unshared_;
 };
 
 // Records on their way into a ring.

@@ -418,6 +418,7 @@ TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
   makeTable(application);
   EXPECT_EQ(application.ask("keep SELECT id FROM t"), "done");
   const int32_t session = applicationIn(tool);
+  EXPECT_EQ(application.ask("leave a child"), "done");
   application.signal(SIGKILL);
   EXPECT_TRUE(eventually([&] { return applicationIn(tool) == 0; }));
   EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=0");

@@ -2,7 +2,8 @@
 //
 // Logs on inside its process and answers each line of its input with one line: "done", or why not.
 // A line is a statement; after "keep " its cursor stays open, with one row fetched. At "fork" a
-// child ends as if it had been the whole application.
+// child ends as if it had been the whole application; at "leave a child" one stays until the input
+// is closed.
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -24,6 +25,13 @@ int main(int, char** arguments) {
       if (line == "fork") {
         if (fork() == 0) break;
         wait(nullptr);
+        line = "SELECT id FROM t";
+      }
+      if (line == "leave a child") {
+        if (fork() == 0) {
+          for (char each; read(STDIN_FILENO, &each, 1) == 1;) continue;
+          _exit(0);
+        }
         line = "SELECT id FROM t";
       }
       const std::string refusal = refusalOf([&] {
