@@ -89,15 +89,18 @@ void Monitor::run() {
     try {
       // First, so that no request waits for a queue that others keep damaging.
       isBusy = receive();
+      const bool isTimeToCheck = std::chrono::steady_clock::now() >= nextCheck;
+      if (isTimeToCheck) {
+        nextCheck = std::chrono::steady_clock::now() + kBetweenChecks;
+        keepProcessFile();
+      }
       // If the router has had to make a new one, that is read from its start.
       if (const auto current = router_->queue(); current != queue_) {
         receive();  // the requests that came meanwhile
         queue_ = current;
         queue_->beginReceiving(0);
       }
-      if (std::chrono::steady_clock::now() >= nextCheck) {
-        nextCheck = std::chrono::steady_clock::now() + kBetweenChecks;
-        keepProcessFile();
+      if (isTimeToCheck) {
         queue_->showItself();
         closeWhatHasGone();
       }
@@ -119,14 +122,18 @@ void Monitor::run() {
   }
 }
 
-// Without that file no tool finds this process. If somebody has deleted it, it is made again.
+// Without that file no tool finds this process. If somebody has deleted it, it is made again, and
+// its folder too, unless the configuration has gone with that.
 void Monitor::keepProcessFile() {
-  const std::string& path = router_->files().process;
-  if (platform::FileStatus::of(path).isSameFile(
-          platform::FileStatus::of(processFile_.descriptor())))
+  const ServiceFiles& files = router_->files();
+  if (platform::FileStatus::of(files.process)
+          .isSameFile(platform::FileStatus::of(processFile_.descriptor())))
     return;
   try {
-    processFile_ = becomeProcessOf(router_->files());
+    if (platform::pathExists(service_.settings()->file->path))
+      platform::createFolders(files.folder);
+    processFile_ = becomeProcessOf(files);
+    hasLostProcessFile_ = false;
   } catch (const std::exception& fault) {
     if (!std::exchange(hasLostProcessFile_, true))
       router_->report(std::string("The tools do not find this process: ") + fault.what());

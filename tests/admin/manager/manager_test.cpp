@@ -579,11 +579,15 @@ TEST(Queue, ALockOfAReaderKeepsNobodyFromManaging) {
 }
 
 TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
-  const Installation site;
+  const Installation site("", "41=logs");
   ServiceProcess local = site.start("Local");
-  for (const std::string& name : platform::listFolder(site.folder.path()))
-    if (name.starts_with("Local.")) platform::removeFile(site.folder.pathOf(name));
-  EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
+  const std::string logs = site.folder.pathOf("logs");
+  for (bool isFolderDeleted : {false, true}) {
+    for (const std::string& name : platform::listFolder(logs))
+      platform::removeFile(logs + '/' + name);
+    if (isFolderDeleted) platform::removeFile(logs);
+    EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
+  }
   site.lfcla("sst Local");
   EXPECT_EQ(local.wait(), 0);
 }
