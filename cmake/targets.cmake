@@ -46,6 +46,15 @@ function(add_backend_library name)
           COMPONENT backend EXCLUDE_FROM_ALL)
 endfunction()
 
+# install_settings(FILE DESTINATION [COMPONENT ...])
+# An INI file that administrators change, which installing again doesn't undo.
+function(install_settings file destination)
+  install(CODE "
+    set(settings \"${file}\")
+    set(destination \"${destination}\")
+    include(\"${PROJECT_SOURCE_DIR}/cmake/install_settings.cmake\")" ${ARGN})
+endfunction()
+
 # add_unit_tests(NAME [FOLDERS ...] [SOURCES ...] [LINK ...] [NEEDS ...])
 # One GoogleTest program from the *_test.cpp files of FOLDERS (default: this folder). NEEDS names
 # targets that it loads or runs. It finds them through LIBRARY_FOLDER and PROGRAM_FOLDER, and the

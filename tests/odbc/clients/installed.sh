@@ -2,6 +2,9 @@
 set -eu
 
 cmake --install "$LIBRARIES/.." --prefix "$FOLDER/first" >/dev/null
+echo '; changed' >>"$FOLDER/first/lib/libodbcdriver.ini"
+cmake --install "$LIBRARIES/.." --prefix "$FOLDER/first" 2>&1 | grep Kept >/dev/null
+grep -qx '; changed' "$FOLDER/first/lib/libodbcdriver.ini"
 odbcinst -i -d -f "$FOLDER/first/share/tabulon/odbcinst.ini" >/dev/null
 printf '[registered]\nDriver=Tabulon Data File Local\nHost=%s\nPort=Local\n' \
   "$FOLDER/bremdm.ini" >>"$ODBCINI"
