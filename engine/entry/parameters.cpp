@@ -30,10 +30,17 @@ Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   return Value::ofChain(chain, type);
 }
 
-// The arithmetic that a marker is an operand of, or null.
-const SqlValExp* operationOf(const SqlValNode& marker) {
-  const SqlValExp* above = nodeCast<SqlValExp>(marker.parent->parent);
-  return above && above->isArithmetic() ? above : nullptr;
+// The type of the arithmetic that a marker is an operand of, or of the CASE that may choose it as a
+// number; else none.
+XoType operationOf(const SqlValNode& marker) {
+  SqlNode* const above = marker.parent->parent;
+  if (const SqlValExp* exp = nodeCast<SqlValExp>(above))
+    return exp->isArithmetic() ? exp->operandType : XO_TYPE_NONE;
+  const SqlCaseWhen* const when = nodeCast<SqlCaseWhen>(above);
+  const SqlCase* const choice = nodeCast<SqlCase>(when ? when->parent : above);
+  if (!choice || marker.parent != (when ? when->result : choice->otherwise)) return XO_TYPE_NONE;
+  const XoType type = nodeCast<SqlValExp>(choice->parent)->operandType;
+  return isNumber(type) ? type : XO_TYPE_NONE;
 }
 
 // The fewest digits that give the same number back, with an exponent only where zeros would abound.
@@ -136,8 +143,8 @@ void Parameters::collect(SqlStmtNode* root) {
   for (Marker& marker : markers_) {
     if (!marker.places.empty()) marker.described = marker.places.front()->param;
     for (const SqlValNode* place : marker.places) {
-      if (const SqlValExp* operation = operationOf(*place))
-        marker.operation = operation->operandType;
+      if (const XoType operation = operationOf(*place); operation != XO_TYPE_NONE)
+        marker.operation = operation;
     }
   }
   reset();
@@ -198,7 +205,7 @@ bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
   const XoType type = marker.givenType;
   for (SqlValNode* place : marker.places) {
-    const bool isOperand = operationOf(*place);
+    const bool isOperand = operationOf(*place) != XO_TYPE_NONE;
     if (isOperand && !marker.operand.isEmpty()) {
       place->value = marker.operand;
       continue;

@@ -178,7 +178,7 @@ class ExpressionValidator {
       subquery(*node.query, within);
     } else if (node.type == SqlValType::kParam) {
       rules_.marker.raise();
-      if (within == Within::kArithmetic) typeByValue(node.param);
+      if (within >= Within::kArithmetic) typeByValue(node.param);
       if (node.param.type == XO_TYPE_NONE) {
         TRACE(TM_INFORMATION,
               "dam_validate_search_val_exp(): Found parameter without value type specification.");
@@ -195,7 +195,8 @@ class ExpressionValidator {
     }
   }
 
-  // A marker in arithmetic has the type of the value that is bound to it, once that is known.
+  // A marker in arithmetic or a CASE has the type of the value that is bound to it, once that is
+  // known.
   void typeByValue(SqlParam& marker) const {
     const std::vector<OperandType>& types = v_.hstmt.operandTypes;
     if (marker.number >= std::ssize(types) || !types[marker.number].code) return;

@@ -90,6 +90,7 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
                                               {"r", "r = m / ", ""},
                                               {"d", "d = d + ", ""},
                                               {"r", "r = ABS(i * ", ")"},
+                                              {"r", "r = CASE WHEN i = 0 THEN i ELSE ", " END"},
                                               {"i", "i = 0 WHERE i * ", " > 7"}}) {
     const std::string start = std::string("UPDATE t SET ") + before;
     support::Statement update(db, start + "?" + after);
