@@ -382,9 +382,9 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
       const auto decides = [&](const SqlLogicExp* operand) {
         return comesOut(wanted, *operand, row) == decisive;
       };
-      return anyDecides(operandsOf(*e), decides) == decisive;
+      return anyDecides(errors(), operandsOf(*e), decides) == decisive;
     }
-    const size_t errors = currentErrors().size();
+    const size_t known = errors().size();
     try {
       if (comesOut(wanted, *e->left, row) == decisive) return decisive;
     } catch (const Failure&) {
@@ -392,7 +392,7 @@ bool Evaluator::comesOut(Truth wanted, const SqlLogicExp& expression, const SqlR
       bool decided = false;
       succeedsQuietly([&] { decided = comesOut(wanted, *e->right, row) == decisive; });
       if (!decided) throw;
-      currentErrors().resize(errors);
+      errors().resize(known);
       return decisive;
     }
     e = e->right;

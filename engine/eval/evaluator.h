@@ -53,24 +53,24 @@ class Subqueries {
 };
 
 // Whether any operand of an AND or an OR decides it. One that fails, as x / y = 2 where y is 0,
-// does so only for a row that none of the others decides.
+// does so only for a row that none of the others decides. `errors` is where it fails.
 template <class Operands, class Decides>
-bool anyDecides(const Operands& operands, const Decides& decides) {
-  const size_t errors = currentErrors().size();
-  for (auto operand = operands.begin(); operand != operands.end(); ++operand) {
-    try {
+bool anyDecides(ErrorList& errors, const Operands& operands, const Decides& decides) {
+  const size_t known = errors.size();
+  auto operand = operands.begin();
+  try {
+    for (; operand != operands.end(); ++operand)
       if (decides(*operand)) return true;
-    } catch (const Failure&) {
-      const auto decidesQuietly = [&](const auto& other) {
-        bool decided = false;
-        return succeedsQuietly([&] { decided = decides(other); }) && decided;
-      };
-      if (!std::any_of(operand + 1, operands.end(), decidesQuietly)) throw;
-      currentErrors().resize(errors);
-      return true;
-    }
+    return false;
+  } catch (const Failure&) {
+    const auto decidesQuietly = [&](const auto& other) {
+      bool decided = false;
+      return succeedsQuietly([&] { decided = decides(other); }) && decided;
+    };
+    if (!std::any_of(operand + 1, operands.end(), decidesQuietly)) throw;
+    errors.resize(known);
+    return true;
   }
-  return false;
 }
 
 class Evaluator {
@@ -121,6 +121,8 @@ class Evaluator {
 
   Arena& scratch() { return scratch_; }
   DamStmt& statement() const { return statement_; }
+  // The same as currentErrors(), but cheap enough for each row.
+  ErrorList& errors() const { return *statement_.connection.context.errors; }
 
  private:
   friend class Call;

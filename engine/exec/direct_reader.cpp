@@ -116,6 +116,15 @@ DirectReader::DirectReader(SqlStmtNode& node, RowBuffer* derived)
   }
 }
 
+bool DirectReader::eachHolds(const Operands& conjuncts) {
+  const auto fails = [&](const SqlLogicExp* conjunct) {
+    return !(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
+                            : evaluator_.holds(conjunct, &*row_));
+  };
+  if (conjuncts.size() < 2) return !fails(conjuncts.front());
+  return !anyDecides(evaluator_.errors(), conjuncts, fails);
+}
+
 void DirectReader::startScan(const Operands& conditions) {
   checkQueryAbort(statement_);
   if (scan_) return scan_->rewind();

@@ -35,14 +35,7 @@ class DirectReader : public TableReader, public RowStream {
     return false;
   }
 
-  bool allHold(const Operands& conjuncts) {
-    const auto fails = [&](const SqlLogicExp* conjunct) {
-      return !(conjunct->cond ? evaluator_.holds(*conjunct->cond, &*row_)
-                              : evaluator_.holds(conjunct, &*row_));
-    };
-    if (conjuncts.size() < 2) return conjuncts.empty() || !fails(conjuncts.front());
-    return !anyDecides(conjuncts, fails);
-  }
+  bool allHold(const Operands& conjuncts) { return conjuncts.empty() || eachHolds(conjuncts); }
 
   // Of the records that meet `conditions`, which are always the same.
   void startScan(const Operands& conditions);
@@ -68,6 +61,8 @@ class DirectReader : public TableReader, public RowStream {
   const bool givesValues_;  // otherwise only the columns of the conditions are read
 
  private:
+  bool eachHolds(const Operands& conjuncts);
+
   struct Calculated {
     int slot;
     const SqlValExp* expression;

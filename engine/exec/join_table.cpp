@@ -78,12 +78,12 @@ bool JoinKeys::append(size_t part, const Side& side, const SqlRow& row) {
   if (side.slot != RowLayout::kNoSlot) {
     value = row.read(side.slot);
   } else {
-    const size_t errors = currentErrors().size();
+    const size_t known = evaluator_.errors().size();
     try {
       value = evaluator_.evaluate(*side.expression, &row);
     } catch (const Failure&) {
       if (!isRuledOut(row, rowsReadBy(const_cast<SqlValExp*>(side.expression), table_))) throw;
-      currentErrors().resize(errors);
+      evaluator_.errors().resize(known);
       return false;
     }
   }

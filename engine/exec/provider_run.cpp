@@ -1,5 +1,7 @@
 #include "engine/exec/provider_run.h"
 
+#include <array>
+
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/exec/index_conditions.h"
@@ -273,7 +275,7 @@ bool ProviderRun::listHolds(const SqlCondList& list, const SqlRow& row) {
   };
   const bool decisive = list.type != ListType::kAnd;
   const auto decides = [&](const SqlCond* cond) { return holds(cond) == decisive; };
-  return anyDecides(list.conditions, decides) == decisive;
+  return anyDecides(evaluator_.errors(), list.conditions, decides) == decisive;
 }
 
 // The quick answer. If it is no, requireComplete decides.
@@ -285,24 +287,38 @@ inline bool ProviderRun::hasOwnColumns(const SqlRow& row, unsigned usage) const 
   return true;
 }
 
+// Planning has taken an AND apart, but its parts still guard each other: see anyDecides.
+bool ProviderRun::meetsAll(std::initializer_list<const SqlLogicExp*> parts, const SqlRow& row) {
+  const auto fails = [&](const SqlLogicExp* part) { return !evaluator_.holds(part, &row); };
+  return !anyDecides(evaluator_.errors(), parts, fails);
+}
+
+template <class First, class Second>
+bool ProviderRun::bothHold(const First& first, const Second& second) {
+  const auto fails = [&](bool isFirst) { return !(isFirst ? first() : second()); };
+  return !anyDecides(evaluator_.errors(), std::array{true, false}, fails);
+}
+
 bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
   const SqlSubquery& pass = *pass_;
   // The expression is shorter than its normal form, and has its conditions in the written order.
-  if (!inBlock_ && !(conditionsHandedOut && hasMarks(pass))) {
-    return evaluator_.holds(pass.search, &row) && evaluator_.holds(pass.rest, &row);
-  }
-  if (pass.searchList && !listHolds(*pass.searchList, row)) return false;
-  if (!pass.set) return evaluator_.holds(pass.rest, &row);
-  if (pass.set->appliedByProvider) return true;
-  const auto holds = [&](const SqlCondList* list) { return listHolds(*list, row); };
-  return pass.set->type == SetType::kUnion ? std::ranges::any_of(pass.set->lists, holds)
-                                           : std::ranges::all_of(pass.set->lists, holds);
+  if (!inBlock_ && !(conditionsHandedOut && hasMarks(pass)))
+    return meetsAll({pass.search, pass.rest}, row);
+  const auto meetsSearch = [&] { return !pass.searchList || listHolds(*pass.searchList, row); };
+  const auto meetsRest = [&] {
+    if (!pass.set) return evaluator_.holds(pass.rest, &row);
+    if (pass.set->appliedByProvider) return true;
+    const bool decisive = pass.set->type == SetType::kUnion;
+    const auto decides = [&](const SqlCondList* list) { return listHolds(*list, row) == decisive; };
+    return anyDecides(evaluator_.errors(), pass.set->lists, decides) == decisive;
+  };
+  return bothHold(meetsSearch, meetsRest);
 }
 
 // A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
 inline bool ProviderRun::wasAlreadyTargetRow(const SqlRow& row) {
   return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
-           return evaluator_.holds(earlier.search, &row) && evaluator_.holds(earlier.rest, &row);
+           return meetsAll({earlier.search, earlier.rest}, row);
          });
 }
 
@@ -335,9 +351,17 @@ bool ProviderRun::isTargetRow(SqlRow& row) {
   if (inBlock_) return !pass_ || meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
-  if (pass_ && (!meetsCurrentPass(row) || wasAlreadyTargetRow(row))) return false;
-  matched_ = true;
-  if (!evaluator_.holds(node_.joinExp, &row)) return false;
+  const auto meetsPass = [&] {
+    return !pass_ || (meetsCurrentPass(row) && !wasAlreadyTargetRow(row));
+  };
+  const auto meetsJoin = [&] { return evaluator_.holds(node_.joinExp, &row); };
+  if (isLeftJoin()) {  // what matches counts, even if the rest then drops it
+    if (!meetsPass()) return false;
+    matched_ = true;
+    if (!meetsJoin()) return false;
+  } else if (!bothHold(meetsPass, meetsJoin)) {
+    return false;
+  }
   lastAccepted_ = &row;
   return true;
 }
@@ -351,10 +375,9 @@ bool ProviderRun::satisfies(SqlRow& row, const SqlCondList& list) {
 bool ProviderRun::meetsWholeCondition(SqlRow& row) {
   requireComplete(row, kUsedInCondition, true);
   row.outer = outerRow_;
-  if (!evaluator_.holds(node_.tables.front()->joinCondition, &row) ||
-      !evaluator_.holds(node_.where, &row)) {
-    return false;
-  }
+  const SqlLogicExp* const condition = node_.tables.front()->joinCondition;
+  if (!isLeftJoin()) return meetsAll({condition, node_.where, node_.joinExp}, row);
+  if (!meetsAll({condition, node_.where}, row)) return false;
   matched_ = true;
   return evaluator_.holds(node_.joinExp, &row);
 }
@@ -533,7 +556,7 @@ bool ProviderRun::joinWithoutCall(SqlRowList* candidates) {
 
 // A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.
 void ProviderRun::endOuterRow() {
-  if (!matched_ && node_.tables.front()->joinType == SqlJoinType::kLeft && !node_.where) {
+  if (!matched_ && isLeftJoin() && !node_.where) {
     TRACE(TM_CALL, "dam_add_outer_join_row() called.");
     SqlRow* row = newRow();
     row->outer = outerRow_;
@@ -577,9 +600,11 @@ void ProviderRun::joinBlock(std::span<SqlRow* const> outerRows) {
       row->outer = outerRow;
       innerRows.load(*entry, *row);
       TRACE(TM_CALL, "dam_isTargetBlockJoinRow(hstmt=0x%lx, hRow=0x%lx) called.", &node_, row);
-      const bool match = evaluator_.holds(blockJoin_->furtherConditions(), row);
+      const auto matches = [&] { return evaluator_.holds(blockJoin_->furtherConditions(), row); };
+      const auto isWanted = [&] { return evaluator_.holds(node_.joinExp, row); };
+      const bool match = isLeftJoin() ? matches() : bothHold(matches, isWanted);
       matched_ |= match;
-      if (match && evaluator_.holds(node_.joinExp, row)) {
+      if (match && (!isLeftJoin() || isWanted())) {
         deliver(row);
       } else {
         freeRow(row);

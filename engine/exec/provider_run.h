@@ -103,6 +103,10 @@ class ProviderRun final : public TableRun {
 
   bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
+  bool meetsAll(std::initializer_list<const SqlLogicExp*> parts, const SqlRow& row);
+  template <class First, class Second>
+  bool bothHold(const First& first, const Second& second);
+  bool isLeftJoin() const { return node_.tables.front()->joinType == SqlJoinType::kLeft; }
   bool meetsCurrentPass(const SqlRow& row);
   bool wasAlreadyTargetRow(const SqlRow& row);
   bool meetsWholeCondition(SqlRow& row);
