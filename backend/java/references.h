@@ -1,9 +1,11 @@
-// Help with the local references through which native code sees Java's objects. A thread that was
-// attached from outside never returns to Java to have them freed.
+// What calls into Java need beside JNIAccessor: frames for the local references through which
+// native code sees objects, the characters of a string, and classes. A thread that was attached
+// from outside never returns to Java to have its references freed.
 #pragma once
 
 #include <jni.h>
 
+#include <algorithm>
 #include <string>
 
 namespace java {
@@ -31,6 +33,30 @@ inline std::u16string charactersOf(JNIEnv* env, jstring text) {
   env->GetStringRegion(text, 0, jsize(characters.size()),
                        reinterpret_cast<jchar*>(characters.data()));
   return characters;
+}
+
+// Null on failure, with an exception pending. FindClass asks the class loader of the Java method
+// that has called us, if any, which needn't know the system's classes, where ours are.
+inline jclass findClass(JNIEnv* env, const char* name) {
+  constexpr jint kReferences = 8;
+  jobject found = env->FindClass(name);
+  if (found || env->PushLocalFrame(kReferences) != JNI_OK) return static_cast<jclass>(found);
+  const jthrowable reason = env->ExceptionOccurred();
+  env->ExceptionClear();
+  std::string dotted = name;
+  std::ranges::replace(dotted, '/', '.');
+  const jclass type = env->FindClass("java/lang/ClassLoader");
+  const jobject loader = env->CallStaticObjectMethod(
+      type, env->GetStaticMethodID(type, "getSystemClassLoader", "()Ljava/lang/ClassLoader;"));
+  if (loader)
+    found = env->CallObjectMethod(
+        loader, env->GetMethodID(type, "loadClass", "(Ljava/lang/String;)Ljava/lang/Class;"),
+        env->NewStringUTF(dotted.c_str()));
+  if (!found) {
+    env->ExceptionClear();
+    env->Throw(reason);
+  }
+  return static_cast<jclass>(env->PopLocalFrame(found));
 }
 
 }  // namespace java

@@ -1,8 +1,8 @@
 // Each of our libraries has its own copy of this code and of its variables, and may not see the
 // others. What they must share is therefore kept by the kernel, in the process's folder of open
 // files: a `flock` on that folder is the lock, and a nameless file in it, which is never closed,
-// says that the attempt was made and how it ended. A forked child inherits the file together with
-// Java's state; a new program inherits neither.
+// says how the attempt ended, and in which process. A forked child inherits the file together with
+// Java's state, but none of Java's threads; a new program inherits nothing.
 #include "platform/java/java_machine.h"
 
 #include <dlfcn.h>
@@ -13,6 +13,7 @@
 
 #include <cerrno>
 #include <clocale>
+#include <cstdio>
 #include <filesystem>
 #include <optional>
 
@@ -25,21 +26,43 @@ namespace {
 constexpr char kLibraryInJavaHome[] = "lib/server/libjvm.so";
 constexpr char kDefaultJavaHome[] = "/usr/lib/jvm/default-java";
 constexpr char kKeepOffSignals[] = "-Xrs";
-constexpr char kOpenFiles[] = "/proc/self/fd";
-constexpr std::string_view kAttemptName = "tabulon-java-result=";
+constexpr char kOpenFiles[] = "/proc/self/fd", kThreads[] = "/proc/self/task";
+constexpr char kAttemptFormat[] = "tabulon-java result=%d process=%d";
+constexpr char kAttemptName[] = "tabulon-java";
+constexpr char kForked[] =
+    "this process was forked after Java had started, and Java doesn't go on in a forked process";
 
-void noteAttempt(jint result) {
-  memfd_create((std::string(kAttemptName) + std::to_string(result)).c_str(), MFD_CLOEXEC);
-}
+struct Attempt {
+  int result = JNI_OK;
+  pid_t process = 0;
+};
 
-std::optional<jint> earlierAttempt() {
+std::optional<Attempt> earlierAttempt() {
   std::error_code ignored;
   for (const auto& file : std::filesystem::directory_iterator(kOpenFiles, ignored)) {
     const std::string name = std::filesystem::read_symlink(file, ignored);
-    if (const size_t at = name.find(kAttemptName); at != name.npos)
-      return std::atoi(name.c_str() + at + kAttemptName.size());
+    const size_t at = name.find(kAttemptName);
+    Attempt attempt;
+    if (at != name.npos &&
+        std::sscanf(name.c_str() + at, kAttemptFormat, &attempt.result, &attempt.process) == 2)
+      return attempt;
   }
   return std::nullopt;
+}
+
+Attempt noted(const Attempt& attempt) {
+  char name[80];
+  std::snprintf(name, sizeof name, kAttemptFormat, attempt.result, attempt.process);
+  memfd_create(name, MFD_CLOEXEC);
+  return attempt;
+}
+
+// A machine that the application started is first seen here, or in a child that was forked later.
+// Java is never without threads of its own.
+bool hasOneThread() {
+  std::error_code ignored;
+  const std::filesystem::directory_iterator threads(kThreads, ignored);
+  return std::distance(begin(threads), end(threads)) == 1;
 }
 
 bool isJavaLoaded() {
@@ -77,7 +100,7 @@ bool JavaStarter::use(Library library) {
        {"JNI_GetCreatedJavaVMs", "JNI_CreateJavaVM", "JNI_GetDefaultJavaVMInitArgs"})
     if (library && !missingFunction_ && !library.address(name)) missingFunction_ = name;
   if (!library || missingFunction_) {
-    failure_ = library ? "the library lacks Java's invocation functions" : library.reason();
+    failure_ = library ? library.path() + " lacks Java's invocation functions" : library.reason();
     return false;
   }
   failure_.clear();
@@ -89,13 +112,23 @@ JavaStarter::Outcome JavaStarter::findRunning() const {
   JavaVM* machine = nullptr;
   jsize count = 0;
   const jint result = getCreated_(&machine, 1, &count);
-  return {result, result == JNI_OK && count > 0 ? machine : nullptr};
+  if (result != JNI_OK || count == 0) return {result};
+  std::optional<Attempt> start = earlierAttempt();
+  if (!start) start = noted({JNI_OK, hasOneThread() ? getppid() : getpid()});
+  const bool isLeftBehind = start->result == JNI_OK && start->process != getpid();
+  return {result, isLeftBehind ? nullptr : machine};
 }
 
 JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   // A process has one attempt at creating a machine, even if that failed or the machine has ended.
-  if (const std::optional<jint> earlier = earlierAttempt())
-    return {*earlier == JNI_OK ? JNI_ERR : *earlier};
+  if (const std::optional<Attempt> earlier = earlierAttempt()) {
+    if (earlier->result != JNI_OK) return {earlier->result};
+    return {JNI_ERR, nullptr, earlier->process == getpid() ? "" : kForked};
+  }
+  // Only the program `java` takes "--add-opens X"; a machine would ignore it.
+  for (std::string& text : texts)
+    if (const size_t end = text.find(' '); text.starts_with("--") && end < text.find('='))
+      text.replace(end, text.find_first_not_of(' ', end) - end, "=");
   Dl_info place;
   if (dladdr(reinterpret_cast<void*>(create_), &place))
     if (std::string refusal = javaRefusalOf(place.dli_fname, texts); !refusal.empty())
@@ -112,7 +145,7 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   const std::string locale = std::setlocale(LC_ALL, nullptr);
   const jint result = create_(&machine, &environment, &arguments);
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
-  noteAttempt(result);
+  noted({result, getpid()});
   if (result != JNI_OK) return {result};
   // This is the application's thread, which may end without Java being told.
   machine->DetachCurrentThread();

@@ -34,15 +34,17 @@ class JavaStarter {
   struct Outcome {
     jint result = JNI_OK;
     JavaVM* machine = nullptr;  // null when there is none
-    std::string refusal = {};   // what Java says against the options
+    std::string refusal = {};   // why Java doesn't start, mostly in its own words
   };
 
+  // A machine that only the process knew from which this one was forked doesn't count: its threads
+  // are missing, and whoever calls it waits for ever.
   Outcome findRunning() const;
 
   // The new machine leaves the process its signals and its locale, and the calling thread is not
-  // attached to it. Options that Java refuses do no harm. But a process has one attempt: after
-  // another failure, or once the machine is destroyed, this fails without asking Java, which could
-  // abort.
+  // attached to it. A refusal does no harm. But a process has one attempt: after another failure,
+  // or once a machine is destroyed or was left behind by forking, this fails without asking Java,
+  // which could abort.
   Outcome create(std::vector<std::string> options) const;
 
  private:

@@ -4,13 +4,17 @@
 #include "platform/java/option_check.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
+#include <fstream>
+#include <map>
+#include <optional>
 #include <span>
+#include <utility>
 
 #include "platform/paths.h"
 #include "platform/spawn.h"
@@ -19,14 +23,24 @@
 namespace platform {
 namespace {
 
-constexpr std::string_view kVariable = "JAVA_TOOL_OPTIONS=";
-// The second only counts for the program `java`, not for a machine inside another one.
-constexpr std::string_view kOwnVariables[] = {kVariable, "JDK_JAVA_OPTIONS="};
+constexpr char kFirstVariable[] = "JAVA_TOOL_OPTIONS", kLastVariable[] = "_JAVA_OPTIONS";
+// The third only counts for the program `java`, not for a machine inside another one.
+constexpr std::string_view kOwnVariables[] = {
+    "JAVA_TOOL_OPTIONS=", "_JAVA_OPTIONS=", "JDK_JAVA_OPTIONS="};
 constexpr std::string_view kVersion = " version \"";
-constexpr std::string_view kSkippedLines[] = {"Picked up ", "Error: ", "at "};  // "at": a stack's
-// Of the properties, only these can keep Java from starting.
-constexpr std::string_view kDecisiveProperties[] = {
-    "-Djava.security.manager", "-Djava.system.class.loader", "-Djdk.module.main"};
+// What surrounds the reason; "at" and "..." belong to an exception's stack.
+constexpr std::string_view kSkippedLines[] = {"Picked up ",
+                                              "Error: Could not create",
+                                              "Error: A fatal exception",
+                                              "at ",
+                                              "... ",
+                                              "An error report file",
+                                              "/dev/null"};
+constexpr std::string_view kLineStarts[] = {"#", "Error: ", "Caused by: "};
+
+// Starts a program with its address space limited to $0 kilobytes.
+constexpr char kShell[] = "/bin/sh", kWithLimit[] = "ulimit -v \"$0\" && exec \"$@\"";
+constexpr rlim_t kReserve = 512 << 20, kEnoughToSayWhyNot = 256 << 20;
 
 // An agent for debuggers may wait for one, or use up the one that waits for us. It believes the
 // last of two words, so these let it go on at once, and listen where it would have called.
@@ -55,27 +69,85 @@ std::string harmless(const std::string& option) {
 }
 
 std::string quoted(const std::string& option) {
-  const char quote = option.find('"') == option.npos ? '"' : '\'';
-  return quote + option + quote;
+  std::string text = "\"";
+  for (const char c : option) text += c == '"' ? "\"'\"'\"" : std::string(1, c);
+  return text + '"';
 }
 
-// The output of `program`, which shares only the environment with this process.
-std::string run(std::string program, const std::string& variable) {
+// The options of a variable as Java splits them: at white space that isn't between quotes.
+std::vector<std::string> optionsIn(const std::string& text) {
+  std::vector<std::string> options;
+  char quote = 0;
+  bool isInside = false;
+  for (const char c : text) {
+    if (!quote && std::isspace(static_cast<unsigned char>(c))) {
+      isInside = false;
+      continue;
+    }
+    if (!std::exchange(isInside, true)) options.emplace_back();
+    if (quote ? c == quote : c == '"' || c == '\'')
+      quote = quote ? 0 : c;
+    else
+      options.back() += c;
+  }
+  return options;
+}
+
+std::string harmlessTextOf(const std::vector<std::string>& options) {
+  std::string text;
+  for (const std::string& given : options)
+    if (const std::string option = harmless(given); !option.empty()) text += ' ' + quoted(option);
+  return text;
+}
+
+std::string harmlessVariable(const char* name) {
+  const std::string text = environmentValue(name);
+  return text.find(kDebugger) == text.npos ? text : harmlessTextOf(optionsIn(text));
+}
+
+// The kilobytes that the program may have, if the process's address space is limited, so that Java
+// finds there what it would find here. Unless told otherwise it takes half of the limit for its
+// heap, so what is in use counts twice then. The reserve is for threads, of which it starts more or
+// fewer.
+std::string memoryLimit(bool isHeapGiven) {
+  rlimit limit;
+  if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return {};
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlim_t used = pages * rlim_t(sysconf(_SC_PAGESIZE));
+  const rlim_t taken = (isHeapGiven ? used : 2 * used) + kReserve;
+  const rlim_t left = limit.rlim_cur - std::min(taken, limit.rlim_cur);
+  return std::to_string(std::max(left, kEnoughToSayWhyNot) / 1024);
+}
+
+// The output of `program`, which shares only the environment with this process; nothing if it can't
+// be started.
+std::optional<std::string> run(std::string program, std::string first, std::string last) {
   std::vector<char*> environment;
   for (char** entry = environ; *entry; ++entry)
     if (!startsWithAny(*entry, kOwnVariables)) environment.push_back(*entry);
-  environment.insert(environment.end(), {const_cast<char*>(variable.c_str()), nullptr});
-  char ignore[] = "-XX:+IgnoreUnrecognizedVMOptions", version[] = "-version";
-  char* const arguments[] = {program.data(), ignore, version, nullptr};
+  environment.insert(environment.end(), {first.data(), last.data(), nullptr});
+
+  const auto givesHeap = [](const std::string& text) { return text.find("-Xmx") != text.npos; };
+  std::string limit = memoryLimit(givesHeap(first) || givesHeap(last));
+  std::vector<std::string> words = {program, "-XX:+IgnoreUnrecognizedVMOptions",
+                                    "-XX:ErrorFile=/dev/null", "-version"};
+  if (!limit.empty()) {
+    words.insert(words.begin(), {kShell, "-c", kWithLimit, limit});
+    program = kShell;
+  }
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  arguments.push_back(nullptr);
 
   int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return {};
+  if (pipe2(ends, O_CLOEXEC) != 0) return std::nullopt;
   SpawnedFiles files;
   files.use(ends[1], STDERR_FILENO);
   files.use(STDERR_FILENO, STDOUT_FILENO);
   files.open(STDIN_FILENO, "/dev/null", O_RDONLY);
   files.closeFrom(STDERR_FILENO + 1);
-  const pid_t child = spawn(program, arguments, environment.data(), files);
+  const pid_t child = spawn(program, arguments.data(), environment.data(), files);
   close(ends[1]);
 
   std::string output;
@@ -84,37 +156,52 @@ std::string run(std::string program, const std::string& variable) {
        (size = read(ends[0], piece, sizeof piece)) > 0 || (size < 0 && errno == EINTR);)
     output.append(piece, std::max<ssize_t>(size, 0));
   close(ends[0]);
-  while (child && waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
+  if (!child) return std::nullopt;
+  while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) continue;
   return output;
 }
 
-}  // namespace
-
-std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options) {
-  std::string variable(kVariable);
-  const std::string ofUser = environmentValue("JAVA_TOOL_OPTIONS");
-  if (ofUser.find(kDebugger) == ofUser.npos) variable += ofUser;
-  bool canFail = false;
-  for (const std::string& given : options) {
-    const std::string option = harmless(given);
-    if (option.empty()) continue;
-    variable += ' ' + quoted(option);
-    canFail |= !option.starts_with("-D") || startsWithAny(option, kDecisiveProperties);
-  }
-  const std::string program = canFail ? javaProgramOf(library) : "";
-  std::string output = program.empty() ? "" : run(program, variable);
-  if (output.find(kVersion) != output.npos) return {};
+std::string reasonIn(std::string output) {
   for (const std::string_view added : {kNoCalling, kNoWaiting})
     for (size_t at; (at = output.find(added)) != output.npos;) output.erase(at, added.size());
 
   std::string reason;
   for (size_t start = 0, end; start < output.size(); start = end + 1) {
     end = std::min(output.find('\n', start), output.size());
-    const std::string_view line = trim(std::string_view(output).substr(start, end - start));
-    if (line.empty() || startsWithAny(line, kSkippedLines)) continue;
+    std::string_view line = trim(std::string_view(output).substr(start, end - start));
+    if (startsWithAny(line, kSkippedLines)) continue;
+    for (const std::string_view each : kLineStarts)
+      if (line.starts_with(each)) line = trim(line.substr(each.size()));
+    if (line.empty() || startsWithAny(line, kSkippedLines) || reason.find(line) != reason.npos)
+      continue;
     reason.append(reason.empty() ? "" : ": ").append(line);
   }
   return reason;
+}
+
+std::string refusalOf(const std::string& library, const std::vector<std::string>& options) {
+  const std::string program = javaProgramOf(library);
+  if (program.empty()) return {};
+  const std::optional<std::string> output =
+      run(program,
+          std::string(kFirstVariable) + '=' + harmlessVariable(kFirstVariable) +
+              harmlessTextOf(options),
+          std::string(kLastVariable) + '=' + harmlessVariable(kLastVariable));
+  if (!output || output->find(kVersion) != output->npos) return {};
+  const std::string reason = reasonIn(*output);
+  return reason.empty() ? program + " ended without a word" : reason;
+}
+
+}  // namespace
+
+std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options) {
+  static auto& refusals =
+      *new std::map<std::pair<std::string, std::vector<std::string>>, std::string>;
+  const std::pair question(library, options);
+  if (const auto known = refusals.find(question); known != refusals.end()) return known->second;
+  std::string refusal = refusalOf(library, options);
+  if (!refusal.empty()) refusals.emplace(question, refusal);
+  return refusal;
 }
 
 }  // namespace platform

@@ -76,7 +76,7 @@ JNIAccessor::JNIAccessor(const JNIAccessor& other)
 JNIAccessor::~JNIAccessor() = default;
 
 jclass JNIAccessor::setClass(const char* name) {
-  if (!(class_ = env_->FindClass(name))) exceptionCheck();
+  if (!(class_ = java::findClass(env_, name))) exceptionCheck();
   return class_;
 }
 

@@ -1,7 +1,10 @@
 // JvmHost: the lock around the machine, and what follows its start.
 #include "jvmhost/host.h"
 
+#include <pthread.h>
+
 #include <cstdio>
+#include <new>
 
 #include "backend/java/host/own_classes.h"
 #include "backend/java/host/virtual_machine.h"
@@ -14,7 +17,7 @@ namespace {
 constexpr int kWaits = 10;
 constexpr int kMillisecondsPerWait = 100;
 
-bool initializeJavaSide(JNIEnv* env) try {
+bool initializeJavaSide(JNIEnv* env, std::string& report) try {
   const java::LocalFrame frame(env);
   java::defineOwnClasses(env);
   JNIAccessor accessor(env);
@@ -22,19 +25,39 @@ bool initializeJavaSide(JNIEnv* env) try {
   if (const jmethodID initialize = env->GetStaticMethodID(driver, "InitializeLog4J", "()V")) {
     env->CallStaticVoidMethod(driver, initialize);
   } else {
-    std::puts("Failed to find InitializeLog4J");
-    std::fflush(stdout);
+    report += "Failed to find InitializeLog4J\n";
   }
-  return !accessor.exceptionCheck(false);
+  accessor.exceptionCheck();
+  return true;
 } catch (JNIException* exception) {
+  report += "*ERROR: " + exception->type + "\n";
   delete exception;
   return false;
+}
+
+// Whoever converts many values tries to start Java for each, but needs to read only once why not.
+// Needs the host's lock.
+void printOnce(const std::string& report) {
+  static std::string& last = *new std::string;  // threads may convert while the process ends
+  if (report.empty() || report == last) return;
+  std::fputs(report.c_str(), stdout);
+  std::fflush(stdout);
+  last = report;
 }
 
 }  // namespace
 
 JvmHost* JvmHost::GetInstance() {
-  static JvmHost* const host = new JvmHost;
+  static JvmHost* const host = [] {
+    // A forked child has the machine's memory, but not its threads: calling it would hang. The lock
+    // may belong to a thread that is missing, too.
+    pthread_atfork(nullptr, nullptr, [] {
+      new (&CritSect()) CriticalSection;
+      GetInstance()->machine_ = nullptr;
+      JVirtualMachine::forgetThread();
+    });
+    return new JvmHost;
+  }();
   return host;
 }
 
@@ -49,15 +72,18 @@ bool JvmHost::StartJVM() {
   const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
   if (machine_) return true;
+  std::string report;
   try {
-    machine_ = JVirtualMachine::start().release();
+    machine_ = JVirtualMachine::start(report).release();
   } catch (const std::exception& error) {  // a folder that can't be listed
-    std::printf("*ERROR: %s\n", error.what());
+    report += std::string("*ERROR: ") + error.what() + "\n";
   } catch (const std::string& text) {  // of the path finder
-    std::printf("*ERROR: %s\n", text.c_str());
+    report += "*ERROR: " + text + "\n";
   }
   JNIEnv* const env = GetEnv();
-  return env && initializeJavaSide(env);
+  const bool isReady = env && initializeJavaSide(env, report);
+  printOnce(report);
+  return isReady;
 }
 
 bool JvmHost::StartJVMAndAttachThread(JNIEnv** env) {

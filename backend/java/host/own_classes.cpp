@@ -1,6 +1,7 @@
 // The build compiles the classes below CLASS_FOLDER, from where the assembler takes their bytes.
 #include "backend/java/host/own_classes.h"
 
+#include "backend/java/references.h"
 #include "jnibridge/jnibridge.h"
 
 #define EMBED_CLASS(symbol, file)                                                 \
@@ -17,7 +18,7 @@ namespace java {
 namespace {
 
 void defineIfMissing(JNIEnv* env, const char* name, const jbyte* begin, const jbyte* end) {
-  if (env->FindClass(name)) return;
+  if (findClass(env, name)) return;
   env->ExceptionClear();
   JNIAccessor accessor(env);
   accessor.setClass("java/lang/ClassLoader");

@@ -5,8 +5,6 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <cstdarg>
-#include <cstdio>
 
 #include "jvmhost/jvmhost.h"
 #include "platform/java/java_machine.h"
@@ -20,14 +18,6 @@ constexpr std::string_view kClassPathOption = "-Djava.class.path=";
 
 thread_local int attachCount = 0;
 bool isDestroyed = false;
-
-[[gnu::format(printf, 1, 2)]] void print(const char* format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  std::vprintf(format, arguments);
-  va_end(arguments);
-  std::fflush(stdout);
-}
 
 void detachFrom(void* machine) {
   const CriticalSection::Lock lock(JvmHost::CritSect());
@@ -66,9 +56,9 @@ std::vector<std::string> optionsOf(const JVMConfigReader& configuration) {
 
 }  // namespace
 
-std::unique_ptr<JVirtualMachine> JVirtualMachine::start() {
+std::unique_ptr<JVirtualMachine> JVirtualMachine::start(std::string& report) {
   if (platform::environmentValue(kDisableVariable) == "YES") {
-    print("*WARNING: JVM is disabled via %s env variable\n", kDisableVariable);
+    report += std::string("*WARNING: JVM is disabled via ") + kDisableVariable + " env variable\n";
     return nullptr;
   }
   const JVMConfigReader configuration;
@@ -76,28 +66,35 @@ std::unique_ptr<JVirtualMachine> JVirtualMachine::start() {
   configuration.GetJVMLibraryPath(library);
   const platform::JavaStarter java(library);
   if (!java.failure().empty()) {
-    print("*ERROR: Failed to load JVM binaries\n");
+    report += "*ERROR: Failed to load JVM binaries\n " + java.failure() + "\n";
     return nullptr;
   }
 
   const auto running = java.findRunning();
   if (running.machine) return std::make_unique<JVirtualMachine>(running.machine, false);
   if (running.result < 0)
-    print("*ERROR: JNI_GetCreatedJavaVM failed.  return code=%d\n count of JVMs: %d\n",
-          running.result, 0);
+    report +=
+        "*ERROR: JNI_GetCreatedJavaVM failed.  return code=" + std::to_string(running.result) +
+        "\n count of JVMs: 0\n";
 
   const std::vector<std::string> options = optionsOf(configuration);
   const auto created = java.create(options);
   if (created.machine) return std::make_unique<JVirtualMachine>(created.machine, true);
   if (created.result < 0) {
-    print("*ERROR: JNI_CreateJavaVM failed.  return code=%d\n", created.result);
-    if (!created.refusal.empty()) print(" %s\n", created.refusal.c_str());
+    report +=
+        "*ERROR: JNI_CreateJavaVM failed.  return code=" + std::to_string(created.result) + "\n";
+    if (!created.refusal.empty()) report += " " + created.refusal + "\n";
     int number = 0;
     for (const std::string& option : options)
-      print(" java option %d: %s\n", ++number, option.c_str());
+      report += " java option " + std::to_string(++number) + ": " + option + "\n";
   }
-  print("*ERROR: Failed to find or start JVM\n");
+  report += "*ERROR: Failed to find or start JVM\n";
   return nullptr;
+}
+
+void JVirtualMachine::forgetThread() {
+  attachCount = 0;
+  pthread_setspecific(attachedKey(), nullptr);
 }
 
 JVirtualMachine::~JVirtualMachine() {

@@ -4,12 +4,15 @@
 #include <jni.h>
 
 #include <memory>
+#include <string>
 
 // All calls need JvmHost::CritSect().
 class JVirtualMachine {
  public:
-  // Null on failure, which has been printed.
-  static std::unique_ptr<JVirtualMachine> start();
+  // Null on failure. `report` gets the lines that say what went wrong.
+  static std::unique_ptr<JVirtualMachine> start(std::string& report);
+  // For a forked child, which has no machine: its only thread isn't attached to one any more.
+  static void forgetThread();
 
   JVirtualMachine(JavaVM* machine, bool isOurs) : machine_(machine), isOurs_(isOurs) {}
   JVirtualMachine(const JVirtualMachine&) = delete;

@@ -1,5 +1,8 @@
 // The Java machine, its users and the format that needs it. A process gets one machine and keeps
 // it, so each test runs in a process of its own.
+#include <sys/mman.h>
+#include <sys/resource.h>
+
 #include <cfenv>
 #include <clocale>
 #include <csignal>
@@ -61,7 +64,7 @@ struct JavaService {
             options + "\n") {
     setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   }
-  std::string refusal() { return REFUSAL_OF(Session(site, false)); }
+  std::string refusal() { return REFUSAL_OF(Session{site}); }
 
   Site site;
 };
@@ -139,6 +142,57 @@ TEST(Java, TheServicesFailedAttemptIsNotRepeated) {
                 EXPECT_FALSE(host().StartJVM());
               }),
               HasSubstr("*ERROR: Failed to find or start JVM\n"));
+}
+
+TEST(Java, WhatKeepsItFromStartingIsReportedOnceAndEndsNothing) {
+  const auto expectReport = [](const std::function<void()>& prevent, const char* reason) {
+    EXPECT_THAT(
+        outputOf([&] {
+          prevent();
+          for (int round = 0; round < 2; ++round)
+            expectWritten({{"YMDHMS8", 86400, "        ", 1105}});
+          EXPECT_THAT(JavaService().refusal(), HasSubstr(reason));
+        }),
+        testing::ContainsRegex("^\\*ERROR: JNI_CreateJavaVM failed.  return code=-6\n .*" +
+                               std::string(reason) +
+                               ".*\n java option 1: .*\n\\*ERROR: Failed to find or start JVM\n$"));
+  };
+  const auto setOptions = [](const char* options) {
+    return [options] { setenv("JAVA_TOOL_OPTIONS", options, true); };
+  };
+  expectReport(setOptions("-agentlib:missing"), "Could not find agent library missing");
+  expectReport(setOptions("-agentlib:jdwp=transport=dt_socket,server=y '-Xmx1m' -Xms2m"),
+               "Initial heap size set to a larger value than the maximum heap size");
+  // The trial must leave room for what this process already has.
+#ifndef __SANITIZE_ADDRESS__
+  expectReport(
+      [] {
+        constexpr size_t kInUse = size_t(3) << 30;
+        ASSERT_NE(mmap(nullptr, kInUse, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0), MAP_FAILED);
+        constexpr rlimit kLimit = {2 * kInUse, 2 * kInUse};
+        setrlimit(RLIMIT_AS, &kLimit);
+      },
+      "initialization of VM");
+#endif
+}
+
+TEST(Java, AForkedChildGoesOnWithoutIt) {
+  outputOf([] {
+    JavaService service;
+    ASSERT_EQ(service.refusal(), "");
+    expectFirstDay();
+    // Whoever holds the lock at the fork is missing in the child.
+    const std::jthread other([](const std::stop_token& stop) {
+      while (!stop.stop_requested()) expectFirstDay();
+    });
+    for (int round = 0; round < 10; ++round)
+      inOwnProcess([&] {
+        alarm(kSecondsUntilHung);
+        expectWritten({{"YMDHMS8", 86400, "        ", 1105}, {"SDATE10", 86400, "1582/10/15"}});
+        EXPECT_THAT(service.refusal(), HasSubstr("forked after Java had started"));
+      });
+    expectFirstDay();
+  });
 }
 
 TEST(Java, AttachingIsCountedAndEndsWithTheThread) {
