@@ -14,6 +14,7 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
+#include "svclayer/service/bridge/java_vm.h"
 #include "svclayer/service/bridge/sql_types.h"
 #include "svclayer/service/connection.h"
 
@@ -166,20 +167,21 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
                 "IPType: %s, IPSchemaPath: %s, IPClass: %s",
                 name.c_str(), arguments.user.value_or("").c_str(), arguments.catalog.c_str(),
                 type.c_str(), schemaPath.c_str(), ipClass.c_str());
-  database.check(
-      ENGINE_CALL(
-          database.environment, LFDS_connect, database.connection,
-          connectArgument("data source name", name, kMaxName).c_str(),
-          connectArgument("user name", arguments.user.value_or(""), kMaxCredential).c_str(),
-          connectArgument("password", arguments.password.value_or(""), kMaxCredential).c_str(),
-          connectArgument("current catalog", arguments.catalog, kMaxName).c_str(),
-          connectArgument("IP type", type, kMaxIpType).c_str(),
-          platform::toUtf16(schemaPath).c_str(), platform::toUtf16(ipClass).c_str(),
-          connectArgument("text of IP properties",
-                          dataSource.text(kBREM_ATTRIB_BREMLF_IPPROPERTIES), kMaxProperties)
-              .c_str(),
-          platform::toUtf16(arguments.customProperties).c_str(), nullptr),
-      "LFDS_connect");
+  const LFDS_STATUS status = ENGINE_CALL(
+      database.environment, LFDS_connect, database.connection,
+      connectArgument("data source name", name, kMaxName).c_str(),
+      connectArgument("user name", arguments.user.value_or(""), kMaxCredential).c_str(),
+      connectArgument("password", arguments.password.value_or(""), kMaxCredential).c_str(),
+      connectArgument("current catalog", arguments.catalog, kMaxName).c_str(),
+      connectArgument("IP type", type, kMaxIpType).c_str(), platform::toUtf16(schemaPath).c_str(),
+      platform::toUtf16(ipClass).c_str(),
+      connectArgument("text of IP properties", dataSource.text(kBREM_ATTRIB_BREMLF_IPPROPERTIES),
+                      kMaxProperties)
+          .c_str(),
+      platform::toUtf16(arguments.customProperties).c_str(), nullptr);
+  if (status != LFDS_SUCCESS && database.environment.isJavaOfOthers)
+    logon.diagnostics.warn(message::kJavaOfOthers, service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  database.check(status, "LFDS_connect");
   database.isConnected = true;
 }
 
@@ -272,6 +274,7 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   TraceScope scope(logon.trace);
   checkCredentials(logon, arguments);
   BREMIPENV& environment = logon.connection.service->database();
+  if (environment.javaProcess && environment.javaProcess != getpid()) startJavaVm(environment);
   auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics, logon.trace);
   database->check(
       ENGINE_CALL(environment, LFDS_alloc_connect, environment.handle, &database->connection),

@@ -250,7 +250,7 @@ std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& t
   auto environment = std::make_unique<BREMIPENV>(service, trace);
   fillConfigurationBlocks(*environment);
   if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kJavaIdentification)
-    startJavaVm(service, trace);
+    startJavaVm(*environment);
 
   BRLF_GetLFDSFunctions(*environment);
   const LFDS_STATUS status = ENGINE_CALL(*environment, LFDS_alloc_env, &environment->handle);

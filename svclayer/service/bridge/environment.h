@@ -2,6 +2,8 @@
 // of one service, bound through its function table, with one started engine environment.
 #pragma once
 
+#include <sys/types.h>
+
 #include <list>
 #include <memory>
 
@@ -43,6 +45,12 @@ struct BREMIPENV {
   LfdsFunctionTable functions = {};
   LfdsEnv* handle = nullptr;
   bool isStarted = false;
+
+  // The process that has the service's Java, if it needs any. A child that was forked later has
+  // not.
+  pid_t javaProcess = 0;
+  // Java was running before, with another class path or other options.
+  bool isJavaOfOthers = false;
 };
 
 // Calls an entry of the function table and traces its result.

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "platform/java/java_machine.h"
 #include "platform/library.h"
@@ -55,9 +56,11 @@ std::vector<std::string> optionsOf(const std::string& classPath, std::string_vie
   while (!(words = platform::trim(words, " ")).empty()) {
     const std::string_view word = words.substr(0, words.find(' '));
     words.remove_prefix(word.size());
-    if (std::ranges::none_of(kDroppedOptions, [&](std::string_view dropped) {
-          return platform::startsWithIgnoreCase(word, dropped);
-        }))
+    if (options.back().starts_with("--") && !word.starts_with('-'))
+      options.back().append(" ").append(word);  // as in "--add-opens MODULE/PACKAGE=MODULE"
+    else if (std::ranges::none_of(kDroppedOptions, [&](std::string_view dropped) {
+               return platform::startsWithIgnoreCase(word, dropped);
+             }))
       options.emplace_back(word);
   }
   return options;
@@ -95,18 +98,27 @@ void BREMDB_SPEC_JVM_Start(const platform::JavaStarter& java,
   }
 }
 
+// Without its empty entries, for which Java would take the working folder.
+template <typename Change>
+std::string classPathOf(const std::string& given, Change change) {
+  std::string classPath;
+  for (size_t start = 0, end; start < given.size(); start = end + 1) {
+    end = std::min(given.find(':', start), given.size());
+    if (end > start)
+      classPath += (classPath.empty() ? "" : ":") + change(given.substr(start, end - start));
+  }
+  return classPath;
+}
+
 // Entries of a configured class path count from the file's folder, like its other paths.
 std::string classPathOf(const Settings& service, BREMTRACE& trace) {
-  const std::string configured = service.text(kBREM_ATTRIB_BREMSERVICE_JVMCLASSPATH);
-  std::string classPath;
-  for (size_t start = 0, end; start < configured.size(); start = end + 1) {
-    end = std::min(configured.find(':', start), configured.size());
-    classPath += (start ? ":" : "") + service.absolutePath(configured.substr(start, end - start));
-  }
+  std::string classPath =
+      classPathOf(service.text(kBREM_ATTRIB_BREMSERVICE_JVMCLASSPATH),
+                  [&](const std::string& entry) { return service.absolutePath(entry); });
   if (!classPath.empty()) return classPath;
   SERVICE_TRACE(trace, kTraceInfo,
                 "ServiceJVMClassPath not set, CLASSPATH environment variable will be checked");
-  classPath = platform::environmentValue("CLASSPATH");
+  classPath = classPathOf(platform::environmentValue("CLASSPATH"), std::identity());
   if (!classPath.empty())
     SERVICE_TRACE(trace, kTraceDebug, "CLASSPATH environment variable set: %s", classPath.c_str());
   return classPath;
@@ -114,7 +126,9 @@ std::string classPathOf(const Settings& service, BREMTRACE& trace) {
 
 }  // namespace
 
-void startJavaVm(const Settings& service, BREMTRACE& trace) {
+void startJavaVm(BREMIPENV& environment) {
+  const Settings& service = environment.settings;
+  BREMTRACE& trace = environment.trace;
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
   const std::string classPath = classPathOf(service, trace);
   if (classPath.empty()) BREMERROR_Raise(message::kNoClassPath, name);
@@ -143,8 +157,18 @@ void startJavaVm(const Settings& service, BREMTRACE& trace) {
                   BREMDB_SPEC_JVM_RcText(found.result).c_str());
   else
     SERVICE_TRACE(trace, kTraceDebug, "JNI_GetCreatedJavaVMs: nVMs=%d ", found.machine ? 1 : 0);
-  if (!found.machine)
-    BREMDB_SPEC_JVM_Start(java, optionsOf(classPath, optionWordsOf(service, trace)), trace);
+  // Those of the machine that a service of this process has started. The starter is the lock.
+  static std::vector<std::string>& optionsInUse = *new std::vector<std::string>;
+  const std::vector<std::string> options = optionsOf(classPath, optionWordsOf(service, trace));
+  if (!found.machine) {
+    BREMDB_SPEC_JVM_Start(java, options, trace);
+    optionsInUse = options;
+  }
+  environment.javaProcess = getpid();
+  environment.isJavaOfOthers = options != optionsInUse;
+  if (environment.isJavaOfOthers)
+    SERVICE_TRACE(trace, kTraceWarning, "%s",
+                  platform::toUtf8(messageText(message::kJavaOfOthers, name)).c_str());
   SERVICE_TRACE(trace, kTraceInfo, "%s",
                 platform::toUtf8(messageText(message::kJavaReady, name)).c_str());
 }

@@ -2,13 +2,13 @@
 // sure that there is one; engine and provider find it through Java's invocation interface.
 #pragma once
 
-#include "svclayer/config/settings.h"
-#include "svclayer/service/trace.h"
+#include "svclayer/service/bridge/environment.h"
 
 namespace svclayer {
 
 // Takes the machine that is running, or starts one with the service's class path and options. It
-// stays until the process ends. Throws ServiceError.
-void startJavaVm(const Settings& service, BREMTRACE& trace);
+// stays until the process ends. Throws ServiceError, as it also does in a process that was forked
+// from the machine's.
+void startJavaVm(BREMIPENV& environment);
 
 }  // namespace svclayer

@@ -4,7 +4,7 @@
 
 namespace svclayer {
 
-void startJavaVm(const Settings&, BREMTRACE&) {
+void startJavaVm(BREMIPENV&) {
   BREMERROR_Raise(message::kStepFailed,
                   "this driver was built without Java; \"./run build java\" adds it");
 }

@@ -60,7 +60,7 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
 #endif
   Site site(
       kJava +
-          "ServiceJVMClassPath=provider.jar:/opt/more\nServiceJVMOptions= -Xmx64m  -CP "
+          "ServiceJVMClassPath=provider.jar::/opt/more:\nServiceJVMOptions= -Xmx64m  -CP "
           "-Dcolour=blue ",
       "",
       "[Service_1]\nServiceName=Second" + kJava +
@@ -73,7 +73,10 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
           kJava +
           "ServiceJVMClassPath=x\nServiceJVMOptions=-Djava.security.manager=no.Such\n"
           "[Service_6]\nServiceName=Debugged" +
-          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=-agentlib:jdwp=wrong\n");
+          kJava +
+          "ServiceJVMClassPath=x\nServiceJVMOptions=-agentlib:jdwp=wrong\n"
+          "[Service_7]\nServiceName=Modular" +
+          kJava + "ServiceJVMClassPath=x\nServiceJVMOptions=--add-modules  no.such -Xmx64m\n");
   setenv("TABULON_REGISTRY", site.folder.path().c_str(), true);
   unsetenv("CLASSPATH");
   const auto connect = [&](const char* service) {
@@ -87,6 +90,7 @@ TEST(JavaVm, TheFirstServiceStartsItAndTheSecondFindsIt) {
                                        Not(HasSubstr("password"))));
   EXPECT_THAT(connect("Guarded"), HasSubstr("ClassNotFoundException: no.Such.\n"));
   EXPECT_THAT(connect("Debugged"), HasSubstr("option syntax error: -agentlib:jdwp=wrong.\n"));
+  EXPECT_THAT(connect("Modular"), HasSubstr("Module no.such not found"));
   EXPECT_EQ(javaProperty("colour"), "no machine");
 
   ASSERT_EQ(connect("Local"), "");
