@@ -225,6 +225,7 @@ void copyBytes(int from, int to, uint64_t start, uint64_t end) {
 
 void syncFolder(const std::string& folder) {
   const File opened = File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
+  if (!opened && errno == EIO) fail(kCannotWrite, folder);  // the disk has gone
   // Some file systems can't do it.
   if (opened && uninterrupted([&] { return fsync(opened.descriptor()); }) != 0 && errno != EINVAL)
     fail(kCannotWrite, folder);

@@ -42,13 +42,16 @@ class SmallDisk {
   // With a separator at its end.
   const std::string& folder() const { return folder_; }
 
+  // From now on everything on it fails.
+  bool turnOff() {
+    constexpr uint32_t kWithoutItsLog = 2;
+    const platform::File root = platform::File::open(folder_);
+    return ioctl(root.descriptor(), _IOR('X', 125, uint32_t), &kWithoutItsLog) == 0;
+  }
+
   // Whatever hasn't reached the disk is lost. No file on it may be open.
   void cutPower() {
-    constexpr uint32_t kWithoutItsLog = 2;
-    platform::File root = platform::File::open(folder_);
-    const bool isOff = ioctl(root.descriptor(), _IOR('X', 125, uint32_t), &kWithoutItsLog) == 0;
-    root.close();
-    if (!isOff || umount(folder_.c_str()) != 0 || !attach())
+    if (!turnOff() || umount(folder_.c_str()) != 0 || !attach())
       throw std::system_error(errno, std::generic_category(), "The disk didn't come back");
   }
 

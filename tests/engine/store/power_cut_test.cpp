@@ -90,6 +90,12 @@ TEST_P(StoreOnADisk, AFullDiskKeepsNobodyFromDroppingOrEmptyingATable) {
   });
 }
 
+TEST_P(StoreOnADisk, NoFolderIsSyncedOnceTheDiskHasGone) {
+  EXPECT_NO_THROW(platform::syncFolder(disk_.folder()));
+  ASSERT_TRUE(disk_.turnOff());
+  EXPECT_THROW(platform::syncFolder(disk_.folder()), std::system_error);
+}
+
 INSTANTIATE_TEST_SUITE_P(, StoreOnADisk, testing::Values("ext4", "xfs"),
                          [](const auto& kind) { return std::string(kind.param); });
 
