@@ -1,8 +1,7 @@
 // A record lock that a change takes besides its folder's lock, where that one isn't enough:
 //
-// - on a file system of a network, where it doesn't reach the other machines. No server has to
-// grant
-//   record locks, and without them everything goes on as if there were one machine.
+// - on a file system of a network, where it doesn't reach the other machines. A server needn't
+//   grant record locks, and without them everything goes on as if there were one machine.
 // - where users can't see each other's processes (hidepid), and so couldn't tell who changes the
 //   folder from a stranger who only locks it.
 //
