@@ -2,6 +2,7 @@
 
 #include <tuple>
 #include "engine/base/preparation_budget.h"
+#include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/catalog/schema_database.h"
 #include "engine/entry/connection_driver.h"
@@ -51,6 +52,21 @@ bool areDescribedAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
   };
   return std::ranges::equal(a.resultTable->outputColumns, b.resultTable->outputColumns, {},
                             description, description);
+}
+
+bool haveSameNames(const auto& a, const auto& b) {
+  return std::ranges::equal(a, b, [](const SqlColNode* column, const SqlColNode* other) {
+    return sameName(column->name, other->name);
+  });
+}
+
+// Whether an INSERT takes its values from columns of the same names, and puts them into such.
+bool movesValuesAlike(const SqlStmtNode& a, const SqlStmtNode& b) {
+  if (!haveSameNames(a.insertColumns, b.insertColumns)) return false;
+  const auto* const from = a.source ? a.source->resultTable : nullptr;
+  const auto* const fromNow = b.source ? b.source->resultTable : nullptr;
+  if (!from || !fromNow) return from == fromNow;
+  return haveSameNames(from->outputColumns, fromNow->outputColumns);
 }
 
 // Gives a tree for the next use, keeping the pages of the last.
@@ -122,7 +138,8 @@ void StatementDriver::planAgain(std::vector<OperandType> types, std::u16string_v
     if (!changed.empty()) {
       Parameters anew;
       anew.collect(query);
-      if (!areDescribedAlike(oldQuery, *query) || !parameters.areDescribedAs(anew))
+      if (!areDescribedAlike(oldQuery, *query) || !movesValuesAlike(oldQuery, *query) ||
+          !parameters.areDescribedAs(anew))
         failForChangedDefinition(changed);
     }
   } catch (...) {
@@ -196,13 +213,15 @@ void StatementDriver::endSeries() {
 ResultState StatementDriver::startExecution() {
   const size_t earlierErrors = currentErrors().size();
   const bool isDeclared = cursorDeclared_;
+  // A series has changes to lose once it has begun.
+  const bool canRepeat = !sharedChange_;
   try {
     return tryExecution();
   } catch (...) {
-    if (!hasOutdatedPlan) throw;
+    if (!hasOutdatedPlan || !canRepeat) throw;
   }
   currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
-  sharedChange_.reset();  // nothing has been changed yet
+  sharedChange_.reset();
   try {
     startClock();
     if (const std::u16string changed = findChangedDefinition(*this); !changed.empty())

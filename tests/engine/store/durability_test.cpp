@@ -488,6 +488,15 @@ TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
     for (int attempt = 0; attempt < 2; ++attempt)
       EXPECT_THAT([&] { told->execute(); }, fails("Prepare it again"));
 
+  // Nor may a value come under another name.
+  define("a INTEGER, b INTEGER", "a > 0");
+  other.execute("CREATE TABLE u (a INTEGER, b INTEGER)");
+  support::Statement into(db, "INSERT INTO t VALUES (7, 8)"),
+      from(db, "INSERT INTO u SELECT * FROM t");
+  define("b INTEGER, a INTEGER", "a > 0");
+  for (support::Statement* moving : {&into, &from})
+    EXPECT_THAT([&] { moving->execute(); }, fails("Prepare it again"));
+
   other.execute("DROP TABLE t");
   EXPECT_THAT([&] { statements[0].execute(); }, fails("42S02"));
 }
