@@ -257,9 +257,18 @@ bool ConnectAttempts::startAfresh(KvValueParserW& dictionary) {
 }
 
 bool ConnectAttempts::open(KvValueParserW* dictionary) {
+  BaseErrorList& diagnostics = connection_.diagnostics;
+  const size_t watermark = diagnostics.size();
   connection_.applyBufferedAttributes();
-  if (!dictionary_) return connection_.openDriverConnection() && connection_.completeConnect();
-  return HookKeywords(connection_, dictionary).driverConnectPrompt(window_, completion_);
+  const size_t ignoredAttributes = diagnostics.size() - watermark;
+  if (dictionary_ ? HookKeywords(connection_, dictionary).driverConnectPrompt(window_, completion_)
+                  : connection_.openDriverConnection() && connection_.completeConnect())
+    return true;
+  // unixODBC would put these before the reason, and many applications show only the first record.
+  const size_t reasons = diagnostics.size() - watermark - ignoredAttributes;
+  for (size_t i = 0; i < reasons; ++i) diagnostics.moveLastTo(watermark);
+  diagnostics.truncate(watermark + reasons);
+  return false;
 }
 
 void ConnectAttempts::nameServer(KvValueParserW& dictionary, const ServerEntry& server) {

@@ -21,6 +21,9 @@ TEST(ConnectionAttributes, SetBeforehandApplyAtEveryConnect) {
     EXPECT_EQ(Statement(connection).get(SQL_ATTR_USE_BOOKMARKS), SQL_UB_VARIABLE);
     EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS);
   }
+  // A failed connect tells only why.
+  connection.set(SQL_ATTR_PACKET_SIZE, 4096);
+  EXPECT_EQ(connection.connect("HST=down"), "error 08001");
 }
 
 TEST(ConnectionAttributes, AreCheckedAndReachTheStatements) {
