@@ -70,8 +70,10 @@ class PamTransaction {
     // An empty password would shut its owner out.
     result_ = *newPassword ? pam_chauthtok(handle_, isExpired ? PAM_CHANGE_EXPIRED_AUTHTOK : 0)
                            : PAM_AUTHTOK_ERR;
-    // That is how the usual module says that it may not write the password files.
-    if (result_ == PAM_AUTHTOK_LOCK_BUSY && geteuid() != 0)
+    // That is how the usual module says that it may not write the password files, and what the
+    // usual rules make of that.
+    const bool isSilent = result_ == PAM_AUTHTOK_ERR && *newPassword && errors_.empty();
+    if ((result_ == PAM_AUTHTOK_LOCK_BUSY || isSilent) && geteuid() != 0)
       errors_ += ": only a program that runs as root can change passwords here, or passwd";
   }
 
