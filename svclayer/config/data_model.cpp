@@ -29,6 +29,8 @@ using platform::equalsIgnoreCase;
 using platform::IniFile;
 
 constexpr std::chrono::seconds kPatienceWithOtherWriters(10);
+// A colleague's file with a hole of a terabyte must not fill its users' memory.
+constexpr int64_t kMostBytes = 4 << 20;
 
 AttributeList keysOf(const BRADM_Entity& entity) {
   static constexpr uint32_t kDefinitionKeys[] = {kBREM_ATTRIB_ATTRIBUTEID, kBREM_ATTRIB_ENTITYTYPE};
@@ -204,13 +206,18 @@ BREMDM_Handle loadDataModel(const std::string& path, const BREMDM_Handle* known)
     platform::File file = platform::tryOpenShared(path);
     if (!file) throw std::system_error(errno, std::generic_category());
     model.isForeign = !platform::isWrittenByTrusted(file);
-    model.fileText = std::make_shared<const std::string>(file.readRest());
+    model.status = platform::FileStatus::of(file.descriptor());
+    if (model.status.st_size > kMostBytes) throw std::system_error(EFBIG, std::generic_category());
+    std::string text(model.status.st_size, '\0');
+    text.resize(file.read(text.data(), text.size()));
+    model.fileText = std::make_shared<const std::string>(std::move(text));
   } catch (const std::system_error& error) {
     throw AdminError(kBREMDM_ERR_CANNOT_READ, path + ": " + error.code().message());
   }
   if (known && *known->fileText == *model.fileText) {
     BREMDM_Handle same = *known;
     same.isForeign = model.isForeign;
+    same.status = model.status;
     return same;
   }
   model.path = platform::canonicalPath(path);

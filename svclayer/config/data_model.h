@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/file_status.h"
 #include "svclayer/config/admin_error.h"
 #include "svclayer/config/entity.h"
 
@@ -28,8 +29,10 @@ struct BREMDM_Handle {
   // What the file held when it was last read or saved, and whether there were edits since.
   std::shared_ptr<const std::string> fileText;
   bool hasUnsavedChanges = false;
-  // Whether others than this user and root can have written the file.
+  // Whether others than this user and root can have written the file, and its status then. Asking
+  // for that again could tell of another file, put in its place meanwhile.
   bool isForeign = false;
+  platform::FileStatus status = {};
 };
 
 // A file that is being written under another name. Nothing shows in it before it is closed.

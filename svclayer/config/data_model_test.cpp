@@ -87,6 +87,8 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
     EXPECT_THAT(error->Params,
                 testing::StartsWith(folder.pathOf("m.ini") + ", line " + each.detail));
   }
+  EXPECT_FALSE(open(std::string(5 << 20, '\n')));
+  EXPECT_EQ(takeFirstError(errors.get())->Params, folder.pathOf("m.ini") + ": File too large");
 }
 
 TEST_F(DataModel, TheDocumentationListsEveryAttribute) {

@@ -93,7 +93,7 @@ void BREMSRVC::refresh() {
         BREMSRVC_LoadSettings(path_, name_, overrides_.value_or(AttributeList())));
     // As it mostly is when it is read once more.
     if (*fresh->file->fileText == *settings_->file->fileText &&
-        fresh->file->isForeign == settings_->file->isForeign)
+        FileStamp(fresh->file->status).rights == FileStamp(settings_->file->status).rights)
       return;
     BREMSRVC_HandleAuthMethods(*fresh, *mechanisms_, trace_);
     // A mask that an administrator has set outlives other changes to the file.

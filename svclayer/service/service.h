@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <tuple>
 
 #include "platform/file_status.h"
 #include "svclayer/config/settings.h"
@@ -45,13 +46,17 @@ ServiceSettings BREMSRVC_LoadSettings(const std::string& path, const std::string
                                       const AttributeList& overrides);
 
 // When a file is to be read again: after a change, and once more when that has settled, since
-// another in the same tick of the clock would not have shown.
+// another in the same tick of the clock would not have shown. So it is when others may write it,
+// which decides what it may say.
 struct FileStamp {
   explicit FileStamp(const platform::FileStatus& file)
-      : version(file.version()), isSettled(file.isSettled()) {}
+      : version(file.version()),
+        rights(file.st_uid, file.st_gid, file.st_mode),
+        isSettled(file.isSettled()) {}
   bool operator==(const FileStamp&) const = default;
 
   platform::FileVersion version;
+  std::tuple<uid_t, gid_t, mode_t> rights;
   bool isSettled;
 };
 

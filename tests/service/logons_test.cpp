@@ -204,7 +204,23 @@ TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
   const SharedSite site("", "", "");
   Session session(site);
   chmod(site.folder.pathOf("data").c_str(), 0755);
-  EXPECT_THAT(REFUSAL_OF(session.logOn()), HasSubstr("but not " + site.folder.pathOf("data")));
+  const auto refused = HasSubstr("but not " + site.folder.pathOf("data"));
+  EXPECT_THAT(REFUSAL_OF(session.logOn()), refused);
+
+  // What lies in its place by now doesn't tell who wrote it.
+  const std::string file = site.folder.pathOf("bremdm.ini"), text = platform::readFile(file);
+  const auto replaceBy = [&](const std::string& content, mode_t permissions) {
+    site.folder.write("bremdm.ini", content);
+    chmod(file.c_str(), permissions);
+    return REFUSAL_OF(Session{site});
+  };
+  EXPECT_THAT(replaceBy("faulty", 0644), refused);
+  EXPECT_EQ(replaceBy(text, 0644), "");
+  EXPECT_THAT(replaceBy(text, 0666), refused);
+  // The engine would change views there, whoever provides the tables.
+  std::string ofDataFiles = text;
+  ofDataFiles.replace(text.find("LFCSV"), 5, "DAMIP");
+  EXPECT_THAT(replaceBy(ofDataFiles, 0666), refused);
 }
 
 TEST(Configuration, AMechanismStartsWithAFunctionOfItsOwnLibrary) {

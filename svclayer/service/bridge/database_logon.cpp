@@ -24,6 +24,7 @@ namespace {
 using protocol::DiagnosticType;
 
 constexpr char kNetIdentification[] = "LF6_LumenforgeSDKforNET";
+constexpr char kSchemaFile[] = "lf_tables.csv";
 constexpr int16_t kInfoDbmsVersion = 18;
 
 // The most UTF-16 units that the engine takes for the arguments of its connect.
@@ -132,13 +133,14 @@ platform::File openSharedFolder(const Settings& dataSource, const std::string& f
   platform::File opened = platform::File::open(folder, O_PATH | O_DIRECTORY);
   const std::string place = platform::pathOfDescriptor(opened.descriptor());
   constexpr uid_t kNobody = -1;
-  const auto file = platform::FileStatus::of(path);
+  const platform::FileStatus& file = dataSource.model().status;
   const platform::Account writer = file.st_mode & S_IWOTH ? platform::Account{kNobody, kNobody, {}}
                                    : file.st_mode & S_IWGRP
                                        ? platform::Account{kNobody, file.st_gid, {file.st_gid}}
                                        : platform::accountOf(file.st_uid);
-  if (faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 &&
-      !platform::hasRight(writer, place, W_OK))
+  const bool mayChange = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ||
+                         platform::FileStatus::of(opened.descriptor()).st_uid == geteuid();
+  if (mayChange && !platform::hasRight(writer, place, W_OK))
     BREMERROR_Raise(message::kFaultyConfiguration,
                     path + ": others than you and root can write this file, but not " + folder +
                         ". To change tables there, name it in a file of your own");
@@ -154,9 +156,12 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   std::string ipClass = dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_IPCLASS);
   if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kNetIdentification)
     ipClass = platform::joinPath(service.text(kBREM_ATTRIB_BREMLF_IPPATH), ipClass);
-  if (platform::equalsIgnoreCase(type, kBuiltInStore) && !platform::isFolder(schemaPath))
+  const bool isStore = platform::equalsIgnoreCase(type, kBuiltInStore);
+  if (isStore && !platform::isFolder(schemaPath))
     BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
-  if (platform::equalsIgnoreCase(type, kBuiltInStore) && dataSource.model().isForeign) {
+  // Beside data files, the engine keeps views where it finds a schema.
+  if (dataSource.model().isForeign &&
+      (isStore || platform::isFile(platform::joinPath(schemaPath, kSchemaFile)))) {
     database.sharedFolder = openSharedFolder(dataSource, schemaPath);
     schemaPath = platform::pathOfDescriptor(database.sharedFolder.descriptor());
   }
