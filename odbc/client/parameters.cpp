@@ -379,7 +379,7 @@ bool CorvantisStatement::describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* 
     return false;
 
   using enum DescribeId;
-  const auto sqlType = static_cast<SQLSMALLINT>(description->integer(Type));
+  const SQLSMALLINT sqlType = baseDescribedType(description->integer(Type));
   const auto scale = static_cast<SQLSMALLINT>(description->integer(Scale));
   int64_t length = description->integer(Length);
   // The service's length counts the sign and the point; ODBC wants the digits. 9 for a signed

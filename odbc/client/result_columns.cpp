@@ -76,7 +76,7 @@ bool CorvantisStatement::describeResult() {
 
 bool CorvantisStatement::describeColumn(const CCDescription& description, BaseIRDRecord& record,
                                         Column& column) {
-  const SQLSMALLINT type = narrowed(description.integer(Type));
+  const SQLSMALLINT type = baseDescribedType(narrowed(description.integer(Type)));
   record.setType(type);
   record.scale = narrowed(description.integer(Scale));
   record.nullable = narrowed(description.integer(Nullable));

@@ -139,7 +139,7 @@ class RowRules {
   // `first` is the number of the column DATA_TYPE.
   void completeType(CatalogRow& row, int first) const {
     const auto given = [&](TypeOffset offset) { return row.number(first + offset); };
-    const SQLSMALLINT type = given(kDataType), digits = given(kDecimalDigits);
+    const SQLSMALLINT type = baseDescribedType(given(kDataType)), digits = given(kDecimalDigits);
     const int32_t size = given(kColumnSize);
     const bool binary = connection_.settings.reportBinaryPrecision;
     row[first + kDataType] = typeForApplication(type);
@@ -169,7 +169,7 @@ class RowRules {
 
   void specialColumns() {
     for (CatalogRow& row : rows_) {
-      row[kSpecialDataType] = typeForApplication(row.number(kSpecialDataType));
+      row[kSpecialDataType] = typeForApplication(baseDescribedType(row.number(kSpecialDataType)));
     }
   }
 

@@ -32,6 +32,11 @@ constexpr bool isDecimalType(int type) { return type == SQL_NUMERIC || type == S
 constexpr bool isApproximateType(int type) {
   return type == SQL_REAL || type == SQL_FLOAT || type == SQL_DOUBLE;
 }
+// How a column or a marker of a type is described. Both are doubles, but LibreOffice takes
+// SQL_FLOAT for single precision, and would show and store no more.
+constexpr SQLSMALLINT baseDescribedType(SQLSMALLINT type) {
+  return type == SQL_FLOAT ? SQL_DOUBLE : type;
+}
 // These two hold for SQL types and C types alike.
 constexpr bool isDateTimeType(int type) {
   return type >= SQL_TYPE_DATE && type <= SQL_TYPE_TIMESTAMP;

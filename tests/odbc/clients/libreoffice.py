@@ -32,11 +32,11 @@ def expect(result, columns, expected):
 
 
 def work(db):
-    db.createStatement().executeUpdate("CREATE TABLE people (id INTEGER, score DOUBLE, "
+    db.createStatement().executeUpdate("CREATE TABLE people (id INTEGER, score FLOAT, "
                                        "pay NUMERIC(9,2), born DATE, seen TIMESTAMP, name VARCHAR(40))")
     insert = db.prepareStatement("INSERT INTO people VALUES (?, ?, ?, ?, ?, ?)")
     insert.setInt(1, 1)
-    insert.setDouble(2, 2.5)
+    insert.setDouble(2, 123456789.125)
     insert.setObjectWithInfo(3, "1234567.89", DataType.NUMERIC, 2)
     insert.setDate(4, Date(31, 12, 1899))
     insert.setTimestamp(5, DateTime(0, 9, 5, 13, 29, 2, 2024, False))
@@ -48,7 +48,7 @@ def work(db):
     insert.executeUpdate()
 
     expect(db.createStatement().executeQuery("SELECT * FROM people"), range(1, 7),
-           [["1", "2.5", "1234567.89", "1899-12-31", "2024-02-29 13:05:09.000000000", "Søren 佐藤"],
+           [["1", "123456789.125", "1234567.89", "1899-12-31", "2024-02-29 13:05:09.000000000", "Søren 佐藤"],
             ["2"] + [None] * 5])
     expect(db.createStatement().executeQuery("SELECT id FROM people WHERE name = 'Søren 佐藤'"), [1],
            [["1"]])
