@@ -163,6 +163,9 @@ class DORV_DataSource {
   void SetAttributes(const DatasourceAttributes& attributes);
   [[nodiscard]] DataEditorFormattingInfo& GetDEFormattingInfo() const;
   void SetDEFormattingInfo(const DataEditorFormattingInfo& formatting);
+  // The members are this dictionary's own variables. Another's sets are taken over by their names,
+  // with VariableSets and SaveVariableSets (variable_sets.h); as they are they would have no
+  // members.
   [[nodiscard]] std::vector<VariableSetImpl> GetVariableSets() const;
   void SetVariableSets(const std::vector<VariableSetImpl>& sets);
   [[nodiscard]] std::vector<VariableSetImpl> GetMRSets() const;

@@ -150,7 +150,11 @@ class SaveFile : public SystemFileDataSource {
   [[nodiscard]] DORV_InputCaseIterator* MakeIterator(OBS* area) const override;
 };
 
-// Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0.
+// Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0. The
+// monitor gets a warning if `source` is a view in another encoding, or stands on one, and a text
+// has lost something on its way into that (encoding_views.h). Without a monitor nobody is told.
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress);
+void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress,
+                    ErrorMonitor* monitor);
 
 #pragma GCC visibility pop

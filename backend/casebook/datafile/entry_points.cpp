@@ -71,9 +71,15 @@ DORV_InputCaseIterator* SaveFile::MakeIterator(OBS*) const {
 }
 
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress) {
+  SaveSystemFile(name, source, compress, nullptr);
+}
+
+void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress,
+                    ErrorMonitor* monitor) {
   // A source that cannot be read must not cost the old file.
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
   REQUIRE(cases != nullptr);
+  if (monitor) cases->SetErrorMonitor(monitor);
   SystemFileDataSource file;
   file.CopyDictionary(source);
   file.SetCompression(compress != 0);

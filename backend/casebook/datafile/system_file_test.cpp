@@ -271,11 +271,12 @@ TEST_F(SystemFile, WhatOlderRecordsCannotHoldComesBackAsAnAttributeOrCut) {
   EXPECT_EQ(read->GetLabel(), std::string(63, 'x'));
 }
 
+struct Monitor : ErrorMonitor {
+  void Report(ErrorText error) override { texts += error._text; }
+  std::string texts;
+};
+
 TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
-  struct Monitor : ErrorMonitor {
-    void Report(ErrorText error) override { texts += error._text; }
-    std::string texts;
-  };
   const std::tuple<const char*, const char*, bool> table[] = {
       {"UTF-8", "UTF-8", false},
       {"windows-932", "UTF-8", true},
@@ -354,6 +355,11 @@ TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
   for (unsigned index = 0; index < source->ColumnCount(); ++index)
     EXPECT_STREQ(shown->GetVariable(index).GetName(), source->GetVariable(index).GetName());
   EXPECT_THAT(casesOf(*shown).at(1), testing::HasSubstr("東京"));
+
+  Monitor monitor;
+  SaveSystemFile(folder.pathOf("western.sav").c_str(), CodePageDataSource(*source, "1252", nullptr),
+                 1, &monitor);
+  EXPECT_THAT(monitor.texts, testing::HasSubstr("could not be converted"));
 }
 
 }  // namespace
