@@ -24,6 +24,12 @@ Diagnostic::Diagnostic(DiagnosticType type, protocol::Component component,
   text += platform::cutText(message, kMaxTextLength - text.size());
 }
 
+void Diagnostic::append(std::u16string_view sentence) {
+  constexpr size_t kBrackets = 3;
+  text.resize(platform::cutText(text, kMaxTextLength - sentence.size() - kBrackets).size());
+  text.append(u" (").append(sentence).append(u")");
+}
+
 Diagnostic BREMDIAG::make(DiagnosticType type, const ServiceMessage& message,
                           const std::string& argument) const {
   return {type, message.component, platform::toUtf16(message.sqlState),

@@ -13,6 +13,8 @@ struct Diagnostic {
   // The text gets the SQLSTATE in brackets in front, and is cut to what clients have room for.
   Diagnostic(protocol::DiagnosticType type, protocol::Component component,
              std::u16string_view sqlState, std::u16string_view message, int32_t nativeCode = 0);
+  // Adds a sentence in brackets, for which a long text is cut.
+  void append(std::u16string_view sentence);
 
   std::u16string text;
   protocol::DiagnosticType type;

@@ -74,8 +74,8 @@ constexpr ServiceMessage kNoSchemaFolder{ServiceMessage::kBridge, 5};
 constexpr ServiceMessage kArgumentTooLong{ServiceMessage::kBridge, 6};
 constexpr ServiceMessage kNoClassPath{ServiceMessage::kBridge, 15};
 constexpr ServiceMessage kJavaReady{ServiceMessage::kBridge, 16};
-constexpr ServiceMessage kJavaOfOthers{ServiceMessage::kBridge, 17, protocol::Component::Bridge,
-                                       "01000"};
+constexpr ServiceMessage kJavaOfOthers{ServiceMessage::kBridge, 17};
+constexpr ServiceMessage kJavaLeftBehind{ServiceMessage::kBridge, 18};
 constexpr ServiceMessage kTestMessage{94, 499};
 
 }  // namespace message

@@ -14,7 +14,6 @@
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "svclayer/config/attribute_definitions.h"
-#include "svclayer/service/bridge/java_vm.h"
 #include "svclayer/service/bridge/sql_types.h"
 #include "svclayer/service/connection.h"
 
@@ -184,8 +183,13 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
                       kMaxProperties)
           .c_str(),
       platform::toUtf16(arguments.customProperties).c_str(), nullptr);
-  if (status != LFDS_SUCCESS && database.environment.isJavaOfOthers)
-    logon.diagnostics.warn(message::kJavaOfOthers, service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  if (status != LFDS_SUCCESS && database.environment.isJavaOfOthers) {
+    // In the same record, since many an application shows only the first.
+    Diagnostic failure = database.BRLF_LFError(DiagnosticType::Error, status, "LFDS_connect");
+    failure.append(messageText(message::kJavaOfOthers, service.text(kBREM_ATTRIB_BREMSERVICE_NAME),
+                               logon.diagnostics.locale));
+    throw failure;
+  }
   database.check(status, "LFDS_connect");
   database.isConnected = true;
 }
@@ -279,7 +283,9 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   TraceScope scope(logon.trace);
   checkCredentials(logon, arguments);
   BREMIPENV& environment = logon.connection.service->database();
-  if (environment.javaProcess && environment.javaProcess != getpid()) startJavaVm(environment);
+  if (environment.javaProcess && environment.javaProcess != getpid())
+    BREMERROR_Raise(message::kJavaLeftBehind,
+                    environment.settings.text(kBREM_ATTRIB_BREMSERVICE_NAME));
   auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics, logon.trace);
   database->check(
       ENGINE_CALL(environment, LFDS_alloc_connect, environment.handle, &database->connection),

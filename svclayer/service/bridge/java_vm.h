@@ -7,8 +7,7 @@
 namespace svclayer {
 
 // Takes the machine that is running, or starts one with the service's class path and options. It
-// stays until the process ends. Throws ServiceError, as it also does in a process that was forked
-// from the machine's.
+// stays until the process ends. Throws ServiceError.
 void startJavaVm(BREMIPENV& environment);
 
 }  // namespace svclayer
