@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -164,6 +165,12 @@ uint64_t File::size() const {
   struct stat status;  // for systems that know or allow no statx
   if (fstat(descriptor_, &status) != 0) fail("Cannot examine", path_);
   return status.st_size;
+}
+
+uint64_t File::skipHole(uint64_t offset) const {
+  const off_t found = lseek(descriptor_, offset, SEEK_DATA);
+  if (found >= 0) return found;
+  return errno == ENXIO ? std::max(offset, size()) : offset;  // not every file system can tell
 }
 
 void File::resize(uint64_t size) {

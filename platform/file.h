@@ -56,6 +56,9 @@ class File {
   // Returns the new position.
   uint64_t seek(int64_t offset, int whence = SEEK_SET);
   uint64_t size() const;
+  // Where something stands that takes up room on the disk, from `offset` on; before it there are
+  // only zeros. The size if there is nothing. Moves the file position.
+  uint64_t skipHole(uint64_t offset) const;
   void resize(uint64_t size);
   // Fails if the disk has no room for that many bytes. After it, writing them needs no further room
   // on most file systems.

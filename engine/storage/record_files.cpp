@@ -94,6 +94,18 @@ bool isRecord(const RecordFile& file, std::string_view line) {
   return !line.empty() && fields.isComplete();
 }
 
+// Goes back over a hole, in steps that grow and shrink. Anybody can make one of terabytes, and
+// reading it would take hours.
+uint64_t startOfHole(const platform::File& opened, uint64_t end) {
+  for (uint64_t step = kTransferBytes; end > 0 && step >= kTransferBytes;) {
+    const uint64_t start = end - std::min(step, end);
+    const bool isHole = opened.skipHole(start) >= end;
+    if (isHole) end = start;
+    step = isHole ? 2 * step : step / 2;
+  }
+  return end;
+}
+
 // The length of the file without what no writer has finished: blank lines at its end, zeros, which
 // a power cut leaves for what was never written, a last line that has no line end and is no
 // complete record, and records that are still open.
@@ -111,7 +123,12 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
       if (tail[next] == '\n') lineEnd = end - tail.size() + next + 1;
     }
     end -= tail.size() - text;
-    if (text == 0) continue;
+    if (text == 0) {
+      const uint64_t start = startOfHole(opened, end);
+      if (start < end) lineEnd.reset();
+      end = start;
+      continue;
+    }
     if (lineEnd) return withoutOpenRecords(opened, *lineEnd);
 
     std::string line = bytesBefore(opened, end, kMaxLineBytes);
@@ -233,15 +250,20 @@ std::string_view RecordReader::take(uint64_t end) {
 
 bool RecordReader::readMore() {
   const size_t begun = end_ - next_;
-  const uint64_t unread = position() + begun;
   const uint64_t length = records_->length;
+  uint64_t unread = position() + begun;
+  // As `fillHoles` leaves it at the end of a hole, which may go on for long.
+  if (begun == 1 && *next_ == kDeletedRecord) {
+    const uint64_t found = opened().skipHole(unread);
+    unread = std::max(unread, found - found % kSmallestBlock);
+  }
   if (unread >= length) return false;
   if (begun > kMaxLineBytes) {
     next_ = end_;
     failForLine();
   }
   char* buffer = buffer_.get();
-  bufferAt_ = position();
+  bufferAt_ = unread - begun;
   std::memmove(buffer, next_, begun);
   next_ = buffer;
   end_ = buffer + begun;
@@ -276,7 +298,8 @@ std::string RecordReader::place() const {
   uint64_t line = 1;
   reading(file(), [&] {
     std::string piece;
-    for (uint64_t at = 0, end = position() - 1; at < end; at += piece.size()) {
+    const uint64_t end = position() - 1;
+    for (uint64_t at = 0; (at = opened().skipHole(at)) < end; at += piece.size()) {
       piece.resize(std::min<uint64_t>(kPiece, end - at));
       opened().readExactlyAt(at, piece.data(), piece.size());
       line += std::ranges::count(piece, '\n');

@@ -114,6 +114,25 @@ TEST_F(RecordFiles, AHoleThatAPowerCutHasLeftCostsOnlyWhatItTouches) {
   }
 }
 
+// Anybody who may write a table can make one, and nobody could wait for its end.
+TEST_F(RecordFiles, AHoleOfATerabyteIsPassedOver) {
+  constexpr uint64_t kEnd = uint64_t{1} << 40;
+  const std::string first = one_ + "\n", rest = "torn\n" + two_ + "\n";
+  platform::writeFile(file_.path, first);
+  const platform::File file = platform::File::open(file_.path, O_RDWR);
+  file.writeAt(kEnd - 1, "", 1);
+  EXPECT_EQ(readAll(), first);
+  file.writeAt(kEnd, rest.data(), rest.size());
+  EXPECT_EQ(readAll(), first + two_ + "\n");
+  FileChanges changes(folder_.path(), nullptr);
+  RecordEditor& editor = changes.edit(file_);
+  for (std::string_view line; editor.next(line);)
+    if (line == two_) editor.replace(one_);
+  changes.commit();
+  EXPECT_EQ(readAll(), first + first);
+  EXPECT_LT(platform::readFile(file_.path).size(), 1u << 20);
+}
+
 // Every line that ends in up to eight quotes, commas and letters, before and across a window's end.
 TEST(RecordFields, FindingAheadChangesNothing) {
   constexpr size_t kFields = 4;
