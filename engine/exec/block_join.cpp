@@ -66,11 +66,16 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
   bool joinsUnderOr = false;
   const bool furtherAllowed = node.hstmt->connection.properties.allowBlockJoinOnNonEqual;
   SqlLogicExp* condition = both(tree, table.joinCondition, node.where);
+  std::vector<std::pair<SqlLogicExp*, JoinKeys::Equality>> uncertain;
   for (SqlLogicExp* conjunct : conjunctsOf(condition)) {
     auto equality = plainEqualityOf(conjunct->cond, *node.resultTable);
     // A provider that takes any join condition in a block also takes b.id = a.id + 1.
     if (!equality && furtherAllowed && isJoinColumnIn(conjunct, node))
       equality = equalityOf(conjunct->cond, *node.resultTable);
+    if (equality && mayFail(*equality->cond)) {
+      uncertain.emplace_back(conjunct, *equality);
+      continue;
+    }
     if (equality) {
       equalities.push_back(*equality);
       joinExp = both(tree, joinExp, conjunct);
@@ -81,6 +86,17 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
     traceOuterColumns(conjunct, table);
     further = both(tree, further, conjunct);
     joinsUnderOr |= !conjunct->cond;
+  }
+  // One that can't be computed for every row is tested after the others: see conditionsOf.
+  const bool isGuarded = !equalities.empty() || further;
+  for (const auto& [conjunct, equality] : uncertain) {
+    SqlLogicExp*& side = isGuarded ? tableExp : joinExp;
+    side = both(tree, side, conjunct);
+    if (isGuarded) {
+      further = both(tree, further, conjunct);
+    } else {
+      equalities.push_back(equality);
+    }
   }
   // An inner join's a.id = b.id + 1 is no condition on b, and is tested only on joined rows. It can
   // still pair them.
@@ -131,10 +147,19 @@ std::unique_ptr<BlockJoin> BlockJoin::tryMake(XmTree& tree, SqlStmtNode& node,
   return blockJoin;
 }
 
+static Operands allConditionsOf(const SqlStmtNode& node) {
+  Operands conditions;
+  for (SqlLogicExp* exp : {node.tables.front()->joinCondition, node.where, node.joinExp}) {
+    const Operands conjuncts = conjunctsOf(exp);
+    conditions.insert(conditions.end(), conjuncts.begin(), conjuncts.end());
+  }
+  return conditions;
+}
+
 BlockJoin::BlockJoin(SqlStmtNode& node, std::vector<JoinKeys::Equality> equalities,
                      SqlLogicExp* further)
     : node_(node),
-      keys_(*node.hstmt->evaluator, *node.resultTable, equalities, conjunctsOf(node.joinExp)),
+      keys_(*node.hstmt->evaluator, *node.resultTable, equalities, allConditionsOf(node)),
       further_(further),
       blockKeys_(keys_.encoder()),
       innerRows_(keys_.encoder(), node.resultTable->firstOwnSlot, node.resultTable->slotCount) {
@@ -241,18 +266,25 @@ bool BlockJoin::joins(const SqlCondList& list) const {
   return list.conditions.find([&](const SqlCond* cond) { return joins(cond); });
 }
 
+// Null if the outer row's value can't be computed. The provider then gives more rows, and whether
+// that is an error is decided with the conditions beside it. A row without a key matches nothing.
 SqlCond* BlockJoin::createOuterValueCondition(XmTree& tree, const SqlCond& cond,
                                               const SqlRow& outerRow) {
   Evaluator& evaluator = *node_.hstmt->evaluator;
   const Arena::Scope scope(evaluator.scratch());
   SqlCond* copy = tree.make<SqlCond>(cond);
   for (SqlValExp** operand : {&copy->right, &copy->third}) {
-    if (*operand) *operand = constantOf(tree, evaluator.evaluate(**operand, &outerRow));
+    if (!*operand) continue;
+    Value value = Value::null((*operand)->resultType.code);
+    const bool isKnown = succeedsQuietly([&] { value = evaluator.evaluate(**operand, &outerRow); });
+    if (!isKnown && keys_.outerKey(outerRow)) return nullptr;
+    *operand = constantOf(tree, value);
   }
   return copy;
 }
 
-// Without rows, the conditions on outer columns are left out.
+// Without rows, the conditions on outer columns are left out. Null if an alternative is unknown, so
+// that any row will do.
 SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
                                  std::span<const SqlRow* const> rows) {
   auto* copy = tree.make<SqlCondList>(list.type);
@@ -262,7 +294,9 @@ SqlCondList* BlockJoin::expanded(XmTree& tree, const SqlCondList& list,
       continue;
     }
     for (const SqlRow* row : rows) {
-      copy->conditions.append(tree, createOuterValueCondition(tree, *cond, *row));
+      SqlCond* const known = createOuterValueCondition(tree, *cond, *row);
+      if (known) copy->conditions.append(tree, known);
+      if (!known && list.type != ListType::kAnd) return nullptr;
     }
   }
   return copy;
@@ -277,7 +311,8 @@ SqlCondList* BlockJoin::expand(XmTree& tree, SqlCondList* list) {
           "Conditions will not be returned.");
   if (rowSet_ == RowSet::kHeld || distinctRows_.empty()) return nullptr;
   if (verbose(kVerboseConditions)) dump("Condition List is expanded for BlockJoin.\n");
-  return expanded(tree, *list, distinctRows_);
+  SqlCondList* const result = expanded(tree, *list, distinctRows_);
+  return result && !result->conditions.empty() ? result : nullptr;
 }
 
 // For b.k = a.k AND b.x > 0, and a block in which a.k is 1 or 2:
@@ -295,14 +330,17 @@ SqlSetOfCondLists* BlockJoin::expand(XmTree& tree, SqlSetOfCondLists* set) {
     if (!joins(*list)) {
       result->lists.append(tree, list);
     } else if (set->type == SetType::kIntersect) {
-      if (!withoutOuterRows) result->lists.append(tree, expanded(tree, *list, distinctRows_));
+      SqlCondList* const known = withoutOuterRows ? nullptr : expanded(tree, *list, distinctRows_);
+      if (known && !known->conditions.empty()) result->lists.append(tree, known);
     } else if (withoutOuterRows) {
       result->lists.append(tree, expanded(tree, *list, {}));
       // An alternative that demands nothing any more admits every row.
       if (result->lists.back()->conditions.empty()) return nullptr;
     } else {
-      for (const SqlRow* row : distinctRows_)
+      for (const SqlRow* row : distinctRows_) {
         result->lists.append(tree, expanded(tree, *list, {&row, 1}));
+        if (result->lists.back()->conditions.empty()) return nullptr;
+      }
     }
   }
   if (verbose(kVerboseConditions)) {
