@@ -1,11 +1,13 @@
 #include "engine/distributed/remote_reader.h"
 
+#include <array>
 #include <deque>
 
 #include "engine/base/trace.h"
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/sql_writer.h"
 #include "engine/distributed/translation.h"
+#include "engine/plan/chains.h"
 
 namespace engine {
 namespace {
@@ -131,7 +133,32 @@ class GroupReader final : public RemoteReader, private RowSink {
     return block;
   }
 
+  // A value that can't be computed, as of CAST(a.code AS INTEGER), is no error if the conditions
+  // beside it rule all rows out. So it isn't sent, and only a row that comes nevertheless needs it.
   void write(const OuterBlock& block) {
+    isIncomplete_ = false;
+    SqlLogicExp* const whole = group_.pushdownExp;
+    const Operands conjuncts = conjunctsOf(whole);
+    if (conjuncts.size() + group_.keys.size() < 2) return writeAll(block);
+    const size_t errors = currentErrors().size();
+    try {
+      writeAll(block);
+    } catch (const Failure&) {
+      XmTree memory;
+      SqlLogicExp* known = nullptr;
+      for (SqlLogicExp* conjunct : conjuncts) {
+        group_.pushdownExp = conjunct;
+        if (succeedsQuietly([&] { writeAll(block); })) known = both(memory, known, conjunct);
+      }
+      group_.pushdownExp = known;
+      isIncomplete_ = succeedsQuietly([&] { writeAll(block); });
+      group_.pushdownExp = whole;
+      if (!isIncomplete_) throw;
+      currentErrors().resize(errors);
+    }
+  }
+
+  void writeAll(const OuterBlock& block) {
     parameterMemory_.reset();
     const Arena::Scope scope(evaluator_.scratch());
     DatabaseText written =
@@ -172,18 +199,28 @@ class GroupReader final : public RemoteReader, private RowSink {
   void add(const SqlRow&) override {
     SqlRow& row = call_.row();
     // If the database has computed the select list, the row is finished.
-    if (group_.pushes(kStepSetFunctions)) return sink_->add(row);
+    if (group_.pushes(kStepSetFunctions)) {
+      if (isIncomplete_) writeAll(makeBlock(0));  // which fails
+      return sink_->add(row);
+    }
     if (!outer_) {
-      if (evaluator_.holds(group_.restOfMatch, &row)) deliver(row);
+      if (isMatch(row)) deliver(row);
       return;
     }
     for (JoinTable::Entry* entry = block_.find(keys_.innerKey(row)); entry; entry = entry->next) {
       statement_.checkAbort();
       block_.load(*entry, row);
-      if (!evaluator_.holds(group_.restOfMatch, &row)) continue;
+      if (!isMatch(row)) continue;
       entry->matched = true;
       deliver(row);
     }
+  }
+
+  bool isMatch(const SqlRow& row) {
+    if (!isIncomplete_) return evaluator_.holds(group_.restOfMatch, &row);
+    const auto fails = [&](SqlLogicExp* part) { return !evaluator_.holds(part, &row); };
+    const std::array parts{group_.restOfMatch, group_.pushdownExp};
+    return !anyDecides(evaluator_.errors(), parts, fails);
   }
 
   void addUnmatched() {
@@ -221,6 +258,7 @@ class GroupReader final : public RemoteReader, private RowSink {
   ScratchRow joined_;
 
   Arena parameterMemory_;
+  bool isIncomplete_ = false;  // the text lacks conditions, which the rows are yet to meet
   DatabaseCall call_;
   std::unique_ptr<DatabaseResult> result_;
 };
