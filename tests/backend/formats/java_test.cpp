@@ -181,16 +181,20 @@ TEST(Java, AForkedChildGoesOnWithoutIt) {
     JavaService service;
     ASSERT_EQ(service.refusal(), "");
     expectFirstDay();
-    // Whoever holds the lock at the fork is missing in the child.
-    const std::jthread other([](const std::stop_token& stop) {
-      while (!stop.stop_requested()) expectFirstDay();
+    // Whoever holds the host's lock at the fork is missing in the child.
+    std::latch held(1), forked(1);
+    const std::jthread other([&] {
+      const CriticalSection::Lock lock(JvmHost::CritSect());
+      held.count_down();
+      forked.wait();
     });
-    for (int round = 0; round < 10; ++round)
-      inOwnProcess([&] {
-        alarm(kSecondsUntilHung);
-        expectWritten({{"YMDHMS8", 86400, "        ", 1105}, {"SDATE10", 86400, "1582/10/15"}});
-        EXPECT_THAT(service.refusal(), HasSubstr("forked after Java had started"));
-      });
+    held.wait();
+    inOwnProcess([&] {
+      alarm(kSecondsUntilHung);
+      expectWritten({{"YMDHMS8", 86400, "        ", 1105}, {"SDATE10", 86400, "1582/10/15"}});
+      EXPECT_THAT(service.refusal(), HasSubstr("forked after Java had started"));
+    });
+    forked.count_down();
     expectFirstDay();
   });
 }
