@@ -21,12 +21,6 @@ class Authentication {
 
   void run() {
     requireKnownPeer();
-    if (!connection_.mechanisms) {
-      const auto& rows = environment->mechanisms;
-      VGSS_MechTable_Create(environment->root, rows.data(), rows.size(),
-                            svclayer::into(connection_.mechanisms), nullptr);
-      work_.require(connection_.mechanisms != nullptr, Message::NoMemory);
-    }
     const char* mechanism = begin();
     // A mechanism that is complete may still have a last token for the service.
     while (status_ != VGSS_S_COMPLETE || !token_.empty()) {
@@ -116,7 +110,7 @@ class Authentication {
   void start(const char* mechanism, VGSS_Prompt prompt) {
     connection_.security.reset();
     token_.clear();
-    status_ = VGSS_Create(connection_.mechanisms.get(), mechanism,
+    status_ = VGSS_Create(environment->mechanismTable.get(), mechanism,
                           svclayer::into(connection_.security), &minor_);
     check(status_);
     check(VGSS_SetContextAttributes(context(), attributes_.get(), &minor_));

@@ -143,8 +143,7 @@ struct CCConnContext : CCContext {
   Owned<DES_Context> requestCipher, replyCipher;
   Owned<ByteSwap_Context> byteSwap;
   std::shared_ptr<CVSSL_Context> tls;
-  Owned<VGSS_MechTable> mechanisms;
-  Owned<VGSS_Context> security;  // after `mechanisms`, which must outlive it
+  Owned<VGSS_Context> security;
 
   std::vector<std::unique_ptr<CCLogonContext>> logons;
 };

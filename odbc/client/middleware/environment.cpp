@@ -82,6 +82,8 @@ bool CCU_Init(Environment& client, const CQInitRecord& record) {
   if ((client.messages &&
        MSGWICU_Init(client.messages.get(), record.messageLibrary.c_str(), "ccore", stack) != kOk) ||
       CNTXT_Init(&client.root, true, stack) != kOk ||
+      VGSS_MechTable_Create(client.root, client.mechanisms.data(), client.mechanisms.size(),
+                            svclayer::into(client.mechanismTable), stack) != kOk ||
       BUFMGR_Create(client.root, &client.buffers, stack) != kOk ||
       BUFMGR_Start(client.buffers, stack) != kOk ||
       SESMGR_Create(client.root, &client.sessions, stack) != 0) {
@@ -122,6 +124,7 @@ Environment::~Environment() {
   if (sessions) SESMGR_Destroy(sessions, stack);
   if (buffers) BUFMGR_Stop(buffers, stack);
   if (buffers) BUFMGR_Destroy(buffers, stack);
+  mechanismTable.reset();
   if (root) CNTXT_Exit(root, true, stack);
   if (tlsCache) CVSSL_Cache_Destroy(tlsCache, stack);
   if (tlsCache) CVSSL_Cleanup(stack);

@@ -42,6 +42,8 @@ struct Environment {
   std::deque<std::string> mechanismTexts;
   Owned<MSGWICU_Handle> messages;
   CNTXT_Context* root = nullptr;
+  // One for all connections, so that their libraries stay loaded from one to the next.
+  Owned<VGSS_MechTable> mechanismTable;
   BUFMGR_Manager* buffers = nullptr;
   SESMGR_Manager* sessions = nullptr;
   std::mutex tlsMutex;
