@@ -394,7 +394,7 @@ std::vector<CatalogRow> providerTypeRows(BREMLOGON& logon) {
   SERVICE_TRACE(logon.trace, kTraceDebug, "Calling ProviderTypes");
   TraceScope scope(logon.trace, "BREMDB_ProviderTypes_FetchCB");
   TraceScope copyScope(logon.trace, "BREMDB_OLEDB_CopyProviderTypesArray :");
-  if (logon.trace.wants(kTraceDebug)) traceInvalidTypeValues(logon.database->types, logon.trace);
+  if (logon.trace.wants(kTraceDebug)) traceInvalidTypeValues(*logon.database->types, logon.trace);
   return oledb::providerTypes(*logon.database);
 }
 

@@ -212,6 +212,26 @@ void BRLF_Logon_CacheInfo(BREMDBLOGON& database) {
   }
 }
 
+std::shared_ptr<const TypeInfoArray> typesOf(const BREMLOGON& logon, BREMDBLOGON& database) {
+  const auto ask = [&] {
+    return std::make_shared<const TypeInfoArray>(BRLF_TypeInfoArray_Create(database));
+  };
+  BREMIPENV& environment = database.environment;
+  const std::string type = logon.dataSource.text(kBREM_ATTRIB_BREMLF_IPTYPE);
+  if (!environment.hasOnlyOwnSources || !(platform::equalsIgnoreCase(type, kBuiltInStore) ||
+                                          platform::equalsIgnoreCase(type, kModuleProvider)))
+    return ask();
+
+  const std::string folder = logon.dataSource.text(kBREM_ATTRIB_BREMLF_IPSCHEMAPATH);
+  std::unique_lock lock(environment.knownTypesMutex);
+  const auto known = environment.knownTypes.find(folder);
+  if (known != environment.knownTypes.end()) return known->second;
+  lock.unlock();
+  const auto types = ask();  // which may have to wait
+  lock.lock();
+  return environment.knownTypes[folder] = types;
+}
+
 }  // namespace
 
 BREMDBLOGON::~BREMDBLOGON() {
@@ -311,7 +331,7 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   // The engine takes one set of parameters at a time.
   if (logon.dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_BATCHPROCESSING))
     SERVICE_TRACE(logon.trace, kTraceWarning, "Resetting batchProcessing to emulated");
-  database->types = BRLF_TypeInfoArray_Create(*database);
+  database->types = typesOf(logon, *database);
   BRLF_Logon_CacheInfo(*database);
   return database;
 }

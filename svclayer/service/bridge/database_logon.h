@@ -46,7 +46,8 @@ struct BREMDBLOGON {
   int16_t keysetType = LFDS_TYPE_VARCHAR;
   int32_t majorVersion = 0;
   int32_t minorVersion = 0;
-  TypeInfoArray types;
+  // Empty until they are known.
+  std::shared_ptr<const TypeInfoArray> types = std::make_shared<TypeInfoArray>();
 
   // The statement whose engine call is running. An interrupt holds the mutex while it uses the
   // statement, and no statement is freed without it; marking a call needs no lock.

@@ -141,7 +141,7 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
   const std::u16string name(platform::viewOf(column.name));
   const auto [type, travelsAsUtf8] = columnTypeOf(database, column);
   const std::u16string engineTypeName = columnText(engine, position, LFDS_COL_ATTR_TYPE_NAME);
-  const TypeInfoRow* row = logon.database->types.find(column.type, engineTypeName);
+  const TypeInfoRow* row = logon.database->types->find(column.type, engineTypeName);
   const bool isQuoted = isText(type) || isBinary(type);
   if (type != clientTypeOf(column.type))
     SERVICE_TRACE(database.logon.trace, kTraceWarning,
@@ -189,7 +189,7 @@ DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
                &direction);
   const int16_t type = describedType(parameter.type, LFDS_TYPE_BINARY);
   DescribeItem item =
-      describeType(type, parameter, database.logon.database->types.find(parameter.type));
+      describeType(type, parameter, database.logon.database->types->find(parameter.type));
   if (type != clientTypeOf(parameter.type)) {
     SERVICE_TRACE(database.logon.trace, kTraceWarning,
                   "BREMDB_GetDescribeParam : unhandled dataType=%d decribe as Binary",

@@ -142,9 +142,9 @@ void EngineStatement::read(const char* step, int32_t column, Value& value, bool 
     value.form = raw ? Value::kBinary : formOfBytes(type);
     joinPieces(*static_cast<const LfdsDataChain*>(data), length, value.bytes);
   } else if (isSound) {
-    isSound =
-        decodeEngineValue(raw ? int16_t{LFDS_TYPE_BINARY} : type,
-                          {static_cast<const char*>(data), size_t(length)}, database_.types, value);
+    isSound = decodeEngineValue(raw ? int16_t{LFDS_TYPE_BINARY} : type,
+                                {static_cast<const char*>(data), size_t(length)}, *database_.types,
+                                value);
   }
   status = STATEMENT_CALL(*this, LFDS_free_colval, type, data);
   if (status != LFDS_SUCCESS) fail(step, status, "LFDS_free_colval", column);

@@ -14,6 +14,7 @@ namespace svclayer {
 namespace {
 
 constexpr char kEngineLibrary[] = "libsqlengine.so";
+constexpr char kOwnProvider[] = "libdatafiles.so";
 constexpr char kDefaultEngineMark[] = "lfdssqlip";
 
 // Which attribute fills which field of the two configuration blocks.
@@ -260,6 +261,9 @@ std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& t
   }
   handOverSettings(*environment, inApplication);
   startEngine(*environment);
+  const std::string module = service.text(kBREM_ATTRIB_BREMLF_IPMODULE);
+  environment->hasOnlyOwnSources = service.text(kBREM_ATTRIB_BREMLF_IPSQLENGINE).empty() &&
+                                   (module.empty() || platform::fileNameOf(module) == kOwnProvider);
   environment->isDefaultEngine =
       service.text(kBREM_ATTRIB_BREMLF_IPSQLENGINE).find(kDefaultEngineMark) != std::string::npos;
   return environment;

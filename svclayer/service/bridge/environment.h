@@ -5,7 +5,9 @@
 #include <sys/types.h>
 
 #include <list>
+#include <map>
 #include <memory>
+#include <mutex>
 
 #include "platform/library.h"
 #include "sqlengine.h"
@@ -14,7 +16,10 @@
 
 namespace svclayer {
 
-// Doesn't change once started, so all sessions of the service share it without a lock.
+class TypeInfoArray;
+
+// But for `knownTypes` it doesn't change once started, so all sessions of the service share it
+// without a lock.
 struct BREMIPENV {
   BREMIPENV(const Settings& settings, BREMTRACE& trace) : settings(settings), trace(trace) {}
   BREMIPENV(const BREMIPENV&) = delete;
@@ -35,6 +40,8 @@ struct BREMIPENV {
   BREMTRACE& trace;
   // An engine of this kind takes output parameters like all others, and leaves them in place.
   bool isDefaultEngine = false;
+  // Our engine, with no provider but ours.
+  bool hasOnlyOwnSources = false;
 
   // The engine keeps the addresses of the two blocks, and they point into `blockTexts`.
   std::list<std::string> blockTexts;
@@ -51,6 +58,11 @@ struct BREMIPENV {
   pid_t javaProcess = 0;
   // Java was running before, with another class path or other options.
   bool isJavaOfOthers = false;
+
+  // The types of our own sources never change. But the first logon to each asks for them, and so
+  // finds out whether its tables can be read. By their folder.
+  std::mutex knownTypesMutex;
+  std::map<std::string, std::shared_ptr<const TypeInfoArray>> knownTypes;
 };
 
 // Calls an entry of the function table and traces its result.

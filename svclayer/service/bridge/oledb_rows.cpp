@@ -177,7 +177,7 @@ Value dataType(const Cell& cell) {
                   cell.type());
     return {};
   }
-  return integer(typeOf(*pair, cell.database.types.isUnsigned(pair->sqlType)));
+  return integer(typeOf(*pair, cell.database.types->isUnsigned(pair->sqlType)));
 }
 
 Value narrowLength(const Cell& cell) {
@@ -524,7 +524,7 @@ bool shapeSchema(const CatalogContext& context, CatalogRow& row) {
 }
 
 std::vector<CatalogRow> providerTypes(const BREMDBLOGON& database) {
-  const TypeInfoArray& types = database.types;
+  const TypeInfoArray& types = *database.types;
   std::vector<CatalogRow> rows;
   DbType previous = {};
   for (const TypePair& pair : kTypes) {

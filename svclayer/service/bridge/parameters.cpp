@@ -171,7 +171,7 @@ void BRLF_PutParams(BREMSTMT& statement) {
   for (BREMRECFLD& field : statement.parameters.fields) field.cameInPieces = false;
   for (const BREMRECFLD& field : statement.parameters.fields) {
     if (field.isInput() || engine.environment().isDefaultEngine)
-      putParameter(engine, statement.logon.database->types, field);
+      putParameter(engine, *statement.logon.database->types, field);
     else
       SERVICE_TRACE(statement.logon.trace, kTraceDebug,
                     "BRLF_PutParams paramIx=%d skipped for kind=%d", field.position,

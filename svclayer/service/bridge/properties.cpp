@@ -126,7 +126,7 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
     case kRSRVC_PID_DESCRIBE_PARAMETER:
       return number(dataSource.number(kBREM_ATTRIB_BREMDATASOURCE_DESCRIBEPARAM));
     case kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING: return Value::ofText(u"");
-    case kRSRVC_PID_UNSIGNED_TYPES_MAP: return number(database.types.unsignedTypesMap());
+    case kRSRVC_PID_UNSIGNED_TYPES_MAP: return number(database.types->unsignedTypesMap());
     case kRSRVC_PID_SQL_SUPPORT: return number(sqlSupport(database));
     case kRSRVC_PID_SUBQUERY_SUPPORT: return number(subquerySupport(database));
     case kRSRVC_PID_TRANSACTION_SUPPORT: return number(transactionSupport(database));
