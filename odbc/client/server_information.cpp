@@ -90,6 +90,8 @@ bool defineParamDescribe(Session& session) {
 
 bool ServerInformation::fetchServerInfo(Session& session) {
   std::vector<CCProvideItem> asked, all;
+  asked.reserve(kItems.size());
+  all.reserve(kItems.size());
   for (const Item& item : kItems) {
     all.push_back({item.id, valueTypeOf(item.form), item.preset});
     if (session.serverVersion >= item.since) asked.push_back(all.back());

@@ -26,6 +26,7 @@ std::vector<Item> readItems(Reader& in, Direction direction, size_t most) {
   std::vector<Item> items;
   const size_t count = in.checkedCount(in.number());
   if (count > most) BREMERROR_Raise(message::kInvalidRequest, "Provide has too many items");
+  items.reserve(count);
   for (size_t left = count; left > 0; --left) {
     Item& item = items.emplace_back(Item{in.fullNumber(), in.code<ValueType>()});
     if (item.type != ValueType::Int32 && item.type != ValueType::Text &&

@@ -154,6 +154,8 @@ Status CQProvide(Handle handle, ContextType kind, Direction direction,
                  Message::BadDirection);
     std::vector<CCProvideItem> sent;
     std::vector<CCProvideItem*> origins;
+    sent.reserve(defer ? 0 : items.size());
+    origins.reserve(items.size());
     for (CCProvideItem& item : items) {
       if (CL_ConnectAttribute(work, direction, item)) continue;
       work.require(item.type == kInteger || item.type == kText ||
