@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 
 #include "platform/no_cancellation.h"
@@ -124,6 +125,9 @@ std::string sharedLibraryName(std::string_view name) {
 
 std::string ownLibraryPath() { return settledOwnPath(); }
 std::string ownLibraryFolder() { return std::string(folderOf(settledOwnPath())); }
-std::string programPath() { return canonicalPath("/proc/self/exe"); }
+std::string programPath() {
+  std::error_code error;
+  return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
 
 }  // namespace platform
