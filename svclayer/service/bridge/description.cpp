@@ -230,6 +230,7 @@ std::vector<DescribeItem> BREMDB_GetDescribe(BREMSTMT& statement) {
     reason.type = protocol::DiagnosticType::Warning;
     statement.logon.diagnostics.add(reason);
   }
+  items.reserve(count);
   try {
     for (int32_t position = 1; position <= count; ++position)
       items.push_back(BRLF_CursorVar_DescribeCol(*statement.database, position));
