@@ -26,7 +26,7 @@ class JoinReader final : public DirectReader {
         outer_(outer),
         left_(node.tables.front()->joinType == SqlJoinType::kLeft),
         conditions_(conditionsOf(node, evaluator_)),
-        keys_(evaluator_, table_, conditions_.equalities, conditions_.matching),
+        keys_(evaluator_, table_, conditions_.equalities, besideKeys()),
         limit_(memoryFor(statement_.connection.cacheOptions)),
         records_(RangeIndex::Side::kRecords, evaluator_, table_, keys_, conditions_,
                  orderOfMatches()),
@@ -70,6 +70,13 @@ class JoinReader final : public DirectReader {
     if (cache.enabled()) return MemoryLimit::of(cache);
     return {.bytes =
                 static_cast<size_t>(std::max(cache.memoryBytes, DiskCacheOptions().memoryBytes))};
+  }
+
+  // Of ? <> 0 AND b.x = a.x / ? the first is tested on the table alone, and still guards a's keys.
+  Operands besideKeys() const {
+    Operands conditions = conditions_.matching;
+    conditions.insert(conditions.end(), conditions_.local.begin(), conditions_.local.end());
+    return conditions;
   }
 
   bool isCorrelated() const { return table_.query->isCorrelated(); }

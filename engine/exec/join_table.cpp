@@ -96,11 +96,12 @@ bool JoinKeys::append(size_t part, const Side& side, const SqlRow& row) {
   return true;
 }
 
-// Whether a condition on the columns of `rows` alone, which `row` has, keeps it from any match.
+// Whether a condition on constants and columns of `rows` alone, which `row` has, keeps it from any
+// match.
 bool JoinKeys::isRuledOut(const SqlRow& row, int rows) {
   return std::ranges::any_of(beside_, [&](SqlLogicExp* condition) {
     bool holds = true;
-    return rowsReadBy(condition, table_) == rows &&
+    return (rowsReadBy(condition, table_) | rows) == rows &&
            succeedsQuietly([&] { holds = evaluator_.holds(condition, &row); }) && !holds;
   });
 }
