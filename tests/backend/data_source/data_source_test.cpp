@@ -687,7 +687,7 @@ TEST_F(DataSource, AnothersConfigurationLoadsOnlyWhatIsInstalled) {
   ASSERT_EQ(shell("cp " + other + " " + third + "; chmod 664 " + third), "");
   Connection refused{Connection::Later()};
   EXPECT_NE(refused.connectTo(connectString("third")), "ok");
-  EXPECT_THAT(refused.message(), AllOf(HasSubstr(third), HasSubstr("Have root own it")));
+  EXPECT_THAT(refused.message(), AllOf(HasSubstr(third), HasSubstr("Have root own the file")));
 }
 
 }  // namespace
