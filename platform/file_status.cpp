@@ -7,6 +7,13 @@
 #include <chrono>
 
 namespace platform {
+namespace {
+
+int64_t nanoseconds(const timespec& time) {
+  return static_cast<int64_t>(uint64_t{1'000'000'000} * time.tv_sec + time.tv_nsec);
+}
+
+}  // namespace
 
 FileStatus FileStatus::of(const std::string& path) {
   FileStatus status{};
@@ -23,10 +30,9 @@ FileStatus FileStatus::of(int descriptor) {
   return fstat(descriptor, &status) == 0 ? status : FileStatus{};
 }
 
-FileVersion FileStatus::version() const {
-  const uint64_t modified = uint64_t{1'000'000'000} * st_mtim.tv_sec + st_mtim.tv_nsec;
-  return {st_dev, st_ino, st_size, static_cast<int64_t>(modified)};
-}
+FileVersion FileStatus::version() const { return {st_dev, st_ino, st_size, nanoseconds(st_mtim)}; }
+
+FileStamp FileStatus::stamp() const { return {version(), nanoseconds(st_ctim), isSettled()}; }
 
 bool FileStatus::isSettled() const {
   using namespace std::chrono;

@@ -17,6 +17,18 @@ struct FileVersion {
   bool operator==(const FileVersion&) const = default;
 };
 
+// By which the content of a file is remembered. A second change within a tick of the clock may not
+// show, so the stamp differs once more when that time is over. Unlike a version it also differs
+// after a change to the file's names or rights.
+struct FileStamp {
+  FileVersion version;
+  int64_t changed = 0;  // in nanoseconds; nobody can set this time
+  // Only then is what was read sure to be all that the stamp stands for.
+  bool isSettled = true;
+
+  bool operator==(const FileStamp&) const = default;
+};
+
 class FileStatus : public stat {
  public:
   // Of what a path leads to; of its last entry, even if that is a link; of an open file.
@@ -33,6 +45,7 @@ class FileStatus : public stat {
     return *this && other && st_dev == other.st_dev && st_ino == other.st_ino;
   }
   FileVersion version() const;
+  FileStamp stamp() const;
   // Whether any further change will show in the file's times, which move in ticks. Until then it
   // may change once more and look the same.
   bool isSettled() const;

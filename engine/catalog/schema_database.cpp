@@ -17,13 +17,15 @@
 
 namespace engine {
 
+using platform::FileStamp;
+
 // A table or view as a statement has found it.
 struct BoundDefinition {
   BoundDefinition* next;
   std::u16string qualifier, owner, name;
   bool isView;
   std::string fingerprint;
-  FileVersion version;  // of the file of columns, in which it was last seen to be so
+  FileStamp stamp;  // of the file of columns, in which it was last seen to be so
 };
 
 namespace {
@@ -106,8 +108,8 @@ class Lookup {
 };
 
 // Every definition and every drop changes the file of columns.
-FileVersion columnsVersion(const DamConn& connection) {
-  return versionOf(connection.schemaPath, DAMOBJ_TYPE_COLUMN);
+FileStamp columnsStamp(const DamConn& connection) {
+  return stampOf(connection.schemaPath, DAMOBJ_TYPE_COLUMN);
 }
 
 // All that a plan takes from a definition, in one text. Indexes only filter, so they may change.
@@ -129,16 +131,16 @@ std::string fingerprintOf(const StoredTable& stored) {
   return bytes;
 }
 
-bool isSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
-  if (columns == bound.version) return true;
+bool isSame(DamStmt& statement, BoundDefinition& bound, const FileStamp& columns) {
+  if (columns == bound.stamp) return true;
   XmTree tree;
   Lookup lookup(statement, tree);
   if (fingerprintOf(lookup.findTable(nameOf(bound), {})) != bound.fingerprint) return false;
-  bound.version = columnsVersion(statement.connection);
+  bound.stamp = columnsStamp(statement.connection);
   return true;
 }
 
-void requireSame(DamStmt& statement, BoundDefinition& bound, const FileVersion& columns) {
+void requireSame(DamStmt& statement, BoundDefinition& bound, const FileStamp& columns) {
   if (isSame(statement, bound, columns)) return;
   statement.hasOutdatedPlan = true;
   failForChangedDefinition(bound.name);
@@ -251,7 +253,7 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
   const DamTableObjW& table = stored.table;
   statement.definitions = statement.queryTree->make<BoundDefinition>(
       statement.definitions, table.table_qualifier, table.table_owner, table.table_name,
-      sameName(table.table_type, kViewType), fingerprintOf(stored), memory.columnsVersion());
+      sameName(table.table_type, kViewType), fingerprintOf(stored), memory.columnsStamp());
   traceColumnsAndIndexes(stored);
   TRACE(TM_PROVIDER_RESULT, "Schema Info for Table:%ls. UserData=%ls. FunctionSupport=%x",
         name.name, table.lf_userdata, csv_wtoi(table.lf_support));
@@ -267,7 +269,7 @@ void failForChangedDefinition(std::u16string_view table) {
 
 std::u16string findChangedDefinition(DamStmt& statement) {
   if (!statement.definitions) return {};
-  const FileVersion columns = columnsVersion(statement.connection);
+  const FileStamp columns = columnsStamp(statement.connection);
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
     if (!isSame(statement, *bound, columns)) return std::u16string(bound->name);
   return {};
@@ -276,12 +278,12 @@ std::u16string findChangedDefinition(DamStmt& statement) {
 void requireSameDefinitions(DamStmt& statement) {
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
     if (bound->isView || !statement.connection.usesBuiltInStore())
-      requireSame(statement, *bound, columnsVersion(statement.connection));
+      requireSame(statement, *bound, columnsStamp(statement.connection));
 }
 
 void requireSameDefinition(DamStmt& statement, std::u16string_view table) {
   // Asked for once: a UNION may name the table a thousand times, and opens it for each.
-  const FileVersion columns = columnsVersion(statement.connection);
+  const FileStamp columns = columnsStamp(statement.connection);
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
     if (sameName(bound->name, table)) requireSame(statement, *bound, columns);
 }

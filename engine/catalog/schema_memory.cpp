@@ -3,19 +3,19 @@
 #include <algorithm>
 
 #include "engine/catalog/schema_files.h"
-#include "platform/file_status.h"
 
 namespace engine {
+
+using platform::FileStamp;
+
 namespace {
 
 constexpr size_t kMostColumns = 2048;
 
 }  // namespace
 
-FileVersion versionOf(const std::string& folder, int kind) {
-  const auto status = platform::FileStatus::of(schemaFile(folder, kind).path);
-  return {status.st_ino, status.st_size,
-          status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec, status.isSettled()};
+FileStamp stampOf(const std::string& folder, int kind) {
+  return platform::FileStatus::of(schemaFile(folder, kind).path).stamp();
 }
 
 const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key) {
@@ -25,16 +25,16 @@ const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16s
 }
 
 void SchemaMemory::refresh(const std::string& folder) {
-  const auto before = versions_;
+  const auto before = stamps_;
   for (int kind = DAMOBJ_TYPE_TABLE; kind <= DAMOBJ_TYPE_FKEY; ++kind)
-    versions_[kind - DAMOBJ_TYPE_TABLE] = versionOf(folder, kind);
-  if (versions_ != before) forget();
+    stamps_[kind - DAMOBJ_TYPE_TABLE] = stampOf(folder, kind);
+  if (stamps_ != before) forget();
 }
 
 XmTree* SchemaMemory::newTree() {
   XmTree::free(std::exchange(unclaimed_, nullptr));
   if (columnCount_ > kMostColumns) forget();
-  const bool settled = std::ranges::all_of(versions_, &FileVersion::isSettled);
+  const bool settled = std::ranges::all_of(stamps_, &FileStamp::isSettled);
   return unclaimed_ = settled ? objects_.newChild() : nullptr;
 }
 
@@ -44,8 +44,8 @@ void SchemaMemory::remember(const std::u16string& key, const StoredTable& table)
   unclaimed_ = nullptr;
 }
 
-const FileVersion& SchemaMemory::columnsVersion() const {
-  return versions_[DAMOBJ_TYPE_COLUMN - DAMOBJ_TYPE_TABLE];
+const FileStamp& SchemaMemory::columnsStamp() const {
+  return stamps_[DAMOBJ_TYPE_COLUMN - DAMOBJ_TYPE_TABLE];
 }
 
 void SchemaMemory::forget() {

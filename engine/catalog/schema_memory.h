@@ -8,20 +8,11 @@
 
 #include "engine/base/memory_tree.h"
 #include "engine/catalog/schema_database.h"
+#include "platform/file_status.h"
 
 namespace engine {
 
-// Tells the states of a schema file apart: it is only appended to, or replaced by another file.
-struct FileVersion {
-  uint64_t inode = 0;
-  int64_t bytes = 0;
-  int64_t changedAt = 0;  // nanoseconds since 1970
-  // Within a tick of the clock, a second change can bring back the inode, and so not show. When
-  // that time is over this version differs, and what was read is read once more.
-  bool isSettled = true;
-  bool operator==(const FileVersion&) const = default;
-};
-FileVersion versionOf(const std::string& folder, int kind);
+platform::FileStamp stampOf(const std::string& folder, int kind);
 
 class SchemaMemory {
  public:
@@ -35,12 +26,12 @@ class SchemaMemory {
   void remember(const std::u16string& key, const StoredTable& table);
 
   // As of the last `find` or `refresh`.
-  const FileVersion& columnsVersion() const;
+  const platform::FileStamp& columnsStamp() const;
 
  private:
   void forget();
 
-  std::array<FileVersion, 4> versions_;  // of the tables, columns, indexes and keys
+  std::array<platform::FileStamp, 4> stamps_;  // of the tables, columns, indexes and keys
   std::map<std::u16string, StoredTable> tables_;
   XmTree objects_;
   XmTree* unclaimed_ = nullptr;  // of the last reading, unless that was remembered
