@@ -5,6 +5,7 @@
 #include <string>
 
 #include "engine/base/format.h"
+#include "engine/storage/record_memory.h"
 #include "sqlengine_provider.h"
 
 namespace engine {
@@ -43,6 +44,7 @@ struct CsvEnvironment {
   int multipleSchema = 0;
   TestMode testMode = TestMode::kNone;
   bool validateSchemaObjects = false;
+  mutable RecordMemory memory;
 };
 
 // It has no folder of its own: each statement brings that of its engine connection, so one of these

@@ -110,25 +110,45 @@ RecordAppender& DataTable::appenderIn(FileChanges& changes) const {
 // A change holds it throughout.
 RecordReader DataTable::open() const {
   StoreView* const view = statement_.storeView;
-  if (view) {
-    const auto known = view->files.find(file_.path);
-    if (known != view->files.end()) return RecordReader(known->second);
+  if (!view) {
+    const FolderLock lock(folder(), FolderLock::kRead, &statement_);
+    return {lock, file(lock)};
+  }
+  if (!view->files.contains(file_.path)) {
+    std::map<std::string, DataTable> tables{{file_.path, *this}};
+    if (view->files.empty()) {
+      for (const SqlStmtNode* query : nodesOf<SqlStmtNode>(statement_.query)) {
+        for (const SqlTableNode* each : query->tables) {
+          if (each->query || each->flags & kTableSystem) continue;
+          const DataTable table(statement_, *each);
+          tables.emplace(table.file_.path, table);
+        }
+      }
+    }
+    openAll(tables, *view);
+  }
+  return RecordReader(view->files.at(file_.path));
+}
+
+void DataTable::openAll(const std::map<std::string, DataTable>& tables, StoreView& view) const {
+  RecordMemory& memory =
+      static_cast<const CsvConnection*>(statement_.connection.provider.hdbc)->environment.memory;
+  RecordMemory::Files files;
+  for (const auto& [path, table] : tables) files[path];
+  if (memory.find(files) && std::ranges::all_of(tables, [&](const auto& each) {
+        const auto& [path, table] = each;
+        requireSameDefinition(statement_, table.table_.name);
+        return files[path]->file.fieldCount == table.file_.fieldCount && files[path]->isCurrent();
+      })) {
+    view.files.merge(files);
+    return;
   }
   const FolderLock lock(folder(), FolderLock::kRead, &statement_);
-  if (!view) return {lock, file(lock)};
-  const auto add = [&](const DataTable& table) {
-    const std::string& path = table.file_.path;
-    if (!view->files.contains(path))
-      view->files[path] = std::make_shared<OpenRecords>(lock, table.file(lock));
-    return view->files[path];
-  };
-  if (view->files.empty()) {
-    for (const SqlStmtNode* query : nodesOf<SqlStmtNode>(statement_.query)) {
-      for (const SqlTableNode* table : query->tables)
-        if (!table->query && !(table->flags & kTableSystem)) add(DataTable(statement_, *table));
-    }
+  for (const auto& [path, table] : tables) {
+    const auto records = std::make_shared<OpenRecords>(lock, table.file(lock));
+    memory.remember(records);
+    view.files[path] = records;
   }
-  return RecordReader(add(*this));
 }
 
 CsvColumnInfo DataTable::describe(const SqlColNode& column, int slot) const {

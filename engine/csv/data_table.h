@@ -8,6 +8,8 @@
 
 namespace engine {
 
+class StoreView;
+
 struct CsvColumnInfo {
   enum class Reading : uint8_t { kInteger, kDouble, kText, kOther };
 
@@ -41,6 +43,7 @@ class DataTable {
 
  private:
   DataTable(DamStmt& statement, const SqlTableNode& table);
+  void openAll(const std::map<std::string, DataTable>& tables, StoreView& view) const;
 
   DamStmt& statement_;
   const SqlTableNode& table_;

@@ -10,6 +10,7 @@
 #include "engine/base/statement.h"
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
+#include "platform/file_system.h"
 #include "platform/trusted_file.h"
 
 namespace engine {
@@ -59,9 +60,13 @@ void failIfDiskIsFull(int code) {
   throw DiskIsFull{};
 }
 
-platform::File openRecords(const RecordFile& file, int flags) {
+platform::File tryOpenRecords(const RecordFile& file, int flags) {
   const std::string_view name = std::string_view(file.path).substr(file.folder.size());
-  platform::File opened = platform::tryOpenBeneath(file.folder, name, flags);
+  return platform::tryOpenBeneath(file.folder, name, flags);
+}
+
+platform::File openRecords(const RecordFile& file, int flags) {
+  platform::File opened = tryOpenRecords(file, flags);
   if (!opened) file.failToOpen();
   return opened;
 }
@@ -204,8 +209,29 @@ size_t NameSearch::find(std::string_view lines) const {
 OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
     : file(std::move(file)),
       opened(openRecords(this->file, openFlags)),
+      stamp(platform::FileStatus::of(opened.descriptor()).stamp()),
       length(reading(this->file, [&] { return soundLength(this->file, opened); })) {
   lock.confirm();
+}
+
+void OpenRecords::read(uint64_t at, char* target, size_t size) const {
+  if (opened) return reading(file, [&] { opened.readExactlyAt(at, target, size); });
+  content_.copy(target, size, at);
+}
+
+bool OpenRecords::takeIn() {
+  if (!stamp.isSettled || platform::isOnNetwork(opened.descriptor())) return false;
+  std::string content(length, '\0');
+  read(0, content.data(), length);
+  content_ = std::move(content);
+  opened = {};
+  return true;
+}
+
+// Whoever has a lease on the file may hold changes back until somebody opens it.
+bool OpenRecords::isCurrent() const {
+  const platform::File again = tryOpenRecords(file, O_RDONLY);
+  return again && platform::FileStatus::of(again.descriptor()).stamp() == stamp;
 }
 
 RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)
@@ -270,7 +296,7 @@ bool RecordReader::readMore() {
 
   size_t count = std::min<uint64_t>(capacity_ - begun, length - unread);
   if (count < length - unread) count -= (unread + count) % kSmallestBlock;
-  reading(file(), [&] { opened().readExactlyAt(unread, buffer + begun, count); });
+  records_->read(unread, buffer + begun, count);
   fillHoles(buffer + begun, count);
   char* end = buffer + begun + count;
   // A last line without a line end gets one; the buffer has a spare byte for it.
@@ -296,15 +322,13 @@ void RecordReader::fillHoles(char* bytes, size_t size) const {
 std::string RecordReader::place() const {
   constexpr size_t kPiece = 1 << 20;
   uint64_t line = 1;
-  reading(file(), [&] {
-    std::string piece;
-    const uint64_t end = position() - 1;
-    for (uint64_t at = 0; (at = opened().skipHole(at)) < end; at += piece.size()) {
-      piece.resize(std::min<uint64_t>(kPiece, end - at));
-      opened().readExactlyAt(at, piece.data(), piece.size());
-      line += std::ranges::count(piece, '\n');
-    }
-  });
+  std::string piece;
+  const uint64_t end = position() - 1;
+  for (uint64_t at = 0; (at = opened().skipHole(at)) < end; at += piece.size()) {
+    piece.resize(std::min<uint64_t>(kPiece, end - at));
+    records_->read(at, piece.data(), piece.size());
+    line += std::ranges::count(piece, '\n');
+  }
   return formatted("File:<%s>, line %ld.", file().path, line);
 }
 

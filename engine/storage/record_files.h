@@ -24,6 +24,7 @@
 
 #include "engine/storage/folder_lock.h"
 #include "engine/storage/record_format.h"
+#include "platform/file_status.h"
 #include "platform/successor.h"
 
 namespace engine {
@@ -61,9 +62,21 @@ class NameSearch {
 struct OpenRecords {
   OpenRecords(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
 
+  // Fails if it gets fewer.
+  void read(uint64_t at, char* target, size_t size) const;
+  // Takes the content into memory and closes the file, if any later change is sure to show. For a
+  // small file that is only read.
+  bool takeIn();
+  // Whether a file that was taken in has stayed the same until now, and the thread may read it.
+  bool isCurrent() const;
+
   const RecordFile file;
-  const platform::File opened;
+  platform::File opened;  // until it is taken in
+  const platform::FileStamp stamp;
   const uint64_t length;
+
+ private:
+  std::string content_;  // once it is taken in
 };
 
 // Reads them from the first one.

@@ -7,11 +7,13 @@
 #include <filesystem>
 #include <future>
 #include <numeric>
+#include <sstream>
 #include <thread>
 
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/file.h"
 #include "platform/paths.h"
+#include "tests/support/counting_writers.h"
 #include "tests/support/driver/application.h"
 
 // Takes the place of the C library's, also for the driver. A file system may have so coarse a
@@ -457,6 +459,33 @@ TEST_F(DataSource, AStatementReadsOneStateOfEachFile) {
   for (const auto& [query, rows] : table) {
     for (int round = 0; round < 200; ++round) ASSERT_EQ(session.rows(query), rows) << query;
   }
+}
+
+TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
+  const auto replace = [&](int writer, int count) {
+    const std::string name = "t" + std::to_string(writer) + ".sav", draft = folder.pathOf(name);
+    const auto file = newFile(draft, {});
+    addVariable(*file, "x");
+    const double number = count;
+    file->AddRow(reinterpret_cast<const OBS*>(&number));
+    file->Close();
+    platform::renameFile(draft, pathOf(name));
+  };
+  std::string all;
+  for (int writer = 0; writer < support::kCountingWriters; ++writer) {
+    replace(writer, 0);
+    all +=
+        (all.empty() ? "SELECT x FROM t" : " UNION ALL SELECT x FROM t") + std::to_string(writer);
+  }
+  support::expectNoOldAnswers([&](bool) -> support::CountingWorker {
+    const auto session = std::make_shared<Session>(connectString());
+    return {replace, [=] {
+              std::vector<int> counts;
+              std::istringstream rows(session->rows(all));
+              for (std::string row; std::getline(rows, row, ';');) counts.push_back(std::stoi(row));
+              return counts;
+            }};
+  });
 }
 
 TEST_F(DataSource, ACursorAndAnAppendKeepEachOtherOut) {

@@ -17,6 +17,7 @@
 #include <thread>
 
 #include "tests/engine/store/store_fixture.h"
+#include "tests/support/counting_writers.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/own_process.h"
 
@@ -343,6 +344,36 @@ TEST(StoreDurability, AQuerySeesOneStateOfEachTable) {
   }
   kill(writer, SIGKILL);
   statusOf(writer);
+}
+
+TEST(StoreDurability, NoAnswerIsOlderThanItsStatement) {
+  Store db;
+  db.execute("CREATE TABLE t (id INTEGER, k INTEGER)");
+  db.execute("CREATE TABLE u (id INTEGER, k INTEGER)");
+  for (int id = 0; id < support::kCountingWriters; ++id) {
+    for (const char* table : {"t", "u"})
+      db.execute("INSERT INTO " + std::string(table) + " VALUES (" + to_string(id) + ", 0)");
+  }
+  support::expectNoOldAnswers([&](bool inOwnProcess) -> support::CountingWorker {
+    const auto engine = inOwnProcess ? std::make_shared<support::Engine>() : nullptr;
+    const std::shared_ptr<support::Connection> connection(
+        new support::Connection(engine ? *engine : db.engine(), {.folder = db.folder.path()}),
+        [engine](support::Connection* used) { delete used; });
+    const auto write = [=](int id, int k) {
+      for (const char* table : {"t", "u"})
+        connection->execute("UPDATE " + std::string(table) + " SET k = " + to_string(k) +
+                            " WHERE id = " + to_string(id));
+    };
+    // The second table is never ahead of the first, as the query sees one moment of both.
+    const auto read = [=] {
+      std::vector<int> counts;
+      for (const std::string& row : connection->rows(
+               "SELECT u.k, t.k FROM t, u WHERE t.id = u.id AND t.k - u.k IN (0, 1) ORDER BY t.id"))
+        counts.push_back(std::stoi(row));
+      return counts;
+    };
+    return {write, read};
+  });
 }
 
 TEST(StoreDurability, WaitingForTheLockEndsWithTheTimeOut) {
