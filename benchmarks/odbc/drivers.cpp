@@ -7,12 +7,14 @@
 
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <thread>
 
 #include "backend/casebook/datafile/testing/samples.h"
 #include "benchmarks/support/child_process.h"
 #include "benchmarks/support/own_source.h"
+#include "platform/library.h"
 
 using namespace bench;
 
@@ -20,12 +22,15 @@ namespace {
 
 constexpr int kRows = 1'000'000;
 constexpr int kSmallQueries = 10'000;
+constexpr int kLaterConnects = 1000;
+constexpr int kProcesses = 20;
 
 struct Work {
   const char* name;
   double goal, filesGoal;              // as ratios to SQLite; 0 for none
   std::function<double(Source&)> run;  // returns a checksum of the answer
   double filesToStore = 1.5;           // 0 for work that data files cannot do
+  bool timesItself = false;            // and returns its seconds
 };
 
 auto query(const char* sql, double (*fetch)(SQLHSTMT) = rowByRow) {
@@ -38,6 +43,31 @@ double smallQueries(Source& source) {
     sum += rowByRow(source.run("SELECT * FROM d WHERE id = " + std::to_string(i % kKeys)).get());
   }
   return sum;
+}
+
+// While another connection is open, as in a program that uses a few of them in turn.
+double laterConnects(Source& source) {
+  for (int i = 0; i < kLaterConnects; ++i) Source(source.connectString());
+  return 0;
+}
+
+constexpr char kFirstConnect[] = "--first-connect";
+
+// In a process that has loaded no driver yet: this program once more.
+double firstConnect(Source& source) {
+  const std::string command =
+      platform::programPath() + " " + kFirstConnect + " '" + source.connectString() + "'";
+  FILE* const output = popen(command.c_str(), "r");
+  double seconds = 0;
+  const bool isRead = output && std::fscanf(output, "%lf", &seconds) == 1;
+  if (!output || pclose(output) != 0 || !isRead) throw std::runtime_error("a process failed");
+  return seconds;
+}
+
+void printProcessorSecondsOfConnect(const char* connectString) {
+  const std::clock_t start = std::clock();
+  const Source source(connectString);
+  std::printf("%.6f\n", static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
 }
 
 void writeDataFile(const std::string& path, int count) {
@@ -77,12 +107,18 @@ void scanSideBySide(const std::string& connectString) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count == 3 && arguments[1] == std::string_view(kFirstConnect)) {
+    printProcessorSecondsOfConnect(arguments[2]);
+    return 0;
+  }
   const Work works[] = {
       {"insert in arrays of 1,000", 2, 0, [](Source& source) { return load(source, "t", kRows); },
        0},
       {"fetch in bound blocks of 1,000", 0.7, 0.35, query("SELECT * FROM t", inBlocks)},
       {"fetch by SQLGetData", 1, 0.5, query("SELECT * FROM t")},
-      {"10,000 small queries", 2, 0, smallQueries},
+      {"10,000 small queries", 0.9, 1.1, smallQueries},
+      {"1,000 later connects", 0.88, 0.88, laterConnects},
+      {"first connect of a process", 2, 2, firstConnect, 1.5, true},
       {"GROUP BY 1,000 keys", 0.5, 0.4,
        query("SELECT k, COUNT(*), SUM(v), MAX(s) FROM t GROUP BY k")},
       {"join with 1,000 rows", 0.5, 0.5,
@@ -119,6 +155,11 @@ int main(int count, char** arguments) {
     if (count > 1 && !std::strstr(work.name, arguments[1])) continue;
     const double expected = work.run(sqlite);
     const auto secondsOn = [&](Source& source) {
+      if (work.timesItself) {
+        double best = work.run(source);
+        for (int i = 1; i < kProcesses; ++i) best = std::min(best, work.run(source));
+        return best;
+      }
       return bestSeconds([&] {
         if (work.run(source) != expected) throw std::runtime_error("the answers differ");
       });

@@ -37,7 +37,7 @@ using Statement = std::unique_ptr<void, FreeStatement>;
 
 class Source {
  public:
-  explicit Source(const std::string& connectString) {
+  explicit Source(const std::string& connectString) : connectString_(connectString) {
     SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, number(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
@@ -52,6 +52,7 @@ class Source {
     SQLFreeHandle(SQL_HANDLE_ENV, environment_);
   }
 
+  const std::string& connectString() const { return connectString_; }
   SQLHDBC connection() const { return connection_; }
   Statement prepare(const std::string& sql) { return start(SQLPrepare, sql); }
   Statement run(const std::string& sql) { return start(SQLExecDirect, sql); }
@@ -65,6 +66,7 @@ class Source {
     return statement;
   }
 
+  const std::string connectString_;
   SQLHENV environment_;
   SQLHDBC connection_;
 };
