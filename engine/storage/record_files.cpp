@@ -4,7 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
+#include <cinttypes>
+#include <cstdio>
 
 #include "engine/base/errors.h"
 #include "engine/base/statement.h"
@@ -24,9 +25,15 @@ constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
 constexpr int kCaseBit = 'a' ^ 'A';
 
 // The last line of records that aren't all there yet.
-constexpr std::string_view kOpenFrom = "#open from ", kDone = "#done";
-constexpr size_t kOffsetDigits = 20;
-constexpr size_t kOpenLineBytes = kOpenFrom.size() + kOffsetDigits + 1;
+constexpr std::string_view kDone = "#done";
+constexpr size_t kOpenLineBytes = sizeof "#open from 00000000000000000020 to 00000000000000000040";
+
+std::string openLine(uint64_t from, uint64_t to) {
+  char line[kOpenLineBytes + 1];
+  std::snprintf(line, sizeof line, "#open from %020" PRIu64 " to %020" PRIu64 "\n", from, to);
+  return line;
+}
+
 // A write within one is done or not done when a process is killed.
 constexpr size_t kPageBytes = 4096;
 // No file system has smaller ones.
@@ -87,10 +94,9 @@ void cutBack(platform::File& opened, uint64_t length) {
 // Where the records that end there began, if they aren't all there; else there.
 uint64_t withoutOpenRecords(const platform::File& opened, uint64_t end) {
   const std::string line = bytesBefore(opened, end, kOpenLineBytes);
-  uint64_t start = end;
-  if (line.starts_with(kOpenFrom))
-    std::from_chars(&line[kOpenFrom.size()], line.data() + line.size(), start);
-  return std::min(start, end);
+  uint64_t start = 0;
+  std::sscanf(line.c_str(), "#open from %" SCNu64, &start);
+  return line == openLine(start, end - line.size()) ? std::min(start, end) : end;
 }
 
 bool isRecord(const RecordFile& file, std::string_view line) {
@@ -100,8 +106,10 @@ bool isRecord(const RecordFile& file, std::string_view line) {
 }
 
 // Goes back over a hole, in steps that grow and shrink. Anybody can make one of terabytes, and
-// reading it would take hours.
+// reading it would take hours. Synced first, since some file systems take what they have yet to
+// write for a hole.
 uint64_t startOfHole(const platform::File& opened, uint64_t end) {
+  fsync(opened.descriptor());
   for (uint64_t step = kTransferBytes; end > 0 && step >= kTransferBytes;) {
     const uint64_t start = end - std::min(step, end);
     const bool isHole = opened.skipHole(start) >= end;
@@ -280,6 +288,7 @@ bool RecordReader::readMore() {
   uint64_t unread = position() + begun;
   // As `fillHoles` leaves it at the end of a hole, which may go on for long.
   if (begun == 1 && *next_ == kDeletedRecord) {
+    fsync(opened().descriptor());  // as in startOfHole
     const uint64_t found = opened().skipHole(unread);
     unread = std::max(unread, found - found % kSmallestBlock);
   }
@@ -405,9 +414,7 @@ void RecordAppender::writeOnOnePage() {
 
 void RecordAppender::writeOpen(size_t count) {
   // The last line comes first, so that there is one at every moment.
-  std::string number = std::to_string(originalLength_);
-  number.insert(0, kOffsetDigits - number.size(), '0');
-  const std::string line = std::string(kOpenFrom) + number + '\n';
+  const std::string line = openLine(originalLength_, length_ + count);
   opened_.writeAt(length_ + count, line.data(), line.size());
   opened_.writeAt(length_, pending_.data(), count);
   length_ += count;

@@ -9,10 +9,11 @@
 //   !"1","there before"
 //   !"2","new"
 //   !"3","new"
-//   #open from 00000000000000000020
+//   #open from 00000000000000000020 to 00000000000000000040
 //
 // and "open" becomes "done" once they are whole. So whatever a killed writer leaves at the end is
-// passed over, and cut off by the next. As a deleted record, the line is in nobody's way.
+// passed over, and cut off by the next. As a deleted record, the line is in nobody's way. It counts
+// only where it says that it lies, since others may have changed the file before it.
 #pragma once
 
 #include <cstring>

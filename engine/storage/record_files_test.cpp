@@ -29,9 +29,12 @@ class RecordFiles : public testing::Test {
 
 TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
   const std::string first = one_ + "\n", zeros(200000, '\0');
-  const auto openFrom = [](size_t start) {
-    const std::string number = std::to_string(start);
-    return "#open from " + std::string(20 - number.size(), '0') + number + "\n";
+  const auto openLine = [](size_t from, size_t to) {
+    std::string line = "#open from 00000000000000000000 to 00000000000000000000\n";
+    for (const auto& [number, end] : {std::pair{from, 31}, {to, 55}})
+      line.replace(end - std::to_string(number).size(), std::to_string(number).size(),
+                   std::to_string(number));
+    return line;
   };
   const struct {
     std::string content, read, keptByAppend;
@@ -50,9 +53,11 @@ TEST_F(RecordFiles, WhatFollowsTheLastWholeRecordIsPassedOverAndThenCutOff) {
       {first + zeros, first, first},
       {one_ + zeros, first, first},
       {first + R"(!"2",")" + zeros + "\n", first, first},
-      {first + first + openFrom(first.size()), first, first},
-      {first + first + openFrom(first.size()) + zeros + "#open fr", first, first},
-      {one_ + first + openFrom(one_.size()), first, first},
+      {first + first + openLine(first.size(), 2 * first.size()), first, first},
+      {first + first + openLine(first.size(), 2 * first.size()) + zeros + "#open fr", first, first},
+      {one_ + first + openLine(one_.size(), one_.size() + first.size()), first, first},
+      // Another program has changed the file since.
+      {first + openLine(0, 2 * first.size()), first, first + openLine(0, 2 * first.size())},
   };
   for (const auto& [content, read, kept] : cases) {
     SCOPED_TRACE(content);
