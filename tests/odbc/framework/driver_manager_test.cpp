@@ -46,7 +46,7 @@ class DriverManager : public testing::Test {
 
 TEST_F(DriverManager, TheLibraryExportsTheContractAndNothingElse) {
   const std::string symbols = std::string("nm -D --defined-only ") + kDriver;
-  EXPECT_EQ(outputOf("sh", symbols + " | grep -c ' T SQL'"), "89\n");
+  EXPECT_EQ(outputOf("sh", symbols + " | grep -c ' T SQL'"), "90\n");
   EXPECT_EQ(
       outputOf("sh", symbols + " | awk '$3 !~ /^(SQL|_edata|_end|__bss_start|__(start|stop)_)/'"),
       "");
