@@ -72,6 +72,12 @@ bool storeOrDataFiles(std::string_view value) {
          platform::equalsIgnoreCase(value, kModuleProvider);
 }
 
+// Of the trace's bits, those for failures. The others would send the user's statements to the
+// system's log.
+bool failuresOnly(std::string_view value) {
+  return value.empty() || (value.size() == 1 && value[0] >= '0' && value[0] <= '7');
+}
+
 bool anyButJava(std::string_view value) { return value != kJavaIdentification; }
 
 using enum AttributeDefinition::Kind;

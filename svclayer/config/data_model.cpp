@@ -259,7 +259,10 @@ void requireHarmless(const BREMDM_Handle& model) {
     if (!section->definition() || section->entity().type == kBREM_ENTITY_SERVICETEMPLATE) continue;
     for (const BREM_Attr* value : section->entity().attributes) {
       const AttributeDefinition& attribute = *findAttributeDefinition(value->id);
-      if (attribute.isHarmless(BREM_Attr_GetString(value))) continue;
+      const std::string text = BREM_Attr_GetType(value) == kBREM_TYPE_INTEGER
+                                   ? std::to_string(BREM_Attr_GetInteger(value))
+                                   : BREM_Attr_GetString(value);
+      if (attribute.isHarmless(text)) continue;
       // The value isn't shown: it may hold a password.
       throw AdminError(kBREMDM_ERR_CANNOT_READ,
                        model.path + ": others than you and root can write this file, and its " +

@@ -176,6 +176,8 @@ TEST(Configuration, OneThatOthersCanWriteSaysNothingThatCouldHarm) {
        mechanism + "MechanismLocator=libauthsspi.so\nMechanismInitRoutine=CVGSS_Sspi_Init"},
       {"ServiceIPModule=" LIBRARY_FOLDER "/libtest_provider.so\nServiceIPSQLEngine=libsqlengine.so",
        "", ""},
+      {"ServiceLogging=7", "", ""},
+      {"ServiceLogging=15", "", "", "ServiceLogging"},
       {"ServiceMessageFile=texts", "", "", "ServiceMessageFile"},
       {"ServiceLoggingPath=/dev/../tmp", "", "", "ServiceLoggingPath"},
       {"ServiceEngineLocale=/tmp/locale", "", "", "ServiceEngineLocale"},
