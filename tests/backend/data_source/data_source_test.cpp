@@ -231,8 +231,8 @@ TEST_F(DataSource, TextIsWellFormedAndMayBeEmptyOrMissing) {
   file->Close();
   EXPECT_EQ(Session(connectString()).rows("SELECT s FROM t"),
             ";NULL; a b;a\uFFFDb;abc?;ab;a\uFFFDb;M?nch");
-#if !defined(__SANITIZE_ADDRESS__) && \
-    !defined(__SANITIZE_THREAD__)  // isql can't load such a driver
+// isql can't load such a driver.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
   // isql's columns are as wide as the variable has bytes, and a cast has characters.
   for (const auto& [column, width] : {std::pair("s", 5), {"CAST(s AS VARCHAR(5)) s", 20}}) {
     const std::string head = "| s" + std::string(width - 1, ' ') + "|";
