@@ -14,6 +14,12 @@
 
 #include "tools/sqltest/database.h"
 
+// MariaDB's driver doesn't guard a statement's diagnostics, nor a lock of its own, while another
+// thread cancels.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "race:libmaodbc.so\nmutex:libmaodbc.so\n";
+}
+
 namespace support {
 namespace {
 
