@@ -120,6 +120,30 @@ TEST_F(RareCalls, SchemaObjectsCanBeMadeStepByStep) {
   }
 }
 
+// A table's qualifier may be a pattern, and that of a column is always itself.
+TEST_F(RareCalls, OnlySomeNamesOfASearchArePatterns) {
+  probe().support.insert(IP_SUPPORT_DYNAMIC_SCHEMA);
+  probe().information[IP_INFO_SUPPORT_SCHEMA_SEARCH_PATTERN] = 1;
+  connect();
+  std::string wanted;
+  probe().schema = [&](XM_TREE tree, int kind, DAM_OBJ_LIST list, DAM_OBJ search) {
+    const void* const names = search;
+    if (kind == DAMOBJ_TYPE_TABLE && names)
+      wanted = static_cast<const DamTableObj*>(names)->table_qualifier;
+    if (kind != DAMOBJ_TYPE_COLUMN) return;
+    if (names) wanted = static_cast<const DamColumnObj*>(names)->table_qualifier;
+    for (const char* qualifier : {"my_data", "my-data"})
+      dam_add_damobj_column(tree, list, search, qualifier, "joe", "t", "a", SQL_INTEGER, "", 4, 10,
+                            10, 0, 1, 0, nullptr, nullptr, 0, 0, nullptr);
+  };
+  const std::string condition = " WHERE table_qualifier = 'my_data' AND table_name LIKE 't%'";
+  database->rows("SELECT * FROM LF_TABLES" + condition);
+  EXPECT_EQ(wanted, "my\\_data");
+  EXPECT_THAT(database->rows("SELECT table_qualifier FROM LF_COLUMNS" + condition),
+              ElementsAre("my_data"));
+  EXPECT_EQ(wanted, "my_data");
+}
+
 TEST_F(RareCalls, ErrorsCanBeAddedAndTakenBack) {
   connect({"CREATE TABLE t (a INTEGER)"});
   EXPECT_EQ(errorsOf("SELECT a FROM t",
