@@ -2,6 +2,9 @@
 // names; sending runs the request on the caller's thread and leaves the reply in its buffer.
 #include "svclayer/protocol/session.h"
 
+#include <unistd.h>
+
+#include <atomic>
 #include <map>
 
 #include "platform/paths.h"
@@ -22,8 +25,11 @@ struct SESMGR_Manager {
 
     std::unique_lock starting(instance->mutex);
     try {
-      if (!instance->service)
-        return instance->service = std::make_shared<BREMSRVC>(key.first, key.second);
+      if (!instance->service) {
+        instance->service = std::make_shared<BREMSRVC>(key.first, key.second);
+        instance->hasStarted = true;
+        return instance->service;
+      }
     } catch (...) {
       std::lock_guard lock(mutex_);
       // A service that didn't start is forgotten. The map and we hold two shares; a third means
@@ -39,14 +45,18 @@ struct SESMGR_Manager {
  private:
   using Key = std::pair<std::string, std::string>;
   struct Instance {
-    std::mutex mutex;
+    const pid_t process = getpid();
+    std::mutex mutex;  // held while the service starts
     std::shared_ptr<BREMSRVC> service;
+    std::atomic<bool> hasStarted = false;
   };
 
   std::shared_ptr<Instance> instanceOf(const Key& key) {
     std::lock_guard lock(mutex_);
     std::shared_ptr<Instance>& instance = instances_[key];
-    if (!instance) instance = std::make_shared<Instance>();
+    // In a forked child, what was starting at the fork never ends: its thread is missing.
+    if (!instance || (!instance->hasStarted && instance->process != getpid()))
+      instance = std::make_shared<Instance>();
     return instance;
   }
 

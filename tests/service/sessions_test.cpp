@@ -1,10 +1,12 @@
 // Starting services, the handshake, chains, and sessions side by side.
 #include <atomic>
+#include <latch>
 #include <random>
 #include <thread>
 
 #include "platform/paths.h"
 #include "tests/service/service_fixture.h"
+#include "tests/support/own_process.h"
 
 namespace support {
 namespace {
@@ -67,6 +69,23 @@ TEST(Connect, FailsWithItsReasonAndLeavesTheSessionUsable) {
   session.connect(site.address());
   EXPECT_THAT(REFUSAL_OF(session.logOn("default")), HasSubstr("no data source \"default\""));
   session.logOn();
+}
+
+TEST(Connect, AChildThatIsForkedWhileAServiceStartsCanStartItToo) {
+  constexpr unsigned kSecondsUntilHung = 60;
+  Site site(WATCHED_ENGINE);
+  std::latch starting(1), forked(1);
+  engineWatch()->before["LFDS_init"] = [&] {
+    starting.count_down();
+    forked.wait();
+  };
+  const std::jthread other([&] { Session{site}; });
+  starting.wait();
+  inOwnProcess([&] {
+    alarm(kSecondsUntilHung);
+    Session{site};
+  });
+  forked.count_down();
 }
 
 TEST(Connect, StartsOneEngineForAFileAndGivesItItsSettings) {
