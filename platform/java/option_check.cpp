@@ -19,6 +19,7 @@
 #include "platform/paths.h"
 #include "platform/spawn.h"
 #include "platform/text.h"
+#include "platform/unshared_descriptor.h"
 
 namespace platform {
 namespace {
@@ -142,12 +143,15 @@ std::optional<std::string> run(std::string program, std::string first, std::stri
 
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return std::nullopt;
+  // A child that the application forks meanwhile would keep this end open, and us waiting.
+  std::optional<UnsharedDescriptor> input(ends[1]);
   SpawnedFiles files;
   files.use(ends[1], STDERR_FILENO);
   files.use(STDERR_FILENO, STDOUT_FILENO);
   files.open(STDIN_FILENO, "/dev/null", O_RDONLY);
   files.closeFrom(STDERR_FILENO + 1);
   const pid_t child = spawn(program, arguments.data(), environment.data(), files);
+  input.reset();
   close(ends[1]);
 
   std::string output;
