@@ -11,10 +11,12 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <clocale>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "platform/java/option_check.h"
@@ -27,6 +29,7 @@ constexpr char kLibraryInJavaHome[] = "lib/server/libjvm.so";
 constexpr char kDefaultJavaHome[] = "/usr/lib/jvm/default-java";
 constexpr char kKeepOffSignals[] = "-Xrs";
 constexpr char kOpenFiles[] = "/proc/self/fd", kThreads[] = "/proc/self/task";
+constexpr char kOwnStatus[] = "/proc/self/stat", kJavasThread[] = "VM Thread";
 constexpr char kAttemptFormat[] = "tabulon-java result=%d process=%d";
 constexpr char kAttemptName[] = "tabulon-java";
 constexpr char kForked[] =
@@ -57,12 +60,29 @@ Attempt noted(const Attempt& attempt) {
   return attempt;
 }
 
-// A machine that the application started is first seen here, or in a child that was forked later.
-// Java is never without threads of its own.
-bool hasOneThread() {
+// Whether this process was forked and has run no other program since: the kernel's PF_FORKNOEXEC.
+bool isForked() {
+  constexpr unsigned kFlag = 0x40;
+  std::string line;
+  std::getline(std::ifstream(kOwnStatus), line);
+  unsigned flags = 0;
+  const size_t nameEnd = std::min(line.rfind(')'), line.size());
+  std::sscanf(line.c_str() + nameEnd, ") %*c %*d %*d %*d %*d %*d %u", &flags);
+  return flags & kFlag;
+}
+
+// A machine that the application started is first seen here, maybe in a child that was forked
+// later. That lacks the thread without which Java can't collect garbage, and so would soon hang; it
+// may well have others of its own.
+bool isOwnMachine() {
+  if (!isForked()) return true;
   std::error_code ignored;
-  const std::filesystem::directory_iterator threads(kThreads, ignored);
-  return std::distance(begin(threads), end(threads)) == 1;
+  for (const auto& thread : std::filesystem::directory_iterator(kThreads, ignored)) {
+    std::string name;
+    std::getline(std::ifstream(thread.path() / "comm"), name);
+    if (name == kJavasThread) return true;
+  }
+  return false;
 }
 
 bool isJavaLoaded() {
@@ -114,7 +134,7 @@ JavaStarter::Outcome JavaStarter::findRunning() const {
   const jint result = getCreated_(&machine, 1, &count);
   if (result != JNI_OK || count == 0) return {result};
   std::optional<Attempt> start = earlierAttempt();
-  if (!start) start = noted({JNI_OK, hasOneThread() ? getppid() : getpid()});
+  if (!start) start = noted({JNI_OK, isOwnMachine() ? getpid() : getppid()});
   const bool isLeftBehind = start->result == JNI_OK && start->process != getpid();
   return {result, isLeftBehind ? nullptr : machine};
 }
@@ -146,7 +166,8 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   const jint result = create_(&machine, &environment, &arguments);
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
   noted({result, getpid()});
-  if (result != JNI_OK) return {result};
+  // A child can also be forked while a machine is being created.
+  if (result != JNI_OK) return {result, nullptr, result == JNI_EEXIST && isForked() ? kForked : ""};
   // This is the application's thread, which may end without Java being told.
   machine->DetachCurrentThread();
   return {result, machine};

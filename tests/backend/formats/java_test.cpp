@@ -199,6 +199,31 @@ TEST(Java, AForkedChildGoesOnWithoutIt) {
   });
 }
 
+// Nobody here knew of the machine before the fork, and the child has threads, too.
+TEST(Java, AForkedChildDoesNotTakeTheApplicationsMachineForItsOwn) {
+  outputOf([] {
+    platform::Library java;
+    {
+      const platform::JavaStarter search("");
+      java = platform::Library::load(platform::kJavaLibraryName);
+    }
+    JavaVM* machine;
+    void* env;
+    JavaVMInitArgs options{JNI_VERSION_1_6, 0, nullptr, false};
+    ASSERT_EQ(java.find<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM")(&machine, &env, &options),
+              JNI_OK);
+    inOwnProcess([] {
+      alarm(kSecondsUntilHung);
+      std::thread([] {
+        for (;;) pause();
+      }).detach();
+      expectWritten({{"YMDHMS8", 86400, "        ", 1105}});
+      EXPECT_THAT(JavaService().refusal(), HasSubstr("forked after Java had started"));
+    });
+    expectFirstDay();
+  });
+}
+
 TEST(Java, AttachingIsCountedAndEndsWithTheThread) {
   outputOf([] {
     ASSERT_TRUE(host().StartJVM());
