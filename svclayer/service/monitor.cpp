@@ -92,6 +92,7 @@ void Monitor::run() {
       const bool isTimeToCheck = std::chrono::steady_clock::now() >= nextCheck;
       if (isTimeToCheck) {
         nextCheck = std::chrono::steady_clock::now() + kBetweenChecks;
+        keepTraceFolder();
         keepProcessFile();
       }
       // If the router has had to make a new one, that is read from its start.
@@ -119,6 +120,18 @@ void Monitor::run() {
       std::this_thread::sleep_for(kBetweenBatches);
     else if (!isStopping_)
       queue->waitForEvents(kBetweenChecks);
+  }
+}
+
+// If somebody deletes that folder, the applications' traces would end until the next start. Whoever
+// then can't write there reports it.
+void Monitor::keepTraceFolder() {
+  const std::string folder(platform::folderOf(router_->files().trace));
+  if (platform::pathExists(folder) || !platform::pathExists(service_.settings()->file->path))
+    return;
+  try {
+    platform::createFolders(folder);
+  } catch (const std::system_error&) {
   }
 }
 

@@ -44,6 +44,7 @@ class Monitor {
   };
 
   void run();
+  void keepTraceFolder();
   void keepProcessFile();
   bool receive();
   void raise(const EventView& event);

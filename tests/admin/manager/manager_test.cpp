@@ -579,17 +579,25 @@ TEST(Queue, ALockOfAReaderKeepsNobodyFromManaging) {
 }
 
 TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
-  const Installation site("", "41=logs");
+  const Installation site("", "41=logs\n61=traces");
+  site.lfcla("pmc Local no");
+  site.lfcla("petc Local");
   ServiceProcess local = site.start("Local");
   const std::string logs = site.folder.pathOf("logs");
+  const std::string traces = site.folder.pathOf("traces");
   for (bool isFolderDeleted : {false, true}) {
     for (const std::string& name : platform::listFolder(logs))
       platform::removeFile(logs + '/' + name);
     if (isFolderDeleted) platform::removeFile(logs);
     EXPECT_TRUE(eventually([&] { return site.isActive("Local"); }));
   }
+  for (const std::string& name : platform::listFolder(traces))
+    platform::removeFile(traces + '/' + name);
+  platform::removeFile(traces);
+  EXPECT_TRUE(eventually([&] { return platform::pathExists(traces); }));
   site.lfcla("sst Local");
   EXPECT_EQ(local.wait(), 0);
+  EXPECT_TRUE(platform::pathExists(traces + "/Local.trc"));
 }
 
 // As after an upgrade.
