@@ -57,6 +57,20 @@ class BoundCondition {
     return testInFull(row);
   }
 
+  // A value that has yet to be computed may fail, and so is left to the first row that needs it.
+  std::optional<WantedNumber> wantedNumber(const SqlRow& row) {
+    const SqlValNode* const given = right_.expression ? right_.expression->value : nullptr;
+    if (op_ != kOpEqual || left_.table == kNotSet || !right_.constant || !given ||
+        !given->value.isLiteral()) {
+      return {};
+    }
+    const Arena::Scope scope(evaluator_.scratch());
+    const Value number = fetch(right_, &row);
+    findShortCut(row);
+    if (!shortCut_.layout) return {};
+    return WantedNumber{shortCut_.slot, isInteger(type_) ? number.integer : number.real};
+  }
+
  private:
   // Most conditions compare a column with a constant number. Once the first row has shown that, the
   // others need only a look at one cell.
@@ -354,11 +368,19 @@ class BoundCondition {
   Truth unique_ = Truth::Unknown;
 };
 
-Evaluator::Truth Evaluator::test(const SqlCond& condition, const SqlRow* row) {
+BoundCondition& Evaluator::bound(const SqlCond& condition) {
   auto* bound = noted<BoundCondition>(condition.note);
   if (!bound) [[unlikely]]
     bound = note(condition.note, notes_.make<BoundCondition>(*this, condition, true));
-  return bound->test(row);
+  return *bound;
+}
+
+Evaluator::Truth Evaluator::test(const SqlCond& condition, const SqlRow* row) {
+  return bound(condition).test(row);
+}
+
+std::optional<WantedNumber> Evaluator::wantedNumber(const SqlCond& condition, const SqlRow& row) {
+  return bound(condition).wantedNumber(row);
 }
 
 bool Evaluator::holdsOnce(const SqlCond& condition, const SqlRow* row) {

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -73,6 +74,14 @@ bool anyDecides(ErrorList& errors, const Operands& operands, const Decides& deci
   }
 }
 
+class BoundCondition;
+
+// What `column = 7` asks of a row.
+struct WantedNumber {
+  int slot;
+  double number;
+};
+
 class Evaluator {
  public:
   // It is `statement.evaluator` for as long as it lives. Without `subqueries` a subquery fails.
@@ -101,7 +110,12 @@ class Evaluator {
     return gather(conjuncts, SqlLogicType::kAnd);
   }
 
-  // The same without notes, for a condition that is made for one use or whose literals change.
+  // What the condition asks of rows with this layout, if it is such a one. Rows without the number
+  // can be left out.
+  std::optional<WantedNumber> wantedNumber(const SqlCond& condition, const SqlRow& row);
+
+  // The same as `holds` without notes, for a condition that is made for one use or whose literals
+  // change.
   bool holdsOnce(const SqlCond& condition, const SqlRow* row);
 
   // Whether constants alone show that no row can satisfy `where`.
@@ -166,6 +180,7 @@ class Evaluator {
   bool comesOut(Truth wanted, const SqlLogicExp& expression, const SqlRow* row);
   std::span<SqlLogicExp* const> operandsOf(const SqlLogicExp& chain);
   std::vector<SqlLogicExp*> gather(const std::vector<SqlLogicExp*>& operands, SqlLogicType type);
+  BoundCondition& bound(const SqlCond& condition);
   Truth test(const SqlCond& condition, const SqlRow* row);
 
   template <class T>

@@ -134,7 +134,10 @@ void DirectReader::startScan(const Operands& conditions) {
   } else if (node_.tables.empty()) {
     scan_ = std::make_unique<ConstantScan>();
   } else if (takesDirectRoad(statement_.connection)) {
-    scan_ = openStoreScan(node_, early_, late_);
+    std::optional<WantedNumber> wanted;
+    for (const SqlLogicExp* each : conditions)
+      if (!wanted && each->cond) wanted = evaluator_.wantedNumber(*each->cond, *row_);
+    scan_ = openStoreScan(node_, early_, late_, wanted);
   } else {
     scan_ = openProviderScan(node_, conditions, early_, late_);
     tests_.clear();  // the provider's rows have passed them

@@ -4,8 +4,10 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 
+#include "engine/eval/evaluator.h"
 #include "sqlengine_provider.h"
 
 namespace engine {
@@ -36,8 +38,10 @@ class TableScan {
 };
 
 // The built-in store's scan of the table of `node`, whose query has been started. Both lists may
-// be empty, and they outlive the scan.
+// be empty, and they outlive the scan. It may leave out records that lack the wanted number in one
+// of the early columns.
 std::unique_ptr<TableScan> openStoreScan(SqlStmtNode& node, std::span<const ScanColumn> early,
-                                         std::span<const ScanColumn> late);
+                                         std::span<const ScanColumn> late,
+                                         std::optional<WantedNumber> wanted);
 
 }  // namespace engine

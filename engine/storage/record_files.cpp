@@ -19,6 +19,8 @@ namespace {
 
 // Small enough to stay in the processor's cache between the system's copy and our reading.
 constexpr size_t kTransferBytes = 128 << 10;
+// From a file that has been taken in, where a copy costs no system call.
+constexpr size_t kCopyBytes = 16 << 10;
 constexpr size_t kShortTailBytes = 64;
 constexpr std::string_view kBlanks("\r\n\0", 3), kLineStops("\n\0", 2);
 constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
@@ -247,14 +249,9 @@ RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlag
 
 RecordReader::RecordReader(std::shared_ptr<const OpenRecords> records)
     : records_(std::move(records)),
-      capacity_(std::min<uint64_t>(records_->length, kTransferBytes)),
+      capacity_(std::min<uint64_t>(records_->length, opened() ? kTransferBytes : kCopyBytes)),
       buffer_(std::make_unique_for_overwrite<char[]>(capacity_ + 1 + kSlackBytes)) {
   rewind();
-}
-
-void RecordReader::rewind() {
-  bufferAt_ = 0;
-  next_ = end_ = buffer_.get();
 }
 
 void RecordReader::skipTo(const NameSearch& name) {
@@ -287,7 +284,7 @@ bool RecordReader::readMore() {
   const uint64_t length = records_->length;
   uint64_t unread = position() + begun;
   // As `fillHoles` leaves it at the end of a hole, which may go on for long.
-  if (begun == 1 && *next_ == kDeletedRecord) {
+  if (opened() && begun == 1 && *next_ == kDeletedRecord) {
     fsync(opened().descriptor());  // as in startOfHole
     const uint64_t found = opened().skipHole(unread);
     unread = std::max(unread, found - found % kSmallestBlock);

@@ -24,6 +24,7 @@
 #include <set>
 
 #include "engine/storage/folder_lock.h"
+#include "engine/storage/number_columns.h"
 #include "engine/storage/record_format.h"
 #include "platform/file_status.h"
 #include "platform/successor.h"
@@ -75,6 +76,7 @@ struct OpenRecords {
   platform::File opened;  // until it is taken in
   const platform::FileStamp stamp;
   const uint64_t length;
+  const NumberColumns numbers;  // only once it is taken in
 
  private:
   std::string content_;  // once it is taken in
@@ -116,7 +118,12 @@ class RecordReader {
   // Empty when there are none.
   std::string_view take(uint64_t end);
 
-  void rewind();
+  void rewind() { goTo(0); }
+  // To the start of a line.
+  void goTo(uint64_t position) {
+    bufferAt_ = position;
+    next_ = end_ = buffer_.get();
+  }
   // Of the line that is read next.
   uint64_t position() const { return bufferAt_ + (next_ - buffer_.get()); }
   double shareRead() const {
@@ -124,6 +131,7 @@ class RecordReader {
   }
   // Where the line that was read last stands, for messages.
   std::string place() const;
+  const std::shared_ptr<const OpenRecords>& records() const { return records_; }
   const RecordFile& file() const { return records_->file; }
   const platform::File& opened() const { return records_->opened; }
 

@@ -365,11 +365,15 @@ TEST(StoreDurability, NoAnswerIsOlderThanItsStatement) {
                             " WHERE id = " + to_string(id));
     };
     // The second table is never ahead of the first, as the query sees one moment of both.
+    std::string all;
+    for (int id = 0; id < support::kCountingWriters; ++id) {
+      all += (id ? " UNION ALL " : "") +
+             ("SELECT u.k FROM t, u WHERE t.k - u.k IN (0, 1) AND t.id = " + to_string(id)) +
+             " AND u.id = " + to_string(id);
+    }
     const auto read = [=] {
       std::vector<int> counts;
-      for (const std::string& row : connection->rows(
-               "SELECT u.k, t.k FROM t, u WHERE t.id = u.id AND t.k - u.k IN (0, 1) ORDER BY t.id"))
-        counts.push_back(std::stoi(row));
+      for (const std::string& row : connection->rows(all)) counts.push_back(std::stoi(row));
       return counts;
     };
     return {write, read};

@@ -216,8 +216,9 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
     const std::string place = std::string(content).find("\r!") == std::string::npos
                                   ? "t.csv>, line 2."
                                   : "t.csv>, line 1.";
-    for (const char* sql : {"SELECT * FROM t WHERE b = 1", "UPDATE t SET a = 5 WHERE b = 1",
-                            "DELETE FROM t WHERE b = 1"})
+    usleep(100'000);  // it is kept in memory once it has rested
+    for (const char* sql : {"SELECT * FROM t WHERE b = 1", "SELECT * FROM t WHERE b = 1",
+                            "UPDATE t SET a = 5 WHERE b = 1", "DELETE FROM t WHERE b = 1"})
       EXPECT_THAT(db.refusal(sql), testing::AllOf(HasSubstr(message), HasSubstr(place))) << sql;
     EXPECT_EQ(db.read("t.csv"), content);
   }
@@ -229,6 +230,37 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
   }
   db.folder.write("lf_statistics.csv", "!\"SCHEMA\",\"LFUSER\",\"t\"\n");
   EXPECT_THAT(db.refusal("SELECT a FROM t"), HasSubstr("Error processing the LF_STATISTICS file"));
+}
+
+// Once a small file has rested it is kept in memory, and records are found by their numbers.
+TEST(StoreFiles, AFileThatHasRestedGivesTheSameAnswers) {
+  const std::pair<const char*, const char*> cases[] = {{"a = 2", "2 3"},
+                                                       {"a = 2 AND s = 'x'", "3"},
+                                                       {"a = 2 AND 1 / (b - 0.5) > 0", "2 3"},
+                                                       {"2.0 = a", "2 3"},
+                                                       {"a = 2.5", ""},
+                                                       {"a = NULL", ""},
+                                                       {"a = 9007199254740993", "6"},
+                                                       {"b = 0.5", "1 6"},
+                                                       {"b = '0.5'", "1 6"},
+                                                       {"r = 0.1", "1"},
+                                                       {"a = 2 OR id = 4", "2 3 4"}};
+  Store db;
+  db.execute("CREATE TABLE t (id INTEGER, a BIGINT, b DOUBLE, r REAL, s VARCHAR(9))");
+  db.execute(
+      "INSERT INTO t VALUES ((1, 1, 0.5, 0.1, 'x'), (2, 2, 1, 2, 'a \"b\"'), (3, 2, 2, 0, 'x'), "
+      "(4, NULL, NULL, NULL, NULL), (5, 9007199254740992, 1, 1, 'x'), "
+      "(6, 9007199254740993, 0.5, 1, 'x'), (7, 2, 0.5, 0.1, 'gone'))");
+  db.execute("DELETE FROM t WHERE id = 7");
+  for (const int milliseconds : {0, 100, 0}) {
+    usleep(milliseconds * 1000);
+    for (const auto& [condition, expected] : cases) {
+      std::string found;
+      for (const std::string& id : db.rows("SELECT id FROM t WHERE " + std::string(condition)))
+        found += (found.empty() ? "" : " ") + id;
+      EXPECT_EQ(found, expected) << condition;
+    }
+  }
 }
 
 TEST(StoreFiles, AReadOnlyFolderServesQueries) {
