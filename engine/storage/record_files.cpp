@@ -12,6 +12,7 @@
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "platform/file_system.h"
+#include "platform/paths.h"
 #include "platform/trusted_file.h"
 
 namespace engine {
@@ -429,6 +430,8 @@ Replacement::Replacement(RecordFile file, const platform::File* original) : file
       successor_.emplace(file_.path);
     }
   } catch (const std::system_error& error) {
+    // It is the folder that refuses a new file, whoever may write the old one.
+    if (error.code() == std::errc::permission_denied) file_.path = platform::folderOf(file_.path);
     errno = error.code().value();
     file_.failToOpen();
   }

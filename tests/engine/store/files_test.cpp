@@ -267,16 +267,20 @@ TEST(StoreFiles, AReadOnlyFolderServesQueries) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   db.execute("INSERT INTO t VALUES (1)");
-  chmod(db.folder.pathOf("t.csv").c_str(), 0444);
   chmod(db.folder.path().c_str(), 0555);
   constexpr uid_t kNobody = 65534;
-  const bool wasRoot = geteuid() == 0 && seteuid(kNobody) == 0;
-  {
-    support::Connection reader(db.engine(), {.folder = db.folder.path()});
-    EXPECT_THAT(reader.rows("SELECT * FROM t"), ElementsAre("1"));
-    EXPECT_THAT(reader.errorOf("DELETE FROM t").message, HasSubstr("could not be opened"));
+  // A change needs the right to write the folder, too, and says which of the two is missing.
+  for (const auto& [mode, missing] : {std::pair(0444, "/t.csv"), std::pair(0666, "")}) {
+    chmod(db.folder.pathOf("t.csv").c_str(), mode);
+    const bool wasRoot = geteuid() == 0 && seteuid(kNobody) == 0;
+    {
+      support::Connection reader(db.engine(), {.folder = db.folder.path()});
+      EXPECT_THAT(reader.rows("SELECT * FROM t"), ElementsAre("1"));
+      EXPECT_THAT(reader.errorOf("DELETE FROM t").message,
+                  HasSubstr(db.folder.path() + missing + "> could not be opened"));
+    }
+    ASSERT_TRUE(!wasRoot || seteuid(0) == 0);
   }
-  ASSERT_TRUE(!wasRoot || seteuid(0) == 0);
   chmod(db.folder.path().c_str(), 0700);
 }
 
