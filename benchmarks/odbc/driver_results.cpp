@@ -26,7 +26,8 @@ void saveAsXml(benchmark::State& state) {
   std::u16string path = platform::toUtf16(folder.pathOf("saved.xml"));
   const long before = peakKilobytes();
   for (auto _ : state) {
-    if (statement.setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), SQL_NTS) != SQL_SUCCESS) {
+    if (statement.setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), SQL_NTS) !=
+        ReturnCode::kSuccess) {
       state.SkipWithError("the save failed");
     }
   }
@@ -44,7 +45,7 @@ void listColumns(benchmark::State& state) {
   int64_t fetched = 0;
   for (auto _ : state) {
     statement.columns({}, {}, std::u16string_view(u"T%"), {});
-    while (statement.fetch() == SQL_SUCCESS) ++fetched;
+    while (statement.fetch() == ReturnCode::kSuccess) ++fetched;
     statement.freeStmt(SQL_CLOSE);
   }
   state.SetItemsProcessed(fetched);

@@ -38,7 +38,7 @@ bool CorvantisConnection::cacheTypeInfo() {
   if (!typeTable.empty()) return true;
   Handle cursor = 0;
   if (!session().requestOnLogon([&] { return CQOpen(session().logonNo, &cursor); })) return false;
-  const bool loaded = guarded([&] { return loadTypeInfo(cursor); }) == SQL_SUCCESS;
+  const bool loaded = succeeded(guarded([&] { return loadTypeInfo(cursor); }));
   return session().requestOnLogon([&] { return CQClose(cursor); }) && loaded;
 }
 

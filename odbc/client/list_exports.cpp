@@ -50,7 +50,7 @@ int32_t fillList(char16_t* buffer, int32_t size, Body body) {
   TextList list(buffer, size);
   BaseErrorList diagnostics(nullptr);
   const KvErrorScope scope(diagnostics);
-  if (guarded([&] { return loadDriver() && body(list); }) == SQL_SUCCESS) return 1;
+  if (succeeded(guarded([&] { return loadDriver() && body(list); }))) return 1;
   guarded([&] {
     if (!diagnostics.empty()) list.clear();
     for (const auto& record : diagnostics)

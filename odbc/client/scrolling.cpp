@@ -128,7 +128,7 @@ bool CorvantisStatement::spoolKeys(const std::string& keyQuery, bool& wasRefused
   const bool spooled = request([&] {
                          return CQExtendedDefine(cursor_, {&variable, 1});
                        }) &&
-                       guarded(spool) == SQL_SUCCESS;
+                       succeeded(guarded(spool));
   return freeColumns() && spooled;
 }
 

@@ -129,11 +129,12 @@ void postCurrentException() noexcept {
   }
 }
 
-SQLRETURN BaseErrorList::conclude(SQLRETURN result) noexcept {
-  if (result == SQL_STILL_EXECUTING) return result;
-  if (result == SQL_ERROR && !hasError() && !outOfMemoryPending) basePostError(SqlState::kHY000);
+ReturnCode BaseErrorList::conclude(ReturnCode result) noexcept {
+  if (result == ReturnCode::kStillExecuting) return result;
+  if (result == ReturnCode::kError && !hasError() && !outOfMemoryPending)
+    basePostError(SqlState::kHY000);
   sort();
-  return result == SQL_SUCCESS ? SQL_SUCCESS_WITH_INFO : result;
+  return result == ReturnCode::kSuccess ? ReturnCode::kSuccessWithInfo : result;
 }
 
 void BaseErrorList::demoteSince(size_t first) {
@@ -188,16 +189,16 @@ std::u16string BaseErrorList::messageWithPrefix(const KvError& record) const {
   return text += record.getText();
 }
 
-SQLRETURN BaseErrorList::concludeMessage(bool cut) const {
+ReturnCode BaseErrorList::concludeMessage(bool cut) const {
   const bool quiet = connection() && connection()->uses(Workaround::kQuietMessageTruncation);
-  return cut && !quiet ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS;
+  return cut && !quiet ? ReturnCode::kSuccessWithInfo : ReturnCode::kSuccess;
 }
 
-SQLRETURN BaseErrorList::getDiagRec(SQLSMALLINT number, BaseOutString state, SQLINTEGER* nativeCode,
-                                    BaseOutString text, bool odbc2) {
-  if (number < 1) return SQL_ERROR;
+ReturnCode BaseErrorList::getDiagRec(SQLSMALLINT number, BaseOutString state,
+                                     SQLINTEGER* nativeCode, BaseOutString text, bool odbc2) {
+  if (number < 1) return ReturnCode::kError;
   const KvError* record = recordAt(number);
-  if (!record) return SQL_NO_DATA;
+  if (!record) return ReturnCode::kNoData;
   const std::u16string_view own = stateOf(*record);
   state.copyText(odbc2 ? mapToOdbc2State(own, function_) : own);
   const bool unclassified = record->nativeCode == 0 && record->state == SqlState::kNone;
@@ -205,16 +206,16 @@ SQLRETURN BaseErrorList::getDiagRec(SQLSMALLINT number, BaseOutString state, SQL
   return concludeMessage(text.copyText(messageWithPrefix(*record)));
 }
 
-SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value,
-                                      bool odbc2) {
-  const auto giveNumber = [&](auto answer) -> SQLRETURN {
+ReturnCode BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value,
+                                       bool odbc2) {
+  const auto giveNumber = [&](auto answer) -> ReturnCode {
     storeValue(value.buffer, answer);
     value.setLength(sizeof answer);
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   };
-  const auto giveText = [&](std::u16string_view answer) -> SQLRETURN {
+  const auto giveText = [&](std::u16string_view answer) -> ReturnCode {
     value.copyTextBytes(answer);
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   };
 
   if (number == 0) {
@@ -228,12 +229,12 @@ SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, Bas
           if (function.code == dynamicFunctionCode) return giveText(function.text);
         }
         return giveText(u"");
-      default: return SQL_ERROR;
+      default: return ReturnCode::kError;
     }
   }
 
   const KvError* record = recordAt(number);
-  if (!record) return SQL_NO_DATA;
+  if (!record) return ReturnCode::kNoData;
   const BaseError* own = ownRecord(*record);
   const std::u16string_view state = stateOf(*record);
   switch (field) {
@@ -253,7 +254,7 @@ SQLRETURN BaseErrorList::getDiagField(SQLSMALLINT number, SQLSMALLINT field, Bas
                                                            : connection()->dataSourceName);
     case SQL_DIAG_ROW_NUMBER: return giveNumber(own ? own->rowNumber : SQLLEN{SQL_NO_ROW_NUMBER});
     case SQL_DIAG_COLUMN_NUMBER: return giveNumber(own ? own->columnNumber : SQL_NO_COLUMN_NUMBER);
-    default: return SQL_ERROR;
+    default: return ReturnCode::kError;
   }
 }
 

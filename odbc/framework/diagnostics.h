@@ -10,7 +10,7 @@
 #include <type_traits>
 
 #include "odbc/base/errors.h"
-#include "odbc/framework/odbc_api.h"
+#include "odbc/framework/return_code.h"
 #include "odbc/framework/string_arguments.h"
 
 namespace odbc {
@@ -42,9 +42,9 @@ bool postFailure(SqlState state, MessageId id = message::kDefault, const Paramet
 }
 
 // The same where a return code is wanted.
-inline SQLRETURN postError(SqlState state, MessageId id = message::kDefault) {
+inline ReturnCode postError(SqlState state, MessageId id = message::kDefault) {
   basePostError(state, id);
-  return SQL_ERROR;
+  return ReturnCode::kError;
 }
 
 // These post what the data source reported. A `stateText` of five characters goes before `state`.
@@ -58,16 +58,16 @@ void postCurrentException() noexcept;
 
 // Runs `body`, which answers an ODBC return code or a bool. An exception gives SQL_ERROR.
 template <typename Body>
-SQLRETURN guarded(Body&& body) noexcept {
+ReturnCode guarded(Body&& body) noexcept {
   try {
     if constexpr (std::is_same_v<decltype(body()), bool>) {
-      return body() ? SQL_SUCCESS : SQL_ERROR;
+      return successIf(body());
     } else {
       return body();
     }
   } catch (...) {
     postCurrentException();
-    return SQL_ERROR;
+    return ReturnCode::kError;
   }
 }
 
@@ -79,27 +79,27 @@ class BaseErrorList final : public KvErrorList {
   // Runs `body` as the ODBC function `function` and answers its return code: a success with records
   // is SQL_SUCCESS_WITH_INFO, and a failure without an error gets HY000.
   template <typename Body>
-  SQLRETURN serve(SQLUSMALLINT function, Body&& body) noexcept {
+  ReturnCode serve(SQLUSMALLINT function, Body&& body) noexcept {
     clear();
     return resume(function, body);
   }
   // The same for a function that goes on where it left off: its records so far stay.
   template <typename Body>
-  SQLRETURN resume(SQLUSMALLINT function, Body&& body) noexcept {
+  ReturnCode resume(SQLUSMALLINT function, Body&& body) noexcept {
     function_ = function;
     const KvErrorScope scope(*this);
-    const SQLRETURN result = guarded(body);
+    const ReturnCode result = guarded(body);
     rowNumber = SQL_NO_ROW_NUMBER;
     columnNumber = SQL_NO_COLUMN_NUMBER;
-    return empty() && result != SQL_ERROR ? result : conclude(result);
+    return empty() && result != ReturnCode::kError ? result : conclude(result);
   }
 
   // The function that was served last.
   SQLUSMALLINT function() const { return function_; }
 
-  SQLRETURN getDiagRec(SQLSMALLINT number, BaseOutString state, SQLINTEGER* nativeCode,
-                       BaseOutString text, bool odbc2);
-  SQLRETURN getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value, bool odbc2);
+  ReturnCode getDiagRec(SQLSMALLINT number, BaseOutString state, SQLINTEGER* nativeCode,
+                        BaseOutString text, bool odbc2);
+  ReturnCode getDiagField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString value, bool odbc2);
 
   // Makes warnings of the records from `first` on.
   void demoteSince(size_t first);
@@ -120,11 +120,11 @@ class BaseErrorList final : public KvErrorList {
 
  private:
   BaseConnection* connection() const { return static_cast<BaseConnection*>(owner()); }
-  SQLRETURN conclude(SQLRETURN result) noexcept;
+  ReturnCode conclude(ReturnCode result) noexcept;
   const KvError* recordAt(int number);
   std::u16string driverName() const;
   std::u16string messageWithPrefix(const KvError& record) const;
-  SQLRETURN concludeMessage(bool cut) const;
+  ReturnCode concludeMessage(bool cut) const;
 
   SQLUSMALLINT function_ = 0;
 };

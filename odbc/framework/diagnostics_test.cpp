@@ -104,10 +104,10 @@ TEST(Diagnostics, NoFailureGoesWithoutARecord) {
   SQLWCHAR state[6];
   SQLSMALLINT length;
   const BaseOutString stateOutput(state, sizeof state, &length), noText(nullptr, 0, &length);
-  EXPECT_EQ(list.serve(0, []() -> bool { throw std::bad_alloc(); }), SQL_ERROR);
-  EXPECT_EQ(list.getDiagRec(1, stateOutput, nullptr, noText, false), SQL_SUCCESS);
+  EXPECT_EQ(list.serve(0, []() -> bool { throw std::bad_alloc(); }), ReturnCode::kError);
+  EXPECT_EQ(list.getDiagRec(1, stateOutput, nullptr, noText, false), ReturnCode::kSuccess);
   EXPECT_EQ(narrow(state), "HY001");
-  EXPECT_EQ(list.getDiagRec(2, stateOutput, nullptr, noText, false), SQL_NO_DATA);
+  EXPECT_EQ(list.getDiagRec(2, stateOutput, nullptr, noText, false), ReturnCode::kNoData);
 
   Connection connection;
   Statement statement(connection);
@@ -147,14 +147,14 @@ TEST(OutputStrings, KeepWithinTheBufferAndReportTheFullLength) {
     std::string buffer(8, '#');
     SQLSMALLINT length;
     BaseErrorList list(nullptr);
-    const SQLRETURN result = list.serve(0, [&, capacity = capacity] {
+    const ReturnCode result = list.serve(0, [&, capacity = capacity] {
       BaseOutString(buffer.data(), capacity, &length).setText(u"ABC");
       return true;
     });
     std::ranges::replace(buffer, '\0', '.');
     EXPECT_EQ(buffer, expected);
     EXPECT_EQ(length, 3);
-    EXPECT_EQ(result, capacity < 8 ? SQL_SUCCESS_WITH_INFO : SQL_SUCCESS);
+    EXPECT_EQ(result, capacity < 8 ? ReturnCode::kSuccessWithInfo : ReturnCode::kSuccess);
   }
 }
 

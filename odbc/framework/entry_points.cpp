@@ -29,10 +29,10 @@ constexpr bool kConnectionExit = false;
 
 // Calls a function of the object behind a handle.
 template <typename Object, typename... Parameters>
-SQLRETURN pass(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...),
+SQLRETURN pass(SQLHANDLE handle, ReturnCode (Object::*function)(Parameters...),
                std::type_identity_t<Parameters>... arguments) {
   if (!handle) return SQL_INVALID_HANDLE;
-  return (static_cast<Object*>(handle)->*function)(arguments...);
+  return toOdbc((static_cast<Object*>(handle)->*function)(arguments...));
 }
 
 // Buffers for text, whose sizes count units of `Char` or bytes.
@@ -52,7 +52,7 @@ BaseConnection& connectionOf(Object& object) {
 }
 
 template <typename Object>
-SQLRETURN refuseMalformed(Object& object, CodePage codePage) {
+ReturnCode refuseMalformed(Object& object, CodePage codePage) {
   const auto held = object.lock();
   return object.diagnostics.serve(0, [&] {
     return postFailure(SqlState::k22018, message::kMalformedText, kvFormatNumberW(codePage));
@@ -61,7 +61,7 @@ SQLRETURN refuseMalformed(Object& object, CodePage codePage) {
 
 // The same as `pass` for a function with text among its arguments.
 template <typename Object, typename... Parameters, typename... Arguments>
-SQLRETURN passText(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...),
+SQLRETURN passText(SQLHANDLE handle, ReturnCode (Object::*function)(Parameters...),
                    Arguments... arguments) {
   if (!handle) return SQL_INVALID_HANDLE;
   auto& object = *static_cast<Object*>(handle);
@@ -69,11 +69,11 @@ SQLRETURN passText(SQLHANDLE handle, SQLRETURN (Object::*function)(Parameters...
     const CodePage codePage = connectionOf(object).encodings.textArguments();
     TextArguments take(codePage);
     const std::tuple taken{take(arguments)...};
-    if (take.malformed()) return refuseMalformed(object, codePage);
-    return std::apply([&](auto... each) { return (object.*function)(each...); }, taken);
+    if (take.malformed()) return toOdbc(refuseMalformed(object, codePage));
+    return toOdbc(std::apply([&](auto... each) { return (object.*function)(each...); }, taken));
   } catch (...) {
     const auto held = object.lock();
-    return object.diagnostics.serve(0, []() -> bool { throw; });
+    return toOdbc(object.diagnostics.serve(0, []() -> bool { throw; }));
   }
 }
 
@@ -88,7 +88,7 @@ SQLRETURN connectWith(SQLHANDLE handle, std::initializer_list<Text<Char>> texts,
                       CodePage (*codePageFor)(std::u16string_view), Connect connect) {
   if (!handle) return SQL_INVALID_HANDLE;
   auto& connection = *static_cast<BaseConnection*>(handle);
-  return guarded([&] {
+  return toOdbc(guarded([&] {
     if (sizeof(Char) == 1 && !connection.connected) {
       const CodePage codePage = codePageFor(TextArguments(kCodePageUtf8)(*texts.begin()));
       connection.encodings.appCodePage = kvIanaToIcuName(codePage) ? codePage : kCodePageUtf8;
@@ -97,7 +97,7 @@ SQLRETURN connectWith(SQLHANDLE handle, std::initializer_list<Text<Char>> texts,
     TextArguments take(codePage);
     for (const Text<Char> text : texts) take(text);
     return take.malformed() ? refuseMalformed(connection, codePage) : connect(connection, take);
-  });
+  }));
 }
 
 WideArgument wideArgument(TextArguments&, Text<SQLWCHAR> text) {
@@ -117,7 +117,7 @@ SQLRETURN readDiagnostics(SQLSMALLINT type, SQLHANDLE handle, Read read) {
   if (!handle) return SQL_INVALID_HANDLE;
   const auto readUnder = [&](auto /*heldLock*/, BaseErrorList& list, CodePage codePage,
                              bool odbc2) {
-    return guarded([&] { return read(list, TextArguments(codePage), odbc2); });
+    return toOdbc(guarded([&] { return read(list, TextArguments(codePage), odbc2); }));
   };
   const auto readOf = [&](auto& object) {
     const BaseConnection& connection = connectionOf(object);
@@ -159,11 +159,11 @@ SQLRETURN SQLAllocHandle(SQLSMALLINT type, SQLHANDLE parent, SQLHANDLE* handle) 
   if (!handle) return SQL_ERROR;
   switch (type) {
     case SQL_HANDLE_ENV:
-      return guarded([&] {
+      return toOdbc(guarded([&] {
         *handle = SQL_NULL_HANDLE;
         if (Driver* driver = loadDriver()) *handle = std::make_unique<BaseEnv>(*driver).release();
         return *handle != SQL_NULL_HANDLE;
-      });
+      }));
     case SQL_HANDLE_DBC: return pass(parent, &BaseEnv::allocConnection, handle);
     case SQL_HANDLE_STMT: return pass(parent, &BaseConnection::allocStatement, handle);
     case SQL_HANDLE_DESC: return pass(parent, &BaseConnection::allocDescriptor, handle);
@@ -183,10 +183,10 @@ SQLRETURN SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
       return SQL_SUCCESS;
     case SQL_HANDLE_DBC:
       if (!handle) return SQL_INVALID_HANDLE;
-      return guarded([connection = static_cast<BaseConnection*>(handle)] {
+      return toOdbc(guarded([connection = static_cast<BaseConnection*>(handle)] {
         connection->environment.freeConnection(*connection);
         return true;
-      });
+      }));
     case SQL_HANDLE_STMT: return pass(handle, &BaseStatement::freeStmt, SQL_DROP);
     case SQL_HANDLE_DESC: return pass(handle, &BaseDescriptor::freeHandle);
     default: return SQL_ERROR;

@@ -24,7 +24,7 @@ BaseEnv::~BaseEnv() {
   --driver_.environments;
 }
 
-SQLRETURN BaseEnv::getEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
+ReturnCode BaseEnv::getEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
   const auto held = lock();
   return diagnostics.serve(SQL_API_SQLGETENVATTR, [&] {
     if (attribute == SQL_ATTR_ODBC_VERSION) {
@@ -38,7 +38,7 @@ SQLRETURN BaseEnv::getEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
   });
 }
 
-SQLRETURN BaseEnv::setEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
+ReturnCode BaseEnv::setEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
   const auto held = lock();
   return diagnostics.serve(SQL_API_SQLSETENVATTR, [&] {
     if (attribute == SQL_ATTR_ODBC_VERSION) odbc2_ = attributeNumber(value) == SQL_OV_ODBC2;
@@ -46,7 +46,7 @@ SQLRETURN BaseEnv::setEnvAttr(SQLINTEGER attribute, SQLPOINTER value) {
   });
 }
 
-SQLRETURN BaseEnv::endTran(SQLSMALLINT completion) {
+ReturnCode BaseEnv::endTran(SQLSMALLINT completion) {
   const auto held = lock();
   return diagnostics.serve(SQL_API_SQLTRANSACT, [&] {
     bool allEnded = true;
@@ -58,7 +58,7 @@ SQLRETURN BaseEnv::endTran(SQLSMALLINT completion) {
   });
 }
 
-SQLRETURN BaseEnv::allocConnection(SQLHANDLE* handle) {
+ReturnCode BaseEnv::allocConnection(SQLHANDLE* handle) {
   const auto held = lock();
   return diagnostics.serve(SQL_API_SQLALLOCHANDLE, [&] {
     *handle = SQL_NULL_HANDLE;

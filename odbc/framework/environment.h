@@ -17,10 +17,10 @@ class BaseEnv {
   ~BaseEnv();
 
   // The ODBC functions.
-  SQLRETURN getEnvAttr(SQLINTEGER attribute, SQLPOINTER value);
-  SQLRETURN setEnvAttr(SQLINTEGER attribute, SQLPOINTER value);
-  SQLRETURN endTran(SQLSMALLINT completion);
-  SQLRETURN allocConnection(SQLHANDLE* handle);
+  ReturnCode getEnvAttr(SQLINTEGER attribute, SQLPOINTER value);
+  ReturnCode setEnvAttr(SQLINTEGER attribute, SQLPOINTER value);
+  ReturnCode endTran(SQLSMALLINT completion);
+  ReturnCode allocConnection(SQLHANDLE* handle);
   void freeConnection(BaseConnection& connection);
 
   bool odbc2() const { return odbc2_.load(std::memory_order_relaxed); }

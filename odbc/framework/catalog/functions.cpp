@@ -72,7 +72,7 @@ bool BaseStatement::driverCatalogNarrow(NarrowCatalogRequest& request) {
 
 // `fill` runs only at the first call: a pending function doesn't look at its arguments again.
 template <typename Fill>
-SQLRETURN BaseStatement::callCatalog(CatalogKind kind, Fill fill) {
+ReturnCode BaseStatement::callCatalog(CatalogKind kind, Fill fill) {
   const auto start = [this, kind, fill] {
     statementKind = StatementKind::kCatalog;
     Arguments arguments{SearchRules(*this)};
@@ -102,28 +102,28 @@ SQLRETURN BaseStatement::callCatalog(CatalogKind kind, Fill fill) {
   return callResumable(kFunctionIds[static_cast<int>(kind)], [this, start, proceed] {
     const bool resuming = asyncPending;
     if (!resuming && !(requireClosedCursor() && resetForExecute())) return false;
-    if (guarded([&] { return (resuming || start()) && proceed(); }) != SQL_ERROR) return true;
+    if (succeeded(guarded([&] { return (resuming || start()) && proceed(); }))) return true;
     asyncPending = false;
     static_cast<void>(resetForExecute());
     return false;
   });
 }
 
-SQLRETURN BaseStatement::columnPrivileges(Name catalog, Name schema, Name table, Name column) {
+ReturnCode BaseStatement::columnPrivileges(Name catalog, Name schema, Name table, Name column) {
   return callCatalog(CatalogKind::kColumnPrivileges, [=](Arguments& arguments) {
     return arguments.requiredTable(catalog, schema, table) && arguments.column(column);
   });
 }
 
-SQLRETURN BaseStatement::columns(Name catalog, Name schema, Name table, Name column) {
+ReturnCode BaseStatement::columns(Name catalog, Name schema, Name table, Name column) {
   return callCatalog(CatalogKind::kColumns, [=](Arguments& arguments) {
     arguments.spellsEnumeration = tablesModeOf(catalog, schema, table, {}) != TablesMode::kTables;
     return arguments.object(catalog, schema, table, kPattern) && arguments.column(column);
   });
 }
 
-SQLRETURN BaseStatement::foreignKeys(Name primaryCatalog, Name primarySchema, Name primaryTable,
-                                     Name foreignCatalog, Name foreignSchema, Name foreignTable) {
+ReturnCode BaseStatement::foreignKeys(Name primaryCatalog, Name primarySchema, Name primaryTable,
+                                      Name foreignCatalog, Name foreignSchema, Name foreignTable) {
   return callCatalog(CatalogKind::kForeignKeys, [=](Arguments& arguments) {
     auto& [rules, request, unused] = arguments;
     return arguments.object(primaryCatalog, primarySchema, primaryTable, kIdentifier) &&
@@ -134,7 +134,7 @@ SQLRETURN BaseStatement::foreignKeys(Name primaryCatalog, Name primarySchema, Na
   });
 }
 
-SQLRETURN BaseStatement::getTypeInfo(SQLSMALLINT sqlType) {
+ReturnCode BaseStatement::getTypeInfo(SQLSMALLINT sqlType) {
   if (connection.odbc2() && sqlType >= SQL_DATE && sqlType <= SQL_TIMESTAMP) {
     sqlType += SQL_TYPE_DATE - SQL_DATE;
   }
@@ -144,27 +144,27 @@ SQLRETURN BaseStatement::getTypeInfo(SQLSMALLINT sqlType) {
   });
 }
 
-SQLRETURN BaseStatement::primaryKeys(Name catalog, Name schema, Name table) {
+ReturnCode BaseStatement::primaryKeys(Name catalog, Name schema, Name table) {
   return callCatalog(CatalogKind::kPrimaryKeys, [=](Arguments& arguments) {
     return arguments.requiredTable(catalog, schema, table);
   });
 }
 
-SQLRETURN BaseStatement::procedureColumns(Name catalog, Name schema, Name procedure, Name column) {
+ReturnCode BaseStatement::procedureColumns(Name catalog, Name schema, Name procedure, Name column) {
   return callCatalog(CatalogKind::kProcedureColumns, [=](Arguments& arguments) {
     return arguments.object(catalog, schema, procedure, kPattern, NameLevel::kProcedure) &&
            arguments.column(column);
   });
 }
 
-SQLRETURN BaseStatement::procedures(Name catalog, Name schema, Name procedure) {
+ReturnCode BaseStatement::procedures(Name catalog, Name schema, Name procedure) {
   return callCatalog(CatalogKind::kProcedures, [=](Arguments& arguments) {
     return arguments.object(catalog, schema, procedure, kPattern, NameLevel::kProcedure);
   });
 }
 
-SQLRETURN BaseStatement::specialColumns(SQLUSMALLINT identifierType, Name catalog, Name schema,
-                                        Name table, SQLUSMALLINT scope, SQLUSMALLINT nullable) {
+ReturnCode BaseStatement::specialColumns(SQLUSMALLINT identifierType, Name catalog, Name schema,
+                                         Name table, SQLUSMALLINT scope, SQLUSMALLINT nullable) {
   return callCatalog(CatalogKind::kSpecialColumns, [=](Arguments& arguments) {
     arguments.request.identifierType = identifierType;
     arguments.request.scope = scope;
@@ -173,21 +173,21 @@ SQLRETURN BaseStatement::specialColumns(SQLUSMALLINT identifierType, Name catalo
   });
 }
 
-SQLRETURN BaseStatement::statistics(Name catalog, Name schema, Name table, SQLUSMALLINT unique,
-                                    SQLUSMALLINT /*accuracy*/) {
+ReturnCode BaseStatement::statistics(Name catalog, Name schema, Name table, SQLUSMALLINT unique,
+                                     SQLUSMALLINT /*accuracy*/) {
   return callCatalog(CatalogKind::kStatistics, [=](Arguments& arguments) {
     arguments.request.unique = unique == SQL_INDEX_UNIQUE ? SQL_INDEX_UNIQUE : SQL_INDEX_ALL;
     return arguments.requiredTable(catalog, schema, table);
   });
 }
 
-SQLRETURN BaseStatement::tablePrivileges(Name catalog, Name schema, Name table) {
+ReturnCode BaseStatement::tablePrivileges(Name catalog, Name schema, Name table) {
   return callCatalog(CatalogKind::kTablePrivileges, [=](Arguments& arguments) {
     return arguments.object(catalog, schema, table, kPattern);
   });
 }
 
-SQLRETURN BaseStatement::tables(Name catalog, Name schema, Name table, Name tableTypes) {
+ReturnCode BaseStatement::tables(Name catalog, Name schema, Name table, Name tableTypes) {
   return callCatalog(CatalogKind::kTables, [=](Arguments& arguments) {
     auto& [rules, request, unused] = arguments;
     if (!tableTypes.valid()) return postFailure(SqlState::kHY090);

@@ -26,16 +26,16 @@ class Catalog : public testing::TestWithParam<std::tuple<bool, bool>>, public sc
 
   // The rows of a function in the script's form, or the state of its error.
   template <class... Parameters>
-  Rows run(SQLRETURN (BaseStatement::*function)(Parameters...),
+  Rows run(ReturnCode (BaseStatement::*function)(Parameters...),
            std::type_identity_t<Parameters>... arguments) {
     connection.requests.clear();
     statement->freeStmt(SQL_CLOSE);
-    SQLRETURN result;
-    while ((result = (*statement.*function)(arguments...)) == SQL_STILL_EXECUTING) {
+    ReturnCode result;
+    while ((result = (*statement.*function)(arguments...)) == ReturnCode::kStillExecuting) {
     }
-    if (result != SQL_SUCCESS) return {state()};
+    if (result != ReturnCode::kSuccess) return {state()};
     Rows rows;
-    while (statement->fetch() == SQL_SUCCESS) rows.push_back(currentRow());
+    while (statement->fetch() == ReturnCode::kSuccess) rows.push_back(currentRow());
     return rows;
   }
 
@@ -45,7 +45,7 @@ class Catalog : public testing::TestWithParam<std::tuple<bool, bool>>, public sc
       char text[300];
       SQLLEN length;
       EXPECT_EQ(statement->getDataEntry(column, SQL_C_CHAR, text, sizeof text, &length),
-                SQL_SUCCESS);
+                ReturnCode::kSuccess);
       row += (column > 1 ? "|" : "") + std::string(length == SQL_NULL_DATA ? "~" : text);
     }
     return row;
@@ -99,7 +99,8 @@ TEST_P(Catalog, ItsColumnsAreAsWideAsTheirLongestText) {
     BaseOutString text(nullptr, 0, static_cast<SQLSMALLINT*>(nullptr));
     text.codePage = kCodePageUtf8;
     SQLLEN size;
-    EXPECT_EQ(statement->colAttribute(column, SQL_DESC_DISPLAY_SIZE, text, &size), SQL_SUCCESS);
+    EXPECT_EQ(statement->colAttribute(column, SQL_DESC_DISPLAY_SIZE, text, &size),
+              ReturnCode::kSuccess);
     sizes += std::to_string(size) + ' ';
   }
   EXPECT_EQ(sizes, "1 1 6 4 1 ");
@@ -128,10 +129,10 @@ TEST_P(Catalog, AWorkAroundFitsTheSortOrderIntoTwoBytes) {
   connection.settings.workarounds2 = static_cast<uint64_t>(Workaround2::kNarrowSortOrder);
   statement->attributes.cursorType = SQL_CURSOR_STATIC;
   run(&BaseStatement::statistics, kNone, kNone, name(u"t"), SQL_INDEX_ALL, SQL_QUICK);
-  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_FIRST, 0), SQL_SUCCESS);
+  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_FIRST, 0), ReturnCode::kSuccess);
   char order[] = "??";
   SQLLEN length = 0;
-  EXPECT_EQ(statement->getDataEntry(10, SQL_C_WCHAR, order, 2, &length), SQL_SUCCESS);
+  EXPECT_EQ(statement->getDataEntry(10, SQL_C_WCHAR, order, 2, &length), ReturnCode::kSuccess);
   EXPECT_EQ(std::tuple(std::string(order), length), std::tuple("D", 1));
 }
 
@@ -141,23 +142,23 @@ TEST_P(Catalog, AResultIsDescribedScrollsAndBlocksTheNextCall) {
   statement->attributes.cursorType = SQL_CURSOR_STATIC;
   EXPECT_THAT(run(&BaseStatement::primaryKeys, kNone, kNone, name(u"t")),
               ElementsAre("~|s|t|a|1|pk", "~|s|t|b|2|~"));
-  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, -2), SQL_SUCCESS);
+  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, -2), ReturnCode::kSuccess);
   EXPECT_EQ(currentRow(), "~|s|t|a|1|pk");
-  EXPECT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 3), SQL_NO_DATA);
+  EXPECT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 3), ReturnCode::kNoData);
 
   const BaseIRDRecord &column = statement->ird->record(4), &sequence = statement->ird->record(5);
   EXPECT_EQ(std::tuple(column.name, column.type, column.length, column.nullable),
             std::tuple(u"COLUMN_NAME", SQL_WVARCHAR, 128, SQL_NO_NULLS));
   EXPECT_EQ(std::tuple(sequence.name, sequence.type, sequence.precision),
             std::tuple(u"KEY_SEQ", SQL_SMALLINT, 5));
-  EXPECT_EQ(statement->primaryKeys(kNone, kNone, name(u"t")), SQL_ERROR);
+  EXPECT_EQ(statement->primaryKeys(kNone, kNone, name(u"t")), ReturnCode::kError);
   EXPECT_EQ(state(), "24000");
 }
 
 TEST_P(Catalog, AFailureLeavesNoResult) {
   connection.catalog[kPrimaryKeys] = {"c|s|t|a|1", "c|s|t|b|two"};
   EXPECT_THAT(run(&BaseStatement::primaryKeys, kNone, kNone, name(u"t")), ElementsAre("22018"));
-  EXPECT_EQ(statement->fetch(), SQL_ERROR);
+  EXPECT_EQ(statement->fetch(), ReturnCode::kError);
   EXPECT_THAT(run(&BaseStatement::procedures, kNone, kNone, kNone), ElementsAre("HY000"));
 }
 

@@ -71,8 +71,8 @@ void accumulate(KvValueParserW& answers, KvValueParserW& input,
 
 }  // namespace
 
-SQLRETURN BaseConnection::connect(BaseInStringW dataSource, BaseInStringW user,
-                                  BaseInStringW authentication) {
+ReturnCode BaseConnection::connect(BaseInStringW dataSource, BaseInStringW user,
+                                   BaseInStringW authentication) {
   const auto work = [&] {
     if (!dataSource.valid() || !user.valid() || !authentication.valid()) {
       return postFailure(SqlState::kHY090);
@@ -91,44 +91,44 @@ SQLRETURN BaseConnection::connect(BaseInStringW dataSource, BaseInStringW user,
            readCommonAttributes(text, nullptr, false) && keywords.readDriverAttributes() &&
            attempts.readFailoverSettings() && attempts.connectWithFailover();
   };
-  return call(SQL_API_SQLCONNECT, [&]() -> SQLRETURN {
+  return call(SQL_API_SQLCONNECT, [&]() -> ReturnCode {
     // A handle that shares its connection with others is connected already.
-    return uses(Workaround::kShareCount) ? SQL_SUCCESS : connecting(work);
+    return uses(Workaround::kShareCount) ? ReturnCode::kSuccess : connecting(work);
   });
 }
 
-SQLRETURN BaseConnection::driverConnect(SQLHWND window, BaseInStringW text, BaseOutString completed,
-                                        SQLUSMALLINT completion) {
-  const auto work = [&]() -> SQLRETURN {
+ReturnCode BaseConnection::driverConnect(SQLHWND window, BaseInStringW text,
+                                         BaseOutString completed, SQLUSMALLINT completion) {
+  const auto work = [&]() -> ReturnCode {
     if (!text.valid()) return postError(SqlState::kHY090);
     KvValueParserW dictionary = KvValueParserW::forConnectString(text, true);
-    if (!dictionary.parse()) return SQL_ERROR;
+    if (!dictionary.parse()) return ReturnCode::kError;
     const auto named = dictionary.find(u"DSN");
     if (named || !dictionary.contains(u"DRIVER")) setDataSourceName(named.value_or(u""));
 
     FoundAttribute compatibility;
     if (!lookupAttribute(&dictionary, u"DCOMP", u"DRIVERCOMPATIBILITY", u"0", compatibility)) {
-      return SQL_ERROR;
+      return ReturnCode::kError;
     }
     const auto level = kvParseUInt16W(compatibility.value);
-    if (!level) return SQL_ERROR;
+    if (!level) return ReturnCode::kError;
     if (level == 1) completion = SQL_DRIVER_NOPROMPT;
 
     HookKeywords keywords(*this, &dictionary);
     ConnectAttempts attempts(*this, text, &dictionary, window, completion);
     bool cancelled = false;
-    if (!keywords.prepareConnect(window, completion, cancelled)) return SQL_ERROR;
-    if (cancelled) return SQL_NO_DATA;
+    if (!keywords.prepareConnect(window, completion, cancelled)) return ReturnCode::kError;
+    if (cancelled) return ReturnCode::kNoData;
     if (!readCommonAttributes(text, &dictionary, true) || !keywords.readDriverAttributes() ||
         !attempts.readFailoverSettings()) {
-      return SQL_ERROR;
+      return ReturnCode::kError;
     }
     for (const std::u16string_view unknown : dictionary.unmarked()) {
       basePostWarning(SqlState::k01S00, message::kInvalidAttribute).addParam(unknown);
     }
-    if (!attempts.connectWithFailover()) return SQL_ERROR;
+    if (!attempts.connectWithFailover()) return ReturnCode::kError;
     // A hook that succeeds without connecting says that the user has cancelled its dialog.
-    if (!connected) return SQL_NO_DATA;
+    if (!connected) return ReturnCode::kNoData;
 
     if (!dataSourceName.empty()) dictionary.add(u"DSN", dataSourceName);
     for (const auto& [value, keyword, alternative] :
@@ -141,16 +141,16 @@ SQLRETURN BaseConnection::driverConnect(SQLHWND window, BaseInStringW text, Base
       dictionary.add(u"DSN", u"DEFAULT");
     }
     completed.setText(dictionary.toString());
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   };
-  return call(SQL_API_SQLDRIVERCONNECT, [&]() -> SQLRETURN {
+  return call(SQL_API_SQLDRIVERCONNECT, [&]() -> ReturnCode {
     if (!uses(Workaround::kShareCount)) return connecting(work);
     completed.copyText(text);
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   });
 }
 
-SQLRETURN BaseConnection::browseConnect(BaseInStringW text, BaseOutString answer) {
+ReturnCode BaseConnection::browseConnect(BaseInStringW text, BaseOutString answer) {
   return call(SQL_API_SQLBROWSECONNECT,
               [&] { return connecting([&] { return browseStep(text, answer); }); });
 }
@@ -158,16 +158,16 @@ SQLRETURN BaseConnection::browseConnect(BaseInStringW text, BaseOutString answer
 // The driver's attributes have levels. Each call adds the application's answers to the earlier
 // ones. When those of the next level are all there the driver takes a step, and the level after it
 // is asked for; when none is left, the connection is made.
-SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& answer) {
-  const auto ask = [&]() -> SQLRETURN {
+ReturnCode BaseConnection::browseStep(std::u16string_view text, BaseOutString& answer) {
+  const auto ask = [&]() -> ReturnCode {
     answer.setText(browsePrompt());
-    return SQL_NEED_DATA;
+    return ReturnCode::kNeedData;
   };
   const bool first = !browse_;
   if (first) browse_.emplace(BrowseState());
   auto& [level, answers] = *browse_;
   KvValueParserW input = KvValueParserW::forConnectString(text);
-  if (!input.parse()) return SQL_ERROR;
+  if (!input.parse()) return ReturnCode::kError;
   if (first || input.contains(u"DSN")) setDataSourceName(input.find(u"DSN").value_or(u""));
 
   bool complete = true;
@@ -182,7 +182,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   }
   const KvValueParserW snapshot = answers;
   accumulate(answers, input, browseAttributes, browsePasswordLevel == level + 1);
-  if (!readCommonAttributes(text, &answers, true)) return SQL_ERROR;
+  if (!readCommonAttributes(text, &answers, true)) return ReturnCode::kError;
   const size_t sourceKeywords = input.contains(u"DSN") + input.contains(u"DRV");
   if (!complete || (first && input.size() == sourceKeywords)) return ask();
 
@@ -191,7 +191,7 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   if (!HookKeywords(*this, &answers)
            .call([&](auto* wide) { return browseConnectStep(*wide); },
                  [&](auto* narrow) { return browseConnectStepNarrow(*narrow); })) {
-    return SQL_ERROR;
+    return ReturnCode::kError;
   }
   // A step that succeeds but posts an error has refused the answers, and they are asked for again.
   if (diagnostics.hasError()) {
@@ -202,10 +202,10 @@ SQLRETURN BaseConnection::browseStep(std::u16string_view text, BaseOutString& an
   }
   if (!browsePrompt().empty()) return ask();
 
-  if (!completeConnect()) return SQL_ERROR;
+  if (!completeConnect()) return ReturnCode::kError;
   answer.setText(answers.toString() + u";DSN=" + dataSourceName + u';');
   browse_.reset();
-  return SQL_SUCCESS;
+  return ReturnCode::kSuccess;
 }
 
 // What is still missing of the next level, as in "HST:Host=?;*DB:Database={a,b};". An asterisk

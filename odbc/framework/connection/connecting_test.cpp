@@ -159,8 +159,9 @@ TEST(Browsing, AsksLevelByLevel) {
   const auto step = [&](std::u16string_view text) {
     SQLWCHAR answer[128] = {};
     SQLSMALLINT length;
-    const std::string outcome =
-        connection(inside(connection).browseConnect(text, {answer, sizeof answer, &length}));
+    const ReturnCode result =
+        inside(connection).browseConnect(text, {answer, sizeof answer, &length});
+    const std::string outcome = connection(toOdbc(result));
     return outcome + ": " + narrow(answer);
   };
   const std::string servers = "HST:Host=?;*PRT:Port={7,8};",
@@ -187,12 +188,12 @@ TEST(ConnectionExit, ReplacesOrRefusesArgumentsWhereItIsAllowed) {
                                       {nullptr, 0, static_cast<SQLSMALLINT*>(nullptr)}, 0);
     };
     if (allowed) {
-      EXPECT_EQ(connect(""), SQL_ERROR);
+      EXPECT_EQ(connect(""), ReturnCode::kError);
     }
-    EXPECT_EQ(connect("UID=given"), SQL_SUCCESS);
+    EXPECT_EQ(connect("UID=given"), ReturnCode::kSuccess);
     EXPECT_EQ(connection.infoText(SQL_USER_NAME), allowed ? "replaced" : "given");
     EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS);
-    EXPECT_EQ(connectThroughExit(allowed, inside(connection), {}, {}, {}), SQL_SUCCESS);
+    EXPECT_EQ(connectThroughExit(allowed, inside(connection), {}, {}, {}), ReturnCode::kSuccess);
   }
 }
 

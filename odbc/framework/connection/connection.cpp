@@ -50,7 +50,7 @@ bool BaseConnection::releaseShare() {
   return true;
 }
 
-SQLRETURN BaseConnection::disconnect() {
+ReturnCode BaseConnection::disconnect() {
   return call(SQL_API_SQLDISCONNECT, [&] {
     if (uses(Workaround::kShareCount)) return true;
     // An open transaction keeps the application from disconnecting, unless nobody is left to end
@@ -102,7 +102,7 @@ std::unique_ptr<BaseStatement> BaseConnection::newStatement() {
   return statement;
 }
 
-SQLRETURN BaseConnection::allocStatement(SQLHANDLE* handle) {
+ReturnCode BaseConnection::allocStatement(SQLHANDLE* handle) {
   return call(SQL_API_SQLALLOCHANDLE, [&] {
     const std::shared_ptr<BaseStatement> statement = newStatement();
     if (!statement) return false;
@@ -112,7 +112,7 @@ SQLRETURN BaseConnection::allocStatement(SQLHANDLE* handle) {
   });
 }
 
-SQLRETURN BaseConnection::allocDescriptor(SQLHANDLE* handle) {
+ReturnCode BaseConnection::allocDescriptor(SQLHANDLE* handle) {
   return call(SQL_API_SQLALLOCHANDLE, [&] {
     const std::lock_guard held(listLock_);
     descriptors_.push_back(std::make_unique<BaseAXD>(*this, nullptr));
@@ -162,7 +162,7 @@ bool BaseConnection::assignCursorName(BaseStatement& statement, std::u16string_v
   return true;
 }
 
-SQLRETURN BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
+ReturnCode BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported) {
   return call(SQL_API_SQLGETFUNCTIONS, [&] {
     constexpr int kOdbc2Functions = 100;
     constexpr int kOdbc3Functions = 1552;  // behind the last number that ODBC has given out
@@ -192,7 +192,7 @@ SQLRETURN BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supp
   });
 }
 
-SQLRETURN BaseConnection::nativeSql(BaseInStringW text, BaseOutString translated) {
+ReturnCode BaseConnection::nativeSql(BaseInStringW text, BaseOutString translated) {
   return call(SQL_API_SQLNATIVESQL, [&] {
     if (!text.valid()) return postFailure(SqlState::kHY090);
     std::u16string sql(text);

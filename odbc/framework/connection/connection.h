@@ -73,20 +73,20 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
 
   // ---- The ODBC functions ----
 
-  SQLRETURN connect(BaseInStringW dataSource, BaseInStringW user, BaseInStringW authentication);
-  SQLRETURN driverConnect(SQLHWND window, BaseInStringW text, BaseOutString completed,
-                          SQLUSMALLINT completion);
+  ReturnCode connect(BaseInStringW dataSource, BaseInStringW user, BaseInStringW authentication);
+  ReturnCode driverConnect(SQLHWND window, BaseInStringW text, BaseOutString completed,
+                           SQLUSMALLINT completion);
   // For a driver that exports SQLBrowseConnect. Ours doesn't.
-  SQLRETURN browseConnect(BaseInStringW text, BaseOutString answer);
-  SQLRETURN disconnect();
-  SQLRETURN getConnectAttr(SQLINTEGER attribute, BaseOutString output);
-  SQLRETURN setConnectAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
-  SQLRETURN getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
-  SQLRETURN getInfo(SQLUSMALLINT type, BaseOutString output);
-  SQLRETURN nativeSql(BaseInStringW text, BaseOutString translated);
-  SQLRETURN endTran(SQLSMALLINT completion);
-  SQLRETURN allocStatement(SQLHANDLE* handle);
-  SQLRETURN allocDescriptor(SQLHANDLE* handle);
+  ReturnCode browseConnect(BaseInStringW text, BaseOutString answer);
+  ReturnCode disconnect();
+  ReturnCode getConnectAttr(SQLINTEGER attribute, BaseOutString output);
+  ReturnCode setConnectAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
+  ReturnCode getFunctions(SQLUSMALLINT function, SQLUSMALLINT* supported);
+  ReturnCode getInfo(SQLUSMALLINT type, BaseOutString output);
+  ReturnCode nativeSql(BaseInStringW text, BaseOutString translated);
+  ReturnCode endTran(SQLSMALLINT completion);
+  ReturnCode allocStatement(SQLHANDLE* handle);
+  ReturnCode allocDescriptor(SQLHANDLE* handle);
 
   // ---- Hooks: life and connecting. A null dictionary means that SQLConnect is running. ----
 
@@ -300,14 +300,14 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
 
   // Runs `body` as an ODBC function on this handle.
   template <typename Body>
-  SQLRETURN call(SQLUSMALLINT function, Body body) {
+  ReturnCode call(SQLUSMALLINT function, Body body) {
     const HandleLock held = lock();
-    return diagnostics.serve(function, [&]() -> SQLRETURN {
+    return diagnostics.serve(function, [&]() -> ReturnCode {
       const bool ready = entryHook();
       enterEnlistmentLock();
-      const SQLRETURN result = ready ? guarded(body) : SQL_ERROR;
+      const ReturnCode result = ready ? guarded(body) : ReturnCode::kError;
       leaveEnlistmentLock();
-      return exitHook() ? result : SQL_ERROR;
+      return exitHook() ? result : ReturnCode::kError;
     });
   }
   void enterEnlistmentLock();
@@ -315,16 +315,17 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
 
   // Runs `body`, and disconnects unless it made or continues a connection.
   template <typename Body>
-  SQLRETURN connecting(Body body) {
+  ReturnCode connecting(Body body) {
     if (connected) return postError(SqlState::k08002);
-    const SQLRETURN result = guarded(body);
-    if (result == SQL_ERROR || result == SQL_NO_DATA) static_cast<void>(disconnectInternal());
+    const ReturnCode result = guarded(body);
+    if (result == ReturnCode::kError || result == ReturnCode::kNoData)
+      static_cast<void>(disconnectInternal());
     return result;
   }
   bool readTranslationKeywords(KvValueParserW* dictionary);
   bool readDriverDescription(KvValueParserW* dictionary);
   bool learnCursorCapabilities();
-  SQLRETURN browseStep(std::u16string_view text, BaseOutString& answer);
+  ReturnCode browseStep(std::u16string_view text, BaseOutString& answer);
   std::u16string browsePrompt();
   bool applyConnectAttr(const BaseBufferedAttr& setting);
   bool setEncoding(SQLINTEGER attribute, SQLULEN value);

@@ -103,8 +103,8 @@ SQLULEN nearestCursorType(SQLULEN wanted, uint32_t offered, bool staticToKeyset)
 
 }  // namespace
 
-SQLRETURN BaseConnection::setConnectAttr(SQLINTEGER attribute, SQLPOINTER value,
-                                         SQLINTEGER length) {
+ReturnCode BaseConnection::setConnectAttr(SQLINTEGER attribute, SQLPOINTER value,
+                                          SQLINTEGER length) {
   return call(SQL_API_SQLSETCONNECTOPTION, [&] {
     const bool translation =
         attribute == SQL_ATTR_TRANSLATE_LIB || attribute == SQL_ATTR_TRANSLATE_OPTION;
@@ -224,9 +224,9 @@ bool BaseConnection::setEncoding(SQLINTEGER attribute, SQLULEN value) {
   return true;
 }
 
-SQLRETURN BaseConnection::getConnectAttr(SQLINTEGER attribute, BaseOutString output) {
-  return call(SQL_API_SQLGETCONNECTATTR, [&]() -> SQLRETURN {
-    if (!connected) return SQL_NO_DATA;
+ReturnCode BaseConnection::getConnectAttr(SQLINTEGER attribute, BaseOutString output) {
+  return call(SQL_API_SQLGETCONNECTATTR, [&]() -> ReturnCode {
+    if (!connected) return ReturnCode::kNoData;
     constexpr SQLINTEGER kScratchBytes = 1024;
     std::vector<char> scratch(output.buffer ? 0 : kScratchBytes);
     if (!output.buffer) {
@@ -236,9 +236,9 @@ SQLRETURN BaseConnection::getConnectAttr(SQLINTEGER attribute, BaseOutString out
     if (attribute == SQL_ATTR_CURRENT_CATALOG && uses(Workaround::kEmptyCatalogName) &&
         infoNumber(SQL_MAX_CATALOG_NAME_LEN) == 0u) {
       output.setTextBytes(u"");
-      return SQL_SUCCESS;
+      return ReturnCode::kSuccess;
     }
-    return getConnectAttrValue(attribute, output) ? SQL_SUCCESS : SQL_ERROR;
+    return successIf(getConnectAttrValue(attribute, output));
   });
 }
 

@@ -36,8 +36,8 @@ BaseInStringW input(WideArgument argument) { return {argument.text, argument.len
 
 }  // namespace
 
-SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgument dataSource,
-                             WideArgument user, WideArgument password) {
+ReturnCode connectThroughExit(bool allowed, BaseConnection& connection, WideArgument dataSource,
+                              WideArgument user, WideArgument password) {
   auto* enter = findExit<ConnectEnter>(allowed, "SQLConnectW_Enter");
   auto* exit = enter ? findExit<ConnectExit>(allowed, "SQLConnectW_Exit") : nullptr;
   if (exit) {
@@ -45,9 +45,9 @@ SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgum
         enter(&connection, dataSource.text, dataSource.length, user.text, user.length,
               password.text, password.length, &dataSource.text, &dataSource.length, &user.text,
               &user.length, &password.text, &password.length);
-    if (!SQL_SUCCEEDED(verdict)) return verdict;
+    if (!SQL_SUCCEEDED(verdict)) return ReturnCode(verdict);
   }
-  const SQLRETURN result = connection.connect(input(dataSource), input(user), input(password));
+  const ReturnCode result = connection.connect(input(dataSource), input(user), input(password));
   if (exit) {
     exit(dataSource.text, dataSource.length, user.text, user.length, password.text,
          password.length);
@@ -55,9 +55,9 @@ SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgum
   return result;
 }
 
-SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
-                                   WideArgument text, BaseOutString completed,
-                                   SQLUSMALLINT completion) {
+ReturnCode driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
+                                    WideArgument text, BaseOutString completed,
+                                    SQLUSMALLINT completion) {
   auto* enter = findExit<DriverConnectEnter>(allowed, "SQLDriverConnectW_Enter");
   auto* exit = enter ? findExit<DriverConnectExit>(allowed, "SQLDriverConnectW_Exit") : nullptr;
   if (exit) {
@@ -67,9 +67,9 @@ SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQL
                                     wide ? reinterpret_cast<ExitText>(completed.buffer) : nullptr,
                                     wide ? completed.bufferLength / 2 : 0, completion, &text.text,
                                     &text.length, &completion);
-    if (!SQL_SUCCEEDED(verdict)) return verdict;
+    if (!SQL_SUCCEEDED(verdict)) return ReturnCode(verdict);
   }
-  const SQLRETURN result = connection.driverConnect(window, input(text), completed, completion);
+  const ReturnCode result = connection.driverConnect(window, input(text), completed, completion);
   if (exit) exit(text.text, text.length);
   return result;
 }

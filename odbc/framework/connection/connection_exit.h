@@ -12,10 +12,10 @@ struct WideArgument {
   SQLSMALLINT length = 0;
 };
 
-SQLRETURN connectThroughExit(bool allowed, BaseConnection& connection, WideArgument dataSource,
-                             WideArgument user, WideArgument password);
-SQLRETURN driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
-                                   WideArgument text, BaseOutString completed,
-                                   SQLUSMALLINT completion);
+ReturnCode connectThroughExit(bool allowed, BaseConnection& connection, WideArgument dataSource,
+                              WideArgument user, WideArgument password);
+ReturnCode driverConnectThroughExit(bool allowed, BaseConnection& connection, SQLHWND window,
+                                    WideArgument text, BaseOutString completed,
+                                    SQLUSMALLINT completion);
 
 }  // namespace odbc

@@ -233,7 +233,7 @@ void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& valu
   }
 }
 
-SQLRETURN BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
+ReturnCode BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
   return call(SQL_API_SQLGETINFO, [&] {
     InfoValue value;
     if (type == SQL_DRIVER_NAME) {

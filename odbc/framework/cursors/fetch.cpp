@@ -35,8 +35,8 @@ bool concernsAllRows(const BaseErrorList& list, size_t first) {
 
 // ---- Bindings ----
 
-SQLRETURN BaseStatement::bindCol(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
-                                 SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
+ReturnCode BaseStatement::bindCol(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
+                                  SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
   return call(SQL_API_SQLBINDCOL, [&] {
     if (column == 0 && !connection.hasScrollableCursors()) return postFailure(SqlState::kHYC00);
     if (column > INT16_MAX) return postFailure(SqlState::k07009);
@@ -216,28 +216,28 @@ bool BaseStatement::concludeWalk(const RowWalk& walk) {
 
 // ---- Rowsets ----
 
-SQLRETURN BaseStatement::fetch() {
+ReturnCode BaseStatement::fetch() {
   return callResumable(SQL_API_SQLFETCH,
                        [this] { return fetchRows(SQL_FETCH_NEXT, 0, ird->rowsProcessed); });
 }
 
-SQLRETURN BaseStatement::fetchScroll(SQLSMALLINT orientation, SQLLEN offset) {
+ReturnCode BaseStatement::fetchScroll(SQLSMALLINT orientation, SQLLEN offset) {
   return callResumable(SQL_API_SQLFETCHSCROLL,
                        [=, this] { return fetchRows(orientation, offset, ird->rowsProcessed); });
 }
 
-SQLRETURN BaseStatement::extendedFetch(SQLUSMALLINT orientation, SQLLEN offset,
-                                       SQLULEN* rowsFetched, SQLUSMALLINT* rowStatus) {
+ReturnCode BaseStatement::extendedFetch(SQLUSMALLINT orientation, SQLLEN offset,
+                                        SQLULEN* rowsFetched, SQLUSMALLINT* rowStatus) {
   return callResumable(SQL_API_SQLEXTENDEDFETCH, [=, this] {
     extendedStatus_ = rowStatus;
     return fetchRows(orientation, offset, rowsFetched);
   });
 }
 
-SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched) {
+ReturnCode BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched) {
   RowWalk& walk = fetchWalk_;
   if (!asyncPending) {
-    if (!beginFetch(orientation, offset)) return SQL_ERROR;
+    if (!beginFetch(orientation, offset)) return ReturnCode::kError;
     walk = {.end = onRowset() ? rowStatus_.size() : 0, .watermark = diagnostics.size()};
     rowIndex = 0;
   }
@@ -248,7 +248,7 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
     diagnostics.rowNumber = rowIndex + 1;
     SQLUSMALLINT status = SQL_ROW_SUCCESS;
     const bool reached = fetchNextRow(status);
-    if (reached && asyncPending) return SQL_STILL_EXECUTING;
+    if (reached && asyncPending) return ReturnCode::kStillExecuting;
     if (reached && status == SQL_ROW_NOROW) break;
     bool delivered = reached;
     if (delivered && attributes.retrieveData && status != SQL_ROW_DELETED)
@@ -276,14 +276,14 @@ SQLRETURN BaseStatement::fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLUL
   storeValue(rowsFetched, rows);
   if (rows == 0) {
     if (onRowset()) rowsetStart = kAfterLast;
-    return SQL_NO_DATA;
+    return ReturnCode::kNoData;
   }
   if (SQLUSMALLINT* statuses = applicationRowStatus()) std::ranges::copy(rowStatus_, statuses);
   SQLUSMALLINT status;
   // The driver stands on the last row fetched, but SQLGetData and SQLSetPos begin at the first.
   const bool standsOnFirst =
       !scrollable() || rowStatus_.size() == 1 || moveToRow(rowsetStart, status, locksRows());
-  return concludeWalk(walk) && standsOnFirst ? SQL_SUCCESS : SQL_ERROR;
+  return successIf(concludeWalk(walk) && standsOnFirst);
 }
 
 bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {

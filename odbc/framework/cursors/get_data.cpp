@@ -6,10 +6,10 @@
 
 namespace odbc {
 
-SQLRETURN BaseStatement::getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
-                                      SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
-  return call(SQL_API_SQLGETDATA, [&]() -> SQLRETURN {
-    if (!checkRowReadable() || !checkColumnOrder(column)) return SQL_ERROR;
+ReturnCode BaseStatement::getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
+                                       SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
+  return call(SQL_API_SQLGETDATA, [&]() -> ReturnCode {
+    if (!checkRowReadable() || !checkColumnOrder(column)) return ReturnCode::kError;
     diagnostics.rowNumber = rowIndex + 1;
     diagnostics.columnNumber = column;
     const SQLSMALLINT sqlType = ird->record(column).type;
@@ -23,7 +23,7 @@ SQLRETURN BaseStatement::getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQ
 
     if (column == progress.column && progress.allReturned) {
       storeValue<SQLLEN>(lengthOrIndicator, 0);
-      return SQL_NO_DATA;
+      return ReturnCode::kNoData;
     }
     if (column != progress.column || cType != progress.cType) {
       if (column == progress.column && progress.offset) return postError(SqlState::kHY003);
@@ -36,13 +36,13 @@ SQLRETURN BaseStatement::getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQ
     }
     const bool convertedBefore = column < converters_.size() && converters_[column].routine &&
                                  converters_[column].cType == cType;
-    if (!convertedBefore && !baseCanConvert(column, sqlType, cType)) return SQL_ERROR;
+    if (!convertedBefore && !baseCanConvert(column, sqlType, cType)) return ReturnCode::kError;
 
     BaseOutString output(value, bufferLength, lengthOrIndicator);
     progress.more = false;
-    if (!getData(column, cType, output)) return SQL_ERROR;
+    if (!getData(column, cType, output)) return ReturnCode::kError;
     progress.allReturned = !progress.more;
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   });
 }
 

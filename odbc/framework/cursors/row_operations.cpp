@@ -35,13 +35,13 @@ bool holdsTerminator(const char* text, SQLLEN length, int unit) {
 
 }  // namespace
 
-SQLRETURN RowOperations::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
+ReturnCode RowOperations::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
   if (statement_.asyncPending && work_) return perform();
   if (operation != SQL_ADD && !statement_.onRowset()) return postError(SqlState::k24000);
   if (operation != SQL_ADD && !statement_.scrollable()) return postError(SqlState::kHY109);
   if (lockType >= std::size(kLocks) || !statement_.cursorCapabilities().offers(kLocks[lockType]))
     return postError(SqlState::kHYC00);
-  if (!checkOperation(operation)) return SQL_ERROR;
+  if (!checkOperation(operation)) return ReturnCode::kError;
   if (row == 0 && operation == SQL_POSITION) return postError(SqlState::kHY109);
   // SQL_ADD may take its values from beyond the rowset, where the application keeps a spare row.
   if (operation != SQL_ADD && row > statement_.rowStatus_.size())
@@ -49,18 +49,17 @@ SQLRETURN RowOperations::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLIN
   // The application's buffers may have shrunk since the fetch.
   if ((operation == SQL_REFRESH || operation == SQL_UPDATE) && row > statement_.rowsetSize())
     return postError(SqlState::kHY107);
-  if (const auto done = statement_.setPosMode(row, operation, lockType))
-    return *done ? SQL_SUCCESS : SQL_ERROR;
+  if (const auto done = statement_.setPosMode(row, operation, lockType)) return successIf(*done);
   if (row == 0 && (operation == SQL_UPDATE || operation == SQL_DELETE) &&
       statement_.rowsetSize() > 1)
     return postError(SqlState::kHYC00);
   return start(row, operation);
 }
 
-SQLRETURN RowOperations::bulkOperations(SQLSMALLINT operation) {
+ReturnCode RowOperations::bulkOperations(SQLSMALLINT operation) {
   if (statement_.asyncPending) return perform();
   if (operation != SQL_ADD) return postError(SqlState::kHYC00);
-  return checkOperation(SQL_ADD) ? start(0, SQL_ADD) : SQL_ERROR;
+  return checkOperation(SQL_ADD) ? start(0, SQL_ADD) : ReturnCode::kError;
 }
 
 bool RowOperations::checkOperation(SQLUSMALLINT operation) {
@@ -76,13 +75,13 @@ bool RowOperations::checkOperation(SQLUSMALLINT operation) {
          postFailure(SqlState::k21S02);
 }
 
-SQLRETURN RowOperations::start(SQLULEN row, SQLUSMALLINT operation) {
+ReturnCode RowOperations::start(SQLULEN row, SQLUSMALLINT operation) {
   // An application may give up a change whose data was refused, and begin another.
   if (work_) finish(true);
   if (statement_.executionState != ExecutionState::kCursorOpen) return postError(SqlState::k24000);
   if (!statement_.prepareBindings() ||
       (changesRow(operation) && !statement_.connection.beginTransactionIfNeeded()))
-    return SQL_ERROR;
+    return ReturnCode::kError;
   Work& work = work_.emplace(Work());
   work.operation = operation;
   work.allRows = row == 0;
@@ -103,7 +102,7 @@ void RowOperations::finish(bool abandoned) {
   statement_.executionState = ExecutionState::kCursorOpen;
 }
 
-SQLRETURN RowOperations::perform() {
+ReturnCode RowOperations::perform() {
   Work& work = *work_;
   const ScopedValue keepAll(statement_.diagnostics.keepAll, true);
   for (; work.index < work.end; ++work.index, work.changing = false) {
@@ -113,10 +112,10 @@ SQLRETURN RowOperations::perform() {
                           ? postFailure(SqlState::kHY008)
                           : operateOnRow(work);
     statement_.diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
-    if (done && statement_.asyncPending) return SQL_STILL_EXECUTING;
+    if (done && statement_.asyncPending) return ReturnCode::kStillExecuting;
     if (done && statement_.awaitsData()) {
       work.firstError.reset();  // the diagnostics so far go out with this call
-      return SQL_NEED_DATA;
+      return ReturnCode::kNeedData;
     }
     statement_.executionState = ExecutionState::kCursorOpen;
     statement_.dropChildStatement();
@@ -147,7 +146,7 @@ SQLRETURN RowOperations::perform() {
       statement_.noteFailedRow(returning, false);
     }
   }
-  return statement_.concludeWalk(finished) ? SQL_SUCCESS : SQL_ERROR;
+  return successIf(statement_.concludeWalk(finished));
 }
 
 // After a pause for data or for the driver it is called again for the same row. `work.changing`
@@ -366,12 +365,12 @@ void RowOperations::abandon() {
 
 // ---- The ODBC functions ----
 
-SQLRETURN BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
+ReturnCode BaseStatement::setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType) {
   return callResumable(SQL_API_SQLSETPOS,
                        [=, this] { return rowOperations_.setPos(row, operation, lockType); });
 }
 
-SQLRETURN BaseStatement::bulkOperations(SQLSMALLINT operation) {
+ReturnCode BaseStatement::bulkOperations(SQLSMALLINT operation) {
   return callResumable(SQL_API_SQLBULKOPERATIONS,
                        [=, this] { return rowOperations_.bulkOperations(operation); });
 }

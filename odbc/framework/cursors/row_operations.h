@@ -15,14 +15,14 @@ class RowOperations {
  public:
   explicit RowOperations(BaseStatement& statement) : statement_(statement) {}
 
-  SQLRETURN setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
-  SQLRETURN bulkOperations(SQLSMALLINT operation);
+  ReturnCode setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
+  ReturnCode bulkOperations(SQLSMALLINT operation);
 
   // Whether a walk has stopped, for data or for the driver, and at which row of the rowset.
   bool isRunning() const { return work_.has_value(); }
   SQLULEN rowIndex() const { return work_->index; }
   // Goes on with it, or drops it.
-  SQLRETURN perform();
+  ReturnCode perform();
   void abandon();
   // Gives the driver's row hooks the new value of a column.
   [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
@@ -37,7 +37,7 @@ class RowOperations {
   };
 
   bool checkOperation(SQLUSMALLINT operation);
-  SQLRETURN start(SQLULEN row, SQLUSMALLINT operation);
+  ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
   void finish(bool abandoned);
   bool operateOnRow(Work& work);
   bool changeRowByHooks(Work& work, bool fresh);

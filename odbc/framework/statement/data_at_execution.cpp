@@ -158,10 +158,10 @@ void DataAtExecution::dropCollectedValues() {
 
 // ---- The ODBC functions ----
 
-SQLRETURN BaseStatement::paramData(SQLPOINTER* token) {
-  return callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> SQLRETURN {
+ReturnCode BaseStatement::paramData(SQLPOINTER* token) {
+  return callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> ReturnCode {
     if (asyncPending || executionState == ExecutionState::kCanPut) {
-      SQLRETURN result = SQL_ERROR;
+      ReturnCode result = ReturnCode::kError;
       if (rowOperations_.isRunning()) {
         result = rowOperations_.perform();
       } else if (asyncPending) {
@@ -169,17 +169,17 @@ SQLRETURN BaseStatement::paramData(SQLPOINTER* token) {
       } else if (dataAtExecution_.deliver()) {
         result = prepareAndExecute(false, true);
       }
-      if (result != SQL_NEED_DATA) return result;
+      if (result != ReturnCode::kNeedData) return result;
     } else if (executionState != ExecutionState::kNeedData) {
       return postError(SqlState::kHY010);
     }
     storeValue(token, workingStatement().dataAtExecution_.token());
     executionState = ExecutionState::kMustPut;
-    return SQL_NEED_DATA;
+    return ReturnCode::kNeedData;
   });
 }
 
-SQLRETURN BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
+ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
   return call(SQL_API_SQLPUTDATA, [&] {
     if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
       return postFailure(SqlState::kHY010);

@@ -202,16 +202,16 @@ class BaseDescriptor {
   virtual ~BaseDescriptor() = default;
 
   // The ODBC functions.
-  SQLRETURN copyDesc(BaseDescriptor& source);
-  SQLRETURN freeHandle();  // destroys an explicit descriptor
-  SQLRETURN getDescField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString output);
-  SQLRETURN setDescField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
-                         SQLINTEGER length);
-  SQLRETURN getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
-                       SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
-                       SQLSMALLINT* scale, SQLSMALLINT* nullable);
-  SQLRETURN setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype, SQLLEN length,
-                       SQLSMALLINT precision, SQLSMALLINT scale, const BoundValue& binding);
+  ReturnCode copyDesc(BaseDescriptor& source);
+  ReturnCode freeHandle();  // destroys an explicit descriptor
+  ReturnCode getDescField(SQLSMALLINT number, SQLSMALLINT field, BaseOutString output);
+  ReturnCode setDescField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTER value,
+                          SQLINTEGER length);
+  ReturnCode getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
+                        SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
+                        SQLSMALLINT* scale, SQLSMALLINT* nullable);
+  ReturnCode setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype, SQLLEN length,
+                        SQLSMALLINT precision, SQLSMALLINT scale, const BoundValue& binding);
 
   // Its statement's lock, or what the connection's statements share.
   std::unique_lock<std::recursive_mutex> lock();
@@ -244,10 +244,10 @@ class BaseDescriptor {
 
  private:
   template <typename Body>
-  SQLRETURN call(SQLUSMALLINT function, Body body);
+  ReturnCode call(SQLUSMALLINT function, Body body);
   bool describeIfResult();
   bool mayWrite(SQLSMALLINT number);
-  SQLRETURN findRecord(SQLSMALLINT number);
+  ReturnCode findRecord(SQLSMALLINT number);
   int visibleCount() const;
 };
 

@@ -270,7 +270,7 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
 }
 
 template <typename Body>
-SQLRETURN BaseDescriptor::call(SQLUSMALLINT function, Body body) {
+ReturnCode BaseDescriptor::call(SQLUSMALLINT function, Body body) {
   const HandleLock held = lock();
   return diagnostics.serve(function, body);
 }
@@ -286,10 +286,10 @@ bool BaseDescriptor::describeIfResult() {
   return statement->runToEnd([&] { return statement->describeOnDemand(); });
 }
 
-SQLRETURN BaseDescriptor::findRecord(SQLSMALLINT number) {
-  if (!describeIfResult()) return SQL_ERROR;
+ReturnCode BaseDescriptor::findRecord(SQLSMALLINT number) {
+  if (!describeIfResult()) return ReturnCode::kError;
   if (number < 0) return postError(SqlState::k07009);
-  return number > visibleCount() ? SQL_NO_DATA : SQL_SUCCESS;
+  return number > visibleCount() ? ReturnCode::kNoData : ReturnCode::kSuccess;
 }
 
 bool BaseDescriptor::mayWrite(SQLSMALLINT number) {
@@ -299,17 +299,17 @@ bool BaseDescriptor::mayWrite(SQLSMALLINT number) {
   return true;
 }
 
-SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseOutString output) {
-  return call(SQL_API_SQLGETDESCFIELD, [&]() -> SQLRETURN {
-    if (const SQLRETURN found = findRecord(number)) return found;
+ReturnCode BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseOutString output) {
+  return call(SQL_API_SQLGETDESCFIELD, [&]() -> ReturnCode {
+    if (const ReturnCode found = findRecord(number); found != ReturnCode::kSuccess) return found;
     char* const value = output.buffer;
     const Field* field = findField(id);
     if (!field && kind == Kind::kResult) {
       const bool known =
           statement->columnAttributeHook(number, id, output, reinterpret_cast<SQLLEN*>(value));
-      return known ? SQL_SUCCESS : SQL_ERROR;
+      return successIf(known);
     }
-    if (!isAccessible(field, &Field::readers, kind, number)) return SQL_ERROR;
+    if (!isAccessible(field, &Field::readers, kind, number)) return ReturnCode::kError;
     FieldValue answer = readField(number, id);
     if (kind == Kind::kResult) {
       const auto& column = static_cast<const BaseIRDRecord&>(*records_[number]);
@@ -322,12 +322,12 @@ SQLRETURN BaseDescriptor::getDescField(SQLSMALLINT number, SQLSMALLINT id, BaseO
       case kWide: storeValue(value, std::get<SQLLEN>(answer)); break;
       case kString: output.copyTextBytes(std::get<std::u16string>(answer));
     }
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   });
 }
 
-SQLRETURN BaseDescriptor::setDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPOINTER value,
-                                       SQLINTEGER length) {
+ReturnCode BaseDescriptor::setDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPOINTER value,
+                                        SQLINTEGER length) {
   return call(SQL_API_SQLSETDESCFIELD, [&] {
     const Field* field = findField(id);
     const bool openOnResult = field && (field->writers & kR);
@@ -337,11 +337,11 @@ SQLRETURN BaseDescriptor::setDescField(SQLSMALLINT number, SQLSMALLINT id, SQLPO
   });
 }
 
-SQLRETURN BaseDescriptor::getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
-                                     SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
-                                     SQLSMALLINT* scale, SQLSMALLINT* nullable) {
-  return call(SQL_API_SQLGETDESCREC, [&]() -> SQLRETURN {
-    if (const SQLRETURN found = findRecord(number)) return found;
+ReturnCode BaseDescriptor::getDescRec(SQLSMALLINT number, BaseOutString name, SQLSMALLINT* type,
+                                      SQLSMALLINT* subtype, SQLLEN* length, SQLSMALLINT* precision,
+                                      SQLSMALLINT* scale, SQLSMALLINT* nullable) {
+  return call(SQL_API_SQLGETDESCREC, [&]() -> ReturnCode {
+    if (const ReturnCode found = findRecord(number); found != ReturnCode::kSuccess) return found;
     const BaseRecord& record = *records_[number];
     const auto* column = dynamic_cast<const BaseIRDRecord*>(&record);
     name.copyText(column ? column->effectiveName() : record.name);
@@ -351,13 +351,13 @@ SQLRETURN BaseDescriptor::getDescRec(SQLSMALLINT number, BaseOutString name, SQL
     storeValue<SQLSMALLINT>(precision, std::get<SQLLEN>(readField(number, SQL_DESC_PRECISION)));
     storeValue<SQLSMALLINT>(scale, std::get<SQLLEN>(readField(number, SQL_DESC_SCALE)));
     storeValue(nullable, record.nullable);
-    return SQL_SUCCESS;
+    return ReturnCode::kSuccess;
   });
 }
 
-SQLRETURN BaseDescriptor::setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype,
-                                     SQLLEN length, SQLSMALLINT precision, SQLSMALLINT scale,
-                                     const BoundValue& binding) {
+ReturnCode BaseDescriptor::setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSMALLINT subtype,
+                                      SQLLEN length, SQLSMALLINT precision, SQLSMALLINT scale,
+                                      const BoundValue& binding) {
   return call(SQL_API_SQLSETDESCREC, [&] {
     if (!mayWrite(number)) return false;
     if (number == 0 && withoutBookmark) return postFailure(SqlState::k07009);
@@ -375,7 +375,7 @@ SQLRETURN BaseDescriptor::setDescRec(SQLSMALLINT number, SQLSMALLINT type, SQLSM
   });
 }
 
-SQLRETURN BaseDescriptor::copyDesc(BaseDescriptor& source) {
+ReturnCode BaseDescriptor::copyDesc(BaseDescriptor& source) {
   return call(SQL_API_SQLCOPYDESC, [&] {
     if (kind == Kind::kResult) return postFailure(SqlState::kHY016);
     if (&source == this) return true;
@@ -396,8 +396,8 @@ SQLRETURN BaseDescriptor::copyDesc(BaseDescriptor& source) {
   });
 }
 
-SQLRETURN BaseDescriptor::freeHandle() {
-  if (statement) return SQL_ERROR;
+ReturnCode BaseDescriptor::freeHandle() {
+  if (statement) return ReturnCode::kError;
   return guarded([this] {
     connection.dropDescriptor(static_cast<BaseAXD&>(*this));
     return true;

@@ -9,28 +9,29 @@
 
 namespace odbc {
 
-SQLRETURN BaseStatement::execute() {
-  return callResumable(SQL_API_SQLEXECUTE, [this]() -> SQLRETURN {
+ReturnCode BaseStatement::execute() {
+  return callResumable(SQL_API_SQLEXECUTE, [this]() -> ReturnCode {
     if (asyncPending) return prepareAndExecute(preparing_);
     if (statementKind != StatementKind::kPrepared) return postError(SqlState::kHY010);
-    if (!requireClosedCursor() || (awaitsData() && !closeResult())) return SQL_ERROR;
+    if (!requireClosedCursor() || (awaitsData() && !closeResult())) return ReturnCode::kError;
     if (!planLost_) return prepareAndExecute(false);
 
     // A commit has deleted the prepared statement, so it is prepared again without the application.
     std::u16string text = std::move(sqlText);
-    if (!resetForExecute()) return SQL_ERROR;
+    if (!resetForExecute()) return ReturnCode::kError;
     sqlText = std::move(text);
     statementKind = StatementKind::kPrepared;
     return prepareAndExecute(true);
   });
 }
 
-SQLRETURN BaseStatement::execDirect(BaseInStringW text) {
-  return callResumable(SQL_API_SQLEXECDIRECT, [this, text]() -> SQLRETURN {
+ReturnCode BaseStatement::execDirect(BaseInStringW text) {
+  return callResumable(SQL_API_SQLEXECDIRECT, [this, text]() -> ReturnCode {
     if (asyncPending) return prepareAndExecute(preparing_);
     if (!text.valid()) return postError(SqlState::kHY090);
-    if (!requireClosedCursor()) return SQL_ERROR;
-    if (executionState != ExecutionState::kAllocated && !resetForExecute()) return SQL_ERROR;
+    if (!requireClosedCursor()) return ReturnCode::kError;
+    if (executionState != ExecutionState::kAllocated && !resetForExecute())
+      return ReturnCode::kError;
     statementKind = StatementKind::kDirect;
     sqlText = text;
     return prepareAndExecute(true);
@@ -38,25 +39,25 @@ SQLRETURN BaseStatement::execDirect(BaseInStringW text) {
 }
 
 // `afterData` goes on with an execution that has received the value which it waited for.
-SQLRETURN BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
+ReturnCode BaseStatement::prepareAndExecute(bool mustPrepare, bool afterData) {
   for (preparing_ = mustPrepare;; preparing_ = true) {
     if (preparing_) {
-      if (!prepareCore(sqlText)) return SQL_ERROR;
-      if (asyncPending) return SQL_STILL_EXECUTING;
+      if (!prepareCore(sqlText)) return ReturnCode::kError;
+      if (asyncPending) return ReturnCode::kStillExecuting;
       preparing_ = false;
     }
     if (!(std::exchange(afterData, false) ? continueExecution(dataAtExecution_.number() + 1)
                                           : executeCore())) {
       if (statementKind == StatementKind::kDirect) static_cast<void>(resetForExecute());
-      return SQL_ERROR;
+      return ReturnCode::kError;
     }
-    if (asyncPending) return SQL_STILL_EXECUTING;
-    if (awaitsData()) return SQL_NEED_DATA;
+    if (asyncPending) return ReturnCode::kStillExecuting;
+    if (awaitsData()) return ReturnCode::kNeedData;
     if (!std::exchange(executeAgain, false)) break;
   }
-  if (!reportMissingOutputs()) return SQL_ERROR;
+  if (!reportMissingOutputs()) return ReturnCode::kError;
   downgradeConcurrency();
-  return SQL_SUCCESS;
+  return ReturnCode::kSuccess;
 }
 
 bool BaseStatement::executeCore() {
@@ -257,7 +258,7 @@ void BaseStatement::downgradeConcurrency() {
   basePostWarning(SqlState::k01S02);
 }
 
-SQLRETURN BaseStatement::rowCount(SQLLEN* count) {
+ReturnCode BaseStatement::rowCount(SQLLEN* count) {
   return call(SQL_API_SQLROWCOUNT, [&] {
     SQLLEN rows = -1;
     if (resultColumnCount() == 0) {
@@ -272,22 +273,22 @@ SQLRETURN BaseStatement::rowCount(SQLLEN* count) {
   });
 }
 
-SQLRETURN BaseStatement::moreResults() {
-  return callResumable(SQL_API_SQLMORERESULTS, [this]() -> SQLRETURN {
+ReturnCode BaseStatement::moreResults() {
+  return callResumable(SQL_API_SQLMORERESULTS, [this]() -> ReturnCode {
     if (executionState != ExecutionState::kExecuted &&
         executionState != ExecutionState::kCursorOpen) {
-      return SQL_NO_DATA;
+      return ReturnCode::kNoData;
     }
     bool noMore = true;
     parameterRow = 0;
-    if (!unlockCurrentRow()) return SQL_ERROR;
-    if (statementKind != StatementKind::kCatalog && !nextResult(noMore)) return SQL_ERROR;
-    if (asyncPending) return SQL_STILL_EXECUTING;
+    if (!unlockCurrentRow()) return ReturnCode::kError;
+    if (statementKind != StatementKind::kCatalog && !nextResult(noMore)) return ReturnCode::kError;
+    if (asyncPending) return ReturnCode::kStillExecuting;
     if (noMore) {
       affectedRows = 0;
-      return closeOrReset() ? SQL_NO_DATA : SQL_ERROR;
+      return closeOrReset() ? ReturnCode::kNoData : ReturnCode::kError;
     }
-    return driverRowCount(affectedRows) && openResult() ? SQL_SUCCESS : SQL_ERROR;
+    return successIf(driverRowCount(affectedRows) && openResult());
   });
 }
 

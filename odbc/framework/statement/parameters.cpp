@@ -72,10 +72,10 @@ bool limitToLiteralLength(BaseConnection& connection, BaseIPDRecord& record) {
 
 }  // namespace
 
-SQLRETURN BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT parameterType,
-                                       SQLSMALLINT cType, SQLSMALLINT sqlType, SQLULEN columnSize,
-                                       SQLSMALLINT decimalDigits, SQLPOINTER value,
-                                       SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
+ReturnCode BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT parameterType,
+                                        SQLSMALLINT cType, SQLSMALLINT sqlType, SQLULEN columnSize,
+                                        SQLSMALLINT decimalDigits, SQLPOINTER value,
+                                        SQLLEN bufferLength, SQLLEN* lengthOrIndicator) {
   return call(SQL_API_SQLBINDPARAMETER, [&] {
     if (parameter < 1 || parameter > INT16_MAX) return postFailure(SqlState::k07009);
     if (isOutput(parameterType) && bufferLength > 0 && !value &&
@@ -163,15 +163,15 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   return record.validated = true;
 }
 
-SQLRETURN BaseStatement::numParams(SQLSMALLINT* count) {
+ReturnCode BaseStatement::numParams(SQLSMALLINT* count) {
   return call(SQL_API_SQLNUMPARAMS, [&] {
     storeValue<SQLSMALLINT>(count, parameterCount);
     return true;
   });
 }
 
-SQLRETURN BaseStatement::describeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
-                                       SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
+ReturnCode BaseStatement::describeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
+                                        SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) {
   return callResumable(SQL_API_SQLDESCRIBEPARAM, [=, this] {
     if (statementKind == StatementKind::kNone) return postFailure(SqlState::kHY010);
     if (parameter < 1 || parameter > driverParameterCount() + hasReturnValue)

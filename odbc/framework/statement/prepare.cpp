@@ -38,7 +38,7 @@ bool toNarrow(BaseConnection& connection, const BaseSqlStringW& wide, BaseSqlStr
 
 }  // namespace
 
-SQLRETURN BaseStatement::prepare(BaseInStringW text) {
+ReturnCode BaseStatement::prepare(BaseInStringW text) {
   return callResumable(SQL_API_SQLPREPARE, [this, text] {
     if (asyncPending) return prepareCore(sqlText);
     if (!text.valid()) return postFailure(SqlState::kHY090);

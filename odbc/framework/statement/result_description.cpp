@@ -105,7 +105,7 @@ bool BaseStatement::findResultColumn(SQLUSMALLINT column) {
   return column <= visibleColumnCount() || postFailure(SqlState::k07009);
 }
 
-SQLRETURN BaseStatement::numResultCols(SQLSMALLINT* count) {
+ReturnCode BaseStatement::numResultCols(SQLSMALLINT* count) {
   return callResumable(SQL_API_SQLNUMRESULTCOLS, [this, count] {
     if (count && !describeOnDemand()) return false;
     if (!asyncPending) storeValue<SQLSMALLINT>(count, visibleColumnCount());
@@ -113,9 +113,9 @@ SQLRETURN BaseStatement::numResultCols(SQLSMALLINT* count) {
   });
 }
 
-SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQLSMALLINT* type,
-                                     SQLULEN* size, SQLSMALLINT* decimalDigits,
-                                     SQLSMALLINT* nullable) {
+ReturnCode BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQLSMALLINT* type,
+                                      SQLULEN* size, SQLSMALLINT* decimalDigits,
+                                      SQLSMALLINT* nullable) {
   return callResumable(SQL_API_SQLDESCRIBECOL, [=, this]() mutable {
     if (!describeOnDemand()) return false;
     if (asyncPending) return true;
@@ -134,8 +134,8 @@ SQLRETURN BaseStatement::describeCol(SQLUSMALLINT column, BaseOutString name, SQ
   });
 }
 
-SQLRETURN BaseStatement::colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, BaseOutString text,
-                                      SQLLEN* number) {
+ReturnCode BaseStatement::colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, BaseOutString text,
+                                       SQLLEN* number) {
   if (field == SQL_DESC_COUNT) column = 0;
   // ODBC 2 has no SQL_DESC_TYPE. Its number lies among those left to drivers there, and ours asks
   // whether the column identifies a row.

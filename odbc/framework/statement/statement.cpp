@@ -125,9 +125,9 @@ bool BaseStatement::enterFunction(SQLUSMALLINT function) {
   return true;
 }
 
-SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
-  if (autocommitSuspended_ && !asyncPending && (result == SQL_ERROR || !awaitsData())) {
-    if (!resumeAutocommit()) result = SQL_ERROR;
+ReturnCode BaseStatement::finishFunction(ReturnCode result) {
+  if (autocommitSuspended_ && !asyncPending && (result == ReturnCode::kError || !awaitsData())) {
+    if (!resumeAutocommit()) result = ReturnCode::kError;
   }
 
   const SQLUSMALLINT function = functionId.load(std::memory_order_relaxed);
@@ -147,17 +147,18 @@ SQLRETURN BaseStatement::finishFunction(SQLRETURN result) {
         isCall_ ? SQL_DIAG_CALL : dynamicFunctionOf(sql, positioned_.namesCursor());
   }
   // In ODBC 3, a statement that should change rows and found none answers SQL_NO_DATA.
-  if (executes && result == SQL_SUCCESS && affectedRows == 0 && changesRows(sql.statementType) &&
-      executionState == ExecutionState::kExecuted && !connection.odbc2()) {
-    result = SQL_NO_DATA;
+  if (executes && result == ReturnCode::kSuccess && affectedRows == 0 &&
+      changesRows(sql.statementType) && executionState == ExecutionState::kExecuted &&
+      !connection.odbc2()) {
+    result = ReturnCode::kNoData;
   }
 
-  if (!exitHook()) return result == SQL_SUCCESS ? SQL_SUCCESS_WITH_INFO : result;
+  if (!exitHook()) return result == ReturnCode::kSuccess ? ReturnCode::kSuccessWithInfo : result;
   if (connection.enlistment().kind() == Enlistment::kCoordinator) afterExitHook();
   return result;
 }
 
-SQLRETURN BaseStatement::leaveFunction(SQLRETURN result) {
+ReturnCode BaseStatement::leaveFunction(ReturnCode result) {
   functionId = kIdle;
   if (cancelRequested) {
     const std::lock_guard held(cancelLock_);
@@ -167,11 +168,11 @@ SQLRETURN BaseStatement::leaveFunction(SQLRETURN result) {
   return result;
 }
 
-SQLRETURN BaseStatement::concludeStep(SQLRETURN result) {
-  if (result == SQL_ERROR) asyncPending = false;
+ReturnCode BaseStatement::concludeStep(ReturnCode result) {
+  if (result == ReturnCode::kError) asyncPending = false;
   if (!asyncPending) return result;
   pendingFunction_ = functionId;
-  return SQL_STILL_EXECUTING;
+  return ReturnCode::kStillExecuting;
 }
 
 void BaseStatement::pauseWhilePending() { bosSleep(kPollMilliseconds); }
@@ -184,7 +185,7 @@ void BaseStatement::passOnCancel() {
   childStatement_->passOnCancel();
 }
 
-SQLRETURN BaseStatement::cancel() {
+ReturnCode BaseStatement::cancel() {
   const bool waits =
       connection.odbc2() && !connection.cancelWithoutConnectionLock && connection.sharedLock();
   HandleLock held = waits ? lock() : HandleLock();
@@ -193,7 +194,7 @@ SQLRETURN BaseStatement::cancel() {
   // gone that saw the request; or the lock is ours, and there is only an idle statement to close.
   for (std::optional<uint64_t> noticedBefore;; pauseWhilePending()) {
     const std::lock_guard cancelling(cancelLock_);
-    if (noticedBefore.value_or(cancelsNoticed_) != cancelsNoticed_) return SQL_SUCCESS;
+    if (noticedBefore.value_or(cancelsNoticed_) != cancelsNoticed_) return ReturnCode::kSuccess;
     noticedBefore = cancelsNoticed_;
     cancelRequested = cursorMayBeForgotten_ = true;
     if (functionId != kIdle) {
@@ -217,8 +218,8 @@ SQLRETURN BaseStatement::cancel() {
 
 // ---- Closing and resetting ----
 
-SQLRETURN BaseStatement::freeStmt(SQLUSMALLINT option) {
-  const SQLRETURN result = call(SQL_API_SQLFREESTMT, [&] {
+ReturnCode BaseStatement::freeStmt(SQLUSMALLINT option) {
+  const ReturnCode result = call(SQL_API_SQLFREESTMT, [&] {
     switch (option) {
       case SQL_CLOSE:
         return closeOrReset() && (!connection.uses(Workaround::kUnbindOnClose) || unbindColumns());
@@ -234,12 +235,12 @@ SQLRETURN BaseStatement::freeStmt(SQLUSMALLINT option) {
       default: return true;
     }
   });
-  if (option != SQL_DROP || !SQL_SUCCEEDED(result)) return result;
+  if (option != SQL_DROP || !succeeded(result)) return result;
   connection.dropStatement(*this);
-  return SQL_SUCCESS;
+  return ReturnCode::kSuccess;
 }
 
-SQLRETURN BaseStatement::closeCursor() {
+ReturnCode BaseStatement::closeCursor() {
   return call(SQL_API_SQLCLOSECURSOR, [&] {
     return executionState == ExecutionState::kCursorOpen ? closeOrReset()
                                                          : postFailure(SqlState::k24000);
@@ -331,7 +332,7 @@ void BaseStatement::generateCursorName() {
   connection.assignCursorName(*this, name);
 }
 
-SQLRETURN BaseStatement::getCursorName(BaseOutString name) {
+ReturnCode BaseStatement::getCursorName(BaseOutString name) {
   return call(SQL_API_SQLGETCURSORNAME, [&] {
     if (cursorName.empty()) return postFailure(SqlState::kHY015);
     name.setText(cursorName);
@@ -339,7 +340,7 @@ SQLRETURN BaseStatement::getCursorName(BaseOutString name) {
   });
 }
 
-SQLRETURN BaseStatement::setCursorName(BaseInStringW name) {
+ReturnCode BaseStatement::setCursorName(BaseInStringW name) {
   return call(SQL_API_SQLSETCURSORNAME, [&] {
     if (name.empty()) return postFailure(SqlState::kHY090);
     const auto longest = connection.infoNumber(SQL_MAX_CURSOR_NAME_LEN);

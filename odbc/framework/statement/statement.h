@@ -93,65 +93,65 @@ class BaseStatement {
 
   // ---- The ODBC functions ----
 
-  SQLRETURN prepare(BaseInStringW text);
-  SQLRETURN execute();
-  SQLRETURN execDirect(BaseInStringW text);
-  SQLRETURN moreResults();
-  SQLRETURN rowCount(SQLLEN* count);
-  SQLRETURN cancel();  // the only one that another thread may call while a function runs
-  SQLRETURN closeCursor();
-  SQLRETURN freeStmt(SQLUSMALLINT option);  // SQL_DROP destroys this object
+  ReturnCode prepare(BaseInStringW text);
+  ReturnCode execute();
+  ReturnCode execDirect(BaseInStringW text);
+  ReturnCode moreResults();
+  ReturnCode rowCount(SQLLEN* count);
+  ReturnCode cancel();  // the only one that another thread may call while a function runs
+  ReturnCode closeCursor();
+  ReturnCode freeStmt(SQLUSMALLINT option);  // SQL_DROP destroys this object
 
-  SQLRETURN bindParameter(SQLUSMALLINT parameter, SQLSMALLINT parameterType, SQLSMALLINT cType,
-                          SQLSMALLINT sqlType, SQLULEN columnSize, SQLSMALLINT decimalDigits,
-                          SQLPOINTER value, SQLLEN bufferLength, SQLLEN* lengthOrIndicator);
-  SQLRETURN numParams(SQLSMALLINT* count);
-  SQLRETURN describeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
-                          SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
-  SQLRETURN paramData(SQLPOINTER* token);
-  SQLRETURN putData(SQLPOINTER data, SQLLEN length);
+  ReturnCode bindParameter(SQLUSMALLINT parameter, SQLSMALLINT parameterType, SQLSMALLINT cType,
+                           SQLSMALLINT sqlType, SQLULEN columnSize, SQLSMALLINT decimalDigits,
+                           SQLPOINTER value, SQLLEN bufferLength, SQLLEN* lengthOrIndicator);
+  ReturnCode numParams(SQLSMALLINT* count);
+  ReturnCode describeParam(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
+                           SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
+  ReturnCode paramData(SQLPOINTER* token);
+  ReturnCode putData(SQLPOINTER data, SQLLEN length);
 
-  SQLRETURN numResultCols(SQLSMALLINT* count);
-  SQLRETURN describeCol(SQLUSMALLINT column, BaseOutString name, SQLSMALLINT* type, SQLULEN* size,
-                        SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
-  SQLRETURN colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, BaseOutString text,
-                         SQLLEN* number);
-  SQLRETURN bindCol(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value, SQLLEN bufferLength,
-                    SQLLEN* lengthOrIndicator);
-  SQLRETURN fetch();
-  SQLRETURN fetchScroll(SQLSMALLINT orientation, SQLLEN offset);
-  SQLRETURN extendedFetch(SQLUSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched,
-                          SQLUSMALLINT* rowStatus);
-  SQLRETURN getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
-                         SQLLEN bufferLength, SQLLEN* lengthOrIndicator);
-  SQLRETURN setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
-  SQLRETURN bulkOperations(SQLSMALLINT operation);
+  ReturnCode numResultCols(SQLSMALLINT* count);
+  ReturnCode describeCol(SQLUSMALLINT column, BaseOutString name, SQLSMALLINT* type, SQLULEN* size,
+                         SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable);
+  ReturnCode colAttribute(SQLUSMALLINT column, SQLUSMALLINT field, BaseOutString text,
+                          SQLLEN* number);
+  ReturnCode bindCol(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value, SQLLEN bufferLength,
+                     SQLLEN* lengthOrIndicator);
+  ReturnCode fetch();
+  ReturnCode fetchScroll(SQLSMALLINT orientation, SQLLEN offset);
+  ReturnCode extendedFetch(SQLUSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched,
+                           SQLUSMALLINT* rowStatus);
+  ReturnCode getDataEntry(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER value,
+                          SQLLEN bufferLength, SQLLEN* lengthOrIndicator);
+  ReturnCode setPos(SQLULEN row, SQLUSMALLINT operation, SQLUSMALLINT lockType);
+  ReturnCode bulkOperations(SQLSMALLINT operation);
 
-  SQLRETURN getCursorName(BaseOutString name);
-  SQLRETURN setCursorName(BaseInStringW name);
-  SQLRETURN getStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bufferLength,
-                        SQLINTEGER* length);
-  SQLRETURN setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
-  SQLRETURN setScrollOptionsEntry(SQLUSMALLINT concurrency, SQLLEN keysetSize,
-                                  SQLUSMALLINT rowsetSize);
+  ReturnCode getCursorName(BaseOutString name);
+  ReturnCode setCursorName(BaseInStringW name);
+  ReturnCode getStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER bufferLength,
+                         SQLINTEGER* length);
+  ReturnCode setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length);
+  ReturnCode setScrollOptionsEntry(SQLUSMALLINT concurrency, SQLLEN keysetSize,
+                                   SQLUSMALLINT rowsetSize);
 
   // ---- The catalog functions and their hooks (the folders catalog and xml) ----
 
   using Name = BaseInStringW;
-  SQLRETURN columnPrivileges(Name catalog, Name schema, Name table, Name column);
-  SQLRETURN columns(Name catalog, Name schema, Name table, Name column);
-  SQLRETURN foreignKeys(Name primaryCatalog, Name primarySchema, Name primaryTable,
-                        Name foreignCatalog, Name foreignSchema, Name foreignTable);
-  SQLRETURN getTypeInfo(SQLSMALLINT sqlType);
-  SQLRETURN primaryKeys(Name catalog, Name schema, Name table);
-  SQLRETURN procedureColumns(Name catalog, Name schema, Name procedure, Name column);
-  SQLRETURN procedures(Name catalog, Name schema, Name procedure);
-  SQLRETURN specialColumns(SQLUSMALLINT identifierType, Name catalog, Name schema, Name table,
-                           SQLUSMALLINT scope, SQLUSMALLINT nullable);
-  SQLRETURN statistics(Name catalog, Name schema, Name table, SQLUSMALLINT unique,
-                       SQLUSMALLINT accuracy);
-  SQLRETURN tablePrivileges(Name catalog, Name schema, Name table);
-  SQLRETURN tables(Name catalog, Name schema, Name table, Name tableTypes);
+  ReturnCode columnPrivileges(Name catalog, Name schema, Name table, Name column);
+  ReturnCode columns(Name catalog, Name schema, Name table, Name column);
+  ReturnCode foreignKeys(Name primaryCatalog, Name primarySchema, Name primaryTable,
+                         Name foreignCatalog, Name foreignSchema, Name foreignTable);
+  ReturnCode getTypeInfo(SQLSMALLINT sqlType);
+  ReturnCode primaryKeys(Name catalog, Name schema, Name table);
+  ReturnCode procedureColumns(Name catalog, Name schema, Name procedure, Name column);
+  ReturnCode procedures(Name catalog, Name schema, Name procedure);
+  ReturnCode specialColumns(SQLUSMALLINT identifierType, Name catalog, Name schema, Name table,
+                            SQLUSMALLINT scope, SQLUSMALLINT nullable);
+  ReturnCode statistics(Name catalog, Name schema, Name table, SQLUSMALLINT unique,
+                        SQLUSMALLINT accuracy);
+  ReturnCode tablePrivileges(Name catalog, Name schema, Name table);
+  ReturnCode tables(Name catalog, Name schema, Name table, Name tableTypes);
   [[nodiscard]] bool persistAsXml(BaseInStringW fileName);
 
   // Opens a result with the columns of the catalog function `request.kind`, which the IRD describes
@@ -340,22 +340,22 @@ class BaseStatement {
 
   // Runs `body` as an ODBC function on this handle. It answers a bool or a return code.
   template <typename Body>
-  SQLRETURN call(SQLUSMALLINT function, Body&& body) {
+  ReturnCode call(SQLUSMALLINT function, Body&& body) {
     cancelRequested.store(false, std::memory_order_relaxed);
     const HandleLock held = lock();
     // A pending function's warnings add up from call to call, as if it had run in one.
     if (!asyncPending || function != diagnostics.function()) diagnostics.clear();
     return leaveFunction(diagnostics.resume(function, [&] {
-      return finishFunction(enterFunction(function) ? guarded(body) : SQL_ERROR);
+      return finishFunction(enterFunction(function) ? guarded(body) : ReturnCode::kError);
     }));
   }
   // The same for a function that may leave `asyncPending` set. `body` is then kept and runs again
   // at the next call, so it captures the arguments by value.
   template <typename Body>
-  SQLRETURN callResumable(SQLUSMALLINT function, Body body) {
-    return call(function, [&]() -> SQLRETURN {
+  ReturnCode callResumable(SQLUSMALLINT function, Body body) {
+    return call(function, [&]() -> ReturnCode {
       if (asyncPending) return concludeStep(guarded(continuation_));
-      const SQLRETURN result = guarded(body);
+      const ReturnCode result = guarded(body);
       if (asyncPending) continuation_ = [body]() mutable { return guarded(body); };
       return concludeStep(result);
     });
@@ -426,9 +426,9 @@ class BaseStatement {
 
   // statement.cpp
   bool enterFunction(SQLUSMALLINT function);
-  SQLRETURN finishFunction(SQLRETURN result);
-  SQLRETURN leaveFunction(SQLRETURN result);
-  SQLRETURN concludeStep(SQLRETURN result);
+  ReturnCode finishFunction(ReturnCode result);
+  ReturnCode leaveFunction(ReturnCode result);
+  ReturnCode concludeStep(ReturnCode result);
   void pauseWhilePending();
   void passOnCancel();
   bool closeOrReset();
@@ -444,7 +444,7 @@ class BaseStatement {
   bool prepareSqlText();
 
   // execute.cpp
-  SQLRETURN prepareAndExecute(bool mustPrepare, bool afterData = false);
+  ReturnCode prepareAndExecute(bool mustPrepare, bool afterData = false);
   bool beginExecution();
   bool continueExecution(int firstParameter);
   bool executeRows(int firstParameter);
@@ -475,7 +475,7 @@ class BaseStatement {
   void chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind);
 
   // fetch.cpp
-  SQLRETURN fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched);
+  ReturnCode fetchRows(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* rowsFetched);
   bool beginFetch(SQLSMALLINT orientation, SQLLEN offset);
   bool moveRowset(SQLSMALLINT orientation, SQLLEN offset);
   bool fetchNextRow(SQLUSMALLINT& status);
@@ -518,7 +518,7 @@ class BaseStatement {
 
   // catalog/functions.cpp
   template <typename Fill>
-  SQLRETURN callCatalog(CatalogKind kind, Fill fill);
+  ReturnCode callCatalog(CatalogKind kind, Fill fill);
 
   // row_cache.cpp
   bool buildRowCache();
@@ -531,7 +531,7 @@ class BaseStatement {
   // After SQLCancel, unixODBC takes an open cursor for closed: it refuses to close it, and lets the
   // application execute anew.
   std::atomic<bool> cursorMayBeForgotten_ = false;
-  std::function<SQLRETURN()> continuation_;
+  std::function<ReturnCode()> continuation_;
   SQLUSMALLINT pendingFunction_ = kIdle;
   std::unique_ptr<BaseAXD> implicitArd_;
   std::unique_ptr<BaseAXD> implicitApd_;

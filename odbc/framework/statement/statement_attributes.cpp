@@ -93,7 +93,7 @@ void StatementAttributes::set(SQLINTEGER attribute, SQLULEN value) {
   if (attribute == SQL_ATTR_CONCURRENCY) savedConcurrency = 0;
 }
 
-SQLRETURN BaseStatement::setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length) {
+ReturnCode BaseStatement::setStmtAttr(SQLINTEGER attribute, SQLPOINTER value, SQLINTEGER length) {
   return call(SQL_API_SQLSETSTMTATTR, [&] {
     if (attribute == kAttrResultRowCount) return reportResultRows(value);
     if (attribute == SQL_ATTR_ASYNC_ENABLE && connection.asyncPerConnection)
@@ -156,8 +156,8 @@ bool BaseStatement::setStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINT
   return true;
 }
 
-SQLRETURN BaseStatement::getStmtAttr(SQLINTEGER attribute, SQLPOINTER value,
-                                     SQLINTEGER bufferLength, SQLINTEGER* length) {
+ReturnCode BaseStatement::getStmtAttr(SQLINTEGER attribute, SQLPOINTER value,
+                                      SQLINTEGER bufferLength, SQLINTEGER* length) {
   return call(SQL_API_SQLGETSTMTOPTION, [&] {
     if (attribute == SQL_ATTR_ROW_NUMBER || attribute == SQL_GET_BOOKMARK) {
       if (!onRowset()) return postFailure(SqlState::k24000);
@@ -194,8 +194,8 @@ bool BaseStatement::getStmtOption(SQLINTEGER attribute, SQLPOINTER value, SQLINT
   return true;
 }
 
-SQLRETURN BaseStatement::setScrollOptionsEntry(SQLUSMALLINT concurrency, SQLLEN keysetSize,
-                                               SQLUSMALLINT rowsetSize) {
+ReturnCode BaseStatement::setScrollOptionsEntry(SQLUSMALLINT concurrency, SQLLEN keysetSize,
+                                                SQLUSMALLINT rowsetSize) {
   return call(SQL_API_SQLSETSCROLLOPTIONS,
               [&] { return setScrollOptions(concurrency, keysetSize, rowsetSize); });
 }

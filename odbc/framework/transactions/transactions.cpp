@@ -5,7 +5,7 @@
 
 namespace odbc {
 
-SQLRETURN BaseConnection::endTran(SQLSMALLINT completion) {
+ReturnCode BaseConnection::endTran(SQLSMALLINT completion) {
   return call(SQL_API_SQLTRANSACT, [&] { return endTransaction(completion); });
 }
 

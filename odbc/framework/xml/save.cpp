@@ -64,7 +64,7 @@ bool BaseStatement::persistAsXml(BaseInStringW fileName) {
   }
 
   const bool saved =
-      guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }) != SQL_ERROR;
+      succeeded(guarded([&] { return writeRows(*this, columns, writer) && writer.finish(); }));
   for (const int column : cutColumns)
     basePostWarning(SqlState::k01004, message::kXmlValueCut).addParam(column);
   for (const int column : writer.replacedColumns())

@@ -25,17 +25,17 @@ class XmlSave : public testing::Test, public scripted::Session {
     connection.queries["SELECT"] = std::move(query);
     statement->freeStmt(SQL_CLOSE);
     statement->attributes.cursorType = SQL_CURSOR_STATIC;
-    ASSERT_EQ(statement->execDirect(std::u16string_view(u"SELECT")), SQL_SUCCESS);
+    ASSERT_EQ(statement->execDirect(std::u16string_view(u"SELECT")), ReturnCode::kSuccess);
   }
   // 0, or the id of the error's message.
   int save(std::string_view name, SQLULEN layout = SQL_XML_LAYOUT_INLINE) {
     std::u16string path = platform::toUtf16(folder_.pathOf(name));
     EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_LAYOUT, attributePointer(layout), 0),
-              SQL_SUCCESS);
-    const SQLRETURN result =
+              ReturnCode::kSuccess);
+    const ReturnCode result =
         statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size());
-    EXPECT_EQ(result, statement->diagnostics.empty() ? SQL_SUCCESS : SQL_ERROR);
-    return result == SQL_SUCCESS ? 0 : statement->diagnostics.last()->messageId;
+    EXPECT_EQ(result, statement->diagnostics.empty() ? ReturnCode::kSuccess : ReturnCode::kError);
+    return result == ReturnCode::kSuccess ? 0 : statement->diagnostics.last()->messageId;
   }
   std::string saved(std::string_view name) {
     const std::string path = folder_.pathOf(name);
@@ -137,7 +137,8 @@ attributeFormDefault="qualified">
 )"));
   // The next save has the usual layout again.
   std::u16string path = platform::toUtf16(folder_.pathOf("next"));
-  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()), SQL_SUCCESS);
+  EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
+            ReturnCode::kSuccess);
   EXPECT_FALSE(platform::isFile(folder_.pathOf("next.xsd")));
 }
 
@@ -168,7 +169,7 @@ TEST_F(XmlSave, ADroppedFractionIsAWarning) {
   open({{{u"v", SQL_TYPE_TIMESTAMP, 23, 3}}, {"2024-01-02 03:04:05.5"}});
   std::u16string path = platform::toUtf16(folder_.pathOf("v.xml"));
   EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
-            SQL_SUCCESS_WITH_INFO);
+            ReturnCode::kSuccessWithInfo);
   EXPECT_EQ(state(), "01004");
   EXPECT_THAT(saved("v.xml"), HasSubstr("<v>2024-01-02T03:04:05</v>"));
 }
@@ -179,7 +180,7 @@ TEST_F(XmlSave, ACharacterThatXmlCannotHoldIsReplacedWithAWarning) {
          "b\tc\rd"}});
   std::u16string path = platform::toUtf16(folder_.pathOf("v.xml"));
   EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, path.data(), path.size()),
-            SQL_SUCCESS_WITH_INFO);
+            ReturnCode::kSuccessWithInfo);
   EXPECT_EQ(state(), "01000");
   EXPECT_THAT(saved("v.xml"), HasSubstr("<v>a\uFFFDb\tc&#13;d</v>"));
 }
@@ -187,22 +188,23 @@ TEST_F(XmlSave, ACharacterThatXmlCannotHoldIsReplacedWithAWarning) {
 TEST_F(XmlSave, TheCursorAndItsBuffersStayAsTheyWere) {
   open({people_.columns, {"1|a", "2|b", "3|c", "deleted", "5|e"}});
   int32_t id = 0;
-  ASSERT_EQ(statement->bindCol(1, SQL_C_SLONG, &id, 0, nullptr), SQL_SUCCESS);
-  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 2), SQL_SUCCESS);
+  ASSERT_EQ(statement->bindCol(1, SQL_C_SLONG, &id, 0, nullptr), ReturnCode::kSuccess);
+  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 2), ReturnCode::kSuccess);
   id = -1;
   ASSERT_EQ(save("p.xml"), 0);
   EXPECT_THAT(saved("p.xml"), HasSubstr("<ID>5</ID>"));
   EXPECT_EQ(id, -1);
   char name[4];
   SQLLEN length;
-  ASSERT_EQ(statement->getDataEntry(2, SQL_C_CHAR, name, sizeof name, &length), SQL_SUCCESS);
+  ASSERT_EQ(statement->getDataEntry(2, SQL_C_CHAR, name, sizeof name, &length),
+            ReturnCode::kSuccess);
   EXPECT_STREQ(name, "b");
-  ASSERT_EQ(statement->fetch(), SQL_SUCCESS);
+  ASSERT_EQ(statement->fetch(), ReturnCode::kSuccess);
   EXPECT_EQ(id, 3);
 
-  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 9), SQL_NO_DATA);
+  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_ABSOLUTE, 9), ReturnCode::kNoData);
   ASSERT_EQ(save("p.xml"), 0);
-  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_PRIOR, 0), SQL_SUCCESS);
+  ASSERT_EQ(statement->fetchScroll(SQL_FETCH_PRIOR, 0), ReturnCode::kSuccess);
   EXPECT_EQ(id, 5);
 }
 
@@ -212,7 +214,7 @@ TEST_F(XmlSave, TheLengthCountsTheUnitsOfTheName) {
   ASSERT_EQ(chdir(folder_.path().c_str()), 0);
   char16_t name[] = u"abcdef";
   for (const SQLINTEGER length : {0, 3, -1, 12})
-    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, name, length), SQL_SUCCESS);
+    EXPECT_EQ(statement->setStmtAttr(SQL_ATTR_XML_SAVE_FILE, name, length), ReturnCode::kSuccess);
   ASSERT_EQ(chdir(before.c_str()), 0);
   EXPECT_THAT(platform::listFolder(folder_.path()),
               testing::UnorderedElementsAre("InternalError", "abc", "abcdef"));
