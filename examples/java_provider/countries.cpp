@@ -5,7 +5,10 @@
 #include <jni.h>
 #include <pthread.h>
 
+#include <map>
+#include <mutex>
 #include <string>
+#include <utility>
 
 #include "sqlengine_provider.h"
 
@@ -63,20 +66,21 @@ int fail(JNIEnv* env, DAM_HDBC hdbc, DAM_HSTMT hstmt) {
       env->GetMethodID(env->FindClass("java/lang/Object"), "toString", "()Ljava/lang/String;");
   const auto text = static_cast<jstring>(env->CallObjectMethod(thrown, toString));
   env->ExceptionClear();
-  const char* const bytes = text ? env->GetStringUTFChars(text, nullptr) : nullptr;
-  dam_addErrorEx(hdbc, hstmt, "HY000", 0, bytes ? bytes : "Java has failed");
-  if (bytes) env->ReleaseStringUTFChars(text, bytes);
+  std::u16string reason(text ? env->GetStringLength(text) : 0, u'\0');
+  if (text)
+    env->GetStringRegion(text, 0, jsize(reason.size()), reinterpret_cast<jchar*>(reason.data()));
+  dam_addErrorExW(hdbc, hstmt, u"HY000", 0, text ? reason.c_str() : u"Java has failed");
   return DAM_FAILURE;
 }
 
 // The process's class path is that of whoever started Java first, maybe the application. A class
 // loader of one's own doesn't depend on it. Null with an exception pending.
-jclass load(JNIEnv* env, const char* address, const char* name) {
+jclass load(JNIEnv* env, const std::string& address, const std::string& name) {
   const jclass urlClass = env->FindClass("java/net/URL");
   const jclass loaderClass = env->FindClass("java/net/URLClassLoader");
   const jobject url =
       env->NewObject(urlClass, env->GetMethodID(urlClass, "<init>", "(Ljava/lang/String;)V"),
-                     env->NewStringUTF(address));
+                     env->NewStringUTF(address.c_str()));
   const jobject urls = url ? env->NewObjectArray(1, urlClass, url) : nullptr;
   const jobject loader =
       urls ? env->NewObject(loaderClass,
@@ -85,13 +89,32 @@ jclass load(JNIEnv* env, const char* address, const char* name) {
   if (!loader) return nullptr;
   return static_cast<jclass>(env->CallObjectMethod(
       loader, env->GetMethodID(loaderClass, "loadClass", "(Ljava/lang/String;)Ljava/lang/Class;"),
-      env->NewStringUTF(name)));
+      env->NewStringUTF(name.c_str())));
+}
+
+struct Source {
+  jclass type;
+  jmethodID row;
+};
+
+// The class of a data source is loaded by its first connection and then kept, for all of them. One
+// for each connection would stay in memory until Java next collects classes, and share no fields.
+const Source* sourceAt(JNIEnv* env, const std::string& address, const std::string& name) {
+  static std::mutex loading;
+  static auto& sources = *new std::map<std::pair<std::string, std::string>, Source>;
+  const std::lock_guard<std::mutex> lock(loading);
+  const auto known = sources.find({address, name});
+  if (known != sources.end()) return &known->second;
+  const jclass type = load(env, address, name);
+  const jmethodID row = type ? env->GetStaticMethodID(type, "row", "(I)[[B") : nullptr;
+  if (!row) return nullptr;
+  const Source source{static_cast<jclass>(env->NewGlobalRef(type)), row};
+  return &sources.insert({{address, name}, source}).first->second;
 }
 
 struct Connection {
   DAM_HDBC hdbc;
-  jclass source;
-  jmethodID row;
+  const Source& source;
 };
 
 Connection& connectionOf(IP_HDBC self) { return *reinterpret_cast<Connection*>(self); }
@@ -130,16 +153,13 @@ int LFIP_connect(DAM_HDBC hdbc, IP_HENV, XM_TREE, const char*, const char*, cons
   if (!env || dam_getInfo(hdbc, nullptr, DAM_INFO_IP_CLASS, name, sizeof name, &length))
     return DAM_FAILURE;
   const Frame frame(env);
-  const jclass source = load(env, properties, name);
-  const jmethodID row = source ? env->GetStaticMethodID(source, "row", "(I)[[B") : nullptr;
-  if (!row) return fail(env, hdbc, nullptr);
-  *self = reinterpret_cast<IP_HDBC>(
-      new Connection{hdbc, static_cast<jclass>(env->NewGlobalRef(source)), row});
+  const Source* const source = sourceAt(env, properties, name);
+  if (!source) return fail(env, hdbc, nullptr);
+  *self = new Connection{hdbc, *source};
   return DAM_SUCCESS;
 }
 
-int LFIP_disconnect(DAM_HDBC hdbc, IP_HDBC self) {
-  if (JNIEnv* const env = attachedThread(hdbc)) env->DeleteGlobalRef(connectionOf(self).source);
+int LFIP_disconnect(DAM_HDBC, IP_HDBC self) {
   delete &connectionOf(self);
   return DAM_SUCCESS;
 }
@@ -171,7 +191,7 @@ int LFIP_execute(IP_HDBC self, DAM_HSTMT hstmt, int, DAM_HCOL, int64_t*) {
   for (int number = 0;; ++number) {
     const Frame frame(env);
     const auto values = static_cast<jobjectArray>(
-        env->CallStaticObjectMethod(connection.source, connection.row, number));
+        env->CallStaticObjectMethod(connection.source.type, connection.source.row, number));
     if (env->ExceptionCheck()) return fail(env, connection.hdbc, hstmt);
     if (!values) return DAM_SUCCESS;
     if (offer(env, hstmt, hcols, values) != DAM_SUCCESS) return DAM_FAILURE;
