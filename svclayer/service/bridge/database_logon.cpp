@@ -279,6 +279,9 @@ Diagnostic BREMDBLOGON::BRLF_LFError(DiagnosticType type, LFDS_STATUS status, co
                   *askedItem, status);
   else
     traceFailure(trace, level, step ? step : trace.step("Lumenforge"), call, status);
+  if (environment.isWithoutItsJava())
+    return diagnostics.make(type, message::kJavaLeftBehind,
+                            environment.settings.text(kBREM_ATTRIB_BREMSERVICE_NAME));
   std::optional<Diagnostic> record;
   const LFDS_STATUS outcome = nextRecord(type, statement, record);
   if (record) return std::move(*record);
@@ -303,7 +306,7 @@ std::unique_ptr<BREMDBLOGON> BREMDB_Logon(BREMLOGON& logon, const LogonArguments
   TraceScope scope(logon.trace);
   checkCredentials(logon, arguments);
   BREMIPENV& environment = logon.connection.service->database();
-  if (environment.javaProcess && environment.javaProcess != getpid())
+  if (environment.isWithoutItsJava())
     BREMERROR_Raise(message::kJavaLeftBehind,
                     environment.settings.text(kBREM_ATTRIB_BREMSERVICE_NAME));
   auto database = std::make_unique<BREMDBLOGON>(environment, logon.diagnostics, logon.trace);

@@ -2,7 +2,7 @@
 // of one service, bound through its function table, with one started engine environment.
 #pragma once
 
-#include <sys/types.h>
+#include <unistd.h>
 
 #include <list>
 #include <map>
@@ -53,9 +53,10 @@ struct BREMIPENV {
   LfdsEnv* handle = nullptr;
   bool isStarted = false;
 
-  // The process that has the service's Java, if it needs any. A child that was forked later has
-  // not.
+  // The process that has the service's Java, if it needs any.
   pid_t javaProcess = 0;
+  // A child that was forked later lacks it. A provider that is called there never returns.
+  bool isWithoutItsJava() const { return javaProcess && javaProcess != getpid(); }
   // Java was running before, with another class path or other options.
   bool isJavaOfOthers = false;
 
@@ -66,8 +67,11 @@ struct BREMIPENV {
 };
 
 // Calls an entry of the function table and traces its result.
-#define ENGINE_CALL(environment, entry, ...) \
-  (environment).traced(#entry, (environment).functions.entry(__VA_ARGS__))
+#define ENGINE_CALL(environment, entry, ...)           \
+  (environment)                                        \
+      .traced(#entry, (environment).isWithoutItsJava() \
+                          ? LFDS_STATUS{LFDS_ERROR}    \
+                          : (environment).functions.entry(__VA_ARGS__))
 
 // Loads and starts the engine that the service's settings name. Throws ServiceError.
 std::unique_ptr<BREMIPENV> BREMDBSRVC_Init(const Settings& service, BREMTRACE& trace,

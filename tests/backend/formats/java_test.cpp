@@ -179,7 +179,7 @@ TEST(Java, WhatKeepsItFromStartingIsReportedOnceAndEndsNothing) {
 TEST(Java, AForkedChildGoesOnWithoutIt) {
   outputOf([] {
     JavaService service;
-    ASSERT_EQ(service.refusal(), "");
+    Session session(service.site);
     expectFirstDay();
     // Whoever holds the host's lock at the fork is missing in the child.
     std::latch held(1), forked(1);
@@ -193,6 +193,8 @@ TEST(Java, AForkedChildGoesOnWithoutIt) {
       alarm(kSecondsUntilHung);
       expectWritten({{"YMDHMS8", 86400, "        ", 1105}, {"SDATE10", 86400, "1582/10/15"}});
       EXPECT_THAT(service.refusal(), HasSubstr("forked after Java had started"));
+      EXPECT_THAT(REFUSAL_OF(session.execute("SELECT 1 FROM lf_types")),
+                  HasSubstr("forked after Java had started"));
     });
     forked.count_down();
     expectFirstDay();
