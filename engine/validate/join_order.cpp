@@ -105,7 +105,7 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
         printConditionList(joinConds, true));
   }
 
-  JoinStrategies strategies(v, std::move(tables), joinConds, stmt.where);
+  JoinStrategies strategies(v, stmt, std::move(tables), joinConds);
   if (!v.connection.hasOption(kNoStarJoin)) {
     TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
     if (strategies.orderTablesWithStarJoinInfo()) return;

@@ -1,6 +1,5 @@
 // The five strategies. Conditions and foreign keys are looked up by the pair of tables, so even the
-// relaxation, which may pass over all pairs once for each table, takes cubic time at most. Users
-// tune their queries by the trace lines, so those tell every step.
+// relaxation, which may pass over all pairs once for each table, takes cubic time at most.
 #include "engine/validate/join_strategies.h"
 
 #include <ranges>
@@ -12,8 +11,6 @@
 
 namespace engine {
 namespace {
-
-constexpr unsigned kEntry = TM_INFORMATION | TM_CALL;
 
 bool isEqualityLike(const SqlCond& cond) { return cond.op == kOpEqual || cond.op == kOpIn; }
 
@@ -50,8 +47,7 @@ bool isSameTable(const SqlTableNode& a, const SqlTableNode& b) {
 }  // namespace
 
 int compareSearches(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
-  TRACE(TM_CALL, "Comparing search information for TableName:%ls and TableName:%ls", a.table->name,
-        b.table->name);
+  JoinOrderTrace::comparing(*a.table, *b.table);
   // Having an indexed condition counts first, then that it is an equality, then a unique index,
   // then more distinct keys.
   int verdict;
@@ -64,27 +60,21 @@ int compareSearches(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b) {
   } else {
     verdict = !a.searchIndex->nonUnique;
   }
-  if (verdict) {
-    TRACE(TM_DETAIL, "dam_cmp_search_info() Table:%ls will be processed before Table:%ls",
-          (verdict > 0 ? a : b).table->name, (verdict > 0 ? b : a).table->name);
-  }
+  if (verdict > 0) JoinOrderTrace::compared(*a.table, *b.table);
+  if (verdict < 0) JoinOrderTrace::compared(*b.table, *a.table);
   return verdict;
 }
 
-void dumpBanner(std::string_view text) {
-  if (!verbose(kVerboseStatements)) return;
-  const std::string line(71, '*');
-  dump("%s\n*********** %s *************\n%s\n", line, text, line);
-}
-
-JoinStrategies::JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
-                               const std::vector<SqlCond*>& joinConds, SqlLogicExp* where)
+JoinStrategies::JoinStrategies(Validation& v, const SqlStmtNode& stmt,
+                               std::vector<JoinOrderTableInfo> tables,
+                               const std::vector<SqlCond*>& joinConds)
     : v_(v),
       tables_(std::move(tables)),
       count_(static_cast<int>(tables_.size())),
+      trace_(stmt.tables),
       verifyIndex_(v.connection.hasOption(kVerifyIndexOnJoinCondition)),
       joinsByAnyCondition_(joinsByAnyCondition(v.connection)),
-      where_(where),
+      where_(stmt.where),
       links_(count_ * count_),
       followed_(count_) {
   for (const SqlCond* cond : joinConds) {
@@ -100,7 +90,7 @@ JoinStrategies::JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> ta
 
 void JoinStrategies::setOrder(int table, int number, const char* role) {
   order(table) = number;
-  TRACE(TM_INFORMATION, "*** Setting order of %stable:%ls. OrderNum:%d", role, name(table), number);
+  trace_.placed(role, table);
 }
 
 void JoinStrategies::resetOrders() {
@@ -110,35 +100,26 @@ void JoinStrategies::resetOrders() {
 // Also writes the order so far to the trace.
 int JoinStrategies::countUndecided() const {
   int undecided = 0;
-  TRACE(TM_INFORMATION, "\n");
+  trace_.emptyLine();
   for (int i = 0; i < count_; ++i) {
     undecided += !isSet(i);
-    TRACE(TM_INFORMATION,
-          isSet(i) ? "* Join order of table:%ls is %d."
-                   : "* Join order of table:%ls could not be decided.",
-          name(i), order(i));
+    trace_.orderOf(i);
   }
   return undecided;
 }
 
-// Always true, for the strategy to return.
-bool JoinStrategies::announce(const char* strategy) const {
-  TRACE(TM_INFORMATION, "********* Join order decided using %s", strategy);
-  if (verbose(kVerboseStatements)) dumpBanner(formatted("Join order decided using %s", strategy));
-  return true;
+bool JoinStrategies::isDecidedBy(const char* strategy) const {
+  const bool decided = countUndecided() == 0;
+  if (decided) trace_.decidedBy(strategy);
+  return decided;
 }
 
 // A number behind all that have been given, and high enough for the other tables to fit before it.
 int JoinStrategies::startingMaxOrder() const {
   int maxOrder = count_;
   for (int i = 0; i < count_; ++i) maxOrder = std::max(maxOrder, order(i) + 1);
-  TRACE(TM_INFORMATION, "MaxOrder being used is %d", maxOrder);
+  trace_.maxOrder(maxOrder);
   return maxOrder;
-}
-
-void JoinStrategies::traceChecking(int pivot) const {
-  TRACE(TM_INFORMATION, "Checking order of tables relative to table:%ls. ProcessOrder=%d",
-        name(pivot), order(pivot));
 }
 
 // Asks for the foreign keys when they are first needed. The rows come one for each column of a key.
@@ -158,8 +139,7 @@ const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
     relation.foreign.qualifier = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_qualifier)};
     relation.foreign.owner = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_owner)};
     relation.foreign.name = {v_.tree, DAMOBJ_TEXT_OF(key, fktable_name)};
-    TRACE(TM_PROVIDER_RESULT, "Found PKEY_TABLE:%s FKEY_TABLE:%s", relation.primary.name,
-          relation.foreign.name);
+    trace_.foreignKey(relation.primary.name, relation.foreign.name);
     counts = counts && key.key_seq == 1;
     if (counts && !relation.foreign.name.empty()) relations_->push_back(relation);
   }
@@ -179,17 +159,14 @@ const std::vector<JoinStrategies::Relation>& JoinStrategies::relations() {
 
 // Whether `candidate` may follow `pivot`.
 bool JoinStrategies::checkJoinCondition(int pivot, int candidate, bool verifyIndex) const {
-  TRACE(kEntry, "Checking FKEY condition for OuterTable:%ls and InnerTable:%ls", name(pivot),
-        name(candidate));
+  trace_.checkingJoin(pivot, candidate);
   for (const Link& link : links(candidate, pivot)) {
-    TRACE(TM_INFORMATION, "Found join condition between table:%ls and table:%ls", name(pivot),
-          name(candidate));
+    trace_.joined(pivot, candidate);
     if (!verifyIndex) return true;
-    TRACE(TM_INFORMATION, "Index %savailable on join condition of table:%ls and col:%ls",
-          link.index ? "" : "not ", name(candidate), link.column->name);
+    trace_.indexOnJoin(candidate, link.column->name, link.index);
     if (link.index) return true;
     if (tables_[candidate].searchCond) {
-      TRACE(TM_INFORMATION, "Search condition is available for table:%ls", name(candidate));
+      trace_.hasSearchCondition(candidate);
       return true;
     }
   }
@@ -198,90 +175,61 @@ bool JoinStrategies::checkJoinCondition(int pivot, int candidate, bool verifyInd
 
 // Whether `a` could come before `b` without becoming a product with the tables up to there.
 bool JoinStrategies::checkJoinConditionWithOuterTables(int a, int b) const {
-  TRACE(TM_CALL,
-        "Checking join conditions between TableName:%ls and other tables already ordered except "
-        "Table:%ls",
-        name(a), name(b));
+  trace_.checkingOuterTables(a, b);
   bool hasOuter = false;
   for (int outer = 0; outer < count_; ++outer) {
     if (outer == a || outer == b || !isSet(outer) || order(outer) > order(b)) continue;
     hasOuter = true;
     if (links(a, outer).empty()) continue;
-    TRACE(TM_INFORMATION,
-          "dam_check_join_cond_with_outer_tables() Found Join condition between Tables:%ls and %ls",
-          name(a), name(outer));
+    trace_.joinedToOuter(a, outer);
     return true;
   }
-  if (hasOuter)
-    TRACE(TM_INFORMATION,
-          "dam_check_join_cond_with_outer_tables() Did not find any Join condition for Table:%ls",
-          name(a));
+  if (hasOuter) trace_.joinedToNoOuter(a);
   return !hasOuter;
 }
 
 // The table that can be looked up through an index goes second.
 JoinStrategies::Verdict JoinStrategies::getOrderWithJoinCondition(int a, int b) const {
-  TRACE(TM_CALL, "Checking indexed join conditions between TableName:%ls and TableName:%ls",
-        name(a), name(b));
+  trace_.checkingIndexes(a, b);
   for (size_t i = 0; i < links(a, b).size(); ++i) {
-    TRACE(TM_INFORMATION, "Found Join condition between Tables:%ls and %ls", name(a), name(b));
+    trace_.joinFound(a, b);
     const SqlIndexCol* ofA = links(a, b)[i].index;
     const SqlIndexCol* ofB = links(b, a)[i].index;
     if (!ofA && !ofB) {
-      TRACE(TM_CALL, "Index was not found for Join condition between Tables:%ls and %ls", name(a),
-            name(b));
+      trace_.neitherHasIndex(a, b);
       continue;
     }
-    bool aFirst = !ofA;
-    if (!ofA || !ofB) {
-      TRACE(TM_DETAIL, "Table:%ls does not have index on join condition.", name(aFirst ? a : b));
-    } else {
-      TRACE(TM_DETAIL,
-            "dam_get_order_with_join_cond() Index found on join column of both Table:%ls and "
-            "Table:%ls",
-            name(a), name(b));
-      // Either can be looked up. `b` goes first, unless `a` is free to and has the better index.
-      if (checkJoinConditionWithOuterTables(a, b)) {
-        if (isSet(a)) {
-          TRACE(TM_INFORMATION,
-                "dam_get_order_with_join_cond()Order of tables is not being changed. Table:%ls and "
-                "Table:%ls",
-                name(a), name(b));
-          return Verdict::kNone;
-        }
-        if (compareIndexes(*ofA, *ofB) == 0) {
-          TRACE(TM_INFORMATION,
-                "dam_get_order_with_join_cond() Table:%ls and Table:%ls can be processed in any "
-                "order",
-                name(a), name(b));
-          return Verdict::kEither;
-        }
-        aFirst = compareIndexes(*ofA, *ofB) > 0;
-      }
-    }
-    TRACE(TM_INFORMATION,
-          "dam_get_order_with_join_cond() Table:%ls will be processed before Table:%ls",
-          name(aFirst ? a : b), name(aFirst ? b : a));
-    return aFirst ? Verdict::kFirstBefore : Verdict::kSecondBefore;
+    Verdict verdict = ofA ? Verdict::kSecondBefore : Verdict::kFirstBefore;
+    if (ofA && ofB)
+      verdict = getOrderWithIndexes(a, *ofA, b, *ofB);
+    else
+      trace_.lacksIndex(ofA ? b : a);
+    trace_.byIndexes(verdict, a, b);
+    return verdict;
   }
   return Verdict::kNone;
 }
 
+// Either can be looked up. `b` goes first, unless `a` is free to and has the better index.
+JoinStrategies::Verdict JoinStrategies::getOrderWithIndexes(int a, const SqlIndexCol& ofA, int b,
+                                                            const SqlIndexCol& ofB) const {
+  trace_.bothHaveIndex(a, b);
+  if (!checkJoinConditionWithOuterTables(a, b)) return Verdict::kSecondBefore;
+  if (isSet(a)) return Verdict::kNone;
+  const int better = compareIndexes(ofA, ofB);
+  if (better == 0) return Verdict::kEither;
+  return better > 0 ? Verdict::kFirstBefore : Verdict::kSecondBefore;
+}
+
 // The table with the primary key goes first.
 JoinStrategies::Verdict JoinStrategies::getOrderWithForeignKeyInfo(int a, int b) const {
-  TRACE(TM_CALL, "Checking FKEY information for PKTableName:%ls and FKTableName:%ls", name(a),
-        name(b));
+  trace_.checkingKeys(a, b);
   if (!isReferenced_[a * count_ + b]) return Verdict::kNone;
-  TRACE(TM_DETAIL, "Found FKEY for PKTableName:%ls and FKTableName:%ls", name(a), name(b));
+  trace_.refersTo(a, b);
   const Verdict verdict = verifyIndex_                    ? getOrderWithJoinCondition(a, b)
                           : isReferenced_[b * count_ + a] ? Verdict::kEither
                                                           : Verdict::kFirstBefore;
-  constexpr const char* kLines[] = {"", "%ls() Table:%ls should be processed before Table:%ls",
-                                    "%ls() Table:%ls should be processed after Table:%ls",
-                                    "%ls() Table:%ls and Table:%ls can be processed in any order"};
-  if (verdict != Verdict::kNone)
-    TRACE(TM_INFORMATION, kLines[static_cast<int>(verdict)], "dam_get_order_with_fkey_info",
-          name(a), name(b));
+  trace_.byKeys(verdict, a, b);
   return verdict;
 }
 
@@ -292,15 +240,14 @@ int JoinStrategies::findFactTable(std::vector<bool>& isDimension) {
   int fact = kNotSet;
   int most = 1;
   for (int i = 0; i < count_; ++i) {
-    TRACE(TM_INFORMATION, "Searching for relationships of FKEY table:%ls", name(i));
+    trace_.countingKeysOf(i);
     int count = 0;
     for (const Relation& relation : relations()) {
       if (!isSameTable(relation.foreign, *tables_[i].table)) continue;
-      TRACE(TM_INFORMATION, "Found FKEY for PKTableName:%ls and FKTableName:%ls",
-            relation.primary.name, name(i));
+      trace_.keyFound(relation.primary.name, i);
       ++count;
     }
-    TRACE(TM_INFORMATION, "*** FKEY table:%ls has %d relations", name(i), count);
+    trace_.keysCounted(i, count);
     if (count > most) {
       most = count;
       fact = i;
@@ -308,14 +255,14 @@ int JoinStrategies::findFactTable(std::vector<bool>& isDimension) {
   }
   for (int i = 0; fact != kNotSet && i < count_; ++i) {
     isDimension[i] = isReferenced_[i * count_ + fact];
-    if (isDimension[i]) TRACE(TM_INFORMATION, "PKEY table:%ls", name(i));
+    if (isDimension[i]) trace_.isDimension(i);
   }
   return fact;
 }
 
 // The best dimension, the facts, and then the other dimensions: those with conditions first.
 void JoinStrategies::placeDimensions(int fact, const std::vector<bool>& isDimension, int& next) {
-  TRACE(TM_INFORMATION, "****** Setting order of dimension tables with indexed search condition");
+  trace_.placing("dimension tables with indexed search condition");
   int best;
   do {
     best = kNotSet;
@@ -327,8 +274,8 @@ void JoinStrategies::placeDimensions(int fact, const std::vector<bool>& isDimens
     if (!isSet(fact)) setOrder(fact, next++, "fact ");
   } while (best != kNotSet);
   for (const bool restricted : {true, false}) {
-    TRACE(TM_INFORMATION, "****** Setting order of dimension tables with %s",
-          restricted ? "search condition" : "no conditions");
+    trace_.placing(restricted ? "dimension tables with search condition"
+                              : "dimension tables with no conditions");
     const int number = next;
     for (int i = 0; i < count_; ++i) {
       if (!isDimension[i] || isSet(i) || (restricted && !tables_[i].restriction)) continue;
@@ -342,24 +289,21 @@ bool JoinStrategies::orderTablesWithStarJoinInfo() {
   std::vector<bool> isDimension(count_);
   const int fact = findFactTable(isDimension);
   if (fact == kNotSet) return false;
-  TRACE(TM_INFORMATION, "****** Join query is a Star Join");
-  TRACE(kEntry, "dam_order_tables_with_starjoin_info() called.");
-  TRACE(TM_INFORMATION, "*** Table:%ls is selected as Fact table.", name(fact));
+  trace_.isStar(fact);
   int next = 0;
   if (tables_[fact].restriction) {
-    TRACE(TM_INFORMATION, "Fact table:%ls has condition.", name(fact));
+    trace_.factHasCondition(fact);
     setOrder(fact, next++, "fact ");
   }
   placeDimensions(fact, isDimension, next);
 
-  TRACE(TM_INFORMATION, "****** Setting order of other tables based on join conditions");
+  trace_.placing("other tables based on join conditions");
   // In rounds: the tables that are joined to one placed in an earlier round share the number
   // `next`.
   for (bool placed = true; std::exchange(placed, false); ++next) {
     for (int i = 0; i < count_; ++i) {
       if (!isSet(i) || order(i) == next) continue;
-      TRACE(TM_INFORMATION, "* Checking order of tables relative to table:%ls. ProcessOrder=%d",
-            name(i), order(i));
+      trace_.checkingStarNeighbours(i);
       for (int j = 0; j < count_; ++j) {
         if (isSet(j) || !checkJoinCondition(i, j, false)) continue;
         setOrder(j, next, "");
@@ -372,38 +316,36 @@ bool JoinStrategies::orderTablesWithStarJoinInfo() {
   const double limit =
       static_cast<double>(count_) * v_.connection.properties.joinOrderUnorderedPercentLimit / 100;
   if (undecided > limit) {
-    TRACE(TM_INFORMATION, "*** Unordered TableCount of %d exceeds allowed limit of %f", undecided,
-          limit);
-    TRACE(TM_INFORMATION, "*** Join order could not be decided using Star Join information");
+    trace_.tooManyUnordered(undecided, limit);
+    trace_.undecidedBy("Star Join information");
     resetOrders();
     return false;
   }
   for (int i = 0; i < count_; ++i) {
     if (!isSet(i)) setOrder(i, next, "unordered ");
   }
-  return announce("Star Join information");
+  trace_.decidedBy("Star Join information");
+  return true;
 }
 
 // ---- Search condition: breadth first from the best table
 
 bool JoinStrategies::orderTablesWithSearchCondition(int best) {
-  TRACE(kEntry, "dam_order_tables_with_search_cond() called.");
+  trace_.entering("dam_order_tables_with_search_cond");
   order(best) = 0;
-  TRACE(TM_INFORMATION, "*** Setting order of BestSearchTable:%ls is set to %d.", name(best), 0);
+  trace_.startsFrom(best);
   for (int level = 0; level < count_; ++level) {
-    TRACE(TM_INFORMATION, "\nChecking order of tables relative to tables with ProcessOrder=%d",
-          level);
+    trace_.checkingLevel(level);
     for (int i = 0; i < count_; ++i) {
       if (order(i) != level) continue;
-      traceChecking(i);
+      trace_.checkingNeighbours(i);
       for (int j = 0; j < count_; ++j) {
         if (!isSet(j) && checkJoinCondition(i, j, verifyIndex_)) setOrder(j, level + 1, "");
       }
     }
   }
-  if (countUndecided() == 0) return announce("search condition");
-  TRACE(TM_INFORMATION,
-        "*** Join order could not be decided using search condition. Ordering will be reset.");
+  if (isDecidedBy("search condition")) return true;
+  trace_.undecidedAndReset("search condition");
   resetOrders();
   return false;
 }
@@ -422,46 +364,41 @@ bool JoinStrategies::orderTablesWithSearchCondition(int best) {
 // refer to each other in a circle, it returns nothing and takes all numbers away.
 std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, int) const,
                                          const char* strategy, const char* pivotNote) {
-  TRACE(kEntry, "%s() called.", strategy);
+  trace_.entering(strategy);
   int maxOrder = startingMaxOrder();
   for (int attempt = 1; attempt <= count_; ++attempt) {
-    TRACE(TM_INFORMATION, "*** %s() %d attempt at ordering.", strategy, attempt);
+    trace_.attempt(strategy, attempt);
     bool stable = true;
     for (int pivot = 0; pivot < count_; ++pivot) {
-      TRACE(TM_INFORMATION, "\n");
+      trace_.emptyLine();
       bool unrelated = !isSet(pivot);
       if (unrelated) {
         order(pivot) = maxOrder;
-        TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d%s", name(pivot),
-              maxOrder, pivotNote);
+        trace_.set(pivot, pivotNote);
       }
-      traceChecking(pivot);
+      trace_.checkingNeighbours(pivot);
       for (int j = 0; j < count_; ++j) {
         const Verdict verdict = j == pivot ? Verdict::kNone : (this->*rule)(j, pivot);
         if (verdict == Verdict::kNone) continue;
         // Where `j` belongs: -1 before the pivot, 1 behind it, 0 anywhere.
         const int step = verdict == Verdict::kFirstBefore ? -1 : verdict == Verdict::kSecondBefore;
         if (step == 0 || (isSet(j) && (order(j) - order(pivot)) * step > 0)) {
-          TRACE(TM_INFORMATION, "No change to process order of table:%ls. Existing order:%d",
-                name(j), order(j));
+          trace_.stays(j);
         } else {
-          TRACE(TM_INFORMATION, "%sSetting the process order of table:%ls to %d",
-                isSet(j) ? "Re-" : "", name(j), order(pivot) + step);
+          trace_.moves(j, order(pivot) + step);
           stable = stable && !isSet(j);
           order(j) = order(pivot) + step;
         }
         if (step > 0 && order(j) >= maxOrder) {
           maxOrder = order(j) + 1;
-          TRACE(TM_INFORMATION, "MaxOrder being changed to %d", maxOrder);
+          trace_.maxOrderChanged(maxOrder);
         }
         unrelated = unrelated && step == 0;
       }
       // A number that nothing has confirmed is taken back, to leave the table to the next strategy.
       if (!unrelated) continue;
       order(pivot) = kNotSet;
-      TRACE(TM_INFORMATION,
-            "Re-Setting the process order of table:%ls to NOT_SET. No relationships were found.",
-            name(pivot));
+      trace_.unrelated(pivot);
     }
     if (stable) return maxOrder;
   }
@@ -472,25 +409,22 @@ std::optional<int> JoinStrategies::relax(Verdict (JoinStrategies::*rule)(int, in
 bool JoinStrategies::orderTablesWithForeignKeyInfo() {
   relations();
   if (!hasKeyRows_) {
-    TRACE(TM_INFORMATION,
-          "*** Join order could not be decided using FKEY conditions. There are no FKEY entries.");
+    trace_.noForeignKeys();
     return false;
   }
   const std::optional<int> maxOrder =
       relax(&JoinStrategies::getOrderWithForeignKeyInfo, "dam_order_tables_with_fkey_info",
             " and checking relationships");
   if (!maxOrder) {
-    TRACE(TM_INFORMATION,
-          "*** Join order could not be decided using FKEY conditions. There appears to be "
-          "conflicting FKEY information. Ordering will be reset.");
+    trace_.foreignKeysConflict();
     return false;
   }
-  if (countUndecided() == 0) return announce("FKEY information");
-  TRACE(TM_INFORMATION, "*** Join order could not be decided using FKEY information");
+  if (isDecidedBy("FKEY information")) return true;
+  trace_.undecidedBy("FKEY information");
   for (int i = 0; i < count_; ++i) {
     if (!isSet(i)) continue;
     order(i) += *maxOrder;
-    TRACE(TM_INFORMATION, "* Join order of table:%ls is updated to %d.", name(i), order(i));
+    trace_.movedBehindOthers(i);
   }
   return false;
 }
@@ -499,9 +433,12 @@ bool JoinStrategies::orderTablesWithIndexedJoinCondition() {
   const bool stable = relax(&JoinStrategies::getOrderWithJoinCondition,
                             "dam_order_tables_with_indexed_join_cond", "")
                           .has_value();
-  if (stable && countUndecided() == 0) return announce("Indexed Join Conditions");
-  TRACE(TM_INFORMATION, "*** Join order could not be decided using Indexed Join Conditions%s",
-        stable ? "" : ". Ordering will be reset.");
+  if (!stable) {
+    trace_.undecidedAndReset("Indexed Join Conditions");
+    return false;
+  }
+  if (isDecidedBy("Indexed Join Conditions")) return true;
+  trace_.undecidedBy("Indexed Join Conditions");
   return false;
 }
 
@@ -535,33 +472,31 @@ void JoinStrategies::followJoinConditions() {
     for (int i = 0; i < count_; ++i) {
       if (!isSet(i) || followed_[i]) continue;
       followed_[i] = true;
-      TRACE(TM_INFORMATION, "\n");
-      traceChecking(i);
+      trace_.emptyLine();
+      trace_.checkingNeighbours(i);
       for (int j = 0; j < count_; ++j) {
         if (isSet(j)) continue;
-        TRACE(TM_DETAIL, "Index %sfound on join column of table:%ls or table:%ls",
-              links(j, i).empty() ? "not " : "", name(j), name(i));
+        trace_.joinColumnIndexed(j, i, !links(j, i).empty());
         if (links(j, i).empty()) continue;
         order(j) = maxOrder++;
         placed = true;
-        TRACE(TM_INFORMATION, "Setting the process order of table:%ls to %d", name(j), order(j));
+        trace_.set(j);
       }
     }
   }
 }
 
 bool JoinStrategies::orderTablesWithJoinCondition() {
-  TRACE(kEntry, "dam_order_tables_with_join_cond() called.");
+  trace_.entering("dam_order_tables_with_join_cond");
   if (std::ranges::none_of(tables_,
                            [](auto& info) { return info.table->processOrder != kNotSet; })) {
     const int first = findStart();
     order(first) = count_;
-    TRACE(TM_INFORMATION, "Setting the process order of First table:%ls to %d", name(first),
-          count_);
+    trace_.first(first);
   }
   followJoinConditions();
-  if (countUndecided() == 0) return announce("Join Conditions");
-  TRACE(TM_INFORMATION, "*** Join order could not be decided using Join Conditions");
+  if (isDecidedBy("Join Conditions")) return true;
+  trace_.undecidedBy("Join Conditions");
   return false;
 }
 
@@ -587,8 +522,7 @@ int JoinStrategies::findFurtherJoined() const {
 void JoinStrategies::placeUndecidedLast() {
   const auto place = [&](int table, int number) {
     order(table) = number;
-    TRACE(TM_INFORMATION, "Setting process order for undecided table:%ls to %d", name(table),
-          number);
+    trace_.undecidedSet(table);
   };
   while (joinsByAnyCondition_) {
     int next = findFurtherJoined();

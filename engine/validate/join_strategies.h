@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/validate/join_order_trace.h"
 #include "engine/validate/validation.h"
 
 namespace engine {
@@ -19,14 +20,12 @@ struct JoinOrderTableInfo {
 // Above 0 when `a` is the better table to start from.
 int compareSearches(const JoinOrderTableInfo& a, const JoinOrderTableInfo& b);
 
-void dumpBanner(std::string_view text);
-
 class JoinStrategies {
  public:
-  // `tables` are in the order of their numbers; `joinConds` are equalities between two of them, and
-  // `where` has all conditions.
-  JoinStrategies(Validation& v, std::vector<JoinOrderTableInfo> tables,
-                 const std::vector<SqlCond*>& joinConds, SqlLogicExp* where);
+  // `tables` are those of `stmt`, in the order of their numbers; `joinConds` are the equalities
+  // between two of them.
+  JoinStrategies(Validation& v, const SqlStmtNode& stmt, std::vector<JoinOrderTableInfo> tables,
+                 const std::vector<SqlCond*>& joinConds);
 
   bool orderTablesWithStarJoinInfo();
   bool orderTablesWithSearchCondition(int best);
@@ -36,8 +35,7 @@ class JoinStrategies {
   void placeUndecidedLast();
 
  private:
-  // What a rule says about two tables.
-  enum class Verdict { kNone, kFirstBefore, kSecondBefore, kEither };
+  using Verdict = JoinVerdict;
   // A join condition as one of its tables sees it: its own column, and the index that this leads.
   struct Link {
     const SqlColNode* column;
@@ -50,20 +48,19 @@ class JoinStrategies {
 
   int& order(int table) const { return tables_[table].table->processOrder; }
   bool isSet(int table) const { return order(table) != kNotSet; }
-  WideText name(int table) const { return tables_[table].table->name; }
   const std::vector<Link>& links(int from, int to) const { return links_[from * count_ + to]; }
 
   void setOrder(int table, int number, const char* role);
   void resetOrders();
   int countUndecided() const;
-  bool announce(const char* strategy) const;
+  bool isDecidedBy(const char* strategy) const;
   int startingMaxOrder() const;
-  void traceChecking(int pivot) const;
 
   const std::vector<Relation>& relations();
   bool checkJoinCondition(int pivot, int candidate, bool verifyIndex) const;
   bool checkJoinConditionWithOuterTables(int a, int b) const;
   Verdict getOrderWithJoinCondition(int a, int b) const;
+  Verdict getOrderWithIndexes(int a, const SqlIndexCol& ofA, int b, const SqlIndexCol& ofB) const;
   Verdict getOrderWithForeignKeyInfo(int a, int b) const;
   std::optional<int> relax(Verdict (JoinStrategies::*rule)(int, int) const, const char* strategy,
                            const char* pivotNote);
@@ -77,6 +74,7 @@ class JoinStrategies {
   Validation& v_;
   const std::vector<JoinOrderTableInfo> tables_;
   const int count_;
+  const JoinOrderTrace trace_;
   const bool verifyIndex_, joinsByAnyCondition_;
   SqlLogicExp* const where_;
   std::vector<std::vector<Link>> links_;  // for each pair of tables
