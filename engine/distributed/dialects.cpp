@@ -19,6 +19,7 @@ constexpr Dialect kDialects[] = {
      .nullOrder = Dialect::NullOrder::kOnRequest,
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
+     .selectsMarkers = true,
      .maxTablesInJoin = 64,
      .textType = "TEXT",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
@@ -37,6 +38,7 @@ constexpr Dialect kDialects[] = {
      .hasStrictTypes = true,
      .nullOrder = Dialect::NullOrder::kFirst,
      .encoding = Dialect::Encoding::kUtf16,
+     .selectsMarkers = true,
      .maxTablesInJoin = 61,
      .textType = "CHAR",
      .fetchesUtf8 = true,
@@ -59,6 +61,7 @@ constexpr Dialect kDialects[] = {
      .encoding = Dialect::Encoding::kUtf8,
      .takesUnicodePrefix = false,
      .backslashIsPlain = true,
+     .selectsMarkers = true,
      .maxTablesInJoin = 64,
      .textType = "TEXT",
      .storesAnything = true,
@@ -70,7 +73,10 @@ constexpr Dialect kDialects[] = {
      .shortSleep = "Timeout=100;",
      .lockedError = 5},
     // A data source of our own.
-    {.name = "Lumenforge", .insertsLists = true},
+    {.name = "Lumenforge",
+     .encoding = Dialect::Encoding::kUtf16,
+     .backslashIsPlain = true,
+     .insertsLists = true},
 };
 
 }  // namespace

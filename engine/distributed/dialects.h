@@ -31,6 +31,7 @@ struct Dialect {
   Encoding encoding = Encoding::kUnknown;
   bool takesUnicodePrefix = true;
   bool backslashIsPlain = false;  // in a literal; otherwise such a text is bound to a marker
+  bool selectsMarkers = false;    // its select list may have some
   int maxTablesInJoin = 16;
   // What a value of any type is cast to, to be compared as the text that its driver gives.
   std::string_view textType;

@@ -27,8 +27,9 @@ class GroupReader final : public RemoteReader, private RowSink {
         block_(keys_.encoder(), 0, group_.firstSlot),
         joined_(layout_),
         call_(*group_.last, *this) {
-    // Whether the text has room for what follows the join must be known before it runs.
-    if (group_.takenOver && (write(makeBlock(0)), isTooLong())) group_.takeOverNothing();
+    // Whether the text can say what follows the join must be known before it runs.
+    if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedMarkers_))
+      group_.takeOverNothing();
     for (const auto& [slot, exp, column] : group_.outputs) {
       const SqlTypeInfo& type = exp ? exp->resultType : column->type;
       const SqlColNode* source =
@@ -165,6 +166,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         SqlWriter(group_.target, parameterMemory_).formatDatabaseQuery(group_, block);
     call_.text = std::move(written.text);
     call_.parameters = std::move(written.parameters);
+    selectsRefusedMarkers_ = written.selectsMarkers && !group_.target.dialect().selectsMarkers;
   }
 
   void execute() {
@@ -259,6 +261,7 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   Arena parameterMemory_;
   bool isIncomplete_ = false;  // the text lacks conditions, which the rows are yet to meet
+  bool selectsRefusedMarkers_ = false;
   DatabaseCall call_;
   std::unique_ptr<DatabaseResult> result_;
 };

@@ -115,6 +115,7 @@ void SqlWriter::selectList(const TableGroup& group) {
     }
     put(floating ? dialect.afterFloating : "");
   }
+  out_.selectsMarkers = !out_.parameters.empty();
 }
 
 void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {

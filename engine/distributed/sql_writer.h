@@ -13,6 +13,7 @@ namespace engine {
 struct DatabaseText {
   std::u16string text;
   std::vector<Value> parameters;  // in the order of the markers
+  bool selectsMarkers = false;    // some of them are in the select list
 };
 
 // The rows of the earlier tables that a text is written for.

@@ -64,6 +64,8 @@ class Clients(unittest.TestCase):
         self.cursor.execute("INSERT INTO notes.answers VALUES ((1, ?), (2, 'x'))", long)
         self.assertEqual(self.rows("SELECT name, answer FROM customers c, answers a WHERE a.id = c.id ORDER BY c.id"),
                          [("Søren", long), ("佐藤", "x")])
+        self.assertEqual(self.rows(f"SELECT 'größer', CASE id WHEN 1 THEN '{2 * long}' END FROM answers ORDER BY id"),
+                         [("größer", 2 * long), ("größer", None)])
         # A row that is too long takes the others back.
         self.assertRaisesRegex(pyodbc.Error, "900 characters", self.rows,
                                "INSERT INTO notes.answers VALUES ((3, 'y'), (4, ?))", 2 * long)
