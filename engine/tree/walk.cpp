@@ -8,48 +8,50 @@ namespace engine {
 
 namespace {
 
-// With room for the usual statement, which is walked dozens of times in one prepare.
-std::vector<SqlNode*> stackWith(SqlNode* first) {
-  constexpr size_t kUsualDepth = 32;
-  std::vector<SqlNode*> stack;
-  stack.reserve(kUsualDepth);
-  stack.push_back(first);
-  return stack;
+// Visits a node, then its children from the right. `visit` hands these to its second argument. The
+// usual statement is walked dozens of times in one prepare, so the steps are counted in batches.
+template <class Visit>
+void walkDown(SqlNode* root, const Visit& visit) {
+  constexpr size_t kUsualDepth = 32, kBatch = 64;
+  if (!root) return;
+  std::vector<SqlNode*> pending;
+  pending.reserve(kUsualDepth);
+  pending.push_back(root);
+  const auto add = [&](SqlNode* child) { pending.push_back(child); };
+  size_t visited = 0;
+  while (!pending.empty()) {
+    SqlNode* const node = pending.back();
+    pending.pop_back();
+    if (++visited % kBatch == 0)
+      PreparationBudget::spend(kBatch * PreparationBudget::kVisitingNode);
+    visit(*node, add);
+  }
+  PreparationBudget::spend(visited % kBatch * PreparationBudget::kVisitingNode);
 }
 
 }  // namespace
 
-// Visiting each parent first and its children from the right gives the wanted order backwards.
+// The wanted order is that of the visits backwards.
 std::vector<SqlNode*> walkTree(SqlNode* root, SqlNodeKind kind, Reach reach) {
   std::vector<SqlNode*> found;
-  if (!root) return found;
-  std::vector<SqlNode*> pending = stackWith(root);
-  while (!pending.empty()) {
-    SqlNode* node = pending.back();
-    pending.pop_back();
-    PreparationBudget::spend(PreparationBudget::kVisitingNode);
-    if (node->kind == kind) found.push_back(node);
-    forEachChild(*node, [&](SqlNode* child) {
-      if (reach == Reach::kWholeTree || child->kind != SqlNodeKind::kStmt) pending.push_back(child);
+  walkDown(root, [&](SqlNode& node, const auto& add) {
+    if (node.kind == kind) found.push_back(&node);
+    forEachChild(node, [&](SqlNode* child) {
+      if (reach == Reach::kWholeTree || child->kind != SqlNodeKind::kStmt) add(child);
     });
-  }
+  });
   std::reverse(found.begin(), found.end());
   return found;
 }
 
 void setParent(SqlNode* node, SqlNode* parent) {
-  if (!node) return;
-  node->parent = parent;
-  std::vector<SqlNode*> pending = stackWith(node);
-  while (!pending.empty()) {
-    node = pending.back();
-    pending.pop_back();
-    PreparationBudget::spend(PreparationBudget::kVisitingNode);
-    forEachChild(*node, [&](SqlNode* child) {
-      child->parent = node;
-      pending.push_back(child);
+  if (node) node->parent = parent;
+  walkDown(node, [](SqlNode& each, const auto& add) {
+    forEachChild(each, [&](SqlNode* child) {
+      child->parent = &each;
+      add(child);
     });
-  }
+  });
 }
 
 std::vector<SqlLogicExp*> chainOperands(SqlLogicExp* exp, SqlLogicType type) {
