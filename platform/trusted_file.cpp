@@ -13,7 +13,6 @@
 #include "platform/access_list.h"
 #include "platform/accounts.h"
 #include "platform/descriptor_path.h"
-#include "platform/file_status.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -76,11 +75,13 @@ File openIf(const Place& place, int flags, unsigned permissions, Check isGood) {
 }
 
 // The owner of `folder` may lay the first link, and for each further one that of the link's folder.
-File openShared(Place place, std::string_view folder, int flags, unsigned permissions) {
+File openShared(Place place, std::string_view folder, int flags, unsigned permissions,
+                FileStatus* found = nullptr) {
   const auto open = [&] {
     const bool reads = (flags & O_ACCMODE) == O_RDONLY;
     return openIf(place, place.guide ? flags & ~O_CREAT : flags, permissions,
-                  [&](const File& file, const FileStatus&) {
+                  [&](const File& file, const FileStatus& status) {
+                    if (found) *found = status;
                     return reads || !place.guide || couldChange(*place.guide, file.descriptor());
                   });
   };
@@ -152,6 +153,13 @@ File tryOpenBeneath(const std::string& folder, std::string_view path, int flags,
                     unsigned permissions) {
   auto place = findPlace(folder, path);
   return place ? openShared(std::move(*place), folder, flags, permissions) : File();
+}
+
+FileStatus statusBeneath(const std::string& folder, std::string_view path) {
+  FileStatus status{};
+  auto place = findPlace(folder, path);
+  return place && openShared(std::move(*place), folder, O_RDONLY, 0, &status) ? status
+                                                                              : FileStatus{};
 }
 
 std::optional<Place> tryFindBeneath(const std::string& folder, std::string_view path) {

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 
 namespace platform {
 
@@ -48,6 +49,8 @@ struct Place {
 // As tryOpenShared:
 File tryOpenBeneath(const std::string& folder, std::string_view path, int flags = O_RDONLY,
                     unsigned permissions = 0666);
+// What it is once it has been opened for reading, or all zeros.
+FileStatus statusBeneath(const std::string& folder, std::string_view path);
 // For making, renaming and removing files.
 std::optional<Place> tryFindBeneath(const std::string& folder, std::string_view path);
 

@@ -12,6 +12,7 @@
 #include "engine/catalog/schema_memory.h"
 #include "engine/catalog/system_catalog.h"
 #include "engine/catalog/view_file.h"
+#include "engine/storage/store_access.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -247,7 +248,10 @@ StoredTable getTableSchema(DamStmt& statement, XmTree& tree, const ObjectName& n
   if (!connection.schemaMemory) connection.schemaMemory = std::make_shared<SchemaMemory>();
   SchemaMemory& memory = *connection.schemaMemory;
   const std::u16string key = keyOf(connection, name, defaults);
-  const StoredTable* known = memory.find(connection.schemaPath, key);
+  // Where the engine reads the tables itself, indexes and keys only help to choose an order.
+  const bool needsIndexes = !takesDirectRoad(connection) || statement.uniqueResultRequested;
+  const StoredTable* known = memory.find(
+      connection.schemaPath, key, needsIndexes ? SchemaMemory::kAll : SchemaMemory::kColumns);
   const StoredTable stored = known ? *known : readTable(statement, tree, name, defaults, key);
 
   const DamTableObjW& table = stored.table;
@@ -281,11 +285,19 @@ void requireSameDefinitions(DamStmt& statement) {
       requireSame(statement, *bound, columnsStamp(statement.connection));
 }
 
-void requireSameDefinition(DamStmt& statement, std::u16string_view table) {
+FileStamp requireSameDefinition(DamStmt& statement, std::u16string_view table,
+                                const FileStamp& known) {
+  const auto isKnown = [&] {
+    for (const BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
+      if (bound->stamp != known && sameName(bound->name, table)) return false;
+    return true;
+  };
+  if (statement.runsAtOnce && isKnown()) return known;
   // Asked for once: a UNION may name the table a thousand times, and opens it for each.
   const FileStamp columns = columnsStamp(statement.connection);
   for (BoundDefinition* bound = statement.definitions; bound; bound = bound->next)
     if (sameName(bound->name, table)) requireSame(statement, *bound, columns);
+  return columns;
 }
 
 void getTableForeignKeys(DamStmt& statement, XmTree& tree, const ObjectName& table,

@@ -13,6 +13,7 @@
 #include <string>
 
 #include "engine/tree/schema/table_definition.h"
+#include "platform/file_status.h"
 
 namespace engine {
 
@@ -55,7 +56,10 @@ std::u16string findChangedDefinition(DamStmt& statement);
 // The first is for the start of an execution. It leaves out the tables of the built-in store, which
 // calls the second under the lock that it opens the table's file with.
 void requireSameDefinitions(DamStmt& statement);
-void requireSameDefinition(DamStmt& statement, std::u16string_view table);
+// Answers with the state of the file of columns. Whoever has read the table's file in the state
+// `known` is spared a further look if the statement has only just found it in that one.
+platform::FileStamp requireSameDefinition(DamStmt& statement, std::u16string_view table,
+                                          const platform::FileStamp& known = {});
 [[noreturn]] void failForChangedDefinition(std::u16string_view table);
 
 // Adds the primary key of a table, and the foreign keys that refer to it.

@@ -18,15 +18,17 @@ FileStamp stampOf(const std::string& folder, int kind) {
   return platform::FileStatus::of(schemaFile(folder, kind).path).stamp();
 }
 
-const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key) {
+const StoredTable* SchemaMemory::find(const std::string& folder, const std::u16string& key,
+                                      Purpose purpose) {
   if (!tables_.contains(key)) return nullptr;
-  refresh(folder);
+  refresh(folder, purpose);
   return tables_.empty() ? nullptr : &tables_.at(key);
 }
 
-void SchemaMemory::refresh(const std::string& folder) {
+void SchemaMemory::refresh(const std::string& folder, Purpose purpose) {
   const auto before = stamps_;
-  for (int kind = DAMOBJ_TYPE_TABLE; kind <= DAMOBJ_TYPE_FKEY; ++kind)
+  const int last = purpose == kColumns ? DAMOBJ_TYPE_COLUMN : DAMOBJ_TYPE_FKEY;
+  for (int kind = DAMOBJ_TYPE_TABLE; kind <= last; ++kind)
     stamps_[kind - DAMOBJ_TYPE_TABLE] = stampOf(folder, kind);
   if (stamps_ != before) forget();
 }

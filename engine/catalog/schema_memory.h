@@ -1,5 +1,5 @@
 // What a connection has read of the schema database, for as long as the files stay as they were.
-// Asking for the state of four files is much cheaper than locking, opening and parsing them.
+// Asking for the state of a few files is much cheaper than locking, opening and parsing them.
 #pragma once
 
 #include <array>
@@ -16,12 +16,15 @@ platform::FileStamp stampOf(const std::string& folder, int kind);
 
 class SchemaMemory {
  public:
-  // The table that was remembered under `key`, unless a file has changed since; else null.
-  const StoredTable* find(const std::string& folder, const std::u16string& key);
+  enum Purpose { kColumns, kAll };
+
+  // The table that was remembered under `key`, unless a file has changed since; else null. Who
+  // needs no more than its columns isn't told of new indexes and keys.
+  const StoredTable* find(const std::string& folder, const std::u16string& key, Purpose purpose);
 
   // To read a table anew, under the folder's lock: `refresh` looks at the files, the objects go
   // into `newTree`, and `remember` keeps them. There is no tree while nothing can be remembered.
-  void refresh(const std::string& folder);
+  void refresh(const std::string& folder, Purpose purpose = kAll);
   XmTree* newTree();
   void remember(const std::u16string& key, const StoredTable& table);
 

@@ -137,15 +137,19 @@ void DataTable::openAll(const std::map<std::string, DataTable>& tables, StoreVie
   for (const auto& [path, table] : tables) files[path];
   if (memory.find(files) && std::ranges::all_of(tables, [&](const auto& each) {
         const auto& [path, table] = each;
-        requireSameDefinition(statement_, table.table_.name);
-        return files[path]->file.fieldCount == table.file_.fieldCount && files[path]->isCurrent();
+        const OpenRecords& known = *files[path];
+        return requireSameDefinition(statement_, table.table_.name, known.columns) ==
+                   known.columns &&
+               known.file.fieldCount == table.file_.fieldCount && known.isCurrent();
       })) {
     view.files.merge(files);
     return;
   }
   const FolderLock lock(folder(), FolderLock::kRead, &statement_);
   for (const auto& [path, table] : tables) {
-    const auto records = std::make_shared<OpenRecords>(lock, table.file(lock));
+    const platform::FileStamp columns = requireSameDefinition(statement_, table.table_.name);
+    const auto records = std::make_shared<OpenRecords>(lock, table.file_);
+    records->columns = columns;
     memory.remember(records);
     view.files[path] = records;
   }

@@ -116,6 +116,11 @@ LFDS_STATUS LFDS_execute_immed_stmt(LfdsStmt* stmt, const LFDS_WCHAR* sql, int64
   return onStatement(enter(stmt), [&](StatementDriver& statement) {
     TRACE(TM_CALL, "sqldrv_execute_immed_stmt() called.");
     statement.prepare(textOf(sql));
+    const struct AtOnce {
+      explicit AtOnce(bool& flag) : flag(flag) { flag = true; }
+      ~AtOnce() { flag = false; }
+      bool& flag;
+    } atOnce(statement.runsAtOnce);
     setOut(rowCount, run(statement));
   });
 }

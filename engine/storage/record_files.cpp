@@ -70,13 +70,12 @@ void failIfDiskIsFull(int code) {
   throw DiskIsFull{};
 }
 
-platform::File tryOpenRecords(const RecordFile& file, int flags) {
-  const std::string_view name = std::string_view(file.path).substr(file.folder.size());
-  return platform::tryOpenBeneath(file.folder, name, flags);
+std::string_view nameOf(const RecordFile& file) {
+  return std::string_view(file.path).substr(file.folder.size());
 }
 
 platform::File openRecords(const RecordFile& file, int flags) {
-  platform::File opened = tryOpenRecords(file, flags);
+  platform::File opened = platform::tryOpenBeneath(file.folder, nameOf(file), flags);
   if (!opened) file.failToOpen();
   return opened;
 }
@@ -241,8 +240,7 @@ bool OpenRecords::takeIn() {
 
 // Whoever has a lease on the file may hold changes back until somebody opens it.
 bool OpenRecords::isCurrent() const {
-  const platform::File again = tryOpenRecords(file, O_RDONLY);
-  return again && platform::FileStatus::of(again.descriptor()).stamp() == stamp;
+  return platform::statusBeneath(file.folder, nameOf(file)).stamp() == stamp;
 }
 
 RecordReader::RecordReader(const FolderLock& lock, RecordFile file, int openFlags)

@@ -75,6 +75,7 @@ struct OpenRecords {
   const RecordFile file;
   platform::File opened;  // until it is taken in
   const platform::FileStamp stamp;
+  platform::FileStamp columns;  // of the definition by which the records have been read
   const uint64_t length;
   const NumberColumns numbers;  // only once it is taken in
 

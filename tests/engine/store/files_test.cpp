@@ -229,7 +229,9 @@ TEST(StoreFiles, ADamagedRecordFailsTheStatementThatNeedsIt) {
     EXPECT_THAT(db.refusal("SELECT * FROM wide"), HasSubstr("Error converting the value"));
   }
   db.folder.write("lf_statistics.csv", "!\"SCHEMA\",\"LFUSER\",\"t\"\n");
-  EXPECT_THAT(db.refusal("SELECT a FROM t"), HasSubstr("Error processing the LF_STATISTICS file"));
+  support::Connection other(db.engine(), {.folder = db.folder.path()});
+  EXPECT_THAT(other.errorOf("SELECT a FROM t").what(),
+              HasSubstr("Error processing the LF_STATISTICS file"));
 }
 
 // Once a small file has rested it is kept in memory, and records are found by their numbers.
