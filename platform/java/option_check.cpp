@@ -53,11 +53,14 @@ bool startsWithAny(std::string_view text, std::span<const std::string_view> star
   return std::ranges::any_of(starts, [&](auto start) { return text.starts_with(start); });
 }
 
-// In a JDK the library is lib/server/libjvm.so; older ones have it two folders deeper.
-std::string javaProgramOf(const std::string& library) {
+// The folder of the installation, which must have Java's own classes. In a JDK the library is
+// lib/server/libjvm.so; older ones have it two folders deeper.
+std::string installationOf(const std::string& library) {
   std::string folder(folderOf(canonicalPath(library)));
   for (int level = 0; level < 5 && folder.size() > 1; ++level, folder = folderOf(folder))
-    if (std::string program = joinPath(folder, "bin/java"); isFile(program)) return program;
+    if (isFile(joinPath(folder, "lib/modules")) || isFile(joinPath(folder, "lib/rt.jar")) ||
+        isFolder(joinPath(folder, "modules/java.base")))
+      return folder;
   return {};
 }
 
@@ -184,8 +187,10 @@ std::string reasonIn(std::string output) {
 }
 
 std::string refusalOf(const std::string& library, const std::vector<std::string>& options) {
-  const std::string program = javaProgramOf(library);
-  if (program.empty()) return {};
+  const std::string installation = installationOf(library);
+  if (installation.empty()) return library + " belongs to no installation of Java";
+  const std::string program = joinPath(installation, "bin/java");
+  if (!isFile(program)) return {};
   const std::optional<std::string> output =
       run(program,
           std::string(kFirstVariable) + '=' + harmlessVariable(kFirstVariable) +

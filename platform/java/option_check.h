@@ -9,8 +9,8 @@
 namespace platform {
 
 // Java's own words if the installation that `library` (libjvm.so) belongs to doesn't start with the
-// options, else empty. Also empty if the installation has no program `java` to ask. A refusal is
-// remembered, so that asking again costs nothing.
+// options, or that there is no installation; else empty. Also empty if the installation has no
+// program `java` to ask. A refusal is remembered, so that asking again costs nothing.
 std::string javaRefusalOf(const std::string& library, const std::vector<std::string>& options);
 
 }  // namespace platform

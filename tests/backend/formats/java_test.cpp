@@ -6,6 +6,7 @@
 #include <cfenv>
 #include <clocale>
 #include <csignal>
+#include <filesystem>
 #include <latch>
 #include <thread>
 
@@ -142,6 +143,19 @@ TEST(Java, TheServicesFailedAttemptIsNotRepeated) {
                 EXPECT_FALSE(host().StartJVM());
               }),
               HasSubstr("*ERROR: Failed to find or start JVM\n"));
+}
+
+TEST(Java, ALibraryWithoutItsInstallationIsRefused) {
+  outputOf([] {
+    const platform::TemporaryFolder folder;
+    {
+      const platform::JavaStarter search("");
+      std::filesystem::copy_file(platform::Library::load(platform::kJavaLibraryName).path(),
+                                 folder.pathOf(platform::kJavaLibraryName));
+    }
+    EXPECT_THAT(platform::JavaStarter(folder.pathOf(platform::kJavaLibraryName)).create({}).refusal,
+                HasSubstr("belongs to no installation of Java"));
+  });
 }
 
 TEST(Java, WhatKeepsItFromStartingIsReportedOnceAndEndsNothing) {
