@@ -73,16 +73,17 @@ bool isForked() {
 
 // A machine that the application started is first seen here, maybe in a child that was forked
 // later. That lacks the thread without which Java can't collect garbage, and so would soon hang; it
-// may well have others of its own.
+// may well have others of its own. Not every Java names the thread so, but none has only one.
 bool isOwnMachine() {
-  if (!isForked()) return true;
+  int count = 0;
   std::error_code ignored;
   for (const auto& thread : std::filesystem::directory_iterator(kThreads, ignored)) {
     std::string name;
     std::getline(std::ifstream(thread.path() / "comm"), name);
     if (name == kJavasThread) return true;
+    ++count;
   }
-  return false;
+  return count > 1 && !isForked();
 }
 
 bool isJavaLoaded() {
