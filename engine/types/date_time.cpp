@@ -78,7 +78,8 @@ class DateTimeParser {
     } else if (isLetter(rest_[0])) {
       token_ = wordToken(takeWhile(isLetter));
     } else {
-      token_ = std::string_view("*.-/:").find(rest_[0]) == rest_.npos ? +kOther : rest_[0];
+      // No form has a "+", so that "10:20:30+02" isn't taken for a fraction.
+      token_ = std::string_view("*.-/:+").find(rest_[0]) == rest_.npos ? +kOther : rest_[0];
       rest_.remove_prefix(1);
     }
   }
