@@ -52,7 +52,7 @@ class RestrictionCopier {
  public:
   explicit RestrictionCopier(SqlStmtNode& node)
       : node_(node), tree_(node.run->callTree()), evaluation_(*node.hstmt) {
-    node.run->conditionsHandedOut = true;
+    node.run->noteThatConditionsAreHandedOut();
   }
 
   // With `keepOthers`, conditions that are no restrictions of a column stay as they are.

@@ -67,7 +67,7 @@ class InnerTableReader final : public TableReader {
  private:
   bool takeOuterRows() {
     waiting_ = outer_.batch().nextBlock();
-    if (run_.blockJoin() && before_ && before_->hasHandedOverRowSets()) {
+    if (run_.blockJoin() && before_ && before_->rowSets().areHandedOver()) {
       TRACE(TM_INFORMATION,
             "Outer table results include Rowset. Disabling BlockJoin mode for inner table:%ls.",
             run_.node().tables.front()->name);
@@ -82,7 +82,7 @@ class InnerTableReader final : public TableReader {
     if (!calling_) {
       traceReading(run_, waiting_.front());
       run_.beginOuterRow(waiting_.front());
-      calling_ = !run_.joinWithoutCall(before_ ? before_->takeRowSet(outerRowsDone_) : nullptr);
+      calling_ = !run_.joinWithoutCall(before_ ? before_->rowSets().take(outerRowsDone_) : nullptr);
     }
     calling_ = calling_ && run_.callProvider();
     if (calling_) return;

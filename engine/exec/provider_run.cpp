@@ -7,30 +7,12 @@
 #include "engine/exec/index_conditions.h"
 #include "engine/exec/post_processing.h"
 #include "engine/plan/chains.h"
-#include "engine/provider/calls.h"
 #include "engine/types/conversion.h"
 
 namespace engine {
 namespace {
 
 constexpr unsigned kUsedAtAll = kUsedInResult | kUsedInCondition | kUsedInSetValue;
-
-// Whether the provider has said that it applies some of the pass's conditions itself.
-[[gnu::always_inline]] inline bool hasMarks(const SqlSubquery& pass) {
-  if (pass.searchList && pass.searchList->appliedByProvider) return true;
-  return pass.set && (pass.set->appliedByProvider ||
-                      pass.set->lists.find([](auto* list) { return list->appliedByProvider; }));
-}
-
-void resetConditionListMarks(SqlSubquery& pass) {
-  const auto reset = [](SqlCondList* list) {
-    list->appliedByProvider = list->handedOutExactly = false;
-  };
-  if (pass.searchList) reset(pass.searchList);
-  if (!pass.set) return;
-  pass.set->appliedByProvider = pass.set->claimedByProvider = false;
-  std::ranges::for_each(pass.set->lists, reset);
-}
 
 // A catalog row counts if it is a system table's or has the current qualifier.
 bool isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
@@ -53,7 +35,11 @@ bool isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratc
 }  // namespace
 
 ProviderRun::ProviderRun(SqlStmtNode& node)
-    : node_(node), statement_(*node.hstmt), evaluator_(*statement_.evaluator) {
+    : node_(node),
+      statement_(*node.hstmt),
+      evaluator_(*statement_.evaluator),
+      passes_(node),
+      rowSets_(*this) {
   node_.run = this;
 }
 
@@ -62,15 +48,16 @@ ProviderRun::~ProviderRun() { node_.run = nullptr; }
 // ---- Calls
 
 void ProviderRun::planPasses() {
+  XmTree& tree = passes_.planTree();
   testsRows_ = true;
   planned_ = node_.resultTable;
   if (planned_ && !verbose(kVerboseEvaluation)) findCopiedSlots();
-  plan_ = planSearch(planTree_, node_);
-  if (verbose(kVerboseStatements)) dumpText(dumpPlan(node_, plan_, offeredSteps()));
+  passes_.plan();
+  if (verbose(kVerboseStatements)) dumpText(dumpPlan(node_, plan(), offeredSteps()));
   if (!(node_.flags & kStmtInnerJoinMember)) return findPlainTest();
   findShortCuts();
   if (!statement_.connection.properties.blockJoins) return;
-  blockJoin_ = BlockJoin::tryMake(planTree_, node_, plan_);
+  blockJoin_ = BlockJoin::tryMake(tree, node_, plan());
   if (verbose(kVerboseStatements)) {
     dump("********** Query on Table:%ls.BlockJoin processing is %s\n", node_.tables.front()->name,
          blockJoin_ ? "Enabled" : "Disabled");
@@ -89,8 +76,8 @@ void ProviderRun::findCopiedSlots() {
 }
 
 void ProviderRun::findPlainTest() {
-  if (plan_.passes.size() != 1 || node_.joinExp) return;
-  plainTest_ = both(planTree_, plan_.passes[0].search, plan_.passes[0].rest);
+  if (passes_.size() != 1 || node_.joinExp) return;
+  plainTest_ = both(passes_.planTree(), plan().passes[0].search, plan().passes[0].rest);
   const SqlResultTable& table = *node_.resultTable;
   for (int slot = table.firstOwnSlot; slot < table.columnSlotCount; ++slot) {
     if (table.slotColumns[slot]->usage & kUsedInCondition) conditionSlots_.push_back(slot);
@@ -118,8 +105,8 @@ void ProviderRun::findShortCuts() {
   }
 
   // The built-in store doesn't enforce its keys.
-  if (plan_.passes.size() != 1 || statement_.connection.usesBuiltInStore()) return;
-  const SqlSubquery& pass = plan_.passes.front();
+  if (passes_.size() != 1 || statement_.connection.usesBuiltInStore()) return;
+  const SqlSubquery& pass = plan().passes.front();
   const SqlCond* cond = pass.search && !pass.rest ? pass.search->cond : nullptr;
   if (!cond || cond->op != kOpEqual || outerSlotOf(cond->right) == RowLayout::kNoSlot) return;
   const SqlIndex* index = table.indexes.find([&](const SqlIndex* each) {
@@ -137,102 +124,31 @@ void ProviderRun::findShortCuts() {
   if (verbose(kVerboseStatements)) dump("Queries to the table:%ls will be optimized\n", table.name);
 }
 
-void ProviderRun::notifyProvider(int type) {
-  TRACE(TM_DETAIL, "dam_notify_ip() calling IP execute to Notify %s Query on Table:<%ls>",
-        type == DAM_START_QUERY ? "Start" : "End", node_.tables.front()->name);
-  int64_t rows = 0;
-  callProviderExecute(statement_, node_, type, nullptr, &rows);
-}
-
 void ProviderRun::start() {
-  for (SqlSubquery& pass : plan_.passes) resetConditionListMarks(pass);
+  passes_.rewind();
   if (blockJoin_) blockJoin_->reset();
-  pass_ = nullptr;
   outerRow_ = nullptr;
   inBlock_ = false;
   takenOver_ = 0;
   rowsAdded_ = 0;
-  while (hasHandedOverRowSets()) {
-    SqlRowList* unused = takeRowSet(handedOver_.begin()->first);
-    unused->owner->freeRowSet(unused);
-  }
-  notifyProvider(DAM_START_QUERY);
-  started_ = true;
-}
-
-void ProviderRun::close() {
-  if (std::exchange(pending_, false)) {
-    // Whatever the provider says to CLOSE, its query ends.
-    const size_t errors = currentErrors().size();
-    int64_t rows = 0;
-    guarded([&] { callProviderExecute(statement_, node_, DAM_CLOSE, nullptr, &rows); });
-    if (currentErrors().size() > errors) currentErrors().resize(errors);
-  }
-  if (std::exchange(started_, false)) notifyProvider(DAM_END_QUERY);
-}
-
-void ProviderRun::announceCall(const SqlColNode* searchColumn) const {
-  const std::u16string_view table = node_.tables.front()->name;
-  const std::u16string_view column = searchColumn ? searchColumn->name : u"NULL";
-  TRACE(TM_INFORMATION,
-        "dam_execute_subquery() calling IP execute on Table:<%ls> with Search Column:<%ls>.", table,
-        column);
-  if (!verbose(kVerboseStatements)) return;
-  dump(
-      "********** IP is being called to %s SubQuery on Table:<%ls> with Search Column:<%ls>. "
-      "hstmt:<0x%lx>\n",
-      pending_ ? "fetch pending results of" : "execute", table, column, &node_);
-}
-
-// Which of a column's lists is handed out depends on the outer row, and the mark on one that an
-// earlier row got says nothing about this row. A claim on the whole set keeps itself up to date.
-void ProviderRun::forgetListMarks() {
-  if (!conditionsHandedOut || !pass_ || !pass_->set || pass_->set->claimedByProvider) return;
-  for (SqlCondList* list : pass_->set->lists) list->appliedByProvider = false;
-}
-
-bool ProviderRun::callProvider() {
-  if (!pass_ && !plan_.passes.empty()) pass_ = &plan_.passes.front();
-  SqlColNode* searchColumn =
-      pass_ && pass_->search ? pass_->searchList->conditions.front()->left->column() : nullptr;
-  announceCall(searchColumn);
-  const int type = pending_ && node_.isQuery() ? DAM_FETCH : node_.type;
-  if (type != DAM_FETCH) {
-    callTree_.reset();
-    forgetListMarks();
-  }
-  blockTree_.reset();
-
-  int64_t rows = 0;
-  statement_.currentTableStatement = nullptr;
-  try {
-    pending_ =
-        callProviderExecute(statement_, node_, type, searchColumn, &rows) == DAM_RESULT_PENDING;
-  } catch (...) {
-    // A provider that has failed holds nothing, unlike one that a cancel kept from being called.
-    if (statement_.currentTableStatement) pending_ = false;
-    throw;
-  }
-  rowsAffected_ += rows;
-  if (pending_) return true;
-  pass_ = !pass_ || pass_ == &plan_.passes.back() ? nullptr : pass_ + 1;
-  return pass_;
+  rowSets_.dropHandedOver();
+  passes_.sendStartQuery();
 }
 
 // ---- Questions and decisions
 
 bool ProviderRun::offerForPushdownJoin() {
-  if (plan_.passes.size() > 1)
+  if (passes_.size() > 1)
     TRACE(TM_INFORMATION,
           "dam_getJoinStatement() More than one subquery in the next join stmt. Disabling pushdown "
           "join");
-  if (!testsRows_ || plan_.passes.size() > 1) return false;
-  pass_ = plan_.passes.empty() ? nullptr : &plan_.passes.front();
+  if (!testsRows_ || passes_.size() > 1) return false;
+  passes_.goToFirst();
   return true;
 }
 
 uint32_t ProviderRun::offeredSteps() const {
-  return node_.resultTable && plan_.passes.size() <= 1 ? node_.resultTable->offeredSteps : 0;
+  return node_.resultTable && passes_.size() <= 1 ? node_.resultTable->offeredSteps : 0;
 }
 
 void ProviderRun::takeOver(Step step, bool byProvider) {
@@ -243,7 +159,7 @@ void ProviderRun::takeOver(Step step, bool byProvider) {
 // A provider that runs a whole UNION gives more than the first member, whose TOP that is.
 int64_t ProviderRun::getTopRowsForProvider() const {
   const bool firstRowsCount = node_.isQuery() && !(node_.flags & kStmtJoinMember) &&
-                              !node_.nextUnion && plan_.passes.size() <= 1 &&
+                              !node_.nextUnion && passes_.size() <= 1 &&
                               !stepsLeft(node_, takenOver_);
   return firstRowsCount ? std::max(node_.top, 0) : 0;
 }
@@ -254,15 +170,16 @@ const InputRows& ProviderRun::inputRows() {
 }
 
 TableRun::IndexConditions ProviderRun::getOptimalIndexConditions() {
-  return pass_ ? optimalIndexConditions(callTree_, node_, *pass_) : IndexConditions{};
+  SqlSubquery* const pass = passes_.current();
+  return pass ? optimalIndexConditions(callTree(), node_, *pass) : IndexConditions{};
 }
 
 SqlCondList* ProviderRun::expandBlockJoinConditions(SqlCondList* list) {
-  return blockJoin_ && list ? blockJoin_->expand(callTree_, list) : list;
+  return blockJoin_ && list ? blockJoin_->expand(callTree(), list) : list;
 }
 
 SqlSetOfCondLists* ProviderRun::expandBlockJoinConditionSets(SqlSetOfCondLists* set) {
-  return blockJoin_ && set ? blockJoin_->expand(callTree_, set) : set;
+  return blockJoin_ && set ? blockJoin_->expand(callTree(), set) : set;
 }
 
 // ---- The row test
@@ -300,10 +217,9 @@ bool ProviderRun::bothHold(const First& first, const Second& second) {
 }
 
 bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
-  const SqlSubquery& pass = *pass_;
+  const SqlSubquery& pass = *passes_.current();
   // The expression is shorter than its normal form, and has its conditions in the written order.
-  if (!inBlock_ && !(conditionsHandedOut && hasMarks(pass)))
-    return meetsAll({pass.search, pass.rest}, row);
+  if (!inBlock_ && !passes_.hasMarks()) return meetsAll({pass.search, pass.rest}, row);
   const auto meetsSearch = [&] { return !pass.searchList || listHolds(*pass.searchList, row); };
   const auto meetsRest = [&] {
     if (!pass.set) return evaluator_.holds(pass.rest, &row);
@@ -317,25 +233,24 @@ bool ProviderRun::meetsCurrentPass(const SqlRow& row) {
 
 // A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
 inline bool ProviderRun::wasAlreadyTargetRow(const SqlRow& row) {
-  return pass_ && std::any_of(plan_.passes.data(), pass_, [&](const SqlSubquery& earlier) {
-           return meetsAll({earlier.search, earlier.rest}, row);
-         });
+  return std::ranges::any_of(passes_.passesBefore(), [&](const SqlSubquery& earlier) {
+    return meetsAll({earlier.search, earlier.rest}, row);
+  });
 }
 
 bool ProviderRun::isTargetRow(SqlRow& row) {
   TRACE(TM_CALL, "sql_isTargetRow(hstmt=0x%lx, hRow=0x%lx) called.", &node_, &row);
   statement_.checkAbortAfterWait();
-  if (!pass_ && !node_.joinExp && !filtersByQualifier) return true;
+  if (!passes_.current() && !node_.joinExp && !filtersByQualifier) return true;
   // What follows this is the short way, for a first table with one pass and nothing special.
-  if (!plainTest_ || pass_ != plan_.passes.data() || filtersByQualifier ||
-      (conditionsHandedOut && hasMarks(*pass_)))
+  if (!plainTest_ || !passes_.isInFirst() || filtersByQualifier || passes_.hasMarks())
     return passesWholeTest(row);
   for (const int slot : conditionSlots_) {
     if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
   }
   if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row)
                          : evaluator_.holds(plainTest_, &row))) {
-    if (attached_.empty() && &row != lastAccepted_ && row.layout == node_.resultTable)
+    if (!rowSets_.areAttached() && &row != lastAccepted_ && row.layout == node_.resultTable)
       rejectedRow = &row;
     return false;
   }
@@ -346,13 +261,13 @@ bool ProviderRun::isTargetRow(SqlRow& row) {
 
 [[gnu::noinline]] bool ProviderRun::passesWholeTest(SqlRow& row) {
   if (filtersByQualifier && !isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
-  if (!testsRows_ || (!pass_ && !node_.joinExp)) return true;
+  if (!testsRows_ || (!passes_.current() && !node_.joinExp)) return true;
   if (!hasOwnColumns(row, kUsedInCondition)) requireComplete(row, kUsedInCondition, true);
-  if (inBlock_) return !pass_ || meetsCurrentPass(row);
+  if (inBlock_) return !passes_.current() || meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
   const auto meetsPass = [&] {
-    return !pass_ || (meetsCurrentPass(row) && !wasAlreadyTargetRow(row));
+    return !passes_.current() || (meetsCurrentPass(row) && !wasAlreadyTargetRow(row));
   };
   const auto meetsJoin = [&] { return evaluator_.holds(node_.joinExp, &row); };
   if (isLeftJoin()) {  // what matches counts, even if the rest then drops it
@@ -407,9 +322,7 @@ void ProviderRun::freeRow(SqlRow* row) {
   TRACE(TM_CALL, "sql_free_row() adding row(0x%lx) to row_result_cache.", row);
   if (row == lastAccepted_) lastAccepted_ = nullptr;
   rejectedRow = nullptr;
-  if (!attached_.empty()) {
-    if (const auto set = attached_.extract(row)) set.mapped()->owner->freeRowSet(set.mapped());
-  }
+  if (rowSets_.areAttached()) rowSets_.detach(*row);
   if (spareRow || row->layout != planned_) return RowPool::freeRow(row);
   row->clear();
   spareRow = row;
@@ -480,36 +393,14 @@ void ProviderRun::deliver(SqlRow* row) {
     evaluator_.completeCalculatedSlots(*row);
   }
   if (sink_) sink_->add(*row);
-  if (!attached_.empty()) {
-    if (const auto set = attached_.extract(row)) handedOver_[rowsAdded_] = set.mapped();
-  }
+  if (rowSets_.areAttached()) rowSets_.handOver(*row, rowsAdded_);
   ++rowsAdded_;
   freeRow(row);
 }
 
-SqlRowList* ProviderRun::newRowSet() {
-  if (spareRowSets_.empty()) return &rowSets_.emplace_back(SqlRowList{this, {}});
-  SqlRowList* set = spareRowSets_.back();
-  spareRowSets_.pop_back();
-  return set;
-}
-
-void ProviderRun::freeRowSet(SqlRowList* set) {
-  TRACE(TM_CALL, "sql_free_row_list(row_list=0x%lx) called.", set);
-  for (SqlRow* row : std::exchange(set->rows, {})) TableRun::of(*row).freeRow(row);
-  spareRowSets_.push_back(set);
-  TRACE(TM_CALL, "sql_free_row_list(row_list=0x%lx) returns.", set);
-}
-
 void ProviderRun::attachRowSet(SqlRow& row, SqlRowList* set) {
-  attached_[&row] = set;
+  rowSets_.attach(row, set);
   rejectedRow = nullptr;
-}
-
-SqlRowList* ProviderRun::takeRowSet(int64_t number) {
-  if (handedOver_.empty()) return nullptr;
-  const auto set = handedOver_.extract(number);
-  return set ? set.mapped() : nullptr;
 }
 
 // ---- Joining

@@ -3,11 +3,11 @@
 #pragma once
 
 #include <functional>
-#include <list>
-#include <unordered_map>
 
 #include "engine/eval/evaluator.h"
 #include "engine/exec/block_join.h"
+#include "engine/exec/provider_passes.h"
+#include "engine/exec/row_sets.h"
 #include "engine/provider/table_run.h"
 
 namespace engine {
@@ -29,12 +29,12 @@ class ProviderRun final : public TableRun {
   // Forgets what the provider has decided, and sends START QUERY.
   void start();
   // Sends CLOSE if the provider holds rows, and END QUERY if the query was started.
-  void close();
+  void close() { passes_.close(); }
 
   void sendRowsTo(RowSink* sink) { sink_ = sink; }
   // Makes one call, in the current pass. False when that was the end of the last pass.
-  bool callProvider();
-  int64_t rowsAffected() const { return rowsAffected_; }
+  bool callProvider() { return passes_.call(); }
+  int64_t rowsAffected() const { return passes_.rowsAffected(); }
 
   uint32_t takenOver() const { return takenOver_; }
   void leaveToProvider(uint32_t steps) { takenOver_ = steps; }
@@ -51,9 +51,8 @@ class ProviderRun final : public TableRun {
   // Adds the NULL row of a LEFT JOIN if nothing has matched.
   void endOuterRow();
 
-  bool hasHandedOverRowSets() const { return !handedOver_.empty(); }
-  // What the provider attached to the row that this run added as its `number`th, from 0.
-  SqlRowList* takeRowSet(int64_t number);
+  // Those that the provider has attached to rows are numbered as these were added, from 0.
+  RowSets& rowSets() { return rowSets_; }
 
   // ---- Joining in blocks
 
@@ -63,8 +62,8 @@ class ProviderRun final : public TableRun {
 
   // ---- TableRun
 
-  const SearchPlan& plan() const override { return plan_; }
-  SqlSubquery* currentPass() override { return pass_; }
+  const SearchPlan& plan() const override { return passes_.searchPlan(); }
+  SqlSubquery* currentPass() override { return passes_.current(); }
   bool offerForPushdownJoin() override;
   const SqlRow* outerRow() const override { return outerRow_; }
   int64_t outerRowCount() const override { return outerRowCount_; }
@@ -72,11 +71,13 @@ class ProviderRun final : public TableRun {
   uint32_t offeredSteps() const override;
   int64_t getTopRowsForProvider() const override;
   const InputRows& inputRows() override;
-  XmTree& callTree() override { return callTree_; }
-  XmTree& blockTree() override { return blockTree_; }
+  XmTree& callTree() override { return passes_.callTree(); }
+  XmTree& blockTree() override { return passes_.blockTree(); }
   IndexConditions getOptimalIndexConditions() override;
   SqlCondList* expandBlockJoinConditions(SqlCondList* list) override;
   SqlSetOfCondLists* expandBlockJoinConditionSets(SqlSetOfCondLists* set) override;
+
+  void noteThatConditionsAreHandedOut() override { passes_.noteThatConditionsAreHandedOut(); }
 
   void takeOver(Step step, bool byProvider) override;
   bool startTableRowSet() override { return inBlock_ && blockJoin_->startTableRowSet(); }
@@ -89,17 +90,14 @@ class ProviderRun final : public TableRun {
   void completeCalculatedRow(SqlRow& row) override;
   bool addRowToTable(SqlRow* row, bool mayHoldResultsOnly) override;
   void addOutputRow(SqlRow* row) override;
-  SqlRowList* newRowSet() override;
-  void freeRowSet(SqlRowList* set) override;
+  SqlRowList* newRowSet() override { return rowSets_.make(); }
+  void freeRowSet(SqlRowList* set) override { rowSets_.free(set); }
   void attachRowSet(SqlRow& row, SqlRowList* set) override;
 
  private:
-  void notifyProvider(int type);
-  void announceCall(const SqlColNode* searchColumn) const;
   void findCopiedSlots();
   void findPlainTest();
   void findShortCuts();
-  void forgetListMarks();
 
   bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
@@ -118,7 +116,8 @@ class ProviderRun final : public TableRun {
   SqlStmtNode& node_;
   DamStmt& statement_;
   Evaluator& evaluator_;
-  XmTree planTree_, callTree_, blockTree_;
+  ProviderPasses passes_;
+  RowSets rowSets_;
   RowPool pool_;
   RowSink* sink_ = nullptr;
 
@@ -131,15 +130,10 @@ class ProviderRun final : public TableRun {
     int slot, source;
   };
   std::optional<std::vector<CopiedSlot>> copiedSlots_;
-  SearchPlan plan_;
-  SqlSubquery* pass_ = nullptr;
   // Of a first table with one pass: the whole row test, and the slots that it reads.
   const SqlLogicExp* plainTest_ = nullptr;
   Slots conditionSlots_;
-  bool started_ = false;
-  bool pending_ = false;  // the provider expects FETCH or CLOSE
   uint32_t takenOver_ = 0;
-  int64_t rowsAffected_ = 0;
   InputRows inputRows_;
   std::function<InputRows()> makeInputRows_;
   SqlRow* outputRow_ = nullptr;
@@ -155,10 +149,6 @@ class ProviderRun final : public TableRun {
   std::unique_ptr<BlockJoin> blockJoin_;
   bool inBlock_ = false;  // the provider is being called for a block
 
-  std::list<SqlRowList> rowSets_;
-  std::vector<SqlRowList*> spareRowSets_;
-  std::unordered_map<const SqlRow*, SqlRowList*> attached_;
-  std::unordered_map<int64_t, SqlRowList*> handedOver_;
   int64_t rowsAdded_ = 0;
 };
 

@@ -68,6 +68,9 @@ class TableRun {
   virtual SqlCondList* expandBlockJoinConditions(SqlCondList* list) = 0;
   virtual SqlSetOfCondLists* expandBlockJoinConditionSets(SqlSetOfCondLists* set) = 0;
 
+  // Conditions are about to be handed out, so the provider may mark some as applied.
+  virtual void noteThatConditionsAreHandedOut() = 0;
+
   // ---- What the provider may decide
 
   // Takes one step over, if it is offered, or gives it back.
@@ -102,8 +105,7 @@ class TableRun {
 
   // Set while catalog rows are read that count only under the current qualifier.
   bool filtersByQualifier = false;
-  bool conditionsHandedOut = false;  // only then can the provider have marked any as applied
-  int64_t rowsHandedOver = 0;        // by the provider, in all its calls so far
+  int64_t rowsHandedOver = 0;  // by the provider, in all its calls so far
 
   // A filter that rejects most rows makes, tests and frees the same row again and again. So the row
   // that has just been rejected is emptied when it is freed, and waits to be the next new one.
