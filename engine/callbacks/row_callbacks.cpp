@@ -189,13 +189,7 @@ bool storeNumber(Value& cell, XoType type, const void* data, int length) {
 int freeRow(SqlRow* row) {
   if (!row) return DAM_SUCCESS;
   TableRun& run = TableRun::of(*row);
-  // The short cut that TableRun::rejectedRow describes.
-  if (row == run.rejectedRow && !run.spareRow) {
-    row->clear();
-    run.spareRow = std::exchange(run.rejectedRow, nullptr);
-  } else {
-    guarded([&] { run.freeRow(row); });
-  }
+  if (!run.reusedRow().keepRejected(row)) guarded([&] { run.freeRow(row); });
   return DAM_SUCCESS;
 }
 
@@ -262,8 +256,9 @@ int storeBlock(const char* entry, const SqlStmtNode& node, ValueArray& array,
 
 DAM_HROW dam_allocRow(DAM_HSTMT hstmt) {
   TRACE_HANDLE(hstmt);
-  if (hstmt->run && hstmt->run->spareRow && !tracing(TM_CALL) && !mayBeVerbose(kVerboseRows))
-    return std::exchange(hstmt->run->spareRow, nullptr);
+  if (hstmt->run && !tracing(TM_CALL) && !mayBeVerbose(kVerboseRows)) {
+    if (SqlRow* const row = hstmt->run->reusedRow().take()) return row;
+  }
   return guarded(nullptr, [&] {
     SqlRow* row = runOf(*hstmt).newRow();
     if (verbose(kVerboseRows)) dump("dam_allocRow(hstmt=0x%lx) returns hrow=0x%lx\n", hstmt, row);

@@ -58,12 +58,12 @@ int endTransaction(DAM_HDBC connection, IP_HDBC, int kind) {
 int procedure(IP_HDBC handle, DAM_HSTMT call, int step, int64_t* rows) {
   TRACE(TM_INFORMATION, "damdqp_call_db_ip_proc() Calling DQP IP proc function for Proc:%s",
         call->procedure->name);
-  const int64_t rowsBefore = call->run->rowsHandedOver;
+  const int64_t rowsBefore = call->run->rowsHandedOver();
   const int status = opened(handle).coordinator().execute_proc(*call, step, rows);
   TRACE(TM_INFORMATION,
         "damdqp_call_db_ip_proc() DQP IP execute function finished processing. Return status=%d. "
         "ResultRows=%d",
-        status, call->run->rowsHandedOver - rowsBefore);
+        status, call->run->rowsHandedOver() - rowsBefore);
   return status;
 }
 

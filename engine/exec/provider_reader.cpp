@@ -34,7 +34,7 @@ class FirstTableReader final : public TableReader {
 class InnerTableReader final : public TableReader {
  public:
   InnerTableReader(ProviderRun& run, OuterRows& outer, ProviderRun* before)
-      : run_(run), outer_(outer), before_(before) {}
+      : run_(run), join_(run.join()), outer_(outer), before_(before) {}
 
   void open() override {
     waiting_ = {};
@@ -49,13 +49,13 @@ class InnerTableReader final : public TableReader {
         // The batch of outer rows is used up. Rows that wait in the sink go on before more are
         // read.
         if (sink.hasRowsToJoin()) return true;
-        const BlockJoin* join = run_.blockJoin();
+        const BlockJoin* join = join_.blocks();
         if (!outer_.nextBatch(join ? join->outerRowsWanted() : 0)) return false;
-        run_.setOuterRowCount(outer_.batch().size());
+        join_.setOuterRowCount(outer_.batch().size());
         TRACE(TM_CALL, "dam_execute_inner_stmt(hstmt=0x%lx) called.", &run_.node());
-      } else if (const BlockJoin* blockJoin = run_.blockJoin()) {
+      } else if (const BlockJoin* blockJoin = join_.blocks()) {
         const size_t size = std::min(blockJoin->blockSize(), waiting_.size());
-        run_.joinBlock(waiting_.first(size));
+        join_.joinBlock(waiting_.first(size));
         pass(size);
       } else {
         stepThroughOuterRow();
@@ -67,13 +67,13 @@ class InnerTableReader final : public TableReader {
  private:
   bool takeOuterRows() {
     waiting_ = outer_.batch().nextBlock();
-    if (run_.blockJoin() && before_ && before_->rowSets().areHandedOver()) {
+    if (join_.blocks() && before_ && before_->rowSets().areHandedOver()) {
       TRACE(TM_INFORMATION,
             "Outer table results include Rowset. Disabling BlockJoin mode for inner table:%ls.",
             run_.node().tables.front()->name);
-      run_.disableBlockJoin();
+      join_.stopJoiningInBlocks();
     }
-    if (run_.blockJoin()) run_.blockJoin()->sortByKeys(waiting_);
+    if (join_.blocks()) join_.blocks()->sortByKeys(waiting_);
     return !waiting_.empty();
   }
 
@@ -81,12 +81,13 @@ class InnerTableReader final : public TableReader {
   void stepThroughOuterRow() {
     if (!calling_) {
       traceReading(run_, waiting_.front());
-      run_.beginOuterRow(waiting_.front());
-      calling_ = !run_.joinWithoutCall(before_ ? before_->rowSets().take(outerRowsDone_) : nullptr);
+      join_.begin(waiting_.front());
+      calling_ =
+          !join_.joinWithoutCall(before_ ? before_->rowSets().take(outerRowsDone_) : nullptr);
     }
     calling_ = calling_ && run_.callProvider();
     if (calling_) return;
-    run_.endOuterRow();
+    join_.end();
     pass(1);
   }
 
@@ -96,6 +97,7 @@ class InnerTableReader final : public TableReader {
   }
 
   ProviderRun& run_;
+  OuterRowJoin& join_;
   OuterRows& outer_;
   ProviderRun* before_;
   std::span<SqlRow*> waiting_;

@@ -41,7 +41,9 @@ void checkAbortBeforeExecute(DamStmt& statement) {
 
 bool carriesRows(int status) { return status == DAM_SUCCESS || status == DAM_RESULT_PENDING; }
 
-int64_t rowsHandedOver(const SqlStmtNode& node) { return node.run ? node.run->rowsHandedOver : 0; }
+int64_t rowsHandedOver(const SqlStmtNode& node) {
+  return node.run ? node.run->rowsHandedOver() : 0;
+}
 
 // How one of the entries that take (connection, statement, type, rows) is called.
 struct StatementEntry {
@@ -138,10 +140,10 @@ int executeOnSystemTable(DamConn& connection, SqlStmtNode& node, int type, SqlCo
   if (!properties.viewsInEngine || !(is(u"LF_TABLES") || is(u"LF_COLUMNS"))) return DAM_SUCCESS;
 
   TRACE(TM_INFORMATION, "dam_call_ip_exec()Processing VIEW schema records.");
-  node.run->filtersByQualifier = is(u"LF_TABLES") && properties.filterViewsWithQualifierName;
+  node.run->filterByQualifier(is(u"LF_TABLES") && properties.filterViewsWithQualifierName);
   int64_t viewRows = 0;
   const int status = server.entries.execute(server.hdbc, &node, type, searchColumn, &viewRows);
-  node.run->filtersByQualifier = false;
+  node.run->filterByQualifier(false);
   *rows += viewRows;
   return status;
 }

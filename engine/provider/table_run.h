@@ -4,6 +4,7 @@
 // every table of a join; outside an execution, as in the choice of a query mode, it is null.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "engine/plan/result_table.h"
@@ -19,6 +20,34 @@ using InputRows = std::vector<std::span<Value>>;
 struct SqlRowList {
   TableRun* owner;
   std::vector<SqlRow*> rows;
+};
+
+// A filter that rejects most rows makes, tests and frees the same row again and again. So the row
+// that has just been rejected is emptied when it is freed, and waits to be the next new one. The
+// run does the same with a row that it has passed on.
+class ReusedRow {
+ public:
+  // The row that waits, or null.
+  SqlRow* take() { return std::exchange(waiting_, nullptr); }
+  // Empties `row`, unless another waits.
+  bool keep(SqlRow& row) {
+    if (waiting_) return false;
+    row.clear();
+    waiting_ = &row;
+    return true;
+  }
+
+  // The row that has just been rejected, if nothing else is known of it; or null.
+  void noteRejected(SqlRow* row) { rejected_ = row; }
+  // Does so if it is that row.
+  bool keepRejected(SqlRow* row) {
+    if (row != rejected_ || !keep(*row)) return false;
+    rejected_ = nullptr;
+    return true;
+  }
+
+ private:
+  SqlRow *rejected_ = nullptr, *waiting_ = nullptr;
 };
 
 class TableRun {
@@ -103,19 +132,21 @@ class TableRun {
   // Makes `set` the candidates of the next table for `row`, which is one of this run's.
   virtual void attachRowSet(SqlRow& row, SqlRowList* set) = 0;
 
-  // Set while catalog rows are read that count only under the current qualifier.
-  bool filtersByQualifier = false;
-  int64_t rowsHandedOver = 0;  // by the provider, in all its calls so far
+  // ---- For the engine's side of a call
 
-  // A filter that rejects most rows makes, tests and frees the same row again and again. So the row
-  // that has just been rejected is emptied when it is freed, and waits to be the next new one.
-  // The run does the same with a row that it has passed on.
-  SqlRow* rejectedRow = nullptr;
-  SqlRow* spareRow = nullptr;
-  void* providerStatement = nullptr;  // the built-in store's, for one execution
+  // While it is on, catalog rows count only under the current qualifier.
+  virtual void filterByQualifier(bool on) = 0;
+  // By the provider, in all its calls so far.
+  virtual int64_t rowsHandedOver() const = 0;
+  ReusedRow& reusedRow() { return reusedRow_; }
+
+  void* providerStatement = nullptr;  // the built-in store keeps it here, for one execution
 
  protected:
   ~TableRun() = default;
+
+ private:
+  ReusedRow reusedRow_;
 };
 
 }  // namespace engine

@@ -1,0 +1,150 @@
+#include "engine/exec/row_filter.h"
+
+#include <array>
+
+#include "engine/base/strings.h"
+#include "engine/base/trace.h"
+#include "engine/types/conversion.h"
+
+namespace engine {
+namespace {
+
+// A catalog row counts if it is a system table's or has the current qualifier.
+bool isTargetSchemaRow(const SqlStmtNode& node, const SqlRow& row, Arena& scratch) {
+  TRACE(TM_CALL, "dam_isTargetSchemaRow() called.");
+  const auto valueOf = [&](std::u16string_view name) {
+    const SqlColNode* column = findColumnByName(name, node.tables.front()->columns);
+    if (!column || !(column->usage & kUsedAtAll)) return Value{};
+    const Value& value = row[node.resultTable->slotOf(*column)];
+    return value.isLiteral() ? convert(value, SQL_WVARCHAR, scratch) : value;
+  };
+  const Arena::Scope scope(scratch);
+  const Value qualifier = valueOf(u"table_qualifier"), owner = valueOf(u"table_owner");
+  if (qualifier.isEmpty() || owner.isEmpty()) return true;
+  if (qualifier.isNull()) return false;
+  return sameName(qualifier.wideText(), node.hstmt->connection.currentQualifier) ||
+         (sameName(qualifier.wideText(), u"SCHEMA") && owner.isLiteral() &&
+          sameName(owner.wideText(), u"SYSTEM"));
+}
+
+}  // namespace
+
+RowFilter::RowFilter(SqlStmtNode& node, const ProviderPasses& passes)
+    : node_(node), evaluator_(*node.hstmt->evaluator), passes_(passes) {}
+
+void RowFilter::plan(XmTree& tree) {
+  isPlanned_ = true;
+  if (node_.flags & kStmtInnerJoinMember || passes_.size() != 1 || node_.joinExp) return;
+  const SqlSubquery& pass = passes_.searchPlan().passes.front();
+  plainTest_ = both(tree, pass.search, pass.rest);
+  const SqlResultTable& table = *node_.resultTable;
+  for (int slot = table.firstOwnSlot; slot < table.columnSlotCount; ++slot) {
+    if (table.slotColumns[slot]->usage & kUsedInCondition) plainSlots_.push_back(slot);
+  }
+}
+
+// While the rows of a block arrive there is no outer row.
+bool RowFilter::listHolds(const SqlCondList& list, const SqlRow& row) {
+  if (list.appliedByProvider) return true;
+  const auto holds = [&](const SqlCond* cond) {
+    return (block_ && block_->joins(cond)) || evaluator_.holds(*cond, &row);
+  };
+  const bool decisive = list.type != ListType::kAnd;
+  const auto decides = [&](const SqlCond* cond) { return holds(cond) == decisive; };
+  return anyDecides(evaluator_.errors(), list.conditions, decides) == decisive;
+}
+
+// Planning has taken an AND apart, but its parts still guard each other: see anyDecides.
+bool RowFilter::meetsAll(std::initializer_list<const SqlLogicExp*> parts, const SqlRow& row) {
+  const auto fails = [&](const SqlLogicExp* part) { return !evaluator_.holds(part, &row); };
+  return !anyDecides(evaluator_.errors(), parts, fails);
+}
+
+template <class First, class Second>
+bool RowFilter::bothHold(const First& first, const Second& second) {
+  const auto fails = [&](bool isFirst) { return !(isFirst ? first() : second()); };
+  return !anyDecides(evaluator_.errors(), std::array{true, false}, fails);
+}
+
+bool RowFilter::meetsCurrentPass(const SqlRow& row) {
+  const SqlSubquery& pass = *passes_.current();
+  // The expression is shorter than its normal form, and has its conditions in the written order.
+  if (!block_ && !passes_.hasMarks()) return meetsAll({pass.search, pass.rest}, row);
+  const auto meetsSearch = [&] { return !pass.searchList || listHolds(*pass.searchList, row); };
+  const auto meetsRest = [&] {
+    if (!pass.set) return evaluator_.holds(pass.rest, &row);
+    if (pass.set->appliedByProvider) return true;
+    const bool decisive = pass.set->type == SetType::kUnion;
+    const auto decides = [&](const SqlCondList* list) { return listHolds(*list, row) == decisive; };
+    return anyDecides(evaluator_.errors(), pass.set->lists, decides) == decisive;
+  };
+  return bothHold(meetsSearch, meetsRest);
+}
+
+// A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
+bool RowFilter::wasAlreadyWanted(const SqlRow& row) {
+  return std::ranges::any_of(passes_.passesBefore(), [&](const SqlSubquery& earlier) {
+    return meetsAll({earlier.search, earlier.rest}, row);
+  });
+}
+
+bool RowFilter::acceptsPlainly(const SqlRow& row) {
+  for (const int slot : plainSlots_) {
+    if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
+  }
+  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row)
+                         : evaluator_.holds(plainTest_, &row))) {
+    return false;
+  }
+  lastAccepted_ = &row;
+  return true;
+}
+
+bool RowFilter::accepts(SqlRow& row) {
+  const bool hasPass = passes_.current();
+  if (byQualifier_ && !isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
+  if (!isPlanned_ || (!hasPass && !node_.joinExp)) return true;
+  if (!hasOwnColumns(row, node_.resultTable, kUsedInCondition))
+    requireComplete(row, kUsedInCondition, true);
+  if (block_) return !hasPass || meetsCurrentPass(row);
+  if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
+  row.outer = outerRow_;
+  const auto meetsPass = [&] {
+    return !hasPass || (meetsCurrentPass(row) && !wasAlreadyWanted(row));
+  };
+  const auto meetsJoin = [&] { return evaluator_.holds(node_.joinExp, &row); };
+  if (isLeftJoin()) {  // what matches counts, even if the rest then drops it
+    if (!meetsPass()) return false;
+    matched_ = true;
+    if (!meetsJoin()) return false;
+  } else if (!bothHold(meetsPass, meetsJoin)) {
+    return false;
+  }
+  lastAccepted_ = &row;
+  return true;
+}
+
+bool RowFilter::acceptsKnown(SqlRow& row) {
+  requireComplete(row, kUsedInCondition, true);
+  row.outer = outerRow_;
+  const SqlLogicExp* const condition = node_.tables.front()->joinCondition;
+  if (!isLeftJoin()) return meetsAll({condition, node_.where, node_.joinExp}, row);
+  if (!meetsAll({condition, node_.where}, row)) return false;
+  matched_ = true;
+  return evaluator_.holds(node_.joinExp, &row);
+}
+
+bool RowFilter::acceptsPair(const SqlRow& row, const SqlLogicExp* furtherConditions) {
+  const auto matches = [&] { return evaluator_.holds(furtherConditions, &row); };
+  const auto isWanted = [&] { return evaluator_.holds(node_.joinExp, &row); };
+  const bool match = isLeftJoin() ? matches() : bothHold(matches, isWanted);
+  matched_ |= match;
+  return match && (!isLeftJoin() || isWanted());
+}
+
+bool RowFilter::satisfies(SqlRow& row, const SqlCondList& list) {
+  row.outer = outerRow_;
+  return listHolds(list, row);
+}
+
+}  // namespace engine
