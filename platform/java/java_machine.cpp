@@ -18,6 +18,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <thread>
 
 #include "platform/java/option_check.h"
 #include "platform/paths.h"
@@ -161,16 +162,19 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   for (std::string& text : texts) options.push_back({text.data(), nullptr});
   JavaVMInitArgs arguments{JNI_VERSION_1_6, jint(options.size()), options.data(), JNI_TRUE};
   JavaVM* machine = nullptr;
-  void* environment = nullptr;
+  jint result = JNI_ERR;
   // Java sets the process's locale from the environment; the application's is put back.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
-  const jint result = create_(&machine, &environment, &arguments);
+  // On a thread of its own, since Java ends the process if the application's has too small a stack.
+  std::thread([&] {
+    void* environment = nullptr;
+    result = create_(&machine, &environment, &arguments);
+    if (result == JNI_OK) machine->DetachCurrentThread();
+  }).join();
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
   noted({result, getpid()});
   // A child can also be forked while a machine is being created.
   if (result != JNI_OK) return {result, nullptr, result == JNI_EEXIST && isForked() ? kForked : ""};
-  // This is the application's thread, which may end without Java being told.
-  machine->DetachCurrentThread();
   return {result, machine};
 }
 
