@@ -45,13 +45,17 @@ inline jclass findClass(JNIEnv* env, const char* name) {
   env->ExceptionClear();
   std::string dotted = name;
   std::ranges::replace(dotted, '/', '.');
+  // Without memory, any of these is null.
   const jclass type = env->FindClass("java/lang/ClassLoader");
-  const jobject loader = env->CallStaticObjectMethod(
-      type, env->GetStaticMethodID(type, "getSystemClassLoader", "()Ljava/lang/ClassLoader;"));
-  if (loader)
-    found = env->CallObjectMethod(
-        loader, env->GetMethodID(type, "loadClass", "(Ljava/lang/String;)Ljava/lang/Class;"),
-        env->NewStringUTF(dotted.c_str()));
+  const jmethodID getLoader =
+      type ? env->GetStaticMethodID(type, "getSystemClassLoader", "()Ljava/lang/ClassLoader;")
+           : nullptr;
+  const jobject loader = getLoader ? env->CallStaticObjectMethod(type, getLoader) : nullptr;
+  const jmethodID load =
+      loader ? env->GetMethodID(type, "loadClass", "(Ljava/lang/String;)Ljava/lang/Class;")
+             : nullptr;
+  if (const jstring text = load ? env->NewStringUTF(dotted.c_str()) : nullptr)
+    found = env->CallObjectMethod(loader, load, text);
   if (!found) {
     env->ExceptionClear();
     env->Throw(reason);

@@ -69,12 +69,9 @@ jstring javaPattern(JNIEnv* env, const std::string& pattern) {
 customFormatter::customFormatter() {
   const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(JvmHost::CritSect());
-  JvmHost& host = *JvmHost::GetInstance();
-  if (!host.IsStarted()) {
-    const SavedFloatingPoint saved;
-    host.StartJVM();
-  }
-  env_ = host.GetEnv();
+  const SavedFloatingPoint saved;
+  JvmHost::GetInstance()->StartJVM();
+  env_ = JvmHost::GetInstance()->GetEnv();
 }
 
 std::string customFormatter::convertDate(double value, std::string pattern) {

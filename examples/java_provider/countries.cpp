@@ -63,7 +63,7 @@ int fail(JNIEnv* env, DAM_HDBC hdbc, DAM_HSTMT hstmt) {
   const jthrowable thrown = env->ExceptionOccurred();
   env->ExceptionClear();
   const jmethodID toString =
-      env->GetMethodID(env->FindClass("java/lang/Object"), "toString", "()Ljava/lang/String;");
+      env->GetMethodID(env->GetObjectClass(thrown), "toString", "()Ljava/lang/String;");
   const auto text = static_cast<jstring>(env->CallObjectMethod(thrown, toString));
   env->ExceptionClear();
   std::u16string reason(text ? env->GetStringLength(text) : 0, u'\0');
@@ -77,7 +77,8 @@ int fail(JNIEnv* env, DAM_HDBC hdbc, DAM_HSTMT hstmt) {
 // loader of one's own doesn't depend on it. Null with an exception pending.
 jclass load(JNIEnv* env, const std::string& address, const std::string& name) {
   const jclass urlClass = env->FindClass("java/net/URL");
-  const jclass loaderClass = env->FindClass("java/net/URLClassLoader");
+  const jclass loaderClass = urlClass ? env->FindClass("java/net/URLClassLoader") : nullptr;
+  if (!loaderClass) return nullptr;
   const jobject url =
       env->NewObject(urlClass, env->GetMethodID(urlClass, "<init>", "(Ljava/lang/String;)V"),
                      env->NewStringUTF(address.c_str()));

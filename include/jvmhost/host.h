@@ -25,7 +25,8 @@ class JvmHost {
 
   // Joins the machine that runs in the process, or creates one; true also when that was done
   // before. After a creation that Java refused, or a machine that was destroyed, no other can be
-  // had. Also false, but with the machine started, when Java's side fails to initialise.
+  // had. Also false, but with the machine started, when Java's side fails to initialise; the next
+  // call tries that again.
   bool StartJVM();
   bool StartJVMAndAttachThread(JNIEnv** env);
   bool IsStarted() const { return machine_ != nullptr; }
@@ -46,6 +47,7 @@ class JvmHost {
   JvmHost() = default;
 
   std::atomic<JVirtualMachine*> machine_ = nullptr;  // owned
+  bool isReady_ = false;                             // so is Java's side of it
 };
 
 #pragma GCC visibility pop

@@ -30,7 +30,7 @@ bool initializeJavaSide(JNIEnv* env, std::string& report) try {
   accessor.exceptionCheck();
   return true;
 } catch (JNIException* exception) {
-  report += "*ERROR: " + exception->type + "\n";
+  report += "*ERROR: " + (exception->type.empty() ? "Java has no memory" : exception->type) + "\n";
   delete exception;
   return false;
 }
@@ -71,19 +71,22 @@ JvmHost::~JvmHost() { StopJVM(); }
 bool JvmHost::StartJVM() {
   const platform::NoCancellation noCancellation;
   const CriticalSection::Lock lock(CritSect());
-  if (machine_) return true;
+  if (machine_ && isReady_) return true;
   std::string report;
   try {
-    machine_ = JVirtualMachine::start(report).release();
+    if (!machine_) machine_ = JVirtualMachine::start(report).release();
   } catch (const std::exception& error) {  // a folder that can't be listed
     report += std::string("*ERROR: ") + error.what() + "\n";
   } catch (const std::string& text) {  // of the path finder
     report += "*ERROR: " + text + "\n";
   }
+  // This fails while Java has no memory, or on a thread with too small a stack. The next caller
+  // tries again.
   JNIEnv* const env = GetEnv();
-  const bool isReady = env && initializeJavaSide(env, report);
+  if (machine_ && !env) report += "*ERROR: Java refuses the thread\n";
+  isReady_ = env && initializeJavaSide(env, report);
   printOnce(report);
-  return isReady;
+  return isReady_;
 }
 
 bool JvmHost::StartJVMAndAttachThread(JNIEnv** env) {

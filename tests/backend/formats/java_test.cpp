@@ -240,6 +240,23 @@ TEST(Java, AForkedChildDoesNotTakeTheApplicationsMachineForItsOwn) {
   });
 }
 
+TEST(Java, WhatFailsForWantOfMemoryWorksOnceThereIsSome) {
+  EXPECT_THAT(outputOf([] {
+                setenv("JAVA_TOOL_OPTIONS", "-Xmx16m -XX:+UseSerialGC", true);
+                JavaService service;
+                ASSERT_EQ(service.refusal(), "");
+                JNIEnv* env;
+                runningMachine()->AttachCurrentThread(reinterpret_cast<void**>(&env), nullptr);
+                env->PushLocalFrame(1);
+                for (jsize size = 1 << 20; size > 0; env->ExceptionClear())
+                  if (!env->NewByteArray(size)) size /= 2;
+                expectWritten({{"YMDHMS8", 86400, "        ", 1105}});
+                env->PopLocalFrame(nullptr);
+                expectFirstDay();
+              }),
+              StartsWith("*ERROR: "));
+}
+
 TEST(Java, AttachingIsCountedAndEndsWithTheThread) {
   outputOf([] {
     ASSERT_TRUE(host().StartJVM());
