@@ -2,7 +2,6 @@
 #include "engine/exec/external_sort.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "engine/base/trace.h"
 
@@ -13,88 +12,10 @@ constexpr size_t kFewestOpenRuns = 8, kMostOpenRuns = 256;
 constexpr size_t kEntriesAhead = 16;
 constexpr size_t kFewWanted = 32;  // it isn't worth dropping fewer
 
-inline int compare(const SortEntry& a, const SortEntry& b, const KeyEncoder& keys) {
-  if (keys.comparesAsBytes()) {
-    if (a.prefix != b.prefix) return a.prefix < b.prefix ? -1 : 1;
-    if (a.keySize <= KeyPrefix::kBytes) return 0;  // no key is the beginning of another
-  }
-  return keys.compare(a.key(), b.key());
-}
-
 // Both ends, since an entry's bytes often lie in two lines of the processor's cache.
 void prefetch(const SortEntry& entry) {
   __builtin_prefetch(entry.bytes);
   __builtin_prefetch(entry.bytes + entry.keySize + entry.payloadSize);
-}
-
-struct Before {
-  bool operator()(const SortEntry& a, const SortEntry& b) const { return compare(a, b, keys) < 0; }
-  const KeyEncoder& keys;
-};
-
-void sortByInsertion(std::span<SortEntry> entries, Before before) {
-  for (size_t next = 1; next < entries.size(); ++next) {
-    const SortEntry entry = entries[next];
-    size_t place = next;
-    for (; place > 0 && before(entry, entries[place - 1]); --place)
-      entries[place] = entries[place - 1];
-    entries[place] = entry;
-  }
-}
-
-// A radix sort, which spares the processor the guessing that comparisons cost. The entries are
-// dealt into piles by the first bits in which their prefixes differ, and each pile is sorted in the
-// same way: "name17", "name52" and "name13" go by their fifth letter into {17, 13} and {52}.
-// `spare` has room for all of them.
-void sortByPrefix(std::span<SortEntry> entries, SortEntry* spare, Before before) {
-  constexpr size_t kFewEntries = 32, kManyEntries = 2048;
-  if (entries.size() <= kFewEntries) return sortByInsertion(entries, before);
-  KeyPrefix differing;
-  for (const SortEntry& entry : entries) {
-    differing.high |= entry.prefix.high ^ entries.front().prefix.high;
-    differing.low |= entry.prefix.low ^ entries.front().prefix.low;
-  }
-  if (differing == KeyPrefix()) {
-    if (entries.front().keySize > KeyPrefix::kBytes) std::ranges::stable_sort(entries, before);
-    return;
-  }
-
-  // The pile is chosen by 8 or 12 bits, from the highest that differs downwards.
-  const auto word = differing.high ? &KeyPrefix::high : &KeyPrefix::low;
-  const int bits = entries.size() < kManyEntries ? 8 : 12;
-  const int shift = std::max<int>(std::bit_width(differing.*word), bits) - bits;
-  std::vector<size_t> places(size_t{1} << bits);  // where each pile's next entry goes
-  const auto placeOf = [&, mask = places.size() - 1](const SortEntry& entry) -> size_t& {
-    return places[entry.prefix.*word >> shift & mask];
-  };
-  for (const SortEntry& entry : entries) ++placeOf(entry);
-  std::exclusive_scan(places.begin(), places.end(), places.begin(), size_t{0});
-  for (const SortEntry& entry : entries) spare[placeOf(entry)++] = entry;
-
-  size_t start = 0;
-  for (const size_t end : places) {
-    if (end == start) continue;
-    std::copy(spare + start, spare + end, &entries[start]);
-    sortByPrefix(entries.subspan(start, end - start), spare + start, before);
-    start = end;
-  }
-}
-
-// Each half is sorted on its own and then they are merged, which takes spare room for only one.
-void sortInHalves(std::span<SortEntry> entries, Before before) {
-  const size_t half = (entries.size() + 1) / 2;
-  BlockAllocator<SortEntry> allocator;
-  const auto free = [&](SortEntry* entries) { allocator.deallocate(entries, half); };
-  const std::unique_ptr<SortEntry, decltype(free)> spare(allocator.allocate(half), free);
-  sortByPrefix(entries.first(half), spare.get(), before);
-  sortByPrefix(entries.subspan(half), spare.get(), before);
-  const SortEntry *first = spare.get(), *const firstEnd =
-                                            std::copy_n(entries.data(), half, spare.get());
-  const SortEntry *second = entries.data() + half, *const secondEnd =
-                                                       entries.data() + entries.size();
-  // What is left of the second half in the end is already in its place.
-  for (SortEntry* merged = entries.data(); first != firstEnd; ++merged)
-    *merged = second != secondEnd && before(*second, *first) ? *second++ : *first++;
 }
 
 // Adds the sort's own error behind the cause.
@@ -121,18 +42,6 @@ SortEntry SortEntry::ofRecord(std::string_view record) {
   if (record.size() >= sizeof keySize) std::memcpy(&keySize, record.data(), sizeof keySize);
   if (record.size() < sizeof keySize + keySize) fail(Message::CacheChainCorrupted);
   return {record.data() + sizeof keySize, keySize, record.size() - sizeof keySize - keySize};
-}
-
-void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys) {
-  TRACE(TM_CALL, "dam_sort_result() called.");
-  TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows.", entries.size());
-  const Before before{keys};
-  if (!keys.comparesAsBytes()) {
-    std::ranges::stable_sort(entries, before);
-  } else if (!std::ranges::is_sorted(entries, before)) {
-    sortInHalves(entries, before);
-  }
-  TRACE(TM_PROVIDER_RESULT, "dam_sort_result() Sorting %d rows completed.", entries.size());
 }
 
 // A heap of the runs by their current entries; of equal ones, the earlier run's comes first.
@@ -173,7 +82,7 @@ class ExternalSort::Merge {
   }
 
   bool before(const Input* a, const Input* b) const {
-    const int order = compare(a->entry, b->entry, keys_);
+    const int order = compareKeys(a->entry, b->entry, keys_);
     return order ? order < 0 : a < b;
   }
 
@@ -214,12 +123,12 @@ void ExternalSort::add(std::string_view key, const SqlRow& row, std::span<const 
   std::ranges::copy(payload, std::ranges::copy(key, bytes).out);
   if (entries_.size() == entries_.capacity()) reserveEntries();
   entries_.emplace_back(prefix, bytes, key.size(), payload.size());
-  heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
+  heldBytes_ += size + Arena::kAlignment + kBytesPerSorted<SortEntry>;
 }
 
 // An equal key that comes later comes behind, so it is as little wanted as a higher one.
 void ExternalSort::dropUnwanted() {
-  sortEntries(entries_, keys_);
+  KeySort<SortEntry>(keys_).sort(entries_);
   size_ -= entries_.size() - wanted_;
   entries_.resize(wanted_);
   lastWanted_ = entries_.back().key();
@@ -234,7 +143,7 @@ void ExternalSort::dropUnwanted() {
     char* bytes = static_cast<char*>(memory_.allocate(size + 1));
     kept.copy(bytes, size, std::exchange(at, at + size));
     entry.bytes = bytes;
-    heldBytes_ += size + Arena::kAlignment + kBytesPerSortEntry;
+    heldBytes_ += size + Arena::kAlignment + kBytesPerSorted<SortEntry>;
   }
 }
 
@@ -269,7 +178,7 @@ void ExternalSort::writeRun() {
   }
   TRACE(TM_DETAIL, "Sorting Block:%ld. Record Count:%d", runs_.size() + 1, entries_.size());
   writer_.checkFieldLengths();
-  sortEntries(entries_, keys_);
+  KeySort<SortEntry>(keys_).sort(entries_);
   if (!chain_)
     chain_ =
         std::make_unique<RecordChain>(DiskCache::resultFile(statement_.connection), &statement_);
@@ -340,7 +249,7 @@ void ExternalSort::mergeUntilFewRuns() {
 
 void ExternalSort::finish() {
   if (entries_.size() > wanted_) dropUnwanted();
-  if (runs_.empty()) return sortEntries(entries_, keys_);
+  if (runs_.empty()) return KeySort<SortEntry>(keys_).sort(entries_);
   if (!entries_.empty()) writeRun();
   TRACE(TM_INFORMATION, "Individual block sort ended.");
   entries_ = LargeVector<SortEntry>();

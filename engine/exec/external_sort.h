@@ -13,41 +13,27 @@
 #include <memory>
 
 #include "engine/cache/disk_cache.h"
-#include "engine/exec/keys.h"
-#include "engine/types/large_blocks.h"
+#include "engine/exec/key_sort.h"
 
 namespace engine {
 
-// A key and what goes with it. Most comparisons are decided by the key's first bytes, which are
-// kept here as numbers, so that sorting rarely leaves the array of entries.
-struct SortEntry {
+// A record: its key, and directly behind that its payload.
+struct SortEntry : SortKey {
   SortEntry() = default;
-  // The payload lies directly behind the key.
   SortEntry(const char* bytes, size_t keySize, size_t payloadSize)
       : SortEntry(KeyPrefix({bytes, keySize}), bytes, keySize, payloadSize) {}
   SortEntry(KeyPrefix prefix, const char* bytes, size_t keySize, size_t payloadSize)
-      : prefix(prefix),
-        bytes(bytes),
-        keySize(static_cast<uint32_t>(keySize)),
-        payloadSize(static_cast<uint32_t>(payloadSize)) {}
+      : SortKey(prefix, bytes, keySize), payloadSize(static_cast<uint32_t>(payloadSize)) {}
 
-  std::string_view key() const { return {bytes, keySize}; }
   std::string_view payload() const { return {bytes + keySize, payloadSize}; }
 
   // As a record of the disk cache: the size of the key, the key and the payload.
   static void appendRecord(RecordChain& chain, std::string_view key, std::string_view payload);
   static SortEntry ofRecord(std::string_view record);
 
-  KeyPrefix prefix;
-  const char* bytes = nullptr;
-  uint32_t keySize = 0, payloadSize = 0;
+  uint32_t payloadSize = 0;
 };
-
-// An entry, and its share of the room that sorting borrows.
-inline constexpr size_t kBytesPerSortEntry = sizeof(SortEntry) * 3 / 2;
-
-// Stable.
-void sortEntries(std::span<SortEntry> entries, const KeyEncoder& keys);
+static_assert(sizeof(SortEntry) == sizeof(SortKey), "an entry fills the end of its base");
 
 class ExternalSort {
  public:

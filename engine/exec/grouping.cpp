@@ -6,8 +6,6 @@
 namespace engine {
 namespace {
 
-// What a group takes beside itself: its place in `groups_` and, later, in `order_`.
-constexpr size_t kBytesPerGroup = sizeof(void*) + kBytesPerSortEntry;
 constexpr size_t kGroupsAhead = 8;
 
 [[gnu::cold]] void traceResultRow(const SqlResultTable& table, uint32_t rowsOfGroup) {
@@ -89,7 +87,7 @@ void Grouping::traceGroupCount() const {
 void Grouping::finish() {
   functions_.endGroups([&](int64_t number) { return groups_[number]->state(); }, memory_);
   if (keys_.parts().empty()) {
-    order_.emplace_back();
+    order_.emplace_back("", 0);
     if (groups_.size() > 0) return;
     // Without any row, what stands beside the set functions can only be constants.
     Evaluator& evaluator = *statement_.evaluator;
@@ -102,11 +100,9 @@ void Grouping::finish() {
   }
   if (overflow_.size() == 0) traceGroupCount();
   order_.reserve(groups_.size());
-  for (uint32_t number = 0; number < groups_.size(); ++number) {
-    const std::string_view key = index_.keyAt(number);
-    order_.emplace_back(key.data(), key.size(), number);
-  }
-  sortEntries(order_, keys_);
+  for (uint32_t number = 0; number < groups_.size(); ++number)
+    order_.emplace_back(index_.keyAt(number), number);
+  KeySort<GroupKey>(keys_).sort(order_);
   overflow_.finish();
   overflowRow_ = overflow_.next();
 }
@@ -140,7 +136,7 @@ const SqlRow* Grouping::rowOf(Group& group) {
 // In the order of their keys the groups lie anywhere. First a group's address is asked for, and
 // some steps later the group.
 const SqlRow* Grouping::nextHashedGroup() {
-  const auto groupAt = [&](size_t place) -> Group*& { return groups_[order_[place].payloadSize]; };
+  const auto groupAt = [&](size_t place) -> Group*& { return groups_[order_[place].group]; };
   if (position_ + 2 * kGroupsAhead < order_.size()) {
     __builtin_prefetch(&groupAt(position_ + 2 * kGroupsAhead));
     __builtin_prefetch(groupAt(position_ + kGroupsAhead));

@@ -40,6 +40,13 @@ class Grouping final : public RowStage {
     char* state() { return reinterpret_cast<char*>(this + 1); }
   };
 
+  struct GroupKey : SortKey {
+    GroupKey(std::string_view key, uint32_t group) : SortKey(key), group(group) {}
+    uint32_t group;  // its number
+  };
+  // What a group takes beside itself: its place in `groups_` and, later, in `order_`.
+  static constexpr size_t kBytesPerGroup = sizeof(void*) + kBytesPerSorted<GroupKey>;
+
   std::string_view keyOf(const SqlRow& row);
   Group* newGroup(const SqlRow& first, Arena& memory);
   Group* gatherFromOverflow();
@@ -65,7 +72,7 @@ class Grouping final : public RowStage {
   bool full_ = false;
   RowSorter overflow_;
 
-  LargeVector<SortEntry> order_;  // of the hashed groups; the payload's size is the group's number
+  LargeVector<GroupKey> order_;  // of the hashed groups
   size_t position_ = 0;
   const SqlRow* overflowRow_ = nullptr;
   size_t overflowGroups_ = 0;

@@ -145,7 +145,7 @@ TEST(Keys, AreSortedAsTheirBytesAndTiesKeepTheirOrder) {
       }
       std::vector<SortEntry> expected = entries;
       std::ranges::stable_sort(expected, {}, &SortEntry::key);
-      sortEntries(entries, encoder);
+      KeySort<SortEntry>(encoder).sort(entries);
       EXPECT_TRUE(std::ranges::equal(entries, expected, {}, &SortEntry::bytes, &SortEntry::bytes))
           << count << " keys that share " << common << " bytes";
     }
