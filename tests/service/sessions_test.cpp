@@ -84,6 +84,8 @@ TEST(Connect, AChildThatIsForkedWhileAServiceStartsCanStartItToo) {
   inOwnProcess([&] {
     alarm(kSecondsUntilHung);
     Session{site};
+    std::fflush(nullptr);
+    _exit(HasFailure());  // at an exit, what the missing thread holds would pass for leaked
   });
   forked.count_down();
 }
