@@ -85,17 +85,29 @@ Description DataFile::describe() const {
 int DataFile::find(const std::string& name) const { return source_->FindVarIndex(name.c_str()); }
 
 DataFile::Cases DataFile::cases() {
+  if (kept_) return std::make_unique<KeptCases::Iterator>(stored(), kept_);
   if (firstCases_) return std::move(firstCases_);
   return Cases(stored().MakeIterator(nullptr));
 }
 
 bool DataFile::rest() {
   firstCases_.reset();
+  if (kept_) return true;
+  std::shared_ptr<const KeptCases> kept;
+  try {
+    if (hasBeenWoken_) kept = KeptCases::of(path_, version_, stored());
+  } catch (const ErrorText&) {
+    // Whoever reads them will say why that fails.
+  }
   stored().LetGo();
-  return FileVersion(path_).confirms(version_);
+  if (!FileVersion(path_).confirms(version_)) return false;
+  kept_ = std::move(kept);
+  return true;
 }
 
 bool DataFile::wake() try {
+  hasBeenWoken_ = true;
+  if (kept_) return FileVersion::ofReadable(path_).confirms(version_);
   firstCases_ = cases();
   return FileVersion(path_).confirms(version_);
 } catch (const ErrorText&) {
@@ -104,7 +116,7 @@ bool DataFile::wake() try {
 
 // Our lock doesn't stop cp. A file that was renamed over this one, though, leaves it as it was.
 void DataFile::checkContent() const {
-  if (!stored().HasChanged()) return;
+  if (kept_ || !stored().HasChanged()) return;
   throw Refusal{"HY000", "The data file \"" + path_ +
                              "\" was changed while it was being read. Run the statement again."};
 }

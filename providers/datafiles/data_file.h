@@ -10,6 +10,7 @@
 
 #include "casebook/casebook.h"
 #include "providers/datafiles/file_version.h"
+#include "providers/datafiles/kept_cases.h"
 
 namespace datafiles {
 
@@ -66,8 +67,9 @@ class DataFile {
   // Once they have ended after that many: refuses if they were too few.
   void checkEnd(std::int64_t cases) const;
 
-  // Lets go of the file between two statements, and keeps the dictionary. False if that would not
-  // be worth it: the file has changed, or so recently that a further change might not show.
+  // Lets go of the file between two statements, and keeps the dictionary, and the cases if they are
+  // few. False if that would not be worth it: the file has changed, or so recently that a further
+  // change might not show.
   bool rest();
   // Opens it again. False if it is no longer the same.
   bool wake();
@@ -92,6 +94,8 @@ class DataFile {
   std::int64_t announced_;          // the cases that the file says it has, or -1
   std::optional<UTF8Texts> texts_;  // of a file in a code page
   Cases firstCases_;                // for the first who asks: they have opened the file again
+  bool hasBeenWoken_ = false;
+  std::shared_ptr<const KeptCases> kept_;  // of a small file that is woken often
 };
 
 }  // namespace datafiles

@@ -46,7 +46,8 @@ int guarded(DAM_HDBC hdbc, DAM_HSTMT hstmt, Work work) {
 
 int readRows(Connection& connection, DAM_HSTMT hstmt, int type) {
   if (!connection.scans.contains(hstmt))
-    connection.scans.try_emplace(hstmt, hstmt, connection.files.fileOf(hstmt));
+    connection.scans.try_emplace(hstmt, hstmt, connection.files.fileOf(hstmt),
+                                 connection.files.wantedOf(hstmt));
   Scan& scan = connection.scans.at(hstmt);
   if (type != DAM_FETCH) scan.start();
   if (scan.addBlock()) return DAM_RESULT_PENDING;

@@ -1,6 +1,8 @@
 #include "providers/datafiles/file_version.h"
 
-#include <sys/stat.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include <ctime>
 
@@ -21,13 +23,24 @@ bool isSettled(const timespec& time) {
 
 // Whoever writes may set the time of modification, as when a copy keeps that of its original: back,
 // or into the future for good. The other can't be set.
+FileVersion::FileVersion(const struct stat& now)
+    : facts_{now.st_mode,        std::int64_t(now.st_dev), std::int64_t(now.st_ino),
+             now.st_size,        now.st_mtim.tv_sec,       now.st_mtim.tv_nsec,
+             now.st_ctim.tv_sec, now.st_ctim.tv_nsec},
+      isSettled_(isSettled(now.st_ctim)) {}
+
 FileVersion::FileVersion(const std::string& path) {
   struct stat now;
-  if (stat(path.c_str(), &now) != 0) return;
-  facts_ = {now.st_mode,        std::int64_t(now.st_dev), std::int64_t(now.st_ino),
-            now.st_size,        now.st_mtim.tv_sec,       now.st_mtim.tv_nsec,
-            now.st_ctim.tv_sec, now.st_ctim.tv_nsec};
-  isSettled_ = isSettled(now.st_ctim);
+  if (stat(path.c_str(), &now) == 0) *this = FileVersion(now);
+}
+
+FileVersion FileVersion::ofReadable(const std::string& path) {
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return {};
+  struct stat now;
+  const bool isReadable = flock(file, LOCK_SH | LOCK_NB) == 0 && fstat(file, &now) == 0;
+  close(file);
+  return isReadable ? FileVersion(now) : FileVersion();
 }
 
 bool FileVersion::isRegularFile() const { return S_ISREG(facts_.front()); }

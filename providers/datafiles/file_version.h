@@ -3,6 +3,8 @@
 // change that came just after another may not have moved the times.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <array>
 #include <cstdint>
 #include <string>
@@ -13,6 +15,9 @@ class FileVersion {
  public:
   FileVersion() = default;  // of what isn't there
   explicit FileVersion(const std::string& path);
+  // What opening the file finds, which makes the holder of a lease write what it has held back. Of
+  // one that can't be read at this moment, nothing.
+  static FileVersion ofReadable(const std::string& path);
 
   bool isRegularFile() const;
   // Whether all that was read since `before`, the state at that time, still holds.
@@ -20,6 +25,8 @@ class FileVersion {
   bool operator==(const FileVersion& other) const { return facts_ == other.facts_; }
 
  private:
+  explicit FileVersion(const struct stat& now);
+
   std::array<std::int64_t, 8> facts_{};  // the mode first
   bool isSettled_ = false;
 };

@@ -119,12 +119,22 @@ std::vector<Table> Folder::list(const std::function<bool(const char16_t*)>& isWa
 
 // A statement asks for its table four times. Some mounted file systems don't keep a folder's time,
 // so a name is never called unknown on the word of old entries.
-std::optional<Table> Folder::find(const char16_t* name) {
+std::optional<Table> Folder::find(const char16_t* name, Purpose purpose) {
   if (FileVersion(path_).confirms(listed_)) {
+    if (const Table* only = purpose == Purpose::kOpen ? onlyKnownFile(name) : nullptr) return *only;
     if (std::optional<Table> table = findAmongEntries(name)) return table;
   }
   readEntries();
   return findAmongEntries(name);
+}
+
+// Null if there are others of the name, or if it wasn't a data file when it was last looked at.
+const Table* Folder::onlyKnownFile(const char16_t* name) const {
+  const auto hasName = [name](const Table& entry) { return sameName(entry.name.c_str(), name); };
+  const auto entry = std::ranges::find_if(entries_, hasName);
+  if (entry == entries_.end() || std::any_of(entry + 1, entries_.end(), hasName)) return nullptr;
+  const auto known = known_.find(entry->fileName);
+  return known != known_.end() && known->second.kind == Kind::kDataFile ? &*entry : nullptr;
 }
 
 std::optional<Table> Folder::findAmongEntries(const char16_t* name) {

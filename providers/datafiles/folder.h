@@ -25,8 +25,10 @@ class Folder {
   // The tables whose names are wanted. A name that two files would share comes once, with an empty
   // file name.
   std::vector<Table> list(const std::function<bool(const char16_t*)>& isWanted);
-  // A name only ever selects among the folder's entries. One that two files share is refused.
-  std::optional<Table> find(const char16_t* name);
+  // A name only ever selects among the folder's entries. One that two files share is refused. Who
+  // opens the file at once learns there that it has changed, and may be spared a look at it.
+  enum class Purpose { kDescribe, kOpen };
+  std::optional<Table> find(const char16_t* name, Purpose purpose);
 
   std::string pathOf(const Table& table) const { return path_ + '/' + table.fileName; }
   // Valid until the next call. Fails as DataFile does.
@@ -50,6 +52,7 @@ class Folder {
   template <typename Filter>
   std::vector<Candidate> examine(const Filter& isWanted);
   std::optional<Table> findAmongEntries(const char16_t* name);
+  const Table* onlyKnownFile(const char16_t* name) const;
   Kind kindOf(const Table& entry);
 
   std::string path_;

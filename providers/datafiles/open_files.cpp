@@ -17,7 +17,9 @@ void OpenFiles::begin(DAM_HSTMT table) {
   Execution& execution = entry->second;
   try {
     if (isNew) {
-      for (const std::u16string& name : tablesNamedIn(entry->first)) find(execution, name);
+      const std::vector<std::u16string> names = tablesNamedIn(entry->first);
+      for (const std::u16string& name : names) find(execution, name);
+      if (names.size() == 1) execution.wanted = wantedNumberIn(entry->first);
     }
     ++execution.tablesUnderWay;
   } catch (...) {
@@ -50,7 +52,7 @@ std::shared_ptr<DataFile> OpenFiles::fileOf(DAM_HSTMT table) {
 const OpenFiles::NamedFile* OpenFiles::find(Execution& execution, const std::u16string& name) {
   const auto known = execution.files.find(name);
   if (known != execution.files.end()) return &known->second;
-  const std::optional<Table> table = folder_.find(name.c_str());
+  const std::optional<Table> table = folder_.find(name.c_str(), Folder::Purpose::kOpen);
   if (!table) return nullptr;
   NamedFile file{folder_.pathOf(*table), {}, {}};
   if (execution.files.size() < kMostOpenFiles && execution.variables < kMostVariables) {

@@ -12,6 +12,7 @@
 
 #include "providers/datafiles/data_file.h"
 #include "providers/datafiles/folder.h"
+#include "providers/datafiles/wanted_number.h"
 #include "sqlengine_provider.h"
 
 namespace datafiles {
@@ -24,8 +25,11 @@ class OpenFiles {
   // Between the first of these and the last lies an execution.
   void begin(DAM_HSTMT table);
   void end(DAM_HSTMT table);
-  // The file of a table that has begun.
+  // The file of a table that has begun, and what is wanted of it.
   std::shared_ptr<DataFile> fileOf(DAM_HSTMT table);
+  const std::optional<WantedNumber>& wantedOf(DAM_HSTMT table) const {
+    return executions_.at(damex_getQuery(table)).wanted;
+  }
 
  private:
   struct NamedFile {
@@ -41,6 +45,7 @@ class OpenFiles {
   struct Execution {
     int tablesUnderWay = 0;
     std::size_t variables = 0;                          // of the files that are kept open
+    std::optional<WantedNumber> wanted;                 // of the only table
     std::map<std::u16string, NamedFile, ByName> files;  // by table
   };
 

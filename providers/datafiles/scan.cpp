@@ -49,15 +49,16 @@ int smallInfo(DAM_HSTMT hstmt, int item) {
   return answer;
 }
 
-Scan::Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file)
+Scan::Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file, std::optional<WantedNumber> wanted)
     : hstmt_(hstmt),
       file_(std::move(file)),
+      wanted_(std::move(wanted)),
       cases_(file_->cases()),
       blockRows_(std::max(smallInfo(hstmt, DAM_INFO_FETCH_BLOCK_SIZE), 1)) {
   // No case is read in vain if the engine needs only the first ones.
-  std::int32_t wanted = 0;
-  check(dam_getInfo(nullptr, hstmt, DAM_INFO_TOP_ROWS, &wanted, sizeof wanted, nullptr));
-  if (wanted > 0) blockRows_ = std::min(blockRows_, wanted);
+  std::int32_t topRows = 0;
+  check(dam_getInfo(nullptr, hstmt, DAM_INFO_TOP_ROWS, &topRows, sizeof topRows, nullptr));
+  if (topRows > 0) blockRows_ = std::min(blockRows_, topRows);
   for (DAM_HCOL handle = dam_getFirstCol(hstmt, DAM_COL_IN_USE); handle;
        handle = dam_getNextCol(hstmt))
     bind(handle);
@@ -98,7 +99,11 @@ void Scan::bind(DAM_HCOL handle) {
   column.cell = column.text.data();
 }
 
-void Scan::start() { cases_->Seek(0); }
+void Scan::start() {
+  cases_->Seek(0);
+  auto* const kept = dynamic_cast<KeptCases::Iterator*>(cases_.get());
+  if (kept && wanted_) kept->seekOnly(file_->find(wanted_->column), wanted_->number);
+}
 
 bool Scan::addBlock() {
   using Row = std::unique_ptr<std::remove_pointer_t<DAM_HROW>, decltype(&dam_freeRow)>;

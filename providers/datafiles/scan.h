@@ -2,17 +2,20 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "providers/datafiles/data_file.h"
 #include "providers/datafiles/support.h"
+#include "providers/datafiles/wanted_number.h"
 
 namespace datafiles {
 
 class Scan {
  public:
-  // Refuses if the columns in use are no longer as they were prepared.
-  Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file);
+  // Refuses if the columns in use are no longer as they were prepared. Cases without the wanted
+  // number may be left out.
+  Scan(DAM_HSTMT hstmt, std::shared_ptr<DataFile> file, std::optional<WantedNumber> wanted);
 
   // Goes to the first case. The inner table of a join may be read many times.
   void start();
@@ -42,6 +45,7 @@ class Scan {
 
   const DAM_HSTMT hstmt_;
   const std::shared_ptr<DataFile> file_;
+  const std::optional<WantedNumber> wanted_;
   const DataFile::Cases cases_;
   std::vector<Column> tested_;  // those that the condition needs
   std::vector<Column> others_;

@@ -36,7 +36,7 @@ const char16_t* wantedColumn(DAM_OBJ search) {
 std::vector<Table> tablesFor(DAM_OBJ search, const char16_t* wanted, Folder& folder) {
   if (!namesOneTable(search, wanted))
     return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; });
-  const std::optional<Table> table = folder.find(wanted);
+  const std::optional<Table> table = folder.find(wanted, Folder::Purpose::kDescribe);
   return table ? std::vector{*table} : std::vector<Table>();
 }
 

@@ -1,5 +1,6 @@
 // A folder of data files as an analyst meets it: a data source that make_data_source has made.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 
@@ -462,6 +463,38 @@ TEST_F(DataSource, AStatementReadsOneStateOfEachFile) {
   for (const auto& [query, rows] : table) {
     for (int round = 0; round < 200; ++round) ASSERT_EQ(session.rows(query), rows) << query;
   }
+}
+
+// A small file that rests between two statements is read once, and its cases are found by number.
+TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
+  writeNumbers("t.sav", {1, 2, 2.5, 2, kSystemMissing, 0});
+  const std::pair<const char*, const char*> cases[] = {
+      {"SELECT x FROM t WHERE x = 2", "2;2"},
+      {"SELECT x FROM t WHERE x = 2.5 AND x > 0", "2.5"},
+      {"SELECT COUNT(*) FROM t WHERE x = 2 OR x = 1", "3"},
+      {"SELECT x FROM t WHERE x = 1 UNION SELECT x FROM t WHERE x = 0", "0;1"},
+      {"SELECT a.x FROM t a, t b WHERE a.x = 1 AND b.x = 0", "1"},
+      {"SELECT x FROM (SELECT x + 1 AS x FROM t WHERE x > 0) v WHERE x = 2", "2"},
+      {"SELECT COUNT(*) FROM t", "6"}};
+  Session session(connectString()), other(connectString());
+  for (int round = 0; round < 4; ++round) {
+    for (Session* each : {&session, &other}) {
+      for (const auto& [query, rows] : cases) EXPECT_EQ(each->rows(query), rows) << query;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+
+  // Whoever saves holds the file's lock, and nobody reads meanwhile.
+  const char* const query = "SELECT x FROM t WHERE x = 2";
+  platform::File writer = platform::File::tryOpen(pathOf("t.sav"), O_RDWR);
+  ASSERT_EQ(flock(writer.descriptor(), LOCK_EX), 0);
+  const std::string refusal = Session(connectString()).failure(query);
+  EXPECT_THAT(refusal, HasSubstr("HY000"));
+  EXPECT_EQ(session.failure(query), refusal);
+  writer = {};
+  EXPECT_EQ(session.rows(query), "2;2");
+  writeNumbers("t.sav", {2});
+  EXPECT_EQ(session.rows(query), "2");
 }
 
 TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
