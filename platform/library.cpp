@@ -126,8 +126,11 @@ std::string sharedLibraryName(std::string_view name) {
 std::string ownLibraryPath() { return settledOwnPath(); }
 std::string ownLibraryFolder() { return std::string(folderOf(settledOwnPath())); }
 std::string programPath() {
-  std::error_code error;
-  return std::filesystem::read_symlink("/proc/self/exe", error).string();
+  static const std::string path = [] {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+  }();
+  return path;
 }
 
 }  // namespace platform

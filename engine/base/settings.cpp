@@ -25,6 +25,7 @@ constexpr char kFileVariable[] = "LFSQL_INI";
 // in it counts only if a trusted account owns it.
 platform::File tryOpenConfiguration(const std::string& path) {
   platform::File file = platform::tryOpenShared(path);
+  if (!file) return file;
   const bool counts = platform::isAbsolutePath(path) ||
                       platform::isTrusted(platform::FileStatus::of(file.descriptor()).st_uid);
   return counts ? std::move(file) : platform::File();

@@ -181,6 +181,9 @@ bool CorvantisConnection::driverGetInfo(SQLUSMALLINT type, InfoValue& value) {
 }
 
 bool CorvantisConnection::isFunctionSupported(SQLUSMALLINT function, bool& supported) {
+  // What follows is about functions of ODBC 2. The driver manager asks for 1,500 numbers.
+  constexpr SQLUSMALLINT kOdbc2Functions = 100;
+  if (function >= kOdbc2Functions) return supported = true;
   const auto* catalogFunction = std::ranges::find(kCatalogFunctions, function);
   if (function == SQL_API_SQLDESCRIBEPARAM)
     supported = switches.enableDescribeParam || (server.isLoaded() && server.describesParameters());

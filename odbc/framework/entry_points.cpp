@@ -89,9 +89,11 @@ SQLRETURN connectWith(SQLHANDLE handle, std::initializer_list<Text<Char>> texts,
   if (!handle) return SQL_INVALID_HANDLE;
   auto& connection = *static_cast<BaseConnection*>(handle);
   return toOdbc(guarded([&] {
+    if (!connection.connected) connection.knowsAppCodePage = false;
     if (sizeof(Char) == 1 && !connection.connected) {
       const CodePage codePage = codePageFor(TextArguments(kCodePageUtf8)(*texts.begin()));
-      connection.encodings.appCodePage = kvIanaToIcuName(codePage) ? codePage : kCodePageUtf8;
+      connection.knowsAppCodePage = kvIanaToIcuName(codePage);
+      connection.encodings.appCodePage = connection.knowsAppCodePage ? codePage : kCodePageUtf8;
     }
     const CodePage codePage = connection.encodings.textArguments();
     TextArguments take(codePage);

@@ -269,6 +269,7 @@ class BaseConnection : public DriverCapabilities, public ConnectionIdentity {
   ConnectionSettings settings;
   ConnectionAttributes attributes;
   ApplicationEncodings encodings;
+  bool knowsAppCodePage = false;  // from the texts of the connect that is under way
   bool connected = false;
   bool needLongDataLen = false;
   std::atomic<bool> autocommit = true;

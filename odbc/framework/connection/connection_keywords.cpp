@@ -212,7 +212,8 @@ bool BaseConnection::readCommonAttributes(std::u16string_view connectString,
 
   codePages_.setErrorMode(kvConversionErrors(settings.reportCodePageConversionErrors));
   codePages_.setFallbacks(settings.fallbackMapping);
-  encodings.appCodePage = kvGetAppCodePage(connectString);
+  if (!std::exchange(knowsAppCodePage, false))
+    encodings.appCodePage = kvGetAppCodePage(connectString);
   // The driver would take an unknown number for UTF-8, and change all that isn't ASCII.
   if (!kvIanaToIcuName(encodings.appCodePage))
     return postFailure(SqlState::kHY000, message::kNoSuchAppCodePage,

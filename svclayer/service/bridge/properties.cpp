@@ -64,7 +64,8 @@ int32_t connectionNumber(const BREMDBLOGON& database, int32_t key) {
 }
 
 Value currentCatalog(const BREMDBLOGON& database) {
-  char16_t text[kMaxInfoText + 1] = {};
+  char16_t text[kMaxInfoText + 1];
+  text[0] = text[kMaxInfoText] = 0;
   int32_t length;
   database.warnUnless(ENGINE_CALL(database.environment, LFDS_get_connect_info, database.connection,
                                   LFDS_CONN_INFO_CURRENT_QUALIFIER, text,
@@ -143,7 +144,8 @@ Value specialItem(const BREMLOGON& logon, int32_t id) {
 }  // namespace
 
 std::optional<std::u16string> infoText(const BREMDBLOGON& database, int16_t infoType) {
-  char16_t text[kMaxInfoText + 1] = {};
+  char16_t text[kMaxInfoText + 1];
+  text[0] = text[kMaxInfoText] = 0;
   int16_t length;
   if (!database.warnUnless(ENGINE_CALL(database.environment, LFDS_get_ds_info, database.connection,
                                        infoType, text, kMaxInfoText * sizeof *text, &length),
@@ -158,8 +160,9 @@ Value BREMDB_GetLogonInfo(BREMLOGON& logon, int32_t id) {
     ~Asking() { item.reset(); }
   } const asking{logon.database->askedItem = id};
   if (Value special = specialItem(logon, id); !special.isNull()) return special;
-  const InformationItem* item = std::ranges::find(kInformationItems, id, &InformationItem::id);
-  if (item != std::end(kInformationItems)) {
+  const InformationItem* item =
+      std::ranges::lower_bound(kInformationItems, id, {}, &InformationItem::id);
+  if (item != std::end(kInformationItems) && item->id == id) {
     if (item->fixed) return Value::ofInteger(*item->fixed);
     if (item->infoType != kNoInfoType) return ask(*logon.database, *item);
   }
