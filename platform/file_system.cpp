@@ -1,22 +1,53 @@
 #include "platform/file_system.h"
 
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/statfs.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdio>
+
+#include "platform/file.h"
+#include "platform/paths.h"
 
 namespace platform {
+namespace {
 
-bool isOnNetwork(int descriptor) {
+bool isOfNetwork(const struct statfs& facts) {
   // The last ones, which linux/magic.h lacks, are GFS2, Lustre, GPFS and BeeGFS.
   static constexpr uint32_t kKinds[] = {
       NFS_SUPER_MAGIC,   SMB_SUPER_MAGIC,  CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC, AFS_SUPER_MAGIC,
       AFS_FS_MAGIC,      CODA_SUPER_MAGIC, CEPH_SUPER_MAGIC, V9FS_MAGIC,       FUSE_SUPER_MAGIC,
       OCFS2_SUPER_MAGIC, 0x01161970,       0x0BD00BD0,       0x47504653,       0x19830326};
+  return std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0;
+}
+
+}  // namespace
+
+bool isOnNetwork(int descriptor) {
   struct statfs facts;
-  return fstatfs(descriptor, &facts) == 0 &&
-         std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0;
+  return fstatfs(descriptor, &facts) == 0 && isOfNetwork(facts);
+}
+
+void lookUpAnew(const std::string& path) {
+  const std::string parent(folderOf(path)), folder = parent.empty() ? "." : parent;
+  struct statfs facts;
+  if (statfs(folder.c_str(), &facts) != 0 || !isOfNetwork(facts)) return;
+  // NFS asks for the state of a folder that is opened, and forgets its names if that has changed.
+  File::tryOpen(folder, O_RDONLY | O_DIRECTORY);
+  // Changes nothing. But as it must fail if there is a file of that name, the system makes sure.
+  renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
+  struct statx status;
+  statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status);
+}
+
+FileStatus currentStatus(const std::string& path) {
+  const FileStatus status = FileStatus::of(path);
+  if (major(status.st_dev) != 0) return status;  // on a disk
+  lookUpAnew(path);
+  return FileStatus::of(path);
 }
 
 }  // namespace platform

@@ -1,10 +1,21 @@
 // What kind of file system something lies on.
 #pragma once
 
+#include <string>
+
+#include "platform/file_status.h"
+
 namespace platform {
 
 // Whether other machines may use it at the same time, whom no flock(2) on a folder reaches. What a
 // program of its own serves counts, too (FUSE).
 bool isOnNetwork(int descriptor);
+
+// On such a file system, asks the server what a name leads to and how that file is. Otherwise the
+// system may go on for a minute with what it remembers: it opens a file that another machine has
+// replaced, and takes one for missing that is there.
+void lookUpAnew(const std::string& path);
+// The status of a file after that.
+FileStatus currentStatus(const std::string& path);
 
 }  // namespace platform

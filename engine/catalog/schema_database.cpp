@@ -13,6 +13,7 @@
 #include "engine/catalog/system_catalog.h"
 #include "engine/catalog/view_file.h"
 #include "engine/storage/store_access.h"
+#include "platform/file_system.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
@@ -110,7 +111,8 @@ class Lookup {
 
 // Every definition and every drop changes the file of columns.
 FileStamp columnsStamp(const DamConn& connection) {
-  return stampOf(connection.schemaPath, DAMOBJ_TYPE_COLUMN);
+  return platform::currentStatus(schemaFile(connection.schemaPath, DAMOBJ_TYPE_COLUMN).path)
+      .stamp();
 }
 
 // All that a plan takes from a definition, in one text. Indexes only filter, so they may change.

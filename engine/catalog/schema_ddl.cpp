@@ -15,6 +15,7 @@
 #include "engine/catalog/system_catalog.h"
 #include "engine/tree/nodes.h"
 #include "platform/file_status.h"
+#include "platform/file_system.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
@@ -150,6 +151,8 @@ class DataFile {
     if (!place_ && errno != ENOENT) RecordFile{name_}.failToOpen();
     path_ = place_ ? place_->path() : name_;
     mark_ = path_ + ".tmp";
+    platform::lookUpAnew(path_);
+    platform::lookUpAnew(mark_);
   }
 
   const std::string& folder_;

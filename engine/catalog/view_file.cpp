@@ -7,6 +7,7 @@
 #include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "platform/file.h"
+#include "platform/file_system.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
 
@@ -39,6 +40,7 @@ void writePadded(std::string& out, std::string_view text, size_t bytes) {
 
 ViewFile::ViewFile(const std::string& folder) : path_(folder + "view.dat") {
   try {
+    platform::lookUpAnew(path_);
     platform::File file = platform::tryOpenShared(path_);
     if (file ? decode(file.readRest()) : errno == ENOENT) return;
   } catch (const std::system_error& error) {

@@ -52,9 +52,8 @@ std::string ChangeMark::path() const {
 
 bool ChangeMark::tryTake() {
   if (file_) return true;
-  if (!platform::isOnNetwork(folder_.descriptor()) && !platform::areProcessesHidden()) return true;
-  const std::string path =
-      platform::joinPath(platform::pathOfDescriptor(folder_.descriptor()), kMarkFile);
+  if (!isOnNetwork_ && !platform::areProcessesHidden()) return true;
+  const std::string path = this->path();
   const auto open = [&] { return platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK); };
   platform::File file = open();
   if (!file && errno == ENOENT) {

@@ -22,7 +22,8 @@ platform::File makeWritersFile(const platform::File& folder, const char* name);
 class ChangeMark {
  public:
   // `folder` is open, and outlives it.
-  explicit ChangeMark(const platform::File& folder) : folder_(folder) {}
+  ChangeMark(const platform::File& folder, bool isOnNetwork)
+      : folder_(folder), isOnNetwork_(isOnNetwork) {}
   ~ChangeMark() { leave(); }
 
   // False only if another has it.
@@ -35,7 +36,8 @@ class ChangeMark {
   std::string path() const;
 
   const platform::File& folder_;
-  platform::File file_;
+  const bool isOnNetwork_;
+  platform::File file_;  // locked
   std::optional<platform::UnsharedDescriptor> unshared_;
 };
 

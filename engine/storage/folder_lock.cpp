@@ -130,8 +130,9 @@ class FolderLock::Wait {
 FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* statement)
     : folder_(platform::File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY)),
       unshared_(folder_.descriptor()),
+      isOnNetwork_(platform::isOnNetwork(folder_.descriptor())),
       purpose_(purpose),
-      mark_(folder_),
+      mark_(folder_, isOnNetwork_),
       detour_(folder_) {
   const auto status =
       folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();

@@ -14,6 +14,7 @@
 
 #include "engine/storage/change_mark.h"
 #include "engine/storage/lock_detour.h"
+#include "platform/file_system.h"
 
 namespace engine {
 
@@ -38,6 +39,12 @@ class FolderLock {
   // passed its lock by.
   void confirm() const;
 
+  // What another machine has changed is seen under the lock, but only by names that are looked up
+  // anew. Costs nothing on a disk.
+  void lookUpAnew(const std::string& path) const {
+    if (isOnNetwork_) platform::lookUpAnew(path);
+  }
+
  private:
   class Wait;
 
@@ -51,6 +58,7 @@ class FolderLock {
 
   platform::File folder_;
   const platform::UnsharedDescriptor unshared_;
+  const bool isOnNetwork_;
   Purpose purpose_;
   bool held_ = false;  // false when an outer lock does the work
   dev_t device_ = 0;

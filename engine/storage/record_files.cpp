@@ -74,7 +74,8 @@ std::string_view nameOf(const RecordFile& file) {
   return std::string_view(file.path).substr(file.folder.size());
 }
 
-platform::File openRecords(const RecordFile& file, int flags) {
+platform::File openRecords(const FolderLock& lock, const RecordFile& file, int flags) {
+  lock.lookUpAnew(file.path);
   platform::File opened = platform::tryOpenBeneath(file.folder, nameOf(file), flags);
   if (!opened) file.failToOpen();
   return opened;
@@ -218,7 +219,7 @@ size_t NameSearch::find(std::string_view lines) const {
 
 OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
     : file(std::move(file)),
-      opened(openRecords(this->file, openFlags)),
+      opened(openRecords(lock, this->file, openFlags)),
       stamp(platform::FileStatus::of(opened.descriptor()).stamp()),
       length(reading(this->file, [&] { return soundLength(this->file, opened); })) {
   lock.confirm();
@@ -345,8 +346,8 @@ void RecordReader::failForLine() const {
 
 // ---- RecordAppender
 
-RecordAppender::RecordAppender(const FolderLock&, RecordFile file)
-    : file_(std::move(file)), opened_(openRecords(file_, O_RDWR)) {
+RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
+    : file_(std::move(file)), opened_(openRecords(lock, file_, O_RDWR)) {
   reading(file_, [&] {
     length_ = originalLength_ = soundLength(file_, opened_);
     if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
