@@ -32,13 +32,35 @@ constexpr char kKeepOffSignals[] = "-Xrs";
 constexpr char kOpenFiles[] = "/proc/self/fd", kThreads[] = "/proc/self/task";
 constexpr char kOwnStatus[] = "/proc/self/stat", kJavasThread[] = "VM Thread";
 constexpr char kAttemptFormat[] = "tabulon-java result=%d process=%d";
-constexpr char kAttemptName[] = "tabulon-java";
+constexpr char kAttemptName[] = "tabulon-java", kLoadingName[] = "tabulon-java loads";
 constexpr char kForked[] =
     "this process was forked after Java had started, and Java doesn't go on in a forked process";
 
 struct Attempt {
   int result = JNI_OK;
   pid_t process = 0;
+};
+
+// Exists while the loader works on Java's library, which a child that is forked meanwhile gets half
+// done. Whoever uses it there crashes.
+class LoadingNote {
+ public:
+  LoadingNote() : file_(memfd_create(kLoadingName, MFD_CLOEXEC)) {}
+  LoadingNote(const LoadingNote&) = delete;
+  ~LoadingNote() { close(file_); }
+
+  // Needs the lock, so that it isn't this process's own.
+  static bool isInherited() {
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator(kOpenFiles, ignored))
+      if (std::filesystem::read_symlink(file, ignored).string().find(kLoadingName) !=
+          std::string::npos)
+        return true;
+    return false;
+  }
+
+ private:
+  const int file_;
 };
 
 std::optional<Attempt> earlierAttempt() {
@@ -105,6 +127,11 @@ Library searchJava() {
 JavaStarter::JavaStarter(const std::string& libraryPath)
     : lock_(open(kOpenFiles, O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
   while (flock(lock_, LOCK_EX) != 0 && errno == EINTR) continue;
+  if (LoadingNote::isInherited()) {
+    failure_ = kForked;
+    return;
+  }
+  const LoadingNote note;
   if (isJavaLoaded() && use(Library::load(kJavaLibraryName)) && findRunning().machine) return;
   use(libraryPath.empty() ? searchJava() : Library::load(libraryPath));
 }
@@ -142,9 +169,13 @@ JavaStarter::Outcome JavaStarter::findRunning() const {
 }
 
 JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
+  // A child can also be forked while a machine is being created.
+  const auto failedWith = [](jint result) -> Outcome {
+    return {result, nullptr, result == JNI_EEXIST && isForked() ? kForked : ""};
+  };
   // A process has one attempt at creating a machine, even if that failed or the machine has ended.
   if (const std::optional<Attempt> earlier = earlierAttempt()) {
-    if (earlier->result != JNI_OK) return {earlier->result};
+    if (earlier->result != JNI_OK) return failedWith(earlier->result);
     return {JNI_ERR, nullptr, earlier->process == getpid() ? "" : kForked};
   }
   // Only the program `java` takes "--add-opens X"; a machine would ignore it.
@@ -173,8 +204,7 @@ JavaStarter::Outcome JavaStarter::create(std::vector<std::string> texts) const {
   }).join();
   if (locale != std::setlocale(LC_ALL, nullptr)) std::setlocale(LC_ALL, locale.c_str());
   noted({result, getpid()});
-  // A child can also be forked while a machine is being created.
-  if (result != JNI_OK) return {result, nullptr, result == JNI_EEXIST && isForked() ? kForked : ""};
+  if (result != JNI_OK) return failedWith(result);
   return {result, machine};
 }
 
