@@ -296,8 +296,10 @@ void applySettings(DamConn& connection) {
     connection.options &= ~kNoJoinOrderBySearchCondition;
   }
 
-  properties.translationMode = configuredNumber("DQP", "TranslationMode", 1);
-  properties.pushdownMode = configuredNumber("DQP", "PushdownMode", 1);
+  if (connection.distribution) {  // others are spared the search for the file
+    properties.translationMode = configuredNumber("DQP", "TranslationMode", 1);
+    properties.pushdownMode = configuredNumber("DQP", "PushdownMode", 1);
+  }
   traceSettings(config, properties);
 }
 
