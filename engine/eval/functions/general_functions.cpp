@@ -92,6 +92,11 @@ Value decode(Call& call) {
   };
   XoType type = call.declaredType(1);
   if (!isScalar(type)) type = call.actualType(0);
+  // 1.5 is not 1, and a BIGINT may exceed what it is searched for.
+  for (int i = 0; isNumber(type) && i + 1 < call.count(); i += i == 0 ? 1 : 2) {
+    const XoType other = call.declaredType(i);
+    if (other != type && isNumber(other)) type = commonType(type, other);
+  }
   const Value x = read(0, type, Message::DecodeInput);
   int i = 1;
   for (; i + 1 < call.count(); i += 2) {
