@@ -30,12 +30,24 @@ Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   return Value::ofChain(chain, type);
 }
 
+// Whether an operand would be a decimal with any numbers in place of its markers, which may have
+// been described as decimals for the sake of a column.
+bool isDecimalByItself(const SqlValExp* exp) {
+  for (; exp->isArithmetic(); exp = exp->left)
+    if (isDecimalByItself(exp->right)) return true;
+  return isDecimal(exp->resultType.code) && !exp->holds(SqlValType::kParam);
+}
+
 // The type of the arithmetic that a marker is an operand of, or of the CASE that may choose it as a
-// number; else none.
+// number; text for one that stands alone; else none.
 XoType operationOf(const SqlValNode& marker) {
+  if (marker.param.alone) return SQL_VARCHAR;
   SqlNode* const above = marker.parent->parent;
-  if (const SqlValExp* exp = nodeCast<SqlValExp>(above))
-    return exp->isArithmetic() ? exp->operandType : XO_TYPE_NONE;
+  if (const SqlValExp* exp = nodeCast<SqlValExp>(above)) {
+    if (!exp->isArithmetic()) return XO_TYPE_NONE;
+    const SqlValExp* const other = exp->left == marker.parent ? exp->right : exp->left;
+    return isDecimal(exp->operandType) && !isDecimalByItself(other) ? SQL_DOUBLE : exp->operandType;
+  }
   const SqlCaseWhen* const when = nodeCast<SqlCaseWhen>(above);
   const SqlCase* const choice = nodeCast<SqlCase>(when ? when->parent : above);
   if (!choice || marker.parent != (when ? when->result : choice->otherwise)) return XO_TYPE_NONE;
@@ -196,8 +208,13 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
   }
   marker.givenType = type;
   marker.given = isNull ? Value::null(type) : copyOfGiven(data, type, bytes, values_);
-  if (marker.operation != XO_TYPE_NONE)
-    marker.operand = asOperand(marker.given, type, marker.operation, values_);
+  if (marker.operation != XO_TYPE_NONE) {
+    // Exact numbers arrive as CHAR, and an application's texts in another type.
+    const bool isExact = marker.described.alone && type == SQL_CHAR && !isNull &&
+                         isWholeNumberText(marker.given.text());
+    marker.operand =
+        asOperand(marker.given, isExact ? SQL_NUMERIC : type, marker.operation, values_);
+  }
   return bind(index);
 }
 
@@ -211,7 +228,7 @@ bool Parameters::bind(int index) {
       continue;
     }
     // An operand that was planned for an earlier value is again what it was described as.
-    const XoType described = isOperand ? marker.described.type : place->param.type;
+    const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : type;
     const Value given = isFloating(type) && !marker.given.isNull()

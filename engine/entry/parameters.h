@@ -2,8 +2,9 @@
 //
 // A value takes the type that its marker is described with. The exception is a number or a date for
 // a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the
-// literal 1.5 would, although the marker is described as an INTEGER. Such a value keeps a type of
-// its own, and the statement is planned again for that type (StatementDriver::requireReady).
+// literal 1.5 would, although the marker is described as an INTEGER. So it is for a marker that
+// nothing describes, as in ABS(?) or ? = ?. Such a value keeps a type of its own, and the statement
+// is planned again for that type (StatementDriver::requireReady).
 #pragma once
 
 #include <vector>

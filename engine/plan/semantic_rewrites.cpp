@@ -153,7 +153,8 @@ void describeInput(XoType type, SqlParam& param) {
            .nullable = 1,
            .length = listed ? size->length : kOtherSize,
            .precision = listed ? size->precision : kOtherSize,
-           .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0};
+           .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
+           .alone = param.alone};
 }
 
 void transformSimpleCondition(XmTree& tree, SqlCond& cond) {

@@ -132,8 +132,10 @@ struct SqlParam {
   int32_t scale = 0;
   // A side of a comparison, or an argument: what `type` can't hold exactly is kept as it is.
   bool compared = false;
-  // An operand of arithmetic that has the type of its value, which no context may replace.
+  // It has the type of its value, which no context may replace.
   bool typedByValue = false;
+  // Nothing around it tells a type: it is a function's argument, or stands among other markers.
+  bool alone = false;
 };
 
 enum class SqlValType : int16_t {

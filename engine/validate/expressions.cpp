@@ -92,6 +92,23 @@ constexpr Rules kRules[] = {
 // What a marker is described with when nothing tells its type.
 constexpr SqlTypeInfo kUntypedMarker{
     .code = SQL_VARCHAR, .length = 255, .precision = 255, .nullable = 1};
+constexpr SqlTypeInfo kUntypedNumber{
+    .code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+
+bool isListOfMarkers(const SqlStmtNode* query);
+
+// Whether an expression has no type but that of the values of its markers.
+bool consistsOfMarkers(const SqlValExp* exp) {
+  for (; exp->isArithmetic(); exp = exp->left)
+    if (!consistsOfMarkers(exp->right)) return false;
+  return exp->holds(SqlValType::kParam) || isListOfMarkers(exp->query());
+}
+
+bool isListOfMarkers(const SqlStmtNode* query) {
+  return query && query->type == DAM_TABLE && !query->rows.find([](const SqlUpdateSetList* row) {
+    return !consistsOfMarkers(row->front()->value);
+  });
+}
 
 class ExpressionValidator {
  public:
@@ -110,6 +127,8 @@ class ExpressionValidator {
       if (exp.right) pending.push_back(exp.right);
       if (exp.left) pending.push_back(exp.left);
       if (!exp.cond) continue;
+      if (exp.cond->right && !(exp.cond->op & kOpLike))
+        typeAmongMarkers({exp.cond->left, exp.cond->right, exp.cond->third});
       const bool existence = exp.cond->op & (kOpExists | kOpUnique);
       for (SqlValExp* operand : {exp.cond->left, exp.cond->right, exp.cond->third}) {
         if (operand) expression(*operand, existence ? Within::kExistence : within);
@@ -152,6 +171,10 @@ class ExpressionValidator {
 
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
+    const bool isSum = std::ranges::all_of(
+        chain, [](const SqlValExp* link) { return link->type == SqlExpType::kAdd; });
+    // Texts can only be added.
+    typeAmongMarkers({&exp}, isSum ? kUntypedMarker : kUntypedNumber);
     expression(*chain.front()->left, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
@@ -163,6 +186,7 @@ class ExpressionValidator {
     rules_.caseExpression.raise(SqlExpType::kCase);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
     for (SqlCaseWhen* when : node.whens) {
+      if (when->match) typeAmongMarkers({node.operand, when->match});
       when->match ? expression(*when->match, Within::kCallOrCase)
                   : condition(when->condition, Within::kCallOrCase);
       expression(*when->result, Within::kCallOrCase);
@@ -193,6 +217,31 @@ class ExpressionValidator {
       if (missing != IntervalField::None)
         rules_.intervalField.raise(interval.text, intervalFieldName(missing));
     }
+  }
+
+  // Markers among themselves have the types of their values: ? = ? is true for 4 and 4.0. Until
+  // those are known, they are described as `type`.
+  void typeAmongMarkers(std::initializer_list<SqlValExp*> operands,
+                        const SqlTypeInfo& type = kUntypedMarker) const {
+    if (std::ranges::any_of(operands, [](const SqlValExp* operand) {
+          return operand && !consistsOfMarkers(operand);
+        }))
+      return;
+    for (SqlValExp* operand : operands) {
+      for (SqlValNode* node : nodesOf<SqlValNode>(operand)) {
+        if (node->type != SqlValType::kParam) continue;
+        SqlParam& marker = node->param;
+        typeAlone(marker);
+        if (isNumber(type.code) && (marker.type == XO_TYPE_NONE || isText(marker.type)))
+          describeMarker(marker, type);
+      }
+    }
+  }
+
+  void typeAlone(SqlParam& marker) const {
+    if (marker.type != XO_TYPE_NONE) return;
+    marker.alone = true;
+    typeByValue(marker);
   }
 
   // A marker in arithmetic or a CASE has the type of the value that is bound to it, once that is
@@ -289,7 +338,13 @@ class ExpressionValidator {
             node.arguments.front()->column()->name);
     }
     const uint16_t usage = std::exchange(usage_, mayMap ? 0 : usage_);
-    for (SqlValExp* argument : node.arguments) expression(*argument, Within::kCallOrCase);
+    const SqlScalarDesc* const function = node.function;
+    // A text function takes any value by its text, and a provider's function has always got texts.
+    const bool takesTexts = !function || function->registered || isTextFunction(*function);
+    for (SqlValExp* argument : node.arguments) {
+      if (!takesTexts && argument->holds(SqlValType::kParam)) typeAlone(argument->value->param);
+      expression(*argument, Within::kCallOrCase);
+    }
     usage_ = usage;
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);

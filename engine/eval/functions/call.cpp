@@ -26,6 +26,11 @@ const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_v
   return nullptr;
 }
 
+bool isTextFunction(const SqlScalarDesc& function) {
+  return std::ranges::any_of(stringFunctions(),
+                             [&](const SqlScalarDesc& each) { return &each == &function; });
+}
+
 Call::Call(Evaluator& evaluator, const SqlScalarCall& node, const SqlRow* row)
     : evaluator_(evaluator),
       node_(node),

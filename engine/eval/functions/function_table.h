@@ -45,4 +45,7 @@ struct ScalarFunctionList {
 const SqlScalarDesc* findScalarFunction(const DamConn& connection, std::string_view name,
                                         int argumentCount);
 
+// Whether it is one of the built-in functions on texts.
+bool isTextFunction(const SqlScalarDesc& function);
+
 }  // namespace engine

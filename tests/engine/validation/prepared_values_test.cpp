@@ -73,7 +73,8 @@ TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
                 {"s", LFDS_TYPE_REAL, "1e-04", "0.0001"},
                 {"i", LFDS_TYPE_VARCHAR, "12abc", "22018"},
                 {"m", LFDS_TYPE_VARCHAR, "1,234", "22018"},
-                {"i", LFDS_TYPE_VARCHAR, " 1e3", "1000"}};
+                {"i", LFDS_TYPE_VARCHAR, " 1e3", "1000"},
+                {"i", LFDS_TYPE_CHAR, "-0.5", "0"}};
   for (const auto& [column, type, text, stored] : kCases) {
     support::Statement update(db, "UPDATE t SET " + column + " = ?");
     EXPECT_EQ(outcome(db, update, type, text, column), stored) << text;
@@ -89,7 +90,10 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
                                               {"r", "r = i / ", ""},
                                               {"r", "r = m / ", ""},
                                               {"d", "d = d + ", ""},
+                                              {"m", "m = ", " / 2"},
                                               {"r", "r = ABS(i * ", ")"},
+                                              {"r", "r = IFNULL(", ", 7)"},
+                                              {"i", "i = 0 WHERE DECODE(m / 5, ", ", 1, 0) = 1"},
                                               {"r", "r = CASE WHEN i = 0 THEN i ELSE ", " END"},
                                               {"i", "i = 0 WHERE i * ", " > 7"}}) {
     const std::string start = std::string("UPDATE t SET ") + before;
@@ -111,6 +115,27 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   reset();
   EXPECT_THAT(outcome(db, update, LFDS_TYPE_DATE, "2024-01-01", "i"), testing::SizeIs(5));
   EXPECT_EQ(outcome(db, update, LFDS_TYPE_INTEGER, "2", "i"), "10");
+}
+
+TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
+  support::ScratchDatabase db;
+  const auto isTrue = [&](const std::string& condition, int16_t type, const char* a,
+                          const char* b) {
+    support::Statement query(db, "SELECT 1 WHERE " + condition);
+    query.bind(0, a, type);
+    query.bind(1, b, type);
+    query.execute();
+    return !query.rows().empty();
+  };
+  for (const int16_t type : {LFDS_TYPE_CHAR, LFDS_TYPE_DOUBLE}) {
+    EXPECT_TRUE(isTrue("? = ?", type, "4", "4.0")) << type;
+    EXPECT_TRUE(isTrue("? < ?", type, "9", "10")) << type;
+    EXPECT_TRUE(isTrue("? IN (?, 7)", type, "4", "4.0")) << type;
+    EXPECT_TRUE(isTrue("3.5 = ? + ?", type, "2", "1.5")) << type;
+    EXPECT_TRUE(isTrue("3 = ? * ?", type, "2", "1.5")) << type;
+  }
+  EXPECT_TRUE(isTrue("? > ?", LFDS_TYPE_VARCHAR, "9", "10"));
+  EXPECT_TRUE(isTrue("'21' = ? + ?", LFDS_TYPE_VARCHAR, "2", "1"));
 }
 
 TEST(Preparing, AShortTextCannotStandForAHugeTree) {
