@@ -55,6 +55,16 @@ XoType operationOf(const SqlValNode& marker) {
   return isNumber(type) ? type : XO_TYPE_NONE;
 }
 
+// Whether other results than the marker's have its type, as in IFNULL(?, a).
+bool typesOtherResults(const SqlValNode& marker) {
+  SqlNode* above = marker.parent->parent;
+  while (above && nodeCast<SqlValExpList>(above)) above = above->parent;
+  const SqlScalarCall* const call = nodeCast<SqlScalarCall>(above);
+  return call && std::ranges::any_of(
+                     std::initializer_list<const char*>{"IFNULL", "NVL", "ISNULL", "DECODE"},
+                     [&](const char* name) { return sameName(call->name, name); });
+}
+
 // The fewest digits that give the same number back, with an exponent only where zeros would abound.
 Value approximateAsText(double x, Arena& arena) {
   const bool plain = x == 0 || (std::abs(x) >= 1e-4 && std::abs(x) < 1e15);
@@ -95,9 +105,12 @@ Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& a
   const Value text = convert(given, SQL_VARCHAR, arena);
   if (!isFloating(givenType) &&
       text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
-    // The smallest of these that holds it.
+    // The smallest of these that holds it. The sign of a literal is applied to its digits, so the
+    // lowest INTEGER is a BIGINT.
     for (const XoType type : {SQL_INTEGER, SQL_BIGINT, SQL_NUMERIC}) {
-      if (const Value whole = as(type); !whole.isEmpty()) return whole;
+      const Value whole = as(type);
+      const bool isLowest = type == SQL_INTEGER && whole.integer == INT32_MIN;
+      if (!whole.isEmpty() && !isLowest) return whole;
     }
   }
   return as(SQL_DOUBLE);
@@ -266,8 +279,15 @@ std::vector<OperandType> Parameters::operandTypes(std::vector<OperandType> plann
   for (int index = 0; index < count(); ++index) {
     const Marker& marker = markers_[index];
     const Value& value = marker.operand;
-    // A NULL suits every plan.
-    if (marker.given.isNull() || (value.isEmpty() && planned.empty())) continue;
+    if (marker.given.isNull()) {
+      // It suits every plan in which nothing else has its type.
+      if (!planned.empty() && std::ranges::any_of(marker.places, [](const SqlValNode* place) {
+            return typesOtherResults(*place);
+          }))
+        planned[index] = {};
+      continue;
+    }
+    if (value.isEmpty() && planned.empty()) continue;
     planned.resize(count());
     planned[index] = {value.type, isDecimal(value.type) ? DecimalDigits(value.text()).places() : 0};
   }

@@ -1,7 +1,10 @@
 // The one validator of expressions and conditions. It binds columns and functions, validates
 // subqueries, and gives every node its type and class, operands first. What a clause allows, and
 // the words in which it refuses the rest, is the table below.
+#include <map>
+
 #include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/tree/interval.h"
@@ -95,19 +98,29 @@ constexpr SqlTypeInfo kUntypedMarker{
 constexpr SqlTypeInfo kUntypedNumber{
     .code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
 
-bool isListOfMarkers(const SqlStmtNode* query);
+bool isList(const SqlValExp& exp) { return exp.query() && exp.query()->type == DAM_TABLE; }
 
-// Whether an expression has no type but that of the values of its markers.
-bool consistsOfMarkers(const SqlValExp* exp) {
+// Collects the markers of an expression that has no type but that of their values; false for any
+// other.
+bool addMarkers(const SqlValExp* exp, std::vector<SqlParam*>& markers) {
   for (; exp->isArithmetic(); exp = exp->left)
-    if (!consistsOfMarkers(exp->right)) return false;
-  return exp->holds(SqlValType::kParam) || isListOfMarkers(exp->query());
+    if (!addMarkers(exp->right, markers)) return false;
+  if (exp->holds(SqlValType::kParam)) markers.push_back(&exp->value->param);
+  if (exp->holds(SqlValType::kParam) || exp->holds(SqlValType::kNull)) return true;
+  if (const SqlCase* const choice = exp->caseExp) {
+    return !choice->whens.find([&](auto* when) { return !addMarkers(when->result, markers); }) &&
+           (!choice->otherwise || addMarkers(choice->otherwise, markers));
+  }
+  return isList(*exp) && !exp->query()->rows.find(
+                             [&](auto* row) { return !addMarkers(row->front()->value, markers); });
 }
 
-bool isListOfMarkers(const SqlStmtNode* query) {
-  return query && query->type == DAM_TABLE && !query->rows.find([](const SqlUpdateSetList* row) {
-    return !consistsOfMarkers(row->front()->value);
-  });
+// The markers of expressions that consist of nothing else; none if anything tells a type.
+std::vector<SqlParam*> markersAmongThemselves(std::initializer_list<const SqlValExp*> operands) {
+  std::vector<SqlParam*> markers;
+  for (const SqlValExp* operand : operands)
+    if (operand && !addMarkers(operand, markers)) return {};
+  return markers;
 }
 
 class ExpressionValidator {
@@ -121,18 +134,36 @@ class ExpressionValidator {
 
   void condition(SqlLogicExp* root, Within within) {
     std::vector<SqlLogicExp*> pending{root};
+    std::vector<SqlCond*> conditions;
     while (!pending.empty()) {
       SqlLogicExp& exp = *pending.back();
       pending.pop_back();
       if (exp.right) pending.push_back(exp.right);
       if (exp.left) pending.push_back(exp.left);
-      if (!exp.cond) continue;
-      if (exp.cond->right && !(exp.cond->op & kOpLike))
-        typeAmongMarkers({exp.cond->left, exp.cond->right, exp.cond->third});
-      const bool existence = exp.cond->op & (kOpExists | kOpUnique);
-      for (SqlValExp* operand : {exp.cond->left, exp.cond->right, exp.cond->third}) {
+      if (exp.cond) conditions.push_back(exp.cond);
+    }
+    const LeftSides sides = findMarkers(conditions);
+    for (const SqlCond* cond : conditions) {
+      const bool existence = cond->op & (kOpExists | kOpUnique);
+      for (SqlValExp* operand : {cond->left, cond->right, cond->third}) {
         if (operand) expression(*operand, existence ? Within::kExistence : within);
       }
+    }
+    for (const auto& [left, side] : sides) {
+      XoType type = XO_TYPE_NONE;
+      const auto consider = [&](const SqlValExp* right, const SqlValExp* third) {
+        if (type == XO_TYPE_NONE || isText(type)) type = comparisonType(*left, right, third);
+      };
+      for (SqlCond* cond : side.typed) {
+        if (!isList(*cond->right))
+          consider(cond->right, cond->third);
+        else
+          for (const SqlUpdateSetList* row : cond->right->query()->rows)
+            consider(row->front()->value, nullptr);
+      }
+      for (SqlCond* cond : side.untyped) cond->compareType = type;
+      for (SqlCond* cond : side.typed)
+        if (isList(*cond->right)) cond->compareType = type;
     }
   }
 
@@ -171,10 +202,7 @@ class ExpressionValidator {
 
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
-    const bool isSum = std::ranges::all_of(
-        chain, [](const SqlValExp* link) { return link->type == SqlExpType::kAdd; });
-    // Texts can only be added.
-    typeAmongMarkers({&exp}, isSum ? kUntypedMarker : kUntypedNumber);
+    typeFirstOperands(chain);
     expression(*chain.front()->left, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
@@ -182,11 +210,29 @@ class ExpressionValidator {
     }
   }
 
+  // In ? + ? - a the first two are markers among themselves. Texts can be added; anything else
+  // takes numbers until the values are known.
+  void typeFirstOperands(const std::vector<SqlValExp*>& chain) const {
+    const SqlValExp* among = nullptr;
+    bool isSum = true;
+    for (const SqlValExp* link : chain) {
+      if (markersAmongThemselves({link == chain.front() ? link : link->right}).empty()) break;
+      among = link;
+      isSum &= link->type == SqlExpType::kAdd;
+    }
+    if (!among) return;
+    for (SqlParam* marker : markersAmongThemselves({among})) {
+      typeAlone(*marker);
+      if (!isSum && (marker->type == XO_TYPE_NONE || isText(marker->type)))
+        describeMarker(*marker, kUntypedNumber);
+    }
+  }
+
   void caseExpression(SqlCase& node) {
     rules_.caseExpression.raise(SqlExpType::kCase);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
     for (SqlCaseWhen* when : node.whens) {
-      if (when->match) typeAmongMarkers({node.operand, when->match});
+      if (when->match) typeAlone({node.operand, when->match});
       when->match ? expression(*when->match, Within::kCallOrCase)
                   : condition(when->condition, Within::kCallOrCase);
       expression(*when->result, Within::kCallOrCase);
@@ -219,25 +265,33 @@ class ExpressionValidator {
     }
   }
 
-  // Markers among themselves have the types of their values: ? = ? is true for 4 and 4.0. Until
-  // those are known, they are described as `type`.
-  void typeAmongMarkers(std::initializer_list<SqlValExp*> operands,
-                        const SqlTypeInfo& type = kUntypedMarker) const {
-    if (std::ranges::any_of(operands, [](const SqlValExp* operand) {
-          return operand && !consistsOfMarkers(operand);
-        }))
-      return;
-    for (SqlValExp* operand : operands) {
-      for (SqlValNode* node : nodesOf<SqlValNode>(operand)) {
-        if (node->type != SqlValType::kParam) continue;
-        SqlParam& marker = node->param;
-        typeAlone(marker);
-        if (isNumber(type.code) && (marker.type == XO_TYPE_NONE || isText(marker.type)))
-          describeMarker(marker, type);
-      }
+  // The comparisons that a left side of markers is part of: those of markers alone, and others.
+  struct Comparisons {
+    std::vector<SqlCond*> untyped, typed;
+  };
+  using LeftSides = std::map<const SqlValExp*, Comparisons>;
+
+  // Of ? IN (?, a) one comparison tells the type of the other, and so it is for NOT BETWEEN. Where
+  // none does, the markers have the types of their values: ? = ? is true for 4 and 4.0.
+  LeftSides findMarkers(const std::vector<SqlCond*>& conditions) const {
+    LeftSides sides;
+    for (SqlCond* cond : conditions) {
+      if (!cond->right || cond->op & kOpLike || markersAmongThemselves({cond->left}).empty())
+        continue;
+      Comparisons& side = sides[cond->left];
+      const bool isTyped = markersAmongThemselves({cond->left, cond->right, cond->third}).empty();
+      (isTyped ? side.typed : side.untyped).push_back(cond);
     }
+    for (const auto& [left, side] : sides) {
+      if (!side.typed.empty()) continue;
+      for (const SqlCond* cond : side.untyped) typeAlone({cond->left, cond->right, cond->third});
+    }
+    return sides;
   }
 
+  void typeAlone(std::initializer_list<const SqlValExp*> operands) const {
+    for (SqlParam* marker : markersAmongThemselves(operands)) typeAlone(*marker);
+  }
   void typeAlone(SqlParam& marker) const {
     if (marker.type != XO_TYPE_NONE) return;
     marker.alone = true;

@@ -238,6 +238,35 @@ XoType typeOfConvert(SqlScalarCall& call) {
   fail(Message::UnknownSystemType, name);
 }
 
+// Neither NULL nor a marker whose value isn't known has a type to give.
+bool hasType(const SqlValExp& exp) {
+  return !exp.holds(SqlValType::kNull) &&
+         (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
+}
+
+// IFNULL(?, a) would turn a number or a date into text. So if the first result of an IFNULL or a
+// DECODE has no type, the next one that has tells it. A text for the marker must keep its digits or
+// time of day.
+XoType typeOfOtherResult(const SqlScalarCall& call, int first) {
+  const SqlValExpList& arguments = call.arguments;
+  const bool isDecode = sameName(call.name, "DECODE");
+  const bool isChoice = isDecode || sameName(call.name, "IFNULL") || sameName(call.name, "NVL") ||
+                        sameName(call.name, "ISNULL");
+  if (!isChoice || hasType(*arguments[first])) return XO_TYPE_NONE;
+  for (int i = first + 1; i < arguments.size(); ++i) {
+    const bool isResult = !isDecode || i % 2 == 0 || i + 1 == arguments.size();
+    if (!isResult || !hasType(*arguments[i])) continue;
+    const XoType type = arguments[i]->resultType.code;
+    if (isText(type)) return XO_TYPE_NONE;
+    if (arguments[first]->holds(SqlValType::kNull)) return type;
+    return isInteger(type) || isDecimal(type) ? SQL_NUMERIC
+           : isFloating(type)                 ? SQL_DOUBLE
+           : type == SQL_DATE                 ? SQL_TIMESTAMP
+                                              : type;
+  }
+  return XO_TYPE_NONE;
+}
+
 // For a function that has the type of one of its arguments, counted from 1.
 XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   TRACE(TM_INFORMATION,
@@ -252,6 +281,8 @@ XoType getScalarFunctionResultType(SqlScalarCall& call, int argument) {
   }
   if (argument < 1 || argument > call.arguments.size())
     fail(Message::WrongArgumentCount, call.name, argument);
+  if (const XoType other = typeOfOtherResult(call, argument - 1); other != XO_TYPE_NONE)
+    return other;
   const SqlTypeInfo& type = call.arguments[argument - 1]->resultType;
   // The result would otherwise be rounded to the type's default scale.
   if (isDecimal(type.code) && call.scale == kNotSet && type.scale > defaultSize(type.code).scale) {

@@ -133,9 +133,38 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
     EXPECT_TRUE(isTrue("? IN (?, 7)", type, "4", "4.0")) << type;
     EXPECT_TRUE(isTrue("3.5 = ? + ?", type, "2", "1.5")) << type;
     EXPECT_TRUE(isTrue("3 = ? * ?", type, "2", "1.5")) << type;
+    EXPECT_TRUE(isTrue("4.5 = ? + ? + 1", type, "2", "1.5")) << type;
   }
   EXPECT_TRUE(isTrue("? > ?", LFDS_TYPE_VARCHAR, "9", "10"));
   EXPECT_TRUE(isTrue("'21' = ? + ?", LFDS_TYPE_VARCHAR, "2", "1"));
+}
+
+// The comparisons that spell out an IN list or a NOT BETWEEN have one type.
+TEST(PreparedValues, AColumnTellsTheTypeOfAllMarkersOfItsCondition) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (r DOUBLE)");
+  db.execute("INSERT INTO t VALUES (1.5)");
+  for (const char* condition : {"? NOT BETWEEN r AND ?", "? NOT IN (r, ?)", "? NOT IN (?, r)"}) {
+    support::Statement query(db, std::string("SELECT r FROM t WHERE ") + condition);
+    query.bind(0, "2.0", LFDS_TYPE_VARCHAR);
+    query.bind(1, condition[6] == 'B' ? "12" : "2", LFDS_TYPE_VARCHAR);
+    query.execute();
+    EXPECT_TRUE(query.rows().empty()) << condition;
+  }
+}
+
+// The usual way to make a filter optional.
+TEST(PreparedValues, ANullMarkerDoesNotChangeWhatStandsInForIt) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (r DOUBLE)");
+  db.execute("INSERT INTO t SELECT 1 / 3e0");
+  support::Statement query(db, "SELECT 'found' FROM t WHERE r = IFNULL(?, r)");
+  for (const std::optional<std::string>& value : {std::optional<std::string>(), {"7"}, {}}) {
+    query.bind(0, value, LFDS_TYPE_INTEGER);
+    query.execute();
+    EXPECT_EQ(query.rows().size(), value ? 0 : 1);
+  }
+  EXPECT_THAT(db.rows("SELECT 'found' FROM t WHERE r = DECODE(0, 1, NULL, r)"), testing::SizeIs(1));
 }
 
 TEST(Preparing, AShortTextCannotStandForAHugeTree) {
