@@ -2,16 +2,17 @@
 // before would decipher to rubbish without any error.
 #include "stashroom/cipher.h"
 
-#include <openssl/evp.h>
-#include <openssl/rand.h>
-
 #include <algorithm>
 #include <climits>
 #include <memory>
 #include <mutex>
 #include <new>
 
+#include "platform/late_crypto.h"
+
 namespace {
+
+namespace late = platform::late;
 
 enum class Direction { kNone, kDecrypt, kEncrypt };
 
@@ -25,17 +26,17 @@ const Key* processKey() {
   static std::mutex mutex;
   static Key key;
   const std::lock_guard lock(mutex);
-  if (!key.cipher && RAND_priv_bytes(key.bytes, sizeof key.bytes) == 1)
-    key.cipher = EVP_CIPHER_fetch(nullptr, "AES-128-ECB", nullptr);
+  if (!key.cipher && late::RAND_priv_bytes(key.bytes, sizeof key.bytes) == 1)
+    key.cipher = late::EVP_CIPHER_fetch(nullptr, "AES-128-ECB", nullptr);
   return key.cipher ? &key : nullptr;
 }
 
 bool start(EVP_CIPHER_CTX* context, Direction direction) {
   const Key* key = processKey();
   return context && key &&
-         EVP_CipherInit_ex2(context, key->cipher, key->bytes, nullptr,
-                            direction == Direction::kEncrypt, nullptr) == 1 &&
-         EVP_CIPHER_CTX_set_padding(context, 0) == 1;
+         late::EVP_CipherInit_ex2(context, key->cipher, key->bytes, nullptr,
+                                  direction == Direction::kEncrypt, nullptr) == 1 &&
+         late::EVP_CIPHER_CTX_set_padding(context, 0) == 1;
 }
 
 // One step of the process's stream; the last one has no input.
@@ -49,27 +50,27 @@ int step(Direction direction, bool isLast, unsigned char** output, int* outputLe
   *outputLength = 0;
   if (length < 0 || length > INT_MAX - static_cast<int>(kCipherBlockSize)) return 0;
   const std::lock_guard lock(mutex);
-  if (!context) context = EVP_CIPHER_CTX_new();
+  if (!context) context = late::EVP_CIPHER_CTX_new();
   if (started != direction) started = start(context, direction) ? direction : Direction::kNone;
   if (started != direction) return 0;
 
   *output = new (std::nothrow) unsigned char[length + kCipherBlockSize];
   if (!*output) return 0;
-  if (!isLast) return EVP_CipherUpdate(context, *output, outputLength, input, length);
+  if (!isLast) return late::EVP_CipherUpdate(context, *output, outputLength, input, length);
   started = Direction::kNone;
-  return EVP_CipherFinal_ex(context, *output, outputLength);
+  return late::EVP_CipherFinal_ex(context, *output, outputLength);
 }
 
 bool transformBlocks(Direction direction, const void* input, void* output, size_t size) {
   constexpr size_t kLargestStep = 1 << 30;
-  const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-      EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+  const std::unique_ptr<EVP_CIPHER_CTX, decltype(late::EVP_CIPHER_CTX_free)&> context(
+      late::EVP_CIPHER_CTX_new(), late::EVP_CIPHER_CTX_free);
   if (size % kCipherBlockSize != 0 || !start(context.get(), direction)) return false;
   for (size_t done = 0; done < size; done += kLargestStep) {
     int made = 0;
-    if (EVP_CipherUpdate(context.get(), static_cast<unsigned char*>(output) + done, &made,
-                         static_cast<const unsigned char*>(input) + done,
-                         static_cast<int>(std::min(size - done, kLargestStep))) != 1)
+    if (late::EVP_CipherUpdate(context.get(), static_cast<unsigned char*>(output) + done, &made,
+                               static_cast<const unsigned char*>(input) + done,
+                               static_cast<int>(std::min(size - done, kLargestStep))) != 1)
       return false;
   }
   return true;

@@ -4,20 +4,18 @@
 //
 // PBKDF2-HMAC-SHA256 makes both keys from the password. The HMAC covers all before it. Every
 // writing has a new salt and so new keys, which is why the counter can start from 0.
-#include <openssl/core_names.h>
-#include <openssl/crypto.h>
-#include <openssl/evp.h>
-#include <openssl/rand.h>
-
 #include <array>
 #include <cerrno>
 #include <cstring>
 #include <vector>
 
 #include "casebook/encrypted_file.h"
+#include "platform/late_crypto.h"
 #include "stashroom/scrambler.h"
 
 namespace {
+
+namespace late = platform::late;
 
 constexpr char kMagic[4] = {'T', 'B', 'C', '1'};
 constexpr std::uint32_t kRounds = 600'000;
@@ -33,7 +31,7 @@ struct Heading {
 using Seal = std::array<unsigned char, 32>;
 constexpr std::uint64_t kOverhead = sizeof(Heading) + sizeof(Seal);
 
-template <auto release>
+template <const auto& release>
 struct Release {
   void operator()(auto* object) const { release(object); }
 };
@@ -46,40 +44,44 @@ class Cipher {
     unsigned char keys[2 * kKeyBytes];
     const unsigned char counter[16] = {};
     char digest[] = "SHA256";
-    const OSSL_PARAM choice[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digest, 0),
-                                 OSSL_PARAM_construct_end()};
-    const std::unique_ptr<EVP_MAC, Release<EVP_MAC_free>> hmac(
-        EVP_MAC_fetch(nullptr, "HMAC", nullptr));
-    if (hmac) mac_.reset(EVP_MAC_CTX_new(hmac.get()));
+    const OSSL_PARAM choice[] = {
+        late::OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, digest, 0),
+        late::OSSL_PARAM_construct_end()};
+    const std::unique_ptr<EVP_MAC, Release<late::EVP_MAC_free>> hmac(
+        late::EVP_MAC_fetch(nullptr, "HMAC", nullptr));
+    if (hmac) mac_.reset(late::EVP_MAC_CTX_new(hmac.get()));
     good_ = aes_ && mac_ &&
-            PKCS5_PBKDF2_HMAC(password, -1, heading.salt, sizeof heading.salt,
-                              static_cast<int>(heading.rounds), EVP_sha256(), sizeof keys, keys) &&
-            EVP_EncryptInit_ex(aes_.get(), EVP_aes_256_ctr(), nullptr, keys, counter) &&
-            EVP_MAC_init(mac_.get(), keys + kKeyBytes, kKeyBytes, choice);
-    OPENSSL_cleanse(keys, sizeof keys);
+            late::PKCS5_PBKDF2_HMAC(password, -1, heading.salt, sizeof heading.salt,
+                                    static_cast<int>(heading.rounds), late::EVP_sha256(),
+                                    sizeof keys, keys) &&
+            late::EVP_EncryptInit_ex(aes_.get(), late::EVP_aes_256_ctr(), nullptr, keys, counter) &&
+            late::EVP_MAC_init(mac_.get(), keys + kKeyBytes, kKeyBytes, choice);
+    late::OPENSSL_cleanse(keys, sizeof keys);
     cover(reinterpret_cast<const unsigned char*>(&heading), sizeof heading);
   }
 
   // In counter mode, both directions are the same operation.
   bool turn(unsigned char* bytes, std::size_t size) {
     int turned = 0;
-    good_ = good_ && EVP_EncryptUpdate(aes_.get(), bytes, &turned, bytes, static_cast<int>(size));
+    good_ =
+        good_ && late::EVP_EncryptUpdate(aes_.get(), bytes, &turned, bytes, static_cast<int>(size));
     if (!good_) errno = ENOMEM;
     return good_;
   }
   void cover(const unsigned char* bytes, std::size_t size) {
-    good_ = good_ && EVP_MAC_update(mac_.get(), bytes, size);
+    good_ = good_ && late::EVP_MAC_update(mac_.get(), bytes, size);
   }
   bool finish(Seal& seal) {
     std::size_t size = 0;
-    good_ = good_ && EVP_MAC_final(mac_.get(), seal.data(), &size, seal.size());
+    good_ = good_ && late::EVP_MAC_final(mac_.get(), seal.data(), &size, seal.size());
     if (!good_) errno = ENOMEM;
     return good_;
   }
 
  private:
-  std::unique_ptr<EVP_CIPHER_CTX, Release<EVP_CIPHER_CTX_free>> aes_{EVP_CIPHER_CTX_new()};
-  std::unique_ptr<EVP_MAC_CTX, Release<EVP_MAC_CTX_free>> mac_;
+  std::unique_ptr<EVP_CIPHER_CTX, Release<late::EVP_CIPHER_CTX_free>> aes_{
+      late::EVP_CIPHER_CTX_new()};
+  std::unique_ptr<EVP_MAC_CTX, Release<late::EVP_MAC_CTX_free>> mac_;
   bool good_ = false;
 };
 
@@ -103,7 +105,7 @@ std::uint64_t TabulonCrypt::encrypt(const char* password, DORV_FileStream& plain
   Heading heading{{}, kRounds, {}};
   std::memcpy(heading.magic, kMagic, sizeof kMagic);
   errno = EIO;
-  if (RAND_bytes(heading.salt, sizeof heading.salt) != 1) return 0;
+  if (late::RAND_bytes(heading.salt, sizeof heading.salt) != 1) return 0;
   if (!put(enciphered, &heading, sizeof heading)) return 0;
 
   Cipher cipher(password, heading);
@@ -142,7 +144,8 @@ std::uint64_t TabulonCrypt::decrypt(const char* password, DORV_FileStream& encip
   }
   Seal expected, found;
   if (!cipher.finish(expected)) return 0;
-  if (!get(enciphered, &found, sizeof found) || CRYPTO_memcmp(&found, &expected, sizeof found) != 0)
+  if (!get(enciphered, &found, sizeof found) ||
+      late::CRYPTO_memcmp(&found, &expected, sizeof found) != 0)
     return refuse();
   return plain.Flush() && plain.Seek(0, SeekFromStart) == 0 ? total : 0;
 }
