@@ -64,6 +64,10 @@ void OuterRowJoin::findShortCuts() {
   if (verbose(kVerboseStatements)) dump("Queries to the table:%ls will be optimized\n", table.name);
 }
 
+inline void OuterRowJoin::deliverOrFree(SqlRow* row, bool wanted) {
+  wanted ? rows_.deliver(row) : rows_.free(row);
+}
+
 void OuterRowJoin::keepUniqueRow(const SqlRow& row) {
   if (uniqueRow_) rows_.free(std::exchange(uniqueRow_, nullptr));
   uniqueRow_ = rows_.make();
@@ -106,10 +110,6 @@ void OuterRowJoin::joinCandidates(SqlRowList& candidates) {
   }
   candidates.owner->freeRowSet(&candidates);
   TRACE(TM_CALL, "dam_execute_stmt_with_pushdown_rowset() returns.");
-}
-
-void OuterRowJoin::deliverOrFree(SqlRow* row, bool wanted) {
-  wanted ? rows_.deliver(row) : rows_.free(row);
 }
 
 // A LEFT JOIN's table has only such WHERE conditions as reject the NULL row.

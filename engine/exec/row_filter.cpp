@@ -82,35 +82,22 @@ bool RowFilter::meetsCurrentPass(const SqlRow& row) {
 }
 
 // A row that meets id = 1 OR name = 'x' in both ways comes in both passes, and counts in the first.
-bool RowFilter::wasAlreadyWanted(const SqlRow& row) {
+bool RowFilter::meetsEarlierPass(const SqlRow& row) {
   return std::ranges::any_of(passes_.passesBefore(), [&](const SqlSubquery& earlier) {
     return meetsAll({earlier.search, earlier.rest}, row);
   });
 }
 
-bool RowFilter::acceptsPlainly(const SqlRow& row) {
-  for (const int slot : plainSlots_) {
-    if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
-  }
-  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row)
-                         : evaluator_.holds(plainTest_, &row))) {
-    return false;
-  }
-  lastAccepted_ = &row;
-  return true;
-}
-
-bool RowFilter::accepts(SqlRow& row) {
-  const bool hasPass = passes_.current();
+bool RowFilter::passesWholeTest(SqlRow& row) {
   if (byQualifier_ && !isTargetSchemaRow(node_, row, evaluator_.scratch())) return false;
-  if (!isPlanned_ || (!hasPass && !node_.joinExp)) return true;
+  if (!isPlanned_ || (!passes_.current() && !node_.joinExp)) return true;
   if (!hasOwnColumns(row, node_.resultTable, kUsedInCondition))
     requireComplete(row, kUsedInCondition, true);
-  if (block_) return !hasPass || meetsCurrentPass(row);
+  if (block_) return !passes_.current() || meetsCurrentPass(row);
   if (!outerRow_ && (node_.flags & kStmtInnerJoinMember)) return true;  // gathered for a row set
   row.outer = outerRow_;
   const auto meetsPass = [&] {
-    return !hasPass || (meetsCurrentPass(row) && !wasAlreadyWanted(row));
+    return !passes_.current() || (meetsCurrentPass(row) && !wasAlreadyWanted(row));
   };
   const auto meetsJoin = [&] { return evaluator_.holds(node_.joinExp, &row); };
   if (isLeftJoin()) {  // what matches counts, even if the rest then drops it

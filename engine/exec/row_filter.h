@@ -44,7 +44,9 @@ class RowFilter {
     return plainTest_ && passes_.isInFirst() && !byQualifier_ && !passes_.hasMarks();
   }
   bool acceptsPlainly(const SqlRow& row);
-  bool accepts(SqlRow& row);
+  bool accepts(SqlRow& row) {
+    return (!passes_.current() && !node_.joinExp && !byQualifier_) || passesWholeTest(row);
+  }
   // For a row that the provider adds and may not have offered. It can't know what the engine has
   // kept to itself.
   bool acceptsAdded(const SqlRow& row) {
@@ -66,12 +68,14 @@ class RowFilter {
 
  private:
   bool isLeftJoin() const { return node_.tables.front()->joinType == SqlJoinType::kLeft; }
+  bool passesWholeTest(SqlRow& row);
   bool listHolds(const SqlCondList& list, const SqlRow& row);
   bool meetsAll(std::initializer_list<const SqlLogicExp*> parts, const SqlRow& row);
   template <class First, class Second>
   bool bothHold(const First& first, const Second& second);
   bool meetsCurrentPass(const SqlRow& row);
-  bool wasAlreadyWanted(const SqlRow& row);
+  bool wasAlreadyWanted(const SqlRow& row) { return !passes_.isInFirst() && meetsEarlierPass(row); }
+  bool meetsEarlierPass(const SqlRow& row);
 
   SqlStmtNode& node_;
   Evaluator& evaluator_;
@@ -86,6 +90,18 @@ class RowFilter {
   const BlockJoin* block_ = nullptr;
   const SqlRow* lastAccepted_ = nullptr;
 };
+
+inline bool RowFilter::acceptsPlainly(const SqlRow& row) {
+  for (const int slot : plainSlots_) {
+    if (row[slot].isEmpty()) requireComplete(row, kUsedInCondition, true);
+  }
+  if (!(plainTest_->cond ? evaluator_.holds(*plainTest_->cond, &row)
+                         : evaluator_.holds(plainTest_, &row))) {
+    return false;
+  }
+  lastAccepted_ = &row;
+  return true;
+}
 
 // Whether `row` has a value for each own column that is used in one of the ways of `usage`. This is
 // the quick answer for a row with the layout `table`; if it is no, requireComplete decides.
