@@ -2,6 +2,7 @@
 #include "odbc/base/errors.h"
 
 #include <algorithm>
+#include <iterator>
 #include <new>
 #include <utility>
 
@@ -133,6 +134,17 @@ void KvErrorList::pop() {
 
 void KvErrorList::truncate(size_t count) {
   if (count < size()) records_.resize(count);
+}
+
+std::vector<std::unique_ptr<KvError>> KvErrorList::take(size_t first) {
+  std::vector<std::unique_ptr<KvError>> taken;
+  for (size_t i = first; i < size(); ++i) taken.push_back(std::move(records_[i]));
+  truncate(first);
+  return taken;
+}
+
+void KvErrorList::append(std::vector<std::unique_ptr<KvError>> records) {
+  std::ranges::move(records, std::back_inserter(records_));
 }
 
 void KvErrorList::moveLastTo(size_t index) {

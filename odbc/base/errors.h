@@ -106,6 +106,9 @@ class KvErrorList {
   void pop();
   // Removes the records from `count` on.
   void truncate(size_t count);
+  // Removes the records from `first` on and answers them. `append` puts them at the end.
+  std::vector<std::unique_ptr<KvError>> take(size_t first);
+  void append(std::vector<std::unique_ptr<KvError>> records);
   // Removes everything, a pending out-of-memory too.
   void clear() {
     records_.clear();

@@ -291,6 +291,8 @@ bool CorvantisStatement::defineParameters() {
 
 // The service stops at the first row that fails; the rows before it stay.
 bool CorvantisStatement::executeArray() {
+  // A row that was refused has stored some of its values.
+  if (!arrayRows_.empty() && arrayRows_.back() > parameterRow) arrayRows_.pop_back();
   std::vector<int32_t> statuses(arrayRows_.size());
   int32_t total = -1, answered = 0;
   const bool executed = requestCancellable([&] {

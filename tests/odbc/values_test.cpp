@@ -538,8 +538,8 @@ TEST(Parameters, OutputsComeWhenTheProcedureHasDeliveredItsResults) {
 TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
   const Site site;
   Connected connection(site.store());
-  connection.run("CREATE TABLE t (i INTEGER)");
-  char texts[4][2] = {"1", "x", "3", "4"};
+  connection.run("CREATE TABLE t (i SMALLINT)");
+  char texts[4][6] = {"1", "x", "3", "4"};
   SQLULEN processed = 0;
   SQLUSMALLINT operations[] = {SQL_PARAM_PROCEED, SQL_PARAM_IGNORE, SQL_PARAM_PROCEED,
                                SQL_PARAM_IGNORE},
@@ -561,10 +561,18 @@ TEST(Parameters, EachSetOfAnArrayIsAccountedFor) {
 
   operations[1] = SQL_PARAM_PROCEED;
   EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "error 22018");
-  EXPECT_THAT(statuses, testing::ElementsAre(kUnused, SQL_PARAM_ERROR, kUnused, kUnused));
+  EXPECT_THAT(statuses, testing::ElementsAre(kDone, SQL_PARAM_ERROR, kUnused, kUnused));
+  EXPECT_EQ(processed, 2u);
+  // The first set to fail counts, whoever refuses it.
+  std::ranges::fill(operations, SQL_PARAM_PROCEED);
+  std::strcpy(texts[1], "99999");
+  std::strcpy(texts[2], "x");
+  EXPECT_EQ(statement.run("INSERT INTO t VALUES (?)"), "error 22003");
+  EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 2);
+  EXPECT_THAT(statuses, testing::ElementsAre(kDone, SQL_PARAM_ERROR, kUnused, kUnused));
   std::ranges::fill(operations, SQL_PARAM_IGNORE);
   statement.run("INSERT INTO t VALUES (?)");
-  EXPECT_EQ(connection.rows("SELECT i FROM t"), "1;3");
+  EXPECT_EQ(connection.rows("SELECT i FROM t"), "1;3;1;1");
 }
 
 TEST(Parameters, ATimeOutCountsOverAllSetsOfAnArray) {

@@ -146,7 +146,7 @@ bool BaseStatement::executeRows(int firstParameter) {
         return postFailure(SqlState::kHYT00);
       if (isPositioned() && firstParameter == 1 && !positioned_.prepareForCurrentRow())
         return false;
-      if (!sendParameterRow(firstParameter)) return failParameterRow(parameterRow);
+      if (!sendParameterRow(firstParameter)) return refuseParameterRow();
       if (awaitsData()) return true;
     }
     const SQLULEN next = nextParameterRow(parameterRow + 1);
@@ -177,6 +177,23 @@ SQLULEN BaseStatement::nextParameterRow(SQLULEN row) const {
 bool BaseStatement::failParameterRow(SQLULEN row) {
   if (ipd->arrayStatus) ipd->arrayStatus[row] = SQL_PARAM_ERROR;
   return false;
+}
+
+// A row's values were refused. Those before it take effect all the same, as they do when the data
+// source refuses a row, so that an application can go on at the row that the diagnostics name.
+bool BaseStatement::refuseParameterRow() {
+  const SQLULEN refused = parameterRow;
+  if (arrayMode_ == ParameterArrayMode::kCollectRows && nextParameterRow(0) < refused) {
+    BaseErrorList& list = currentDiagnostics();
+    auto reasons = list.take(executionWatermark_);
+    parameterRow = refused - 1;
+    diagnostics.rowNumber = refused;
+    if (!runToEnd([&] { return executeOnce(); })) return false;
+    list.append(std::move(reasons));
+    parameterRow = refused;
+    storeValue<SQLULEN>(ipd->rowsProcessed, refused + 1);
+  }
+  return failParameterRow(refused);
 }
 
 bool BaseStatement::executeOnce() {

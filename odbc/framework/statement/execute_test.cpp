@@ -324,6 +324,22 @@ TEST(ParameterArrays, MayBeBoundByRowWithAnOffset) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,x;2,NULL");
 }
 
+TEST(ParameterArrays, KeepTheRowsBeforeARefusedOne) {
+  for (const char* mode : {"0", "1"}) {
+    Connection connection(std::string("ArrayMode=") + mode);
+    connection.run(kTable);
+    Statement statement(connection);
+    ParameterArray array(statement);
+    connection.control.fail("parameter", "22018", 5);
+    EXPECT_EQ(statement.execute(), "error 22018") << mode;
+    EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 3);
+    EXPECT_EQ(array.processed, 3u);
+    EXPECT_EQ(array.statuses(),
+              (std::vector{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, SQL_PARAM_ERROR}));
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,x;2,NULL") << mode;
+  }
+}
+
 TEST(ParameterArrays, StopAtTheFirstFailingRow) {
   Connection connection;
   connection.run(kTable);

@@ -450,6 +450,7 @@ class BaseStatement {
   bool executeRows(int firstParameter);
   SQLULEN nextParameterRow(SQLULEN row) const;
   bool failParameterRow(SQLULEN row);
+  bool refuseParameterRow();
   bool executeOnce();
   bool openResult();
   bool resumeAutocommit();

@@ -145,6 +145,7 @@ class TestStatement final : public BaseStatement {
   }
 
   bool executeStatement() override {
+    rows_.erase(rows_.upper_bound(parameterRow), rows_.end());  // one that was refused
     if (rows_.empty()) rows_[0];
     std::string values;
     for (const auto& [row, parameters] : rows_) {
