@@ -11,6 +11,6 @@ EXPORTED HRESULT DllGetClassObject(const GUID& classId, const GUID& interfaceId,
   return getClassObject(makeConfigurationNode, classId, interfaceId, factory);
 }
 EXPORTED HRESULT DllCanUnloadNow() { return canUnloadNow(); }
-EXPORTED HRESULT DllRegisterServer() { return UpdateRegistry(true); }
-EXPORTED HRESULT DllUnregisterServer() { return UpdateRegistry(false); }
+EXPORTED HRESULT DllRegisterServer() { return updateRegistry(true); }
+EXPORTED HRESULT DllUnregisterServer() { return updateRegistry(false); }
 }

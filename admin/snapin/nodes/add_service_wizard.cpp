@@ -33,9 +33,9 @@ struct NameValidator : QValidator {
   }
 };
 
-class CPageAddService1 : public WizardPage {
+class ServiceTypePage : public WizardPage {
  public:
-  explicit CPageAddService1(AddServiceWizard& wizard)
+  explicit ServiceTypePage(AddServiceWizard& wizard)
       : WizardPage("Select Service type",
                    "Select the type of Service you want to create and click Next."),
         wizard_(wizard) {
@@ -45,7 +45,7 @@ class CPageAddService1 : public WizardPage {
   }
 
   bool validatePage() override {
-    wizard_.templateKey = wizard_.data.GetKey(kBREM_ENTITY_SERVICETEMPLATE,
+    wizard_.templateKey = wizard_.data.getKey(kBREM_ENTITY_SERVICETEMPLATE,
                                               wizard_.templates[types_->currentIndex()].attributes);
     return true;
   }
@@ -55,16 +55,16 @@ class CPageAddService1 : public WizardPage {
   QComboBox* types_ = new QComboBox;
 };
 
-class CPageAddService2 : public WizardPage {
+class ServiceNamePage : public WizardPage {
  public:
-  explicit CPageAddService2(AddServiceWizard& wizard)
+  explicit ServiceNamePage(AddServiceWizard& wizard)
       : WizardPage("Service information", "Provide a name for your Local Service."),
         wizard_(wizard) {
     auto* form = new QFormLayout(this);
     form->addRow(widgets::plainLabel(
         "Choose a name for this Local Service. This Service Name must be unique for the "
         "installation."));
-    const auto* definition = wizard.data.GetAttributeDefinition(kBREM_ATTRIB_BREMSERVICE_NAME);
+    const auto* definition = wizard.data.getAttributeDefinition(kBREM_ATTRIB_BREMSERVICE_NAME);
     name_ = widgets::addEdit(*form, "Service N&ame:", "service name", {},
                              definition ? definition->size : kUsualNameLength);
     name_->setValidator(new NameValidator(name_));
@@ -120,12 +120,12 @@ std::nullopt_t refuse(const char* why) {
 std::optional<std::string> runAddServiceWizard(DataInterface& data,
                                                const AttributeList* templateKey) {
   const auto isSecondAgent = [&](const AttributeList& model) {
-    return admin::isAgent(model) && data.GetAgentServiceAttributes();
+    return admin::isAgent(model) && data.getAgentServiceAttributes();
   };
   AddServiceWizard wizard{data};
   std::vector<QWizardPage*> pages;
   if (templateKey) {
-    const AttributeList* model = data.FindInstance(kBREM_ENTITY_SERVICETEMPLATE, *templateKey);
+    const AttributeList* model = data.findInstance(kBREM_ENTITY_SERVICETEMPLATE, *templateKey);
     if (model && isSecondAgent(*model))
       return refuse(
           "Cannot create Agent Service.\nOnly one Agent may exist on the same installation.");
@@ -138,14 +138,14 @@ std::optional<std::string> runAddServiceWizard(DataInterface& data,
     if (wizard.templates.empty())
       return refuse(
           "Cannot create a Service.\nThe configuration has no Service Template to make one from.");
-    pages.push_back(new CPageAddService1(wizard));
+    pages.push_back(new ServiceTypePage(wizard));
   }
-  pages.push_back(new CPageAddService2(wizard));
+  pages.push_back(new ServiceNamePage(wizard));
   if (!runWizard("Add Service", pages)) return std::nullopt;
 
   const AttributeList key = keyOfService(wizard.name);
-  if (!data.CreateServiceFromTemplate(wizard.templateKey, key)) return std::nullopt;
-  if (data.GetManagerKind() != ManagerKind::kOffline) data.RegisterService(key);
+  if (!data.createServiceFromTemplate(wizard.templateKey, key)) return std::nullopt;
+  if (data.getManagerKind() != ManagerKind::kOffline) data.registerService(key);
   return wizard.name;
 }
 

@@ -17,37 +17,37 @@ namespace {
 class AttributePage : public NodePage {
  public:
   explicit AttributePage(AttributeRow& row) : NodePage(&row), row_(row) {
-    const uint32_t id = row.GetAttr()->id;
+    const uint32_t id = row.getAttr()->id;
     auto* column = new QVBoxLayout(this);
-    const BRADMCLT_AttrInfo* definition = row.instance().data().GetAttributeDefinition(id);
-    editor_->Setup(definition ? *definition : AttributeControls::unknownDefinition(id),
-                   row.GetAttr(), row.IsReadOnly() || !definition);
+    const BRADMCLT_AttrInfo* definition = row.instance().data().getAttributeDefinition(id);
+    editor_->setup(definition ? *definition : AttributeControls::unknownDefinition(id),
+                   row.getAttr(), row.isReadOnly() || !definition);
     editor_->onModified = [this] { setModified(); };
     // In the editor's own form, so that the labels line up.
     auto& form = static_cast<QFormLayout&>(*editor_->layout());
-    QLabel* name = widgets::plainLabel(row.GetDisplayName(), "attribute");
+    QLabel* name = widgets::plainLabel(row.getDisplayName(), "attribute");
     name->setTextInteractionFlags(Qt::TextSelectableByMouse);
     form.insertRow(0, "Attribute:", name);
     column->addWidget(editor_, 1);
-    if (const auto accounts = accountsOfAttribute(id); accounts && !row.IsReadOnly()) {
+    if (const auto accounts = accountsOfAttribute(id); accounts && !row.isReadOnly()) {
       QPushButton* button = addButton(*column, "&Browse...", [=, this] { browse(*accounts); });
       column->setAlignment(button, Qt::AlignRight);
     }
   }
 
-  void activate() override { editor_->FocusValue(); }
+  void activate() override { editor_->focusValue(); }
 
   bool apply() override {
     if (!isModified()) return true;
-    const std::optional<AttributeList> value = editor_->GetValue();
-    return value && row_.Apply(*value->begin());
+    const std::optional<AttributeList> value = editor_->getValue();
+    return value && row_.apply(*value->begin());
   }
 
  private:
   void browse(Accounts accounts) {
     const auto chosen = browseUsers(row_.instance().data(), false, accounts);
     if (!chosen) return;
-    editor_->setText(AttrValueToString(*chosen->begin()));
+    editor_->setText(attrValueToString(*chosen->begin()));
     setModified();
   }
 
@@ -59,47 +59,47 @@ class AttributePage : public NodePage {
 
 AttributeRow::AttributeRow(Instance instance, const BREM_Attr* value, int32_t index)
     : instance_(std::move(instance)), index_(index) {
-  SetAttribute(value);
+  setAttribute(value);
 }
 
-void AttributeRow::SetAttribute(const BREM_Attr* value) {
+void AttributeRow::setAttribute(const BREM_Attr* value) {
   value_ = AttributeList().add(value);
-  SetDisplayName(instance_->data().GetAttributeLabel(value->id));
-  firstColumn_ = AttrTypeName(value->type);
-  secondColumn_ = AttrValueToString(value);
+  setDisplayName(instance_->data().getAttributeLabel(value->id));
+  firstColumn_ = attrTypeName(value->type);
+  secondColumn_ = attrValueToString(value);
   const bool isNumber = value->type == kBREM_TYPE_INTEGER;
-  image_ = instance_->IsKey(value->id) ? (isNumber ? Image::kKeyNumber : Image::kKeyText)
+  image_ = instance_->isKey(value->id) ? (isNumber ? Image::kKeyNumber : Image::kKeyText)
                                        : (isNumber ? Image::kNumber : Image::kText);
 }
 
-bool AttributeRow::IsReadOnly() const {
-  if (instance_->IsKey(GetAttr()->id)) return !kRawConfiguration.isOn(instance_->data());
-  return instance_->IsReadOnly();
+bool AttributeRow::isReadOnly() const {
+  if (instance_->isKey(getAttr()->id)) return !kRawConfiguration.isOn(instance_->data());
+  return instance_->isReadOnly();
 }
 
-bool AttributeRow::Apply(const BREM_Attr* value) {
-  if (!instance_->ChangeAttribute(value, index_)) return instance_->ReportRefusal(value->id);
-  SetAttribute(value);
-  if (ScopeNode* node = GetParentNode()) node->UpdateResultItems();
+bool AttributeRow::apply(const BREM_Attr* value) {
+  if (!instance_->changeAttribute(value, index_)) return instance_->reportRefusal(value->id);
+  setAttribute(value);
+  if (ScopeNode* node = getParentNode()) node->updateResultItems();
   return true;
 }
 
-void AttributeRow::OnSelect(IConsoleVerb& verbs) {
-  verbs.SetVerbState(MMC_VERB_DELETE, !IsReadOnly() && !instance_->IsKey(GetAttr()->id));
+void AttributeRow::onSelect(IConsoleVerb& verbs) {
+  verbs.SetVerbState(MMC_VERB_DELETE, !isReadOnly() && !instance_->isKey(getAttr()->id));
   offerProperties(verbs);
 }
 
-void AttributeRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void AttributeRow::createPropertyPages(IPropertySheetCallback& sheet) {
   sheet.AddPage(textOf(Text::kGeneral), new AttributePage(*this));
 }
 
-HRESULT AttributeRow::OnDelete() {
-  if (IsReadOnly()) return S_FALSE;
-  if (!instance_->DeleteAttribute(GetAttr()->id, index_)) {
-    instance_->ReportRefusal(GetAttr()->id);
+HRESULT AttributeRow::onDelete() {
+  if (isReadOnly()) return S_FALSE;
+  if (!instance_->deleteAttribute(getAttr()->id, index_)) {
+    instance_->reportRefusal(getAttr()->id);
     return S_FALSE;
   }
-  if (ScopeNode* node = GetParentNode()) node->OnShow();
+  if (ScopeNode* node = getParentNode()) node->onShow();
   return S_OK;
 }
 

@@ -11,17 +11,17 @@ class AttributeRow : public ResultRow {
   AttributeRow(Instance instance, const BREM_Attr* value, int32_t index);
 
   InstanceInterface& instance() const { return *instance_; }
-  const BREM_Attr* GetAttr() const { return *value_.begin(); }
-  bool IsReadOnly() const;
+  const BREM_Attr* getAttr() const { return *value_.begin(); }
+  bool isReadOnly() const;
   // Stores a new value. False when that is refused, and the user has been told why.
-  bool Apply(const BREM_Attr* value);
+  bool apply(const BREM_Attr* value);
 
-  void OnSelect(IConsoleVerb& verbs) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
-  HRESULT OnDelete() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT onDelete() override;
 
  private:
-  void SetAttribute(const BREM_Attr* value);
+  void setAttribute(const BREM_Attr* value);
 
   Instance instance_;
   AttributeList value_;

@@ -59,155 +59,155 @@ class ManagerConfigurationNode : public ConfigurationNode {
  public:
   explicit ManagerConfigurationNode(DataInterface& data)
       : ConfigurationNode({},
-                          data.GetManagerKind() == ManagerKind::kOffline ? kOfflineConfigurationKind
+                          data.getManagerKind() == ManagerKind::kOffline ? kOfflineConfigurationKind
                                                                          : kAgentConfigurationKind,
                           data) {
     showState();
   }
 
-  QString GetKey() override { return "configuration"; }
+  QString getKey() override { return "configuration"; }
 
-  Images GetImages() override {
+  Images getImages() override {
     if (isOffline()) return {Image::kOfflineFile};
     return {hasSession() ? Image::kConnected : Image::kNotConnected};
   }
 
   // Opening may show dialogs, from which the console may come back here.
-  bool Reload() override {
+  bool reload() override {
     if (std::exchange(isReloading_, true)) return false;
     isLoaded_ = true;
-    isAgentStopped_ = isLocal() && !data().IsAgentRunning();
+    isAgentStopped_ = isLocal() && !data().isAgentRunning();
     if (isAgentStopped_)
-      data().CloseManager();
+      data().closeManager();
     else
-      data().OpenManager();
+      data().openManager();
     isReloading_ = false;
     showState();
     return false;
   }
 
-  void Refresh() override {
+  void refresh() override {
     showState();
-    ScopeNode::Refresh();
+    ScopeNode::refresh();
   }
 
-  void OnExpand() override {
-    if (!isLoaded_) Reload();
-    if (!data().IsConnected()) return;
+  void onExpand() override {
+    if (!isLoaded_) reload();
+    if (!data().isConnected()) return;
     if (kRawConfiguration.isOn(data()))
       insertRawFolders();
     else
       insertFolders();
   }
 
-  ResultView GetResultViewType() override {
-    if (!isLoaded_) Reload();
-    return {.isTaskpad = !isOffline() && data().IsTaskpadPreferred()};
+  ResultView getResultViewType() override {
+    if (!isLoaded_) reload();
+    return {.isTaskpad = !isOffline() && data().isTaskpadPreferred()};
   }
 
-  Taskpad GetTaskpad() override {
+  Taskpad getTaskpad() override {
     const StateView view = viewOf(state());
     return {textOf(Text::kTaskpadTitle), view.description, view.tasks};
   }
 
-  void OnSelect(IConsoleVerb& verbs) override {
-    ScopeNode::OnSelect(verbs);
+  void onSelect(IConsoleVerb& verbs) override {
+    ScopeNode::onSelect(verbs);
     enableVerbs(verbs, {MMC_VERB_REFRESH});
   }
 
-  void AddMenuItems(IContextMenuCallback& menu) override {
+  void addMenuItems(IContextMenuCallback& menu) override {
     const auto add = [&](CommandId command, Text name, Text status, unsigned flags = 0) {
-      AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, command, textOf(name), textOf(status),
+      addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, command, textOf(name), textOf(status),
                   flags);
     };
-    AddMenuSeparator(menu);
+    addMenuSeparator(menu);
     if (isLocal()) {
-      const bool runs = data().IsAgentRunning();
+      const bool runs = data().isAgentRunning();
       add(CommandId::kStartAgent, Text::kStartAgentItem, Text::kStartAgentStatus,
           greyedUnless(!runs));
       add(CommandId::kStopAgent, Text::kStopAgentItem, Text::kStopAgentStatus, greyedUnless(runs));
     }
-    AddMenuSeparator(menu);
+    addMenuSeparator(menu);
     if (!isOffline() && hasSession())
       add(CommandId::kDisconnect, Text::kDisconnectItem, Text::kDisconnectStatus);
     else if (!isOffline())
       add(CommandId::kConnect, Text::kConnectItem, Text::kConnectStatus);
-    ScopeNode::AddMenuItems(menu);
-    if (data().IsSettingEnabled("EnableRawView"))
+    ScopeNode::addMenuItems(menu);
+    if (data().isSettingEnabled("EnableRawView"))
       add(CommandId::kRawView, Text::kRawViewItem, Text::kRawConfigurationStatus,
           checkedIf(kRawConfiguration.isOn(data())));
   }
 
-  HRESULT OnMenuCommand(CommandId command) override {
+  HRESULT onMenuCommand(CommandId command) override {
     switch (command) {
       // Both views show the same working copy, so the edits stay.
       case CommandId::kRawView: kRawConfiguration.toggle(data()); break;
       case CommandId::kConnect:
         isLoaded_ = true;
-        if (data().OpenManager()) isAgentStopped_ = false;
+        if (data().openManager()) isAgentStopped_ = false;
         break;
-      case CommandId::kDisconnect: data().CloseManager(); break;
-      default: return ScopeNode::OnMenuCommand(command);
+      case CommandId::kDisconnect: data().closeManager(); break;
+      default: return ScopeNode::onMenuCommand(command);
     }
-    Refresh();
+    refresh();
     return S_OK;
   }
 
-  bool AddService(const AttributeList* templateKey) override {
+  bool addService(const AttributeList* templateKey) override {
     const std::optional<std::string> name = runAddServiceWizard(data(), templateKey);
     if (!name) return false;
-    Expand();
+    expand();
     ScopeNode* folder = findFolder(data(), isOffline() ? kOfflineServicesKind : kServicesKind);
     if (folder)
-      static_cast<EntityFolder*>(folder)->ShowNewInstance();
+      static_cast<EntityFolder*>(folder)->showNewInstance();
     else
-      Refresh();
+      refresh();
     return true;
   }
 
-  bool StartService(const AttributeList& service) override {
-    return startService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  bool startService(const AttributeList& service) override {
+    return snapin::startService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
   }
 
-  bool StopService(const AttributeList& service) override {
-    return stopService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
+  bool stopService(const AttributeList& service) override {
+    return snapin::stopService(data(), service.text(kBREM_ATTRIB_BREMSERVICE_NAME));
   }
 
  private:
   bool isOffline() const { return kind() == kOfflineConfigurationKind; }
-  bool isLocal() const { return data().GetManagerKind() == ManagerKind::kLocal; }
-  bool hasSession() const { return data().IsConnected() && !data().IsSessionLost(); }
+  bool isLocal() const { return data().getManagerKind() == ManagerKind::kLocal; }
+  bool hasSession() const { return data().isConnected() && !data().isSessionLost(); }
 
   State state() const {
-    if (!data().CanConnect()) return State::kAgentUnknown;
-    if (data().IsBusy()) return State::kBusy;
-    if (data().IsSessionLost()) return isLocal() ? State::kLocalLost : State::kRemoteLost;
-    const bool isConnected = data().IsConnected();
+    if (!data().canConnect()) return State::kAgentUnknown;
+    if (data().isBusy()) return State::kBusy;
+    if (data().isSessionLost()) return isLocal() ? State::kLocalLost : State::kRemoteLost;
+    const bool isConnected = data().isConnected();
     if (isLocal()) {
       if (isConnected) return State::kLocalConnected;
       return isAgentStopped_ ? State::kAgentStopped : State::kLocalNotConnected;
     }
     if (!isConnected) return State::kRemoteNotConnected;
-    return data().HasGlobalSettings() ? State::kTarskConnected : State::kRemoteConnected;
+    return data().hasGlobalSettings() ? State::kTarskConnected : State::kRemoteConnected;
   }
 
   // Until an agent has answered, its name is not known.
   void showState() {
-    const std::string agent = data().GetServiceName();
-    SetDisplayName(isOffline()
-                       ? textOf(Text::kOfflineName, {data().GetConfigFile()})
-                       : textOf(viewOf(state()).name, {agent.empty() ? data().GetHost() : agent}));
-    UpdateScopeItem();
+    const std::string agent = data().getServiceName();
+    setDisplayName(isOffline()
+                       ? textOf(Text::kOfflineName, {data().getConfigFile()})
+                       : textOf(viewOf(state()).name, {agent.empty() ? data().getHost() : agent}));
+    updateScopeItem();
   }
 
   void insertFolder(Text name, NodeKind kind, int32_t entityType) {
-    InsertChild(makeRef<EntityFolder>(textOf(name), kind, data(), entityType));
+    insertChild(makeRef<EntityFolder>(textOf(name), kind, data(), entityType));
   }
 
   void insertFolders() {
     if (const Entities& globals = instancesOf(data(), kBREM_ENTITY_KOSGLOBAL); !globals.empty()) {
       if (globals.size() > 1) TraceStream(TraceStream::kError) << "Multiple KOS globals defined";
-      InsertChild(makeRef<InstanceNode>(
+      insertChild(makeRef<InstanceNode>(
           textOf(Text::kGlobalSettings), kGlobalSettingsKind,
           std::make_shared<InstanceInterface>(data(), globals[0].type, globals[0].attributes)));
       insertFolder(Text::kRdxInterfaces, kRdxInterfacesKind, kBREM_ENTITY_RDXINTERFACE);
@@ -216,8 +216,8 @@ class ManagerConfigurationNode : public ConfigurationNode {
     if (isOffline())
       insertFolder(Text::kServices, kOfflineServicesKind, kBREM_ENTITY_SERVICE);
     else
-      InsertChild(makeRef<ServicesFolder>(data()));
-    if (data().IsSettingEnabled("ShowProfiles"))
+      insertChild(makeRef<ServicesFolder>(data()));
+    if (data().isSettingEnabled("ShowProfiles"))
       insertFolder(Text::kProfiles, kProfilesKind, kBREM_ENTITY_PROFILE);
     insertFolder(Text::kServiceTemplates, kTemplatesKind, kBREM_ENTITY_SERVICETEMPLATE);
   }
@@ -231,10 +231,10 @@ class ManagerConfigurationNode : public ConfigurationNode {
       if (!type || !name)
         TraceStream(TraceStream::kError)
             << textOf(type ? Text::kNoEntityName : Text::kNoEntityType);
-      else if (!data().LoadEntityType(BREM_Attr_GetInteger(type)))
+      else if (!data().loadEntityType(BREM_Attr_GetInteger(type)))
         return;
       else
-        InsertChild(makeRef<EntityFolder>(AttrValueToString(name), kRawFolderKind, data(),
+        insertChild(makeRef<EntityFolder>(attrValueToString(name), kRawFolderKind, data(),
                                           BREM_Attr_GetInteger(type)));
     }
   }

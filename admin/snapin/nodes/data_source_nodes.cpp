@@ -22,31 +22,31 @@ class DataSourceNode : public InstanceNode {
                     serviceType}),
             Layout::kGrouped) {}
 
-  QString GetTypeText() override { return "Data source"; }
-  Images GetImages() override { return {Image::kDataSource}; }
+  QString getTypeText() override { return "Data source"; }
+  Images getImages() override { return {Image::kDataSource}; }
 
-  void OnSelect(IConsoleVerb& verbs) override {
-    InstanceNode::OnSelect(verbs);
+  void onSelect(IConsoleVerb& verbs) override {
+    InstanceNode::onSelect(verbs);
     verbs.SetVerbState(MMC_VERB_RENAME, !isDefault());
     verbs.SetVerbState(MMC_VERB_DELETE, !isDefault());
   }
 
-  HRESULT OnRename(const QString& name) override {
-    if (isDefault() || name == GetDisplayName()) return S_FALSE;
+  HRESULT onRename(const QString& name) override {
+    if (isDefault() || name == getDisplayName()) return S_FALSE;
     if (name.trimmed().isEmpty())
       return refuse(
-          withInserts("Cannot rename %1.\nA data source needs a name.", {GetDisplayName()}));
+          withInserts("Cannot rename %1.\nA data source needs a name.", {getDisplayName()}));
     const AttributeList value = AttributeList().add(kName, name.trimmed().toStdString());
-    if (!instance_->ChangeAttribute(*value.begin(), 0))
-      return refuse(textOf(Text::kCannotRenameDataSource, {GetDisplayName()}));
-    SetDisplayName(name.trimmed());
+    if (!instance_->changeAttribute(*value.begin(), 0))
+      return refuse(textOf(Text::kCannotRenameDataSource, {getDisplayName()}));
+    setDisplayName(name.trimmed());
     return S_OK;
   }
 
-  HRESULT OnDelete() override { return isDefault() ? S_FALSE : InstanceNode::OnDelete(); }
+  HRESULT onDelete() override { return isDefault() ? S_FALSE : InstanceNode::onDelete(); }
 
  private:
-  bool isDefault() const { return GetDisplayName() == kDefaultName; }
+  bool isDefault() const { return getDisplayName() == kDefaultName; }
 
   static HRESULT refuse(const QString& why) {
     showMessage(textOf(Text::kRenameDataSource), why, Sign::kStop);
@@ -63,24 +63,24 @@ DataSourcesFolder::DataSourcesFolder(DataInterface& data, AttributeList serviceK
       serviceKey_(std::move(serviceKey)),
       serviceType_(serviceType) {}
 
-void DataSourcesFolder::OnExpand() {
+void DataSourcesFolder::onExpand() {
   for (const BRADM_Entity& source : instancesOf(data(), kBREM_ENTITY_DATASOURCE))
     if (BRADM_Entity_Matches(&source, serviceKey_.get()))
-      InsertChild(makeRef<DataSourceNode>(data(), source.attributes, serviceType_));
+      insertChild(makeRef<DataSourceNode>(data(), source.attributes, serviceType_));
 }
 
-void DataSourcesFolder::OnShow() {
-  SetDescBarText("Action, New, Data source makes a copy of \"Default\".");
+void DataSourcesFolder::onShow() {
+  setDescBarText("Action, New, Data source makes a copy of \"Default\".");
 }
 
-void DataSourcesFolder::AddMenuItems(IContextMenuCallback& menu) {
-  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewDataSource,
+void DataSourcesFolder::addMenuItems(IContextMenuCallback& menu) {
+  addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewDataSource,
               textOf(Text::kDataSourceItem), textOf(Text::kDataSourceStatus));
-  ScopeNode::AddMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-HRESULT DataSourcesFolder::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kNewDataSource) return EntityFolder::OnMenuCommand(command);
+HRESULT DataSourcesFolder::onMenuCommand(CommandId command) {
+  if (command != CommandId::kNewDataSource) return EntityFolder::onMenuCommand(command);
   addDataSource();
   return S_OK;
 }
@@ -91,15 +91,15 @@ AttributeList DataSourcesFolder::keyFor(const QString& name) const {
 
 void DataSourcesFolder::addDataSource() {
   AttributeList source = keyFor(textOf(Text::kNewDataSource));
-  for (int number = 2; data().FindInstance(kBREM_ENTITY_DATASOURCE, source); ++number)
+  for (int number = 2; data().findInstance(kBREM_ENTITY_DATASOURCE, source); ++number)
     source = keyFor(textOf(Text::kNumberedDataSource, {number}));
   if (const AttributeList* model =
-          data().FindInstance(kBREM_ENTITY_DATASOURCE, keyFor(kDefaultName)))
+          data().findInstance(kBREM_ENTITY_DATASOURCE, keyFor(kDefaultName)))
     for (const BREM_Attr* value : *model)
       if (value->id != kBREM_ATTRIB_BREMSERVICE_NAME && value->id != kName) source.add(value);
-  if (!data().AddInstance(kBREM_ENTITY_DATASOURCE, source)) return;
-  ShowNewInstance();
-  if (!children().empty()) children().back()->BeginRename();
+  if (!data().addInstance(kBREM_ENTITY_DATASOURCE, source)) return;
+  showNewInstance();
+  if (!children().empty()) children().back()->beginRename();
 }
 
 }  // namespace snapin

@@ -10,11 +10,11 @@ class DataSourcesFolder : public EntityFolder {
  public:
   DataSourcesFolder(DataInterface& data, AttributeList serviceKey, int32_t serviceType);
 
-  void OnExpand() override;
-  void OnShow() override;
-  Images GetImages() override { return {Image::kCategory}; }
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
+  void onExpand() override;
+  void onShow() override;
+  Images getImages() override { return {Image::kCategory}; }
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
 
  private:
   AttributeList keyFor(const QString& name) const;

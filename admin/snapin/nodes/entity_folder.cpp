@@ -5,69 +5,69 @@
 
 namespace snapin {
 
-void EntityFolder::ShowNewInstance() {
-  Refresh();
-  Expand();
-  if (!children().empty()) children().back()->Select();
+void EntityFolder::showNewInstance() {
+  refresh();
+  expand();
+  if (!children().empty()) children().back()->select();
 }
 
-void EntityFolder::OnExpand() {
+void EntityFolder::onExpand() {
   int number = 0;
   for (const BRADM_Entity& entity : instancesOf(data(), entityType_)) {
     Ref<InstanceNode> node;
-    if (kind() != kRawFolderKind) node = InstanceNode::CreateForEntityType(data(), entity);
+    if (kind() != kRawFolderKind) node = InstanceNode::createForEntityType(data(), entity);
     if (!node)
       node = makeRef<InstanceNode>(
-          withInserts("%1 #%2", {GetDisplayName(), number++}), kRawInstanceKind,
+          withInserts("%1 #%2", {getDisplayName(), number++}), kRawInstanceKind,
           std::make_shared<InstanceInterface>(data(), entityType_, entity.attributes));
-    InsertChild(node);
+    insertChild(node);
   }
 }
 
-void EntityFolder::OnShow() {
-  if (kind() == kProfilesKind) SetDescBarText("Open a profile to see which Service it is for.");
-  if (kind() == kTemplatesKind && !data().HasGlobalSettings())
-    SetDescBarText("Double-click a template to create a Service from it.");
+void EntityFolder::onShow() {
+  if (kind() == kProfilesKind) setDescBarText("Open a profile to see which Service it is for.");
+  if (kind() == kTemplatesKind && !data().hasGlobalSettings())
+    setDescBarText("Double-click a template to create a Service from it.");
 }
 
-Images EntityFolder::GetImages() {
+Images EntityFolder::getImages() {
   const bool staysClosed =
       entityType_ == kBREM_ENTITY_SERVICE || entityType_ == kBREM_ENTITY_PROFILE;
-  return staysClosed ? Images{Image::kFolder} : ScopeNode::GetImages();
+  return staysClosed ? Images{Image::kFolder} : ScopeNode::getImages();
 }
 
-void EntityFolder::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void EntityFolder::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_PASTE, MMC_VERB_REFRESH});
 }
 
-void EntityFolder::AddMenuItems(IContextMenuCallback& menu) {
+void EntityFolder::addMenuItems(IContextMenuCallback& menu) {
   if (kind() == kRawFolderKind)
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewInstance,
-                textOf(Text::kInstanceItem, {menuText(GetDisplayName())}),
-                textOf(Text::kInstanceStatus, {GetDisplayName()}));
-  else if (entityType_ == kBREM_ENTITY_SERVICE && !data().HasGlobalSettings())
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kAddService,
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewInstance,
+                textOf(Text::kInstanceItem, {menuText(getDisplayName())}),
+                textOf(Text::kInstanceStatus, {getDisplayName()}));
+  else if (entityType_ == kBREM_ENTITY_SERVICE && !data().hasGlobalSettings())
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kAddService,
                 textOf(Text::kServiceItem), textOf(Text::kServiceStatus));
-  ScopeNode::AddMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-HRESULT EntityFolder::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kNewInstance) return ScopeNode::OnMenuCommand(command);
-  if (data().AddInstanceInteractive(entityType_)) ShowNewInstance();
+HRESULT EntityFolder::onMenuCommand(CommandId command) {
+  if (command != CommandId::kNewInstance) return ScopeNode::onMenuCommand(command);
+  if (data().addInstanceInteractive(entityType_)) showNewInstance();
   return S_OK;
 }
 
-HRESULT EntityFolder::OnQueryPaste(DataObject& copied) {
+HRESULT EntityFolder::onQueryPaste(DataObject& copied) {
   auto* node = dynamic_cast<InstanceNode*>(&copied);
-  const bool fits = node && node->CanCopy() && &node->data() == &data() &&
-                    node->instance().GetEntityType() == entityType_;
+  const bool fits = node && node->canCopy() && &node->data() == &data() &&
+                    node->instance().getEntityType() == entityType_;
   return fits ? S_OK : S_FALSE;
 }
 
-HRESULT EntityFolder::OnPaste(DataObject& copied) {
-  if (OnQueryPaste(copied) != S_OK) return S_FALSE;
-  if (static_cast<InstanceNode&>(copied).CreateInstance()) ShowNewInstance();
+HRESULT EntityFolder::onPaste(DataObject& copied) {
+  if (onQueryPaste(copied) != S_OK) return S_FALSE;
+  if (static_cast<InstanceNode&>(copied).createInstance()) showNewInstance();
   return S_OK;
 }
 

@@ -12,16 +12,16 @@ class EntityFolder : public ScopeNode {
       : ScopeNode(std::move(name), kind, data), entityType_(entityType) {}
 
   // Shows the instance that has just been added as the last of its type, and selects it.
-  void ShowNewInstance();
+  void showNewInstance();
 
-  void OnExpand() override;
-  void OnShow() override;
-  Images GetImages() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  HRESULT OnQueryPaste(DataObject& copied) override;
-  HRESULT OnPaste(DataObject& copied) override;
+  void onExpand() override;
+  void onShow() override;
+  Images getImages() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  HRESULT onQueryPaste(DataObject& copied) override;
+  HRESULT onPaste(DataObject& copied) override;
 
  private:
   const int32_t entityType_;

@@ -26,7 +26,7 @@ EventControls::EventControls(std::vector<int32_t> events, Marks marks,
   list_->setSelectionMode(hasTicks ? QListWidget::ExtendedSelection : QListWidget::MultiSelection);
   for (size_t row = 0; row < events_.size(); ++row) {
     list_->addItem(nameOfEvent(events_[row]));
-    SetItemMark(row, isMarkedAtFirst(row));
+    setItemMark(row, isMarkedAtFirst(row));
   }
   setFocusProxy(list_);
 
@@ -53,19 +53,19 @@ EventControls::EventControls(std::vector<int32_t> events, Marks marks,
   row->addWidget(list_, 1);
   row->addLayout(side);
 
-  UpdateCategoryChecks();
+  updateCategoryChecks();
   if (hasTicks)
-    connect(list_, &QListWidget::itemChanged, this, [this] { UpdateCategoryChecks(); });
+    connect(list_, &QListWidget::itemChanged, this, [this] { updateCategoryChecks(); });
   else
-    connect(list_, &QListWidget::itemSelectionChanged, this, [this] { UpdateCategoryChecks(); });
+    connect(list_, &QListWidget::itemSelectionChanged, this, [this] { updateCategoryChecks(); });
 }
 
-bool EventControls::IsItemMarked(size_t row) const {
+bool EventControls::isItemMarked(size_t row) const {
   const QListWidgetItem* item = list_->item(row);
   return marks_ == Marks::kTicks ? item->checkState() == Qt::Checked : item->isSelected();
 }
 
-void EventControls::SetItemMark(size_t row, bool isMarked) {
+void EventControls::setItemMark(size_t row, bool isMarked) {
   if (marks_ == Marks::kTicks)
     list_->item(row)->setCheckState(isMarked ? Qt::Checked : Qt::Unchecked);
   else
@@ -74,18 +74,18 @@ void EventControls::SetItemMark(size_t row, bool isMarked) {
 
 void EventControls::mark(const std::function<bool(int32_t)>& isMeant, bool isMarked) {
   for (size_t row = 0; row < events_.size(); ++row)
-    if (isMeant(events_[row])) SetItemMark(row, isMarked);
-  UpdateCategoryChecks();
+    if (isMeant(events_[row])) setItemMark(row, isMarked);
+  updateCategoryChecks();
 }
 
 size_t EventControls::countOf(size_t category, bool isMarked) const {
   size_t count = 0;
   for (size_t row = 0; row < events_.size(); ++row)
-    count += size_t(categoryOfEvent(events_[row])) == category && IsItemMarked(row) == isMarked;
+    count += size_t(categoryOfEvent(events_[row])) == category && isItemMarked(row) == isMarked;
   return count;
 }
 
-void EventControls::UpdateCategoryChecks() {
+void EventControls::updateCategoryChecks() {
   for (size_t category = 0; category < categories_.size(); ++category)
     categories_[category]->setCheckState(countOf(category, false) == 0  ? Qt::Checked
                                          : countOf(category, true) == 0 ? Qt::Unchecked

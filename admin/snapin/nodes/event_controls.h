@@ -20,14 +20,14 @@ class EventControls : public QWidget {
 
   // Its rows are the events, in their order. It is named "events".
   QListWidget& list() const { return *list_; }
-  bool IsItemMarked(size_t row) const;
+  bool isItemMarked(size_t row) const;
   // Called when the user has changed a mark.
   std::function<void()> onChanged;
 
  private:
   void mark(const std::function<bool(int32_t event)>& isMeant, bool isMarked);
-  void SetItemMark(size_t row, bool isMarked);
-  void UpdateCategoryChecks();
+  void setItemMark(size_t row, bool isMarked);
+  void updateCategoryChecks();
   size_t countOf(size_t category, bool isMarked) const;
 
   const std::vector<int32_t> events_;

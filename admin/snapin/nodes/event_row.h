@@ -10,9 +10,9 @@ class EventRow : public ResultRow {
  public:
   EventRow(EventTraceNode& trace, uint32_t index);
 
-  QString GetColumnText(int column) override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  QString getColumnText(int column) override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
   const Ref<EventTraceNode> trace_;

@@ -35,24 +35,24 @@ EventTraceNode::EventTraceNode(RunningService service)
       service_(std::move(service)),
       engine_(
           [this](Progress state, int percent) {
-            data().SetStatusText(state == Progress::kDone
+            data().setStatusText(state == Progress::kDone
                                      ? textOf(Text::kDone)
                                      : textOf(Text::kLoadingEventsProgress, {percent}));
           },
-          data().GetOption(Option::kEventBlockSize)) {}
+          data().getOption(Option::kEventBlockSize)) {}
 
 QString EventTraceNode::location() const {
-  const RunningServiceInterface agent(data(), data().GetServiceName());
+  const RunningServiceInterface agent(data(), data().getServiceName());
   const RunningServiceInterface& keeper =
-      admin::isWatchedByAgent(service_->GetAttributes()) ? agent : *service_;
-  const std::string folder = keeper.GetFolder(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION);
-  return fromUtf8(folder.empty() ? "" : platform::joinPath(folder, keeper.GetName() + ".trc"));
+      admin::isWatchedByAgent(service_->getAttributes()) ? agent : *service_;
+  const std::string folder = keeper.getFolder(kBREM_ATTRIB_BREMSERVICE_EVENTTRACELOCATION);
+  return fromUtf8(folder.empty() ? "" : platform::joinPath(folder, keeper.getName() + ".trc"));
 }
 
 bool EventTraceNode::hasProfile() const {
   return std::ranges::any_of(
       instancesOf(data(), kBREM_ENTITY_PROFILE), [&](const BRADM_Entity& profile) {
-        return admin::isEnabledFor(profile, service_->GetName()) &&
+        return admin::isEnabledFor(profile, service_->getName()) &&
                admin::counterSetOf(profile, admin::ProfileClass::kEventTracing);
       });
 }
@@ -66,8 +66,8 @@ QString EventTraceNode::withCreatorHost(const std::string& name) const {
 
 std::string EventTraceNode::filterText() {
   std::string filter;
-  if (admin::isWatchedByAgent(service_->GetAttributes()))
-    filter = admin::filterForService(service_->GetName()).value_or(filterForNothing());
+  if (admin::isWatchedByAgent(service_->getAttributes()))
+    filter = admin::filterForService(service_->getName()).value_or(filterForNothing());
   if (selection()) filter += (filter.empty() ? "" : " AND ") + filterForEvents(*selection());
   return filter;
 }
@@ -76,69 +76,69 @@ std::string EventTraceNode::filterText() {
 void EventTraceNode::load() {
   hasTriedLoading_ = true;
   lastFoundRow.reset();
-  service_->UpdateIfStale();
-  engine_.SetRemote(service_->GetTraceConnection(), false, service_->GetName());
-  engine_.SetFilter(filterText());
-  engine_.LoadEvents();
-  newRows_ += engine_.GetAddedEvents();
+  service_->updateIfStale();
+  engine_.setRemote(service_->getTraceConnection(), false, service_->getName());
+  engine_.setFilter(filterText());
+  engine_.loadEvents();
+  newRows_ += engine_.getAddedEvents();
 }
 
 void EventTraceNode::ensureLoaded() {
   if (!hasTriedLoading_) load();
 }
 
-bool EventTraceNode::Reload() {
+bool EventTraceNode::reload() {
   if (hasProfile()) load();
   return false;
 }
 
-void EventTraceNode::SetSelection(EventSelection selection) {
+void EventTraceNode::setSelection(EventSelection selection) {
   viewState().events = std::move(selection);
-  Reload();
-  Refresh();
+  reload();
+  refresh();
 }
 
 // ---- The pane ----
 
-ResultView EventTraceNode::GetResultViewType() {
-  return {.page = hasProfile() ? QString() : MakeResUrl("html3.htm")};
+ResultView EventTraceNode::getResultViewType() {
+  return {.page = hasProfile() ? QString() : makeResUrl("html3.htm")};
 }
 
-std::vector<Column> EventTraceNode::GetColumns() {
+std::vector<Column> EventTraceNode::getColumns() {
   return {{textOf(Text::kDate), 100}, {textOf(Text::kTime), 100}, {textOf(Text::kEvent), 200}};
 }
 
-void EventTraceNode::OnShow() {
+void EventTraceNode::onShow() {
   if (!hasProfile()) return;
   ensureLoaded();
-  SetDescBarText(textOf(Text::kEventCount, {engine_.GetEvents()}) +
+  setDescBarText(textOf(Text::kEventCount, {engine_.getEvents()}) +
                  (selection() ? ", filtered" : ""));
-  SetItemCount(engine_.GetEvents(), std::exchange(newRows_, 0));
+  setItemCount(engine_.getEvents(), std::exchange(newRows_, 0));
 }
 
 // The status bar may still tell which event is selected.
-void EventTraceNode::OnHide() { data().SetStatusText(textOf(Text::kDone)); }
+void EventTraceNode::onHide() { data().setStatusText(textOf(Text::kDone)); }
 
-void EventTraceNode::GoToEvent(uint32_t index) {
+void EventTraceNode::goToEvent(uint32_t index) {
   lastFoundRow = index;
-  SelectResultItem(index);
-  ShowPosition(index);
+  selectResultItem(index);
+  showPosition(index);
 }
 
-void EventTraceNode::ShowPosition(uint32_t index) {
-  data().SetStatusText(textOf(Text::kEventPosition, {index + 1, engine_.GetEvents()}));
+void EventTraceNode::showPosition(uint32_t index) {
+  data().setStatusText(textOf(Text::kEventPosition, {index + 1, engine_.getEvents()}));
 }
 
 // An event that is missing while the pane is painted is fetched right after that. While others are
 // fetched, the pane may also ask for it to show a tip.
-Ref<ResultRow> EventTraceNode::GetResultItem(int index) {
+Ref<ResultRow> EventTraceNode::getResultItem(int index) {
   if ((data().console().QueryResultData().IsPainting() || isWaiting()) &&
-      !engine_.IsAtHand(index)) {
+      !engine_.isAtHand(index)) {
     fetchLater(index);
     return makeRef<ResultRow>("Loading...", Image::kEvent);
   }
-  if (!engine_.GetEvent(index) && engine_.lastFailure() == EventLogEngine::Failure::kRequestFailed)
-    SetDescBarText("Some events could not be read. Refresh (F5) tries again.");
+  if (!engine_.getEvent(index) && engine_.lastFailure() == EventLogEngine::Failure::kRequestFailed)
+    setDescBarText("Some events could not be read. Refresh (F5) tries again.");
   return makeRef<EventRow>(*this, index);
 }
 
@@ -147,37 +147,37 @@ void EventTraceNode::fetchLater(int index) {
   if (std::exchange(isFetching_, true)) return;
   QTimer::singleShot(isWaiting() ? kUntilFree : kUntilFree * 0, [self = Ref(this), index] {
     self->isFetching_ = false;
-    if (!self->IsShown()) return;
+    if (!self->isShown()) return;
     if (isWaiting()) return self->fetchLater(index);
-    self->engine_.GetEvent(index);
-    self->UpdateResultItems();
+    self->engine_.getEvent(index);
+    self->updateResultItems();
   });
 }
 
 // ---- Commands ----
 
-void EventTraceNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void EventTraceNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_PROPERTIES, MMC_VERB_REFRESH});
-  data().SetStatusText(textOf(Text::kDone));  // no event is selected any more
+  data().setStatusText(textOf(Text::kDone));  // no event is selected any more
 }
 
-void EventTraceNode::AddMenuItems(IContextMenuCallback& menu) {
+void EventTraceNode::addMenuItems(IContextMenuCallback& menu) {
   constexpr int kTop = CCM_INSERTIONPOINTID_PRIMARY_TOP;
   const unsigned needsTrace = greyedUnless(hasProfile());
-  AddMenuItem(menu, kTop, CommandId::kCloseTrace, textOf(Text::kCloseItem),
+  addMenuItem(menu, kTop, CommandId::kCloseTrace, textOf(Text::kCloseItem),
               textOf(Text::kCloseStatus));
-  AddMenuSeparator(menu);
-  AddMenuItem(menu, kTop, kFindEvent, textOf(Text::kFindEventItem), textOf(Text::kFindEventStatus),
+  addMenuSeparator(menu);
+  addMenuItem(menu, kTop, kFindEvent, textOf(Text::kFindEventItem), textOf(Text::kFindEventStatus),
               needsTrace);
-  AddMenuItem(menu, kTop, kSaveEvents, textOf(Text::kSaveEventsItem),
+  addMenuItem(menu, kTop, kSaveEvents, textOf(Text::kSaveEventsItem),
               textOf(Text::kSaveEventsStatus), needsTrace);
-  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kFilter, textOf(Text::kFilterItem),
+  addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kFilter, textOf(Text::kFilterItem),
               textOf(Text::kFilterStatus), needsTrace);
-  ScopeNode::AddMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-HRESULT EventTraceNode::OnMenuCommand(CommandId command) {
+HRESULT EventTraceNode::onMenuCommand(CommandId command) {
   if (command == kFindEvent) {
     ensureLoaded();
     runFindEventDialog(*this);
@@ -186,7 +186,7 @@ HRESULT EventTraceNode::OnMenuCommand(CommandId command) {
   } else if (command == kFilter) {
     runEventFilterSheet(*this);
   } else {
-    return ScopeNode::OnMenuCommand(command);
+    return ScopeNode::onMenuCommand(command);
   }
   return S_OK;
 }
@@ -198,11 +198,11 @@ void EventTraceNode::saveEvents() {
   if (path.isEmpty()) return;
   ensureLoaded();
   const bool isXml = fileType != 0 || path.endsWith(".xml", Qt::CaseInsensitive);
-  engine_.SaveEvents(data(), path.toStdString(),
+  engine_.saveEvents(data(), path.toStdString(),
                      isXml ? kBREVLOG_EXPORT_VALID_XML : kBREVLOG_EXPORT_CSV);
 }
 
-void EventTraceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void EventTraceNode::createPropertyPages(IPropertySheetCallback& sheet) {
   if (hasProfile()) ensureLoaded();
   addEventTracePages(sheet, *this);
 }

@@ -18,29 +18,29 @@ class EventTraceNode : public ScopeNode {
   EventLogEngine& engine() { return engine_; }
   // "NAME@HOST", with the host of the trace if it has one.
   QString withCreatorHost(const std::string& name) const;
-  QString GetCreatorText() const { return withCreatorHost(engine_.facts().origin[0]); }
+  QString getCreatorText() const { return withCreatorHost(engine_.facts().origin[0]); }
 
   using EventSelection = decltype(ViewState::events);
   const EventSelection& selection() { return viewState().events; }
-  void SetSelection(EventSelection selection);
+  void setSelection(EventSelection selection);
   // The row that was last found or selected, from which a search goes on.
   std::optional<uint32_t> lastFoundRow;
   // Selects its row, also while a dialog is open.
-  void GoToEvent(uint32_t index);
+  void goToEvent(uint32_t index);
   // Has the status bar tell where it is.
-  void ShowPosition(uint32_t index);
+  void showPosition(uint32_t index);
 
-  Images GetImages() override { return {Image::kEventTrace}; }
-  ResultView GetResultViewType() override;
-  std::vector<Column> GetColumns() override;
-  void OnShow() override;
-  void OnHide() override;
-  Ref<ResultRow> GetResultItem(int index) override;
-  bool Reload() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  Images getImages() override { return {Image::kEventTrace}; }
+  ResultView getResultViewType() override;
+  std::vector<Column> getColumns() override;
+  void onShow() override;
+  void onHide() override;
+  Ref<ResultRow> getResultItem(int index) override;
+  bool reload() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
   void fetchLater(int index);

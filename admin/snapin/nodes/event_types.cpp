@@ -23,13 +23,13 @@ QString nameOfEvent(int32_t id) {
   static std::map<int32_t, QString> names;
   QString& name = names[id];
   if (name.isEmpty())
-    name = fromUtf8(admin::MAM_Event_GetName(ModuleEnvironment::Get().messages, id));
+    name = fromUtf8(admin::MAM_Event_GetName(ModuleEnvironment::get().messages, id));
   return name;
 }
 
 QString descriptionOfEvent(int32_t id) {
   return findType(id)
-             ? fromUtf8(admin::MAM_Event_GetDescription(ModuleEnvironment::Get().messages, id))
+             ? fromUtf8(admin::MAM_Event_GetDescription(ModuleEnvironment::get().messages, id))
              : textOf(Text::kNotAvailableField);
 }
 

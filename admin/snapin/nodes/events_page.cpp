@@ -46,7 +46,7 @@ class FilterHighlighter : public QSyntaxHighlighter {
   }
 };
 
-void CheckSyntax(const std::string& text) {
+void checkSyntax(const std::string& text) {
   if (text.empty()) return;
   const auto errors = svclayer::makeErrorStack();
   EventFilter* filter = nullptr;
@@ -57,7 +57,7 @@ void CheckSyntax(const std::string& text) {
               isSound ? textOf(Text::kFilterIsSound)
               : reasons.empty()
                   ? textOf(Text::kFilterHasErrors)
-                  : fromUtf8(ModuleEnvironment::Get().messages.textOf(reasons.back())),
+                  : fromUtf8(ModuleEnvironment::get().messages.textOf(reasons.back())),
               isSound ? Sign::kInformation : Sign::kStop);
 }
 
@@ -74,17 +74,17 @@ class TraceProfilePage final : public GeneratedProfilePage {
     std::vector<int32_t> events;
     for (const admin::PROFGEN_Entry& entry : set_->entries) {
       events.push_back(entry.kindOrEvent);
-      const AttributeList* action = profile.FindAction(entry.kindOrEvent, admin::kServiceLevel);
+      const AttributeList* action = profile.findAction(entry.kindOrEvent, admin::kServiceLevel);
       filters_.push_back(action ? action->text(kBREM_ATTRIB_PROFILEENTRYFILTER) : "");
     }
     events_ = new EventControls(events, EventControls::Marks::kTicks,
                                 [this](size_t row) { return set_->entries[row].enabled; });
     events_->onChanged = [this] {
       setModified();
-      UpdateFilterState();
+      updateFilterState();
     };
     connect(&events_->list(), &QListWidget::itemSelectionChanged, this,
-            [this] { OnSelectionChange(); });
+            [this] { onSelectionChange(); });
     column->addWidget(
         widgets::plainLabel("Check which Events you want to write to the Event Trace."));
     column->addWidget(events_, 1);
@@ -93,14 +93,14 @@ class TraceProfilePage final : public GeneratedProfilePage {
         "filter string below."));
     column->addWidget(makeFilterGroup());
     column->addWidget(widgets::plainLabel(kProfileChangesNote));
-    UpdateFilterState();
-    RememberShownActions();
+    updateFilterState();
+    rememberShownActions();
   }
 
  private:
-  admin::PROFGEN_Generator GenerateActions() override {
+  admin::PROFGEN_Generator generateActions() override {
     for (size_t row = 0; row < filters_.size(); ++row)
-      set_->entries[row].enabled = events_->IsItemMarked(row);
+      set_->entries[row].enabled = events_->isItemMarked(row);
     admin::PROFGEN_Generator generator;
     PROFGEN_CounterSet_Apply(generator, *set_);
     for (size_t row = 0; row < filters_.size(); ++row)
@@ -119,9 +119,9 @@ class TraceProfilePage final : public GeneratedProfilePage {
     field_->setMaximumHeight(5 * field_->fontMetrics().height());
     field_->setMinimumWidth(52 * field_->fontMetrics().averageCharWidth());
     new FilterHighlighter(field_->document());
-    connect(field_, &QPlainTextEdit::textChanged, this, [this] { OnFilterChange(); });
+    connect(field_, &QPlainTextEdit::textChanged, this, [this] { onFilterChange(); });
     row->addWidget(field_, 1);
-    row->setAlignment(addButton(*row, "Check S&yntax", [this] { CheckSyntax(fieldText()); }),
+    row->setAlignment(addButton(*row, "Check S&yntax", [this] { checkSyntax(fieldText()); }),
                       Qt::AlignTop);
     return group;
   }
@@ -139,14 +139,14 @@ class TraceProfilePage final : public GeneratedProfilePage {
   }
 
   // Highlighting also counts as a change of the field, so only a new text counts as an edit.
-  void OnFilterChange() {
+  void onFilterChange() {
     if (fieldText() == shownFilter_) return;
     shownFilter_ = fieldText();
     for (const size_t row : selectedRows()) filters_[row] = shownFilter_;
     setModified();
   }
 
-  void OnSelectionChange() {
+  void onSelectionChange() {
     const std::vector<size_t> rows = selectedRows();
     const auto isLikeFirst = [&](size_t row) { return filters_[row] == filters_[rows[0]]; };
     const QSignalBlocker notAnEdit(field_);
@@ -154,13 +154,13 @@ class TraceProfilePage final : public GeneratedProfilePage {
                              ? fromUtf8(filters_[rows[0]])
                              : QString());
     shownFilter_ = fieldText();
-    UpdateFilterState();
+    updateFilterState();
   }
 
-  void UpdateFilterState() {
+  void updateFilterState() {
     const std::vector<size_t> rows = selectedRows();
     const bool isEditable = !rows.empty() && std::ranges::all_of(rows, [this](size_t row) {
-      return events_->IsItemMarked(row);
+      return events_->isItemMarked(row);
     });
     field_->setReadOnly(!isEditable);
     field_->viewport()->setBackgroundRole(isEditable ? QPalette::Base : QPalette::Window);

@@ -42,7 +42,7 @@ void showValues(QTreeWidget& table, const AttributeInformation& names,
                 const AttributeList& values) {
   table.clear();
   for (const BREM_Attr* value : values)
-    new QTreeWidgetItem(&table, {names.GetAttributeLabel(value->id), AttrValueToString(value)});
+    new QTreeWidgetItem(&table, {names.getAttributeLabel(value->id), attrValueToString(value)});
   table.setColumnWidth(0, 28 * table.fontMetrics().averageCharWidth());
 }
 

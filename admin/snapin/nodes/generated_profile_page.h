@@ -12,22 +12,22 @@ namespace snapin {
 class GeneratedProfilePage : public NodePage {
  public:
   bool apply() override {
-    if (!set_) return profile_.ReportNotEditable();
+    if (!set_) return profile_.reportNotEditable();
     if (!isModified()) return true;  // generating would drop the actions that were written by hand
-    admin::PROFGEN_Generator generator = GenerateActions();
-    if (!profile_.SaveGeneratedActions(generator, shown_)) return false;
+    admin::PROFGEN_Generator generator = generateActions();
+    if (!profile_.saveGeneratedActions(generator, shown_)) return false;
     shown_ = std::move(generator);
     return true;
   }
 
  protected:
   GeneratedProfilePage(DataObject& row, ProfileNode& profile)
-      : NodePage(&row), set_(profile.GetCounterSet()), profile_(profile) {}
+      : NodePage(&row), set_(profile.getCounterSet()), profile_(profile) {}
 
   // The actions that the page's fields stand for.
-  virtual admin::PROFGEN_Generator GenerateActions() = 0;
+  virtual admin::PROFGEN_Generator generateActions() = 0;
   // To be called once the fields are filled.
-  void RememberShownActions() { shown_ = GenerateActions(); }
+  void rememberShownActions() { shown_ = generateActions(); }
 
   std::optional<admin::PROFGEN_CounterSet> set_;  // nothing if the profile cannot be edited here
 

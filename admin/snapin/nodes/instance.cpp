@@ -10,77 +10,77 @@ InstanceInterface::InstanceInterface(DataInterface& data, int32_t type,
                                      bool isReadOnly)
     : data_(data),
       type_(type),
-      key_(data.GetKey(type, attributes)),
+      key_(data.getKey(type, attributes)),
       filter_(std::move(filter)),
       isReadOnly_(isReadOnly) {}
 
-const AttributeList& InstanceInterface::GetCurrentAttributes() const {
+const AttributeList& InstanceInterface::getCurrentAttributes() const {
   static const AttributeList none;
-  const AttributeList* attributes = data_.FindInstance(type_, key_);
+  const AttributeList* attributes = data_.findInstance(type_, key_);
   return attributes ? *attributes : none;
 }
 
-bool InstanceInterface::IsReadOnly() const { return isReadOnly_ && !kRawConfiguration.isOn(data_); }
+bool InstanceInterface::isReadOnly() const { return isReadOnly_ && !kRawConfiguration.isOn(data_); }
 
-bool InstanceInterface::IsKey(uint32_t id) const { return data_.IsKeyAttribute(type_, id); }
+bool InstanceInterface::isKey(uint32_t id) const { return data_.isKeyAttribute(type_, id); }
 
-bool InstanceInterface::IsAllowed(uint32_t id) const {
+bool InstanceInterface::isAllowed(uint32_t id) const {
   return id != kBREM_ATTRIB_ENTITYID && std::ranges::count(filter_.hidden, id) == 0 &&
-         data_.IsAttributeAllowed(type_, id);
+         data_.isAttributeAllowed(type_, id);
 }
 
-bool InstanceInterface::IsAddable(uint32_t id) const {
-  const BRADMCLT_AttrInfo* definition = data_.GetAttributeDefinition(id);
-  if (!definition || !IsAllowed(id)) return false;
+bool InstanceInterface::isAddable(uint32_t id) const {
+  const BRADMCLT_AttrInfo* definition = data_.getAttributeDefinition(id);
+  if (!definition || !isAllowed(id)) return false;
   bool suitsService = !filter_.serviceType || definition->furtherValues.empty();
   for (const BREM_Attr* serviceType : definition->furtherValues)
     suitsService |= BREM_Attr_GetInteger(serviceType) == filter_.serviceType;
   return suitsService && (definition->cardinality == BRADMCLT_AttrInfo::kAnyNumber ||
-                          !GetCurrentAttributes().find(id));
+                          !getCurrentAttributes().find(id));
 }
 
-bool InstanceInterface::AddAttribute(const BREM_Attr* value) {
-  return data_.AddKeyValue(type_, key_, value);
+bool InstanceInterface::addAttribute(const BREM_Attr* value) {
+  return data_.addKeyValue(type_, key_, value);
 }
 
-bool InstanceInterface::ChangeAttribute(const BREM_Attr* value, int32_t index) {
-  if (!data_.ReplaceKeyValue(type_, key_, value, index)) return false;
+bool InstanceInterface::changeAttribute(const BREM_Attr* value, int32_t index) {
+  if (!data_.replaceKeyValue(type_, key_, value, index)) return false;
   if (const BREM_Attr* part = BREM_AttrList_FindNth(key_.get(), value->id, index))
     if (!BREM_AttrList_Replace(key_.address(), part, value)) throw std::bad_alloc();
   return true;
 }
 
-bool InstanceInterface::SetAttributes(const AttributeList& values) {
+bool InstanceInterface::setAttributes(const AttributeList& values) {
   for (const BREM_Attr* value : values)
-    if (!(GetCurrentAttributes().find(value->id) ? ChangeAttribute(value, 0) : AddAttribute(value)))
+    if (!(getCurrentAttributes().find(value->id) ? changeAttribute(value, 0) : addAttribute(value)))
       return false;
   return true;
 }
 
-bool InstanceInterface::DeleteAttribute(uint32_t id, int32_t index) {
-  if (!IsKey(id)) return data_.DeleteKeyValue(type_, key_, id, index);
+bool InstanceInterface::deleteAttribute(uint32_t id, int32_t index) {
+  if (!isKey(id)) return data_.deleteKeyValue(type_, key_, id, index);
   TraceStream(TraceStream::kError) << "Tried to delete primary key attribute";
   return false;
 }
 
-bool InstanceInterface::RemoveInstance() {
-  if (data_.DeleteInstance(type_, key_)) return true;
+bool InstanceInterface::removeInstance() {
+  if (data_.deleteInstance(type_, key_)) return true;
   showMessage(textOf(Text::kDeleteInstance),
               withInserts("Cannot delete this instance.\n%1", {reasonForRefusal()}), Sign::kStop);
   return false;
 }
 
 const char* InstanceInterface::reasonForRefusal(std::optional<uint32_t> id) const {
-  if (GetCurrentAttributes().empty()) return "The instance no longer exists.";
+  if (getCurrentAttributes().empty()) return "The instance no longer exists.";
   if (!id) return "The configuration does not allow it.";
-  return IsKey(*id) ? "Another instance already has this key."
+  return isKey(*id) ? "Another instance already has this key."
                     : "The configuration does not allow this value.";
 }
 
-bool InstanceInterface::ReportRefusal(uint32_t id) const {
+bool InstanceInterface::reportRefusal(uint32_t id) const {
   showMessage(
       "Change Attribute",
-      withInserts("Cannot change %1.\n%2", {data_.GetAttributeLabel(id), reasonForRefusal(id)}),
+      withInserts("Cannot change %1.\n%2", {data_.getAttributeLabel(id), reasonForRefusal(id)}),
       Sign::kStop);
   return false;
 }

@@ -23,26 +23,26 @@ class InstanceInterface {
                     InstanceFilter filter = {}, bool isReadOnly = false);
 
   DataInterface& data() const { return data_; }
-  int32_t GetEntityType() const { return type_; }
-  const AttributeList& GetKeyList() const { return key_; }
+  int32_t getEntityType() const { return type_; }
+  const AttributeList& getKeyList() const { return key_; }
   // They last until the next edit. Empty once the instance is gone.
-  const AttributeList& GetCurrentAttributes() const;
+  const AttributeList& getCurrentAttributes() const;
   // Nothing is protected in the raw view.
-  bool IsReadOnly() const;
-  bool IsKey(uint32_t id) const;
-  bool IsAllowed(uint32_t id) const;
-  bool IsAddable(uint32_t id) const;
+  bool isReadOnly() const;
+  bool isKey(uint32_t id) const;
+  bool isAllowed(uint32_t id) const;
+  bool isAddable(uint32_t id) const;
 
-  bool AddAttribute(const BREM_Attr* value);
-  bool ChangeAttribute(const BREM_Attr* value, int32_t index);
+  bool addAttribute(const BREM_Attr* value);
+  bool changeAttribute(const BREM_Attr* value, int32_t index);
   // Changes the first value of each attribute of the list, or adds it.
-  bool SetAttributes(const AttributeList& values);
-  bool DeleteAttribute(uint32_t id, int32_t index);
+  bool setAttributes(const AttributeList& values);
+  bool deleteAttribute(uint32_t id, int32_t index);
   // This one tells the user of a refusal itself.
-  bool RemoveInstance();
+  bool removeInstance();
 
   // Tells the user that an edit of this attribute was refused, and why. Always false.
-  bool ReportRefusal(uint32_t id) const;
+  bool reportRefusal(uint32_t id) const;
 
  private:
   // Of an edit of that attribute, or of the whole instance.

@@ -37,7 +37,7 @@ InstanceNode::InstanceNode(QString name, NodeKind kind, Instance instance, Layou
       instance_(std::move(instance)),
       layout_(layout) {}
 
-Ref<InstanceNode> InstanceNode::CreateForEntityType(DataInterface& data,
+Ref<InstanceNode> InstanceNode::createForEntityType(DataInterface& data,
                                                     const BRADM_Entity& entity) {
   switch (entity.type) {
     case kBREM_ENTITY_SERVICE: return makeRef<ServiceNode>(data, entity.attributes, false);
@@ -55,133 +55,133 @@ bool InstanceNode::isPartOfInstance() const {
 }
 
 QString InstanceNode::categoryOf(uint32_t id) const {
-  const BRADMCLT_AttrInfo* definition = data().GetAttributeDefinition(id);
+  const BRADMCLT_AttrInfo* definition = data().getAttributeDefinition(id);
   return definition && !definition->displayGroup.empty() ? fromUtf8(definition->displayGroup)
                                                          : textOf(Text::kInvisible);
 }
 
-void InstanceNode::OnExpand() {
+void InstanceNode::onExpand() {
   if (layout_ != Layout::kGrouped) return;
   std::set<std::pair<int, QString>> categories;
-  for (const BREM_Attr* value : instance_->GetCurrentAttributes()) {
-    if (!instance_->IsAllowed(value->id)) continue;
+  for (const BREM_Attr* value : instance_->getCurrentAttributes()) {
+    if (!instance_->isAllowed(value->id)) continue;
     const QString category = categoryOf(value->id);
     categories.emplace(rankOf(category), category);
   }
   for (const auto& [rank, name] : categories)
-    InsertChild(makeRef<InstanceNode>(name, kCategoryKind, instance_));
+    insertChild(makeRef<InstanceNode>(name, kCategoryKind, instance_));
 }
 
-std::vector<Column> InstanceNode::GetColumns() {
+std::vector<Column> InstanceNode::getColumns() {
   return layout_ == Layout::kGrouped ? resultColumns() : attributeColumns();
 }
 
-void InstanceNode::OnShow() {
+void InstanceNode::onShow() {
   if (layout_ == Layout::kGrouped) {
-    if (!instance_->IsReadOnly())
-      SetDescBarText(
+    if (!instance_->isReadOnly())
+      setDescBarText(
           "An attribute that is not listed has its default. Action, New, Attribute adds it.");
     return;
   }
   std::vector<Ref<ResultRow>> rows;
   std::map<uint32_t, int32_t> valuesSeen;
   for (const bool isKey : {true, false})
-    for (const BREM_Attr* value : instance_->GetCurrentAttributes())
-      if (instance_->IsKey(value->id) == isKey && instance_->IsAllowed(value->id) &&
-          (kind() != kCategoryKind || categoryOf(value->id) == GetDisplayName()))
+    for (const BREM_Attr* value : instance_->getCurrentAttributes())
+      if (instance_->isKey(value->id) == isKey && instance_->isAllowed(value->id) &&
+          (kind() != kCategoryKind || categoryOf(value->id) == getDisplayName()))
         rows.push_back(makeRef<AttributeRow>(instance_, value, valuesSeen[value->id]++));
-  SetDescBarText(textOf(Text::kAttributeCount, {rows.size()}));
-  SetResultItems(std::move(rows));
+  setDescBarText(textOf(Text::kAttributeCount, {rows.size()}));
+  setResultItems(std::move(rows));
 }
 
-Images InstanceNode::GetImages() {
-  return isPartOfInstance() ? Images{Image::kCategory} : ScopeNode::GetImages();
+Images InstanceNode::getImages() {
+  return isPartOfInstance() ? Images{Image::kCategory} : ScopeNode::getImages();
 }
 
-void InstanceNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void InstanceNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   if (isPartOfInstance()) return;
   enableVerbs(verbs, {MMC_VERB_PASTE, MMC_VERB_PROPERTIES});
-  verbs.SetVerbState(MMC_VERB_DELETE, !instance_->IsReadOnly());
+  verbs.SetVerbState(MMC_VERB_DELETE, !instance_->isReadOnly());
 }
 
-void InstanceNode::AddMenuItems(IContextMenuCallback& menu) {
-  if (!instance_->IsReadOnly())
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewAttribute,
+void InstanceNode::addMenuItems(IContextMenuCallback& menu) {
+  if (!instance_->isReadOnly())
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_NEW, CommandId::kNewAttribute,
                 textOf(Text::kAttributeItem), textOf(Text::kAttributeStatus));
-  ScopeNode::AddMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-HRESULT InstanceNode::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kNewAttribute) return ScopeNode::OnMenuCommand(command);
+HRESULT InstanceNode::onMenuCommand(CommandId command) {
+  if (command != CommandId::kNewAttribute) return ScopeNode::onMenuCommand(command);
   addAttribute();
   return S_OK;
 }
 
 void InstanceNode::addAttribute() {
-  const AttributeFilter isAddable = [this](uint32_t id) { return instance_->IsAddable(id); };
-  const QString category = kind() == kCategoryKind ? GetDisplayName() : QString();
-  const std::optional<AttributeList> values = data().GetManagerKind() == ManagerKind::kOffline
+  const AttributeFilter isAddable = [this](uint32_t id) { return instance_->isAddable(id); };
+  const QString category = kind() == kCategoryKind ? getDisplayName() : QString();
+  const std::optional<AttributeList> values = data().getManagerKind() == ManagerKind::kOffline
                                                   ? askForAttribute(data(), isAddable, category)
                                                   : askForUser(data(), isAddable, category);
   if (!values || values->empty()) return;
   for (const BREM_Attr* value : *values) {
     if (!isAddable(value->id))
       showMessage(textOf(Text::kAddAttribute), textOf(Text::kAttributeExists), Sign::kStop);
-    else if (!instance_->AddAttribute(value))
-      instance_->ReportRefusal(value->id);
+    else if (!instance_->addAttribute(value))
+      instance_->reportRefusal(value->id);
   }
-  Refresh();
+  refresh();
   if (layout_ != Layout::kGrouped) return;
   // The new row lies one level down: show it.
-  Expand();
+  expand();
   const QString itsCategory = categoryOf((*values->begin())->id);
-  const auto holdsRow = [&](InstanceNode& child) { return child.GetDisplayName() == itsCategory; };
-  if (auto* child = findChild<InstanceNode>(*this, holdsRow)) child->Select();
+  const auto holdsRow = [&](InstanceNode& child) { return child.getDisplayName() == itsCategory; };
+  if (auto* child = findChild<InstanceNode>(*this, holdsRow)) child->select();
 }
 
-void InstanceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void InstanceNode::createPropertyPages(IPropertySheetCallback& sheet) {
   QString type;
-  if (const AttributeList* definition = data().GetTypeDefinition(instance_->GetEntityType()))
+  if (const AttributeList* definition = data().getTypeDefinition(instance_->getEntityType()))
     type = definition->text(definition->find(kEntityDescription) ? kEntityDescription
                                                                  : +kBREM_ATTRIB_ENTITYNAME);
   auto* page = new FactsPage(this, {{"&Type:", type}});
-  page->addValues("&Primary Key:", data(), instance_->GetKeyList());
+  page->addValues("&Primary Key:", data(), instance_->getKeyList());
   sheet.AddPage(textOf(Text::kGeneral), page);
 }
 
-HRESULT InstanceNode::OnDelete() {
+HRESULT InstanceNode::onDelete() {
   const bool isGone =
-      !isPartOfInstance() && !instance_->IsReadOnly() &&
+      !isPartOfInstance() && !instance_->isReadOnly() &&
       confirm(textOf(Text::kDeleteInstance),
-              textOf(Text::kDeleteInstanceQuestion, {GetDisplayName()}), Answer::kNo) &&
-      instance_->RemoveInstance();
+              textOf(Text::kDeleteInstanceQuestion, {getDisplayName()}), Answer::kNo) &&
+      instance_->removeInstance();
   if (isGone && kind() == kRawInstanceKind) refreshOtherFolders();
   return isGone ? S_OK : S_FALSE;
 }
 
 // A service takes its data sources along, and a profile its entries.
 void InstanceNode::refreshOtherFolders() {
-  for (const Ref<ScopeNode>& folder : data().GetConfigurationNode()->children())
-    if (folder.get() != GetParentNode()) folder->Refresh();
+  for (const Ref<ScopeNode>& folder : data().getConfigurationNode()->children())
+    if (folder.get() != getParentNode()) folder->refresh();
 }
 
 // What is pasted on an instance goes into its folder.
-HRESULT InstanceNode::OnQueryPaste(DataObject& copied) {
-  return GetParentNode() ? GetParentNode()->OnQueryPaste(copied) : S_FALSE;
+HRESULT InstanceNode::onQueryPaste(DataObject& copied) {
+  return getParentNode() ? getParentNode()->onQueryPaste(copied) : S_FALSE;
 }
 
-HRESULT InstanceNode::OnPaste(DataObject& copied) {
-  return GetParentNode() ? GetParentNode()->OnPaste(copied) : S_FALSE;
+HRESULT InstanceNode::onPaste(DataObject& copied) {
+  return getParentNode() ? getParentNode()->onPaste(copied) : S_FALSE;
 }
 
-std::optional<AttributeList> InstanceNode::CreateInstance() {
-  std::optional<AttributeList> copy = askForInstance(data(), instance_->GetKeyList());
+std::optional<AttributeList> InstanceNode::createInstance() {
+  std::optional<AttributeList> copy = askForInstance(data(), instance_->getKeyList());
   if (!copy) return std::nullopt;
   std::map<uint32_t, uint32_t> valuesSeen;
-  for (const BREM_Attr* value : instance_->GetCurrentAttributes())
+  for (const BREM_Attr* value : instance_->getCurrentAttributes())
     if (!BREM_AttrList_FindNth(copy->get(), value->id, valuesSeen[value->id]++)) copy->add(value);
-  if (!data().AddInstance(instance_->GetEntityType(), *copy)) return std::nullopt;
+  if (!data().addInstance(instance_->getEntityType(), *copy)) return std::nullopt;
   return copy;
 }
 

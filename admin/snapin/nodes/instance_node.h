@@ -13,24 +13,24 @@ class InstanceNode : public ScopeNode {
   InstanceNode(QString name, NodeKind kind, Instance instance, Layout layout = Layout::kRows);
 
   // The node of a service, profile, template, interface or map; null for any other type.
-  static Ref<InstanceNode> CreateForEntityType(DataInterface& data, const BRADM_Entity& entity);
+  static Ref<InstanceNode> createForEntityType(DataInterface& data, const BRADM_Entity& entity);
 
   InstanceInterface& instance() const { return *instance_; }
   // Asks for new keys, and adds a copy of the instance under them. Its attributes, or nothing.
-  std::optional<AttributeList> CreateInstance();
+  std::optional<AttributeList> createInstance();
 
-  void OnExpand() override;
-  std::vector<Column> GetColumns() override;
-  void OnShow() override;
-  Images GetImages() override;
-  bool CanCopy() override { return kind() == kRawInstanceKind; }
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
-  HRESULT OnDelete() override;
-  HRESULT OnQueryPaste(DataObject& copied) override;
-  HRESULT OnPaste(DataObject& copied) override;
+  void onExpand() override;
+  std::vector<Column> getColumns() override;
+  void onShow() override;
+  Images getImages() override;
+  bool canCopy() override { return kind() == kRawInstanceKind; }
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT onDelete() override;
+  HRESULT onQueryPaste(DataObject& copied) override;
+  HRESULT onPaste(DataObject& copied) override;
 
  protected:
   const Instance instance_;

@@ -21,7 +21,7 @@ constexpr int kBoxesInAColumn = 4;
 class LoggingPage : public NodePage {
  public:
   LoggingPage(ScopeNode& node, LoggingInterface& logging)
-      : NodePage(&node), data_(node.data()), logging_(logging), level_(logging.GetLevel()) {
+      : NodePage(&node), data_(node.data()), logging_(logging), level_(logging.getLevel()) {
     auto* form = new QFormLayout(this);
     if (level_)
       addBoxes(*form);
@@ -31,7 +31,7 @@ class LoggingPage : public NodePage {
           "Monitoring is not enabled.\n\nTo enable Monitoring, update the Service's Profile and "
           "restart the Service.",
           "notice"));
-    if (const std::string path = logging.GetLogPath(); !path.empty())
+    if (const std::string path = logging.getLogPath(); !path.empty())
       addReadOnly(*form, "Debug Log Path:", "log path", fromUtf8(path));
     watchFields();
   }
@@ -44,8 +44,8 @@ class LoggingPage : public NodePage {
       for (size_t bit = 0; bit < boxes_.size(); ++bit) level |= boxes_[bit]->isChecked() << bit;
     }
     if (level == *level_) return true;
-    if (!logging_.SetLevel(level)) return false;
-    if (enabled_->isChecked()) data_.SetOption(Option::kDefaultLogLevel, level);
+    if (!logging_.setLevel(level)) return false;
+    if (enabled_->isChecked()) data_.setOption(Option::kDefaultLogLevel, level);
     level_ = level;
     return true;
   }
@@ -59,7 +59,7 @@ class LoggingPage : public NodePage {
     group->setEnabled(*level_ != 0);
     connect(enabled_, &QCheckBox::toggled, group, &QWidget::setEnabled);
     auto* grid = new QGridLayout(group);
-    const int32_t mask = *level_ ? *level_ : data_.GetOption(Option::kDefaultLogLevel);
+    const int32_t mask = *level_ ? *level_ : data_.getOption(Option::kDefaultLogLevel);
     for (const char* label : kLevels) {
       const int bit = boxes_.size();
       auto* box = boxes_.emplace_back(new QCheckBox(label));

@@ -8,11 +8,11 @@ namespace snapin {
 
 struct LoggingInterface {
   // Empty when it has none.
-  virtual std::string GetLogPath() { return {}; }
+  virtual std::string getLogPath() { return {}; }
   // Nothing when it is not available.
-  virtual std::optional<int32_t> GetLevel() = 0;
+  virtual std::optional<int32_t> getLevel() = 0;
   // 0 turns logging off. False when it failed, and the user has been told why.
-  virtual bool SetLevel(int32_t level) = 0;
+  virtual bool setLevel(int32_t level) = 0;
 
  protected:
   ~LoggingInterface() = default;

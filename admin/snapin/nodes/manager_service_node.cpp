@@ -9,16 +9,16 @@
 namespace snapin {
 namespace {
 
-ManagerServiceNode* FindServiceNode(DataInterface& data, const std::string& name) {
+ManagerServiceNode* findServiceNode(DataInterface& data, const std::string& name) {
   const ScopeNode* folder = findFolder(data, kServicesKind);
-  const auto hasName = [&](ManagerServiceNode& node) { return node.service().GetName() == name; };
+  const auto hasName = [&](ManagerServiceNode& node) { return node.service().getName() == name; };
   return folder ? findChild<ManagerServiceNode>(*folder, hasName) : nullptr;
 }
 
 bool showNewState(DataInterface& data, const std::string& name) {
-  data.WaitAfterUpdate();
-  if (ManagerServiceNode* node = FindServiceNode(data, name))
-    data.UpdateAllViews(*node, Hint::kRefresh);
+  data.waitAfterUpdate();
+  if (ManagerServiceNode* node = findServiceNode(data, name))
+    data.updateAllViews(*node, Hint::kRefresh);
   return true;
 }
 
@@ -30,69 +30,69 @@ ManagerServiceNode::ManagerServiceNode(DataInterface& data, const AttributeList&
           data, attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME))),
       configuration_(makeRef<ServiceNode>(data, attributes, true)),
       isAgent_(admin::isAgent(attributes)) {
-  service_->Update();
+  service_->update();
   showState();
   service_->onStateChanged = [this] { showState(); };
 }
 
 ManagerServiceNode::~ManagerServiceNode() { service_->onStateChanged = {}; }
 
-bool ManagerServiceNode::canStartAndStop() const { return !isAgent_ && data().CanManageServices(); }
+bool ManagerServiceNode::canStartAndStop() const { return !isAgent_ && data().canManageServices(); }
 
 // A node further down may be the one that notices the change, so the others are left as they are.
 void ManagerServiceNode::showState() {
-  const char* state = data().IsSessionLost()  ? "unknown"
-                      : service_->IsActive()  ? "active"
-                      : service_->IsHanging() ? "not responding"
+  const char* state = data().isSessionLost()  ? "unknown"
+                      : service_->isActive()  ? "active"
+                      : service_->isHanging() ? "not responding"
                                               : "inactive";
-  SetDisplayName(withInserts("%1 [%2]", {GetKey(), state}));
-  UpdateScopeItem();
+  setDisplayName(withInserts("%1 [%2]", {getKey(), state}));
+  updateScopeItem();
   deleteChildOfKind(kMonitorKind);
   deleteChildOfKind(kSharedMonitorKind);
-  if (IsExpanded()) insertMonitors();
+  if (isExpanded()) insertMonitors();
 }
 
 void ManagerServiceNode::insertMonitors() {
-  if (!service_->IsActive()) return;
-  InsertChild(makeRef<MonitorNode>(service_));
-  if (kSharedMonitorView.isOn(data()) && data().GetManagerKind() == ManagerKind::kLocal)
-    InsertChild(makeRef<SharedMonitorNode>(*service_));
+  if (!service_->isActive()) return;
+  insertChild(makeRef<MonitorNode>(service_));
+  if (kSharedMonitorView.isOn(data()) && data().getManagerKind() == ManagerKind::kLocal)
+    insertChild(makeRef<SharedMonitorNode>(*service_));
 }
 
 void ManagerServiceNode::deleteChildOfKind(NodeKind kind) {
   const auto isOfKind = [&](ScopeNode& child) { return child.kind() == kind; };
-  if (auto* child = findChild<ScopeNode>(*this, isOfKind)) DeleteChild(*child);
+  if (auto* child = findChild<ScopeNode>(*this, isOfKind)) deleteChild(*child);
 }
 
-void ManagerServiceNode::OnExpand() {
-  InsertChild(configuration_);
+void ManagerServiceNode::onExpand() {
+  insertChild(configuration_);
   insertMonitors();
   auto trace = makeRef<EventTraceNode>(service_);
-  if (!trace->location().isEmpty() || trace->hasProfile()) InsertChild(trace);
+  if (!trace->location().isEmpty() || trace->hasProfile()) insertChild(trace);
 }
 
-bool ManagerServiceNode::Reload() {
-  service_->Update();
+bool ManagerServiceNode::reload() {
+  service_->update();
   return false;
 }
 
-QString ManagerServiceNode::GetTypeText() {
-  if (data().IsSessionLost()) return "Service (its Agent cannot be asked)";
-  if (service_->IsHanging()) return "Service that doesn't respond";
-  return service_->IsActive() ? "Active Service" : "Inactive Service";
+QString ManagerServiceNode::getTypeText() {
+  if (data().isSessionLost()) return "Service (its Agent cannot be asked)";
+  if (service_->isHanging()) return "Service that doesn't respond";
+  return service_->isActive() ? "Active Service" : "Inactive Service";
 }
 
-Images ManagerServiceNode::GetImages() {
-  if (data().IsSessionLost()) return {Image::kNotConnected};
-  return {service_->IsActive() ? Image::kRunningService : Image::kStoppedService};
+Images ManagerServiceNode::getImages() {
+  if (data().isSessionLost()) return {Image::kNotConnected};
+  return {service_->isActive() ? Image::kRunningService : Image::kStoppedService};
 }
 
-ResultView ManagerServiceNode::GetResultViewType() {
-  return {.isTaskpad = !isAgent_ && data().IsTaskpadPreferred()};
+ResultView ManagerServiceNode::getResultViewType() {
+  return {.isTaskpad = !isAgent_ && data().isTaskpadPreferred()};
 }
 
-Taskpad ManagerServiceNode::GetTaskpad() {
-  Taskpad pad{GetKey(), GetTypeText(), {}};
+Taskpad ManagerServiceNode::getTaskpad() {
+  Taskpad pad{getKey(), getTypeText(), {}};
   if (!canStartAndStop()) return pad;
   pad.tasks = {hasProcess()
                    ? Task{"Stop Service", "Stop this Service", iconName(Image::kStoppedService),
@@ -102,46 +102,46 @@ Taskpad ManagerServiceNode::GetTaskpad() {
   return pad;
 }
 
-void ManagerServiceNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void ManagerServiceNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
-  verbs.SetVerbState(MMC_VERB_DELETE, !hasProcess() && !data().IsSessionLost());
+  verbs.SetVerbState(MMC_VERB_DELETE, !hasProcess() && !data().isSessionLost());
 }
 
-void ManagerServiceNode::AddMenuItems(IContextMenuCallback& menu) {
-  AddMenuSeparator(menu);
+void ManagerServiceNode::addMenuItems(IContextMenuCallback& menu) {
+  addMenuSeparator(menu);
   if (canStartAndStop()) {
-    const QString name = menuText(GetKey());
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStartService,
+    const QString name = menuText(getKey());
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStartService,
                 withInserts("&Start \"%1\"", {name}), "Starts the specified Service.",
                 greyedUnless(!hasProcess()));
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStopService,
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kStopService,
                 withInserts("Sto&p \"%1\"", {name}), "Stops the specified Service.",
                 greyedUnless(hasProcess()));
   }
-  if (data().GetManagerKind() == ManagerKind::kLocal && data().IsSettingEnabled("EnableShMonView"))
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kSharedMonitor,
+  if (data().getManagerKind() == ManagerKind::kLocal && data().isSettingEnabled("EnableShMonView"))
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kSharedMonitor,
                 "&Shared Monitor", "View the shared monitor",
                 checkedIf(kSharedMonitorView.isOn(data())));
-  ScopeNode::AddMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-HRESULT ManagerServiceNode::OnMenuCommand(CommandId command) {
+HRESULT ManagerServiceNode::onMenuCommand(CommandId command) {
   switch (command) {
-    case CommandId::kStartService: data().StartService(service_->GetKeyList()); break;
-    case CommandId::kStopService: data().StopService(service_->GetKeyList()); break;
+    case CommandId::kStartService: data().startService(service_->getKeyList()); break;
+    case CommandId::kStopService: data().stopService(service_->getKeyList()); break;
     case CommandId::kSharedMonitor:
       kSharedMonitorView.toggle(data());
-      Refresh();
+      refresh();
       break;
     case CommandId::kCloseTrace: deleteChildOfKind(kEventTraceKind); break;
-    default: return ScopeNode::OnMenuCommand(command);
+    default: return ScopeNode::onMenuCommand(command);
   }
   return S_OK;
 }
 
-void ManagerServiceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
-  sheet.SetTitle(withInserts("%1 Properties", {GetKey()}));
+void ManagerServiceNode::createPropertyPages(IPropertySheetCallback& sheet) {
+  sheet.SetTitle(withInserts("%1 Properties", {getKey()}));
   addServiceGeneralPage(sheet, *this, *configuration_);
   addServiceAdvancedPage(sheet, *this, *configuration_);
   addServiceSecurityPage(sheet, *this, *configuration_);
@@ -149,16 +149,16 @@ void ManagerServiceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
 }
 
 // An "inactive" one may have been started meanwhile. Once deleted, it could not be stopped.
-HRESULT ManagerServiceNode::OnDelete() {
-  const bool runs = data().HasProcess(service_->GetName());
-  if (data().IsSessionLost()) return S_FALSE;
-  if (!runs) return configuration_->OnDelete();
+HRESULT ManagerServiceNode::onDelete() {
+  const bool runs = data().hasProcess(service_->getName());
+  if (data().isSessionLost()) return S_FALSE;
+  if (!runs) return configuration_->onDelete();
   showMessage("Delete Service",
               withInserts("The Service \"%1\" is running, or has a process that hangs.\n"
                           "It can be deleted once that has ended.",
-                          {GetKey()}),
+                          {getKey()}),
               Sign::kStop);
-  OnRefresh();
+  onRefresh();
   return S_FALSE;
 }
 
@@ -167,16 +167,16 @@ HRESULT ManagerServiceNode::OnDelete() {
 ServicesFolder::ServicesFolder(DataInterface& data)
     : EntityFolder(textOf(Text::kServices), kServicesKind, data, kBREM_ENTITY_SERVICE) {}
 
-void ServicesFolder::OnExpand() {
+void ServicesFolder::onExpand() {
   Entities services = instancesOf(data(), kBREM_ENTITY_SERVICE);
   std::ranges::stable_partition(services, admin::isAgent, &BRADM_Entity::attributes);
   for (const BRADM_Entity& service : services)
-    InsertChild(makeRef<ManagerServiceNode>(data(), service.attributes));
+    insertChild(makeRef<ManagerServiceNode>(data(), service.attributes));
 }
 
-void ServicesFolder::AddMenuItems(IContextMenuCallback& menu) {
-  AddAutoRefreshMenuItems(menu);
-  EntityFolder::AddMenuItems(menu);
+void ServicesFolder::addMenuItems(IContextMenuCallback& menu) {
+  addAutoRefreshMenuItems(menu);
+  EntityFolder::addMenuItems(menu);
 }
 
 // ---- Starting and stopping ----
@@ -184,33 +184,33 @@ void ServicesFolder::AddMenuItems(IContextMenuCallback& menu) {
 bool startService(DataInterface& data, const std::string& name) {
   const AttributeList key = keyOfService(name);
   const QString caption = withInserts("Start %1", {name});
-  if (data.IsServiceChanged(key)) {
+  if (data.isServiceChanged(key)) {
     const Answer answer = showMessage(
         caption, "You have made modifications to this Service.\nDo you want to save first?",
         Sign::kWarning, Buttons::kYesNoCancel);
-    if (answer == Answer::kCancel || (answer == Answer::kYes && !data.SaveConfiguration()))
+    if (answer == Answer::kCancel || (answer == Answer::kYes && !data.saveConfiguration()))
       return false;
   }
   return confirm(caption,
                  withInserts("You are going to start the Service %1 on %2.\nAre you sure you want "
                              "to continue?\n\nClick Yes to continue.",
-                             {name, data.GetHost()})) &&
-         ManagementEngine::StartService(data.GetAdminHandle(), key) && showNewState(data, name);
+                             {name, data.getHost()})) &&
+         ManagementEngine::startService(data.getAdminHandle(), key) && showNewState(data, name);
 }
 
 bool stopService(DataInterface& data, const std::string& name) {
-  const Ref node = FindServiceNode(data, name);
-  const auto sessions = node ? node->service().GetActiveSessionCount() : std::nullopt;
-  const bool hangs = node && node->service().IsHanging();
+  const Ref node = findServiceNode(data, name);
+  const auto sessions = node ? node->service().getActiveSessionCount() : std::nullopt;
+  const bool hangs = node && node->service().isHanging();
   const QString question = withInserts(
       "You are going to stop the Service %1 on %2.\nStopping this Service will cause all open "
       "%3sessions to be terminated.\nOpen sessions may have running transactions which will be "
       "rolled back.\n\n%4Are you sure you want to continue?\n\nClick Yes to continue.",
-      {name, data.GetHost(), sessions ? withInserts("(%1) ", {*sessions}) : QString(),
+      {name, data.getHost(), sessions ? withInserts("(%1) ", {*sessions}) : QString(),
        hangs ? "It doesn't respond. If it still doesn't, its process is ended.\n\n" : ""});
   if (!confirm(withInserts("Stop %1", {name}), question, Answer::kNo)) return false;
-  if (node) node->service().CloseConnection();
-  return ManagementEngine::StopService(data.GetAdminHandle(), keyOfService(name)) &&
+  if (node) node->service().closeConnection();
+  return ManagementEngine::stopService(data.getAdminHandle(), keyOfService(name)) &&
          showNewState(data, name);
 }
 

@@ -14,24 +14,24 @@ class ManagerServiceNode : public ScopeNode {
   ManagerServiceNode(DataInterface& data, const AttributeList& attributes);
   ~ManagerServiceNode() override;
 
-  QString GetKey() override { return fromUtf8(service_->GetName()); }
-  QString GetTypeText() override;
-  Images GetImages() override;
-  void OnExpand() override;
-  ResultView GetResultViewType() override;
-  Taskpad GetTaskpad() override;
-  bool Reload() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
-  HRESULT OnDelete() override;
+  QString getKey() override { return fromUtf8(service_->getName()); }
+  QString getTypeText() override;
+  Images getImages() override;
+  void onExpand() override;
+  ResultView getResultViewType() override;
+  Taskpad getTaskpad() override;
+  bool reload() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT onDelete() override;
 
   RunningServiceInterface& service() const { return *service_; }
 
  private:
   bool canStartAndStop() const;
-  bool hasProcess() const { return service_->IsActive() || service_->IsHanging(); }
+  bool hasProcess() const { return service_->isActive() || service_->isHanging(); }
   void showState();
   void insertMonitors();
   void deleteChildOfKind(NodeKind kind);
@@ -46,8 +46,8 @@ class ServicesFolder : public EntityFolder {
   explicit ServicesFolder(DataInterface& data);
 
   // The agent comes first.
-  void OnExpand() override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
+  void onExpand() override;
+  void addMenuItems(IContextMenuCallback& menu) override;
 };
 
 // Each asks first, and says why it fails. True when it was done.

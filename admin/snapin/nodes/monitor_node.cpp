@@ -7,63 +7,63 @@
 namespace snapin {
 
 MonitorNode::MonitorNode(const RunningService& service)
-    : MonitorTreeNode(textOf(Text::kMonitor), kMonitorKind, service, service->GetMonitorPath()) {}
+    : MonitorTreeNode(textOf(Text::kMonitor), kMonitorKind, service, service->getMonitorPath()) {}
 
-bool MonitorNode::Reload() {
+bool MonitorNode::reload() {
   if (kRawMonitor.isOn(data()))
-    service_->Query([](MonitorEngine& monitor) { monitor.QueueRoot(true); });
+    service_->query([](MonitorEngine& monitor) { monitor.queueRoot(true); });
   else if (isLoaded())
-    Fetch(data().GetOption(Option::kRefreshChildren));
+    fetch(data().getOption(Option::kRefreshChildren));
   else
-    Fetch(data().DetailLevelAtMost(kPreloadService));
+    fetch(data().detailLevelAtMost(kPreloadService));
   return false;
 }
 
-void MonitorNode::OnExpand() {
-  EnsureLoaded(kPreloadService);
+void MonitorNode::onExpand() {
+  ensureLoaded(kPreloadService);
   if (!kRawMonitor.isOn(data())) {
-    InsertMissingChildren([this](const std::string& name, std::string path) {
+    insertMissingChildren([this](const std::string& name, std::string path) {
       return name == "Sessions" ? makeActiveSessionsNode(service_, std::move(path)) : nullptr;
     });
   } else if (service_->tree() && children().empty()) {
-    InsertChild(makeRef<MonitorTreeNode>("root", kRawMonitorKind, service_, "root"));
+    insertChild(makeRef<MonitorTreeNode>("root", kRawMonitorKind, service_, "root"));
   }
 }
 
 // Empty when there is something to list.
 QString MonitorNode::noticePage() const {
   if (treeNode()) return {};
-  return MakeResUrl(service_->WouldExposePassword() && !service_->tree() ? "monitor_needs_tls.htm"
+  return makeResUrl(service_->wouldExposePassword() && !service_->tree() ? "monitor_needs_tls.htm"
                                                                          : "html1.htm");
 }
 
-ResultView MonitorNode::GetResultViewType() {
-  EnsureLoaded(kPreloadService);
+ResultView MonitorNode::getResultViewType() {
+  ensureLoaded(kPreloadService);
   return {.page = shownPage_ = noticePage()};
 }
 
-void MonitorNode::OnShow() {
-  if (shownPage_.isEmpty()) ShowItems(CounterRows("Sessions"), Text::kItemCount);
+void MonitorNode::onShow() {
+  if (shownPage_.isEmpty()) showItems(counterRows("Sessions"), Text::kItemCount);
 }
 
-void MonitorNode::Refresh() {
-  MonitorTreeNode::Refresh();
-  if (IsShown() && noticePage() != shownPage_) Select();
+void MonitorNode::refresh() {
+  MonitorTreeNode::refresh();
+  if (isShown() && noticePage() != shownPage_) select();
 }
 
-void MonitorNode::AddMenuItems(IContextMenuCallback& menu) {
-  MonitorTreeNode::AddMenuItems(menu);
-  if (data().IsSettingEnabled("EnableRawView"))
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kRawView,
+void MonitorNode::addMenuItems(IContextMenuCallback& menu) {
+  MonitorTreeNode::addMenuItems(menu);
+  if (data().isSettingEnabled("EnableRawView"))
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kRawView,
                 textOf(Text::kRawViewItem), textOf(Text::kRawMonitorStatus),
                 checkedIf(kRawMonitor.isOn(data())));
 }
 
-HRESULT MonitorNode::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kRawView) return MonitorTreeNode::OnMenuCommand(command);
+HRESULT MonitorNode::onMenuCommand(CommandId command) {
+  if (command != CommandId::kRawView) return MonitorTreeNode::onMenuCommand(command);
   kRawMonitor.toggle(data());
-  DeleteAllChildren();
-  return OnRefresh();
+  deleteAllChildren();
+  return onRefresh();
 }
 
 }  // namespace snapin

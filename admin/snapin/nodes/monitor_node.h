@@ -10,14 +10,14 @@ class MonitorNode : public MonitorTreeNode {
  public:
   explicit MonitorNode(const RunningService& service);
 
-  Images GetImages() override { return {Image::kMonitor}; }
-  void OnExpand() override;
-  ResultView GetResultViewType() override;
-  void OnShow() override;
-  bool Reload() override;
-  void Refresh() override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
+  Images getImages() override { return {Image::kMonitor}; }
+  void onExpand() override;
+  ResultView getResultViewType() override;
+  void onShow() override;
+  bool reload() override;
+  void refresh() override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
 
  private:
   QString noticePage() const;

@@ -30,27 +30,27 @@ QString countOrNotAvailable(const QString& count) {
 CounterRow::CounterRow(const TREE_Info& node, const AttributeInformation& names)
     : ResultRow(fromUtf8(node.name), Image::kCounter,
                 textOf(typeOfCounter(*node.attributes.begin())),
-                AttrValueToString(*node.attributes.begin())),
+                attrValueToString(*node.attributes.begin())),
       names_(names),
       values_(node.attributes) {}
 
 CounterRow::CounterRow(const BREM_Attr* value, const AttributeInformation& names)
-    : ResultRow(names.GetAttributeDisplayName(value->id), Image::kCounter,
-                textOf(typeOfValue(value)), AttrValueToString(value)),
+    : ResultRow(names.getAttributeDisplayName(value->id), Image::kCounter,
+                textOf(typeOfValue(value)), attrValueToString(value)),
       names_(names) {}
 
-void CounterRow::OnSelect(IConsoleVerb& verbs) {
+void CounterRow::onSelect(IConsoleVerb& verbs) {
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   if (values_) offerProperties(verbs);
 }
 
-void CounterRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void CounterRow::createPropertyPages(IPropertySheetCallback& sheet) {
   if (!values_) return;
   AttributeList listed;
   for (const BREM_Attr* value : *values_)
     if (value->id != kBREM_MONATTRIB_INDEX && value->id != kBREM_MONATTRIB_OFFSET)
       listed.add(value);
-  auto* page = new FactsPage(this, {{"&Name:", GetDisplayName()}, {"&Type:", GetTypeText()}});
+  auto* page = new FactsPage(this, {{"&Name:", getDisplayName()}, {"&Type:", getTypeText()}});
   page->addValues("&Values:", names_, listed);
   sheet.AddPage(textOf(Text::kGeneral), page);
 }
@@ -60,7 +60,7 @@ void CounterRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
 StatementRow::StatementRow(const TREE_Node& statement)
     : ResultRow(fromUtf8(statement.info.name), Image::kStatement) {
   for (const TREE_Node* child = statement.firstChild; child; child = child->nextSibling) {
-    const QString value = AttrValueToString(*child->info.attributes.begin());
+    const QString value = attrValueToString(*child->info.attributes.begin());
     if (child->info.name == "sql (last)") sql_ = value;
     if (child->info.name == "affected rows (last)") secondColumn_ = value;
     if (child->info.name == "fetched rows (last)") fetchedRows_ = value;
@@ -75,24 +75,24 @@ std::vector<Column> StatementRow::columns() {
           {textOf(Text::kFetchedRows), 100}};
 }
 
-QString StatementRow::GetColumnText(int column) {
-  return column == 3 ? fetchedRows_ : ResultRow::GetColumnText(column);
+QString StatementRow::getColumnText(int column) {
+  return column == 3 ? fetchedRows_ : ResultRow::getColumnText(column);
 }
 
-HRESULT StatementRow::CompareResultItem(DataObject& other, int column, int& order) {
-  order = CompareResultTexts(GetColumnText(column), other.GetColumnText(column));
+HRESULT StatementRow::compareResultItem(DataObject& other, int column, int& order) {
+  order = compareResultTexts(getColumnText(column), other.getColumnText(column));
   return S_OK;
 }
 
-void StatementRow::OnSelect(IConsoleVerb& verbs) {
+void StatementRow::onSelect(IConsoleVerb& verbs) {
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   offerProperties(verbs);
 }
 
-void StatementRow::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void StatementRow::createPropertyPages(IPropertySheetCallback& sheet) {
   sheet.SetTitle(textOf(Text::kStatementProperties));
   sheet.AddPage(textOf(Text::kGeneral),
-                new FactsPage(this, {{"Statement Id:", GetDisplayName()},
+                new FactsPage(this, {{"Statement Id:", getDisplayName()},
                                      {"SQL String:", sql_, true},
                                      {"Affected Rows:", countOrNotAvailable(secondColumn_)},
                                      {"Fetched Rows:", countOrNotAvailable(fetchedRows_)}}));

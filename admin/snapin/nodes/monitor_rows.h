@@ -14,8 +14,8 @@ class CounterRow : public ResultRow {
   // One attribute of a raw node. It has no page.
   CounterRow(const BREM_Attr* value, const AttributeInformation& names);
 
-  void OnSelect(IConsoleVerb& verbs) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
   const AttributeInformation& names_;
@@ -27,10 +27,10 @@ class StatementRow : public ResultRow {
   explicit StatementRow(const TREE_Node& statement);
   static std::vector<Column> columns();
 
-  QString GetColumnText(int column) override;
-  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  QString getColumnText(int column) override;
+  HRESULT compareResultItem(DataObject& other, int column, int& order) override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
   QString sql_;

@@ -17,11 +17,11 @@ struct SavedNode {
   std::vector<SavedNode> children;
 };
 
-std::vector<SavedNode> SaveSubtree(const TREE_Node* node) {
+std::vector<SavedNode> saveSubtree(const TREE_Node* node) {
   std::vector<SavedNode> saved;
   for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
        child = child->nextSibling)
-    saved.push_back({child->info.name, child->info.attributes, SaveSubtree(child)});
+    saved.push_back({child->info.name, child->info.attributes, saveSubtree(child)});
   return saved;
 }
 
@@ -35,7 +35,7 @@ void addChildren(TREE_Handle* tree, TREE_Node* parent, std::vector<SavedNode>& c
 }
 
 // A child that the answer no longer has must not come back: it is a session that has ended.
-void RestoreSubtree(TREE_Handle* tree, const TREE_Node* node, std::vector<SavedNode>& children) {
+void restoreSubtree(TREE_Handle* tree, const TREE_Node* node, std::vector<SavedNode>& children) {
   for (SavedNode& saved : children)
     if (TREE_Node* child = admin::childOf(tree, node, saved.name))
       addChildren(tree, child, saved.children);
@@ -62,51 +62,51 @@ MonitorTreeNode::MonitorTreeNode(QString name, NodeKind kind, RunningService ser
 
 // ---- Fetching ----
 
-void MonitorTreeNode::EnsureLoaded(PreloadLevel level) {
+void MonitorTreeNode::ensureLoaded(PreloadLevel level) {
   if (isLoaded()) return;
-  if (data().DetailLevelAtLeast(level) || !treeNode()) Reload();
+  if (data().detailLevelAtLeast(level) || !treeNode()) reload();
   loadedGeneration_ = service_->generation();
 }
 
-bool MonitorTreeNode::Fetch(bool deep) {
+bool MonitorTreeNode::fetch(bool deep) {
   const int generation = service_->generation();
-  std::vector<SavedNode> saved = SaveSubtree(deep ? nullptr : treeNode());
+  std::vector<SavedNode> saved = saveSubtree(deep ? nullptr : treeNode());
   const auto reply =
-      service_->Query([&](MonitorEngine& monitor) { monitor.QueueChildren(path_, deep); });
+      service_->query([&](MonitorEngine& monitor) { monitor.queueChildren(path_, deep); });
   loadedGeneration_ = service_->generation();
   if (reply != RunningServiceInterface::Reply::kAnswered) {
-    if (TREE_Node* node = service_->FindNode(path_)) TREE_Node_Delete(service_->tree(), node, true);
+    if (TREE_Node* node = service_->findNode(path_)) TREE_Node_Delete(service_->tree(), node, true);
     return false;
   }
-  if (generation == service_->generation()) RestoreSubtree(service_->tree(), treeNode(), saved);
-  ReadTree();
+  if (generation == service_->generation()) restoreSubtree(service_->tree(), treeNode(), saved);
+  readTree();
   return treeNode();
 }
 
-bool MonitorTreeNode::Reload() { return !Fetch(data().GetOption(Option::kRefreshChildren)); }
+bool MonitorTreeNode::reload() { return !fetch(data().getOption(Option::kRefreshChildren)); }
 
-void MonitorTreeNode::Refresh() {
-  if (!IsInTree() || !data().GetOption(Option::kOptimizeRefresh)) return ScopeNode::Refresh();
-  RefreshTree();
-  if (IsShown()) OnShow();
+void MonitorTreeNode::refresh() {
+  if (!isInTree() || !data().getOption(Option::kOptimizeRefresh)) return ScopeNode::refresh();
+  refreshTree();
+  if (isShown()) onShow();
 }
 
 // Their data came with this node's answer, so none of them asks.
-void MonitorTreeNode::RefreshChildren() {
+void MonitorTreeNode::refreshChildren() {
   for (const Ref<ScopeNode>& each : std::vector(children())) {
     auto& child = static_cast<MonitorTreeNode&>(*each);
     if (!child.treeNode()) {
-      DeleteChild(child);
+      deleteChild(child);
       continue;
     }
-    child.ReadTree();
-    if (data().GetOption(Option::kRefreshChildren) || child.IsShown()) child.Refresh();
+    child.readTree();
+    if (data().getOption(Option::kRefreshChildren) || child.isShown()) child.refresh();
   }
 }
 
 // ---- Showing ----
 
-void MonitorTreeNode::InsertMissingChildren(
+void MonitorTreeNode::insertMissingChildren(
     const std::function<Ref<MonitorTreeNode>(const std::string& name, std::string path)>& make) {
   std::unordered_set<std::string_view> present;
   for (const Ref<ScopeNode>& child : children())
@@ -115,10 +115,10 @@ void MonitorTreeNode::InsertMissingChildren(
   for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
        child = child->nextSibling)
     if (std::string path = path_ + '.' + child->info.name; !present.contains(path))
-      InsertChild(make(child->info.name, std::move(path)));
+      insertChild(make(child->info.name, std::move(path)));
 }
 
-MonitorTreeNode::Rows MonitorTreeNode::CounterRows(std::string_view folder) const {
+MonitorTreeNode::Rows MonitorTreeNode::counterRows(std::string_view folder) const {
   Rows rows;
   const TREE_Node* node = treeNode();
   for (const TREE_Node* child = node ? node->firstChild : nullptr; child;
@@ -128,41 +128,41 @@ MonitorTreeNode::Rows MonitorTreeNode::CounterRows(std::string_view folder) cons
   return rows;
 }
 
-void MonitorTreeNode::ShowItems(Rows rows, Text description) {
-  SetDescBarText(textOf(description, {rows.size() + children().size()}));
-  SetResultItems(std::move(rows));
+void MonitorTreeNode::showItems(Rows rows, Text description) {
+  setDescBarText(textOf(description, {rows.size() + children().size()}));
+  setResultItems(std::move(rows));
 }
 
 // ---- The raw node ----
 
-void MonitorTreeNode::OnExpand() {
-  InsertMissingChildren([this](const std::string& name, std::string path) {
+void MonitorTreeNode::onExpand() {
+  insertMissingChildren([this](const std::string& name, std::string path) {
     return makeRef<MonitorTreeNode>(fromUtf8(name), kRawMonitorKind, service_, std::move(path));
   });
 }
 
-void MonitorTreeNode::OnShow() {
+void MonitorTreeNode::onShow() {
   Rows rows;
   if (const TREE_Node* node = treeNode())
     for (const BREM_Attr* value : node->info.attributes)
       rows.push_back(makeRef<CounterRow>(value, data()));
-  ShowItems(std::move(rows), Text::kItemCount);
+  showItems(std::move(rows), Text::kItemCount);
 }
 
-void MonitorTreeNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void MonitorTreeNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH});
   verbs.SetVerbState(MMC_VERB_PROPERTIES, kind() == kRawMonitorKind || kind() == kSessionKind);
 }
 
-void MonitorTreeNode::AddMenuItems(IContextMenuCallback& menu) {
-  AddAutoRefreshMenuItems(menu);
-  ScopeNode::AddMenuItems(menu);
+void MonitorTreeNode::addMenuItems(IContextMenuCallback& menu) {
+  addAutoRefreshMenuItems(menu);
+  ScopeNode::addMenuItems(menu);
 }
 
-void MonitorTreeNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void MonitorTreeNode::createPropertyPages(IPropertySheetCallback& sheet) {
   sheet.AddPage(textOf(Text::kGeneral),
-                new FactsPage(this, {{"&Name:", GetDisplayName()},
+                new FactsPage(this, {{"&Name:", getDisplayName()},
                                      {"&Type:", textOf(typeOfNode(treeNode()))},
                                      {"&Path:", fromUtf8(path_)}}));
 }

@@ -16,37 +16,37 @@ class MonitorTreeNode : public ScopeNode {
  public:
   MonitorTreeNode(QString name, NodeKind kind, RunningService service, std::string path);
 
-  QString GetKey() override { return fromUtf8(path_); }
-  void OnExpand() override;
-  std::vector<Column> GetColumns() override { return monitorColumns(); }
-  void OnShow() override;
-  bool Reload() override;
+  QString getKey() override { return fromUtf8(path_); }
+  void onExpand() override;
+  std::vector<Column> getColumns() override { return monitorColumns(); }
+  void onShow() override;
+  bool reload() override;
   // With "Optimize GUI Refresh", children that still exist are kept.
-  void Refresh() override;
-  void RefreshChildren() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  void refresh() override;
+  void refreshChildren() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  protected:
   using Rows = std::vector<Ref<ResultRow>>;
 
   // Null when the tree has none. It lasts until the next request.
-  const TREE_Node* treeNode() const { return service_->FindNode(path_); }
+  const TREE_Node* treeNode() const { return service_->findNode(path_); }
   // Takes name and images from the tree.
-  virtual void ReadTree() {}
+  virtual void readTree() {}
   // Reloads once, if the preload level is at least the node's or the tree has started anew.
-  void EnsureLoaded(PreloadLevel level);
+  void ensureLoaded(PreloadLevel level);
   bool isLoaded() const { return loadedGeneration_ == service_->generation(); }
   // Asks for the node's children, or with `deep` for all below it. Otherwise what was known of the
   // deeper levels stays, below the children that still exist. False when the node is gone.
-  bool Fetch(bool deep);
+  bool fetch(bool deep);
   // Inserts what `make` gives for each child in the tree that has no node yet.
-  void InsertMissingChildren(
+  void insertMissingChildren(
       const std::function<Ref<MonitorTreeNode>(const std::string& name, std::string path)>& make);
   // A row for each child in the tree, but for the parameters and the folder of that name.
-  Rows CounterRows(std::string_view folder) const;
-  void ShowItems(Rows rows, Text description);
+  Rows counterRows(std::string_view folder) const;
+  void showItems(Rows rows, Text description);
 
   const RunningService service_;
   const std::string path_;

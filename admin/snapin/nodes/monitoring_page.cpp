@@ -44,9 +44,9 @@ class MonitoringProfilePage final : public GeneratedProfilePage {
     for (const Group& group : kGroups) addGroup(*column, group);
     column->addWidget(widgets::plainLabel(kProfileChangesNote));
     alignColumns();
-    UpdateEnabling();
+    updateEnabling();
     watchFields();
-    RememberShownActions();
+    rememberShownActions();
   }
 
  private:
@@ -56,7 +56,7 @@ class MonitoringProfilePage final : public GeneratedProfilePage {
     const QCheckBox* needs;  // null for the very first
   };
 
-  admin::PROFGEN_Generator GenerateActions() override {
+  admin::PROFGEN_Generator generateActions() override {
     for (const Switch& each : switches_)
       for (const size_t entry : each.entries)
         set_->entries[entry].enabled = each.box->isEnabledTo(this) && each.box->isChecked();
@@ -79,7 +79,7 @@ class MonitoringProfilePage final : public GeneratedProfilePage {
       return box;
     };
     QCheckBox* enable = add("Enable", group.frame, set_->entries[group.frame[0]].enabled);
-    connect(enable, &QCheckBox::toggled, this, [this] { UpdateEnabling(); });
+    connect(enable, &QCheckBox::toggled, this, [this] { updateEnabling(); });
     lastEnable_ = enable;
     place = kColumns;
     for (size_t entry = group.counters.first; entry < group.counters.end; ++entry)
@@ -103,7 +103,7 @@ class MonitoringProfilePage final : public GeneratedProfilePage {
   }
 
   // A box keeps its tick while it is disabled.
-  void UpdateEnabling() {
+  void updateEnabling() {
     for (const Switch& each : switches_)
       each.box->setEnabled(!each.needs ||
                            (each.needs->isEnabledTo(this) && each.needs->isChecked()));

@@ -13,8 +13,8 @@ struct ViewSwitch {
   Option option;
   int32_t bit;
 
-  bool isOn(const DataInterface& data) const { return data.GetOption(option) & bit; }
-  void toggle(DataInterface& data) const { data.SetOption(option, data.GetOption(option) ^ bit); }
+  bool isOn(const DataInterface& data) const { return data.getOption(option) & bit; }
+  void toggle(DataInterface& data) const { data.setOption(option, data.getOption(option) ^ bit); }
 };
 inline constexpr ViewSwitch kRawConfiguration{Option::kConfigurationView, 1};
 inline constexpr ViewSwitch kRawMonitor{Option::kMonitorView, 1};
@@ -41,14 +41,14 @@ Node* findChild(const ScopeNode& parent, const auto& isWanted) {
 
 // A folder of the manager's configuration node; null while that has none of the kind.
 inline ScopeNode* findFolder(DataInterface& data, NodeKind kind) {
-  return findChild<ScopeNode>(*data.GetConfigurationNode(),
+  return findChild<ScopeNode>(*data.getConfigurationNode(),
                               [&](const ScopeNode& folder) { return folder.kind() == kind; });
 }
 
 // Empty for a type that is not loaded. They last until the next edit.
 inline const Entities& instancesOf(const DataInterface& data, int32_t type) {
   static const Entities none;
-  const Entities* instances = data.GetInstanceList(type);
+  const Entities* instances = data.getInstanceList(type);
   return instances ? *instances : none;
 }
 

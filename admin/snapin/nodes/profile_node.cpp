@@ -24,7 +24,7 @@ ProfileNode::ProfileNode(DataInterface& data, const AttributeList& attributes)
     TraceStream(TraceStream::kError) << textOf(Text::kNoProfileId);
 }
 
-QString ProfileNode::GetTypeText() {
+QString ProfileNode::getTypeText() {
   constexpr Text kTexts[] = {Text::kMonitoringProfile, Text::kEventTraceProfile,
                              Text::kUnrecognizedProfile};
   return textOf(kTexts[int(kind_)]);
@@ -32,30 +32,30 @@ QString ProfileNode::GetTypeText() {
 
 // ---- Its services ----
 
-bool ProfileNode::IsEnabledForService(const std::string& service) const {
-  return data().IsServiceInProfile(instance_->GetKeyList(), keyOfService(service));
+bool ProfileNode::isEnabledForService(const std::string& service) const {
+  return data().isServiceInProfile(instance_->getKeyList(), keyOfService(service));
 }
 
-bool ProfileNode::SetEnabledForService(const std::string& service, bool isEnabled) {
-  if (IsEnabledForService(service) == isEnabled) return false;
-  if (!isEnabled && kind_ != ProfileKind::kUnrecognized) return RemoveInstance();
-  return data().SetServiceInProfile(instance_->GetKeyList(), keyOfService(service), isEnabled);
+bool ProfileNode::setEnabledForService(const std::string& service, bool isEnabled) {
+  if (isEnabledForService(service) == isEnabled) return false;
+  if (!isEnabled && kind_ != ProfileKind::kUnrecognized) return removeInstance();
+  return data().setServiceInProfile(instance_->getKeyList(), keyOfService(service), isEnabled);
 }
 
-bool ProfileNode::RemoveInstance() {
+bool ProfileNode::removeInstance() {
   const Ref self(this);
-  if (!instance_->RemoveInstance()) return false;
+  if (!instance_->removeInstance()) return false;
   const auto isThis = [this](ProfileNode& node) { return node.number() == number(); };
   if (ScopeNode* folder = findFolder(data(), kProfilesKind))
-    if (auto* node = findChild<ProfileNode>(*folder, isThis)) folder->DeleteChild(*node);
+    if (auto* node = findChild<ProfileNode>(*folder, isThis)) folder->deleteChild(*node);
   return true;
 }
 
-HRESULT ProfileNode::OnDelete() {
+HRESULT ProfileNode::onDelete() {
   const bool isGone =
       confirm(textOf(Text::kDeleteProfile),
-              textOf(Text::kDeleteProfileQuestion, {GetDisplayName()}), Answer::kNo) &&
-      RemoveInstance();
+              textOf(Text::kDeleteProfileQuestion, {getDisplayName()}), Answer::kNo) &&
+      removeInstance();
   return isGone ? S_OK : S_FALSE;
 }
 
@@ -69,17 +69,17 @@ std::vector<Ref<ProfileNode>> profilesOfService(DataInterface& data, const std::
 
 // ---- Its actions ----
 
-AttributeList ProfileNode::GetActionKey(int32_t event, int32_t level) const {
-  return AttributeList(instance_->GetKeyList())
+AttributeList ProfileNode::getActionKey(int32_t event, int32_t level) const {
+  return AttributeList(instance_->getKeyList())
       .add(kBREM_ATTRIB_PROFILEENTRYEVENTID, event)
       .add(kBREM_ATTRIB_PROFILEENTRYDESTINATION, level);
 }
 
-const AttributeList* ProfileNode::FindAction(int32_t event, int32_t level) const {
-  return data().FindInstance(kBREM_ENTITY_PROFILEENTRY, GetActionKey(event, level));
+const AttributeList* ProfileNode::findAction(int32_t event, int32_t level) const {
+  return data().findInstance(kBREM_ENTITY_PROFILEENTRY, getActionKey(event, level));
 }
 
-std::optional<admin::PROFGEN_CounterSet> ProfileNode::GetCounterSet() const {
+std::optional<admin::PROFGEN_CounterSet> ProfileNode::getCounterSet() const {
   if (!descriptor_) return std::nullopt;
   admin::PROFGEN_Generator stored;
   const BRADMCLT_Result result =
@@ -117,30 +117,30 @@ QStringList ProfileNode::linesMissingFrom(const admin::PROFGEN_Generator& genera
   return lines;
 }
 
-bool ProfileNode::SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
+bool ProfileNode::saveGeneratedActions(const admin::PROFGEN_Generator& generator,
                                        const admin::PROFGEN_Generator& shown) {
   constexpr int kMostListed = 8;
   QStringList lost = linesMissingFrom(shown);
   if (const int more = lost.size() - kMostListed; more > 0)
     lost = lost.first(kMostListed) << withInserts("and %1 more", {more});
   if (!lost.empty() &&
-      !confirm(GetDisplayName(),
+      !confirm(getDisplayName(),
                withInserts("This profile has actions or filters that this page does not show. "
                            "Storing your change removes them:\n\n%1\n\nDo you want to continue?",
                            {lost.join('\n')}),
                Answer::kNo))
     return false;
-  return data().SaveProfile(instance_->GetKeyList(), generator) ||
-         instance_->ReportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
+  return data().saveProfile(instance_->getKeyList(), generator) ||
+         instance_->reportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
 }
 
-bool ProfileNode::ReportNotEditable() const {
-  showMessage(GetDisplayName(), "This profile cannot be edited here.\nIt has been left as it is.",
+bool ProfileNode::reportNotEditable() const {
+  showMessage(getDisplayName(), "This profile cannot be edited here.\nIt has been left as it is.",
               Sign::kStop);
   return false;
 }
 
-void ProfileNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void ProfileNode::createPropertyPages(IPropertySheetCallback& sheet) {
   addProfilePages(sheet, *this);
 }
 

@@ -18,33 +18,33 @@ class ProfileNode : public InstanceNode {
   ProfileNode(DataInterface& data, const AttributeList& attributes);
 
   ProfileKind profileKind() const { return kind_; }
-  bool IsEnabledForService(const std::string& service) const;
+  bool isEnabledForService(const std::string& service) const;
   // These two are true when something has changed. A deleted profile leaves the tree.
-  bool SetEnabledForService(const std::string& service, bool isEnabled);
-  bool RemoveInstance();
+  bool setEnabledForService(const std::string& service, bool isEnabled);
+  bool removeInstance();
 
   // The key of its entry for that event and level, whether or not there is one.
-  AttributeList GetActionKey(int32_t event, int32_t level) const;
+  AttributeList getActionKey(int32_t event, int32_t level) const;
   // That entry, or null. It lasts until the next edit.
-  const AttributeList* FindAction(int32_t event, int32_t level) const;
+  const AttributeList* findAction(int32_t event, int32_t level) const;
   // With those entries enabled whose actions it has. Nothing when its actions cannot be read.
-  std::optional<admin::PROFGEN_CounterSet> GetCounterSet() const;
+  std::optional<admin::PROFGEN_CounterSet> getCounterSet() const;
   // Replaces all its actions. `shown` is what the page made of the profile before it was edited:
   // whatever else the profile has was written by hand, and goes only if the user agrees. False when
   // nothing was stored, and the user knows why.
-  bool SaveGeneratedActions(const admin::PROFGEN_Generator& generator,
+  bool saveGeneratedActions(const admin::PROFGEN_Generator& generator,
                             const admin::PROFGEN_Generator& shown);
   // Tells the user that no page can edit it. Always false.
-  bool ReportNotEditable() const;
+  bool reportNotEditable() const;
 
-  QString GetTypeText() override;
-  Images GetImages() override { return {Image::kProfile}; }
-  QString GetKey() override { return QString::number(number()); }
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
-  HRESULT OnDelete() override;
+  QString getTypeText() override;
+  Images getImages() override { return {Image::kProfile}; }
+  QString getKey() override { return QString::number(number()); }
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT onDelete() override;
 
  private:
-  int32_t number() const { return instance_->GetKeyList().integer(kBREM_ATTRIB_PROFILEID); }
+  int32_t number() const { return instance_->getKeyList().integer(kBREM_ATTRIB_PROFILEID); }
   // Its actions and filters that the generator lacks, each as a line for the user.
   QStringList linesMissingFrom(const admin::PROFGEN_Generator& generator) const;
 

@@ -22,10 +22,10 @@ class ProfilePage : public NodePage {
  public:
   explicit ProfilePage(ProfileNode& profile) : NodePage(&profile), profile_(profile) {
     auto* form = new QFormLayout(this);
-    addReadOnly(*form, "&Name:", "name", profile.GetDisplayName());
+    addReadOnly(*form, "&Name:", "name", profile.getDisplayName());
     for (const BRADM_Entity& service : instancesOf(profile.data(), kBREM_ENTITY_SERVICE))
       if (const char* name = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME); *name)
-        addCheckItem(*services_, name, profile.IsEnabledForService(name));
+        addCheckItem(*services_, name, profile.isEnabledForService(name));
     widgets::addRow(*form, "Enabled for\nthese &Services:", "services", services_);
     if (profile.profileKind() != ProfileKind::kUnrecognized)
       form->addRow(widgets::plainLabel(
@@ -37,11 +37,11 @@ class ProfilePage : public NodePage {
     if (!isModified()) return true;
     for (int row = 0; row < services_->count(); ++row) {
       const QListWidgetItem& service = *services_->item(row);
-      profile_.SetEnabledForService(service.text().toStdString(),
+      profile_.setEnabledForService(service.text().toStdString(),
                                     service.checkState() == Qt::Checked);
-      if (profile_.instance().GetCurrentAttributes().empty()) return true;
+      if (profile_.instance().getCurrentAttributes().empty()) return true;
     }
-    profile_.Refresh();
+    profile_.refresh();
     return true;
   }
 
@@ -93,29 +93,29 @@ class ActionsPage : public NodePage {
   void showActions() {
     for (int row = 0; row < events_->count(); ++row) {
       QFont font = events_->font();
-      font.setBold(profile_.FindAction(kEventTypes[row].id, chosenLevel()));
+      font.setBold(profile_.findAction(kEventTypes[row].id, chosenLevel()));
       events_->item(row)->setFont(font);
     }
     lines_->clear();
     filter_->clear();
     const AttributeList* entry =
-        events_->currentRow() < 0 ? nullptr : profile_.FindAction(chosenEvent(), chosenLevel());
+        events_->currentRow() < 0 ? nullptr : profile_.findAction(chosenEvent(), chosenLevel());
     if (!entry) return;
     filter_->setText(entry->text(kBREM_ATTRIB_PROFILEENTRYFILTER));
     for (const BREM_Attr* line : admin::valuesOf(*entry, kBREM_ATTRIB_PROFILEEVENTACTION))
-      lines_->addItem(AttrValueToString(line));
+      lines_->addItem(attrValueToString(line));
   }
 
   void edit(int line) {
     const std::optional<QString> text = editAction(lines_->item(line)->text());
     if (!text) return;
     InstanceInterface entry(profile_.data(), kBREM_ENTITY_PROFILEENTRY,
-                            profile_.GetActionKey(chosenEvent(), chosenLevel()));
+                            profile_.getActionKey(chosenEvent(), chosenLevel()));
     const auto value = AttributeList().add(kBREM_ATTRIB_PROFILEEVENTACTION, text->toStdString());
-    if (entry.ChangeAttribute(*value.begin(), line))
+    if (entry.changeAttribute(*value.begin(), line))
       lines_->item(line)->setText(*text);
     else
-      entry.ReportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
+      entry.reportRefusal(kBREM_ATTRIB_PROFILEEVENTACTION);
   }
 
   ProfileNode& profile_;

@@ -10,26 +10,26 @@ namespace {
 class ServiceProfileRow : public ResultRow {
  public:
   ServiceProfileRow(Ref<ProfileNode> profile, std::string service)
-      : ResultRow(profile->GetDisplayName(), Image::kProfile, profile->GetTypeText()),
+      : ResultRow(profile->getDisplayName(), Image::kProfile, profile->getTypeText()),
         profile_(profile),
         service_(std::move(service)) {}
 
-  void OnSelect(IConsoleVerb& verbs) override {
+  void onSelect(IConsoleVerb& verbs) override {
     enableVerbs(verbs, {MMC_VERB_DELETE});
     offerProperties(verbs);
   }
 
-  HRESULT OnDelete() override {
-    return profile_->SetEnabledForService(service_, false) ? S_OK : S_FALSE;
+  HRESULT onDelete() override {
+    return profile_->setEnabledForService(service_, false) ? S_OK : S_FALSE;
   }
 
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override {
+  void createPropertyPages(IPropertySheetCallback& sheet) override {
     switch (profile_->profileKind()) {
       case ProfileKind::kMonitoring: return addMonitoringPage(sheet, *this, *profile_);
       case ProfileKind::kEventTrace: return addEventsPage(sheet, *this, *profile_, service_);
       case ProfileKind::kUnrecognized:
-        sheet.AddPage(textOf(Text::kGeneral), new FactsPage(this, {{"&Name:", GetDisplayName()},
-                                                                   {"&Type:", GetTypeText()}}));
+        sheet.AddPage(textOf(Text::kGeneral), new FactsPage(this, {{"&Name:", getDisplayName()},
+                                                                   {"&Type:", getTypeText()}}));
     }
   }
 
@@ -44,11 +44,11 @@ ServiceProfilesNode::ServiceProfilesNode(DataInterface& data, std::string servic
     : ScopeNode(textOf(Text::kProfiles), kServiceProfilesKind, data),
       service_(std::move(service)) {}
 
-void ServiceProfilesNode::OnShow() {
+void ServiceProfilesNode::onShow() {
   for (const Ref<ProfileNode>& profile : profilesOfService(data(), service_))
-    InsertResultItem(makeRef<ServiceProfileRow>(profile, service_));
+    insertResultItem(makeRef<ServiceProfileRow>(profile, service_));
   if (rows().empty())
-    SetDescBarText("None. Create them in lfcla: ProfileMonitorCreate, ProfileEventTraceCreate");
+    setDescBarText("None. Create them in lfcla: ProfileMonitorCreate, ProfileEventTraceCreate");
 }
 
 }  // namespace snapin

@@ -10,8 +10,8 @@ class ServiceProfilesNode : public ScopeNode {
  public:
   ServiceProfilesNode(DataInterface& data, std::string service);
 
-  Images GetImages() override { return {Image::kCategory}; }
-  void OnShow() override;
+  Images getImages() override { return {Image::kCategory}; }
+  void onShow() override;
 
  private:
   const std::string service_;

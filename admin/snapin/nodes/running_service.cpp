@@ -13,40 +13,40 @@ namespace snapin {
 RunningServiceInterface::RunningServiceInterface(DataInterface& data, std::string name)
     : data_(data), name_(std::move(name)) {}
 
-const AttributeList& RunningServiceInterface::GetAttributes() const {
+const AttributeList& RunningServiceInterface::getAttributes() const {
   static const AttributeList none;
-  const AttributeList* attributes = data_.FindInstance(kBREM_ENTITY_SERVICE, GetKeyList());
+  const AttributeList* attributes = data_.findInstance(kBREM_ENTITY_SERVICE, getKeyList());
   return attributes ? *attributes : none;
 }
 
-std::string RunningServiceInterface::GetFolder(uint32_t id) const {
-  std::string folder = GetAttributes().text(id);
-  if (folder.empty() || data_.GetManagerKind() != ManagerKind::kLocal) return folder;
-  const std::string file = platform::canonicalPath(data_.GetConfigFile());
+std::string RunningServiceInterface::getFolder(uint32_t id) const {
+  std::string folder = getAttributes().text(id);
+  if (folder.empty() || data_.getManagerKind() != ManagerKind::kLocal) return folder;
+  const std::string file = platform::canonicalPath(data_.getConfigFile());
   return platform::canonicalPath(platform::joinPath(platform::folderOf(file), folder));
 }
 
 // ---- Reaching it ----
 
-void RunningServiceInterface::Update() {
-  data_.SetStatusText(withInserts("Getting status of %1...", {name_}));
+void RunningServiceInterface::update() {
+  data_.setStatusText(withInserts("Getting status of %1...", {name_}));
   const std::pair before(isActive_, isHanging_);
-  isActive_ = data_.PingService(name_);
-  isHanging_ = !isActive_ && data_.HasProcess(name_);
-  data_.SetStatusText(textOf(Text::kDone));
-  monitor_.Close();
-  connection_.Close();
+  isActive_ = data_.pingService(name_);
+  isHanging_ = !isActive_ && data_.hasProcess(name_);
+  data_.setStatusText(textOf(Text::kDone));
+  monitor_.close();
+  connection_.close();
   ++generation_;
   if (isActive_) {
     const AgentConnection* connection =
-        isMonitoredByAgent() ? &data_.GetAgentAdminHandle().connection() : directConnection();
-    if (connection) monitor_.Attach(*connection);
+        isMonitoredByAgent() ? &data_.getAgentAdminHandle().connection() : directConnection();
+    if (connection) monitor_.attach(*connection);
   }
   if (std::pair(isActive_, isHanging_) != before && onStateChanged) onStateChanged();
 }
 
-void RunningServiceInterface::UpdateIfStale() {
-  if (connection_.IsBroken() || data_.PingService(name_) != isActive_) Update();
+void RunningServiceInterface::updateIfStale() {
+  if (connection_.isBroken() || data_.pingService(name_) != isActive_) update();
 }
 
 bool RunningServiceInterface::isMonitoredByAgent() const {
@@ -54,120 +54,120 @@ bool RunningServiceInterface::isMonitoredByAgent() const {
     const auto* set = admin::counterSetOf(profile, admin::ProfileClass::kMonitoring);
     return set && set->name.ends_with("(Agent)") && admin::isEnabledFor(profile, name_);
   };
-  return admin::isWatchedByAgent(GetAttributes()) ||
+  return admin::isWatchedByAgent(getAttributes()) ||
          std::ranges::any_of(instancesOf(data_, kBREM_ENTITY_PROFILE), isAgentsProfile);
 }
 
-bool RunningServiceInterface::WouldExposePassword() const {
-  return data_.IsSecure() && data_.GetLogonAttributes().find(kBRSEC_ATTRIB_PWD) &&
-         !GetAttributes().integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) &&
-         name_ != data_.GetAgentName();
+bool RunningServiceInterface::wouldExposePassword() const {
+  return data_.isSecure() && data_.getLogonAttributes().find(kBRSEC_ATTRIB_PWD) &&
+         !getAttributes().integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) &&
+         name_ != data_.getAgentName();
 }
 
 // Null when it may have none.
 const AgentConnection* RunningServiceInterface::directConnection() {
-  const AttributeList& attributes = GetAttributes();
+  const AttributeList& attributes = getAttributes();
   const std::string port =
-      GetLastPathComponent(attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
-  if (name_ == data_.GetAgentName() || port == data_.GetPort())
-    return &data_.GetAdminHandle().connection();
-  if (WouldExposePassword()) return nullptr;
-  const bool isLocal = data_.GetManagerKind() == ManagerKind::kLocal;
-  if (!connection_.IsRemote())
-    connection_.SetAddress(
-        {isLocal ? admin::hostOfOwnService(attributes) : data_.GetHost(), port,
-         attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0, data_.GetServiceAccount()},
-        data_.GetLogonAttributes());
+      getLastPathComponent(attributes.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+  if (name_ == data_.getAgentName() || port == data_.getPort())
+    return &data_.getAdminHandle().connection();
+  if (wouldExposePassword()) return nullptr;
+  const bool isLocal = data_.getManagerKind() == ManagerKind::kLocal;
+  if (!connection_.isRemote())
+    connection_.setAddress(
+        {isLocal ? admin::hostOfOwnService(attributes) : data_.getHost(), port,
+         attributes.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) != 0, data_.getServiceAccount()},
+        data_.getLogonAttributes());
   return &connection_;
 }
 
 // The manager can read any service's trace file.
-const AgentConnection& RunningServiceInterface::GetTraceConnection() {
-  const bool answersItself = isActive_ && !admin::isWatchedByAgent(GetAttributes());
+const AgentConnection& RunningServiceInterface::getTraceConnection() {
+  const bool answersItself = isActive_ && !admin::isWatchedByAgent(getAttributes());
   const AgentConnection* direct = answersItself ? directConnection() : nullptr;
-  return direct ? *direct : data_.GetAdminHandle().connection();
+  return direct ? *direct : data_.getAdminHandle().connection();
 }
 
 // ---- The monitor ----
 
-RunningServiceInterface::Reply RunningServiceInterface::Query(
+RunningServiceInterface::Reply RunningServiceInterface::query(
     const std::function<void(MonitorEngine&)>& queue) {
-  if (!tree()) Update();
+  if (!tree()) update();
   for (bool isRetry = false;; isRetry = true) {
     if (!tree()) return Reply::kFailed;
-    if (!monitor_.IsAvailable()) {
-      monitor_.Close();
-      UpdateIfStale();
+    if (!monitor_.isAvailable()) {
+      monitor_.close();
+      updateIfStale();
       return Reply::kFailed;
     }
     Diagnostics diagnostics;
     bool isAnswered = true;
-    if (!FindNode(GetMonitorPath())) {
-      monitor_.QueueRoot(false);
-      monitor_.QueueServices(false);
-      monitor_.QueueService(GetKeyList(), false);
-      isAnswered = monitor_.ExecuteRequests(&diagnostics);
+    if (!findNode(getMonitorPath())) {
+      monitor_.queueRoot(false);
+      monitor_.queueServices(false);
+      monitor_.queueService(getKeyList(), false);
+      isAnswered = monitor_.executeRequests(&diagnostics);
     }
     if (isAnswered) {
       queue(monitor_);
-      if (monitor_.ExecuteRequests(&diagnostics)) return Reply::kAnswered;
+      if (monitor_.executeRequests(&diagnostics)) return Reply::kAnswered;
     }
-    if (monitor_.GetLastErrorNumber() == kTREE_NOT_FOUND) return Reply::kNotFound;
+    if (monitor_.getLastErrorNumber() == kTREE_NOT_FOUND) return Reply::kNotFound;
     if (!tree() && !isRetry) {
-      Update();
+      update();
       if (isActive_) continue;
     }
     // A manager that is lost too has said so itself.
-    if (!data_.GetAdminHandle().IsOpen()) return Reply::kFailed;
+    if (!data_.getAdminHandle().isOpen()) return Reply::kFailed;
     if (!isActive_)
-      diagnostics.AddMessage(withInserts("The Service %1 has ended or no longer answers.", {name_}),
+      diagnostics.addMessage(withInserts("The Service %1 has ended or no longer answers.", {name_}),
                              true);
-    diagnostics.DoModal();
+    diagnostics.doModal();
     return Reply::kFailed;
   }
 }
 
-std::string RunningServiceInterface::GetMonitorPath() const { return "root.Services." + name_; }
+std::string RunningServiceInterface::getMonitorPath() const { return "root.Services." + name_; }
 
-TREE_Node* RunningServiceInterface::FindNode(const std::string& path) const {
+TREE_Node* RunningServiceInterface::findNode(const std::string& path) const {
   TREE_Node* node = nullptr;
   if (tree()) TREE_Node_FindByPath(tree(), path, &node);
   return node;
 }
 
-const BREM_Attr* RunningServiceInterface::FindValue(const TREE_Node* node,
+const BREM_Attr* RunningServiceInterface::findValue(const TREE_Node* node,
                                                     std::string_view child) const {
   const TREE_Node* found = admin::childOf(tree(), node, child);
   return found ? *found->info.attributes.begin() : nullptr;
 }
 
-std::optional<int32_t> RunningServiceInterface::QueryLogLevel(const std::string& path) {
+std::optional<int32_t> RunningServiceInterface::queryLogLevel(const std::string& path) {
   const std::string parameters = path + ".Parameters";
   if (!isActive_ ||
-      Query([&](MonitorEngine& monitor) { monitor.QueueSession(parameters); }) != Reply::kAnswered)
+      query([&](MonitorEngine& monitor) { monitor.queueSession(parameters); }) != Reply::kAnswered)
     return std::nullopt;
-  const TREE_Node* node = FindNode(parameters);
+  const TREE_Node* node = findNode(parameters);
   const BREM_Attr* level =
       node ? node->info.attributes.find(kBREM_ATTRIB_BREMSERVICE_LOGGING) : nullptr;
   return level ? std::optional(BREM_Attr_GetInteger(level)) : std::nullopt;
 }
 
-std::optional<int32_t> RunningServiceInterface::GetActiveSessionCount() {
+std::optional<int32_t> RunningServiceInterface::getActiveSessionCount() {
   constexpr const char* kCounter = "active sessions";
   const auto queue = [&](MonitorEngine& monitor) {
-    monitor.QueueSession(GetMonitorPath() + '.' + kCounter);
+    monitor.queueSession(getMonitorPath() + '.' + kCounter);
   };
-  if (!isActive_ || Query(queue) != Reply::kAnswered) return std::nullopt;
-  const BREM_Attr* count = FindValue(FindNode(GetMonitorPath()), kCounter);
+  if (!isActive_ || query(queue) != Reply::kAnswered) return std::nullopt;
+  const BREM_Attr* count = findValue(findNode(getMonitorPath()), kCounter);
   return count ? std::optional(BREM_Attr_GetInteger(count)) : std::nullopt;
 }
 
-std::string RunningServiceInterface::GetLogPath() {
-  return GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+std::string RunningServiceInterface::getLogPath() {
+  return getFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
 }
 
-bool RunningServiceInterface::SetLevel(int32_t level) {
-  return data_.SendServiceEvent(GetKeyList(), kBREV_SET_SERVICE_LOGGING, logLevelValue(level));
+bool RunningServiceInterface::setLevel(int32_t level) {
+  return data_.sendServiceEvent(getKeyList(), kBREV_SET_SERVICE_LOGGING, logLevelValue(level));
 }
 
 }  // namespace snapin

@@ -16,50 +16,50 @@ class RunningServiceInterface final : public LoggingInterface {
   RunningServiceInterface(DataInterface& data, std::string name);
 
   DataInterface& data() const { return data_; }
-  const std::string& GetName() const { return name_; }
-  AttributeList GetKeyList() const { return keyOfService(name_); }
+  const std::string& getName() const { return name_; }
+  AttributeList getKeyList() const { return keyOfService(name_); }
   // They last until the next edit. Empty once the service is gone.
-  const AttributeList& GetAttributes() const;
+  const AttributeList& getAttributes() const;
   // A path of its attributes as the service reads it. Only a local manager's can be made absolute.
-  std::string GetFolder(uint32_t id) const;
+  std::string getFolder(uint32_t id) const;
 
   // Asks whether it runs, drops the session and the monitor, and chooses anew how to reach it.
-  void Update();
+  void update();
   // The same, but only if it has started or stopped, or the session was lost.
-  void UpdateIfStale();
+  void updateIfStale();
   // As of the last update.
-  bool IsActive() const { return isActive_; }
+  bool isActive() const { return isActive_; }
   // It has a process that doesn't answer.
-  bool IsHanging() const { return isHanging_; }
+  bool isHanging() const { return isHanging_; }
   // Called when an update finds that it has started, stopped or begun to hang.
   std::function<void()> onStateChanged;
   // It speaks no TLS, and the password that we have was given for TLS. It gets no session.
-  bool WouldExposePassword() const;
-  void CloseConnection() { connection_.Close(); }
-  const AgentConnection& GetTraceConnection();
+  bool wouldExposePassword() const;
+  void closeConnection() { connection_.close(); }
+  const AgentConnection& getTraceConnection();
 
   // ---- The monitor ----
 
   enum class Reply { kAnswered, kNotFound, kFailed };
   // Sends what `queue` queues; it may be called twice. The nodes from the root down to the
   // service's children are asked for first, if the tree lacks them. A failure has been shown.
-  Reply Query(const std::function<void(MonitorEngine&)>& queue);
+  Reply query(const std::function<void(MonitorEngine&)>& queue);
   // "root.Services.NAME"
-  std::string GetMonitorPath() const;
+  std::string getMonitorPath() const;
   // Null when the tree has none. It lasts until the next query or update.
-  TREE_Node* FindNode(const std::string& path) const;
+  TREE_Node* findNode(const std::string& path) const;
   // The first value of a child of `node`, which may be null; null when there is none.
-  const BREM_Attr* FindValue(const TREE_Node* node, std::string_view child) const;
+  const BREM_Attr* findValue(const TREE_Node* node, std::string_view child) const;
   TREE_Handle* tree() const { return monitor_.tree(); }
   // Changes whenever the tree starts anew.
   int generation() const { return generation_; }
   // The active log level of the service or session with that path, asked for now.
-  std::optional<int32_t> QueryLogLevel(const std::string& path);
-  std::optional<int32_t> GetActiveSessionCount();
+  std::optional<int32_t> queryLogLevel(const std::string& path);
+  std::optional<int32_t> getActiveSessionCount();
 
-  std::string GetLogPath() override;
-  std::optional<int32_t> GetLevel() override { return QueryLogLevel(GetMonitorPath()); }
-  bool SetLevel(int32_t level) override;
+  std::string getLogPath() override;
+  std::optional<int32_t> getLevel() override { return queryLogLevel(getMonitorPath()); }
+  bool setLevel(int32_t level) override;
 
  private:
   const AgentConnection* directConnection();

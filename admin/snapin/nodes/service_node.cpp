@@ -30,47 +30,47 @@ ServiceNode::ServiceNode(DataInterface& data, const AttributeList& attributes, b
       isConfiguration_(isConfiguration) {}
 
 std::string ServiceNode::name() const {
-  return instance_->GetKeyList().text(kBREM_ATTRIB_BREMSERVICE_NAME);
+  return instance_->getKeyList().text(kBREM_ATTRIB_BREMSERVICE_NAME);
 }
 
-void ServiceNode::ShowChangedSettings() {
-  if (!children().empty()) children().front()->Refresh();
+void ServiceNode::showChangedSettings() {
+  if (!children().empty()) children().front()->refresh();
 }
 
-void ServiceNode::OnExpand() {
-  InsertChild(
+void ServiceNode::onExpand() {
+  insertChild(
       makeRef<InstanceNode>("Service Settings", kServiceSettingsKind, instance_, Layout::kGrouped));
   // A service whose file leaves its type out has the usual one, and so has data sources.
-  const AttributeList& service = instance_->GetCurrentAttributes();
+  const AttributeList& service = instance_->getCurrentAttributes();
   if (!admin::isAgent(service))
-    InsertChild(makeRef<DataSourcesFolder>(data(), instance_->GetKeyList(),
+    insertChild(makeRef<DataSourcesFolder>(data(), instance_->getKeyList(),
                                            service.integer(kBREM_ATTRIB_BREMSERVICE_TYPE)));
-  InsertChild(makeRef<ServiceProfilesNode>(data(), name()));
+  insertChild(makeRef<ServiceProfilesNode>(data(), name()));
 }
 
-QString ServiceNode::GetTypeText() {
+QString ServiceNode::getTypeText() {
   return textOf(isConfiguration_ ? Text::kFolder : Text::kService);
 }
 
-Images ServiceNode::GetImages() {
+Images ServiceNode::getImages() {
   return {isConfiguration_ ? Image::kOfflineFile : Image::kStoppedService};
 }
 
-void ServiceNode::OnSelect(IConsoleVerb& verbs) {
+void ServiceNode::onSelect(IConsoleVerb& verbs) {
   if (isConfiguration_)
-    ScopeNode::OnSelect(verbs);
+    ScopeNode::onSelect(verbs);
   else
-    InstanceNode::OnSelect(verbs);
+    InstanceNode::onSelect(verbs);
 }
 
-void ServiceNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void ServiceNode::createPropertyPages(IPropertySheetCallback& sheet) {
   addServiceGeneralPage(sheet, *this, *this);
   addLoggingPage(sheet, *this, *this);
 }
 
 // The engine takes the service off its profiles and sees to its registration. Those that serve only
 // this one go with it.
-HRESULT ServiceNode::OnDelete() {
+HRESULT ServiceNode::onDelete() {
   if (!confirm(
           "Delete Service",
           withInserts("Are you sure you want to delete Service \"%1\"?\n\n Click Yes to continue.",
@@ -78,24 +78,24 @@ HRESULT ServiceNode::OnDelete() {
           Answer::kNo))
     return S_FALSE;
   const std::vector<Ref<ProfileNode>> profiles = profilesOfService(data(), name());
-  if (!instance_->RemoveInstance()) return S_FALSE;
+  if (!instance_->removeInstance()) return S_FALSE;
   for (const Ref<ProfileNode>& profile : profiles)
-    if (profile->profileKind() != ProfileKind::kUnrecognized) profile->RemoveInstance();
+    if (profile->profileKind() != ProfileKind::kUnrecognized) profile->removeInstance();
   return S_OK;
 }
 
-std::string ServiceNode::GetLogPath() {
-  return instance_->GetCurrentAttributes().text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+std::string ServiceNode::getLogPath() {
+  return instance_->getCurrentAttributes().text(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
 }
 
-std::optional<int32_t> ServiceNode::GetLevel() {
-  return admin::logLevelOf(instance_->GetCurrentAttributes());
+std::optional<int32_t> ServiceNode::getLevel() {
+  return admin::logLevelOf(instance_->getCurrentAttributes());
 }
 
-bool ServiceNode::SetLevel(int32_t level) {
-  if (!instance_->SetAttributes(logLevelValue(level)))
-    return instance_->ReportRefusal(kBREM_ATTRIB_BREMSERVICE_LOGGING);
-  ShowChangedSettings();
+bool ServiceNode::setLevel(int32_t level) {
+  if (!instance_->setAttributes(logLevelValue(level)))
+    return instance_->reportRefusal(kBREM_ATTRIB_BREMSERVICE_LOGGING);
+  showChangedSettings();
   return true;
 }
 
@@ -105,19 +105,19 @@ TemplateNode::TemplateNode(DataInterface& data, const AttributeList& attributes)
     : InstanceNode(attributes.text(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION), kTemplateKind,
                    std::make_shared<InstanceInterface>(data, kBREM_ENTITY_SERVICETEMPLATE,
                                                        attributes, InstanceFilter{},
-                                                       !data.IsSettingEnabled("EditTemplates")),
+                                                       !data.isSettingEnabled("EditTemplates")),
                    Layout::kGrouped) {}
 
-void TemplateNode::AddMenuItems(IContextMenuCallback& menu) {
-  InstanceNode::AddMenuItems(menu);
-  if (!data().HasGlobalSettings())
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kCreateService,
+void TemplateNode::addMenuItems(IContextMenuCallback& menu) {
+  InstanceNode::addMenuItems(menu);
+  if (!data().hasGlobalSettings())
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, CommandId::kCreateService,
                 textOf(Text::kCreateServiceItem), textOf(Text::kCreateServiceStatus));
 }
 
-HRESULT TemplateNode::OnMenuCommand(CommandId command) {
-  if (command != CommandId::kCreateService) return InstanceNode::OnMenuCommand(command);
-  data().AddService(&instance_->GetKeyList());
+HRESULT TemplateNode::onMenuCommand(CommandId command) {
+  if (command != CommandId::kCreateService) return InstanceNode::onMenuCommand(command);
+  data().addService(&instance_->getKeyList());
   return S_OK;
 }
 

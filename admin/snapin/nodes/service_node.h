@@ -14,20 +14,20 @@ class ServiceNode : public InstanceNode, public LoggingInterface {
   ServiceNode(DataInterface& data, const AttributeList& attributes, bool isConfiguration);
 
   // A page has changed attributes, which may be the first of their category.
-  void ShowChangedSettings();
+  void showChangedSettings();
 
-  void OnExpand() override;
-  void OnShow() override {}
-  QString GetTypeText() override;
-  Images GetImages() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void AddMenuItems(IContextMenuCallback& menu) override { ScopeNode::AddMenuItems(menu); }
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
-  HRESULT OnDelete() override;
+  void onExpand() override;
+  void onShow() override {}
+  QString getTypeText() override;
+  Images getImages() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void addMenuItems(IContextMenuCallback& menu) override { ScopeNode::addMenuItems(menu); }
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT onDelete() override;
 
-  std::string GetLogPath() override;
-  std::optional<int32_t> GetLevel() override;
-  bool SetLevel(int32_t level) override;
+  std::string getLogPath() override;
+  std::optional<int32_t> getLevel() override;
+  bool setLevel(int32_t level) override;
 
  private:
   std::string name() const;
@@ -39,11 +39,11 @@ class TemplateNode : public InstanceNode {
  public:
   TemplateNode(DataInterface& data, const AttributeList& attributes);
 
-  QString GetTypeText() override { return textOf(Text::kServiceTemplate); }
-  Images GetImages() override { return {Image::kTemplate}; }
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  HRESULT OnDoubleClick() override { return OnMenuCommand(CommandId::kCreateService); }
+  QString getTypeText() override { return textOf(Text::kServiceTemplate); }
+  Images getImages() override { return {Image::kTemplate}; }
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  HRESULT onDoubleClick() override { return onMenuCommand(CommandId::kCreateService); }
 };
 
 }  // namespace snapin

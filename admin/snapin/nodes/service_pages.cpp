@@ -56,7 +56,7 @@ class ServiceSettingsPage : public NodePage {
     for (const Setting& setting : kSettings) {
       QLineEdit* edit =
           widgets::addEdit(*form, setting.label, setting.name, storedText(setting), INT16_MAX);
-      if (setting.isNumber) LimitEditText(*edit, INT32_MIN, INT32_MAX);
+      if (setting.isNumber) limitEditText(*edit, INT32_MIN, INT32_MAX);
     }
     form->addRow(widgets::plainLabel(
         "An empty field means the default. Changes take effect when they have been saved and the "
@@ -72,22 +72,22 @@ class ServiceSettingsPage : public NodePage {
       edit->setFocus();
       return false;
     }
-    service_->ShowChangedSettings();
+    service_->showChangedSettings();
     return true;
   }
 
  private:
   QString storedText(const Setting& setting) const {
-    return AttrValueToString(service_->instance().GetCurrentAttributes().find(setting.id));
+    return attrValueToString(service_->instance().getCurrentAttributes().find(setting.id));
   }
 
   bool store(const Setting& setting, const QString& text) {
     InstanceInterface& instance = service_->instance();
     if (text.isEmpty())
-      return instance.DeleteAttribute(setting.id, 0) || instance.ReportRefusal(setting.id);
+      return instance.deleteAttribute(setting.id, 0) || instance.reportRefusal(setting.id);
     AttributeList value;
     if (!setting.isNumber) {
-      const BRADMCLT_AttrInfo* definition = instance.data().GetAttributeDefinition(setting.id);
+      const BRADMCLT_AttrInfo* definition = instance.data().getAttributeDefinition(setting.id);
       if (definition && !checkLength(*definition, text)) return false;
       value.add(setting.id, text.toStdString());
     } else if (const std::optional<int32_t> number = parseInteger(text)) {
@@ -96,7 +96,7 @@ class ServiceSettingsPage : public NodePage {
       showMessage("Advanced", textOf(Text::kOutOfRange, {INT32_MIN, INT32_MAX}), Sign::kStop);
       return false;
     }
-    return instance.SetAttributes(value) || instance.ReportRefusal(setting.id);
+    return instance.setAttributes(value) || instance.reportRefusal(setting.id);
   }
 
   Ref<ServiceNode> service_;
@@ -140,7 +140,7 @@ class ServiceInfoPage : public NodePage {
       : NodePage(&node),
         service_(&service),
         instance_(service.instance()),
-        audience_(admin::isAgent(instance_.GetCurrentAttributes()) ? kAdministrators : kUsers) {
+        audience_(admin::isAgent(instance_.getCurrentAttributes()) ? kAdministrators : kUsers) {
     auto* form = new QFormLayout(this);
     addMethods(*form);
     addAccounts(*form);
@@ -151,15 +151,15 @@ class ServiceInfoPage : public NodePage {
     if (!isModified()) return true;
     const bool isStored =
         storeMethods() && storeAccounts(audience_.groups) && storeAccounts(audience_.users);
-    service_->ShowChangedSettings();
+    service_->showChangedSettings();
     return isStored;
   }
 
  private:
   QStringList stored(uint32_t id) const {
     QStringList texts;
-    for (const BREM_Attr* value : admin::valuesOf(instance_.GetCurrentAttributes(), id))
-      texts << AttrValueToString(value);
+    for (const BREM_Attr* value : admin::valuesOf(instance_.getCurrentAttributes(), id))
+      texts << attrValueToString(value);
     return texts;
   }
 
@@ -168,9 +168,9 @@ class ServiceInfoPage : public NodePage {
     methods_->setObjectName("authentication");
     methods_->setMaximumHeight(9 * fontMetrics().height());
     const QStringList allowed = stored(audience_.methods);
-    if (const auto* definition = instance_.data().GetAttributeDefinition(audience_.methods))
+    if (const auto* definition = instance_.data().getAttributeDefinition(audience_.methods))
       for (const BREM_Attr* method : definition->validationValues) {
-        const QString name = AttrValueToString(method);
+        const QString name = attrValueToString(method);
         addCheckItem(*methods_, name, allowed.contains(name, Qt::CaseInsensitive));
       }
     addWideRow(form, "Authentication:", methods_);
@@ -225,7 +225,7 @@ class ServiceInfoPage : public NodePage {
     const auto values =
         askForUser(instance_.data(), isAccessList, {}, audience_.browserTitle, audience_.users);
     if (!values) return;
-    for (const BREM_Attr* value : *values) addAccount(value->id, AttrValueToString(value));
+    for (const BREM_Attr* value : *values) addAccount(value->id, attrValueToString(value));
     setModified();
   }
 
@@ -248,12 +248,12 @@ class ServiceInfoPage : public NodePage {
   bool store(uint32_t id, const QStringList& wanted) {
     const QStringList had = stored(id);
     for (int index = had.size() - 1; index >= 0; --index)
-      if (!wanted.contains(had[index]) && !instance_.DeleteAttribute(id, index))
-        return instance_.ReportRefusal(id);
+      if (!wanted.contains(had[index]) && !instance_.deleteAttribute(id, index))
+        return instance_.reportRefusal(id);
     for (const QString& text : wanted)
       if (!had.contains(text) &&
-          !instance_.AddAttribute(*AttributeList().add(id, text.toStdString()).begin()))
-        return instance_.ReportRefusal(id);
+          !instance_.addAttribute(*AttributeList().add(id, text.toStdString()).begin()))
+        return instance_.reportRefusal(id);
     return true;
   }
 
@@ -267,7 +267,7 @@ class ServiceInfoPage : public NodePage {
 }  // namespace
 
 void addServiceGeneralPage(IPropertySheetCallback& sheet, DataObject& node, ServiceNode& service) {
-  const AttributeList& attributes = service.instance().GetCurrentAttributes();
+  const AttributeList& attributes = service.instance().getCurrentAttributes();
   sheet.AddPage(
       textOf(Text::kGeneral),
       new FactsPage(&node,

@@ -24,17 +24,17 @@ class ActiveStatementsNode : public MonitorTreeNode {
       : MonitorTreeNode(textOf(Text::kActiveStatements), kActiveStatementsKind, std::move(service),
                         std::move(path)) {}
 
-  bool Reload() override { return !Fetch(true); }
-  void OnExpand() override {}
-  std::vector<Column> GetColumns() override { return StatementRow::columns(); }
+  bool reload() override { return !fetch(true); }
+  void onExpand() override {}
+  std::vector<Column> getColumns() override { return StatementRow::columns(); }
 
-  void OnShow() override {
-    EnsureLoaded(kPreloadStatements);
+  void onShow() override {
+    ensureLoaded(kPreloadStatements);
     Rows rows;
     const TREE_Node* node = treeNode();
     for (const TREE_Node* each = node ? node->firstChild : nullptr; each; each = each->nextSibling)
       rows.push_back(makeRef<StatementRow>(*each));
-    ShowItems(std::move(rows), Text::kStatementCount);
+    showItems(std::move(rows), Text::kStatementCount);
   }
 };
 
@@ -43,101 +43,101 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
   SessionNode(RunningService service, std::string path, const std::string& name)
       : MonitorTreeNode({}, kSessionKind, std::move(service), std::move(path)),
         number_(std::atoi(name.c_str())) {
-    ReadTree();
+    readTree();
   }
 
-  QString GetTypeText() override { return textOf(isDbms_ ? Text::kDbmsSession : Text::kSession); }
+  QString getTypeText() override { return textOf(isDbms_ ? Text::kDbmsSession : Text::kSession); }
 
   // Until its own values are fetched it is taken for a client's.
-  Images GetImages() override {
-    const bool isUnknown = !isLoaded() && data().DetailLevelAtLeast(kPreloadSession);
+  Images getImages() override {
+    const bool isUnknown = !isLoaded() && data().detailLevelAtLeast(kPreloadSession);
     return {isDbms_ || isUnknown ? Image::kClientSession : Image::kAdministrationSession};
   }
 
-  QString GetColumnText(int column) override {
-    if (column != 2 && column != 3) return MonitorTreeNode::GetColumnText(column);
+  QString getColumnText(int column) override {
+    if (column != 2 && column != 3) return MonitorTreeNode::getColumnText(column);
     const QString& text = column == 2 ? client_ : databaseUser_;
     return text.isEmpty() ? textOf(Text::kDashes) : text;
   }
 
-  HRESULT CompareResultItem(DataObject& other, int column, int& order) override {
+  HRESULT compareResultItem(DataObject& other, int column, int& order) override {
     const auto* session = dynamic_cast<SessionNode*>(&other);
     if (!session)
       order = -1;
     else if (column == 0)
       order = (number_ > session->number_) - (number_ < session->number_);
     else
-      order = CompareResultTexts(GetColumnText(column), other.GetColumnText(column));
+      order = compareResultTexts(getColumnText(column), other.getColumnText(column));
     return S_OK;
   }
 
-  bool Reload() override { return !Fetch(data().DetailLevelAtMost(kPreloadSession)); }
+  bool reload() override { return !fetch(data().detailLevelAtMost(kPreloadSession)); }
 
-  void OnExpand() override {
-    EnsureLoaded(kPreloadSession);
-    InsertMissingChildren([this](const std::string& name, std::string path) {
+  void onExpand() override {
+    ensureLoaded(kPreloadSession);
+    insertMissingChildren([this](const std::string& name, std::string path) {
       return name == "Statements" ? makeRef<ActiveStatementsNode>(service_, std::move(path))
                                   : nullptr;
     });
   }
 
-  void OnShow() override {
-    EnsureLoaded(kPreloadSession);
-    ShowItems(CounterRows("Statements"), Text::kItemCount);
+  void onShow() override {
+    ensureLoaded(kPreloadSession);
+    showItems(counterRows("Statements"), Text::kItemCount);
   }
 
-  void AddMenuItems(IContextMenuCallback& menu) override {
-    AddMenuSeparator(menu);
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, kKill,
-                textOf(Text::kKillItem, {menuText(GetDisplayName())}), textOf(Text::kKillStatus));
-    MonitorTreeNode::AddMenuItems(menu);
+  void addMenuItems(IContextMenuCallback& menu) override {
+    addMenuSeparator(menu);
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TOP, kKill,
+                textOf(Text::kKillItem, {menuText(getDisplayName())}), textOf(Text::kKillStatus));
+    MonitorTreeNode::addMenuItems(menu);
   }
 
-  HRESULT OnMenuCommand(CommandId command) override {
-    if (command != kKill) return MonitorTreeNode::OnMenuCommand(command);
+  HRESULT onMenuCommand(CommandId command) override {
+    if (command != kKill) return MonitorTreeNode::onMenuCommand(command);
     const QString question = textOf(Text::kKillSessionQuestion,
-                                    {GetDisplayName(), service_->GetName(), data().GetHost()});
+                                    {getDisplayName(), service_->getName(), data().getHost()});
     if (!confirm(textOf(Text::kKillSession), question, Answer::kNo) ||
         !send(kBREV_STOP_SESSION, {}))
       return S_OK;
-    if (const Ref folder = GetParentNode()) folder->OnRefresh();
+    if (const Ref folder = getParentNode()) folder->onRefresh();
     return S_OK;
   }
 
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override {
-    EnsureLoaded(kPreloadSession);
+  void createPropertyPages(IPropertySheetCallback& sheet) override {
+    ensureLoaded(kPreloadSession);
     const QString none = textOf(Text::kNotAvailable);
-    const BREM_Attr* started = service_->FindValue(treeNode(), "started");
+    const BREM_Attr* started = service_->findValue(treeNode(), "started");
     sheet.AddPage(
         textOf(Text::kGeneral),
         new FactsPage(this, {{"Session Id:", QString::number(number_)},
-                             {"Service Id:", fromUtf8(service_->GetName())},
+                             {"Service Id:", fromUtf8(service_->getName())},
                              {"Client Info:", client_.isEmpty() ? none : client_},
                              {"Connected since:",
-                              started ? FromTime(BREM_Attr_GetInteger(started)) : none}}));
+                              started ? fromTime(BREM_Attr_GetInteger(started)) : none}}));
     addLoggingPage(sheet, *this, *this);
   }
 
-  void OnViewChange(Hint hint, DataObject* row) override {
-    hint == Hint::kChanged ? ReadTree() : MonitorTreeNode::OnViewChange(hint, row);
+  void onViewChange(Hint hint, DataObject* row) override {
+    hint == Hint::kChanged ? readTree() : MonitorTreeNode::onViewChange(hint, row);
   }
 
-  std::optional<int32_t> GetLevel() override { return service_->QueryLogLevel(path_); }
-  bool SetLevel(int32_t level) override {
+  std::optional<int32_t> getLevel() override { return service_->queryLogLevel(path_); }
+  bool setLevel(int32_t level) override {
     return send(kBREV_SET_SESSION_LOGGING, logLevelValue(level));
   }
 
  private:
-  void ReadTree() override {
+  void readTree() override {
     const TREE_Node* node = treeNode();
-    const std::string client = BREM_Attr_GetString(service_->FindValue(node, "client info"));
-    const BREM_Attr* api = service_->FindValue(node, "client API");
+    const std::string client = BREM_Attr_GetString(service_->findValue(node, "client info"));
+    const BREM_Attr* api = service_->findValue(node, "client API");
     isDbms_ = api && BREM_Attr_GetString(api) != std::string_view("ADMIN");
     client_ = fromUtf8(client);
-    databaseUser_ = BREM_Attr_GetString(service_->FindValue(node, "database user"));
-    SetDisplayName(client.empty() ? textOf(Text::kSessionName, {number_})
+    databaseUser_ = BREM_Attr_GetString(service_->findValue(node, "database user"));
+    setDisplayName(client.empty() ? textOf(Text::kSessionName, {number_})
                                   : textOf(Text::kSessionNameWithHost, {number_, hostOf(client)}));
-    UpdateScopeItem();
+    updateScopeItem();
   }
 
   // The address, until there is a name that is wanted.
@@ -153,7 +153,7 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
       nameTimer_ = std::make_unique<QTimer>();
       nameTimer_->callOnTimeout([this] {
         if (!data().console().IsBusy() && findHostName(client_.toStdString()))
-          data().UpdateAllViews(*this, Hint::kChanged);
+          data().updateAllViews(*this, Hint::kChanged);
       });
     }
     nameTimer_->start(kBetweenLooks);
@@ -161,7 +161,7 @@ class SessionNode : public MonitorTreeNode, public LoggingInterface {
   }
 
   bool send(int32_t event, const AttributeList& values) {
-    return data().SendSessionEvent(service_->GetKeyList(), number_, event, values);
+    return data().sendSessionEvent(service_->getKeyList(), number_, event, values);
   }
 
   const int32_t number_;
@@ -177,27 +177,27 @@ class ActiveSessionsNode : public MonitorTreeNode {
       : MonitorTreeNode(textOf(Text::kActiveSessions), kActiveSessionsKind, std::move(service),
                         std::move(path)) {}
 
-  bool Reload() override { return !Fetch(data().DetailLevelAtMost(kPreloadSessions)); }
-  std::vector<Column> GetColumns() override { return sessionColumns(); }
-  void OnShow() override { ShowItems({}, Text::kSessionCount); }
+  bool reload() override { return !fetch(data().detailLevelAtMost(kPreloadSessions)); }
+  std::vector<Column> getColumns() override { return sessionColumns(); }
+  void onShow() override { showItems({}, Text::kSessionCount); }
 
-  void OnExpand() override {
-    EnsureLoaded(kPreloadSessions);
-    InsertMissingChildren([this](const std::string& name, std::string path) {
+  void onExpand() override {
+    ensureLoaded(kPreloadSessions);
+    insertMissingChildren([this](const std::string& name, std::string path) {
       return makeRef<SessionNode>(service_, std::move(path), name);
     });
   }
 
-  void AddMenuItems(IContextMenuCallback& menu) override {
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kLookupHost, textOf(Text::kLookupHostItem),
+  void addMenuItems(IContextMenuCallback& menu) override {
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, kLookupHost, textOf(Text::kLookupHostItem),
                 textOf(Text::kLookupHostStatus), checkedIf(kHostLookup.isOn(data())));
-    MonitorTreeNode::AddMenuItems(menu);
+    MonitorTreeNode::addMenuItems(menu);
   }
 
-  HRESULT OnMenuCommand(CommandId command) override {
-    if (command != kLookupHost) return MonitorTreeNode::OnMenuCommand(command);
+  HRESULT onMenuCommand(CommandId command) override {
+    if (command != kLookupHost) return MonitorTreeNode::onMenuCommand(command);
     kHostLookup.toggle(data());
-    Refresh();
+    refresh();
     return S_OK;
   }
 };

@@ -44,24 +44,24 @@ class SharedEntryNode : public ScopeNode {
         index_(index),
         count_(entry.count) {}
 
-  QString GetTypeText() override { return QString::number(count_); }
-  Images GetImages() override { return {Image::kSharedEntry}; }
-  std::vector<Column> GetColumns() override {
+  QString getTypeText() override { return QString::number(count_); }
+  Images getImages() override { return {Image::kSharedEntry}; }
+  std::vector<Column> getColumns() override {
     return {{"Counter Offset", 200}, {textOf(Text::kValue), 80}, {"Usual Meaning", 200}};
   }
 
-  void OnShow() override {
+  void onShow() override {
     const Segment segment = readSegment(queueId_);
     if (index_ >= segment.entries.size()) return;
     const auto& counters = segment.entries[index_].counters;
     for (int offset = 0; offset < std::ssize(counters); ++offset)
-      InsertResultItem(makeRef<ResultRow>(QString::number(offset), Image::kCounter,
+      insertResultItem(makeRef<ResultRow>(QString::number(offset), Image::kCounter,
                                           QString::number(counters[offset]),
                                           usualMeaningOf(offset)));
   }
 
-  void OnSelect(IConsoleVerb& verbs) override {
-    ScopeNode::OnSelect(verbs);
+  void onSelect(IConsoleVerb& verbs) override {
+    ScopeNode::onSelect(verbs);
     enableVerbs(verbs, {MMC_VERB_REFRESH});
   }
 
@@ -75,35 +75,35 @@ class SharedEntryNode : public ScopeNode {
 
 SharedMonitorNode::SharedMonitorNode(const RunningServiceInterface& service)
     : ScopeNode(textOf(Text::kSharedMonitor), kSharedMonitorKind, service.data()) {
-  const std::string folder = service.GetFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
+  const std::string folder = service.getFolder(kBREM_ATTRIB_BREMSERVICE_LOGGINGPATH);
   char* id = nullptr;
   if (folder.empty() ||
-      BREV_CreateQueueId(service.GetName().c_str(), folder.c_str(), &id, nullptr) != 0)
+      BREV_CreateQueueId(service.getName().c_str(), folder.c_str(), &id, nullptr) != 0)
     return;
   queueId_ = id;
   BREV_FreeQueueId(id, nullptr);
 }
 
-void SharedMonitorNode::OnExpand() {
+void SharedMonitorNode::onExpand() {
   const Segment segment = readSegment(queueId_);
   for (size_t index = 0; index < segment.entries.size(); ++index)
     if (segment.entries[index].isInUse)
-      InsertChild(makeRef<SharedEntryNode>(data(), queueId_, index, segment.entries[index]));
+      insertChild(makeRef<SharedEntryNode>(data(), queueId_, index, segment.entries[index]));
 }
 
-void SharedMonitorNode::OnShow() {
-  SetDescBarText(
+void SharedMonitorNode::onShow() {
+  setDescBarText(
       children().empty()
           ? "No entries. Only a profile of the kind \"Performance Monitoring\" makes them."
           : "The column Type has each entry's count. Open one for its counters.");
 }
 
-void SharedMonitorNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void SharedMonitorNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   enableVerbs(verbs, {MMC_VERB_REFRESH, MMC_VERB_PROPERTIES});
 }
 
-void SharedMonitorNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void SharedMonitorNode::createPropertyPages(IPropertySheetCallback& sheet) {
   const uint32_t size = readSegment(queueId_).size;
   sheet.AddPage(textOf(Text::kGeneral),
                 new FactsPage(this, {{"Type:", textOf(Text::kSharedMonitor)},

@@ -10,11 +10,11 @@ class SharedMonitorNode : public ScopeNode {
  public:
   explicit SharedMonitorNode(const RunningServiceInterface& service);
 
-  Images GetImages() override { return {Image::kMonitor}; }
-  void OnExpand() override;
-  void OnShow() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  Images getImages() override { return {Image::kMonitor}; }
+  void onExpand() override;
+  void onShow() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 
  private:
   std::string queueId_;

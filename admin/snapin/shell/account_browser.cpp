@@ -67,7 +67,7 @@ class AccountBrowser : public QDialog {
     AttributeList answer;
     Diagnostics diagnostics;
     runInBackground([&] { source_.ask(AdminVerb::ListDomains, {}, answer, diagnostics); });
-    diagnostics.DoModal();
+    diagnostics.doModal();
     auto* domains = new QComboBox;
     for (const BREM_Attr* name : answer) domains->addItem(BREM_Attr_GetString(name));
     domains->model()->sort(0);
@@ -106,7 +106,7 @@ class AccountBrowser : public QDialog {
       AttributeList names;
       Diagnostics diagnostics;
       const auto ask = [&](AdminVerb verb) {
-        if (!stop.stop_requested() && diagnostics.IsEmpty())
+        if (!stop.stop_requested() && diagnostics.isEmpty())
           source_.ask(verb, domain, names, diagnostics);
       };
       if (source_.accounts != Accounts::kUsers) ask(AdminVerb::ListGroups);
@@ -120,9 +120,9 @@ class AccountBrowser : public QDialog {
 
   void receive(const AttributeList& names, const Diagnostics& diagnostics) {
     worker_.join();
-    if (!diagnostics.IsEmpty()) {
+    if (!diagnostics.isEmpty()) {
       status_->setText("The accounts could not be listed.");
-      return diagnostics.DoModal();
+      return diagnostics.doModal();
     }
     source_.namesByDomain[domain_] = names;
     fill();
@@ -150,14 +150,14 @@ class AccountBrowser : public QDialog {
 
 AccountSource AccountSource::ofAgent(DataInterface& data, Accounts accounts) {
   // Made here, since making it may show a dialog.
-  const admin::BRADMCLT_Admin& handle = data.GetAdminHandle().GetHandle();
+  const admin::BRADMCLT_Admin& handle = data.getAdminHandle().getHandle();
   const auto ask = [&](AdminVerb verb, const std::string& domain, AttributeList& names,
                        Diagnostics& diagnostics) {
     AttributeList request;
     if (!domain.empty()) request.add(kBREM_OSATTRIB_DOMAIN, domain);
-    diagnostics.Check(data.ExecuteSubVerb(verb, request, names), handle);
+    diagnostics.check(data.executeSubVerb(verb, request, names), handle);
   };
-  return {accounts, data.GetAgentOSType() == kSystemWithDomains, ask,
+  return {accounts, data.getAgentOsType() == kSystemWithDomains, ask,
           [&handle] { odbc::middleware::CQCancel(handle.connection); }};
 }
 

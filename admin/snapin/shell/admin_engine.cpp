@@ -76,7 +76,7 @@ bool mayReplace(const std::vector<AttributeList>& contested) {
   QStringList lines;
   for (const AttributeList& key : contested) {
     QStringList parts;
-    for (const BREM_Attr* value : key) parts << AttrValueToString(value);
+    for (const BREM_Attr* value : key) parts << attrValueToString(value);
     if (size_t(lines.size()) < kMostNamed) lines << "    " + parts.join(", ");
   }
   if (contested.size() > kMostNamed) lines << "    and others";
@@ -91,67 +91,67 @@ bool mayReplace(const std::vector<AttributeList>& contested) {
 
 // ---- Attributes ----
 
-const BRADMCLT_AttrInfo* AttributeInformation::GetAttributeDefinition(uint32_t id) const {
+const BRADMCLT_AttrInfo* AttributeInformation::getAttributeDefinition(uint32_t id) const {
   return BRADMCLT_AttrInfo_Get(definitions_, id);
 }
 
-QString AttributeInformation::GetAttributeDisplayName(uint32_t id) const {
-  const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(id);
+QString AttributeInformation::getAttributeDisplayName(uint32_t id) const {
+  const BRADMCLT_AttrInfo* definition = getAttributeDefinition(id);
   if (definition && !definition->name.empty()) return fromUtf8(definition->name);
   constexpr uint32_t kFirstOfACounter = 2000;
   static constexpr const char* kOfACounter[] = {
       "Value", "Value", "Average", "Sum",    "Population",
       "Min",   "Max",   "Index",   "Offset", "Reference count"};
   if (id - kFirstOfACounter < std::size(kOfACounter)) return kOfACounter[id - kFirstOfACounter];
-  const std::string name = displayNameOfAttribute(ModuleEnvironment::Get().messages, id);
+  const std::string name = displayNameOfAttribute(ModuleEnvironment::get().messages, id);
   if (name.empty()) writeDebugOutput("Unknown BREM_KEY");
   return fromUtf8(name);
 }
 
-QString AttributeInformation::GetAttributeLabel(uint32_t id) const {
-  const QString name = GetAttributeDisplayName(id);
+QString AttributeInformation::getAttributeLabel(uint32_t id) const {
+  const QString name = getAttributeDisplayName(id);
   return name.isEmpty() ? QString::number(id) : name;
 }
 
-bool AttributeInformation::AttributeDescriptionEquals(const QString& category, uint32_t id) const {
-  const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(id);
+bool AttributeInformation::attributeDescriptionEquals(const QString& category, uint32_t id) const {
+  const BRADMCLT_AttrInfo* definition = getAttributeDefinition(id);
   return definition && fromUtf8(definition->displayGroup) == category;
 }
 
 // ---- Opening ----
 
-bool AdminEngine::OpenFile(const std::string& path) {
-  Reset();
+bool AdminEngine::openFile(const std::string& path) {
+  reset();
   Diagnostics diagnostics;
   report(Progress::kOpening);
-  return finishOpening(manager_.OpenConfigFile(path, diagnostics), Progress::kOpening, diagnostics);
+  return finishOpening(manager_.openConfigFile(path, diagnostics), Progress::kOpening, diagnostics);
 }
 
-bool AdminEngine::OpenRemote(const AgentAddress& address, AttributeList& logon) {
-  Reset();
+bool AdminEngine::openRemote(const AgentAddress& address, AttributeList& logon) {
+  reset();
   Diagnostics diagnostics;
   report(Progress::kConnecting);
-  return finishOpening(manager_.ConnectRemote(address, logon, diagnostics), Progress::kConnecting,
+  return finishOpening(manager_.connectRemote(address, logon, diagnostics), Progress::kConnecting,
                        diagnostics);
 }
 
 bool AdminEngine::finishOpening(bool isOpen, Progress state, Diagnostics& diagnostics) {
   report(state, 100);
-  if (!isOpen || !Load(diagnostics)) Reset();
+  if (!isOpen || !load(diagnostics)) reset();
   report(Progress::kDone);
-  diagnostics.DoModal();
+  diagnostics.doModal();
   return isLoaded_;
 }
 
-bool AdminEngine::Load(Diagnostics& diagnostics) {
+bool AdminEngine::load(Diagnostics& diagnostics) {
   report(Progress::kLoading, 25);
-  if (manager_.connection().IsConnected()) {
+  if (manager_.connection().isConnected()) {
     BRADMCLT_AdminList list;
     AttributeList answer;
-    BRADMCLT_Admin_GetServicePort(manager_.GetHandle(), &list, nullptr,
+    BRADMCLT_Admin_GetServicePort(manager_.getHandle(), &list, nullptr,
                                   AttributeList().add(kBREM_ATTRIB_ATTRIBUTEID, kServiceName),
                                   answer);
-    BRADMCLT_Admin_GetOSInfo(manager_.GetHandle(), &list, AdminVerb::GetOsType, {}, answer);
+    BRADMCLT_Admin_GetOSInfo(manager_.getHandle(), &list, AdminVerb::GetOsType, {}, answer);
     if (!execute(list, diagnostics)) return false;
     agentName_ = answer.text(kServiceName);
     agentSystem_ = answer.integer(kBREM_OSATTRIB_TYPE);
@@ -172,9 +172,9 @@ bool AdminEngine::Load(Diagnostics& diagnostics) {
     if (!further) return false;
     store->merge(*further);
   }
-  if (!diagnostics.Check(
+  if (!diagnostics.check(
           BRADMCLT_AttrInfoMap_Build(store->at(kBREM_ENTITY_ATTRIBUTEDEFINITION), definitions_),
-          manager_.GetHandle()))
+          manager_.getHandle()))
     return false;
   for (const BRADM_Entity& definition : store->at(kBREM_ENTITY_TYPEDEFINITION))
     if (!definition.attributes.find(kBREM_ATTRIB_ENTITYTYPE))
@@ -190,30 +190,30 @@ std::optional<EntityStore> AdminEngine::read(const std::vector<int32_t>& types,
   EntityStore store;
   BRADMCLT_AdminList list;
   for (const int32_t type : types)
-    BRADMCLT_Admin_FindEntities(manager_.GetHandle(), &list, type, store[type], true);
+    BRADMCLT_Admin_FindEntities(manager_.getHandle(), &list, type, store[type], true);
   if (!execute(list, diagnostics)) return std::nullopt;
   return store;
 }
 
 bool AdminEngine::execute(BRADMCLT_AdminList& list, Diagnostics& diagnostics) {
   const widgets::WaitCursor waiting;
-  BRADMCLT_Admin& handle = manager_.GetHandle();
+  BRADMCLT_Admin& handle = manager_.getHandle();
   BRADMCLT_Result result;
   runInBackground([&] { result = BRADMCLT_Admin_Execute(handle, list); });
-  return manager_.Check(result, diagnostics);
+  return manager_.check(result, diagnostics);
 }
 
-bool AdminEngine::LoadEntityType(int32_t type) {
+bool AdminEngine::loadEntityType(int32_t type) {
   if (!isLoaded_ || saved_.contains(type)) return isLoaded_;
   Diagnostics diagnostics;
   const std::optional<EntityStore> store = read({type}, diagnostics);
   if (store) working_.store[type] = saved_[type] = store->at(type);
-  diagnostics.DoModal();
+  diagnostics.doModal();
   return store.has_value();
 }
 
-void AdminEngine::Reset() {
-  manager_.Close();
+void AdminEngine::reset() {
+  manager_.close();
   isLoaded_ = false;
   agentName_.clear();
   agentSystem_.reset();
@@ -223,13 +223,13 @@ void AdminEngine::Reset() {
   history_ = {};
 }
 
-bool AdminEngine::HasGlobalSettings() const {
+bool AdminEngine::hasGlobalSettings() const {
   return isLoaded_ && !saved_.at(kBREM_ENTITY_KOSGLOBAL).empty();
 }
 
-BRADMCLT_Result AdminEngine::ExecuteSubVerb(AdminVerb subVerb, const AttributeList& request,
+BRADMCLT_Result AdminEngine::executeSubVerb(AdminVerb subVerb, const AttributeList& request,
                                             AttributeList& result) {
-  return BRADMCLT_Admin_GetOSInfo(manager_.GetHandle(), nullptr, subVerb, request, result);
+  return BRADMCLT_Admin_GetOSInfo(manager_.getHandle(), nullptr, subVerb, request, result);
 }
 
 // ---- Saving ----
@@ -240,18 +240,18 @@ std::vector<int32_t> AdminEngine::loadedTypes() const {
   return types;
 }
 
-bool AdminEngine::IsSessionLost() const {
+bool AdminEngine::isSessionLost() const {
   const AgentConnection& connection = manager_.connection();
-  return isLoaded_ && agentSystem_ && (!connection.IsConnected() || connection.IsBroken());
+  return isLoaded_ && agentSystem_ && (!connection.isConnected() || connection.isBroken());
 }
 
 // Requests name a value by its place, so they are planned on what the manager has now. Others may
 // have changed that, and a save whose session was lost may have taken effect.
-bool AdminEngine::Save() {
+bool AdminEngine::save() {
   if (!isLoaded_) return false;
   Diagnostics diagnostics;
   const auto send = [&] {
-    if (IsSessionLost() && !manager_.connection().Reconnect(diagnostics)) return false;
+    if (isSessionLost() && !manager_.connection().reconnect(diagnostics)) return false;
     const std::optional<EntityStore> present = read(loadedTypes(), diagnostics);
     if (!present) return false;
     const Merged merged = merge(saved_, working_.store, *present);
@@ -261,10 +261,10 @@ bool AdminEngine::Save() {
       if (agentSystem_) history.registrations.try_emplace(name, true);
     BRADMCLT_AdminList list;
     return mayReplace(merged.contested) &&
-           diagnostics.Check(
+           diagnostics.check(
                traced(Step::kQueueChanges, queueChanges(*present, merged.store, history, list)),
                {}) &&
-           diagnostics.Check(BRADMCLT_Admin_Save(working_, &list), {}) &&
+           diagnostics.check(BRADMCLT_Admin_Save(working_, &list), {}) &&
            execute(list, diagnostics);
   };
   const bool isSaved = send();
@@ -277,12 +277,12 @@ bool AdminEngine::Save() {
     if (isDone(BRADMCLT_AttrInfoMap_Build(saved_[kBREM_ENTITY_ATTRIBUTEDEFINITION], definitions)))
       definitions_ = std::move(definitions);
   }
-  diagnostics.DoModal();
+  diagnostics.doModal();
   return isSaved;
 }
 
-bool AdminEngine::SaveAs(const std::string& path) {
-  const BRADMCLT_Admin& file = manager_.GetHandle();
+bool AdminEngine::saveAs(const std::string& path) {
+  const BRADMCLT_Admin& file = manager_.getHandle();
   if (!file.model) return false;
   BRADMCLT_Admin copy{.kind = BRADMCLT_Admin::Kind::kLocal};
   copy.model.reset(new BREMDM_Handle(*file.model));
@@ -293,59 +293,59 @@ bool AdminEngine::SaveAs(const std::string& path) {
   BRADMCLT_AdminList list;
   const auto errors = svclayer::makeErrorStack();
   BREMDM_File* target = nullptr;
-  bool isSaved = diagnostics.Check(queueChanges(saved_, working_.store, history, list), {}) &&
-                 diagnostics.Check(BRADMCLT_Admin_Execute(copy, list), copy) &&
+  bool isSaved = diagnostics.check(queueChanges(saved_, working_.store, history, list), {}) &&
+                 diagnostics.check(BRADMCLT_Admin_Execute(copy, list), copy) &&
                  BREMDM_OpenHandle(path.c_str(), true, &target, errors.get()) == 0;
   if (isSaved) {
     isSaved = BREMDM_INI_SaveFromHandle(copy.model.get(), target, errors.get()) == 0;
     isSaved &= BREMDM_CloseHandle(target, errors.get()) == 0;
   }
-  diagnostics.AddErrorStack(errors.get());
-  diagnostics.DoModal();
+  diagnostics.addErrorStack(errors.get());
+  diagnostics.doModal();
   return isSaved;
 }
 
 // ---- The working copy ----
 
-const Entities* AdminEngine::GetInstanceList(int32_t type) const {
+const Entities* AdminEngine::getInstanceList(int32_t type) const {
   const auto found = working_.store.find(type);
   if (found != working_.store.end()) return &found->second;
   TraceStream(TraceStream::kError) << "Failure to get Instance list for type " << type << '.';
   return nullptr;
 }
 
-const AttributeList* AdminEngine::FindInstance(int32_t type, const AttributeList& key) const {
-  const Entities* entities = GetInstanceList(type);
+const AttributeList* AdminEngine::findInstance(int32_t type, const AttributeList& key) const {
+  const Entities* entities = getInstanceList(type);
   const BRADM_Entity* entity = entities ? findEntity(*entities, key) : nullptr;
   return entity ? &entity->attributes : nullptr;
 }
 
-const BREM_Attr* AdminEngine::GetInstanceAttribute(int32_t type, const AttributeList& key,
+const BREM_Attr* AdminEngine::getInstanceAttribute(int32_t type, const AttributeList& key,
                                                    uint32_t id, int32_t index) const {
-  const AttributeList* instance = FindInstance(type, key);
+  const AttributeList* instance = findInstance(type, key);
   return instance ? BREM_AttrList_FindNth(instance->get(), id, index) : nullptr;
 }
 
-const AttributeList* AdminEngine::GetTypeDefinition(int32_t type) const {
-  return FindInstance(kBREM_ENTITY_TYPEDEFINITION,
+const AttributeList* AdminEngine::getTypeDefinition(int32_t type) const {
+  return findInstance(kBREM_ENTITY_TYPEDEFINITION,
                       AttributeList().add(kBREM_ATTRIB_ENTITYTYPE, type));
 }
 
-std::vector<uint32_t> AdminEngine::GetKeyAttributes(int32_t type) const {
+std::vector<uint32_t> AdminEngine::getKeyAttributes(int32_t type) const {
   return keyAttributesOf(saved_, type);
 }
 
-bool AdminEngine::IsKeyAttribute(int32_t type, uint32_t id) const {
-  return std::ranges::count(GetKeyAttributes(type), id) > 0;
+bool AdminEngine::isKeyAttribute(int32_t type, uint32_t id) const {
+  return std::ranges::count(getKeyAttributes(type), id) > 0;
 }
 
-bool AdminEngine::IsAttributeAllowed(int32_t type, uint32_t id) const {
-  const AttributeList* definition = GetTypeDefinition(type);
+bool AdminEngine::isAttributeAllowed(int32_t type, uint32_t id) const {
+  const AttributeList* definition = getTypeDefinition(type);
   return definition && contains(*definition, kBREM_ATTRIB_ENTITYATTRIBUTES, id);
 }
 
-AttributeList AdminEngine::GetKey(int32_t type, const AttributeList& attributes) const {
-  return keyOf(GetKeyAttributes(type), attributes);
+AttributeList AdminEngine::getKey(int32_t type, const AttributeList& attributes) const {
+  return keyOf(getKeyAttributes(type), attributes);
 }
 
 // ---- Edits ----
@@ -355,39 +355,39 @@ bool AdminEngine::isEditable(int32_t type) const {
   return type > kBREM_ENTITY_TYPEDEFINITION && saved_.contains(type);
 }
 
-bool AdminEngine::AddInstance(int32_t type, const AttributeList& given) {
+bool AdminEngine::addInstance(int32_t type, const AttributeList& given) {
   const AttributeList attributes = trimmed(given);
   if (!isEditable(type)) {
     showMessage(textOf(Text::kAddInstance), "Instances of this type cannot be added.", Sign::kStop);
     return false;
   }
-  const AttributeList key = GetKey(type, attributes);
-  if (BREM_AttrList_GetCount(key.get()) != std::ssize(GetKeyAttributes(type)) ||
+  const AttributeList key = getKey(type, attributes);
+  if (BREM_AttrList_GetCount(key.get()) != std::ssize(getKeyAttributes(type)) ||
       findLikeKey(working_.store[type], key))
     return refuseDuplicate();
   return isDone(
       traced(Step::kAddInstance, BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes)));
 }
 
-bool AdminEngine::CreateServiceFromTemplate(const AttributeList& templateKey,
+bool AdminEngine::createServiceFromTemplate(const AttributeList& templateKey,
                                             const AttributeList& given) {
   if (!isLoaded_) return false;
   const AttributeList values = trimmed(given);
-  if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], GetKey(kBREM_ENTITY_SERVICE, values)))
+  if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], getKey(kBREM_ENTITY_SERVICE, values)))
     return refuseDuplicate();
   Diagnostics diagnostics;
-  if (diagnostics.Check(traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(
+  if (diagnostics.check(traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(
                                                          working_, nullptr, templateKey, values)),
                         working_))
     history_.newServices[values.text(kServiceName)] = templateKey;
-  diagnostics.DoModal();
-  return diagnostics.IsEmpty();
+  diagnostics.doModal();
+  return diagnostics.isEmpty();
 }
 
-bool AdminEngine::DeleteInstance(int32_t type, const AttributeList& givenKey) {
-  const AttributeList* instance = isEditable(type) ? FindInstance(type, givenKey) : nullptr;
+bool AdminEngine::deleteInstance(int32_t type, const AttributeList& givenKey) {
+  const AttributeList* instance = isEditable(type) ? findInstance(type, givenKey) : nullptr;
   if (!instance) return false;
-  const AttributeList key = GetKey(type, *instance);
+  const AttributeList key = getKey(type, *instance);
   if (!isDone(traced(Step::kDeleteInstance,
                      BRADMCLT_Admin_Entity_Delete(working_, nullptr, type, key))))
     return false;
@@ -396,39 +396,39 @@ bool AdminEngine::DeleteInstance(int32_t type, const AttributeList& givenKey) {
   if (type == kBREM_ENTITY_SERVICE) {
     BRADMCLT_Admin_Entity_DeleteAll(working_, nullptr, kBREM_ENTITY_DATASOURCE, key);
     for (const BRADM_Entity& profile : working_.store[kBREM_ENTITY_PROFILE])
-      SetServiceInProfile(GetKey(kBREM_ENTITY_PROFILE, profile.attributes), key, false);
+      setServiceInProfile(getKey(kBREM_ENTITY_PROFILE, profile.attributes), key, false);
     history_.newServices.erase(key.text(kServiceName));
-    UnregisterService(key);
+    unregisterService(key);
   }
   return true;
 }
 
-bool AdminEngine::AddKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value) {
-  if (!isEditable(type) || !value || !IsAttributeAllowed(type, value->id)) return false;
-  const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(value->id);
+bool AdminEngine::addKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value) {
+  if (!isEditable(type) || !value || !isAttributeAllowed(type, value->id)) return false;
+  const BRADMCLT_AttrInfo* definition = getAttributeDefinition(value->id);
   if (definition && definition->cardinality != BRADMCLT_AttrInfo::kAnyNumber &&
-      GetInstanceAttribute(type, key, value->id))
+      getInstanceAttribute(type, key, value->id))
     return false;
   return isDone(traced(
       Step::kAddValue,
       BRADMCLT_Admin_Entity_AddKeyValues(working_, nullptr, type, key, *trimmed(value).begin())));
 }
 
-bool AdminEngine::DeleteKeyValue(int32_t type, const AttributeList& key, uint32_t id,
+bool AdminEngine::deleteKeyValue(int32_t type, const AttributeList& key, uint32_t id,
                                  int32_t index) {
-  return isEditable(type) && !IsKeyAttribute(type, id) &&
+  return isEditable(type) && !isKeyAttribute(type, id) &&
          isDone(traced(Step::kDeleteValue, BRADMCLT_Admin_Entity_DeleteKeyValues(
                                                working_, nullptr, type, key, id, index)));
 }
 
-bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* given,
+bool AdminEngine::replaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* given,
                                   int32_t index) {
-  const AttributeList* instance = isEditable(type) && given ? FindInstance(type, key) : nullptr;
+  const AttributeList* instance = isEditable(type) && given ? findInstance(type, key) : nullptr;
   if (!instance) return false;
   const AttributeList kept = trimmed(given);
   const BREM_Attr* value = *kept.begin();
-  const bool isKey = IsKeyAttribute(type, value->id);
-  const AttributeList from = GetKey(type, *instance);
+  const bool isKey = isKeyAttribute(type, value->id);
+  const AttributeList from = getKey(type, *instance);
   AttributeList to = from;
   if (isKey) {
     BREM_AttrList_Replace(to.address(), to.find(value->id), value);
@@ -452,12 +452,12 @@ bool AdminEngine::ReplaceKeyValue(int32_t type, const AttributeList& key, const 
   return true;
 }
 
-bool AdminEngine::SaveProfile(const AttributeList& profile, const PROFGEN_Generator& generator) {
+bool AdminEngine::saveProfile(const AttributeList& profile, const PROFGEN_Generator& generator) {
   if (!profile.find(kBREM_ATTRIB_PROFILEID)) {
     TraceStream(TraceStream::kError) << textOf(Text::kNoProfileId);
     return false;
   }
-  if (!FindInstance(kBREM_ENTITY_PROFILE, GetKey(kBREM_ENTITY_PROFILE, profile))) return false;
+  if (!findInstance(kBREM_ENTITY_PROFILE, getKey(kBREM_ENTITY_PROFILE, profile))) return false;
   BRADMCLT_AdminList list;
   BRADMCLT_Result result =
       PROFGEN_Profile_Write(generator, profile.integer(kBREM_ATTRIB_PROFILEID), working_, list);
@@ -465,26 +465,26 @@ bool AdminEngine::SaveProfile(const AttributeList& profile, const PROFGEN_Genera
   return isDone(traced(Step::kSaveProfile, result));
 }
 
-bool AdminEngine::IsServiceInProfile(const AttributeList& profileKey,
+bool AdminEngine::isServiceInProfile(const AttributeList& profileKey,
                                      const AttributeList& service) const {
-  return placeInProfile(FindInstance(kBREM_ENTITY_PROFILE, profileKey), service) >= 0;
+  return placeInProfile(findInstance(kBREM_ENTITY_PROFILE, profileKey), service) >= 0;
 }
 
-bool AdminEngine::SetServiceInProfile(const AttributeList& profileKey, const AttributeList& service,
+bool AdminEngine::setServiceInProfile(const AttributeList& profileKey, const AttributeList& service,
                                       bool add) {
   constexpr uint32_t kList = kBREM_ATTRIB_PROFILEENABLELIST;
-  const int32_t place = placeInProfile(FindInstance(kBREM_ENTITY_PROFILE, profileKey), service);
+  const int32_t place = placeInProfile(findInstance(kBREM_ENTITY_PROFILE, profileKey), service);
   if (add == (place >= 0)) return true;
-  if (!add) return DeleteKeyValue(kBREM_ENTITY_PROFILE, profileKey, kList, place);
-  return AddKeyValue(kBREM_ENTITY_PROFILE, profileKey,
+  if (!add) return deleteKeyValue(kBREM_ENTITY_PROFILE, profileKey, kList, place);
+  return addKeyValue(kBREM_ENTITY_PROFILE, profileKey,
                      AttributeList().add(kList, service.text(kServiceName)).find(kList));
 }
 
-bool AdminEngine::RegisterService(const AttributeList& serviceKey, bool now) {
+bool AdminEngine::registerService(const AttributeList& serviceKey, bool now) {
   return setRegistered(serviceKey, true, now);
 }
 
-bool AdminEngine::UnregisterService(const AttributeList& serviceKey, bool now) {
+bool AdminEngine::unregisterService(const AttributeList& serviceKey, bool now) {
   return setRegistered(serviceKey, false, now);
 }
 
@@ -493,7 +493,7 @@ bool AdminEngine::setRegistered(const AttributeList& serviceKey, bool isWanted, 
   const ServiceNames service{serviceKey.text(kServiceName)};
   history_.registrations.erase(service.name);
   if (!now) {
-    if (isWanted || IsSaved(kBREM_ENTITY_SERVICE, service.keys()))
+    if (isWanted || isSaved(kBREM_ENTITY_SERVICE, service.keys()))
       history_.registrations[service.name] = isWanted;
     return true;
   }
@@ -502,40 +502,40 @@ bool AdminEngine::setRegistered(const AttributeList& serviceKey, bool isWanted, 
   BRADMCLT_Admin_OSService_Delete(working_, &list, service.keys());
   if (isWanted) BRADMCLT_Admin_OSService_Create(working_, &list, service.keys());
   execute(list, diagnostics);
-  diagnostics.DoModal();
-  return diagnostics.IsEmpty();
+  diagnostics.doModal();
+  return diagnostics.isEmpty();
 }
 
 // ---- What differs from the manager ----
 
-bool AdminEngine::IsModified() const {
+bool AdminEngine::isModified() const {
   return !history_.registrations.empty() || !history_.newServices.empty() ||
-         std::ranges::any_of(loadedTypes(), [&](int32_t type) { return HasTypeChanges(type); });
+         std::ranges::any_of(loadedTypes(), [&](int32_t type) { return hasTypeChanges(type); });
 }
 
-bool AdminEngine::IsSaved(int32_t type, const AttributeList& key) const {
+bool AdminEngine::isSaved(int32_t type, const AttributeList& key) const {
   return saved_.contains(type) && findEntity(saved_.at(type), key);
 }
 
-bool AdminEngine::HasTypeChanges(int32_t type) const { return IsInstanceChanged(type, {}); }
+bool AdminEngine::hasTypeChanges(int32_t type) const { return isInstanceChanged(type, {}); }
 
-bool AdminEngine::IsInstanceChanged(int32_t type, const AttributeList& key) const {
+bool AdminEngine::isInstanceChanged(int32_t type, const AttributeList& key) const {
   return isEditable(type) && !haveSameEntities(saved_, working_.store, type, key);
 }
 
-bool AdminEngine::IsServiceChanged(const AttributeList& serviceKey) const {
+bool AdminEngine::isServiceChanged(const AttributeList& serviceKey) const {
   if (!isLoaded_) return false;
-  const AttributeList key = GetKey(kBREM_ENTITY_SERVICE, serviceKey);
+  const AttributeList key = getKey(kBREM_ENTITY_SERVICE, serviceKey);
   for (const EntityStore* store : {&saved_, &working_.store})
     for (const auto& [type, profile] : store->at(kBREM_ENTITY_PROFILE)) {
-      const AttributeList number = GetKey(kBREM_ENTITY_PROFILE, profile);
+      const AttributeList number = getKey(kBREM_ENTITY_PROFILE, profile);
       if (placeInProfile(&profile, key) >= 0 &&
-          (IsInstanceChanged(kBREM_ENTITY_PROFILE, number) ||
-           IsInstanceChanged(kBREM_ENTITY_PROFILEENTRY, number)))
+          (isInstanceChanged(kBREM_ENTITY_PROFILE, number) ||
+           isInstanceChanged(kBREM_ENTITY_PROFILEENTRY, number)))
         return true;
     }
-  return IsInstanceChanged(kBREM_ENTITY_SERVICE, key) ||
-         IsInstanceChanged(kBREM_ENTITY_DATASOURCE, key);
+  return isInstanceChanged(kBREM_ENTITY_SERVICE, key) ||
+         isInstanceChanged(kBREM_ENTITY_DATASOURCE, key);
 }
 
 }  // namespace snapin

@@ -1,13 +1,13 @@
 // One manager's configuration: what its attributes mean, and a working copy of its entities that is
-// edited at once and reaches the manager only with Save.
+// edited at once and reaches the manager only with `save`.
 //
-// The engine keeps the entities twice, as they were read and as they are now. Save sends their
+// The engine keeps the entities twice, as they were read and as they are now. `save` sends their
 // difference, so it writes exactly what the window shows, whatever edits led there. It is one list,
 // which takes effect whole or not at all; after a failure the edits are still pending.
 //
 // A key is a list of an entity's key attributes; an index counts the values of one attribute from
-// 0. Pointers into the working copy last until the next edit, Save or Open. Edits answer false when
-// they are refused, and have then changed nothing. They drop the blanks around a text.
+// 0. Pointers into the working copy last until the next edit, save or opening. Edits answer false
+// when they are refused, and have then changed nothing. They drop the blanks around a text.
 #pragma once
 
 #include <map>
@@ -29,15 +29,15 @@ using admin::Entities;
 class AttributeInformation {
  public:
   // In the order of the configuration; empty until it is loaded.
-  const admin::BRADMCLT_AttrInfoMap& GetAttributeDefinitions() const { return definitions_; }
+  const admin::BRADMCLT_AttrInfoMap& getAttributeDefinitions() const { return definitions_; }
   // With its name, category (displayGroup), type, size, validation and cardinality. Null if
   // unknown.
-  const BRADMCLT_AttrInfo* GetAttributeDefinition(uint32_t id) const;
+  const BRADMCLT_AttrInfo* getAttributeDefinition(uint32_t id) const;
   // Also of an event's and a counter's attributes. Empty when there is none.
-  QString GetAttributeDisplayName(uint32_t id) const;
+  QString getAttributeDisplayName(uint32_t id) const;
   // The same, or else the number.
-  QString GetAttributeLabel(uint32_t id) const;
-  bool AttributeDescriptionEquals(const QString& category, uint32_t id) const;
+  QString getAttributeLabel(uint32_t id) const;
+  bool attributeDescriptionEquals(const QString& category, uint32_t id) const;
 
  protected:
   admin::BRADMCLT_AttrInfoMap definitions_;
@@ -47,85 +47,85 @@ class AdminEngine : public ManagerEngine, public AttributeInformation {
  public:
   explicit AdminEngine(ProgressCallback progress = {}) : ManagerEngine(std::move(progress)) {}
 
-  // ---- The manager. Nodes use DataInterface's OpenManager, CloseManager and SaveConfiguration.
+  // ---- The manager. Nodes use DataInterface's openManager, closeManager and saveConfiguration.
   // ----
 
-  bool OpenFile(const std::string& path);
-  // `logon` is as for AgentConnection::Connect.
-  bool OpenRemote(const AgentAddress& address, AttributeList& logon);
+  bool openFile(const std::string& path);
+  // `logon` is as for AgentConnection::connect.
+  bool openRemote(const AgentAddress& address, AttributeList& logon);
   // Closes the manager and drops the edits.
-  void Reset();
-  bool IsLoaded() const { return isLoaded_; }
-  bool IsModified() const;
-  // Whether a request has found the agent gone or frozen. The edits stay, and Save connects anew.
-  bool IsSessionLost() const;
+  void reset();
+  bool isLoaded() const { return isLoaded_; }
+  bool isModified() const;
+  // Whether a request has found the agent gone or frozen. The edits stay, and `save` connects anew.
+  bool isSessionLost() const;
   // Afterwards the working copy is what the manager has.
-  bool Save();
+  bool save();
   // Writes the working copy of an offline manager to another file. The edits stay pending.
-  bool SaveAs(const std::string& path);
+  bool saveAs(const std::string& path);
 
-  AdminHandle& GetAdminHandle() { return manager_; }
+  AdminHandle& getAdminHandle() { return manager_; }
   // The service that answered; empty for a file.
-  const std::string& GetAgentName() const { return agentName_; }
+  const std::string& getAgentName() const { return agentName_; }
   // Nothing for a file.
-  std::optional<int32_t> GetAgentOSType() const { return agentSystem_; }
-  bool HasGlobalSettings() const;
+  std::optional<int32_t> getAgentOsType() const { return agentSystem_; }
+  bool hasGlobalSettings() const;
   // One request about the manager's machine, at once. It shows nothing, so a worker may call it.
-  BRADMCLT_Result ExecuteSubVerb(admin::AdminVerb subVerb, const AttributeList& request,
+  BRADMCLT_Result executeSubVerb(admin::AdminVerb subVerb, const AttributeList& request,
                                  AttributeList& result);
 
   // ---- The working copy ----
 
   // Null for a type that is not loaded.
-  const Entities* GetInstanceList(int32_t type) const;
+  const Entities* getInstanceList(int32_t type) const;
   // Reads a further type from the manager, at once. One that is loaded stays as it is.
-  bool LoadEntityType(int32_t type);
+  bool loadEntityType(int32_t type);
   // Null when there is none.
-  const AttributeList* FindInstance(int32_t type, const AttributeList& key) const;
-  const BREM_Attr* GetInstanceAttribute(int32_t type, const AttributeList& key, uint32_t id,
+  const AttributeList* findInstance(int32_t type, const AttributeList& key) const;
+  const BREM_Attr* getInstanceAttribute(int32_t type, const AttributeList& key, uint32_t id,
                                         int32_t index = 0) const;
-  const AttributeList* GetTypeDefinition(int32_t type) const;
+  const AttributeList* getTypeDefinition(int32_t type) const;
   // In the order of the type's definition.
-  std::vector<uint32_t> GetKeyAttributes(int32_t type) const;
-  bool IsKeyAttribute(int32_t type, uint32_t id) const;
-  bool IsAttributeAllowed(int32_t type, uint32_t id) const;
+  std::vector<uint32_t> getKeyAttributes(int32_t type) const;
+  bool isKeyAttribute(int32_t type, uint32_t id) const;
+  bool isAttributeAllowed(int32_t type, uint32_t id) const;
   // The key of an entity with these attributes.
-  AttributeList GetKey(int32_t type, const AttributeList& attributes) const;
+  AttributeList getKey(int32_t type, const AttributeList& attributes) const;
 
   // ---- Edits. Only the first two say why they refuse. ----
 
-  bool AddInstance(int32_t type, const AttributeList& attributes);
-  // Also makes its data source "Default". `values` has the name. The port comes with Save.
-  bool CreateServiceFromTemplate(const AttributeList& templateKey, const AttributeList& values);
-  // A service takes its data sources along, is taken off its profiles and is unregistered by Save.
-  // A profile takes its entries along.
-  bool DeleteInstance(int32_t type, const AttributeList& key);
+  bool addInstance(int32_t type, const AttributeList& attributes);
+  // Also makes its data source "Default". `values` has the name. The port comes with `save`.
+  bool createServiceFromTemplate(const AttributeList& templateKey, const AttributeList& values);
+  // A service takes its data sources along, is taken off its profiles and is unregistered by
+  // `save`. A profile takes its entries along.
+  bool deleteInstance(int32_t type, const AttributeList& key);
   // As the last of its attribute. Refused for a second value of one that has only one.
-  bool AddKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value);
-  bool DeleteKeyValue(int32_t type, const AttributeList& key, uint32_t id, int32_t index);
+  bool addKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value);
+  bool deleteKeyValue(int32_t type, const AttributeList& key, uint32_t id, int32_t index);
   // Refused when it would give the entity the key of another, in any case.
-  bool ReplaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value,
+  bool replaceKeyValue(int32_t type, const AttributeList& key, const BREM_Attr* value,
                        int32_t index);
   // Replaces the entries of the profile, whose list needs only its number.
-  bool SaveProfile(const AttributeList& profile, const admin::PROFGEN_Generator& generator);
-  bool IsServiceInProfile(const AttributeList& profileKey, const AttributeList& service) const;
-  bool SetServiceInProfile(const AttributeList& profileKey, const AttributeList& service, bool add);
-  // Whether it starts with the agent: changed `now`, or by Save.
-  bool RegisterService(const AttributeList& serviceKey, bool now = false);
-  bool UnregisterService(const AttributeList& serviceKey, bool now = false);
+  bool saveProfile(const AttributeList& profile, const admin::PROFGEN_Generator& generator);
+  bool isServiceInProfile(const AttributeList& profileKey, const AttributeList& service) const;
+  bool setServiceInProfile(const AttributeList& profileKey, const AttributeList& service, bool add);
+  // Whether it starts with the agent: changed `now`, or by `save`.
+  bool registerService(const AttributeList& serviceKey, bool now = false);
+  bool unregisterService(const AttributeList& serviceKey, bool now = false);
 
   // ---- What differs from the manager ----
 
   // Whether the manager has an entity with that key at all.
-  bool IsSaved(int32_t type, const AttributeList& key) const;
-  bool IsInstanceChanged(int32_t type, const AttributeList& key) const;
-  bool HasTypeChanges(int32_t type) const;
+  bool isSaved(int32_t type, const AttributeList& key) const;
+  bool isInstanceChanged(int32_t type, const AttributeList& key) const;
+  bool hasTypeChanges(int32_t type) const;
   // The service, its data sources or its profiles.
-  bool IsServiceChanged(const AttributeList& serviceKey) const;
+  bool isServiceChanged(const AttributeList& serviceKey) const;
 
  private:
   bool finishOpening(bool isOpen, Progress state, Diagnostics& diagnostics);
-  bool Load(Diagnostics& diagnostics);
+  bool load(Diagnostics& diagnostics);
   std::optional<admin::EntityStore> read(const std::vector<int32_t>& types,
                                          Diagnostics& diagnostics);
   bool execute(admin::BRADMCLT_AdminList& list, Diagnostics& diagnostics);

@@ -117,8 +117,8 @@ struct AgentConnection::Session {
       return number != 0;
     }
     if (offer && (method ? authenticate(*method) : authenticate(*offer, logon))) return true;
-    diagnostics.AddConnectionErrors(number);
-    diagnostics.AddMessage(textOf(Text::kCannotConnect, {address.host, address.port}), true);
+    diagnostics.addConnectionErrors(number);
+    diagnostics.addMessage(textOf(Text::kCannotConnect, {address.host, address.port}), true);
     close();
     return false;
   }
@@ -131,7 +131,7 @@ struct AgentConnection::Session {
 };
 
 AgentConnection::AgentConnection() : own_(std::make_shared<Session>()) {}
-AgentConnection::~AgentConnection() { Close(); }
+AgentConnection::~AgentConnection() { close(); }
 
 AgentConnection::Session& AgentConnection::session() const {
   Session* root = own_.get();
@@ -139,57 +139,57 @@ AgentConnection::Session& AgentConnection::session() const {
   return *root;
 }
 
-bool AgentConnection::Connect(const AgentAddress& address, AttributeList& logon,
+bool AgentConnection::connect(const AgentAddress& address, AttributeList& logon,
                               Diagnostics& diagnostics) {
-  SetAddress(address, logon);
+  setAddress(address, logon);
   if (!own_->connect(diagnostics)) return false;
   logon = own_->logon;
   return true;
 }
 
-void AgentConnection::SetAddress(const AgentAddress& address, const AttributeList& logon) {
-  Close();
+void AgentConnection::setAddress(const AgentAddress& address, const AttributeList& logon) {
+  close();
   own_->address = address;
   own_->logon = logon;
   own_->isPending = true;
 }
 
-void AgentConnection::Share(const AgentConnection& other) {
+void AgentConnection::share(const AgentConnection& other) {
   if (&other.session() == own_.get()) return;
-  Close();
+  close();
   own_->sharedFrom = other.own_;
 }
 
-void AgentConnection::Close() {
+void AgentConnection::close() {
   own_->close();
   own_->isPending = false;
   own_->sharedFrom.reset();
 }
 
-bool AgentConnection::Reconnect(Diagnostics& diagnostics) { return session().connect(diagnostics); }
+bool AgentConnection::reconnect(Diagnostics& diagnostics) { return session().connect(diagnostics); }
 
 const AgentAddress& AgentConnection::address() const { return session().address; }
-bool AgentConnection::IsConnected() const { return session().number != 0; }
-bool AgentConnection::IsConnectPending() const { return session().isPending; }
+bool AgentConnection::isConnected() const { return session().number != 0; }
+bool AgentConnection::isConnectPending() const { return session().isPending; }
 
-Connection AgentConnection::EnsureConnected() {
-  if (IsConnectPending()) {
+Connection AgentConnection::ensureConnected() {
+  if (isConnectPending()) {
     Diagnostics diagnostics;
-    Reconnect(diagnostics);
-    diagnostics.DoModal();
+    reconnect(diagnostics);
+    diagnostics.doModal();
   }
   return session().number;
 }
 
-std::optional<ErrorRecord> AgentConnection::GetLastServerError() const {
+std::optional<ErrorRecord> AgentConnection::getLastServerError() const {
   const ErrorRecords records =
-      IsConnected() ? errorsOfConnection(session().number) : ErrorRecords{};
+      isConnected() ? errorsOfConnection(session().number) : ErrorRecords{};
   if (records.empty()) return std::nullopt;
   return records.back();
 }
 
-bool AgentConnection::IsBroken() const {
-  return IsConnected() &&
+bool AgentConnection::isBroken() const {
+  return isConnected() &&
          std::ranges::any_of(errorsOfConnection(session().number), [](const ErrorRecord& record) {
            return record.module >= svclayer::kSocketLibraryModule &&
                   record.module <= svclayer::kTransportModule;
@@ -198,59 +198,59 @@ bool AgentConnection::IsBroken() const {
 
 // ---- The holder ----
 
-admin::BRADMCLT_Admin& AdminHandle::GetHandle() {
+admin::BRADMCLT_Admin& AdminHandle::getHandle() {
   if (handle_.kind == admin::BRADMCLT_Admin::Kind::kLocal) return handle_;
-  const Connection number = connection_.EnsureConnected();
+  const Connection number = connection_.ensureConnected();
   if (number == handle_.connection) return handle_;
   BRADMCLT_Admin_Destroy(handle_);
   Diagnostics diagnostics;
-  if (number) CreateRemote(number, diagnostics);
-  diagnostics.DoModal();
+  if (number) createRemote(number, diagnostics);
+  diagnostics.doModal();
   return handle_;
 }
 
-bool AdminHandle::Check(BRADMCLT_Result result, Diagnostics& diagnostics) {
-  if (diagnostics.Check(result, handle_)) return true;
-  if (!connection_.IsBroken()) return false;
+bool AdminHandle::check(BRADMCLT_Result result, Diagnostics& diagnostics) {
+  if (diagnostics.check(result, handle_)) return true;
+  if (!connection_.isBroken()) return false;
   const AgentAddress& address = connection_.address();
-  diagnostics.AddMessage(
+  diagnostics.addMessage(
       withInserts("The Service at %1:%2 has ended or no longer answers, so the connection is "
                   "closed.\n\nUnsaved changes are kept. Save or Connect tries again.",
                   {address.host, address.port}),
       true);
-  Close();
+  close();
   return false;
 }
 
-bool AdminHandle::CreateRemote(Connection number, Diagnostics& diagnostics) {
+bool AdminHandle::createRemote(Connection number, Diagnostics& diagnostics) {
   BRADMCLT_Result result;
   runInBackground([&] { result = BRADMCLT_Admin_CreateRemote(handle_, number); });
-  if (diagnostics.Check(result, handle_)) return true;
-  Close();
+  if (diagnostics.check(result, handle_)) return true;
+  close();
   return false;
 }
 
-bool AdminHandle::OpenConfigFile(const std::string& path, Diagnostics& diagnostics) {
-  Close();
-  if (diagnostics.Check(BRADMCLT_Admin_OpenConfigFile(handle_, path), handle_)) return true;
-  diagnostics.AddMessage(textOf(Text::kCannotOpenFile, {path}), true);
+bool AdminHandle::openConfigFile(const std::string& path, Diagnostics& diagnostics) {
+  close();
+  if (diagnostics.check(BRADMCLT_Admin_OpenConfigFile(handle_, path), handle_)) return true;
+  diagnostics.addMessage(textOf(Text::kCannotOpenFile, {path}), true);
   return false;
 }
 
-bool AdminHandle::ConnectRemote(const AgentAddress& address, AttributeList& logon,
+bool AdminHandle::connectRemote(const AgentAddress& address, AttributeList& logon,
                                 Diagnostics& diagnostics) {
-  Close();
-  return connection_.Connect(address, logon, diagnostics) &&
-         CreateRemote(connection_.EnsureConnected(), diagnostics);
+  close();
+  return connection_.connect(address, logon, diagnostics) &&
+         createRemote(connection_.ensureConnected(), diagnostics);
 }
 
-void AdminHandle::ShareConnection(const AgentConnection& other) {
-  Close();
-  connection_.Share(other);
+void AdminHandle::shareConnection(const AgentConnection& other) {
+  close();
+  connection_.share(other);
 }
 
-void AdminHandle::Close() {
-  connection_.Close();
+void AdminHandle::close() {
+  connection_.close();
   BRADMCLT_Admin_Destroy(handle_);
 }
 

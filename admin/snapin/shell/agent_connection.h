@@ -48,26 +48,26 @@ class AgentConnection {
   // Closes what it had, connects and logs on: by a method that needs no password if one is offered,
   // else with the user and password of `logon`, else by the logon dialog. `logon` then has what
   // worked. The reasons of a failure are added; a cancelled logon has none.
-  bool Connect(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
-  // Closes what it had; the next EnsureConnected connects, once.
-  void SetAddress(const AgentAddress& address, const AttributeList& logon);
+  bool connect(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
+  // Closes what it had; the next ensureConnected connects, once.
+  void setAddress(const AgentAddress& address, const AttributeList& logon);
   // Uses the other's session from now on, also its later ones. The other may end first.
-  void Share(const AgentConnection& other);
+  void share(const AgentConnection& other);
   // A shared session stays open.
-  void Close();
-  // Connects again as it did last, also after Close.
-  bool Reconnect(Diagnostics& diagnostics);
+  void close();
+  // Connects again as it did last, also after `close`.
+  bool reconnect(Diagnostics& diagnostics);
 
   const AgentAddress& address() const;
-  bool IsConnected() const;
-  bool IsConnectPending() const;
-  bool IsRemote() const { return IsConnected() || IsConnectPending(); }
+  bool isConnected() const;
+  bool isConnectPending() const;
+  bool isRemote() const { return isConnected() || isConnectPending(); }
   // The session's number, or 0. A pending connect is made, and its failure shown.
-  admin::Connection EnsureConnected();
+  admin::Connection ensureConnected();
   // Of the session's last request.
-  std::optional<admin::ErrorRecord> GetLastServerError() const;
+  std::optional<admin::ErrorRecord> getLastServerError() const;
   // Whether that says that the session is lost.
-  bool IsBroken() const;
+  bool isBroken() const;
 
  private:
   struct Session;
@@ -80,22 +80,22 @@ class AdminHandle {
  public:
   // It is made, and a pending connect with it, when first needed. One that could not be made is
   // closed: its requests answer InvalidHandle.
-  admin::BRADMCLT_Admin& GetHandle();
-  bool IsOpen() { return GetHandle().kind != admin::BRADMCLT_Admin::Kind::kClosed; }
+  admin::BRADMCLT_Admin& getHandle();
+  bool isOpen() { return getHandle().kind != admin::BRADMCLT_Admin::Kind::kClosed; }
   AgentConnection& connection() { return connection_; }
   const AgentConnection& connection() const { return connection_; }
-  // As Diagnostics::Check, for a request on this handle. If that has lost the session, it says
+  // As Diagnostics::check, for a request on this handle. If that has lost the session, it says
   // so first and closes the handle.
-  bool Check(BRADMCLT_Result result, Diagnostics& diagnostics);
+  bool check(BRADMCLT_Result result, Diagnostics& diagnostics);
 
   // Each of these closes what it had.
-  bool OpenConfigFile(const std::string& path, Diagnostics& diagnostics);
-  bool ConnectRemote(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
-  void ShareConnection(const AgentConnection& other);
-  void Close();
+  bool openConfigFile(const std::string& path, Diagnostics& diagnostics);
+  bool connectRemote(const AgentAddress& address, AttributeList& logon, Diagnostics& diagnostics);
+  void shareConnection(const AgentConnection& other);
+  void close();
 
  private:
-  bool CreateRemote(admin::Connection number, Diagnostics& diagnostics);
+  bool createRemote(admin::Connection number, Diagnostics& diagnostics);
 
   AgentConnection connection_;
   admin::BRADMCLT_Admin handle_;

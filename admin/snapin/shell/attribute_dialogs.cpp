@@ -54,15 +54,15 @@ class NewAttributeDialog : public QDialog {
   // `proposed` is chosen at first, if it is there.
   std::optional<AttributeList> choose(const AttributeFilter& isAddable, const QString& category,
                                       uint32_t proposed = 0) {
-    for (const BRADMCLT_AttrInfo& each : information_.GetAttributeDefinitions())
+    for (const BRADMCLT_AttrInfo& each : information_.getAttributeDefinitions())
       if ((!isAddable || isAddable(each.id)) &&
-          (category.isEmpty() || information_.AttributeDescriptionEquals(category, each.id)))
+          (category.isEmpty() || information_.attributeDescriptionEquals(category, each.id)))
         offer(each.id);
     if (attributes_->count() == 0)
       attributes_->setPlaceholderText("There is none left to add here");
     if (const int place = attributes_->findData(proposed); place >= 0) {
       attributes_->setCurrentIndex(place);
-      editor_->FocusValue();
+      editor_->focusValue();
     }
     return runDialog(*this) ? values_ : std::nullopt;
   }
@@ -73,13 +73,13 @@ class NewAttributeDialog : public QDialog {
     attributes_->setEnabled(false);
     widgets::keepReadable(*attributes_);
     setUp(current);
-    editor_->FocusValue();
+    editor_->focusValue();
     return runDialog(*this) ? values_ : std::nullopt;
   }
 
   void accept() override {
     if (!accounts_) {
-      if ((values_ = editor_->GetValue())) QDialog::accept();
+      if ((values_ = editor_->getValue())) QDialog::accept();
       return;
     }
     values_.emplace();
@@ -93,7 +93,7 @@ class NewAttributeDialog : public QDialog {
   uint32_t chosen() const { return attributes_->currentData().toUInt(); }
 
   void offer(uint32_t id) {
-    const QString label = information_.GetAttributeLabel(id);
+    const QString label = information_.getAttributeLabel(id);
     int place = attributes_->count();
     while (place > 0 && label.compare(attributes_->itemText(place - 1), Qt::CaseInsensitive) < 0)
       --place;
@@ -102,8 +102,8 @@ class NewAttributeDialog : public QDialog {
 
   void setUp(const BREM_Attr* current) {
     if (attributes_->currentIndex() < 0) return;
-    const BRADMCLT_AttrInfo* definition = information_.GetAttributeDefinition(chosen());
-    editor_->Setup(definition ? *definition : AttributeControls::unknownDefinition(chosen()),
+    const BRADMCLT_AttrInfo* definition = information_.getAttributeDefinition(chosen());
+    editor_->setup(definition ? *definition : AttributeControls::unknownDefinition(chosen()),
                    current);
     accounts_ = browsed_ ? accountsOfAttribute(chosen()) : std::nullopt;
     browsing_->setVisible(accounts_.has_value());
@@ -114,7 +114,7 @@ class NewAttributeDialog : public QDialog {
     if (!source_ || source_->accounts != *accounts_)
       source_ = AccountSource::ofAgent(*browsed_, *accounts_);
     const std::optional<AttributeList> selection = browseUsers(*source_, true);
-    editor_->FocusValue();
+    editor_->focusValue();
     if (!selection) return;
     source_.reset();
     QStringList names;
@@ -171,7 +171,7 @@ std::optional<AttributeList> askForInstance(const AttributeInformation& informat
   dialog.setWindowTitle(textOf(Text::kAddInstance));
   QTreeWidget* table = makeTable("keys", {textOf(Text::kAttribute), textOf(Text::kValue)});
   for (const BREM_Attr* key : keys)
-    (new QTreeWidgetItem(table, {information.GetAttributeLabel(key->id), AttrValueToString(key)}))
+    (new QTreeWidgetItem(table, {information.getAttributeLabel(key->id), attrValueToString(key)}))
         ->setData(0, Qt::UserRole, key->id);
   table->setCurrentItem(table->topLevelItem(0));
   table->setMinimumWidth(28 * dialog.fontMetrics().height());
@@ -197,7 +197,7 @@ std::optional<AttributeList> askForInstance(const AttributeInformation& informat
     const BREM_Attr* key = keys.find(row->data(0, Qt::UserRole).toUInt());
     if (const std::optional<AttributeList> value = askForAttribute(information, key))
       row->setText(1,
-                   AttrValueToString(BREM_AttrList_Replace(keys.address(), key, *value->begin())));
+                   attrValueToString(BREM_AttrList_Replace(keys.address(), key, *value->begin())));
     proposeNext();
   };
   QObject::connect(change, &QPushButton::clicked, edit);

@@ -17,7 +17,7 @@ namespace {
 template <typename Node = DataObject, typename Action>
 HRESULT onNode(IDataObject* item, Action action) {
   return guarded([&] {
-    auto* node = dynamic_cast<Node*>(DataObject::GetNodeFromDataObject(item));
+    auto* node = dynamic_cast<Node*>(DataObject::getNodeFromDataObject(item));
     if (!node) return S_FALSE;
     if constexpr (std::is_void_v<decltype(action(*node))>)
       return action(*node), S_OK;
@@ -44,7 +44,7 @@ HRESULT ComponentData::Initialize(IConsole& console) {
   console_ = &console;
   attachConsole(console);
   return guarded([&] {
-    if (!InitClient()) {
+    if (!initClient()) {
       showMessage(textOf(Text::kManager), textOf(Text::kCannotInitialize), Sign::kStop);
       return E_UNEXPECTED;
     }
@@ -63,14 +63,14 @@ HRESULT ComponentData::Destroy() {
   root_ = {};
   sessionTimer_.reset();
   configurationNode_ = {};
-  Reset();
+  reset();
   if (console_) detachConsole(*console_);
   return S_OK;
 }
 
 HRESULT ComponentData::CreateComponent(Ref<IComponent>& component) {
   return guarded([&] {
-    component = GetManagerKind() == ManagerKind::kNone ? nullptr : new Component(*this);
+    component = getManagerKind() == ManagerKind::kNone ? nullptr : new Component(*this);
     return component ? S_OK : S_FALSE;
   });
 }
@@ -81,12 +81,12 @@ ScopeNode* ComponentData::nodeOf(MMC_COOKIE cookie) const {
 
 HRESULT ComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item) {
   return guarded([&] {
-    if (GetManagerKind() == ManagerKind::kNone) {
+    if (getManagerKind() == ManagerKind::kNone) {
       item = makeRef<RootNode>(*this);
       return S_OK;
     }
     if (!root_) {
-      CompleteManagerSettings();
+      completeManagerSettings();
       root_ = makeRef<RootNode>(*this);
     }
     item = nodeOf(cookie);
@@ -95,37 +95,37 @@ HRESULT ComponentData::QueryDataObject(MMC_COOKIE cookie, Ref<IDataObject>& item
 }
 
 HRESULT ComponentData::GetDisplayInfo(MMC_COOKIE cookie, SCOPEDATAITEM& item) {
-  if (cookie && !ScopeNode::IsLiving(cookie)) {
+  if (cookie && !ScopeNode::isLiving(cookie)) {
     // The code of the access violation that following this cookie would be.
     TraceStream(TraceStream::kError) << "Microsoft Exception: 0xc0000005";
     return E_UNEXPECTED;
   }
   return onNode<ScopeNode>(nodeOf(cookie), [&](ScopeNode& node) {
-    const Images images = node.GetImages();
-    item = {node.GetDisplayName(), node.GetKey(), int(images.closed), int(images.open)};
+    const Images images = node.getImages();
+    item = {node.getDisplayName(), node.getKey(), int(images.closed), int(images.open)};
   });
 }
 
 HRESULT ComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
   if (event == MMCN_QUERY_CLOSE)
     return guarded([&] {
-      const bool wasModified = IsModified();
+      const bool wasModified = isModified();
       if (!offerToSave(textOf(Text::kManager))) return S_FALSE;
       // A save brings in the changes of others, and a later question may keep the window open.
-      if (wasModified && !IsModified()) configurationNode_->Refresh();
+      if (wasModified && !isModified()) configurationNode_->refresh();
       return S_OK;
     });
-  if (event == MMCN_QUERY_MODIFIED) return guarded([&] { return IsModified() ? S_OK : S_FALSE; });
+  if (event == MMCN_QUERY_MODIFIED) return guarded([&] { return isModified() ? S_OK : S_FALSE; });
   return onNode<ScopeNode>(item, [&](ScopeNode& node) {
     switch (event) {
       case MMCN_EXPAND:
         node.item_ = param;  // the root learns it here
-        node.OnExpand();
+        node.onExpand();
         return S_OK;
-      case MMCN_RENAME: return node.OnRename(*pointerIn<const QString>(arg));
+      case MMCN_RENAME: return node.onRename(*pointerIn<const QString>(arg));
       case MMCN_DELETE:
-        if (node.OnDelete() != S_OK) return S_FALSE;
-        if (node.parent_) node.parent_->DeleteChild(node);
+        if (node.onDelete() != S_OK) return S_FALSE;
+        if (node.parent_) node.parent_->deleteChild(node);
         return S_OK;
       default: return unhandled("CComponentData::Notify: unhandled event ");
     }
@@ -133,19 +133,19 @@ HRESULT ComponentData::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM a
 }
 
 HRESULT ComponentData::AddMenuItems(IDataObject* item, IContextMenuCallback& menu) {
-  return onNode(item, [&](DataObject& node) { node.AddMenuItems(menu); });
+  return onNode(item, [&](DataObject& node) { node.addMenuItems(menu); });
 }
 
 HRESULT ComponentData::Command(int command, IDataObject* item) {
-  return onNode(item, [&](DataObject& node) { return node.OnMenuCommand(CommandId{command}); });
+  return onNode(item, [&](DataObject& node) { return node.onMenuCommand(CommandId{command}); });
 }
 
 HRESULT ComponentData::QueryPagesFor(IDataObject* item) {
-  return onNode(item, [](DataObject& node) { return node.QueryPagesFor(); });
+  return onNode(item, [](DataObject& node) { return node.queryPagesFor(); });
 }
 
 HRESULT ComponentData::CreatePropertyPages(IPropertySheetCallback& sheet, IDataObject* item) {
-  return onNode(item, [&](DataObject& node) { node.CreatePropertyPages(sheet); });
+  return onNode(item, [&](DataObject& node) { node.createPropertyPages(sheet); });
 }
 
 HRESULT ComponentData::Save(const std::function<bool(std::string_view)>& write, bool clearDirty) {
@@ -158,30 +158,30 @@ QString ComponentData::GetSnapinDescription() { return "Lumenforge SDK Manager";
 QString ComponentData::GetProvider() { return textOf(Text::kProvider); }
 QString ComponentData::GetSnapinVersion() { return kSnapInVersion; }
 
-QString ComponentData::GetHelpTopic() { return fromUtf8(ModuleEnvironment::Get().helpFilePath); }
+QString ComponentData::GetHelpTopic() { return fromUtf8(ModuleEnvironment::get().helpFilePath); }
 
 HRESULT ComponentData::Configure(std::string_view option, const std::string& value, bool isSecure) {
   const QString text = fromUtf8(value);
   if (option != "remote") {
     const std::string file = QDir::cleanPath(QDir().absoluteFilePath(text)).toStdString();
-    if (value.empty() || !platform::isFile(file) || !SetConfigFile(file)) return E_INVALIDARG;
-    SetManagerKind(option == "local" ? ManagerKind::kLocal : ManagerKind::kOffline);
+    if (value.empty() || !platform::isFile(file) || !setConfigFile(file)) return E_INVALIDARG;
+    setManagerKind(option == "local" ? ManagerKind::kLocal : ManagerKind::kOffline);
     return S_OK;
   }
   // The last colon counts, since an IPv6 host has some of its own.
   const QString host = text.section(':', 0, -2).remove('[').remove(']');
   const uint16_t port = text.section(':', -1).toUShort();
-  if (host.isEmpty() || port == 0 || !SetHost(host.toStdString())) return E_INVALIDARG;
-  SetPort(std::to_string(port));
-  SetSecure(isSecure);
-  SetManagerKind(ManagerKind::kRemote);
+  if (host.isEmpty() || port == 0 || !setHost(host.toStdString())) return E_INVALIDARG;
+  setPort(std::to_string(port));
+  setSecure(isSecure);
+  setManagerKind(ManagerKind::kRemote);
   return S_OK;
 }
 
 // ---- The component ----
 
 HRESULT Component::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, LPARAM param) {
-  if (event == MMCN_SHOW && !DataObject::GetNodeFromDataObject(item))
+  if (event == MMCN_SHOW && !DataObject::getNodeFromDataObject(item))
     return unhandled("CCvxComponent::Notify: unhandled event ");
   if (event == MMCN_SHOW)
     return onNode<ScopeNode>(item, [&](ScopeNode& node) {
@@ -190,24 +190,24 @@ HRESULT Component::Notify(IDataObject* item, MMC_NOTIFY_TYPE event, LPARAM arg, 
     });
   if (event == MMCN_DELETE)
     return onNode<ResultRow>(item, [](ResultRow& row) {
-      if (row.OnDelete() != S_OK) return S_FALSE;
-      row.OnViewChange(Hint::kRemoved, nullptr);
+      if (row.onDelete() != S_OK) return S_FALSE;
+      row.onViewChange(Hint::kRemoved, nullptr);
       return S_OK;
     });
   return onNode(item, [&](DataObject& node) {
     switch (event) {
       case MMCN_SELECT:
-        if (arg) node.OnSelect(data_->console().QueryConsoleVerb());
+        if (arg) node.onSelect(data_->console().QueryConsoleVerb());
         return S_OK;
-      case MMCN_DBLCLICK: return node.OnDoubleClick();
-      case MMCN_REFRESH: return node.OnRefresh();
+      case MMCN_DBLCLICK: return node.onDoubleClick();
+      case MMCN_REFRESH: return node.onRefresh();
       case MMCN_QUERY_PASTE:
       case MMCN_PASTE:
         return onNode(pointerIn<IDataObject>(arg), [&](DataObject& copied) {
-          return event == MMCN_PASTE ? node.OnPaste(copied) : node.OnQueryPaste(copied);
+          return event == MMCN_PASTE ? node.onPaste(copied) : node.onQueryPaste(copied);
         });
       case MMCN_VIEW_CHANGE:
-        node.OnViewChange(Hint(param), pointerIn<DataObject>(arg));
+        node.onViewChange(Hint(param), pointerIn<DataObject>(arg));
         return S_OK;
       default: return unhandled("CComponent::Notify: unhandled event ");
     }
@@ -232,8 +232,8 @@ HRESULT Component::GetDisplayInfo(RESULTDATAITEM& item) {
   return guarded([&] {
     const Ref<DataObject> row = item.isScopeItem ? data_->nodeOf(item.cookie) : rowOf(item.cookie);
     if (!row) return E_UNEXPECTED;
-    item.text = row->GetColumnText(item.column);
-    if (item.column == 0) item.image = int(row->GetImages().closed);
+    item.text = row->getColumnText(item.column);
+    if (item.column == 0) item.image = int(row->getImages().closed);
     return S_OK;
   });
 }
@@ -241,17 +241,17 @@ HRESULT Component::GetDisplayInfo(RESULTDATAITEM& item) {
 HRESULT Component::Compare(MMC_COOKIE first, MMC_COOKIE second, int column, int& order) {
   if (!first || !second) return S_FALSE;
   return guarded([&] {
-    return pointerIn<DataObject>(first)->CompareResultItem(*pointerIn<DataObject>(second), column,
+    return pointerIn<DataObject>(first)->compareResultItem(*pointerIn<DataObject>(second), column,
                                                            order);
   });
 }
 
 HRESULT Component::GetResultViewType(IDataObject* item, ResultView& view) {
-  return onNode<ScopeNode>(item, [&](ScopeNode& node) { view = node.GetResultViewType(); });
+  return onNode<ScopeNode>(item, [&](ScopeNode& node) { view = node.getResultViewType(); });
 }
 
 HRESULT Component::GetTaskpad(IDataObject* item, Taskpad& taskpad) {
-  return onNode<ScopeNode>(item, [&](ScopeNode& node) { taskpad = node.GetTaskpad(); });
+  return onNode<ScopeNode>(item, [&](ScopeNode& node) { taskpad = node.getTaskpad(); });
 }
 
 HRESULT Component::SetControlbar(IToolbar& toolbar, IDataObject*) {
@@ -261,14 +261,14 @@ HRESULT Component::SetControlbar(IToolbar& toolbar, IDataObject*) {
         {"Save", textOf(Text::kSaveConfigurationStatus), "document-save", int(kSave), "Ctrl+S"},
         {"Reload", textOf(Text::kReloadStatus), "document-revert", int(kReload)},
         {"Add Service", textOf(Text::kAddServiceStatus), "list-add", int(kAddService)}};
-    if (data_->GetManagerKind() != ManagerKind::kOffline)
+    if (data_->getManagerKind() != ManagerKind::kOffline)
       buttons.push_back(
           {"Start/Stop", textOf(Text::kStartStopStatus), "system-run", int(kStartStopServices)});
     toolbar.AddButtons(std::move(buttons));
-    toolbar.SetButtonState(int(kSave), data_->IsConnected());
+    toolbar.SetButtonState(int(kSave), data_->isConnected());
     for (const CommandId command : {kAddService, kStartStopServices})
-      toolbar.SetButtonState(int(command), data_->CanManageServices());
-    data_->FollowSession();
+      toolbar.SetButtonState(int(command), data_->canManageServices());
+    data_->followSession();
     return S_OK;
   });
 }

@@ -7,17 +7,17 @@
 
 namespace snapin {
 
-// The shell calls Reload and then Refresh when the agent has been started or stopped, and for the
-// command Reload; Refresh alone after a Save, which has read the working copy anew, and when the
-// session is lost.
+// The shell calls `reload` and then `refresh` when the agent has been started or stopped, and for
+// the command Reload; `refresh` alone after a save, which has read the working copy anew, and when
+// the session is lost.
 class ConfigurationNode : public ScopeNode {
  public:
   using ScopeNode::ScopeNode;
 
   // Behind DataInterface's operations of these names. Each asks the user what it needs to.
-  virtual bool AddService(const svclayer::AttributeList* templateKey) = 0;
-  virtual bool StartService(const svclayer::AttributeList& service) = 0;
-  virtual bool StopService(const svclayer::AttributeList& service) = 0;
+  virtual bool addService(const svclayer::AttributeList* templateKey) = 0;
+  virtual bool startService(const svclayer::AttributeList& service) = 0;
+  virtual bool stopService(const svclayer::AttributeList& service) = 0;
 };
 
 // For a remote, a local or an offline manager.

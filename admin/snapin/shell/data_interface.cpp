@@ -25,14 +25,14 @@ DataInterface::~DataInterface() = default;
 
 // ---- The console ----
 
-void DataInterface::UpdateAllViews(DataObject& item, Hint hint, DataObject* row) {
+void DataInterface::updateAllViews(DataObject& item, Hint hint, DataObject* row) {
   console_->UpdateAllViews(&item, reinterpret_cast<LPARAM>(row), LPARAM(hint));
 }
 
-void DataInterface::SetStatusText(const QString& text) { console_->SetStatusText(text); }
+void DataInterface::setStatusText(const QString& text) { console_->SetStatusText(text); }
 
-ConfigurationNode* DataInterface::GetConfigurationNode() {
-  const ManagerKind kind = GetManagerKind();
+ConfigurationNode* DataInterface::getConfigurationNode() {
+  const ManagerKind kind = getManagerKind();
   if (!configurationNode_ && kind >= ManagerKind::kRemote && kind <= ManagerKind::kOffline)
     configurationNode_ = makeNode_(*this);
   return configurationNode_.get();
@@ -42,149 +42,149 @@ void DataInterface::showProgress(Progress state, int percent) {
   switch (state) {
     case Progress::kConnecting:
       if (configurationNode_) {
-        configurationNode_->SetDisplayName(textOf(Text::kConnectingTo, {GetServiceName()}));
-        configurationNode_->UpdateScopeItem();
+        configurationNode_->setDisplayName(textOf(Text::kConnectingTo, {getServiceName()}));
+        configurationNode_->updateScopeItem();
       }
-      return SetStatusText(textOf(Text::kConnectingProgress, {GetHost(), GetPort(), percent}));
+      return setStatusText(textOf(Text::kConnectingProgress, {getHost(), getPort(), percent}));
     case Progress::kOpening:
-      return SetStatusText(textOf(Text::kOpeningProgress, {GetConfigFile(), percent}));
-    case Progress::kLoading: return SetStatusText(textOf(Text::kLoadingProgress, {percent}));
-    default: return SetStatusText(textOf(Text::kDone));
+      return setStatusText(textOf(Text::kOpeningProgress, {getConfigFile(), percent}));
+    case Progress::kLoading: return setStatusText(textOf(Text::kLoadingProgress, {percent}));
+    default: return setStatusText(textOf(Text::kDone));
   }
 }
 
 void DataInterface::reloadConfigurationNode() {
   if (!configurationNode_) return;
-  configurationNode_->Reload();
-  configurationNode_->Refresh();
+  configurationNode_->reload();
+  configurationNode_->refresh();
 }
 
 // ---- The connection ----
 
-bool DataInterface::OpenManager() {
-  if (!CloseManager()) return false;
-  if (GetManagerKind() != ManagerKind::kOffline && !CanConnect()) return false;
+bool DataInterface::openManager() {
+  if (!closeManager()) return false;
+  if (getManagerKind() != ManagerKind::kOffline && !canConnect()) return false;
   isBusy_ = true;
   const QScopeGuard done([&] { isBusy_ = false; });
-  if (GetManagerKind() == ManagerKind::kOffline) return OpenFile(GetConfigFile());
+  if (getManagerKind() == ManagerKind::kOffline) return openFile(getConfigFile());
 
   // A password that has worked is tried once more; one that no longer does is asked for next time.
   AttributeList logon = std::exchange(logonAttributes_, {});
   if (logon.empty() && !rememberedUser().empty()) logon.add(kBRSEC_ATTRIB_UID, rememberedUser());
-  if (!OpenRemote({GetAgentHost(), GetPort(), IsSecure(), GetServiceAccount()}, logon))
+  if (!openRemote({getAgentHost(), getPort(), isSecure(), getServiceAccount()}, logon))
     return false;
   logonAttributes_ = logon;
   rememberUser(logon.text(kBRSEC_ATTRIB_UID));
-  if (!GetAgentName().empty()) rememberServiceName(GetAgentName());
+  if (!getAgentName().empty()) rememberServiceName(getAgentName());
   return true;
 }
 
-bool DataInterface::CloseManager() {
+bool DataInterface::closeManager() {
   if (isBusy_ || !offerToSave(textOf(Text::kManager))) return false;
   dropConnection();
   return true;
 }
 
 void DataInterface::dropConnection() {
-  agent_.Close();
-  Reset();
+  agent_.close();
+  reset();
   isShownAsLost_ = false;
 }
 
 // The nodes are made anew, so this waits until none of them is at work.
-void DataInterface::FollowSession() {
+void DataInterface::followSession() {
   constexpr std::chrono::milliseconds kPause{100};
-  if (IsSessionLost() == isShownAsLost_) return;
+  if (isSessionLost() == isShownAsLost_) return;
   if (!sessionTimer_) {
     sessionTimer_ = std::make_unique<QTimer>();
     sessionTimer_->callOnTimeout([this, kPause] {
       if (console_->IsBusy()) return sessionTimer_->start(kPause);
       sessionTimer_->stop();
-      isShownAsLost_ = IsSessionLost();
-      if (isShownAsLost_) GetAdminHandle().Close();
-      if (configurationNode_) UpdateAllViews(*configurationNode_, Hint::kChanged);
+      isShownAsLost_ = isSessionLost();
+      if (isShownAsLost_) getAdminHandle().close();
+      if (configurationNode_) updateAllViews(*configurationNode_, Hint::kChanged);
     });
   }
   sessionTimer_->start(0);
 }
 
-bool DataInterface::CanManageServices() const {
-  return IsConnected() && !HasGlobalSettings() && !IsSessionLost();
+bool DataInterface::canManageServices() const {
+  return isConnected() && !hasGlobalSettings() && !isSessionLost();
 }
 
 bool DataInterface::offerToSave(const QString& caption) {
-  if (!IsModified()) return true;
+  if (!isModified()) return true;
   const Answer answer = showMessage(caption, textOf(Text::kSaveChangesQuestion), Sign::kWarning,
                                     Buttons::kYesNoCancel);
   return answer == Answer::kNo || (answer == Answer::kYes && saveShowingStatus());
 }
 
-bool DataInterface::IsAgentRunning() {
-  if (GetManagerKind() == ManagerKind::kRemote) return IsConnected() && !IsSessionLost();
+bool DataInterface::isAgentRunning() {
+  if (getManagerKind() == ManagerKind::kRemote) return isConnected() && !isSessionLost();
   AdminHandle file;
   Diagnostics ignored;  // said when the manager was opened
-  return CanConnect() && file.OpenConfigFile(GetConfigFile(), ignored) &&
-         ManagementEngine::PingService(file, localAgentName());
+  return canConnect() && file.openConfigFile(getConfigFile(), ignored) &&
+         ManagementEngine::pingService(file, localAgentName());
 }
 
-AdminHandle& DataInterface::GetAgentAdminHandle() {
-  const AttributeList* agent = GetAgentServiceAttributes();
-  if (!agent || agent_.connection().IsRemote()) return agent_;
-  const std::string port = GetLastPathComponent(agent->text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
-  if (port == GetPort() || GetAgentName() == agent->text(kBREM_ATTRIB_BREMSERVICE_NAME))
-    agent_.ShareConnection(GetAdminHandle().connection());
+AdminHandle& DataInterface::getAgentAdminHandle() {
+  const AttributeList* agent = getAgentServiceAttributes();
+  if (!agent || agent_.connection().isRemote()) return agent_;
+  const std::string port = getLastPathComponent(agent->text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+  if (port == getPort() || getAgentName() == agent->text(kBREM_ATTRIB_BREMSERVICE_NAME))
+    agent_.shareConnection(getAdminHandle().connection());
   else
-    agent_.connection().SetAddress({GetHost(), port, IsSecure(), GetServiceAccount()}, {});
+    agent_.connection().setAddress({getHost(), port, isSecure(), getServiceAccount()}, {});
   return agent_;
 }
 
 // ---- Services ----
 
-const AttributeList* DataInterface::GetManagerServiceAttributes() const {
-  return FindInstance(kBREM_ENTITY_SERVICE, ServiceNames{GetServiceName()}.keys());
+const AttributeList* DataInterface::getManagerServiceAttributes() const {
+  return findInstance(kBREM_ENTITY_SERVICE, ServiceNames{getServiceName()}.keys());
 }
 
-const AttributeList* DataInterface::GetAgentServiceAttributes() const {
-  return FindInstance(kBREM_ENTITY_SERVICE,
+const AttributeList* DataInterface::getAgentServiceAttributes() const {
+  return findInstance(kBREM_ENTITY_SERVICE,
                       AttributeList().add(kBREM_ATTRIB_BREMSERVICE_TYPE, kBREM_SERVICETYPE_AGENT));
 }
 
 // The manager would call it a failure to be asked about a service that it hasn't been sent yet.
-bool DataInterface::PingService(const std::string& name) {
-  return IsSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
-         ManagementEngine::PingService(GetAdminHandle(), name);
+bool DataInterface::pingService(const std::string& name) {
+  return isSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
+         ManagementEngine::pingService(getAdminHandle(), name);
 }
 
-bool DataInterface::HasProcess(const std::string& name) {
-  return IsSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
-         ManagementEngine::HasProcess(GetAdminHandle(), name);
+bool DataInterface::hasProcess(const std::string& name) {
+  return isSaved(kBREM_ENTITY_SERVICE, ServiceNames{name}.keys()) &&
+         ManagementEngine::hasProcess(getAdminHandle(), name);
 }
 
-bool DataInterface::SendServiceEvent(const AttributeList& service, int32_t event,
+bool DataInterface::sendServiceEvent(const AttributeList& service, int32_t event,
                                      const AttributeList& values) {
-  return ManagementEngine::SendServiceEvent(GetAdminHandle(), service, event, values);
+  return ManagementEngine::sendServiceEvent(getAdminHandle(), service, event, values);
 }
 
-bool DataInterface::SendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
+bool DataInterface::sendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
                                      const AttributeList& values) {
-  return ManagementEngine::SendSessionEvent(GetAdminHandle(), service, session, event, values);
+  return ManagementEngine::sendSessionEvent(getAdminHandle(), service, session, event, values);
 }
 
-void DataInterface::WaitAfterUpdate() {
-  const std::chrono::milliseconds pause(GetOption(Option::kWaitAfterUpdate));
+void DataInterface::waitAfterUpdate() {
+  const std::chrono::milliseconds pause(getOption(Option::kWaitAfterUpdate));
   runInBackground([&] { std::this_thread::sleep_for(pause); });
 }
 
 // ---- The commands ----
 
-bool DataInterface::StartAgent() {
-  return confirm(textOf(Text::kStartAgent), textOf(Text::kStartAgentQuestion, {GetHost()})) &&
+bool DataInterface::startAgent() {
+  return confirm(textOf(Text::kStartAgent), textOf(Text::kStartAgentQuestion, {getHost()})) &&
          controlAgent(true);
 }
 
-bool DataInterface::StopAgent() {
+bool DataInterface::stopAgent() {
   const QString caption = textOf(Text::kStopAgent);
-  if (!confirm(caption, textOf(Text::kStopAgentQuestion, {GetHost()}), Answer::kNo) ||
+  if (!confirm(caption, textOf(Text::kStopAgentQuestion, {getHost()}), Answer::kNo) ||
       !offerToSave(caption))
     return false;
   dropConnection();
@@ -194,69 +194,69 @@ bool DataInterface::StopAgent() {
 bool DataInterface::controlAgent(bool start) {
   Diagnostics diagnostics;
   AdminHandle file;
-  bool isDone = ReadLocalAgent() && file.OpenConfigFile(GetConfigFile(), diagnostics);
-  if (isDone && !CanConnect()) diagnostics.AddMessage(textOf(Text::kAgentNotFound));
-  diagnostics.DoModal();
-  const auto control = start ? ManagementEngine::StartService : ManagementEngine::StopService;
-  isDone = isDone && CanConnect() && control(file, ServiceNames{localAgentName()}.keys());
-  if (isDone) WaitAfterUpdate();
+  bool isDone = readLocalAgent() && file.openConfigFile(getConfigFile(), diagnostics);
+  if (isDone && !canConnect()) diagnostics.addMessage(textOf(Text::kAgentNotFound));
+  diagnostics.doModal();
+  const auto control = start ? ManagementEngine::startService : ManagementEngine::stopService;
+  isDone = isDone && canConnect() && control(file, ServiceNames{localAgentName()}.keys());
+  if (isDone) waitAfterUpdate();
   // After a stop that failed, this connects again.
   if (isDone || !start) reloadConfigurationNode();
   return isDone;
 }
 
-bool DataInterface::RevertManager() {
+bool DataInterface::revertManager() {
   if (isBusy_ || !offerToSave(textOf(Text::kReload))) return false;
   dropConnection();
-  if (GetManagerKind() == ManagerKind::kLocal) ReadLocalAgent();
+  if (getManagerKind() == ManagerKind::kLocal) readLocalAgent();
   reloadConfigurationNode();
   return true;
 }
 
 bool DataInterface::saveShowingStatus() {
-  SetStatusText(textOf(Text::kSavingConfiguration));
-  const bool isSaved = Save();
-  SetStatusText(textOf(Text::kDone));
+  setStatusText(textOf(Text::kSavingConfiguration));
+  const bool isSaved = save();
+  setStatusText(textOf(Text::kDone));
   return isSaved;
 }
 
-bool DataInterface::SaveConfiguration() {
+bool DataInterface::saveConfiguration() {
   const QString caption = textOf(Text::kSaveConfiguration);
-  if (!IsModified() && !confirm(caption, textOf(Text::kSaveUnmodifiedQuestion))) return true;
+  if (!isModified() && !confirm(caption, textOf(Text::kSaveUnmodifiedQuestion))) return true;
   const bool isSaved = saveShowingStatus();
   showMessage(caption, textOf(isSaved ? Text::kSaved : Text::kNotSaved), Sign::kInformation);
-  if (isSaved && configurationNode_) configurationNode_->Refresh();
+  if (isSaved && configurationNode_) configurationNode_->refresh();
   return isSaved;
 }
 
-bool DataInterface::SaveConfigurationAs() {
+bool DataInterface::saveConfigurationAs() {
   const std::string path =
       chooseFile(textOf(Text::kSelectConfigurationFile), textOf(Text::kIniFileFilter), true)
           .toStdString();
   if (path.empty()) return false;
-  if (platform::canonicalPath(path) == platform::canonicalPath(GetConfigFile()))
-    return SaveConfiguration();
-  return SaveAs(path);
+  if (platform::canonicalPath(path) == platform::canonicalPath(getConfigFile()))
+    return saveConfiguration();
+  return saveAs(path);
 }
 
-bool DataInterface::ShowStartStopDialog() { return runStartStopDialog(*this); }
+bool DataInterface::showStartStopDialog() { return runStartStopDialog(*this); }
 
-bool DataInterface::AddService(const AttributeList* templateKey) {
-  return IsConnected() && GetConfigurationNode()->AddService(templateKey);
+bool DataInterface::addService(const AttributeList* templateKey) {
+  return isConnected() && getConfigurationNode()->addService(templateKey);
 }
 
-bool DataInterface::StartService(const AttributeList& service) {
-  return IsConnected() && GetConfigurationNode()->StartService(service);
+bool DataInterface::startService(const AttributeList& service) {
+  return isConnected() && getConfigurationNode()->startService(service);
 }
 
-bool DataInterface::StopService(const AttributeList& service) {
-  return IsConnected() && GetConfigurationNode()->StopService(service);
+bool DataInterface::stopService(const AttributeList& service) {
+  return isConnected() && getConfigurationNode()->stopService(service);
 }
 
-std::optional<AttributeList> DataInterface::AddInstanceInteractive(int32_t type) {
+std::optional<AttributeList> DataInterface::addInstanceInteractive(int32_t type) {
   AttributeList keys;
-  for (const uint32_t id : GetKeyAttributes(type)) {
-    const BRADMCLT_AttrInfo* definition = GetAttributeDefinition(id);
+  for (const uint32_t id : getKeyAttributes(type)) {
+    const BRADMCLT_AttrInfo* definition = getAttributeDefinition(id);
     if (!definition) continue;
     const std::unique_ptr<BREM_Attr, decltype(&BREM_Attr_Destroy)> value(
         BREM_Attr_CreateDefault(id, definition->type, definition->cardinality,
@@ -265,7 +265,7 @@ std::optional<AttributeList> DataInterface::AddInstanceInteractive(int32_t type)
     if (value) keys.add(value.get());
   }
   std::optional<AttributeList> instance = askForInstance(*this, keys);
-  return instance && AddInstance(type, *instance) ? instance : std::nullopt;
+  return instance && addInstance(type, *instance) ? instance : std::nullopt;
 }
 
 }  // namespace snapin

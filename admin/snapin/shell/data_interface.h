@@ -14,63 +14,63 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   // ---- The console ----
 
   IConsole& console() const { return *console_; }
-  // Has the item's OnViewChange called, at once. Use it for work that doesn't begin in the console,
+  // Has the item's onViewChange called, at once. Use it for work that doesn't begin in the console,
   // such as a timer's.
-  void UpdateAllViews(DataObject& item, Hint hint, DataObject* row = nullptr);
-  void SetStatusText(const QString& text);
+  void updateAllViews(DataObject& item, Hint hint, DataObject* row = nullptr);
+  void setStatusText(const QString& text);
   // By the keys of a node and those above it.
   std::map<std::vector<QString>, ViewState> viewStates;
   // Made at the first call; null while the manager is of no usable kind.
-  ConfigurationNode* GetConfigurationNode();
+  ConfigurationNode* getConfigurationNode();
 
   // ---- The connection ----
 
   // Connects or opens the file, and loads. If it was open with unsaved edits, it offers to save
   // them first; when that is cancelled or fails, it stays as it was and this is false.
-  bool OpenManager();
+  bool openManager();
   // False when it stays open, for the same reasons.
-  bool CloseManager();
+  bool closeManager();
   // While it is being opened.
-  bool IsBusy() const { return isBusy_; }
-  bool IsConnected() const { return !isBusy_ && IsLoaded(); }
-  bool IsAgentRunning();
+  bool isBusy() const { return isBusy_; }
+  bool isConnected() const { return !isBusy_ && isLoaded(); }
+  bool isAgentRunning();
   // Whether services can be added, started and stopped now.
-  bool CanManageServices() const;
+  bool canManageServices() const;
   // Has the configuration node refreshed soon, if the session was lost or made anew since the last.
-  void FollowSession();
+  void followSession();
   // The handle of the agent, which is the manager's own unless that is another service.
-  AdminHandle& GetAgentAdminHandle();
+  AdminHandle& getAgentAdminHandle();
   // The user and password of the last logon, for further connections.
-  const AttributeList& GetLogonAttributes() const { return logonAttributes_; }
+  const AttributeList& getLogonAttributes() const { return logonAttributes_; }
 
   // ---- Services. A list for one needs only its name. ----
 
   // Null when the configuration has none.
-  const AttributeList* GetManagerServiceAttributes() const;
-  const AttributeList* GetAgentServiceAttributes() const;
-  bool PingService(const std::string& name);
+  const AttributeList* getManagerServiceAttributes() const;
+  const AttributeList* getAgentServiceAttributes() const;
+  bool pingService(const std::string& name);
   // True also for one that hangs.
-  bool HasProcess(const std::string& name);
-  bool SendServiceEvent(const AttributeList& service, int32_t event, const AttributeList& values);
-  bool SendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
+  bool hasProcess(const std::string& name);
+  bool sendServiceEvent(const AttributeList& service, int32_t event, const AttributeList& values);
+  bool sendSessionEvent(const AttributeList& service, int32_t session, int32_t event,
                         const AttributeList& values);
   // Pauses for the option "Wait after Service update".
-  void WaitAfterUpdate();
+  void waitAfterUpdate();
 
   // ---- The commands. Each asks its own questions. ----
 
-  bool StartAgent();
-  bool StopAgent();
-  bool RevertManager();
-  bool SaveConfiguration();
-  bool SaveConfigurationAs();
-  bool ShowStartStopDialog();
-  bool AddService(const AttributeList* templateKey = nullptr);
-  bool StartService(const AttributeList& service);
-  bool StopService(const AttributeList& service);
+  bool startAgent();
+  bool stopAgent();
+  bool revertManager();
+  bool saveConfiguration();
+  bool saveConfigurationAs();
+  bool showStartStopDialog();
+  bool addService(const AttributeList* templateKey = nullptr);
+  bool startService(const AttributeList& service);
+  bool stopService(const AttributeList& service);
   // Asks for the keys of a new instance and adds it. Its attributes, for which the caller makes a
   // node, or nothing.
-  std::optional<AttributeList> AddInstanceInteractive(int32_t type);
+  std::optional<AttributeList> addInstanceInteractive(int32_t type);
 
  protected:
   explicit DataInterface(ConfigurationNodeMaker* makeNode);

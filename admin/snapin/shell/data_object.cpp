@@ -47,7 +47,7 @@ SortKey sortKeyOf(const QString& text) {
 
 }  // namespace
 
-DataObject* DataObject::GetNodeFromDataObject(IDataObject* item) {
+DataObject* DataObject::getNodeFromDataObject(IDataObject* item) {
   std::string bytes;
   DataObject* node = nullptr;
   if (item && item->GetDataHere(kOwnFormat, bytes) == S_OK && bytes.size() == sizeof node)
@@ -64,8 +64,8 @@ HRESULT DataObject::GetDataHere(std::string_view format, std::string& bytes) {
   return S_OK;
 }
 
-QString DataObject::GetColumnText(int column) {
-  return column == 0 ? displayName_ : column == 1 ? GetTypeText() : QString();
+QString DataObject::getColumnText(int column) {
+  return column == 0 ? displayName_ : column == 1 ? getTypeText() : QString();
 }
 
 ResultRow::ResultRow(QString name, Image image, QString first, QString second)
@@ -74,45 +74,45 @@ ResultRow::ResultRow(QString name, Image image, QString first, QString second)
       firstColumn_(std::move(first)),
       secondColumn_(std::move(second)) {}
 
-QString ResultRow::GetColumnText(int column) {
-  return column == 2 ? secondColumn_ : DataObject::GetColumnText(column);
+QString ResultRow::getColumnText(int column) {
+  return column == 2 ? secondColumn_ : DataObject::getColumnText(column);
 }
 
-HRESULT ResultRow::CompareResultItem(DataObject& other, int column, int& order) {
+HRESULT ResultRow::compareResultItem(DataObject& other, int column, int& order) {
   const bool isRow = dynamic_cast<ResultRow*>(&other);
   if (isRow && column > 2) return S_FALSE;
-  order = isRow ? CompareResultTexts(GetColumnText(column), other.GetColumnText(column)) : 1;
+  order = isRow ? compareResultTexts(getColumnText(column), other.getColumnText(column)) : 1;
   return S_OK;
 }
 
-void ResultRow::AddMenuItems(IContextMenuCallback& menu) {
-  if (parent_) parent_->AddMenuItems(menu);
+void ResultRow::addMenuItems(IContextMenuCallback& menu) {
+  if (parent_) parent_->addMenuItems(menu);
 }
 
-HRESULT ResultRow::OnMenuCommand(CommandId command) {
-  return parent_ ? Ref(parent_)->OnMenuCommand(command) : S_OK;
+HRESULT ResultRow::onMenuCommand(CommandId command) {
+  return parent_ ? Ref(parent_)->onMenuCommand(command) : S_OK;
 }
 
-HRESULT ResultRow::OnRefresh() { return parent_ ? Ref(parent_)->OnRefresh() : S_OK; }
+HRESULT ResultRow::onRefresh() { return parent_ ? Ref(parent_)->onRefresh() : S_OK; }
 
-void ResultRow::OnViewChange(Hint hint, DataObject*) {
-  if (parent_ && hint == Hint::kChanged) parent_->UpdateResultItems();
-  if (parent_ && hint == Hint::kRemoved) parent_->DeleteResultItem(*this);
+void ResultRow::onViewChange(Hint hint, DataObject*) {
+  if (parent_ && hint == Hint::kChanged) parent_->updateResultItems();
+  if (parent_ && hint == Hint::kRemoved) parent_->deleteResultItem(*this);
 }
 
-int CompareResultTexts(const QString& first, const QString& second) {
+int compareResultTexts(const QString& first, const QString& second) {
   const SortKey firstKey = sortKeyOf(first), secondKey = sortKeyOf(second);
   if (firstKey != secondKey) return firstKey < secondKey ? -1 : 1;
   return firstKey.kind == SortKey::kText ? std::clamp(first.compare(second), -1, 1) : 0;
 }
 
-void AddMenuItem(IContextMenuCallback& menu, int insertionPoint, CommandId command,
+void addMenuItem(IContextMenuCallback& menu, int insertionPoint, CommandId command,
                  const QString& name, const QString& statusText, unsigned flags) {
   menu.AddItem({name, statusText, int(command), insertionPoint, flags});
 }
 
-void AddMenuSeparator(IContextMenuCallback& menu, int insertionPoint) {
-  AddMenuItem(menu, insertionPoint, CommandId::kSeparator, {}, {}, MF_SEPARATOR);
+void addMenuSeparator(IContextMenuCallback& menu, int insertionPoint) {
+  addMenuItem(menu, insertionPoint, CommandId::kSeparator, {}, {}, MF_SEPARATOR);
 }
 
 QString menuText(QString text) { return text.replace('&', "&&"); }

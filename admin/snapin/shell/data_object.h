@@ -21,23 +21,23 @@ inline constexpr std::string_view kClassText = "{7B1E5C52-3A94-4D6F-9C08-5E2F41A
 
 class DataObject : public IDataObject {
  public:
-  const QString& GetDisplayName() const { return displayName_; }
-  // The console sees it after UpdateScopeItem, or Refresh.
-  void SetDisplayName(QString name) { displayName_ = std::move(name); }
+  const QString& getDisplayName() const { return displayName_; }
+  // The console sees it after updateScopeItem, or `refresh`.
+  void setDisplayName(QString name) { displayName_ = std::move(name); }
   MMC_COOKIE cookie() { return reinterpret_cast<MMC_COOKIE>(this); }
   // Null for null, and for the item of another snap-in.
-  static DataObject* GetNodeFromDataObject(IDataObject* item);
+  static DataObject* getNodeFromDataObject(IDataObject* item);
 
   HRESULT GetDataHere(std::string_view format, std::string& bytes) override;
 
   // ---- Its row in a result pane. These are called while it is painted: open no dialog. ----
 
-  virtual QString GetTypeText() { return {}; }
+  virtual QString getTypeText() { return {}; }
   // By default the name, then the type.
-  virtual QString GetColumnText(int column);
-  virtual Images GetImages() { return {Image::kFolder, Image::kOpenFolder}; }
+  virtual QString getColumnText(int column);
+  virtual Images getImages() { return {Image::kFolder, Image::kOpenFolder}; }
   // S_FALSE leaves the order to the console.
-  virtual HRESULT CompareResultItem(DataObject& /*other*/, int /*column*/, int& /*order*/) {
+  virtual HRESULT compareResultItem(DataObject& /*other*/, int /*column*/, int& /*order*/) {
     return S_FALSE;
   }
 
@@ -45,24 +45,24 @@ class DataObject : public IDataObject {
 
   // It has become the item that verbs and menus are for: enable its verbs. This is repeated after
   // every command, so it should be cheap.
-  virtual void OnSelect(IConsoleVerb&) {}
-  virtual void AddMenuItems(IContextMenuCallback&) {}
+  virtual void onSelect(IConsoleVerb&) {}
+  virtual void addMenuItems(IContextMenuCallback&) {}
   // Of a menu item, a task or a button. S_FALSE when it isn't this item's.
-  virtual HRESULT OnMenuCommand(CommandId) { return S_FALSE; }
+  virtual HRESULT onMenuCommand(CommandId) { return S_FALSE; }
   // Asked only when the verb Properties is enabled; S_FALSE shows no sheet.
-  virtual HRESULT QueryPagesFor() { return S_OK; }
-  virtual void CreatePropertyPages(IPropertySheetCallback&) {}
+  virtual HRESULT queryPagesFor() { return S_OK; }
+  virtual void createPropertyPages(IPropertySheetCallback&) {}
   // S_FALSE runs the default verb.
-  virtual HRESULT OnDoubleClick() { return S_FALSE; }
-  virtual HRESULT OnRefresh() { return S_OK; }
+  virtual HRESULT onDoubleClick() { return S_FALSE; }
+  virtual HRESULT onRefresh() { return S_OK; }
   // S_OK when it took the name, and has set its display name.
-  virtual HRESULT OnRename(const QString& /*name*/) { return S_FALSE; }
+  virtual HRESULT onRename(const QString& /*name*/) { return S_FALSE; }
   // S_OK when what it stands for is gone. It is then taken out of the tree or the pane, unless it
   // has done that itself.
-  virtual HRESULT OnDelete() { return S_FALSE; }
-  virtual HRESULT OnQueryPaste(DataObject& /*copied*/) { return S_FALSE; }
-  virtual HRESULT OnPaste(DataObject& /*copied*/) { return S_FALSE; }
-  virtual void OnViewChange(Hint, DataObject* /*row*/) {}
+  virtual HRESULT onDelete() { return S_FALSE; }
+  virtual HRESULT onQueryPaste(DataObject& /*copied*/) { return S_FALSE; }
+  virtual HRESULT onPaste(DataObject& /*copied*/) { return S_FALSE; }
+  virtual void onViewChange(Hint, DataObject* /*row*/) {}
 
  protected:
   explicit DataObject(QString name) : displayName_(std::move(name)) {}
@@ -71,7 +71,7 @@ class DataObject : public IDataObject {
   QString displayName_;
 };
 
-// A row with a name, an image and two further columns. Its menu, its commands and Refresh are its
+// A row with a name, an image and two further columns. Its menu, its commands and refresh are its
 // parent's.
 class ResultRow : public DataObject {
  public:
@@ -79,17 +79,17 @@ class ResultRow : public DataObject {
                      QString second = {});
 
   // The node whose pane shows it; null while none does.
-  ScopeNode* GetParentNode() const { return parent_; }
+  ScopeNode* getParentNode() const { return parent_; }
 
-  QString GetTypeText() override { return firstColumn_; }
-  QString GetColumnText(int column) override;
-  Images GetImages() override { return {image_}; }
-  // By CompareResultTexts, on the first three columns.
-  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
-  void AddMenuItems(IContextMenuCallback& menu) override;
-  HRESULT OnMenuCommand(CommandId command) override;
-  HRESULT OnRefresh() override;
-  void OnViewChange(Hint hint, DataObject* row) override;
+  QString getTypeText() override { return firstColumn_; }
+  QString getColumnText(int column) override;
+  Images getImages() override { return {image_}; }
+  // By compareResultTexts, on the first three columns.
+  HRESULT compareResultItem(DataObject& other, int column, int& order) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  HRESULT onRefresh() override;
+  void onViewChange(Hint hint, DataObject* row) override;
 
  protected:
   Image image_;
@@ -103,12 +103,12 @@ class ResultRow : public DataObject {
 
 // -1, 0 or 1. Numbers come first, by value, then dotted addresses, then the rest by code units:
 // 9, 10, 10.0.0.2, 10.0.0.10, Zoo, abc.
-int CompareResultTexts(const QString& first, const QString& second);
+int compareResultTexts(const QString& first, const QString& second);
 
 // `name` may hold text from outside only if it went through menuText.
-void AddMenuItem(IContextMenuCallback& menu, int insertionPoint, CommandId command,
+void addMenuItem(IContextMenuCallback& menu, int insertionPoint, CommandId command,
                  const QString& name, const QString& statusText, unsigned flags = 0);
-void AddMenuSeparator(IContextMenuCallback& menu,
+void addMenuSeparator(IContextMenuCallback& menu,
                       int insertionPoint = CCM_INSERTIONPOINTID_PRIMARY_TOP);
 // The text with each "&" doubled.
 QString menuText(QString text);

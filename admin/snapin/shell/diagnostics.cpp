@@ -22,48 +22,48 @@ QString withNumber(const admin::ErrorRecord& record) {
   int32_t number = record.number;
   if (MSGMGR_CVMsgNr_Generate(record.module, record.number, &number, nullptr) != svclayer::kOk)
     number = record.number;
-  return textOf(Text::kErrorWithNumber, {ModuleEnvironment::Get().messages.textOf(record), number});
+  return textOf(Text::kErrorWithNumber, {ModuleEnvironment::get().messages.textOf(record), number});
 }
 
 }  // namespace
 
-void Diagnostics::AddMessage(const QString& text, bool atFront) {
+void Diagnostics::addMessage(const QString& text, bool atFront) {
   texts_.insert(atFront ? texts_.begin() : texts_.end(), text);
 }
 
-void Diagnostics::AddError(admin::BRADMCLT_Result result) {
+void Diagnostics::addError(admin::BRADMCLT_Result result) {
   if (result != admin::BRADMCLT_Result::Success)
-    AddMessage(withNumber({svclayer::kServerAdministratorModule, int32_t(result)}));
+    addMessage(withNumber({svclayer::kServerAdministratorModule, int32_t(result)}));
 }
 
-void Diagnostics::AddRecords(const admin::ErrorRecords& records) {
+void Diagnostics::addRecords(const admin::ErrorRecords& records) {
   for (auto record = records.rbegin(); record != records.rend(); ++record)
-    AddMessage(withNumber(*record), true);
+    addMessage(withNumber(*record), true);
 }
 
-void Diagnostics::AddConnectionErrors(admin::Connection connection) {
-  AddRecords(admin::errorsOfConnection(connection));
+void Diagnostics::addConnectionErrors(admin::Connection connection) {
+  addRecords(admin::errorsOfConnection(connection));
 }
 
-void Diagnostics::AddAdminHandleErrors(const admin::BRADMCLT_Admin& handle) {
-  AddRecords(BRADMCLT_Admin_GetErrors(handle));
+void Diagnostics::addAdminHandleErrors(const admin::BRADMCLT_Admin& handle) {
+  addRecords(BRADMCLT_Admin_GetErrors(handle));
 }
 
-void Diagnostics::AddErrorStack(ERRLIB_ErrorStack* stack) {
+void Diagnostics::addErrorStack(ERRLIB_ErrorStack* stack) {
   const admin::ErrorRecords records = admin::takeErrors(stack);
   for (auto record = records.rbegin(); record != records.rend(); ++record)
-    AddMessage(fromUtf8(ModuleEnvironment::Get().messages.textOf(*record)));
+    addMessage(fromUtf8(ModuleEnvironment::get().messages.textOf(*record)));
 }
 
-bool Diagnostics::Check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle) {
+bool Diagnostics::check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle) {
   if (result == admin::BRADMCLT_Result::Success) return true;
-  AddError(result);
-  AddAdminHandleErrors(handle);
+  addError(result);
+  addAdminHandleErrors(handle);
   return false;
 }
 
-void Diagnostics::DoModal() const {
-  if (IsEmpty()) return;
+void Diagnostics::doModal() const {
+  if (isEmpty()) return;
   if (!dialogOwner()) {
     const QStringList lines(texts_.begin(), texts_.end());
     showMessage(textOf(Text::kManager), lines.join('\n').remove("\n\n"), Sign::kStop);

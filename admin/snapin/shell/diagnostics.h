@@ -10,21 +10,21 @@ namespace snapin {
 
 class Diagnostics {
  public:
-  void AddMessage(const QString& text, bool atFront = false);
+  void addMessage(const QString& text, bool atFront = false);
   // The client's result, with its number. Success adds nothing.
-  void AddError(admin::BRADMCLT_Result result);
+  void addError(admin::BRADMCLT_Result result);
   // In their order, in front of what is there: the cause comes before its effect.
-  void AddRecords(const admin::ErrorRecords& records);
-  void AddConnectionErrors(admin::Connection connection);
-  void AddAdminHandleErrors(const admin::BRADMCLT_Admin& handle);
+  void addRecords(const admin::ErrorRecords& records);
+  void addConnectionErrors(admin::Connection connection);
+  void addAdminHandleErrors(const admin::BRADMCLT_Admin& handle);
   // Empties the stack; its newest record comes first.
-  void AddErrorStack(ERRLIB_ErrorStack* stack);
+  void addErrorStack(ERRLIB_ErrorStack* stack);
   // True for Success. Else it adds the result and the handle's reasons.
-  bool Check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle);
+  bool check(admin::BRADMCLT_Result result, const admin::BRADMCLT_Admin& handle);
 
-  bool IsEmpty() const { return texts_.empty(); }
+  bool isEmpty() const { return texts_.empty(); }
   // Does nothing when there is nothing to show.
-  void DoModal() const;
+  void doModal() const;
 
  private:
   std::vector<QString> texts_;

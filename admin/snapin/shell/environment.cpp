@@ -41,7 +41,7 @@ QString withoutPasswords(QString text) {
 
 }  // namespace
 
-const ModuleEnvironment& ModuleEnvironment::Get() {
+const ModuleEnvironment& ModuleEnvironment::get() {
   static const ModuleEnvironment environment = [] {
     const std::string path = platform::ownLibraryPath();
     const std::string folder(platform::folderOf(path));
@@ -63,7 +63,7 @@ const ModuleEnvironment& ModuleEnvironment::Get() {
   return environment;
 }
 
-bool InitClient() {
+bool initClient() {
   static struct Client {
     ~Client() {
       if (isStarted) middleware::CQTerm();
@@ -71,14 +71,14 @@ bool InitClient() {
     bool isStarted = false;
   } client;
   if (client.isStarted) return true;
-  const ModuleEnvironment& files = ModuleEnvironment::Get();
+  const ModuleEnvironment& files = ModuleEnvironment::get();
   client.isStarted =
       succeeded(middleware::CQInit({files.messageLibraryPath, files.folder, files.iniPath}));
   if (files.failedCall) TraceStream(TraceStream::kError) << files.failedCall << "() failed";
   return client.isStarted;
 }
 
-QString MakeResUrl(const QString& name) { return "res://mmcsnapin/" + name; }
+QString makeResUrl(const QString& name) { return "res://mmcsnapin/" + name; }
 
 // ---- The trace ----
 
@@ -179,7 +179,7 @@ void runInBackground(const std::function<void()>& work) {
 
 bool isWaiting() { return waitingCalls > 0 || QApplication::activePopupWidget(); }
 
-void ReportOutOfMemory() {
+void reportOutOfMemory() {
   constexpr char kText[] = "Memory allocation failure";
   TraceStream(TraceStream::kError) << kText;
   if (!consoles.empty()) showMessage("Lumenforge SDK Manager Local", kText, Sign::kStop);
@@ -190,7 +190,7 @@ console::HRESULT guarded(const std::function<console::HRESULT()>& body) {
     try {
       return body();
     } catch (const std::bad_alloc&) {
-      ReportOutOfMemory();
+      reportOutOfMemory();
       return console::E_OUTOFMEMORY;
     } catch (const std::exception& error) {
       TraceStream(TraceStream::kError) << "Internal Error: " << error.what();

@@ -18,7 +18,7 @@ inline constexpr char kSnapInVersion[] = "6.0.01.0250";
 
 struct ModuleEnvironment {
   // Made at the first call.
-  static const ModuleEnvironment& Get();
+  static const ModuleEnvironment& get();
 
   std::string folder;
   std::string messageLibraryPath;
@@ -29,10 +29,10 @@ struct ModuleEnvironment {
 };
 
 // Starts the middleware client, unless it runs. It ends with the library.
-bool InitClient();
+bool initClient();
 
 // The address of the snap-in's Qt resource ":/mmcsnapin/NAME", for a ResultView.
-QString MakeResUrl(const QString& name);
+QString makeResUrl(const QString& name);
 
 // ---- The trace ----
 
@@ -94,7 +94,7 @@ void runInBackground(const std::function<void()>& work);
 bool isWaiting();
 
 // Tells the user, and writes the trace.
-void ReportOutOfMemory();
+void reportOutOfMemory();
 
 // The door of every call from the console: no exception leaves it.
 console::HRESULT guarded(const std::function<console::HRESULT()>& body);

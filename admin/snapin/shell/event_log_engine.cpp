@@ -32,28 +32,28 @@ int32_t timeOfFirst(const Events& events) { return events.empty() ? 0 : events.f
 EventLogEngine::EventLogEngine(ProgressCallback progress, int32_t blockSize)
     : ManagerEngine(std::move(progress)), blockSize_(blockSize < 1 ? kUsualBlockSize : blockSize) {}
 
-void EventLogEngine::SetRemote(const AgentConnection& connection, bool namesFile,
+void EventLogEngine::setRemote(const AgentConnection& connection, bool namesFile,
                                std::string name) {
-  Close();
-  connection_.Share(connection);
+  close();
+  connection_.share(connection);
   namesFile_ = namesFile;
   name_ = std::move(name);
 }
 
-void EventLogEngine::Close() {
-  connection_.Close();
+void EventLogEngine::close() {
+  connection_.close();
   BRADMCLT_EvLog_Destroy(trace_);
 }
 
 bool EventLogEngine::open() {
-  const Connection number = connection_.IsConnected() ? connection_.EnsureConnected() : 0;
+  const Connection number = connection_.isConnected() ? connection_.ensureConnected() : 0;
   BRADMCLT_EvLog_CreateRemote(trace_, number, namesFile_, name_);
   lastResult_ = BRADMCLT_Result::InvalidEventLog;
   lastErrors_.clear();
   return number != 0;
 }
 
-bool EventLogEngine::Execute(BRADMCLT_EvLogList& list) {
+bool EventLogEngine::execute(BRADMCLT_EvLogList& list) {
   runInBackground([&] { lastResult_ = BRADMCLT_EvLog_Execute(trace_, list); });
   list.clear();
   if (lastResult_ == BRADMCLT_Result::Success) return true;
@@ -62,31 +62,31 @@ bool EventLogEngine::Execute(BRADMCLT_EvLogList& list) {
 }
 
 void EventLogEngine::describeLastFailure(Diagnostics& diagnostics) const {
-  diagnostics.AddError(lastResult_);
-  diagnostics.AddRecords(lastErrors_);
+  diagnostics.addError(lastResult_);
+  diagnostics.addRecords(lastErrors_);
 }
 
-void EventLogEngine::ShowLastFailure() const {
+void EventLogEngine::showLastFailure() const {
   Diagnostics diagnostics;
   describeLastFailure(diagnostics);
-  diagnostics.DoModal();
+  diagnostics.doModal();
 }
 
 // ---- Loading ----
 
-void EventLogEngine::SetFilter(std::string filter) {
+void EventLogEngine::setFilter(std::string filter) {
   isNewFilter_ |= filter != filter_;
   filter_ = std::move(filter);
 }
 
-bool EventLogEngine::LoadEvents() {
+bool EventLogEngine::loadEvents() {
   const widgets::WaitCursor waiting;
   isLoaded_ = hasFailed_ = false;
   facts_ = {};
   available_ = readable_ = added_ = 0;
   blocks_.clear();
   lastFailure_ = Failure::kNoSuchEvent;
-  if (!connection_.EnsureConnected() || !open()) return false;
+  if (!connection_.ensureConnected() || !open()) return false;
 
   BRADMCLT_EvLogList list;
   Events oldest, newest;
@@ -102,7 +102,7 @@ bool EventLogEngine::LoadEvents() {
   BRADMCLT_EvLog_Rewind(trace_, &list);
   BRADMCLT_EvLog_GetNumber(trace_, &list, begin);
   BRADMCLT_EvLog_FetchNext(trace_, &list, "", 1, oldest);
-  bool isRead = Execute(list);
+  bool isRead = execute(list);
   if (isRead) {
     const bool keepsRows = !std::exchange(isNewFilter_, false) && former == end_;
     end_ = end;
@@ -118,7 +118,7 @@ bool EventLogEngine::LoadEvents() {
   const bool hasNoFile = std::ranges::any_of(lastErrors_, [](const ErrorRecord& record) {
     return record.module == svclayer::kCommonLibraryModule && record.number == kNoTraceFile;
   });
-  if (!hasNoFile) ShowLastFailure();
+  if (!hasNoFile) showLastFailure();
   return false;
 }
 
@@ -134,7 +134,7 @@ bool EventLogEngine::loadFiltered() {
   BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, count);
   report(Progress::kFetching, 0);
   available_ = 0;
-  const bool isRead = Execute(list);
+  const bool isRead = execute(list);
   report(Progress::kDone);
   if (!isRead) return false;
   for (const Block& block : blocks) count += block.events.size();
@@ -149,13 +149,13 @@ uint32_t EventLogEngine::currentBlockSize() const {
   return filter_.empty() ? blockSize_ : kLargeBlockSize;
 }
 
-bool EventLogEngine::IsAtHand(uint32_t index) const {
+bool EventLogEngine::isAtHand(uint32_t index) const {
   const uint32_t number = index / currentBlockSize();
   return index >= readable_ || hasFailed_ ||
          std::ranges::count(blocks_, number, &Block::number) > 0;
 }
 
-const BREV_Event* EventLogEngine::GetEvent(uint32_t index) {
+const BREV_Event* EventLogEngine::getEvent(uint32_t index) {
   lastFailure_ = Failure::kNoSuchEvent;
   if (index >= available_) return nullptr;
   const uint32_t size = currentBlockSize();
@@ -181,7 +181,7 @@ const EventLogEngine::Block* EventLogEngine::findBlock(uint32_t number) {
   BRADMCLT_EvLog_SeekNumber(trace_, &list, wanted, reached);
   if (skipped) BRADMCLT_EvLog_SkipPrev(trace_, &list, filter_, skipped);
   BRADMCLT_EvLog_FetchPrev(trace_, &list, filter_, size, block.events);
-  hasFailed_ = !Execute(list);
+  hasFailed_ = !execute(list);
   if (hasFailed_) return nullptr;
   if (const uint32_t lost = reached - wanted; lost != 0) {
     block.events.clear();
@@ -208,26 +208,26 @@ bool EventLogEngine::exportEvents(BREVLOG_Export* file, ERRLIB_ErrorStack* error
     BRADMCLT_EvLog_FetchNext(trace_, &list, filter_, kLargeBlockSize, events);
     BRADMCLT_EvLog_GetNumber(trace_, &list, next);
     widgets::paintMeanwhile();
-    if (!Execute(list) || BREVLOG_Export_Events(file, events, false, errors) != 0) return false;
+    if (!execute(list) || BREVLOG_Export_Events(file, events, false, errors) != 0) return false;
     written += events.size();
     if (events.empty() || written >= count) return true;
     BRADMCLT_EvLog_SeekNumber(trace_, &list, next, next);
   }
 }
 
-bool EventLogEngine::SaveEvents(const AttributeInformation& names, const std::string& path,
+bool EventLogEngine::saveEvents(const AttributeInformation& names, const std::string& path,
                                 int32_t format) {
   const widgets::WaitCursor waiting;
-  connection_.EnsureConnected();
+  connection_.ensureConnected();
   if (!open()) {
-    ShowLastFailure();
+    showLastFailure();
     return false;
   }
   const auto errors = svclayer::makeErrorStack();
-  const Catalogue& messages = ModuleEnvironment::Get().messages;
+  const Catalogue& messages = ModuleEnvironment::get().messages;
   const auto eventName = [&](int32_t id) { return MAM_Event_GetName(messages, id); };
   const auto attributeName = [&](int32_t id) {
-    return names.GetAttributeDisplayName(id).toStdString();
+    return names.getAttributeDisplayName(id).toStdString();
   };
 
   const BREVLOG_ExportHeader header{facts_.origin, !facts_.isOfOneService,
@@ -240,9 +240,9 @@ bool EventLogEngine::SaveEvents(const AttributeInformation& names, const std::st
     if (lastResult_ != BRADMCLT_Result::Success) describeLastFailure(diagnostics);
     isWritten ? void(BREVLOG_Export_Close(file, errors.get())) : BREVLOG_Export_Abandon(file);
   }
-  diagnostics.AddErrorStack(errors.get());
-  diagnostics.DoModal();
-  return diagnostics.IsEmpty();
+  diagnostics.addErrorStack(errors.get());
+  diagnostics.doModal();
+  return diagnostics.isEmpty();
 }
 
 }  // namespace snapin

@@ -33,35 +33,35 @@ class EventLogEngine : public ManagerEngine {
 
   // Shares the session; connects nothing. `name` is a service, or with `namesFile` a trace file
   // on the manager's machine.
-  void SetRemote(const AgentConnection& connection, bool namesFile, std::string name);
+  void setRemote(const AgentConnection& connection, bool namesFile, std::string name);
   // Load again after this. Empty for none.
-  void SetFilter(std::string filter);
-  void Close();
+  void setFilter(std::string filter);
+  void close();
 
   // Reads the trace anew. A failure is shown, unless it is that there is no trace file.
-  bool LoadEvents();
-  bool IsLoaded() const { return isLoaded_; }
+  bool loadEvents();
+  bool isLoaded() const { return isLoaded_; }
   // How many events the list has, as of the last load.
-  uint32_t GetEvents() const { return available_; }
+  uint32_t getEvents() const { return available_; }
   // How many events that load put in front of those of the load before; all, if none of them is
   // left.
-  uint32_t GetAddedEvents() const { return added_; }
+  uint32_t getAddedEvents() const { return added_; }
   const Facts& facts() const { return facts_; }
 
   // The event lasts until the next call of the engine. After a request has failed, events that are
   // not at hand give null without a further request, until the next load.
-  const BREV_Event* GetEvent(uint32_t index);
-  // Whether GetEvent answers without a request.
-  bool IsAtHand(uint32_t index) const;
+  const BREV_Event* getEvent(uint32_t index);
+  // Whether getEvent answers without a request.
+  bool isAtHand(uint32_t index) const;
   // Why it last gave null, and the dialog for kRequestFailed.
   Failure lastFailure() const { return lastFailure_; }
   // From this index on, events were found to be overwritten.
-  uint32_t GetReadableEvents() const { return readable_; }
-  void ShowLastFailure() const;
+  uint32_t getReadableEvents() const { return readable_; }
+  void showLastFailure() const;
 
   // Writes the events that the filter accepts, oldest first, in a BREVLOG_ExportFormat. A failure
   // is shown, and leaves an existing file as it was.
-  bool SaveEvents(const AttributeInformation& names, const std::string& path, int32_t format);
+  bool saveEvents(const AttributeInformation& names, const std::string& path, int32_t format);
 
  private:
   struct Block {
@@ -69,7 +69,7 @@ class EventLogEngine : public ManagerEngine {
     admin::Events events;
   };
   bool open();
-  bool Execute(admin::BRADMCLT_EvLogList& list);
+  bool execute(admin::BRADMCLT_EvLogList& list);
   void describeLastFailure(Diagnostics& diagnostics) const;
   bool loadFiltered();
   uint32_t currentBlockSize() const;

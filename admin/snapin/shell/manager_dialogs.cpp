@@ -39,10 +39,10 @@ class StartStopDialog : public QDialog {
     widgets::addOkCancel(*this, *layout);
     table_->setMinimumWidth(24 * fontMetrics().height());
 
-    if (const Entities* services = data.GetInstanceList(kBREM_ENTITY_SERVICE))
+    if (const Entities* services = data.getInstanceList(kBREM_ENTITY_SERVICE))
       for (const BRADM_Entity& service : *services)
         if (const std::string name = service.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
-            name != data.GetServiceName())
+            name != data.getServiceName())
           ping(*new QTreeWidgetItem(table_, {fromUtf8(name)}));
     connect(table_, &QTreeWidget::itemSelectionChanged, this, [this] { enableButtons(); });
     table_->setCurrentItem(table_->topLevelItem(0));
@@ -62,7 +62,7 @@ class StartStopDialog : public QDialog {
       row.setIcon(0, widgets::icon("view-refresh"));
       row.setText(1, textOf(starts ? Text::kStarting : Text::kStopping));
       const AttributeList service = admin::ServiceNames{row.text(0).toStdString()}.keys();
-      starts ? data_.StartService(service) : data_.StopService(service);
+      starts ? data_.startService(service) : data_.stopService(service);
       ping(row);
       table_->setFocus();
     });
@@ -71,8 +71,8 @@ class StartStopDialog : public QDialog {
 
   void ping(QTreeWidgetItem& row) {
     const std::string name = row.text(0).toStdString();
-    const bool isRunning = data_.PingService(name);
-    row.setData(0, Qt::UserRole, isRunning || data_.HasProcess(name));
+    const bool isRunning = data_.pingService(name);
+    row.setData(0, Qt::UserRole, isRunning || data_.hasProcess(name));
     row.setIcon(
         0, widgets::icon(iconName(isRunning ? Image::kRunningService : Image::kStoppedService)));
     row.setText(1, textOf(isRunning ? Text::kRunning : Text::kNotResponding));

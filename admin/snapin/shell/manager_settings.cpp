@@ -117,58 +117,58 @@ bool ManagerSettings::store(char (&field)[kSize], std::string_view text) {
   return true;
 }
 
-std::string ManagerSettings::GetPort() const {
+std::string ManagerSettings::getPort() const {
   if (record_.kind == ManagerKind::kRemote) return record_.portOrFile;
   return record_.kind == ManagerKind::kLocal ? localPort_ : "";
 }
 
-std::string ManagerSettings::GetAgentHost() const {
-  return record_.kind == ManagerKind::kLocal && !localHost_.empty() ? localHost_ : GetHost();
+std::string ManagerSettings::getAgentHost() const {
+  return record_.kind == ManagerKind::kLocal && !localHost_.empty() ? localHost_ : getHost();
 }
 
-uid_t ManagerSettings::GetServiceAccount() const {
-  return record_.kind == ManagerKind::kLocal ? platform::FileStatus::of(GetConfigFile()).st_uid : 0;
+uid_t ManagerSettings::getServiceAccount() const {
+  return record_.kind == ManagerKind::kLocal ? platform::FileStatus::of(getConfigFile()).st_uid : 0;
 }
 
-bool ManagerSettings::IsSecure() const {
+bool ManagerSettings::isSecure() const {
   return record_.isSecure &&
          (record_.kind == ManagerKind::kRemote || record_.kind == ManagerKind::kLocal);
 }
 
-bool ManagerSettings::CanConnect() const {
-  return record_.kind == ManagerKind::kRemote || !GetPort().empty();
+bool ManagerSettings::canConnect() const {
+  return record_.kind == ManagerKind::kRemote || !getPort().empty();
 }
 
-void ManagerSettings::SetManagerKind(ManagerKind kind) {
+void ManagerSettings::setManagerKind(ManagerKind kind) {
   record_.kind = kind;
   isDirty_ = true;
   if (kind < ManagerKind::kLocalPlaceholder) return;
   const bool isLocal = kind == ManagerKind::kLocalPlaceholder;
-  SetHost(isLocal ? "localhost" : "");
-  SetConfigFile(isLocal ? "" : "local configuration");
+  setHost(isLocal ? "localhost" : "");
+  setConfigFile(isLocal ? "" : "local configuration");
 }
 
-bool ManagerSettings::SetConfigFile(std::string_view path) {
+bool ManagerSettings::setConfigFile(std::string_view path) {
   return store(record_.portOrFile, path);
 }
-bool ManagerSettings::SetHost(std::string_view host) { return store(record_.host, host); }
-bool ManagerSettings::SetPort(std::string_view port) { return store(record_.portOrFile, port); }
+bool ManagerSettings::setHost(std::string_view host) { return store(record_.host, host); }
+bool ManagerSettings::setPort(std::string_view port) { return store(record_.portOrFile, port); }
 void ManagerSettings::rememberUser(std::string_view user) { store(record_.user, user); }
 void ManagerSettings::rememberServiceName(std::string_view name) {
   store(record_.serviceName, name);
 }
 
-void ManagerSettings::SetSecure(bool isSecure) {
+void ManagerSettings::setSecure(bool isSecure) {
   record_.isSecure = isSecure;
   isDirty_ = true;
 }
 
-int32_t ManagerSettings::GetOption(Option option) const {
+int32_t ManagerSettings::getOption(Option option) const {
   const OptionField& field = kOptionFields[int(option)];
   return field.number ? record_.*field.number : record_.*field.isOn;
 }
 
-void ManagerSettings::SetOption(Option option, int32_t value) {
+void ManagerSettings::setOption(Option option, int32_t value) {
   const OptionField& field = kOptionFields[int(option)];
   if (field.number)
     record_.*field.number = value;
@@ -177,28 +177,28 @@ void ManagerSettings::SetOption(Option option, int32_t value) {
   isDirty_ = true;
 }
 
-int32_t ManagerSettings::GetViewMode(int nodeKind) const {
+int32_t ManagerSettings::getViewMode(int nodeKind) const {
   return isNodeKind(nodeKind) ? record_.viewModes[nodeKind] : 0;
 }
 
-void ManagerSettings::SetViewMode(int nodeKind, int32_t mode) {
+void ManagerSettings::setViewMode(int nodeKind, int32_t mode) {
   if (isNodeKind(nodeKind)) isDirty_ |= std::exchange(record_.viewModes[nodeKind], mode) != mode;
 }
 
-void ManagerSettings::SetTaskpadPreferred(bool isPreferred) {
+void ManagerSettings::setTaskpadPreferred(bool isPreferred) {
   record_.prefersTaskpad = isPreferred;
   isDirty_ = true;
 }
 
 // ---- Settings of the installation ----
 
-bool ManagerSettings::IsSettingEnabled(std::string_view name) {
+bool ManagerSettings::isSettingEnabled(std::string_view name) {
   const auto value = registeredText(classKey(kClassText) + "\\Settings", name);
   return value && platform::toLower(*value) == "yes";
 }
 
-std::string ManagerSettings::GetInstallerConfigFile() {
-  const ModuleEnvironment& files = ModuleEnvironment::Get();
+std::string ManagerSettings::getInstallerConfigFile() {
+  const ModuleEnvironment& files = ModuleEnvironment::get();
   const auto settings = platform::IniFile::read(files.iniPath);
   const std::string path = settings ? settings->value("BREMDM", "BREMDM") : "";
   return path.empty() ? path : platform::joinPath(files.folder, path);
@@ -206,45 +206,45 @@ std::string ManagerSettings::GetInstallerConfigFile() {
 
 // ---- Completion ----
 
-void ManagerSettings::CompleteManagerSettings() {
+void ManagerSettings::completeManagerSettings() {
   if (record_.kind >= ManagerKind::kLocalPlaceholder) {
-    if (IsSettingEnabled("CreateLocalMscForInstaller") ||
-        IsSettingEnabled("CreateOfflineMscForInstaller"))
+    if (isSettingEnabled("CreateLocalMscForInstaller") ||
+        isSettingEnabled("CreateOfflineMscForInstaller"))
       return;
-    const std::string file = GetInstallerConfigFile();
-    if (file.empty() || !SetConfigFile(file)) {
+    const std::string file = getInstallerConfigFile();
+    if (file.empty() || !setConfigFile(file)) {
       showMessage(textOf(Text::kManager), textOf(Text::kConfigurationFileNotFound),
                   Sign::kInformation);
       return;
     }
-    SetManagerKind(record_.kind == ManagerKind::kLocalPlaceholder ? ManagerKind::kLocal
+    setManagerKind(record_.kind == ManagerKind::kLocalPlaceholder ? ManagerKind::kLocal
                                                                   : ManagerKind::kOffline);
   }
   const bool wasDirty = isDirty_;
   if (record_.kind == ManagerKind::kLocal) {
-    SetHost(nameOfThisComputer());
-    ReadLocalAgent();
+    setHost(nameOfThisComputer());
+    readLocalAgent();
   }
-  if (record_.kind != ManagerKind::kOffline) LookupManagerHost();
+  if (record_.kind != ManagerKind::kOffline) lookupManagerHost();
   isDirty_ = wasDirty;
 }
 
-bool ManagerSettings::ReadLocalAgent() {
+bool ManagerSettings::readLocalAgent() {
   localPort_.clear();
   Diagnostics diagnostics;
   AdminHandle file;
   admin::Entities services;
-  if (!file.OpenConfigFile(GetConfigFile(), diagnostics) ||
-      !diagnostics.Check(BRADMCLT_Admin_FindEntities(file.GetHandle(), nullptr,
+  if (!file.openConfigFile(getConfigFile(), diagnostics) ||
+      !diagnostics.check(BRADMCLT_Admin_FindEntities(file.getHandle(), nullptr,
                                                      kBREM_ENTITY_SERVICE, services, true),
-                         file.GetHandle())) {
-    diagnostics.DoModal();
+                         file.getHandle())) {
+    diagnostics.doModal();
     return false;
   }
   for (const auto& [type, service] : services) {
     if (!admin::isAgent(service)) continue;
     localHost_ = admin::hostOfOwnService(service);
-    localPort_ = GetLastPathComponent(service.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
+    localPort_ = getLastPathComponent(service.text(kBREM_ATTRIB_BREMSERVICE_CONNECTINFO));
     record_.isSecure = service.integer(kBREM_ATTRIB_BREMSERVICE_SSLENABLED) == 1;
     localAgentName_ = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
     rememberServiceName(localAgentName_);
@@ -252,8 +252,8 @@ bool ManagerSettings::ReadLocalAgent() {
   return true;
 }
 
-void ManagerSettings::LookupManagerHost() {
-  const std::string host = GetHost();
+void ManagerSettings::lookupManagerHost() {
+  const std::string host = getHost();
   const bool isAddress =
       host.find(':') != host.npos || host.find_first_not_of("0123456789.") == host.npos;
   // A dead name server holds the resolver for many seconds. The host then stays as it was typed,
@@ -272,8 +272,8 @@ void ManagerSettings::LookupManagerHost() {
         << (isAddress ? "gethostbyaddr()" : "gethostbyname(" + host + ")") << " failed ("
         << entry.error << ")";
   // A certificate is checked against the host as it was typed, not as a name server has it.
-  else if (!IsSecure() && !entry.officialName.empty())
-    SetHost(entry.officialName);
+  else if (!isSecure() && !entry.officialName.empty())
+    setHost(entry.officialName);
 }
 
 }  // namespace snapin

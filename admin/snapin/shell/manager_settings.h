@@ -64,45 +64,45 @@ struct ManagerRecord {
 
 class ManagerSettings {
  public:
-  ManagerKind GetManagerKind() const { return record_.kind; }
-  std::string GetConfigFile() const { return record_.portOrFile; }
-  std::string GetHost() const { return record_.host; }
+  ManagerKind getManagerKind() const { return record_.kind; }
+  std::string getConfigFile() const { return record_.portOrFile; }
+  std::string getHost() const { return record_.host; }
   // By which the agent is connected to, and which its certificate names.
-  std::string GetAgentHost() const;
+  std::string getAgentHost() const;
   // That of the configuration, for a local manager; else root.
-  uid_t GetServiceAccount() const;
+  uid_t getServiceAccount() const;
   // What the host's name was found to be; may be empty.
-  const std::string& GetHostAddress() const { return hostAddress_; }
+  const std::string& getHostAddress() const { return hostAddress_; }
   // Of the agent; empty offline, and when the local file names none.
-  std::string GetPort() const;
-  bool IsSecure() const;
-  bool CanConnect() const;
+  std::string getPort() const;
+  bool isSecure() const;
+  bool canConnect() const;
   // Of the agent, as of the last connect.
-  std::string GetServiceName() const { return record_.serviceName; }
+  std::string getServiceName() const { return record_.serviceName; }
 
-  void SetManagerKind(ManagerKind kind);
+  void setManagerKind(ManagerKind kind);
   // False, and nothing changed, for a text that the record has no room for.
-  bool SetConfigFile(std::string_view path);
-  bool SetHost(std::string_view host);
-  bool SetPort(std::string_view port);
-  void SetSecure(bool isSecure);
+  bool setConfigFile(std::string_view path);
+  bool setHost(std::string_view host);
+  bool setPort(std::string_view port);
+  void setSecure(bool isSecure);
 
-  int32_t GetOption(Option option) const;
-  void SetOption(Option option, int32_t value);
-  bool DetailLevelAtLeast(int level) const { return record_.preloadLevel >= level; }
-  bool DetailLevelAtMost(int level) const { return record_.preloadLevel <= level; }
+  int32_t getOption(Option option) const;
+  void setOption(Option option, int32_t value);
+  bool detailLevelAtLeast(int level) const { return record_.preloadLevel >= level; }
+  bool detailLevelAtMost(int level) const { return record_.preloadLevel <= level; }
   // A kind that the record has no place for gives 0, and is not stored.
-  int32_t GetViewMode(int nodeKind) const;
-  void SetViewMode(int nodeKind, int32_t mode);
-  bool IsTaskpadPreferred() const { return record_.prefersTaskpad != 0; }
-  void SetTaskpadPreferred(bool isPreferred);
+  int32_t getViewMode(int nodeKind) const;
+  void setViewMode(int nodeKind, int32_t mode);
+  bool isTaskpadPreferred() const { return record_.prefersTaskpad != 0; }
+  void setTaskpadPreferred(bool isPreferred);
 
   // Whether that value of the registry's key Settings is "yes": ShowInternalProperties,
   // CreateLocalMscForInstaller, CreateOfflineMscForInstaller, EnableSaveAs, ShowProfiles,
   // EnableRawView, EnableShMonView or EditTemplates.
-  static bool IsSettingEnabled(std::string_view name);
+  static bool isSettingEnabled(std::string_view name);
   // From the snap-in's INI file; empty when it names none.
-  static std::string GetInstallerConfigFile();
+  static std::string getInstallerConfigFile();
 
   std::string_view recordBytes() const;
   // False, and nothing changed, for what is not a whole and sound record.
@@ -110,9 +110,9 @@ class ManagerSettings {
 
  protected:
   // Turns a placeholder into a manager, finds the local agent and looks the host up.
-  void CompleteManagerSettings();
+  void completeManagerSettings();
   // Reads the agent's name, host, port and TLS flag from the local file. False, after saying why.
-  bool ReadLocalAgent();
+  bool readLocalAgent();
   const std::string& localAgentName() const { return localAgentName_; }
   std::string rememberedUser() const { return record_.user; }
   void rememberUser(std::string_view user);
@@ -121,7 +121,7 @@ class ManagerSettings {
   bool isDirty_ = false;
 
  private:
-  void LookupManagerHost();
+  void lookupManagerHost();
   template <size_t kSize>
   bool store(char (&field)[kSize], std::string_view text);
 

@@ -92,7 +92,7 @@ HRESULT getClassObject(ConfigurationNodeMaker* makeNode, const GUID& classId,
 HRESULT canUnloadNow() { return ModuleLock::count == 0 ? S_OK : S_FALSE; }
 
 // An older registration in the user's root would hide a new one in the machine's.
-HRESULT UpdateRegistry(bool isToRegister) {
+HRESULT updateRegistry(bool isToRegister) {
   return guarded([&] {
     const bool isInMachine = updateRoot(platform::RegistryRoot::kLocalMachine, isToRegister);
     const bool isUserDone =

@@ -10,6 +10,6 @@ HRESULT getClassObject(ConfigurationNodeMaker* makeNode, const GUID& classId,
                        const GUID& interfaceId, void** factory);
 HRESULT canUnloadNow();
 // Writes the keys of the class, or removes them. Either removes its settings.
-HRESULT UpdateRegistry(bool isToRegister);
+HRESULT updateRegistry(bool isToRegister);
 
 }  // namespace snapin

@@ -79,7 +79,7 @@ struct Images {
 
 // What UpdateAllViews asks of an item.
 enum class Hint : int {
-  kChanged = 9,           // a node runs Refresh; a row is painted again
+  kChanged = 9,           // a node runs `refresh`; a row is painted again
   kRemoved = 0x8009,      // a row leaves the pane
   kRefresh = 0x8012,      // a node runs OnRefresh
   kRowInserted = 0x8016,  // a node that is shown inserts the row given with it

@@ -24,7 +24,7 @@ NodePage::NodePage(DataObject* item) : item_(item) { openPages.push_back(this); 
 
 NodePage::~NodePage() { std::erase(openPages, this); }
 
-void NodePage::CloseOpenPropertySheet(const DataObject& item) {
+void NodePage::closeOpenPropertySheet(const DataObject& item) {
   for (NodePage* page : openPages)
     if (page->item_.get() == &item && page->sheet() && page->sheet()->isVisible())
       page->sheet()->reject();
@@ -63,7 +63,7 @@ QLineEdit* addReadOnly(QFormLayout& form, const QString& label, const QString& n
   return edit;
 }
 
-void LimitEditText(QLineEdit& edit, int32_t minimum, int32_t maximum) {
+void limitEditText(QLineEdit& edit, int32_t minimum, int32_t maximum) {
   edit.setMaxLength(std::max(QString::number(minimum).size(), QString::number(maximum).size()));
   if (!edit.validator())
     edit.setValidator(new QRegularExpressionValidator(QRegularExpression("[-0-9]*"), &edit));

@@ -23,7 +23,7 @@ class NodePage : public widgets::PropertyPage {
   ~NodePage() override;
 
   // As if the user had cancelled it.
-  static void CloseOpenPropertySheet(const DataObject& item);
+  static void closeOpenPropertySheet(const DataObject& item);
 
  protected:
   // From now on, a change of any edit, box, button or list on the page enables Apply.
@@ -43,7 +43,7 @@ class WizardPage : public QWizardPage {
 QLineEdit* addReadOnly(QFormLayout& form, const QString& label, const QString& name,
                        const QString& text);
 // Lets only digits and a minus be typed, and no more of them than the bounds have.
-void LimitEditText(QLineEdit& edit, int32_t minimum, int32_t maximum);
+void limitEditText(QLineEdit& edit, int32_t minimum, int32_t maximum);
 // Nothing unless the whole text is one number of 32 bits.
 std::optional<int32_t> parseInteger(const QString& text);
 

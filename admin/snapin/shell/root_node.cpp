@@ -23,21 +23,21 @@ namespace snapin {
 namespace {
 
 bool isOffline(const DataInterface& data) {
-  return data.GetManagerKind() == ManagerKind::kOffline ||
-         data.GetManagerKind() == ManagerKind::kOfflinePlaceholder;
+  return data.getManagerKind() == ManagerKind::kOffline ||
+         data.getManagerKind() == ManagerKind::kOfflinePlaceholder;
 }
 
 NodeKind kindOfRoot(const DataInterface& data) {
-  if (data.GetManagerKind() == ManagerKind::kNone) return kUnconfiguredRootKind;
+  if (data.getManagerKind() == ManagerKind::kNone) return kUnconfiguredRootKind;
   return isOffline(data) ? kOfflineRootKind : kAgentRootKind;
 }
 
 QString nameOfRoot(const DataInterface& data) {
-  if (data.GetManagerKind() == ManagerKind::kNone) return {};
-  if (isOffline(data)) return textOf(Text::kOfflineManagerName, {data.GetConfigFile()});
-  if (data.GetManagerKind() != ManagerKind::kRemote) return textOf(Text::kLocalManagerName);
+  if (data.getManagerKind() == ManagerKind::kNone) return {};
+  if (isOffline(data)) return textOf(Text::kOfflineManagerName, {data.getConfigFile()});
+  if (data.getManagerKind() != ManagerKind::kRemote) return textOf(Text::kLocalManagerName);
   return textOf(Text::kRemoteManagerName,
-                {data.IsSecure() ? "ssl" : "tcp", data.GetHost(), data.GetPort()});
+                {data.isSecure() ? "ssl" : "tcp", data.getHost(), data.getPort()});
 }
 
 bool isReadableFile(const std::string& path) {
@@ -58,9 +58,9 @@ struct AgentFields {
 
   // False, and nothing changed, for a host that is too long.
   bool store(DataInterface& data) const {
-    if (!data.SetHost(host->text().trimmed().toStdString())) return false;
-    data.SetPort(std::to_string(port->value()));
-    data.SetSecure(secure->isChecked());
+    if (!data.setHost(host->text().trimmed().toStdString())) return false;
+    data.setPort(std::to_string(port->value()));
+    data.setSecure(secure->isChecked());
     return true;
   }
 
@@ -96,7 +96,7 @@ class AddManagerPage : public WizardPage {
     layout->addLayout(form_);
     file_ =
         widgets::addEdit(*form_, "Configuration &File:", "file",
-                         fromUtf8(data.GetInstallerConfigFile()), INT32_MAX, [](QLineEdit& edit) {
+                         fromUtf8(data.getInstallerConfigFile()), INT32_MAX, [](QLineEdit& edit) {
                            const QString path = chooseFile(textOf(Text::kSelectConfigurationFile),
                                                            textOf(Text::kIniFileFilter), false);
                            if (!path.isEmpty()) edit.setText(path);
@@ -122,12 +122,12 @@ class AddManagerPage : public WizardPage {
                   Sign::kStop);
       return false;
     }
-    if (!(isRemote ? agent_->store(data_) : data_.SetConfigFile(text))) {
+    if (!(isRemote ? agent_->store(data_) : data_.setConfigFile(text))) {
       showMessage(caption, kTooLong, Sign::kStop);
       return false;
     }
-    if (!isRemote) data_.SetSecure(false);
-    data_.SetManagerKind(isRemote              ? ManagerKind::kRemote
+    if (!isRemote) data_.setSecure(false);
+    data_.setManagerKind(isRemote              ? ManagerKind::kRemote
                          : local_->isChecked() ? ManagerKind::kLocal
                                                : ManagerKind::kOffline);
     return true;
@@ -161,7 +161,7 @@ class RootPage : public NodePage {
  public:
   explicit RootPage(RootNode& root) : NodePage(&root), root_(root) {
     const DataInterface& data = root.data();
-    const bool isRemote = data.GetManagerKind() == ManagerKind::kRemote;
+    const bool isRemote = data.getManagerKind() == ManagerKind::kRemote;
     auto* form = new QFormLayout(this);
     QLabel* caption = widgets::plainLabel(isOffline(data) ? "Offline Configuration"
                                           : isRemote      ? "Remote Manager"
@@ -171,27 +171,27 @@ class RootPage : public NodePage {
     bold.setBold(true);
     caption->setFont(bold);
     form->addRow(caption);
-    if (isRemote && !data.IsConnected()) {
-      agent_.emplace(*form, fromUtf8(data.GetHost()), fromUtf8(data.GetPort()).toInt(),
-                     data.IsSecure());
+    if (isRemote && !data.isConnected()) {
+      agent_.emplace(*form, fromUtf8(data.getHost()), fromUtf8(data.getPort()).toInt(),
+                     data.isSecure());
       form->addRow(widgets::plainLabel("Connect then uses this address."));
       watchFields();
       return;
     }
     if (!isOffline(data)) {
-      addReadOnly(*form, "&Host:", "host", fromUtf8(data.GetHost()));
-      addReadOnly(*form, "A&ddress:", "address", fromUtf8(data.GetHostAddress()));
-      addReadOnly(*form, "TCP &Port:", "port", fromUtf8(data.GetPort()));
+      addReadOnly(*form, "&Host:", "host", fromUtf8(data.getHost()));
+      addReadOnly(*form, "A&ddress:", "address", fromUtf8(data.getHostAddress()));
+      addReadOnly(*form, "TCP &Port:", "port", fromUtf8(data.getPort()));
     }
     if (!isRemote)
       addReadOnly(*form, isOffline(data) ? "&Configuration File:" : "&Configuration:", "file",
-                  fromUtf8(data.GetConfigFile()));
+                  fromUtf8(data.getConfigFile()));
   }
 
   bool apply() override {
     if (!isModified()) return true;
     DataInterface& data = root_.data();
-    const bool isNamedByUser = root_.GetDisplayName() != nameOfRoot(data);
+    const bool isNamedByUser = root_.getDisplayName() != nameOfRoot(data);
     const bool isStored = !agent_->host->text().trimmed().isEmpty() && agent_->store(data);
     if (!isStored) {
       showMessage(textOf(Text::kManager),
@@ -200,9 +200,9 @@ class RootPage : public NodePage {
       agent_->host->setFocus();
       return false;
     }
-    if (!isNamedByUser) root_.SetDisplayName(nameOfRoot(data));
-    root_.UpdateScopeItem();
-    data.GetConfigurationNode()->Refresh();
+    if (!isNamedByUser) root_.setDisplayName(nameOfRoot(data));
+    root_.updateScopeItem();
+    data.getConfigurationNode()->refresh();
     return true;
   }
 
@@ -219,7 +219,7 @@ class OptionsPage : public NodePage {
   void addSwitch(const QString& text, const QString& name, Option option) {
     auto* box = new QCheckBox(text);
     box->setObjectName(name);
-    box->setChecked(data_.GetOption(option));
+    box->setChecked(data_.getOption(option));
     form_->addRow(box);
     bind(option, [box] { return box->isChecked(); });
     connect(box, &QCheckBox::toggled, this, [this] { setModified(); });
@@ -235,7 +235,7 @@ class OptionsPage : public NodePage {
   }
 
   QSpinBox* addNumber(const QString& label, const QString& name, Option option) {
-    QSpinBox* number = addNumber(label, name, data_.GetOption(option));
+    QSpinBox* number = addNumber(label, name, data_.getOption(option));
     bind(option, [number] { return number->value(); });
     return number;
   }
@@ -246,7 +246,7 @@ class OptionsPage : public NodePage {
     slider->setRange(2, 5);
     slider->setPageStep(1);
     slider->setTickPosition(QSlider::TicksBelow);
-    slider->setValue(data_.GetOption(Option::kPreloadLevel));
+    slider->setValue(data_.getOption(Option::kPreloadLevel));
     auto* label = new QLabel("&Preload Level:");
     label->setBuddy(slider);
     auto* row = new QHBoxLayout;
@@ -260,7 +260,7 @@ class OptionsPage : public NodePage {
 
   bool apply() override {
     for (const auto& [option, value] : fields_)
-      if (value() != data_.GetOption(option)) data_.SetOption(option, value());
+      if (value() != data_.getOption(option)) data_.setOption(option, value());
     return true;
   }
 
@@ -297,38 +297,38 @@ void addInternalPages(IPropertySheetCallback& sheet, RootNode& root) {
 
 RootNode::RootNode(DataInterface& data) : ScopeNode(nameOfRoot(data), kindOfRoot(data), data) {}
 
-QString RootNode::GetTypeText() { return textOf(Text::kManager); }
+QString RootNode::getTypeText() { return textOf(Text::kManager); }
 
-void RootNode::OnExpand() { InsertChild(data().GetConfigurationNode()); }
+void RootNode::onExpand() { insertChild(data().getConfigurationNode()); }
 
-void RootNode::OnSelect(IConsoleVerb& verbs) {
-  ScopeNode::OnSelect(verbs);
+void RootNode::onSelect(IConsoleVerb& verbs) {
+  ScopeNode::onSelect(verbs);
   verbs.SetVerbState(MMC_VERB_RENAME, true);
   verbs.SetVerbState(MMC_VERB_PROPERTIES, true);
 }
 
-HRESULT RootNode::OnRename(const QString& name) {
+HRESULT RootNode::onRename(const QString& name) {
   if (name.trimmed().isEmpty()) return S_FALSE;
-  SetDisplayName(name);
+  setDisplayName(name);
   return S_OK;
 }
 
-HRESULT RootNode::QueryPagesFor() {
+HRESULT RootNode::queryPagesFor() {
   if (kind() != kUnconfiguredRootKind) return S_OK;
-  if (data().IsSettingEnabled("CreateLocalMscForInstaller"))
-    data().SetManagerKind(ManagerKind::kLocalPlaceholder);
-  else if (data().IsSettingEnabled("CreateOfflineMscForInstaller"))
-    data().SetManagerKind(ManagerKind::kOfflinePlaceholder);
-  return data().GetManagerKind() == ManagerKind::kNone ? S_OK : S_FALSE;
+  if (data().isSettingEnabled("CreateLocalMscForInstaller"))
+    data().setManagerKind(ManagerKind::kLocalPlaceholder);
+  else if (data().isSettingEnabled("CreateOfflineMscForInstaller"))
+    data().setManagerKind(ManagerKind::kOfflinePlaceholder);
+  return data().getManagerKind() == ManagerKind::kNone ? S_OK : S_FALSE;
 }
 
-void RootNode::CreatePropertyPages(IPropertySheetCallback& sheet) {
+void RootNode::createPropertyPages(IPropertySheetCallback& sheet) {
   if (kind() == kUnconfiguredRootKind) {
     sheet.SetTitle(textOf(Text::kAddManager));
     return sheet.AddWizardPage(new AddManagerPage(data()));
   }
   sheet.AddPage(textOf(Text::kGeneral), new RootPage(*this));
-  if (data().IsSettingEnabled("ShowInternalProperties")) addInternalPages(sheet, *this);
+  if (data().isSettingEnabled("ShowInternalProperties")) addInternalPages(sheet, *this);
 }
 
 }  // namespace snapin

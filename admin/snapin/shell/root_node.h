@@ -11,14 +11,14 @@ class RootNode : public ScopeNode {
   // Its name and kind follow the manager's.
   explicit RootNode(DataInterface& data);
 
-  QString GetTypeText() override;
-  Images GetImages() override { return {Image::kManager}; }
-  void OnExpand() override;
-  void OnSelect(IConsoleVerb& verbs) override;
-  HRESULT OnRename(const QString& name) override;
+  QString getTypeText() override;
+  Images getImages() override { return {Image::kManager}; }
+  void onExpand() override;
+  void onSelect(IConsoleVerb& verbs) override;
+  HRESULT onRename(const QString& name) override;
   // With one of the installer's settings, an unconfigured manager becomes a placeholder instead.
-  HRESULT QueryPagesFor() override;
-  void CreatePropertyPages(IPropertySheetCallback& sheet) override;
+  HRESULT queryPagesFor() override;
+  void createPropertyPages(IPropertySheetCallback& sheet) override;
 };
 
 }  // namespace snapin

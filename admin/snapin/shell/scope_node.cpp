@@ -35,92 +35,92 @@ ScopeNode::ScopeNode(QString name, NodeKind kind, DataInterface& data)
 
 ScopeNode::~ScopeNode() { livingNodes.erase(cookie()); }
 
-bool ScopeNode::IsLiving(MMC_COOKIE cookie) { return livingNodes.contains(cookie); }
+bool ScopeNode::isLiving(MMC_COOKIE cookie) { return livingNodes.contains(cookie); }
 
-std::vector<Column> ScopeNode::GetColumns() { return resultColumns(); }
+std::vector<Column> ScopeNode::getColumns() { return resultColumns(); }
 
-QString ScopeNode::GetTypeText() { return textOf(Text::kFolder); }
+QString ScopeNode::getTypeText() { return textOf(Text::kFolder); }
 
-HRESULT ScopeNode::CompareResultItem(DataObject& other, int column, int& order) {
+HRESULT ScopeNode::compareResultItem(DataObject& other, int column, int& order) {
   const bool isNode = dynamic_cast<ScopeNode*>(&other);
   if (isNode && column > 1) return S_FALSE;
   order =
-      isNode ? std::clamp(GetColumnText(column).compare(other.GetColumnText(column)), -1, 1) : 1;
+      isNode ? std::clamp(getColumnText(column).compare(other.getColumnText(column)), -1, 1) : 1;
   return S_OK;
 }
 
 // ---- Refreshing ----
 
-HRESULT ScopeNode::OnRefresh() {
+HRESULT ScopeNode::onRefresh() {
   const Ref self(this);
   const auto progress = [&](int percent) {
-    data_.SetStatusText(textOf(Text::kRefreshingProgress, {percent}));
+    data_.setStatusText(textOf(Text::kRefreshingProgress, {percent}));
   };
   progress(0);
-  const bool isGone = Reload();
+  const bool isGone = reload();
   progress(33);
-  if (isGone && parent_) parent_->DeleteChild(*this);
+  if (isGone && parent_) parent_->deleteChild(*this);
   progress(50);
-  if (!isGone) Refresh();
+  if (!isGone) refresh();
   progress(66);
   progress(100);
-  data_.SetStatusText(textOf(Text::kDone));
+  data_.setStatusText(textOf(Text::kDone));
   return S_OK;
 }
 
-void ScopeNode::Refresh() {
-  if (!IsInTree()) return;
+void ScopeNode::refresh() {
+  if (!isInTree()) return;
   const Ref self(this);
   const widgets::WaitCursor waiting;
-  DeleteAllChildren();
-  if (IsExpanded()) OnExpand();
-  UpdateScopeItem();
-  if (isShown_) Select();
+  deleteAllChildren();
+  if (isExpanded()) onExpand();
+  updateScopeItem();
+  if (isShown_) select();
 }
 
-void ScopeNode::RefreshTree() {
+void ScopeNode::refreshTree() {
   const widgets::WaitCursor waiting;
-  if (data_.GetOption(Option::kRefreshIcon)) UpdateScopeItem();
-  RefreshChildren();
-  if (IsExpanded()) OnExpand();
+  if (data_.getOption(Option::kRefreshIcon)) updateScopeItem();
+  refreshChildren();
+  if (isExpanded()) onExpand();
 }
 
-void ScopeNode::RefreshChildren() {
+void ScopeNode::refreshChildren() {
   for (const Ref<ScopeNode>& child : std::vector(children_)) {
-    if (child->Reload())
-      DeleteChild(*child);
+    if (child->reload())
+      deleteChild(*child);
     else
-      child->Refresh();
+      child->refresh();
   }
 }
 
-void ScopeNode::OnViewChange(Hint hint, DataObject* row) {
-  if (hint == Hint::kChanged) Refresh();
-  if (hint == Hint::kRefresh) OnRefresh();
+void ScopeNode::onViewChange(Hint hint, DataObject* row) {
+  if (hint == Hint::kChanged) refresh();
+  if (hint == Hint::kRefresh) onRefresh();
   if (auto* inserted = dynamic_cast<ResultRow*>(row); inserted && hint == Hint::kRowInserted)
-    InsertResultItem(inserted);
+    insertResultItem(inserted);
 }
 
 // ---- Verbs and commands ----
 
-void ScopeNode::OnSelect(IConsoleVerb& verbs) {
+void ScopeNode::onSelect(IConsoleVerb& verbs) {
   verbs.SetVerbState(MMC_VERB_OPEN, true);
-  verbs.SetVerbState(MMC_VERB_COPY, CanCopy());
+  verbs.SetVerbState(MMC_VERB_COPY, canCopy());
   verbs.SetDefaultVerb(MMC_VERB_OPEN);
 }
 
-void ScopeNode::AddMenuItems(IContextMenuCallback& menu) {
-  AddMenuSeparator(menu);
+void ScopeNode::addMenuItems(IContextMenuCallback& menu) {
+  addMenuSeparator(menu);
   const auto addTask = [&](CommandId command, const QString& name, Text status, bool isEnabled) {
-    AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TASK, command, name, textOf(status),
+    addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_TASK, command, name, textOf(status),
                 greyedUnless(isEnabled));
   };
-  const bool isConnected = data_.IsConnected();
-  const bool isOffline = data_.GetManagerKind() == ManagerKind::kOffline;
-  const bool hasServices = data_.CanManageServices();
+  const bool isConnected = data_.isConnected();
+  const bool isOffline = data_.getManagerKind() == ManagerKind::kOffline;
+  const bool hasServices = data_.canManageServices();
   addTask(CommandId::kSave, textOf(Text::kSaveConfigurationItem), Text::kSaveConfigurationStatus,
           isConnected);
-  if (isOffline && data_.IsSettingEnabled("EnableSaveAs"))
+  if (isOffline && data_.isSettingEnabled("EnableSaveAs"))
     addTask(CommandId::kSaveAs, textOf(Text::kSaveAsItem), Text::kSaveAsStatus, isConnected);
   // The toolbar's other commands, for those without a mouse.
   addTask(CommandId::kReload, "&Reload configuration", Text::kReloadStatus, true);
@@ -128,51 +128,51 @@ void ScopeNode::AddMenuItems(IContextMenuCallback& menu) {
   if (!isOffline)
     addTask(CommandId::kStartStopServices, "S&tart/Stop a Service...", Text::kStartStopStatus,
             hasServices);
-  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kTaskpads,
+  addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kTaskpads,
               textOf(Text::kTaskpadsItem), textOf(Text::kTaskpadsStatus),
-              checkedIf(data_.IsTaskpadPreferred()));
+              checkedIf(data_.isTaskpadPreferred()));
 }
 
-HRESULT ScopeNode::OnMenuCommand(CommandId command) {
+HRESULT ScopeNode::onMenuCommand(CommandId command) {
   using enum CommandId;
   switch (command) {
-    case kStartAgent: data_.StartAgent(); break;
-    case kStopAgent: data_.StopAgent(); break;
-    case kReload: data_.RevertManager(); break;
-    case kSave: data_.SaveConfiguration(); break;
-    case kSaveAs: data_.SaveConfigurationAs(); break;
-    case kAddService: data_.AddService(); break;
-    case kStartStopServices: data_.ShowStartStopDialog(); break;
+    case kStartAgent: data_.startAgent(); break;
+    case kStopAgent: data_.stopAgent(); break;
+    case kReload: data_.revertManager(); break;
+    case kSave: data_.saveConfiguration(); break;
+    case kSaveAs: data_.saveConfigurationAs(); break;
+    case kAddService: data_.addService(); break;
+    case kStartStopServices: data_.showStartStopDialog(); break;
     case kTaskpads:
-      data_.SetTaskpadPreferred(!data_.IsTaskpadPreferred());
+      data_.setTaskpadPreferred(!data_.isTaskpadPreferred());
       if (isShown_)
-        Select();
+        select();
       else if (parent_ && parent_->isShown_)
-        parent_->Select();
+        parent_->select();
       break;
     case kRefreshSlow:
     case kRefreshNormal:
     case kRefreshFast:
     case kRefreshCustom: chooseRefreshRate(command); break;
-    default: return parent_ ? Ref(parent_)->OnMenuCommand(command) : S_FALSE;
+    default: return parent_ ? Ref(parent_)->onMenuCommand(command) : S_FALSE;
   }
   return S_OK;
 }
 
 // ---- Auto refresh ----
 
-void ScopeNode::AddAutoRefreshMenuItems(IContextMenuCallback& menu) {
+void ScopeNode::addAutoRefreshMenuItems(IContextMenuCallback& menu) {
   constexpr int kSubmenu = int(CommandId::kAutoRefreshMenu);
-  AddMenuSeparator(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW);
-  AddMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kAutoRefreshMenu,
+  addMenuSeparator(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW);
+  addMenuItem(menu, CCM_INSERTIONPOINTID_PRIMARY_VIEW, CommandId::kAutoRefreshMenu,
               textOf(Text::kAutoRefreshItem), textOf(Text::kAutoRefreshStatus), MF_POPUP);
   for (const Rate& rate : kRates)
-    AddMenuItem(menu, kSubmenu, rate.command, textOf(rate.name),
+    addMenuItem(menu, kSubmenu, rate.command, textOf(rate.name),
                 textOf(rate.status, {rate.seconds}),
                 checkedIf(viewState().refreshRate == rate.command));
-  AddMenuSeparator(menu, kSubmenu);
+  addMenuSeparator(menu, kSubmenu);
   const bool isCustom = viewState().refreshRate == CommandId::kRefreshCustom;
-  AddMenuItem(menu, kSubmenu, CommandId::kRefreshCustom,
+  addMenuItem(menu, kSubmenu, CommandId::kRefreshCustom,
               textOf(isCustom ? Text::kActiveCustomItem : Text::kCustomItem),
               textOf(Text::kCustomStatus), checkedIf(isCustom));
 }
@@ -182,26 +182,26 @@ void ScopeNode::chooseRefreshRate(CommandId rate) {
   std::optional<CommandId>& chosen = viewState().refreshRate;
   if (rate == CommandId::kRefreshCustom && chosen != rate) {
     const std::optional<uint32_t> seconds =
-        askForRefreshPeriod(uint32_t(data_.GetOption(Option::kCustomRefreshPeriod)) / 1000);
+        askForRefreshPeriod(uint32_t(data_.getOption(Option::kCustomRefreshPeriod)) / 1000);
     if (!seconds) return;
-    data_.SetOption(Option::kCustomRefreshPeriod, int32_t(*seconds * 1000));
+    data_.setOption(Option::kCustomRefreshPeriod, int32_t(*seconds * 1000));
   }
   chosen = chosen == rate ? std::nullopt : std::optional(rate);
-  SetAutoRefresh();
+  setAutoRefresh();
 }
 
-void ScopeNode::SetAutoRefresh() {
+void ScopeNode::setAutoRefresh() {
   if (refreshTimer_) refreshTimer_->stop();
   const std::optional<CommandId> chosen = isShown_ ? viewState().refreshRate : std::nullopt;
   if (!chosen) return;
   if (!refreshTimer_) {
     refreshTimer_ = std::make_unique<QTimer>();
     refreshTimer_->callOnTimeout([this] {
-      if (!data_.console().IsBusy()) data_.UpdateAllViews(*this, Hint::kRefresh);
+      if (!data_.console().IsBusy()) data_.updateAllViews(*this, Hint::kRefresh);
     });
   }
   // The custom period is unsigned, and a timer's longest is 24 days.
-  const uint32_t custom = data_.GetOption(Option::kCustomRefreshPeriod);
+  const uint32_t custom = data_.getOption(Option::kCustomRefreshPeriod);
   const Rate* rate = std::ranges::find(kRates, *chosen, &Rate::command);
   refreshTimer_->start(rate == std::end(kRates) ? std::clamp<uint32_t>(custom, 1000, INT32_MAX)
                                                 : rate->seconds * 1000);
@@ -211,12 +211,12 @@ void ScopeNode::SetAutoRefresh() {
 
 ViewState& ScopeNode::viewState() {
   std::vector<QString> place;
-  for (ScopeNode* node = this; node; node = node->parent_) place.push_back(node->GetKey());
+  for (ScopeNode* node = this; node; node = node->parent_) place.push_back(node->getKey());
   return data_.viewStates[place];
 }
 
-bool ScopeNode::InsertChild(Ref<ScopeNode> child) {
-  if (!IsInTree() || !child || child->IsInTree()) return false;
+bool ScopeNode::insertChild(Ref<ScopeNode> child) {
+  if (!isInTree() || !child || child->isInTree()) return false;
   child->item_ = data_.console().QueryNameSpace().InsertItem(item_, child->cookie());
   if (!child->item_) return false;
   child->parent_ = this;
@@ -224,46 +224,46 @@ bool ScopeNode::InsertChild(Ref<ScopeNode> child) {
   return true;
 }
 
-void ScopeNode::DeleteChild(ScopeNode& child) {
+void ScopeNode::deleteChild(ScopeNode& child) {
   if (child.parent_ != this) return;
   data_.console().QueryNameSpace().DeleteItem(child.item_);
   child.leaveTree();
-  // From the back, where DeleteAllChildren works.
+  // From the back, where deleteAllChildren works.
   const auto place =
       std::ranges::find(children_.rbegin(), children_.rend(), &child, &Ref<ScopeNode>::get);
   children_.erase(std::next(place).base());
 }
 
-void ScopeNode::DeleteAllChildren() {
-  while (!children_.empty()) DeleteChild(*children_.back());
+void ScopeNode::deleteAllChildren() {
+  while (!children_.empty()) deleteChild(*children_.back());
 }
 
 void ScopeNode::leaveTree() {
   for (const Ref<ScopeNode>& child : std::exchange(children_, {})) child->leaveTree();
   item_ = 0;
   parent_ = nullptr;
-  NodePage::CloseOpenPropertySheet(*this);
+  NodePage::closeOpenPropertySheet(*this);
 }
 
-bool ScopeNode::IsExpanded() const {
+bool ScopeNode::isExpanded() const {
   return item_ && data_.console().QueryNameSpace().IsExpanded(item_);
 }
 
-void ScopeNode::Expand() {
+void ScopeNode::expand() {
   if (item_) data_.console().QueryNameSpace().Expand(item_);
 }
 
-void ScopeNode::UpdateScopeItem() {
+void ScopeNode::updateScopeItem() {
   if (item_) data_.console().QueryNameSpace().SetItem(item_);
 }
 
-void ScopeNode::Select() {
+void ScopeNode::select() {
   if (item_) data_.console().SelectScopeItem(item_);
 }
 
-void ScopeNode::BeginRename() {
+void ScopeNode::beginRename() {
   if (!item_) return;
-  Select();
+  select();
   data_.console().BeginRename();
 }
 
@@ -272,20 +272,20 @@ void ScopeNode::BeginRename() {
 void ScopeNode::show() {
   IResultData& pane = data_.console().QueryResultData();
   isShown_ = true;
-  pane.SetColumns(GetColumns());
-  pane.SetViewMode(data_.GetViewMode(kind_) == MMCLV_VIEWSTYLE_ICON ? MMCLV_VIEWSTYLE_ICON
+  pane.SetColumns(getColumns());
+  pane.SetViewMode(data_.getViewMode(kind_) == MMCLV_VIEWSTYLE_ICON ? MMCLV_VIEWSTYLE_ICON
                                                                     : MMCLV_VIEWSTYLE_REPORT);
-  OnShow();
-  SetAutoRefresh();
+  onShow();
+  setAutoRefresh();
 }
 
 void ScopeNode::hide() {
   if (!isShown_) return;
-  data_.SetViewMode(kind_, data_.console().QueryResultData().GetViewMode());
+  data_.setViewMode(kind_, data_.console().QueryResultData().GetViewMode());
   releaseRows();
   isShown_ = isVirtualList_ = false;
-  SetAutoRefresh();
-  OnHide();
+  setAutoRefresh();
+  onHide();
 }
 
 void ScopeNode::releaseRows() {
@@ -294,48 +294,48 @@ void ScopeNode::releaseRows() {
     if (row->parent_ == this) row->parent_ = nullptr;
 }
 
-void ScopeNode::InsertResultItem(Ref<ResultRow> row) {
+void ScopeNode::insertResultItem(Ref<ResultRow> row) {
   if (!isShown_ || !row) return;
   row->parent_ = this;
   rows_.push_back(row);
   data_.console().QueryResultData().InsertItem(row->cookie());
 }
 
-void ScopeNode::DeleteResultItem(ResultRow& row) {
+void ScopeNode::deleteResultItem(ResultRow& row) {
   const auto place = std::ranges::find(rows_, &row, &Ref<ResultRow>::get);
   if (place == rows_.end()) return;
   data_.console().QueryResultData().DeleteItem(row.cookie());
   row.parent_ = nullptr;
-  NodePage::CloseOpenPropertySheet(row);
+  NodePage::closeOpenPropertySheet(row);
   rows_.erase(place);
 }
 
-void ScopeNode::SetResultItems(std::vector<Ref<ResultRow>> rows) {
+void ScopeNode::setResultItems(std::vector<Ref<ResultRow>> rows) {
   if (!isShown_) return;
   releaseRows();
-  for (const Ref<ResultRow>& row : rows) InsertResultItem(row);
+  for (const Ref<ResultRow>& row : rows) insertResultItem(row);
 }
 
-void ScopeNode::UpdateResultItems() {
+void ScopeNode::updateResultItems() {
   if (isShown_) data_.console().QueryResultData().UpdateItems();
 }
 
-void ScopeNode::SetDescBarText(const QString& text) {
+void ScopeNode::setDescBarText(const QString& text) {
   if (isShown_) data_.console().QueryResultData().SetDescBarText(text);
 }
 
-void ScopeNode::SetItemCount(int count, int added) {
+void ScopeNode::setItemCount(int count, int added) {
   if (!isShown_) return;
   isVirtualList_ = true;
   data_.console().QueryResultData().SetItemCount(count, added);
 }
 
-void ScopeNode::SelectResultItem(int index) {
+void ScopeNode::selectResultItem(int index) {
   if (isVirtualList_) data_.console().QueryResultData().SelectItem(index);
 }
 
 Ref<ResultRow> ScopeNode::virtualRow(int index) {
-  Ref<ResultRow> row = GetResultItem(index);
+  Ref<ResultRow> row = getResultItem(index);
   if (row) row->parent_ = this;
   return row;
 }

@@ -2,8 +2,8 @@
 // the view mode for its kind, refreshes itself and what is below it, and has the commands that all
 // nodes share, among them auto refresh.
 //
-// When a node is selected it gets OnExpand (the first time), GetResultViewType, OnShow and
-// OnSelect, in that order, and OnHide when it is left. The pane is emptied and its rows are
+// When a node is selected it gets onExpand (the first time), getResultViewType, onShow and
+// onSelect, in that order, and onHide when it is left. The pane is emptied and its rows are
 // released then.
 #pragma once
 
@@ -31,96 +31,96 @@ class ScopeNode : public DataObject {
   ~ScopeNode() override;
 
   // Whether the cookie is that of a node which exists.
-  static bool IsLiving(MMC_COOKIE cookie);
+  static bool isLiving(MMC_COOKIE cookie);
 
   NodeKind kind() const { return kind_; }
   DataInterface& data() const { return data_; }
 
   // ---- For derived nodes to replace ----
 
-  // Insert the children. Called when they are first needed, and again by each Refresh after that.
-  virtual void OnExpand() {}
+  // Insert the children. Called when they are first needed, and again by each `refresh` after that.
+  virtual void onExpand() {}
   // What stays the same when the node is made anew by a refresh, so that it stays selected and
   // open: by default its name. Replace it where the name shows a state.
-  virtual QString GetKey() { return GetDisplayName(); }
+  virtual QString getKey() { return getDisplayName(); }
   // The list, by default.
-  virtual ResultView GetResultViewType() { return {}; }
-  virtual Taskpad GetTaskpad() { return {}; }
+  virtual ResultView getResultViewType() { return {}; }
+  virtual Taskpad getTaskpad() { return {}; }
   // By default Name and Type.
-  virtual std::vector<Column> GetColumns();
+  virtual std::vector<Column> getColumns();
   // The pane has its columns and the node's children: insert the rows, set the description bar.
   // Also called for a taskpad and a page.
-  virtual void OnShow() {}
-  virtual void OnHide() {}
+  virtual void onShow() {}
+  virtual void onHide() {}
   // The row of a virtual list (SetItemCount), or null. It may be made anew each time.
-  virtual Ref<ResultRow> GetResultItem(int /*index*/) { return {}; }
+  virtual Ref<ResultRow> getResultItem(int /*index*/) { return {}; }
   // Reads the node's own data again. True when what it stands for no longer exists.
-  virtual bool Reload() { return false; }
+  virtual bool reload() { return false; }
   // Brings name and images up to date, makes the children anew if there have been any, and has the
   // pane filled again if the node is shown.
-  virtual void Refresh();
-  // For a node that keeps its children: RefreshChildren, then OnExpand, which adds the new ones.
-  virtual void RefreshTree();
+  virtual void refresh();
+  // For a node that keeps its children: refreshChildren, then onExpand, which adds the new ones.
+  virtual void refreshTree();
   // Reloads each child, and removes or refreshes it.
-  virtual void RefreshChildren();
+  virtual void refreshChildren();
   // Whether the verb Copy is offered.
-  virtual bool CanCopy() { return false; }
+  virtual bool canCopy() { return false; }
 
-  QString GetTypeText() override;
-  HRESULT CompareResultItem(DataObject& other, int column, int& order) override;
-  // Enables Open, as the default, and Copy if CanCopy.
-  void OnSelect(IConsoleVerb& verbs) override;
+  QString getTypeText() override;
+  HRESULT compareResultItem(DataObject& other, int column, int& order) override;
+  // Enables Open, as the default, and Copy if canCopy.
+  void onSelect(IConsoleVerb& verbs) override;
   // Save, Save As and Taskpads.
-  void AddMenuItems(IContextMenuCallback& menu) override;
+  void addMenuItems(IContextMenuCallback& menu) override;
   // The manager's commands and auto refresh. Any other goes to the parent.
-  HRESULT OnMenuCommand(CommandId command) override;
-  // Reload, then Refresh or removal, with the progress in the status bar.
-  HRESULT OnRefresh() override;
-  void OnViewChange(Hint hint, DataObject* row) override;
+  HRESULT onMenuCommand(CommandId command) override;
+  // `reload`, then `refresh` or removal, with the progress in the status bar.
+  HRESULT onRefresh() override;
+  void onViewChange(Hint hint, DataObject* row) override;
 
   // ---- The tree ----
 
   // Null for the root, and for a node that is not in the tree.
-  ScopeNode* GetParentNode() const { return parent_; }
-  bool IsInTree() const { return item_ != 0; }
+  ScopeNode* getParentNode() const { return parent_; }
+  bool isInTree() const { return item_ != 0; }
   // Of the node's place; only for one that is in the tree.
   ViewState& viewState();
   // Copy it before a loop that may change it.
   const std::vector<Ref<ScopeNode>>& children() const { return children_; }
   // As the last child. False, and nothing done, unless this node is in the tree and the child not.
-  bool InsertChild(Ref<ScopeNode> child);
+  bool insertChild(Ref<ScopeNode> child);
   // With all below it, whose sheets are closed. Nothing happens for a node that is no child. One
   // that somebody else holds may be inserted again, and is then expanded anew.
-  void DeleteChild(ScopeNode& child);
-  void DeleteAllChildren();
-  // Whether OnExpand has been called since it was inserted, and having that done.
-  bool IsExpanded() const;
-  void Expand();
+  void deleteChild(ScopeNode& child);
+  void deleteAllChildren();
+  // Whether onExpand has been called since it was inserted, and having that done.
+  bool isExpanded() const;
+  void expand();
   // Tells the console of a new name, new images or new column texts.
-  void UpdateScopeItem();
+  void updateScopeItem();
   // These two take effect when the console's call has returned.
-  void Select();
-  void BeginRename();
+  void select();
+  void beginRename();
 
   // ---- The result pane. All but the first do nothing unless the node is shown. ----
 
-  bool IsShown() const { return isShown_; }
+  bool isShown() const { return isShown_; }
   const std::vector<Ref<ResultRow>>& rows() const { return rows_; }
-  void InsertResultItem(Ref<ResultRow> row);
+  void insertResultItem(Ref<ResultRow> row);
   // Closes its sheet too.
-  void DeleteResultItem(ResultRow& row);
+  void deleteResultItem(ResultRow& row);
   // Replaces all rows. The selection and the scroll position stay.
-  void SetResultItems(std::vector<Ref<ResultRow>> rows);
+  void setResultItems(std::vector<Ref<ResultRow>> rows);
   // The rows' texts have changed.
-  void UpdateResultItems();
-  void SetDescBarText(const QString& text);
+  void updateResultItems();
+  void setDescBarText(const QString& text);
   // See IResultData: makes the pane a virtual list, and selects and scrolls to one of its rows.
-  void SetItemCount(int count, int added);
-  void SelectResultItem(int index);
+  void setItemCount(int count, int added);
+  void selectResultItem(int index);
 
  protected:
   // For nodes that offer auto refresh. It runs while the node is shown and the console is idle.
-  void AddAutoRefreshMenuItems(IContextMenuCallback& menu);
+  void addAutoRefreshMenuItems(IContextMenuCallback& menu);
 
  private:
   friend class ComponentData;
@@ -131,7 +131,7 @@ class ScopeNode : public DataObject {
   void leaveTree();
   void releaseRows();
   void chooseRefreshRate(CommandId rate);
-  void SetAutoRefresh();
+  void setAutoRefresh();
 
   const NodeKind kind_;
   DataInterface& data_;

@@ -9,44 +9,45 @@ namespace snapin {
 
 // Each shows its own failure.
 struct ManagementEngine {
-  static bool StartService(AdminHandle& manager, const AttributeList& service);
-  static bool StopService(AdminHandle& manager, const AttributeList& service);
-  static bool SendServiceEvent(AdminHandle& manager, const AttributeList& service, int32_t event,
+  static bool startService(AdminHandle& manager, const AttributeList& service);
+  static bool stopService(AdminHandle& manager, const AttributeList& service);
+  static bool sendServiceEvent(AdminHandle& manager, const AttributeList& service, int32_t event,
                                const AttributeList& values);
-  static bool SendSessionEvent(AdminHandle& manager, const AttributeList& service, int32_t session,
+  static bool sendSessionEvent(AdminHandle& manager, const AttributeList& service, int32_t session,
                                int32_t event, const AttributeList& values);
   // Whether it answers. A closed manager gives false, and no message. One whose session turns out
   // to be lost is closed, so that is said once.
-  static bool PingService(AdminHandle& manager, const std::string& name);
+  static bool pingService(AdminHandle& manager, const std::string& name);
   // True also for a service that hangs.
-  static bool HasProcess(AdminHandle& manager, const std::string& name);
+  static bool hasProcess(AdminHandle& manager, const std::string& name);
 };
 
-// To refresh a part of the tree: queue requests, ExecuteRequests, read tree().
+// To refresh a part of the tree: queue requests, executeRequests, read tree().
 // Paths are dotted, from "root". With `preload` an answer has all that is below its node.
 class MonitorEngine {
  public:
   // Shares the session, and starts with a tree that has only its root.
-  void Attach(const AgentConnection& connection);
-  void Close();
-  void ResetTree();
+  void attach(const AgentConnection& connection);
+  void close();
+  void resetTree();
   // Makes a pending connect.
-  bool IsAvailable() { return tree_ && manager_.IsOpen(); }
-  // Null while closed. Its nodes last until the next ExecuteRequests, ResetTree, Attach or Close.
+  bool isAvailable() { return tree_ && manager_.isOpen(); }
+  // Null while closed. Its nodes last until the next executeRequests, resetTree, `attach` or
+  // `close`.
   TREE_Handle* tree() const { return tree_.get(); }
 
-  bool QueueRoot(bool preload);
-  bool QueueServices(bool preload);
-  bool QueueService(const AttributeList& service, bool preload);
+  bool queueRoot(bool preload);
+  bool queueServices(bool preload);
+  bool queueService(const AttributeList& service, bool preload);
   // A node alone; it leaves the tree if the service no longer has it.
-  bool QueueSession(const std::string& path);
+  bool queueSession(const std::string& path);
   // False for a path that the tree lacks.
-  bool QueueChildren(const std::string& path, bool preload);
+  bool queueChildren(const std::string& path, bool preload);
   // Empties the list. It shows nothing: the reasons go to `diagnostics`. When the session is lost
   // the engine closes.
-  bool ExecuteRequests(Diagnostics* diagnostics = nullptr);
+  bool executeRequests(Diagnostics* diagnostics = nullptr);
   // The number of the last failure, if that is one of the common library's module (TREE_Result).
-  std::optional<int32_t> GetLastErrorNumber() const { return lastError_; }
+  std::optional<int32_t> getLastErrorNumber() const { return lastError_; }
 
  private:
   template <typename Builder, typename... Arguments>

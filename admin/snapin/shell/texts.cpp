@@ -20,7 +20,7 @@ const char* patternOf(Text text) {
   return "";
 }
 
-QString FromBinary(const BREM_Attr* value) {
+QString fromBinary(const BREM_Attr* value) {
   constexpr uint32_t kMostBytes = 40;
   uint32_t length = 0;
   const auto* bytes = static_cast<const uint8_t*>(BREM_Attr_GetBinary(value, &length));
@@ -52,28 +52,28 @@ QString withInserts(const QString& pattern, std::initializer_list<Insert> insert
   return text;
 }
 
-QString AttrValueToString(const BREM_Attr* value) {
+QString attrValueToString(const BREM_Attr* value) {
   switch (BREM_Attr_GetType(value)) {
     case kBREM_TYPE_INTEGER: return QString::number(BREM_Attr_GetInteger(value));
     case kBREM_TYPE_STRING: return BREM_Attr_GetString(value);
-    case kBREM_TYPE_BINARY: return FromBinary(value);
+    case kBREM_TYPE_BINARY: return fromBinary(value);
     case kBREM_TYPE_DOUBLE: return QString::asprintf("%e", BREM_Attr_GetDouble(value));
     case kBREM_TYPE_BOOLEAN:
       return textOf(BREM_Attr_GetBoolean(value) ? Text::kTrue : Text::kFalse);
-    case kBREM_TYPE_TIME: return FromTime(BREM_Attr_GetInteger(value));
+    case kBREM_TYPE_TIME: return fromTime(BREM_Attr_GetInteger(value));
     default: return {};
   }
 }
 
 // The locale's long form of a time has the seconds, and a zone that only takes room.
-QString FromTime(int32_t secondsSince1970) {
+QString fromTime(int32_t secondsSince1970) {
   const QDateTime moment = QDateTime::fromSecsSinceEpoch(secondsSince1970);
   const QLocale locale;
   return locale.toString(moment.date(), QLocale::LongFormat) + ' ' +
          locale.toString(moment.time(), locale.timeFormat().remove("(t)").remove('t').trimmed());
 }
 
-QString AttrTypeName(uint32_t type) {
+QString attrTypeName(uint32_t type) {
   switch (type) {
     case kBREM_TYPE_INTEGER: return textOf(Text::kInteger);
     case kBREM_TYPE_STRING: return textOf(Text::kString);
@@ -82,7 +82,7 @@ QString AttrTypeName(uint32_t type) {
   }
 }
 
-std::string GetLastPathComponent(std::string_view dotted) {
+std::string getLastPathComponent(std::string_view dotted) {
   return std::string(dotted.substr(dotted.rfind('.') + 1));
 }
 

@@ -35,12 +35,12 @@ QString withInserts(const QString& pattern, std::initializer_list<Insert> insert
 
 // By its type: "12", the text, "0A FF " (40 bytes at most), "1.500000e+00", "True", or a date and
 // time as the user's locale writes them. Empty for null and for any other type.
-QString AttrValueToString(const BREM_Attr* value);
-QString FromTime(int32_t secondsSince1970);
+QString attrValueToString(const BREM_Attr* value);
+QString fromTime(int32_t secondsSince1970);
 // "Integer", "String", "Boolean", or empty.
-QString AttrTypeName(uint32_t type);
+QString attrTypeName(uint32_t type);
 
 // What follows the last ".": of a path in the monitor its node, of a connect info its port.
-std::string GetLastPathComponent(std::string_view dotted);
+std::string getLastPathComponent(std::string_view dotted);
 
 }  // namespace snapin

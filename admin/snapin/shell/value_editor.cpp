@@ -113,11 +113,11 @@ admin::BRADMCLT_AttrInfo AttributeControls::unknownDefinition(uint32_t id) {
   return definition;
 }
 
-void AttributeControls::Setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
+void AttributeControls::setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
                               bool isReadOnly) {
   isSettingUp_ = true;
   definition_ = definition;
-  type_->setText(AttrTypeName(definition.type));
+  type_->setText(attrTypeName(definition.type));
   field_ = Field::kNone;
   if (definition.type == kBREM_TYPE_BOOLEAN) {
     field_ = Field::kBoolean;
@@ -152,9 +152,9 @@ void AttributeControls::setUpChoices(const BREM_Attr* current) {
   choices_->clear();
   for (const BREM_Attr* value : definition_.validationValues)
     if (value->type == kBREM_TYPE_INTEGER || value->type == kBREM_TYPE_STRING)
-      choices_->addItem(AttrValueToString(value));
+      choices_->addItem(attrValueToString(value));
   if (!current) return;
-  const QString text = AttrValueToString(current);
+  const QString text = attrValueToString(current);
   if (choices_->findText(text) < 0) choices_->addItem(text);
   choices_->setCurrentIndex(choices_->findText(text));
 }
@@ -166,7 +166,7 @@ void AttributeControls::setUpFlags(const BREM_Attr* current) {
   for (const BREM_Attr* name : definition_.validationValues) {
     if (flags_->count() == kBits) break;
     const uint32_t bit = 1U << flags_->count();
-    addCheckItem(*flags_, AttrValueToString(name), unnamedBits_ & bit);
+    addCheckItem(*flags_, attrValueToString(name), unnamedBits_ & bit);
     unnamedBits_ &= ~bit;
   }
   flags_->setCurrentRow(0);
@@ -188,7 +188,7 @@ void AttributeControls::setUpNumber(const BREM_Attr* current) {
   const QString shown = QString::number(current    ? BREM_Attr_GetInteger(current)
                                         : hasRange ? minimum_
                                                    : 0);
-  LimitEditText(*number_, minimum_, maximum_);
+  limitEditText(*number_, minimum_, maximum_);
   // One more than the bounds have, so that a longer number is refused and not cut to another.
   number_->setMaxLength(std::max<int>(number_->maxLength() + 1, shown.size()));
   number_->setText(shown);
@@ -204,7 +204,7 @@ void AttributeControls::setUpText(const BREM_Attr* current) {
   text_->setText(storedText_);
 }
 
-std::optional<AttributeList> AttributeControls::GetValue() {
+std::optional<AttributeList> AttributeControls::getValue() {
   const uint32_t id = definition_.id;
   AttributeList value;
   switch (field_) {
@@ -226,13 +226,13 @@ std::optional<AttributeList> AttributeControls::GetValue() {
         return value.add(id, *number);
       showMessage(textOf(Text::kNewAttribute), textOf(Text::kOutOfRange, {minimum_, maximum_}),
                   Sign::kStop);
-      FocusValue();
+      focusValue();
       return std::nullopt;
     case Field::kText:
       if (const QString typed = text_->text().trimmed();
           typed == storedText_ || checkLength(definition_, typed))
         return value.add(id, typed.toStdString());
-      FocusValue();
+      focusValue();
       return std::nullopt;
     case Field::kNone: break;
   }
@@ -241,7 +241,7 @@ std::optional<AttributeList> AttributeControls::GetValue() {
   return std::nullopt;
 }
 
-void AttributeControls::FocusValue() {
+void AttributeControls::focusValue() {
   if (QWidget* field = findChild<QLabel*>("value label")->buddy())
     field->setFocus(Qt::TabFocusReason);
 }

@@ -27,16 +27,16 @@ class AttributeControls : public QWidget {
   AttributeControls();
 
   // `current` may be null. Neither need outlive the call.
-  void Setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
+  void setup(const admin::BRADMCLT_AttrInfo& definition, const BREM_Attr* current,
              bool isReadOnly = false);
   // What stands in for the definition of an attribute that has none: a text of 1024 characters.
   static admin::BRADMCLT_AttrInfo unknownDefinition(uint32_t id);
   // A list of the one new value; a text has no blanks around it. Nothing when it is refused, and
   // the user has been told why.
-  std::optional<svclayer::AttributeList> GetValue();
-  void FocusValue();
+  std::optional<svclayer::AttributeList> getValue();
+  void focusValue();
 
-  bool IsModified() const { return isModified_; }
+  bool isModified() const { return isModified_; }
   // Called at each change that the user makes.
   std::function<void()> onModified;
 

@@ -51,7 +51,7 @@ TEST_F(Pictures, ADeadPortAndAMissingFileGiveOneMessageEach) {
   EXPECT_EQ(admin.rows().size(), 2);
 
   agent.reset();
-  answering([&] { EXPECT_FALSE(data().PingService("Local") || data().PingService("Agent")); },
+  answering([&] { EXPECT_FALSE(data().pingService("Local") || data().pingService("Agent")); },
             {failure("onnection")});
   answering([&] { admin.add("offline", folder.pathOf("none.ini")); }, {box("", "none.ini")});
   EXPECT_EQ(managersOf(admin.console()).size(), 1);
@@ -89,12 +89,12 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
   admin.console().open(file);
   answering([&] { admin.console().showManager(false); },
             {{"Logon", [](QWidget& dialog) { user::click(dialog, "cancel"); }}});
-  EXPECT_FALSE(data().IsConnected());
+  EXPECT_FALSE(data().isConnected());
 
   // A local manager goes by the name in the file, which the certificate has.
   lfcla("sar Agent ServiceConnectInfo tcp://127.0.0.1." + port);
   answering([&] { admin.add("local", model); }, {{"Logon to Service", logOn}});
-  EXPECT_TRUE(data().IsConnected());
+  EXPECT_TRUE(data().isConnected());
 }
 
 // Our own agent admits no anonymous tool. So a relay logs on as this account, and calls it that.
@@ -143,13 +143,13 @@ TEST_F(Shell, KerberosIsChosenOverAPasswordAndAsksForTheAgentsPrincipal) {
 
   platform::removeFile(realm.folder.pathOf("tickets"));
   answering([&] { admin.press("Reload"); }, {failure("No credentials")});
-  EXPECT_FALSE(data().IsConnected());
+  EXPECT_FALSE(data().isConnected());
 }
 
 TEST_F(Pictures, ALocalAgentAndItsServiceAreStartedAndStopped) {
   admin.enableSetting("ShowInternalProperties");
   admin.add("local", model);
-  EXPECT_FALSE(data().IsAgentRunning());
+  EXPECT_FALSE(data().isAgentRunning());
   admin.select({});
   const auto tune = [&](QWidget& sheet) {
     EXPECT_EQ(user::textOf(sheet, "port"), fromUtf8(port));
@@ -162,13 +162,13 @@ TEST_F(Pictures, ALocalAgentAndItsServiceAreStartedAndStopped) {
     user::click(sheet, "ok");
   };
   answering([&] { admin.press("Properties"); }, {{"Manager (localhost) Properties", tune}});
-  EXPECT_EQ(data().GetOption(Option::kWaitAfterUpdate), 0);
+  EXPECT_EQ(data().getOption(Option::kWaitAfterUpdate), 0);
 
   admin.select({""});
   const auto command = [&](CommandId id) { admin.console().runCommand(int(id), true); };
   answering([&] { command(CommandId::kStartAgent); },
             {box("Start Agent", "start the Agent", "yes")});
-  ASSERT_TRUE(data().IsConnected());
+  ASSERT_TRUE(data().isConnected());
   const auto startAndStop = [&](QWidget& dialog) {
     auto& services = user::find<QTreeWidget>(dialog, "services");
     ASSERT_EQ(services.topLevelItemCount(), 1);
@@ -183,13 +183,13 @@ TEST_F(Pictures, ALocalAgentAndItsServiceAreStartedAndStopped) {
   };
   answering([&] { admin.press("Start/Stop"); }, {{"Start/Stop Services", startAndStop}});
 
-  data().DeleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
   for (const char* answer : {"cancel", "no"}) {
-    EXPECT_TRUE(data().IsAgentRunning() && data().IsModified());
+    EXPECT_TRUE(data().isAgentRunning() && data().isModified());
     answering([&] { command(CommandId::kStopAgent); },
               {box("Stop Agent", "stop the Agent", "yes"), box("Stop Agent", "save your", answer)});
   }
-  EXPECT_FALSE(data().IsAgentRunning());
+  EXPECT_FALSE(data().isAgentRunning());
   EXPECT_TRUE(admin.rows().empty());
 }
 
@@ -224,7 +224,7 @@ TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
   answering(
       [&] {
         const AttributeList values = askForUser(data(), {}).value();
-        for (const BREM_Attr* name : values) names << AttrValueToString(name);
+        for (const BREM_Attr* name : values) names << attrValueToString(name);
       },
       {{"New Attribute", enter}});
   EXPECT_THAT(names, ElementsAre("root", "anna", "bo"));
@@ -240,10 +240,10 @@ TEST_F(Pictures, ValuesAndAccountsAreEnteredInDialogs) {
                                   user::click(dialog, "ok");
                                 }};
   };
-  answering([&] { EXPECT_FALSE(data().AddInstanceInteractive(kBREM_ENTITY_SERVICE)); },
+  answering([&] { EXPECT_FALSE(data().addInstanceInteractive(kBREM_ENTITY_SERVICE)); },
             {named("local"), box("Add Instance", "primary key violation")});
-  answering([&] { data().AddInstanceInteractive(kBREM_ENTITY_SERVICE); }, {named("Third")});
-  EXPECT_TRUE(data().FindInstance(kBREM_ENTITY_SERVICE, keyOfService("Third")));
+  answering([&] { data().addInstanceInteractive(kBREM_ENTITY_SERVICE); }, {named("Third")});
+  EXPECT_TRUE(data().findInstance(kBREM_ENTITY_SERVICE, keyOfService("Third")));
 }
 
 // Our own agent has no domains.
@@ -260,7 +260,7 @@ TEST_F(Pictures, EachDomainIsListedOnceAndASlowOneCanBeLeft) {
     }
     listed.push_back(domain);
     if (domain == "SLOW") slowRequests.release(), cancels.acquire();
-    if (domain == "GONE") diagnostics.AddMessage("No such domain");
+    if (domain == "GONE") diagnostics.addMessage("No such domain");
     names.add(kBREM_OSATTRIB_USER, domain + "\\anna");
   };
   AccountSource source{Accounts::kUsers, true, ask, [&] { cancels.release(); }};
@@ -303,38 +303,38 @@ TEST_F(Shell, TheTraceIsReadInBlocksAndSavedWholeOrNotAtAll) {
   startAgent();
   admin.add("remote", address);
   EventLogEngine trace({}, 2);
-  trace.SetRemote(data().GetAdminHandle().connection(), false, "Local");
-  EXPECT_FALSE(trace.LoadEvents());  // there is no file yet, which is no error
+  trace.setRemote(data().getAdminHandle().connection(), false, "Local");
+  EXPECT_FALSE(trace.loadEvents());  // there is no file yet, which is no error
   const auto runService = [&] {
-    ASSERT_TRUE(data().StartService(keyOfService("Local")) &&
-                data().StopService(keyOfService("Local")));
+    ASSERT_TRUE(data().startService(keyOfService("Local")) &&
+                data().stopService(keyOfService("Local")));
   };
   for (int run = 0; run < 3; ++run) runService();
-  ASSERT_TRUE(trace.LoadEvents());
-  const uint32_t count = trace.GetEvents();
+  ASSERT_TRUE(trace.loadEvents());
+  const uint32_t count = trace.getEvents();
   ASSERT_GE(count, 6U);
-  EXPECT_EQ(trace.GetEvent(count - 1)->id, kBREV_SERVICE_STARTED);
-  EXPECT_EQ(trace.GetEvent(0)->id, kBREV_SERVICE_STOPPING);
-  EXPECT_EQ(trace.GetEvent(count), nullptr);
+  EXPECT_EQ(trace.getEvent(count - 1)->id, kBREV_SERVICE_STARTED);
+  EXPECT_EQ(trace.getEvent(0)->id, kBREV_SERVICE_STOPPING);
+  EXPECT_EQ(trace.getEvent(count), nullptr);
 
-  const int32_t third = trace.GetEvent(2)->id;
-  trace.GetEvent(count - 1);
+  const int32_t third = trace.getEvent(2)->id;
+  trace.getEvent(count - 1);
   runService();
-  EXPECT_EQ(trace.GetEvent(2)->id, third);
+  EXPECT_EQ(trace.getEvent(2)->id, third);
 
-  trace.SetFilter("${EventId} = 11");
+  trace.setFilter("${EventId} = 11");
   const std::string file = folder.write("events.csv", "precious");
   {
     const support::FullDisk full(20);
-    answering([&] { EXPECT_FALSE(trace.SaveEvents(data(), file, 0)); }, {failure("export")});
+    answering([&] { EXPECT_FALSE(trace.saveEvents(data(), file, 0)); }, {failure("export")});
   }
   EXPECT_EQ(platform::readFile(file), "precious");
-  ASSERT_TRUE(trace.LoadEvents() && trace.SaveEvents(data(), file, 0));
-  EXPECT_EQ(trace.GetEvents(), 4U);
+  ASSERT_TRUE(trace.loadEvents() && trace.saveEvents(data(), file, 0));
+  EXPECT_EQ(trace.getEvents(), 4U);
   const std::string saved = platform::readFile(file);
   EXPECT_EQ(std::ranges::count(saved, '\n'), 1 + 4) << saved;
   agent.reset();
-  answering([&] { EXPECT_FALSE(trace.SaveEvents(data(), file, 0)); }, {failure("onnection")});
+  answering([&] { EXPECT_FALSE(trace.saveEvents(data(), file, 0)); }, {failure("onnection")});
   EXPECT_EQ(platform::readFile(file), saved);
 }
 
@@ -343,15 +343,15 @@ TEST_F(Shell, TheMonitorIsFetchedAndClosesWithItsSession) {
   startAgent();
   admin.add("remote", address);
   MonitorEngine monitor;
-  monitor.Attach(data().GetAgentAdminHandle().connection());
-  EXPECT_FALSE(monitor.QueueChildren("root.Services", true));
-  ASSERT_TRUE(monitor.QueueRoot(true) && monitor.ExecuteRequests());
+  monitor.attach(data().getAgentAdminHandle().connection());
+  EXPECT_FALSE(monitor.queueChildren("root.Services", true));
+  ASSERT_TRUE(monitor.queueRoot(true) && monitor.executeRequests());
   EXPECT_TRUE(admin::BRADMCLT_Tree_FindSessions(monitor.tree(), {"Agent"}));
-  EXPECT_TRUE(monitor.QueueService(*data().GetManagerServiceAttributes(), false) &&
-              monitor.ExecuteRequests());
+  EXPECT_TRUE(monitor.queueService(*data().getManagerServiceAttributes(), false) &&
+              monitor.executeRequests());
   agent.reset();
-  EXPECT_FALSE(monitor.QueueRoot(false) && monitor.ExecuteRequests());
-  EXPECT_FALSE(monitor.IsAvailable());
+  EXPECT_FALSE(monitor.queueRoot(false) && monitor.executeRequests());
+  EXPECT_FALSE(monitor.isAvailable());
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ admin::EntityStore workingCopyOf(const AdminEngine& engine) {
   admin::EntityStore store;
   for (const int32_t type :
        {int32_t{kBREM_ENTITY_TYPEDEFINITION}, kService, kSource, kProfile, kEntry})
-    store[type] = *engine.GetInstanceList(type);
+    store[type] = *engine.getInstanceList(type);
   return store;
 }
 
@@ -41,38 +41,38 @@ void editAtRandom(AdminEngine& engine, std::mt19937& chance) {
   admin::PROFGEN_Generator generator;
   switch (chance() % 13) {
     case 0:
-      if (!engine.FindInstance(kService, service))
-        engine.CreateServiceFromTemplate(kTemplate, service);
+      if (!engine.findInstance(kService, service))
+        engine.createServiceFromTemplate(kTemplate, service);
       break;
     case 1:
-      if (index == 0) engine.DeleteInstance(kService, service);
+      if (index == 0) engine.deleteInstance(kService, service);
       break;
     case 2:
-      if (engine.FindInstance(kService, service) &&
+      if (engine.findInstance(kService, service) &&
           *source.text(kBREM_ATTRIB_BREMDATASOURCE_NAME) != ' ' &&
-          !findLikeKey(*engine.GetInstanceList(kSource), source))
-        engine.AddInstance(
+          !findLikeKey(*engine.getInstanceList(kSource), source))
+        engine.addInstance(
             kSource, AttributeList(source).add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, index));
       break;
-    case 3: engine.DeleteInstance(kSource, source); break;
+    case 3: engine.deleteInstance(kSource, source); break;
     case 4:
     case 5:
-      engine.ReplaceKeyValue(kSource, source,
+      engine.replaceKeyValue(kSource, source,
                              keyOfSource(name, sourceName()).find(kBREM_ATTRIB_BREMDATASOURCE_NAME),
                              0);
       break;
     case 6:
-    case 7: engine.AddKeyValue(kService, service, *person.begin()); break;
-    case 8: engine.DeleteKeyValue(kService, service, kUsers, index); break;
-    case 9: engine.ReplaceKeyValue(kService, service, *person.begin(), index); break;
+    case 7: engine.addKeyValue(kService, service, *person.begin()); break;
+    case 8: engine.deleteKeyValue(kService, service, kUsers, index); break;
+    case 9: engine.replaceKeyValue(kService, service, *person.begin(), index); break;
     case 10:
-      engine.FindInstance(kProfile, profile) ? engine.DeleteInstance(kProfile, profile)
-                                             : engine.AddInstance(kProfile, profile);
+      engine.findInstance(kProfile, profile) ? engine.deleteInstance(kProfile, profile)
+                                             : engine.addInstance(kProfile, profile);
       break;
-    case 11: engine.SetServiceInProfile(profile, service, index > 0); break;
+    case 11: engine.setServiceInProfile(profile, service, index > 0); break;
     case 12:
       PROFGEN_CounterSet_Apply(generator, admin::PROFGEN_MonitoringDescriptors()[index]);
-      engine.SaveProfile(profile, generator);
+      engine.saveProfile(profile, generator);
   }
 }
 
@@ -89,16 +89,16 @@ TEST_P(EitherRoad, AfterRandomEditsSaveWritesTheWorkingCopy) {
   for (int round = 0; round < 40; ++round) {
     for (int edit = 0; edit < 30; ++edit) editAtRandom(data(), chance);
     admin::EntityStore shown = workingCopyOf(data());
-    ASSERT_TRUE(data().Save()) << "round " << round;
-    EXPECT_FALSE(data().IsModified());
+    ASSERT_TRUE(data().save()) << "round " << round;
+    EXPECT_FALSE(data().isModified());
 
     AdminEngine reader;
-    ASSERT_TRUE(reader.OpenFile(model));
+    ASSERT_TRUE(reader.openFile(model));
     // The port of a new service is the one thing that Save adds.
     for (auto& [type, service] : shown[kService])
       if (!service.find(kConnectInfo))
         service.add(
-            reader.GetInstanceAttribute(kService, reader.GetKey(kService, service), kConnectInfo));
+            reader.getInstanceAttribute(kService, reader.getKey(kService, service), kConnectInfo));
     for (const int32_t type : {kService, kSource, kProfile, kEntry}) {
       ASSERT_TRUE(haveSameEntities(shown, workingCopyOf(reader), type))
           << round << ", type " << type;
@@ -108,23 +108,23 @@ TEST_P(EitherRoad, AfterRandomEditsSaveWritesTheWorkingCopy) {
   const std::string listed = lfcla("ServiceList");
   for (const char* name : {"Local", "One", "Two"})
     EXPECT_EQ(listed.find(name) != listed.npos,
-              bool(data().FindInstance(kService, keyOfService(name))));
+              bool(data().findInstance(kService, keyOfService(name))));
 }
 
 TEST_P(EitherRoad, ARefusedEditSavesNothingAndCanBeMended) {
   const std::string before = platform::readFile(model);
   const AttributeList bad = AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "two\nlines");
-  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
-  data().CreateServiceFromTemplate(kTemplate, keyOfService("New"));
-  data().RegisterService(keyOfService("New"));
-  data().AddKeyValue(kService, keyOfService("Local"), *bad.begin());
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().createServiceFromTemplate(kTemplate, keyOfService("New"));
+  data().registerService(keyOfService("New"));
+  data().addKeyValue(kService, keyOfService("Local"), *bad.begin());
   answering([&] { admin.press("Save"); },
             {failure("ServiceDescription"), box("Save", "was not saved")});
   EXPECT_EQ(platform::readFile(model), before);
-  EXPECT_TRUE(data().IsServiceChanged(keyOfService("Local")));
-  EXPECT_FALSE(data().IsServiceChanged(keyOfService("Agent")));
+  EXPECT_TRUE(data().isServiceChanged(keyOfService("Local")));
+  EXPECT_FALSE(data().isServiceChanged(keyOfService("Agent")));
 
-  data().DeleteKeyValue(kService, keyOfService("Local"), (*bad.begin())->id, 0);
+  data().deleteKeyValue(kService, keyOfService("Local"), (*bad.begin())->id, 0);
   answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
   EXPECT_THAT(lfcla("ServiceInfo New"), HasSubstr("tcp://localhost."));
   EXPECT_THAT(admin.rows(), ElementsAre("Agent|Folder", "Local|Folder", "New|Folder"));
@@ -138,7 +138,7 @@ TEST_F(Shell, ARenamedEntityKeepsItsPlaceAndComments) {
     admin.typeName(name);
     EXPECT_EQ(admin.shownPath().back(), name[0] == 'D' ? "Sales" : name);
   }
-  ASSERT_TRUE(data().Save());
+  ASSERT_TRUE(data().save());
   EXPECT_THAT(platform::readFile(model),
               HasSubstr("auditors.\nServiceName=Local\nDataSourceName=Invoices\n"));
 }
@@ -156,7 +156,7 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   const AttributeList local = keyOfService("Local");
   const auto usersOf = [&](const AdminEngine& engine) {
     std::string names;
-    for (const BREM_Attr* name : admin::valuesOf(*engine.FindInstance(kService, local), kUsers))
+    for (const BREM_Attr* name : admin::valuesOf(*engine.findInstance(kService, local), kUsers))
       names += BREM_Attr_GetString(name);
     return names;
   };
@@ -164,41 +164,41 @@ TEST_F(Shell, WhatOthersSavedMeanwhileIsKeptOrAskedAbout) {
   admin.add("remote", address);
   DataInterface& mine = data();
   for (const char* name : {"a", "b", "c"})
-    mine.AddKeyValue(kService, local, *AttributeList().add(kUsers, name).begin());
-  ASSERT_TRUE(mine.Save());
+    mine.addKeyValue(kService, local, *AttributeList().add(kUsers, name).begin());
+  ASSERT_TRUE(mine.save());
   admin.add("remote", address);
   DataInterface& other = data();
 
   // The place of "c" is another by the time that it is deleted.
-  mine.DeleteKeyValue(kService, local, kUsers, 2);
-  mine.DeleteInstance(kSource, keyOfSource("Local", "Sales"));
-  other.DeleteKeyValue(kService, local, kUsers, 0);
-  other.AddKeyValue(kService, local, *AttributeList().add(kUsers, "d").begin());
-  other.AddKeyValue(kService, local,
+  mine.deleteKeyValue(kService, local, kUsers, 2);
+  mine.deleteInstance(kSource, keyOfSource("Local", "Sales"));
+  other.deleteKeyValue(kService, local, kUsers, 0);
+  other.addKeyValue(kService, local, *AttributeList().add(kUsers, "d").begin());
+  other.addKeyValue(kService, local,
                     *AttributeList().add(kBREM_ATTRIB_BREMSERVICE_DESCRIPTION, "Theirs").begin());
-  other.AddInstance(kSource, keyOfSource("Local", "Stock"));
-  ASSERT_TRUE(other.Save());
+  other.addInstance(kSource, keyOfSource("Local", "Stock"));
+  ASSERT_TRUE(other.save());
   const std::string theirs = platform::readFile(model);
-  answering([&] { EXPECT_FALSE(mine.Save()); }, {box("Save", "Local", "no")});
+  answering([&] { EXPECT_FALSE(mine.save()); }, {box("Save", "Local", "no")});
   EXPECT_EQ(platform::readFile(model), theirs);
 
   // Nor does a new session undo their other changes.
   agent.reset();
-  answering([&] { EXPECT_FALSE(mine.Save()); }, {failure("onnection")});
+  answering([&] { EXPECT_FALSE(mine.save()); }, {failure("onnection")});
   startAgent();
-  answering([&] { EXPECT_TRUE(mine.Save()); }, {box("Save", "Local", "yes")});
+  answering([&] { EXPECT_TRUE(mine.save()); }, {box("Save", "Local", "yes")});
   EXPECT_EQ(usersOf(mine), "ab");
   EXPECT_THAT(platform::readFile(model),
               AllOf(HasSubstr("Theirs"), HasSubstr("Stock"), Not(HasSubstr("Sales"))));
 
   // A service that they have deleted comes back with its data sources.
   admin.add("remote", address);
-  data().DeleteInstance(kSource, keyOfSource("Local", "Stock"));
-  data().DeleteInstance(kService, local);
-  ASSERT_TRUE(data().Save());
+  data().deleteInstance(kSource, keyOfSource("Local", "Stock"));
+  data().deleteInstance(kService, local);
+  ASSERT_TRUE(data().save());
   ASSERT_THAT(platform::readFile(model), Not(HasSubstr("Stock")));
-  mine.AddKeyValue(kService, local, *AttributeList().add(kUsers, "e").begin());
-  answering([&] { EXPECT_TRUE(mine.Save()); }, {box("Save", "Local", "yes")});
+  mine.addKeyValue(kService, local, *AttributeList().add(kUsers, "e").begin());
+  answering([&] { EXPECT_TRUE(mine.save()); }, {box("Save", "Local", "yes")});
   EXPECT_THAT(platform::readFile(model), HasSubstr("Stock"));
 }
 
@@ -210,9 +210,9 @@ TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
   EXPECT_EQ(lfcla("ServiceDelete Local"), "");
   EXPECT_EQ(lfcla("ServiceCreate Stores DataFiles 7999"), "");
   EXPECT_EQ(lfcla("ProfileMonitorCreate Stores no"), "");
-  data().DeleteKeyValue(kSource, keyOfSource("Local", "Sales"),
+  data().deleteKeyValue(kSource, keyOfSource("Local", "Sales"),
                         kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, 0);
-  answering([&] { EXPECT_TRUE(data().Save()); }, {box("Save", "Local", "yes")});
+  answering([&] { EXPECT_TRUE(data().save()); }, {box("Save", "Local", "yes")});
   for (const char* service : {"Local", "Stores"})
     EXPECT_THAT(lfcla("ProfileMonitorInfo " + std::string(service)), HasSubstr("(srvc)"))
         << service;
@@ -220,16 +220,16 @@ TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
   EXPECT_THAT(sources, ::testing::ContainsRegex("Local +Default(.|\n)*Local +Sales"));
   EXPECT_TRUE(platform::isFile(folder.pathOf("Local.registered")));
 
-  data().DeleteInstance(kService, keyOfService("Local"));
+  data().deleteInstance(kService, keyOfService("Local"));
   lfcla("DataSourceCreate Local Stock");
-  answering([&] { EXPECT_TRUE(data().Save()); }, {box("Save", "Local", "yes")});
+  answering([&] { EXPECT_TRUE(data().save()); }, {box("Save", "Local", "yes")});
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("=Local")));
 }
 
 TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
   admin.add("offline", model);
   const std::string before = platform::readFile(model);
-  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   const auto question = [](const char* answer) { return box("", "save your changes?", answer); };
   {
     const support::FullDisk full(100);
@@ -238,7 +238,7 @@ TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
   }
   answering([&] { admin.window().close(); }, {question("cancel")});
   EXPECT_TRUE(admin.window().isVisible());
-  EXPECT_TRUE(data().IsModified());
+  EXPECT_TRUE(data().isModified());
   EXPECT_EQ(platform::readFile(model), before);
 
   answering([&] { admin.window().close(); }, {question("yes")});
@@ -250,35 +250,35 @@ TEST_F(Shell, EditsOutliveAKilledAgent) {
   startAgent();
   admin.add("remote", address);
   const std::string before = platform::readFile(model);
-  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   // The timer fires while Save waits for the frozen agent.
   agent->signal(SIGSTOP);
   QTimer::singleShot(0, [&] { agent.reset(); });
-  answering([&] { EXPECT_FALSE(data().Save()); }, {failure("onnection")});
-  answering([&] { EXPECT_FALSE(data().Save()); }, {failure("Could not make a connection")});
+  answering([&] { EXPECT_FALSE(data().save()); }, {failure("onnection")});
+  answering([&] { EXPECT_FALSE(data().save()); }, {failure("Could not make a connection")});
   EXPECT_EQ(platform::readFile(model), before);
   startAgent();
-  EXPECT_TRUE(data().Save());
+  EXPECT_TRUE(data().save());
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
 }
 
 TEST_F(Shell, AFrozenAgentIsGivenUpAndTheEditsAreSavedLater) {
   startAgent();
   admin.add("remote", address);
-  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   agent->signal(SIGSTOP);
   answering([&] { admin.press("Save"); }, {failure("no longer answers"), box("Save", "not saved")});
-  EXPECT_TRUE(data().IsSessionLost() && admin.window().isWindowModified());
+  EXPECT_TRUE(data().isSessionLost() && admin.window().isWindowModified());
   agent->signal(SIGCONT);
   answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
-  EXPECT_FALSE(data().IsSessionLost() || admin.window().isWindowModified());
+  EXPECT_FALSE(data().isSessionLost() || admin.window().isWindowModified());
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
 }
 
 TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
   admin.enableSetting("EnableSaveAs");
   admin.add("offline", model);
-  data().DeleteInstance(kSource, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
   const std::string copy = folder.write("copy.ini", "precious");
   answering(
       [&] {
@@ -290,7 +290,7 @@ TEST_F(Shell, SaveAsHasThePendingEditsAndAsksBeforeItReplaces) {
         }}});
   EXPECT_THAT(platform::readFile(copy), AllOf(HasSubstr("Default"), Not(HasSubstr("Sales"))));
   EXPECT_THAT(platform::readFile(model), HasSubstr("Sales"));
-  EXPECT_TRUE(data().IsModified());
+  EXPECT_TRUE(data().isModified());
 }
 
 }  // namespace

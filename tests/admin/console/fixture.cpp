@@ -17,40 +17,40 @@ DataInterface* latest = nullptr;
 class PlainNode : public ScopeNode {
  public:
   PlainNode(DataInterface& data, int32_t type, const AttributeList& entity)
-      : ScopeNode({}, 21, data), type_(type), key_(data.GetKey(type, entity)) {
-    SetDisplayName(entity.text(isService() ? kBREM_ATTRIB_BREMSERVICE_NAME : kSourceName));
+      : ScopeNode({}, 21, data), type_(type), key_(data.getKey(type, entity)) {
+    setDisplayName(entity.text(isService() ? kBREM_ATTRIB_BREMSERVICE_NAME : kSourceName));
   }
 
-  void OnExpand() override {
+  void onExpand() override {
     if (!isService()) return;
-    for (const BRADM_Entity& source : *data().GetInstanceList(kBREM_ENTITY_DATASOURCE))
+    for (const BRADM_Entity& source : *data().getInstanceList(kBREM_ENTITY_DATASOURCE))
       if (BRADM_Entity_Matches(&source, key_.get()))
-        InsertChild(makeRef<PlainNode>(data(), source.type, source.attributes));
+        insertChild(makeRef<PlainNode>(data(), source.type, source.attributes));
   }
-  std::vector<Column> GetColumns() override { return attributeColumns(); }
-  void OnShow() override {
+  std::vector<Column> getColumns() override { return attributeColumns(); }
+  void onShow() override {
     if (isService()) return;
-    for (const BREM_Attr* value : *data().FindInstance(type_, key_))
-      InsertResultItem(makeRef<ResultRow>(data().GetAttributeLabel(value->id), Image::kText,
-                                          AttrTypeName(value->type), AttrValueToString(value)));
+    for (const BREM_Attr* value : *data().findInstance(type_, key_))
+      insertResultItem(makeRef<ResultRow>(data().getAttributeLabel(value->id), Image::kText,
+                                          attrTypeName(value->type), attrValueToString(value)));
   }
-  bool Reload() override { return ++reloads, !data().FindInstance(type_, key_); }
-  void OnSelect(IConsoleVerb& verbs) override {
-    ScopeNode::OnSelect(verbs);
+  bool reload() override { return ++reloads, !data().findInstance(type_, key_); }
+  void onSelect(IConsoleVerb& verbs) override {
+    ScopeNode::onSelect(verbs);
     for (const auto verb : {MMC_VERB_REFRESH, MMC_VERB_RENAME, MMC_VERB_DELETE})
       verbs.SetVerbState(verb, true);
   }
-  void AddMenuItems(IContextMenuCallback& menu) override {
-    ScopeNode::AddMenuItems(menu);
-    AddAutoRefreshMenuItems(menu);
+  void addMenuItems(IContextMenuCallback& menu) override {
+    ScopeNode::addMenuItems(menu);
+    addAutoRefreshMenuItems(menu);
   }
-  HRESULT OnDelete() override { return data().DeleteInstance(type_, key_) ? S_OK : S_FALSE; }
-  HRESULT OnRename(const QString& name) override {
+  HRESULT onDelete() override { return data().deleteInstance(type_, key_) ? S_OK : S_FALSE; }
+  HRESULT onRename(const QString& name) override {
     const AttributeList key =
         keyOfSource(key_.text(kBREM_ATTRIB_BREMSERVICE_NAME), name.toStdString());
-    if (!data().ReplaceKeyValue(type_, key_, key.find(kSourceName), 0)) return S_FALSE;
+    if (!data().replaceKeyValue(type_, key_, key.find(kSourceName), 0)) return S_FALSE;
     key_ = key;
-    SetDisplayName(name);
+    setDisplayName(name);
     return S_OK;
   }
 
@@ -66,26 +66,26 @@ class PlainConfiguration : public ConfigurationNode {
     latest = &data;
   }
 
-  QString GetKey() override { return {}; }
-  bool Reload() override {
+  QString getKey() override { return {}; }
+  bool reload() override {
     isLoaded_ = true;
-    if (data().GetManagerKind() != ManagerKind::kLocal || data().IsAgentRunning())
-      data().OpenManager();
-    SetDisplayName("Configuration");
+    if (data().getManagerKind() != ManagerKind::kLocal || data().isAgentRunning())
+      data().openManager();
+    setDisplayName("Configuration");
     return false;
   }
-  void OnExpand() override {
-    if (!isLoaded_) Reload();
-    if (const Entities* services = data().GetInstanceList(kBREM_ENTITY_SERVICE))
+  void onExpand() override {
+    if (!isLoaded_) reload();
+    if (const Entities* services = data().getInstanceList(kBREM_ENTITY_SERVICE))
       for (const auto& [type, service] : *services)
-        InsertChild(makeRef<PlainNode>(data(), type, service));
+        insertChild(makeRef<PlainNode>(data(), type, service));
   }
-  bool AddService(const AttributeList*) override { return false; }
-  bool StartService(const AttributeList& service) override {
-    return ManagementEngine::StartService(data().GetAdminHandle(), service);
+  bool addService(const AttributeList*) override { return false; }
+  bool startService(const AttributeList& service) override {
+    return ManagementEngine::startService(data().getAdminHandle(), service);
   }
-  bool StopService(const AttributeList& service) override {
-    return ManagementEngine::StopService(data().GetAdminHandle(), service);
+  bool stopService(const AttributeList& service) override {
+    return ManagementEngine::stopService(data().getAdminHandle(), service);
   }
 
  private:

@@ -116,12 +116,12 @@ TEST_F(Shell, ADamagedRecordFailsAloneAndKeepsItsBytes) {
 
 TEST_F(Shell, RegisteringNamesTheLibraryAndRemovesTheSettings) {
   admin.enableSetting("ShowProfiles");
-  EXPECT_TRUE(ManagerSettings::IsSettingEnabled("showprofiles"));
-  EXPECT_EQ(UpdateRegistry(true), S_OK);
-  EXPECT_FALSE(ManagerSettings::IsSettingEnabled("ShowProfiles"));
+  EXPECT_TRUE(ManagerSettings::isSettingEnabled("showprofiles"));
+  EXPECT_EQ(updateRegistry(true), S_OK);
+  EXPECT_FALSE(ManagerSettings::isSettingEnabled("ShowProfiles"));
   const std::string server = classKey(kManagerClass) + "\\InprocServer32";
   EXPECT_THAT(registeredText(server, "").value_or(""), HasSubstr("console_test"));
-  EXPECT_EQ(UpdateRegistry(false), S_OK);
+  EXPECT_EQ(updateRegistry(false), S_OK);
   EXPECT_FALSE(registeredText(server, ""));
 
   void* factory = &factory;
@@ -135,10 +135,10 @@ TEST_F(Shell, AnInstallersPlaceholderBecomesAManagerAtItsFirstUse) {
   admin.choose({"File", "Add"});
   EXPECT_THAT(managersOf(admin.console()), ElementsAre("Manager (local configuration)"));
   admin.console().save(file);
-  UpdateRegistry(false);
+  updateRegistry(false);
   answering([&] { admin.console().open(file); }, {box("Manager", "Configuration file not found")});
 
-  const std::string settings = ModuleEnvironment::Get().iniPath;
+  const std::string settings = ModuleEnvironment::get().iniPath;
   const std::string kept = platform::readFile(settings);
   platform::replaceFile(settings, platform::editIniText(kept, "BREMDM", "BREMDM", model));
   admin.console().open(file);
@@ -167,7 +167,7 @@ TEST_F(Shell, ARefreshKeepsTheSelectionTheOrderAndTheWidths) {
 
   // A node whose entity has gone leaves the tree, and its parent is shown.
   admin.select({"", "Local", "Sales"});
-  data().DeleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
+  data().deleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
   user::press(admin.window(), Qt::Key_F5);
   EXPECT_THAT(admin.rows(), ElementsAre("Default|Folder|"));
   EXPECT_EQ(user::textOf(admin.window(), "status"), "Done");
@@ -214,8 +214,8 @@ TEST_F(Pictures, TheMouseSortsOpensAndCallsUpTheMenuOfARow) {
   EXPECT_THAT(admin.shownPath(), ElementsAre("Configuration", "Local"));
 
   // Refreshing the children drops the one that has gone, and keeps the other.
-  data().DeleteInstance(kBREM_ENTITY_SERVICE, keyOfService("Local"));
-  data().GetConfigurationNode()->RefreshChildren();
+  data().deleteInstance(kBREM_ENTITY_SERVICE, keyOfService("Local"));
+  data().getConfigurationNode()->refreshChildren();
   admin.wait();
   EXPECT_THAT(admin.rows(), ElementsAre("Agent|Folder"));
 }
@@ -267,9 +267,9 @@ TEST_F(Shell, EditorsStoreWhatTheyShow) {
     definition.size = 5;
     definition.validation = validation;
     definition.validationValues = allowed;
-    editor.Setup(definition, *value.begin());
+    editor.setup(definition, *value.begin());
   };
-  const auto stored = [&] { return AttrValueToString(*editor.GetValue().value().begin()); };
+  const auto stored = [&] { return attrValueToString(*editor.getValue().value().begin()); };
   const auto listOf = [](auto... values) {
     AttributeList list;
     (list.add(1, values), ...);
@@ -282,13 +282,13 @@ TEST_F(Shell, EditorsStoreWhatTheyShow) {
   setUp(kBREM_TYPE_INTEGER, kBREM_VALIDATION_LIST, listOf(10, 1, 7), listOf(7));
   EXPECT_EQ(stored(), "7");
   setUp(kBREM_TYPE_INTEGER, kBREM_VALIDATION_BITS, listOf("A", "B", "C"), listOf(64 + 5));
-  EXPECT_FALSE(editor.IsModified());
+  EXPECT_FALSE(editor.isModified());
   user::find<QListWidget>(editor, "flags").item(0)->setCheckState(Qt::Unchecked);
   EXPECT_EQ(stored(), "68");
-  EXPECT_TRUE(editor.IsModified());
+  EXPECT_TRUE(editor.isModified());
   setUp(kBREM_TYPE_STRING, kBREM_VALIDATION_UPPERCASE, {}, {});
   user::type(editor, "text", "abcdefg");
-  answering([&] { EXPECT_FALSE(editor.GetValue()); }, {box("Text Too Long", "at most 5")});
+  answering([&] { EXPECT_FALSE(editor.getValue()); }, {box("Text Too Long", "at most 5")});
   user::type(editor, "text", "abcde ");
   EXPECT_EQ(stored(), "ABCDE");
   setUp(kBREM_TYPE_BOOLEAN, kBREM_VALIDATION_NONE, {}, {});
@@ -297,7 +297,7 @@ TEST_F(Shell, EditorsStoreWhatTheyShow) {
 
   const auto refuses = [&](const char* text, const char* bounds) {
     user::type(editor, "number", text);
-    answering([&] { EXPECT_FALSE(editor.GetValue()) << text; }, {box("New Attribute", bounds)});
+    answering([&] { EXPECT_FALSE(editor.getValue()) << text; }, {box("New Attribute", bounds)});
   };
   setUp(kBREM_TYPE_INTEGER, kBREM_VALIDATION_RANGE, listOf(1, 100), {});
   user::click(editor, "down");
@@ -315,11 +315,11 @@ TEST_F(Shell, TheLogHasEachSavedChangeAndEachInternalFailure) {
   admin.add("offline", model);
   const AttributeList sales = keyOfSource("Local", "Sales");
   const AttributeList absent = AttributeList().add(kBREM_ATTRIB_BREMDATASOURCE_WORKAROUNDS, 1);
-  EXPECT_FALSE(data().DeleteKeyValue(kBREM_ENTITY_DATASOURCE, sales, (*absent.begin())->id, 7));
-  EXPECT_FALSE(data().ReplaceKeyValue(kBREM_ENTITY_DATASOURCE, sales, *absent.begin(), 7));
-  EXPECT_FALSE(data().GetInstanceList(99));
-  data().DeleteInstance(kBREM_ENTITY_DATASOURCE, sales);
-  EXPECT_TRUE(data().Save());
+  EXPECT_FALSE(data().deleteKeyValue(kBREM_ENTITY_DATASOURCE, sales, (*absent.begin())->id, 7));
+  EXPECT_FALSE(data().replaceKeyValue(kBREM_ENTITY_DATASOURCE, sales, *absent.begin(), 7));
+  EXPECT_FALSE(data().getInstanceList(99));
+  data().deleteInstance(kBREM_ENTITY_DATASOURCE, sales);
+  EXPECT_TRUE(data().save());
   SCOPEDATAITEM item;
   EXPECT_EQ(static_cast<ComponentData&>(data()).GetDisplayInfo(8, item), E_UNEXPECTED);
   // What the helper thread lacks is reported as well, and the window goes on.
@@ -344,7 +344,7 @@ TEST(Texts, InsertsRowsAndTraces) {
                        "10.0.0.10", "10.1.0.0", ".5", "1.2.3.4567", "Z",   "a"};
   for (int i = 0; i < texts.size(); ++i)
     for (int k = 0; k < texts.size(); ++k)
-      EXPECT_EQ(CompareResultTexts(texts[i], texts[k]), (i > k) - (i < k)) << i << ' ' << k;
+      EXPECT_EQ(compareResultTexts(texts[i], texts[k]), (i > k) - (i < k)) << i << ' ' << k;
   TraceStream trace(TraceStream::kInformation);
   trace << AttributeList()
                .add(kBRSEC_ATTRIB_UID, "anna")
