@@ -20,6 +20,7 @@ constexpr Dialect kDialects[] = {
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
      .selectsMarkers = true,
+     .nullNumber = "CAST(NULL AS INTEGER)",
      .maxTablesInJoin = 64,
      .textType = "TEXT",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},

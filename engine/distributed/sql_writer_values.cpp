@@ -56,7 +56,9 @@ bool arrivesUnchanged(const std::u16string& text, const Dialect& dialect) {
 // `context` is the type of the operation that it is an operand of.
 void SqlWriter::formatValueExpression(SqlValExp& exp, XoType context) {
   if (!target_.isFixed(exp) || target_.isWritten(exp)) return written(exp);
-  formatLiteral(valueOf(exp, context));
+  const Value value = valueOf(exp, context);
+  const bool isNullNumber = value.isNull() && isNumber(exp.resultType.code);
+  isNullNumber ? put(target_.dialect().nullNumber) : formatLiteral(value);
 }
 
 void SqlWriter::written(SqlValExp& exp) {

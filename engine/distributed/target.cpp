@@ -133,7 +133,9 @@ bool Target::isFixed(SqlValExp& exp) const {
 }
 
 bool Target::isWritten(SqlValExp& exp) {
-  const auto forDatabase = [](const SqlValExp* part) { return part->call || part->query(); };
+  const auto forDatabase = [&](SqlValExp* part) {
+    return (part->call || part->query()) && canWrite(*part);
+  };
   return (!isFixed(exp) ||
           std::ranges::any_of(nodesOf<SqlValExp>(&exp, Reach::kOwnStatement), forDatabase)) &&
          canWrite(exp);

@@ -58,6 +58,8 @@ const char* const kQueries[] = {
     "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND b.m = 2",
     "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND a.m = 7",
     "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id AND b.s LIKE 'X'",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON ABS(a.m) + ABS(a.m) > b.m",
+    "SELECT a.id, b.id FROM a LEFT JOIN b ON b.m < CASE b.id WHEN 1 THEN a.m ELSE a.m END",
     "SELECT a.id FROM a LEFT JOIN b ON a.id = b.a_id WHERE b.m IS NULL",
     "SELECT a.id, b.id FROM a LEFT JOIN b ON a.id = b.a_id WHERE b.m = 2",
     "SELECT a.id, b.id, c.id FROM a LEFT JOIN b ON a.id = b.a_id LEFT JOIN c ON c.b_id = b.id",
