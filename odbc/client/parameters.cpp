@@ -62,6 +62,28 @@ void CorvantisStatement::Binding::reserve(size_t rows, size_t valueSize) {
   hasMoved = true;
 }
 
+template <class Char>
+int placesIn(std::basic_string_view<Char> text) {
+  const size_t point = text.find('.');
+  if (point == text.npos) return 0;
+  const auto isDigit = [](Char c) { return c >= '0' && c <= '9'; };
+  return std::ranges::find_if_not(text.substr(point + 1), isDigit) - text.begin() - point - 1;
+}
+
+// How many places a decimal was written with. The zeros among them tell 2.00 from the integer 2, by
+// which a division leaves no fraction. A numeric structure has the places of the marker, so some
+// applications fill it from integers, too.
+int writtenPlaces(SQLSMALLINT cType, const void* value, SQLLEN length) {
+  if (cType == SQL_C_CHAR) {
+    const auto* const text = static_cast<const char*>(value);
+    return placesIn(length == SQL_NTS ? std::string_view(text) : std::string_view(text, length));
+  }
+  if (cType != SQL_C_WCHAR) return 0;
+  const auto* const text = static_cast<const char16_t*>(value);
+  return placesIn(length == SQL_NTS ? std::u16string_view(text)
+                                    : std::u16string_view(text, length / sizeof(char16_t)));
+}
+
 // Without its arrays; nothing for a type that cannot travel.
 std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSMALLINT parameter) {
   BaseIPDRecord& record = parameterRecord(parameter);
@@ -241,13 +263,14 @@ bool CorvantisStatement::storeValueOf(SQLUSMALLINT parameter, const void* value,
     length = scratch_.copy(element(), scratch_.size());
   } else if (transfer.type == ValueType::Decimal) {
     BaseDigitRecord digits;
+    const int places = writtenPlaces(parameterRecord(parameter).valueCType(), value, length);
     if (!convertInputParameter(parameter, value, length, transfer.kind,
                                {reinterpret_cast<char*>(&digits), sizeof digits}, length))
       return false;
     // No column has places beyond these, nor as many digits before the point.
     cutToScale(digits, BaseDigitRecord::kCapacity);
     if (digits.pointPosition > BaseDigitRecord::kCapacity) return postFailure(SqlState::k22003);
-    length = digitsToWire(digits, element());
+    length = digitsToWire(digits, element(), places);
   } else if (!convertInputParameter(parameter, value, length, transfer.kind,
                                     {element(), binding.elementSize}, length)) {
     return false;

@@ -93,10 +93,14 @@ std::optional<int64_t> wireToInteger(std::string_view wire) {
   return digitsOfWire(wire).isNegative() ? -value : value;
 }
 
-size_t digitsToWire(const BaseDigitRecord& number, char* wire) {
-  const int scale = number.digitCount - number.pointPosition;
-  const std::span<char> packed(wire + kDecimalHeader, number.digitCount / 2 + 1);
-  wire[0] = static_cast<char>(number.digitCount);
+size_t digitsToWire(const BaseDigitRecord& number, char* wire, int places) {
+  const int ownPlaces = number.digitCount - number.pointPosition;
+  const bool hasZeros = places > 0 && places > ownPlaces && !isZero(number) &&
+                        number.pointPosition + places <= BaseDigitRecord::kCapacity;
+  const int scale = hasZeros ? places : ownPlaces;
+  const int digitCount = number.pointPosition + scale;
+  const std::span<char> packed(wire + kDecimalHeader, digitCount / 2 + 1);
+  wire[0] = static_cast<char>(digitCount);
   wire[1] = static_cast<char>(scale);
   packDecimal(number, scale, packed);
   if (isZero(number)) packed.back() = platform::PackedDecimal::kPlus;

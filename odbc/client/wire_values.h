@@ -31,7 +31,8 @@ SQLSMALLINT foldWideType(SQLSMALLINT sqlType);
 std::optional<int64_t> wireToInteger(std::string_view wire);
 // Answers the bytes written, at most kLongestDecimal. The scale must fit a byte.
 inline constexpr size_t kLongestDecimal = BaseDigitRecord::kCapacity / 2 + 3;
-size_t digitsToWire(const BaseDigitRecord& number, char* wire);
+// `places` behind the point are written if there are fewer digits.
+size_t digitsToWire(const BaseDigitRecord& number, char* wire, int places = 0);
 
 // Also reads a surrogate pair that was written as two sequences of three bytes.
 std::u16string utf8ToUtf16(std::string_view text);

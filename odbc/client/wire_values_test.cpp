@@ -28,6 +28,10 @@ TEST(WireValues, DecimalsTravelWithoutZerosAtEitherEnd) {
     EXPECT_EQ(wireToInteger(wire), integer) << text;
   }
   BaseDigitRecord number;
+  char bytes[kLongestDecimal];
+  ASSERT_TRUE(parseNumberText("2.00", number));
+  EXPECT_EQ(std::string_view(bytes, digitsToWire(number, bytes, /*places=*/2)),
+            "\x03\x02\x20\x0C"sv);
   EXPECT_FALSE(wireToDigits(std::string("\x63\x00", 2) + std::string(49, '\x11') + '\x1C', number));
 }
 
