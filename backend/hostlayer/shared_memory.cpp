@@ -34,7 +34,7 @@ bool isOursAlone(const platform::FileStatus& file) {
 // with a number behind it if another user has been there first. A folder that exists is taken even
 // when a lower number has become free, since other processes use it.
 std::string ownFolder() {
-  const std::string plain = "/dev/shm/tabulon-" + std::to_string(geteuid());
+  std::string plain = "/dev/shm/tabulon-" + std::to_string(geteuid());
   const auto isOurs = [](const std::string& folder) {
     const auto status = platform::FileStatus::ofEntry(folder);
     return status.isFolder() && isOursAlone(status);

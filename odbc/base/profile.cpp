@@ -112,7 +112,7 @@ KvString pathFrom(decltype(_odbcinst_UserINI)* find) {
 }
 
 KvString userFile() {
-  const KvString given = platform::environmentValue("ODBCINI");
+  KvString given = platform::environmentValue("ODBCINI");
   if (!given.empty()) return given;
   // unixODBC would look the account up each time. A server may change it after its start.
   static std::mutex lock;
