@@ -28,9 +28,11 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
     if (members.size() > 1 && std::ssize(members) == query.tables.size() && last->joinExp)
       TRACE(TM_INFORMATION, "dam_generate_plan_join_stmt() Merging pJoinExp with pWhereExp");
   }
+  Operands conjuncts;
   for (SqlLogicExp* condition : conditions) {
-    for (SqlLogicExp* conjunct : conjunctsOf(condition)) generateSplitExpression(conjunct);
+    for (SqlLogicExp* conjunct : conjunctsOf(condition)) conjuncts.push_back(conjunct);
   }
+  for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, conjuncts.size() == 1);
   chooseSteps();
   chooseOutputs();
 }
@@ -79,11 +81,16 @@ bool TableGroup::addKey(const SqlCond* cond) {
 
 // The database gets as much of an OR as follows from it, and the engine then tests the whole. Of
 // (a = 1 AND b LIKE 'x%') OR a = 2, a database without LIKE gets a = 1 OR a = 2.
-void TableGroup::generateSplitExpression(SqlLogicExp* conjunct) {
+//
+// A division stays here unless it is all there is: the database might divide by zero in a row that
+// the conditions beside it rule out.
+void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) {
   TRACE(TM_CALL, "dam_generate_split_exp() called.");
   if (addKey(conjunct->cond)) return;
-  SqlLogicExp* part = weakened(
-      tree_, conjunct, [&](const SqlCond& cond) { return target.isPushdownCondition(cond); });
+  SqlLogicExp* part = weakened(tree_, conjunct, [&](const SqlCond& cond) {
+    const bool isAlone = isOnlyOne && &cond == conjunct->cond;
+    return target.isPushdownCondition(cond) && (isAlone || !target.mayDivideByZero(cond));
+  });
   pushdownExp = both(tree_, pushdownExp, part);
   readsOuterRow |= target.readsEarlierTable(part);
   if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);

@@ -55,7 +55,7 @@ struct TableGroup {
  private:
   SqlStmtNode& statementAt(int place) const;
   bool tryAddTable(int place, std::vector<SqlLogicExp*>& conditions);
-  void generateSplitExpression(SqlLogicExp* conjunct);
+  void generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne);
   bool addKey(const SqlCond* cond);
   void chooseSteps();
   bool canPushSelectList();

@@ -328,6 +328,16 @@ bool Target::isPushdownCondition(const SqlCond& cond) {
   return isWritten(*cond.left, cond) && canSendValues(*range);
 }
 
+bool Target::mayDivideByZero(const SqlCond& cond) const {
+  const auto mayFail = [&](SqlValExp* part) {
+    return part && std::ranges::any_of(nodesOf<SqlValExp>(part), [&](SqlValExp* each) {
+             return each->type == SqlExpType::kDiv && !isFixed(*each) &&
+                    !isNonZeroLiteral(*each->right);
+           });
+  };
+  return mayFail(cond.left) || mayFail(cond.right) || mayFail(cond.third);
+}
+
 bool Target::canWrite(SqlLogicExp* exp) {
   return std::ranges::all_of(nodesOf<SqlCond>(exp, Reach::kOwnStatement),
                              [&](const SqlCond* cond) { return isPushdownCondition(*cond); });

@@ -62,6 +62,8 @@ class Target {
   bool mergesSubquery(const SqlCond& cond);
 
   bool isPushdownCondition(const SqlCond& cond);
+  // Whether the condition would be an error for a row in which a column is 0.
+  bool mayDivideByZero(const SqlCond& cond) const;
   bool canWrite(SqlLogicExp* exp);
   // Whether the database can tell its values apart and put them in order.
   bool canCompare(SqlValExp& exp);

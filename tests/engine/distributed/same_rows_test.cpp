@@ -26,6 +26,8 @@ const char* const kQueries[] = {
     "SELECT (m + id) * 2, m - -1, id - (m - 1), -m, m / 2, x / 2, m * 1.5 FROM a",
     "SELECT id FROM a WHERE m / 2 = 3 OR m / 2 = -3",
     "SELECT id FROM a WHERE 1 / (m - 2) = 0",
+    "SELECT id FROM a WHERE 1 / (m - 2) = 0 AND s LIKE 'ann'",
+    "SELECT id FROM a WHERE 1 / (m - 2) = 0 OR id = id",
     "SELECT id FROM a WHERE x = 0.30000000000000004 OR x = 1e300",
     "SELECT id FROM a WHERE m > 1.5 AND m < '7'",
     "SELECT id FROM a WHERE s = 12 OR s = 'O''N 佐藤 {d} ?' OR s = 'a\\'",
