@@ -20,8 +20,10 @@ def make(folder):
             ("other", "elsewhere", [*issued, "-nodes"]),
             ("foreign", "localhost", ["-nodes"]),
             ("nul", "localhost_evil", ["-nodes"])):
+        # Python 3.13 trusts no authority without a key usage.
         subprocess.run(f"openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN={common_name} "
-                       f"-keyout {name}.key -out {name}.pem".split() + options,
+                       f"-addext keyUsage=digitalSignature,keyCertSign -keyout {name}.key -out {name}.pem".split()
+                       + options,
                        cwd=folder, check=True, capture_output=True)
     # Nobody checks the signature of a certificate that is trusted as it is.
     file = pathlib.Path(folder, "nul.pem")

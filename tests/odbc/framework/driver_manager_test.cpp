@@ -143,13 +143,13 @@ cursor.executemany('insert into t values (?, ?, ?, ?, ?, ?, ?)', rows)
 print([tuple(row) for row in cursor.execute('select * from t')] == rows)
 cursor.fast_executemany = True
 cursor.executemany('insert into t (i, s) values (?, ?)', [(7, 'a'), (8, 'ßß')])
-print(cursor.execute('select s from t where i = ?', 8).fetchall(), [c.column_name for c in cursor.columns('t')][:2])
+print([tuple(row) for row in cursor.execute('select s from t where i = ?', 8)], [c.column_name for c in cursor.columns('t')][:2])
 try:
     cursor.execute('select x from t')
 except pyodbc.Error as error:
     print(error.args[0], error.args[1].split('(')[0])
 )"),
-            "True\n[('ßß', )] ['i', 's']\n42S22 [42S22] [QRM DORV][ODBC Test driver][Memory]No "
+            "True\n[('ßß',)] ['i', 's']\n42S22 [42S22] [QRM DORV][ODBC Test driver][Memory]No "
             "column x. \n");
 }
 #endif
