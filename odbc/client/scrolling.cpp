@@ -17,7 +17,7 @@ bool CorvantisStatement::saveRow(RowSpool& spool, uint64_t index) {
     const int32_t length = column.value.indicator < 0 ? kNullIndicator : column.value.length;
     scratch_.append(reinterpret_cast<const char*>(&length), sizeof length);
     if (length > 0)
-      scratch_.append(static_cast<const char*>(column.value.data), length).append(length % 2, '\0');
+      scratch_.append(static_cast<const char*>(column.value.data), length).append(length & 1, '\0');
   }
   return spool.write(index, scratch_);
 }

@@ -182,8 +182,8 @@ uint32_t formatField(const Step& step, Value& value, const CONV_DateNames* names
   return kConverted;
 }
 
-uint32_t format(std::string& output, size_t room, Value value, const char* pattern,
-                const CONV_DateNames* names, const Progress& progress) {
+uint32_t formatDate(std::string& output, size_t room, Value value, const char* pattern,
+                    const CONV_DateNames* names, const Progress& progress) {
   value.era = kNotSet;
   while (*pattern && output.size() < room) {
     const Step step = nextStep(pattern);
@@ -341,7 +341,7 @@ uint32_t CONV_DateTimeToString(char* output, const Value* value, uint32_t size, 
   if (size == 0) return kOutputFull;
   std::string text;
   const uint32_t result = reportingMemory(
-      nullptr, [&] { return format(text, size - 1, *value, pattern, names, progress); },
+      nullptr, [&] { return formatDate(text, size - 1, *value, pattern, names, progress); },
       uint32_t{kNoMemoryToConvert});
   platform::copyTerminated(text, output, size);
   return result;
