@@ -48,7 +48,9 @@ void run(const std::string& connectString, const std::vector<std::string>& state
 // Makes the table in which MariaDB keeps procedures, by the first of its own scripts for a new
 // server. The rest of that takes longer, and no test needs it.
 std::string mariaProcedures() {
-  const std::string script = platform::readFile("/usr/share/mysql/mysql_system_tables.sql");
+  const std::string older = "/usr/share/mysql/mysql_system_tables.sql";  // until Debian 12
+  const std::string script = platform::readFile(
+      std::filesystem::exists(older) ? older : "/usr/share/mariadb/mariadb_system_tables.sql");
   const std::string start = "CREATE TABLE IF NOT EXISTS ";
   const size_t at = script.find(start + "proc ");
   if (at == script.npos) throw std::runtime_error("MariaDB's script makes no table proc");
