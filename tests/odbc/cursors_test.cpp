@@ -381,6 +381,32 @@ TEST(Cursors, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   EXPECT_EQ(connection.rows("SELECT id FROM t"), "1;1;8");
 }
 
+TEST(Cursors, TheBookmarkOfAnAddedRowLeadsToNoOther) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (id INTEGER)");
+  connection.run("INSERT INTO t VALUES ((1), (2), (3))");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  query.set(SQL_ATTR_USE_BOOKMARKS, SQL_UB_VARIABLE);
+  query.run("SELECT id FROM t");
+  query.fetch();
+  SQLINTEGER id = 4;
+  char bookmark[20] = "";
+  SQLLEN length = 0;
+  query.bindColumn(0, SQL_C_VARBOOKMARK, bookmark, sizeof bookmark, &length);
+  query.bindColumn(1, SQL_C_LONG, &id);
+  EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "ok");
+  EXPECT_EQ(length, 8);
+  SQLFreeStmt(query, SQL_UNBIND);
+  query.point(SQL_ATTR_FETCH_BOOKMARK_PTR, bookmark);
+  EXPECT_EQ(query.fetch(SQL_FETCH_BOOKMARK), "no data");
+  EXPECT_EQ(query.fetch(SQL_FETCH_NEXT), "no data");
+  EXPECT_EQ(query.fetch(SQL_FETCH_PRIOR), "ok");
+  EXPECT_EQ(query.text(1), "3");
+}
+
 TEST(Cursors, SavingACutValueSaysSo) {
   const Site site;
   Connected connection(site.provider("SSCLCBL=1"));

@@ -13,6 +13,8 @@ namespace {
 using Capability = CursorCapabilities::Operation;
 
 constexpr size_t kLongestTableText = 256;
+// A number behind the last row of any result, which every type of a bookmark can hold.
+constexpr uint64_t kBookmarkBehindResult = INT32_MAX;
 // By operation, from SQL_POSITION to SQL_ADD, and by lock type.
 constexpr Capability kOperations[] = {Capability::kPosition, Capability::kRefresh,
                                       Capability::kUpdate, Capability::kDelete, Capability::kAdd};
@@ -189,6 +191,7 @@ bool RowOperations::operateOnRow(Work& work) {
   const bool changed = emulated ? changeRowBySql(work, fresh) : changeRowByHooks(work, fresh);
   if (changed && (statement_.asyncPending || statement_.awaitsData())) return true;
   // One count that is unknown makes the total unknown.
+  if (changed && work.operation == SQL_ADD) returnBookmark(work.index);
   const SQLLEN rows = !changed ? 0 : emulated ? statement_.childStatement_->affectedRows : 1;
   statement_.affectedRows =
       rows < 0 || statement_.affectedRows < 0 ? -1 : statement_.affectedRows + rows;
@@ -198,6 +201,22 @@ bool RowOperations::operateOnRow(Work& work) {
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
                          : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
                                                         : SQL_ROW_DELETED);
+}
+
+// Applications go to the new row by the bookmark that they get back for it. The cursor doesn't show
+// that row, so the bookmark leads behind the last one, where nothing can be changed by mistake.
+void RowOperations::returnBookmark(SQLULEN index) {
+  const std::vector<BoundColumn>& columns = statement_.boundColumns_;
+  if (columns.empty() || columns[0].column != 0 ||
+      !statement_.cursorCapabilities().emulates(Capability::kBookmarks))
+    return;
+  const BoundValue target =
+      statement_.ard->locate(columns[0].binding, columns[0].elementSize, index);
+  BaseOutString output(target.data, columns[0].elementSize, target.octetLength, target.indicator);
+  const size_t watermark = statement_.diagnostics.size();
+  if (!statement_.convertColumnValue(0, columns[0].cType, output, &kBookmarkBehindResult,
+                                     sizeof kBookmarkBehindResult, BaseValueKind::kUInt64))
+    statement_.diagnostics.demoteSince(watermark);
 }
 
 bool RowOperations::changeRowByHooks(Work& work, bool fresh) {

@@ -40,6 +40,7 @@ class RowOperations {
   ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
   void finish(bool abandoned);
   bool operateOnRow(Work& work);
+  void returnBookmark(SQLULEN index);
   bool changeRowByHooks(Work& work, bool fresh);
   bool sendColumns(SQLULEN index, int lastSent);
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
