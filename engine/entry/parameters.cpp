@@ -178,7 +178,9 @@ void Parameters::collect(SqlStmtNode* root) {
 void Parameters::moveTo(SqlStmtNode& root) {
   findPlaces(root);
   for (int index = 0; index < count(); ++index) {
-    if (!markers_[index].given.isEmpty() && !bind(index)) throw Failure{};
+    if (markers_[index].given.isEmpty()) continue;
+    findOperand(markers_[index]);
+    if (!bind(index)) throw Failure{};
   }
 }
 
@@ -221,14 +223,23 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
   }
   marker.givenType = type;
   marker.given = isNull ? Value::null(type) : copyOfGiven(data, type, bytes, values_);
-  if (marker.operation != XO_TYPE_NONE) {
-    // Exact numbers arrive as CHAR, and an application's texts in another type.
-    const bool isExact = marker.described.alone && type == SQL_CHAR && !isNull &&
-                         isWholeNumberText(marker.given.text());
-    marker.operand =
-        asOperand(marker.given, isExact ? SQL_NUMERIC : type, marker.operation, values_);
-  }
+  findOperand(marker);
   return bind(index);
+}
+
+// Until another marker has a type, a CASE that may choose either isn't known to give a number. So a
+// later plan may find an operation that the first hasn't.
+void Parameters::findOperand(Marker& marker) {
+  XoType operation = marker.operation;
+  for (const SqlValNode* place : marker.places)
+    if (operation == XO_TYPE_NONE) operation = operationOf(*place);
+  marker.operand = {};
+  if (operation == XO_TYPE_NONE) return;
+  // Exact numbers arrive as CHAR, and an application's texts in another type.
+  const XoType type = marker.givenType;
+  const bool isExact = marker.described.alone && type == SQL_CHAR && !marker.given.isNull() &&
+                       isWholeNumberText(marker.given.text());
+  marker.operand = asOperand(marker.given, isExact ? SQL_NUMERIC : type, operation, values_);
 }
 
 bool Parameters::bind(int index) {

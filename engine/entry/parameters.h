@@ -52,6 +52,7 @@ class Parameters {
   };
 
   void findPlaces(SqlStmtNode& root);
+  void findOperand(Marker& marker);
   bool bind(int index);
 
   std::vector<Marker> markers_;

@@ -174,8 +174,12 @@ void StatementDriver::requireReady() {
 }
 
 void StatementDriver::planForOperands() {
-  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
-  if (types != operandTypes) planAgain(std::move(types));
+  // Each plan may show further operands, but none that it has shown is lost.
+  for (int round = 0; round <= parameters.count(); ++round) {
+    std::vector<OperandType> types = parameters.operandTypes(operandTypes);
+    if (types == operandTypes) return;
+    planAgain(std::move(types));
+  }
 }
 
 // A connection has no transaction after its provider has failed to roll one back, or to begin the

@@ -134,6 +134,7 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
     EXPECT_TRUE(isTrue("3.5 = ? + ?", type, "2", "1.5")) << type;
     EXPECT_TRUE(isTrue("3 = ? * ?", type, "2", "1.5")) << type;
     EXPECT_TRUE(isTrue("4.5 = ? + ? + 1", type, "2", "1.5")) << type;
+    EXPECT_TRUE(isTrue("2 < CASE WHEN 1 = 1 THEN ? ELSE ABS(?) END", type, "2.5", "1")) << type;
   }
   EXPECT_TRUE(isTrue("? > ?", LFDS_TYPE_VARCHAR, "9", "10"));
   EXPECT_TRUE(isTrue("'21' = ? + ?", LFDS_TYPE_VARCHAR, "2", "1"));
