@@ -64,5 +64,26 @@ TEST_F(GeneratedSql, WritesOnlyTheStoredColumnsByTheirOwnNames) {
   EXPECT_EQ(connection_.rows("SELECT * FROM a"), "1,20;2,1;3,3;NULL,20");
 }
 
+// From these names, other programs write such statements themselves.
+TEST_F(GeneratedSql, AnApplicationIsToldTheNamesInTheTable) {
+  for (const auto& [sql, expected] :
+       {std::pair{"SELECT * FROM a", "id x "},
+        {"SELECT t.x AS id, id + 1 AS x, \"ID\" AS \"a b\", 7 FROM a t", "x - ID - "}}) {
+    Statement query(connection_);
+    ASSERT_EQ(query.prepare(sql), "ok");
+    SQLSMALLINT count = 0;
+    SQLNumResultCols(query, &count);
+    std::string names;
+    for (SQLUSMALLINT column = 1; column <= count; ++column) {
+      char name[20] = "";
+      EXPECT_EQ(query(SQLColAttribute(query, column, SQL_DESC_BASE_COLUMN_NAME, name, sizeof name,
+                                      nullptr, nullptr)),
+                "ok");
+      names += (*name ? name : "-") + std::string(" ");
+    }
+    EXPECT_EQ(names, expected);
+  }
+}
+
 }  // namespace
 }  // namespace stack

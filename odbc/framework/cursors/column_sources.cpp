@@ -107,4 +107,13 @@ std::vector<ColumnSource> columnSources(const BaseSqlStringW& query, const BaseI
   return sources;
 }
 
+std::u16string baseColumnName(const BaseSqlStringW& query, const BaseIRD& columns, int number) {
+  const BaseIRDRecord& column = columns.record(number);
+  if (!column.baseColumnName.empty() || column.tableName.empty()) return column.baseColumnName;
+  const ColumnSource source = columnSources(query, columns, u'"').at(number);
+  if (!source.isStored) return {};
+  const char16_t first = source.text.front();
+  return first == u'"' || first == u'`' ? kvStrUnquoteW(source.text, first) : source.text;
+}
+
 }  // namespace odbc
