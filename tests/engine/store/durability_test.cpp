@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -427,6 +428,8 @@ TEST(StoreDurability, WhoeverMayOnlyReadTheFolderKeepsNobodyOutByLockingIt) {
       constexpr uid_t kStranger = 4711;
       // Whoever starts su has the rights of root until it has asked for a password.
       kind == LOCK_EX ? setresuid(kStranger, 0, 0) : (support::becomeStranger(), 0);
+      // If the test fails, whoever reads its output would else wait for this process for ever.
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
       const int folder = open(db.folder.path().c_str(), O_RDONLY);
       if (flock(folder, kind) == 0) raise(SIGSTOP);
       _exit(EXIT_FAILURE);
