@@ -40,19 +40,25 @@ bool isDecimalByItself(const SqlValExp* exp) {
 
 // The type of the arithmetic that a marker is an operand of, or of the CASE that may choose it as a
 // number; text for one that stands alone; else none.
-XoType operationOf(const SqlValNode& marker) {
-  if (marker.param.alone) return SQL_VARCHAR;
-  SqlNode* const above = marker.parent->parent;
+XoType operationOf(const SqlNode* operand) {
+  SqlNode* const above = operand->parent;
   if (const SqlValExp* exp = nodeCast<SqlValExp>(above)) {
     if (!exp->isArithmetic()) return XO_TYPE_NONE;
-    const SqlValExp* const other = exp->left == marker.parent ? exp->right : exp->left;
+    const SqlValExp* const other = exp->left == operand ? exp->right : exp->left;
     return isDecimal(exp->operandType) && !isDecimalByItself(other) ? SQL_DOUBLE : exp->operandType;
   }
   const SqlCaseWhen* const when = nodeCast<SqlCaseWhen>(above);
   const SqlCase* const choice = nodeCast<SqlCase>(when ? when->parent : above);
-  if (!choice || marker.parent != (when ? when->result : choice->otherwise)) return XO_TYPE_NONE;
-  const XoType type = nodeCast<SqlValExp>(choice->parent)->operandType;
-  return isNumber(type) ? type : XO_TYPE_NONE;
+  if (!choice || operand != (when ? when->result : choice->otherwise)) return XO_TYPE_NONE;
+  const SqlValExp* const exp = nodeCast<SqlValExp>(choice->parent);
+  if (isNumber(exp->operandType)) return exp->operandType;
+  // A CASE of nothing but markers passes for text until they have values.
+  const XoType type = operationOf(exp);
+  return isText(type) ? XO_TYPE_NONE : type;
+}
+
+XoType operationOf(const SqlValNode& marker) {
+  return marker.param.alone ? SQL_VARCHAR : operationOf(marker.parent);
 }
 
 // Whether other results than the marker's have its type, as in IFNULL(?, a).

@@ -91,6 +91,7 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
                                               {"r", "r = m / ", ""},
                                               {"d", "d = d + ", ""},
                                               {"m", "m = ", " / 2"},
+                                              {"r", "r = i * CASE WHEN i = 5 THEN ", " END"},
                                               {"r", "r = ABS(i * ", ")"},
                                               {"r", "r = IFNULL(", ", 7)"},
                                               {"i", "i = 0 WHERE DECODE(m / 5, ", ", 1, 0) = 1"},
