@@ -8,8 +8,10 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <sstream>
 
 #include "platform/file.h"
+#include "platform/lock_holders.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -29,6 +31,23 @@ bool isOfNetwork(const struct statfs& facts) {
 bool isOnNetwork(int descriptor) {
   struct statfs facts;
   return fstatfs(descriptor, &facts) == 0 && isOfNetwork(facts);
+}
+
+bool isLockedOnServer(int descriptor) {
+  struct statfs facts;
+  const FileStatus file = FileStatus::of(descriptor);
+  // Of those that a program serves, the system lists only the locks that it keeps itself.
+  if (fstatfs(descriptor, &facts) == 0 && facts.f_type == FUSE_SUPER_MAGIC)
+    return !isRecordLocked(file);
+  const std::string device =
+      " " + std::to_string(major(file.st_dev)) + ":" + std::to_string(minor(file.st_dev)) + " ";
+  std::istringstream mounts(tryReadFile("/proc/self/mountinfo").value_or(""));
+  for (std::string line; std::getline(mounts, line);) {
+    if (line.find(device) == line.npos) continue;
+    for (const char* option : {"local_lock=all", "local_lock=posix", "nobrl"})
+      if (line.find(option) != line.npos) return false;
+  }
+  return true;
 }
 
 void lookUpAnew(const std::string& path) {

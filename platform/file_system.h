@@ -11,6 +11,10 @@ namespace platform {
 // program of its own serves counts, too (FUSE).
 bool isOnNetwork(int descriptor);
 
+// Whether a record lock on such a file system, which the caller has on the whole file, keeps other
+// machines out. Not if the mount leaves such locks to the system.
+bool isLockedOnServer(int descriptor);
+
 // On such a file system, asks the server what a name leads to and how that file is. Otherwise the
 // system may go on for a minute with what it remembers: it opens a file that another machine has
 // replaced, and takes one for missing that is there.

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <random>
 
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
@@ -31,7 +32,7 @@ platform::File makeWritersFile(const platform::File& folder, const char* name) {
   std::string draft;
   platform::File made = platform::File::tryOpen(place, O_RDWR | O_TMPFILE, 0600);
   if (!made) {  // not every file system can make a file without a name
-    draft = path + '-' + std::to_string(getpid());
+    draft = path + '-' + std::to_string(std::random_device()());
     made = platform::File::tryOpen(draft, O_RDWR | O_CREAT | O_EXCL, 0600);
   }
   if (!made) return {};
@@ -56,16 +57,23 @@ bool ChangeMark::tryTake() {
   const std::string path = this->path();
   const auto open = [&] { return platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK); };
   platform::File file = open();
+  bool isNew = false;
   if (!file && errno == ENOENT) {
-    makeWritersFile(folder_, kMarkFile);  // or another does at the same time
+    isNew = static_cast<bool>(makeWritersFile(folder_, kMarkFile));  // or another does so
     file = open();
   }
   if (!file) return true;
   if (changeRecordLock(file, F_WRLCK)) {
     unshared_.emplace(file.descriptor());
     file_ = std::move(file);
+  } else if (errno == EAGAIN || errno == EACCES) {
+    return false;
   }
-  return file_ || (errno != EAGAIN && errno != EACCES);
+  if (!isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()))) return true;
+  if (!claim_) claim_.emplace(path, folder_, isNew);
+  if (claim_->tryTake()) return true;
+  leave();
+  return false;
 }
 
 void ChangeMark::leave() {

@@ -1,7 +1,7 @@
 // A record lock that a change takes besides its folder's lock, where that one isn't enough:
 //
-// - on a file system of a network, where it doesn't reach the other machines. A server needn't
-//   grant record locks, and without them everything goes on as if there were one machine.
+// - on a file system of a network, where it doesn't reach the other machines. Where a record lock
+//   doesn't either, only one machine may change the folder (machine_claim.h).
 // - where users can't see each other's processes (hidepid), and so couldn't tell who changes the
 //   folder from a stranger who only locks it.
 //
@@ -10,6 +10,7 @@
 
 #include <optional>
 
+#include "engine/storage/machine_claim.h"
 #include "platform/file.h"
 #include "platform/unshared_descriptor.h"
 
@@ -29,6 +30,12 @@ class ChangeMark {
   // False only if another has it.
   bool tryTake();
   void leave();
+  // Fails if another machine has it after all.
+  void confirm() {
+    if (claim_) claim_->confirm();
+  }
+  // The machine that keeps us waiting, as far as that is known.
+  std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it.
   bool isTaken() const;
 
@@ -39,6 +46,7 @@ class ChangeMark {
   const bool isOnNetwork_;
   platform::File file_;  // locked
   std::optional<platform::UnsharedDescriptor> unshared_;
+  std::optional<MachineClaim> claim_;  // where the record lock isn't enough
 };
 
 }  // namespace engine

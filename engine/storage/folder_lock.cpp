@@ -104,7 +104,8 @@ class FolderLock::Wait {
       return statement_->isAskedToStop();
     const auto now = Clock::now();
     if (now < mayEnd_) return false;
-    if (!statement_ || now > start_ + kLongestWaitForWork) return true;
+    if (!statement_ || now > start_ + kLongestWaitForWork || !lock_.mark_.rival().empty())
+      return true;
     mayEnd_ = now + kBetweenLooks;
     const auto holders = lock_.holders();
     return !holders.empty() && std::ranges::all_of(holders, &platform::LockHolder::isStopped);
@@ -113,9 +114,12 @@ class FolderLock::Wait {
   [[noreturn]] void fail() const {
     if (statement_ && statement_->cancelled) statement_->checkCancelAndTimeout();
     const auto holders = lock_.holders();
+    const std::string rival = lock_.mark_.rival();
     failWithText(Message::QueryTimeout,
                  formatted("The time ran out while %s held the lock of the folder <%s>",
-                           holders.empty() ? "another process" : describe(holders.front()),
+                           !rival.empty()    ? "the machine " + rival
+                           : holders.empty() ? "another process"
+                                             : describe(holders.front()),
                            lock_.folder_.path()));
   }
 
@@ -237,6 +241,12 @@ void FolderLock::confirm() const {
     failWithText(Message::General,
                  formatted("The folder <%s> was changed while a file was being opened. Try again.",
                            folder_.path()));
+}
+
+void FolderLock::confirmChange() const {
+  if (!isOnNetwork_) return;
+  for (FolderLock* lock = innermostLock; lock; lock = lock->outer_)
+    if (lock->device_ == device_ && lock->inode_ == inode_) lock->mark_.confirm();
 }
 
 FolderLock::~FolderLock() {

@@ -39,6 +39,9 @@ class FolderLock {
   // passed its lock by.
   void confirm() const;
 
+  // Before each step of a change: fails if another machine has taken the folder over.
+  void confirmChange() const;
+
   // What another machine has changed is seen under the lock, but only by names that are looked up
   // anew. Costs nothing on a disk.
   void lookUpAnew(const std::string& path) const {

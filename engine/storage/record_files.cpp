@@ -347,7 +347,7 @@ void RecordReader::failForLine() const {
 // ---- RecordAppender
 
 RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
-    : file_(std::move(file)), opened_(openRecords(lock, file_, O_RDWR)) {
+    : lock_(lock), file_(std::move(file)), opened_(openRecords(lock, file_, O_RDWR)) {
   reading(file_, [&] {
     length_ = originalLength_ = soundLength(file_, opened_);
     if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
@@ -393,6 +393,12 @@ void RecordAppender::finish() {
 template <class Work>
 void RecordAppender::write(Work work) {
   if (writeError_) file_.failToWrite(writeError_);
+  try {
+    lock_.confirmChange();
+  } catch (...) {
+    kept_ = true;  // what lies there now may be another's
+    throw;
+  }
   hasWritten_ = true;
   try {
     work();
@@ -475,7 +481,7 @@ void Replacement::putInPlace(std::set<std::string>* unsynced) {
 // ---- RecordEditor
 
 RecordEditor::RecordEditor(const FolderLock& lock, RecordFile file)
-    : reader_(lock, std::move(file), O_RDWR) {
+    : lock_(lock), reader_(lock, std::move(file), O_RDWR) {
   rewind();
 }
 
@@ -611,6 +617,7 @@ void RecordEditor::writeNextState() {
 }
 
 void RecordEditor::putInPlace(std::set<std::string>& unsynced) {
+  if (hasChanges()) lock_.confirmChange();
   if (replacement_) replacement_->putInPlace(&unsynced);
   if (!removesInPlace_) return;
   if (emptied_ && ftruncate(reader_.opened().descriptor(), 0) != 0) file().failToWrite(errno);

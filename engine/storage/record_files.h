@@ -170,6 +170,7 @@ class RecordAppender {
   void writeOpen(size_t count);
   void writeOnOnePage();
 
+  const FolderLock& lock_;
   RecordFile file_;
   platform::File opened_;
   uint64_t originalLength_;
@@ -266,6 +267,7 @@ class RecordEditor {
   void writeStored();
   void copyToNextEdit();
 
+  const FolderLock& lock_;
   RecordReader reader_;
   std::string_view stored_;  // the line of the file that was read last; empty when there is none
   uint64_t storedAt_ = 0;

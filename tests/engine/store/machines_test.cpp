@@ -18,10 +18,13 @@ namespace {
 std::string memory;
 std::set<std::string> lookedUp;  // names that the server has been asked for since
 
+long kindOfServer = NFS_SUPER_MAGIC;
+std::string machine = "one";
+
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
 int showAsServer(int result, struct statfs* facts) {
-  if (!memory.empty()) facts->f_type = NFS_SUPER_MAGIC;
+  if (!memory.empty()) facts->f_type = kindOfServer;
   return result;
 }
 
@@ -29,6 +32,10 @@ int showAsServer(int result, struct statfs* facts) {
 
 // These replace the system's for this program and all its libraries.
 extern "C" {
+[[gnu::visibility("default")]] int gethostname(char* name, size_t size) noexcept {
+  name[machine.copy(name, size - 1)] = 0;
+  return 0;
+}
 [[gnu::visibility("default")]] int statfs(const char* path, struct statfs* facts) {
   return showAsServer(syscall(SYS_statfs, path, facts), facts);
 }
@@ -88,6 +95,31 @@ TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) 
     memory.clear();
     EXPECT_EQ(ours.rows(query), rows);
   }
+}
+
+TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  support::Statement insert(db, "INSERT INTO t VALUES (1)");
+  insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
+                                                    nullptr, 0, 3));
+  memory = "/nothing";
+  kindOfServer = FUSE_SUPER_MAGIC;
+  insert.execute();
+  insert.execute();
+  machine = "two";
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(
+                                             HasSubstr("while the machine one held the lock")));
+  // After a rest, as when people move to another machine.
+  const timespec times[] = {{time(nullptr) - 100, 0}, {time(nullptr) - 100, 0}};
+  utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
+  insert.execute();
+  machine = "one";
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(
+                                             HasSubstr("while the machine two held the lock")));
+  memory.clear();
+  kindOfServer = NFS_SUPER_MAGIC;
+  EXPECT_EQ(db.rows("SELECT a FROM t").size(), 3);
 }
 
 }  // namespace

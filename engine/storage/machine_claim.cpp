@@ -1,0 +1,119 @@
+// The file holds one line: the machine's name, what tells it from others of that name, and the time
+// of the last step, by which a machine at work shows.
+#include "engine/storage/machine_claim.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "engine/base/errors.h"
+#include "engine/base/strings.h"
+#include "platform/accounts.h"
+#include "platform/file_status.h"
+#include "platform/file_system.h"
+#include "platform/text.h"
+
+namespace engine {
+namespace {
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock, std::chrono::system_clock;
+
+constexpr auto kQuiet = 10s;      // by our own clock
+constexpr auto kLongQuiet = 60s;  // by the file's time, as clocks may differ
+// For a machine that has just found the folder to be its own, and what it needn't ask again for.
+constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenLooks = 100ms;
+
+constexpr size_t kNoteBytes = 512;
+
+// Past all that the system remembers, where it lets us.
+platform::File open(const std::string& path) {
+  constexpr int kFlags = O_RDWR | O_NOFOLLOW | O_NONBLOCK;
+  platform::File file = platform::File::tryOpen(path, kFlags | O_DIRECT);
+  return file ? std::move(file) : platform::File::open(path, kFlags);
+}
+
+struct alignas(4096) Block {
+  char bytes[kNoteBytes];
+};
+
+// Containers on one machine are one, since the folder's lock reaches them all. But it doesn't reach
+// beyond a mount.
+std::string identityOf(const platform::File& folder) {
+  const std::string start =
+      platform::tryReadFile("/proc/sys/kernel/random/boot_id").value_or("unknown");
+  return " " + std::string(platform::trim(start, "\n")) + "-" +
+         std::to_string(platform::FileStatus::of(folder.descriptor()).st_dev) + " ";
+}
+
+}  // namespace
+
+MachineClaim::MachineClaim(std::string path, const platform::File& folder, bool isNew)
+    : path_(std::move(path)),
+      folder_(folder.path()),
+      identity_(identityOf(folder)),
+      isNew_(isNew) {}
+
+bool MachineClaim::isOurs(const std::string& note) const {
+  return note.find(identity_) == note.find(' ') && !note.empty();
+}
+
+std::string MachineClaim::read() const {
+  platform::lookUpAnew(path_);
+  Block block;
+  const size_t size = open(path_).readAt(0, block.bytes, sizeof block.bytes);
+  return {block.bytes, size};
+}
+
+void MachineClaim::write() const {
+  std::string note = platform::hostName() + identity_ +
+                     std::to_string(system_clock::now().time_since_epoch().count());
+  note.resize(kNoteBytes - 1, ' ');
+  note += '\n';
+  Block block;
+  note.copy(block.bytes, sizeof block.bytes);
+  platform::File file = open(path_);
+  file.writeAt(0, block.bytes, sizeof block.bytes);
+  file.close();
+}
+
+bool MachineClaim::tryTake() {
+  const auto now = steady_clock::now();
+  if (now < nextLook_) return rival_.empty();
+  nextLook_ = now + kBetweenLooks;
+  const std::string note = read();
+  if (!isOurs(note)) {
+    if (note != seen_ || seenSince_ == steady_clock::time_point()) {
+      seen_ = note;
+      seenSince_ = now;
+    }
+    rival_ = note.substr(0, note.find(' '));
+    const auto changed = system_clock::from_time_t(platform::FileStatus::of(path_).st_mtim.tv_sec);
+    const bool isQuiet = isNew_ || now - seenSince_ > kQuiet ||
+                         std::chrono::abs(system_clock::now() - changed) > kLongQuiet;
+    if (!isQuiet) return false;
+    isNew_ = false;
+    write();
+    std::this_thread::sleep_for(kTimeForAStep);
+    if (!isOurs(read())) return false;
+  }
+  write();
+  rival_.clear();
+  return true;
+}
+
+void MachineClaim::confirm() {
+  const auto now = steady_clock::now();
+  if (now < nextLook_) return;
+  nextLook_ = now + kBetweenLooks;
+  const std::string note = read();
+  if (isOurs(note)) return write();
+  failWithText(
+      Message::General,
+      formatted("The machine <%s> has begun to change the folder <%s>, and its file system "
+                "can't keep machines apart.",
+                note.substr(0, note.find(' ')), folder_));
+}
+
+}  // namespace engine

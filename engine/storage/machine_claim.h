@@ -1,0 +1,39 @@
+// Which machine may change a folder where no record lock reaches from one to the other: some mounts
+// keep such locks to themselves, as sshfs does, and NFS with "nolock".
+//
+// The file of the change mark then says who has changed the folder last. That machine goes on
+// without waiting. Another may only take over once it has been quiet for a while, so people can
+// move from machine to machine, but two at a time are refused.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "platform/file.h"
+
+namespace engine {
+
+class MachineClaim {
+ public:
+  // `path` is that of the file, which lies in `folder`, an open one. A new file is nobody's yet.
+  MachineClaim(std::string path, const platform::File& folder, bool isNew);
+
+  // False while another machine is at work.
+  bool tryTake();
+  // To be asked before each step of the change. Fails if another has taken over, as after a pause.
+  void confirm();
+  // The name of the other machine; empty if there is none.
+  const std::string& rival() const { return rival_; }
+
+ private:
+  bool isOurs(const std::string& note) const;
+  std::string read() const;
+  void write() const;
+
+  const std::string path_, folder_, identity_;
+  bool isNew_;
+  std::string rival_, seen_;
+  std::chrono::steady_clock::time_point seenSince_, nextLook_;
+};
+
+}  // namespace engine
