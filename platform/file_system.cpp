@@ -4,11 +4,14 @@
 #include <linux/magic.h>
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <sstream>
+#include <tuple>
 
 #include "platform/file.h"
 #include "platform/lock_holders.h"
@@ -59,8 +62,12 @@ void lookUpAnew(const std::string& path) {
   // Changes nothing. But as it must fail if there is a file of that name, the system makes sure.
   renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE);
   struct statx status;
-  statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status);
+  if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
+      errno == ENOENT)
+    std::ignore = link(spareNameOf(path).c_str(), path.c_str());  // unless it has one by now
 }
+
+std::string spareNameOf(const std::string& path) { return path + ".before"; }
 
 FileStatus currentStatus(const std::string& path) {
   const FileStatus status = FileStatus::of(path);

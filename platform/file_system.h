@@ -18,7 +18,12 @@ bool isLockedOnServer(int descriptor);
 // On such a file system, asks the server what a name leads to and how that file is. Otherwise the
 // system may go on for a minute with what it remembers: it opens a file that another machine has
 // replaced, and takes one for missing that is there.
+//
+// It also gives back the name of a file that a program was replacing when it was killed.
 void lookUpAnew(const std::string& path);
+// Where a file that is being replaced has a second name for that time: NFS renames an open one away
+// before the new one gets its name, and deletes it once it is closed.
+std::string spareNameOf(const std::string& path);
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

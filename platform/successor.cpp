@@ -12,11 +12,13 @@
 #include <map>
 #include <optional>
 #include <random>
+#include <tuple>
 #include <utility>
 
 #include "platform/access_list.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
+#include "platform/file_system.h"
 #include "platform/mount_point.h"
 #include "platform/paths.h"
 
@@ -244,7 +246,13 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
   const File folder = openFolderOf(path);
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
+  const std::string spare = isOnNetwork(file_.descriptor()) ? spareNameOf(lasting) : "";
+  if (!spare.empty()) {
+    unlink(spare.c_str());
+    std::ignore = link(lasting.c_str(), spare.c_str());  // there may be no old file
+  }
   if (rename(name_.c_str(), lasting.c_str()) != 0) fail(path);
+  if (!spare.empty()) unlink(spare.c_str());
   name_.clear();
   if (unsynced) {
     unsynced->insert(std::string(folderOf(path)));

@@ -127,6 +127,7 @@ class DataFile {
   void unmark() const { unlink(mark_.c_str()); }
 
   void remove() const {
+    unlink(platform::spareNameOf(path_).c_str());
     if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
     TRACE(TM_ERROR, "Error deleting file<%s>. Errno=%d()", path_, errno);
   }

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/accounts.h"
 #include "tests/engine/store/store_fixture.h"
 
 namespace {
@@ -19,7 +20,6 @@ std::string memory;
 std::set<std::string> lookedUp;  // names that the server has been asked for since
 
 long kindOfServer = NFS_SUPER_MAGIC;
-std::string machine = "one";
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -32,10 +32,6 @@ int showAsServer(int result, struct statfs* facts) {
 
 // These replace the system's for this program and all its libraries.
 extern "C" {
-[[gnu::visibility("default")]] int gethostname(char* name, size_t size) noexcept {
-  name[machine.copy(name, size - 1)] = 0;
-  return 0;
-}
 [[gnu::visibility("default")]] int statfs(const char* path, struct statfs* facts) {
   return showAsServer(syscall(SYS_statfs, path, facts), facts);
 }
@@ -53,8 +49,8 @@ extern "C" {
   const mode_t mode = va_arg(rest, mode_t);
   va_end(rest);
   const std::string remembered = memory + "/" + nameIn(path);
-  const bool isOld =
-      !memory.empty() && !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
+  const bool isOld = !(flags & O_DIRECTORY) && !memory.empty() &&
+                     !lookedUp.contains(nameIn(path)) && access(remembered.c_str(), F_OK) == 0;
   return syscall(SYS_openat, folder, isOld ? remembered.c_str() : path, flags, mode);
 }
 }
@@ -97,26 +93,46 @@ TEST(StoreOfSeveralMachines, AFileThatAnotherHasReplacedIsNotChangedInItsPlace) 
   }
 }
 
+// A kill at the wrong moment leaves it without its own name.
+TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
+  for (const char* name : {"t.csv", "lf_tables.csv"}) {
+    Store db;
+    db.execute("CREATE TABLE t (a INTEGER)");
+    db.execute("INSERT INTO t VALUES (1)");
+    const std::string path = db.folder.pathOf(name);
+    std::filesystem::rename(path, path + ".before");
+    memory = "/nothing";
+    lookedUp.clear();
+    support::Engine engine;
+    EXPECT_THAT(support::Connection(engine, {.folder = db.folder.path()}).rows("SELECT * FROM t"),
+                ElementsAre("1"));
+    memory.clear();
+  }
+}
+
 TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   Store db;
   db.execute("CREATE TABLE t (a INTEGER)");
   support::Statement insert(db, "INSERT INTO t VALUES (1)");
   insert.check(db.engine().api().LFDS_set_stmt_info(insert.handle(), LFDS_STMT_INFO_QUERY_TIMEOUT,
                                                     nullptr, 0, 3));
-  memory = "/nothing";
+  const platform::TemporaryFolder one, two;
+  one.write("boot_id", "one");
+  two.write("boot_id", "two");
+  lookedUp.clear();
+  memory = one.path();
   kindOfServer = FUSE_SUPER_MAGIC;
+  const auto isRefused = HasSubstr("while the machine " + platform::hostName() + " held the lock");
   insert.execute();
   insert.execute();
-  machine = "two";
-  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(
-                                             HasSubstr("while the machine one held the lock")));
+  memory = two.path();
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
   // After a rest, as when people move to another machine.
   const timespec times[] = {{time(nullptr) - 100, 0}, {time(nullptr) - 100, 0}};
   utimensat(AT_FDCWD, db.folder.pathOf(".change").c_str(), times, 0);
   insert.execute();
-  machine = "one";
-  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(
-                                             HasSubstr("while the machine two held the lock")));
+  memory = one.path();
+  EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 3);
