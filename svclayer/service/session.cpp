@@ -14,19 +14,21 @@
 
 using namespace svclayer;
 
-// One service for each file and name. Each starts under a lock of its own, so that a slow start
-// keeps only those waiting who want that service.
+// One service for each file, name and account: a program that changes its account must not go on
+// with what it could read as another, nor trust what that one trusted. Each starts under a lock of
+// its own, so that a slow start keeps only those waiting who want that service.
 struct SESMGR_Manager {
   std::shared_ptr<BREMSRVC> serviceAt(const std::string& address) {
     const size_t colon = address.rfind(':');
     if (colon == address.npos) BREMERROR_Raise(message::kInvalidAddress, address);
-    const Key key{platform::canonicalPath(address.substr(0, colon)), address.substr(colon + 1)};
+    const Key key{platform::canonicalPath(address.substr(0, colon)), address.substr(colon + 1),
+                  geteuid()};
     const std::shared_ptr<Instance> instance = instanceOf(key);
 
     std::unique_lock starting(instance->mutex);
     try {
       if (!instance->service) {
-        instance->service = std::make_shared<BREMSRVC>(key.first, key.second);
+        instance->service = std::make_shared<BREMSRVC>(key.path, key.name);
         instance->hasStarted = true;
         return instance->service;
       }
@@ -43,7 +45,12 @@ struct SESMGR_Manager {
   }
 
  private:
-  using Key = std::pair<std::string, std::string>;
+  struct Key {
+    auto operator<=>(const Key&) const = default;
+
+    std::string path, name;
+    uid_t account;
+  };
   struct Instance {
     const pid_t process = getpid();
     std::mutex mutex;  // held while the service starts

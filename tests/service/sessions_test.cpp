@@ -90,6 +90,20 @@ TEST(Connect, AChildThatIsForkedWhileAServiceStartsCanStartItToo) {
   forked.count_down();
 }
 
+TEST(Connect, AnotherAccountOfTheProgramNeedsTheRightToReadTheFileItself) {
+  constexpr uid_t kNobody = 65534;
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as other users.";
+  Site site;
+  chmod(site.folder.path().c_str(), 0755);
+  chmod(site.folder.pathOf("bremdm.ini").c_str(), 0600);
+  Session session(site.manager);
+  session.connect(site.address());
+  ASSERT_EQ(seteuid(kNobody), 0);
+  const std::string refusal = REFUSAL_OF(Session(site.manager).connect(site.address()));
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_THAT(refusal, HasSubstr("Permission denied"));
+}
+
 TEST(Connect, StartsOneEngineForAFileAndGivesItItsSettings) {
   {
     Site site(WATCHED_ENGINE
