@@ -886,6 +886,8 @@ enum {
   DAM_INFO_SERVICE_IP_PATH = 75,      /* C text */
   /* S int16_t: 1 if the table's first column is in use only for COUNT(*). Any value will do. */
   DAM_INFO_FIRST_COLUMN_UNREAD = 1000,
+  /* C int32_t: the number of the prepare for which tables are described; 0 if there is none. */
+  DAM_INFO_PREPARATION = 1001,
   /* For dam_setInfo: the string functions of the whole process, to be replaced at start-up. */
   DAM_INFO_STRCMP = 20,
   DAM_INFO_STRNCMP = 21,

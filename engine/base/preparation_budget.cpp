@@ -1,5 +1,7 @@
 #include "engine/base/preparation_budget.h"
 
+#include <atomic>
+
 #include "engine/base/statement.h"
 
 namespace engine {
@@ -10,12 +12,15 @@ constexpr int64_t kSteps = 64'000'000, kCharacters = 32'768;
 
 constinit thread_local PreparationBudget* innermost = nullptr;
 
+std::atomic<uint32_t> lastNumber = 0;
+
 }  // namespace
 
 PreparationBudget::PreparationBudget(DamStmt& statement)
     : statement_(statement),
       outer_(std::exchange(innermost, this)),
-      stepsLeft_(std::max(kSteps, kSteps * std::ssize(statement.text) / kCharacters)) {}
+      stepsLeft_(std::max(kSteps, kSteps * std::ssize(statement.text) / kCharacters)),
+      number_(++lastNumber & INT32_MAX) {}
 
 PreparationBudget::~PreparationBudget() { innermost = outer_; }
 
@@ -26,6 +31,8 @@ void PreparationBudget::spend(int64_t steps) {
   addErrorWithState("54001", "The statement is too complex to be prepared.");
   throw Failure{};
 }
+
+int32_t PreparationBudget::currentNumber() { return innermost ? innermost->number_ : 0; }
 
 void PreparationBudget::checkCancelAndTimeout() {
   if (innermost) innermost->statement_.checkCancelAndTimeout();

@@ -24,6 +24,8 @@ class PreparationBudget {
 
   // Fails if the running prepare has to end. Outside a prepare it does nothing.
   static void spend(int64_t steps);
+  // Of the running prepare, another one than the last had; 0 outside a prepare.
+  static int32_t currentNumber();
   // For a wait: fails if the running prepare was cancelled or its time is up.
   static void checkCancelAndTimeout();
 
@@ -31,6 +33,7 @@ class PreparationBudget {
   DamStmt& statement_;
   PreparationBudget* outer_;  // a provider may prepare a statement of its own meanwhile
   int64_t stepsLeft_;
+  int32_t number_;
 };
 
 }  // namespace engine

@@ -1,6 +1,7 @@
 // What a provider can ask about its connection and statement, and the options that it can set.
 #include <cstring>
 
+#include "engine/base/preparation_budget.h"
 #include "engine/base/settings.h"
 #include "engine/callbacks/callbacks.h"
 #include "engine/callbacks/restrictions.h"
@@ -133,6 +134,7 @@ constexpr struct {
     // A subquery that the engine runs for its post-processing is read table by table.
     ANSWER(PASSTHROUGH_MODE, kStatement, small(isPassThroughMode(q.statement()) && !q.isNested())),
     ANSWER(CANCEL_PENDING, kConnection, small(q.isAskedToStop())),
+    ANSWER(PREPARATION, kConnection, large(PreparationBudget::currentNumber())),
     ANSWER(HDBC, kNothing, address(q.node ? &q.statement().connection : nullptr)),
     ANSWER(IP_HDBC, kNothing, address(q.connection ? q.connection->provider.hdbc : nullptr)),
     ANSWER(CONFIGURATION_FILE, kNothing, text(configurationFile())),
@@ -252,7 +254,9 @@ int dam_getInfo(DAM_HDBC hdbc, DAM_HSTMT hstmt, int iInfoType, void* buffer, int
                 int* length) {
   TRACE(TM_CALL, "%s(hdbc=0x%lx, hstmt=0x%lx, iInfoType=%d) called.", __func__, hdbc, hstmt,
         iInfoType);
-  if (iInfoType < 0 || (iInfoType > kLastInfoType && iInfoType != DAM_INFO_FIRST_COLUMN_UNREAD))
+  const bool isAddition =
+      iInfoType == DAM_INFO_FIRST_COLUMN_UNREAD || iInfoType == DAM_INFO_PREPARATION;
+  if (iInfoType < 0 || (iInfoType > kLastInfoType && !isAddition))
     return refuseType(__func__, iInfoType);
   setOut(length, 0);
   DamConn* connection = hdbc || !hstmt ? hdbc : &hstmt->hstmt->connection;

@@ -117,7 +117,10 @@ int LFIP_schemaW(DAM_HDBC hdbc, IP_HDBC self, XM_TREE tree, int kind, DAM_OBJ_LI
                         sizeof isAskedToStop, nullptr));
       if (isAskedToStop) throw CallbackFailed();
     });
-    answer({tree, kind, list, search}, connectionOf(self).folder);
+    std::int32_t preparation = 0;
+    check(dam_getInfo(hdbc, nullptr, DAM_INFO_PREPARATION, &preparation, sizeof preparation,
+                      nullptr));
+    answer({tree, kind, list, search, preparation}, connectionOf(self).folder);
     return DAM_SUCCESS;
   });
 }

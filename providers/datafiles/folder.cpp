@@ -128,6 +128,14 @@ std::optional<Table> Folder::find(const char16_t* name, Purpose purpose) {
   return findAmongEntries(name);
 }
 
+std::optional<Table> Folder::findFor(std::int32_t preparation, const char16_t* name) {
+  if (preparation == 0) return find(name, Purpose::kDescribe);
+  if (std::exchange(preparation_, preparation) != preparation) found_.clear();
+  const auto known = found_.find(name);
+  if (known != found_.end()) return known->second;
+  return found_[name] = find(name, Purpose::kDescribe);
+}
+
 // Null if there are others of the name, or if it wasn't a data file when it was last looked at.
 const Table* Folder::onlyKnownFile(const char16_t* name) const {
   const auto hasName = [name](const Table& entry) { return sameName(entry.name.c_str(), name); };

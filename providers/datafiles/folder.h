@@ -1,6 +1,6 @@
 // The folder of a data source, as its tables. Every question looks at the folder and at the files
-// that it is about, so a new or replaced file shows at once. What is known of either is kept while
-// it stays the same.
+// that it is about, so a new or replaced file shows at once. Only those for one statement share a
+// look. What is known of either is kept while it stays the same.
 #pragma once
 
 #include <functional>
@@ -29,6 +29,8 @@ class Folder {
   // opens the file at once learns there that it has changed, and may be spared a look at it.
   enum class Purpose { kDescribe, kOpen };
   std::optional<Table> find(const char16_t* name, Purpose purpose);
+  // The same for describing, with the answer that this preparation has had before.
+  std::optional<Table> findFor(std::int32_t preparation, const char16_t* name);
 
   std::string pathOf(const Table& table) const { return path_ + '/' + table.fileName; }
   // Valid until the next call. Fails as DataFile does.
@@ -56,9 +58,11 @@ class Folder {
   Kind kindOf(const Table& entry);
 
   std::string path_;
-  std::vector<Table> entries_;          // in the order of their names
-  FileVersion listed_;                  // the folder's, just before they were read
-  std::map<std::string, Known> known_;  // by file name
+  std::vector<Table> entries_;    // in the order of their names
+  FileVersion listed_;            // the folder's, just before they were read
+  std::int32_t preparation_ = 0;  // the last one
+  std::map<std::u16string, std::optional<Table>> found_;  // for it
+  std::map<std::string, Known> known_;                    // by file name
 };
 
 }  // namespace datafiles

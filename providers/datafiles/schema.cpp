@@ -33,10 +33,10 @@ const char16_t* wantedColumn(DAM_OBJ search) {
   return isNamed && !dam_isSearchPatternObjectW(search) ? object->column_name : nullptr;
 }
 
-std::vector<Table> tablesFor(DAM_OBJ search, const char16_t* wanted, Folder& folder) {
-  if (!namesOneTable(search, wanted))
+std::vector<Table> tablesFor(const SchemaRequest& request, const char16_t* wanted, Folder& folder) {
+  if (!namesOneTable(request.search, wanted))
     return folder.list([&](auto* name) { return !wanted || dam_strlikecmpW(wanted, name) == 0; });
-  const std::optional<Table> table = folder.find(wanted, Folder::Purpose::kDescribe);
+  const std::optional<Table> table = folder.findFor(request.preparation, wanted);
   return table ? std::vector{*table} : std::vector<Table>();
 }
 
@@ -53,7 +53,7 @@ void addTable(const SchemaRequest& request, const char16_t* name, const char16_t
 
 void addTables(const SchemaRequest& request, Folder& folder) {
   const char16_t* const wanted = wantedTable<DamTableObjW>(request.search);
-  for (const Table& table : tablesFor(request.search, wanted, folder)) {
+  for (const Table& table : tablesFor(request, wanted, folder)) {
     const Description* description = describeIfPossible(table, folder);
     addTable(request, table.name.c_str(), description ? textOf(description->remark) : nullptr);
   }
@@ -61,7 +61,7 @@ void addTables(const SchemaRequest& request, Folder& folder) {
 
 void addColumns(const SchemaRequest& request, Folder& folder) {
   const char16_t* const wanted = wantedTable<DamColumnObjW>(request.search);
-  for (const Table& table : tablesFor(request.search, wanted, folder)) {
+  for (const Table& table : tablesFor(request, wanted, folder)) {
     const Description* description = namesOneTable(request.search, wanted)
                                          ? &folder.describe(table)
                                          : describeIfPossible(table, folder);

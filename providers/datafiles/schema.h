@@ -10,7 +10,8 @@ struct SchemaRequest {
   XM_TREE tree;
   int kind;
   DAM_OBJ_LIST list;
-  DAM_OBJ search;  // null for all
+  DAM_OBJ search;            // null for all
+  std::int32_t preparation;  // that it is for, or 0
 };
 
 // Whoever asks for the columns of one table by its name is told why it cannot be read. A listing

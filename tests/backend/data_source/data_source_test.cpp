@@ -495,6 +495,13 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
   EXPECT_EQ(session.rows(query), "2;2");
   writeNumbers("t.sav", {2});
   EXPECT_EQ(session.rows(query), "2");
+
+  // cp writes into the file, which changes nothing in the folder.
+  writeNumbers("dates.sav", {day(1, 1, 2024)}, {}, FMT_DATE);
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  for (int round = 0; round < 3; ++round) EXPECT_EQ(session.rows("SELECT x FROM t"), "2");
+  ASSERT_EQ(shell("cp " + pathOf("dates.sav") + " " + pathOf("t.sav")), "");
+  EXPECT_EQ(session.rows("SELECT x FROM t"), "2024-01-01");
 }
 
 TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
