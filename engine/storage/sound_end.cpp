@@ -1,0 +1,93 @@
+// The file is walked through backwards, from its end to the last line that is whole.
+#include "engine/storage/sound_end.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cinttypes>
+#include <cstdio>
+#include <optional>
+
+namespace engine {
+namespace {
+
+constexpr size_t kShortTailBytes = 64;
+constexpr std::string_view kBlanks("\r\n\0", 3), kLineStops("\n\0", 2);
+
+// Where the records that end there began, if they aren't all there; else there.
+uint64_t withoutOpenRecords(const platform::File& opened, uint64_t end) {
+  const std::string line = bytesBefore(opened, end, kOpenLineBytes);
+  uint64_t start = 0;
+  std::sscanf(line.c_str(), "#open from %" SCNu64, &start);
+  return line == openLine(start, end - line.size()) ? std::min(start, end) : end;
+}
+
+bool isRecord(const RecordFile& file, std::string_view line) {
+  RecordFields fields(file.fieldCount);
+  if (!line.empty()) fields.start(line);
+  return !line.empty() && fields.isComplete();
+}
+
+// Goes back over a hole, in steps that grow and shrink. Anybody can make one of terabytes, and
+// reading it would take hours. Synced first, since some file systems take what they have yet to
+// write for a hole.
+uint64_t startOfHole(const platform::File& opened, uint64_t end) {
+  fsync(opened.descriptor());
+  for (uint64_t step = kTransferBytes; end > 0 && step >= kTransferBytes;) {
+    const uint64_t start = end - std::min(step, end);
+    const bool isHole = opened.skipHole(start) >= end;
+    if (isHole) end = start;
+    step = isHole ? 2 * step : step / 2;
+  }
+  return end;
+}
+
+}  // namespace
+
+std::string openLine(uint64_t from, uint64_t to) {
+  char line[kOpenLineBytes + 1];
+  std::snprintf(line, sizeof line, "#open from %020" PRIu64 " to %020" PRIu64 "\n", from, to);
+  return line;
+}
+
+std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count) {
+  std::string bytes(std::min<uint64_t>(count, end), '\0');
+  opened.readExactlyAt(end - bytes.size(), bytes.data(), bytes.size());
+  return bytes;
+}
+
+uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
+  uint64_t end = opened.size();
+  size_t tailBytes = kShortTailBytes;
+  // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
+  // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
+  // before it.
+  for (std::optional<uint64_t> lineEnd; end > 0; tailBytes = kTransferBytes) {
+    const std::string tail = bytesBefore(opened, end, tailBytes);
+    const size_t text = tail.find_last_not_of(kBlanks) + 1;
+    if (const size_t next = tail.find_first_not_of('\r', text); next != std::string::npos) {
+      lineEnd.reset();
+      if (tail[next] == '\n') lineEnd = end - tail.size() + next + 1;
+    }
+    end -= tail.size() - text;
+    if (text == 0) {
+      const uint64_t start = startOfHole(opened, end);
+      if (start < end) lineEnd.reset();
+      end = start;
+      continue;
+    }
+    if (lineEnd) return withoutOpenRecords(opened, *lineEnd);
+
+    std::string line = bytesBefore(opened, end, kMaxLineBytes);
+    line.erase(0, line.find_last_of(kLineStops) + 1);
+    // No writer of ours leaves a line that long, or one with the line ends of another system. So it
+    // is reported rather than cut off.
+    if (line.size() > kMaxRecordBytes || isRecord(file, line) ||
+        isRecord(file, std::string_view(line).substr(0, line.find('\r'))))
+      return end;
+    end -= line.size();
+  }
+  return 0;
+}
+
+}  // namespace engine

@@ -1,0 +1,27 @@
+// Finding the end of what is sound in a file of records, whatever a killed writer or a power cut
+// has left behind it.
+#pragma once
+
+#include "engine/storage/record_files.h"
+
+namespace engine {
+
+// Small enough to stay in the processor's cache between the system's copy and our reading.
+inline constexpr size_t kTransferBytes = 128 << 10;
+inline constexpr size_t kMaxLineBytes = kMaxRecordBytes + 2;  // with CR LF
+
+// The last line of records that aren't all there yet.
+inline constexpr std::string_view kDone = "#done";
+inline constexpr size_t kOpenLineBytes =
+    sizeof "#open from 00000000000000000020 to 00000000000000000040";
+
+std::string openLine(uint64_t from, uint64_t to);
+
+std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count);
+
+// The length of the file without what no writer has finished: blank lines at its end, zeros, which
+// a power cut leaves for what was never written, a last line that has no line end and is no
+// complete record, and records that are still open.
+uint64_t soundLength(const RecordFile& file, const platform::File& opened);
+
+}  // namespace engine
