@@ -24,6 +24,8 @@ struct Lock {
   std::string type;
   bool isExclusive;
   int process;
+
+  bool operator==(const Lock&) const = default;
 };
 
 std::vector<Lock> locksOn(const FileStatus& file) {
@@ -73,10 +75,15 @@ LockHolder describeHolder(const Lock& lock) {
 
 }  // namespace
 
+// A process that has ended since the list was made has taken its lock with it, as most do.
 std::vector<LockHolder> lockHolders(int descriptor) {
+  const FileStatus file = FileStatus::of(descriptor);
   std::vector<LockHolder> holders;
-  for (const Lock& lock : locksOn(FileStatus::of(descriptor)))
-    if (lock.type == "FLOCK") holders.push_back(describeHolder(lock));
+  for (const Lock& lock : locksOn(file)) {
+    if (lock.type != "FLOCK") continue;
+    const LockHolder holder = describeHolder(lock);
+    if (!holder.isDead || std::ranges::count(locksOn(file), lock)) holders.push_back(holder);
+  }
   return holders;
 }
 
