@@ -395,8 +395,13 @@ class ExpressionValidator {
     const SqlScalarDesc* const function = node.function;
     // A text function takes any value by its text, and a provider's function has always got texts.
     const bool takesTexts = !function || function->registered || isTextFunction(*function);
+    const bool choosesResult =
+        std::ranges::any_of(std::initializer_list<const char*>{"IFNULL", "NVL", "ISNULL", "DECODE"},
+                            [&](const char* name) { return sameName(node.name, name); });
     for (SqlValExp* argument : node.arguments) {
-      if (!takesTexts && argument->holds(SqlValType::kParam)) typeAlone(argument->value->param);
+      // What IFNULL and DECODE choose may also come from a column, whose type then counts.
+      if (!takesTexts && (argument->holds(SqlValType::kParam) || !choosesResult))
+        typeAlone({argument});
       expression(*argument, Within::kCallOrCase);
     }
     usage_ = usage;

@@ -92,6 +92,7 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
                                               {"d", "d = d + ", ""},
                                               {"m", "m = ", " / 2"},
                                               {"r", "r = i * CASE WHEN i = 5 THEN ", " END"},
+                                              {"r", "r = i * ABS(CASE WHEN i = 5 THEN ", " END)"},
                                               {"r", "r = ABS(i * ", ")"},
                                               {"r", "r = IFNULL(", ", 7)"},
                                               {"i", "i = 0 WHERE DECODE(m / 5, ", ", 1, 0) = 1"},
