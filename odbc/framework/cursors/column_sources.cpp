@@ -107,13 +107,16 @@ std::vector<ColumnSource> columnSources(const BaseSqlStringW& query, const BaseI
   return sources;
 }
 
-std::u16string baseColumnName(const BaseSqlStringW& query, const BaseIRD& columns, int number) {
-  const BaseIRDRecord& column = columns.record(number);
-  if (!column.baseColumnName.empty() || column.tableName.empty()) return column.baseColumnName;
-  const ColumnSource source = columnSources(query, columns, u'"').at(number);
-  if (!source.isStored) return {};
-  const char16_t first = source.text.front();
-  return first == u'"' || first == u'`' ? kvStrUnquoteW(source.text, first) : source.text;
+std::vector<std::u16string> baseColumnNames(const BaseSqlStringW& query, const BaseIRD& columns) {
+  std::vector<std::u16string> names;
+  for (const ColumnSource& source : columnSources(query, columns, u'"')) {
+    const BaseIRDRecord& column = columns.record(names.size());
+    std::u16string& name = names.emplace_back(column.baseColumnName);
+    if (!name.empty() || column.tableName.empty() || !source.isStored) continue;
+    const char16_t first = source.text.front();
+    name = first == u'"' || first == u'`' ? kvStrUnquoteW(source.text, first) : source.text;
+  }
+  return names;
 }
 
 }  // namespace odbc

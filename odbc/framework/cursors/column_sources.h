@@ -23,7 +23,7 @@ struct ColumnSource {
 std::vector<ColumnSource> columnSources(const BaseSqlStringW& query, const BaseIRD& columns,
                                         char16_t quote);
 
-// The name that the column `number` of such a result has in its table; empty for an expression.
-std::u16string baseColumnName(const BaseSqlStringW& query, const BaseIRD& columns, int number);
+// The names that such columns have in their tables; empty for an expression.
+std::vector<std::u16string> baseColumnNames(const BaseSqlStringW& query, const BaseIRD& columns);
 
 }  // namespace odbc

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "odbc/base/numbers.h"
-#include "odbc/framework/cursors/column_sources.h"
 #include "odbc/framework/statement/statement.h"
 
 namespace odbc {
@@ -181,8 +180,7 @@ FieldValue BaseDescriptor::readField(int number, SQLSMALLINT field) const {
       [[fallthrough]];
     case SQL_DESC_TYPE_NAME: return typeInfoOf(described()).typeName;
 
-    case SQL_DESC_BASE_COLUMN_NAME:
-      return baseColumnName(statement->sql, static_cast<const BaseIRD&>(*this), number);
+    case SQL_DESC_BASE_COLUMN_NAME: return statement->baseColumnName(number);
     case SQL_DESC_BASE_TABLE_NAME:
     case SQL_DESC_TABLE_NAME: return column().tableName;
     case SQL_DESC_CATALOG_NAME: return column().catalogName;

@@ -2,6 +2,7 @@
 // description is first needed; the functions here answer from it.
 #include <algorithm>
 
+#include "odbc/framework/cursors/column_sources.h"
 #include "odbc/framework/statement/statement.h"
 
 namespace odbc {
@@ -55,7 +56,13 @@ std::optional<FieldValue> columnAttribute(const BaseIRD& ird, int column, SQLUSM
 void BaseStatement::resetResultColumns() {
   ird->setHighestRecord(0);
   described = false;
+  baseColumnNames_.clear();
   forgetResolvedColumns();
+}
+
+const std::u16string& BaseStatement::baseColumnName(int column) {
+  if (baseColumnNames_.empty()) baseColumnNames_ = baseColumnNames(sql, *ird);
+  return baseColumnNames_.at(column);
 }
 
 void BaseStatement::setResultColumns(int count) {

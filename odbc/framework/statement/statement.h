@@ -280,6 +280,8 @@ class BaseStatement {
   int visibleColumnCount() const { return std::max(resultColumnCount() - hiddenColumnCount, 0); }
   // Describes the result if need be. It may leave `asyncPending` set.
   [[nodiscard]] bool describeOnDemand();
+  // The name that a result column has in its table; empty for an expression.
+  const std::u16string& baseColumnName(int column);
   // Gives the types of fixed size their precision and scale.
   void completeColumnTypes();
   // Enters kExecuted or, with result columns, kCursorOpen before the first row.
@@ -556,6 +558,7 @@ class BaseStatement {
   std::vector<BoundColumn> boundColumns_;
   std::optional<uint64_t> boundVersion_;     // of the ARD that `boundColumns_` were made from
   std::vector<ResultConverter> converters_;  // by column
+  std::vector<std::u16string> baseColumnNames_;  // empty until they are asked for
   uint64_t convertersVersion_ = 0;
   BaseErrorList* foreignList_ = nullptr;         // the current list, while `readWholeValue` runs
   bool bufferedColumns_ = false;                 // values take the road with the special cases
