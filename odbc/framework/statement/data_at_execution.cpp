@@ -158,8 +158,14 @@ void DataAtExecution::dropCollectedValues() {
 
 // ---- The ODBC functions ----
 
+ReturnCode BaseStatement::noteGivenUpArray(ReturnCode result) {
+  apd->isGivenUp = result == ReturnCode::kError && apd->bindOffset &&
+                   connection.uses(Workaround::kParameterTypesMayChange);
+  return result;
+}
+
 ReturnCode BaseStatement::paramData(SQLPOINTER* token) {
-  return callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> ReturnCode {
+  return noteGivenUpArray(callResumable(SQL_API_SQLPARAMDATA, [this, token]() -> ReturnCode {
     if (asyncPending || executionState == ExecutionState::kCanPut) {
       ReturnCode result = ReturnCode::kError;
       if (rowOperations_.isRunning()) {
@@ -176,11 +182,11 @@ ReturnCode BaseStatement::paramData(SQLPOINTER* token) {
     storeValue(token, workingStatement().dataAtExecution_.token());
     executionState = ExecutionState::kMustPut;
     return ReturnCode::kNeedData;
-  });
+  }));
 }
 
 ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
-  return call(SQL_API_SQLPUTDATA, [&] {
+  return noteGivenUpArray(call(SQL_API_SQLPUTDATA, [&] {
     if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
       return postFailure(SqlState::kHY010);
     }
@@ -191,7 +197,7 @@ ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
       return false;
     executionState = ExecutionState::kCanPut;
     return true;
-  });
+  }));
 }
 
 }  // namespace odbc

@@ -273,6 +273,10 @@ class BaseAXD final : public BaseDescriptor {
   SQLULEN arraySize = 1;
   SQLLEN* bindOffset = nullptr;
   SQLULEN bindType = SQL_BIND_BY_COLUMN;  // or the bytes of a row
+  // pyodbc gives an array up when a value that it sends at execution is refused, and leaves these
+  // three as they are, with the address of an offset that is gone. What it binds next is one set.
+  bool isGivenUp = false;
+  void forgetArray() { arraySize = 1, bindOffset = nullptr, bindType = SQL_BIND_BY_COLUMN; }
 
  private:
   std::unique_ptr<BaseRecord> newRecord(int number) override;

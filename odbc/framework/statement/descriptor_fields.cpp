@@ -201,7 +201,10 @@ bool BaseDescriptor::writeField(SQLSMALLINT number, SQLSMALLINT field, SQLPOINTE
   switch (field) {
     case SQL_DESC_ARRAY_SIZE: header().arraySize = wide; return true;
     case SQL_DESC_ARRAY_STATUS_PTR: arrayStatus = static_cast<SQLUSMALLINT*>(value); return true;
-    case SQL_DESC_BIND_OFFSET_PTR: header().bindOffset = static_cast<SQLLEN*>(value); return true;
+    case SQL_DESC_BIND_OFFSET_PTR:
+      header().isGivenUp = false;
+      header().bindOffset = static_cast<SQLLEN*>(value);
+      return true;
     case SQL_DESC_BIND_TYPE: header().bindType = wide; return true;
     case SQL_DESC_ROWS_PROCESSED_PTR:
       static_cast<BaseIXD&>(*this).rowsProcessed = static_cast<SQLULEN*>(value);

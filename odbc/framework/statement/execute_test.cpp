@@ -340,6 +340,15 @@ TEST(ParameterArrays, KeepTheRowsBeforeARefusedOne) {
   }
 }
 
+TEST(ParameterArrays, DoNotRepeatAStatementWithoutMarkers) {
+  Connection connection;
+  connection.run(kTable);
+  Statement statement(connection);
+  statement.set(SQL_ATTR_PARAMSET_SIZE, 3);
+  EXPECT_EQ(statement.run("INSERT INTO t VALUES (1, 'x')"), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,x");
+}
+
 TEST(ParameterArrays, StopAtTheFirstFailingRow) {
   Connection connection;
   connection.run(kTable);

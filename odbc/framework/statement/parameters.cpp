@@ -1,6 +1,7 @@
 // Parameters: binding them, checking a binding when it is first used, and handing the values to the
 // driver row by row or column by column.
 #include <algorithm>
+#include <utility>
 
 #include "odbc/framework/conversion/parameters.h"
 #include "odbc/framework/statement/statement.h"
@@ -100,6 +101,7 @@ ReturnCode BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT para
                                bufferLength)) {
       return false;
     }
+    if (std::exchange(apd->isGivenUp, false)) apd->forgetArray();
     apd->ensureRecords(parameter);
     ipd->ensureRecords(parameter);
 

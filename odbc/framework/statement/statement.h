@@ -291,9 +291,11 @@ class BaseStatement {
   // Whether this is an emulated WHERE CURRENT OF, which is prepared anew for every execution.
   bool isPositioned() const { return positioned_.isEmulated(); }
 
-  // The rows of the parameter array.
+  // The rows of the parameter array. A statement without markers runs once, whatever its size.
   SQLULEN parameterRows() const {
-    return statementKind == StatementKind::kCatalog ? 1 : std::max<SQLULEN>(apd->arraySize, 1);
+    return statementKind == StatementKind::kCatalog || parameterCount == 0
+               ? 1
+               : std::max<SQLULEN>(apd->arraySize, 1);
   }
   // The driver counts parameters without a return value and with the framework's additions.
   int driverParameterCount() const;
@@ -447,6 +449,7 @@ class BaseStatement {
 
   // execute.cpp
   ReturnCode prepareAndExecute(bool mustPrepare, bool afterData = false);
+  ReturnCode noteGivenUpArray(ReturnCode result);
   bool beginExecution();
   bool continueExecution(int firstParameter);
   bool executeRows(int firstParameter);
@@ -555,10 +558,10 @@ class BaseStatement {
   DataAtExecution dataAtExecution_{*this};
   PositionedStatement positioned_{*this};
 
+  std::vector<std::u16string> baseColumnNames_;  // empty until they are asked for
   std::vector<BoundColumn> boundColumns_;
   std::optional<uint64_t> boundVersion_;     // of the ARD that `boundColumns_` were made from
   std::vector<ResultConverter> converters_;  // by column
-  std::vector<std::u16string> baseColumnNames_;  // empty until they are asked for
   uint64_t convertersVersion_ = 0;
   BaseErrorList* foreignList_ = nullptr;         // the current list, while `readWholeValue` runs
   bool bufferedColumns_ = false;                 // values take the road with the special cases
