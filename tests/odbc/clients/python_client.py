@@ -80,6 +80,20 @@ class Client(unittest.TestCase):
         self.cursor.execute("DROP TABLE notes")
         self.assertEqual(stored, rows)
 
+    def test_rows_go_in_one_by_one_after_such_an_array_was_refused(self):
+        self.cursor.execute("CREATE TABLE notes (id INTEGER, a LONGVARCHAR)")
+        insert = "INSERT INTO notes VALUES (?, ?)"
+        rows = [(1, "one"), (2, "a\nb"), (3, "three"), (4, "four")]
+        self.cursor.fast_executemany = True
+        with self.assertRaisesRegex(pyodbc.Error, "line feed"):
+            self.cursor.executemany(insert, rows)
+        self.cursor.execute("INSERT INTO notes (id) VALUES (9)")
+        for number, text in rows[1:]:
+            self.cursor.execute(insert, number, text.replace("\n", " "))
+        stored = self.rows("SELECT * FROM notes")
+        self.cursor.execute("DROP TABLE notes")
+        self.assertEqual(stored, [(1, "one"), (9, None), (2, "a b"), *rows[2:]])
+
     def test_tables_columns_and_keys_are_listed(self):
         self.assertEqual([row.table_name for row in self.cursor.tables(tableType="TABLE")],
                          ["people"])
