@@ -23,7 +23,7 @@ using std::chrono::steady_clock, std::chrono::system_clock;
 constexpr auto kQuiet = 10s;      // by our own clock
 constexpr auto kLongQuiet = 60s;  // by the file's time, as clocks may differ
 // For a machine that has just found the folder to be its own, and what it needn't ask again for.
-constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenLooks = 100ms;
+constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
 
 constexpr size_t kNoteBytes = 512;
 
@@ -81,7 +81,7 @@ void MachineClaim::write() const {
 bool MachineClaim::tryTake() {
   const auto now = steady_clock::now();
   if (now < nextLook_) return rival_.empty();
-  nextLook_ = now + kBetweenLooks;
+  nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (!isOurs(note)) {
     if (note != seen_ || seenSince_ == steady_clock::time_point()) {
@@ -106,7 +106,7 @@ bool MachineClaim::tryTake() {
 void MachineClaim::confirm() {
   const auto now = steady_clock::now();
   if (now < nextLook_) return;
-  nextLook_ = now + kBetweenLooks;
+  nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (isOurs(note)) return write();
   failWithText(
