@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 
 #include "platform/file.h"
 #include "platform/file_status.h"
@@ -72,7 +73,7 @@ void ServiceFiles::removeForeign() const {
   for (const std::string& path : {process, queue, control, trace, monitor}) {
     const auto status = platform::FileStatus::ofEntry(path);
     if (status && !(status.isRegular() && platform::isTrusted(status.st_uid, accounts)))
-      unlink(path.c_str());  // if it stays, whoever opens it says so
+      remove(path.c_str());  // if it stays, whoever opens it says so
   }
 }
 

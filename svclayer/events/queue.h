@@ -85,6 +85,8 @@ struct EventQueue {
   // False when the file has been deleted or damaged: a new EventQueue is needed then. The other
   // functions do nothing, or find nothing, on such a queue.
   bool isSound() const;
+  // Whether its control file could be opened. An application can do without.
+  bool hasControl() const { return control_ != nullptr; }
 
   // ---- Sessions ----
 

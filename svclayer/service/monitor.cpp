@@ -47,6 +47,9 @@ Monitor::Monitor(BREMSRVC& service)
   platform::createFolders(std::string(platform::folderOf(files.trace)));
   files.removeForeign();
   queue_ = router_->queue();
+  // No tool could find or stop this process.
+  if (!queue_->hasControl())
+    throw AdminError(kBREMDM_ERR_QUEUE, files.control + " cannot be opened");
   const uint64_t position = queue_->position();
   processFile_ = becomeProcessOf(files);
   queue_->beginReceiving(position);

@@ -504,7 +504,9 @@ TEST(Queue, WhatStrangersHaveLaidInTheFolderIsNotUsed) {
   ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.trc").c_str()), 0);
   ASSERT_EQ(symlink(victim.c_str(), pathOf("Local.registered").c_str()), 0);
   platform::writeFile(pathOf("Local.queue2"), "");
-  for (const char* name : {"Local.pid", "Local.trc", "Local.registered", "Local.queue2"})
+  platform::createFolders(pathOf("Local.control2"));
+  for (const char* name :
+       {"Local.pid", "Local.trc", "Local.registered", "Local.queue2", "Local.control2"})
     ASSERT_EQ(lchown(pathOf(name).c_str(), kStranger, kStranger), 0);
   {
     // It has no right to clear them away.
@@ -513,6 +515,11 @@ TEST(Queue, WhatStrangersHaveLaidInTheFolderIsNotUsed) {
   }
   EXPECT_FALSE(site.isActive("Local"));
   EXPECT_NE(Program({"lfservice", "-d", site.file, "-n", "Local", "-register"}).wait(), 0);
+
+  // Nor can the service clear away a folder with something in it. Unmanageable, it doesn't start.
+  platform::writeFile(pathOf("Local.control2/x"), "");
+  EXPECT_NE(Program({"lfservice", "-d", site.file, "-n", "Local"}).wait(), 0);
+  platform::removeFile(pathOf("Local.control2/x"));
 
   ServiceProcess local = site.start("Local");
   Program application = site.application();
