@@ -28,7 +28,7 @@ enum class Workaround : uint64_t {
   kEmptyCatalogName = 0x800000,           // no current catalog where catalogs aren't supported
   kNarrowForWide = 0x1000000,             // wide types default to SQL_C_CHAR
   kQuietMessageTruncation = 0x2000000,    // a cut diagnostic text is SQL_SUCCESS
-  kParameterTypesMayChange = 0x20000000,  // between executions, and arrays be given up
+  kParameterTypesMayChange = 0x20000000,  // between executions
   kSelectOrderByColumns = 0x40000000,     // ORDER BY expressions join the select list, hidden
   kAppendForUpdate = 0x80000000,          // to plain queries of updatable cursors
 };

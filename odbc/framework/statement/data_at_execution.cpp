@@ -159,8 +159,7 @@ void DataAtExecution::dropCollectedValues() {
 // ---- The ODBC functions ----
 
 ReturnCode BaseStatement::noteGivenUpArray(ReturnCode result) {
-  apd->isGivenUp = result == ReturnCode::kError && apd->bindOffset &&
-                   connection.uses(Workaround::kParameterTypesMayChange);
+  apd->isGivenUp = result == ReturnCode::kError && apd->bindOffset;
   return result;
 }
 

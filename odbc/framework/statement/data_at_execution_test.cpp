@@ -120,26 +120,25 @@ TEST(DataAtExecution, AnAnnouncedLengthHoldsForOneValue) {
   }
 }
 
-TEST(DataAtExecution, AnArrayThatWasGivenUpLeavesNoAttributesByAWorkaround) {
-  for (const auto& [keywords, inserted] :
-       {std::pair{"", Lines{"execute 5", "execute 6"}}, {"WA=536870912", Lines{"execute 5"}}}) {
-    Connection connection(keywords);
+TEST(DataAtExecution, AnArrayThatWasGivenUpLeavesNoAttributesToWhatIsBoundNext) {
+  for (const bool bindsAgain : {false, true}) {
+    Connection connection;
     connection.run("CREATE TABLE t (a VARCHAR(3))");
     Statement statement(connection);
-    SQLLEN offset = 0, later[] = {SQL_DATA_AT_EXEC, SQL_DATA_AT_EXEC};
+    char texts[] = {'5', '6'};
+    SQLLEN offset = 0, lengths[] = {SQL_DATA_AT_EXEC, 1};
     statement.set(SQL_ATTR_PARAMSET_SIZE, 2);
     statement.point(SQL_ATTR_PARAM_BIND_OFFSET_PTR, &offset);
-    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, number(1), later, 1);
+    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, texts, lengths, 1);
     statement.prepare("INSERT INTO t VALUES (?)");
     EXPECT_EQ(statement.execute(), "need data");
     EXPECT_EQ(statement.paramData(), "need data");
     EXPECT_EQ(statement.putData("long"), "error 22001");
     statement.close();
-    const char texts[] = {'5', '6'};
-    SQLLEN lengths[] = {1, 1};
-    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, texts, lengths, 1);
+    lengths[0] = 1;
+    if (bindsAgain) statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, texts, lengths, 1);
     EXPECT_EQ(statement.execute(), "ok");
-    EXPECT_EQ(connection.control.take("execute"), inserted);
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), bindsAgain ? "5" : "5;6");
   }
 }
 
