@@ -12,18 +12,26 @@
 #include <openssl/rand.h>
 
 #include <atomic>
+#include <cerrno>
 
 #include "platform/library.h"
 
 namespace platform::late {
 
+// A failure isn't remembered: it may be one of the moment, as when too many files are open.
 inline void* addressInCrypto(const char* name) {
-  static const Library library = [] {
-    Library loaded = Library::load("libcrypto.so.3");
-    loaded.pin();
-    return loaded;
-  }();
+  const Library library = Library::load("libcrypto.so.3");
+  library.pin();
   return library.address(name);
+}
+
+// Whether the library can be loaded. If not, errno says why.
+inline bool isThere() {
+  errno = 0;
+  if (addressInCrypto("OPENSSL_cleanse")) return true;
+  // "No such file" would seem to be about the file that is to be enciphered.
+  if (errno == 0 || errno == ENOENT) errno = ELIBACC;
+  return false;
 }
 
 template <typename Type>

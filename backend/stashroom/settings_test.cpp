@@ -1,6 +1,7 @@
 // The application's identity, its folders and product information, and the small services.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cstring>
 #include <filesystem>
@@ -177,6 +178,19 @@ int end(int (*step)(unsigned char**, int*)) {
   const int result = step(&output, &length);
   FreeOutData(output);
   return result;
+}
+
+TEST(Cipher, AFirstUseWithoutDescriptorsDoesntSpoilTheNext) {
+  inOwnProcess([] {
+    char block[kCipherBlockSize] = {};
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(EncryptBlocks(block, block, sizeof block));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_TRUE(EncryptBlocks(block, block, sizeof block));
+  });
 }
 
 TEST(Cipher, KeepsItsKeyThroughFailuresAndOtherProcessesHaveAnother) {
