@@ -114,6 +114,8 @@ ConsoleWindow::ConsoleWindow(SnapInMaker make)
     status_->setText(text);
     progress_->setVisible(percent >= 0);
     progress_->setValue(percent);
+    // After a save its message comes first, and the end of the command that tells all else.
+    if (percent < 0) showUnsavedWork();
     statusBar()->repaint();
   };
   followConsole();
@@ -273,8 +275,7 @@ void ConsoleWindow::showContextMenu(const QPoint& onScreen) {
 void ConsoleWindow::followConsole() {
   const QString file = QFileInfo(QString::fromStdString(console_->path())).fileName();
   setWindowTitle((file.isEmpty() ? file : file + " - ") + kConsoleTitle + "[*]");
-  setWindowModified(console_->hasUnsavedWork());
-  unsaved_->setVisible(isWindowModified());
+  showUnsavedWork();
   const ScopeItem* shown = console_->shownItem();
   remove_->setEnabled(shown);
   up_->setEnabled(shown && shown->parent());
@@ -285,6 +286,11 @@ void ConsoleWindow::followConsole() {
     action->setVisible(offered_.contains(command));
     action->setEnabled(offered_.contains(command) && offered_[command]);
   }
+}
+
+void ConsoleWindow::showUnsavedWork() {
+  setWindowModified(console_->hasUnsavedWork());
+  unsaved_->setVisible(isWindowModified());
 }
 
 // A button is kept once it is made, since it may be the one that is being pressed.

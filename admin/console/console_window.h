@@ -32,6 +32,7 @@ class ConsoleWindow : public QMainWindow, private IToolbar {
   void fillViewMenu(QMenu& menu);
   void showContextMenu(const QPoint& onScreen);
   void followConsole();
+  void showUnsavedWork();
 
   void AddButtons(std::vector<Task> buttons) override;
   void SetButtonState(int command, bool isEnabled) override;

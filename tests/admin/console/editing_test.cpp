@@ -270,8 +270,13 @@ TEST_F(Shell, AFrozenAgentIsGivenUpAndTheEditsAreSavedLater) {
   answering([&] { admin.press("Save"); }, {failure("no longer answers"), box("Save", "not saved")});
   EXPECT_TRUE(data().isSessionLost() && admin.window().isWindowModified());
   agent->signal(SIGCONT);
-  answering([&] { admin.press("Save"); }, {box("Save", "was saved")});
-  EXPECT_FALSE(data().isSessionLost() || admin.window().isWindowModified());
+  const user::ExpectedDialog message = box("Save", "was saved");
+  const auto answer = [&](QWidget& dialog) {
+    EXPECT_FALSE(admin.window().isWindowModified());
+    message.answer(dialog);
+  };
+  answering([&] { admin.press("Save"); }, {{message.title, answer}});
+  EXPECT_FALSE(data().isSessionLost());
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("Sales")));
 }
 
