@@ -129,7 +129,8 @@ void startService(const BREMDM_Handle& model, const std::string& name) {
       {programOf(model, service), "-datamodel", model.path, "-servicename", name}, "listening on ",
       starts * kLongestStart);
   if (report.isReady) return;
-  const std::string reason(platform::trim(report.output, " \n"));
+  std::string reason(platform::trim(report.output, " \n"));
+  if (reason.ends_with('.')) reason.pop_back();  // the message adds its own
   throw AdminError(
       AdminResult::CannotStartService,
       name + ": " +
