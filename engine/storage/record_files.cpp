@@ -44,6 +44,18 @@ void writing(const RecordFile& file, Work work) {
   }
 }
 
+// After a change that everybody sees already. Whoever took it for undone would repeat it.
+template <class Work>
+void syncing(Work work) {
+  try {
+    work();
+  } catch (const std::system_error& error) {
+    failWithText(
+        Message::General,
+        formatted("The change is made, but may not outlast a power cut: %s", error.what()));
+  }
+}
+
 struct DiskIsFull : Failure {};
 
 void failIfDiskIsFull(int code) {
@@ -537,8 +549,8 @@ void RecordEditor::putInPlace(std::set<std::string>& unsynced) {
   writing(file(), [&] {
     for (const auto& [position, successor] : kept_)
       reader_.opened().writeAt(position, &kDeletedRecord, 1);
-    reader_.opened().sync();
   });
+  syncing([&] { reader_.opened().sync(); });
 }
 
 // ---- FileChanges
@@ -588,7 +600,9 @@ void FileChanges::commit() {
   appenders_.clear();
   editors_.clear();
   inUse_.clear();
-  for (const std::string& folder : unsynced) platform::syncFolder(folder);
+  syncing([&] {
+    for (const std::string& folder : unsynced) platform::syncFolder(folder);
+  });
 }
 
 }  // namespace engine
