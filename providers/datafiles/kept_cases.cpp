@@ -1,7 +1,9 @@
 #include "providers/datafiles/kept_cases.h"
 
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/statfs.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -13,14 +15,29 @@ namespace {
 
 constexpr std::size_t kMostCells = 1 << 17, kMostCellsInAll = 1 << 20;  // of 8 bytes
 
-// Whether every change of a file shows in its status at once, as on a file server it may not.
-bool isOnLocalDisk(const std::string& path) {
+// Whether every further change of a file will show in its status at once, as on a file server it
+// may not. A program that has mapped the file moves its time only by the first change of a page
+// since that was last written to the disk. So all are written now, which file systems in memory
+// can't do.
+bool willShowChanges(const std::string& path) {
   constexpr long kXfs = 0x58465342;
+  constexpr auto kWriteAndWait =
+      SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return false;
   struct statfs facts;
-  if (statfs(path.c_str(), &facts) != 0) return false;
-  return facts.f_type == EXT4_SUPER_MAGIC || facts.f_type == kXfs ||
-         facts.f_type == BTRFS_SUPER_MAGIC || facts.f_type == TMPFS_MAGIC ||
-         facts.f_type == OVERLAYFS_SUPER_MAGIC;
+  const bool willShow = fstatfs(file, &facts) == 0 &&
+                        (facts.f_type == EXT4_SUPER_MAGIC || facts.f_type == kXfs ||
+                         facts.f_type == BTRFS_SUPER_MAGIC) &&
+                        sync_file_range(file, 0, 0, kWriteAndWait) == 0;
+  close(file);
+  return willShow;
+}
+
+// Of a case, in cells.
+std::size_t widthOf(const DORV_DataSource& source) {
+  const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
+  return cases->GetObsPointer(source.ColumnCount()) - cases->GetObsPointer(0);
 }
 
 struct Known {
@@ -44,20 +61,19 @@ std::shared_ptr<const KeptCases> KeptCases::of(const std::string& path, const Fi
   if (const auto file = known.find(path); file != known.end() && file->second.version == version)
     return file->second.cases.lock();
 
-  if (!isOnLocalDisk(path)) return nullptr;
+  const std::size_t width = widthOf(source);
+  const std::int64_t count = source.RowCount();
+  if (count < 0 || width * count > kMostCells || cellsInAll + width * count > kMostCellsInAll ||
+      !willShowChanges(path))
+    return nullptr;
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
   const OBS* const start = cases->GetObsPointer(0);
-  const OBS* const end = cases->GetObsPointer(source.ColumnCount());
-  const std::size_t width = end - start;
-  const std::int64_t count = source.RowCount();
-  if (count < 0 || width * count > kMostCells || cellsInAll + width * count > kMostCellsInAll)
-    return nullptr;
   const std::shared_ptr<KeptCases> kept(new KeptCases);
   kept->width_ = width;
   kept->cells_.reserve(width * count);
   cellsInAll += kept->cells_.capacity();
   while (cases->NextCase() && kept->cells_.size() < width * count)
-    kept->cells_.insert(kept->cells_.end(), start, end);
+    kept->cells_.insert(kept->cells_.end(), start, start + width);
   if (kept->cells_.size() < width * count || cases->Tell() != count) return nullptr;
   known[path] = {version, kept};
   return kept;

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/inotify.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 
 #include <cmath>
@@ -502,6 +503,21 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
   for (int round = 0; round < 3; ++round) EXPECT_EQ(session.rows("SELECT x FROM t"), "2");
   ASSERT_EQ(shell("cp " + pathOf("dates.sav") + " " + pathOf("t.sav")), "");
   EXPECT_EQ(session.rows("SELECT x FROM t"), "2024-01-01");
+
+  // Whoever has mapped the file moves its time by the first of several changes.
+  writeNumbers("t.sav", {1}, {0});
+  writer = platform::File::open(pathOf("t.sav"), O_RDWR);
+  const size_t size = writer.size();
+  void* const mapped = mmap(nullptr, size, PROT_WRITE, MAP_SHARED, writer.descriptor(), 0);
+  ASSERT_NE(mapped, MAP_FAILED);
+  for (const double number : {2, 3, 4}) {
+    memcpy(static_cast<char*>(mapped) + size - sizeof number, &number, sizeof number);
+    for (int round = 0; round < 4; ++round) {
+      EXPECT_EQ(session.rows("SELECT x + 0 FROM t"), std::to_string(int(number)));
+      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+  }
+  munmap(mapped, size);
 }
 
 TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {
