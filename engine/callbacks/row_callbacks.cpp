@@ -494,3 +494,39 @@ int damex_addBlockResValuesToArray(DAM_HSTMT hstmt, DAM_HARRAY hArray, int numbe
   if (!column) return DAM_FAILURE;
   return storeBlock(__func__, *hstmt, *hArray, *column, count, firstElement, {type, block, length});
 }
+
+DAM_HROWSET dam_allocRowSet(DAM_HSTMT hstmt) {
+  TRACE_HANDLE(hstmt);
+  return guarded(nullptr, [&] {
+    SqlRowList* set = hstmt->run ? hstmt->run->newRowSet() : nullptr;
+    TRACE(TM_CALL, "dam_allocRowSet(hstmt=0x%lx) returns. hrowset=0x%lx.", hstmt, set);
+    if (verbose(kVerboseRows)) dump("dam_allocRowSet returns hrowset=0x%lx\n", set);
+    return set;
+  });
+}
+
+int dam_addRowToRowSet(DAM_HROWSET hrowset, DAM_HROW hrow) {
+  TRACE(TM_CALL, "%s(hrowset=0x%lx, hrow=0x%lx) called.", __func__, hrowset, hrow);
+  return guarded(DAM_FAILURE, [&] {
+    hrowset->rows.push_back(hrow);
+    if (verbose(kVerboseRows))
+      dump("dam_addRowToRowSet(hrowset=0x%lx, hrow=0x%lx) returns DAM_SUCCESS\n", hrowset, hrow);
+    return DAM_SUCCESS;
+  });
+}
+
+int dam_addJoinRowSet(DAM_HROWSET hrowset, DAM_HROW hrow) {
+  TRACE(TM_CALL, "%s(hrowset=0x%lx, hrow=0x%lx) called.", __func__, hrowset, hrow);
+  return guarded(DAM_FAILURE, [&] {
+    TableRun::of(*hrow).attachRowSet(*hrow, hrowset);
+    if (verbose(kVerboseRows))
+      dump("dam_addJoinRowSet(hrowset=0x%lx, hrow=0x%lx) returns DAM_SUCCESS\n", hrowset, hrow);
+    return DAM_SUCCESS;
+  });
+}
+
+int dam_freeRowSet(DAM_HROWSET hrowset) {
+  TRACE_HANDLE(hrowset);
+  if (hrowset) guarded([&] { hrowset->owner->freeRowSet(hrowset); });
+  return DAM_SUCCESS;
+}

@@ -27,7 +27,7 @@
 
 namespace engine {
 
-// Without `outer` there is one outer row, which has no columns. For `derived` see makeDirectReader.
+// Without `outer` there is one outer row, which has no columns. For `derived` see table_reader.h.
 std::unique_ptr<TableReader> makeJoinReader(SqlStmtNode& node, RowStream* outer,
                                             RowBuffer* derived);
 

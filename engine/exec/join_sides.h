@@ -61,6 +61,7 @@ class JoinSides : public DirectReader {
   // Makes it the NULL row of a LEFT JOIN, for an outer row that nothing matches.
   bool acceptsNullRow();
 
+  // Says which way was chosen. The tests that count the work of joins look for it.
   void trace(const char* way) const;
 
  protected:

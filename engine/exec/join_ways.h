@@ -1,6 +1,6 @@
 // The ways to join a table on the direct road, a class for each. `join_reader.h` says when each is
 // chosen, and `join_reader.cpp` does so in one function, `chooseWay`. A new way is a class here,
-// and a line there.
+// and there a member of JoinReader and a branch of `chooseWay`, or of `chooseForSubquery`.
 //
 //   HashedTable      the table is in memory, and the outer rows stream past it
 //   IndexedTable     the same with an index, which may be on disk, for a subquery

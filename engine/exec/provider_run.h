@@ -7,8 +7,8 @@
 //   RowSets          keeps the rows that a provider attaches to others
 //   OuterRowJoin     joins an inner table with the rows before it
 //
-// What is left for the run itself are the values that go into a statement, and the steps that the
-// provider takes over.
+// What is left for the run itself are the values that go into a statement, the steps that the
+// provider takes over, and where an added row goes: on to the sink, or into its block.
 #pragma once
 
 #include <functional>

@@ -105,6 +105,7 @@ class TableRun {
   // Takes one step over, if it is offered, or gives it back.
   virtual void takeOver(Step step, bool byProvider) = 0;
   // Announces that the whole table follows, once for all blocks. False where that isn't possible.
+  // Providers do it by DAM_STMT_OPTION_TABLE_ROWSET.
   virtual bool startTableRowSet() = 0;
 
   // ---- Rows

@@ -1,9 +1,9 @@
 // The diagnostics of a handle as the application reads them: records with row and column numbers,
 // the header fields, the prefix that names the driver, and the states of ODBC 2.
 //
-// Every ODBC function runs inside `BaseErrorList::serve`, which makes the handle's list the current
-// one of the thread. Throughout the framework, and in every hook, a function that answers false has
-// posted why.
+// An ODBC function runs inside `call` of its connection, statement or descriptor, and so inside
+// `BaseErrorList::serve` or `resume`, which make the handle's list the current one of the thread.
+// Throughout the framework, and in every hook, a function that answers false has posted why.
 #pragma once
 
 #include <string>

@@ -1,6 +1,6 @@
-// What an ODBC function answers. The framework's other functions answer a bool, whose false is the
-// failure, while 0 is ODBC's success. So the code is a type of its own: neither is taken for the
-// other. It becomes a number only where the driver manager calls (entry_points.cpp).
+// What an ODBC function answers. Most other functions of the framework answer a bool, whose false
+// is the failure, while 0 is ODBC's success. So the code is a type of its own: neither is taken for
+// the other. It becomes a number only where the driver manager calls (entry_points.cpp).
 #pragma once
 
 #include "odbc/framework/odbc_api.h"

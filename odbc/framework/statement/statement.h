@@ -342,7 +342,7 @@ class BaseStatement {
   [[nodiscard]] bool prepareCore(std::u16string_view text);
   [[nodiscard]] bool executeCore();
 
-  // Runs `body` as an ODBC function on this handle. It answers a bool or a return code.
+  // Runs `body` as an ODBC function on this handle. It answers a bool or a ReturnCode.
   template <typename Body>
   ReturnCode call(SQLUSMALLINT function, Body&& body) {
     cancelRequested.store(false, std::memory_order_relaxed);
