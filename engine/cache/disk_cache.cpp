@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "engine/base/trace.h"
+#include "platform/paths.h"
 
 namespace engine {
 namespace {
@@ -28,6 +29,10 @@ constexpr int kNamesToTry = 100;
 }
 
 platform::File createUnnamed(const std::string& path) {
+  // Where the file system has such files, not even a kill leaves one behind.
+  if (auto file =
+          platform::File::tryOpen(std::string(platform::folderOf(path)), O_RDWR | O_TMPFILE, 0600))
+    return file;
   for (int attempt = 0; attempt < kNamesToTry; ++attempt) {
     const std::string name = attempt ? formatted("%s.%d", path, attempt) : path;
     if (auto file = platform::File::tryOpen(name, O_RDWR | O_CREAT | O_EXCL, 0600)) {
