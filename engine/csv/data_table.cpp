@@ -106,13 +106,19 @@ RecordAppender& DataTable::appenderIn(FileChanges& changes) const {
   return open ? *open : changes.appendTo(file(changes.lock()));
 }
 
+RecordReader DataTable::open() const {
+  RecordReader reader(openRecords());
+  reader.stopWith(&statement_);
+  return reader;
+}
+
 // The first table of a query opens them all, since the lock keeps writers out only for that moment.
 // A change holds it throughout.
-RecordReader DataTable::open() const {
+std::shared_ptr<const OpenRecords> DataTable::openRecords() const {
   StoreView* const view = statement_.storeView;
   if (!view) {
     const FolderLock lock(folder(), FolderLock::kRead, &statement_);
-    return {lock, file(lock)};
+    return std::make_shared<OpenRecords>(lock, file(lock));
   }
   if (!view->files.contains(file_.path)) {
     std::map<std::string, DataTable> tables{{file_.path, *this}};
@@ -127,7 +133,7 @@ RecordReader DataTable::open() const {
     }
     openAll(tables, *view);
   }
-  return RecordReader(view->files.at(file_.path));
+  return view->files.at(file_.path);
 }
 
 void DataTable::openAll(const std::map<std::string, DataTable>& tables, StoreView& view) const {

@@ -43,6 +43,7 @@ class DataTable {
 
  private:
   DataTable(DamStmt& statement, const SqlTableNode& table);
+  std::shared_ptr<const OpenRecords> openRecords() const;
   void openAll(const std::map<std::string, DataTable>& tables, StoreView& view) const;
 
   DamStmt& statement_;

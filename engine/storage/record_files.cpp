@@ -205,12 +205,13 @@ std::string_view RecordReader::take(uint64_t end) {
 }
 
 bool RecordReader::readMore() {
+  if (statement_) statement_->checkAbortAfterWait();
   const size_t begun = end_ - next_;
   const uint64_t length = records_->length;
   uint64_t unread = position() + begun;
   // As `fillHoles` leaves it at the end of a hole, which may go on for long.
   if (opened() && begun == 1 && *next_ == kDeletedRecord) {
-    fsync(opened().descriptor());  // as in sound_end.cpp
+    if (!std::exchange(isSynced_, true)) fsync(opened().descriptor());  // as in sound_end.cpp
     const uint64_t found = opened().skipHole(unread);
     unread = std::max(unread, found - found % kSmallestBlock);
   }
@@ -405,8 +406,9 @@ void Replacement::putInPlace(std::set<std::string>* unsynced) {
 
 // ---- RecordEditor
 
-RecordEditor::RecordEditor(const FolderLock& lock, RecordFile file)
+RecordEditor::RecordEditor(const FolderLock& lock, RecordFile file, DamStmt* statement)
     : lock_(lock), reader_(lock, std::move(file), O_RDWR) {
+  reader_.stopWith(statement);
   rewind();
 }
 
@@ -511,6 +513,7 @@ void RecordEditor::dropWalk() {
 }
 
 void RecordEditor::finish() {
+  reader_.stopWith(nullptr);  // what earlier statements of a series have changed is kept
   keepWalk();
   if (emptied_ ? reader_.opened().size() == 0 : !replacement_ && kept_.empty() && appended_.empty())
     return;
@@ -569,7 +572,8 @@ RecordAppender& FileChanges::appendTo(const RecordFile& file) {
 RecordEditor& FileChanges::edit(const RecordFile& file) {
   const auto known = std::ranges::find(
       editors_, file.path, [](const RecordEditor& editor) { return editor.file().path; });
-  RecordEditor& editor = known != editors_.end() ? *known : editors_.emplace_back(lock_, file);
+  RecordEditor& editor =
+      known != editors_.end() ? *known : editors_.emplace_back(lock_, file, statement_);
   if (std::ranges::count(inUse_, &editor)) file.failToWrite(EBUSY);
   inUse_.push_back(&editor);
   return editor;

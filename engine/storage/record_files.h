@@ -92,6 +92,10 @@ class RecordReader {
   RecordReader(const FolderLock& lock, RecordFile file, int openFlags = O_RDONLY);
   explicit RecordReader(std::shared_ptr<const OpenRecords> records);
 
+  // Reading fails once the statement is to stop. Only that can end it between two records, since
+  // there may be any number of deleted ones and of holes.
+  void stopWith(DamStmt* statement) { statement_ = statement; }
+
   // The next live record, without its line end; false at the end. The line lies in the reader's
   // buffer until the next call, and the caller may write into it.
   bool next(std::string_view& line) {
@@ -147,6 +151,8 @@ class RecordReader {
   uint64_t bufferAt_ = 0;
   const char* next_;
   const char* end_;
+  DamStmt* statement_ = nullptr;
+  bool isSynced_ = false;
 };
 
 // Adds records to the end of a file, all of them or none, and takes them back when it goes without
@@ -215,7 +221,7 @@ class Replacement {
 // many, the replacement is begun in the middle of the walk, and written on as that goes.
 class RecordEditor {
  public:
-  RecordEditor(const FolderLock& lock, RecordFile file);
+  RecordEditor(const FolderLock& lock, RecordFile file, DamStmt* statement);
 
   // The line is valid until the next call of any function. With `name`, lines without a field of
   // that name may be passed over.

@@ -6,7 +6,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "engine/base/connection.h"
 #include "engine/base/errors.h"
+#include "engine/base/statement.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -274,6 +276,25 @@ TEST_F(RecordFiles, StatementsInTurnSeeEachOthersChangesAndAFailedOneLeavesNone)
   std::string expected;
   for (const std::string& record : model) expected += record + "\n";
   EXPECT_TRUE(readAll() == expected);
+}
+
+// Deleted records and holes may go on for hours, and never get to the statement.
+TEST_F(RecordFiles, AStatementThatIsToStopReadsNoFurtherButWhatItHasKeptIsWritten) {
+  XmTree tree;
+  DamConn connection(tree, threadContext());
+  DamStmt statement(connection, tree);
+  platform::writeFile(file_.path, one_ + "\n");
+  FileChanges changes(folder_.path(), &statement);
+  std::string_view line;
+  RecordEditor& editor = changes.edit(file_);
+  ASSERT_TRUE(editor.next(line));
+  editor.replace(two_);
+  changes.keepStatement();
+  statement.cancelled = true;
+  EXPECT_THROW(changes.edit(file_).next(line), Failure);
+  changes.dropStatement();
+  changes.commit();
+  EXPECT_EQ(readAll(), two_ + "\n");
 }
 
 TEST_F(RecordFiles, DeletedRecordsGoOnceTheyOutnumberTheOthers) {

@@ -7,6 +7,7 @@
 #include <cinttypes>
 #include <cstdio>
 #include <optional>
+#include <utility>
 
 namespace engine {
 namespace {
@@ -29,10 +30,8 @@ bool isRecord(const RecordFile& file, std::string_view line) {
 }
 
 // Goes back over a hole, in steps that grow and shrink. Anybody can make one of terabytes, and
-// reading it would take hours. Synced first, since some file systems take what they have yet to
-// write for a hole.
+// reading it would take hours.
 uint64_t startOfHole(const platform::File& opened, uint64_t end) {
-  fsync(opened.descriptor());
   for (uint64_t step = kTransferBytes; end > 0 && step >= kTransferBytes;) {
     const uint64_t start = end - std::min(step, end);
     const bool isHole = opened.skipHole(start) >= end;
@@ -59,6 +58,7 @@ std::string bytesBefore(const platform::File& opened, uint64_t end, size_t count
 uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
   uint64_t end = opened.size();
   size_t tailBytes = kShortTailBytes;
+  bool isSynced = false;
   // `end` walks back over blanks to the last text. If a line feed follows that text, the file is
   // sound up to there. Otherwise the last line is kept if it is complete, or the walk goes on
   // before it.
@@ -71,6 +71,8 @@ uint64_t soundLength(const RecordFile& file, const platform::File& opened) {
     }
     end -= tail.size() - text;
     if (text == 0) {
+      // Some file systems take what they have yet to write for a hole.
+      if (!std::exchange(isSynced, true)) fsync(opened.descriptor());
       const uint64_t start = startOfHole(opened, end);
       if (start < end) lineEnd.reset();
       end = start;
