@@ -12,6 +12,7 @@
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -30,45 +31,19 @@ Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   return Value::ofChain(chain, type);
 }
 
-// Whether an operand would be a decimal with any numbers in place of its markers, which may have
-// been described as decimals for the sake of a column.
-bool isDecimalByItself(const SqlValExp* exp) {
-  for (; exp->isArithmetic(); exp = exp->left)
-    if (isDecimalByItself(exp->right)) return true;
-  return isDecimal(exp->resultType.code) && !exp->holds(SqlValType::kParam);
+// Whether a marker is added to a date or subtracted from it.
+bool movesDate(const SqlValNode& marker) {
+  const SqlValExp* const above = nodeCast<SqlValExp>(marker.parent->parent);
+  return above && above->isArithmetic() && isDateTime(above->operandType);
 }
 
-// The type of the arithmetic that a marker is an operand of, or of the CASE that may choose it as a
-// number; text for one that stands alone; else none.
-XoType operationOf(const SqlNode* operand) {
-  SqlNode* const above = operand->parent;
-  if (const SqlValExp* exp = nodeCast<SqlValExp>(above)) {
-    if (!exp->isArithmetic()) return XO_TYPE_NONE;
-    const SqlValExp* const other = exp->left == operand ? exp->right : exp->left;
-    return isDecimal(exp->operandType) && !isDecimalByItself(other) ? SQL_DOUBLE : exp->operandType;
-  }
-  const SqlCaseWhen* const when = nodeCast<SqlCaseWhen>(above);
-  const SqlCase* const choice = nodeCast<SqlCase>(when ? when->parent : above);
-  if (!choice || operand != (when ? when->result : choice->otherwise)) return XO_TYPE_NONE;
-  const SqlValExp* const exp = nodeCast<SqlValExp>(choice->parent);
-  if (isNumber(exp->operandType)) return exp->operandType;
-  // A CASE of nothing but markers passes for text until they have values.
-  const XoType type = operationOf(exp);
-  return isText(type) ? XO_TYPE_NONE : type;
-}
-
-XoType operationOf(const SqlValNode& marker) {
-  return marker.param.alone ? SQL_VARCHAR : operationOf(marker.parent);
-}
-
-// Whether other results than the marker's have its type, as in IFNULL(?, a).
-bool typesOtherResults(const SqlValNode& marker) {
-  SqlNode* above = marker.parent->parent;
-  while (above && nodeCast<SqlValExpList>(above)) above = above->parent;
-  const SqlScalarCall* const call = nodeCast<SqlScalarCall>(above);
-  return call && std::ranges::any_of(
-                     std::initializer_list<const char*>{"IFNULL", "NVL", "ISNULL", "DECODE"},
-                     [&](const char* name) { return sameName(call->name, name); });
+// Whether a NULL for the marker makes a NULL of all that has its type. It then suits a plan for any
+// other value.
+bool nullsAllItTypes(const SqlValNode& marker) {
+  const SqlValExp* above = nodeCast<SqlValExp>(marker.parent->parent);
+  if (!above) return false;
+  while (const SqlValExp* const next = nodeCast<SqlValExp>(above->parent)) above = next;
+  return nodeCast<SqlCond>(above->parent) || nodeCast<SqlUpdateSet>(above->parent);
 }
 
 // The fewest digits that give the same number back, with an exponent only where zeros would abound.
@@ -96,18 +71,12 @@ Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Ar
   return asDigits ? approximateAsText(number.real, arena) : number;
 }
 
-// A number or a date in the type that its literal would have beside `operation`; else empty. Exact
-// numbers reach the engine as text, so a text may be one unless texts are being joined.
-Value asOperand(const Value& given, XoType givenType, XoType operation, Arena& arena) {
-  if (given.isNull() || isBinary(givenType) || (isText(givenType) && isText(operation))) return {};
+// A number in the type that its literal would have; empty for what is none.
+Value asNumber(const Value& given, XoType givenType, Arena& arena) {
   const auto as = [&](XoType type) {
     Value value;
     return convertForStoring(given, type, arena, value) == Conversion::Done ? value : Value{};
   };
-  if (isDateTime(givenType)) return as(givenType);
-  if (isDecimal(operation)) {
-    if (const Value exact = as(SQL_NUMERIC); !exact.isEmpty()) return exact;
-  }
   const Value text = convert(given, SQL_VARCHAR, arena);
   if (!isFloating(givenType) &&
       text.text().find_first_not_of("+-0123456789 ") == text.text().npos) {
@@ -174,8 +143,8 @@ void Parameters::collect(SqlStmtNode* root) {
   for (Marker& marker : markers_) {
     if (!marker.places.empty()) marker.described = marker.places.front()->param;
     for (const SqlValNode* place : marker.places) {
-      if (const XoType operation = operationOf(*place); operation != XO_TYPE_NONE)
-        marker.operation = operation;
+      marker.isFree |= place->param.isFree;
+      marker.movesDate |= movesDate(*place);
     }
   }
   reset();
@@ -183,11 +152,12 @@ void Parameters::collect(SqlStmtNode* root) {
 
 void Parameters::moveTo(SqlStmtNode& root) {
   findPlaces(root);
-  for (int index = 0; index < count(); ++index) {
-    if (markers_[index].given.isEmpty()) continue;
-    findOperand(markers_[index]);
-    if (!bind(index)) throw Failure{};
-  }
+  bindAll();
+}
+
+void Parameters::bindAll() {
+  for (int index = 0; index < count(); ++index)
+    if (!markers_[index].given.isEmpty() && !bind(index)) throw Failure{};
 }
 
 const SqlParam& Parameters::describe(int number) const {
@@ -201,21 +171,22 @@ bool Parameters::areDescribedAs(const Parameters& others) const {
   const auto description = [](const Marker& marker) {
     const SqlParam& param = marker.described;
     return std::tuple(param.type, param.kind, param.nullable, param.length, param.precision,
-                      param.scale, param.compared, marker.operation);
+                      param.scale, param.compared, marker.isFree, marker.movesDate);
   };
   return std::ranges::equal(markers_, others.markers_, {}, description, description);
 }
 
 SqlParam Parameters::describeToClient(int number) const {
   SqlParam described = describe(number);
-  const XoType operation = markers_[number - 1].operation;
-  if (!described.compared && operation == XO_TYPE_NONE) return described;
+  const Marker& marker = markers_[number - 1];
+  if (!described.compared && !marker.isFree) return described;
   // What moves a date is a number of days, which only a text can bring as well as another date.
-  if (isDateTime(operation)) described.type = SQL_VARCHAR;
+  if (marker.movesDate) described.type = SQL_VARCHAR;
   return withRoomForAnyValue(described);
 }
 
-bool Parameters::set(int index, bool isNull, const void* data, XoType type, int64_t bytes) {
+bool Parameters::set(int index, bool isNull, const void* data, XoType type, int64_t bytes,
+                     bool bindsAtOnce) {
   if (index < 0) failInStep("sqldrv_init_param", "Invalid column number.");
   if (index >= count()) {
     TRACE(TM_INFORMATION, "sqldrv_init_param() Query requires %d Params. Ignoring Param#%d.",
@@ -229,35 +200,46 @@ bool Parameters::set(int index, bool isNull, const void* data, XoType type, int6
   }
   marker.givenType = type;
   marker.given = isNull ? Value::null(type) : copyOfGiven(data, type, bytes, values_);
-  findOperand(marker);
-  return bind(index);
+  if (marker.isFree) findLiteral(marker);
+  return !bindsAtOnce || bind(index);
 }
 
-// Until another marker has a type, a CASE that may choose either isn't known to give a number. So a
-// later plan may find an operation that the first hasn't.
-void Parameters::findOperand(Marker& marker) {
-  XoType operation = marker.operation;
-  for (const SqlValNode* place : marker.places)
-    if (operation == XO_TYPE_NONE) operation = operationOf(*place);
-  marker.operand = {};
-  if (operation == XO_TYPE_NONE) return;
-  // Exact numbers arrive as CHAR, and an application's texts in another type.
+void Parameters::findLiteral(Marker& marker) {
   const XoType type = marker.givenType;
-  const bool isExact = marker.described.alone && type == SQL_CHAR && !marker.given.isNull() &&
-                       isWholeNumberText(marker.given.text());
-  marker.operand = asOperand(marker.given, isExact ? SQL_NUMERIC : type, operation, values_);
+  if (marker.given.isNull() || isBinary(type)) return;
+  if (isDateTime(type)) {
+    if (convertForStoring(marker.given, type, values_, marker.literal) == Conversion::Done)
+      marker.type.code = type;
+    return;
+  }
+  marker.number = asNumber(marker.given, type, values_);
+  if (!marker.number.isEmpty()) {
+    const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
+                                           : convert(marker.given, SQL_VARCHAR, values_);
+    marker.written = copyText(platform::trim(written.text()), SQL_VARCHAR, values_).text().data();
+    marker.type.scale = DecimalDigits(marker.written).places();
+  }
+  // Exact numbers arrive as CHAR, and an application's texts in another type.
+  const bool isNumber = !isText(type) || (type == SQL_CHAR && isWholeNumberText(marker.written));
+  // A text where only a number will do is refused as its marker's description says.
+  if (!isNumber && marker.number.isEmpty() && !isText(marker.described.type)) return;
+  marker.literal = isNumber ? marker.number : convert(marker.given, SQL_VARCHAR, values_);
+  if (marker.literal.isEmpty()) return;
+  marker.type.code = marker.literal.type;
+  if (!isNumber && !marker.number.isEmpty()) marker.type.number = marker.number.type;
 }
 
 bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
   const XoType type = marker.givenType;
   for (SqlValNode* place : marker.places) {
-    const bool isOperand = operationOf(*place) != XO_TYPE_NONE;
-    if (isOperand && !marker.operand.isEmpty()) {
-      place->value = marker.operand;
+    if (place->param.isFree && !marker.literal.isEmpty()) {
+      const bool asNumber = !marker.number.isEmpty() && !isText(place->param.type);
+      place->value = asNumber ? marker.number : marker.literal;
+      place->text = asNumber ? marker.written : NarrowText();
       continue;
     }
-    // An operand that was planned for an earlier value is again what it was described as.
+    // One that was planned for an earlier value is again what it was described as.
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : type;
@@ -292,30 +274,34 @@ bool Parameters::bind(int index) {
   return true;
 }
 
-std::vector<OperandType> Parameters::operandTypes(std::vector<OperandType> planned) const {
+std::vector<OperandType> Parameters::operandTypes(const std::vector<OperandType>& planned) const {
+  std::vector<OperandType> types;
   for (int index = 0; index < count(); ++index) {
     const Marker& marker = markers_[index];
-    const Value& value = marker.operand;
-    if (marker.given.isNull()) {
-      // It suits every plan in which nothing else has its type.
-      if (!planned.empty() && std::ranges::any_of(marker.places, [](const SqlValNode* place) {
-            return typesOtherResults(*place);
-          }))
-        planned[index] = {};
-      continue;
+    OperandType type = marker.type;
+    if (!planned.empty()) {
+      const OperandType& old = planned[index];
+      const bool fits =
+          marker.given.isNull()
+              ? isNumber(old.code) &&
+                    std::ranges::all_of(marker.places,
+                                        [](auto* place) { return nullsAllItTypes(*place); })
+              : type.code == old.code && type.number == old.number &&
+                    std::ranges::none_of(marker.places,
+                                         [](auto* place) { return place->param.digitsCount; });
+      if (fits) type = old;
     }
-    if (value.isEmpty() && planned.empty()) continue;
-    planned.resize(count());
-    planned[index] = {value.type, isDecimal(value.type) ? DecimalDigits(value.text()).places() : 0};
+    if (type.code && types.empty()) types.resize(count());
+    if (type.code) types[index] = type;
   }
-  return planned;
+  return types;
 }
 
 void Parameters::checkParametersAreSet() const {
   for (const Marker& marker : markers_) {
-    for (SqlValNode* place : marker.places) {
+    for (const SqlValNode* place : marker.places) {
       // A procedure's outputs need no value.
-      if (!place->value.isEmpty() || place->param.kind > kProcInput) continue;
+      if (!marker.given.isEmpty() || place->param.kind > kProcInput) continue;
       TRACE(TM_WARNING, "sqldrv_open_cursor() Parameter values were not provided");
       fail(Message::ParameterNotSet, place->param.number + 1);
     }
@@ -323,8 +309,13 @@ void Parameters::checkParametersAreSet() const {
 }
 
 void Parameters::Marker::unset() {
-  given = operand = {};
-  for (SqlValNode* place : places) place->value = {};
+  given = literal = number = {};
+  written = {};
+  type = {};
+  for (SqlValNode* place : places) {
+    place->value = {};
+    place->text = {};
+  }
 }
 
 void Parameters::reset() {

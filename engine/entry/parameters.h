@@ -1,10 +1,9 @@
 // The markers of a prepared statement and the values bound to them, which last for one execution.
 //
-// A value takes the type that its marker is described with. The exception is a number or a date for
-// a marker that is an operand of arithmetic: in `id * ?` the value 1.5 must count as the
-// literal 1.5 would, although the marker is described as an INTEGER. So it is for a marker that
-// nothing describes, as in ABS(?) or ? = ?. Such a value keeps a type of its own, and the statement
-// is planned again for that type (StatementDriver::requireReady).
+// A value takes the type that its marker is described with, if a column tells it: one that the
+// marker is compared with, or stored in. Any other marker is free, as in `id * ?`, ABS(?) or
+// ? = ?. It counts just as the literal of its value would, and the statement is planned again when
+// that literal has another type than the plan assumes (StatementDriver::planForOperands).
 #pragma once
 
 #include <vector>
@@ -31,11 +30,13 @@ class Parameters {
 
   // Takes a copy of a value; an index beyond the count is ignored. Binary and wide values are what
   // `type` says, all others are text. Returns false, with the error recorded, for a binary or wide
-  // value that doesn't convert; any other refusal throws. A refused parameter is unset.
-  bool set(int index, bool isNull, const void* data, XoType type, int64_t bytes);
+  // value that doesn't convert; any other refusal throws. A refused parameter is unset. Where the
+  // plan has been made for other values, only `bindAll` can tell whether this one converts.
+  bool set(int index, bool isNull, const void* data, XoType type, int64_t bytes, bool bindsAtOnce);
+  void bindAll();
 
   // What DamStmt::operandTypes must be for the values that are set, given what it is now.
-  std::vector<OperandType> operandTypes(std::vector<OperandType> planned) const;
+  std::vector<OperandType> operandTypes(const std::vector<OperandType>& planned) const;
 
   // Fails for the first input without a value.
   void checkParametersAreSet() const;
@@ -46,13 +47,17 @@ class Parameters {
     void unset();
     std::vector<SqlValNode*> places;  // several, as :1 may have, or none
     SqlParam described;
-    XoType operation = XO_TYPE_NONE;  // the type of the arithmetic that it is an operand of
+    bool isFree = false, movesDate = false;
     XoType givenType = XO_TYPE_NONE;
-    Value given, operand;  // `operand` is empty unless the value keeps its own type
+    Value given;
+    // Of a free marker that isn't NULL: the literal, and the number that it is or, as a text, says.
+    Value literal, number;
+    NarrowText written;  // that number's digits
+    OperandType type;
   };
 
   void findPlaces(SqlStmtNode& root);
-  void findOperand(Marker& marker);
+  void findLiteral(Marker& marker);
   bool bind(int index);
 
   std::vector<Marker> markers_;

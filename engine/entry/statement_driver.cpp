@@ -165,7 +165,24 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
                                    int64_t bytes) {
   // An open cursor still reads the markers.
   endExecution();
-  return parameters.set(index, isNull, data, type, bytes);
+  const size_t earlierErrors = currentErrors().size();
+  const auto set = [&] {
+    return parameters.set(index, isNull, data, type, bytes, operandTypes.empty());
+  };
+  // The marker may stand for a column that has another type by now.
+  std::u16string changed;
+  const auto isOutdated = [&] {
+    return prepared_ && !(changed = findChangedDefinition(*this)).empty();
+  };
+  try {
+    if (set()) return true;
+    if (!isOutdated()) return false;
+  } catch (const Failure&) {
+    if (!isOutdated()) throw;
+  }
+  currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
+  planAgain({}, changed);
+  return set();
 }
 
 void StatementDriver::requireReady() {
@@ -174,12 +191,15 @@ void StatementDriver::requireReady() {
 }
 
 void StatementDriver::planForOperands() {
-  // Each plan may show further operands, but none that it has shown is lost.
-  for (int round = 0; round <= parameters.count(); ++round) {
-    std::vector<OperandType> types = parameters.operandTypes(operandTypes);
-    if (types == operandTypes) return;
-    planAgain(std::move(types));
+  std::vector<OperandType> types = parameters.operandTypes(operandTypes);
+  if (types == operandTypes) {
+    if (!types.empty()) parameters.bindAll();
+    return;
   }
+  // Only a plan without such types tells whether a table still has what the caller was told.
+  if (const std::u16string changed = findChangedDefinition(*this); !changed.empty())
+    planAgain({}, changed);
+  planAgain(std::move(types));
 }
 
 // A connection has no transaction after its provider has failed to roll one back, or to begin the

@@ -116,8 +116,7 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
 }
 
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {
-  if (!expression.holds(SqlValType::kLiteral) || expression.setFunctions || expression.negated)
-    return value;
+  if (!expression.isLiteral() || expression.setFunctions || expression.negated) return value;
   const NarrowText written = expression.value->text;
   if (written.empty() || !isNumber(value.type)) return value;
   const bool fitsDecimal = isDecimal(wanted) && isFloating(value.type) &&

@@ -154,7 +154,7 @@ void describeInput(XoType type, SqlParam& param) {
            .length = listed ? size->length : kOtherSize,
            .precision = listed ? size->precision : kOtherSize,
            .scale = type == SQL_TIMESTAMP ? kTimestampScale : 0,
-           .alone = param.alone};
+           .isFree = param.isFree};
 }
 
 void transformSimpleCondition(XmTree& tree, SqlCond& cond) {

@@ -132,10 +132,11 @@ struct SqlParam {
   int32_t scale = 0;
   // A side of a comparison, or an argument: what `type` can't hold exactly is kept as it is.
   bool compared = false;
-  // It has the type of its value, which no context may replace.
+  // No column describes it, so it counts as the literal of its value would.
+  bool isFree = false;
+  // The plan has been made for the type of that literal, which no context may replace.
   bool typedByValue = false;
-  // Nothing around it tells a type: it is a function's argument, or stands among other markers.
-  bool alone = false;
+  bool digitsCount = false;  // the plan also depends on how many places the literal has
 };
 
 enum class SqlValType : int16_t {
@@ -152,8 +153,8 @@ enum class SqlValType : int16_t {
 // The leaf of an expression.
 struct SqlValNode : NodeOfKind<SqlNodeKind::kVal> {
   SqlValType type = SqlValType::kNull;
-  Value value;                   // kLiteral, kInterval; for kParam the value that is bound to it
-  NarrowText text;               // a number, date or interval as it was written
+  Value value;      // kLiteral, kInterval; for kParam the value that is bound to it
+  NarrowText text;  // a number, date or interval as it was written, or bound to a free marker
   SqlColNode* column = nullptr;  // kColumn
   SqlStmtNode* query = nullptr;  // kQuery: a subquery, or a value list as a TABLE statement
   SqlParam param;                // kParam
@@ -214,6 +215,10 @@ struct SqlValExp : NodeOfKind<SqlNodeKind::kValExp> {
 
   bool isArithmetic() const { return type >= SqlExpType::kAdd && type <= SqlExpType::kDiv; }
   bool holds(SqlValType valueType) const { return value && value->type == valueType; }
+  // A literal, or a marker that counts as one.
+  bool isLiteral() const {
+    return holds(SqlValType::kLiteral) || (holds(SqlValType::kParam) && value->param.typedByValue);
+  }
   // The column or subquery that this expression is, or null.
   SqlColNode* column() const { return value ? value->column : nullptr; }
   SqlStmtNode* query() const { return value ? value->query : nullptr; }

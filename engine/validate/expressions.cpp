@@ -100,29 +100,6 @@ constexpr SqlTypeInfo kUntypedNumber{
 
 bool isList(const SqlValExp& exp) { return exp.query() && exp.query()->type == DAM_TABLE; }
 
-// Collects the markers of an expression that has no type but that of their values; false for any
-// other.
-bool addMarkers(const SqlValExp* exp, std::vector<SqlParam*>& markers) {
-  for (; exp->isArithmetic(); exp = exp->left)
-    if (!addMarkers(exp->right, markers)) return false;
-  if (exp->holds(SqlValType::kParam)) markers.push_back(&exp->value->param);
-  if (exp->holds(SqlValType::kParam) || exp->holds(SqlValType::kNull)) return true;
-  if (const SqlCase* const choice = exp->caseExp) {
-    return !choice->whens.find([&](auto* when) { return !addMarkers(when->result, markers); }) &&
-           (!choice->otherwise || addMarkers(choice->otherwise, markers));
-  }
-  return isList(*exp) && !exp->query()->rows.find(
-                             [&](auto* row) { return !addMarkers(row->front()->value, markers); });
-}
-
-// The markers of expressions that consist of nothing else; none if anything tells a type.
-std::vector<SqlParam*> markersAmongThemselves(std::initializer_list<const SqlValExp*> operands) {
-  std::vector<SqlParam*> markers;
-  for (const SqlValExp* operand : operands)
-    if (operand && !addMarkers(operand, markers)) return {};
-  return markers;
-}
-
 class ExpressionValidator {
  public:
   ExpressionValidator(Validation& v, const Scope& scope, Place place)
@@ -130,7 +107,7 @@ class ExpressionValidator {
 
   // What an expression is a part of. In the first two it stands alone; in the others it is an
   // operand.
-  enum class Within { kClause, kExistence, kArithmetic, kCallOrCase };
+  enum class Within { kClause, kExistence, kArithmetic, kCallOrCase, kTextArgument };
 
   void condition(SqlLogicExp* root, Within within) {
     std::vector<SqlLogicExp*> pending{root};
@@ -206,8 +183,92 @@ class ExpressionValidator {
     expression(*chain.front()->left, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
+      const bool joinsTexts = link->type == SqlExpType::kAdd &&
+                              isText(link->left->resultType.code) &&
+                              isText(link->right->resultType.code);
+      if (!joinsTexts)
+        for (SqlValExp* operand : {link->left, link->right}) takeAsNumber(*operand);
       finish(*link);
     }
+  }
+
+  // The expressions that an expression has its value and its type from, if it is a choice between
+  // them or a function of one; none for any other.
+  std::vector<SqlValExp*> typingOperands(const SqlValExp& exp) const {
+    std::vector<SqlValExp*> operands;
+    if (const SqlCase* const choice = exp.caseExp) {
+      for (const SqlCaseWhen* when : choice->whens) operands.push_back(when->result);
+      if (choice->otherwise) operands.push_back(choice->otherwise);
+    }
+    if (!exp.call) return operands;
+    const SqlValExpList& arguments = exp.call->arguments;
+    for (int i = 0; i < arguments.size(); ++i)
+      if (mayGive(*exp.call, i)) operands.push_back(arguments[i]);
+    if (!operands.empty()) return operands;
+    const SqlScalarDesc* const function =
+        findScalarFunction(v_.connection, exp.call->name, arguments.size());
+    const int typing =
+        function && !isTextFunction(*function) && !sameName(function->name, "CONVERT")
+            ? function->typingArgument()
+            : 0;
+    if (typing > 0 && typing <= arguments.size()) operands.push_back(arguments[typing - 1]);
+    return operands;
+  }
+
+  // Collects the markers of an expression that has no type but that of their values; false for any
+  // other.
+  bool addMarkers(const SqlValExp* exp, std::vector<SqlParam*>& markers) const {
+    for (; exp->isArithmetic(); exp = exp->left)
+      if (!addMarkers(exp->right, markers)) return false;
+    if (exp->holds(SqlValType::kParam)) markers.push_back(&exp->value->param);
+    if (exp->holds(SqlValType::kParam) || exp->holds(SqlValType::kNull)) return true;
+    if (isList(*exp))
+      return !exp->query()->rows.find(
+          [&](auto* row) { return !addMarkers(row->front()->value, markers); });
+    const std::vector<SqlValExp*> operands = typingOperands(*exp);
+    return !operands.empty() && std::ranges::all_of(operands, [&](const SqlValExp* operand) {
+      return addMarkers(operand, markers);
+    });
+  }
+
+  // Whether the type of an expression depends on that of a marker's value.
+  bool hasTypeOfMarker(const SqlValExp* exp) const {
+    for (; exp->isArithmetic(); exp = exp->left)
+      if (hasTypeOfMarker(exp->right)) return true;
+    return exp->holds(SqlValType::kParam) ||
+           std::ranges::any_of(typingOperands(*exp),
+                               [&](auto* each) { return hasTypeOfMarker(each); });
+  }
+
+  // The markers of expressions that consist of nothing else; none if anything tells a type.
+  std::vector<SqlParam*> markersAmongThemselves(
+      std::initializer_list<const SqlValExp*> operands) const {
+    std::vector<SqlParam*> markers;
+    for (const SqlValExp* operand : operands)
+      if (operand && !addMarkers(operand, markers)) return {};
+    return markers;
+  }
+
+  // A marker's text that is computed with stands for the number that it says, also where a CASE or
+  // a function hands it on.
+  void takeAsNumber(SqlValExp& exp) const {
+    if (!isText(exp.resultType.code)) return;
+    if (exp.holds(SqlValType::kParam)) {
+      SqlParam& marker = exp.value->param;
+      if (!marker.typedByValue || !v_.hstmt.operandTypes[marker.number].number) return;
+      const OperandType& type = v_.hstmt.operandTypes[marker.number];
+      typeAs(marker, type.number, type.scale);
+    } else {
+      const std::vector<SqlValExp*> operands = typingOperands(exp);
+      if (operands.empty()) return;
+      for (SqlValExp* operand : operands) takeAsNumber(*operand);
+      if (exp.call && exp.call->function && exp.call->function->typingArgument()) {
+        exp.call->resultType = exp.call->function->resultType;
+        exp.call->scale = exp.call->function->scale;
+        validateScalarFunctionResultType(*exp.call);
+      }
+    }
+    generateValueType(v_.tree, exp);
   }
 
   // In ? + ? - a the first two are markers among themselves. Texts can be added; anything else
@@ -221,18 +282,20 @@ class ExpressionValidator {
       isSum &= link->type == SqlExpType::kAdd;
     }
     if (!among) return;
-    for (SqlParam* marker : markersAmongThemselves({among})) {
-      typeAlone(*marker);
-      if (!isSum && (marker->type == XO_TYPE_NONE || isText(marker->type)))
-        describeMarker(*marker, kUntypedNumber);
-    }
+    const std::vector<SqlParam*> markers = markersAmongThemselves({among});
+    typeAlone({among});
+    const auto isUnknown = [](const SqlParam* marker) {
+      return marker->type == XO_TYPE_NONE || isText(marker->type);
+    };
+    if (isSum || !std::ranges::all_of(markers, isUnknown)) return;
+    for (SqlParam* marker : markers)
+      if (!marker->typedByValue) describeMarker(*marker, kUntypedNumber);
   }
 
   void caseExpression(SqlCase& node) {
     rules_.caseExpression.raise(SqlExpType::kCase);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
     for (SqlCaseWhen* when : node.whens) {
-      if (when->match) typeAlone({node.operand, when->match});
       when->match ? expression(*when->match, Within::kCallOrCase)
                   : condition(when->condition, Within::kCallOrCase);
       expression(*when->result, Within::kCallOrCase);
@@ -248,7 +311,7 @@ class ExpressionValidator {
       subquery(*node.query, within);
     } else if (node.type == SqlValType::kParam) {
       rules_.marker.raise();
-      if (within >= Within::kArithmetic) typeByValue(node.param);
+      if (within == Within::kArithmetic || within == Within::kCallOrCase) typeByValue(node.param);
       if (node.param.type == XO_TYPE_NONE) {
         TRACE(TM_INFORMATION,
               "dam_validate_search_val_exp(): Found parameter without value type specification.");
@@ -286,24 +349,33 @@ class ExpressionValidator {
       if (!side.typed.empty()) continue;
       for (const SqlCond* cond : side.untyped) typeAlone({cond->left, cond->right, cond->third});
     }
+    // What i * ? is compared with can't be described before the other marker has a value.
+    for (const SqlCond* cond : conditions) {
+      if (!cond->right || cond->op & kOpLike) continue;
+      const auto operands = {cond->left, cond->right, cond->third};
+      if (std::ranges::none_of(operands, [&](const SqlValExp* operand) {
+            return operand && !operand->holds(SqlValType::kParam) && hasTypeOfMarker(operand);
+          }))
+        continue;
+      for (const SqlValExp* operand : operands)
+        if (operand && operand->holds(SqlValType::kParam)) typeByValue(operand->value->param);
+    }
     return sides;
   }
 
   void typeAlone(std::initializer_list<const SqlValExp*> operands) const {
-    for (SqlParam* marker : markersAmongThemselves(operands)) typeAlone(*marker);
-  }
-  void typeAlone(SqlParam& marker) const {
-    if (marker.type != XO_TYPE_NONE) return;
-    marker.alone = true;
-    typeByValue(marker);
+    for (SqlParam* marker : markersAmongThemselves(operands))
+      if (marker->type == XO_TYPE_NONE) typeByValue(*marker);
   }
 
-  // A marker in arithmetic or a CASE has the type of the value that is bound to it, once that is
-  // known.
+  // A marker that no column describes counts as the literal of its value would, once that is known.
   void typeByValue(SqlParam& marker) const {
+    marker.isFree = true;
     const std::vector<OperandType>& types = v_.hstmt.operandTypes;
-    if (marker.number >= std::ssize(types) || !types[marker.number].code) return;
-    const auto [code, scale] = types[marker.number];
+    if (marker.number < std::ssize(types) && types[marker.number].code)
+      typeAs(marker, types[marker.number].code, types[marker.number].scale);
+  }
+  void typeAs(SqlParam& marker, XoType code, int scale) const {
     describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
     marker.typedByValue = true;
   }
@@ -395,15 +467,8 @@ class ExpressionValidator {
     const SqlScalarDesc* const function = node.function;
     // A text function takes any value by its text, and a provider's function has always got texts.
     const bool takesTexts = !function || function->registered || isTextFunction(*function);
-    const bool choosesResult =
-        std::ranges::any_of(std::initializer_list<const char*>{"IFNULL", "NVL", "ISNULL", "DECODE"},
-                            [&](const char* name) { return sameName(node.name, name); });
-    for (SqlValExp* argument : node.arguments) {
-      // What IFNULL and DECODE choose may also come from a column, whose type then counts.
-      if (!takesTexts && (argument->holds(SqlValType::kParam) || !choosesResult))
-        typeAlone({argument});
-      expression(*argument, Within::kCallOrCase);
-    }
+    for (SqlValExp* argument : node.arguments)
+      expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
     usage_ = usage;
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);

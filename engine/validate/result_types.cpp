@@ -89,6 +89,13 @@ Digits digitsOf(const SqlTypeInfo& type) {
 // 1.5 is a DOUBLE, but beside a decimal it counts with the digits it has.
 Digits digitsOf(const SqlValExp& exp) {
   if (exp.holds(SqlValType::kNull)) return {0, 0};
+  if (exp.isLiteral() && exp.holds(SqlValType::kParam)) {
+    // The plan serves all values with as many places.
+    exp.value->param.digitsCount = true;
+    const int scale = std::clamp(exp.value->param.scale, 0, kMaxDigits);
+    return isInteger(exp.resultType.code) ? digitsOf(exp.resultType)
+                                          : Digits{kMaxDigits - scale, scale};
+  }
   if (!exp.holds(SqlValType::kLiteral)) return digitsOf(exp.resultType);
   const std::string text =
       exp.value->text.empty() ? displayText(exp.value->value) : std::string(exp.value->text);
@@ -179,11 +186,22 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   return withDigits(type, {isOpen ? kMaxDigits : a.whole + b.scale, scale});
 }
 
+// Neither NULL nor a marker whose value isn't known has a type to give, nor has a choice between
+// such.
+bool hasType(const SqlValExp& exp) {
+  if (const SqlCase* const choice = exp.caseExp) {
+    return choice->whens.find([](auto* when) { return hasType(*when->result); }) ||
+           (choice->otherwise && hasType(*choice->otherwise));
+  }
+  return !exp.holds(SqlValType::kNull) &&
+         (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
+}
+
 SqlTypeInfo typeOfCase(XmTree& tree, const SqlCase& node) {
   std::vector<const SqlValExp*> branches;
   for (const SqlCaseWhen* when : node.whens) branches.push_back(when->result);
   if (node.otherwise) branches.push_back(node.otherwise);
-  std::erase_if(branches, [](const SqlValExp* branch) { return branch->holds(SqlValType::kNull); });
+  std::erase_if(branches, [](const SqlValExp* branch) { return !hasType(*branch); });
   if (branches.empty()) return node.whens.front()->result->resultType;
   SqlTypeInfo type = branches.front()->resultType;
   for (const SqlValExp* branch : branches) {
@@ -238,31 +256,14 @@ XoType typeOfConvert(SqlScalarCall& call) {
   fail(Message::UnknownSystemType, name);
 }
 
-// Neither NULL nor a marker whose value isn't known has a type to give.
-bool hasType(const SqlValExp& exp) {
-  return !exp.holds(SqlValType::kNull) &&
-         (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
-}
-
-// IFNULL(?, a) would turn a number or a date into text. So if the first result of an IFNULL or a
-// DECODE has no type, the next one that has tells it. A text for the marker must keep its digits or
-// time of day.
+// IFNULL(NULL, a) would turn a number or a date into text. So if the first result of an IFNULL or a
+// DECODE has no type, the next one that has tells it.
 XoType typeOfOtherResult(const SqlScalarCall& call, int first) {
-  const SqlValExpList& arguments = call.arguments;
-  const bool isDecode = sameName(call.name, "DECODE");
-  const bool isChoice = isDecode || sameName(call.name, "IFNULL") || sameName(call.name, "NVL") ||
-                        sameName(call.name, "ISNULL");
-  if (!isChoice || hasType(*arguments[first])) return XO_TYPE_NONE;
-  for (int i = first + 1; i < arguments.size(); ++i) {
-    const bool isResult = !isDecode || i % 2 == 0 || i + 1 == arguments.size();
-    if (!isResult || !hasType(*arguments[i])) continue;
-    const XoType type = arguments[i]->resultType.code;
-    if (isText(type)) return XO_TYPE_NONE;
-    if (arguments[first]->holds(SqlValType::kNull)) return type;
-    return isInteger(type) || isDecimal(type) ? SQL_NUMERIC
-           : isFloating(type)                 ? SQL_DOUBLE
-           : type == SQL_DATE                 ? SQL_TIMESTAMP
-                                              : type;
+  if (!mayGive(call, first) || hasType(*call.arguments[first])) return XO_TYPE_NONE;
+  for (int i = first + 1; i < call.arguments.size(); ++i) {
+    if (!mayGive(call, i) || !hasType(*call.arguments[i])) continue;
+    const XoType type = call.arguments[i]->resultType.code;
+    return isText(type) ? XO_TYPE_NONE : type;
   }
   return XO_TYPE_NONE;
 }
@@ -322,6 +323,13 @@ int64_t countOfResult(const SqlScalarCall& call) {
 }
 
 }  // namespace
+
+bool mayGive(const SqlScalarCall& call, int argument) {
+  if (sameName(call.name, "DECODE"))
+    return argument >= 2 && (argument % 2 == 0 || argument + 1 == call.arguments.size());
+  return sameName(call.name, "IFNULL") || sameName(call.name, "NVL") ||
+         sameName(call.name, "ISNULL");
+}
 
 XoType typeOfEither(XoType a, XoType b) {
   if (a == b) return a;

@@ -107,6 +107,9 @@ void validateScalarFunctionResultType(SqlScalarCall& call);
 // As `widened`, for two members of a UNION, where a decimal must also hold the other's integers.
 SqlTypeInfo typeOfUnion(XmTree& tree, XoType code, const SqlTypeInfo& a, const SqlTypeInfo& b);
 SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
+// Whether the call is one that chooses between values, as IFNULL and DECODE do, and this argument,
+// counted from 0, is one of them.
+bool mayGive(const SqlScalarCall& call, int argument);
 // The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is
 // none.
 XoType typeOfEither(XoType a, XoType b);

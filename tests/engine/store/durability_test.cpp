@@ -526,13 +526,19 @@ TEST(StoreDurability, APreparedStatementFollowsATableThatWasMadeAnew) {
     for (int attempt = 0; attempt < 2; ++attempt)
       EXPECT_THAT([&] { told->execute(); }, fails("Prepare it again"));
 
+  define("a INTEGER, b INTEGER, c DATE", "a > 0");
+  support::Statement found(db, "SELECT a FROM t WHERE c = ?");
+  define("a INTEGER, b INTEGER, c VARCHAR(9)", "a > 0");
+  EXPECT_THAT([&] { found.bind(0, "two"); }, fails("Prepare it again"));
+
   // Nor may a value come under another name.
   define("a INTEGER, b INTEGER", "a > 0");
   other.execute("CREATE TABLE u (a INTEGER, b INTEGER)");
   support::Statement into(db, "INSERT INTO t VALUES (7, 8)"),
-      from(db, "INSERT INTO u SELECT * FROM t");
+      computed(db, "INSERT INTO t VALUES (ABS(?), 8)"), from(db, "INSERT INTO u SELECT * FROM t");
   define("b INTEGER, a INTEGER", "a > 0");
-  for (support::Statement* moving : {&into, &from})
+  computed.bind(0, "7", LFDS_TYPE_INTEGER);
+  for (support::Statement* moving : {&into, &computed, &from})
     EXPECT_THAT([&] { moving->execute(); }, fails("Prepare it again"));
 
   other.execute("DROP TABLE t");

@@ -86,18 +86,20 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   db.execute("CREATE TABLE t (i INTEGER, m NUMERIC(9, 2), d DATE, r DOUBLE)");
   db.execute("INSERT INTO t VALUES (0, 0, NULL, 0)");
   const auto reset = [&] { db.execute("UPDATE t SET i = 5, m = 10, d = '2024-02-28', r = 0"); };
-  for (const auto& [column, before, after] : {std::tuple{"i", "i = i * ", ""},
-                                              {"r", "r = i / ", ""},
-                                              {"r", "r = m / ", ""},
-                                              {"d", "d = d + ", ""},
-                                              {"m", "m = ", " / 2"},
-                                              {"r", "r = i * CASE WHEN i = 5 THEN ", " END"},
-                                              {"r", "r = i * ABS(CASE WHEN i = 5 THEN ", " END)"},
-                                              {"r", "r = ABS(i * ", ")"},
-                                              {"r", "r = IFNULL(", ", 7)"},
-                                              {"i", "i = 0 WHERE DECODE(m / 5, ", ", 1, 0) = 1"},
-                                              {"r", "r = CASE WHEN i = 0 THEN i ELSE ", " END"},
-                                              {"i", "i = 0 WHERE i * ", " > 7"}}) {
+  for (const auto& [column, before, after] :
+       {std::tuple{"i", "i = i * ", ""},
+        {"r", "r = i / ", ""},
+        {"r", "r = m / ", ""},
+        {"d", "d = d + ", ""},
+        {"m", "m = ", " / 2"},
+        {"r", "r = i * CASE WHEN i = 5 THEN ", " END"},
+        {"r", "r = i * ABS(CASE WHEN i = 5 THEN ", " END)"},
+        {"r", "r = ABS(i * ", ")"},
+        {"r", "r = 7 - IFNULL(CASE WHEN i = 5 THEN ", " END, 1)"},
+        {"r", "r = IFNULL(", ", 7)"},
+        {"i", "i = 0 WHERE DECODE(m / 5, ", ", 1, 0) = 1"},
+        {"r", "r = CASE WHEN i = 0 THEN i ELSE ", " END"},
+        {"i", "i = 0 WHERE i * ", " > 7"}}) {
     const std::string start = std::string("UPDATE t SET ") + before;
     support::Statement update(db, start + "?" + after);
     for (const auto& [type, text] : {std::pair{LFDS_TYPE_DOUBLE, "1.5"},
@@ -140,6 +142,38 @@ TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
   }
   EXPECT_TRUE(isTrue("? > ?", LFDS_TYPE_VARCHAR, "9", "10"));
   EXPECT_TRUE(isTrue("'21' = ? + ?", LFDS_TYPE_VARCHAR, "2", "1"));
+}
+
+// What an execution finds doesn't depend on the values of those before it.
+TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER, d DATE)");
+  db.execute("INSERT INTO t VALUES (5, '2024-01-31')");
+  using Bound = std::pair<std::optional<std::string>, int16_t>;
+  const Bound null{std::nullopt, LFDS_TYPE_VARCHAR}, half{"2.5", LFDS_TYPE_CHAR},
+      text{"2.5", LFDS_TYPE_VARCHAR}, two{"2", LFDS_TYPE_INTEGER}, word{"ab", LFDS_TYPE_VARCHAR},
+      day{"2024-02-01", LFDS_TYPE_DATE}, noon{"2024-01-31 12:00:00", LFDS_TYPE_TIMESTAMP};
+  const struct {
+    const char* condition;
+    std::vector<std::vector<Bound>> trueFor;
+  } cases[] = {
+      {"i + IFNULL(?, ?) > 7.4", {{half, two}, {text, text}, {null, half}, {text, null}}},
+      {"IFNULL(?, i) / 2 IN (1.25, 2)", {{half}, {null}, {half}}},
+      {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
+      {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
+      {"? < (d + ?)", {{noon, two}, {day, two}, {noon, two}}},
+      {"(? + 4) >= ?", {{day, noon}, {two, half}, {half, text}}},
+      {"? NOT BETWEEN (? + 1) AND d", {{noon, null}, {day, null}}},
+      {"DATEADD(SQL_TSI_DAY, 1, ?) = ?", {{{"2024-01-31", LFDS_TYPE_VARCHAR}, day}}}};
+  for (const auto& [condition, trueFor] : cases) {
+    support::Statement query(db, std::string("SELECT i FROM t WHERE ") + condition);
+    for (size_t run = 0; run < trueFor.size(); ++run) {
+      for (size_t i = 0; i < trueFor[run].size(); ++i)
+        query.bind(i, trueFor[run][i].first, trueFor[run][i].second);
+      query.execute();
+      EXPECT_EQ(query.rows().size(), 1) << condition << ", execution " << run;
+    }
+  }
 }
 
 // The comparisons that spell out an IN list or a NOT BETWEEN have one type.
