@@ -431,9 +431,10 @@ TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
     Statement(connection).run(sql);
     return connection(SQLEndTran(SQL_HANDLE_DBC, connection, completion));
   };
-  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 9", SQL_ROLLBACK), "ok");
+  // In a connection's first one, the driver manager asks about cursors before the warning is read.
   EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 1", SQL_ROLLBACK), "info 01000");
   EXPECT_THAT(connection.message(), HasSubstr("kept"));
+  EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 9", SQL_ROLLBACK), "ok");
   EXPECT_EQ(endAfter("DELETE FROM t WHERE id = 2", SQL_COMMIT), "ok");
   EXPECT_EQ(endAfter("SELECT * FROM t", SQL_ROLLBACK), "ok");
 }

@@ -234,7 +234,7 @@ void BaseConnection::adjustInfoForApplication(SQLUSMALLINT type, InfoValue& valu
 }
 
 ReturnCode BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
-  return call(SQL_API_SQLGETINFO, [&] {
+  const auto give = [&] {
     InfoValue value;
     if (type == SQL_DRIVER_NAME) {
       answer(value, kText, 0, getDriverName());
@@ -263,7 +263,17 @@ ReturnCode BaseConnection::getInfo(SQLUSMALLINT type, BaseOutString output) {
     if (ownType && attributes.narrowResultTypes) output.codePage = encodings.textArguments();
     output.setTextBytes(value.text);
     return true;
-  });
+  };
+
+  // unixODBC asks for these inside a connection's first SQLEndTran, whose caller then reads the
+  // warnings.
+  if (type == SQL_CURSOR_COMMIT_BEHAVIOR || type == SQL_CURSOR_ROLLBACK_BEHAVIOR) {
+    const HandleLock held = lock();
+    if (diagnostics.function() == SQL_API_SQLTRANSACT && !diagnostics.empty())
+      return succeeded(diagnostics.resume(SQL_API_SQLTRANSACT, give)) ? ReturnCode::kSuccess
+                                                                      : ReturnCode::kError;
+  }
+  return call(SQL_API_SQLGETINFO, give);
 }
 
 }  // namespace odbc
