@@ -72,12 +72,17 @@ std::string EventTraceNode::filterText() {
   return filter;
 }
 
-// A service that has stopped meanwhile has its trace read by the manager.
+// A lost connection is made anew, and a service that has stopped meanwhile has its trace read by
+// the manager.
+void EventTraceNode::reachService() {
+  service_->updateIfStale();
+  engine_.setRemote(service_->getTraceConnection(), false, service_->getName());
+}
+
 void EventTraceNode::load() {
   hasTriedLoading_ = true;
   lastFoundRow.reset();
-  service_->updateIfStale();
-  engine_.setRemote(service_->getTraceConnection(), false, service_->getName());
+  reachService();
   engine_.setFilter(filterText());
   engine_.loadEvents();
   newRows_ += engine_.getAddedEvents();
@@ -196,7 +201,7 @@ void EventTraceNode::saveEvents() {
   const QString path =
       chooseFile(textOf(Text::kSaveEvents), textOf(Text::kEventFileFilter), true, &fileType);
   if (path.isEmpty()) return;
-  ensureLoaded();
+  hasTriedLoading_ ? reachService() : load();
   const bool isXml = fileType != 0 || path.endsWith(".xml", Qt::CaseInsensitive);
   engine_.saveEvents(data(), path.toStdString(),
                      isXml ? kBREVLOG_EXPORT_VALID_XML : kBREVLOG_EXPORT_CSV);

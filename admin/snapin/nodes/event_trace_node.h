@@ -46,6 +46,7 @@ class EventTraceNode : public ScopeNode {
   void fetchLater(int index);
   void ensureLoaded();
   void load();
+  void reachService();
   std::string filterText();
   void saveEvents();
 

@@ -452,6 +452,9 @@ TEST_F(Nodes, AKilledServiceGivesOneMessageAndComesBackWithRefresh) {
 
   go({"Local", "Service Event Trace"});
   local.reset();
+  const std::string saved = folder.pathOf("stopped.csv");
+  act({"Save Events"}, {fileChooser("Save Events", saved)});
+  EXPECT_THAT(platform::readFile(saved), ::testing::HasSubstr("Service Started"));
   act({"Refresh"});
   EXPECT_THAT(user.rows(), Contains(Holds("Service Started")));
   local.emplace(model, "Local");
