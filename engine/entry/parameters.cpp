@@ -249,13 +249,17 @@ bool Parameters::bind(int index) {
     // A value that is compared must keep its true size: id < ? with 2.5 is not id < 2. One that is
     // stored is held to the stricter rules of convertForStoring.
     const bool compared = place->param.compared;
-    if (compared && (isInteger(wanted) || wanted == SQL_DATE)) {
+    // A date comes as its text, which begins like a number: the year.
+    const bool isDateForNumber = isDateTime(type) && !given.isNull() && isNumber(wanted);
+    if (compared && !isDateForNumber && (isInteger(wanted) || wanted == SQL_DATE)) {
       place->value = given;
       if (makeComparable(place->value, wanted, values_)) continue;
     }
     Conversion outcome;
     if (isDecimal(wanted) && given.isLiteral() && isFloating(given.type)) {
       outcome = Conversion::OutOfRange;  // infinite, or not a number
+    } else if (isDateForNumber) {
+      outcome = Conversion::NotANumber;
     } else if (!compared) {
       outcome = convertForStoring(given, wanted, values_, place->value);
     } else if (given.isLiteral() && isNarrowText(given.type)) {

@@ -81,6 +81,17 @@ TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
   }
 }
 
+TEST(PreparedValues, ADateIsNoNumberToCompareWith) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (i INTEGER, d DOUBLE, m NUMERIC(8, 2))");
+  db.execute("INSERT INTO t VALUES (2024, 2024, 2024)");
+  for (const std::string column : {"i", "d", "m"}) {
+    support::Statement query(db, "SELECT i FROM t WHERE " + column + " = ?");
+    EXPECT_EQ(outcome(db, query, LFDS_TYPE_DATE, "2024-01-05", column), "22018") << column;
+    EXPECT_EQ(outcome(db, query, LFDS_TYPE_INTEGER, "2024", column).substr(0, 4), "2024");
+  }
+}
+
 TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   support::ScratchDatabase db;
   db.execute("CREATE TABLE t (i INTEGER, m NUMERIC(9, 2), d DATE, r DOUBLE)");
