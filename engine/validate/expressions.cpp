@@ -192,27 +192,11 @@ class ExpressionValidator {
     }
   }
 
-  // The expressions that an expression has its value and its type from, if it is a choice between
-  // them or a function of one; none for any other.
   std::vector<SqlValExp*> typingOperands(const SqlValExp& exp) const {
-    std::vector<SqlValExp*> operands;
-    if (const SqlCase* const choice = exp.caseExp) {
-      for (const SqlCaseWhen* when : choice->whens) operands.push_back(when->result);
-      if (choice->otherwise) operands.push_back(choice->otherwise);
-    }
-    if (!exp.call) return operands;
-    const SqlValExpList& arguments = exp.call->arguments;
-    for (int i = 0; i < arguments.size(); ++i)
-      if (mayGive(*exp.call, i)) operands.push_back(arguments[i]);
-    if (!operands.empty()) return operands;
-    const SqlScalarDesc* const function =
-        findScalarFunction(v_.connection, exp.call->name, arguments.size());
-    const int typing =
-        function && !isTextFunction(*function) && !sameName(function->name, "CONVERT")
-            ? function->typingArgument()
-            : 0;
-    if (typing > 0 && typing <= arguments.size()) operands.push_back(arguments[typing - 1]);
-    return operands;
+    const SqlScalarCall* const call = exp.call;
+    return engine::typingOperands(
+        exp,
+        call ? findScalarFunction(v_.connection, call->name, call->arguments.size()) : nullptr);
   }
 
   // Collects the markers of an expression that has no type but that of their values; false for any

@@ -186,13 +186,12 @@ SqlTypeInfo typeOfArithmetic(const SqlValExp& exp) {
   return withDigits(type, {isOpen ? kMaxDigits : a.whole + b.scale, scale});
 }
 
-// Neither NULL nor a marker whose value isn't known has a type to give, nor has a choice between
-// such.
+// Neither NULL nor a marker whose value isn't known has a type to give, nor has ABS(NULL) or a
+// choice between such.
 bool hasType(const SqlValExp& exp) {
-  if (const SqlCase* const choice = exp.caseExp) {
-    return choice->whens.find([](auto* when) { return hasType(*when->result); }) ||
-           (choice->otherwise && hasType(*choice->otherwise));
-  }
+  const auto operands = typingOperands(exp, exp.call ? exp.call->function : nullptr);
+  if (!operands.empty())
+    return std::ranges::any_of(operands, [](auto* operand) { return hasType(*operand); });
   return !exp.holds(SqlValType::kNull) &&
          (!exp.holds(SqlValType::kParam) || exp.value->param.typedByValue);
 }
@@ -329,6 +328,24 @@ bool mayGive(const SqlScalarCall& call, int argument) {
     return argument >= 2 && (argument % 2 == 0 || argument + 1 == call.arguments.size());
   return sameName(call.name, "IFNULL") || sameName(call.name, "NVL") ||
          sameName(call.name, "ISNULL");
+}
+
+std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function) {
+  std::vector<SqlValExp*> operands;
+  if (const SqlCase* const choice = exp.caseExp) {
+    for (const SqlCaseWhen* when : choice->whens) operands.push_back(when->result);
+    if (choice->otherwise) operands.push_back(choice->otherwise);
+  }
+  if (!exp.call) return operands;
+  const SqlValExpList& arguments = exp.call->arguments;
+  for (int i = 0; i < arguments.size(); ++i)
+    if (mayGive(*exp.call, i)) operands.push_back(arguments[i]);
+  if (!operands.empty() || !function || isTextFunction(*function) ||
+      sameName(function->name, "CONVERT"))
+    return operands;
+  const int typing = function->typingArgument();
+  if (typing > 0 && typing <= arguments.size()) operands.push_back(arguments[typing - 1]);
+  return operands;
 }
 
 XoType typeOfEither(XoType a, XoType b) {

@@ -169,6 +169,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
     std::vector<std::vector<Bound>> trueFor;
   } cases[] = {
       {"i + IFNULL(?, ?) > 7.4", {{half, two}, {text, text}, {null, half}, {text, null}}},
+      {"? * IFNULL(ROUND(?, 1), i) = 5", {{two, half}, {half, two}}},
       {"IFNULL(?, i) / 2 IN (1.25, 2)", {{half}, {null}, {half}}},
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
