@@ -323,27 +323,26 @@ class ExpressionValidator {
   LeftSides findMarkers(const std::vector<SqlCond*>& conditions) const {
     LeftSides sides;
     for (SqlCond* cond : conditions) {
-      if (!cond->right || cond->op & kOpLike || markersAmongThemselves({cond->left}).empty())
-        continue;
+      if (!cond->right || cond->op & kOpLike) continue;
+      // What i * ? is compared with can't be described before the other marker has a value.
+      const auto operands = {cond->left, cond->right, cond->third};
+      if (std::ranges::any_of(operands, [&](const SqlValExp* operand) {
+            return operand && !operand->holds(SqlValType::kParam) && hasTypeOfMarker(operand);
+          })) {
+        for (const SqlValExp* operand : operands)
+          if (operand && operand->holds(SqlValType::kParam)) typeByValue(operand->value->param);
+      }
+      if (!cond->left->holds(SqlValType::kParam)) continue;
       Comparisons& side = sides[cond->left];
       const bool isTyped = markersAmongThemselves({cond->left, cond->right, cond->third}).empty();
       (isTyped ? side.typed : side.untyped).push_back(cond);
     }
-    for (const auto& [left, side] : sides) {
-      if (!side.typed.empty()) continue;
+    std::erase_if(sides, [&](const auto& each) {
+      const auto& [left, side] = each;
+      if (!side.typed.empty() && !left->value->param.isFree) return false;
       for (const SqlCond* cond : side.untyped) typeAlone({cond->left, cond->right, cond->third});
-    }
-    // What i * ? is compared with can't be described before the other marker has a value.
-    for (const SqlCond* cond : conditions) {
-      if (!cond->right || cond->op & kOpLike) continue;
-      const auto operands = {cond->left, cond->right, cond->third};
-      if (std::ranges::none_of(operands, [&](const SqlValExp* operand) {
-            return operand && !operand->holds(SqlValType::kParam) && hasTypeOfMarker(operand);
-          }))
-        continue;
-      for (const SqlValExp* operand : operands)
-        if (operand && operand->holds(SqlValType::kParam)) typeByValue(operand->value->param);
-    }
+      return true;
+    });
     return sides;
   }
 

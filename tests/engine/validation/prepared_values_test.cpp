@@ -176,6 +176,8 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"? < (d + ?)", {{noon, two}, {day, two}, {noon, two}}},
       {"(? + 4) >= ?", {{day, noon}, {two, half}, {half, text}}},
       {"? NOT BETWEEN (? + 1) AND d", {{noon, null}, {day, null}}},
+      {"DATEADD(SQL_TSI_DAY, 1, ?) NOT BETWEEN ? AND (? + 1)",
+       {{{"2024-01-30", LFDS_TYPE_VARCHAR}, noon, null}}},
       {"DATEADD(SQL_TSI_DAY, 1, ?) = ?", {{{"2024-01-31", LFDS_TYPE_VARCHAR}, day}}}};
   for (const auto& [condition, trueFor] : cases) {
     support::Statement query(db, std::string("SELECT i FROM t WHERE ") + condition);
