@@ -71,15 +71,28 @@ bool refuseDuplicate() {
   return false;
 }
 
-bool mayReplace(const std::vector<AttributeList>& contested) {
-  constexpr size_t kMostNamed = 10;
-  QStringList lines;
-  for (const AttributeList& key : contested) {
-    QStringList parts;
-    for (const BREM_Attr* value : key) parts << attrValueToString(value);
-    if (size_t(lines.size()) < kMostNamed) lines << "    " + parts.join(", ");
+// The numbers of a profile and its entries say nothing to people, so that shows with its services.
+QString nameForPeople(const AttributeList& key, const EntityStore& store) {
+  QStringList parts;
+  if (const BREM_Attr* number = key.find(kBREM_ATTRIB_PROFILEID)) {
+    const AttributeList profileKey = AttributeList().add(number);
+    if (const auto* profile = findEntity(store.at(kBREM_ENTITY_PROFILE), profileKey)) {
+      for (const BREM_Attr* name : valuesOf(profile->attributes, kBREM_ATTRIB_PROFILEENABLELIST))
+        parts << attrValueToString(name);
+      return fromUtf8(profile->attributes.text(kBREM_ATTRIB_PROFILEDESCRIPTION)) + " profile of " +
+             parts.join(", ");
+    }
   }
-  if (contested.size() > kMostNamed) lines << "    and others";
+  for (const BREM_Attr* value : key) parts << attrValueToString(value);
+  return parts.join(", ");
+}
+
+bool mayReplace(const std::vector<AttributeList>& contested, const EntityStore& store) {
+  constexpr qsizetype kMostNamed = 10;
+  QStringList lines;
+  for (const AttributeList& key : contested) lines << "    " + nameForPeople(key, store);
+  lines.removeDuplicates();
+  if (lines.size() > kMostNamed) lines = lines.first(kMostNamed) << "    and others";
   return contested.empty() ||
          confirm(textOf(Text::kSaveConfiguration),
                  "Somebody else has meanwhile changed what you have changed too:\n\n" +
@@ -260,7 +273,7 @@ bool AdminEngine::save() {
     for (const std::string& name : merged.restoredServices)
       if (agentSystem_) history.registrations.try_emplace(name, true);
     BRADMCLT_AdminList list;
-    return mayReplace(merged.contested) &&
+    return mayReplace(merged.contested, merged.store) &&
            diagnostics.check(
                traced(Step::kQueueChanges, queueChanges(*present, merged.store, history, list)),
                {}) &&
