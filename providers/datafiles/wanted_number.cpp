@@ -1,5 +1,6 @@
 #include "providers/datafiles/wanted_number.h"
 
+#include <cstdint>
 #include <vector>
 
 namespace datafiles {
