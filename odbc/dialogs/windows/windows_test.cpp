@@ -151,7 +151,7 @@ TEST(Sheet, TheLastTranslatorChosenIsSaved) {
   };
   runSheet(ODBC_CONFIG_DSN, "DSN=Old\0", [&](QWidget& sheet) {
     clickAnd(sheet, "translate", {{"Translator", [](QWidget& picker) {
-                                     const auto& list = find<QListWidget>(picker, "list");
+                                     QListWidget& list = find<QListWidget>(picker, "list");
                                      EXPECT_EQ(list.count(), 4);
                                      EXPECT_EQ(list.currentItem()->text(), "/own.so");
                                      EXPECT_EQ(textOf(picker, "option"), "5");
