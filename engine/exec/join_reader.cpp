@@ -37,7 +37,8 @@ class JoinReader final : public JoinSides {
 
  private:
   // The way for the outer rows that are waiting, or null if none is. Asked for at the start, and
-  // whenever a way has ended.
+  // whenever a way has ended. `eitherSideFits` may have taken outer rows into `hashedOuterRows_`:
+  // the way that is chosen after it must take those over.
   JoinWay* chooseWay() {
     if (!waitingRow()) return nullptr;
     if (isCorrelated()) return chooseForSubquery();
