@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <future>
 #include <random>
 #include <thread>
@@ -354,6 +355,15 @@ struct Watching : TestWithParam<bool> {
   std::vector<int32_t> tracedOf(int32_t session) const {
     return site.traced(keeper(), ("${SessionId} = " + std::to_string(session)).c_str());
   }
+  // An agent takes the last events from its queue after the application has gone.
+  std::vector<int32_t> tracedToTheEndOf(int32_t session) const {
+    std::vector<int32_t> events;
+    EXPECT_TRUE(eventually([&] {
+      events = tracedOf(session);
+      return std::ranges::count(events, kBREV_SESSION_STOPPED) > 0;
+    }));
+    return events;
+  }
   const Installation site;
 };
 INSTANTIATE_TEST_SUITE_P(, Watching, Bool(), [](const auto& info) {
@@ -402,7 +412,7 @@ TEST_P(Watching, AnApplicationIsCountedTracedAndStopped) {
   EXPECT_THAT(application.ask("SELECT id FROM t"), StartsWith("52/251"));
   EXPECT_EQ(application.wait(), 0);
   EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=0");
-  EXPECT_THAT(tracedOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
+  EXPECT_THAT(tracedToTheEndOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
 
   for (ServiceProcess* process : {&local, &agent}) {
     process->signal(SIGTERM);
@@ -422,7 +432,7 @@ TEST_P(Watching, WhatAKilledProcessHadOpenedIsClosed) {
   application.signal(SIGKILL);
   EXPECT_TRUE(eventually([&] { return applicationIn(tool) == 0; }));
   EXPECT_EQ(tool.tree(kLocal)["active statements"], "2001=0");
-  const std::vector<int32_t> events = tracedOf(session);
+  const std::vector<int32_t> events = tracedToTheEndOf(session);
   EXPECT_THAT(std::vector(events.end() - 4, events.end()), ElementsAre(3, 16, 25, 14));
 
   if (!GetParam()) return;
@@ -443,7 +453,7 @@ TEST_P(Watching, AForkedChildEndsNothingOfItsParents) {
   }
   EXPECT_THAT(tracedOf(session), Not(Contains(kBREV_SESSION_STOPPED)));
   EXPECT_EQ(application.wait(), 0);
-  EXPECT_THAT(tracedOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
+  EXPECT_THAT(tracedToTheEndOf(session), Contains(kBREV_SESSION_STOPPED).Times(1));
 }
 
 TEST_P(Watching, NoManagerHoldsAnApplicationUp) {
