@@ -178,7 +178,11 @@ TEST_F(Writing, ChangesToTheDictionaryAreSavedUntilClose) {
     file->AddRow(reinterpret_cast<const OBS*>(written[0].data()));
     file->Close();
     written.push_back(written[0]);
+    file->SetLabel("later");
+    file->Close();  // although RowCount is stale
     file = open(form);
+    EXPECT_EQ(file->RowCount(), 201);
+    EXPECT_STREQ(file->GetLabel(), "later");
     EXPECT_STREQ(file->GetVariable(1).GetName(), "remarks");
     EXPECT_TRUE(casesOf(*file) == written);
   }

@@ -142,6 +142,7 @@ struct SystemFileDataSource::SystemFileImpl {
     }
     writing([&] {
       writer->Finish();
+      casesInFile = writer->caseCount();
       writer.reset();
       if (changed && !refusal) put(source, std::move(*changed));
       file.close();
@@ -152,7 +153,7 @@ struct SystemFileDataSource::SystemFileImpl {
 
   // For a file to which no case was added.
   void saveDictionary(const DORV_DataSource& source) {
-    std::optional<NewDictionary> changed = changedDictionary(source, header.caseCount);
+    std::optional<NewDictionary> changed = changedDictionary(source, casesInFile);
     if (!changed) return;
     refuseUnless(openIterators == 0);
     file.openAgain("r+b");
@@ -180,7 +181,9 @@ struct SystemFileDataSource::SystemFileImpl {
   }
 
   SystemFileHeader header;
-  PastDictionary saved;             // the dictionary as the file has it
+  PastDictionary saved;  // the dictionary as the file has it
+  // The header's count is what the caller sees, and writing leaves that alone.
+  std::int64_t casesInFile = kUnknownCount;
   int compression = kUncompressed;  // as it was set; the header has the file's own
   OpenFile file;
   DORV_SparseFileIndex index;
@@ -220,6 +223,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
     }
     std::int64_t& announced = owner_.header.caseCount;
     const std::int64_t found = reader_.caseCount();
+    if (found != kUnknownCount) owner_.casesInFile = found;
     if (found != kUnknownCount && (announced < 0 || announced > found)) announced = found;
     return 0;
   }
@@ -251,6 +255,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
     my_->loading = &in;
     ReadDictionary(in, *this, my_->header);
     my_->loading = nullptr;
+    my_->casesInFile = my_->header.caseCount;
     my_->compression = my_->header.cases.compression;
     if (my_->compression != kZlibBlocks) return;
     expect(!IsEncrypted(), "an enciphered file has no zlib blocks");
