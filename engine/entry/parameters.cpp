@@ -231,7 +231,6 @@ void Parameters::findLiteral(Marker& marker) {
 
 bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
-  const XoType type = marker.givenType;
   for (SqlValNode* place : marker.places) {
     if (place->param.isFree && !marker.literal.isEmpty()) {
       const bool asNumber = !marker.number.isEmpty() && !isText(place->param.type);
@@ -242,32 +241,10 @@ bool Parameters::bind(int index) {
     // One that was planned for an earlier value is again what it was described as.
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
-    const XoType wanted = typed ? described : type;
-    const Value given = isFloating(type) && !marker.given.isNull()
-                            ? approximateFor(marker.given, wanted, place->param, values_)
-                            : marker.given;
-    // A value that is compared must keep its true size: id < ? with 2.5 is not id < 2. One that is
-    // stored is held to the stricter rules of convertForStoring.
-    const bool compared = place->param.compared;
-    // A date comes as its text, which begins like a number: the year.
-    const bool isDateForNumber = isDateTime(type) && !given.isNull() && isNumber(wanted);
-    if (compared && !isDateForNumber && (isInteger(wanted) || wanted == SQL_DATE)) {
-      place->value = given;
-      if (makeComparable(place->value, wanted, values_)) continue;
-    }
-    Conversion outcome;
-    if (isDecimal(wanted) && given.isLiteral() && isFloating(given.type)) {
-      outcome = Conversion::OutOfRange;  // infinite, or not a number
-    } else if (isDateForNumber) {
-      outcome = Conversion::NotANumber;
-    } else if (!compared) {
-      outcome = convertForStoring(given, wanted, values_, place->value);
-    } else if (given.isLiteral() && isNarrowText(given.type)) {
-      outcome = textToValue(given.text(), wanted, values_, place->value);
-    } else {
-      outcome = convertValue(given, wanted, values_, place->value);
-    }
+    const XoType wanted = typed ? described : marker.givenType;
+    Conversion outcome = convertGiven(marker, wanted, *place);
     if (outcome == Conversion::Done) continue;
+    const XoType type = marker.givenType;
     marker.unset();
     if (outcome == Conversion::BadText && isNumber(wanted)) outcome = Conversion::NotANumber;
     recordCause(outcome, formatted("Parameter:%d", index + 1));
@@ -278,27 +255,47 @@ bool Parameters::bind(int index) {
   return true;
 }
 
+// A value that is compared keeps its true size: id < ? with 2.5 is not id < 2. One that is stored
+// is held to the stricter rules of convertForStoring.
+Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, SqlValNode& place) {
+  Value given = marker.given;
+  if (!given.isNull()) {
+    // A date comes as its text, which begins like a number: the year.
+    if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
+    if (isFloating(marker.givenType)) given = approximateFor(given, wanted, place.param, values_);
+  }
+  const bool isCompared = place.param.compared;
+  if (isCompared && (isInteger(wanted) || wanted == SQL_DATE)) {
+    place.value = given;
+    if (makeComparable(place.value, wanted, values_)) return Conversion::Done;
+  }
+  const bool isInfiniteOrNaN = given.isLiteral() && isFloating(given.type) && isDecimal(wanted);
+  if (isInfiniteOrNaN) return Conversion::OutOfRange;
+  if (!isCompared) return convertForStoring(given, wanted, values_, place.value);
+  if (given.isLiteral() && isNarrowText(given.type))
+    return textToValue(given.text(), wanted, values_, place.value);
+  return convertValue(given, wanted, values_, place.value);
+}
+
+// Whether what has been planned for values of the type `planned` also serves the marker's value.
+bool Parameters::suits(const Marker& marker, const OperandType& planned) {
+  if (marker.given.isNull()) {
+    return isNumber(planned.code) &&
+           std::ranges::all_of(marker.places, [](auto* place) { return nullsAllItTypes(*place); });
+  }
+  const bool digitsCount =
+      std::ranges::any_of(marker.places, [](auto* place) { return place->param.digitsCount; });
+  return marker.type.code == planned.code && marker.type.number == planned.number && !digitsCount;
+}
+
 std::vector<OperandType> Parameters::operandTypes(const std::vector<OperandType>& planned) const {
   std::vector<OperandType> types;
-  for (int index = 0; index < count(); ++index) {
-    const Marker& marker = markers_[index];
-    OperandType type = marker.type;
-    if (!planned.empty()) {
-      const OperandType& old = planned[index];
-      const bool fits =
-          marker.given.isNull()
-              ? isNumber(old.code) &&
-                    std::ranges::all_of(marker.places,
-                                        [](auto* place) { return nullsAllItTypes(*place); })
-              : type.code == old.code && type.number == old.number &&
-                    std::ranges::none_of(marker.places,
-                                         [](auto* place) { return place->param.digitsCount; });
-      if (fits) type = old;
-    }
-    if (type.code && types.empty()) types.resize(count());
-    if (type.code) types[index] = type;
+  for (const Marker& marker : markers_) {
+    const bool staysPlanned = !planned.empty() && suits(marker, planned[types.size()]);
+    types.push_back(staysPlanned ? planned[types.size()] : marker.type);
   }
-  return types;
+  const bool hasTypes = std::ranges::any_of(types, [](auto& type) { return type.code != 0; });
+  return hasTypes ? types : std::vector<OperandType>();
 }
 
 void Parameters::checkParametersAreSet() const {

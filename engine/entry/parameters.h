@@ -11,6 +11,7 @@
 #include "engine/base/statement.h"
 #include "engine/tree/nodes.h"
 #include "engine/types/arena.h"
+#include "engine/types/conversion.h"
 
 namespace engine {
 
@@ -59,6 +60,8 @@ class Parameters {
   void findPlaces(SqlStmtNode& root);
   void findLiteral(Marker& marker);
   bool bind(int index);
+  Conversion convertGiven(const Marker& marker, XoType wanted, SqlValNode& place);
+  static bool suits(const Marker& marker, const OperandType& planned);
 
   std::vector<Marker> markers_;
   Arena values_;

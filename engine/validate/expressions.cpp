@@ -1,10 +1,7 @@
 // The one validator of expressions and conditions. It binds columns and functions, validates
 // subqueries, and gives every node its type and class, operands first. What a clause allows, and
 // the words in which it refuses the rest, is the table below.
-#include <map>
-
 #include "engine/base/strings.h"
-#include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
 #include "engine/tree/copy.h"
 #include "engine/tree/interval.h"
@@ -95,10 +92,6 @@ constexpr Rules kRules[] = {
 // What a marker is described with when nothing tells its type.
 constexpr SqlTypeInfo kUntypedMarker{
     .code = SQL_VARCHAR, .length = 255, .precision = 255, .nullable = 1};
-constexpr SqlTypeInfo kUntypedNumber{
-    .code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
-
-bool isList(const SqlValExp& exp) { return exp.query() && exp.query()->type == DAM_TABLE; }
 
 class ExpressionValidator {
  public:
@@ -119,29 +112,14 @@ class ExpressionValidator {
       if (exp.left) pending.push_back(exp.left);
       if (exp.cond) conditions.push_back(exp.cond);
     }
-    const LeftSides sides = findMarkers(conditions);
+    const MarkerGroups groups = freeComparedMarkers(v_, conditions);
     for (const SqlCond* cond : conditions) {
       const bool existence = cond->op & (kOpExists | kOpUnique);
       for (SqlValExp* operand : {cond->left, cond->right, cond->third}) {
         if (operand) expression(*operand, existence ? Within::kExistence : within);
       }
     }
-    for (const auto& [left, side] : sides) {
-      XoType type = XO_TYPE_NONE;
-      const auto consider = [&](const SqlValExp* right, const SqlValExp* third) {
-        if (type == XO_TYPE_NONE || isText(type)) type = comparisonType(*left, right, third);
-      };
-      for (SqlCond* cond : side.typed) {
-        if (!isList(*cond->right))
-          consider(cond->right, cond->third);
-        else
-          for (const SqlUpdateSetList* row : cond->right->query()->rows)
-            consider(row->front()->value, nullptr);
-      }
-      for (SqlCond* cond : side.untyped) cond->compareType = type;
-      for (SqlCond* cond : side.typed)
-        if (isList(*cond->right)) cond->compareType = type;
-    }
+    shareComparisonTypes(groups);
   }
 
   void expression(SqlValExp& exp, Within within) {
@@ -179,7 +157,7 @@ class ExpressionValidator {
 
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
-    typeFirstOperands(chain);
+    typeLeadingMarkers(v_, chain);
     expression(*chain.front()->left, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
@@ -187,93 +165,9 @@ class ExpressionValidator {
                               isText(link->left->resultType.code) &&
                               isText(link->right->resultType.code);
       if (!joinsTexts)
-        for (SqlValExp* operand : {link->left, link->right}) takeAsNumber(*operand);
+        for (SqlValExp* operand : {link->left, link->right}) takeAsNumber(v_, *operand);
       finish(*link);
     }
-  }
-
-  std::vector<SqlValExp*> typingOperands(const SqlValExp& exp) const {
-    const SqlScalarCall* const call = exp.call;
-    return engine::typingOperands(
-        exp,
-        call ? findScalarFunction(v_.connection, call->name, call->arguments.size()) : nullptr);
-  }
-
-  // Collects the markers of an expression that has no type but that of their values; false for any
-  // other.
-  bool addMarkers(const SqlValExp* exp, std::vector<SqlParam*>& markers) const {
-    for (; exp->isArithmetic(); exp = exp->left)
-      if (!addMarkers(exp->right, markers)) return false;
-    if (exp->holds(SqlValType::kParam)) markers.push_back(&exp->value->param);
-    if (exp->holds(SqlValType::kParam) || exp->holds(SqlValType::kNull)) return true;
-    if (isList(*exp))
-      return !exp->query()->rows.find(
-          [&](auto* row) { return !addMarkers(row->front()->value, markers); });
-    const std::vector<SqlValExp*> operands = typingOperands(*exp);
-    return !operands.empty() && std::ranges::all_of(operands, [&](const SqlValExp* operand) {
-      return addMarkers(operand, markers);
-    });
-  }
-
-  // Whether the type of an expression depends on that of a marker's value.
-  bool hasTypeOfMarker(const SqlValExp* exp) const {
-    for (; exp->isArithmetic(); exp = exp->left)
-      if (hasTypeOfMarker(exp->right)) return true;
-    return exp->holds(SqlValType::kParam) ||
-           std::ranges::any_of(typingOperands(*exp),
-                               [&](auto* each) { return hasTypeOfMarker(each); });
-  }
-
-  // The markers of expressions that consist of nothing else; none if anything tells a type.
-  std::vector<SqlParam*> markersAmongThemselves(
-      std::initializer_list<const SqlValExp*> operands) const {
-    std::vector<SqlParam*> markers;
-    for (const SqlValExp* operand : operands)
-      if (operand && !addMarkers(operand, markers)) return {};
-    return markers;
-  }
-
-  // A marker's text that is computed with stands for the number that it says, also where a CASE or
-  // a function hands it on.
-  void takeAsNumber(SqlValExp& exp) const {
-    if (!isText(exp.resultType.code)) return;
-    if (exp.holds(SqlValType::kParam)) {
-      SqlParam& marker = exp.value->param;
-      if (!marker.typedByValue || !v_.hstmt.operandTypes[marker.number].number) return;
-      const OperandType& type = v_.hstmt.operandTypes[marker.number];
-      typeAs(marker, type.number, type.scale);
-    } else {
-      const std::vector<SqlValExp*> operands = typingOperands(exp);
-      if (operands.empty()) return;
-      for (SqlValExp* operand : operands) takeAsNumber(*operand);
-      if (exp.call && exp.call->function && exp.call->function->typingArgument()) {
-        exp.call->resultType = exp.call->function->resultType;
-        exp.call->scale = exp.call->function->scale;
-        validateScalarFunctionResultType(*exp.call);
-      }
-    }
-    generateValueType(v_.tree, exp);
-  }
-
-  // In ? + ? - a the first two are markers among themselves. Texts can be added; anything else
-  // takes numbers until the values are known.
-  void typeFirstOperands(const std::vector<SqlValExp*>& chain) const {
-    const SqlValExp* among = nullptr;
-    bool isSum = true;
-    for (const SqlValExp* link : chain) {
-      if (markersAmongThemselves({link == chain.front() ? link : link->right}).empty()) break;
-      among = link;
-      isSum &= link->type == SqlExpType::kAdd;
-    }
-    if (!among) return;
-    const std::vector<SqlParam*> markers = markersAmongThemselves({among});
-    typeAlone({among});
-    const auto isUnknown = [](const SqlParam* marker) {
-      return marker->type == XO_TYPE_NONE || isText(marker->type);
-    };
-    if (isSum || !std::ranges::all_of(markers, isUnknown)) return;
-    for (SqlParam* marker : markers)
-      if (!marker->typedByValue) describeMarker(*marker, kUntypedNumber);
   }
 
   void caseExpression(SqlCase& node) {
@@ -295,7 +189,8 @@ class ExpressionValidator {
       subquery(*node.query, within);
     } else if (node.type == SqlValType::kParam) {
       rules_.marker.raise();
-      if (within == Within::kArithmetic || within == Within::kCallOrCase) typeByValue(node.param);
+      if (within == Within::kArithmetic || within == Within::kCallOrCase)
+        freeMarker(v_, node.param);
       if (node.param.type == XO_TYPE_NONE) {
         TRACE(TM_INFORMATION,
               "dam_validate_search_val_exp(): Found parameter without value type specification.");
@@ -310,57 +205,6 @@ class ExpressionValidator {
       if (missing != IntervalField::None)
         rules_.intervalField.raise(interval.text, intervalFieldName(missing));
     }
-  }
-
-  // The comparisons that a left side of markers is part of: those of markers alone, and others.
-  struct Comparisons {
-    std::vector<SqlCond*> untyped, typed;
-  };
-  using LeftSides = std::map<const SqlValExp*, Comparisons>;
-
-  // Of ? IN (?, a) one comparison tells the type of the other, and so it is for NOT BETWEEN. Where
-  // none does, the markers have the types of their values: ? = ? is true for 4 and 4.0.
-  LeftSides findMarkers(const std::vector<SqlCond*>& conditions) const {
-    LeftSides sides;
-    for (SqlCond* cond : conditions) {
-      if (!cond->right || cond->op & kOpLike) continue;
-      // What i * ? is compared with can't be described before the other marker has a value.
-      const auto operands = {cond->left, cond->right, cond->third};
-      if (std::ranges::any_of(operands, [&](const SqlValExp* operand) {
-            return operand && !operand->holds(SqlValType::kParam) && hasTypeOfMarker(operand);
-          })) {
-        for (const SqlValExp* operand : operands)
-          if (operand && operand->holds(SqlValType::kParam)) typeByValue(operand->value->param);
-      }
-      if (!cond->left->holds(SqlValType::kParam)) continue;
-      Comparisons& side = sides[cond->left];
-      const bool isTyped = markersAmongThemselves({cond->left, cond->right, cond->third}).empty();
-      (isTyped ? side.typed : side.untyped).push_back(cond);
-    }
-    std::erase_if(sides, [&](const auto& each) {
-      const auto& [left, side] = each;
-      if (!side.typed.empty() && !left->value->param.isFree) return false;
-      for (const SqlCond* cond : side.untyped) typeAlone({cond->left, cond->right, cond->third});
-      return true;
-    });
-    return sides;
-  }
-
-  void typeAlone(std::initializer_list<const SqlValExp*> operands) const {
-    for (SqlParam* marker : markersAmongThemselves(operands))
-      if (marker->type == XO_TYPE_NONE) typeByValue(*marker);
-  }
-
-  // A marker that no column describes counts as the literal of its value would, once that is known.
-  void typeByValue(SqlParam& marker) const {
-    marker.isFree = true;
-    const std::vector<OperandType>& types = v_.hstmt.operandTypes;
-    if (marker.number < std::ssize(types) && types[marker.number].code)
-      typeAs(marker, types[marker.number].code, types[marker.number].scale);
-  }
-  void typeAs(SqlParam& marker, XoType code, int scale) const {
-    describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
-    marker.typedByValue = true;
   }
 
   void subquery(SqlStmtNode& query, Within within) {
@@ -513,16 +357,6 @@ SqlValExp* selectItemNamed(const SqlStmtNode& stmt, const SqlColNode& reference)
   if (reference.qualifier || reference.arrayIndex != kNotSet) return nullptr;
   return stmt.selectList.find(
       [&](SqlValExp* item) { return sameName(item->name, reference.name); });
-}
-
-void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind) {
-  marker.kind = kind;
-  marker.type = type.code;
-  marker.nullable = type.nullable;
-  marker.length = type.length;
-  marker.precision = type.precision;
-  marker.scale = type.scale;
-  marker.compared = false;
 }
 
 }  // namespace engine

@@ -2,6 +2,7 @@
 // looked up, and each file's entries.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "engine/base/statement.h"
@@ -94,7 +95,32 @@ void validateExpression(Validation& v, const Scope& scope, SqlValExp& exp, Place
 void validateCondition(Validation& v, const Scope& scope, SqlLogicExp* exp, Place place);
 // The first select item that goes by the name of an unqualified reference, or null.
 SqlValExp* selectItemNamed(const SqlStmtNode& stmt, const SqlColNode& reference);
+
+// ---- markers.cpp
+
 void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind = kProcInput);
+// Has a marker count as the literal of its value, once that is known.
+void freeMarker(const Validation& v, SqlParam& marker);
+
+// The comparisons that share a marker as their left side, as those of an IN list do: those in which
+// a column or the like tells the marker's type, and those of nothing but markers.
+struct MarkerGroup {
+  std::vector<SqlCond*> typed, untyped;
+};
+using MarkerGroups = std::map<const SqlValExp*, MarkerGroup>;
+
+// Before the operands of a clause's conditions are validated: frees the markers that nothing beside
+// them describes. Returns the groups in which some comparisons tell the type of the others, which
+// they do once all operands are validated.
+MarkerGroups freeComparedMarkers(const Validation& v, const std::vector<SqlCond*>& conditions);
+void shareComparisonTypes(const MarkerGroups& groups);
+
+// Before the operands of a chain of arithmetic are validated: in ? * ? - a, the first two markers
+// are numbers until they have values. In ? + ? - a they may be texts to be joined.
+void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain);
+// A marker's text that is computed with stands for the number that it says, also where a CASE or a
+// function hands it on.
+void takeAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- result_types.cpp
 

@@ -1,0 +1,173 @@
+// The types of parameter markers. A column that a marker is compared with, or stored in, describes
+// it. No other marker has a type before it has a value: such a free marker counts as the literal of
+// its value, so the statement is planned again for the values' types (entry/parameters.h).
+//
+//   a = ?, a + 1 = ?    the marker has the type of the other side
+//   a * ? = ?           both are free: a * 2 and a * 2.5 are compared in different types
+//   ? = ?, ABS(?) = 1   all are free
+//   ? IN (?, a)         both have a's type. Planning has spelled the list out as ? = ? OR ? = a,
+//                       whose left sides are one node; the same goes for NOT BETWEEN
+#include "engine/base/strings.h"
+#include "engine/eval/comparison.h"
+#include "engine/eval/functions/function_table.h"
+#include "engine/validate/validation.h"
+
+namespace engine {
+namespace {
+
+// What markers in arithmetic are described with until they have values, unless texts may be joined.
+constexpr SqlTypeInfo kAnyNumber{.code = SQL_DOUBLE, .length = 8, .precision = 15, .nullable = 1};
+
+bool isList(const SqlValExp& exp) { return exp.query() && exp.query()->type == DAM_TABLE; }
+bool isMarker(const SqlValExp* exp) { return exp->holds(SqlValType::kParam); }
+
+std::vector<SqlValExp*> typingOperandsOf(const Validation& v, const SqlValExp& exp) {
+  // Its operands may not be validated yet, so the call doesn't know its function.
+  const SqlScalarCall* const call = exp.call;
+  return typingOperands(
+      exp, call ? findScalarFunction(v.connection, call->name, call->arguments.size()) : nullptr);
+}
+
+// Whether the type of an expression depends on that of a marker's value.
+bool dependsOnMarker(const Validation& v, const SqlValExp* exp) {
+  for (; exp->isArithmetic(); exp = exp->left)
+    if (dependsOnMarker(v, exp->right)) return true;
+  return isMarker(exp) || std::ranges::any_of(typingOperandsOf(v, *exp), [&](auto* operand) {
+           return dependsOnMarker(v, operand);
+         });
+}
+
+// Whether nothing but markers and NULLs could tell the type of an expression. Adds those markers.
+bool hasOnlyMarkers(const Validation& v, const SqlValExp* exp, std::vector<SqlParam*>& markers) {
+  for (; exp->isArithmetic(); exp = exp->left)
+    if (!hasOnlyMarkers(v, exp->right, markers)) return false;
+  if (isMarker(exp)) markers.push_back(&exp->value->param);
+  if (isMarker(exp) || exp->holds(SqlValType::kNull)) return true;
+  const std::vector<SqlValExp*> operands = typingOperandsOf(v, *exp);
+  return !operands.empty() && std::ranges::all_of(operands, [&](const SqlValExp* operand) {
+    return hasOnlyMarkers(v, operand, markers);
+  });
+}
+
+// What a condition compares: its sides, or the elements of a list in their place.
+std::vector<SqlValExp*> comparedBy(const SqlCond& cond) {
+  std::vector<SqlValExp*> compared;
+  for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
+    if (!side) continue;
+    if (!isList(*side)) {
+      compared.push_back(side);
+      continue;
+    }
+    for (const SqlUpdateSetList* row : side->query()->rows) compared.push_back(row->front()->value);
+  }
+  return compared;
+}
+
+void planAs(SqlParam& marker, XoType code, int scale) {
+  describeMarker(marker, {.code = code, .scale = scale, .nullable = 1});
+  marker.typedByValue = true;
+}
+
+void freeMarkers(const Validation& v, const std::vector<SqlValExp*>& compared) {
+  for (const SqlValExp* operand : compared)
+    if (isMarker(operand)) freeMarker(v, operand->value->param);
+}
+
+}  // namespace
+
+void describeMarker(SqlParam& marker, const SqlTypeInfo& type, int kind) {
+  marker.kind = kind;
+  marker.type = type.code;
+  marker.nullable = type.nullable;
+  marker.length = type.length;
+  marker.precision = type.precision;
+  marker.scale = type.scale;
+  marker.compared = false;
+}
+
+void freeMarker(const Validation& v, SqlParam& marker) {
+  marker.isFree = true;
+  const std::vector<OperandType>& types = v.hstmt.operandTypes;
+  if (marker.number < std::ssize(types) && types[marker.number].code)
+    planAs(marker, types[marker.number].code, types[marker.number].scale);
+}
+
+MarkerGroups freeComparedMarkers(const Validation& v, const std::vector<SqlCond*>& conditions) {
+  MarkerGroups groups;
+  for (SqlCond* cond : conditions) {
+    if (!cond->right || cond->op & kOpLike) continue;
+    const std::vector<SqlValExp*> compared = comparedBy(*cond);
+    if (std::ranges::any_of(compared, [&](const SqlValExp* operand) {
+          return !isMarker(operand) && dependsOnMarker(v, operand);
+        }))
+      freeMarkers(v, compared);
+    if (!isMarker(cond->left)) continue;
+    std::vector<SqlParam*> markers;
+    const bool isUntyped = std::ranges::all_of(
+        compared, [&](const SqlValExp* operand) { return hasOnlyMarkers(v, operand, markers); });
+    MarkerGroup& group = groups[cond->left];
+    (isUntyped ? group.untyped : group.typed).push_back(cond);
+  }
+  std::erase_if(groups, [&](const auto& each) {
+    const auto& [left, group] = each;
+    if (!group.typed.empty() && !left->value->param.isFree) return false;
+    for (const SqlCond* cond : group.untyped) freeMarkers(v, comparedBy(*cond));
+    return true;
+  });
+  return groups;
+}
+
+void shareComparisonTypes(const MarkerGroups& groups) {
+  for (const auto& [left, group] : groups) {
+    // A number or a date among the others tells more than a text.
+    XoType type = XO_TYPE_NONE;
+    for (const SqlCond* cond : group.typed)
+      for (const SqlValExp* operand : comparedBy(*cond))
+        if (operand != left && (type == XO_TYPE_NONE || isText(type)))
+          type = comparisonType(*left, operand, nullptr);
+    for (SqlCond* cond : group.untyped) cond->compareType = type;
+    for (SqlCond* cond : group.typed)
+      if (isList(*cond->right)) cond->compareType = type;
+  }
+}
+
+void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain) {
+  std::vector<SqlParam*> leading;
+  bool mayJoinTexts = true;
+  for (const SqlValExp* link : chain) {
+    std::vector<SqlParam*> markers;
+    if (!hasOnlyMarkers(v, link == chain.front() ? link : link->right, markers)) break;
+    leading.insert(leading.end(), markers.begin(), markers.end());
+    mayJoinTexts &= link->type == SqlExpType::kAdd;
+  }
+  for (SqlParam* marker : leading) freeMarker(v, *marker);
+  const auto mayBeNumber = [](const SqlParam* marker) {
+    return marker->type == XO_TYPE_NONE || isText(marker->type);
+  };
+  if (mayJoinTexts || !std::ranges::all_of(leading, mayBeNumber)) return;
+  for (SqlParam* marker : leading)
+    if (!marker->typedByValue) describeMarker(*marker, kAnyNumber);
+}
+
+void takeAsNumber(const Validation& v, SqlValExp& exp) {
+  if (!isText(exp.resultType.code)) return;
+  if (isMarker(&exp)) {
+    SqlParam& marker = exp.value->param;
+    if (!marker.typedByValue) return;
+    const OperandType& type = v.hstmt.operandTypes[marker.number];
+    if (!type.number) return;
+    planAs(marker, type.number, type.scale);
+  } else {
+    const std::vector<SqlValExp*> operands = typingOperandsOf(v, exp);
+    if (operands.empty()) return;
+    for (SqlValExp* operand : operands) takeAsNumber(v, *operand);
+    if (exp.call && exp.call->function && exp.call->function->typingArgument()) {
+      exp.call->resultType = exp.call->function->resultType;
+      exp.call->scale = exp.call->function->scale;
+      validateScalarFunctionResultType(*exp.call);
+    }
+  }
+  generateValueType(v.tree, exp);
+}
+
+}  // namespace engine
