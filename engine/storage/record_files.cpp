@@ -146,7 +146,12 @@ OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
     : file(std::move(file)),
       opened(openRecords(lock, this->file, openFlags)),
       stamp(platform::FileStatus::of(opened.descriptor()).stamp()),
-      length(reading(this->file, [&] { return soundLength(this->file, opened); })) {
+      length(reading(this->file, [&] {
+        // Waits for the end of a write by another program, which may have begun long ago and won't
+        // move the file's time again.
+        if (stamp.isSettled) opened.skipHole(0);
+        return soundLength(this->file, opened);
+      })) {
   lock.confirm();
 }
 

@@ -55,7 +55,7 @@ DataFile::DataFile(const std::string& path) : path_(path) {
   int attempts = 10;
   do {
     if (source_) DeleteLine(std::exchange(source_, nullptr));
-    version_ = FileVersion(path);
+    version_ = FileVersion::afterWrites(path);
     source_ = SystemFileDataSource::GetSystemFile(name, ExtNameStr(), false, nullptr);
   } while (FileVersion(path) != version_ && --attempts > 0);
   announced_ = source_->RowCount();

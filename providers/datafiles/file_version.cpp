@@ -43,6 +43,20 @@ FileVersion FileVersion::ofReadable(const std::string& path) {
   return isReadable ? FileVersion(now) : FileVersion();
 }
 
+FileVersion FileVersion::afterWrites(const std::string& path) {
+  FileVersion version(path);
+  const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  version.isSettled_ &= file >= 0;
+  if (file < 0) return version;
+  awaitWrites(file);
+  close(file);
+  return version;
+}
+
+// A write begins with the times, and may then be held up for long. To tell where a file has holes,
+// the file system waits for its end, or else whoever reads has to.
+void FileVersion::awaitWrites(int descriptor) { lseek(descriptor, 0, SEEK_DATA); }
+
 bool FileVersion::isRegularFile() const { return S_ISREG(facts_.front()); }
 
 }  // namespace datafiles

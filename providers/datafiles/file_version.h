@@ -18,6 +18,12 @@ class FileVersion {
   // What opening the file finds, which makes the holder of a lease write what it has held back. Of
   // one that can't be read at this moment, nothing.
   static FileVersion ofReadable(const std::string& path);
+  // Of a file that is to be read, and remembered.
+  static FileVersion afterWrites(const std::string& path);
+
+  // Returns once the writes are done that were under way, and have moved the file's times. What is
+  // to be remembered is read after that. Moves the position in the file.
+  static void awaitWrites(int descriptor);
 
   bool isRegularFile() const;
   // Whether all that was read since `before`, the state at that time, still holds.

@@ -26,6 +26,7 @@ bool willShowChanges(const std::string& path) {
       SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
   const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return false;
+  FileVersion::awaitWrites(file);
   struct statfs facts;
   const bool willShow = fstatfs(file, &facts) == 0 &&
                         (facts.f_type == EXT4_SUPER_MAGIC || facts.f_type == kXfs ||

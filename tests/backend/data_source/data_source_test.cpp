@@ -17,6 +17,7 @@
 #include "platform/paths.h"
 #include "tests/support/counting_writers.h"
 #include "tests/support/driver/application.h"
+#include "tests/support/held_up_write.h"
 
 // Takes the place of the C library's, also for the driver. A file system may have so coarse a
 // clock, and give a new file the inode of the one that it has replaced.
@@ -518,6 +519,26 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
     }
   }
   munmap(mapped, size);
+}
+
+// A write moves the file's time when it begins, and may take long.
+TEST_F(DataSource, AFileIsNotRememberedWhileSomebodyWrites) {
+  writeNumbers("t.sav", {2});
+  const std::string after = platform::readFile(pathOf("t.sav"));
+  writeNumbers("t.sav", {1});
+  Session session(connectString());
+  support::HeldUpWrite write(pathOf("t.sav"), after);
+  if (!write.hasBegun()) GTEST_SKIP() << "This account can't hold up a write.";
+  std::thread finishing([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    write.finish();
+  });
+  for (int round = 0; round < 4; ++round) {
+    session.rows("SELECT x FROM t");
+    std::this_thread::sleep_for(std::chrono::milliseconds(60));
+  }
+  finishing.join();
+  EXPECT_EQ(session.rows("SELECT x FROM t"), "2");
 }
 
 TEST_F(DataSource, NoAnswerIsOlderThanItsStatement) {

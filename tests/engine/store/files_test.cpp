@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "tests/engine/store/store_fixture.h"
+#include "tests/support/held_up_write.h"
 
 namespace store {
 namespace {
@@ -284,6 +285,25 @@ TEST(StoreFiles, AReadOnlyFolderServesQueries) {
     ASSERT_TRUE(!wasRoot || seteuid(0) == 0);
   }
   chmod(db.folder.path().c_str(), 0700);
+}
+
+// A write moves the file's time when it begins, and may take long.
+TEST(StoreFiles, AFileIsNotRememberedWhileAnotherProgramWrites) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  support::HeldUpWrite write(db.folder.pathOf("t.csv"), "!\"2\"\n");
+  if (!write.hasBegun()) GTEST_SKIP() << "This account can't hold up a write.";
+  std::thread finishing([&] {
+    usleep(300'000);
+    write.finish();
+  });
+  for (int round = 0; round < 3; ++round) {
+    db.rows("SELECT a FROM t");
+    usleep(60'000);
+  }
+  finishing.join();
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2"));
 }
 
 }  // namespace
