@@ -44,11 +44,12 @@ constexpr Dialect kDialects[] = {
      .textType = "CHAR",
      .fetchesUtf8 = true,
      .fetchedAsText = {SQL_TIME},
+     .unpadsItself = true,
      .warnsOfFailures = true,
      .sessionSetup =
-         "SET div_precision_increment = 20, sql_mode = CONCAT(@@sql_mode, ',ANSI_QUOTES,"
-         "IGNORE_SPACE,NO_BACKSLASH_ESCAPES,NO_UNSIGNED_SUBTRACTION,SIMULTANEOUS_ASSIGNMENT,"
-         "STRICT_ALL_TABLES')",
+         "SET div_precision_increment = 20, sql_mode = CONCAT(REPLACE(@@sql_mode, "
+         "'PAD_CHAR_TO_FULL_LENGTH', ''), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
+         "NO_UNSIGNED_SUBTRACTION,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE ",
      .listsWarnings = true,

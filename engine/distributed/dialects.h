@@ -46,6 +46,9 @@ struct Dialect {
   // fails to convert if the engine lacks them too.
   std::array<XoType, 3> fetchedAsText{};
   bool showsSmallUuids = false;  // where its driver gives capitals
+  // Its CHAR values come without their padding, and its driver calls a selected marker CHAR, too,
+  // whose last blanks belong to it.
+  bool unpadsItself = false;
   // Its INSERT takes VALUES ((1, 'a'), (2, 'b')).
   bool insertsLists = false;
   // Its driver gives some failures as warnings, such as a value that an ENUM lacks.

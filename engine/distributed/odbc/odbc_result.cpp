@@ -126,7 +126,8 @@ class OdbcResult final : public DatabaseResult {
       const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
       const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(columns_.size() + 1) : 0;
-      const bool padded = driversType == SQL_CHAR || driversType == SQL_WCHAR;
+      const bool padded =
+          !session_.dialect.unpadsItself && (driversType == SQL_CHAR || driversType == SQL_WCHAR);
       const bool capitalized = driversType == SQL_GUID && session_.dialect.showsSmallUuids;
       const size_t width = cType.bytes ? cType.bytes : kRoomForNumber;
       const bool limited = !isText(type) && !isBinary(type) && !isDecimal(type);

@@ -32,6 +32,7 @@ const char* const kQueries[] = {
     "SELECT id FROM a WHERE m > 1.5 AND m < '7'",
     "SELECT id FROM a WHERE s = 12 OR s = 'O''N 佐藤 {d} ?' OR s = 'a\\'",
     "SELECT s + '!' FROM a WHERE s + 'x' = 'Annx'",
+    "SELECT 'a\\ ', CASE m WHEN 2 THEN '\\ ' END FROM a",
     "SELECT id FROM a WHERE s LIKE 'AN%'",
     "SELECT id, d + 1 FROM a WHERE d + INTERVAL '1' DAY = {d '2020-02-01'}",
     "SELECT id FROM a WHERE d >= '2020-01-31' AND d < {ts '2021-06-01 00:00:01'}",
