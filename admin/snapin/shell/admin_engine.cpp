@@ -72,11 +72,14 @@ bool refuseDuplicate() {
 }
 
 // The numbers of a profile and its entries say nothing to people, so that shows with its services.
-QString nameForPeople(const AttributeList& key, const EntityStore& store) {
+// One that we have deleted is still among theirs.
+QString nameForPeople(const AttributeList& key, const EntityStore& ours,
+                      const EntityStore& theirs) {
   QStringList parts;
-  if (const BREM_Attr* number = key.find(kBREM_ATTRIB_PROFILEID)) {
-    const AttributeList profileKey = AttributeList().add(number);
-    if (const auto* profile = findEntity(store.at(kBREM_ENTITY_PROFILE), profileKey)) {
+  if (key.find(kBREM_ATTRIB_PROFILEID)) {
+    for (const EntityStore* store : {&ours, &theirs}) {
+      const BRADM_Entity* profile = findEntity(store->at(kBREM_ENTITY_PROFILE), key);
+      if (!profile) continue;
       for (const BREM_Attr* name : valuesOf(profile->attributes, kBREM_ATTRIB_PROFILEENABLELIST))
         parts << attrValueToString(name);
       return fromUtf8(profile->attributes.text(kBREM_ATTRIB_PROFILEDESCRIPTION)) + " profile of " +
@@ -87,10 +90,11 @@ QString nameForPeople(const AttributeList& key, const EntityStore& store) {
   return parts.join(", ");
 }
 
-bool mayReplace(const std::vector<AttributeList>& contested, const EntityStore& store) {
+bool mayReplace(const std::vector<AttributeList>& contested, const EntityStore& ours,
+                const EntityStore& theirs) {
   constexpr qsizetype kMostNamed = 10;
   QStringList lines;
-  for (const AttributeList& key : contested) lines << "    " + nameForPeople(key, store);
+  for (const AttributeList& key : contested) lines << "    " + nameForPeople(key, ours, theirs);
   lines.removeDuplicates();
   if (lines.size() > kMostNamed) lines = lines.first(kMostNamed) << "    and others";
   return contested.empty() ||
@@ -273,7 +277,7 @@ bool AdminEngine::save() {
     for (const std::string& name : merged.restoredServices)
       if (agentSystem_) history.registrations.try_emplace(name, true);
     BRADMCLT_AdminList list;
-    return mayReplace(merged.contested, merged.store) &&
+    return mayReplace(merged.contested, merged.store, *present) &&
            diagnostics.check(
                traced(Step::kQueueChanges, queueChanges(*present, merged.store, history, list)),
                {}) &&

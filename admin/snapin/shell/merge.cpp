@@ -1,7 +1,10 @@
-// One rule serves entities and attributes alike: what only one side has changed is that side's.
+// One rule serves profiles, entities and settings alike: what only one side has changed is that
+// side's.
 #include "admin/snapin/shell/merge.h"
 
 #include <algorithm>
+#include <array>
+#include <iterator>
 #include <set>
 
 #include "admin/snapin/shell/changes.h"
@@ -26,10 +29,39 @@ struct Versions {
   }
 };
 
-AttributeList valuesIn(const AttributeList* entity, uint32_t id) {
+// Attributes that say something only together. Otherwise a service could get one administrator's
+// certificate with the other's key, or admit everybody because each has emptied one of its lists.
+constexpr std::array<uint32_t, 4> kSettings[] = {
+    {kBREM_ATTRIB_BREMSERVICE_HOST, kBREM_ATTRIB_BREMSERVICE_CONNECTINFO},
+    {kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_USERACL,
+     kBREM_ATTRIB_BREMSERVICE_USERGROUPACL, kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL},
+    {kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_ADMINISTRATORACL,
+     kBREM_ATTRIB_BREMSERVICE_ADMINISTRATORGROUPACL,
+     kBREM_ATTRIB_BREMSERVICE_ADMINKERBEROSPRINCIPAL},
+    {kBREM_ATTRIB_BREMSERVICE_SSLENABLED, kBREM_ATTRIB_BREMSERVICE_SSLCERTIFICATE,
+     kBREM_ATTRIB_BREMSERVICE_SSLPRIVATEKEY},
+    // Three files, and the folder from which they count.
+    {kBREM_ATTRIB_BREMLF_IPPATH, kBREM_ATTRIB_BREMLF_IPSQLENGINE, kBREM_ATTRIB_BREMLF_IPMODULE,
+     kBREM_ATTRIB_BREMLF_IPCONFIGFILE},
+    {kBREM_ATTRIB_BREMSERVICE_JVMLOCATION, kBREM_ATTRIB_BREMSERVICE_JVMCLASSPATH,
+     kBREM_ATTRIB_BREMSERVICE_JVMOPTIONS},
+    {kBREM_ATTRIB_BREMLF_IPTYPE, kBREM_ATTRIB_BREMLF_IPSCHEMAPATH, kBREM_ATTRIB_BREMLF_IPPROPERTIES,
+     kBREM_ATTRIB_BREMDATASOURCE_IPCLASS},
+    {kBREM_ATTRIB_BREMSOC_KEYSETNAME, kBREM_ATTRIB_BREMSOC_KEYSETSIZE,
+     kBREM_ATTRIB_BREMSOC_KEYSETOPTIONS, kBREM_ATTRIB_BREMSOC_KEYSETDATATYPE},
+};
+
+std::vector<uint32_t> settingWith(uint32_t id) {
+  for (const auto& ids : kSettings)
+    if (std::ranges::count(ids, id) > 0) return {ids.begin(), ids.end()};
+  return {id};
+}
+
+AttributeList valuesIn(const AttributeList* entity, const std::vector<uint32_t>& ids) {
   AttributeList values;
   if (entity)
-    for (const BREM_Attr* value : valuesOf(*entity, id)) values.add(value);
+    for (const uint32_t id : ids)
+      for (const BREM_Attr* value : valuesOf(*entity, id)) values.add(value);
   return values;
 }
 
@@ -39,10 +71,11 @@ AttributeList mergeAttributes(const Versions& entity, bool& isContested) {
   std::set<uint32_t> done;
   for (const AttributeList* side : {entity.ours, entity.theirs})
     for (const BREM_Attr* first : *side) {
-      if (!done.insert(first->id).second) continue;
-      const AttributeList read = valuesIn(entity.read, first->id),
-                          ours = valuesIn(entity.ours, first->id),
-                          theirs = valuesIn(entity.theirs, first->id);
+      if (done.contains(first->id)) continue;
+      const std::vector<uint32_t> ids = settingWith(first->id);
+      done.insert(ids.begin(), ids.end());
+      const AttributeList read = valuesIn(entity.read, ids), ours = valuesIn(entity.ours, ids),
+                          theirs = valuesIn(entity.theirs, ids);
       const Versions values{&read, &ours, &theirs};
       isContested |= values.isContested();
       for (const BREM_Attr* value : *values.chosen()) merged.add(value);
@@ -195,6 +228,38 @@ void settleDeletedServices(const EntityStore& read, const EntityStore& ours, Ent
   }
 }
 
+// Filters, actions and services of a profile mean something only with each other, so one side's
+// are taken as a whole. `merged` has ours.
+void mergeProfiles(const EntityStore& read, const EntityStore& ours, const EntityStore& theirs,
+                   Merged& merged) {
+  constexpr int32_t kTypes[] = {kBREM_ENTITY_PROFILE, kBREM_ENTITY_PROFILEENTRY};
+  std::set<int32_t> numbers;
+  for (const EntityStore* store : {&read, &theirs})
+    for (const int32_t type : kTypes)
+      for (const BRADM_Entity& each : store->at(type))
+        numbers.insert(each.attributes.integer(kBREM_ATTRIB_PROFILEID));
+  for (const int32_t number : numbers) {
+    const AttributeList key = AttributeList().add(kBREM_ATTRIB_PROFILEID, number);
+    const auto isSame = [&](const EntityStore& first, const EntityStore& second) {
+      return std::ranges::all_of(
+          kTypes, [&](int32_t type) { return haveSameEntities(first, second, type, key); });
+    };
+    if (isSame(read, theirs) || isSame(ours, theirs)) continue;
+    if (!isSame(read, ours)) {
+      merged.contested.push_back(key);
+      continue;
+    }
+    const auto isOfProfile = [&](const BRADM_Entity& entity) {
+      return BRADM_Entity_Matches(&entity, key.get());
+    };
+    for (const int32_t type : kTypes) {
+      Entities& entities = merged.store[type];
+      std::erase_if(entities, isOfProfile);
+      std::ranges::copy_if(theirs.at(type), std::back_inserter(entities), isOfProfile);
+    }
+  }
+}
+
 // ---- The entities of one type ----
 
 Entities mergeEntities(int32_t type, const EntityStore& read, const EntityStore& ours,
@@ -230,8 +295,10 @@ Merged merge(const EntityStore& asRead, const EntityStore& edited, const EntityS
   partProfiles(read, ours, theirs);
   settleDeletedServices(read, ours, theirs, merged);
   merged.store = ours;
+  mergeProfiles(read, ours, theirs, merged);
   for (auto& [type, entities] : merged.store)
-    if (type > kBREM_ENTITY_TYPEDEFINITION && !haveSameEntities(read, theirs, type))
+    if (type > kBREM_ENTITY_TYPEDEFINITION && type != kBREM_ENTITY_PROFILE &&
+        type != kBREM_ENTITY_PROFILEENTRY && !haveSameEntities(read, theirs, type))
       entities = mergeEntities(type, read, ours, theirs, merged.contested);
   return merged;
 }

@@ -4,6 +4,9 @@
 //   read:  A {x=1, y=1}  B       ours:  A {x=2, y=1}  B       theirs:  A {x=1, y=3}  C
 // the result is A {x=2, y=3} and C. Had they set x=4, ours would hold, and A would be contested.
 //
+// What says something only together counts as one value: attributes such as a certificate and its
+// key, and a profile with its entries.
+//
 // A service stands and falls with its data sources and its profiles. If one side has deleted it
 // while the other changed any of them, it is contested, and as a whole it is as we have it.
 #pragma once

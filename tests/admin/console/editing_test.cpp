@@ -226,6 +226,33 @@ TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("=Local")));
 }
 
+TEST_F(Shell, WhatSaysSomethingOnlyTogetherIsOneSidesAsAWhole) {
+  lfcla("ProfileEventTraceCreate Local");
+  startAgent();
+  admin.add("remote", address);
+  const AttributeList certificate =
+      AttributeList().add(kBREM_ATTRIB_BREMSERVICE_SSLCERTIFICATE, "mine.pem");
+  // They filter one event, and we have dropped another.
+  ASSERT_TRUE(data().deleteInstance(kEntry, data().getInstanceList(kEntry)->front().attributes));
+  EXPECT_EQ(lfcla("pete Local network enable '${NumberOfBytes} > 10000'"), "");
+  const std::string theirs = platform::readFile(model);
+  answering([&] { EXPECT_FALSE(data().save()); }, {box("Save", "profile of Local", "no")});
+  EXPECT_EQ(platform::readFile(model), theirs);
+  answering([&] { EXPECT_TRUE(data().save()); }, {box("Save", "profile of Local", "yes")});
+  EXPECT_THAT(platform::readFile(model), Not(HasSubstr("10000")));
+
+  data().addKeyValue(kService, keyOfService("Local"), *certificate.begin());
+  EXPECT_EQ(lfcla("saa Local ServiceSSLPrivateKey theirs.pem"), "");
+  answering([&] { EXPECT_TRUE(data().save()); }, {box("Save", "Local", "yes")});
+  EXPECT_THAT(platform::readFile(model), AllOf(HasSubstr("mine.pem"), Not(HasSubstr("theirs"))));
+
+  // What we haven't touched is theirs.
+  EXPECT_EQ(lfcla("pete Local network enable '${NumberOfBytes} > 10000'"), "");
+  data().deleteInstance(kSource, keyOfSource("Local", "Sales"));
+  ASSERT_TRUE(data().save());
+  EXPECT_THAT(platform::readFile(model), AllOf(HasSubstr("10000"), Not(HasSubstr("Sales"))));
+}
+
 TEST_F(Shell, NoCommandGoesOnAfterASaveThatFailed) {
   admin.add("offline", model);
   const std::string before = platform::readFile(model);
