@@ -266,6 +266,8 @@ struct IConsole {
   // anew, with the same selection, widths and scroll position.
   virtual void SelectScopeItem(HSCOPEITEM item) = 0;
   virtual void BeginRename() = 0;
+  // Shows at once what the call has changed so far, for a message that is about to come.
+  virtual void ShowChanges() = 0;
   // "Loading|%40" also shows a progress bar at 40 percent.
   virtual void SetStatusText(const QString& text) = 0;
 

@@ -2,6 +2,7 @@
 #include "admin/console/snap_in.h"
 
 #include <QAbstractButton>
+#include <QScopedValueRollback>
 #include <QWizard>
 #include <future>
 
@@ -75,6 +76,11 @@ void SnapIn::UpdateAllViews(IDataObject* item, LPARAM data, LPARAM hint) {
 
 void SnapIn::SelectScopeItem(HSCOPEITEM item) { console_.selectLater(item); }
 void SnapIn::BeginRename() { console_.pending_.renames = true; }
+
+void SnapIn::ShowChanges() {
+  const QScopedValueRollback outsideCalls(console_.depth_, 0);
+  console_.settle();
+}
 
 void SnapIn::SetStatusText(const QString& text) {
   const qsizetype mark = text.lastIndexOf("|%");

@@ -44,6 +44,7 @@ class SnapIn final : public IConsole, public IConsoleNameSpace {
   void UpdateAllViews(IDataObject* item, LPARAM data, LPARAM hint) override;
   void SelectScopeItem(HSCOPEITEM item) override;
   void BeginRename() override;
+  void ShowChanges() override;
   void SetStatusText(const QString& text) override;
   QWidget* GetMainWindow() override;
   widgets::Answer MessageBox(const QString& text, const QString& caption, widgets::Sign sign,

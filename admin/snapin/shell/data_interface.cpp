@@ -224,8 +224,12 @@ bool DataInterface::saveConfiguration() {
   const QString caption = textOf(Text::kSaveConfiguration);
   if (!isModified() && !confirm(caption, textOf(Text::kSaveUnmodifiedQuestion))) return true;
   const bool isSaved = saveShowingStatus();
+  // Behind the message nothing may say that the agent is lost, which Save has just reached anew.
+  if (isSaved && configurationNode_) {
+    configurationNode_->refresh();
+    console_->ShowChanges();
+  }
   showMessage(caption, textOf(isSaved ? Text::kSaved : Text::kNotSaved), Sign::kInformation);
-  if (isSaved && configurationNode_) configurationNode_->refresh();
   return isSaved;
 }
 

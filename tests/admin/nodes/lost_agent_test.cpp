@@ -22,10 +22,24 @@ TEST_F(Pictures, ALostAgentIsSaidOnceAndNoServiceIsCalledInactive) {
 
   agent.emplace(model, "Agent");
   answering([&] { user.press("Connect"); }, {box("Manager", "save your changes", "yes")});
+  const auto expectConnection = [&] {
+    EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent", "Services"));
+    EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
+  };
   go({});
-  EXPECT_THAT(user.shownPath(), ElementsAre("Connected to Agent", "Services"));
-  EXPECT_THAT(user.rows(), Contains(Begins("Local [active]")));
+  expectConnection();
   EXPECT_THAT(platform::readFile(model), HasSubstr("Pending"));
+
+  // Save connects anew, too, and the window says so before the message does.
+  agent.reset();
+  act({"Refresh"}, {console::testing::failure("has ended")});
+  user.wait();
+  agent.emplace(model, "Agent");
+  const auto look = [&](QWidget& message) {
+    expectConnection();
+    box("Save", "was saved").answer(message);
+  };
+  answering([&] { user.press("Save"); }, {box("Save", "No modifications", "yes"), {"Save", look}});
 }
 
 TEST_F(Pictures, AnAgentThatCannotBeReachedIsTriedAgain) {
