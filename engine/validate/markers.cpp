@@ -141,12 +141,19 @@ void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chai
     mayJoinTexts &= link->type == SqlExpType::kAdd;
   }
   for (SqlParam* marker : leading) freeMarker(v, *marker);
-  const auto mayBeNumber = [](const SqlParam* marker) {
-    return marker->type == XO_TYPE_NONE || isText(marker->type);
+  // Beside a value, a NULL has no type of its own.
+  const auto hasValue = [](const SqlParam* marker) {
+    return marker->typedByValue && !isText(marker->type);
   };
-  if (mayJoinTexts || !std::ranges::all_of(leading, mayBeNumber)) return;
-  for (SqlParam* marker : leading)
-    if (!marker->typedByValue) describeMarker(*marker, kAnyNumber);
+  if (leading.empty() || std::ranges::any_of(leading, hasValue)) return;
+  // SET day = ? - ? wants a date and a number of days.
+  const bool movesDate = isDateTime(leading.front()->type);
+  if (mayJoinTexts && !movesDate) return;
+  for (SqlParam* marker : leading) {
+    const bool isDate = movesDate && marker == leading.front();
+    if (!marker->typedByValue && !isNumber(marker->type) && !isDate)
+      describeMarker(*marker, kAnyNumber);
+  }
 }
 
 void takeAsNumber(const Validation& v, SqlValExp& exp) {

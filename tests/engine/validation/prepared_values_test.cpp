@@ -130,6 +130,12 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   reset();
   EXPECT_THAT(outcome(db, update, LFDS_TYPE_DATE, "2024-01-01", "i"), testing::SizeIs(5));
   EXPECT_EQ(outcome(db, update, LFDS_TYPE_INTEGER, "2", "i"), "10");
+
+  support::Statement move(db, "UPDATE t SET d = ? - ?");
+  move.bind(0, "2024-02-28", LFDS_TYPE_DATE);
+  move.bind(1, "3", LFDS_TYPE_INTEGER);
+  move.execute();
+  EXPECT_THAT(db.rows("SELECT d FROM t"), testing::ElementsAre("2024-02-25"));
 }
 
 TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
