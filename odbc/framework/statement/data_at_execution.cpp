@@ -171,8 +171,8 @@ ReturnCode BaseStatement::paramData(SQLPOINTER* token) {
         result = rowOperations_.perform();
       } else if (asyncPending) {
         result = prepareAndExecute(preparing_);
-      } else if (dataAtExecution_.deliver()) {
-        result = prepareAndExecute(false, true);
+      } else {
+        result = dataAtExecution_.deliver() ? prepareAndExecute(false, true) : refuseAwaitedValue();
       }
       if (result != ReturnCode::kNeedData) return result;
     } else if (executionState != ExecutionState::kNeedData) {
@@ -185,17 +185,17 @@ ReturnCode BaseStatement::paramData(SQLPOINTER* token) {
 }
 
 ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
-  return noteGivenUpArray(call(SQL_API_SQLPUTDATA, [&] {
+  return noteGivenUpArray(call(SQL_API_SQLPUTDATA, [&]() -> ReturnCode {
     if (executionState != ExecutionState::kMustPut && executionState != ExecutionState::kCanPut) {
-      return postFailure(SqlState::kHY010);
+      return postError(SqlState::kHY010);
     }
     diagnostics.rowNumber =
         (rowOperations_.isRunning() ? rowOperations_.rowIndex() : parameterRow) + 1;
     if (!workingStatement().dataAtExecution_.takePiece(data, length,
                                                        executionState == ExecutionState::kMustPut))
-      return false;
+      return refuseAwaitedValue();
     executionState = ExecutionState::kCanPut;
-    return true;
+    return ReturnCode::kSuccess;
   }));
 }
 

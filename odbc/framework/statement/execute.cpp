@@ -90,6 +90,14 @@ bool BaseStatement::resumeAutocommit() {
   return !std::exchange(autocommitSuspended_, false) || connection.resumeAutocommit();
 }
 
+void BaseStatement::giveUpExecution() {
+  asyncPending = false;
+  executionState = ExecutionState::kPrepared;
+  dataAtExecution_.dropCollectedValues();
+  if (arrayMode_ == ParameterArrayMode::kRowByRow) failParameterRow(parameterRow);
+  executionFailed_ = true;
+}
+
 bool BaseStatement::continueExecution(int firstParameter) {
   BaseErrorList& list = currentDiagnostics();
   const size_t watermark = list.size();
@@ -97,11 +105,7 @@ bool BaseStatement::continueExecution(int firstParameter) {
   const bool executed = executeRows(firstParameter);
   diagnostics.rowNumber = SQL_NO_ROW_NUMBER;
   if (!executed) {
-    asyncPending = false;
-    executionState = ExecutionState::kPrepared;
-    dataAtExecution_.dropCollectedValues();
-    if (arrayMode_ == ParameterArrayMode::kRowByRow) failParameterRow(parameterRow);
-    executionFailed_ = true;
+    giveUpExecution();
     if (isPositioned() && list.size() > watermark)
       list.at(watermark)->appendMessage(message::kColumnAliasing);
     return false;
@@ -194,6 +198,17 @@ bool BaseStatement::refuseParameterRow() {
     storeValue<SQLULEN>(ipd->rowsProcessed, refused + 1);
   }
   return failParameterRow(refused);
+}
+
+ReturnCode BaseStatement::refuseAwaitedValue() {
+  if (rowOperations_.isRunning()) return ReturnCode::kError;
+  if (parameterRows() == 1) return successIf(failParameterRow(parameterRow));
+  executionWatermark_ = 0;  // the diagnostics are those of this call
+  executionState = ExecutionState::kPrepared;
+  refuseParameterRow();
+  giveUpExecution();
+  if (statementKind == StatementKind::kDirect) static_cast<void>(resetForExecute());
+  return ReturnCode::kError;
 }
 
 bool BaseStatement::executeOnce() {

@@ -325,18 +325,28 @@ TEST(ParameterArrays, MayBeBoundByRowWithAnOffset) {
 }
 
 TEST(ParameterArrays, KeepTheRowsBeforeARefusedOne) {
-  for (const char* mode : {"0", "1"}) {
-    Connection connection(std::string("ArrayMode=") + mode);
+  for (const std::string mode : {"0", "1", "0 at execution", "1 at execution", "1 too long"}) {
+    SCOPED_TRACE(mode);
+    Connection connection("ArrayMode=" + mode.substr(0, 1));
     connection.run(kTable);
     Statement statement(connection);
     ParameterArray array(statement);
-    connection.control.fail("parameter", "22018", 5);
-    EXPECT_EQ(statement.execute(), "error 22018") << mode;
+    const bool atExecution = mode.size() > 1, tooLong = mode.ends_with("long");
+    if (!tooLong) connection.control.fail("parameter", "22018", 5);
+    if (atExecution) {
+      array.lengths[2] = SQL_DATA_AT_EXEC;
+      EXPECT_EQ(statement.execute(), "need data");
+      EXPECT_EQ(statement.paramData(), "need data");
+      EXPECT_EQ(statement.putData(tooLong ? "long" : "zz"), tooLong ? "error 22001" : "ok");
+    }
+    if (!tooLong) {
+      EXPECT_EQ(atExecution ? statement.paramData() : statement.execute(), "error 22018");
+    }
     EXPECT_EQ(statement.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 3);
     EXPECT_EQ(array.processed, 3u);
     EXPECT_EQ(array.statuses(),
               (std::vector{SQL_PARAM_SUCCESS, SQL_PARAM_SUCCESS, SQL_PARAM_ERROR}));
-    EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,x;2,NULL") << mode;
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,x;2,NULL");
   }
 }
 

@@ -456,6 +456,10 @@ class BaseStatement {
   SQLULEN nextParameterRow(SQLULEN row) const;
   bool failParameterRow(SQLULEN row);
   bool refuseParameterRow();
+  // A value that came at execution was refused. That ends the execution of an array, as any refusal
+  // does and as driver managers expect. For a single set the application may send another value.
+  ReturnCode refuseAwaitedValue();
+  void giveUpExecution();
   bool executeOnce();
   bool openResult();
   bool resumeAutocommit();
