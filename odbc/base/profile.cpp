@@ -117,10 +117,15 @@ KvString userFile() {
   // unixODBC would look the account up each time. A server may change it after its start.
   static std::mutex lock;
   static std::map<uid_t, KvString> known;
+  const uid_t user = getuid();
+  {
+    const std::lock_guard held(lock);
+    if (const auto found = known.find(user); found != known.end()) return found->second;
+  }
+  // A child that is forked meanwhile would inherit the lock.
+  const KvString path = pathFrom(_odbcinst_UserINI);
   const std::lock_guard held(lock);
-  KvString& path = known[getuid()];
-  if (path.empty()) path = pathFrom(_odbcinst_UserINI);
-  return path;
+  return known[user] = path;
 }
 
 // Whether the application has asked for the data sources of the user, the system or both.
@@ -229,15 +234,19 @@ std::vector<KvStringW> kvDataSourceKeys(const KvStringW& dataSource) {
 
   const std::array files{platform::FileStatus::of(userFile()).version(),
                          platform::FileStatus::of(pathFrom(_odbcinst_SystemINI)).version()};
-  const std::lock_guard held(lock);
-  List& list = lists[{configMode(), dataSource}];
-  if (list.files != files || Clock::now() > list.validUntil) {
-    list = {files, Clock::now() + kTimeForLists, {}};
-    const KvStringW names = bosGetProfileStringW(dataSource, {}, {}, u"ODBC.INI");
-    for (size_t at = 0; at < names.size(); at += list.keys.back().size() + 1)
-      list.keys.emplace_back(names.c_str() + at);
+  const std::pair key(configMode(), dataSource);
+  {
+    const std::lock_guard held(lock);
+    const List& known = lists[key];
+    if (known.files == files && Clock::now() <= known.validUntil) return known.keys;
   }
-  return list.keys;
+  // Without the lock, for the same reason as above.
+  List list{files, Clock::now() + kTimeForLists, {}};
+  const KvStringW names = bosGetProfileStringW(dataSource, {}, {}, u"ODBC.INI");
+  for (size_t at = 0; at < names.size(); at += list.keys.back().size() + 1)
+    list.keys.emplace_back(names.c_str() + at);
+  const std::lock_guard held(lock);
+  return (lists[key] = std::move(list)).keys;
 }
 
 size_t bosGetProfileStringA(KvSubString section, KvSubString key, KvSubString fallback,
