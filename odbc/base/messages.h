@@ -194,6 +194,7 @@ enum : MessageId {
   kNoSuchAppCodePage = 6115,
   kXmlCharacterReplaced = 6116,
   kNotARegularFile = 6117,
+  kNulInStatement = 6118,
 };
 }  // namespace message
 

@@ -414,6 +414,34 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
   EXPECT_EQ(connection.rows("SELECT d FROM t"), "NULL");
 }
 
+TEST(Parameters, ANulWithinATextIsKeptAndOneBehindItIsNot) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (s VARCHAR(9), w WVARCHAR(9), l LONGVARCHAR)");
+  const std::string text("a\0bc\0", 5), kept(text, 0, 4);
+  for (const SQLSMALLINT cType : {SQL_C_CHAR, SQL_C_WCHAR}) {
+    const std::string value = cType == SQL_C_WCHAR ? wide(text) : text;
+    for (const auto& [column, sqlType] :
+         {std::pair("s", SQL_VARCHAR), {"w", SQL_WVARCHAR}, {"l", SQL_LONGVARCHAR}}) {
+      SCOPED_TRACE(testing::Message() << column << ' ' << cType);
+      Statement statement(connection);
+      SQLLEN length = value.size();
+      statement.bind(1, cType, sqlType, 9, value.data(), &length);
+      statement.prepare("INSERT INTO t (" + std::string(column) + ") VALUES (?)");
+      EXPECT_EQ(statement.execute(), "ok");
+      length = SQL_DATA_AT_EXEC;
+      EXPECT_EQ(statement.execute(), "need data");
+      statement.paramData();
+      const size_t afterNul = cType == SQL_C_WCHAR ? 4 : 2;
+      EXPECT_EQ(statement.putData(value.substr(0, afterNul)), "ok");
+      EXPECT_EQ(statement.putData(value.substr(afterNul)), "ok");
+      EXPECT_EQ(statement.paramData(), "ok");
+      EXPECT_EQ(connection.rows("SELECT " + std::string(column) + " FROM t"), kept + ";" + kept);
+      Statement(connection).run("DELETE FROM t");
+    }
+  }
+}
+
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
   const Site site;
   Connected connection(site.store());

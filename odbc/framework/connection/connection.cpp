@@ -194,7 +194,7 @@ ReturnCode BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* sup
 
 ReturnCode BaseConnection::nativeSql(BaseInStringW text, BaseOutString translated) {
   return call(SQL_API_SQLNATIVESQL, [&] {
-    if (!text.valid()) return postFailure(SqlState::kHY090);
+    if (!checkStatementText(text)) return false;
     std::u16string sql(text);
     EscapeSummary summary;
     if (!translateEscapes(sql, EscapeMode::kNativeSql, summary)) return false;

@@ -97,20 +97,23 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
     return postFailure(SqlState::kHY009);
   std::string joined;
   if (!isNull) {
-    // UTF-16 is taken in whole units: a half at the end of a piece waits for the next one.
+    // What ends a piece may wait for the next one: half a unit of UTF-16, and NULs, which only
+    // count if something follows them.
     const char* bytes = static_cast<const char*>(data);
-    if (!wanted_.half.empty() && length == SQL_NTS)
-      length = 1 + statement_.measure(wanted_.cType, bytes + 1, SQL_NTS);
-    if (!wanted_.half.empty() && length > 0) {
-      joined = std::exchange(wanted_.half, {}).append(bytes, length);
+    const bool isText = statement_.terminatorSize(wanted_.cType) > 0;
+    if (length == SQL_NTS && isText) {
+      const size_t half = wanted_.held.size() % statement_.terminatorSize(wanted_.cType);
+      length = half + statement_.measure(wanted_.cType, bytes + half, SQL_NTS);
+    }
+    if (!wanted_.held.empty() && length > 0) {
+      joined = std::exchange(wanted_.held, {}).append(bytes, length);
       data = bytes = joined.data();
       length = joined.size();
     }
     const SQLLEN given = std::exchange(length, statement_.measure(wanted_.cType, data, length));
     if (length < 0)
       return postFailure(SqlState::kHY090, message::kNegativeParameterLength, number_);
-    if (given == length + 1 && statement_.terminatorSize(wanted_.cType) == 2)
-      wanted_.half = bytes[length];
+    if (isText && given > length) wanted_.held.assign(bytes + length, given - length);
   }
   wanted_.isNull = isNull;
   if (!comesInPieces(wanted_.cType)) return send(data, length, ValuePiece::kWhole);

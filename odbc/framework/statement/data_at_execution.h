@@ -40,7 +40,7 @@ class DataAtExecution {
     size_t characterLimit = SIZE_MAX;
     size_t bytes = 0;  // sent so far
     size_t characters = 0;
-    std::string half;  // of a unit of UTF-16, until the next piece brings the rest
+    std::string held;  // the end of the last piece, which counts only with what follows
     bool isNull = false;
   };
 

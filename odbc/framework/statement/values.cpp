@@ -38,9 +38,17 @@ SQLLEN BaseStatement::measure(SQLSMALLINT cType, const void* value, SQLLEN lengt
   const bool terminated = length == SQL_NTS;
   if (!terminated && (length <= 0 || terminator == 0)) return length;
   const char* bytes = static_cast<const char*>(value);
-  if (terminator < 2) return terminated ? std::strlen(bytes) : strnlen(bytes, length);
-  SQLLEN end = 0;
-  while ((terminated || end + 2 <= length) && loadValue<char16_t>(bytes + end)) end += 2;
+  if (terminator < 2) {
+    if (terminated) return std::strlen(bytes);
+    while (length > 0 && !bytes[length - 1]) --length;
+    return length;
+  }
+  SQLLEN end = terminated ? 0 : length - length % 2;
+  if (terminated) {
+    while (loadValue<char16_t>(bytes + end)) end += 2;
+  } else {
+    while (end > 0 && !loadValue<char16_t>(bytes + end - 2)) end -= 2;
+  }
   return end;
 }
 
