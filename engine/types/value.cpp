@@ -14,7 +14,7 @@ Value viewOfText(XoType type, const void* data, int length) {
   const auto* start = static_cast<const Char*>(data);
   if (length < 0) return Value::ofText(Text(start), type);
   const Text text(start, length);
-  return Value::ofText(text.substr(0, text.find_last_not_of(Char()) + 1), type);
+  return Value::ofText(text.substr(0, text.find(Char())), type);
 }
 
 }  // namespace

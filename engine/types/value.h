@@ -222,7 +222,7 @@ inline Value copyValue(Value value, Memory& memory) {
 
 // A literal over data in the form in which providers pass it; nothing is checked or copied, so text
 // is terminated only if the caller's is. `length` may be XO_NULL_DATA or XO_NTS and counts units
-// for wide text. NULs at the end of a text are no part of it.
+// for wide text. Text ends at its first NUL.
 Value viewOfData(XoType type, const void* data, int length);
 
 // The same with a copy of the data. A long type gives a chain of one piece.
