@@ -111,7 +111,7 @@ class OdbcResult final : public DatabaseResult {
 
   bool isFetchedAsText(XoType type) const {
     const Dialect& dialect = session_.dialect;
-    if (dialect.storesAnything) return fixedSize(type) && type != SQL_BIT;
+    if (dialect.storesAnything) return fixedSize(type);
     return isDateTime(type) && std::ranges::count(dialect.fetchedAsText, type) > 0;
   }
 

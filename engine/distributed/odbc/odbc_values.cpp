@@ -93,6 +93,16 @@ std::string textWithPlaces(const SqlDateTime& t, XoType type) {
                           t.fraction / kNanosecondsPerMicrosecond);
 }
 
+// Whether a value of `type` keeps all that the text of a date, a time or both says. Else conversion
+// would cut the time of day off, or take the current day for a missing one.
+bool keepsAllOf(std::string_view text, XoType type) {
+  const size_t colon = text.find(':');
+  if (colon == text.npos) return type != SQL_TIME;
+  const size_t clock = text.find_last_of(" T", colon) + 1;  // 0 if it begins the text
+  if (type == SQL_TIME) return clock == 0;
+  return clock > 0 && (type == SQL_TIMESTAMP || text.find_first_not_of("0:.", clock) == text.npos);
+}
+
 SQLSMALLINT sqlTypeOf(XoType type) {
   return isDateTime(type) ? type - SQL_DATE + SQL_TYPE_DATE : isScalar(type) ? type : SQL_VARCHAR;
 }
@@ -187,6 +197,7 @@ Value fetchedValue(XoType type, const char* data, size_t bytes, Arena& arena) {
 std::optional<Value> valueOfText(XoType type, std::string_view text, Arena& arena) {
   constexpr size_t kDateLength = 10, kUsualDecimal = 100;
   if (isInteger(type) && text.find_first_not_of("-0123456789") != text.npos) return std::nullopt;
+  if (isDateTime(type) && !keepsAllOf(text, type)) return std::nullopt;
   // A NUMERIC(500, 400) comes with all its zeros, with which it is too long for the engine.
   if (isDecimal(type) && text.size() > kUsualDecimal && text.find('.') != text.npos)
     text = text.substr(0, text.find_last_not_of('0') + 1);
