@@ -6,6 +6,7 @@
 #include "engine/distributed/remote_reader.h"
 #include "engine/distributed/translation.h"
 #include "engine/provider/table_run.h"
+#include "engine/tree/walk.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -198,8 +199,23 @@ Value DistributedConnection::translate(Direction direction, const SqlColNode& co
 
 void DistributedConnection::setLocation(XmTree& tree, SqlTableNode& table) {
   TRACE(TM_CALL, "damdqp_get_db_name() called.");
+  const Location location = coordinator_->get_table_db(QualifiedName::of(table));
   table.location =
-      tree.make<TableLocation>(TableLocation{coordinator_->get_table_db(QualifiedName::of(table))});
+      tree.make<TableLocation>(TableLocation{location, coordinator_->definition_of(location)});
+}
+
+std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
+  for (const SqlTableNode* table : nodesOf<SqlTableNode>(&query)) {
+    const TableLocation* const location = table->location;
+    bool changed = false;
+    // A database that can't be asked says why when it is to run the statement.
+    if (location && succeedsQuietly([&] {
+          changed = coordinator_->definition_of(*location) != location->definition;
+        }) &&
+        changed)
+      return location->name;
+  }
+  return {};
 }
 
 void DistributedConnection::setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) {

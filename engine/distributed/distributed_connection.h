@@ -18,7 +18,9 @@ struct DamDqpDatabase {
   std::string failure;                         // why it can't be connected, which is final
 };
 
-struct TableLocation : Location {};
+struct TableLocation : Location {
+  int definition;  // with which the statement was planned
+};
 
 class DistributedConnection final : public Distribution {
  public:
@@ -45,6 +47,7 @@ class DistributedConnection final : public Distribution {
   Value translate(Direction direction, const SqlColNode& column, const Value& value, Arena& arena);
 
   void setLocation(XmTree& tree, SqlTableNode& table) override;
+  std::u16string findChangedTable(SqlStmtNode& query) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
   bool replaceByTranslation(DamStmt& statement) override;
   std::unique_ptr<RemoteReader> makeReader(SqlStmtNode& query, int first,

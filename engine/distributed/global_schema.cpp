@@ -57,13 +57,13 @@ const char16_t* GlobalSchema::qualifier() const {
 // ---- Finding names
 
 template <class Ask>
-auto GlobalSchema::remembered(int topic, const std::u16string& database, const std::u16string& name,
-                              Ask ask) {
+const auto& GlobalSchema::remembered(int topic, const std::u16string& database,
+                                     const std::u16string& name, Ask ask) {
   DamDbIpInterface& provider = *connection_.connectedDatabase(database).provider;
   Answer& answer = answers_[{topic, database, name}];
   if (!answer.value.has_value() || coarseMilliseconds() > answer.expiry)
     answer = {coarseMilliseconds() + kMillisecondsBelieved, ask(provider)};
-  return std::any_cast<decltype(ask(provider))>(answer.value);
+  return *std::any_cast<decltype(ask(provider))>(&answer.value);
 }
 
 bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& database) const {
@@ -124,9 +124,18 @@ Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
   throw Failure{};
 }
 
-std::vector<CatalogColumn> GlobalSchema::columnsOf(const Location& table) {
-  return remembered(DAMOBJ_TYPE_COLUMN, table.database, table.name,
-                    [&](auto& provider) { return provider.columns(table.name); });
+const std::vector<CatalogColumn>& GlobalSchema::columnsOf(const Location& table) {
+  return remembered(DAMOBJ_TYPE_COLUMN, table.database, table.name, [&](auto& provider) {
+    std::vector<CatalogColumn> columns = provider.columns(table.name);
+    Definition& known = definitions_[{table.database, table.name}];
+    if (!known.number || known.columns != columns) known = {columns, ++lastDefinition_};
+    return columns;
+  });
+}
+
+int GlobalSchema::definitionOf(const Location& table) {
+  columnsOf(table);
+  return definitions_[{table.database, table.name}].number;
 }
 
 // ---- Objects

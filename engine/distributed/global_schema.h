@@ -30,6 +30,8 @@ class GlobalSchema {
   Location locateProcedure(const QualifiedName& name) {
     return locate(name, &DamDbIpInterface::procedures);
   }
+  // Another number whenever the table has other columns than before.
+  int definitionOf(const Location& table);
 
  private:
   using Listing = std::vector<std::u16string> (DamDbIpInterface::*)();
@@ -44,12 +46,14 @@ class GlobalSchema {
     std::any value;
   };
 
+  // The answer lasts until the same is asked again.
   template <class Ask>
-  auto remembered(int topic, const std::u16string& database, const std::u16string& name, Ask ask);
+  const auto& remembered(int topic, const std::u16string& database, const std::u16string& name,
+                         Ask ask);
   bool mayMean(const Sought& sought, const DatabaseList::Database& database) const;
   std::vector<Location> find(const Sought& sought, Listing listing);
   Location locate(const QualifiedName& name, Listing listing);
-  std::vector<CatalogColumn> columnsOf(const Location& table);
+  const std::vector<CatalogColumn>& columnsOf(const Location& table);
 
   // False if nothing else can be meant.
   bool addViews(const Request& request, const Sought& sought);
@@ -65,6 +69,12 @@ class GlobalSchema {
   DistributedConnection& connection_;
   const DatabaseList& list_;
   std::map<Question, Answer> answers_;
+  struct Definition {
+    std::vector<CatalogColumn> columns;
+    int number = 0;
+  };
+  std::map<std::pair<std::u16string, std::u16string>, Definition> definitions_;
+  int lastDefinition_ = 0;
 };
 
 }  // namespace engine

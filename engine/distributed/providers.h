@@ -36,6 +36,8 @@ struct CatalogColumn {
   // `type` only stands in for one that the engine lacks, so the database compares it differently.
   bool foreign = false;
   int role = kProcResultColumn;  // of a procedure's
+
+  bool operator==(const CatalogColumn&) const = default;
 };
 
 struct CatalogIndexColumn {
@@ -158,6 +160,8 @@ class DamDqpIpInterface {
   virtual std::u16string query_translator(SqlStmtNode& query) = 0;
   virtual std::u16string view_translator(const QualifiedName& view) = 0;
   virtual Location get_table_db(const QualifiedName& table) = 0;
+  // Another number whenever the table has other columns than before.
+  virtual int definition_of(const Location&) { return 0; }
   virtual FunctionSupport check_scalar_func(std::string_view function,
                                             std::u16string_view database) = 0;
   // The result may point into `arena`, into `value` or into the coordinator.

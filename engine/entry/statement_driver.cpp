@@ -11,6 +11,7 @@
 #include "engine/parse/parse.h"
 #include "engine/plan/planner.h"
 #include "engine/provider/capabilities.h"
+#include "engine/provider/distribution.h"
 #include "engine/tree/walk.h"
 
 namespace engine {
@@ -171,9 +172,7 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
   };
   // The marker may stand for a column that has another type by now.
   std::u16string changed;
-  const auto isOutdated = [&] {
-    return prepared_ && !(changed = findChangedDefinition(*this)).empty();
-  };
+  const auto isOutdated = [&] { return prepared_ && !(changed = findChangedTable()).empty(); };
   try {
     if (set()) return true;
     if (!isOutdated()) return false;
@@ -183,6 +182,11 @@ bool StatementDriver::setParameter(int index, bool isNull, const void* data, XoT
   currentErrors().resize(std::min(earlierErrors, currentErrors().size()));
   planAgain({}, changed);
   return set();
+}
+
+std::u16string StatementDriver::findChangedTable() {
+  return connection.distribution ? connection.distribution->findChangedTable(*query)
+                                 : findChangedDefinition(*this);
 }
 
 void StatementDriver::requireReady() {
@@ -197,8 +201,7 @@ void StatementDriver::planForOperands() {
     return;
   }
   // Only a plan without such types tells whether a table still has what the caller was told.
-  if (const std::u16string changed = findChangedDefinition(*this); !changed.empty())
-    planAgain({}, changed);
+  if (const std::u16string changed = findChangedTable(); !changed.empty()) planAgain({}, changed);
   planAgain(std::move(types));
 }
 
@@ -248,8 +251,7 @@ ResultState StatementDriver::startExecution() {
   sharedChange_.reset();
   try {
     startClock();
-    if (const std::u16string changed = findChangedDefinition(*this); !changed.empty())
-      planAgain({}, changed);
+    if (const std::u16string changed = findChangedTable(); !changed.empty()) planAgain({}, changed);
     planForOperands();
   } catch (...) {
     parameters.reset();
@@ -270,6 +272,12 @@ ResultState StatementDriver::tryExecution() {
     // `checkAbort` may never look at the clock in an execution that is short.
     if (seriesDeadline) checkCancelAndTimeout();
     if (worksOnRows(*query)) requireSameDefinitions(*this);
+    if (connection.distribution && !runsAtOnce) {
+      if (const std::u16string changed = findChangedTable(); !changed.empty()) {
+        hasOutdatedPlan = true;
+        failForChangedDefinition(changed);
+      }
+    }
     if (sharesChange_ && !sharedChange_) sharedChange_ = std::make_unique<StoreChange>(*this);
     const ResultState state = execution_->open();
     pauseClock();

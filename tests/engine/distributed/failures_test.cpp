@@ -129,13 +129,43 @@ TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
 
 TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
   servers().execute(
-      "lite", {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, d DATE, stamp TIMESTAMP)",
-               "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 'soon', '2024-02-29T13:05:09')"});
+      "lite",
+      {"CREATE TABLE t (i INTEGER, j INTEGER, x REAL, yes BOOLEAN, d DATE, late DATE, "
+       "clock TIME, undated TIMESTAMP, stamp TIMESTAMP, midnight DATE)",
+       "INSERT INTO t VALUES (2.5, 5000000000, '12abc', 't', 'soon', '2024-02-29 13:05:09', "
+       "'2024-02-29 13:05:09', '13:05:09', '2024-02-29T13:05:09', '2024-02-29 00:00:00')"});
   connect(servers().sections());
-  for (const std::string column : {"i", "j", "x", "d"})
+  for (const std::string column : {"i", "j", "x", "yes", "d", "late", "clock", "undated"})
     EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
         << column;
-  EXPECT_THAT(rows("SELECT stamp FROM t"), ElementsAre("2024-02-29 13:05:09"));
+  EXPECT_THAT(rows("SELECT stamp, midnight FROM t"), ElementsAre("2024-02-29 13:05:09|2024-02-29"));
+}
+
+// The definition is asked for again after five seconds.
+TEST_F(Distributed, APreparedStatementLearnsThatItsTableHasChanged) {
+  servers().execute("pg", {"CREATE TABLE t (a INTEGER)"});
+  connect(servers().sections());
+  support::Statement insert(*connection, "INSERT INTO t VALUES (?)");
+  const auto execute = [&] {
+    insert.bind(0, "1.5");
+    insert.execute();
+  };
+  execute();
+  servers().execute("pg", {"DROP TABLE t", "CREATE TABLE t (a DOUBLE PRECISION)"});
+  std::string error;
+  for (const auto start = std::chrono::steady_clock::now();
+       error.empty() && std::chrono::steady_clock::now() - start < std::chrono::minutes(1);
+       std::this_thread::sleep_for(std::chrono::milliseconds(100))) {
+    try {
+      execute();
+    } catch (const support::EngineError& failure) {
+      error = failure.what();
+    }
+  }
+  EXPECT_THAT(error, HasSubstr("The definition of <t> has changed"));
+  insert.prepare("INSERT INTO t VALUES (?)");
+  execute();
+  EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE a = 1.5"), ElementsAre("1"));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
