@@ -260,7 +260,8 @@ void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
   MAM_Activate(handle, MAM_Mode::kSecureRemote, address, credentials);
 }
 
-MAM_Link* MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service) {
+MAM_Link& MAM_ServiceConnection_Get(const MAM_Handle& handle, const std::string& service,
+                                    MAM_Error lack) {
   const MAM_Activation& active = handle.active();
   const auto find = [&]() -> MAM_Link* {
     const auto found = active.serviceLinks.find(service);
@@ -272,39 +273,47 @@ MAM_Link* MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string
            BRADMCLT_Result::Success;
   };
   MAM_Link* link = find();
-  if (link && (link == active.link.get() || answers(*link))) return link;
+  if (link && (link == active.link.get() || answers(*link))) return *link;
   MAM_ServiceConnection_Remove(handle, service);
   for (const BRADM_Entity& entity :
        MAM_Entity_Find(handle, kBREM_ENTITY_SERVICE, true, ServiceNames{service}.keys()))
     MAM_ServiceConnection_Open(handle, entity.attributes,
                                MAM_Entity_Find(handle, kBREM_ENTITY_PROFILE, true));
-  return find();
+  if ((link = find())) return *link;
+  if (active.mode != MAM_Mode::kOffline && MAM_Service_HasProcess(handle, {service}) &&
+      !MAM_Service_IsActive(handle, {service}))
+    throw handle.failure(kNotAnswering, {service});
+  const Failure effect = handle.failure(lack, {service});
+  const auto cause = active.linkFailures.find(service);
+  throw cause == active.linkFailures.end() ? effect : cause->second.causing(effect);
 }
 
 void MAM_ServiceConnection_Open(const MAM_Handle& handle, const AttributeList& service,
-                                const Entities& profiles) try {
+                                const Entities& profiles) {
   MAM_Activation& active = handle.active();
   const std::string name = service.text(kBREM_ATTRIB_BREMSERVICE_NAME);
+  active.linkFailures.erase(name);
   const auto isForService = [&](const BRADM_Entity& profile) {
     return isEnabledFor(profile, name);
   };
-  if (!active.endpointIsAgent || name == active.endpointService ||
-      std::ranges::none_of(profiles, isForService) || !MAM_Service_IsActive(handle, {name}))
-    return;
-  if (isWatchedByAgent(service)) {
-    active.serviceLinks[name] = active.link;
-    return;
+  try {
+    if (!active.endpointIsAgent || name == active.endpointService ||
+        std::ranges::none_of(profiles, isForService) || !MAM_Service_IsActive(handle, {name}))
+      return;
+    if (isWatchedByAgent(service)) {
+      active.serviceLinks[name] = active.link;
+      return;
+    }
+    const Endpoint endpoint = endpointOf(
+        handle, active.mode == MAM_Mode::kLocal ? hostOfOwnService(service) : active.host, service);
+    auto link = MAM_Agent_Connect(handle, endpoint, [&]() -> const MAM_Credentials& {
+      if (active.isSecure && !endpoint.isSecure) throw handle.failure(kPasswordNeedsTls, {name});
+      return active.credentials;
+    });
+    active.serviceLinks[name] = std::move(link);
+  } catch (const Failure& failure) {
+    active.linkFailures.emplace(name, failure);
   }
-  const Endpoint endpoint = endpointOf(
-      handle, active.mode == MAM_Mode::kLocal ? hostOfOwnService(service) : active.host, service);
-  auto link = MAM_Agent_Connect(handle, endpoint, [&]() -> const MAM_Credentials& {
-    // A password that was given for TLS is never sent without it.
-    if (active.isSecure && !endpoint.isSecure) throw handle.failure(kNoCredentials);
-    return active.credentials;
-  });
-  active.serviceLinks[name] = std::move(link);
-} catch (const Failure&) {
-  // The operations that need the link report that there is none.
 }
 
 void MAM_ServiceConnection_Remove(const MAM_Handle& handle, const std::string& service) {

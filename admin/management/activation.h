@@ -20,9 +20,10 @@ void MAM_Activate(MAM_Handle& handle, MAM_Mode mode, const std::string& address,
 void MAM_ActivateSecure(MAM_Handle& handle, const std::string& address,
                         const MAM_CredentialSource& credentials);
 
-// Null when the service has none. One that somebody else has started, or started again, gets its
-// link here.
-MAM_Link* MAM_ServiceConnection_Find(const MAM_Handle& handle, const std::string& service);
+// One that somebody else has started, or started again, gets its link here. When the service has
+// none, this fails with the reasons, as far as there are any, and then `lack`.
+MAM_Link& MAM_ServiceConnection_Get(const MAM_Handle& handle, const std::string& service,
+                                    MAM_Error lack);
 // Gives a running service its link, if it should have one and can. It asks nobody for a password.
 void MAM_ServiceConnection_Open(const MAM_Handle& handle, const AttributeList& service,
                                 const Entities& profiles);

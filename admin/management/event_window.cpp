@@ -54,9 +54,8 @@ std::string open(const MAM_Handle& handle, const EventWindow& window, BRADMCLT_E
     openFile(handle, trace, platform::joinPath(folder, name + ".trc"));
     return window.query;
   }
-  const MAM_Link* link = MAM_ServiceConnection_Find(handle, name);
-  if (!link) throw handle.failure(kNoTraceConnection, {name});
-  BRADMCLT_EvLog_CreateRemote(trace, link->connection, false, "");
+  const MAM_Link& link = MAM_ServiceConnection_Get(handle, name, kNoTraceConnection);
+  BRADMCLT_EvLog_CreateRemote(trace, link.connection, false, "");
   if (name == active.endpointService) return window.query;
   const std::string own = filterForService(handle, name);
   return window.query.empty() ? own : "( " + own + " ) AND ( " + window.query + " )";

@@ -87,6 +87,7 @@ enum class MAM_Error : int32_t {
   kCannotUseSettings,
   kServiceNamedAsWord,
   kNotAnswering,
+  kPasswordNeedsTls,
 };
 
 enum class MAM_Mode { kNone = 1, kOffline, kLocal, kRemote, kSecureRemote };
@@ -128,6 +129,7 @@ struct MAM_Activation {
   MAM_Credentials credentials;
   // Of the running services that have a profile. Those that the agent watches share its link.
   std::map<std::string, std::shared_ptr<MAM_Link>> serviceLinks;
+  std::map<std::string, Failure> linkFailures;  // why a service that should have a link has none
 };
 
 struct MAM_Handle {

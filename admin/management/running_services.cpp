@@ -44,11 +44,7 @@ bool waitFor(std::chrono::seconds limit, bool ifUnknown, Question isThere) {
 
 BRADMCLT_Admin& linkOf(const MAM_Handle& handle, const ServiceNames& service) {
   MAM_Service_GetAttributes(handle, service);
-  if (MAM_Link* link = MAM_ServiceConnection_Find(handle, service.name)) return link->admin;
-  const bool hangs = MAM_GetMode(handle) != MAM_Mode::kOffline &&
-                     MAM_Service_HasProcess(handle, service) &&
-                     !MAM_Service_IsActive(handle, service);
-  throw handle.failure(hangs ? kNotAnswering : kNotMonitored, {service.name});
+  return MAM_ServiceConnection_Get(handle, service.name, kNotMonitored).admin;
 }
 
 // Reads the service's node with its children, or with all below it, and gives its link.

@@ -197,7 +197,7 @@ class Manager(Installation):
         self.make_certificate()
         self.offline("pmc Local no\nsr Local\nsaa Agent 207 yes\nsaa Agent 208 cacerts/own.pem\nsaa Agent 209 key.pem")
         self.start_agent_that_asks_for_passwords()
-        self.check_errors([(f"asrc {self.address} {getpass.getuser()} {PASSWORD}",), ("sai Local", library(27)),
+        self.check_errors([(f"asrc {self.address} {getpass.getuser()} {PASSWORD}",), ("sai Local", library(69), library(27)),
                            ("sst Local",), ("saa Local 207 yes",), ("saa Local 208 cacerts/own.pem",),
                            ("saa Local 209 key.pem",), ("ss Local",), ("sai Local",)])
 
