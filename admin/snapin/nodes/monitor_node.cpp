@@ -33,8 +33,9 @@ void MonitorNode::onExpand() {
 // Empty when there is something to list.
 QString MonitorNode::noticePage() const {
   if (treeNode()) return {};
-  return makeResUrl(service_->wouldExposePassword() && !service_->tree() ? "monitor_needs_tls.htm"
-                                                                         : "html1.htm");
+  if (service_->tree()) return makeResUrl("html1.htm");
+  return makeResUrl(service_->wouldExposePassword() ? "monitor_needs_tls.htm"
+                                                    : "monitor_not_connected.htm");
 }
 
 ResultView MonitorNode::getResultViewType() {
