@@ -119,6 +119,9 @@ struct AgentConnection::Session {
     if (offer && (method ? authenticate(*method) : authenticate(*offer, logon))) return true;
     diagnostics.addConnectionErrors(number);
     diagnostics.addMessage(textOf(Text::kCannotConnect, {address.host, address.port}), true);
+    // The password may have been changed, so the next connect asks for it.
+    if (offer && logon.find(kBRSEC_ATTRIB_PWD))
+      logon = AttributeList().add(logon.find(kBRSEC_ATTRIB_UID));
     close();
     return false;
   }
@@ -169,6 +172,7 @@ void AgentConnection::close() {
 bool AgentConnection::reconnect(Diagnostics& diagnostics) { return session().connect(diagnostics); }
 
 const AgentAddress& AgentConnection::address() const { return session().address; }
+const AttributeList& AgentConnection::logon() const { return session().logon; }
 bool AgentConnection::isConnected() const { return session().number != 0; }
 bool AgentConnection::isConnectPending() const { return session().isPending; }
 

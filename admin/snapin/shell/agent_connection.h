@@ -55,10 +55,13 @@ class AgentConnection {
   void share(const AgentConnection& other);
   // A shared session stays open.
   void close();
-  // Connects again as it did last, also after `close`.
+  // Connects again as it did last, also after `close`. A password that is refused is asked for by
+  // the next one.
   bool reconnect(Diagnostics& diagnostics);
 
   const AgentAddress& address() const;
+  // The user and password that worked last, if one was needed.
+  const AttributeList& logon() const;
   bool isConnected() const;
   bool isConnectPending() const;
   bool isRemote() const { return isConnected() || isConnectPending(); }

@@ -68,12 +68,10 @@ bool DataInterface::openManager() {
   const QScopeGuard done([&] { isBusy_ = false; });
   if (getManagerKind() == ManagerKind::kOffline) return openFile(getConfigFile());
 
-  // A password that has worked is tried once more; one that no longer does is asked for next time.
-  AttributeList logon = std::exchange(logonAttributes_, {});
+  AttributeList logon = getLogonAttributes();
   if (logon.empty() && !rememberedUser().empty()) logon.add(kBRSEC_ATTRIB_UID, rememberedUser());
   if (!openRemote({getAgentHost(), getPort(), isSecure(), getServiceAccount()}, logon))
     return false;
-  logonAttributes_ = logon;
   rememberUser(logon.text(kBRSEC_ATTRIB_UID));
   if (!getAgentName().empty()) rememberServiceName(getAgentName());
   return true;

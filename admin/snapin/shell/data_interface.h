@@ -41,7 +41,7 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   // The handle of the agent, which is the manager's own unless that is another service.
   AdminHandle& getAgentAdminHandle();
   // The user and password of the last logon, for further connections.
-  const AttributeList& getLogonAttributes() const { return logonAttributes_; }
+  const AttributeList& getLogonAttributes() { return getAdminHandle().connection().logon(); }
 
   // ---- Services. A list for one needs only its name. ----
 
@@ -91,7 +91,6 @@ class DataInterface : public ManagerSettings, public AdminEngine {
 
   ConfigurationNodeMaker* makeNode_;
   AdminHandle agent_;
-  AttributeList logonAttributes_;
   bool isBusy_ = false;
   bool isShownAsLost_ = false;
 };

@@ -64,7 +64,8 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
       "ServiceAdminAuthMethods=OSLogon(Uid,Pwd)\nServiceSSLEnabled=1\nServiceSSLCertificate=" +
       identity.file + "\nServiceSSLPrivateKey=" + identity.keyFile);
   const std::string account = platform::accountName(geteuid());
-  const support::TestPassword password(account, "open sesame");
+  std::string secret = "open sesame";
+  const support::TestPassword password(account, secret);
   password.whileInForce([&] { startAgent(); });
   const support::Variables trusted({{"SSL_CERT_FILE", identity.file}});
   const auto logOn = [&](QWidget& dialog) {
@@ -73,12 +74,24 @@ TEST_F(Pictures, OverTlsAWrongPasswordIsAskedForAgainAndNoneIsKept) {
     user::type(dialog, "password", "wrong");
     user::savePicture(dialog, "console-logon");
     answering([&] { user::click(dialog, "ok"); }, {box("Logon Failed", "")});
-    user::type(dialog, "password", "open sesame");
+    user::type(dialog, "password", fromUtf8(secret));
     user::press(dialog, Qt::Key_Return);
   };
   // The certificate doesn't name the host that the address stands for.
   answering([&] { admin.add("remote", "127.0.0.1:" + port, true); }, {{"Logon to Service", logOn}});
   EXPECT_EQ(admin.rows().size(), 2);
+  admin.press("Reload");
+  EXPECT_EQ(admin.rows().size(), 2);
+
+  // Once it has been changed, Save asks for the new one.
+  data().deleteInstance(kBREM_ENTITY_DATASOURCE, keyOfSource("Local", "Sales"));
+  agent.reset();
+  secret = "another sesame";
+  const support::TestPassword another(account, secret);
+  another.whileInForce([&] { startAgent(); });
+  answering([&] { EXPECT_FALSE(data().save()); }, {failure("has ended")});
+  answering([&] { EXPECT_FALSE(data().save()); }, {failure("password is wrong")});
+  answering([&] { EXPECT_TRUE(data().save()); }, {{"Logon to Service", logOn}});
   admin.press("Reload");
   EXPECT_EQ(admin.rows().size(), 2);
 
