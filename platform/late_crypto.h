@@ -1,6 +1,7 @@
 // OpenSSL's functions for ciphers, under their own names. Its library takes longer to load than all
 // of ours, and few programs need it. So it is loaded when one of these is first called:
 //
+//     if (!platform::late::isReady()) return false;
 //     if (platform::late::RAND_bytes(salt, sizeof salt) != 1) return false;
 //
 // Where it can't be loaded, they answer 0 or null.
@@ -11,8 +12,11 @@
 #include <openssl/evp.h>
 #include <openssl/rand.h>
 
+#include <pthread.h>
+
 #include <atomic>
 #include <cerrno>
+#include <mutex>
 
 #include "platform/library.h"
 
@@ -25,15 +29,6 @@ inline void* addressInCrypto(const char* name) {
   return library.address(name);
 }
 
-// Whether the library can be loaded. If not, errno says why.
-inline bool isThere() {
-  errno = 0;
-  if (addressInCrypto("OPENSSL_cleanse")) return true;
-  // "No such file" would seem to be about the file that is to be enciphered.
-  if (errno == 0 || errno == ENOENT) errno = ELIBACC;
-  return false;
-}
-
 template <typename Type>
 class Function;
 
@@ -43,9 +38,12 @@ class Function<Result(Arguments...)> {
   constexpr explicit Function(const char* name) : name_(name) {}
 
   Result operator()(Arguments... arguments) const {
-    if (!address_) address_ = reinterpret_cast<Result (*)(Arguments...)>(addressInCrypto(name_));
-    auto* const function = address_.load();
+    auto* const function = find();
     return function ? function(arguments...) : Result();
+  }
+  Result (*find() const)(Arguments...) {
+    if (!address_) address_ = reinterpret_cast<Result (*)(Arguments...)>(addressInCrypto(name_));
+    return address_;
   }
 
  private:
@@ -53,32 +51,65 @@ class Function<Result(Arguments...)> {
   mutable std::atomic<Result (*)(Arguments...)> address_ = nullptr;
 };
 
-#define LATE_FUNCTION(name) inline constinit const Function<decltype(::name)> name(#name)
-LATE_FUNCTION(CRYPTO_memcmp);
-LATE_FUNCTION(EVP_CIPHER_CTX_free);
-LATE_FUNCTION(EVP_CIPHER_CTX_new);
-LATE_FUNCTION(EVP_CIPHER_CTX_set_padding);
-LATE_FUNCTION(EVP_CIPHER_fetch);
-LATE_FUNCTION(EVP_CipherFinal_ex);
-LATE_FUNCTION(EVP_CipherInit_ex2);
-LATE_FUNCTION(EVP_CipherUpdate);
-LATE_FUNCTION(EVP_EncryptInit_ex);
-LATE_FUNCTION(EVP_EncryptUpdate);
-LATE_FUNCTION(EVP_MAC_CTX_free);
-LATE_FUNCTION(EVP_MAC_CTX_new);
-LATE_FUNCTION(EVP_MAC_fetch);
-LATE_FUNCTION(EVP_MAC_final);
-LATE_FUNCTION(EVP_MAC_free);
-LATE_FUNCTION(EVP_MAC_init);
-LATE_FUNCTION(EVP_MAC_update);
-LATE_FUNCTION(EVP_aes_256_ctr);
-LATE_FUNCTION(EVP_sha256);
-LATE_FUNCTION(OPENSSL_cleanse);
-LATE_FUNCTION(OSSL_PARAM_construct_end);
-LATE_FUNCTION(OSSL_PARAM_construct_utf8_string);
-LATE_FUNCTION(PKCS5_PBKDF2_HMAC);
-LATE_FUNCTION(RAND_bytes);
-LATE_FUNCTION(RAND_priv_bytes);
+#define LATE_FUNCTIONS(EACH)             \
+  EACH(CRYPTO_memcmp)                    \
+  EACH(EVP_CIPHER_CTX_free)              \
+  EACH(EVP_CIPHER_CTX_new)               \
+  EACH(EVP_CIPHER_CTX_set_padding)       \
+  EACH(EVP_CIPHER_fetch)                 \
+  EACH(EVP_CIPHER_free)                  \
+  EACH(EVP_CipherFinal_ex)               \
+  EACH(EVP_CipherInit_ex2)               \
+  EACH(EVP_CipherUpdate)                 \
+  EACH(EVP_EncryptInit_ex)               \
+  EACH(EVP_EncryptUpdate)                \
+  EACH(EVP_MAC_CTX_free)                 \
+  EACH(EVP_MAC_CTX_new)                  \
+  EACH(EVP_MAC_fetch)                    \
+  EACH(EVP_MAC_final)                    \
+  EACH(EVP_MAC_free)                     \
+  EACH(EVP_MAC_init)                     \
+  EACH(EVP_MAC_update)                   \
+  EACH(EVP_aes_256_ctr)                  \
+  EACH(EVP_sha256)                       \
+  EACH(OPENSSL_cleanse)                  \
+  EACH(OSSL_PARAM_construct_end)         \
+  EACH(OSSL_PARAM_construct_utf8_string) \
+  EACH(PKCS5_PBKDF2_HMAC)                \
+  EACH(RAND_bytes)                       \
+  EACH(RAND_priv_bytes)
+#define LATE_FUNCTION(name) inline constinit const Function<decltype(::name)> name(#name);
+LATE_FUNCTIONS(LATE_FUNCTION)
 #undef LATE_FUNCTION
+
+// Held while OpenSSL is prepared, and by every fork. It is watched from the start, since a child
+// would also inherit a first use that is about to register this.
+inline std::mutex preparing;
+inline const int watching = pthread_atfork([] { preparing.lock(); }, [] { preparing.unlock(); },
+                                           [] { preparing.unlock(); });
+
+// Loads the library and has it prepare itself, if no earlier call has. If it can't be loaded, errno
+// says why. A fork waits meanwhile: the child would inherit locks of the loader and of OpenSSL, and
+// hang in its own first use. So call this before taking a lock that is needed in a child.
+inline bool isReady() {
+  static constinit std::atomic<bool> ready = false;
+  if (ready) return true;
+  const std::lock_guard held(preparing);
+  if (ready) return true;
+  errno = 0;
+  if (!OPENSSL_cleanse.find()) {
+    // "No such file" would seem to be about the file that is to be enciphered.
+    if (errno == 0 || errno == ENOENT) errno = ELIBACC;
+    return false;
+  }
+#define LATE_FUNCTION(name) name.find();
+  LATE_FUNCTIONS(LATE_FUNCTION)
+#undef LATE_FUNCTION
+  unsigned char random;
+  if (RAND_priv_bytes(&random, 1) == 1 && RAND_bytes(&random, 1) == 1)
+    EVP_CIPHER_free(EVP_CIPHER_fetch(nullptr, "AES-128-ECB", nullptr));
+  return ready = true;
+}
+#undef LATE_FUNCTIONS
 
 }  // namespace platform::late

@@ -49,6 +49,7 @@ int step(Direction direction, bool isLast, unsigned char** output, int* outputLe
   *output = nullptr;
   *outputLength = 0;
   if (length < 0 || length > INT_MAX - static_cast<int>(kCipherBlockSize)) return 0;
+  late::isReady();
   const std::lock_guard lock(mutex);
   if (!context) context = late::EVP_CIPHER_CTX_new();
   if (started != direction) started = start(context, direction) ? direction : Direction::kNone;
@@ -63,6 +64,7 @@ int step(Direction direction, bool isLast, unsigned char** output, int* outputLe
 
 bool transformBlocks(Direction direction, const void* input, void* output, size_t size) {
   constexpr size_t kLargestStep = 1 << 30;
+  late::isReady();
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(late::EVP_CIPHER_CTX_free)&> context(
       late::EVP_CIPHER_CTX_new(), late::EVP_CIPHER_CTX_free);
   if (size % kCipherBlockSize != 0 || !start(context.get(), direction)) return false;

@@ -193,6 +193,31 @@ TEST(Cipher, AFirstUseWithoutDescriptorsDoesntSpoilTheNext) {
   });
 }
 
+#ifndef __SANITIZE_THREAD__  // which doesn't follow a process with threads into its child
+TEST(Cipher, AChildForkedWithinTheFirstUseCanUseItToo) {
+  // The first use takes some milliseconds.
+  for (int delay = 0; delay < 4000; delay += 250) {
+    inOwnProcess([&] {
+      char block[kCipherBlockSize] = {};
+      std::thread first([] {
+        char own[kCipherBlockSize] = {};
+        EncryptBlocks(own, own, sizeof own);
+      });
+      std::this_thread::sleep_for(std::chrono::microseconds(delay));
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(60);  // ends one that hangs
+        _exit(!EncryptBlocks(block, block, sizeof block));
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      first.join();
+      EXPECT_EQ(status, 0) << delay;
+    });
+  }
+}
+#endif
+
 TEST(Cipher, KeepsItsKeyThroughFailuresAndOtherProcessesHaveAnother) {
   const platform::TemporaryFolder scratch;
   const std::string plain(32, 'p');

@@ -102,7 +102,7 @@ std::uint64_t refuse() {
 
 std::uint64_t TabulonCrypt::encrypt(const char* password, DORV_FileStream& plain,
                                     DORV_FileStream& enciphered) {
-  if (!late::isThere()) return 0;
+  if (!late::isReady()) return 0;
   Heading heading{{}, kRounds, {}};
   std::memcpy(heading.magic, kMagic, sizeof kMagic);
   errno = EIO;
@@ -124,7 +124,7 @@ std::uint64_t TabulonCrypt::encrypt(const char* password, DORV_FileStream& plain
 
 std::uint64_t TabulonCrypt::decrypt(const char* password, DORV_FileStream& enciphered,
                                     DORV_FileStream& plain) {
-  if (!late::isThere()) return 0;
+  if (!late::isReady()) return 0;
   const std::int64_t start = enciphered.Tell();
   enciphered.Seek(0, SeekFromEnd);
   const std::uint64_t total = std::max<std::int64_t>(enciphered.Tell() - start, 0);
