@@ -358,8 +358,8 @@ int64_t changeTable(Connection& connection, DAM_HSTMT hstmt, int type) {
     for (auto& [name, cell] : valuesOf(hstmt, values)) row[table->columnNamed(name)] = cell;
     return row;
   };
-  int64_t count = 0;
   if (type == DAM_INSERT) {
+    int64_t count = 0;
     const std::lock_guard lock(connection.database->mutex);
     for (DAM_HROW values = dam_getFirstInsertRow(hstmt); values;
          values = dam_getNextInsertRow(hstmt), ++count) {
@@ -369,14 +369,17 @@ int64_t changeTable(Connection& connection, DAM_HSTMT hstmt, int type) {
     return count;
   }
   reader.open(false);
-  for (std::pair<const Row*, DAM_HROW> next; (next = reader.nextTarget()).first; ++count) {
+  // A subquery in the condition reads the table again for each row, and mustn't see the changes.
+  std::vector<std::pair<int64_t, std::optional<Row>>> changes;
+  for (std::pair<const Row*, DAM_HROW> next; (next = reader.nextTarget()).first;) {
     std::optional<Row> row;
     if (type == DAM_UPDATE)
       row = assigned(*next.first, check(dam_getUpdateRow(hstmt, next.second)));
     dam_freeRow(next.second);
-    connection.change(table, reader.rowNumber(), std::move(row));
+    changes.emplace_back(reader.rowNumber(), std::move(row));
   }
-  return count;
+  for (auto& [number, row] : changes) connection.change(table, number, std::move(row));
+  return std::ssize(changes);
 }
 
 }  // namespace provider
