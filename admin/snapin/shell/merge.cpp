@@ -32,7 +32,6 @@ struct Versions {
 // Attributes that say something only together. Otherwise a service could get one administrator's
 // certificate with the other's key, or admit everybody because each has emptied one of its lists.
 constexpr std::array<uint32_t, 4> kSettings[] = {
-    {kBREM_ATTRIB_BREMSERVICE_HOST, kBREM_ATTRIB_BREMSERVICE_CONNECTINFO},
     {kBREM_ATTRIB_BREMSERVICE_AUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_USERACL,
      kBREM_ATTRIB_BREMSERVICE_USERGROUPACL, kBREM_ATTRIB_BREMSERVICE_KERBEROSPRINCIPAL},
     {kBREM_ATTRIB_BREMSERVICE_ADMINAUTHMETHODS, kBREM_ATTRIB_BREMSERVICE_ADMINISTRATORACL,
