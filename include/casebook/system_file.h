@@ -67,8 +67,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // Whether another program has written into the file since it was opened. One that was only
   // replaced or renamed is still read as it was.
   [[nodiscard]] bool HasChanged() const;
-  // What the file announced, or -1. An iterator that meets the end sooner corrects it; writing
-  // leaves it alone.
+  // What the file announced, or -1. An iterator that meets the end sooner corrects it, and gives
+  // its monitor a warning with the number 1205; writing leaves it alone.
   [[nodiscard]] std::int64_t RowCount() const override;
   void RowCount(std::int64_t count);
 
@@ -152,7 +152,8 @@ class SaveFile : public SystemFileDataSource {
 
 // Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0. The
 // monitor gets a warning if `source` is a view in another encoding, or stands on one, and a text
-// has lost something on its way into that (encoding_views.h). Without a monitor nobody is told.
+// has lost something on its way into that (encoding_views.h), and with the number 1205 if it is a
+// file that has lost cases. Without a monitor nobody is told.
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress);
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress,
                     ErrorMonitor* monitor);

@@ -3,6 +3,7 @@
 #include "tools/casedump/appending.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -88,6 +89,14 @@ void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
   }
 }
 
+// An append corrects the number of cases, and so would hide that some have been lost.
+void requireEnd(const SystemFileDataSource& file) {
+  const std::unique_ptr<DORV_InputCaseIterator> cases(file.MakeIterator(nullptr));
+  cases->SetErrorMonitor(&warnings());
+  cases->Seek(std::numeric_limits<std::int64_t>::max());
+  cases->NextCase();
+}
+
 // Whether a value would have another label in the other file, or none.
 bool losesLabels(const DORV_Variable& from, const DORV_Variable& to) {
   DORV_ValueLabelMap labels(from.GetValueLabels());
@@ -131,6 +140,7 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
   const NamesOf names(file);
   const std::vector<Match> matches = matchByName(file, names, out);
   checkAll(*source, matches, names, out);
+  requireEnd(out);
   for (const auto& [from, to, width] : matches)
     if (losesLabels(source->GetVariable(from), out.GetVariable(to))) warnOfOtherLabels(names[from]);
 

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "casebook/casebook.h"
+#include "filestream/system_file_exception.h"
 #include "hostlayer/hostlayer.h"
 
 namespace {
@@ -39,7 +40,10 @@ void appendLines(std::string& block, std::string text) {
 
 ErrorMonitor& warnings() {
   static struct : ErrorMonitor {
-    void Report(ErrorText warning) override { warn(warning._text); }
+    void Report(ErrorText warning) override {
+      if (warning._number == SystemFileException::kEndsEarly) throw warning;
+      warn(warning._text);
+    }
   } monitor;
   return monitor;
 }

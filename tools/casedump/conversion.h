@@ -7,7 +7,7 @@
 #include "casebook/data_source.h"
 #include "errtexts/error_monitor.h"
 
-// Prints on standard error.
+// Prints on standard error. But that a file has lost cases is an error here.
 ErrorMonitor& warnings();
 
 // Names each variable that has fewer missing values in the view: its cases count as valid there.

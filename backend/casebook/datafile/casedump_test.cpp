@@ -1,4 +1,6 @@
 // The developers' tool, run as a program.
+#include <filesystem>
+
 #include "backend/casebook/datafile/testing/fixture.h"
 
 namespace samples {
@@ -59,6 +61,19 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
   for (const char* arguments :
        {"", "a b", "--count x a", "--copy b --from 1 a", "--compression 1 a"})
     EXPECT_THAT(run(arguments), EndsWith("\n2")) << arguments;
+}
+
+TEST_F(Casedump, AFileThatWasCutBetweenTwoCasesIsAnError) {
+  writeNumbers({0}, {1, 2.5});
+  EXPECT_EQ(run("--copy other.sav survey.sav"), "0");
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) - sizeof(OBS));
+  const std::string before = platform::readFile(folder.pathOf("other.sav"));
+  for (const char* arguments : {"survey.sav", "--copy other.sav survey.sav",
+                                "--append other.sav survey.sav", "--append survey.sav other.sav"})
+    EXPECT_THAT(run(arguments),
+                testing::HasSubstr("1205: The data file \"survey.sav\" ends after 1"))
+        << arguments;
+  EXPECT_EQ(platform::readFile(folder.pathOf("other.sav")), before);
 }
 
 TEST_F(Casedump, AppendsByName) {

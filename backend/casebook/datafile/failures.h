@@ -14,6 +14,7 @@ enum DataFileMessage : int {
   kLockedCause = 1203,         // a part of message 1201
   kNeedsTemporaryRoom = 1206,  // may follow message 1202
   kDictionaryNotSaved = 1207,  // in place of 1209's own
+  kCasesLost = 1208,           // a warning with the number 1205
   kWrongPassword = 1213,
   kPasswordNeeded = 1214,
   kNameNotStorable = 1504,

@@ -142,7 +142,7 @@ struct SystemFileDataSource::SystemFileImpl {
     }
     writing([&] {
       writer->Finish();
-      casesInFile = writer->caseCount();
+      announcedCases = writer->caseCount();
       writer.reset();
       if (changed && !refusal) put(source, std::move(*changed));
       file.close();
@@ -153,7 +153,7 @@ struct SystemFileDataSource::SystemFileImpl {
 
   // For a file to which no case was added.
   void saveDictionary(const DORV_DataSource& source) {
-    std::optional<NewDictionary> changed = changedDictionary(source, casesInFile);
+    std::optional<NewDictionary> changed = changedDictionary(source, announcedCases);
     if (!changed) return;
     refuseUnless(openIterators == 0);
     file.openAgain("r+b");
@@ -182,8 +182,9 @@ struct SystemFileDataSource::SystemFileImpl {
 
   SystemFileHeader header;
   PastDictionary saved;  // the dictionary as the file has it
-  // The header's count is what the caller sees, and writing leaves that alone.
-  std::int64_t casesInFile = kUnknownCount;
+  // By the file itself. The header's count is what the caller sees; reading corrects that, and
+  // writing leaves it alone.
+  std::int64_t announcedCases = kUnknownCount;
   int compression = kUncompressed;  // as it was set; the header has the file's own
   OpenFile file;
   DORV_SparseFileIndex index;
@@ -221,17 +222,30 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
       ++row_;
       return 1;
     }
-    std::int64_t& announced = owner_.header.caseCount;
     const std::int64_t found = reader_.caseCount();
-    if (found != kUnknownCount) owner_.casesInFile = found;
-    if (found != kUnknownCount && (announced < 0 || announced > found)) announced = found;
+    if (found == kUnknownCount) return 0;
+    std::int64_t& announced = owner_.announcedCases;
+    std::int64_t& shown = owner_.header.caseCount;
+    if (shown < 0 || shown > found) shown = found;
+    if (announced < 0) announced = found;
+    if (announced > found && !std::exchange(hasWarned_, true)) warnOfLostCases(announced, found);
     return 0;
+  }
+
+  // A file that was cut off between two cases reads like a shorter one.
+  void warnOfLostCases(std::int64_t announced, std::int64_t found) const {
+    if (!GetErrorMonitor()) return;
+    const DorvServerErrorText text(kCasebookCatalogue, kCasesLost);
+    GetErrorMonitor()->Report({text.Format({owner_.file.name.GetGeneric(), std::to_string(found),
+                                            std::to_string(announced)}),
+                               ErrorText::kWarning, SystemFileException::kEndsEarly});
   }
 
   SystemFileImpl& owner_;
   OBS* const area_;
   CaseReader reader_;
   std::int64_t row_ = 0;
+  bool hasWarned_ = false;
 };
 
 // ---- Opening and reading
@@ -255,7 +269,7 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
     my_->loading = &in;
     ReadDictionary(in, *this, my_->header);
     my_->loading = nullptr;
-    my_->casesInFile = my_->header.caseCount;
+    my_->announcedCases = my_->header.caseCount;
     my_->compression = my_->header.cases.compression;
     if (my_->compression != kZlibBlocks) return;
     expect(!IsEncrypted(), "an enciphered file has no zlib blocks");

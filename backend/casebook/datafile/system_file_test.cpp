@@ -194,7 +194,12 @@ TEST_F(SystemFile, TwoIteratorsSeekOnTheirOwn) {
   }
 }
 
-TEST_F(SystemFile, TheCountOnlyEverBecomesTheTrueOne) {
+struct Monitor : ErrorMonitor {
+  void Report(ErrorText error) override { texts += error._text; }
+  std::string texts;
+};
+
+TEST_F(SystemFile, TheCountOnlyEverBecomesTheTrueOneAndAMonitorHearsOfLostCases) {
   const std::string cases[] = {numbers({1., 2.}), "\x65\x66\0\0\0\0\0\0"s};
   for (const int compression : {0, 1}) {
     for (const auto& [announced, afterwards] : {std::pair{-1, 2}, {9, 2}, {1, 1}}) {
@@ -202,9 +207,15 @@ TEST_F(SystemFile, TheCountOnlyEverBecomesTheTrueOne) {
           path, header(compression, announced) + variable("X") + kEnd + cases[compression]);
       const auto file = open();
       EXPECT_EQ(file->RowCount(), announced);
+      Monitor monitor;
       const Cases beyond(file->MakeIterator(nullptr));
+      beyond->SetErrorMonitor(&monitor);
       beyond->Seek(5);
-      EXPECT_FALSE(beyond->NextCase());
+      EXPECT_FALSE(beyond->NextCase() || beyond->NextCase());
+      EXPECT_EQ(monitor.texts,
+                announced < 9 ? ""
+                              : "The data file \"" + path +
+                                    "\" ends after 2 of its 9 cases. It may have been cut off.");
       EXPECT_EQ(file->RowCount(), afterwards);
       EXPECT_THAT(numbersOf(*file), ElementsAre(1, 2));
     }
@@ -270,11 +281,6 @@ TEST_F(SystemFile, WhatOlderRecordsCannotHoldComesBackAsAnAttributeOrCut) {
   EXPECT_TRUE(DORV_ValueLabelMap(read->GetVariable(1).GetValueLabels()).GetLabel("a"s));
   EXPECT_EQ(read->GetLabel(), std::string(63, 'x'));
 }
-
-struct Monitor : ErrorMonitor {
-  void Report(ErrorText error) override { texts += error._text; }
-  std::string texts;
-};
 
 TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
   const std::tuple<const char*, const char*, bool> table[] = {
