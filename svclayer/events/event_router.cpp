@@ -34,6 +34,14 @@ EventRouter::EventRouter(const BREMDM_Handle& model, const BRADM_Entity& service
 
 std::shared_ptr<EventQueue> EventRouter::queue() { return queueOf(service_); }
 
+std::shared_ptr<EventQueue> EventRouter::queueToReceiveFrom() {
+  {
+    std::lock_guard lock(queuesMutex_);
+    if (service_.queue && !service_.queue->hasControl()) service_.queue = nullptr;
+  }
+  return queue();
+}
+
 std::shared_ptr<EventQueue> EventRouter::queueOf(Station& station) {
   std::lock_guard lock(queuesMutex_);
   if (!station.queue || !station.queue->isSound())

@@ -28,6 +28,9 @@ class EventRouter {
 
   // The service's queue, opened anew if it has been deleted or damaged. Throws AdminError.
   std::shared_ptr<EventQueue> queue();
+  // For the service's process, which is found and managed through the control file: the queue is
+  // opened anew also if it lacks that.
+  std::shared_ptr<EventQueue> queueToReceiveFrom();
   void report(const std::string& fault) const { report_(fault); }
 
  private:

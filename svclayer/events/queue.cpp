@@ -259,6 +259,10 @@ uint64_t EventQueue::position() const {
   return isQueueSound() ? file_->loadSettled<RingState>(0).head : 0;
 }
 
+uint64_t EventQueue::unreadPosition() const {
+  return isQueueSound() ? file_->loadSettled<RingState>(0).tail : 0;
+}
+
 void EventQueue::beginReceiving(uint64_t position) {
   removeFormerQueue();
   if (!isSound()) return;

@@ -114,8 +114,9 @@ struct EventQueue {
 
   // ---- Receiving ----
 
-  // Where the next event will be written.
+  // Where the next event will be written, and the next one that nobody has read.
   uint64_t position() const;
+  uint64_t unreadPosition() const;
   // For the service's process: whether applications that were started before an upgrade write to
   // the queue of their version, which nobody reads.
   bool hasFormerMembers() const;

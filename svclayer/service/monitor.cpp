@@ -98,11 +98,12 @@ void Monitor::run() {
         keepTraceFolder();
         keepProcessFile();
       }
-      // If the router has had to make a new one, that is read from its start.
-      if (const auto current = router_->queue(); current != queue_) {
+      // The router has had to open one of its files anew, or to make it.
+      if (const auto current = isTimeToCheck ? router_->queueToReceiveFrom() : router_->queue();
+          current != queue_) {
         receive();  // the requests that came meanwhile
         queue_ = current;
-        queue_->beginReceiving(0);
+        queue_->beginReceiving(queue_->unreadPosition());
       }
       if (isTimeToCheck) {
         queue_->showItself();

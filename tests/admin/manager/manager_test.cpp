@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <future>
 #include <random>
 #include <thread>
@@ -602,6 +603,13 @@ TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
   ServiceProcess local = site.start("Local");
   const std::string logs = site.folder.pathOf("logs");
   const std::string traces = site.folder.pathOf("traces");
+  // For a while it can't, as on a full disk.
+  const std::string control = logs + "/Local.control2";
+  platform::removeFile(control);
+  site.folder.write("logs/Local.control2/x", "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+  std::filesystem::remove_all(control);
+  EXPECT_TRUE(eventually([&] { return Tool(local.address).manage(Ping, "Local") == kSuccess; }));
   for (bool isFolderDeleted : {false, true}) {
     for (const std::string& name : platform::listFolder(logs))
       platform::removeFile(logs + '/' + name);
