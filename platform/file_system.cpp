@@ -53,6 +53,23 @@ bool isLockedOnServer(int descriptor) {
   return true;
 }
 
+// NFS refuses to read by a descriptor whose lock is lost, but only notices when it asks the server.
+bool hasKeptLock(const File& file) {
+  struct alignas(4096) {
+    char bytes[4096];
+  } block;
+  const int flags = fcntl(file.descriptor(), F_GETFL);
+  if (fcntl(file.descriptor(), F_SETFL, flags | O_DIRECT) == 0) {
+    const ssize_t size = pread(file.descriptor(), block.bytes, sizeof block.bytes, 0);
+    const bool isRefused = size < 0 && errno != EINVAL && errno != EOPNOTSUPP;
+    fcntl(file.descriptor(), F_SETFL, flags);
+    if (isRefused) return false;
+  }
+  struct flock request {};
+  request.l_type = F_WRLCK;
+  return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
+}
+
 void lookUpAnew(const std::string& path) {
   const std::string parent(folderOf(path)), folder = parent.empty() ? "." : parent;
   struct statfs facts;

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "platform/file.h"
 #include "platform/file_status.h"
 
 namespace platform {
@@ -14,6 +15,10 @@ bool isOnNetwork(int descriptor);
 // Whether a record lock on such a file system, which the caller has on the whole file, keeps other
 // machines out. Not if the mount leaves such locks to the system.
 bool isLockedOnServer(int descriptor);
+
+// Whether the caller has had such a lock, an open file's, all the time since he took it. A server
+// that doesn't hear of a machine for a while may give its locks to others.
+bool hasKeptLock(const File& file);
 
 // On such a file system, asks the server what a name leads to and how that file is. Otherwise the
 // system may go on for a minute with what it remembers: it opens a file that another machine has

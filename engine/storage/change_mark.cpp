@@ -7,6 +7,8 @@
 #include <cerrno>
 #include <random>
 
+#include "engine/base/errors.h"
+#include "engine/base/strings.h"
 #include "platform/descriptor_path.h"
 #include "platform/file_status.h"
 #include "platform/file_system.h"
@@ -16,12 +18,23 @@
 namespace engine {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr char kMarkFile[] = ".change";
+
+// No server gives a lock away sooner, whose owner it doesn't hear of.
+constexpr auto kShortestLease = 5s;
 
 bool changeRecordLock(const platform::File& file, short kind) {
   struct flock request {};
   request.l_type = kind;
   return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
+}
+
+void giveToWriters(const platform::File& file, const platform::File& folder) {
+  const auto like = platform::FileStatus::of(folder.descriptor());
+  if (fchown(file.descriptor(), -1, like.st_gid) == 0)
+    fchmod(file.descriptor(), S_IRUSR | S_IWUSR | (like.st_mode & (S_IWGRP | S_IWOTH)) * 3);
 }
 
 }  // namespace
@@ -37,9 +50,7 @@ platform::File makeWritersFile(const platform::File& folder, const char* name) {
   }
   if (!made) return {};
   const bool isLocked = platform::changeFileLock(made.descriptor(), LOCK_EX | LOCK_NB);
-  const auto like = platform::FileStatus::of(folder.descriptor());
-  if (fchown(made.descriptor(), -1, like.st_gid) == 0)
-    fchmod(made.descriptor(), S_IRUSR | S_IWUSR | (like.st_mode & (S_IWGRP | S_IWOTH)) * 3);
+  giveToWriters(made, folder);
   const std::string from = draft.empty() ? platform::pathOfDescriptor(made.descriptor()) : draft;
   const bool isNamed =
       isLocked && linkat(AT_FDCWD, from.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
@@ -51,18 +62,38 @@ std::string ChangeMark::path() const {
   return platform::joinPath(platform::pathOfDescriptor(folder_.descriptor()), kMarkFile);
 }
 
+// A closed one leaves errno.
+platform::File ChangeMark::open(bool& isNew) const {
+  const auto tryOpen = [path = path()](int flags = 0) {
+    return platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK | flags, 0600);
+  };
+  platform::File file = tryOpen();
+  if (file || errno != ENOENT) return file;
+  isNew = static_cast<bool>(makeWritersFile(folder_, kMarkFile));  // or another does so
+  file = tryOpen();
+  if (file || errno != ENOENT) return file;
+  file = tryOpen(O_CREAT | O_EXCL);  // not every file system has links
+  isNew = static_cast<bool>(file);
+  if (file) giveToWriters(file, folder_);
+  return file || errno != EEXIST ? std::move(file) : tryOpen();
+}
+
 bool ChangeMark::tryTake() {
   if (file_) return true;
   if (!isOnNetwork_ && !platform::areProcessesHidden()) return true;
-  const std::string path = this->path();
-  const auto open = [&] { return platform::File::tryOpen(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK); };
-  platform::File file = open();
   bool isNew = false;
-  if (!file && errno == ENOENT) {
-    isNew = static_cast<bool>(makeWritersFile(folder_, kMarkFile));  // or another does so
-    file = open();
+  platform::File file = open(isNew);
+  if (!file) {
+    if (!isOnNetwork_) return true;
+    const std::string cause = platform::systemErrorText(errno);
+    failWithText(
+        Message::General,
+        formatted("The folder <%s> can't be changed. On a file server this takes the right "
+                  "to write the file <%s> there: %s",
+                  folder_.path(), kMarkFile, cause));
   }
-  if (!file) return true;
+  confirmed_ = platform::BootClock::now();
+  asleep_ = platform::BootClock::asleep();
   if (changeRecordLock(file, F_WRLCK)) {
     unshared_.emplace(file.descriptor());
     file_ = std::move(file);
@@ -70,10 +101,22 @@ bool ChangeMark::tryTake() {
     return false;
   }
   if (!isOnNetwork_ || (file_ && platform::isLockedOnServer(file_.descriptor()))) return true;
-  if (!claim_) claim_.emplace(path, folder_, isNew);
+  if (!claim_) claim_.emplace(path(), folder_, isNew);
   if (claim_->tryTake()) return true;
   leave();
   return false;
+}
+
+void ChangeMark::confirm() {
+  if (claim_) return claim_->confirm();
+  const auto now = platform::BootClock::now();
+  if (!file_ || !isOnNetwork_ || now < confirmed_ + kShortestLease) return;
+  if (platform::BootClock::asleep() > asleep_ + kShortestLease || !platform::hasKeptLock(file_))
+    failWithText(Message::General,
+                 formatted("This machine has slept, or lost touch with the file server, while it "
+                           "changed the folder <%s>. Try again.",
+                           folder_.path()));
+  confirmed_ = now;
 }
 
 void ChangeMark::leave() {

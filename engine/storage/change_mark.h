@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "engine/storage/machine_claim.h"
+#include "platform/boot_clock.h"
 #include "platform/file.h"
 #include "platform/unshared_descriptor.h"
 
@@ -27,13 +28,11 @@ class ChangeMark {
       : folder_(folder), isOnNetwork_(isOnNetwork) {}
   ~ChangeMark() { leave(); }
 
-  // False only if another has it.
+  // False only if another has it. Fails where others may have it and we can't, for want of rights.
   bool tryTake();
   void leave();
-  // Fails if another machine has it after all.
-  void confirm() {
-    if (claim_) claim_->confirm();
-  }
+  // Fails if another machine has it after all, or may have had it.
+  void confirm();
   // The machine that keeps us waiting, as far as that is known.
   std::string rival() const { return claim_ ? claim_->rival() : ""; }
   // Whether anybody on this machine has it.
@@ -41,12 +40,15 @@ class ChangeMark {
 
  private:
   std::string path() const;
+  platform::File open(bool& isNew) const;
 
   const platform::File& folder_;
   const bool isOnNetwork_;
   platform::File file_;  // locked
   std::optional<platform::UnsharedDescriptor> unshared_;
-  std::optional<MachineClaim> claim_;  // where the record lock isn't enough
+  platform::BootClock::time_point confirmed_;
+  platform::BootClock::duration asleep_{};  // until it was taken
+  std::optional<MachineClaim> claim_;       // where the record lock isn't enough
 };
 
 }  // namespace engine

@@ -18,7 +18,7 @@ namespace engine {
 namespace {
 
 using namespace std::chrono_literals;
-using std::chrono::steady_clock, std::chrono::system_clock;
+using platform::BootClock, std::chrono::system_clock;
 
 constexpr auto kQuiet = 10s;      // by our own clock
 constexpr auto kLongQuiet = 60s;  // by the file's time, as clocks may differ
@@ -79,12 +79,12 @@ void MachineClaim::write() const {
 }
 
 bool MachineClaim::tryTake() {
-  const auto now = steady_clock::now();
+  const auto now = BootClock::now();
   if (now < nextLook_) return rival_.empty();
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (!isOurs(note)) {
-    if (note != seen_ || seenSince_ == steady_clock::time_point()) {
+    if (note != seen_ || seenSince_ == BootClock::time_point()) {
       seen_ = note;
       seenSince_ = now;
     }
@@ -104,7 +104,7 @@ bool MachineClaim::tryTake() {
 }
 
 void MachineClaim::confirm() {
-  const auto now = steady_clock::now();
+  const auto now = BootClock::now();
   if (now < nextLook_) return;
   nextLook_ = now + kBetweenReads;
   const std::string note = read();

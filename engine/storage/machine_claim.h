@@ -6,9 +6,9 @@
 // move from machine to machine, but two at a time are refused.
 #pragma once
 
-#include <chrono>
 #include <string>
 
+#include "platform/boot_clock.h"
 #include "platform/file.h"
 
 namespace engine {
@@ -33,7 +33,7 @@ class MachineClaim {
   const std::string path_, folder_, identity_;
   bool isNew_;
   std::string rival_, seen_;
-  std::chrono::steady_clock::time_point seenSince_, nextLook_;
+  platform::BootClock::time_point seenSince_, nextLook_;
 };
 
 }  // namespace engine

@@ -291,10 +291,14 @@ RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
 
 RecordAppender::~RecordAppender() {
   if (kept_ || !hasWritten_) return;
+  const size_t errors = currentErrors().size();
   try {
+    lock_.confirmChange();
     cutBack(opened_, originalLength_);
   } catch (const std::system_error& error) {
     TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, error.what());
+  } catch (const Failure&) {
+    currentErrors().resize(errors);  // the next writer passes over what isn't finished
   }
 }
 

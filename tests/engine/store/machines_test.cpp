@@ -1,12 +1,14 @@
 // A folder on a file server, where the system remembers for a while which file a name leads to.
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <sys/stat.h>
 #include <sys/statfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdarg>
 #include <filesystem>
+#include <functional>
 #include <set>
 
 #include "platform/accounts.h"
@@ -20,6 +22,10 @@ std::string memory;
 std::set<std::string> lookedUp;  // names that the server has been asked for since
 
 long kindOfServer = NFS_SUPER_MAGIC;
+
+time_t asleep = 0;                 // in seconds
+std::function<void()> afterWrite;  // within a statement
+bool hasLinks = true, isFull = false;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -42,6 +48,26 @@ extern "C" {
                                              unsigned flags) {
   lookedUp.insert(nameIn(path));
   return syscall(SYS_renameat2, from, old, to, path, flags);
+}
+[[gnu::visibility("default")]] int clock_gettime(clockid_t clock, timespec* time) {
+  const int result = syscall(SYS_clock_gettime, clock, time);
+  if (clock == CLOCK_BOOTTIME) time->tv_sec += asleep;
+  return result;
+}
+[[gnu::visibility("default")]] int fsync(int file) {
+  if (afterWrite) afterWrite();
+  return syscall(SYS_fsync, file);
+}
+[[gnu::visibility("default")]] ssize_t pwrite(int file, const void* bytes, size_t size, off_t at) {
+  if (isFull) return errno = ENOSPC, -1;
+  const ssize_t result = syscall(SYS_pwrite64, file, bytes, size, at);
+  if (afterWrite) afterWrite();
+  return result;
+}
+[[gnu::visibility("default")]] int linkat(int from, const char* old, int to, const char* path,
+                                          int flags) {
+  if (!hasLinks) return errno = EPERM, -1;
+  return syscall(SYS_linkat, from, old, to, path, flags);
 }
 [[gnu::visibility("default")]] int openat(int folder, const char* path, int flags, ...) {
   va_list rest;
@@ -136,6 +162,64 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 3);
+}
+
+// The server has given the lock to another machine meanwhile, which has added a row.
+TEST(StoreOfSeveralMachines, AMachineThatHasSleptChangesNothing) {
+  const struct {
+    const char* sql;
+    int writes;  // before it sleeps
+    bool fillsDisk;
+    const char* refusal;
+  } cases[] = {{"UPDATE t SET a = '3'", 1, false, "Try again"},
+               {"DELETE FROM t", 1, false, "Try again"},
+               {"INSERT INTO t SELECT a FROM many", 2, false, "Try again"},
+               {"INSERT INTO t SELECT a FROM many", 1, true, "disk is full"}};
+  for (const auto& [sql, writes, fillsDisk, refusal] : cases) {
+    SCOPED_TRACE(sql);
+    Store db;
+    db.execute("CREATE TABLE t (a VARCHAR(200))");
+    db.execute("CREATE TABLE many (a VARCHAR(200))");
+    db.execute("INSERT INTO t VALUES ('1')");
+    std::string rows;
+    for (int row = 0; row < 1000; ++row) rows += "!\"" + std::string(200, 'x') + "\"\n";
+    platform::writeFile(db.folder.pathOf("many.csv"), rows);
+    memory = "/nothing";
+    afterWrite = [&, left = writes, fillsDisk = fillsDisk]() mutable {
+      if (--left != 0) return;
+      asleep += 1000;
+      isFull = fillsDisk;
+      platform::writeFile(db.folder.pathOf("t.csv"), "!\"1\"\n!\"2\"\n");
+    };
+    EXPECT_THAT(db.refusal(sql), HasSubstr(refusal));
+    afterWrite = nullptr;
+    isFull = false;
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2"));
+    db.execute("INSERT INTO t VALUES ('3')");
+    EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2", "3"));
+    memory.clear();
+  }
+}
+
+TEST(StoreOfSeveralMachines, NobodyChangesTablesWithoutALock) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  memory = "/nothing";
+  hasLinks = false;
+  db.execute("INSERT INTO t VALUES (1)");
+  hasLinks = true;
+  EXPECT_TRUE(db.has(".change"));
+  if (geteuid() == 0) {
+    for (const std::string& name : platform::listFolder(db.folder.path()))
+      chmod(db.folder.pathOf(name).c_str(), name == ".change" ? 0600 : 0666);
+    chmod(db.folder.path().c_str(), 0755);
+    ASSERT_EQ(seteuid(4711), 0);
+    const std::string refusal = db.refusal("INSERT INTO t VALUES (2)");
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_THAT(refusal, testing::AllOf(HasSubstr(".change"), HasSubstr("Permission denied")));
+  }
+  memory.clear();
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1"));
 }
 
 }  // namespace
