@@ -195,6 +195,7 @@ enum : MessageId {
   kXmlCharacterReplaced = 6116,
   kNotARegularFile = 6117,
   kNulInStatement = 6118,
+  kArrayForgotten = 6119,
 };
 }  // namespace message
 

@@ -136,7 +136,11 @@ TEST(DataAtExecution, AnArrayThatWasGivenUpLeavesNoAttributesToWhatIsBoundNext) 
     EXPECT_EQ(statement.putData("long"), "error 22001");
     statement.close();
     lengths[0] = 1;
-    if (bindsAgain) statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 3, texts, lengths, 1);
+    if (bindsAgain) {
+      EXPECT_EQ(statement(SQLBindParameter(statement, 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR,
+                                           3, 0, texts, 1, lengths)),
+                "info 01S02");
+    }
     EXPECT_EQ(statement.execute(), "ok");
     EXPECT_EQ(connection.rows("SELECT * FROM t"), bindsAgain ? "5" : "5;6");
   }

@@ -101,7 +101,10 @@ ReturnCode BaseStatement::bindParameter(SQLUSMALLINT parameter, SQLSMALLINT para
                                bufferLength)) {
       return false;
     }
-    if (std::exchange(apd->isGivenUp, false)) apd->forgetArray();
+    if (std::exchange(apd->isGivenUp, false)) {
+      apd->forgetArray();
+      basePostWarning(SqlState::k01S02, message::kArrayForgotten);
+    }
     apd->ensureRecords(parameter);
     ipd->ensureRecords(parameter);
 
