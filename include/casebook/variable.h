@@ -177,8 +177,9 @@ class DORV_Variable : public DORV_Variable_Enumerations {
   [[nodiscard]] int GetType() const;
   // Whether the print format is A. A string that is shown in hexadecimal gives false.
   [[nodiscard]] bool isString() const;
-  // A new type brings its default formats; a short string stays hexadecimal if it was. In a
-  // dictionary, the later variables move.
+  // A new type brings its default formats; a short string stays hexadecimal if it was. What was
+  // said of numbers is no longer said of strings, nor the reverse: the missing values go, and the
+  // value labels. In a dictionary, the later variables move.
   void SetType(int type);
 
   // Null without a label.

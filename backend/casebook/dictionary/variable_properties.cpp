@@ -140,6 +140,14 @@ void DORV_VariableImpl::SetType(int type) {
   if (type != my_.type) {
     my_.printFormat = formatForNewType(my_.printFormat, type);
     my_.writeFormat = formatForNewType(my_.writeFormat, type);
+    const bool isNumber = type == 0;
+    if (isNumber != (my_.type == 0)) {
+      // A number's bytes would be taken for texts: 5.0 would make blanks missing.
+      my_.rule = kNoValues;
+      if (my_.valueLabels.IsValid() &&
+          isNumber != (DORV_ValueLabelMap(my_.valueLabels).Type() == 0))
+        my_.valueLabels = {};
+    }
     my_.type = static_cast<short>(type);
   }
   SetDirty();

@@ -141,6 +141,29 @@ TEST(Variable, KnowsItsMissingValues) {
   EXPECT_TRUE(text.IsMissing(CellArray(2, "12345678yy", 10).data()));
 }
 
+TEST(Variable, KeepsNothingThatWasSaidOfTheOtherKindOfValues) {
+  DORV_Variable answer(0);
+  DORV_ValueLabelMap ofNumbers(0), ofTexts(6);
+  ofNumbers.AddPair(1, "male");
+  ofTexts.AddPair("m", "male");
+  const double refused = 5;  // whose bytes begin with zeros, like a blank text in a file
+  answer.SetMissingValues(&refused);
+  answer.SetValueLabels(ofNumbers);
+  answer.SetType(6);
+  OBS unused;
+  EXPECT_EQ(answer.GetMissingValues(unused, unused, unused), 0);
+  EXPECT_FALSE(answer.GetValueLabels().IsValid());
+
+  answer.SetMissingValues("m");
+  answer.SetValueLabels(ofTexts);
+  answer.SetType(9);
+  EXPECT_TRUE(answer.IsMissing("m"));
+  answer.SetValueLabels(ofNumbers);  // for the type that follows
+  answer.SetType(0);
+  EXPECT_EQ(answer.GetMissingValues(unused, unused, unused), 0);
+  EXPECT_EQ(DORV_ValueLabelMap(answer.GetValueLabels()).Size(), 1U);
+}
+
 TEST(Variable, ValidatesFormats) {
   const std::tuple<int, Format, int, Format> checks[] = {{0, {5, 8, 2}, 0, {5, 8, 2}},
                                                          {0, {5, 50, 20}, 2, {5, 40, 16}},
