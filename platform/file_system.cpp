@@ -81,10 +81,17 @@ void lookUpAnew(const std::string& path) {
   struct statx status;
   if (statx(AT_FDCWD, path.c_str(), AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &status) != 0 &&
       errno == ENOENT)
-    std::ignore = link(spareNameOf(path).c_str(), path.c_str());  // unless it has one by now
+    giveBackName(path);
 }
 
-std::string spareNameOf(const std::string& path) { return path + ".before"; }
+std::string spareNameOf(const std::string& path) {
+  return joinPath(std::string(folderOf(path)), "." + std::string(fileNameOf(path)) + ".before");
+}
+
+bool giveBackName(const std::string& path) {
+  const std::string spare = spareNameOf(path);
+  return link(spare.c_str(), path.c_str()) == 0 && unlink(spare.c_str()) == 0;
+}
 
 FileStatus currentStatus(const std::string& path) {
   const FileStatus status = FileStatus::of(path);

@@ -27,8 +27,12 @@ bool hasKeptLock(const File& file);
 // It also gives back the name of a file that a program was replacing when it was killed.
 void lookUpAnew(const std::string& path);
 // Where a file that is being replaced has a second name for that time: NFS renames an open one away
-// before the new one gets its name, and deletes it once it is closed.
+// before the new one gets its name, and deletes it once it is closed. No user gives a file such a
+// name.
 std::string spareNameOf(const std::string& path);
+// Makes that its name, unless there is a file of this name. It mustn't keep both: it would pass for
+// one that somebody has linked.
+bool giveBackName(const std::string& path);
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

@@ -188,6 +188,11 @@ void Successor::create() {
     if (file_) name_ = std::move(name);
   }
   if (like_ < 0 || !isBeside) return;
+  // A killed writer may have left the second name that it had for a moment.
+  if (const FileStatus old = FileStatus::of(old_); old.st_nlink > 1) {
+    const std::string spare = spareNameOf(target());
+    if (old.isSameFile(FileStatus::ofEntry(spare))) unlink(spare.c_str());
+  }
   // Of a file that can't be read, some attributes can't either.
   isFaithful_ = adoptProperties(file_.descriptor(), like_) && FileStatus::of(like_).st_nlink == 1 &&
                 (fcntl(like_, F_GETFL) & O_ACCMODE) != O_WRONLY;
@@ -251,8 +256,9 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
     unlink(spare.c_str());
     std::ignore = link(lasting.c_str(), spare.c_str());  // there may be no old file
   }
-  if (rename(name_.c_str(), lasting.c_str()) != 0) fail(path);
-  if (!spare.empty()) unlink(spare.c_str());
+  const int cause = rename(name_.c_str(), lasting.c_str()) == 0 ? 0 : errno;
+  if (!spare.empty() && !giveBackName(lasting)) unlink(spare.c_str());
+  if (cause) fail(path, cause);
   name_.clear();
   if (unsynced) {
     unsynced->insert(std::string(folderOf(path)));

@@ -40,6 +40,19 @@ bool isBlank(std::string_view start) {
   return !start.empty() && start.find_first_not_of('\0') == start.npos;
 }
 
+// On NFS, a save gives the old file a second name for a moment, as ".survey.sav.before". If the
+// program is killed then, the file may have no other.
+bool giveBackName(int folder, std::string_view& fileName) {
+  constexpr std::string_view kEnd = ".before";
+  if (!fileName.ends_with(kEnd) || fileName.size() <= kEnd.size() + 1) return false;
+  const std::string spare(fileName);
+  const std::string name = spare.substr(1, spare.size() - 1 - kEnd.size());
+  if (linkat(folder, spare.c_str(), folder, name.c_str(), 0) != 0) return false;
+  unlinkat(folder, spare.c_str(), 0);
+  fileName = fileName.substr(1, name.size());
+  return true;
+}
+
 }  // namespace
 
 void Folder::readEntries() {
@@ -52,8 +65,8 @@ void Folder::readEntries() {
                                std::generic_category().message(errno) + "."};
   }
   while (const dirent* entry = readdir(folder.get())) {
-    const std::string_view fileName = entry->d_name;
-    if (fileName.starts_with('.')) continue;
+    std::string_view fileName = entry->d_name;
+    if (fileName.starts_with('.') && !giveBackName(dirfd(folder.get()), fileName)) continue;
     std::u16string name = wide(fileName.substr(0, fileName.rfind('.')));
     if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
   }

@@ -7,6 +7,7 @@
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/hostlayer/making_names.h"
+#include "platform/file_system.h"
 #include "platform/paths.h"
 
 namespace casebook {
@@ -52,8 +53,13 @@ void OpenFile::openEnciphered(const ExtNameStr& path, const char* mode) {
   ThrowError::String1(kCasebookCatalogue, kWrongPassword, name.GetGenericZ());
 }
 
-void OpenFile::open(const char* mode) {
+void OpenFile::findPath() {
   absolutePath_ = platform::joinPath(platform::currentFolder(), name.GetU8());
+  if (!platform::FileStatus::ofEntry(absolutePath_)) platform::lookUpAnew(absolutePath_);
+}
+
+void OpenFile::open(const char* mode) {
+  findPath();
   openBy(name, mode);
 }
 
@@ -61,6 +67,7 @@ void OpenFile::create() {
   const auto allows = [this](ExtNameStr::AccessType type) {
     return name.Access(type) == ExtNameStr::AccessAllowed;
   };
+  findPath();
   // Late changes to the dictionary move the cases, so the file is read, too. "w" would empty an old
   // file. One that can't be read opens only for appending.
   wasThere_ = allows(ExtNameStr::AccessExists);

@@ -47,6 +47,7 @@ class OpenFile {
   void drop();
 
  private:
+  void findPath();
   void openBy(const ExtNameStr& path, const char* mode);
   void openEnciphered(const ExtNameStr& path, const char* mode);
   bool turnToCopy();

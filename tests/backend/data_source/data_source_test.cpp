@@ -1,9 +1,13 @@
 // A folder of data files as an analyst meets it: a data source that make_data_source has made.
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <filesystem>
@@ -14,6 +18,7 @@
 
 #include "backend/casebook/datafile/testing/fixture.h"
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "tests/support/counting_writers.h"
 #include "tests/support/driver/application.h"
@@ -28,6 +33,14 @@ extern "C" [[gnu::visibility("default")]] int stat(const char* path, struct stat
     for (timespec* time : {&file->st_mtim, &file->st_ctim}) *time = {time->tv_sec & ~1, 0};
     if (std::string_view(path).ends_with("lf_columns.csv")) file->st_ino = 1;
   }
+  return result;
+}
+
+static bool isOnServer = false;
+extern "C" [[gnu::visibility("default")]] int statfs(const char* path,
+                                                     struct statfs* facts) noexcept {
+  const int result = syscall(SYS_statfs, path, facts);
+  if (isOnServer) facts->f_type = NFS_SUPER_MAGIC;
   return result;
 }
 
@@ -519,6 +532,19 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
     }
   }
   munmap(mapped, size);
+}
+
+// A killed save may have left it without one, on a file server.
+TEST_F(DataSource, AFileGetsItsNameBack) {
+  writeNumbers("t.sav", {1});
+  const auto hide = [&] { platform::renameFile(pathOf("t.sav"), pathOf(".t.sav.before")); };
+  hide();
+  EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "1");
+  hide();
+  isOnServer = true;
+  EXPECT_EQ(SystemFileDataSource(pathOf("t.sav"), "", false).RowCount(), 1);
+  isOnServer = false;
+  EXPECT_EQ(platform::FileStatus::of(pathOf("t.sav")).st_nlink, 1);
 }
 
 // A write moves the file's time when it begins, and may take long.

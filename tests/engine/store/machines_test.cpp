@@ -12,6 +12,7 @@
 #include <set>
 
 #include "platform/accounts.h"
+#include "platform/file_system.h"
 #include "tests/engine/store/store_fixture.h"
 
 namespace {
@@ -126,7 +127,7 @@ TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
     db.execute("CREATE TABLE t (a INTEGER)");
     db.execute("INSERT INTO t VALUES (1)");
     const std::string path = db.folder.pathOf(name);
-    std::filesystem::rename(path, path + ".before");
+    std::filesystem::rename(path, platform::spareNameOf(path));
     memory = "/nothing";
     lookedUp.clear();
     support::Engine engine;
