@@ -50,10 +50,11 @@ bool validateTimestamp(BaseIPDRecord& record) {
            postFailure(SqlState::kHY021, message::kTimestampScale, number, size, record.scale);
   }
   // Without a scale the size says what a timestamp has: 23 has three digits of fraction, 16 ends
-  // with its minutes and 13 with its hours. Those two get the scales -2 and -4.
+  // with its minutes and 13 with its hours. Those two get the scales -2 and -4. 20 has a point and
+  // nothing behind it, or is a text of 19 characters whose NUL was counted, as Perl does.
   if (size == kTimestampSize - 3 || size == kTimestampSize - 6) {
     record.scale = (size - kTimestampSize) / 3 * 2;
-  } else if (size > kTimestampSize + 1 && size <= kTimestampSize + 1 + kMostFractionDigits) {
+  } else if (size > kTimestampSize && size <= kTimestampSize + 1 + kMostFractionDigits) {
     record.scale = size - kTimestampSize - 1;
   } else if (size != kTimestampSize) {
     return postFailure(SqlState::kHY104, message::kTimestampPrecision, number, size);
@@ -137,8 +138,6 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
   const int number = record.parameterNumber;
   const SQLSMALLINT type = record.type, cType = record.valueCType();
   if (!baseCanConvertParameter(number, cType, type)) return false;
-  // A value that isn't text has a size of its own, so it needs none.
-  const bool hasOwnSize = baseCTypeSize(cType) > 0;
 
   // A NULL needs no valid size. The next value is checked again.
   if (isNull && (isDecimalType(type) || type == SQL_TYPE_TIMESTAMP || type == SQL_GUID))
@@ -155,7 +154,7 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     record.length = baseKindSize(baseTransferKind(type, false));
     record.scale = 0;
   } else if (type == SQL_TYPE_TIMESTAMP) {
-    if (hasOwnSize && record.parameterPrecision == 0) {
+    if (record.parameterPrecision == 0) {  // the value says it
       record.scale = kMostFractionDigits;
     } else if (!validateTimestamp(record)) {
       return false;
