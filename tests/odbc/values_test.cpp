@@ -442,6 +442,25 @@ TEST(Parameters, ANulWithinATextIsKeptAndOneBehindItIsNot) {
   }
 }
 
+// PHP's odbc_execute speaks ODBC 2 and passes over warnings.
+TEST(Parameters, TooLongATextIsNotCutUnderOdbc2) {
+  const Site site;
+  Connected connection(site.store(), SQL_OV_ODBC2);
+  connection.run("CREATE TABLE t (s VARCHAR(5))");
+  const std::string text = repeated("😀", 6);
+  for (SQLLEN length : {SQLLEN{SQL_NTS}, SQLLEN{SQL_DATA_AT_EXEC}}) {
+    Statement statement(connection);
+    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 5, text.c_str(), &length);
+    std::string outcome = statement.run("INSERT INTO t VALUES (?)");
+    if (length == SQL_DATA_AT_EXEC) {
+      EXPECT_EQ(statement.paramData(), "need data");
+      outcome = statement.putData(text);
+    }
+    EXPECT_EQ(outcome, "error 22001") << length;
+  }
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "");
+}
+
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {
   const Site site;
   Connected connection(site.store());

@@ -19,7 +19,8 @@ ConversionContext BaseStatement::conversionContext() {
           .wideEncoding = encodings.wideEncoding,
           .trimFractionZeros = connection.uses(Workaround::kTrimFractionZeros),
           .positiveScale = connection.settings.usePositiveScale,
-          .converters = &codePages_};
+          .converters = &codePages_,
+          .refusesLongParameters = connection.refusesLongParameters};
 }
 
 SQLSMALLINT BaseStatement::resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const {
