@@ -25,6 +25,7 @@
 namespace platform {
 namespace {
 
+constexpr char kDraft[] = ".saving";
 constexpr unsigned kPrivate = 0600, kUsual = 0666;
 
 [[noreturn]] void fail(const std::string& path, int number = errno) {
@@ -125,6 +126,13 @@ bool isClaimed(const File& draft) {
 
 }  // namespace
 
+void removeDraftOf(const std::string& path) {
+  const FileStatus file = FileStatus::ofEntry(path);
+  const std::string draft =
+      joinPath(std::string(folderOf(path)), kDraft + std::to_string(file.st_ino));
+  if (file) unlink(draft.c_str());
+}
+
 bool adoptProperties(int made, int model) {
   const FileStatus like = FileStatus::of(model);
   // Only root can give a file away.
@@ -223,7 +231,7 @@ std::string Successor::draftName(const char* start) const {
 }
 
 std::string Successor::vacantName() const {
-  std::string name = draftName(".saving");
+  std::string name = draftName(kDraft);
   // A lock on the old file says that whoever has left a file of this name is dead.
   if (!FileStatus::ofEntry(name) || (hasRivals_ ? removeIfDead(name) : unlink(name.c_str()) == 0))
     return name;

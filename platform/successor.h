@@ -19,6 +19,10 @@ namespace platform {
 // another, as far as this process may. Whether it could give them all. Both are descriptors.
 bool adoptProperties(int made, int like);
 
+// Removes what a killed process has left of a file's successor. For whoever deletes the file, and
+// keeps others from replacing it.
+void removeDraftOf(const std::string& path);
+
 class Successor {
  public:
   // Of the file at `path`, or behind it if that is a link; there may be none yet. Others may be

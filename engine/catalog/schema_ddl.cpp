@@ -17,6 +17,7 @@
 #include "platform/file_status.h"
 #include "platform/file_system.h"
 #include "platform/paths.h"
+#include "platform/successor.h"
 #include "platform/text.h"
 #include "platform/trusted_file.h"
 
@@ -128,6 +129,7 @@ class DataFile {
 
   void remove() const {
     unlink(platform::spareNameOf(path_).c_str());
+    platform::removeDraftOf(path_);
     if (unlink(path_.c_str()) == 0 || errno == ENOENT) return unmark();
     TRACE(TM_ERROR, "Error deleting file<%s>. Errno=%d()", path_, errno);
   }

@@ -34,6 +34,13 @@ TEST(StoreFiles, ChangesLeaveTheirLinesInPlace) {
   EXPECT_THAT(other.rows("SELECT * FROM emp"), ElementsAre("1|new|2020-02-29", "3|x|NULL"));
   EXPECT_EQ(other.execute("DELETE FROM emp"), 2);
   EXPECT_EQ(db.read("emp.csv"), "");
+
+  // As an UPDATE leaves it that was killed, where the file system has no nameless files.
+  stat(db.folder.pathOf("emp.csv").c_str(), &after);
+  const std::string draft = ".saving" + std::to_string(after.st_ino);
+  db.folder.write(draft, "!");
+  db.execute("DROP TABLE emp");
+  EXPECT_FALSE(db.has(draft));
 }
 
 TEST(StoreFiles, ADefinitionBecomesRowsOfTheSchemaFiles) {
