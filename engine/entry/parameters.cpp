@@ -31,10 +31,13 @@ Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   return Value::ofChain(chain, type);
 }
 
-// Whether a marker is added to a date or subtracted from it.
+// Whether a marker is added to a date or subtracted from it. In day > ? - ? both have been
+// described as dates.
 bool movesDate(const SqlValNode& marker) {
   const SqlValExp* const above = nodeCast<SqlValExp>(marker.parent->parent);
-  return above && above->isArithmetic() && isDateTime(above->operandType);
+  if (!above || !above->isArithmetic()) return false;
+  return isDateTime(above->operandType) ||
+         (isDateTime(marker.param.type) && marker.parent == above->right);
 }
 
 // Whether a NULL for the marker makes a NULL of all that has its type. It then suits a plan for any

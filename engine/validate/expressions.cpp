@@ -130,7 +130,7 @@ class ExpressionValidator {
     switch (exp.type) {
       case SqlExpType::kVal: value(exp, within); break;
       case SqlExpType::kScalar: call(exp); break;
-      case SqlExpType::kCase: caseExpression(*exp.caseExp); break;
+      case SqlExpType::kCase: caseExpression(exp); break;
       default: arithmetic(exp);
     }
     inSetFunction_ = wasInSetFunction;
@@ -170,7 +170,8 @@ class ExpressionValidator {
     }
   }
 
-  void caseExpression(SqlCase& node) {
+  void caseExpression(SqlValExp& exp) {
+    const SqlCase& node = *exp.caseExp;
     rules_.caseExpression.raise(SqlExpType::kCase);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
     for (SqlCaseWhen* when : node.whens) {
@@ -179,6 +180,9 @@ class ExpressionValidator {
       expression(*when->result, Within::kCallOrCase);
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
+    const std::vector<SqlValExp*> results = typingOperands(exp, nullptr);
+    if (std::ranges::any_of(results, [](auto* each) { return isNumber(each->resultType.code); }))
+      for (SqlValExp* result : results) takeAsNumber(v_, *result);
   }
 
   void value(SqlValExp& exp, Within within) {

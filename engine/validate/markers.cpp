@@ -132,28 +132,28 @@ void shareComparisonTypes(const MarkerGroups& groups) {
 }
 
 void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain) {
-  std::vector<SqlParam*> leading;
+  std::vector<SqlParam*> first, others;
+  if (!hasOnlyMarkers(v, chain.front()->left, first) || first.empty()) return;
   bool mayJoinTexts = true;
   for (const SqlValExp* link : chain) {
     std::vector<SqlParam*> markers;
-    if (!hasOnlyMarkers(v, link == chain.front() ? link : link->right, markers)) break;
-    leading.insert(leading.end(), markers.begin(), markers.end());
+    if (!hasOnlyMarkers(v, link->right, markers)) break;
+    others.insert(others.end(), markers.begin(), markers.end());
     mayJoinTexts &= link->type == SqlExpType::kAdd;
   }
-  for (SqlParam* marker : leading) freeMarker(v, *marker);
-  // Beside a value, a NULL has no type of its own.
-  const auto hasValue = [](const SqlParam* marker) {
-    return marker->typedByValue && !isText(marker->type);
-  };
-  if (leading.empty() || std::ranges::any_of(leading, hasValue)) return;
   // SET day = ? - ? wants a date and a number of days.
-  const bool movesDate = isDateTime(leading.front()->type);
-  if (mayJoinTexts && !movesDate) return;
-  for (SqlParam* marker : leading) {
-    const bool isDate = movesDate && marker == leading.front();
-    if (!marker->typedByValue && !isNumber(marker->type) && !isDate)
-      describeMarker(*marker, kAnyNumber);
+  const bool movesDate = isDateTime(first.front()->type);
+  std::vector<SqlParam*> numbers = others;
+  if (!movesDate) numbers.insert(numbers.end(), first.begin(), first.end());
+  bool hasValue = false;
+  for (SqlParam* marker : numbers) {
+    freeMarker(v, *marker);
+    hasValue |= marker->typedByValue && !isText(marker->type);
   }
+  // Beside a value, a NULL has no type of its own.
+  if (hasValue || (mayJoinTexts && !movesDate)) return;
+  for (SqlParam* marker : numbers)
+    if (!marker->typedByValue && !isNumber(marker->type)) describeMarker(*marker, kAnyNumber);
 }
 
 void takeAsNumber(const Validation& v, SqlValExp& exp) {

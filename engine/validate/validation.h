@@ -118,8 +118,8 @@ void shareComparisonTypes(const MarkerGroups& groups);
 // Before the operands of a chain of arithmetic are validated: in ? * ? - a, the first two markers
 // are numbers until they have values. In ? + ? - a they may be texts to be joined.
 void typeLeadingMarkers(const Validation& v, const std::vector<SqlValExp*>& chain);
-// A marker's text that is computed with stands for the number that it says, also where a CASE or a
-// function hands it on.
+// Has a marker's text stand for the number that it says, also where a CASE or a function hands it
+// on. So it does beside numbers, in arithmetic and in a CASE.
 void takeAsNumber(const Validation& v, SqlValExp& exp);
 
 // ---- result_types.cpp
