@@ -14,6 +14,8 @@ namespace {
 
 // Without a key to send, every block reads the whole table, so blocks are large.
 constexpr size_t kRowsInKeylessBlock = 10000;
+// For so few, the database may as well compute a key of its own for each row.
+constexpr size_t kFewRows = 10;
 
 class GroupReader final : public RemoteReader, private RowSink {
  public:
@@ -76,15 +78,16 @@ class GroupReader final : public RemoteReader, private RowSink {
     if (outer_ && !gatherOuterRows()) return false;
     // A block whose text is too long is halved, and the other rows wait for the next. If even a
     // single row's text is too long, the engine tests some conditions itself.
-    for (size_t rows = waiting_.size();; rows /= 2) {
+    const bool areFew = waiting_.size() <= kFewRows && group_.sentKeys.empty();
+    for (size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();; rows /= 2) {
       const OuterBlock block = makeBlock(rows);
       // Without a key in any row, as when all are NULL, the database isn't asked.
       const bool canMatch = std::ranges::none_of(block.keys, &std::vector<Value>::empty);
       if (canMatch) {
         write(block);
         if (isTooLong() && rows > 1) continue;
-        while (isTooLong() && group_.pushdownExp) {
-          group_.sendFewerConditions();
+        while (isTooLong() && (group_.pushdownForRow || group_.pushdownExp)) {
+          if (!std::exchange(group_.pushdownForRow, nullptr)) group_.sendFewerConditions();
           write(block);
         }
       }
@@ -128,8 +131,14 @@ class GroupReader final : public RemoteReader, private RowSink {
       std::copy_n(waiting_[i], group_.firstSlot, joined_->cells());
       const JoinKeys::Key key = keys_.outerKey(*joined_);
       block_.add(key, *joined_);
-      for (size_t k = 0; key && k < block.keys.size(); ++k)
-        block.keys[k].push_back(waiting_[i][plainSlotOf(*group_.sentKeys[k].outer, layout_)]);
+      const Arena::Scope scope(evaluator_.scratch());
+      for (size_t k = 0; key && k < block.keys.size(); ++k) {
+        const SqlValExp& outer = *group_.sentKeys[k].outer;
+        const int slot = plainSlotOf(outer, layout_);
+        block.keys[k].push_back(slot == RowLayout::kNoSlot
+                                    ? copyValue(evaluator_.evaluate(outer, &*joined_), outerMemory_)
+                                    : waiting_[i][slot]);
+      }
     }
     return block;
   }

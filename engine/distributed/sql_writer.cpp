@@ -88,9 +88,10 @@ DatabaseText SqlWriter::formatDatabaseQuery(const TableGroup& group, const Outer
     formatInValues(cond, block.keys[i]);
     put(" )");
   }
-  if (group.pushdownExp) {
-    put(opening);
-    formatLogicExpression(*group.pushdownExp);
+  for (SqlLogicExp* exp : {group.pushdownExp, block.row ? group.pushdownForRow : nullptr}) {
+    if (!exp) continue;
+    put(std::exchange(opening, " AND "));
+    formatLogicExpression(*exp);
   }
   if (group.pushes(kStepGroupBy)) grouping(group.query);
   if (group.pushes(kStepOrderBy)) formatOrderByList(group);

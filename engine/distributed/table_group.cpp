@@ -1,6 +1,7 @@
 #include "engine/distributed/table_group.h"
 
 #include "engine/base/trace.h"
+#include "engine/exec/join_conditions.h"
 #include "engine/plan/chains.h"
 
 namespace engine {
@@ -32,7 +33,10 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
   for (SqlLogicExp* condition : conditions) {
     for (SqlLogicExp* conjunct : conjunctsOf(condition)) conjuncts.push_back(conjunct);
   }
-  for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, conjuncts.size() == 1);
+  // The keys come first: with one to send, the rest of what reads the outer row is tested here.
+  const bool isOnlyOne = conjuncts.size() == 1;
+  std::erase_if(conjuncts, [&](SqlLogicExp* conjunct) { return addKey(conjunct->cond); });
+  for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, isOnlyOne);
   chooseSteps();
   chooseOutputs();
 }
@@ -79,6 +83,33 @@ bool TableGroup::addKey(const SqlCond* cond) {
   return true;
 }
 
+// Of b.id = CAST(a.code AS INTEGER) the database is sent the values of the right side. One that it
+// can't test, as UPPER(a.name) = UPPER(b.name), still pairs the rows here, and so does b.id + 1 =
+// a.id, which it would have to compute for all its rows. But an equality that may fail for a row is
+// only tested after the conditions beside it.
+bool TableGroup::addComputedKey(SqlLogicExp* conjunct, bool isSent, bool isOnlyOne) {
+  const SqlCond* const cond = conjunct->cond;
+  const SqlResultTable& layout = *last->resultTable;
+  std::optional<JoinKeys::Equality> key =
+      members.size() == 1 ? equalityOf(cond, layout) : std::nullopt;
+  if (!key || !target.readsEarlierTable(const_cast<SqlValExp*>(key->outer)) ||
+      (mayFail(*cond) && !isOnlyOne)) {
+    return false;
+  }
+  if (isSent && plainSlotOf(*key->inner, layout) == RowLayout::kNoSlot) {
+    pushdownForRow = both(tree_, pushdownForRow, conjunct);
+  } else if (isSent) {
+    if (key->inner != cond->left) {
+      SqlCond& turned = *tree_.make<SqlCond>(*cond);
+      std::swap(turned.left, turned.right);
+      key->cond = &turned;
+    }
+    sentKeys.push_back(*key);
+  }
+  keys.push_back(*key);
+  return true;
+}
+
 // The database gets as much of an OR as follows from it, and the engine then tests the whole. Of
 // (a = 1 AND b LIKE 'x%') OR a = 2, a database without LIKE gets a = 1 OR a = 2.
 //
@@ -86,11 +117,12 @@ bool TableGroup::addKey(const SqlCond* cond) {
 // the conditions beside it rule out.
 void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) {
   TRACE(TM_CALL, "dam_generate_split_exp() called.");
-  if (addKey(conjunct->cond)) return;
   SqlLogicExp* part = weakened(tree_, conjunct, [&](const SqlCond& cond) {
     const bool isAlone = isOnlyOne && &cond == conjunct->cond;
     return target.isPushdownCondition(cond) && (isAlone || !target.mayDivideByZero(cond));
   });
+  if (addComputedKey(conjunct, part, isOnlyOne)) return;
+  if (!sentKeys.empty() && target.readsEarlierTable(part)) part = nullptr;
   pushdownExp = both(tree_, pushdownExp, part);
   readsOuterRow |= target.readsEarlierTable(part);
   if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);

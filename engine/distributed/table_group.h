@@ -44,9 +44,10 @@ struct TableGroup {
   std::vector<JoinKeys::Equality> keys;      // the engine pairs rows by all of them,
   std::vector<JoinKeys::Equality> sentKeys;  // and the database is sent these
   SqlLogicExp* pushdownExp = nullptr;
-  bool readsOuterRow = false;          // as `pushdownExp` may, so that a block is one row
-  SqlLogicExp* restOfMatch = nullptr;  // the rest of what makes a match
-  SqlLogicExp* afterJoin = nullptr;    // also tests the rows without a match
+  bool readsOuterRow = false;             // as `pushdownExp` may, so that a block is one row
+  SqlLogicExp* pushdownForRow = nullptr;  // what a text for one row may have besides
+  SqlLogicExp* restOfMatch = nullptr;     // the rest of what makes a match
+  SqlLogicExp* afterJoin = nullptr;       // also tests the rows without a match
 
   // kStepSetFunctions stands for the whole select list.
   uint32_t takenOver = 0;
@@ -57,6 +58,7 @@ struct TableGroup {
   bool tryAddTable(int place, std::vector<SqlLogicExp*>& conditions);
   void generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne);
   bool addKey(const SqlCond* cond);
+  bool addComputedKey(SqlLogicExp* conjunct, bool isSent, bool isOnlyOne);
   void chooseSteps();
   bool canPushSelectList();
   bool canPushOrder();

@@ -89,6 +89,22 @@ TEST_F(Sent, ABlockOfKeysIsAnInListAndAnEmptyOneNoCall) {
               EndsWith("( 1=1 )"));
 }
 
+TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
+  servers().execute("lite",
+                    {"WITH RECURSIVE s(k) AS (SELECT 3 UNION SELECT k + 1 FROM s WHERE k < 60) "
+                     "INSERT INTO o SELECT k, NULL FROM s"});
+  options.config.joinBlockSize = 100;
+  connectWithDumps(servers().sections());
+  const std::string join = "SELECT COUNT(a.k) FROM o LEFT JOIN a ON ";
+  Texts expected, counted;
+  textsDuring([&] { expected = rows(join + "a.k = o.k"); });
+  for (const std::string on : {"a.k = o.k + 0", "CAST(o.k AS INTEGER) = a.k", "o.k = a.k + 0",
+                               "ABS(o.k) = ABS(a.k)", "a.k = o.k AND a.k + o.k > 1"}) {
+    EXPECT_THAT(textsDuring([&] { counted = rows(join + on); }), testing::SizeIs(2)) << on;
+    EXPECT_EQ(counted, expected) << on;
+  }
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
