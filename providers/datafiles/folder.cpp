@@ -41,16 +41,11 @@ bool isBlank(std::string_view start) {
 }
 
 // On NFS, a save gives the old file a second name for a moment, as ".survey.sav.before". If the
-// program is killed then, the file may have no other.
-bool giveBackName(int folder, std::string_view& fileName) {
+// program is killed then, the file may have no other. Gives the usual one, or nothing.
+std::string_view usualName(std::string_view spareName) {
   constexpr std::string_view kEnd = ".before";
-  if (!fileName.ends_with(kEnd) || fileName.size() <= kEnd.size() + 1) return false;
-  const std::string spare(fileName);
-  const std::string name = spare.substr(1, spare.size() - 1 - kEnd.size());
-  if (linkat(folder, spare.c_str(), folder, name.c_str(), 0) != 0) return false;
-  unlinkat(folder, spare.c_str(), 0);
-  fileName = fileName.substr(1, name.size());
-  return true;
+  if (!spareName.ends_with(kEnd) || spareName.size() <= kEnd.size() + 1) return {};
+  return spareName.substr(1, spareName.size() - 1 - kEnd.size());
 }
 
 }  // namespace
@@ -64,11 +59,22 @@ void Folder::readEntries() {
     throw Refusal{"HY000", "The folder \"" + path_ + "\" cannot be read: " +
                                std::generic_category().message(errno) + "."};
   }
-  while (const dirent* entry = readdir(folder.get())) {
-    std::string_view fileName = entry->d_name;
-    if (fileName.starts_with('.') && !giveBackName(dirfd(folder.get()), fileName)) continue;
-    std::u16string name = wide(fileName.substr(0, fileName.rfind('.')));
+  const auto add = [this](std::string_view usualName, std::string_view fileName) {
+    std::u16string name = wide(usualName.substr(0, usualName.rfind('.')));
     if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
+  };
+  std::vector<std::string> spareNames;
+  while (const dirent* entry = readdir(folder.get())) {
+    const std::string_view fileName = entry->d_name;
+    if (!fileName.starts_with('.')) {
+      add(fileName, fileName);
+    } else if (!usualName(fileName).empty()) {
+      spareNames.emplace_back(fileName);
+    }
+  }
+  for (const std::string& spareName : spareNames) {
+    if (std::ranges::count(entries_, usualName(spareName), &Table::fileName) == 0)
+      add(usualName(spareName), spareName);
   }
   std::ranges::sort(entries_, [](const Table& left, const Table& right) {
     const int order = glf_wstricmp(left.name.c_str(), right.name.c_str());

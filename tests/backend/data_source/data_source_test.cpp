@@ -535,12 +535,10 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
 }
 
 // A killed save may have left it without one, on a file server.
-TEST_F(DataSource, AFileGetsItsNameBack) {
+TEST_F(DataSource, AFileIsFoundByItsSpareName) {
   writeNumbers("t.sav", {1});
-  const auto hide = [&] { platform::renameFile(pathOf("t.sav"), pathOf(".t.sav.before")); };
-  hide();
+  platform::renameFile(pathOf("t.sav"), pathOf(".t.sav.before"));
   EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "1");
-  hide();
   isOnServer = true;
   EXPECT_EQ(SystemFileDataSource(pathOf("t.sav"), "", false).RowCount(), 1);
   isOnServer = false;
