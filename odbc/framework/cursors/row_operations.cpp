@@ -78,7 +78,7 @@ bool RowOperations::checkOperation(SQLUSMALLINT operation) {
 }
 
 ReturnCode RowOperations::start(SQLULEN row, SQLUSMALLINT operation) {
-  // An application may give up a change whose data was refused, and begin another.
+  // An application may give up a change that waits for data, and begin another.
   if (work_) finish(true);
   if (statement_.executionState != ExecutionState::kCursorOpen) return postError(SqlState::k24000);
   if (!statement_.prepareBindings() ||
@@ -116,7 +116,9 @@ ReturnCode RowOperations::perform() {
     statement_.diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
     if (done && statement_.asyncPending) return ReturnCode::kStillExecuting;
     if (done && statement_.awaitsData()) {
-      work.firstError.reset();  // the diagnostics so far go out with this call
+      // The diagnostics so far go out with this call, where few look for them.
+      if (const auto first = std::exchange(work.firstError, {}); first && !work.failedRow)
+        work.failedRow = static_cast<BaseError*>(statement_.diagnostics.at(*first))->rowNumber;
       return ReturnCode::kNeedData;
     }
     statement_.executionState = ExecutionState::kCursorOpen;
@@ -130,8 +132,30 @@ ReturnCode RowOperations::perform() {
     }
     statement_.noteFailedRow(work, work.allRows && statement_.extendedStatus_);
   }
+  return successIf(conclude());
+}
 
-  const Work finished = work;
+ReturnCode RowOperations::refuseValue() {
+  // Only the application hears that its rows weren't added: those of the rowset stay readable.
+  SQLUSMALLINT* const statuses = statement_.applicationRowStatus();
+  if (work_->operation == SQL_ADD && statuses) {
+    for (SQLULEN index = work_->index; index < std::min(work_->end, statement_.rowsetSize());
+         ++index)
+      if (!isLeftOut(index)) statuses[index] = SQL_ROW_ERROR;
+  }
+  statement_.discardRowChanges();
+  conclude();
+  return ReturnCode::kError;
+}
+
+// Whether the application has marked a row that is to be added as to be ignored.
+bool RowOperations::isLeftOut(SQLULEN index) const {
+  const SQLUSMALLINT* operations = statement_.extendedStatus_.value_or(statement_.ard->arrayStatus);
+  return work_->allRows && operations && operations[index] == SQL_ROW_IGNORE;
+}
+
+bool RowOperations::conclude() {
+  const Work finished = *work_;
   finish(false);
   if (finished.allRows) statement_.rowIndex = finished.rememberedIndex;
   if (finished.operation == SQL_ADD) statement_.lastRow_.reset();
@@ -148,7 +172,11 @@ ReturnCode RowOperations::perform() {
       statement_.noteFailedRow(returning, false);
     }
   }
-  return successIf(statement_.concludeWalk(finished));
+  if (finished.failedRow) {
+    statement_.diagnostics.rowNumber = *finished.failedRow;
+    basePostWarning(SqlState::k01S01);
+  }
+  return statement_.concludeWalk(finished);
 }
 
 // After a pause for data or for the driver it is called again for the same row. `work.changing`
@@ -161,9 +189,7 @@ bool RowOperations::operateOnRow(Work& work) {
   };
   const bool emulated = statement_.cursorCapabilities().emulates(kOperations[work.operation]);
   if (work.operation == SQL_ADD) {
-    const SQLUSMALLINT* operations =
-        statement_.extendedStatus_.value_or(statement_.ard->arrayStatus);
-    if (work.allRows && operations && operations[work.index] == SQL_ROW_IGNORE) return true;
+    if (isLeftOut(work.index)) return true;
   } else if (!work.changing) {
     const bool refreshesAll = work.allRows && work.operation == SQL_REFRESH;
     if (!refreshesAll && !statement_.unlockCurrentRow()) return false;

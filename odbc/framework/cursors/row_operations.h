@@ -24,6 +24,9 @@ class RowOperations {
   // Goes on with it, or drops it.
   ReturnCode perform();
   void abandon();
+  // Ends it, since a value that the application sent was refused. The cursor stays open, and the
+  // rows that were still to be added say that they weren't.
+  ReturnCode refuseValue();
   // Gives the driver's row hooks the new value of a column.
   [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
@@ -33,12 +36,15 @@ class RowOperations {
     bool allRows = false;
     SQLULEN index = 0;
     SQLULEN rememberedIndex = 0;
-    bool changing = false;  // the current row's change has begun
+    bool changing = false;            // the current row's change has begun
+    std::optional<SQLLEN> failedRow;  // the first one before a pause for data
   };
 
   bool checkOperation(SQLUSMALLINT operation);
   ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
   void finish(bool abandoned);
+  bool conclude();
+  bool isLeftOut(SQLULEN index) const;
   bool operateOnRow(Work& work);
   void returnBookmark(SQLULEN index);
   bool changeRowByHooks(Work& work, bool fresh);

@@ -234,6 +234,25 @@ TEST_P(RowOperations, TakeDataAtExecution) {
   EXPECT_EQ(query_.fetch(SQL_FETCH_FIRST), "ok");
 }
 
+TEST_P(RowOperations, SayWhichRowsAreMissingThoughDataCameAtExecution) {
+  std::strcpy(b_[0], "too long");
+  bLengths_[0] = SQL_NTS;
+  bLengths_[1] = SQL_DATA_AT_EXEC;
+  for (const bool isRefused : {false, true}) {
+    EXPECT_EQ(query_(SQLBulkOperations(query_, SQL_ADD)), "need data 22001");
+    EXPECT_EQ(query_.paramData(), "need data");
+    EXPECT_EQ(query_.putData(isRefused ? "too long" : "p"), isRefused ? "error 22001" : "ok");
+    if (!isRefused) {
+      EXPECT_EQ(query_.paramData(), "info 01S01");
+      EXPECT_EQ(query_.diagnostic(SQL_DIAG_ROW_NUMBER, 1), 1);
+    }
+    EXPECT_EQ(statuses(), isRefused ? std::vector(3, SQL_ROW_ERROR)
+                                    : (std::vector{SQL_ROW_ERROR, SQL_ROW_ADDED, SQL_ROW_ADDED}));
+  }
+  EXPECT_EQ(table(), "1,éééé;2,NULL;3,z;2,p;3,z");
+  EXPECT_EQ(query_.fetch(SQL_FETCH_FIRST), "ok");
+}
+
 TEST(RowTokens, HaveTheBindOffsetByAWorkaround) {
   for (const auto& [keywords, element] : {std::pair{"", 0}, {";WA2=8", 1}}) {
     Connection connection(std::string("Info=146:65537") + keywords);

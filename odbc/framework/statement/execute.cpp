@@ -201,7 +201,7 @@ bool BaseStatement::refuseParameterRow() {
 }
 
 ReturnCode BaseStatement::refuseAwaitedValue() {
-  if (rowOperations_.isRunning()) return ReturnCode::kError;
+  if (rowOperations_.isRunning()) return rowOperations_.refuseValue();
   if (parameterRows() == 1) return successIf(failParameterRow(parameterRow));
   executionWatermark_ = 0;  // the diagnostics are those of this call
   executionState = ExecutionState::kPrepared;
