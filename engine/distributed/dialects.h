@@ -37,6 +37,10 @@ struct Dialect {
   int maxTablesInJoin = 16;
   // What a value of any type is cast to, to be compared as the text that its driver gives.
   std::string_view textType;
+  // Follows a text that a column's character set may lack. Without it the comparison fails with one
+  // of these native errors, and with it no index helps, so it is only written after that.
+  std::string_view collation;
+  std::array<int, 3> collationErrors{};
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
   // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.

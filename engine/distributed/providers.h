@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/errors.h"
 #include "engine/base/statement.h"
 #include "engine/distributed/dialects.h"
 #include "engine/tree/nodes.h"
@@ -51,6 +52,9 @@ struct CatalogKeyColumn {
   std::u16string table, column, referringTable, referringColumn, name, referringName;
   int position, updateRule, deleteRule;
 };
+
+// The database has failed to compare a text with a column whose character set lacks it.
+struct CollationFailure : Failure {};
 
 // What is open at a database. Destroying it drops the rest.
 class DatabaseResult {

@@ -92,7 +92,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         }
       }
       waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
-      if (canMatch) execute();
+      if (canMatch) executeFor(block);
       return true;
     }
   }
@@ -176,6 +176,18 @@ class GroupReader final : public RemoteReader, private RowSink {
     call_.text = std::move(written.text);
     call_.parameters = std::move(written.parameters);
     selectsRefusedMarkers_ = written.selectsMarkers && !group_.target.dialect().selectsMarkers;
+  }
+
+  void executeFor(const OuterBlock& block) {
+    const size_t errors = currentErrors().size();
+    try {
+      return execute();
+    } catch (const CollationFailure&) {
+      if (std::exchange(group_.target.namesCollation, true)) throw;
+    }
+    currentErrors().resize(errors);
+    write(block);
+    execute();
   }
 
   void execute() {

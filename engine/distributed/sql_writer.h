@@ -71,6 +71,7 @@ class SqlWriter {
   void formatCase(const SqlCase& node);
   void formatColumn(const SqlColNode& column);
   void formatLiteral(const Value& value);
+  void collation(const Value& value);
   void marker(const Value& value);
   Value valueOf(const SqlValExp& exp, XoType context);
 

@@ -152,10 +152,16 @@ void SqlWriter::formatLiteral(const Value& given) {
   put(wide && prefixed ? "N'" : "'");
   for (const char16_t unit : text) out_.text.append(unit == '\'' ? 2 : 1, unit);
   put("'");
+  collation(value);
+}
+
+void SqlWriter::collation(const Value& value) {
+  if (target_.namesCollation && isText(value.type)) put(target_.dialect().collation);
 }
 
 void SqlWriter::marker(const Value& value) {
   put(" ? ");
+  collation(value);
   out_.parameters.push_back(copyValue(flatten(value, memory_), memory_));
 }
 

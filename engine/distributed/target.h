@@ -76,6 +76,8 @@ class Target {
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 
+  bool namesCollation = false;  // as Dialect::collation says
+
  private:
   bool canWrite(SqlValExp& exp);
   bool canWriteOperand(SqlValExp& exp);

@@ -19,13 +19,19 @@ class OdbcResult final : public DatabaseResult {
         owner_(call.statement()),
         handle_(SQL_HANDLE_STMT, session.database, &session.connection),
         parameters_(handle_, call.parameters, session.dialect) {
-    runStatement([&] { return columnCount() > 0; },
-                 [&] {
-                   return session.dialect.encoding == Dialect::Encoding::kUtf8
-                              ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)),
-                                                  SQL_NTS)
-                              : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
-                 });
+    const auto execute = [&] {
+      return session.dialect.encoding == Dialect::Encoding::kUtf8
+                 ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
+                 : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
+    };
+    try {
+      runStatement([&] { return columnCount() > 0; }, execute);
+    } catch (const Failure&) {
+      const int error = handle_.nativeError();
+      if (error && std::ranges::count(session.dialect.collationErrors, error))
+        throw CollationFailure{};
+      throw;
+    }
   }
 
   ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }

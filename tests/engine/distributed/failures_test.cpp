@@ -116,6 +116,16 @@ TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
 }
 
 // MariaDB's driver only warns of it.
+TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
+  servers().execute("maria", {"CREATE TABLE old (s VARCHAR(20) CHARACTER SET latin1)",
+                              "INSERT INTO old VALUES ('Søren'), ('Ann')"});
+  servers().execute("pg", {"CREATE TABLE t (s VARCHAR(20))",
+                           "INSERT INTO t VALUES ('Søren'), ('佐藤'), ('Łukasz')"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s"), ElementsAre("Søren"));
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Søren"));
+}
+
 TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
   servers().execute("maria", {"CREATE TABLE t (id INTEGER, hue ENUM('red', 'green'))"});
   connect(servers().sections());
