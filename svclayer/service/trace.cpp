@@ -7,8 +7,10 @@
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <utility>
 
 #include "platform/digits.h"
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/system_log.h"
 #include "platform/text.h"
@@ -70,6 +72,11 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
   if (service_) return service_->writeLine(level, line);
   if (!path_.empty()) {
     std::lock_guard lock(mutex_);
+    // Somebody may have moved or deleted it, as logs are in time.
+    if (const time_t now = time(nullptr); file_ && std::exchange(checkedAt_, now) != now &&
+                                          !platform::FileStatus::ofEntry(path_).isSameFile(
+                                              platform::FileStatus::of(file_.descriptor())))
+      file_ = {};
     try {
       if (!file_) {
         file_ = platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);

@@ -66,6 +66,7 @@ class BREMTRACE {
   std::atomic<const std::atomic<uint32_t>*> maskInUse_ = &mask_;
   std::mutex mutex_;
   platform::File file_;
+  time_t checkedAt_ = 0;
 };
 
 #define SERVICE_TRACE(trace, level, ...) \

@@ -2,6 +2,8 @@
 #include <grp.h>
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "platform/accounts.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -123,6 +125,14 @@ TEST(Authentication, FailuresAreTracedAndTheFifthIsTheLast) {
   EXPECT_THAT(REFUSAL_OF(authenticate(session, "Riddle", "ali")), HasSubstr("too many attempts"));
   const std::string log = site.folder.pathOf("Local_" + std::to_string(getpid()) + ".log");
   EXPECT_THAT(platform::readFile(log), HasSubstr("the user \"eve\\x0Aforged\" failed to log on"));
+
+  // Old logs are moved away, and the process goes on for months.
+  platform::renameFile(log, log + ".1");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  Session later(site, false);
+  authenticate(later, "Riddle", "eve");
+  EXPECT_THAT(REFUSAL_OF(authenticate(later, "Riddle", "no")), HasSubstr("failed"));
+  EXPECT_THAT(platform::tryReadFile(log).value_or(""), HasSubstr("failed to log on"));
 }
 
 TEST(Authentication, EachLogonIsCheckedAgainstTheFileAsItIs) {
