@@ -180,9 +180,13 @@ class ExpressionValidator {
       expression(*when->result, Within::kCallOrCase);
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
-    const std::vector<SqlValExp*> results = typingOperands(exp, nullptr);
-    if (std::ranges::any_of(results, [](auto* each) { return isNumber(each->resultType.code); }))
-      for (SqlValExp* result : results) takeAsNumber(v_, *result);
+    takeAsNumbersIfOneIs(typingOperands(exp, nullptr));
+  }
+
+  // For values of which one is given or compared with another.
+  void takeAsNumbersIfOneIs(const std::vector<SqlValExp*>& values) const {
+    if (std::ranges::any_of(values, [](auto* value) { return isNumber(value->resultType.code); }))
+      for (SqlValExp* value : values) takeAsNumber(v_, *value);
   }
 
   void value(SqlValExp& exp, Within within) {
@@ -301,6 +305,12 @@ class ExpressionValidator {
     for (SqlValExp* argument : node.arguments)
       expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
     usage_ = usage;
+    if (sameName(node.name, "DECODE")) {
+      std::vector<SqlValExp*> compared;
+      for (int i = 0; i < node.arguments.size(); ++i)
+        if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
+      takeAsNumbersIfOneIs(compared);
+    }
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }
