@@ -995,7 +995,7 @@ enum {
   DAM_COL_ALL = 0,
   DAM_COL_IN_RESULT = 1,
   DAM_COL_IN_CONDITION = 2,
-  DAM_COL_IN_PROC_RESULT = 4,
+  DAM_COL_IN_PROC_RESULT = 4, /* dropped from a procedure's result; what is left is IN_RESULT */
   DAM_COL_IN_PROC_OUTPUT = 8,
   DAM_COL_IN_UPDATE_SET = 16,
   DAM_COL_IN_USE = 19,        /* a row needs a value for each of these */
