@@ -205,10 +205,22 @@ void restoreService(EntityStore& store, const EntityStore& read, const std::stri
   }
 }
 
-// Decides on the services that only one side still has, and brings `theirs` into line: it loses
-// what is new with one that we have deleted, and gets back a contested one that they have deleted.
-void settleDeletedServices(const EntityStore& read, const EntityStore& ours, EntityStore& theirs,
+void takeOffProfiles(EntityStore& store, const std::string& name) {
+  for (BRADM_Entity& profile : store.at(kBREM_ENTITY_PROFILE)) {
+    AttributeList kept;
+    for (const BREM_Attr* value : profile.attributes)
+      if (value->id != kBREM_ATTRIB_PROFILEENABLELIST || BREM_Attr_GetString(value) != name)
+        kept.add(value);
+    profile.attributes = std::move(kept);
+  }
+}
+
+// Decides on the services that only one side still has, and brings the others into line: `theirs`
+// loses what is new with one that we have deleted, and gets back a contested one that they have
+// deleted. One that goes is on nobody's profiles, so those that others share aren't contested.
+void settleDeletedServices(EntityStore& read, EntityStore& ours, EntityStore& theirs,
                            Merged& merged) {
+  std::vector<std::pair<std::string, EntityStore*>> deleted;  // and by whom not
   for (const BRADM_Entity& each : read.at(kBREM_ENTITY_SERVICE)) {
     const std::string name = each.attributes.text(kBREM_ATTRIB_BREMSERVICE_NAME);
     const AttributeList key = ServiceNames{name}.keys();
@@ -218,12 +230,17 @@ void settleDeletedServices(const EntityStore& read, const EntityStore& ours, Ent
     if (isOurs == isTheirs || (isTheirs && !WholeService(ours, name).isEmpty())) continue;
     const bool isContested = WholeService(isOurs ? ours : theirs, name).hasEdits(read);
     if (isContested) merged.contested.push_back(key);
-    if (isTheirs) {
-      removeService(theirs, read, name);
-    } else if (isContested) {
+    if (isTheirs) removeService(theirs, read, name);
+    if (isTheirs || !isContested) {
+      deleted.emplace_back(name, isTheirs ? &theirs : &ours);
+    } else {
       restoreService(theirs, read, name);
       merged.restoredServices.push_back(name);
     }
+  }
+  for (const auto& [name, store] : deleted) {
+    takeOffProfiles(read, name);
+    takeOffProfiles(*store, name);
   }
 }
 

@@ -222,6 +222,9 @@ TEST_F(Shell, AServiceThatOneSideHasDeletedIsRestoredOrGoesAsAWhole) {
 
   data().deleteInstance(kService, keyOfService("Local"));
   lfcla("DataSourceCreate Local Stock");
+  std::string shared = platform::readFile(model);
+  shared.insert(shared.find("ProfileEnableList=Stores"), "ProfileEnableList=Local\n");
+  platform::writeFile(model, shared);
   answering([&] { EXPECT_TRUE(data().save()); }, {box("Save", "Local", "yes")});
   EXPECT_THAT(platform::readFile(model), Not(HasSubstr("=Local")));
 }
