@@ -115,7 +115,6 @@ TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
   }
 }
 
-// MariaDB's driver only warns of it.
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   servers().execute("maria", {"CREATE TABLE old (s VARCHAR(20) CHARACTER SET latin1)",
                               "INSERT INTO old VALUES ('Søren'), ('Ann')"});
@@ -126,6 +125,7 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Søren"));
 }
 
+// MariaDB's driver only warns of it.
 TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
   servers().execute("maria", {"CREATE TABLE t (id INTEGER, hue ENUM('red', 'green'))"});
   connect(servers().sections());
