@@ -148,7 +148,6 @@ enum : MessageId {
   kBinaryParameterSize = 6050,
   kCursorNameMissing = 6051,
   kCurrentOfNoRows = 6052,
-  kTimestampPrecision = 6054,
   kTimestampScale = 6055,
   kNegativeScale = 6056,
   kTooManyBoundColumns = 6057,

@@ -40,24 +40,23 @@ void adjustSize(const BaseConnection& connection, SQLSMALLINT type, SQLULEN& siz
   }
 }
 
+// The size says what a timestamp without a scale has: 23 has three digits of fraction, 16 ends with
+// its minutes and 13 with its hours. Those two get the scales -2 and -4. Any other size says
+// nothing, as programs declare what they please: a text's length with its NUL, that of a date, or
+// none. The value then keeps all its digits.
 bool validateTimestamp(BaseIPDRecord& record) {
   const int number = record.parameterNumber, size = record.parameterPrecision;
   record.scale = record.parameterScale;
   if (record.scale < 0) return postFailure(SqlState::kHY021);
-  // The size may be that of the column while the scale is that of the value.
-  if (record.scale > 0) {
-    return (record.scale <= kMostFractionDigits && size >= kTimestampSize) ||
-           postFailure(SqlState::kHY021, message::kTimestampScale, number, size, record.scale);
-  }
-  // Without a scale the size says what a timestamp has: 23 has three digits of fraction, 16 ends
-  // with its minutes and 13 with its hours. Those two get the scales -2 and -4. 20 has a point and
-  // nothing behind it, or is a text of 19 characters whose NUL was counted, as Perl does.
+  if (record.scale > kMostFractionDigits)
+    return postFailure(SqlState::kHY021, message::kTimestampScale, number, size, record.scale);
+  if (record.scale > 0 || size == kTimestampSize) return true;
   if (size == kTimestampSize - 3 || size == kTimestampSize - 6) {
     record.scale = (size - kTimestampSize) / 3 * 2;
-  } else if (size > kTimestampSize && size <= kTimestampSize + 1 + kMostFractionDigits) {
+  } else if (size > kTimestampSize + 1 && size <= kTimestampSize + 1 + kMostFractionDigits) {
     record.scale = size - kTimestampSize - 1;
-  } else if (size != kTimestampSize) {
-    return postFailure(SqlState::kHY104, message::kTimestampPrecision, number, size);
+  } else {
+    record.scale = kMostFractionDigits;
   }
   return true;
 }
@@ -154,11 +153,7 @@ bool BaseStatement::validateParameterBinding(BaseIPDRecord& record, bool isNull)
     record.length = baseKindSize(baseTransferKind(type, false));
     record.scale = 0;
   } else if (type == SQL_TYPE_TIMESTAMP) {
-    if (record.parameterPrecision == 0) {  // the value says it
-      record.scale = kMostFractionDigits;
-    } else if (!validateTimestamp(record)) {
-      return false;
-    }
+    if (!validateTimestamp(record)) return false;
   } else if (type == SQL_GUID) {
     if (record.precision != sizeof(SQLGUID)) return postFailure(SqlState::kHY021);
   } else if (isLongType(type)) {
