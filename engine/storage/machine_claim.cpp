@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <random>
 #include <thread>
 
 #include "engine/base/errors.h"
@@ -21,7 +22,7 @@ using namespace std::chrono_literals;
 using platform::BootClock, std::chrono::system_clock;
 
 constexpr auto kQuiet = 10s;      // by our own clock
-constexpr auto kLongQuiet = 60s;  // by the file's time, as clocks may differ
+constexpr auto kLongQuiet = 60s;  // by the server's
 // For a machine that has just found the folder to be its own, and what it needn't ask again for.
 constexpr std::chrono::milliseconds kTimeForAStep = 1s, kBetweenReads = 100ms;
 
@@ -66,6 +67,17 @@ std::string MachineClaim::read() const {
   return {block.bytes, size};
 }
 
+// Machines may disagree about the time by minutes, so a new file tells what it is there.
+bool MachineClaim::hasLongBeenQuiet() const {
+  const std::string path = path_ + '-' + std::to_string(std::random_device()());
+  const platform::File file = platform::File::tryOpen(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
+  if (!file) return false;
+  const auto now = platform::FileStatus::of(path);
+  unlink(path.c_str());
+  return now && std::chrono::seconds(now.st_mtim.tv_sec -
+                                     platform::FileStatus::of(path_).st_mtim.tv_sec) > kLongQuiet;
+}
+
 void MachineClaim::write() const {
   std::string note = platform::hostName() + identity_ +
                      std::to_string(system_clock::now().time_since_epoch().count());
@@ -84,15 +96,14 @@ bool MachineClaim::tryTake() {
   nextLook_ = now + kBetweenReads;
   const std::string note = read();
   if (!isOurs(note)) {
+    bool isQuiet = isNew_;
     if (note != seen_ || seenSince_ == BootClock::time_point()) {
       seen_ = note;
       seenSince_ = now;
+      isQuiet |= hasLongBeenQuiet();
     }
     rival_ = note.substr(0, note.find(' '));
-    const auto changed = system_clock::from_time_t(platform::FileStatus::of(path_).st_mtim.tv_sec);
-    const bool isQuiet = isNew_ || now - seenSince_ > kQuiet ||
-                         std::chrono::abs(system_clock::now() - changed) > kLongQuiet;
-    if (!isQuiet) return false;
+    if (!isQuiet && now - seenSince_ <= kQuiet) return false;
     isNew_ = false;
     write();
     std::this_thread::sleep_for(kTimeForAStep);

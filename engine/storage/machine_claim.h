@@ -27,6 +27,7 @@ class MachineClaim {
 
  private:
   bool isOurs(const std::string& note) const;
+  bool hasLongBeenQuiet() const;
   std::string read() const;
   void write() const;
 

@@ -24,7 +24,7 @@ std::set<std::string> lookedUp;  // names that the server has been asked for sin
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t asleep = 0;                 // in seconds
+time_t ahead = 0, asleep = 0;      // in seconds
 std::function<void()> afterWrite;  // within a statement
 bool hasLinks = true, isFull = false;
 
@@ -53,6 +53,7 @@ extern "C" {
 [[gnu::visibility("default")]] int clock_gettime(clockid_t clock, timespec* time) {
   const int result = syscall(SYS_clock_gettime, clock, time);
   if (clock == CLOCK_BOOTTIME) time->tv_sec += asleep;
+  if (clock == CLOCK_REALTIME) time->tv_sec += ahead;
   return result;
 }
 [[gnu::visibility("default")]] int fsync(int file) {
@@ -148,6 +149,7 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   two.write("boot_id", "two");
   lookedUp.clear();
   memory = one.path();
+  ahead = 1000;  // of the server's clock
   kindOfServer = FUSE_SUPER_MAGIC;
   const auto isRefused = HasSubstr("while the machine " + platform::hostName() + " held the lock");
   insert.execute();
@@ -162,6 +164,7 @@ TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
   EXPECT_THAT([&] { insert.execute(); }, testing::ThrowsMessage<support::EngineError>(isRefused));
   memory.clear();
   kindOfServer = NFS_SUPER_MAGIC;
+  ahead = 0;
   EXPECT_EQ(db.rows("SELECT a FROM t").size(), 3);
 }
 
