@@ -422,6 +422,33 @@ TEST(Cursors, SavingACutValueSaysSo) {
   EXPECT_THAT(statement.message(), HasSubstr("Column 2"));
 }
 
+TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
+  const Site site;
+  const std::string text(1500, 'x');
+  for (const SQLULEN maxLength : {0, 5}) {
+    Connected connection(site.store(maxLength ? "" : "SSCLCBL=1"));
+    connection.run("CREATE TABLE t (a INTEGER, b LONGVARCHAR)");
+    connection.run("INSERT INTO t VALUES (1, '" + text + "')");
+    Statement query(connection);
+    query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+    query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    query.set(SQL_ATTR_MAX_LENGTH, maxLength);
+    SQLINTEGER a;
+    char b[2000];
+    SQLLEN length;
+    query.bindColumn(1, SQL_C_LONG, &a);
+    query.bindColumn(2, SQL_C_CHAR, b, sizeof b, &length);
+    EXPECT_EQ(query.run("SELECT * FROM t"), maxLength ? "ok" : "info 01000");
+    EXPECT_EQ(query.fetch(), "ok");
+    EXPECT_EQ(length, maxLength ? 5 : 1024);
+    a = 2;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "2," + text);
+    query.close();
+    connection.run("DROP TABLE t");
+  }
+}
+
 TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
   const Site site;
   Connected connection(site.store());

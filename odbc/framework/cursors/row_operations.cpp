@@ -1,6 +1,7 @@
 #include "odbc/framework/cursors/row_operations.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "odbc/framework/conversion/parameters.h"
@@ -276,7 +277,7 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, index);
     const SQLLEN length = value.lengthOrIndicator();
     statement_.diagnostics.columnNumber = bound.column;
-    if (length == SQL_COLUMN_IGNORE) continue;
+    if (length == SQL_COLUMN_IGNORE || isFetchedPart(bound, value)) continue;
     if (isDataAtExecution(length)) {
       statement_.dataAtExecution_.askFor(bound.column, length);
       return true;
@@ -300,6 +301,29 @@ bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value
   const bool cut = length > bound.elementSize || (length + terminator > bound.elementSize &&
                                                   holdsTerminator(value.data, length, terminator));
   return !cut || postFailure(SqlState::kHY090);
+}
+
+// Whether the buffer still holds what was fetched of a long value, of which the static cursor or
+// SQL_ATTR_MAX_LENGTH may have kept only a part. The column is then left alone: other changes of
+// the row must not cut it.
+bool RowOperations::isFetchedPart(const BoundColumn& bound, const BoundValue& value) {
+  const SQLLEN length = value.lengthOrIndicator();
+  const bool mayBePart =
+      statement_.attributes.maxLength > 0 || statement_.cutColumns.contains(bound.column);
+  if (!mayBePart || work_->operation != SQL_UPDATE || (length < 0 && length != SQL_NTS) ||
+      !value.data || !comesInPieces(bound.cType) ||
+      !isLongType(statement_.ird->record(bound.column).type))
+    return false;
+  const ScopedValue ownProgress(statement_.progress, {});
+  const size_t watermark = statement_.diagnostics.size();
+  std::vector<char> fetched(std::max<SQLLEN>(bound.elementSize, 0));
+  SQLLEN fetchedLength = 0;
+  BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
+  const bool isRead = statement_.getData(bound.column, bound.cType, output);
+  statement_.diagnostics.truncate(watermark);
+  return isRead && fetchedLength == statement_.measure(bound.cType, value.data, length) &&
+         fetchedLength <= std::ssize(fetched) &&
+         std::memcmp(fetched.data(), value.data, fetchedLength) == 0;
 }
 
 bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
@@ -365,7 +389,8 @@ bool RowOperations::prepareRowChange(const Work& work) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
     if (work.operation == SQL_DELETE || !sources[bound.column].isStored ||
-        column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) {
+        column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE ||
+        isFetchedPart(bound, value)) {
       continue;
     }
     statement_.diagnostics.columnNumber = bound.column;
