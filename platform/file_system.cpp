@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <sys/file.h>
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -68,6 +69,14 @@ bool hasKeptLock(const File& file) {
   struct flock request {};
   request.l_type = F_WRLCK;
   return fcntl(file.descriptor(), F_OFD_SETLK, &request) == 0;
+}
+
+// The server refuses what comes by a descriptor whose own lock it has given up. Other file systems
+// might keep readers out.
+void dropWritesWithLock(const File& file) {
+  struct statfs facts;
+  if (fstatfs(file.descriptor(), &facts) == 0 && facts.f_type == NFS_SUPER_MAGIC)
+    changeFileLock(file.descriptor(), LOCK_EX | LOCK_NB);
 }
 
 void lookUpAnew(const std::string& path) {

@@ -20,6 +20,10 @@ bool isLockedOnServer(int descriptor);
 // that doesn't hear of a machine for a while may give its locks to others.
 bool hasKeptLock(const File& file);
 
+// For a file that is written under another file's lock. What NFS has yet to send may else reach the
+// server after that lock is lost, and lie over what its next owner has written.
+void dropWritesWithLock(const File& file);
+
 // On such a file system, asks the server what a name leads to and how that file is. Otherwise the
 // system may go on for a minute with what it remembers: it opens a file that another machine has
 // replaced, and takes one for missing that is there.

@@ -42,6 +42,11 @@ class FolderLock {
   // Before each step of a change: fails if another machine has taken the folder over.
   void confirmChange() const;
 
+  // Before a file that is open for writing is written.
+  void guard(const platform::File& file) const {
+    if (isOnNetwork_) platform::dropWritesWithLock(file);
+  }
+
   // What another machine has changed is seen under the lock, but only by names that are looked up
   // anew. Costs nothing on a disk.
   void lookUpAnew(const std::string& path) const {

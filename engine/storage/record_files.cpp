@@ -279,6 +279,7 @@ void RecordReader::failForLine() const {
 
 RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
     : lock_(lock), file_(std::move(file)), opened_(openRecords(lock, file_, O_RDWR)) {
+  lock.guard(opened_);
   reading(file_, [&] {
     length_ = originalLength_ = soundLength(file_, opened_);
     if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
