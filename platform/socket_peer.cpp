@@ -79,13 +79,6 @@ std::optional<uid_t> findOwner(const char* table, const Endpoint& local, const E
   return std::nullopt;
 }
 
-bool isEstablished(int socket) {
-  tcp_info information;
-  socklen_t size = sizeof information;
-  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &information, &size) == 0 &&
-         information.tcpi_state == TCP_ESTABLISHED;
-}
-
 // Inside a user namespace, all users that it doesn't map show under one number.
 bool standsForUnmappedUsers(uid_t user) {
   uint64_t inside = 0, outside = 0, count = UINT32_MAX;
@@ -102,6 +95,13 @@ bool standsForUnmappedUsers(uid_t user) {
 
 }  // namespace
 
+bool isConnected(int socket) {
+  tcp_info information;
+  socklen_t size = sizeof information;
+  return getsockopt(socket, IPPROTO_TCP, TCP_INFO, &information, &size) == 0 &&
+         information.tcpi_state == TCP_ESTABLISHED;
+}
+
 std::optional<uid_t> ownerOfPeerSocket(int socket) {
   sockaddr_storage own, peer;
   socklen_t ownSize = sizeof own, peerSize = sizeof peer;
@@ -113,12 +113,12 @@ std::optional<uid_t> ownerOfPeerSocket(int socket) {
 
   // The kernel may leave a row out when others come and go while the table is read.
   constexpr int kReadings = 3;
-  for (int reading = 0; reading < kReadings && isEstablished(socket); ++reading) {
+  for (int reading = 0; reading < kReadings && isConnected(socket); ++reading) {
     for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
       const auto owner = findOwner(table, endpointOf(peerAddress), endpointOf(ownAddress));
       // If our connection has ended meanwhile, the row may be of another that took its port.
       if (owner)
-        return isEstablished(socket) && !standsForUnmappedUsers(*owner) ? owner : std::nullopt;
+        return isConnected(socket) && !standsForUnmappedUsers(*owner) ? owner : std::nullopt;
     }
   }
   return std::nullopt;

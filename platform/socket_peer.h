@@ -12,6 +12,9 @@ namespace platform {
 // another network namespace, has been closed, or belongs to a user without a number here.
 std::optional<uid_t> ownerOfPeerSocket(int socket);
 
+// False as soon as either end has closed the connection.
+bool isConnected(int socket);
+
 // Whether the peer is reached through an address of this machine.
 bool isPeerOnThisMachine(int socket);
 

@@ -95,8 +95,10 @@ void serve(const HostedService::Options& options) {
   server->start();
   printf("listening on %u\n", server->port());
   fflush(stdout);
-  while (sigtimedwait(&stopSignals, nullptr, &kBetweenChecks) < 0)
+  while (sigtimedwait(&stopSignals, nullptr, &kBetweenChecks) < 0) {
     server->endStrangersSince(std::chrono::steady_clock::now() - kTimeToAuthenticate);
+    server->endDeserted();
+  }
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ class Server::Handler : public net::SessionHandler {
       std::lock_guard lock(server_.mutex_);
       if (std::cmp_greater_equal(server_.seats_.size(), server_.service_.endpoint().mostSessions))
         return net::Refusal::kLoadLimit;
-      server_.seats_[key_] = {};
+      server_.seats_[key_] = {peer.socket};
     }
     session_ = server_.service_.openSession(
         {peer.address.host(), platform::ownerOfPeerSocket(peer.socket)});
@@ -72,7 +72,9 @@ class Server::Handler : public net::SessionHandler {
     server_.listener_.setLargestRequest(
         key_, wasAuthenticated_ ? kLargestAuthenticatedRequest : net::Listener::kLargestRequest);
     std::lock_guard lock(server_.mutex_);
-    Seat& seat = server_.seats_[key_] = {session_->number()};
+    Seat& seat = server_.seats_[key_];
+    seat.sessionNumber = session_->number();
+    seat.strangerSince.reset();
     if (!wasAuthenticated_) seat.strangerSince = std::chrono::steady_clock::now();
   }
 
@@ -125,6 +127,13 @@ void Server::endStrangersSince(std::chrono::steady_clock::time_point moment) {
   std::lock_guard lock(mutex_);
   for (const auto& [key, seat] : seats_)
     if (seat.strangerSince && *seat.strangerSince < moment) listener_.endSession(key);
+}
+
+// Its own thread would only notice when the request is over and the reply can't be sent.
+void Server::endDeserted() {
+  std::lock_guard lock(mutex_);
+  for (const auto& [key, seat] : seats_)
+    if (!platform::isConnected(seat.socket)) listener_.endSession(key);
 }
 
 }  // namespace manager

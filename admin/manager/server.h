@@ -24,12 +24,15 @@ class Server {
   void stop() { listener_.stop(); }
   // Ends the sessions that have been there since before `moment` without authenticating.
   void endStrangersSince(std::chrono::steady_clock::time_point moment);
+  // Ends the sessions whose client has gone while a request of it is running.
+  void endDeserted();
 
  private:
   class Handler;
 
   // By the listener's number for the session.
   struct Seat {
+    int socket;
     std::optional<int32_t> sessionNumber = {};
     std::optional<std::chrono::steady_clock::time_point> strangerSince = {};
   };

@@ -93,6 +93,32 @@ TEST(Access, AClientRunsAndCancelsSqlPlainlyAndOverTls) {
   }
 }
 
+TEST(Access, TheQueryOfAClientThatIsGoneEnds) {
+  const Installation site("", "76=integrated_os\n26=1");
+  const ServiceProcess local = site.start("Local");
+  Remote client(local.address, Remote::kOdbcClient);
+  client.logOn();
+  client.execute("CREATE TABLE t (id INTEGER)");
+  for (int id = 0; id < 40; ++id) client.execute("INSERT INTO t VALUES (1)");
+  auto query = std::async(std::launch::async, [&] {
+    return REFUSAL_OF(client.rows("SELECT COUNT(*) FROM t a, t b, t c, t d, t e, t f, t g"));
+  });
+  const auto port = uint16_t(std::stoi(local.address.substr(local.address.rfind(':') + 1)));
+  while (query.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+    for (int socket = 3; socket < 1024; ++socket) {
+      sockaddr_storage peer;
+      socklen_t size = sizeof peer;
+      // Both families have the port at the same place.
+      if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
+          reinterpret_cast<sockaddr_in&>(peer).sin_port == htons(port))
+        shutdown(socket, SHUT_RDWR);
+    }
+  }
+  // The service has a seat for one.
+  EXPECT_TRUE(
+      eventually([&] { return REFUSAL_OF(Remote(local.address, Remote::kOdbcClient)).empty(); }));
+}
+
 TEST(Access, AnotherAccountGetsNothingButTheMechanisms) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can connect as another account.";
   const Installation site("146=integrated_os\n146=Anonymous\n146=Riddle\n144=ali", "");
