@@ -123,7 +123,10 @@ class Space {
 
   // The state, with the folders made.
   State& made() {
-    if (isOurs()) return state_;
+    if (isOurs()) {
+      renew();
+      return state_;
+    }
     if (state_.owner == 0) {
       state_.initialTmp = keptText(platform::environmentValue("TMP")).c_str();
       std::atexit(CleanupStashroom);
@@ -153,6 +156,16 @@ class Space {
     roots() = std::move(usable);
     state_.inUse = !state_.folders.empty();
     if (state_.inUse) setTmp(state_.folders[0]->root + state_.folders[0]->name);
+  }
+
+  // Old files in a root are often cleared away, and a process may live for months. A folder gets
+  // the name again that it had.
+  void renew() {
+    if (!state_.inUse) return;
+    for (auto& folder : state_.folders) {
+      if (folder->held.status().st_nlink > 0) continue;
+      if (auto made = makeFolderIn(folder->root)) folder = std::move(made);
+    }
   }
 
   void clear(bool keepEnvironment) {

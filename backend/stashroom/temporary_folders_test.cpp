@@ -98,6 +98,10 @@ TEST_F(TemporaryFolders, AreMadeOnRequestUsedInTurnAndGoneAfterExit) {
     EXPECT_EQ(fs::status(first).permissions(), fs::perms::owner_all);
     EXPECT_GT(GetDorvTempVolSpace(), 0);
 
+    // Somebody clears the roots of what is old.
+    fs::remove_all(first);
+    GetDorvTempPath();
+    EXPECT_EQ(fs::status(first).permissions(), fs::perms::owner_all);
     platform::writeFile(first + "file", "x");
     inOwnProcess([&] { EXPECT_EQ(GetDorvTempPath(), root + ownName() + '/'); });
     inOwnProcess(CleanupStashroom);
