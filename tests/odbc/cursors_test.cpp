@@ -449,6 +449,38 @@ TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
   }
 }
 
+TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
+  const Site site;
+  for (const auto& [type, value, cType] :
+       std::initializer_list<std::tuple<std::string, std::string, SQLSMALLINT>>{
+           {"DOUBLE", "0.30000000000000004", SQL_C_CHAR},
+           {"NUMERIC(20, 4)", "1234567890123456.7891", SQL_C_DOUBLE},
+           {"TIMESTAMP", "{ts '2020-01-02 03:04:05.678'}", SQL_C_TYPE_DATE},
+           {"VARCHAR(9)", "'a€'", SQL_C_CHAR},  // the application's code page lacks it
+           {"VARCHAR(9)", "NULL", SQL_C_CHAR}}) {
+    Connected plain(site.store()), latin(site.store("IACP=4"));
+    plain.run("CREATE TABLE t (a INTEGER, b " + type + ")");
+    plain.run("INSERT INTO t VALUES (1, " + value + ")");
+    Statement query(latin);
+    query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+    query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    SQLINTEGER a;
+    char b[50];
+    SQLLEN length;
+    query.bindColumn(1, SQL_C_LONG, &a);
+    query.bindColumn(2, cType, b, sizeof b, &length);
+    query.run("SELECT * FROM t");
+    query.fetch();
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << type;
+    a = 2;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << type;
+    const std::string same = value == "NULL" ? "b IS NULL" : "b = " + value;
+    EXPECT_EQ(plain.rows("SELECT a FROM t WHERE " + same), "2") << type;
+    query.close();
+    plain.run("DROP TABLE t");
+  }
+}
+
 TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
   const Site site;
   Connected connection(site.store());

@@ -277,7 +277,7 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, index);
     const SQLLEN length = value.lengthOrIndicator();
     statement_.diagnostics.columnNumber = bound.column;
-    if (length == SQL_COLUMN_IGNORE || isFetchedPart(bound, value)) continue;
+    if (length == SQL_COLUMN_IGNORE) continue;
     if (isDataAtExecution(length)) {
       statement_.dataAtExecution_.askFor(bound.column, length);
       return true;
@@ -303,26 +303,22 @@ bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value
   return !cut || postFailure(SqlState::kHY090);
 }
 
-// Whether the buffer still holds what was fetched of a long value, of which the static cursor or
-// SQL_ATTR_MAX_LENGTH may have kept only a part. The column is then left alone: other changes of
-// the row must not cut it.
-bool RowOperations::isFetchedPart(const BoundColumn& bound, const BoundValue& value) {
+// Whether the buffers still hold what a fetch puts there. That may be less than the stored value:
+// the first kilobytes of a long text, 15 digits of a DOUBLE as text, or a "?" for what the
+// application's code page lacks.
+bool RowOperations::isAsFetched(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
-  const bool mayBePart =
-      statement_.attributes.maxLength > 0 || statement_.cutColumns.contains(bound.column);
-  if (!mayBePart || work_->operation != SQL_UPDATE || (length < 0 && length != SQL_NTS) ||
-      !value.data || !comesInPieces(bound.cType) ||
-      !isLongType(statement_.ird->record(bound.column).type))
-    return false;
+  if (isDataAtExecution(length) || bound.elementSize < 0) return false;
   const ScopedValue ownProgress(statement_.progress, {});
   const size_t watermark = statement_.diagnostics.size();
-  std::vector<char> fetched(std::max<SQLLEN>(bound.elementSize, 0));
+  std::vector<char> fetched(std::max<size_t>(bound.elementSize, baseCTypeSize(bound.cType)));
   SQLLEN fetchedLength = 0;
   BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
   const bool isRead = statement_.getData(bound.column, bound.cType, output);
   statement_.diagnostics.truncate(watermark);
-  return isRead && fetchedLength == statement_.measure(bound.cType, value.data, length) &&
-         fetchedLength <= std::ssize(fetched) &&
+  if (!isRead || length == SQL_NULL_DATA) return isRead && fetchedLength == SQL_NULL_DATA;
+  return value.data && fetchedLength >= 0 && fetchedLength <= std::ssize(fetched) &&
+         fetchedLength == statement_.measure(bound.cType, value.data, length) &&
          std::memcmp(fetched.data(), value.data, fetchedLength) == 0;
 }
 
@@ -383,14 +379,18 @@ bool RowOperations::prepareRowChange(const Work& work) {
   child.statementKind = StatementKind::kDirect;
 
   // Each column to be written becomes a parameter of the child, bound to this row's place in the
-  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c".
-  std::u16string columns, markers;
+  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Those that the application
+  // has left as they were fetched are not written: many bind all columns, and change one.
+  std::u16string columns, markers, unchanged;
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
     if (work.operation == SQL_DELETE || !sources[bound.column].isStored ||
-        column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE ||
-        isFetchedPart(bound, value)) {
+        column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) {
+      continue;
+    }
+    if (work.operation == SQL_UPDATE && isAsFetched(bound, value)) {
+      unchanged = sources[bound.column].text;
       continue;
     }
     statement_.diagnostics.columnNumber = bound.column;
@@ -409,6 +409,8 @@ bool RowOperations::prepareRowChange(const Work& work) {
     markers += number > 1 ? u",?" : u"?";
   }
   statement_.diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
+  // A change without any new value still looks for its row.
+  if (columns.empty() && !unchanged.empty()) columns = unchanged + u'=' + unchanged;
   if (columns.empty() && work.operation != SQL_DELETE) return postFailure(SqlState::k21S02);
 
   // A name that the application chose may be more than one word.

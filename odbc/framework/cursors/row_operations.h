@@ -50,7 +50,7 @@ class RowOperations {
   bool changeRowByHooks(Work& work, bool fresh);
   bool sendColumns(SQLULEN index, int lastSent);
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
-  bool isFetchedPart(const BoundColumn& bound, const BoundValue& value);
+  bool isAsFetched(const BoundColumn& bound, const BoundValue& value);
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(const Work& work);
 

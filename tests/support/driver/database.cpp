@@ -167,9 +167,13 @@ class Parser {
       command = {Command::kUpdate, name()};
       expect(u"SET");
       do {
+        const SqlToken& column = tokens_[next_];
         command.columns.push_back(name());
         expect(u"=");
-        command.operands.push_back(operand());
+        if (take(column.text))  // a=a
+          command.columns.pop_back();
+        else
+          command.operands.push_back(operand());
       } while (take(u","));
     }
     where(command);
