@@ -2,6 +2,7 @@
 #include "platform/paths.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <filesystem>
 
@@ -39,6 +40,10 @@ std::string_view extensionOf(std::string_view path) {
 }
 
 std::string canonicalPath(const std::string& path) {
+  // This takes less time, above all in a process that hasn't used std::filesystem yet. But all of
+  // the path must exist.
+  char real[PATH_MAX];
+  if (realpath(path.c_str(), real)) return real;
   std::error_code error;
   const fs::path canonical = fs::weakly_canonical(fs::absolute(path, error), error);
   return error ? path : canonical.string();
