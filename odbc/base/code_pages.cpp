@@ -76,6 +76,16 @@ std::optional<CodePage> codePageOfSection(NumberReader* read, KvSubString sectio
   return number == kMissing ? std::nullopt : kvAppCodePageToIana(number);
 }
 
+std::optional<CodePage> codePageOfDataSource(KvSubString section) {
+  const auto isAbout = [](const KvStringW& key) {
+    return platform::equalsIgnoreCase(key, u"IANAAppCodePage") ||
+           platform::equalsIgnoreCase(key, u"AppCodePage");
+  };
+  if (std::ranges::none_of(kvDataSourceKeys(platform::toUtf16(section)), isAbout))
+    return std::nullopt;
+  return codePageOfSection(kvGetOdbcIniInt, section);
+}
+
 }  // namespace
 
 const char* kvIanaToIcuName(CodePage page) {
@@ -118,8 +128,8 @@ CodePage kvGetAppCodePage(KvSubStringW connectString) {
 
 CodePage kvGetAppCodePageA(KvSubString dataSource) {
   std::optional<CodePage> page;
-  if (!dataSource.empty()) page = codePageOfSection(kvGetOdbcIniInt, dataSource);
-  if (!page) page = codePageOfSection(kvGetOdbcIniInt, "ODBC");
+  if (!dataSource.empty()) page = codePageOfDataSource(dataSource);
+  if (!page) page = codePageOfDataSource("ODBC");
   if (!page) page = codePageOfSection(kvGetOdbcInstIniInt, "ODBC");
   return page.value_or(kCodePageUtf8);
 }

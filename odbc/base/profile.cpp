@@ -146,15 +146,22 @@ std::optional<KvString> readFromProtectedFile(KvSubString section, KvSubString k
 
 std::optional<KvString> readFromDriverManager(const KvString& section, const KvString& key,
                                               const KvString& fallback, const KvString& file) {
-  constexpr size_t kMaxValue = 2048, kMaxList = 1 << 16;
+  constexpr size_t kMaxValue = 2048, kUsualList = 4096, kMaxList = 1 << 16, kLongestName = 1024;
   const bool isList = section.empty() || key.empty();
   std::optional<KvString> own;
   if (file == kDataSourceFile) own = readFromProtectedFile(section, key);
   if (own && !section.empty()) return own;
-  KvString text((isList ? kMaxList : kMaxValue) + 2, '\0');
-  const int length = SQLGetPrivateProfileString(
-      orNull(section), section.empty() ? nullptr : orNull(key), isList ? "" : fallback.c_str(),
-      text.data(), text.size() - 2, file.c_str());
+  KvString text;
+  const auto ask = [&](size_t room) {
+    text.assign(room + 2, '\0');
+    return SQLGetPrivateProfileString(orNull(section), section.empty() ? nullptr : orNull(key),
+                                      isList ? "" : fallback.c_str(), text.data(), room,
+                                      file.c_str());
+  };
+  int length = ask(isList ? kUsualList : kMaxValue);
+  // It leaves out the names for which there is no room, and doesn't say so.
+  if (isList && text.find(KvSubString("\0\0", 2)) + kLongestName > kUsualList)
+    length = ask(kMaxList);
   if (length < 0) return own;  // it found no file that it could open
   if (text[0] == '\0') return isList ? own : std::optional(KvString());
   text.resize(isList ? text.find(KvSubString("\0\0", 2)) + 1 : text.find('\0'));

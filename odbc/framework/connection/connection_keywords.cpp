@@ -131,9 +131,9 @@ bool BaseConnection::lookupAttribute(KvValueParserW* dictionary, std::u16string_
   if (value) return answer(*value, AttributeSource::kConnectString);
 
   const auto isSet = [&](const std::u16string& key) { return kvStrEqualNoCase(key, longName); };
-  if ((!dictionary || !dictionary->contains(u"DRIVER")) &&
-      std::ranges::any_of(dataSourceKeys_, isSet)) {
-    std::u16string setting = settingOf(dataSourceName, longName);
+  if (const auto key = std::ranges::find_if(dataSourceKeys_, isSet);
+      key != dataSourceKeys_.end() && (!dictionary || !dictionary->contains(u"DRIVER"))) {
+    std::u16string setting = settingOf(dataSourceName, *key);
     if (descramble && setting.starts_with(u' '))
       kvCryptW(setting.erase(0, 1), CryptMode::kDecipher);
     if (!setting.empty()) return answer(setting, AttributeSource::kDataSource);
