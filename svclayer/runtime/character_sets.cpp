@@ -1,4 +1,5 @@
-// The three tables are sorted by their keys, names without regard to ASCII case.
+// The three tables are sorted by their keys, names without regard to ASCII case. They have no
+// pointers, which the loader would have to adjust in each process.
 #include "svclayer/runtime/character_sets.h"
 
 #include <algorithm>
@@ -9,13 +10,15 @@ using namespace svclayer;
 
 namespace {
 
+constexpr size_t kNameRoom = 48;
+
 struct CharacterSet {
   uint32_t mibEnum;
-  const char* name;
+  char name[kNameRoom];
   uint32_t minBytes = IANACS_UNKNOWN, maxBytes = IANACS_UNKNOWN;
 };
 struct Name {
-  const char* text;
+  char text[kNameRoom];
   uint32_t mibEnum = IANACS_UNKNOWN;
 };
 
@@ -45,10 +48,13 @@ uint32_t IANACS_GetInfo(uint32_t mibEnum, IANACS_Info* info) {
   const CharacterSet* row =
       std::ranges::lower_bound(kCharacterSets, mibEnum, {}, &CharacterSet::mibEnum);
   const bool isFound = row != std::end(kCharacterSets) && row->mibEnum == mibEnum;
-  const CharacterSet set = isFound ? *row : CharacterSet{mibEnum, nullptr};
-  *info = {set.name, mibEnum, set.minBytes, set.maxBytes,
-           set.minBytes == set.maxBytes ? set.minBytes : 0};
-  return isFound ? kOk : kFailed;
+  if (!isFound) {
+    *info = {nullptr, mibEnum, IANACS_UNKNOWN, IANACS_UNKNOWN, IANACS_UNKNOWN};
+    return kFailed;
+  }
+  *info = {row->name, mibEnum, row->minBytes, row->maxBytes,
+           row->minBytes == row->maxBytes ? row->minBytes : 0};
+  return kOk;
 }
 
 uint32_t IANACS_GetMibEnum(const char* name, uint32_t* mibEnum) {
