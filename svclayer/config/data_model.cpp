@@ -282,8 +282,7 @@ void renewDefinitions(BREMDM_Handle& model) {
   std::vector<std::string> mechanisms;
   for (const BRADM_Entity* mechanism : findEntities(model, kBREM_ENTITY_MECHANISM))
     mechanisms.emplace_back(mechanism->attributes.text(kBREM_ATTRIB_BREMVGSSMECH_NAME));
-  model.definitions =
-      std::make_shared<const std::vector<BRADM_Entity>>(describeDefinitions(std::move(mechanisms)));
+  model.definitions = std::async(std::launch::deferred, describeDefinitions, std::move(mechanisms));
 }
 
 std::vector<const BRADM_Entity*> findEntities(const BREMDM_Handle& model, int32_t type,
@@ -295,7 +294,7 @@ std::vector<const BRADM_Entity*> findEntities(const BREMDM_Handle& model, int32_
       found.push_back(&entity);
   };
   if (type == kBREM_ENTITY_ATTRIBUTEDEFINITION || type == kBREM_ENTITY_TYPEDEFINITION)
-    std::ranges::for_each(*model.definitions, consider);
+    std::ranges::for_each(model.definitions.get(), consider);
   for (const auto& section : model.sections)
     if (section->definition()) consider(section->entity());
   return found;

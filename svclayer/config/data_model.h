@@ -6,6 +6,7 @@
 // threads may share a model that nobody edits.
 #pragma once
 
+#include <future>
 #include <memory>
 #include <string>
 #include <vector>
@@ -23,7 +24,8 @@ struct BREMDM_Handle {
   std::string path;
   std::string folder;
   int32_t version = kBREMDM_VERSION;
-  std::shared_ptr<const std::vector<BRADM_Entity>> definitions;
+  // Made when somebody first asks for them, which only administrators do.
+  std::shared_future<std::vector<BRADM_Entity>> definitions;
   // All the lines of the file, in order.
   std::vector<std::shared_ptr<const svclayer::Section>> sections;
   // What the file held when it was last read or saved, and whether there were edits since.

@@ -94,7 +94,7 @@ TEST_F(DataModel, AFaultNamesItsFileAndLine) {
 TEST_F(DataModel, TheDocumentationListsEveryAttribute) {
   ASSERT_TRUE(open(kHead));
   const std::string documentation = platform::readFile(SOURCE_FOLDER "/docs/service.md");
-  for (const BRADM_Entity& entity : *model->definitions) {
+  for (const BRADM_Entity& entity : model->definitions.get()) {
     if (entity.type != kBREM_ENTITY_ATTRIBUTEDEFINITION) continue;
     const std::string name = entity.attributes.text(kBREM_ATTRIB_ATTRIBUTENAME);
     const std::string row = "| " +
