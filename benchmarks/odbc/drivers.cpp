@@ -7,14 +7,12 @@
 
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <functional>
 #include <thread>
 
 #include "backend/casebook/datafile/testing/samples.h"
 #include "benchmarks/support/child_process.h"
 #include "benchmarks/support/own_source.h"
-#include "platform/library.h"
 
 using namespace bench;
 
@@ -51,23 +49,13 @@ double laterConnects(Source& source) {
   return 0;
 }
 
-constexpr char kFirstConnect[] = "--first-connect";
-
-// In a process that has loaded no driver yet: this program once more.
 double firstConnect(Source& source) {
-  const std::string command =
-      platform::programPath() + " " + kFirstConnect + " '" + source.connectString() + "'";
+  const std::string command = PROGRAM_FOLDER "/connect_once '" + source.connectString() + "'";
   FILE* const output = popen(command.c_str(), "r");
   double seconds = 0;
   const bool isRead = output && std::fscanf(output, "%lf", &seconds) == 1;
   if (!output || pclose(output) != 0 || !isRead) throw std::runtime_error("a process failed");
   return seconds;
-}
-
-void printProcessorSecondsOfConnect(const char* connectString) {
-  const std::clock_t start = std::clock();
-  const Source source(connectString);
-  std::printf("%.6f\n", static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
 }
 
 void writeDataFile(const std::string& path, int count) {
@@ -107,10 +95,6 @@ void scanSideBySide(const std::string& connectString) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count == 3 && arguments[1] == std::string_view(kFirstConnect)) {
-    printProcessorSecondsOfConnect(arguments[2]);
-    return 0;
-  }
   const Work works[] = {
       {"insert in arrays of 1,000", 2, 0, [](Source& source) { return load(source, "t", kRows); },
        0},

@@ -11,7 +11,9 @@ namespace bench {
 
 inline constexpr int kKeys = 1000;
 
-// Makes the data source in the folder, on the built-in store or on a folder of data files.
+// Makes the data source in the folder, on the built-in store or on a folder of data files. The
+// connect string needs no odbc.ini, as those for other drivers don't, since unixODBC takes long to
+// read it.
 inline std::string ownConnectString(const platform::TemporaryFolder& folder,
                                     const std::string& files = "") {
   setenv("ODBCINI", folder.write("odbc.ini", "").c_str(), true);
@@ -19,7 +21,6 @@ inline std::string ownConnectString(const platform::TemporaryFolder& folder,
                                          "/libodbcdriver.so ours " +
                            folder.path() + " " + files + " >/dev/null";
   if (std::system(make.c_str()) != 0) throw std::runtime_error("no data source");
-  if (files.empty()) return "DSN=ours";
   return "DRIVER=" LIBRARY_FOLDER "/libodbcdriver.so;Port=Local;Host=" +
          folder.pathOf("bremdm.ini");
 }
