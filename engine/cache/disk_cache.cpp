@@ -46,6 +46,8 @@ platform::File createUnnamed(const std::string& path) {
     if (errno == EACCES || errno == EROFS) return platform::File::temporary();
   } catch (const std::system_error& cause) {
     TRACE(TM_ERROR, "%s", cause.what());
+    fail(Message::CacheOpen,
+         platform::joinPath(platform::temporaryFolder(), platform::fileNameOf(path)));
   }
   fail(Message::CacheOpen, path);
 }

@@ -66,7 +66,14 @@ int32_t placeInProfile(const AttributeList* profile, const AttributeList& servic
   return found == names.end() ? -1 : found - names.begin();
 }
 
-bool refuseDuplicate() {
+// The manager would refuse the whole save.
+bool hasEmptyText(const AttributeList& key) {
+  for (const BREM_Attr* value : key)
+    if (value->type == kBREM_TYPE_STRING && !*BREM_Attr_GetString(value)) return true;
+  return false;
+}
+
+bool refuseKey() {
   showMessage(textOf(Text::kAddInstance), textOf(Text::kPrimaryKeyViolation), Sign::kStop);
   return false;
 }
@@ -380,8 +387,8 @@ bool AdminEngine::addInstance(int32_t type, const AttributeList& given) {
   }
   const AttributeList key = getKey(type, attributes);
   if (BREM_AttrList_GetCount(key.get()) != std::ssize(getKeyAttributes(type)) ||
-      findLikeKey(working_.store[type], key))
-    return refuseDuplicate();
+      hasEmptyText(key) || findLikeKey(working_.store[type], key))
+    return refuseKey();
   return isDone(
       traced(Step::kAddInstance, BRADMCLT_Admin_Entity_Add(working_, nullptr, type, attributes)));
 }
@@ -391,7 +398,7 @@ bool AdminEngine::createServiceFromTemplate(const AttributeList& templateKey,
   if (!isLoaded_) return false;
   const AttributeList values = trimmed(given);
   if (findLikeKey(working_.store[kBREM_ENTITY_SERVICE], getKey(kBREM_ENTITY_SERVICE, values)))
-    return refuseDuplicate();
+    return refuseKey();
   Diagnostics diagnostics;
   if (diagnostics.check(traced(Step::kCreateService, BRADMCLT_Admin_SrvcTemplate_CreateService(
                                                          working_, nullptr, templateKey, values)),
@@ -450,7 +457,7 @@ bool AdminEngine::replaceKeyValue(int32_t type, const AttributeList& key, const 
   if (isKey) {
     BREM_AttrList_Replace(to.address(), to.find(value->id), value);
     const BRADM_Entity* other = findLikeKey(working_.store[type], to);
-    if (other && &other->attributes != instance) return false;
+    if (hasEmptyText(to) || (other && &other->attributes != instance)) return false;
   }
   if (!isDone(traced(Step::kReplaceValue, BRADMCLT_Admin_Entity_ReplaceKeyValues(
                                               working_, nullptr, type, from, value, index))))
