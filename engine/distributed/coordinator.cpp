@@ -54,6 +54,9 @@ class Coordinator final : public DamDqpIpInterface {
 
   Location get_table_db(const QualifiedName& table) override { return schema_.locateTable(table); }
   int definition_of(const Location& table) override { return schema_.definitionOf(table); }
+  bool keeps_definition(const Location& table, int definition) override {
+    return schema_.keepsDefinition(table, definition);
+  }
 
   Location get_proc_db(const QualifiedName& procedure) override {
     return schema_.locateProcedure(procedure);

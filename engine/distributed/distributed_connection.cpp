@@ -210,7 +210,7 @@ std::u16string DistributedConnection::findChangedTable(SqlStmtNode& query) {
     bool changed = false;
     // A database that can't be asked says why when it is to run the statement.
     if (location && succeedsQuietly([&] {
-          changed = coordinator_->definition_of(*location) != location->definition;
+          changed = !coordinator_->keeps_definition(*location, location->definition);
         }) &&
         changed)
       return location->name;

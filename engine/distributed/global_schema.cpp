@@ -127,15 +127,24 @@ Location GlobalSchema::locate(const QualifiedName& name, Listing listing) {
 const std::vector<CatalogColumn>& GlobalSchema::columnsOf(const Location& table) {
   return remembered(DAMOBJ_TYPE_COLUMN, table.database, table.name, [&](auto& provider) {
     std::vector<CatalogColumn> columns = provider.columns(table.name);
-    Definition& known = definitions_[{table.database, table.name}];
-    if (!known.number || known.columns != columns) known = {columns, ++lastDefinition_};
+    Definitions& known = definitions_[{table.database, table.name}];
+    if (known.empty() || known.back() != columns) known.push_back(columns);
     return columns;
   });
 }
 
 int GlobalSchema::definitionOf(const Location& table) {
   columnsOf(table);
-  return definitions_[{table.database, table.name}].number;
+  return std::ssize(definitions_[{table.database, table.name}]) - 1;
+}
+
+bool GlobalSchema::keepsDefinition(const Location& table, int definition) {
+  const std::vector<CatalogColumn>& columns = columnsOf(table);
+  const Definitions& known = definitions_[{table.database, table.name}];
+  return definition + 1 == std::ssize(known) ||
+         std::ranges::all_of(known.at(definition), [&](const CatalogColumn& column) {
+           return std::ranges::count(columns, column);
+         });
 }
 
 // ---- Objects

@@ -30,8 +30,10 @@ class GlobalSchema {
   Location locateProcedure(const QualifiedName& name) {
     return locate(name, &DamDbIpInterface::procedures);
   }
-  // Another number whenever the table has other columns than before.
+  // A number for the table's columns as they are now.
   int definitionOf(const Location& table);
+  // Whether the table still has all the columns that it had then.
+  bool keepsDefinition(const Location& table, int definition);
 
  private:
   using Listing = std::vector<std::u16string> (DamDbIpInterface::*)();
@@ -69,12 +71,9 @@ class GlobalSchema {
   DistributedConnection& connection_;
   const DatabaseList& list_;
   std::map<Question, Answer> answers_;
-  struct Definition {
-    std::vector<CatalogColumn> columns;
-    int number = 0;
-  };
-  std::map<std::pair<std::u16string, std::u16string>, Definition> definitions_;
-  int lastDefinition_ = 0;
+  // All that a table has had. Few are ever changed while a connection lasts.
+  using Definitions = std::vector<std::vector<CatalogColumn>>;
+  std::map<std::pair<std::u16string, std::u16string>, Definitions> definitions_;
 };
 
 }  // namespace engine

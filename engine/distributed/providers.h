@@ -164,8 +164,9 @@ class DamDqpIpInterface {
   virtual std::u16string query_translator(SqlStmtNode& query) = 0;
   virtual std::u16string view_translator(const QualifiedName& view) = 0;
   virtual Location get_table_db(const QualifiedName& table) = 0;
-  // Another number whenever the table has other columns than before.
+  // A number for the table's columns, and whether it still has them all.
   virtual int definition_of(const Location&) { return 0; }
+  virtual bool keeps_definition(const Location&, int /*definition*/) { return true; }
   virtual FunctionSupport check_scalar_func(std::string_view function,
                                             std::u16string_view database) = 0;
   // The result may point into `arena`, into `value` or into the coordinator.
