@@ -77,7 +77,7 @@ CorvantisConnection::CorvantisConnection(BaseEnv& environment) : BaseConnection(
   wideDriverHooks = wideResultTypes = cancelWithoutConnectionLock = true;
   nativeParameters = outputParametersSupported = streamLongParameters = true;
   // PHP's odbc_execute speaks ODBC 2 and passes over warnings.
-  refusesLongParameters = true;
+  refusesLossyParameters = true;
   forUpdateSupported = resultRowCountAvailable = countsSearchedRows = true;
   // No request waits for a network, so any limit on that is kept. pyodbc can't set a query time-out
   // without setting this one too.

@@ -443,20 +443,32 @@ TEST(Parameters, ANulWithinATextIsKeptAndOneBehindItIsNot) {
 }
 
 // PHP's odbc_execute speaks ODBC 2 and passes over warnings.
-TEST(Parameters, TooLongATextIsNotCutUnderOdbc2) {
+TEST(Parameters, AnOdbc2ApplicationStoresItsValuesWholeOrNotAtAll) {
   const Site site;
   Connected connection(site.store(), SQL_OV_ODBC2);
-  connection.run("CREATE TABLE t (s VARCHAR(5))");
+  connection.run("CREATE TABLE t (s VARCHAR(5), i INTEGER, d DATE)");
   const std::string text = repeated("😀", 6);
-  for (SQLLEN length : {SQLLEN{SQL_NTS}, SQLLEN{SQL_DATA_AT_EXEC}}) {
-    Statement statement(connection);
-    statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 5, text.c_str(), &length);
-    std::string outcome = statement.run("INSERT INTO t VALUES (?)");
-    if (length == SQL_DATA_AT_EXEC) {
-      EXPECT_EQ(statement.paramData(), "need data");
-      outcome = statement.putData(text);
+  const struct {
+    const char* column;
+    SQLSMALLINT sqlType;
+    const char* value;
+  } cases[] = {{"s", SQL_VARCHAR, text.c_str()},
+               {"i", SQL_INTEGER, "1.5"},
+               {"d", SQL_TYPE_DATE, "2024-01-31 10:00:00"}};
+  for (const auto& c : cases) {
+    for (SQLLEN length : {SQLLEN{SQL_NTS}, SQLLEN{SQL_DATA_AT_EXEC}}) {
+      SCOPED_TRACE(testing::Message() << c.column << ' ' << length);
+      Statement statement(connection);
+      statement.bind(1, SQL_C_CHAR, c.sqlType, 5, c.value, &length);
+      std::string outcome =
+          statement.run("INSERT INTO t (" + std::string(c.column) + ") VALUES (?)");
+      if (length == SQL_DATA_AT_EXEC) {
+        EXPECT_EQ(statement.paramData(), "need data");
+        outcome = statement.putData(c.value);
+        if (outcome == "ok") outcome = statement.paramData();
+      }
+      EXPECT_THAT(outcome, testing::StartsWith("error 22"));
     }
-    EXPECT_EQ(outcome, "error 22001") << length;
   }
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "");
 }

@@ -28,9 +28,9 @@ struct DriverCapabilities {
   bool returnValueSupported = false;  // parameter 1 may be an output in any case
   bool returnValueInCall = false;     // the data source takes "?=call" as it is
   bool streamLongParameters = false;  // SQLPutData passes long values on piece by piece
-  // A text that is longer than its parameter is an error for ODBC 2 applications, too. Otherwise
-  // they get it cut, with a warning.
-  bool refusesLongParameters = false;
+  // A parameter's value that would lose something on its way is refused for ODBC 2 applications,
+  // too. Otherwise they get a warning, and the rest of the value is sent.
+  bool refusesLossyParameters = false;
   bool negativeScaleSupported = false;
   bool resultRowCountAvailable = false;  // `driverRowCount` knows the rows of a query
 

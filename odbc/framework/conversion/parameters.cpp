@@ -252,10 +252,9 @@ class ParameterConversion {
 
   // Text or binary data that doesn't fit: an error for ODBC 3, a warning for ODBC 2.
   bool reportCut() const {
-    const bool mayCut = context_.odbc2 && !context_.refusesLongParameters;
-    kvPost(mayCut ? Severity::kWarning : Severity::kError,
-           mayCut ? SqlState::k01004 : SqlState::k22001, message::kDefault);
-    return mayCut;
+    kvPost(context_.odbc2 ? Severity::kWarning : Severity::kError,
+           context_.odbc2 ? SqlState::k01004 : SqlState::k22001, message::kDefault);
+    return context_.odbc2;
   }
 
   BaseValueKind ownKind() const { return baseTransferKind(type_.sqlType, type_.isUnsigned); }

@@ -93,7 +93,6 @@ struct ConversionContext {
   bool trimFractionZeros = false;            // WORKAROUNDS bit 0x10000
   bool positiveScale = false;                // USEPOSITIVESCALE
   KvIcuCache* converters = nullptr;          // used only for code pages other than UTF-8 and UTF-16
-  bool refusesLongParameters = false;        // otherwise ODBC 2 has them cut
 
   CodePage encodingOf(SQLSMALLINT cType) const {
     return cType == SQL_C_WCHAR ? wideEncoding : narrowEncoding;

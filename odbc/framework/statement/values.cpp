@@ -19,8 +19,13 @@ ConversionContext BaseStatement::conversionContext() {
           .wideEncoding = encodings.wideEncoding,
           .trimFractionZeros = connection.uses(Workaround::kTrimFractionZeros),
           .positiveScale = connection.settings.usePositiveScale,
-          .converters = &codePages_,
-          .refusesLongParameters = connection.refusesLongParameters};
+          .converters = &codePages_};
+}
+
+ConversionContext BaseStatement::parameterContext() {
+  ConversionContext context = conversionContext();
+  context.odbc2 &= !connection.refusesLossyParameters;
+  return context;
 }
 
 SQLSMALLINT BaseStatement::resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const {
@@ -107,7 +112,7 @@ bool BaseStatement::convertInputParameter(SQLUSMALLINT parameter, const void* va
                                           BaseValueKind kind, std::span<char> target,
                                           SQLLEN& targetLength) {
   const BaseIPDRecord& record = parameterRecord(parameter);
-  ConversionContext context = conversionContext();
+  ConversionContext context = parameterContext();
   CValue source{record.valueCType(), value, static_cast<size_t>(length)};
   if (parameter + hasReturnValue > parameterCount) {
     // The framework's own values, as `readWholeValue` gave them.
