@@ -25,7 +25,9 @@ constexpr Dialect kDialects[] = {
      .textType = "TEXT",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
-     .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3",
+     // With the last setting on, as for some old clients, NULL = NULL would hold.
+     .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3; "
+                     "SET transform_null_equals = off",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SET search_path = ",
      .askSession = "SELECT pg_backend_pid()",

@@ -133,6 +133,8 @@ TEST_F(Distributed, QueriesHaveTheRowsOfTheBuiltInStore) {
   }
   options.config.joinBlockSize = 2;
   options.config.fetchBlockSize = 2;
+  // Some old clients ask for this, and x = NULL then means x IS NULL.
+  servers().execute("pg", {"ALTER ROLE test SET transform_null_equals = on"});
   for (size_t number = 0; number < layouts.size(); ++number) {
     const auto& [homes, settings, configuration] = layouts[number];
     if (number == 0 || homes != layouts[number - 1].homes) {
