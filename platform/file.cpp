@@ -90,7 +90,9 @@ File::~File() {
 }
 
 File File::tryOpen(const std::string& path, int flags, unsigned permissions) {
-  return {openDescriptor(path, flags, permissions), path};
+  std::string name = path;  // first: without memory, nobody would close the file
+  const int descriptor = openDescriptor(path, flags, permissions);
+  return {descriptor, std::move(name)};
 }
 
 File File::open(const std::string& path, int flags, unsigned permissions) {
@@ -100,14 +102,14 @@ File File::open(const std::string& path, int flags, unsigned permissions) {
 }
 
 File File::temporary(const std::string& folder) {
-  const std::string place = folder.empty() ? temporaryFolder() : folder;
+  std::string place = folder.empty() ? temporaryFolder() : folder;
   if (File file = tryOpen(place, O_TMPFILE | O_RDWR | O_EXCL, 0600)) return file;
   // Not every file system can make a file without a name.
   std::string name = joinPath(place, "tmpXXXXXX");
   const int descriptor = mkostemp(name.data(), O_CLOEXEC);
   if (descriptor < 0) fail("Cannot create a temporary file in", place);
   unlink(name.c_str());
-  return {descriptor, place};
+  return {descriptor, std::move(place)};
 }
 
 size_t File::read(void* target, size_t size) {

@@ -79,10 +79,11 @@ bool DORV_File::OpenAs(const ExtNameStr& name, const ExtNameStr& path, const cha
     flags = (flags & ~(O_ACCMODE | O_APPEND)) | O_RDWR;
 
   const bool isTemporary = letters.find_first_of("TD") != letters.npos;
+  std::string nameForErrors = name.GetU8();  // first: without memory, the file would stay locked
   // A FIFO would keep us waiting for its other end, only to have no offsets then.
   const int descriptor = path.Sopen(flags | O_NONBLOCK, share, isTemporary ? 0600 : 0666);
   if (descriptor >= 0) {
-    state_->file = platform::File(descriptor, name.GetU8());
+    state_->file = platform::File(descriptor, std::move(nameForErrors));
     if (letters.find('D') != letters.npos) name.remove();
     if (state_->enciphered) state_->enciphered->attach(isSameFile);
   }

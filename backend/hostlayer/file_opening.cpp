@@ -52,13 +52,13 @@ bool hasContentToCut(int descriptor) {
 // A writer that held the lock until just now may have put another file in this one's place. What
 // went into this one would be lost, or end up under the name of a hard link. A reader only has to
 // take the new one.
-bool hasBeenReplaced(int descriptor, const char* path) {
+bool hasBeenReplaced(int descriptor, const std::string& path) {
   const auto file = platform::FileStatus::of(descriptor);
   return file.isRegular() && !file.isSameFile(platform::FileStatus::of(path));
 }
 
 // As open(2), but a conflict of locks is EWOULDBLOCK.
-int openLocked(const char* path, int flags, int share, int permissions) {
+int openLocked(const std::string& path, int flags, int share, int permissions) {
   const std::optional<int> lock = lockFor(share, flags);
   if (!lock) return failWith(EINVAL);
   const int descriptor =
@@ -149,7 +149,7 @@ int ExtNameStr::Open(int flags, int permissions) const {
 
 int ExtNameStr::Sopen(int flags, int share, int permissions) const {
   if (!namesAFile()) return -1;
-  const int descriptor = openLocked(GetU8Z(), flags, share, permissions);
+  const int descriptor = openLocked(GetU8(), flags, share, permissions);
   return isConflict(descriptor) ? failWith(EACCES) : descriptor;
 }
 
@@ -162,7 +162,7 @@ std::FILE* ExtNameStr::fsopen(const char* mode, int share) const {
 
   int retries = platform::viewOf(mode) == "r" ? kRetriesOfAConflict : 0;
   int descriptor;
-  while (isConflict(descriptor = openLocked(GetU8Z(), *flags, share, kNewFilePermissions))) {
+  while (isConflict(descriptor = openLocked(GetU8(), *flags, share, kNewFilePermissions))) {
     if (retries-- == 0) {
       errno = EACCES;
       return nullptr;

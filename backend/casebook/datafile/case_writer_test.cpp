@@ -11,6 +11,21 @@
 #include "stashroom/temporary_folders.h"
 #include "tests/support/full_disk.h"
 
+namespace {
+// How many allocations of this thread still succeed before one fails; negative for all.
+thread_local int allocationsLeft = -1;
+}  // namespace
+
+#pragma GCC visibility push(default)
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  void* const memory = allocationsLeft == 0 ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
+  if (allocationsLeft >= 0) --allocationsLeft;
+  return memory ? memory : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#pragma GCC visibility pop
+
 namespace samples {
 namespace {
 
@@ -310,6 +325,39 @@ TEST_F(Writing, ADiskThatFillsAtAnyByteIsReportedAgainAndAgain) {
       ASSERT_EQ(ERROR_OF(file->Close()), 1202);
       ASSERT_EQ(ERROR_OF(addNumbers(*file, {1})), 1202);
     }
+  }
+}
+
+TEST_F(Writing, WhereverMemoryIsShortTheFileHasTheCasesThatWereToldOrIsTheOldOne) {
+  const Form form{2};
+  bool isShort = true;
+  for (int allocations = 0; isShort; ++allocations) {
+    writeNumbers(form, {-1});
+    auto file = newFile(path, form);
+    for (const char* name : {"x", "y"}) addVariable(*file, name);
+    addVariable(*file, "text", 300);
+    DORV_Case row(*file);
+    std::vector<double> told;
+    told.reserve(3);
+    const auto succeeds = [](auto step) {
+      try {
+        step();
+        return true;
+      } catch (...) {
+        return false;
+      }
+    };
+    allocationsLeft = allocations;
+    for (const double number : {0.5, 1.5, 2.5}) {
+      for (const int column : {0, 1}) row.SetColumnValue(column, number);
+      if (succeeds([&] { file->AddCase(row); })) told.push_back(number);
+    }
+    const bool isClosed = succeeds([&] { file->Close(); }) || succeeds([&] { file->Close(); });
+    isShort = std::exchange(allocationsLeft, -1) < 0;
+    file.reset();
+    // What comes last is to sync the folder, when the new file is there already.
+    const std::vector<double> found = numbersOf(*open()), old = {-1};
+    ASSERT_EQ(found, isClosed || found != old ? told : old) << allocations;
   }
 }
 

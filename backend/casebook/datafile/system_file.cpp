@@ -54,12 +54,13 @@ struct SystemFileDataSource::SystemFileImpl {
     file.raise(exception);
   }
 
-  // The same for a step that writes. Its failure is final.
+  // The same for a step that writes. Its failure is final, also for want of memory: it may have
+  // left half a case.
   template <typename Step>
   void writing(Step step) try {
     named(step);
-  } catch (const ErrorText& error) {
-    failure = error;
+  } catch (...) {
+    failure = std::current_exception();
     abandon();
     throw;
   }
@@ -72,7 +73,7 @@ struct SystemFileDataSource::SystemFileImpl {
   }
 
   void repeatFailure() const {
-    if (failure) throw *failure;
+    if (failure) std::rethrow_exception(failure);
   }
 
   void StartAppend() {
@@ -190,7 +191,7 @@ struct SystemFileDataSource::SystemFileImpl {
   DORV_SparseFileIndex index;
   bool isNew = true;
   std::optional<CaseWriter> writer;
-  std::optional<ErrorText> failure;
+  std::exception_ptr failure;
   int openIterators = 0;
   const int exceptionsBefore = std::uncaught_exceptions();
   const Cursor* loading = nullptr;  // while the dictionary is being read
@@ -364,9 +365,9 @@ void SystemFileDataSource::CommitDictionary() {
     throw;
   }
   my_->isNew = false;
-  my_->saved = WholeDictionary::present(*this);
-  WholeDictionary::fixCases(*this);
   my_->writing([&] {
+    my_->saved = WholeDictionary::present(*this);
+    WholeDictionary::fixCases(*this);
     writeAll(file.plain(), dictionary);
     expectWritten(file.plain().Flush());
     my_->writer.emplace(file.plain(), header.cases, nullptr);
@@ -390,8 +391,9 @@ void SystemFileDataSource::AddRow(const OBS* row) {
 void SystemFileDataSource::Close() {
   // A result without cases must not leave an older one under its name.
   if (my_->isNew && ColumnCount() > 0 && !GetFileSpecExt().Empty()) CommitDictionary();
+  const bool hasNewCases = my_->writer.has_value();
   my_->finish(*this);
-  if (!my_->isNew) my_->saveDictionary(*this);
+  if (!my_->isNew && !hasNewCases) my_->saveDictionary(*this);
 }
 
 // ---- Properties
