@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 
 #include "casebook/casebook.h"
@@ -54,6 +55,25 @@ void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource&
     if (missingRuleOf(shown) == missingRuleOf(file.GetVariable(index))) continue;
     warn(std::string("A missing value of \"") + shown.GetName() +
          "\" is longer than 8 bytes in UTF-8, and is left out. Cases that have it count as valid.");
+  }
+}
+
+void warnOfCutLabels(const DORV_DataSource& source) {
+  constexpr std::size_t kLongestFileLabel = 64, kLongestValueLabel = 255;
+  if (source.GetLabel() && std::strlen(source.GetLabel()) > kLongestFileLabel)
+    warn("The file label is longer than 64 bytes in UTF-8, and is cut.");
+  for (unsigned index = 0; index < source.ColumnCount(); ++index) {
+    const DORV_Variable& variable = source.GetVariable(index);
+    if (variable.GetType() > static_cast<int>(sizeof(OBS))) continue;  // any length will do there
+    DORV_ValueLabelMap labels(variable.GetValueLabels());
+    const OBS* value = nullptr;
+    const char* label = nullptr;
+    bool isCut = false;
+    for (labels.Reset(); !isCut && labels.GetNextPair(value, label);)
+      isCut = std::strlen(label) > kLongestValueLabel;
+    if (isCut)
+      warn(std::string("A value label of \"") + variable.GetName() +
+           "\" is longer than 255 bytes in UTF-8, and is cut.");
   }
 }
 

@@ -13,6 +13,9 @@ ErrorMonitor& warnings();
 // Names each variable that has fewer missing values in the view: its cases count as valid there.
 void warnOfLostMissingValues(const DORV_DataSource& file, const DORV_DataSource& view);
 
+// For a source that is to be saved.
+void warnOfCutLabels(const DORV_DataSource& source);
+
 // For a variable of which the appended cases have no value.
 void warnOfMissingVariable(const std::string& name);
 // For a variable whose values mean something else in the extended file, by their labels.

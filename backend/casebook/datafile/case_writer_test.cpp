@@ -22,6 +22,9 @@ thread_local int allocationsLeft = -1;
   if (allocationsLeft >= 0) --allocationsLeft;
   return memory ? memory : throw std::bad_alloc();
 }
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  return std::malloc(std::max<std::size_t>(size, 1));
+}
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 #pragma GCC visibility pop

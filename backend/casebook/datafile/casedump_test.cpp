@@ -150,6 +150,10 @@ TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
     const auto file = newFile(path, {});
     addVariable(*file, "price", 8).SetMissingValues(active("€€€").c_str());  // 9 bytes in UTF-8
     addVariable(*file, "essay", 20'000);
+    DORV_ValueLabelMap labels(0);
+    labels.AddPair(1, active(repeated(128, "é")));
+    addVariable(*file, "verdict").SetValueLabels(labels);
+    file->SetLabel(active(repeated(33, "é")).c_str());
     const std::string lines = padded(active("Sète"), 160) + active(repeated(80, "€")) +
                               padded(active("à " + repeated(40, "é")), 80);
     file->SetExtension(DORV_DataSource::kDocumentsExtension, 80, 4, lines.data());
@@ -162,7 +166,9 @@ TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
   }
   const auto tellsAll = AllOf(HasSubstr("warning: A missing value of \"price\""),
                               HasSubstr("warning: A string of case 2 "), EndsWith("\n0"));
-  EXPECT_THAT(run("--copy copy.sav survey.sav"), tellsAll);
+  EXPECT_THAT(run("--copy copy.sav survey.sav"),
+              AllOf(tellsAll, HasSubstr("warning: The file label is longer"),
+                    HasSubstr("warning: A value label of \"verdict\" is longer")));
   EXPECT_THAT(run("survey.sav"), tellsAll);
   EXPECT_THAT(run("--count 0 survey.sav"), HasSubstr(R"("documents":["Sète","",)"));
 
@@ -170,7 +176,8 @@ TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
   EXPECT_THAT(run("--count 0 copy.sav"),
               HasSubstr(R"("documents":["Sète","",)" + repeated(3, full) + R"("€€","à",")" +
                         repeated(40, "é") + "\"]"));
-  EXPECT_THAT(run("--from 1 --count 1 copy.sav"), EndsWith('"' + repeated(16'383, "é") + "\"]\n0"));
+  EXPECT_THAT(run("--from 1 --count 1 copy.sav"),
+              EndsWith('"' + repeated(16'383, "é") + "\",null]\n0"));
 }
 
 }  // namespace
