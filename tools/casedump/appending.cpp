@@ -112,6 +112,29 @@ bool losesLabels(const DORV_Variable& from, const DORV_Variable& to) {
   return from.GetType() == 0 ? differs(0.0) : differs(std::string());
 }
 
+// What a number counts: by its format, seconds since day 0, seconds, days of the week, months, or
+// anything else.
+int meaningOf(const DORV_Variable& variable) {
+  switch (variable.GetFormat().GetType()) {
+    case FMT_DATE:
+    case FMT_ADATE:
+    case FMT_EDATE:
+    case FMT_SDATE:
+    case FMT_JDATE:
+    case FMT_MOYR:
+    case FMT_QYR:
+    case FMT_WKYR:
+    case FMT_DATETIME:
+    case FMT_YMDHMS: return FMT_DATE;
+    case FMT_TIME:
+    case FMT_DTIME:
+    case FMT_MTIME: return FMT_TIME;
+    case FMT_WKDAY: return FMT_WKDAY;
+    case FMT_MONTH: return FMT_MONTH;
+    default: return FMT_F;
+  }
+}
+
 }  // namespace
 
 std::unique_ptr<SystemFileDataSource> openToExtend(const std::string& name,
@@ -141,8 +164,11 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
   const std::vector<Match> matches = matchByName(file, names, out);
   checkAll(*source, matches, names, out);
   requireEnd(out);
-  for (const auto& [from, to, width] : matches)
+  for (const auto& [from, to, width] : matches) {
     if (losesLabels(source->GetVariable(from), out.GetVariable(to))) warnOfOtherLabels(names[from]);
+    if (meaningOf(source->GetVariable(from)) != meaningOf(out.GetVariable(to)))
+      warnOfOtherMeaning(names[from]);
+  }
 
   DORV_Case row(out);
   const std::unique_ptr<DORV_InputCaseIterator> cases(source->MakeIterator(nullptr));

@@ -86,6 +86,11 @@ void warnOfOtherLabels(const std::string& name) {
        "\" have other labels, or none, in the extended file, which keeps its own.");
 }
 
+void warnOfOtherMeaning(const std::string& name) {
+  warn("The variable \"" + name +
+       "\" is a date or a time in only one of the files, or another kind of it. Its numbers stay.");
+}
+
 void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
   std::string lines =
       DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();

@@ -20,6 +20,8 @@ void warnOfCutLabels(const DORV_DataSource& source);
 void warnOfMissingVariable(const std::string& name);
 // For a variable whose values mean something else in the extended file, by their labels.
 void warnOfOtherLabels(const std::string& name);
+// The same, by their formats.
+void warnOfOtherMeaning(const std::string& name);
 
 // A line that outgrows its 80 bytes goes on in the next.
 void convertDocuments(DORV_DataSource& source, const std::string& codePage);

@@ -131,6 +131,9 @@ TEST_F(Casedump, SaysIfAppendedValuesWouldMeanSomethingElse) {
   change([&](DORV_Variable& variable) { variable.SetValueLabels(labels); });
   EXPECT_EQ(run("--append survey.sav other.sav"), "0");
   EXPECT_THAT(run("--append other.sav survey.sav"), testing::HasSubstr("have other labels"));
+  change([](DORV_Variable& variable) { variable.SetFormat(FMT_DATE, 11, 0); });
+  EXPECT_THAT(run("--append other.sav survey.sav"),
+              testing::HasSubstr("is a date or a time in only"));
   const double refused = 99;
   change([&](DORV_Variable& variable) { variable.SetMissingValues(&refused); });
   for (const char* files : {"survey.sav other.sav", "other.sav survey.sav"})
