@@ -53,7 +53,8 @@ constexpr Dialect kDialects[] = {
      .sessionSetup =
          "SET div_precision_increment = 20, sql_mode = CONCAT(REPLACE(@@sql_mode, "
          "'PAD_CHAR_TO_FULL_LENGTH', ''), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
-         "NO_UNSIGNED_SUBTRACTION,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES')",
+         "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
+         ")",
      .askSchema = "SELECT DATABASE()",
      .enterSchema = "USE ",
      .listsWarnings = true,

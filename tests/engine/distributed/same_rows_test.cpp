@@ -231,7 +231,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   servers().execute("maria", {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
                               "m MEDIUMINT UNSIGNED, i INTEGER UNSIGNED, b BIGINT UNSIGNED)",
                               "INSERT INTO tops VALUES (255, 65535, 16777215, 4294967295, "
-                              "18446744073709551615)"});
+                              "18446744073709551615)",
+                              "CREATE TABLE keyed (id INTEGER AUTO_INCREMENT PRIMARY KEY)"});
   connect(servers().sections());
   using testing::ElementsAre;
   for (const std::string name : kNames) {
@@ -263,6 +264,8 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   for (const std::string beyond : {"b - 1", "t * -1"})
     EXPECT_EQ(connection->errorOf("SELECT " + beyond + " FROM tops").sqlState, "22003") << beyond;
   EXPECT_THAT(errorOf("UPDATE twins SET a = 1"), testing::HasSubstr("two columns named a"));
+  connection->execute("INSERT INTO keyed VALUES ((0), (NULL))");
+  EXPECT_THAT(rows("SELECT id FROM keyed ORDER BY id"), ElementsAre("0", "1"));
 }
 
 }  // namespace
