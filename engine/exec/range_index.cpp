@@ -28,7 +28,8 @@ RangeIndex::Range RangeIndex::rangeOf(const SqlCond* cond, const SqlResultTable&
       (key == smaller ? range.high : range.low) = end;
     }
     if (!key || rowsReadBy(const_cast<SqlValExp*>(key), table) != sorted) continue;
-    if (range.isNarrow() || (!best.key && (range.low || range.high))) best = range;
+    if (!range.low && !range.high) continue;
+    best = best.key && range.quality() < 2 ? intersectionOf(best, range, table) : range;
   }
   return best;
 }
@@ -41,7 +42,7 @@ std::vector<RangeIndex::Range> RangeIndex::rangesOf(SqlLogicExp* conjunct,
     Range best;
     for (const SqlLogicExp* condition : conjunctsOf(alternative)) {
       const Range range = rangeOf(condition->cond, table, side);
-      if (range.key && (!best.key || (range.isNarrow() && !best.isNarrow()))) best = range;
+      if (range.key && (!best.key || range.quality() > best.quality())) best = range;
     }
     if (!best.key) return {};
     ranges.push_back(best);
@@ -53,12 +54,14 @@ std::vector<RangeIndex::Range> RangeIndex::rangesOf(SqlLogicExp* conjunct,
 // together. Texts don't, since how they compare depends on what stands on a condition's left.
 RangeIndex::Range RangeIndex::intersectionOf(const Range& a, const Range& b,
                                              const SqlResultTable& table) {
+  if (isText(a.cond->compareType) || isText(b.cond->compareType)) return a;
   const int slot = plainSlotOf(*a.key, table);
-  if (slot == RowLayout::kNoSlot || slot != plainSlotOf(*b.key, table) ||
-      a.cond->compareType != b.cond->compareType || isText(a.cond->compareType)) {
-    return a;
-  }
-  return {a.cond, a.key, a.low ? a.low : b.low, a.high ? a.high : b.high};
+  if (slot != RowLayout::kNoSlot && slot == plainSlotOf(*b.key, table) &&
+      a.cond->compareType == b.cond->compareType)
+    return {a.cond, a.key, a.low ? a.low : b.low, a.high ? a.high : b.high};
+  if (a.quality() || b.quality() || !a.low == !b.low) return a;
+  const Range &near = a.low ? b : a, &far = a.low ? a : b;
+  return {near.cond, near.key, nullptr, near.high, {far.cond, far.key, far.low}};
 }
 
 RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
@@ -66,35 +69,38 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
                        Side side, Order order)
     : order_(order) {
   std::vector<Range> chosen, halves;
+  const auto qualityOf = [](const std::vector<Range>& ranges) {
+    return ranges.empty() ? -1 : std::ranges::min(ranges, {}, &Range::quality).quality();
+  };
   for (SqlLogicExp* conjunct : conjuncts) {
     std::vector<Range> ranges = rangesOf(conjunct, table, side);
-    if (ranges.size() == 1 && !ranges.front().isNarrow()) {
+    if (ranges.size() == 1 && ranges.front().quality() == 0) {
       const Range half = ranges.front();
       for (const Range& other : halves) {
         const Range both = intersectionOf(half, other, table);
-        if (both.isNarrow()) ranges.front() = both;
+        if (both.quality() > ranges.front().quality()) ranges.front() = both;
       }
       halves.push_back(half);
     }
-    const bool isNarrow = !ranges.empty() && std::ranges::all_of(ranges, &Range::isNarrow);
-    if (chosen.empty() || (isNarrow && !isNarrow_)) {
-      chosen = std::move(ranges);
-      isNarrow_ = isNarrow;
-    }
+    if (qualityOf(ranges) > qualityOf(chosen)) chosen = std::move(ranges);
   }
+  isNarrow_ = qualityOf(chosen) == 2;
   std::vector<JoinKeys::Equality> shared = equalities;
   if (side == Side::kOuterRows) {
     for (JoinKeys::Equality& equality : shared) std::swap(equality.inner, equality.outer);
   }
   // The last, without an end, is for the rows whose range can't be told.
   if (!chosen.empty()) chosen.push_back({});
-  for (const auto& [cond, key, low, high] : chosen) {
-    const auto keysUpTo = [&](const SqlValExp* end) {
+  for (const auto& [cond, key, low, high, farEnd] : chosen) {
+    const auto keysUpTo = [&](const SqlCond* cond, const SqlValExp* key, const SqlValExp* end) {
       std::vector<JoinKeys::Equality> parts = shared;
       if (end) parts.push_back({cond, key, end, true});
       return JoinKeys(evaluator, table, parts, conjuncts);
     };
-    alternatives_.push_back({keysUpTo(low), keysUpTo(high), low != nullptr, high != nullptr});
+    const bool hasFarEnds = farEnd.key;
+    alternatives_.push_back(
+        {hasFarEnds ? keysUpTo(farEnd.cond, farEnd.key, farEnd.low) : keysUpTo(cond, key, low),
+         keysUpTo(cond, key, high), low != nullptr, high != nullptr, hasFarEnds});
     // A provider's own order of texts can't be had from bytes.
     if (!alternatives_.back().keys().encoder().comparesAsBytes()) {
       alternatives_.clear();
@@ -105,11 +111,19 @@ RangeIndex::RangeIndex(Evaluator& evaluator, const SqlResultTable& table,
 }
 
 void RangeIndex::add(JoinTable::Entry& entry, const SqlRow& row) {
+  const auto placeOf = [&](std::string_view key) {
+    return Place{{copyBytes(key.data(), key.size(), keys_), key.size()},
+                 static_cast<uint32_t>(entries_.size())};
+  };
   const auto addTo = [&](Alternative& alternative) {
     const JoinKeys::Key key = alternative.keys().innerKey(row);
     if (!key) return;
-    const char* copy = copyBytes(key->data(), key->size(), keys_);
-    alternative.places.push_back({{copy, key->size()}, static_cast<uint32_t>(entries_.size())});
+    if (alternative.hasFarEnds) {
+      const JoinKeys::Key farEnd = alternative.lows.innerKey(row);
+      if (!farEnd) return;
+      alternative.reached.push_back(placeOf(*farEnd));
+    }
+    alternative.places.push_back(placeOf(*key));
   };
   const std::span ranges(alternatives_.begin(), alternatives_.end() - 1);
   if (!succeedsQuietly([&] { std::ranges::for_each(ranges, addTo); })) addTo(alternatives_.back());
@@ -122,14 +136,26 @@ void RangeIndex::finish() {
       const int order = a.key.compare(b.key);
       return order ? order < 0 : a.number < b.number;
     });
+    if (alternative.hasFarEnds) findReached(alternative, entries_.size());
   }
   lastFoundBy_.assign(mayFindTwice() ? entries_.size() : 0, 0);
   search_ = 0;
 }
 
+void RangeIndex::findReached(Alternative& alternative, size_t entries) {
+  LargeVector<std::string_view> farEnds(entries);
+  for (const Place& place : alternative.reached) farEnds[place.number] = place.key;
+  std::string_view largest;
+  for (size_t i = 0; const Place& place : alternative.places) {
+    largest = std::max(largest, farEnds[place.number]);
+    alternative.reached[i++] = {largest, place.number};
+  }
+}
+
 void RangeIndex::clear() {
   for (Alternative& alternative : alternatives_) {
     alternative.places = {};
+    alternative.reached = {};
     alternative.unread = {};
   }
   keys_.release();
@@ -139,7 +165,7 @@ void RangeIndex::clear() {
 size_t RangeIndex::bytes() const {
   size_t bytes = keys_.reservedBytes() + entries_.capacity() * sizeof entries_[0];
   for (const Alternative& alternative : alternatives_)
-    bytes += alternative.places.capacity() * sizeof(Place);
+    bytes += (alternative.places.capacity() + alternative.reached.capacity()) * sizeof(Place);
   return mayFindTwice() ? bytes + entries_.size() * sizeof search_ : bytes;
 }
 
@@ -162,9 +188,10 @@ void RangeIndex::searchIn(Alternative& alternative, const SqlRow& row) {
   lastKey_ = *high;
   if (!alternative.hasHigh) lastKey_ += '\xFF';
   const std::span<const Place> places = alternative.places;
-  const auto first = std::ranges::lower_bound(places, *low, {}, &Place::key);
-  const auto last = std::ranges::upper_bound(places, lastKey_, {}, &Place::key);
-  if (first < last) alternative.unread = {first, last};
+  const std::span<const Place> begins = alternative.hasFarEnds ? alternative.reached : places;
+  const auto first = std::ranges::lower_bound(begins, *low, {}, &Place::key) - begins.begin();
+  const auto last = std::ranges::upper_bound(places, lastKey_, {}, &Place::key) - places.begin();
+  if (first < last) alternative.unread = places.subspan(first, last - first);
 }
 
 // A few numbers are sorted. Many are marked in a set of bits, which takes no longer than to look at

@@ -11,6 +11,17 @@
 // row of the other side looks up those in its range. Whether the ends belong to a range is left to
 // the condition itself, which is tested anyway. With b.g = a.g beside it, the rows are sorted by
 // b.g first, and a range is one of equal b.g.
+//
+// If it is the rows of `a` that are sorted, each of them spans a range itself. They are sorted by
+// a.low, and beside each stands the largest a.high up to there, so both ends of what is to be
+// looked at are found: the rows from the first that reaches b.x to the last that begins before it.
+//
+//   a.low a.high  reached    for b.x = 6
+//     1     3        3
+//     2     9        9       from here, the first that reaches 6
+//     4     5        9
+//     6     7        9       to here, the last that begins at 6 or before
+//     8     9        9
 #pragma once
 
 #include "engine/exec/join_table.h"
@@ -49,26 +60,36 @@ class RangeIndex {
   JoinTable::Entry* findNext();
 
  private:
+  // One end of a range that a sorted row spans: `key` is at least `low`.
+  struct FarEnd {
+    const SqlCond* cond = nullptr;
+    const SqlValExp *key = nullptr, *low = nullptr;
+  };
   struct Range {
     const SqlCond* cond = nullptr;
     const SqlValExp *key = nullptr, *low = nullptr, *high = nullptr;
-    bool isNarrow() const { return low && high; }
+    FarEnd farEnd = {};  // beside `high` alone
+    // The more, the fewer rows it leaves: 0 for one end, 1 for a row's own span, 2 for two ends.
+    int quality() const { return low && high ? 2 : farEnd.key ? 1 : 0; }
   };
   struct Place {
     std::string_view key;
     uint32_t number;  // of the entry
   };
-  // A key is that of the equalities with the range's behind it, if that has such an end.
+  // A key is that of the equalities with the range's behind it, if that has such an end. Where a
+  // row spans a range, `lows` are those of its far end.
   struct Alternative {
     JoinKeys lows, highs;
-    bool hasLow, hasHigh;
+    bool hasLow, hasHigh, hasFarEnds;
     LargeVector<Place> places = {};
+    LargeVector<Place> reached = {};  // the largest far end up to each place
     std::span<const Place> unread = {};
 
     JoinKeys& keys() { return hasLow ? lows : highs; }
   };
 
   static Range rangeOf(const SqlCond* cond, const SqlResultTable& table, Side side);
+  static void findReached(Alternative& alternative, size_t entries);
   static Range intersectionOf(const Range& a, const Range& b, const SqlResultTable& table);
   static std::vector<Range> rangesOf(SqlLogicExp* conjunct, const SqlResultTable& table, Side side);
   // A row may meet several alternatives. The last only has rows that the others lack.

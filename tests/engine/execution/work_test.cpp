@@ -111,6 +111,8 @@ TEST(Work, GrowsWithStoredTablesThatOutgrowMemory) {
       {
           {"FROM a, b WHERE b.num = a.num", "both sides are sorted"},
           {"FROM a, b WHERE a.num BETWEEN b.num AND b.num + 1", "the outer rows are hashed"},
+          {"FROM a, b WHERE b.num BETWEEN a.num AND a.num + 1", "the outer rows are hashed"},
+          {"FROM a, b WHERE b.digit / 5 = a.digit / 5 AND b.num BETWEEN a.num AND a.num + 1"},
           {"FROM a WHERE EXISTS (SELECT * FROM b WHERE num = a.num)", "its rows are indexed"},
           {"FROM a WHERE num IN (SELECT num + 1 FROM b)"},
       },
