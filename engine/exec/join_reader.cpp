@@ -117,10 +117,13 @@ class JoinReader final : public JoinSides {
   }
 
   // A merge compares all rows of a key. If these are many, further passes over the table are
-  // better, up to a point.
+  // better, up to a point. Only the first part of the table has been counted, so a key that has a
+  // share of a crowd there may well have one.
   bool canMerge() {
-    const bool mayPass = isCrowded() && hashedOuterRows_.rows().hasRange() &&
-                         hashedOuterRows_.passes() < hashedTable_.recordsPerKey() / kRecordsPerPass;
+    const size_t perKey = hashedTable_.recordsPerKey();
+    const bool mayPass = perKey > kCrowd / kFirstAttemptShare &&
+                         hashedOuterRows_.rows().hasRange() &&
+                         hashedOuterRows_.passes() < perKey / kRecordsPerPass;
     return !keys().empty() && !mayPass && statement().connection.cacheOptions.enabled();
   }
 
