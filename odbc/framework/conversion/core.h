@@ -25,8 +25,9 @@ struct ConversionRules {
   Purpose purpose;
   bool odbc2;
   KvIcuCache* converters = nullptr;
+  bool refusesLoss = false;
 
-  bool sendsOdbc3() const { return purpose == Purpose::kParameter && !odbc2; }
+  bool sendsOdbc3() const { return purpose == Purpose::kParameter && (!odbc2 || refusesLoss); }
   // Reports lost digits, as `errorState` where that is an error. False in that case.
   bool reportLoss(SqlState errorState) const;
   // Posts that a text has no room.

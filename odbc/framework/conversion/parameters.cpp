@@ -26,7 +26,7 @@ class ParameterConversion {
                       BaseValueKind targetKind, std::span<char> target)
       : context_(context),
         type_(type),
-        rules_{Purpose::kParameter, context.odbc2, context.converters},
+        rules_{Purpose::kParameter, context.odbc2, context.converters, context.refusesLoss},
         encoding_(type.encoding ? type.encoding : kCodePageUtf8),
         precision_(std::min<SQLULEN>(type.size, INT16_MAX)),
         sizeLimit_(type.size && !isLongType(type.sqlType) ? type.size : SIZE_MAX),
@@ -252,9 +252,10 @@ class ParameterConversion {
 
   // Text or binary data that doesn't fit: an error for ODBC 3, a warning for ODBC 2.
   bool reportCut() const {
-    kvPost(context_.odbc2 ? Severity::kWarning : Severity::kError,
-           context_.odbc2 ? SqlState::k01004 : SqlState::k22001, message::kDefault);
-    return context_.odbc2;
+    const bool mayCut = !rules_.sendsOdbc3();
+    kvPost(mayCut ? Severity::kWarning : Severity::kError,
+           mayCut ? SqlState::k01004 : SqlState::k22001, message::kDefault);
+    return mayCut;
   }
 
   BaseValueKind ownKind() const { return baseTransferKind(type_.sqlType, type_.isUnsigned); }

@@ -93,6 +93,7 @@ struct ConversionContext {
   bool trimFractionZeros = false;            // WORKAROUNDS bit 0x10000
   bool positiveScale = false;                // USEPOSITIVESCALE
   KvIcuCache* converters = nullptr;          // used only for code pages other than UTF-8 and UTF-16
+  bool refusesLoss = false;                  // of a parameter's value, for ODBC 2 too
 
   CodePage encodingOf(SQLSMALLINT cType) const {
     return cType == SQL_C_WCHAR ? wideEncoding : narrowEncoding;

@@ -336,7 +336,7 @@ bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN len
   std::vector<char> target(std::max(kSmallestTarget, kMostGrowth * value.length));
   const size_t watermark = statement_.diagnostics.size();
   const auto written =
-      baseConvertCToSql(statement_.parameterContext(), value, record.description(), kind, target);
+      baseConvertCToSql(statement_.conversionContext(), value, record.description(), kind, target);
   baseTagDiagnostics(statement_.diagnostics, watermark, message::kInColumn, column);
   return written &&
          statement_.setRowColumn(column, {target.data(), static_cast<SQLLEN>(*written), kind});

@@ -127,7 +127,8 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
                              wanted_.characterLimit);
   }
   if (fitting < piece.size()) {
-    if (!statement_.parameterContext().odbc2) return postFailure(SqlState::k22001);
+    if (!statement_.connection.odbc2() || statement_.connection.refusesLossyParameters)
+      return postFailure(SqlState::k22001);
     basePostWarning(SqlState::k01004);
     wanted_.byteLimit = wanted_.bytes + fitting;  // nothing may follow the cut
   }

@@ -304,7 +304,6 @@ class BaseStatement {
   SQLLEN measure(SQLSMALLINT cType, const void* value, SQLLEN length) const;
   int terminatorSize(SQLSMALLINT cType) const;
   ConversionContext conversionContext();
-  ConversionContext parameterContext();  // for values on their way in
   // SQL_C_DEFAULT becomes the usual C type of `sqlType`.
   SQLSMALLINT resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const;
 

@@ -19,13 +19,8 @@ ConversionContext BaseStatement::conversionContext() {
           .wideEncoding = encodings.wideEncoding,
           .trimFractionZeros = connection.uses(Workaround::kTrimFractionZeros),
           .positiveScale = connection.settings.usePositiveScale,
-          .converters = &codePages_};
-}
-
-ConversionContext BaseStatement::parameterContext() {
-  ConversionContext context = conversionContext();
-  context.odbc2 &= !connection.refusesLossyParameters;
-  return context;
+          .converters = &codePages_,
+          .refusesLoss = connection.refusesLossyParameters};
 }
 
 SQLSMALLINT BaseStatement::resolveCType(SQLSMALLINT cType, SQLSMALLINT sqlType) const {
@@ -112,7 +107,7 @@ bool BaseStatement::convertInputParameter(SQLUSMALLINT parameter, const void* va
                                           BaseValueKind kind, std::span<char> target,
                                           SQLLEN& targetLength) {
   const BaseIPDRecord& record = parameterRecord(parameter);
-  ConversionContext context = parameterContext();
+  ConversionContext context = conversionContext();
   CValue source{record.valueCType(), value, static_cast<size_t>(length)};
   if (parameter + hasReturnValue > parameterCount) {
     // The framework's own values, as `readWholeValue` gave them.
