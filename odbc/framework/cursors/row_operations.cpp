@@ -308,18 +308,20 @@ bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value
 // application's code page lacks.
 bool RowOperations::isAsFetched(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
-  if (isDataAtExecution(length) || bound.elementSize < 0) return false;
+  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return false;
+  const SQLLEN given =
+      length == SQL_NULL_DATA ? length : statement_.measure(bound.cType, value.data, length);
+  // A buffer may be said to be of any size, but no more than the given value must fit.
+  constexpr SQLLEN kTerminator = sizeof(char16_t);
+  std::vector<char> fetched(std::max<SQLLEN>(given, 0) + 2 * kTerminator);
   const ScopedValue ownProgress(statement_.progress, {});
   const size_t watermark = statement_.diagnostics.size();
-  std::vector<char> fetched(std::max<size_t>(bound.elementSize, baseCTypeSize(bound.cType)));
   SQLLEN fetchedLength = 0;
   BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
   const bool isRead = statement_.getData(bound.column, bound.cType, output);
   statement_.diagnostics.truncate(watermark);
-  if (!isRead || length == SQL_NULL_DATA) return isRead && fetchedLength == SQL_NULL_DATA;
-  return value.data && fetchedLength >= 0 && fetchedLength <= std::ssize(fetched) &&
-         fetchedLength == statement_.measure(bound.cType, value.data, length) &&
-         std::memcmp(fetched.data(), value.data, fetchedLength) == 0;
+  return isRead && fetchedLength == given &&
+         (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0);
 }
 
 bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
@@ -389,12 +391,12 @@ bool RowOperations::prepareRowChange(const Work& work) {
         column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) {
       continue;
     }
+    statement_.diagnostics.columnNumber = bound.column;
+    if (!checkValue(bound, value)) return false;
     if (work.operation == SQL_UPDATE && isAsFetched(bound, value)) {
       unchanged = sources[bound.column].text;
       continue;
     }
-    statement_.diagnostics.columnNumber = bound.column;
-    if (!checkValue(bound, value)) return false;
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);
     child.apd->ensureRecords(number);
