@@ -37,6 +37,8 @@ struct AgentAddress {
   std::string port;
   bool isSecure = false;
   uid_t serviceAccount = 0;  // that may be given passwords, beside root and the user's own
+
+  bool operator==(const AgentAddress&) const = default;
 };
 
 class AgentConnection {

@@ -68,10 +68,12 @@ bool DataInterface::openManager() {
   const QScopeGuard done([&] { isBusy_ = false; });
   if (getManagerKind() == ManagerKind::kOffline) return openFile(getConfigFile());
 
-  AttributeList logon = getLogonAttributes();
+  const AgentAddress address{getAgentHost(), getPort(), isSecure(), getServiceAccount()};
+  AttributeList logon;
+  // Nobody else gets the password.
+  if (address == getAdminHandle().connection().address()) logon = getLogonAttributes();
   if (logon.empty() && !rememberedUser().empty()) logon.add(kBRSEC_ATTRIB_UID, rememberedUser());
-  if (!openRemote({getAgentHost(), getPort(), isSecure(), getServiceAccount()}, logon))
-    return false;
+  if (!openRemote(address, logon)) return false;
   rememberUser(logon.text(kBRSEC_ATTRIB_UID));
   if (!getAgentName().empty()) rememberServiceName(getAgentName());
   return true;
