@@ -87,7 +87,8 @@ class SystemFileDataSource : public IndependentDataStore {
   // variables is made even if no case was added. Labels and other properties that have changed
   // since the dictionary was written or read are saved, too, which moves all cases; in an opened
   // file also if no case was added. Error 1209 tells that they could not be, as when the variables
-  // or their types are others; the cases have then been saved.
+  // or their types are others, and 1504 or 1505 that a name could not. The cases have then been
+  // saved, as the text says.
   void Close() override;
 
   // ---- The file's properties. The setters count for a file that is yet to be committed; while it

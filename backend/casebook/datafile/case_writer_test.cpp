@@ -275,6 +275,17 @@ TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
   EXPECT_EQ(file->RowCount(), 1);
   EXPECT_STREQ(file->GetVariable(0).GetName(), "x");
 
+  file->AddCase(DORV_Case(*file));
+  file->GetVariable(0).SetName("First name");
+  try {
+    file->Close();
+    ADD_FAILURE();
+  } catch (const ErrorText& error) {
+    EXPECT_THAT(error._text, testing::EndsWith("Its cases are complete."));
+  }
+  EXPECT_EQ(open()->RowCount(), 2);
+  file->GetVariable(0).SetName("x");
+
   file->GetVariable(0).SetLabel("label");
   const Cases cases(file->MakeIterator(nullptr));
   EXPECT_EQ(ERROR_OF(file->Close()), 1209);

@@ -140,6 +140,10 @@ struct SystemFileDataSource::SystemFileImpl {
         refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
     } catch (const ErrorText& error) {
       refusal = error;
+      // Nobody should add them again.
+      const DorvServerErrorText areSaved(kCasebookCatalogue, kDictionaryNotSaved);
+      if (error._number != kNotAllowedNow)
+        refusal->_text += ' ' + areSaved.Format({file.name.GetGeneric()});
     }
     writing([&] {
       writer->Finish();
