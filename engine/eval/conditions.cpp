@@ -152,8 +152,10 @@ class BoundCondition {
         if (value.isLiteral() && (value.type == type_ || type_ == XO_TYPE_ANY)) return value;
       }
     }
-    Value value = evaluator_.evaluate(*operand.expression, row);
-    if (!makeComparable(value, type_, evaluator_.scratch())) value = Value::null(type_);
+    Arena& scratch = evaluator_.scratch();
+    Value value = asWritten(*operand.expression, evaluator_.evaluate(*operand.expression, row),
+                            type_, scratch);
+    if (!makeComparable(value, type_, scratch)) value = Value::null(type_);
     if (operand.constant) operand.known = copyValue(value, evaluator_.notes_);
     return value;
   }
