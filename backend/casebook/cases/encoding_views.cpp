@@ -163,6 +163,7 @@ class ConvertingIterator : public PassThroughIter {
     for (const CaseConversion::Run& run : plan_->runs) cells += run.cells;
     REQUIRE(cells <= static_cast<int>(view.GetObsAreaSize()));
     REQUIRE(!inner() || plan_->parentCells <= inner()->GetDataSource().GetObsAreaSize());
+    SetParent(inner());
   }
 
  private:

@@ -102,13 +102,14 @@ TEST(Iterator, TellsObserversAndPassesItsMonitorDown) {
   const DORV_CProjection middle(store, first, 1), outer(middle, first, 1);
   store.Register(&counter);
   store.Register(&counter);
-  const Cases cases(outer.MakeIterator(nullptr));
+  const UTF8DataSource view(outer, "windows-1252", nullptr);
+  const Cases cases(view.MakeIterator(nullptr));
   store.UnRegister(&counter);
   rowsOf(store);
   EXPECT_EQ(counter.made, 2);
   Warnings monitor;
   cases->SetErrorMonitor(&monitor);
-  EXPECT_EQ(cases->GetParent()->GetParent()->GetErrorMonitor(), &monitor);
+  EXPECT_EQ(cases->GetParent()->GetParent()->GetParent()->GetErrorMonitor(), &monitor);
 }
 
 TEST(CaseCache, IgnoresSettingsOutOfRange) {

@@ -64,7 +64,10 @@ TEST_F(Casedump, CopiesAppendsAndSaysWhatIsWrong) {
 }
 
 TEST_F(Casedump, AFileThatWasCutBetweenTwoCasesIsAnError) {
-  writeNumbers({0}, {1, 2.5});
+  {
+    const InEncoding western("windows-1252");  // so that it is shown by a view
+    writeNumbers({0}, {1, 2.5});
+  }
   EXPECT_EQ(run("--copy other.sav survey.sav"), "0");
   std::filesystem::resize_file(path, std::filesystem::file_size(path) - sizeof(OBS));
   const std::string before = platform::readFile(folder.pathOf("other.sav"));
