@@ -37,6 +37,16 @@ bool isOnNetwork(int descriptor) {
   return fstatfs(descriptor, &facts) == 0 && isOfNetwork(facts);
 }
 
+// To tell where a file has holes, these wait for a write, though reading doesn't. On others a read
+// itself waits, and the question may cost a sync, as on ZFS.
+void awaitWrites(const File& file) {
+  static constexpr uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC};
+  struct statfs facts;
+  if (fstatfs(file.descriptor(), &facts) == 0 &&
+      std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0)
+    lseek(file.descriptor(), 0, SEEK_DATA);
+}
+
 bool isLockedOnServer(int descriptor) {
   struct statfs facts;
   const FileStatus file = FileStatus::of(descriptor);

@@ -12,6 +12,11 @@ namespace platform {
 // program of its own serves counts, too (FUSE).
 bool isOnNetwork(int descriptor);
 
+// Returns once the writes to a file are done that were under way. A write begins by moving the
+// file's times, so who remembers a file by them reads it after that. Moves the position in the
+// file.
+void awaitWrites(const File& file);
+
 // Whether a record lock on such a file system, which the caller has on the whole file, keeps other
 // machines out. Not if the mount leaves such locks to the system.
 bool isLockedOnServer(int descriptor);

@@ -77,6 +77,9 @@ platform::File openRecords(const FolderLock& lock, const RecordFile& file, int f
   return opened;
 }
 
+// What a server has refused to write would else be reported to whoever writes the file next.
+void takeErrorOf(const platform::File& opened) { fsync(opened.descriptor()); }
+
 // Synced first, since a file system may record the new length long before what was written in it.
 // If that fails, as on a full file server, the file must be cut all the same.
 void cutBack(platform::File& opened, uint64_t length) {
@@ -147,9 +150,7 @@ OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
       opened(openRecords(lock, this->file, openFlags)),
       stamp(platform::FileStatus::of(opened.descriptor()).stamp()),
       length(reading(this->file, [&] {
-        // Waits for the end of a write by another program, which may have begun long ago and won't
-        // move the file's time again.
-        if (stamp.isSettled) opened.skipHole(0);
+        if (stamp.isSettled) platform::awaitWrites(opened);  // of other programs
         return soundLength(this->file, opened);
       })) {
   lock.confirm();
@@ -300,6 +301,7 @@ RecordAppender::~RecordAppender() {
     TRACE(TM_ERROR, "%s could not be cut back: %s", file_.path, error.what());
   } catch (const Failure&) {
     currentErrors().resize(errors);  // the next writer passes over what isn't finished
+    takeErrorOf(opened_);
   }
 }
 
@@ -333,6 +335,7 @@ void RecordAppender::write(Work work) {
     lock_.confirmChange();
   } catch (...) {
     kept_ = true;  // what lies there now may be another's
+    takeErrorOf(opened_);
     throw;
   }
   hasWritten_ = true;

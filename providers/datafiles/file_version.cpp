@@ -1,9 +1,13 @@
 #include "providers/datafiles/file_version.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
+#include <sys/statfs.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <ctime>
 
 namespace datafiles {
@@ -54,8 +58,15 @@ FileVersion FileVersion::afterWrites(const std::string& path) {
 }
 
 // A write begins with the times, and may then be held up for long. To tell where a file has holes,
-// the file system waits for its end, or else whoever reads has to.
-void FileVersion::awaitWrites(int descriptor) { lseek(descriptor, 0, SEEK_DATA); }
+// these file systems wait for its end, though reading doesn't. On others a read itself waits, and
+// the question may cost a sync, as on ZFS.
+void FileVersion::awaitWrites(int descriptor) {
+  static constexpr std::uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC};
+  struct statfs facts;
+  if (fstatfs(descriptor, &facts) == 0 &&
+      std::ranges::count(kKinds, static_cast<std::uint32_t>(facts.f_type)) > 0)
+    lseek(descriptor, 0, SEEK_DATA);
+}
 
 bool FileVersion::isRegularFile() const { return S_ISREG(facts_.front()); }
 
