@@ -195,6 +195,7 @@ enum : MessageId {
   kNotARegularFile = 6117,
   kNulInStatement = 6118,
   kArrayForgotten = 6119,
+  kColumnNotStored = 6120,
 };
 }  // namespace message
 

@@ -481,6 +481,24 @@ TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
   }
 }
 
+TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a INTEGER, b INTEGER)");
+  connection.run("INSERT INTO t VALUES (1, 2)");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  SQLINTEGER values[2];
+  query.bindColumn(1, SQL_C_LONG, &values[0]);
+  query.bindColumn(2, SQL_C_LONG, &values[1]);
+  query.run("SELECT a + 1, b FROM t");
+  query.fetch();
+  values[0] = values[1] = 7;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01000");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,7");
+}
+
 TEST(Cursors, ARollbackOnTheStoreSaysWhatItKept) {
   const Site site;
   Connected connection(site.store());

@@ -387,11 +387,15 @@ bool RowOperations::prepareRowChange(const Work& work) {
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
-    if (work.operation == SQL_DELETE || !sources[bound.column].isStored ||
-        column.updatable == SQL_ATTR_READONLY || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) {
+    if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
+    statement_.diagnostics.columnNumber = bound.column;
+    if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
+      const bool isCut =
+          comesInPieces(bound.cType) && value.lengthOrIndicator() > bound.elementSize;
+      if (work.operation == SQL_UPDATE && bound.column > 0 && !isCut && !isAsFetched(bound, value))
+        basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }
-    statement_.diagnostics.columnNumber = bound.column;
     if (!checkValue(bound, value)) return false;
     if (work.operation == SQL_UPDATE && isAsFetched(bound, value)) {
       unchanged = sources[bound.column].text;
