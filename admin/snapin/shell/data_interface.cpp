@@ -100,12 +100,17 @@ void DataInterface::followSession() {
     sessionTimer_->callOnTimeout([this, kPause] {
       if (console_->IsBusy()) return sessionTimer_->start(kPause);
       sessionTimer_->stop();
-      isShownAsLost_ = isSessionLost();
-      if (isShownAsLost_) getAdminHandle().close();
+      showSession();
       if (configurationNode_) updateAllViews(*configurationNode_, Hint::kChanged);
     });
   }
   sessionTimer_->start(0);
+}
+
+// The nodes must be refreshed afterwards.
+void DataInterface::showSession() {
+  isShownAsLost_ = isSessionLost();
+  if (isShownAsLost_) getAdminHandle().close();
 }
 
 bool DataInterface::canManageServices() const {
@@ -224,8 +229,9 @@ bool DataInterface::saveConfiguration() {
   const QString caption = textOf(Text::kSaveConfiguration);
   if (!isModified() && !confirm(caption, textOf(Text::kSaveUnmodifiedQuestion))) return true;
   const bool isSaved = saveShowingStatus();
-  // Behind the message nothing may say that the agent is lost, which Save has just reached anew.
-  if (isSaved && configurationNode_) {
+  // Behind the message the window says whether the agent has been lost or reached anew.
+  if (configurationNode_ && (isSaved || isSessionLost() != isShownAsLost_)) {
+    showSession();
     configurationNode_->refresh();
     console_->ShowChanges();
   }

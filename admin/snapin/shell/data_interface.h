@@ -86,6 +86,7 @@ class DataInterface : public ManagerSettings, public AdminEngine {
   void showProgress(Progress state, int percent);
   bool saveShowingStatus();
   void dropConnection();
+  void showSession();
   bool controlAgent(bool start);
   void reloadConfigurationNode();
 

@@ -30,16 +30,20 @@ TEST_F(Pictures, ALostAgentIsSaidOnceAndNoServiceIsCalledInactive) {
   expectConnection();
   EXPECT_THAT(platform::readFile(model), HasSubstr("Pending"));
 
-  // Save connects anew, too, and the window says so before the message does.
-  agent.reset();
-  act({"Refresh"}, {console::testing::failure("has ended")});
-  user.wait();
-  agent.emplace(model, "Agent");
-  const auto look = [&](QWidget& message) {
-    expectConnection();
-    box("Save", "was saved").answer(message);
+  // Save tells a loss or a new connection, and the window says so before the message does.
+  const auto save = [&](const char* result, const std::function<void()>& expectState) {
+    const auto look = [=](QWidget& message) {
+      expectState();
+      box("Save", result).answer(message);
+    };
+    std::vector<ExpectedDialog> dialogs = {box("Save", "No modifications", "yes"), {"Save", look}};
+    if (!agent) dialogs.insert(dialogs.begin() + 1, console::testing::failure("has ended"));
+    answering([&] { user.press("Save"); }, dialogs);
   };
-  answering([&] { user.press("Save"); }, {box("Save", "No modifications", "yes"), {"Save", look}});
+  agent.reset();
+  save("not saved", [&] { EXPECT_EQ(user.shownPath().value(0), "Not connected to Agent"); });
+  agent.emplace(model, "Agent");
+  save("was saved", expectConnection);
 }
 
 TEST_F(Pictures, AnAgentThatCannotBeReachedIsTriedAgain) {
