@@ -154,8 +154,9 @@ class SaveFile : public SystemFileDataSource {
 
 // Writes the dictionary and all cases of `source`, in byte codes unless `compress` is 0. The
 // monitor gets a warning if `source` is a view in another encoding, or stands on one, and a text
-// has lost something on its way into that (encoding_views.h), and with the number 1205 if it is a
-// file that has lost cases. Without a monitor nobody is told.
+// has lost something on its way into that (encoding_views.h), if a label is too long for a file,
+// and with the number 1205 if `source` is a file that has lost cases. Without a monitor nobody is
+// told.
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress);
 void SaveSystemFile(const char* name, const DORV_DataSource& source, int compress,
                     ErrorMonitor* monitor);

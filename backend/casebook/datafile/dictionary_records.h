@@ -26,5 +26,7 @@ void ReadDictionary(Cursor& in, SystemFileDataSource& source, SystemFileHeader& 
 
 // The bytes for `source`. Completes `header` with the short names and the layout of the cases.
 std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& header);
+// Whether the file label or a value label of `source` is longer than that allows.
+bool cutsLabels(const DORV_DataSource& source);
 
 }  // namespace casebook

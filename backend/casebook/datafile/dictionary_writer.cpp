@@ -85,6 +85,20 @@ void WriteDocuments(std::string& out, const DORV_DataSource& source) {
 
 }  // namespace
 
+bool cutsLabels(const DORV_DataSource& source) {
+  if (source.GetLabel() && std::strlen(source.GetLabel()) > kFileLabelBytes) return true;
+  for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
+    const DORV_Variable& variable = source.GetVariable(index);
+    if (CellCount(variable.GetType()) > 1) continue;  // those have a record without that limit
+    DORV_ValueLabelMap labels(variable.GetValueLabels());
+    const OBS* value = nullptr;
+    const char* text = nullptr;
+    for (labels.Reset(); labels.GetNextPair(value, text);)
+      if (std::strlen(text) > kLongestValueLabel) return true;
+  }
+  return false;
+}
+
 std::string WriteDictionary(const DORV_DataSource& source, SystemFileHeader& header) {
   DataFreeDataSource copy;
   copy.CopyDictionary(source);

@@ -1,4 +1,5 @@
 // The short ways in and out: opening a file in the process's encoding, and saving a whole source.
+#include "backend/casebook/datafile/dictionary_records.h"
 #include "backend/casebook/datafile/failures.h"
 #include "backend/casebook/dictionary/messages.h"
 #include "backend/casebook/dictionary/whole_dictionary.h"
@@ -85,6 +86,7 @@ void SaveSystemFile(const char* name, const DORV_DataSource& source, int compres
   file.SetCompression(compress != 0);
   file.SetFileSpec(name);
   file.CommitDictionary();
+  if (monitor && cutsLabels(source)) warn(monitor, kLabelsCut, {name});
   for (const OBS* const row = cases->GetObsPointer(0); cases->NextCase();) file.AddRow(row);
   file.Close();
 }

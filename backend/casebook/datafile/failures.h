@@ -21,6 +21,7 @@ enum DataFileMessage : int {
   kNameRepeated = 1505,
   kNoShortName = 1507,
   kOtherEncoding = 1721,
+  kLabelsCut = 1723,
 };
 
 // `rule` is a literal that says what should have been true.

@@ -19,7 +19,6 @@ constexpr std::string_view kZlibMagic = "$FL3";
 constexpr std::string_view kEncryptedMagic = "ENCRYPTEDSAV";
 constexpr std::size_t kEyeCatcherBytes = 60;
 constexpr std::size_t kTimeBytes = 17;  // "26 Dec 2614:58:51"
-constexpr std::size_t kLabelBytes = 64;
 constexpr std::size_t kPaddingBytes = 3;
 constexpr std::int32_t kLayoutCode = 2;
 constexpr std::int64_t kCaseCountOffset = 80;
@@ -83,7 +82,7 @@ void ReadHeader(Cursor& in, SystemFileHeader& header, DORV_DataSource& source) {
   header.caseCount = std::max<std::int64_t>(in.number(), kUnknownCount);
   cases.bias = in.number<double>();
   if (const double time = timestampOf(in.take(kTimeBytes))) source.SetTimestamp(time);
-  source.SetLabel(std::string(withoutTrailingBlanks(in.take(kLabelBytes))).c_str());
+  source.SetLabel(std::string(withoutTrailingBlanks(in.take(kFileLabelBytes))).c_str());
   in.take(kPaddingBytes);
   expect(cases.compression >= SystemFileDataSource::kUncompressed &&
              cases.compression <= SystemFileDataSource::kZlibBlocks,
@@ -100,7 +99,7 @@ void WriteHeader(std::string& out, const SystemFileHeader& header, const DORV_Da
   putNumber(out, narrowCount(header.caseCount));
   putNumber<double>(out, header.cases.bias);
   putPadded(out, currentTime(), kTimeBytes);
-  putPadded(out, source.GetLabel() ? source.GetLabel() : "", kLabelBytes);
+  putPadded(out, source.GetLabel() ? source.GetLabel() : "", kFileLabelBytes);
   out.append(kPaddingBytes, '\0');
 }
 

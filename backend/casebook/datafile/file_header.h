@@ -16,6 +16,7 @@
 namespace casebook {
 
 inline constexpr std::size_t kHeaderBytes = 176;
+inline constexpr std::size_t kFileLabelBytes = 64;
 inline constexpr std::int64_t kUnknownCount = -1;
 
 struct NamePair {

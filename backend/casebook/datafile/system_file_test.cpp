@@ -366,6 +366,19 @@ TEST_F(SystemFile, SaveSystemFileCopiesASourceInByteCodes) {
   SaveSystemFile(folder.pathOf("western.sav").c_str(), CodePageDataSource(*source, "1252", nullptr),
                  1, &monitor);
   EXPECT_THAT(monitor.texts, testing::HasSubstr("could not be converted"));
+
+  DORV_ValueLabelMap labels(0);
+  for (const int length : {255, 256}) {
+    monitor.texts.clear();
+    DORV_Variable answer(0);
+    answer.SetName("answer");
+    labels.AddPair(1, std::string(length, 'x'));
+    answer.SetValueLabels(labels);
+    TempFileDataStore store;
+    store.MakeVariable(answer);
+    SaveSystemFile(folder.pathOf("long.sav").c_str(), store, 1, &monitor);
+    EXPECT_EQ(monitor.texts.empty(), length == 255);
+  }
 }
 
 }  // namespace
