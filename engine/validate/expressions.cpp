@@ -310,6 +310,8 @@ class ExpressionValidator {
       for (int i = 0; i < node.arguments.size(); ++i)
         if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
       takeAsNumbersIfOneIs(compared);
+    } else if (mayGive(node, 0) && isNumber(node.arguments.back()->resultType.code)) {
+      takeAsNumber(v_, *node.arguments.front());  // which tells the type of IFNULL
     }
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);

@@ -194,6 +194,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"IFNULL(?, i) / 2 IN (1.25, 2)", {{half}, {null}, {half}}},
       {"CASE WHEN i = 5 THEN ? ELSE i END = 2.5", {{half}, {text}}},
       {"DECODE(i / 2e0, ?, 1, 0) = 1", {{half}, {text}}},
+      {"? > IFNULL(?, i)", {{{"10", LFDS_TYPE_VARCHAR}, text}}},
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
       {"? < (d + ?)", {{noon, two}, {day, two}, {noon, two}}},
