@@ -40,7 +40,8 @@ bool isOnNetwork(int descriptor) {
 // To tell where a file has holes, these wait for a write, though reading doesn't. On others a read
 // itself waits, and the question may cost a sync, as on ZFS.
 void awaitWrites(const File& file) {
-  static constexpr uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC};
+  static constexpr uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC,
+                                        F2FS_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC};
   struct statfs facts;
   if (fstatfs(file.descriptor(), &facts) == 0 &&
       std::ranges::count(kKinds, static_cast<uint32_t>(facts.f_type)) > 0)

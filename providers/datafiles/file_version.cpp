@@ -61,7 +61,8 @@ FileVersion FileVersion::afterWrites(const std::string& path) {
 // these file systems wait for its end, though reading doesn't. On others a read itself waits, and
 // the question may cost a sync, as on ZFS.
 void FileVersion::awaitWrites(int descriptor) {
-  static constexpr std::uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC};
+  static constexpr std::uint32_t kKinds[] = {EXT4_SUPER_MAGIC, TMPFS_MAGIC, BTRFS_SUPER_MAGIC,
+                                             F2FS_SUPER_MAGIC, OVERLAYFS_SUPER_MAGIC};
   struct statfs facts;
   if (fstatfs(descriptor, &facts) == 0 &&
       std::ranges::count(kKinds, static_cast<std::uint32_t>(facts.f_type)) > 0)
