@@ -72,17 +72,24 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
   if (service_) return service_->writeLine(level, line);
   if (!path_.empty()) {
     std::lock_guard lock(mutex_);
-    // Somebody may have moved or deleted it, as logs are in time.
-    if (const time_t now = time(nullptr); file_ && std::exchange(checkedAt_, now) != now &&
-                                          !platform::FileStatus::ofEntry(path_).isSameFile(
-                                              platform::FileStatus::of(file_.descriptor())))
-      file_ = {};
-    try {
-      if (!file_) {
-        file_ = platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
-        if (!file_) throw std::system_error(errno, std::generic_category(), path_);
-        file_.write(banner_);
+    const auto open = [&] {
+      return platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
+    };
+    bool isBegun = static_cast<bool>(file_);
+    // Somebody may have moved or deleted it, as logs are in time. While this thread can't make it
+    // anew, as one that acts for a user, a moved one is still better than none.
+    if (const time_t now = time(nullptr); file_ && std::exchange(checkedAt_, now) != now) {
+      const auto opened = platform::FileStatus::of(file_.descriptor());
+      if (!platform::FileStatus::ofEntry(path_).isSameFile(opened)) {
+        platform::File next = open();
+        isBegun = !next && opened.st_nlink > 0;
+        if (!isBegun) file_ = std::move(next);
       }
+    }
+    try {
+      if (!file_) file_ = open();
+      if (!file_) throw std::system_error(errno, std::generic_category(), path_);
+      if (!isBegun) file_.write(banner_);
       return file_.write(lineHead() + line + '\n');
     } catch (const std::system_error&) {
       file_ = {};

@@ -2,6 +2,7 @@
 #include <grp.h>
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "platform/accounts.h"
@@ -126,13 +127,18 @@ TEST(Authentication, FailuresAreTracedAndTheFifthIsTheLast) {
   const std::string log = site.folder.pathOf("Local_" + std::to_string(getpid()) + ".log");
   EXPECT_THAT(platform::readFile(log), HasSubstr("the user \"eve\\x0Aforged\" failed to log on"));
 
-  // Old logs are moved away, and the process goes on for months.
-  platform::renameFile(log, log + ".1");
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  // Old logs are moved away, and the process goes on for months. The moved one serves until there
+  // can be another.
   Session later(site, false);
-  authenticate(later, "Riddle", "eve");
-  EXPECT_THAT(REFUSAL_OF(authenticate(later, "Riddle", "no")), HasSubstr("failed"));
-  EXPECT_THAT(platform::tryReadFile(log).value_or(""), HasSubstr("failed to log on"));
+  platform::renameFile(log, log + ".1");
+  std::filesystem::create_directory(log);
+  for (const char* name : {".1", ""}) {
+    if (!*name) std::filesystem::remove(log);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    authenticate(later, "Riddle", "later");
+    EXPECT_THAT(REFUSAL_OF(authenticate(later, "Riddle", "no")), HasSubstr("failed"));
+    EXPECT_THAT(platform::tryReadFile(log + name).value_or(""), HasSubstr("\"later\" failed"));
+  }
 }
 
 TEST(Authentication, EachLogonIsCheckedAgainstTheFileAsItIs) {
