@@ -471,6 +471,13 @@ TEST(Parameters, AnOdbc2ApplicationStoresItsValuesWholeOrNotAtAll) {
     }
   }
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "");
+
+  // ODBC 3 has the fraction of a number dropped without a word.
+  Statement statement(connection);
+  const double number = 1.5;
+  statement.bind(1, SQL_C_DOUBLE, SQL_INTEGER, 0, &number);
+  EXPECT_EQ(statement.run("INSERT INTO t (i) VALUES (?)"), "info 01004");
+  EXPECT_EQ(connection.rows("SELECT i FROM t"), "1");
 }
 
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {

@@ -87,9 +87,12 @@ class NumberWriter {
     }
     if (std::fabs(value) >= 0x1p64) return refuse(SqlState::k22003);
     const double whole = std::trunc(value);
-    const bool reportsFraction = !rules_.sendsOdbc3() || target_.kind == kBit;
-    return writeWholePart(static_cast<__int128>(whole), value < 0,
-                          reportsFraction && whole != value);
+    const bool isCut = whole != value;
+    const bool mayBeCut = rules_.sendsOdbc3() && target_.kind != kBit;
+    const auto written =
+        writeWholePart(static_cast<__int128>(whole), value < 0, isCut && !mayBeCut);
+    if (written && isCut && mayBeCut) noteCutNumber();
+    return written;
   }
 
   std::optional<Written> writeDigits(const BaseDigitRecord& number) const {
@@ -116,6 +119,12 @@ class NumberWriter {
     return written && lostFraction && !rules_.reportLoss(SqlState::k22001) ? std::nullopt : written;
   }
 
+  // A number may lose digits on its way to a parameter, where a text is refused. ODBC 3 says
+  // nothing of that, and ODBC 2 warns.
+  void noteCutNumber() const {
+    if (rules_.odbc2) basePostWarning(SqlState::k01S07);
+  }
+
   std::optional<Written> writeSpecial(double value) const {
     if (target_.kind != kChar) return refuse(SqlState::k22003);
     constexpr uint64_t kQuietBit = uint64_t{1} << 51;
@@ -132,8 +141,11 @@ class NumberWriter {
       if (number.pointPosition > precision - scale || vanishes) return refuse(SqlState::k22003);
       if (cutToScale(number, scale)) {
         if (scale < 0 && rules_.purpose != Purpose::kParameter) return refuse(SqlState::k22003);
-        const bool reportsFraction = !rules_.sendsOdbc3() || sourceKind_ == kChar;
-        if (reportsFraction && !rules_.reportLoss(SqlState::k22001)) return std::nullopt;
+        if (rules_.sendsOdbc3() && sourceKind_ != kChar) {
+          noteCutNumber();
+        } else if (!rules_.reportLoss(SqlState::k22001)) {
+          return std::nullopt;
+        }
       }
     }
     if (target_.kind == kDigitRecord) {
