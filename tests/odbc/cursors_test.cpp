@@ -490,10 +490,14 @@ TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {
   query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
   query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
   SQLINTEGER values[2];
+  char text[4];  // cut, as its terminator has no room
+  SQLLEN length;
   query.bindColumn(1, SQL_C_LONG, &values[0]);
   query.bindColumn(2, SQL_C_LONG, &values[1]);
-  query.run("SELECT a + 1, b FROM t");
+  query.bindColumn(3, SQL_C_CHAR, text, sizeof text, &length);
+  query.run("SELECT a + 1, b, 'text' FROM t");
   query.fetch();
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
   values[0] = values[1] = 7;
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01000");
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "1,7");

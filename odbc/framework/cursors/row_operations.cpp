@@ -293,14 +293,18 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
 // or, for a text that just lacked room for the terminator, takes that terminator in. A buffer
 // without a size is taken at its word until a row has been fetched.
 bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value) const {
+  return isCut(bound, value) ? postFailure(SqlState::kHY090)
+                             : checkLength(value.lengthOrIndicator());
+}
+
+bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) const {
   const SQLLEN length = value.lengthOrIndicator();
   const int terminator = statement_.terminatorSize(bound.cType);
   if (length <= 0 || !comesInPieces(bound.cType) ||
       (bound.elementSize == 0 && !statement_.onRowset()))
-    return checkLength(length);
-  const bool cut = length > bound.elementSize || (length + terminator > bound.elementSize &&
-                                                  holdsTerminator(value.data, length, terminator));
-  return !cut || postFailure(SqlState::kHY090);
+    return false;
+  return length > bound.elementSize || (length + terminator > bound.elementSize &&
+                                        holdsTerminator(value.data, length, terminator));
 }
 
 // Whether the buffers still hold what a fetch puts there. That may be less than the stored value:
@@ -390,9 +394,8 @@ bool RowOperations::prepareRowChange(const Work& work) {
     if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
     statement_.diagnostics.columnNumber = bound.column;
     if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
-      const bool isCut =
-          comesInPieces(bound.cType) && value.lengthOrIndicator() > bound.elementSize;
-      if (work.operation == SQL_UPDATE && bound.column > 0 && !isCut && !isAsFetched(bound, value))
+      if (work.operation == SQL_UPDATE && bound.column > 0 && !isCut(bound, value) &&
+          !isAsFetched(bound, value))
         basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }

@@ -53,6 +53,7 @@ class RowOperations {
   bool isAsFetched(const BoundColumn& bound, const BoundValue& value);
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(const Work& work);
+  bool isCut(const BoundColumn& bound, const BoundValue& value) const;
 
   BaseStatement& statement_;
   std::optional<Work> work_;
