@@ -481,6 +481,33 @@ TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
   }
 }
 
+TEST(Cursors, AChangeCanBeTakenBack) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a INTEGER, b DOUBLE)");
+  connection.run("INSERT INTO t VALUES (1, 1.5)");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  SQLINTEGER a;
+  double b;
+  query.bindColumn(1, SQL_C_LONG, &a);
+  query.bindColumn(2, SQL_C_DOUBLE, &b);
+  query.run("SELECT * FROM t");
+  query.fetch();
+  for (const double value : {2.5, 1.5, 1.5, 2.5}) {
+    b = value;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+    EXPECT_EQ(connection.rows("SELECT b FROM t"), value == 1.5 ? "1.5" : "2.5");
+  }
+  // The cursor still shows what it copied. That isn't written back with another column.
+  query.fetch(SQL_FETCH_FIRST);
+  EXPECT_EQ(b, 1.5);
+  a = 7;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "7,2.5");
+}
+
 TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {
   const Site site;
   Connected connection(site.store());

@@ -388,6 +388,7 @@ bool RowOperations::prepareRowChange(const Work& work) {
   // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Those that the application
   // has left as they were fetched are not written: many bind all columns, and change one.
   std::u16string columns, markers, unchanged;
+  if (!adding && statement_.rowStatus_[work.index] != SQL_ROW_UPDATED) written_.erase(work.index);
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
@@ -400,9 +401,14 @@ bool RowOperations::prepareRowChange(const Work& work) {
       continue;
     }
     if (!checkValue(bound, value)) return false;
-    if (work.operation == SQL_UPDATE && isAsFetched(bound, value)) {
-      unchanged = sources[bound.column].text;
-      continue;
+    if (work.operation == SQL_UPDATE) {
+      // The cursor keeps the old values, so one that was changed and is to be as before is written.
+      std::set<SQLUSMALLINT>& written = written_[work.index];
+      if (!written.contains(bound.column) && isAsFetched(bound, value)) {
+        unchanged = sources[bound.column].text;
+        continue;
+      }
+      written.insert(bound.column);
     }
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);

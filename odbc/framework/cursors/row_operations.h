@@ -4,6 +4,9 @@
 // execution and for an asynchronous driver, and goes on at the same row.
 #pragma once
 
+#include <map>
+#include <set>
+
 #include "odbc/framework/cursors/rowset.h"
 
 namespace odbc {
@@ -50,13 +53,16 @@ class RowOperations {
   bool changeRowByHooks(Work& work, bool fresh);
   bool sendColumns(SQLULEN index, int lastSent);
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
+  bool isCut(const BoundColumn& bound, const BoundValue& value) const;
   bool isAsFetched(const BoundColumn& bound, const BoundValue& value);
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(const Work& work);
-  bool isCut(const BoundColumn& bound, const BoundValue& value) const;
 
   BaseStatement& statement_;
   std::optional<Work> work_;
+  // The columns that were written since the fetch, by row of the rowset. Of a row that isn't
+  // SQL_ROW_UPDATED they are those of an earlier fetch.
+  std::map<SQLULEN, std::set<SQLUSMALLINT>> written_;
 };
 
 }  // namespace odbc
