@@ -17,9 +17,6 @@
 namespace engine {
 namespace {
 
-// The digits that a double is sure of.
-constexpr int kSureDigits = std::numeric_limits<double>::digits10;
-
 bool arrivesAsItIs(XoType type) { return isWideText(type) || isBinary(type); }
 
 Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
@@ -69,6 +66,7 @@ Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Ar
   if (convertForStoring(text, SQL_DOUBLE, arena, number) != Conversion::Done) return text;
   // A stored number is cut at its column's scale, so 0.7 + 0.1, which is 0.7999999999999999, would
   // become 0.79. The digits that a double is sure of make 0.8, if they fill the column.
+  constexpr int kSureDigits = std::numeric_limits<double>::digits10;
   if (isDecimal(wanted) && !param.compared &&
       std::abs(number.real) < std::pow(10.0, kSureDigits - param.scale))
     return convert(number, SQL_VARCHAR, arena);
@@ -76,8 +74,7 @@ Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Ar
   return asDigits ? approximateAsText(number.real, arena) : number;
 }
 
-// A number in the type that its literal would have, or an exact one if that would lose digits;
-// empty for what is none.
+// A number in the type that its literal would have; empty for what is none.
 Value asNumber(const Value& given, XoType givenType, Arena& arena) {
   const auto as = [&](XoType type) {
     Value value;
@@ -94,15 +91,7 @@ Value asNumber(const Value& given, XoType givenType, Arena& arena) {
       if (!whole.isEmpty() && !isLowest) return whole;
     }
   }
-  const Value number = as(SQL_DOUBLE);
-  if (isFloating(givenType) || number.isEmpty()) return number;
-  // Exact numbers arrive as CHAR. Any other text may be a double with all its digits.
-  const int mostDigits =
-      givenType == SQL_CHAR ? kSureDigits : std::numeric_limits<double>::max_digits10;
-  const DecimalDigits digits(platform::trim(text.text()));
-  const bool isLong = digits.magnitude + digits.places() > mostDigits;
-  const Value exact = isLong ? as(SQL_NUMERIC) : Value::empty();
-  return exact.isEmpty() ? number : exact;
+  return as(SQL_DOUBLE);
 }
 
 // PHP, for one, cuts what has no room in its marker's description. A value that is compared or

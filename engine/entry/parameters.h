@@ -3,8 +3,7 @@
 // A value takes the type that its marker is described with, if a column tells it: one that the
 // marker is compared with, or stored in. Any other marker is free, as in `id * ?`, ABS(?) or
 // ? = ?. It counts just as the literal of its value would, and the statement is planned again when
-// that literal has another type than the plan assumes (StatementDriver::planForOperands). Only an
-// exact number that a DOUBLE would cut stays exact: SET pay = IFNULL(?, pay) must store all of it.
+// that literal has another type than the plan assumes (StatementDriver::planForOperands).
 #pragma once
 
 #include <vector>

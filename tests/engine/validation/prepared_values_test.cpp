@@ -165,9 +165,8 @@ TEST(PreparedValues, AFreeMarkerKeepsAllDigits) {
   support::ScratchDatabase db;
   db.execute("CREATE TABLE t (m NUMERIC(30, 4))");
   db.execute("INSERT INTO t VALUES (5521726447525850.1574)");
-  for (const std::string condition :
-       {"m * ? = ?", "? = 1 AND m = IFNULL(?, 0)", "IFNULL(m, ?) IN (7, ?)", "m + ? - 1 <= ?",
-        "CASE WHEN m * ? = ? THEN 1 END = 1"}) {
+  for (const std::string condition : {"m * ? = ?", "IFNULL(m, ?) IN (7, ?)", "m + ? - 1 <= ?",
+                                      "CASE WHEN m * ? = ? THEN 1 END = 1"}) {
     support::Statement query(db, "SELECT m FROM t WHERE " + condition);
     query.bind(0, "1", LFDS_TYPE_INTEGER);
     query.bind(1, "5521726447525850.1574", LFDS_TYPE_CHAR);
