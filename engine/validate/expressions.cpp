@@ -113,12 +113,14 @@ class ExpressionValidator {
       if (exp.cond) conditions.push_back(exp.cond);
     }
     const MarkerGroups groups = freeComparedMarkers(v_, conditions);
+    const bool wasStored = std::exchange(isStored_, false);
     for (const SqlCond* cond : conditions) {
       const bool existence = cond->op & (kOpExists | kOpUnique);
       for (SqlValExp* operand : {cond->left, cond->right, cond->third}) {
         if (operand) expression(*operand, existence ? Within::kExistence : within);
       }
     }
+    isStored_ = wasStored;
     shareComparisonTypes(groups);
   }
 
@@ -310,8 +312,10 @@ class ExpressionValidator {
       for (int i = 0; i < node.arguments.size(); ++i)
         if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
       takeAsNumbersIfOneIs(compared);
-    } else if (mayGive(node, 0) && isNumber(node.arguments.back()->resultType.code)) {
-      takeAsNumber(v_, *node.arguments.front());  // which tells the type of IFNULL
+    } else if (!isStored_ && mayGive(node, 0) &&
+               isNumber(node.arguments.back()->resultType.code)) {
+      // It tells the type of IFNULL. But SET zip = IFNULL(?, 0) stores 00501 as it is.
+      takeAsNumber(v_, *node.arguments.front());
     }
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
@@ -356,6 +360,7 @@ class ExpressionValidator {
   const Rules& rules_;
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
+  bool isStored_ = place_ == Place::kSetValue || place_ == Place::kValues;  // and not compared
 };
 
 }  // namespace
