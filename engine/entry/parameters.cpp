@@ -12,6 +12,7 @@
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
 #include "engine/types/decimal.h"
+#include "engine/validate/validate.h"
 #include "platform/text.h"
 
 namespace engine {
@@ -74,8 +75,10 @@ Value approximateFor(const Value& text, XoType wanted, const SqlParam& param, Ar
   return asDigits ? approximateAsText(number.real, arena) : number;
 }
 
-// A number in the type that its literal would have; empty for what is none.
-Value asNumber(const Value& given, XoType givenType, Arena& arena) {
+// A number in the type that its literal would have; empty for what is none. If it `keepsDigits`,
+// one that a DOUBLE would cut stays exact. It must not do so beside others: the decimals of 1 / ?
+// end after a few places, and CASE WHEN ... THEN ? ELSE score END would cut every score.
+Value asNumber(const Value& given, XoType givenType, bool keepsDigits, Arena& arena) {
   const auto as = [&](XoType type) {
     Value value;
     return convertForStoring(given, type, arena, value) == Conversion::Done ? value : Value{};
@@ -91,7 +94,11 @@ Value asNumber(const Value& given, XoType givenType, Arena& arena) {
       if (!whole.isEmpty() && !isLowest) return whole;
     }
   }
-  return as(SQL_DOUBLE);
+  const bool isLong =
+      DecimalDigits(platform::trim(text.text())).size() > std::numeric_limits<double>::digits10;
+  const Value exact =
+      keepsDigits && isLong && !isFloating(givenType) ? as(SQL_NUMERIC) : Value::empty();
+  return exact.isEmpty() ? as(SQL_DOUBLE) : exact;
 }
 
 // PHP, for one, cuts what has no room in its marker's description. A value that is compared or
@@ -215,7 +222,9 @@ void Parameters::findLiteral(Marker& marker) {
       marker.type.code = type;
     return;
   }
-  marker.number = asNumber(marker.given, type, values_);
+  const bool keepsDigits = std::ranges::all_of(
+      marker.places, [](const SqlValNode* place) { return mayGoIntoDecimals(*place); });
+  marker.number = asNumber(marker.given, type, keepsDigits, values_);
   if (!marker.number.isEmpty()) {
     const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
                                            : convert(marker.given, SQL_VARCHAR, values_);

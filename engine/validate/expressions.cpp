@@ -312,8 +312,7 @@ class ExpressionValidator {
       for (int i = 0; i < node.arguments.size(); ++i)
         if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
       takeAsNumbersIfOneIs(compared);
-    } else if (!isStored_ && mayGive(node, 0) &&
-               isNumber(node.arguments.back()->resultType.code)) {
+    } else if (!isStored_ && mayGive(node, 0) && isNumber(node.arguments.back()->resultType.code)) {
       // It tells the type of IFNULL. But SET zip = IFNULL(?, 0) stores 00501 as it is.
       takeAsNumber(v_, *node.arguments.front());
     }

@@ -10,6 +10,7 @@
 #include "engine/base/strings.h"
 #include "engine/eval/comparison.h"
 #include "engine/eval/functions/function_table.h"
+#include "engine/validate/validate.h"
 #include "engine/validate/validation.h"
 
 namespace engine {
@@ -175,6 +176,21 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
     }
   }
   generateValueType(v.tree, exp);
+}
+
+bool mayGoIntoDecimals(const SqlValNode& marker) {
+  const SqlNode* value = marker.parent;
+  for (SqlNode* node = marker.parent->parent; node; node = node->parent) {
+    if (const auto* const item = nodeCast<SqlUpdateSet>(node))
+      return item->column && isDecimal(item->column->type.code);
+    const auto* const above = nodeCast<SqlValExp>(node);
+    if (!above) continue;
+    const SqlScalarCall* const call = above->call;
+    if (!std::ranges::count(typingOperands(*above, call ? call->function : nullptr), value))
+      return false;
+    value = above;
+  }
+  return false;
 }
 
 }  // namespace engine

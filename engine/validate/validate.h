@@ -39,6 +39,9 @@ std::string_view fittedText(std::string_view text, const SqlColNode& column,
 std::u16string_view fittedText(std::u16string_view text, const SqlColNode& column,
                                size_t mostBytes = SIZE_MAX);
 
+// Whether a column of decimals may get the marker's value as it is, as in SET pay = IFNULL(?, pay).
+bool mayGoIntoDecimals(const SqlValNode& marker);
+
 // Asks the provider for the columns of a procedure's next result set, puts them in the place of the
 // last one's, numbers them and sets resultColumnCount. Fails when there are none.
 void describeNextResultSet(DamStmt& hstmt, XmTree& tree, SqlStmtNode& call);

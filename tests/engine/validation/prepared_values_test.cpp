@@ -175,6 +175,30 @@ TEST(PreparedValues, AFreeMarkerKeepsAllDigits) {
   }
 }
 
+// Given digits are stored as they are, also through a choice, and change nothing beside them.
+TEST(PreparedValues, AChoiceStoresWhatIsGiven) {
+  support::ScratchDatabase db;
+  db.execute("CREATE TABLE t (pay NUMERIC(30, 8), score DOUBLE, zip VARCHAR(10))");
+  db.execute("INSERT INTO t VALUES (1, 0.3333333333333333, '1')");
+  const std::string third = db.rows("SELECT score FROM t").at(0);
+  const auto stored = [&](support::Statement& update, int16_t type, const char* value,
+                          const char* column) {
+    update.bind(0, value, type);
+    update.execute();
+    return db.rows(std::string("SELECT ") + column + " FROM t").at(0);
+  };
+  support::Statement pay(db, "UPDATE t SET pay = IFNULL(?, pay)");
+  for (const char* value :
+       {"2.50000000", "55217264475258501.50000000", "5521726447525850.12345678"})
+    EXPECT_EQ(stored(pay, LFDS_TYPE_CHAR, value, "pay"), value);
+  support::Statement zip(db, "UPDATE t SET zip = IFNULL(?, 0)");
+  EXPECT_EQ(stored(zip, LFDS_TYPE_VARCHAR, "00501", "zip"), "00501");
+  support::Statement score(db, "UPDATE t SET score = CASE WHEN zip = '1' THEN ? ELSE score END");
+  EXPECT_EQ(stored(score, LFDS_TYPE_CHAR, "1234567890.1234567", "score"), third);
+  support::Statement quotient(db, "UPDATE t SET score = 1 / ?");
+  EXPECT_EQ(stored(quotient, LFDS_TYPE_CHAR, "1234567890.1234567", "score").substr(0, 3), "8.1");
+}
+
 // What an execution finds doesn't depend on the values of those before it.
 TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
   support::ScratchDatabase db;
