@@ -260,9 +260,11 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(file_.descriptor()) ? spareNameOf(lasting) : "";
-  if (!spare.empty()) {
+  // Without a file of that name, the spare one may be all that a killed writer has left, or that
+  // another has at this moment.
+  if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
     unlink(spare.c_str());
-    std::ignore = link(lasting.c_str(), spare.c_str());  // there may be no old file
+    std::ignore = link(lasting.c_str(), spare.c_str());
   }
   const int cause = rename(name_.c_str(), lasting.c_str()) == 0 ? 0 : errno;
   if (!spare.empty() && !giveBackName(lasting)) unlink(spare.c_str());

@@ -26,7 +26,7 @@ long kindOfServer = NFS_SUPER_MAGIC;
 
 time_t ahead = 0, asleep = 0;      // in seconds
 std::function<void()> afterWrite;  // within a statement
-bool hasLinks = true, isFull = false;
+bool hasLinks = true, isFull = false, canRename = true;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
 
@@ -44,6 +44,10 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int fstatfs(int file, struct statfs* facts) {
   return showAsServer(syscall(SYS_fstatfs, file, facts), facts);
+}
+[[gnu::visibility("default")]] int rename(const char* old, const char* path) {
+  if (!canRename) return errno = EIO, -1;
+  return syscall(SYS_rename, old, path);
 }
 [[gnu::visibility("default")]] int renameat2(int from, const char* old, int to, const char* path,
                                              unsigned flags) {
@@ -136,6 +140,17 @@ TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
                 ElementsAre("1"));
     memory.clear();
   }
+
+  // Nor does the next writer lose it who fails.
+  const platform::TemporaryFolder folder;
+  const std::string path = folder.pathOf("settings");
+  platform::writeFile(platform::spareNameOf(path), "old");
+  memory = "/nothing";
+  canRename = false;
+  EXPECT_THROW(platform::replaceFile(path, "new"), std::system_error);
+  canRename = true;
+  memory.clear();
+  EXPECT_EQ(platform::tryReadFile(path), "old");
 }
 
 TEST(StoreOfSeveralMachines, WithoutLocksBetweenThemOnlyOneMayChangeTheTables) {
