@@ -478,6 +478,19 @@ TEST(Parameters, AnOdbc2ApplicationStoresItsValuesWholeOrNotAtAll) {
   statement.bind(1, SQL_C_DOUBLE, SQL_INTEGER, 0, &number);
   EXPECT_EQ(statement.run("INSERT INTO t (i) VALUES (?)"), "info 01004");
   EXPECT_EQ(connection.rows("SELECT i FROM t"), "1");
+
+  // Blanks at the end may go, since old programs fill their buffers with them.
+  connection.run("DELETE FROM t");
+  const std::string padded = "abc" + std::string(97, ' ');
+  SQLLEN length = SQL_NTS;
+  statement.bind(1, SQL_C_CHAR, SQL_VARCHAR, 5, padded.c_str(), &length);
+  EXPECT_EQ(statement.run("INSERT INTO t (s) VALUES (?)"), "info 01004");
+  length = SQL_DATA_AT_EXEC;
+  statement.run("INSERT INTO t (s) VALUES (?)");
+  statement.paramData();
+  EXPECT_EQ(statement.putData(padded), "info 01004");
+  EXPECT_EQ(statement.paramData(), "ok");
+  EXPECT_EQ(connection.rows("SELECT s FROM t"), "abc  ;abc  ");
 }
 
 TEST(Parameters, TheyAreDescribedLikeTheirColumns) {

@@ -213,8 +213,21 @@ class ParameterConversion {
   Length sendText(const SourceValue& text) {
     const auto done =
         baseTranscodeBytes(text.encoding, text.bytes, encoding_, target_, context_.converters);
-    if (!done || (done->truncated && !reportCut())) return std::nullopt;
+    if (!done || (done->truncated && !losesOnlyBlanks(text) && !reportCut())) return std::nullopt;
     return checkText(text.encoding, done->length);
+  }
+
+  // Old programs pad their texts with blanks up to the end of a buffer. To ODBC 2 the loss of those
+  // is a warning even where others are refused.
+  bool losesOnlyBlanks(const SourceValue& text) const {
+    if (!context_.odbc2 || kvIsUtf16(text.encoding)) return false;
+    const std::string_view kept = text.bytes.substr(0, text.bytes.find_last_not_of(' ') + 1);
+    std::string trial(target_.size(), '\0');
+    const auto done =
+        baseTranscodeBytes(text.encoding, kept, encoding_, trial, context_.converters);
+    if (!done || done->truncated) return false;
+    basePostWarning(SqlState::k01004);
+    return true;
   }
 
   // Text that isn't valid in its code page would be stored with other characters in its place.

@@ -127,7 +127,10 @@ bool DataAtExecution::takePiece(const void* data, SQLLEN length, bool first) {
                              wanted_.characterLimit);
   }
   if (fitting < piece.size()) {
-    if (!statement_.connection.odbc2() || statement_.connection.refusesLossyParameters)
+    // As for bound values, ODBC 2 is only warned of lost blanks.
+    const bool losesOnlyBlanks = piece.find_first_not_of(' ', fitting) == piece.npos;
+    if (!statement_.connection.odbc2() ||
+        (statement_.connection.refusesLossyParameters && !losesOnlyBlanks))
       return postFailure(SqlState::k22001);
     basePostWarning(SqlState::k01004);
     wanted_.byteLimit = wanted_.bytes + fitting;  // nothing may follow the cut
