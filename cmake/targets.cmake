@@ -22,7 +22,7 @@ function(add_contract_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "INSTALL" "" "SOURCES;LINK")
   add_library(${name} SHARED ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_LINK})
-  target_link_options(${name} PRIVATE LINKER:--as-needed LINKER:-Bsymbolic-functions
+  target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions
                       LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
   if(arg_INSTALL)
     install(TARGETS ${name} LIBRARY DESTINATION lib)
@@ -37,8 +37,7 @@ function(add_backend_library name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;PUBLIC;LINK")
   add_library(${name} SHARED ${arg_SOURCES})
   target_link_libraries(${name} PUBLIC ${arg_PUBLIC} PRIVATE ${arg_LINK})
-  target_link_options(${name} PRIVATE LINKER:--as-needed LINKER:-Bsymbolic-functions
-                      LINKER:--exclude-libs,ALL
+  target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions LINKER:--exclude-libs,ALL
                       LINKER:--version-script=${PROJECT_SOURCE_DIR}/cmake/backend_exports.map)
   add_dependencies(backend ${name})
   set_property(GLOBAL APPEND PROPERTY BACKEND_LIBRARIES ${name})

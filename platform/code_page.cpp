@@ -2,18 +2,18 @@
 // converted twice and a callback sees each character once.
 #include "platform/code_page.h"
 
+#include <unicode/ucnv.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <numeric>
-
-#include "platform/late_icu.h"
 
 namespace platform {
 namespace {
 
 template <typename From, typename To, typename Step>
 bool convert(UConverter* converter, std::basic_string_view<From> source,
-             std::basic_string<To>& target, const Step& step, bool flush = true) {
+             std::basic_string<To>& target, Step step, bool flush = true) {
   constexpr size_t kSlack = 16;
   constexpr size_t kLargestStep = 1 << 28;  // ICU counts in 32 bits
   const From* next = source.data();
@@ -35,12 +35,12 @@ bool convert(UConverter* converter, std::basic_string_view<From> source,
 
 }  // namespace
 
-void CodePage::Closer::operator()(UConverter* converter) const { late::ucnv_close(converter); }
+void CodePage::Closer::operator()(UConverter* converter) const { ucnv_close(converter); }
 
 CodePage CodePage::open(const std::string& name) {
   const auto tryName = [](const std::string& candidate) {
     UErrorCode status = U_ZERO_ERROR;
-    return late::ucnv_open(candidate.c_str(), &status);
+    return ucnv_open(candidate.c_str(), &status);
   };
   CodePage page;
   if (!name.empty()) page.converter_.reset(tryName(name));
@@ -52,11 +52,11 @@ CodePage CodePage::open(const std::string& name) {
 
 std::string_view CodePage::name() const {
   UErrorCode status = U_ZERO_ERROR;
-  return viewOf(late::ucnv_getName(converter(), &status));
+  return viewOf(ucnv_getName(converter(), &status));
 }
 
-size_t CodePage::minCharacterBytes() const { return late::ucnv_getMinCharSize(converter()); }
-size_t CodePage::maxCharacterBytes() const { return late::ucnv_getMaxCharSize(converter()); }
+size_t CodePage::minCharacterBytes() const { return ucnv_getMinCharSize(converter()); }
+size_t CodePage::maxCharacterBytes() const { return ucnv_getMaxCharSize(converter()); }
 
 bool CodePage::keepsAscii() {
   std::string ascii(0x80, 0), bytes;
@@ -66,13 +66,13 @@ bool CodePage::keepsAscii() {
 }
 
 bool CodePage::decode(std::string_view bytes, std::u16string& text) {
-  late::ucnv_resetToUnicode(converter());
-  return convert(converter(), bytes, text, late::ucnv_toUnicode);
+  ucnv_resetToUnicode(converter());
+  return convert(converter(), bytes, text, ucnv_toUnicode);
 }
 
 bool CodePage::encode(std::u16string_view text, std::string& bytes) {
-  late::ucnv_resetFromUnicode(converter());
-  return convert(converter(), text, bytes, late::ucnv_fromUnicode);
+  ucnv_resetFromUnicode(converter());
+  return convert(converter(), text, bytes, ucnv_fromUnicode);
 }
 
 size_t CodePage::encodeAtMost(std::u16string_view text, size_t limit, std::string& bytes) {
@@ -93,11 +93,11 @@ size_t CodePage::encodeAtMost(std::u16string_view text, size_t limit, std::strin
 size_t CodePage::completeLength(std::string_view bytes) {
   if (maxCharacterBytes() == 1) return bytes.size();
   std::u16string text;
-  late::ucnv_resetToUnicode(converter());
-  convert(converter(), bytes, text, late::ucnv_toUnicode, false);
+  ucnv_resetToUnicode(converter());
+  convert(converter(), bytes, text, ucnv_toUnicode, false);
   UErrorCode status = U_ZERO_ERROR;
-  const int32_t pending = late::ucnv_toUCountPending(converter(), &status);
-  late::ucnv_resetToUnicode(converter());
+  const int32_t pending = ucnv_toUCountPending(converter(), &status);
+  ucnv_resetToUnicode(converter());
   return bytes.size() - std::clamp<int64_t>(pending, 0, bytes.size());
 }
 

@@ -18,7 +18,6 @@
 #include <cerrno>
 #include <mutex>
 
-#include "platform/late_function.h"
 #include "platform/library.h"
 
 namespace platform::late {
@@ -29,6 +28,28 @@ inline void* addressInCrypto(const char* name) {
   library.pin();
   return library.address(name);
 }
+
+template <typename Type>
+class Function;
+
+template <typename Result, typename... Arguments>
+class Function<Result(Arguments...)> {
+ public:
+  constexpr explicit Function(const char* name) : name_(name) {}
+
+  Result operator()(Arguments... arguments) const {
+    auto* const function = find();
+    return function ? function(arguments...) : Result();
+  }
+  Result (*find() const)(Arguments...) {
+    if (!address_) address_ = reinterpret_cast<Result (*)(Arguments...)>(addressInCrypto(name_));
+    return address_;
+  }
+
+ private:
+  const char* name_;
+  mutable std::atomic<Result (*)(Arguments...)> address_ = nullptr;
+};
 
 #define LATE_FUNCTIONS(EACH)             \
   EACH(CRYPTO_memcmp)                    \
@@ -57,8 +78,7 @@ inline void* addressInCrypto(const char* name) {
   EACH(PKCS5_PBKDF2_HMAC)                \
   EACH(RAND_bytes)                       \
   EACH(RAND_priv_bytes)
-#define LATE_FUNCTION(name) \
-  inline constinit const Function<addressInCrypto, decltype(::name)> name(#name);
+#define LATE_FUNCTION(name) inline constinit const Function<decltype(::name)> name(#name);
 LATE_FUNCTIONS(LATE_FUNCTION)
 #undef LATE_FUNCTION
 

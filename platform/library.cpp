@@ -36,20 +36,18 @@ std::string pathOf(const link_map* map) {
 // The loader keeps the name that it was given, which may be relative to a working folder that
 // changes later; so the path is settled while the library loads.
 const char* settledOwnPath() {
-  static const char* const path = []() -> const char* {
+  // An array needs no destructor, since a thread may ask while the process exits, and no memory
+  // that an unloaded library would leave behind.
+  static const auto path = [] {
     Dl_info info;
     link_map* map = nullptr;
     dladdr1(reinterpret_cast<void*>(&classify), &info, reinterpret_cast<void**>(&map),
             RTLD_DL_LINKMAP);
-    const std::string settled = pathOf(map);
-    if (map && settled == map->l_name) return map->l_name;  // which lives as long as this library
-    // An array needs no destructor, since a thread may ask while the process exits, and no memory
-    // that an unloaded library would leave behind.
-    static std::array<char, PATH_MAX> bytes;
-    copyTerminated(settled, bytes.data(), bytes.size());
-    return bytes.data();
+    std::array<char, PATH_MAX> bytes;
+    copyTerminated(pathOf(map), bytes.data(), bytes.size());
+    return bytes;
   }();
-  return path;
+  return path.data();
 }
 [[gnu::constructor]] void settleOwnPath() { settledOwnPath(); }
 
@@ -92,14 +90,6 @@ Library Library::load(const std::string& name) {
 Library Library::loadFrom(std::string_view folder, const std::string& name) {
   const std::string beside = joinPath(folder, name);
   return load(isFile(beside) ? beside : name);
-}
-
-// The loader would look for the file before it said no.
-bool Library::isLoaded(const char* fileName) {
-  const auto hasThatName = [](dl_phdr_info* library, size_t, void* wanted) {
-    return int{fileNameOf(viewOf(library->dlpi_name)) == static_cast<const char*>(wanted)};
-  };
-  return dl_iterate_phdr(hasThatName, const_cast<char*>(fileName));
 }
 
 void* Library::address(const char* name) const { return handle_ ? dlsym(handle_, name) : nullptr; }

@@ -22,9 +22,6 @@ class Library {
   // Tries a relative name in `folder` first, then as `load` does.
   static Library loadFrom(std::string_view folder, const std::string& name);
 
-  // Whether somebody in this process has loaded it.
-  static bool isLoaded(const char* fileName);
-
   explicit operator bool() const { return handle_ != nullptr; }
   Failure failure() const { return failure_; }
   // The loader's own words for the failure.

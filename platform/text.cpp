@@ -4,6 +4,8 @@
 // through `Unit`, so it need not be aligned.
 #include "platform/text.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -11,7 +13,6 @@
 
 #include "platform/bytes.h"
 #include "platform/digits.h"
-#include "platform/late_icu.h"
 
 namespace platform {
 namespace {
@@ -360,16 +361,16 @@ std::u16string_view trim(std::u16string_view text, std::u16string_view blanks) {
 
 bool isLetter(char32_t character) {
   if (character < 0x80) return asciiLower(character) >= 'a' && asciiLower(character) <= 'z';
-  return late::u_isUAlphabetic(static_cast<UChar32>(character));
+  return u_isUAlphabetic(static_cast<UChar32>(character));
 }
 
 bool isSpace(char32_t character) {
   if (character < 0x80) return character == ' ' || (character >= '\t' && character <= '\r');
-  return late::u_isWhitespace(static_cast<UChar32>(character));
+  return u_isWhitespace(static_cast<UChar32>(character));
 }
 
-char32_t simpleLower(char32_t c) { return c < 0x80 ? asciiLower(c) : late::u_tolower(c); }
-char32_t simpleUpper(char32_t c) { return c < 0x80 ? asciiUpper(c) : late::u_toupper(c); }
+char32_t simpleLower(char32_t c) { return c < 0x80 ? asciiLower(c) : u_tolower(c); }
+char32_t simpleUpper(char32_t c) { return c < 0x80 ? asciiUpper(c) : u_toupper(c); }
 
 void makeLower(std::span<char> text) {
   for (char& byte : text) byte = asciiLower(byte);

@@ -16,8 +16,8 @@ namespace {
 
 int collate(const UCollator* collator, std::string_view left, std::string_view right, int* status) {
   UErrorCode error = U_ZERO_ERROR;
-  const int result = platform::late::ucol_strcollUTF8(collator, left.data(), sizeOf(left),
-                                                      right.data(), sizeOf(right), &error);
+  const int result =
+      ucol_strcollUTF8(collator, left.data(), sizeOf(left), right.data(), sizeOf(right), &error);
   setStatus(status, statusOf(error));
   return result;
 }
@@ -25,8 +25,7 @@ int collate(const UCollator* collator, std::string_view left, std::string_view r
 int collate(const UCollator* collator, std::u16string_view left, std::u16string_view right,
             int* status) {
   setStatus(status, kConversionDone);
-  return platform::late::ucol_strcoll(collator, left.data(), sizeOf(left), right.data(),
-                                      sizeOf(right));
+  return ucol_strcoll(collator, left.data(), sizeOf(left), right.data(), sizeOf(right));
 }
 
 int decodeAll(UConverter* converter, std::u16string& target, std::string_view text) {
@@ -169,7 +168,7 @@ icuTracker::icuTracker(const std::pair<bool, std::string>& unicodeAndCodePage)
 
 icuTracker::~icuTracker() {
   ucnv_close(converter_);
-  if (collator_) platform::late::ucol_close(collator_);
+  ucol_close(collator_);
 }
 
 bool icuTracker::canCompare() const { return collator_ && (isUnicode_ || converter_); }

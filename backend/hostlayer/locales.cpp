@@ -129,8 +129,8 @@ const UserLocale& userLocale() {
 // The locale that the collator's rules really are of.
 std::string validLocaleOf(const OwnedCollator& collator) {
   UErrorCode error = U_ZERO_ERROR;
-  return std::string(platform::viewOf(
-      platform::late::ucol_getLocaleByType(collator.get(), ULOC_VALID_LOCALE, &error)));
+  return std::string(
+      platform::viewOf(ucol_getLocaleByType(collator.get(), ULOC_VALID_LOCALE, &error)));
 }
 
 std::mutex defaultLocaleLock;
@@ -177,8 +177,8 @@ int validateUserLocale(Unit* locale, Unit* codePage) {
 
 OwnedCollator openCollator(const std::string& locale, UCollationStrength strength) {
   UErrorCode error = U_ZERO_ERROR;
-  OwnedCollator collator(platform::late::ucol_open(locale.c_str(), &error));
-  platform::late::ucol_setAttribute(collator.get(), UCOL_STRENGTH, strength, &error);
+  OwnedCollator collator(ucol_open(locale.c_str(), &error));
+  ucol_setAttribute(collator.get(), UCOL_STRENGTH, strength, &error);
   if (U_FAILURE(error)) return nullptr;
   return collator;
 }

@@ -2,15 +2,15 @@
 // process, and all threads compare with its collators at once.
 #pragma once
 
+#include <unicode/ucol.h>
+
 #include <memory>
 #include <string>
-
-#include "platform/late_icu.h"
 
 namespace hostlayer {
 
 struct CollatorCloser {
-  void operator()(UCollator* collator) const { platform::late::ucol_close(collator); }
+  void operator()(UCollator* collator) const { ucol_close(collator); }
 };
 using OwnedCollator = std::unique_ptr<UCollator, CollatorCloser>;
 

@@ -1,5 +1,7 @@
 #include "engine/base/errors.h"
 
+#include <unicode/ures.h>
+
 #include <array>
 #include <new>
 #include <optional>
@@ -7,14 +9,11 @@
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
 #include "platform/file.h"
-#include "platform/late_icu.h"
 #include "platform/paths.h"
 #include "platform/text.h"
 
 namespace engine {
 namespace {
-
-namespace late = platform::late;
 
 constexpr int kFirstNativeError = 10100;  // plus a message's index: the number that clients see
 constexpr int kLastIndex = 300;
@@ -44,23 +43,24 @@ const MessageRow& rowOf(Message message) {
 
 bool succeeded(UErrorCode status, const char* call) {
   if (U_FAILURE(status)) {
-    TRACE(TM_ERROR, "Error from ICU API %s(). Message=%s", call, late::u_errorName(status));
+    TRACE(TM_ERROR, "Error from ICU API %s(). Message=%s", call, u_errorName(status));
   } else if (status != U_ZERO_ERROR) {
-    TRACE(TM_INFORMATION, "Warning from ICU API %s(). Message=%s", call, late::u_errorName(status));
+    TRACE(TM_INFORMATION, "Warning from ICU API %s(). Message=%s", call, u_errorName(status));
   }
   return U_SUCCESS(status);
 }
 
 std::string lookUp(const std::string& bundleName, const char* locale, Message message) {
   UErrorCode status = U_ZERO_ERROR;
-  const late::OwnedBundle bundle(late::ures_open(bundleName.c_str(), locale, &status));
+  const icu::LocalUResourceBundlePointer bundle(ures_open(bundleName.c_str(), locale, &status));
   if (!succeeded(std::exchange(status, U_ZERO_ERROR), "ures_open")) return {};
-  const late::OwnedBundle table(late::ures_getByKey(bundle.get(), kComponent, nullptr, &status));
+  const icu::LocalUResourceBundlePointer table(
+      ures_getByKey(bundle.getAlias(), kComponent, nullptr, &status));
   if (!succeeded(std::exchange(status, U_ZERO_ERROR), "ures_getByKey")) return {};
 
   int32_t length = 0;
   const std::string key = std::to_string(kFirstNativeError + indexOf(message));
-  const char16_t* text = late::ures_getStringByKey(table.get(), key.c_str(), &length, &status);
+  const char16_t* text = ures_getStringByKey(table.getAlias(), key.c_str(), &length, &status);
   if (status == U_MISSING_RESOURCE_ERROR || !succeeded(status, "ures_getStringByKey")) return {};
   return platform::toUtf8({text, static_cast<size_t>(length)});
 }

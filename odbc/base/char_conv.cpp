@@ -3,13 +3,14 @@
 // rest passes through UTF-16 and ICU's converters.
 #include "odbc/base/char_conv.h"
 
+#include <unicode/ucnv.h>
+
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 #include "odbc/base/errors.h"
 #include "platform/code_page.h"
-#include "platform/late_icu.h"
 #include "platform/text.h"
 
 namespace odbc {
@@ -71,8 +72,7 @@ class KvIcuCache::Encoding {
     } else if ((icu = platform::CodePage::open(name))) {
       keepsAscii = icu.keepsAscii();
       UErrorCode status = U_ZERO_ERROR;
-      platform::late::ucnv_setFromUCallBack(icu.converter(), substitute, this, nullptr, nullptr,
-                                            &status);
+      ucnv_setFromUCallBack(icu.converter(), substitute, this, nullptr, nullptr, &status);
     }
   }
 
@@ -118,7 +118,7 @@ class KvIcuCache::Encoding {
   // The bytes from which the first `units` of the decoded text came.
   size_t bytesOfUnits(std::string_view bytes, size_t units) {
     if (kvIsUtf16(page)) return 2 * units;
-    if (icu) platform::late::ucnv_resetToUnicode(icu.converter());
+    if (icu) ucnv_resetToUnicode(icu.converter());
     size_t at = 0;
     for (size_t seen = 0; seen < units && at < bytes.size();) {
       const char32_t code = icu ? nextByIcu(bytes, at) : platform::nextCharacter(bytes, at);
@@ -139,15 +139,13 @@ class KvIcuCache::Encoding {
                          UConverterCallbackReason reason, UErrorCode* status) {
     if (reason > UCNV_IRREGULAR) return;  // the converter is being reset or closed
     static_cast<Encoding*>(const_cast<void*>(context))->substituted = true;
-    platform::late::UCNV_FROM_U_CALLBACK_SUBSTITUTE(nullptr, arguments, units, length, code, reason,
-                                                    status);
+    UCNV_FROM_U_CALLBACK_SUBSTITUTE(nullptr, arguments, units, length, code, reason, status);
   }
 
   char32_t nextByIcu(std::string_view bytes, size_t& at) {
     const char* next = bytes.data() + at;
     UErrorCode status = U_ZERO_ERROR;
-    const char32_t code =
-        platform::late::ucnv_getNextUChar(icu.converter(), &next, bytes.end(), &status);
+    const char32_t code = ucnv_getNextUChar(icu.converter(), &next, bytes.end(), &status);
     at = next - bytes.data();
     return code;
   }
@@ -168,7 +166,7 @@ KvIcuCache::Encoding* KvIcuCache::find(CodePage page) {
   }
   auto opened = std::make_unique<Encoding>(page);
   if (!opened->isUsable()) return nullptr;
-  if (opened->icu) platform::late::ucnv_setFallback(opened->icu.converter(), useFallbacks_);
+  if (opened->icu) ucnv_setFallback(opened->icu.converter(), useFallbacks_);
   return encodings_.emplace_back(std::move(opened)).get();
 }
 

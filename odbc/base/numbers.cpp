@@ -1,18 +1,15 @@
 // Reading decimal and hexadecimal text.
 #include "odbc/base/numbers.h"
 
+#include <unicode/uchar.h>
+
 #include <limits>
 
 #include "odbc/base/errors.h"
 #include "platform/digits.h"
-#include "platform/late_icu.h"
 
 namespace odbc {
 namespace {
-
-uint32_t valueOf(char32_t digit) {
-  return digit < 0x80 ? digit - '0' : platform::late::u_charDigitValue(digit);
-}
 
 // Reads `digits`, after which only white space may stand. Diagnostics quote `shown`.
 template <class Number, class View>
@@ -26,7 +23,7 @@ std::optional<Number> parseDigits(View digits, View shown,
     const char32_t code = platform::nextCharacter(digits, at);
     if (!kvIsDigit(code) || (!kWide && code > '9')) {
       failure = message::kNumberInvalid;
-    } else if (value = value * 10 + valueOf(code); value > limit) {
+    } else if (value = value * 10 + u_charDigitValue(code); value > limit) {
       failure = message::kNumberTooLarge;
     }
   }

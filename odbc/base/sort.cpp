@@ -1,12 +1,13 @@
 // Sorting records: views into a copy are ordered, and the records written back in that order.
 #include "odbc/base/sort.h"
 
+#include <unicode/ucol.h>
+
 #include <algorithm>
 #include <memory>
 #include <string>
 
 #include "odbc/base/errors.h"
-#include "platform/late_icu.h"
 
 namespace odbc {
 
@@ -14,12 +15,10 @@ int kvCompareTextA(std::string_view a, std::string_view b) {
   a = a.substr(0, a.find('\0'));
   b = b.substr(0, b.find('\0'));
   UErrorCode status = U_ZERO_ERROR;
-  static const std::unique_ptr<UCollator, void (*)(UCollator*)> collator(
-      platform::late::ucol_open("", &status),
-      [](UCollator* collator) { platform::late::ucol_close(collator); });
+  static const std::unique_ptr<UCollator, void (*)(UCollator*)> collator(ucol_open("", &status),
+                                                                         ucol_close);
   if (!collator) return a.compare(b);
-  return platform::late::ucol_strcollUTF8(collator.get(), a.data(), a.size(), b.data(), b.size(),
-                                          &status);
+  return ucol_strcollUTF8(collator.get(), a.data(), a.size(), b.data(), b.size(), &status);
 }
 
 bool KvSort::addKey(size_t offset, size_t length, Comparison comparison, bool descending) {

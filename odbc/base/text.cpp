@@ -1,10 +1,11 @@
 // Character classes, comparisons, quoting and the edit cursor.
 #include "odbc/base/text.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
 #include "odbc/base/errors.h"
-#include "platform/late_icu.h"
 #include "platform/wildcard.h"
 
 namespace odbc {
@@ -87,18 +88,13 @@ size_t kvPrevCharIndex(KvSubString text, size_t index) {
 size_t kvCharCount(KvSubStringW text) { return charCount(text); }
 size_t kvCharCount(KvSubString text) { return charCount(text); }
 
-bool kvIsSpace(char32_t code) {
-  return code < 0x80 ? platform::late::isAsciiSpace(code) : platform::late::u_isWhitespace(code);
-}
+bool kvIsSpace(char32_t code) { return code == ' ' || u_isWhitespace(code); }
 
 bool kvIsAlpha(char32_t code) {
-  return code < 0x80 ? (code | 0x20) >= 'a' && (code | 0x20) <= 'z'
-                     : platform::late::u_isalpha(code);
+  return code < 0x80 ? (code | 0x20) >= 'a' && (code | 0x20) <= 'z' : u_isalpha(code);
 }
 
-bool kvIsDigit(char32_t code) {
-  return code < 0x80 ? platform::isDigit(code) : platform::late::u_isdigit(code);
-}
+bool kvIsDigit(char32_t code) { return code < 0x80 ? platform::isDigit(code) : u_isdigit(code); }
 
 int kvStrCompareW(KvSubStringW a, KvSubStringW b) {
   return compareMapped(a, b, [](char32_t code) { return code; });

@@ -3,12 +3,12 @@
 #include "svclayer/runtime/messages.h"
 
 #include <netdb.h>
+#include <unicode/udata.h>
+#include <unicode/uloc.h>
+#include <unicode/ures.h>
 
 #include <algorithm>
-#include <array>
 #include <atomic>
-#include <clocale>
-#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <optional>
@@ -17,7 +17,6 @@
 
 #include "platform/digits.h"
 #include "platform/file.h"
-#include "platform/late_icu.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -27,13 +26,11 @@
 #include "svclayer/runtime/system.h"
 
 using namespace svclayer;
-namespace late = platform::late;
 using platform::viewOf;
 
 struct MSGWICU_Handle {
   std::string package;  // empty until a library is bound
   std::string table;
-  const void* data = nullptr;  // of the package
 };
 
 struct MSGMGR_Handle {
@@ -52,7 +49,7 @@ constexpr uint16_t kDutch = 2;
 uint32_t failInIcu(ERRLIB_ErrorStack* stack, UErrorCode status, const char* call,
                    const char* caller) {
   return pushError(stack, kIcuModule, status,
-                   {.fromFunction = call, .description = late::u_errorName(status)}, caller);
+                   {.fromFunction = call, .description = u_errorName(status)}, caller);
 }
 
 std::atomic<const char*> currentLocale = nullptr;
@@ -65,38 +62,9 @@ struct Locales {
   std::set<std::string> names;
 } locales;
 
-// The default that ICU would find, "de_DE" for the setting "de_DE.UTF-8", so that it needn't be
-// loaded for that. Empty for a rarer setting, and if the application has ICU, since it may have set
-// another default there. Like ICU's it is found once, and it has no destructor for the same reason
-// as above.
-const char* usualDefaultLocale() {
-  static const auto usual = [] {
-    std::array<char, sizeof "en_US_POSIX"> name = {};
-    if (platform::Library::isLoaded(late::kIcuLibrary)) return name;
-    const auto isPlain = [](std::string_view setting) {
-      return setting.empty() || setting == "C" || setting == "POSIX";
-    };
-    const char* setting = std::setlocale(LC_MESSAGES, nullptr);
-    if (isPlain(viewOf(setting)))
-      for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if ((setting = std::getenv(variable))) break;
-    const std::string_view text = viewOf(setting), locale = text.substr(0, text.find('.'));
-    if ((setting && text.empty()) || text.find('@') != text.npos) return name;
-    const auto isLower = [](char c) { return c >= 'a' && c <= 'z'; };
-    const auto isUpper = [](char c) { return c >= 'A' && c <= 'Z'; };
-    if (isPlain(locale))
-      platform::copyTerminated("en_US_POSIX", name.data(), name.size());
-    else if (locale.size() == 5 && isLower(locale[0]) && isLower(locale[1]) && locale[2] == '_' &&
-             isUpper(locale[3]) && isUpper(locale[4]))
-      platform::copyTerminated(locale, name.data(), name.size());
-    return name;
-  }();
-  return usual.data();
-}
-
 std::string canonicalLocale(const char* locale, UErrorCode& status) {
   char name[ULOC_FULLNAME_CAPACITY + 1] = {};
-  late::uloc_canonicalize(locale ? locale : "", name, ULOC_FULLNAME_CAPACITY, &status);
+  uloc_canonicalize(locale ? locale : "", name, ULOC_FULLNAME_CAPACITY, &status);
   return U_SUCCESS(status) ? name : "";
 }
 
@@ -104,10 +72,9 @@ std::string canonicalLocale(const char* locale, UErrorCode& status) {
 // may name any locale. Asking for the bare data leaves nothing behind.
 bool hasBundle(const MSGWICU_Handle& handle, const std::string& locale) {
   UErrorCode status = U_ZERO_ERROR;
-  UDataMemory* const bundle =
-      late::udata_open(handle.package.c_str(), "res", locale.c_str(), &status);
-  if (bundle) late::udata_close(bundle);
-  return bundle;
+  return icu::LocalUDataMemoryPointer(
+             udata_open(handle.package.c_str(), "res", locale.c_str(), &status))
+      .isValid();
 }
 
 // Opens exactly this locale's bundle: ICU's own fallback would go through the host's default.
@@ -115,15 +82,16 @@ std::optional<std::u16string> textIn(const MSGWICU_Handle& handle, const std::st
                                      int32_t global, ERRLIB_ErrorStack* stack) {
   if (!locale.empty() && !hasBundle(handle, locale)) return std::nullopt;
   UErrorCode status = U_ZERO_ERROR;
-  const late::OwnedBundle bundle(late::ures_openDirect(
-      handle.package.c_str(), locale.empty() ? "root" : locale.c_str(), &status));
-  const late::OwnedBundle table(
-      late::ures_getByKey(bundle.get(), handle.table.c_str(), nullptr, &status));
+  const icu::LocalUResourceBundlePointer bundle(
+      ures_openDirect(handle.package.c_str(), locale.empty() ? "root" : locale.c_str(), &status));
+  const icu::LocalUResourceBundlePointer table(
+      ures_getByKey(bundle.getAlias(), handle.table.c_str(), nullptr, &status));
   if (U_FAILURE(status) && locale.empty())
-    failInIcu(stack, status, bundle ? "ures_getByKey" : "ures_open", "MSGWICU_LookupMsg_Intern");
+    failInIcu(stack, status, bundle.isNull() ? "ures_open" : "ures_getByKey",
+              "MSGWICU_LookupMsg_Intern");
   int32_t length = 0;
   const char16_t* text =
-      late::ures_getStringByKey(table.get(), std::to_string(global).c_str(), &length, &status);
+      ures_getStringByKey(table.getAlias(), std::to_string(global).c_str(), &length, &status);
   if (U_FAILURE(status)) return std::nullopt;
   return std::u16string(text, length);
 }
@@ -132,17 +100,6 @@ std::optional<std::u16string> catalogueText(const MSGWICU_Handle* handle, int32_
                                             const char* locale, ERRLIB_ErrorStack* stack) {
   if (!handle || handle->package.empty()) return std::nullopt;
   UErrorCode status = U_ZERO_ERROR;
-  // ICU keeps what it is told first of a package, so telling it again only takes time.
-  static std::atomic<const void*> lastTold = nullptr;
-  if (lastTold != handle->data) {
-    late::udata_setAppData(handle->package.c_str(), handle->data, &status);
-    if (U_FAILURE(status)) {
-      failInIcu(stack, status, "udata_setAppData", "MSGWICU_Init");
-      return std::nullopt;
-    }
-    status = U_ZERO_ERROR;
-    lastTold = handle->data;
-  }
   std::string name = canonicalLocale(locale, status);
   if (U_FAILURE(status)) failInIcu(stack, status, "uloc_canonicalize", "MSGWICU_CanonICULocale");
   name.resize(std::min(name.find('@'), name.size()));
@@ -162,7 +119,7 @@ std::optional<std::string> foreignText(uint32_t module, int32_t number) {
     case kCRuntimeModule:
     case kTcpModule: return strerrordesc_np(number) ? platform::systemErrorText(number) : "";
     case kAddressInfoModule: return gai_strerror(number);
-    case kIcuModule: return late::u_errorName(static_cast<UErrorCode>(number));
+    case kIcuModule: return u_errorName(static_cast<UErrorCode>(number));
     default: return std::nullopt;
   }
 }
@@ -315,7 +272,9 @@ uint32_t MSGWICU_Init(MSGWICU_Handle* handle, const char* library, const char* t
     if (SHLBGetEntryPoint(&loaded, (bound.package + "_dat").c_str(), &data, stack) != kOk)
       return kFailed;
     static_cast<platform::Library*>(loaded)->pin();  // ICU never forgets the address
-    bound.data = data;
+    UErrorCode status = U_ZERO_ERROR;
+    udata_setAppData(bound.package.c_str(), data, &status);
+    if (U_FAILURE(status)) return failInIcu(stack, status, "udata_setAppData", "MSGWICU_Init");
     *handle = std::move(bound);
     return kOk;
   });
@@ -326,9 +285,8 @@ uint32_t MSGWICU_Init(MSGWICU_Handle* handle, const char* library, const char* t
 void MSGWICU_Destroy(MSGWICU_Handle* handle) { delete handle; }
 
 const char* MSGWICU_GetICULocale() {
-  if (const char* locale = currentLocale) return locale;
-  const char* usual = usualDefaultLocale();
-  return *usual ? usual : late::uloc_getDefault();
+  const char* locale = currentLocale;
+  return locale ? locale : uloc_getDefault();
 }
 
 uint32_t MSGWICU_SetICULocale(const char* locale, ERRLIB_ErrorStack* stack) {

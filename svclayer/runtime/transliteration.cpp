@@ -4,6 +4,8 @@
 // the handle's table of C functions.
 #include "svclayer/runtime/transliteration.h"
 
+#include <unicode/ucnv.h>
+
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -14,11 +16,9 @@
 #include <vector>
 
 #include "platform/code_page.h"
-#include "platform/late_icu.h"
 #include "svclayer/runtime/errors.h"
 
 using namespace svclayer;
-namespace late = platform::late;
 using platform::CodePage;
 
 namespace {
@@ -198,8 +198,8 @@ class Pipeline {
       pivot_.resize(4 * kPivotUnits);
       char16_t* place = pivot_.data();
       UErrorCode status = U_ZERO_ERROR;
-      late::ucnv_toUnicode(from_.converter(), &place, place + pivot_.size(), &source, end, nullptr,
-                           false, &status);
+      ucnv_toUnicode(from_.converter(), &place, place + pivot_.size(), &source, end, nullptr, false,
+                     &status);
       pivot_.resize(place - pivot_.data());
       substitute(substitutions_, pivot_);
       encoded_ = 0;
@@ -212,16 +212,16 @@ class Pipeline {
     if (target == targetEnd) return encoderIsFull_ || encoded_ < pivot_.size();
     const char16_t* next = pivot_.data() + encoded_;
     UErrorCode status = U_ZERO_ERROR;
-    late::ucnv_fromUnicode(to_.converter(), &target, targetEnd, &next,
-                           pivot_.data() + pivot_.size(), nullptr, false, &status);
+    ucnv_fromUnicode(to_.converter(), &target, targetEnd, &next, pivot_.data() + pivot_.size(),
+                     nullptr, false, &status);
     encoded_ = next - pivot_.data();
     encoderIsFull_ = status == U_BUFFER_OVERFLOW_ERROR;
     return encoderIsFull_;
   }
 
   void reset() {
-    late::ucnv_resetToUnicode(from_.converter());
-    late::ucnv_resetFromUnicode(to_.converter());
+    ucnv_resetToUnicode(from_.converter());
+    ucnv_resetFromUnicode(to_.converter());
     pivot_.clear();
     encoded_ = 0;
     encoderIsFull_ = false;
@@ -302,26 +302,9 @@ class UnicodePair : public IcuPair {
   }
 };
 
-struct CharacterBytes {
-  uint32_t min, max;  // the most is for one UTF-16 unit
-};
-
-// Every local connection converts between these two, for which ICU needn't be loaded.
-std::optional<CharacterBytes> unicodeBytes(std::string_view name) {
-  if (name == "UTF-8") return CharacterBytes{1, platform::kMaxUtf8BytesPerUnit};
-  if (name == "UTF-16LE") return CharacterBytes{2, 2};
-  return std::nullopt;
-}
-
 // Chooses the cheapest implementation that is right for the pair.
 Handle* handleBetween(const Routes& routes) {
   const Route& out = routes[kToRemote];
-  const auto from = unicodeBytes(out.from), to = unicodeBytes(out.to);
-  if (from && to && out.substitutions.empty()) {
-    if (out.from == out.to) return Doors<ByteMap>::make(from->min, from->max);
-    return Doors<UnicodePair>::make(routes,
-                                    TranslitCharSizes{from->min, from->max, to->min, to->max});
-  }
   CodePage local = CodePage::open(out.from), remote = CodePage::open(out.to);
   if (!local || !remote) return nullptr;
   const auto narrow = [](size_t size) { return static_cast<uint32_t>(size); };

@@ -7,15 +7,15 @@
 //   SELECT { d '2024-06-03'} FROM t
 #include "svclayer/service/bridge/translator.h"
 
-#include <unicode/utf16.h>
+#include <unicode/uchar.h>
 
+#include <unicode/utf16.h>
 #include <algorithm>
 #include <cctype>
 #include <cstring>
 
 #include "platform/code_page.h"
 #include "platform/digits.h"
-#include "platform/late_icu.h"
 #include "platform/sql_words.h"
 #include "platform/text.h"
 
@@ -71,12 +71,8 @@ struct Utf16 {
   using Unit = char16_t;
   // Half a character may be half a letter. Where it is not, the engine refuses the text.
   static bool isLetter(Unit unit) { return U16_IS_SURROGATE(unit) || platform::isLetter(unit); }
-  static bool isDigit(Unit unit) {
-    return unit < 0x80 ? platform::isDigit(unit) : platform::late::u_isdigit(unit);
-  }
-  static bool isSpace(Unit unit) {
-    return unit < 0x80 ? platform::late::isAsciiSpace(unit) : platform::late::u_isspace(unit);
-  }
+  static bool isDigit(Unit unit) { return u_isdigit(unit); }
+  static bool isSpace(Unit unit) { return u_isspace(unit); }
 };
 
 // Whether the text begins with an upper-case ASCII word, in any case.

@@ -19,10 +19,6 @@ sed -e "s|^.Service_0.|&\nServiceIPModule=$LIBRARIES/libmoons.so|" -e 's/=LFCSV/
   "$FOLDER/bremdm.ini" >"$FOLDER/moons.ini"
 source_like_test moons "$FOLDER/moons.ini"
 
-# Loading ICU takes a sixth of a process's first connect, and these need nothing of it.
-loaded=$(LD_DEBUG=files LD_PRELOAD=${CLIENT_PRELOAD:-} isql -b test <<<'SELECT table_name FROM lf_tables' 2>&1)
-[[ $loaded == *libsqlengine.so* && $loaded != *libicuuc.so* ]] || echo "ICU was loaded without need"
-
 for version in '' -3; do
   [[ $version ]] && missing_table=42S02 || missing_table=S0002
   expect '' 'CREATE TABLE people (id INTEGER, score DOUBLE, pay NUMERIC(9,2), born DATE, seen TIMESTAMP, name VARCHAR(20))'
