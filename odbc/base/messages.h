@@ -193,9 +193,8 @@ enum : MessageId {
   kNoSuchAppCodePage = 6115,
   kXmlCharacterReplaced = 6116,
   kNotARegularFile = 6117,
-  kNulInStatement = 6118,
-  kArrayForgotten = 6119,
-  kColumnNotStored = 6120,
+  kArrayForgotten = 6118,
+  kColumnNotStored = 6119,
 };
 }  // namespace message
 

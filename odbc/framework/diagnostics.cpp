@@ -107,11 +107,6 @@ std::u16string mapToOdbc2State(std::u16string_view state, SQLUSMALLINT function)
   return mapped;
 }
 
-bool checkStatementText(const BaseInStringW& text) {
-  if (text.isCut()) return postFailure(SqlState::kHY090, message::kNulInStatement);
-  return text.valid() || postFailure(SqlState::kHY090);
-}
-
 KvError& basePostErrorText(SqlState state, int64_t nativeCode, std::u16string_view text,
                            std::u16string_view stateText, bool fromDataSource) {
   return postText(Severity::kError, state, nativeCode, text, stateText, fromDataSource);

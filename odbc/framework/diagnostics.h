@@ -47,10 +47,6 @@ inline ReturnCode postError(SqlState state, MessageId id = message::kDefault) {
   return ReturnCode::kError;
 }
 
-// Posts an error for a statement's text whose length is invalid, or that would lose what follows a
-// zero: a DELETE might lose its condition.
-bool checkStatementText(const BaseInStringW& text);
-
 // These post what the data source reported. A `stateText` of five characters goes before `state`.
 KvError& basePostErrorText(SqlState state, int64_t nativeCode, std::u16string_view text,
                            std::u16string_view stateText = {}, bool fromDataSource = false);

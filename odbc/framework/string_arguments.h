@@ -13,40 +13,30 @@
 
 namespace odbc {
 
-// Whether a text has anything but zeros behind its first zero.
-template <typename Char>
-bool goesOnBehindZero(std::basic_string_view<Char> text) {
-  return text.find_last_not_of(Char()) + 1 > text.find(Char());
-}
-
-// A view of the application's text, which ends at its first zero even if the length counts more. A
-// null pointer and an invalid length both read as empty.
+// A view of the application's text, which ends at its first zero even if the length counts more:
+// many give that of the buffer, or count bytes, and what follows the zero mustn't be read. A null
+// pointer and an invalid length both read as empty.
 class BaseInStringW : public std::u16string_view {
   using View = std::u16string_view;
 
  public:
   BaseInStringW() = default;
-  BaseInStringW(View text, bool isCut = false) : View(text), isCut_(isCut) {}
+  BaseInStringW(View text) : View(text) {}
   // `length` counts units, or is SQL_NTS.
   BaseInStringW(const void* text, SQLLEN length)
       : valid_(!text || length >= 0 || length == SQL_NTS) {
     if (!text || !valid_) return;
     const auto* units = static_cast<const char16_t*>(text);
     View::operator=(length == SQL_NTS ? View(units) : View(units, length));
-    if (length <= 0) return;
-    isCut_ = goesOnBehindZero<char16_t>(*this);
-    View::operator=(substr(0, find(u'\0')));
+    if (length > 0) View::operator=(substr(0, find(u'\0')));
   }
 
   bool isNull() const { return !data(); }
   // False for a negative length other than SQL_NTS, which callers answer with HY090.
   bool valid() const { return valid_; }
-  // Whether the application's text goes on behind the zero, as that of a statement must not.
-  bool isCut() const { return isCut_; }
 
  private:
   bool valid_ = true;
-  bool isCut_ = false;
 };
 
 // The application's output buffer. Any of its pointers may be null or unaligned.

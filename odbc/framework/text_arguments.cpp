@@ -27,8 +27,7 @@ std::u16string& TextArguments::decode(std::string_view text) {
 BaseInStringW TextArguments::operator()(Text<SQLCHAR> input) {
   if (!input.text || (input.length < 0 && input.length != SQL_NTS))
     return {input.text, input.length};
-  const std::string_view text = viewOf(input.text, input.length);
-  return {std::u16string_view(decode(text)), goesOnBehindZero(text)};
+  return std::u16string_view(decode(viewOf(input.text, input.length)));
 }
 
 SQLPOINTER TextArguments::operator()(TextSetting<SQLCHAR> setting) {

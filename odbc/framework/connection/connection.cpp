@@ -194,7 +194,7 @@ ReturnCode BaseConnection::getFunctions(SQLUSMALLINT function, SQLUSMALLINT* sup
 
 ReturnCode BaseConnection::nativeSql(BaseInStringW text, BaseOutString translated) {
   return call(SQL_API_SQLNATIVESQL, [&] {
-    if (!checkStatementText(text)) return false;
+    if (!text.valid()) return postFailure(SqlState::kHY090);
     std::u16string sql(text);
     EscapeSummary summary;
     if (!translateEscapes(sql, EscapeMode::kNativeSql, summary)) return false;

@@ -28,7 +28,7 @@ ReturnCode BaseStatement::execute() {
 ReturnCode BaseStatement::execDirect(BaseInStringW text) {
   return callResumable(SQL_API_SQLEXECDIRECT, [this, text]() -> ReturnCode {
     if (asyncPending) return prepareAndExecute(preparing_);
-    if (!checkStatementText(text)) return ReturnCode::kError;
+    if (!text.valid()) return postError(SqlState::kHY090);
     if (!requireClosedCursor()) return ReturnCode::kError;
     if (executionState != ExecutionState::kAllocated && !resetForExecute())
       return ReturnCode::kError;

@@ -12,9 +12,6 @@ TEST(Statements, KeepToTheirStates) {
   EXPECT_EQ(statement(SQLCloseCursor(statement)), "error 24000");
   EXPECT_EQ(statement(SQLMoreResults(statement)), "no data");
   EXPECT_EQ(statement(SQLExecDirectW(statement, Wide("SELECT 1"), -7)), "error HY090");
-  const std::string cut("DELETE FROM t\0 WHERE a = 1", 26), ended("SELECT 1\0\0", 10);
-  EXPECT_EQ(statement(SQLExecDirectW(statement, Wide(cut), cut.size())), "error HY090");
-  EXPECT_EQ(statement(SQLPrepareW(statement, Wide(ended), ended.size())), "ok");
   EXPECT_EQ(statement.fetch(), "error 24000");
   EXPECT_EQ(statement.paramData(), "error HY010");
   EXPECT_EQ(statement.putData("x"), "error HY010");

@@ -41,7 +41,7 @@ bool toNarrow(BaseConnection& connection, const BaseSqlStringW& wide, BaseSqlStr
 ReturnCode BaseStatement::prepare(BaseInStringW text) {
   return callResumable(SQL_API_SQLPREPARE, [this, text] {
     if (asyncPending) return prepareCore(sqlText);
-    if (!checkStatementText(text)) return false;
+    if (!text.valid()) return postFailure(SqlState::kHY090);
     if (!requireClosedCursor()) return false;
 
     // Applications often prepare the same text again and again. What the driver has prepared is
