@@ -160,10 +160,13 @@ class ExpressionValidator {
   void arithmetic(SqlValExp& exp) {
     const std::vector<SqlValExp*> chain = arithmeticChain(&exp);
     typeLeadingMarkers(v_, chain);
-    expression(*chain.front()->left, Within::kArithmetic);
+    SqlValExp& first = *chain.front()->left;
+    // SET day = ? + ? can't join '2024-02-01' and '3', which would make the 13th.
+    const bool movesDate = first.holds(SqlValType::kParam) && isDateTime(first.value->param.type);
+    expression(first, Within::kArithmetic);
     for (SqlValExp* link : chain) {
       expression(*link->right, Within::kArithmetic);
-      const bool joinsTexts = link->type == SqlExpType::kAdd &&
+      const bool joinsTexts = !movesDate && link->type == SqlExpType::kAdd &&
                               isText(link->left->resultType.code) &&
                               isText(link->right->resultType.code);
       if (!joinsTexts)

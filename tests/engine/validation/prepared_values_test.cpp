@@ -136,6 +136,11 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   move.bind(1, "3", LFDS_TYPE_INTEGER);
   move.execute();
   EXPECT_THAT(db.rows("SELECT d FROM t"), testing::ElementsAre("2024-02-25"));
+
+  support::Statement moveByText(db, "UPDATE t SET d = ? + ?");
+  moveByText.bind(0, "2024-02-01", LFDS_TYPE_VARCHAR);
+  moveByText.bind(1, "3", LFDS_TYPE_VARCHAR);
+  EXPECT_THROW(moveByText.execute(), support::EngineError);
 }
 
 TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
