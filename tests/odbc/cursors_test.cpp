@@ -508,6 +508,27 @@ TEST(Cursors, AChangeCanBeTakenBack) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "7,2.5");
 }
 
+TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9))");
+  connection.run("INSERT INTO t VALUES (12345, 'abcdef')");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  char a[9];
+  char16_t b[9];
+  SQLLEN lengths[2];
+  query.bindColumn(1, SQL_C_CHAR, a, sizeof a, &lengths[0]);
+  query.bindColumn(2, SQL_C_WCHAR, b, sizeof b, &lengths[1]);
+  query.run("SELECT * FROM t");
+  query.fetch();
+  std::strcpy(a, "7");
+  std::memcpy(b, u"xy", sizeof u"xy");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+  EXPECT_EQ(connection.rows("SELECT a, b, CHAR_LENGTH(b) FROM t"), "7,xy,2");
+}
+
 TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {
   const Site site;
   Connected connection(site.store());

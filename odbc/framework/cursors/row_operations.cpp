@@ -307,12 +307,12 @@ bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) con
                                         holdsTerminator(value.data, length, terminator));
 }
 
-// Whether the buffers still hold what a fetch puts there. That may be less than the stored value:
-// the first kilobytes of a long text, 15 digits of a DOUBLE as text, or a "?" for what the
+// Compares the buffers with what a fetch puts there. That may be less than the stored value: the
+// first kilobytes of a long text, 15 digits of a DOUBLE as text, or a "?" for what the
 // application's code page lacks.
-bool RowOperations::isAsFetched(const BoundColumn& bound, const BoundValue& value) {
+RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
-  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return false;
+  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return Change::kAll;
   const SQLLEN given =
       length == SQL_NULL_DATA ? length : statement_.measure(bound.cType, value.data, length);
   // A buffer may be said to be of any size, but no more than the given value must fit.
@@ -324,8 +324,10 @@ bool RowOperations::isAsFetched(const BoundColumn& bound, const BoundValue& valu
   BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
   const bool isRead = statement_.getData(bound.column, bound.cType, output);
   statement_.diagnostics.truncate(watermark);
-  return isRead && fetchedLength == given &&
-         (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0);
+  if (isRead && fetchedLength == given &&
+      (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0))
+    return Change::kNone;
+  return isRead && fetchedLength == length ? Change::kAllButLength : Change::kAll;
 }
 
 bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
@@ -396,15 +398,17 @@ bool RowOperations::prepareRowChange(const Work& work) {
     statement_.diagnostics.columnNumber = bound.column;
     if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
       if (work.operation == SQL_UPDATE && bound.column > 0 && !isCut(bound, value) &&
-          !isAsFetched(bound, value))
+          changeOf(bound, value) != Change::kNone)
         basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }
     if (!checkValue(bound, value)) return false;
+    Change change = Change::kAll;
     if (work.operation == SQL_UPDATE) {
       // The cursor keeps the old values, so one that was changed and is to be as before is written.
       std::set<SQLUSMALLINT>& written = written_[work.index];
-      if (!written.contains(bound.column) && isAsFetched(bound, value)) {
+      change = changeOf(bound, value);
+      if (change == Change::kNone && !written.contains(bound.column)) {
         unchanged = sources[bound.column].text;
         continue;
       }
@@ -417,6 +421,11 @@ bool RowOperations::prepareRowChange(const Work& work) {
     child.apd->record(number).copyFrom(statement_.ard->record(bound.column));
     BaseAXDRecord& source = child.apd->record(number);
     source.binding = value;
+    // Many programs put a shorter text into the buffer and leave the length of the old one.
+    const int terminator = statement_.terminatorSize(bound.cType);
+    if (change == Change::kAllButLength && terminator &&
+        holdsTerminator(value.data, value.lengthOrIndicator(), terminator))
+      source.binding.octetLength = nullptr;
     if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {
       source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
     }

@@ -43,6 +43,9 @@ class RowOperations {
     std::optional<SQLLEN> failedRow;  // the first one before a pause for data
   };
 
+  // What the application has changed of a fetched value.
+  enum class Change { kNone, kAllButLength, kAll };
+
   bool checkOperation(SQLUSMALLINT operation);
   ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
   void finish(bool abandoned);
@@ -54,7 +57,7 @@ class RowOperations {
   bool sendColumns(SQLULEN index, int lastSent);
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
   bool isCut(const BoundColumn& bound, const BoundValue& value) const;
-  bool isAsFetched(const BoundColumn& bound, const BoundValue& value);
+  Change changeOf(const BoundColumn& bound, const BoundValue& value);
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(const Work& work);
 
