@@ -31,6 +31,8 @@ class EventRouter {
   // For the service's process, which is found and managed through the control file: the queue is
   // opened anew also if it lacks that.
   std::shared_ptr<EventQueue> queueToReceiveFrom();
+  // Once the cause of a failure is mended, the next event needn't wait.
+  void tryTraceAgain() { service_.traceFailedAt = 0; }
   void report(const std::string& fault) const { report_(fault); }
 
  private:

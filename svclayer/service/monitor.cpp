@@ -135,6 +135,7 @@ void Monitor::keepTraceFolder() {
     return;
   try {
     platform::createFolders(folder);
+    router_->tryTraceAgain();
   } catch (const std::system_error&) {
   }
 }

@@ -645,6 +645,7 @@ TEST(Queue, AProcessWhoseFilesAreDeletedMakesThemAgain) {
   for (const std::string& name : platform::listFolder(traces))
     platform::removeFile(traces + '/' + name);
   platform::removeFile(traces);
+  Tool(local.address).manage(Ping, "Local");  // an event for which there is no room yet
   EXPECT_TRUE(eventually([&] { return platform::pathExists(traces); }));
   site.lfcla("sst Local");
   EXPECT_EQ(local.wait(), 0);
