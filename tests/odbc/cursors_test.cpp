@@ -481,6 +481,26 @@ TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
   }
 }
 
+TEST(Cursors, ATextThatWasCutWithoutALengthIsNotWrittenBack) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9), c VARCHAR(9))");
+  connection.run("INSERT INTO t VALUES (1, 'abcdef', 'aééé')");
+  Statement query(connection);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  SQLINTEGER a;
+  char b[4], c[5];
+  query.bindColumn(1, SQL_C_LONG, &a);
+  query.bindColumn(2, SQL_C_CHAR, b, sizeof b);
+  query.bindColumn(3, SQL_C_CHAR, c, sizeof c);
+  query.run("SELECT * FROM t");
+  EXPECT_EQ(query.fetch(), "info 01004 01004");
+  a = 2;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,abcdef,aééé");
+}
+
 TEST(Cursors, AChangeCanBeTakenBack) {
   const Site site;
   Connected connection(site.store());

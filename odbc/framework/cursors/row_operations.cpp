@@ -316,14 +316,22 @@ RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const Bo
   const SQLLEN given =
       length == SQL_NULL_DATA ? length : statement_.measure(bound.cType, value.data, length);
   // A buffer may be said to be of any size, but no more than the given value must fit.
-  constexpr SQLLEN kTerminator = sizeof(char16_t);
-  std::vector<char> fetched(std::max<SQLLEN>(given, 0) + 2 * kTerminator);
+  constexpr SQLLEN kTerminator = sizeof(char16_t), kLongestCharacter = 4;
+  SQLLEN room = std::max<SQLLEN>(given, 0) + 2 * kTerminator;
+  // A text without a length that fills its buffer may have been cut, so it is cut here, too.
+  const bool mayBeCut = length == SQL_NTS && statement_.terminatorSize(bound.cType) > 0 &&
+                        bound.elementSize > given &&
+                        bound.elementSize <= given + kLongestCharacter + kTerminator;
+  if (mayBeCut) room = bound.elementSize;
+  std::vector<char> fetched(room);
   const ScopedValue ownProgress(statement_.progress, {});
   const size_t watermark = statement_.diagnostics.size();
   SQLLEN fetchedLength = 0;
   BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
   const bool isRead = statement_.getData(bound.column, bound.cType, output);
   statement_.diagnostics.truncate(watermark);
+  if (isRead && mayBeCut && fetchedLength >= room)
+    fetchedLength = statement_.measure(bound.cType, fetched.data(), SQL_NTS);
   if (isRead && fetchedLength == given &&
       (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0))
     return Change::kNone;
