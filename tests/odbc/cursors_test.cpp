@@ -29,6 +29,12 @@ std::string rowAt(Statement& statement, SQLSMALLINT orientation, SQLLEN offset =
   return first + ',' + statement.text(2);
 }
 
+// By SQLSetPos and its kin.
+void letRowsChange(Statement& query) {
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
+  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+}
+
 TEST(Cursors, ATextWithoutMarkersGoesWithItsExecution) {
   const Site site;
   Connected connection(site.store());
@@ -355,8 +361,7 @@ TEST(Cursors, ARowThatCannotBeToldFromAnotherIsNotChanged) {
   connection.run("INSERT INTO t VALUES ((1, 0.5), (1, 0.7), (2, 0.5))");
   connection.run("INSERT INTO w SELECT * FROM t");
   Statement query(connection), change(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   SQLSetCursorNameW(query, Wide("c"), SQL_NTS);
   ASSERT_EQ(query.run("SELECT id, x FROM t FOR UPDATE"), "ok");
   query.fetch();
@@ -387,8 +392,7 @@ TEST(Cursors, TheBookmarkOfAnAddedRowLeadsToNoOther) {
   connection.run("CREATE TABLE t (id INTEGER)");
   connection.run("INSERT INTO t VALUES ((1), (2), (3))");
   Statement query(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   query.set(SQL_ATTR_USE_BOOKMARKS, SQL_UB_VARIABLE);
   query.run("SELECT id FROM t");
   query.fetch();
@@ -430,8 +434,7 @@ TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
     connection.run("CREATE TABLE t (a INTEGER, b LONGVARCHAR)");
     connection.run("INSERT INTO t VALUES (1, '" + text + "')");
     Statement query(connection);
-    query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-    query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    letRowsChange(query);
     query.set(SQL_ATTR_MAX_LENGTH, maxLength);
     SQLINTEGER a;
     char b[2000];
@@ -462,8 +465,7 @@ TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
     plain.run("CREATE TABLE t (a INTEGER, b " + type + ")");
     plain.run("INSERT INTO t VALUES (1, " + value + ")");
     Statement query(latin);
-    query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-    query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+    letRowsChange(query);
     SQLINTEGER a;
     char b[50];
     SQLLEN length;
@@ -487,8 +489,7 @@ TEST(Cursors, ATextThatWasCutWithoutALengthIsNotWrittenBack) {
   connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9), c VARCHAR(9))");
   connection.run("INSERT INTO t VALUES (1, 'abcdef', 'aééé')");
   Statement query(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   SQLINTEGER a;
   char b[4], c[5];
   query.bindColumn(1, SQL_C_LONG, &a);
@@ -507,8 +508,7 @@ TEST(Cursors, AChangeCanBeTakenBack) {
   connection.run("CREATE TABLE t (a INTEGER, b DOUBLE)");
   connection.run("INSERT INTO t VALUES (1, 1.5)");
   Statement query(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   SQLINTEGER a;
   double b;
   query.bindColumn(1, SQL_C_LONG, &a);
@@ -534,8 +534,7 @@ TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {
   connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9))");
   connection.run("INSERT INTO t VALUES (12345, 'abcdef')");
   Statement query(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   char a[9];
   char16_t b[9];
   SQLLEN lengths[2];
@@ -555,8 +554,7 @@ TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {
   connection.run("CREATE TABLE t (a INTEGER, b INTEGER)");
   connection.run("INSERT INTO t VALUES (1, 2)");
   Statement query(connection);
-  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_STATIC);
-  query.set(SQL_ATTR_CONCURRENCY, SQL_CONCUR_VALUES);
+  letRowsChange(query);
   SQLINTEGER values[2];
   char text[4];  // cut, as its terminator has no room
   SQLLEN length;
