@@ -113,14 +113,14 @@ class ExpressionValidator {
       if (exp.cond) conditions.push_back(exp.cond);
     }
     const MarkerGroups groups = freeComparedMarkers(v_, conditions);
-    const bool wasStored = std::exchange(isStored_, false);
+    const bool keptTexts = std::exchange(keepsTexts_, false);
     for (const SqlCond* cond : conditions) {
       const bool existence = cond->op & (kOpExists | kOpUnique);
       for (SqlValExp* operand : {cond->left, cond->right, cond->third}) {
         if (operand) expression(*operand, existence ? Within::kExistence : within);
       }
     }
-    isStored_ = wasStored;
+    keepsTexts_ = keptTexts;
     shareComparisonTypes(groups);
   }
 
@@ -307,20 +307,30 @@ class ExpressionValidator {
     const SqlScalarDesc* const function = node.function;
     // A text function takes any value by its text, and a provider's function has always got texts.
     const bool takesTexts = !function || function->registered || isTextFunction(*function);
+    const bool tookTexts = std::exchange(keepsTexts_, keepsTexts_ || takesTexts);
     for (SqlValExp* argument : node.arguments)
       expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
+    keepsTexts_ = tookTexts;
     usage_ = usage;
-    if (sameName(node.name, "DECODE")) {
-      std::vector<SqlValExp*> compared;
-      for (int i = 0; i < node.arguments.size(); ++i)
-        if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
-      takeAsNumbersIfOneIs(compared);
-    } else if (!isStored_ && mayGive(node, 0) && isNumber(node.arguments.back()->resultType.code)) {
-      // It tells the type of IFNULL. But SET zip = IFNULL(?, 0) stores 00501 as it is.
-      takeAsNumber(v_, *node.arguments.front());
-    }
+    takeArgumentsAsNumbers(node);
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
+  }
+
+  // For IFNULL and DECODE, whose texts may stand for numbers, too.
+  void takeArgumentsAsNumbers(const SqlScalarCall& node) const {
+    std::vector<SqlValExp*> given, compared;
+    for (int i = 0; i < node.arguments.size(); ++i)
+      (mayGive(node, i) ? given : compared).push_back(node.arguments[i]);
+    if (given.empty()) return;
+    // DECODE compares in the type of the first two.
+    if (compared.size() > 1 &&
+        (isNumber(compared[0]->resultType.code) || isNumber(compared[1]->resultType.code)))
+      takeAsNumbersIfOneIs(compared);
+    // The first result tells the type. An INTEGER takes 0.5 from a number, but from no text. And
+    // SET zip = IFNULL(?, 0) stores 00501 as it is.
+    if (isInteger(given.front()->resultType.code) || (compared.empty() && !keepsTexts_))
+      takeAsNumbersIfOneIs(given);
   }
 
   // Turns F(c) into a reference to one more column of c's table, which has the name c and the
@@ -362,7 +372,7 @@ class ExpressionValidator {
   const Rules& rules_;
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
-  bool isStored_ = place_ == Place::kSetValue || place_ == Place::kValues;  // and not compared
+  bool keepsTexts_ = place_ == Place::kSetValue || place_ == Place::kValues;  // as they were given
 };
 
 }  // namespace
