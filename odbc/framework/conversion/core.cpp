@@ -81,10 +81,7 @@ class NumberWriter {
     }
     if (!std::isfinite(value)) return writeSpecial(value);
     if (isDateTimeKind(target_.kind)) return writeDateTimeOfNumber(value, target_);
-    if (!isIntegerKind(target_.kind)) {
-      return writeDigits(
-          digitsOfDouble(value, sourceKind_ == kFloat ? kFloatDigits : kDoubleDigits));
-    }
+    if (!isIntegerKind(target_.kind)) return writeDigits(digitsOf(value));
     if (std::fabs(value) >= 0x1p64) return refuse(SqlState::k22003);
     const double whole = std::trunc(value);
     const bool isCut = whole != value;
@@ -112,6 +109,15 @@ class NumberWriter {
   }
 
  private:
+  // As many digits as its text shows. But an account such as 4539578763621486 arrives whole.
+  BaseDigitRecord digitsOf(double value) const {
+    const int shown = sourceKind_ == kFloat ? kFloatDigits : kDoubleDigits;
+    const BaseDigitRecord number = digitsOfDouble(value, shown);
+    if (rules_.purpose != Purpose::kParameter || number.pointPosition <= shown) return number;
+    return digitsOfDouble(
+        value, std::min<int>(number.pointPosition, std::numeric_limits<double>::max_digits10));
+  }
+
   std::optional<Written> writeWholePart(__int128 whole, bool negative, bool lostFraction) const {
     // Also -0.5, whose whole part would fit.
     if (negative && isUnsignedKind(target_.kind)) return refuse(SqlState::k22003);

@@ -27,7 +27,7 @@ inline bool hasFraction(const BaseDigitRecord& number) {
 [[nodiscard]] bool readDigitRecord(const BaseDigitRecord& given, BaseDigitRecord& number);
 // magnitude / 10^scale; the scale lies well within 16 bits.
 BaseDigitRecord digitsOfInteger(UInt128 magnitude, bool negative, int scale = 0);
-// A finite value, rounded half up to at most 15 significant digits.
+// A finite value, rounded half up to so many significant digits.
 BaseDigitRecord digitsOfDouble(double value, int significantDigits);
 
 // The magnitude times 10^scale, without what is then still a fraction; nothing, and no diagnostic,
