@@ -184,7 +184,7 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
         std::fill(std::copy(text.begin(), text.end(), bytes), bytes + CellBytes(width), ' ');
       }
     }
-    out.AddCase(row);
+    out.AddRow(row.GetObsPointer(0));  // the texts are in its encoding
   }
   out.Close();
 }

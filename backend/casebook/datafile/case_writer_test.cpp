@@ -295,6 +295,30 @@ TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
   EXPECT_EQ(ERROR_OF(foreign->Close()), 1209);
 }
 
+TEST_F(Writing, ATextThatIsPlainlyInAnotherEncodingIsRefused) {
+  const std::tuple<const char*, const char*, const char*, bool> table[] = {
+      {"windows-1252", "UTF-8", "Köln", true},      {"windows-1252", "UTF-8", "Москва", true},
+      {"windows-1252", "UTF-8", "K\xF6ln", false},  {"gb18030", "UTF-8", "女", true},
+      {"gb18030", "UTF-8", "\xC3\xA8", false},       // a cat, or an "è"
+      {"windows-1251", "UTF-8", "\xCD\xB3", false},  // "no" in Ukrainian
+      {"UTF-8", "windows-1252", "Köln", false},     {"UTF-8", "windows-1252", "K\xF6ln", true},
+  };
+  for (const auto& [ofFile, ofProcess, text, isRefused] : table) {
+    SCOPED_TRACE(text + " in "s + ofFile);
+    {
+      const InEncoding writer(ofFile);
+      const auto file = newFile(path, {});
+      addVariable(*file, "town", 12);
+      file->Close();
+    }
+    const InEncoding process(ofProcess);
+    const auto file = open();
+    DORV_Case row(*file);
+    row.SetColumnValue(0, text);
+    EXPECT_EQ(ERROR_OF(file->AddCase(row)), isRefused ? 1209 : 0);
+  }
+}
+
 TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {
   writeNumbers({0}, halves(100'000));
   platform::writeFile(path, platform::readFile(path).substr(0, 500'003));

@@ -256,6 +256,7 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
 // ---- Opening and reading
 
 SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileImpl>()) {
+  WholeDictionary::beFile(*this);
   my_->header.encoding = activeEncodingName();
   WholeDictionary::setEncoding(*this, my_->header.encoding);
 }
@@ -263,6 +264,7 @@ SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileIm
 SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtNameStr& password,
                                            bool passwordIsMangled)
     : my_(std::make_unique<SystemFileImpl>()) {
+  WholeDictionary::beFile(*this);
   OpenFile& file = my_->file;
   file.name = name;
   file.password = password;

@@ -12,7 +12,9 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/contract.h"
+#include "hostlayer/conversions.h"
 #include "hostlayer/converters.h"
+#include "platform/text.h"
 
 using namespace casebook;
 
@@ -38,6 +40,24 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
   if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
 }
 
+// The bytes of a text don't tell its encoding for certain. But hardly any text in a code page is
+// valid UTF-8. Of those that are, few would lose nothing and become shorter in that code page, and
+// where a character is a byte, few have more than a pair or two of such bytes.
+bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
+  constexpr int kMany = 6;
+  if (!platform::isValidUtf8(text)) return false;
+  const auto isPart = [](char byte) { return (byte & 0x80) != 0; };
+  const auto begins = [](char byte) { return (byte & 0xC0) == 0xC0; };
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
+      DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
+  std::string converted;
+  std::u16string misread;
+  DORVMBCodePageToU16(converter.get(), misread, text);
+  return (DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
+          converted.size() + std::ranges::count_if(text, begins) <= text.size()) ||
+         (misread.size() == text.size() && std::ranges::count_if(text, isPart) >= kMany);
+}
+
 }  // namespace
 
 DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
@@ -46,7 +66,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
                  : std::make_unique<DictionaryRecord>();
   if (!parent) SetTimestamp();
   pData->noteChange();
-  pData->isEncodingChosen = pData->keepsFileName = false;
+  pData->isEncodingChosen = pData->keepsFileName = pData->isFile = false;
   pData->casePlaces.clear();
   pData->parentPlaces.clear();
   pData->belongTo(*this);
@@ -71,6 +91,7 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentPlaces = pData->parentPlaces;
   copy->isEncodingChosen = pData->isEncodingChosen;
   if (copy->isEncodingChosen) copy->encoding = pData->encoding;
+  copy->isFile = pData->isFile;
   copy->belongTo(*this, pData->self);
   pData = std::move(copy);
 }
@@ -276,6 +297,23 @@ std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
 void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
+}
+
+void WholeDictionary::beFile(DORV_DataSource& source) { source.pData->isFile = true; }
+
+void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {
+  if (!source.pData->isFile) return;
+  const std::string &encoding = source.pData->encoding, active = activeEncodingName();
+  if (encoding == active) return;
+  const bool isUtf8 = DORVMBqSameCodePage(encoding, "UTF-8");
+  if (isUtf8 == DORVMBqSameCodePage(active, "UTF-8")) return;
+  for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
+    const std::string text(bytesOf(cells + source.ObsIndex(index)),
+                           source.GetVariable(index).GetType());
+    if (std::ranges::all_of(text, [](char byte) { return (byte & 0x80) == 0; })) continue;
+    if (isUtf8 ? !platform::isValidUtf8(text) : isPlainlyUtf8(text, encoding))
+      refuse(kNotAllowedNow, kCasesInOtherEncoding, {active, encoding});
+  }
 }
 
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {

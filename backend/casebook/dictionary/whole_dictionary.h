@@ -77,6 +77,11 @@ struct WholeDictionary {
   // survives CopyDictionary.
   static std::string encodingInUse(const DORV_DataSource& source);
   static void setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen = false);
+  // Says that the source is a file, whose texts others will read.
+  static void beFile(DORV_DataSource& source);
+  // Raises error 1209 if such a file is in another encoding than the active one, and a text of the
+  // case is plainly in that.
+  static void checkTexts(const DORV_DataSource& source, const OBS* cells);
 
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
