@@ -63,10 +63,7 @@ std::vector<Value> valuesOf(Target& target, const SqlStmtNode& node, InsertedRow
   return values;
 }
 
-}  // namespace
-
-int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
-  Target target(node, 0);
+int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
   Arena memory;
   std::vector<Change> changes;
   if (node.type != DAM_INSERT) {
@@ -86,6 +83,19 @@ int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
   Transaction& transaction = target.statement().connection.transaction;
   transaction.hasWrittenThrough |= affected > 0 && !transaction.autocommit;
   return affected;
+}
+
+}  // namespace
+
+int64_t changeRemoteRows(SqlStmtNode& node, InsertedRows rows) {
+  Target target(node, 0);
+  for (const size_t errors = currentErrors().size();; currentErrors().resize(errors)) {
+    try {
+      return change(target, node, rows);
+    } catch (const CollationFailure&) {
+      if (node.type == DAM_INSERT || !target.nameMoreCollations()) throw;
+    }
+  }
 }
 
 }  // namespace engine

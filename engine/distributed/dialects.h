@@ -38,7 +38,8 @@ struct Dialect {
   // What a value of any type is cast to, to be compared as the text that its driver gives.
   std::string_view textType;
   // Follows a text that a column's character set may lack. Without it the comparison fails with one
-  // of these native errors, and with it no index helps, so it is only written after that.
+  // of these native errors. With it no index helps, and texts that differ in case do differ, so it
+  // is only written after that, and only where it may be needed.
   std::string_view collation;
   std::array<int, 3> collationErrors{};
   // A column may hold a value of any type, which the driver would bend to the column's in silence.

@@ -179,15 +179,14 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
   void executeFor(const OuterBlock& block) {
-    const size_t errors = currentErrors().size();
-    try {
-      return execute();
-    } catch (const CollationFailure&) {
-      if (std::exchange(group_.target.namesCollation, true)) throw;
+    for (const size_t errors = currentErrors().size();;
+         currentErrors().resize(errors), write(block)) {
+      try {
+        return execute();
+      } catch (const CollationFailure&) {
+        if (!group_.target.nameMoreCollations()) throw;
+      }
     }
-    currentErrors().resize(errors);
-    write(block);
-    execute();
   }
 
   void execute() {

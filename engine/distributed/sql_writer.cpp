@@ -329,12 +329,12 @@ void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) 
   }
 }
 
-// Whether they are what planning makes of `column IN (values)`.
+// Whether they are what planning makes of `column IN (values)`, and may be written so.
 bool SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
   const SqlCond* first = alternatives.front()->cond;
   // Some databases give the values of a list one type, in which a REAL is no longer itself.
-  return first && first->compareType != SQL_REAL && !target_.isForeign(*first->left) &&
-         target_.isWritten(*first->left, *first) &&
+  return first && first->compareType != SQL_REAL && !target_.namesCollations() &&
+         !target_.isForeign(*first->left) && target_.isWritten(*first->left, *first) &&
          std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
            return each->cond && each->cond->op == kOpEqual &&
                   isSameColumn(*each->cond->left, *first->left) &&
@@ -352,7 +352,8 @@ void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {
     return subquery(*cond.left->query(), cond.op & kOpUnique);
   }
   if (rangeOf(cond)) return range(cond);
-  if (cond.op & (kOpOpenLeft | kOpOpenRight)) {
+  if (cond.op & (kOpOpenLeft | kOpOpenRight) ||
+      (cond.op & kOpBetween && !negated && target_.namesCollations())) {
     comparison(cond, cond.left, kOpGreater | (cond.op & kOpOpenLeft ? 0u : kOpEqual), cond.right);
     put(" AND ");
     return comparison(cond, cond.left, kOpLess | (cond.op & kOpOpenRight ? 0u : kOpEqual),
@@ -425,14 +426,23 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
     return !b.isNull() && (a.isNull() || compareValues(a, b) < 0);
   };
   std::ranges::sort(values, before);
-  operand(*cond.left, cond);
-  put(cond.op & kOpNot ? " NOT IN (" : " IN (");
-  for (size_t i = 0; i < values.size(); ++i) {
-    if (i > 0 && !before(values[i - 1], values[i])) continue;
-    put(i > 0 ? ", " : "");
-    formatLiteral(values[i]);
+  // The collation of one value would be that of the whole list, so those with one have their own.
+  const auto others = std::ranges::stable_partition(
+      values, [&](const Value& value) { return !target_.namesCollationOf(value); });
+  const char* separator = "";
+  for (const std::span<const Value> list :
+       {std::span(values.begin(), others.begin()), std::span(others)}) {
+    if (list.empty()) continue;
+    put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
+    operand(*cond.left, cond);
+    put(cond.op & kOpNot ? " NOT IN (" : " IN (");
+    for (size_t i = 0; i < list.size(); ++i) {
+      if (i > 0 && !before(list[i - 1], list[i])) continue;
+      put(i > 0 ? ", " : "");
+      formatLiteral(list[i]);
+    }
+    put(")");
   }
-  put(")");
 }
 
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {

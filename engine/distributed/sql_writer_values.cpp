@@ -156,7 +156,7 @@ void SqlWriter::formatLiteral(const Value& given) {
 }
 
 void SqlWriter::collation(const Value& value) {
-  if (target_.namesCollation && isText(value.type)) put(target_.dialect().collation);
+  if (target_.namesCollationOf(value)) put(target_.dialect().collation);
 }
 
 void SqlWriter::marker(const Value& value) {

@@ -76,7 +76,12 @@ class Target {
   // Whether `exp` is an AVG of integers whose fraction the engine can cut off afterwards.
   bool isAverageToCut(SqlValExp& exp);
 
-  bool namesCollation = false;  // as Dialect::collation says
+  // After a CollationFailure: texts with a character beyond the Latin-1 of most old tables, and
+  // next time those beyond ASCII, are written with Dialect::collation. False if that has been
+  // tried.
+  bool nameMoreCollations();
+  bool namesCollations() const { return lastCommonCharacter_ < kAnyCharacter; }
+  bool namesCollationOf(const Value& text) const;
 
  private:
   bool canWrite(SqlValExp& exp);
@@ -90,8 +95,11 @@ class Target {
   bool canSendValues(SqlStmtNode& list);
   bool comparesAs(XoType type, XoType comparison) const;
 
+  static constexpr char16_t kAnyCharacter = 0xFFFF;
+
   SqlStmtNode& query_;
   const int first_;
+  char16_t lastCommonCharacter_ = kAnyCharacter;
   DamDqpDatabase& database_;
   std::vector<const SqlTableNode*> tables_;
   int depth_ = 0;  // of subqueries

@@ -124,8 +124,14 @@ class OdbcDatabase final : public DamDbIpInterface {
     const size_t knownErrors = currentErrors().size();
     int64_t rows = 0;
     std::vector<OdbcHandle::Diagnostics> warnings;
+    bool mixesCollations = false;
     const bool committed = succeeds([&] {
-      for (const Change& change : changes) executeForEach(owner, change, rows, warnings);
+      try {
+        for (const Change& change : changes) execute(owner, change, rows, warnings);
+      } catch (const CollationFailure&) {
+        mixesCollations = true;
+        throw;
+      }
       connection_->check(lockWait_.run(
           *connection_, [&] { return endTransaction(SQL_COMMIT); },
           [&] { owner.checkCancelAndTimeout(); }));
@@ -144,6 +150,8 @@ class OdbcDatabase final : public DamDbIpInterface {
           formatted(" (%s before that and stay so, as the table has no transactions.)",
                     rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
                              : "Rows were changed");
+    } else if (mixesCollations) {
+      throw CollationFailure{};
     }
     throw Failure{};
   }
@@ -300,12 +308,23 @@ class OdbcDatabase final : public DamDbIpInterface {
     return odbc().SetConnectAttr(*connection_, SQL_ATTR_AUTOCOMMIT, numberArgument(mode), 0);
   }
 
-  void executeForEach(DamStmt& owner, const Change& change, int64_t& total,
-                      std::vector<OdbcHandle::Diagnostics>& warnings) {
+  SQLRETURN prepare(const OdbcHandle& handle, const std::u16string& text) const {
+    return dialect_->encoding == Dialect::Encoding::kUtf8
+               ? odbc().Prepare(handle, argument(platform::toUtf8(text)), SQL_NTS)
+               : odbc().PrepareW(handle, argument(text), SQL_NTS);
+  }
+
+  void execute(DamStmt& owner, const Change& change, int64_t& total,
+               std::vector<OdbcHandle::Diagnostics>& warnings) {
     const OdbcHandle handle(SQL_HANDLE_STMT, name_, &*connection_);
-    handle.check(dialect_->encoding == Dialect::Encoding::kUtf8
-                     ? odbc().Prepare(handle, argument(platform::toUtf8(change.text)), SQL_NTS)
-                     : odbc().PrepareW(handle, argument(change.text), SQL_NTS));
+    noticeCollations(handle, *dialect_,
+                     [&] { executeForEach(owner, handle, change, total, warnings); });
+  }
+
+  // For each set of parameters.
+  void executeForEach(DamStmt& owner, const OdbcHandle& handle, const Change& change,
+                      int64_t& total, std::vector<OdbcHandle::Diagnostics>& warnings) {
+    handle.check(prepare(handle, change.text));
     const auto check = [&] { owner.checkCancelAndTimeout(); };
     const auto execute = [&] {
       return watch_.run(owner, handle, [&] { return odbc().Execute(handle); });

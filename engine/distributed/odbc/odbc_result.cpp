@@ -24,14 +24,8 @@ class OdbcResult final : public DatabaseResult {
                  ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
                  : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
     };
-    try {
-      runStatement([&] { return columnCount() > 0; }, execute);
-    } catch (const Failure&) {
-      const int error = handle_.nativeError();
-      if (error && std::ranges::count(session.dialect.collationErrors, error))
-        throw CollationFailure{};
-      throw;
-    }
+    noticeCollations(handle_, session.dialect,
+                     [&] { runStatement([&] { return columnCount() > 0; }, execute); });
   }
 
   ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }

@@ -19,6 +19,18 @@ struct OdbcSession {
   LockWait lockWait;
 };
 
+// Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.
+template <class Work>
+void noticeCollations(const OdbcHandle& statement, const Dialect& dialect, Work work) {
+  try {
+    work();
+  } catch (const Failure&) {
+    const int error = statement.nativeError();
+    if (error && std::ranges::count(dialect.collationErrors, error)) throw CollationFailure{};
+    throw;
+  }
+}
+
 // Executes the text of `call`.
 std::unique_ptr<DatabaseResult> openOdbcResult(const OdbcSession& session, DatabaseCall& call);
 

@@ -123,6 +123,18 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   connect(servers().sections());
   EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s"), ElementsAre("Søren"));
   EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Søren"));
+  // The other texts are compared as without it: the column's collation knows no case.
+  for (const std::string condition :
+       {"s IN ('ann', '佐藤')", "s = 'ann' OR s = '佐藤'", "s NOT IN ('SØREN', '佐藤')",
+        "s BETWEEN 'a' AND 'b' AND s <> '佐藤'"})
+    EXPECT_THAT(rows("SELECT s FROM old WHERE " + condition), ElementsAre("Ann")) << condition;
+  EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('ann', '佐藤')"), 1);
+  EXPECT_EQ(connection->execute("DELETE FROM old WHERE s = '佐藤'"), 0);
+  servers().execute("maria", {"DELETE FROM old WHERE s <> 'Bob'",
+                              "ALTER TABLE old MODIFY s VARCHAR(20) CHARACTER SET latin2",
+                              "INSERT INTO old VALUES ('Łukasz')"});
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s IN ('Łukasz', 'Ñu', 'bob') ORDER BY s"),
+              ElementsAre("Bob", "Łukasz"));
 }
 
 // MariaDB's driver only warns of it.
