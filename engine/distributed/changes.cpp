@@ -34,6 +34,28 @@ void requireWritable(Target& target, const SqlStmtNode& node) {
   throw Failure{};
 }
 
+// The catalog is asked only now and then, and values have been made of the types that it gave.
+void requireKnownTypes(Target& target, const SqlStmtNode& node) {
+  std::vector<const SqlColNode*> changed(node.insertColumns.begin(), node.insertColumns.end());
+  for (const SqlUpdateSet* assignment : node.setRow) changed.push_back(assignment->column);
+  std::erase_if(changed, [](const SqlColNode* column) {
+    return isText(column->type.code) || isBinary(column->type.code);
+  });
+  if (changed.empty()) return;
+  const SqlTableNode& table = *node.tables.front();
+  const std::vector<CatalogColumn> types =
+      target.database().provider->typesOfColumns(target.statement(), table.location->name);
+  for (const SqlColNode* column : changed) {
+    const SqlTypeInfo& known = column->type;
+    const auto now =
+        std::ranges::find(types, std::u16string_view(column->name), &CatalogColumn::name);
+    const bool hasPlaces = isDecimal(known.code) || known.code == SQL_TIMESTAMP;
+    if (now != types.end() &&
+        (mayCut(known.code, now->type) || (hasPlaces && now->scale != known.scale)))
+      return target.connection().requireSameDefinition(target.statement(), table);
+  }
+}
+
 using Change = DamDbIpInterface::Change;
 using InsertedRows = std::span<const std::span<Value>>;
 
@@ -78,6 +100,7 @@ int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
       change.parameters.push_back(valuesOf(target, node, rows.first(count), memory));
   }
   if (changes.empty()) return 0;
+  requireKnownTypes(target, node);
   for (const Change& change : changes) announceText(target.database(), change.text);
   const int64_t affected = target.database().provider->change(target.statement(), changes);
   Transaction& transaction = target.statement().connection.transaction;

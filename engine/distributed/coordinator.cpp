@@ -57,6 +57,7 @@ class Coordinator final : public DamDqpIpInterface {
   bool keeps_definition(const Location& table, int definition) override {
     return schema_.keepsDefinition(table, definition);
   }
+  void forget_definition(const Location& table) override { schema_.forgetDefinition(table); }
 
   Location get_proc_db(const QualifiedName& procedure) override {
     return schema_.locateProcedure(procedure);

@@ -1,6 +1,7 @@
 #include "engine/distributed/distributed_connection.h"
 
 #include "engine/base/trace.h"
+#include "engine/catalog/schema_database.h"
 #include "engine/distributed/changes.h"
 #include "engine/distributed/remote_call.h"
 #include "engine/distributed/remote_reader.h"
@@ -193,6 +194,14 @@ Value DistributedConnection::translate(Direction direction, const SqlColNode& co
                                        const Value& value, Arena& arena) {
   return value.isNull() ? value
                         : coordinator_->translate_value(direction, column.userData, value, arena);
+}
+
+void DistributedConnection::requireSameDefinition(DamStmt& statement, const SqlTableNode& table) {
+  const TableLocation& location = *table.location;
+  coordinator_->forget_definition(location);
+  if (coordinator_->keeps_definition(location, location.definition)) return;
+  statement.hasOutdatedPlan = true;
+  failForChangedDefinition(location.name);
 }
 
 // ---- What the stages of a query ask

@@ -46,6 +46,10 @@ class DistributedConnection final : public Distribution {
   // The value of a translated column in its other form. NULL stays NULL.
   Value translate(Direction direction, const SqlColNode& column, const Value& value, Arena& arena);
 
+  // For a table of which a column seems to have another type than the plan has it. Fails if that is
+  // so: values would be cut to the old type in silence.
+  void requireSameDefinition(DamStmt& statement, const SqlTableNode& table);
+
   void setLocation(XmTree& tree, SqlTableNode& table) override;
   std::u16string findChangedTable(SqlStmtNode& query) override;
   void setViewText(DamStmt& statement, XmTree& tree, SqlTableNode& view) override;
@@ -64,6 +68,13 @@ class DistributedConnection final : public Distribution {
   std::unique_ptr<DamDqpIpInterface> coordinator_;
   std::deque<DamDqpDatabase> databases_;
 };
+
+// Whether the values of a column of the type `now` lose something in silence where it is taken for
+// one of `known`. An integer that is too large is an error, and texts and decimals arrive whole.
+inline bool mayCut(XoType known, XoType now) {
+  return known != now &&
+         (isFloating(known) || isDateTime(known) || (isInteger(known) && !isInteger(now)));
+}
 
 // Whether a column of a database's table has one form there and another for the user.
 inline bool isTranslated(const SqlColNode* column) {

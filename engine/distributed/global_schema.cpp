@@ -147,6 +147,10 @@ bool GlobalSchema::keepsDefinition(const Location& table, int definition) {
          });
 }
 
+void GlobalSchema::forgetDefinition(const Location& table) {
+  answers_.erase({DAMOBJ_TYPE_COLUMN, table.database, table.name});
+}
+
 // ---- Objects
 
 void GlobalSchema::describe(const Request& request) {

@@ -34,6 +34,7 @@ class GlobalSchema {
   int definitionOf(const Location& table);
   // Whether the table still has all the columns that it had then.
   bool keepsDefinition(const Location& table, int definition);
+  void forgetDefinition(const Location& table);
 
  private:
   using Listing = std::vector<std::u16string> (DamDbIpInterface::*)();

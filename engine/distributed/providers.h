@@ -92,6 +92,9 @@ class DamDbIpInterface {
   // The catalog of the schema. Names are spelled exactly as the database has them.
   virtual std::vector<std::u16string> tables() { return {}; }
   virtual std::vector<CatalogColumn> columns(Name) { return {}; }
+  // Their types, as a query for all of them is answered; none if it isn't. Far quicker than the
+  // catalog.
+  virtual std::vector<CatalogColumn> typesOfColumns(DamStmt&, Name) { return {}; }
   virtual std::vector<CatalogIndexColumn> indexes(Name) { return {}; }
   virtual std::vector<CatalogKeyColumn> primaryKey(Name) { return {}; }
   // The keys that refer to the table, or those by which it refers to others.
@@ -167,6 +170,8 @@ class DamDqpIpInterface {
   // A number for the table's columns, and whether it still has them all.
   virtual int definition_of(const Location&) { return 0; }
   virtual bool keeps_definition(const Location&, int /*definition*/) { return true; }
+  // Has the table's database asked again before the next answer.
+  virtual void forget_definition(const Location&) {}
   virtual FunctionSupport check_scalar_func(std::string_view function,
                                             std::u16string_view database) = 0;
   // The result may point into `arena`, into `value` or into the coordinator.

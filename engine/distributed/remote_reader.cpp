@@ -32,10 +32,10 @@ class GroupReader final : public RemoteReader, private RowSink {
     // Whether the text can say what follows the join must be known before it runs.
     if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedMarkers_))
       group_.takeOverNothing();
-    for (const auto& [slot, exp, column] : group_.outputs) {
+    for (const TableGroup::Output& output : group_.outputs) {
+      const auto& [slot, exp, column] = output;
       const SqlTypeInfo& type = exp ? exp->resultType : column->type;
-      const SqlColNode* source =
-          exp && exp->evalClass == EvalClass::kColumn ? exp->column() : column;
+      const SqlColNode* source = sourceOf(output);
       const bool average = exp && group_.target.isAverageToCut(*exp);
       // A database's sum may outgrow a BIGINT, and its driver would then give the largest one.
       const bool mayOutgrow = type.code == SQL_BIGINT && !source;
@@ -70,6 +70,12 @@ class GroupReader final : public RemoteReader, private RowSink {
   }
 
  private:
+  // The column whose values are selected as they are.
+  static const SqlColNode* sourceOf(const TableGroup::Output& output) {
+    const SqlValExp* exp = output.expression;
+    return exp && exp->evalClass == EvalClass::kColumn ? exp->column() : output.column;
+  }
+
   // ---- Asking
 
   // Sends the next text, unless no row could match its block. False when there is no further one.
@@ -200,6 +206,19 @@ class GroupReader final : public RemoteReader, private RowSink {
         "damdqp_call_db_ip_exec() Calling DB IP execute function for Table:%s(%s) with StmtType=%d",
         table.name, table.alias, DAM_SELECT);
     result_ = database.provider->execute(call_);
+    requireKnownTypes();
+  }
+
+  // The catalog is asked only now and then.
+  void requireKnownTypes() {
+    if (group_.target.dialect().storesAnything) return;
+    const std::vector<CatalogColumn> described = result_->describe();
+    for (size_t i = 0; i < std::min(described.size(), group_.outputs.size()); ++i) {
+      const SqlColNode* column = sourceOf(group_.outputs[i]);
+      if (column && column->table->location &&
+          mayCut(call_.columns[i].fetchedAs, described[i].type))
+        group_.target.connection().requireSameDefinition(statement_, *column->table);
+    }
   }
 
   // Whether more rows follow. A result that has failed is gone.

@@ -191,6 +191,28 @@ class OdbcDatabase final : public DamDbIpInterface {
     return columns;
   }
 
+  // Prepared only, it takes no lock that would outlast it.
+  std::vector<CatalogColumn> typesOfColumns(DamStmt& owner, Name table) override {
+    const OdbcHandle handle(SQL_HANDLE_STMT, name_, &idleConnection());
+    const std::u16string query = u"SELECT * FROM " + quotedForDatabase(table) + u" WHERE 1 = 0";
+    const auto prepareQuery = [&] {
+      SQLSMALLINT count;
+      SQLRETURN status = prepare(handle, query);
+      // SQLite looks whether its tables have changed only when a statement runs.
+      if (dialect_->storesAnything && SQL_SUCCEEDED(status) &&
+          SQL_SUCCEEDED(status = odbc().Execute(handle))) {
+        odbc().FreeStmt(handle, SQL_CLOSE);
+        status = prepare(handle, query);
+      }
+      return SQL_SUCCEEDED(status) ? odbc().NumResultCols(handle, &count) : status;
+    };
+    const auto check = [&] { owner.checkCancelAndTimeout(); };
+    const SQLRETURN status = lockWait_.run(
+        handle, [&] { return watch_.run(owner, handle, prepareQuery); }, check);
+    check();
+    return SQL_SUCCEEDED(status) ? engineColumns(handle) : std::vector<CatalogColumn>();
+  }
+
   std::vector<CatalogIndexColumn> indexes(Name table) override {
     std::vector<CatalogIndexColumn> columns;
     for (const CatalogRow& row : catalog(table, [](auto... arguments) {

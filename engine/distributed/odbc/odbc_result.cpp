@@ -49,14 +49,7 @@ class OdbcResult final : public DatabaseResult {
     return true;
   }
 
-  std::vector<CatalogColumn> describe() override {
-    std::vector<CatalogColumn> columns;
-    for (DescribedColumn& each : describedColumns(handle_)) {
-      columns.push_back(engineColumn(each.type, std::move(each.typeName), each.size, each.scale));
-      columns.back().name = std::move(each.name);
-    }
-    return columns;
-  }
+  std::vector<CatalogColumn> describe() override { return engineColumns(handle_); }
 
   bool nextResultSet() override {
     handle_.check(odbc().FreeStmt(handle_, SQL_UNBIND));

@@ -162,6 +162,22 @@ std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement) {
     odbc().ColAttributeW(statement, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, &length,
                          nullptr);
     columns.push_back({name, typeName, type, scale, size});
+    std::u16string& fullType = columns.back().typeName;
+    // MariaDB's driver says it in the name only in its catalog.
+    SQLLEN isUnsigned = SQL_FALSE;
+    odbc().ColAttributeW(statement, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+    if (isUnsigned == SQL_TRUE && widenedForSign(type) != type &&
+        platform::toLower(fullType).find(u"unsigned") == fullType.npos)
+      fullType += u" UNSIGNED";
+  }
+  return columns;
+}
+
+std::vector<CatalogColumn> engineColumns(const OdbcHandle& statement) {
+  std::vector<CatalogColumn> columns;
+  for (DescribedColumn& each : describedColumns(statement)) {
+    columns.push_back(engineColumn(each.type, std::move(each.typeName), each.size, each.scale));
+    columns.back().name = std::move(each.name);
   }
   return columns;
 }

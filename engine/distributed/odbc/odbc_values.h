@@ -21,6 +21,8 @@ struct DescribedColumn {
 };
 int resultColumnCount(const OdbcHandle& statement);
 std::vector<DescribedColumn> describedColumns(const OdbcHandle& statement);
+// The same in the engine's types.
+std::vector<CatalogColumn> engineColumns(const OdbcHandle& statement);
 
 // The C type in which values of `type` are exchanged, and its size; 0 where that varies.
 struct CType {

@@ -163,31 +163,37 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
   EXPECT_THAT(rows("SELECT stamp, midnight FROM t"), ElementsAre("2024-02-29 13:05:09|2024-02-29"));
 }
 
-// The definition is asked for again after five seconds.
-TEST_F(Distributed, APreparedStatementLearnsThatItsTableHasChanged) {
-  servers().execute("pg", {"CREATE TABLE t (a INTEGER)"});
+// The catalog is asked again after five seconds only, but no value is cut to the old type
+// meanwhile.
+TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
+  for (const std::string name : kNames)
+    servers().execute(name, {"CREATE TABLE t (a INTEGER)", "INSERT INTO t VALUES (1)"});
   connect(servers().sections());
-  support::Statement insert(*connection, "INSERT INTO t VALUES (?)");
-  const auto execute = [&] {
-    insert.bind(0, "1.5");
-    insert.execute();
-  };
-  execute();
-  servers().execute("pg", {"DROP TABLE t", "CREATE TABLE t (a DOUBLE PRECISION)"});
-  std::string error;
-  for (const auto start = std::chrono::steady_clock::now();
-       error.empty() && std::chrono::steady_clock::now() - start < std::chrono::minutes(1);
-       std::this_thread::sleep_for(std::chrono::milliseconds(100))) {
-    try {
-      execute();
-    } catch (const support::EngineError& failure) {
-      error = failure.what();
+  for (const std::string name : kNames) {
+    const std::string table = name + ".t";
+    support::Statement insert(*connection, "INSERT INTO " + table + " VALUES (?)");
+    const auto execute = [&] {
+      insert.bind(0, "1.5");
+      insert.execute();
+    };
+    execute();
+    const auto remake = [&](const std::string& type) {
+      servers().execute(
+          name, {"DROP TABLE t", "CREATE TABLE t (a " + type + ")", "INSERT INTO t VALUES (2.5)"});
+    };
+    remake("DOUBLE PRECISION");
+    const auto hasChanged = testing::HasSubstr("The definition of <t> has changed");
+    EXPECT_THAT([&] { execute(); }, testing::ThrowsMessage<support::EngineError>(hasChanged))
+        << name;
+    insert.prepare("INSERT INTO " + table + " VALUES (?)");
+    execute();
+    EXPECT_THAT(rows("SELECT a FROM " + table + " ORDER BY a"), ElementsAre("1.5", "2.5"));
+    remake("NUMERIC(8, 2)");
+    if (name != "lite") {  // which gives doubles for both types
+      EXPECT_THAT(errorOf("SELECT a FROM " + table), hasChanged);
     }
+    EXPECT_THAT(rows("SELECT a FROM " + table), testing::SizeIs(1));
   }
-  EXPECT_THAT(error, HasSubstr("The definition of <t> has changed"));
-  insert.prepare("INSERT INTO t VALUES (?)");
-  execute();
-  EXPECT_THAT(rows("SELECT COUNT(*) FROM t WHERE a = 1.5"), ElementsAre("1"));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
