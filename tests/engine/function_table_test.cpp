@@ -311,9 +311,14 @@ TEST_F(FunctionTable, ACancelOrATimeOutEndsALongQueryAndNotTheNext) {
   canceller.join();
   EXPECT_THAT(error(), StartsWith("HY008"));
 
+  // Here it is the only row that takes long.
+  std::string slowText = "REPEAT('a', 4000000)";
+  for (int i = 0; i < 100; ++i) slowText = "REPLACE(" + slowText + ", 'a', 'a')";
   LFDS_set_stmt_info(stmt, LFDS_STMT_INFO_QUERY_TIMEOUT, nullptr, 0, 1);
-  EXPECT_EQ(execute(endless), LFDS_ERROR);
-  EXPECT_THAT(error(), StartsWith("HYT00"));
+  for (const std::string& sql : {std::string(endless), "SELECT CHAR_LENGTH(" + slowText + ")"}) {
+    EXPECT_EQ(execute(sql), LFDS_ERROR);
+    EXPECT_THAT(error(), StartsWith("HYT00"));
+  }
   run("DELETE FROM t");
 }
 

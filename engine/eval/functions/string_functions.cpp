@@ -29,6 +29,10 @@ size_t unitsOf(std::string_view text, int64_t count) {
   return position;
 }
 
+// Making so long a text takes a while, and the next row, which asks whether to stop, may be
+// hundreds of them away.
+constexpr uint64_t kSlowText = 100'000;
+
 template <class Char>
 struct Form {
   using Text = std::basic_string_view<Char>;
@@ -49,6 +53,7 @@ struct Form {
       addTextTooLong(size);
       call.failInput();
     }
+    if (size >= kSlowText) call.evaluator().statement().checkAbortAfterWait();
     Char* units = call.arena().allocateArray<Char>(size + 1);
     fill(units);
     units[size] = 0;
