@@ -19,8 +19,8 @@ namespace platform {
 // another, as far as this process may. Whether it could give them all. Both are descriptors.
 bool adoptProperties(int made, int like);
 
-// Removes what a killed process has left of a file's successor. For whoever deletes the file, and
-// keeps others from replacing it.
+// Removes what a killed process has left of a file's successor. One that is still at work can't put
+// it in place any more. For whoever has the lock that keeps others from replacing the file.
 void removeDraftOf(const std::string& path);
 
 class Successor {

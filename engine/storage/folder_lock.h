@@ -15,6 +15,7 @@
 #include "engine/storage/change_mark.h"
 #include "engine/storage/lock_detour.h"
 #include "platform/file_system.h"
+#include "platform/successor.h"
 
 namespace engine {
 
@@ -42,9 +43,12 @@ class FolderLock {
   // Before each step of a change: fails if another machine has taken the folder over.
   void confirmChange() const;
 
-  // Before a file that is open for writing is written.
-  void guard(const platform::File& file) const {
-    if (isOnNetwork_) platform::dropWritesWithLock(file);
+  // Before a file at `path` that is open for writing is written: stops what a machine that has lost
+  // the lock may still do to it.
+  void guard(const platform::File& file, const std::string& path) const {
+    if (!isOnNetwork_) return;
+    platform::dropWritesWithLock(file);
+    platform::removeDraftOf(path);
   }
 
   // What another machine has changed is seen under the lock, but only by names that are looked up

@@ -280,7 +280,7 @@ void RecordReader::failForLine() const {
 
 RecordAppender::RecordAppender(const FolderLock& lock, RecordFile file)
     : lock_(lock), file_(std::move(file)), opened_(openRecords(lock, file_, O_RDWR)) {
-  lock.guard(opened_);
+  lock.guard(opened_, file_.path);
   reading(file_, [&] {
     length_ = originalLength_ = soundLength(file_, opened_);
     if (length_ && bytesBefore(opened_, length_, 1) != "\n") pending_ = "\n";
@@ -561,6 +561,7 @@ void RecordEditor::putInPlace(std::set<std::string>& unsynced) {
   if (hasChanges()) lock_.confirmChange();
   if (replacement_) replacement_->putInPlace(&unsynced);
   if (!removesInPlace_) return;
+  lock_.guard(reader_.opened(), file().path);
   if (emptied_ && ftruncate(reader_.opened().descriptor(), 0) != 0) file().failToWrite(errno);
   writing(file(), [&] {
     for (const auto& [position, successor] : kept_)

@@ -1,6 +1,7 @@
 // A folder on a file server, where the system remembers for a while which file a name leads to.
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <sys/syscall.h>
@@ -10,6 +11,8 @@
 #include <filesystem>
 #include <functional>
 #include <set>
+#include <thread>
+#include <utility>
 
 #include "platform/accounts.h"
 #include "platform/file_system.h"
@@ -24,8 +27,8 @@ std::set<std::string> lookedUp;  // names that the server has been asked for sin
 
 long kindOfServer = NFS_SUPER_MAGIC;
 
-time_t ahead = 0, asleep = 0;      // in seconds
-std::function<void()> afterWrite;  // within a statement
+time_t ahead = 0, asleep = 0;                    // in seconds
+std::function<void()> afterWrite, beforeRename;  // within a statement
 bool hasLinks = true, isFull = false, canRename = true;
 
 std::string nameIn(const char* path) { return std::filesystem::path(path).filename(); }
@@ -47,6 +50,7 @@ extern "C" {
 }
 [[gnu::visibility("default")]] int rename(const char* old, const char* path) {
   if (!canRename) return errno = EIO, -1;
+  if (const auto work = std::exchange(beforeRename, nullptr)) work();
   return syscall(SYS_rename, old, path);
 }
 [[gnu::visibility("default")]] int renameat2(int from, const char* old, int to, const char* path,
@@ -218,6 +222,32 @@ TEST(StoreOfSeveralMachines, AMachineThatHasSleptChangesNothing) {
     EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("1", "2", "3"));
     memory.clear();
   }
+}
+
+// As when the server can't be reached just then, and comes back before the machine hears of it.
+TEST(StoreOfSeveralMachines, AMachineThatLosesItsLockInTheLastStepChangesNothing) {
+  Store db;
+  db.execute("CREATE TABLE t (a INTEGER)");
+  db.execute("INSERT INTO t VALUES (1)");
+  memory = "/nothing";
+  for (const char* ofAnother : {"INSERT INTO t VALUES (2)", "UPDATE t SET a = a + 1"}) {
+    beforeRename = [&] {
+      for (const std::string& name : platform::listFolder("/proc/self/fd")) {
+        const int file = std::stoi(name);
+        struct flock none {};
+        none.l_type = F_UNLCK;
+        fcntl(file, F_OFD_SETLK, &none);
+        flock(file, LOCK_UN);
+      }
+      std::thread([&] {
+        support::Engine engine;
+        support::Connection(engine, {.folder = db.folder.path()}).execute(ofAnother);
+      }).join();
+    };
+    EXPECT_THAT(db.refusal("UPDATE t SET a = 9"), HasSubstr("Error writing"));
+  }
+  memory.clear();
+  EXPECT_THAT(db.rows("SELECT a FROM t"), ElementsAre("2", "3"));
 }
 
 TEST(StoreOfSeveralMachines, NobodyChangesTablesWithoutALock) {
