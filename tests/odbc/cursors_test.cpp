@@ -520,12 +520,45 @@ TEST(Cursors, AChangeCanBeTakenBack) {
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
     EXPECT_EQ(connection.rows("SELECT b FROM t"), value == 1.5 ? "1.5" : "2.5");
   }
-  // The cursor still shows what it copied. That isn't written back with another column.
   query.fetch(SQL_FETCH_FIRST);
-  EXPECT_EQ(b, 1.5);
+  EXPECT_EQ(b, 2.5);
   a = 7;
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "7,2.5");
+}
+
+TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
+  for (const SQLULEN cursorType : {SQL_CURSOR_STATIC, SQL_CURSOR_KEYSET_DRIVEN}) {
+    const Site site(kKeyset);
+    Connected connection(site.store());
+    fill(connection);
+    Statement query(connection);
+    letRowsChange(query);
+    query.set(SQL_ATTR_CURSOR_TYPE, cursorType);
+    char text[20];
+    SQLLEN length;
+    query.bindColumn(2, SQL_C_CHAR, text, sizeof text, &length);
+    ASSERT_EQ(query.run("SELECT id, s, s || 'x' FROM t"), "ok") << query.message();
+    ASSERT_EQ(query.fetch(), "ok");
+    for (const std::string value : {"b", "", "too long for it", "c", "d"}) {
+      length = value.copy(text, sizeof text);
+      EXPECT_EQ(query.setPos(1, SQL_UPDATE), value.size() > 9 ? "error 22001" : "ok") << value;
+      const std::string stored = value.empty() ? "NULL" : value.size() > 9 ? "NULL" : value;
+      EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), stored);
+    }
+    // One that came at execution isn't known to a static cursor, which then shows the old one. It
+    // isn't written back with another column.
+    length = SQL_DATA_AT_EXEC;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "need data");
+    query.paramData();
+    query.putData("e");
+    EXPECT_EQ(query.paramData(), "ok");
+    query.fetch(SQL_FETCH_FIRST);
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+    EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "e");
+    EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
+    EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t"), "3");
+  }
 }
 
 TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {

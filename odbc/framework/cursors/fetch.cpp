@@ -127,6 +127,7 @@ bool BaseStatement::fetchRowByNumber(SQLLEN row, SQLUSMALLINT& status, bool lock
     return true;
   };
   if (beyondMaxRows(row)) return existsIf(false);
+  loadedRow_ = row;
   if (resultObject) return existsIf(resultObject->positionRow(row));
   if (rowCache_) return existsIf(rowCache_->moveTo(row));
   status = SQL_ROW_SUCCESS;
@@ -301,6 +302,7 @@ bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {
     return false;
   if (!moveRowset(orientation, std::clamp(offset, -kFarthestRow, kFarthestRow))) return false;
   rowStatus_.assign(rowsetSize(), SQL_ROW_NOROW);
+  rowOperations_.beginFetch();
   return true;
 }
 

@@ -116,6 +116,13 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
 
 bool BaseStatement::readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) {
   if (resultObject) return resultObject->getColumnData(column, cType, output);
+  if (const auto* const stored = rowOperations_.storedValues();
+      stored && stored->contains(column)) {
+    const RowOperations::StoredValue& value = stored->at(column);
+    if (value.isKnown)
+      return convertColumnValue(column, cType, output, value.bytes.data(),
+                                value.isNull ? SQL_NULL_DATA : std::ssize(value.bytes), value.kind);
+  }
   return rowCache_ ? getCachedColumnData(column, cType, output)
                    : getColumnData(column, cType, output);
 }

@@ -14,10 +14,11 @@ struct PositionedSearch {
   struct Column {
     SQLUSMALLINT number;
     std::u16string source;  // its name in the table, or the expression that it shows
-    bool likeOnly;          // the data source compares it with LIKE and nothing else
+    bool isComputed;
+    bool likeOnly;  // the data source compares it with LIKE and nothing else
     bool operator==(const Column&) const = default;
   };
-  enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull };
+  enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull, kIsEmpty, kNone };
 
   // The whole statement, with one comparison for each column.
   std::u16string textFor(const std::vector<Comparison>& comparisons) const;

@@ -56,7 +56,7 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
     if (!column.rowIdentifying || sources[number].text.empty()) continue;
     if (isLengthFieldType(column.type) && column.length > kLongestSearchColumn) continue;
     const bool likeOnly = column.searchable == SQL_PRED_CHAR && isCharacterType(column.type);
-    columns.push_back({number, sources[number].text, likeOnly});
+    columns.push_back({number, sources[number].text, !sources[number].isStored, likeOnly});
   }
   return columns;
 }
@@ -70,10 +70,12 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
 // The texts are in the order of `Comparison`.
 std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparisons) const {
   constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')",
-                                            u" IS NULL)"};
+                                            u" IS NULL)", u" IS NULL)"};
   std::u16string text = before;
   for (size_t i = 0; i < columns.size(); ++i) {
-    text += (i ? u" AND (" : u"(") + columns[i].source;
+    if (comparisons[i] == Comparison::kNone) continue;
+    text += (text.size() > before.size() ? u" AND (" : u"(") + columns[i].source;
+    if (comparisons[i] == Comparison::kIsEmpty) text += u" = '' OR " + columns[i].source;
     text += kTexts[static_cast<int>(comparisons[i])];
   }
   return text + after;
@@ -220,12 +222,34 @@ bool PositionedStatement::readCurrentRow() {
     search_->resultVersion = target->ird->version;
   }
 
+  // A row that was changed through the cursor is found by its new values. Left out, unless that
+  // would leave nothing, are those that came at execution, and what other columns of the cursor
+  // have of the old ones.
+  const RowOperations::StoredValues* const stored = target->rowOperations_.storedValues();
+  const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
+    if (const auto own = stored->find(column.number); own != stored->end())
+      return !own->second.isKnown;
+    return column.isComputed ||
+           std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
+             return other.source == column.source && stored->contains(other.number);
+           });
+  };
+  const bool leavesOut = stored && !std::ranges::all_of(search_->columns, isOutOfDate);
   std::vector<Comparison> comparisons;
   std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
   for (const PositionedSearch::Column& column : search_->columns) {
+    if (leavesOut && isOutOfDate(column)) {
+      comparisons.push_back(Comparison::kNone);
+      continue;
+    }
     std::optional<std::string> value;
     if (!readSearchValue(*target, column.number, value)) return false;
     const BaseIRDRecord& record = target->ird->record(column.number);
+    // Some data sources keep an empty text as NULL.
+    if (stored && value && value->empty() && isCharacterType(record.type)) {
+      comparisons.push_back(Comparison::kIsEmpty);
+      continue;
+    }
     if (!value) {
       comparisons.push_back(Comparison::kIsNull);
       continue;

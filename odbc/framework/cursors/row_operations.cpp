@@ -14,6 +14,8 @@ namespace {
 using Capability = CursorCapabilities::Operation;
 
 constexpr size_t kLongestTableText = 256;
+// Longer ones would fill the memory when many rows are changed.
+constexpr size_t kLongestStoredValue = 1 << 16;
 // A number behind the last row of any result, which every type of a bookmark can hold.
 constexpr uint64_t kBookmarkBehindResult = INT32_MAX;
 // By operation, from SQL_POSITION to SQL_ADD, and by lock type.
@@ -210,8 +212,10 @@ bool RowOperations::operateOnRow(Work& work) {
       return postFailure(SqlState::kHY109);
     }
     if (work.operation == SQL_POSITION) return work.anySucceeded = true;
-    if (work.operation == SQL_REFRESH)
+    if (work.operation == SQL_REFRESH) {
+      refreshStoredValues();
       return settle(statement_.transferBoundColumns(work.index), SQL_ROW_SUCCESS);
+    }
   }
 
   const bool fresh = !std::exchange(work.changing, true);
@@ -225,6 +229,14 @@ bool RowOperations::operateOnRow(Work& work) {
   // The search found no row: somebody else changed it first. The child statement has posted that
   // warning, and the row keeps its status.
   if (changed && rows == 0 && work.operation != SQL_ADD) return work.anySucceeded = true;
+  // The statement has left the row as it was, so the application may correct its values and try
+  // again.
+  if (!changed && emulated && work.operation != SQL_ADD) {
+    if (statement_.applicationRowStatus() && work.index < statement_.rowsetSize())
+      statement_.applicationRowStatus()[work.index] = SQL_ROW_ERROR;
+    return false;
+  }
+  if (changed && work.operation == SQL_UPDATE && emulated) noteStoredValues(work);
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
                          : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
                                                         : SQL_ROW_DELETED);
@@ -313,6 +325,11 @@ bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) con
 RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
   if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return Change::kAll;
+  // Where the new value isn't known, the cursor's copy is what a later fetch has shown.
+  if (const StoredValues* const stored = storedValues(); stored && stored->contains(bound.column)) {
+    const StoredValue& written = stored->at(bound.column);
+    if (!written.isKnown && written.fetches == fetches_) return Change::kAll;
+  }
   const SQLLEN given =
       length == SQL_NULL_DATA ? length : statement_.measure(bound.cType, value.data, length);
   // A buffer may be said to be of any size, but no more than the given value must fit.
@@ -338,24 +355,34 @@ RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const Bo
   return isRead && fetchedLength == length ? Change::kAllButLength : Change::kAll;
 }
 
-bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
+// The application's new value in the form in which `type`, that of the column, is transferred.
+std::optional<std::string> RowOperations::toTransferForm(SQLUSMALLINT column, const void* data,
+                                                         SQLLEN length,
+                                                         const SqlTypeDescription& type) const {
   constexpr size_t kSmallestTarget = 512, kMostGrowth = 4;
-  if (length == SQL_NULL_DATA) return statement_.setRowColumn(column, {});
-  const BaseIRDRecord& record = statement_.ird->record(column);
   const BaseAXDRecord& binding = statement_.ard->record(column);
-  CValue value{statement_.resolveCType(binding.type, record.type), data};
+  CValue value{statement_.resolveCType(binding.type, type.sqlType), data};
   value.length = statement_.measure(value.cType, data, length);
   if (binding.ownPrecision) value.numericScale = binding.scale;
-  if (!baseCanConvertParameter(column, value.cType, record.type)) return false;
+  if (!baseCanConvertParameter(column, value.cType, type.sqlType)) return std::nullopt;
 
-  const BaseValueKind kind = baseTransferKind(record.type, record.isUnsigned);
-  std::vector<char> target(std::max(kSmallestTarget, kMostGrowth * value.length));
+  std::string target(std::max(kSmallestTarget, kMostGrowth * value.length), '\0');
   const size_t watermark = statement_.diagnostics.size();
-  const auto written =
-      baseConvertCToSql(statement_.conversionContext(), value, record.description(), kind, target);
+  const auto written = baseConvertCToSql(statement_.conversionContext(), value, type,
+                                         baseTransferKind(type.sqlType, type.isUnsigned), target);
   baseTagDiagnostics(statement_.diagnostics, watermark, message::kInColumn, column);
-  return written &&
-         statement_.setRowColumn(column, {target.data(), static_cast<SQLLEN>(*written), kind});
+  if (!written) return std::nullopt;
+  target.resize(*written);
+  return target;
+}
+
+bool RowOperations::sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length) {
+  if (length == SQL_NULL_DATA) return statement_.setRowColumn(column, {});
+  const SqlTypeDescription type = statement_.ird->record(column).description();
+  const auto value = toTransferForm(column, data, length, type);
+  return value &&
+         statement_.setRowColumn(column, {value->data(), std::ssize(*value),
+                                          baseTransferKind(type.sqlType, type.isUnsigned)});
 }
 
 bool RowOperations::changeRowBySql(Work& work, bool fresh) {
@@ -371,7 +398,7 @@ bool RowOperations::changeRowBySql(Work& work, bool fresh) {
   return running;
 }
 
-bool RowOperations::prepareRowChange(const Work& work) {
+bool RowOperations::prepareRowChange(Work& work) {
   const bool adding = work.operation == SQL_ADD;
   BaseSqlStringW query(statement_.sqlText);
   query.quotes = statement_.connection.quotes;
@@ -398,7 +425,7 @@ bool RowOperations::prepareRowChange(const Work& work) {
   // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Those that the application
   // has left as they were fetched are not written: many bind all columns, and change one.
   std::u16string columns, markers, unchanged;
-  if (!adding && statement_.rowStatus_[work.index] != SQL_ROW_UPDATED) written_.erase(work.index);
+  work.columns.clear();
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
@@ -413,15 +440,13 @@ bool RowOperations::prepareRowChange(const Work& work) {
     if (!checkValue(bound, value)) return false;
     Change change = Change::kAll;
     if (work.operation == SQL_UPDATE) {
-      // The cursor keeps the old values, so one that was changed and is to be as before is written.
-      std::set<SQLUSMALLINT>& written = written_[work.index];
       change = changeOf(bound, value);
-      if (change == Change::kNone && !written.contains(bound.column)) {
+      if (change == Change::kNone) {
         unchanged = sources[bound.column].text;
         continue;
       }
-      written.insert(bound.column);
     }
+    work.columns.push_back(bound.column);
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);
     child.apd->ensureRecords(number);
@@ -460,6 +485,47 @@ bool RowOperations::prepareRowChange(const Work& work) {
   // CURRENT OF demands a query with FOR UPDATE. For SQLSetPos the concurrency is enough.
   const ScopedValue updatable(statement_.forUpdate, true);
   return child.runToEnd([&] { return child.prepareCore(text); });
+}
+
+// From now on the cursor shows the new values, and finds the row by them. Those of a keyset are
+// read anew by the next fetch.
+void RowOperations::noteStoredValues(const Work& work) {
+  const size_t watermark = statement_.diagnostics.size();
+  StoredValues& stored = stored_[statement_.currentRowNumber()];
+  for (size_t i = 0; i < work.columns.size(); ++i) {
+    const SQLUSMALLINT column = work.columns[i];
+    const BoundValue value = statement_.childStatement_->apd->record(i + 1).binding;
+    const SQLLEN length = value.lengthOrIndicator();
+    const SqlTypeDescription type = statement_.deliveredType(column);
+    StoredValue& now = stored[column] = {baseTransferKind(type.sqlType, type.isUnsigned)};
+    now.fetches = fetches_;
+    now.isKnown = now.isNull = length == SQL_NULL_DATA;
+    if (now.isNull || isDataAtExecution(length)) continue;
+    auto bytes = toTransferForm(column, value.data, length, type);
+    if (bytes && bytes->size() <= kLongestStoredValue) {
+      now.bytes = std::move(*bytes);
+      now.isKnown = true;
+    }
+  }
+  statement_.diagnostics.truncate(watermark);
+  statement_.bufferedColumns_ = true;
+}
+
+void RowOperations::beginFetch() {
+  ++fetches_;
+  if (statement_.attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN) stored_.clear();
+}
+
+void RowOperations::refreshStoredValues() {
+  const auto row = stored_.find(statement_.currentRowNumber());
+  if (row == stored_.end()) return;
+  for (auto& [column, value] : row->second) value.fetches = UINT64_MAX;
+  if (statement_.attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN) stored_.erase(row);
+}
+
+const RowOperations::StoredValues* RowOperations::storedValues() const {
+  const auto row = stored_.find(statement_.loadedRow_);
+  return row == stored_.end() ? nullptr : &row->second;
 }
 
 void RowOperations::abandon() {

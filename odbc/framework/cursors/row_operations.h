@@ -5,7 +5,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "odbc/framework/cursors/rowset.h"
 
@@ -33,14 +32,32 @@ class RowOperations {
   // Gives the driver's row hooks the new value of a column.
   [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
+  // A column's new value, in the form in which the driver delivers it.
+  struct StoredValue {
+    BaseValueKind kind{};
+    std::string bytes;
+    bool isNull = false;
+    bool isKnown = false;  // one that came at execution or is very long isn't
+    uint64_t fetches = 0;  // before it was written
+  };
+  using StoredValues = std::map<SQLUSMALLINT, StoredValue>;
+  // What updates have given to the row on which the cursor stands, by column. A copy of that row
+  // still has the old values. Null for a row without any.
+  const StoredValues* storedValues() const;
+  // The next result begins.
+  void forgetStoredValues() { stored_.clear(); }
+  // The application's buffers get the values of other rows.
+  void beginFetch();
+
  private:
   struct Work : RowWalk {
     SQLUSMALLINT operation = SQL_POSITION;
     bool allRows = false;
     SQLULEN index = 0;
     SQLULEN rememberedIndex = 0;
-    bool changing = false;            // the current row's change has begun
-    std::optional<SQLLEN> failedRow;  // the first one before a pause for data
+    bool changing = false;              // the current row's change has begun
+    std::vector<SQLUSMALLINT> columns;  // of the child's parameters
+    std::optional<SQLLEN> failedRow;    // the first one before a pause for data
   };
 
   // What the application has changed of a fetched value.
@@ -59,13 +76,16 @@ class RowOperations {
   bool isCut(const BoundColumn& bound, const BoundValue& value) const;
   Change changeOf(const BoundColumn& bound, const BoundValue& value);
   bool changeRowBySql(Work& work, bool fresh);
-  bool prepareRowChange(const Work& work);
+  bool prepareRowChange(Work& work);
+  void noteStoredValues(const Work& work);
+  void refreshStoredValues();
+  std::optional<std::string> toTransferForm(SQLUSMALLINT column, const void* data, SQLLEN length,
+                                            const SqlTypeDescription& type) const;
 
   BaseStatement& statement_;
   std::optional<Work> work_;
-  // The columns that were written since the fetch, by row of the rowset. Of a row that isn't
-  // SQL_ROW_UPDATED they are those of an earlier fetch.
-  std::map<SQLULEN, std::set<SQLUSMALLINT>> written_;
+  std::map<SQLLEN, StoredValues> stored_;  // by the number of the row
+  uint64_t fetches_ = 0;
 };
 
 }  // namespace odbc

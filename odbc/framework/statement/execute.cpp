@@ -258,6 +258,7 @@ void BaseStatement::setExecutedState() {
   rowsetStart = kBeforeFirst;
   rowIndex = 0;
   rowCache_.reset();
+  rowOperations_.forgetStoredValues();
   if (executionState == ExecutionState::kExecuted) return;
 
   rowStatus_.clear();

@@ -482,6 +482,7 @@ class BaseStatement {
 
   // values.cpp
   void forgetResolvedColumns();
+  SqlTypeDescription deliveredType(SQLUSMALLINT column) const;  // with the encoding of its text
   void chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind);
 
   // fetch.cpp
@@ -574,6 +575,7 @@ class BaseStatement {
   RowWalk fetchWalk_;
   bool endOfData_ = false;
   SQLLEN lockedRow_ = 0;
+  SQLLEN loadedRow_ = 0;  // of a scrollable cursor: the row whose values are read
   std::optional<SQLLEN> lastRow_;
   std::shared_ptr<RowCache> rowCache_;
   std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending

@@ -75,10 +75,15 @@ bool BaseStatement::convertColumnValue(SQLUSMALLINT column, SQLSMALLINT cType,
   return converted;
 }
 
-void BaseStatement::chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind) {
+SqlTypeDescription BaseStatement::deliveredType(SQLUSMALLINT column) const {
   SqlTypeDescription type = ird->record(column).description();
   if (rowCache_)
     type.encoding = isWideCharacterType(type.sqlType) ? kCodePageUtf16Le : kCodePageUtf8;
+  return type;
+}
+
+void BaseStatement::chooseConverter(SQLUSMALLINT column, SQLSMALLINT cType, BaseValueKind kind) {
+  const SqlTypeDescription type = deliveredType(column);
   if (column >= converters_.size()) converters_.resize(resultColumnCount() + 1);
   converters_[column] =
       ResultConverter(conversionContext(), type, kind, cType, shapeOf(*ard, column));
