@@ -255,7 +255,10 @@ bool Parameters::bind(int index) {
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : marker.givenType;
     Conversion outcome = convertGiven(marker, wanted, *place);
-    if (outcome == Conversion::Done) continue;
+    if (outcome == Conversion::Done) {
+      if (isDecimal(place->value.type)) place->value = withoutExponent(place->value, values_);
+      continue;
+    }
     const XoType type = marker.givenType;
     marker.unset();
     if (outcome == Conversion::BadText && isNumber(wanted)) outcome = Conversion::NotANumber;

@@ -228,7 +228,9 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
   if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {
     ShortText buffer;
     const Value text = copyText(formatValue(value, buffer), SQL_VARCHAR, arena);
-    return fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
+    const Conversion outcome = fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
+    if (isDecimal(type) && outcome == Conversion::Done) result = withoutExponent(result, arena);
+    return outcome;
   }
   return Conversion::Unsupported;
 }

@@ -66,6 +66,8 @@ TEST(Conversion, GivesTheValueOrSaysWhyNot) {
       {Value::ofDouble(NAN), SQL_INTEGER, OutOfRange},
       {Value::ofDouble(NAN), SQL_NUMERIC, BadDecimal},
       {Value::ofDouble(1e300), SQL_REAL, OutOfRange},
+      {Value::ofDouble(-2e-5), SQL_DECIMAL, Done, "-0.00002"},
+      {Value::ofDouble(1e300), SQL_DECIMAL, Done, "1E+300"},
       {Value::ofDouble(1e20), SQL_WCHAR, Done, "1E+20"},
       {Value::ofDouble(1.0 / 3, SQL_REAL), SQL_CHAR, Done, "0.3333333"},
       {Value::ofInteger(1), SQL_DATE, Unsupported},

@@ -228,6 +228,15 @@ Value convertNumericText(Value value, int scale, Arena& arena) {
   return Value::ofText(std::string_view(start, end), value.type);
 }
 
+Value withoutExponent(const Value& value, Arena& arena) {
+  if (value.isNull() || value.text().find_first_of("eE") == std::string_view::npos) return value;
+  const DecimalDigits digits(value.text());
+  const int64_t places = std::ssize(digits.head) + std::ssize(digits.tail) - digits.magnitude;
+  return std::max<int64_t>(digits.magnitude, places) <= Decimal::kMaxDigits
+             ? Decimal::parse(value.text()).toValue(value.type, arena)
+             : value;
+}
+
 Decimal Decimal::parse(std::string_view text) {
   const DecimalDigits digits(text);
   int count = std::min<size_t>(digits.size(), kMaxDigits);

@@ -83,6 +83,16 @@ TEST_P(Plans, TheProviderGetsTheBestIndexAndTheStepsItMayTake) {
   EXPECT_THAT(events({"by", "top"}), ElementsAre("by scan s"));
 }
 
+// This provider reads no exponents in the DECIMALs that it compares.
+TEST_P(Plans, ADoubleReachesTheProviderAsAPlainDecimal) {
+  connect("mode lists", {"CREATE TABLE t (m DECIMAL(20, 8))", "INSERT INTO t VALUES (5)"});
+  Statement query(*database, "SELECT m FROM t WHERE m > ? AND m < ?");
+  query.bind(0, "2e-05", LFDS_TYPE_DOUBLE);
+  query.bind(1, "1.2345678901234568e+16", LFDS_TYPE_DOUBLE);
+  query.execute();
+  EXPECT_THAT(query.rows(), testing::SizeIs(1));
+}
+
 TEST_P(Plans, ARowThatSeveralPassesFindIsChangedOnce) {
   connect("mode search", {"CREATE TABLE t (a INTEGER, b INTEGER, num INTEGER)",
                           "CREATE INDEX ta ON t (a)", "CREATE INDEX tb ON t (b)",
