@@ -1,5 +1,7 @@
 // Joins a table, whose provider is called for that, with the rows of the tables before it: one
-// outer row after the other, or in blocks (block_join.h).
+// outer row after the other, or in blocks (block_join.h). Another way to join with a provider that
+// is called belongs here too: `plan` chooses it, and InnerTableReader (provider_reader.cpp) drives
+// it.
 #pragma once
 
 #include "engine/exec/provider_rows.h"

@@ -7,6 +7,10 @@
 //   RowSets          keeps the rows that a provider attaches to others
 //   OuterRowJoin     joins an inner table with the rows before it
 //
+// A SELECT has one for each table whose provider is called (select.h), and the table's reader
+// drives it (provider_reader.cpp). Changes, commands, procedures and provider_scan.h have their
+// own.
+//
 // What is left for the run itself are the values that go into a statement, the steps that the
 // provider takes over, and where an added row goes: on to the sink, or into its block.
 #pragma once

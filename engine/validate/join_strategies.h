@@ -1,5 +1,6 @@
 // The strategies that order the tables of a join. Each gives tables relative numbers, lower first,
 // and tells whether every table has got one; some leave a part of their work to the next.
+// `orderByStrategies` in join_order.cpp tries them in turn.
 #pragma once
 
 #include <optional>
