@@ -50,9 +50,11 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
+     // Two modes are taken away, of which the second would make '' a NULL, here as well.
      .sessionSetup =
-         "SET div_precision_increment = 20, sql_mode = CONCAT(REPLACE(@@sql_mode, "
-         "'PAD_CHAR_TO_FULL_LENGTH', ''), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
+         "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, sql_mode = "
+         "CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', 'ANSI_QUOTES'), "
+         "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
          ")",
      .askSchema = "SELECT DATABASE()",

@@ -137,6 +137,17 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
               ElementsAre("Bob", "Łukasz"));
 }
 
+TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
+  servers().execute("maria",
+                    {"CREATE TABLE a (s VARCHAR(5))", "CREATE TABLE b (s VARCHAR(5))",
+                     "INSERT INTO b VALUES (''), ('x')",
+                     "SET GLOBAL sql_select_limit = 1, sql_mode = 'EMPTY_STRING_IS_NULL'"});
+  connect(servers().sections());
+  EXPECT_EQ(connection->execute("INSERT INTO b VALUES ('')"), 1);
+  EXPECT_THAT(rows("SELECT s FROM b WHERE s = ''"), testing::SizeIs(2));
+  servers().execute("maria", {"SET GLOBAL sql_select_limit = DEFAULT, sql_mode = DEFAULT"});
+}
+
 // MariaDB's driver only warns of it.
 TEST_F(Distributed, AValueThatAnEnumLacksFailsItsStatement) {
   servers().execute("maria", {"CREATE TABLE t (id INTEGER, hue ENUM('red', 'green'))"});
