@@ -232,12 +232,18 @@ void copyBytes(int from, int to, uint64_t start, uint64_t end) {
   }
 }
 
-void syncFolder(const std::string& folder) {
-  const File opened = File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
+void syncFolder(const std::string& folder) { syncFolder(openToSync(folder)); }
+
+File openToSync(const std::string& folder) {
+  File opened = File::tryOpen(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
   if (!opened && errno == EIO) fail(kCannotWrite, folder);  // the disk has gone
+  return opened;
+}
+
+void syncFolder(const File& opened) {
   // Some file systems can't do it.
   if (opened && uninterrupted([&] { return fsync(opened.descriptor()); }) != 0 && errno != EINVAL)
-    fail(kCannotWrite, folder);
+    fail(kCannotWrite, opened.path());
 }
 
 std::string readFile(const std::string& path) { return File::open(path).readRest(); }

@@ -95,6 +95,9 @@ void copyBytes(int from, int to, uint64_t start, uint64_t end);
 // Returns when the names in a folder are on the disk, as far as the folder can be opened. A file
 // that has been synced can still lose a new name in a power cut.
 void syncFolder(const std::string& folder);
+// The same in two steps, the second of which needs no memory.
+File openToSync(const std::string& folder);
+void syncFolder(const File& opened);
 
 std::string readFile(const std::string& path);
 // Gives nothing when the file cannot be read.

@@ -260,6 +260,12 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
   const std::string lasting = joinPath(lastingPathOf(folder), fileNameOf(path));
   requireOldAt(lasting);
   const std::string spare = isOnNetwork(file_.descriptor()) ? spareNameOf(lasting) : "";
+  // Now, as a lack of memory must not pass for a failure once the file has its name.
+  File home;
+  if (unsynced)
+    unsynced->insert(std::string(folderOf(path)));
+  else
+    home = openToSync(lastingPathOf(folder));
   // Without a file of that name, the spare one may be all that a killed writer has left, or that
   // another has at this moment.
   if (!spare.empty() && link(lasting.c_str(), spare.c_str()) != 0 && errno == EEXIST) {
@@ -267,14 +273,13 @@ void Successor::takeOver(std::set<std::string>* unsynced) {
     std::ignore = link(lasting.c_str(), spare.c_str());
   }
   const int cause = rename(name_.c_str(), lasting.c_str()) == 0 ? 0 : errno;
-  if (!spare.empty() && !giveBackName(lasting)) unlink(spare.c_str());
+  if (!spare.empty()) {
+    std::ignore = link(spare.c_str(), lasting.c_str());  // unless there is a file
+    unlink(spare.c_str());
+  }
   if (cause) fail(path, cause);
   name_.clear();
-  if (unsynced) {
-    unsynced->insert(std::string(folderOf(path)));
-  } else {
-    syncFolder(lastingPathOf(folder));
-  }
+  syncFolder(home);
 }
 
 void Successor::overwrite() {

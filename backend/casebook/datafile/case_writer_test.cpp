@@ -393,9 +393,7 @@ TEST_F(Writing, WhereverMemoryIsShortTheFileHasTheCasesThatWereToldOrIsTheOldOne
     const bool isClosed = succeeds([&] { file->Close(); }) || succeeds([&] { file->Close(); });
     isShort = std::exchange(allocationsLeft, -1) < 0;
     file.reset();
-    // What comes last is to sync the folder, when the new file is there already.
-    const std::vector<double> found = numbersOf(*open()), old = {-1};
-    ASSERT_EQ(found, isClosed || found != old ? told : old) << allocations;
+    ASSERT_EQ(numbersOf(*open()), isClosed ? told : std::vector<double>{-1}) << allocations;
   }
 }
 
