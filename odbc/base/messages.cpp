@@ -18,7 +18,7 @@ struct MessageRow {
 constexpr MessageRow kTexts[] = {
 #include "odbc/base/message_texts.inc"
 };
-static_assert(std::size(kTexts) == 672);
+static_assert(std::size(kTexts) == 673);
 
 constexpr size_t kMaxMessageUnits = 511;
 constexpr size_t kStateLength = 5;

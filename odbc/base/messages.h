@@ -195,6 +195,7 @@ enum : MessageId {
   kNotARegularFile = 6117,
   kArrayForgotten = 6118,
   kColumnNotStored = 6119,
+  kUnseenEndReplaced = 6120,
 };
 }  // namespace message
 

@@ -483,23 +483,35 @@ TEST(Cursors, AColumnThatIsOnlyBoundKeepsItsValue) {
   }
 }
 
-TEST(Cursors, ATextThatWasCutWithoutALengthIsNotWrittenBack) {
+TEST(Cursors, ATextThatWasFetchedCutIsOnlyWrittenWhenItWasChanged) {
   const Site site;
   Connected connection(site.store());
-  connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9), c VARCHAR(9))");
-  connection.run("INSERT INTO t VALUES (1, 'abcdef', 'aééé')");
-  Statement query(connection);
-  letRowsChange(query);
-  SQLINTEGER a;
-  char b[4], c[5];
-  query.bindColumn(1, SQL_C_LONG, &a);
-  query.bindColumn(2, SQL_C_CHAR, b, sizeof b);
-  query.bindColumn(3, SQL_C_CHAR, c, sizeof c);
-  query.run("SELECT * FROM t");
-  EXPECT_EQ(query.fetch(), "info 01004 01004");
-  a = 2;
-  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
-  EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,abcdef,aééé");
+  for (const bool hasLengths : {false, true}) {
+    connection.run("CREATE TABLE t (a INTEGER, b VARCHAR(9), c VARCHAR(9), d WVARCHAR(9))");
+    connection.run("INSERT INTO t VALUES (1, 'abcdef', 'aééé', N'aééé')");
+    Statement query(connection);
+    letRowsChange(query);
+    SQLINTEGER a;
+    char b[4], c[5];
+    char16_t d[3];
+    SQLLEN lengths[3];
+    query.bindColumn(1, SQL_C_LONG, &a);
+    query.bindColumn(2, SQL_C_CHAR, b, sizeof b, hasLengths ? &lengths[0] : nullptr);
+    query.bindColumn(3, SQL_C_CHAR, c, sizeof c, hasLengths ? &lengths[1] : nullptr);
+    query.bindColumn(4, SQL_C_WCHAR, d, sizeof d, hasLengths ? &lengths[2] : nullptr);
+    query.run("SELECT * FROM t");
+    EXPECT_EQ(query.fetch(), "info 01004 01004 01004");
+    a = 2;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,abcdef,aééé,aééé");
+    b[0] = 'x';
+    lengths[0] = 3;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01004");
+    EXPECT_THAT(query.message(), HasSubstr("beginning of column 2"));
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,xbc,aééé,aééé");
+    query.close();
+    connection.run("DROP TABLE t");
+  }
 }
 
 TEST(Cursors, AChangeCanBeTakenBack) {

@@ -324,35 +324,57 @@ bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) con
 // application's code page lacks.
 RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
-  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return Change::kAll;
+  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return {};
   // Where the new value isn't known, the cursor's copy is what a later fetch has shown.
   if (const StoredValues* const stored = storedValues(); stored && stored->contains(bound.column)) {
     const StoredValue& written = stored->at(bound.column);
-    if (!written.isKnown && written.fetches == fetches_) return Change::kAll;
+    if (!written.isKnown && written.fetches == fetches_) return {};
   }
-  const SQLLEN given =
-      length == SQL_NULL_DATA ? length : statement_.measure(bound.cType, value.data, length);
+  // A length beyond the buffer may still be that of a value which had no room.
+  const int terminator = statement_.terminatorSize(bound.cType);
+  const bool saysCut = isCut(bound, value);
+  if (saysCut && terminator && !holdsTerminator(value.data, bound.elementSize, terminator))
+    return {};
+  const SQLLEN given = length == SQL_NULL_DATA ? length
+                       : !saysCut              ? statement_.measure(bound.cType, value.data, length)
+                       : terminator ? statement_.measure(bound.cType, value.data, SQL_NTS)
+                                    : bound.elementSize;
   // A buffer may be said to be of any size, but no more than the given value must fit.
   constexpr SQLLEN kTerminator = sizeof(char16_t), kLongestCharacter = 4;
   SQLLEN room = std::max<SQLLEN>(given, 0) + 2 * kTerminator;
   // A text without a length that fills its buffer may have been cut, so it is cut here, too.
-  const bool mayBeCut = length == SQL_NTS && statement_.terminatorSize(bound.cType) > 0 &&
-                        bound.elementSize > given &&
-                        bound.elementSize <= given + kLongestCharacter + kTerminator;
+  const bool mayBeCut =
+      saysCut || (length == SQL_NTS && terminator > 0 && bound.elementSize > given &&
+                  bound.elementSize <= given + kLongestCharacter + kTerminator);
   if (mayBeCut) room = bound.elementSize;
   std::vector<char> fetched(room);
   const ScopedValue ownProgress(statement_.progress, {});
   const size_t watermark = statement_.diagnostics.size();
-  SQLLEN fetchedLength = 0;
-  BaseOutString output(fetched.data(), fetched.size(), &fetchedLength);
+  SQLLEN whole = 0;
+  BaseOutString output(fetched.data(), fetched.size(), &whole);
   const bool isRead = statement_.getData(bound.column, bound.cType, output);
   statement_.diagnostics.truncate(watermark);
-  if (isRead && mayBeCut && fetchedLength >= room)
-    fetchedLength = statement_.measure(bound.cType, fetched.data(), SQL_NTS);
-  if (isRead && fetchedLength == given &&
-      (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0))
-    return Change::kNone;
-  return isRead && fetchedLength == length ? Change::kAllButLength : Change::kAll;
+  if (!isRead) return {};
+
+  SQLLEN delivered = whole;
+  if (mayBeCut && (whole >= room || whole == SQL_NO_TOTAL))
+    delivered = terminator ? statement_.measure(bound.cType, fetched.data(), SQL_NTS) : room;
+  const bool isSame = delivered == given && (!saysCut || whole == length) &&
+                      (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0);
+  return {.any = !isSame,
+          .ofLength = whole != length,
+          .hidesEnd = comesInPieces(bound.cType) &&
+                      (whole == SQL_NO_TOTAL || whole + terminator > bound.elementSize ||
+                       isCutInCursor(bound.column, whole))};
+}
+
+// Whether the cursor may have only the first part of a value, of which it gives `length` bytes.
+bool RowOperations::isCutInCursor(SQLUSMALLINT column, SQLLEN length) const {
+  constexpr SQLLEN kShortestPart = 256;
+  const SQLULEN maxLength = statement_.attributes.maxLength;
+  return (statement_.cutColumns.contains(column) && length >= kShortestPart) ||
+         (maxLength && isLongType(statement_.ird->record(column).type) &&
+          length >= static_cast<SQLLEN>(std::min<SQLULEN>(maxLength, INT32_MAX)));
 }
 
 // The application's new value in the form in which `type`, that of the column, is transferred.
@@ -431,21 +453,19 @@ bool RowOperations::prepareRowChange(Work& work) {
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
     if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
     statement_.diagnostics.columnNumber = bound.column;
+    const Change change = work.operation == SQL_UPDATE ? changeOf(bound, value) : Change();
     if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
-      if (work.operation == SQL_UPDATE && bound.column > 0 && !isCut(bound, value) &&
-          changeOf(bound, value) != Change::kNone)
+      if (work.operation == SQL_UPDATE && bound.column > 0 && change.any && !isCut(bound, value))
         basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }
-    if (!checkValue(bound, value)) return false;
-    Change change = Change::kAll;
-    if (work.operation == SQL_UPDATE) {
-      change = changeOf(bound, value);
-      if (change == Change::kNone) {
-        unchanged = sources[bound.column].text;
-        continue;
-      }
+    if (!change.any) {
+      unchanged = sources[bound.column].text;
+      continue;
     }
+    if (!checkValue(bound, value)) return false;
+    if (change.hidesEnd)
+      basePostWarning(SqlState::k01004, message::kUnseenEndReplaced).addParam(bound.column);
     work.columns.push_back(bound.column);
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);
@@ -456,7 +476,7 @@ bool RowOperations::prepareRowChange(Work& work) {
     source.binding = value;
     // Many programs put a shorter text into the buffer and leave the length of the old one.
     const int terminator = statement_.terminatorSize(bound.cType);
-    if (change == Change::kAllButLength && terminator &&
+    if (!change.ofLength && terminator &&
         holdsTerminator(value.data, value.lengthOrIndicator(), terminator))
       source.binding.octetLength = nullptr;
     if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {

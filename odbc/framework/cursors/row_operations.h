@@ -61,7 +61,11 @@ class RowOperations {
   };
 
   // What the application has changed of a fetched value.
-  enum class Change { kNone, kAllButLength, kAll };
+  struct Change {
+    bool any = true;
+    bool ofLength = true;
+    bool hidesEnd = false;  // it has only seen the beginning
+  };
 
   bool checkOperation(SQLUSMALLINT operation);
   ReturnCode start(SQLULEN row, SQLUSMALLINT operation);
@@ -75,6 +79,7 @@ class RowOperations {
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
   bool isCut(const BoundColumn& bound, const BoundValue& value) const;
   Change changeOf(const BoundColumn& bound, const BoundValue& value);
+  bool isCutInCursor(SQLUSMALLINT column, SQLLEN length) const;
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(Work& work);
   void noteStoredValues(const Work& work);

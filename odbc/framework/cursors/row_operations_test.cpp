@@ -202,11 +202,19 @@ TEST_P(RowOperations, AddRowsAndKeepTheDiagnosticsOfEachFailure) {
 }
 
 TEST_P(RowOperations, DoNotWriteBackAValueThatTheFetchHasCut) {
+  // The driver's hooks get all columns, and generated SQL has those that were changed.
+  const bool getsAll = std::string_view(GetParam()) == "Info=167:73287";
   for (const SQLLEN bytes : {0, 5, 8, 9}) {
     query_.bindColumn(2, SQL_C_CHAR, b_, bytes, bLengths_);
     query_.fetch(SQL_FETCH_FIRST);
-    EXPECT_EQ(query_.setPos(1, SQL_UPDATE), bytes > 8 ? "ok" : "error HY090") << bytes;
+    EXPECT_EQ(query_.setPos(1, SQL_UPDATE),
+              bytes > 8 || (bytes > 0 && !getsAll) ? "ok" : "error HY090")
+        << bytes;
   }
+  query_.bindColumn(2, SQL_C_CHAR, b_, 8, bLengths_);
+  query_.fetch(SQL_FETCH_FIRST);
+  std::strcpy(b_[0], "new");
+  EXPECT_EQ(query_.setPos(1, SQL_UPDATE), "error HY090");
   EXPECT_EQ(table(), "1,éééé;2,NULL;3,z");
 }
 
