@@ -119,8 +119,15 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
-    idleConnection().check(setAutocommit(SQL_AUTOCOMMIT_OFF));
-    inTransaction_ = true;
+    // A single text of our own kind is whole or nothing by itself, and without a transaction, whose
+    // end would close the results that are open.
+    const bool isWhole =
+        dialect_->insertsLists && changes.size() == 1 && changes.front().parameters.size() == 1;
+    idleConnection();
+    if (!isWhole) {
+      connection_->check(setAutocommit(SQL_AUTOCOMMIT_OFF));
+      inTransaction_ = true;
+    }
     const size_t knownErrors = currentErrors().size();
     int64_t rows = 0;
     std::vector<OdbcHandle::Diagnostics> warnings;
@@ -132,18 +139,19 @@ class OdbcDatabase final : public DamDbIpInterface {
         mixesCollations = true;
         throw;
       }
+      if (isWhole) return;
       connection_->check(lockWait_.run(
           *connection_, [&] { return endTransaction(SQL_COMMIT); },
           [&] { owner.checkCancelAndTimeout(); }));
     });
     if (committed) {
-      inTransaction_ = !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
+      inTransaction_ = inTransaction_ && !SQL_SUCCEEDED(setAutocommit(SQL_AUTOCOMMIT_ON));
       for (const auto& [sqlState, text] : warnings)
         addErrorWithState(sqlState.starts_with("01") ? sqlState : "01000", text);
       return rows;
     }
     bool undone = true;
-    succeeds([&] { undone = rollBack(); });
+    if (inTransaction_) succeeds([&] { undone = rollBack(); });
     if (!undone) {
       // In the first error, which is all that an ODBC client sees.
       currentErrors().at(knownErrors).text +=

@@ -70,6 +70,14 @@ class Clients(unittest.TestCase):
         self.assertRaisesRegex(pyodbc.Error, "900 characters", self.rows,
                                "INSERT INTO notes.answers VALUES ((3, 'y'), (4, ?))", 2 * long)
         self.assertEqual(self.rows("SELECT COUNT(*) FROM answers"), [(2,)])
+        # A change leaves alone what is still being read.
+        self.cursor.execute("INSERT INTO notes.answers VALUES (" + ", ".join(["(9, ?)"] * 100) + ")", [long] * 100)
+        for _ in range(3):
+            self.cursor.execute("INSERT INTO notes.answers SELECT id, answer FROM notes.answers WHERE id = 9")
+        reader = self.connection.cursor().execute("SELECT answer FROM notes.answers WHERE id = 9")
+        reader.fetchone()
+        self.cursor.execute("UPDATE notes.answers SET answer = 'read' WHERE id = 1")
+        self.assertEqual(len(reader.fetchall()), 799)
 
     def test_catalog(self):
         cursor = self.cursor
