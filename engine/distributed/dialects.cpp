@@ -83,6 +83,7 @@ constexpr Dialect kDialects[] = {
      .lockedError = 5},
     // A data source of our own.
     {.name = "Lumenforge",
+     .comparesTimestamps = true,
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,
      .insertsLists = true},

@@ -23,6 +23,7 @@ struct Dialect {
   bool averagesIntegers = false;    // with all the places that decide the whole part
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
+  bool comparesTimestamps = false;            // even without those
   NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
 
   // ---- How it is written to

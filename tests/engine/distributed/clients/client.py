@@ -59,25 +59,27 @@ class Clients(unittest.TestCase):
 
     def test_our_own_store_joins_in(self):
         with pyodbc.connect("DSN=notes", autocommit=True) as notes:
-            notes.execute("CREATE TABLE answers (id INTEGER, answer VARCHAR(900))")
+            notes.execute("CREATE TABLE answers (id INTEGER, answer VARCHAR(900), at TIMESTAMP)")
         long = "größer " * 100
-        self.cursor.execute("INSERT INTO notes.answers VALUES ((1, ?), (2, 'x'))", long)
+        self.cursor.execute("INSERT INTO notes.answers (id, answer) VALUES ((1, ?), (2, 'x'))", long)
         self.assertEqual(self.rows("SELECT name, answer FROM customers c, answers a WHERE a.id = c.id ORDER BY c.id"),
                          [("Søren", long), ("佐藤", "x")])
         self.assertEqual(self.rows(f"SELECT 'größer', CASE id WHEN 1 THEN '{2 * long}' END FROM answers ORDER BY id"),
                          [("größer", 2 * long), ("größer", None)])
         # A row that is too long takes the others back.
         self.assertRaisesRegex(pyodbc.Error, "900 characters", self.rows,
-                               "INSERT INTO notes.answers VALUES ((3, 'y'), (4, ?))", 2 * long)
+                               "INSERT INTO notes.answers (id, answer) VALUES ((3, 'y'), (4, ?))", 2 * long)
         self.assertEqual(self.rows("SELECT COUNT(*) FROM answers"), [(2,)])
         # A change leaves alone what is still being read.
-        self.cursor.execute("INSERT INTO notes.answers VALUES (" + ", ".join(["(9, ?)"] * 100) + ")", [long] * 100)
+        self.cursor.execute("INSERT INTO notes.answers (id, answer) VALUES (" + ", ".join(["(9, ?)"] * 100) + ")", [long] * 100)
         for _ in range(3):
-            self.cursor.execute("INSERT INTO notes.answers SELECT id, answer FROM notes.answers WHERE id = 9")
+            self.cursor.execute("INSERT INTO notes.answers (id, answer) SELECT id, answer FROM notes.answers WHERE id = 9")
         reader = self.connection.cursor().execute("SELECT answer FROM notes.answers WHERE id = 9")
         reader.fetchone()
         self.cursor.execute("UPDATE notes.answers SET answer = 'read' WHERE id = 1")
         self.assertEqual(len(reader.fetchall()), 799)
+        reader.execute("INSERT INTO notes.answers (id, at) VALUES (10, {ts '2024-02-29 13:05:09.25'})")
+        self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE at = {ts '2024-02-29 13:05:09.25'}").rowcount, 1)
 
     def test_catalog(self):
         cursor = self.cursor
