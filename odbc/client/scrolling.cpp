@@ -14,7 +14,9 @@ constexpr int32_t kKeyStandsAlone = 1;
 bool CorvantisStatement::saveRow(RowSpool& spool, uint64_t index) {
   scratch_.clear();
   for (const Column& column : columns_) {
-    const int32_t length = column.value.indicator < 0 ? kNullIndicator : column.value.length;
+    const bool staysAtService = column.isLong && rows_ == Rows::kKeyset;
+    const int32_t length =
+        staysAtService || column.value.indicator < 0 ? kNullIndicator : column.value.length;
     scratch_.append(reinterpret_cast<const char*>(&length), sizeof length);
     if (length > 0)
       scratch_.append(static_cast<const char*>(column.value.data), length).append(length & 1, '\0');
@@ -151,9 +153,7 @@ bool CorvantisStatement::readRowByKey(SQLLEN row, SQLUSMALLINT& status) {
       !requestCancellable([&] { return CQFetch(cursor_, FetchMode::Single, &rows); }))
     return false;
   if (rows == 0) status = SQL_ROW_DELETED;
-  // The row is remembered for the rest of its rowset, unless it has long values, which are only at
-  // the service.
-  return rows == 0 || hasLongColumns_ || row < rowsetStart || saveRow(rowset_, row - rowsetStart);
+  return true;
 }
 
 // ---- Moving ----
@@ -178,9 +178,14 @@ bool CorvantisStatement::fetchRowAt(SQLLEN row, SQLUSMALLINT& status, bool) {
   }
   bool found = false;
   if (rows_ == Rows::kStatic) return restoreRow(spool_, row - 1, found);
-  if (!isRefreshing_ && row >= rowsetStart && !restoreRow(rowset_, row - rowsetStart, found))
-    return false;
-  return found || readRowByKey(row, status);
+  const bool isInRowset = row >= rowsetStart;
+  if (!isRefreshing_ && isInRowset && !restoreRow(rowset_, row - rowsetStart, found)) return false;
+  if (found && !hasLongColumns_) return true;
+  // Long values are only at the service, and of the row that it stands on.
+  if (!readRowByKey(row, status)) return false;
+  if (status == SQL_ROW_DELETED || !isInRowset) return true;
+  return found ? restoreRow(rowset_, row - rowsetStart, found)
+               : saveRow(rowset_, row - rowsetStart);
 }
 
 bool CorvantisStatement::countRows(SQLLEN& count) {

@@ -573,6 +573,26 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
   }
 }
 
+TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
+  const Site site(kKeyset);
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (id INTEGER, s VARCHAR(9), l LONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES (1, 'old', NULL)");
+  Statement query(connection);
+  letRowsChange(query);
+  query.set(SQL_ATTR_CURSOR_TYPE, SQL_CURSOR_KEYSET_DRIVEN);
+  SQLINTEGER id;
+  char text[9];
+  query.bindColumn(1, SQL_C_LONG, &id);
+  query.bindColumn(2, SQL_C_CHAR, text, sizeof text);
+  ASSERT_EQ(query.run("SELECT id, s, l FROM t"), "ok") << query.message();
+  ASSERT_EQ(query.fetch(), "ok");
+  connection.run("UPDATE t SET s = 'new', l = 'long' WHERE id = 1");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01001");
+  EXPECT_EQ(query.text(3), "long");
+  EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "new");
+}
+
 TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {
   const Site site;
   Connected connection(site.store());
