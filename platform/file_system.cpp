@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 #include <sstream>
 #include <tuple>
 
@@ -108,9 +109,16 @@ std::string spareNameOf(const std::string& path) {
   return joinPath(std::string(folderOf(path)), "." + std::string(fileNameOf(path)) + ".before");
 }
 
-bool giveBackName(const std::string& path) {
-  const std::string spare = spareNameOf(path);
-  return link(spare.c_str(), path.c_str()) == 0 && unlink(spare.c_str()) == 0;
+void giveBackName(const std::string& path) {
+  const std::string spare = spareNameOf(path), folder(folderOf(path));
+  if (!FileStatus::ofEntry(spare)) return;
+  bool hasDraft = false;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
+       !error && entry != end; entry.increment(error))
+    hasDraft |= entry->path().filename().native().starts_with(kDraftName);
+  // Who can't list the folder can't tell.
+  if ((error || hasDraft) && link(spare.c_str(), path.c_str()) == 0) unlink(spare.c_str());
 }
 
 FileStatus currentStatus(const std::string& path) {

@@ -40,8 +40,11 @@ void lookUpAnew(const std::string& path);
 // name.
 std::string spareNameOf(const std::string& path);
 // Makes that its name, unless there is a file of this name. It mustn't keep both: it would pass for
-// one that somebody has linked.
-bool giveBackName(const std::string& path);
+// one that somebody has linked. Without any draft in the folder, the new file has had the name, and
+// was deleted since: the old one must not come back for it.
+void giveBackName(const std::string& path);
+// With which the name of a file begins that has yet to take another's place.
+inline constexpr char kDraftName[] = ".saving";
 // The status of a file after that.
 FileStatus currentStatus(const std::string& path);
 

@@ -25,7 +25,6 @@
 namespace platform {
 namespace {
 
-constexpr char kDraft[] = ".saving";
 constexpr unsigned kPrivate = 0600, kUsual = 0666;
 
 [[noreturn]] void fail(const std::string& path, int number = errno) {
@@ -129,7 +128,7 @@ bool isClaimed(const File& draft) {
 void removeDraftOf(const std::string& path) {
   const FileStatus file = FileStatus::ofEntry(path);
   const std::string draft =
-      joinPath(std::string(folderOf(path)), kDraft + std::to_string(file.st_ino));
+      joinPath(std::string(folderOf(path)), kDraftName + std::to_string(file.st_ino));
   if (file) unlink(draft.c_str());
 }
 
@@ -231,7 +230,7 @@ std::string Successor::draftName(const char* start) const {
 }
 
 std::string Successor::vacantName() const {
-  std::string name = draftName(kDraft);
+  std::string name = draftName(kDraftName);
   // A lock on the old file says that whoever has left a file of this name is dead.
   if (!FileStatus::ofEntry(name) || (hasRivals_ ? removeIfDead(name) : unlink(name.c_str()) == 0))
     return name;

@@ -41,7 +41,8 @@ bool isBlank(std::string_view start) {
 }
 
 // On NFS, a save gives the old file a second name for a moment, as ".survey.sav.before". If the
-// program is killed then, the file may have no other. Gives the usual one, or nothing.
+// program is killed then, the file may have no other; the new one is then still a draft. Gives the
+// usual name, or nothing.
 std::string_view usualName(std::string_view spareName) {
   constexpr std::string_view kEnd = ".before";
   if (!spareName.ends_with(kEnd) || spareName.size() <= kEnd.size() + 1) return {};
@@ -64,16 +65,19 @@ void Folder::readEntries() {
     if (canNameTable(name)) entries_.push_back({std::move(name), std::string(fileName)});
   };
   std::vector<std::string> spareNames;
+  bool hasDraft = false;
   while (const dirent* entry = readdir(folder.get())) {
     const std::string_view fileName = entry->d_name;
     if (!fileName.starts_with('.')) {
       add(fileName, fileName);
+    } else if (fileName.starts_with(".saving")) {
+      hasDraft = true;
     } else if (!usualName(fileName).empty()) {
       spareNames.emplace_back(fileName);
     }
   }
   for (const std::string& spareName : spareNames) {
-    if (std::ranges::count(entries_, usualName(spareName), &Table::fileName) == 0)
+    if (hasDraft && std::ranges::count(entries_, usualName(spareName), &Table::fileName) == 0)
       add(usualName(spareName), spareName);
   }
   std::ranges::sort(entries_, [](const Table& left, const Table& right) {

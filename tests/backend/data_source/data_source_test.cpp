@@ -534,12 +534,16 @@ TEST_F(DataSource, ASmallFileIsRememberedOnlyAsItIs) {
   munmap(mapped, size);
 }
 
-// A killed save may have left it without one, on a file server.
-TEST_F(DataSource, AFileIsFoundByItsSpareName) {
+// A killed save may have left it without one, on a file server. If the new file has had the name,
+// it was deleted since.
+TEST_F(DataSource, AFileIsFoundByItsSpareNameWhileTheNewOneIsADraft) {
   writeNumbers("t.sav", {1});
   platform::renameFile(pathOf("t.sav"), pathOf(".t.sav.before"));
-  EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "1");
   isOnServer = true;
+  EXPECT_THAT(Session(connectString()).failure("SELECT x FROM t"), HasSubstr("42S02"));
+  EXPECT_EQ(ERROR_OF(SystemFileDataSource(pathOf("t.sav"), "", false)), 1201);
+  platform::writeFile(pathOf(".saving1"), "");
+  EXPECT_EQ(Session(connectString()).rows("SELECT x FROM t"), "1");
   EXPECT_EQ(SystemFileDataSource(pathOf("t.sav"), "", false).RowCount(), 1);
   isOnServer = false;
   EXPECT_EQ(platform::FileStatus::of(pathOf("t.sav")).st_nlink, 1);

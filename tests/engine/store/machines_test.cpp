@@ -137,6 +137,7 @@ TEST(StoreOfSeveralMachines, AFileThatWasBeingReplacedIsFoundAgain) {
     db.execute("INSERT INTO t VALUES (1)");
     const std::string path = db.folder.pathOf(name);
     std::filesystem::rename(path, platform::spareNameOf(path));
+    db.folder.write(platform::kDraftName, "");
     memory = "/nothing";
     lookedUp.clear();
     support::Engine engine;
