@@ -91,6 +91,9 @@ class ParameterConversion {
     const BaseValueKind form = isDecimalType(type_.sqlType) ? kPackedDecimal
                                : type_.sqlType == SQL_BIT   ? kUInt8
                                                             : ownKind();
+    // Wide text is delivered in UTF-16, and so comes back in it.
+    if (isWideCharacterType(type_.sqlType) && !kvIsUtf16(encoding_))
+      return sendText({kChar, bytes, kCodePageUtf16Le});
     if (form == kChar || form == kBinary) {
       const bool asHexadecimal = form == kBinary && targetKind_ == kChar;
       size_t limit = asHexadecimal ? targetCharacters() / 2 : target_.size();

@@ -97,7 +97,9 @@ TEST(Parameters, TextAndBinaryData) {
        {{SQL_C_WCHAR, wide(u"0a1B")}, {SQL_VARBINARY, 2}, kChar, "0A1B"},
        {text("0a1B2c"), {SQL_VARBINARY, 2}, kBinary, "22001"},
        {text("0G"), {SQL_VARBINARY, 2}, kBinary, "22018"},
-       {{SQL_C_BINARY, "abc"}, {SQL_VARBINARY, 2}, kBinary, "22001", "6162 01004"}});
+       {{SQL_C_BINARY, "abc"}, {SQL_VARBINARY, 2}, kBinary, "22001", "6162 01004"},
+       {{SQL_C_BINARY, wide(u"aé")}, {SQL_WVARCHAR, 2}, kChar, "aé"},
+       {{SQL_C_BINARY, wide(u"aé")}, wideType, kChar, wide(u"aé")}});
 }
 
 TEST(Parameters, DatesTimesAndIntervals) {
