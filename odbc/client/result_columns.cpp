@@ -244,10 +244,10 @@ bool CorvantisStatement::padWithBlanks(const BaseIRDRecord& record, SQLSMALLINT 
 bool CorvantisStatement::streamLongValue(SQLUSMALLINT number, SQLSMALLINT cType,
                                          BaseOutString& output) {
   const Column& column = columns_[number - 1];
-  const bool isWide = cType == SQL_C_BINARY && ird->record(number).type == SQL_WLONGVARCHAR;
-  const CCCodePages pages{
-      getCodePageName(isWide ? kCodePageUtf16Le : conversionContext().encodingOf(cType)),
-      column.serverCodePage.c_str()};
+  const CodePage encoding = cType != SQL_C_BINARY ? conversionContext().encodingOf(cType)
+                            : isWideCharacterType(ird->record(number).type) ? kCodePageUtf16Le
+                                                                            : kCodePageUtf8;
+  const CCCodePages pages{getCodePageName(encoding), column.serverCodePage.c_str()};
   const int terminator = terminatorSize(cType);
   const size_t room =
       output.buffer

@@ -442,6 +442,29 @@ TEST(Parameters, ANulWithinATextIsKeptAndOneBehindItIsNot) {
   }
 }
 
+TEST(Parameters, ATextThatWasFetchedAsBinaryDataIsStoredAgainAsSuch) {
+  const Site site;
+  Connected connection(site.store("IACP=4"));
+  connection.run("CREATE TABLE t (a VARCHAR(9), b WVARCHAR(9), c LONGVARCHAR, d WLONGVARCHAR)");
+  connection.run("INSERT INTO t VALUES ('abé', N'abé', 'abé', N'abé')");
+  constexpr SQLSMALLINT kTypes[] = {SQL_VARCHAR, SQL_WVARCHAR, SQL_LONGVARCHAR, SQL_WLONGVARCHAR};
+  for (const SQLULEN cursorType : {SQL_CURSOR_FORWARD_ONLY, SQL_CURSOR_STATIC}) {
+    Statement query(connection), insert(connection);
+    query.set(SQL_ATTR_CURSOR_TYPE, cursorType);
+    query.run("SELECT * FROM t");
+    query.fetch();
+    char bytes[4][20];
+    SQLLEN lengths[4];
+    for (int i = 0; i < 4; ++i) {
+      EXPECT_EQ(query(SQLGetData(query, i + 1, SQL_C_BINARY, bytes[i], 20, &lengths[i])), "ok");
+      EXPECT_EQ(lengths[i], i % 2 ? 6 : 4);
+      insert.bind(i + 1, SQL_C_BINARY, kTypes[i], 9, bytes[i], &lengths[i]);
+    }
+    EXPECT_EQ(insert.run("INSERT INTO t VALUES (?, ?, ?, ?)"), "ok") << insert.message();
+  }
+  EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t GROUP BY a, b, c, d"), "3");
+}
+
 // PHP's odbc_execute speaks ODBC 2 and passes over warnings.
 TEST(Parameters, AnOdbc2ApplicationStoresItsValuesWholeOrNotAtAll) {
   const Site site;

@@ -161,6 +161,18 @@ bool transcodeText(const ResultConverter& how, std::string_view text, BaseOutStr
   return deliverPiece(whole, room.unit, output, progress);
 }
 
+// Wide text as binary data is UTF-16, however the driver holds it.
+bool copyWideText(const ResultConverter& how, std::string_view text, BaseOutString& output,
+                  PieceProgress* progress) {
+  std::string ownBuffer;
+  std::string& whole = progress ? progress->transcoded : ownBuffer;
+  if (!(progress && progress->isTranscoded) &&
+      !baseTranscodeAll(how.type.encoding, text, kCodePageUtf16Le, whole, how.context.converters))
+    return false;
+  if (progress) progress->isTranscoded = true;
+  return deliverPiece(whole, 0, output, progress);
+}
+
 bool writeHexadecimal(const ResultConverter& how, std::string_view bytes, BaseOutString& output,
                       PieceProgress* progress) {
   const TextRoom room(how, output);
@@ -498,6 +510,8 @@ Routine* chooseRoutine(const ResultConverter& how) {
     case SQL_C_WCHAR: return chooseTextRoutine(how);
     case SQL_C_NUMERIC: return convertToNumeric;
     case SQL_C_BINARY: {
+      if (isWideCharacterType(how.type.sqlType) && !kvIsUtf16(how.type.encoding))
+        return copyWideText;
       const BaseValueKind form = binaryFormOf(how.type);
       return form == kChar || form == kBinary || form == kGuid ? copyBytes<0> : convertToBinaryForm;
     }
