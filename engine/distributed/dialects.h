@@ -24,6 +24,7 @@ struct Dialect {
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
   bool comparesTimestamps = false;            // even without those
+  bool comparesBooleans = false;              // with 0 and 1, as they are written below
   NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
 
   // ---- How it is written to
@@ -63,6 +64,8 @@ struct Dialect {
   bool endsTransactions = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
+  // Make a number of a boolean column, to be compared with one.
+  std::string_view beforeBoolean, afterBoolean;
 
   // ---- Its sessions and its catalog
   std::string_view sessionSetup;

@@ -446,10 +446,18 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
 }
 
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
+  const Dialect& dialect = target_.dialect();
   if (target_.isForeign(exp) && !(cond.op & kOpIsNull)) {
-    put("CAST(");
+    // The text that PostgreSQL casts an address to has a mask, unlike the one that it gives.
+    const bool isAddress = platform::equalsIgnoreCase(exp.column()->type.name, u"inet");
+    put(isAddress ? "abbrev(" : "CAST(");
     written(exp);
-    return put(" AS ", target_.dialect().textType, ")");
+    return isAddress ? put(")") : put(" AS ", dialect.textType, ")");
+  }
+  if (target_.isBoolean(exp) && !(cond.op & kOpIsNull) && target_.isWritten(exp, cond)) {
+    put(dialect.beforeBoolean);
+    written(exp);
+    return put(dialect.afterBoolean);
   }
   if (target_.isWritten(exp, cond)) return written(exp);
   const Value value = forComparison(valueOf(exp, cond.compareType), cond);
@@ -458,7 +466,7 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
       cond.left->evalClass == EvalClass::kColumn && !target_.isFixed(*cond.left);
   const bool bound = exp.holds(SqlValType::kParam) && besideColumn && !value.isNull() &&
                      (isText(value.type) || value.type == cond.left->resultType.code) &&
-                     !isDecimal(value.type);
+                     !isDecimal(value.type) && value.type != SQL_BIT;
   bound ? marker(value) : formatLiteral(value);
 }
 

@@ -266,9 +266,14 @@ bool Target::isForeign(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
 }
 
+bool Target::isBoolean(const SqlValExp& exp) const {
+  return isPlainColumn(exp) && isOwn(*exp.column()) && exp.resultType.code == SQL_BIT;
+}
+
 bool Target::isWritten(SqlValExp& operand, const SqlCond& cond) {
   const bool ownColumn = isPlainColumn(operand) && isOwn(*operand.column());
   if (cond.op & kOpIsNull) return ownColumn || isWritten(operand);
+  if (isBoolean(operand) && isInteger(cond.compareType)) return dialect().comparesBooleans;
   if (!comparesAs(operand.resultType.code, cond.compareType)) return false;
   if (isForeign(operand)) {
     return &operand == cond.left && !dialect().textType.empty() && isText(cond.compareType) &&

@@ -115,6 +115,23 @@ TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
   }
 }
 
+TEST_F(Distributed, RowsAreChangedByABooleanOrAnAddress) {
+  for (const auto& [name, type, yes] :
+       {std::array{"pg", "BOOLEAN", "'t'"}, {"maria", "BIT(1)", "1"}, {"lite", "BOOLEAN", "1"}}) {
+    servers().execute(name, {std::string("CREATE TABLE t (k INTEGER, yes ") + type + ")",
+                             std::string("INSERT INTO t VALUES (1, NULL), (2, ") + yes + ")"});
+  }
+  servers().execute("pg", {"CREATE TABLE hosts (a INET)", "INSERT INTO hosts VALUES ('10.0.0.1')"});
+  connect(servers().sections());
+  for (const std::string name : kNames) {
+    const std::string table = name + ".t";
+    EXPECT_EQ(connection->execute("UPDATE " + table + " SET k = k + 1 WHERE yes = 1"), 1) << name;
+    EXPECT_THAT(rows("SELECT k FROM " + table + " WHERE yes IN (0, 1)"), ElementsAre("3"));
+  }
+  EXPECT_THAT(rows("SELECT a FROM hosts WHERE a = '10.0.0.1'"), ElementsAre("10.0.0.1"));
+  EXPECT_EQ(connection->execute("DELETE FROM hosts WHERE a IN ('10.0.0.1', '10.0.0.2')"), 1);
+}
+
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
   servers().execute("maria", {"CREATE TABLE old (s VARCHAR(20) CHARACTER SET latin1)",
                               "INSERT INTO old VALUES ('Søren'), ('Ann')"});
