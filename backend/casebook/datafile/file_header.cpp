@@ -90,12 +90,15 @@ void ReadHeader(Cursor& in, SystemFileHeader& header, DORV_DataSource& source) {
 }
 
 void WriteHeader(std::string& out, const SystemFileHeader& header, const DORV_DataSource& source) {
+  // Other programs refuse a file that is weighted by a string.
+  const int weight = source.GetWeightVarIndex();
+  const bool isWeighted = weight >= 0 && source.GetVariable(weight).GetType() == 0;
   out += header.cases.compression == SystemFileDataSource::kZlibBlocks ? kZlibMagic : kPlainMagic;
   putPadded(out, header.eyeCatcher, kEyeCatcherBytes);
   putNumber(out, kLayoutCode);
   putNumber(out, static_cast<std::int32_t>(source.GetObsAreaSize()));
   putNumber(out, header.cases.compression);
-  putNumber(out, source.ObsIndex(source.GetWeightVarIndex()) + 1);
+  putNumber(out, isWeighted ? source.ObsIndex(weight) + 1 : 0);
   putNumber(out, narrowCount(header.caseCount));
   putNumber<double>(out, header.cases.bias);
   putPadded(out, currentTime(), kTimeBytes);

@@ -94,6 +94,10 @@ TEST_F(SystemFile, HasTheBytesThatTheFormatPrescribes) {
                        extension(16, 8, numbers<std::int64_t>({1, 2})) +
                        extension(18, 1, "age_in_years:$@Role('0'\n)/town:$@Role('0'\n)") +
                        extension(20, 1, "UTF-8") + kEnd + "\xFF\xFE\xFE\x86\xFD\xFE\0\0Lyon    "s);
+
+  file.SetWeightVar(1);  // a string is none
+  file.Close();
+  EXPECT_EQ(open()->GetWeightVarIndex(), -1);
 }
 
 TEST_F(SystemFile, StringsOfAnyWidthKeepTheirCharactersAcrossSegments) {
