@@ -1,8 +1,8 @@
 #include "engine/distributed/table_group.h"
 
 #include "engine/base/trace.h"
-#include "engine/exec/join_conditions.h"
 #include "engine/plan/chains.h"
+#include "engine/plan/join_plan.h"
 
 namespace engine {
 

@@ -4,6 +4,7 @@
 #include "engine/exec/index_conditions.h"
 #include "engine/exec/join_conditions.h"
 #include "engine/plan/chains.h"
+#include "engine/plan/join_plan.h"
 #include "engine/tree/print.h"
 
 namespace engine {

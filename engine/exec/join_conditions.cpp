@@ -1,6 +1,7 @@
 #include "engine/exec/join_conditions.h"
 
 #include "engine/eval/comparison.h"
+#include "engine/plan/join_plan.h"
 
 namespace engine {
 namespace {
@@ -19,23 +20,7 @@ bool isLocal(SqlLogicExp* exp, const SqlResultTable& table) {
   return true;
 }
 
-bool mayFail(const SqlValExp& exp) {
-  const auto isTextual = [](const SqlValExp* operand) { return isText(operand->resultType.code); };
-  const auto isTime = [](const SqlValExp* operand) { return isDateTime(operand->resultType.code); };
-  if (isConstant(exp)) return exp.holds(SqlValType::kInterval);
-  if (exp.call) return !isTextual(&exp) && !std::ranges::all_of(exp.call->arguments, isTime);
-  if (!exp.isArithmetic()) return false;
-  return (exp.type == SqlExpType::kDiv && !isConstant(*exp.right)) ||
-         (!isTextual(&exp) && (isTextual(exp.left) || isTextual(exp.right)));
-}
-
 }  // namespace
-
-bool mayFail(const SqlCond& equality) {
-  return std::ranges::any_of(
-      nodesOf<SqlValExp>(const_cast<SqlCond*>(&equality), Reach::kOwnStatement),
-      [](const SqlValExp* exp) { return mayFail(*exp); });
-}
 
 JoinConditions conditionsOf(const SqlStmtNode& node, Evaluator& evaluator) {
   const SqlResultTable& table = *node.resultTable;

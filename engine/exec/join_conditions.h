@@ -19,8 +19,4 @@ struct JoinConditions {
 // Those of the table of `node`, whose conditions `evaluator` will test.
 JoinConditions conditionsOf(const SqlStmtNode& node, Evaluator& evaluator);
 
-// Whether there may be rows for which one side of the equality can't be computed, as x / y and
-// CAST(code AS INTEGER). What is merely too large is not meant.
-bool mayFail(const SqlCond& equality);
-
 }  // namespace engine

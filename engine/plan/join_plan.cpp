@@ -4,6 +4,7 @@
 
 #include "engine/base/statement.h"
 #include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/provider/capabilities.h"
 #include "engine/tree/print.h"
@@ -79,13 +80,28 @@ bool rejectsNullRow(const SqlTableNode& table, const SqlCond& cond) {
   return isNullWithout(table, cond.left) || isNullWithout(table, cond.right);
 }
 
+bool mayFail(const SqlValExp& exp) {
+  const auto isTextual = [](const SqlValExp* operand) { return isText(operand->resultType.code); };
+  const auto isTime = [](const SqlValExp* operand) { return isDateTime(operand->resultType.code); };
+  if (isConstant(exp)) return exp.holds(SqlValType::kInterval);
+  if (exp.call) return !isTextual(&exp) && !std::ranges::all_of(exp.call->arguments, isTime);
+  if (!exp.isArithmetic()) return false;
+  return (exp.type == SqlExpType::kDiv && !isConstant(*exp.right)) ||
+         (!isTextual(&exp) && (isTextual(exp.left) || isTextual(exp.right)));
+}
+
 // Gives the table what it can take of each conjunct, and notes those that it takes whole.
 SqlLogicExp* takeFrom(XmTree& tree, const SqlTableNode& table, const Operands& conjuncts,
                       std::set<SqlLogicExp*>& takenWhole) {
   SqlLogicExp* taken = nullptr;
   for (SqlLogicExp* conjunct : conjuncts) {
     SqlLogicExp* part = generateTableExpression(tree, table, conjunct);
-    if (part == conjunct) takenWhole.insert(conjunct);
+    if (part == conjunct) {
+      takenWhole.insert(conjunct);
+    } else {
+      // What keeps a row from an error may be in the rest of the conjunct.
+      part = weakened(tree, part, [](const SqlCond& cond) { return !mayFail(cond); });
+    }
     taken = both(tree, taken, part);
   }
   return taken;
@@ -161,6 +177,11 @@ SqlLogicExp* generateTableExpression(XmTree& tree, const SqlTableNode& table, Sq
     return takes(table, cond) &&
            (table.joinType != SqlJoinType::kLeft || rejectsNullRow(table, cond));
   });
+}
+
+bool mayFail(const SqlCond& cond) {
+  return std::ranges::any_of(nodesOf<SqlValExp>(const_cast<SqlCond*>(&cond), Reach::kOwnStatement),
+                             [](const SqlValExp* exp) { return mayFail(*exp); });
 }
 
 // FROM a, b WHERE a.x = 1 AND b.y = a.x AND a.z + b.z > 0, read in that order, becomes

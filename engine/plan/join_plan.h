@@ -14,4 +14,8 @@ void planJoin(XmTree& tree, SqlStmtNode& join);
 // same conditions; null when that is nothing.
 SqlLogicExp* generateTableExpression(XmTree& tree, const SqlTableNode& table, SqlLogicExp* exp);
 
+// Whether there may be rows for which a side of the condition can't be computed, as x / y and
+// CAST(code AS INTEGER). What is merely too large is not meant.
+bool mayFail(const SqlCond& cond);
+
 }  // namespace engine
