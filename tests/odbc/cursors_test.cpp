@@ -573,6 +573,27 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
   }
 }
 
+TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
+  const Site site;
+  Connected connection(site.store());
+  for (const SQLULEN cursorType : {SQL_CURSOR_FORWARD_ONLY, SQL_CURSOR_STATIC}) {
+    fill(connection);
+    Statement query(connection), update(connection);
+    query.set(SQL_ATTR_CURSOR_TYPE, cursorType);
+    query(SQLSetCursorNameW(query, Wide("c"), SQL_NTS));
+    ASSERT_EQ(query.run("SELECT id, s, id + 1 FROM t FOR UPDATE"), "ok");
+    query.fetch();
+    EXPECT_EQ(update.run("UPDATE t SET \"S\" = 'x' WHERE CURRENT OF c"), "ok");
+    EXPECT_EQ(update.run("UPDATE t SET s = s || 'y', id = 9 WHERE CURRENT OF c"), "ok");
+    EXPECT_EQ(update.run("DELETE FROM t WHERE CURRENT OF c"), "no data");
+    query.fetch();
+    EXPECT_EQ(update.run("DELETE FROM t WHERE CURRENT OF c"), "ok");
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), "9,xy;3,a;4,b");
+    query.close();
+    connection.run("DROP TABLE t");
+  }
+}
+
 TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
   const Site site(kKeyset);
   Connected connection(site.store());

@@ -4,6 +4,7 @@
 
 #include "odbc/framework/cursors/column_sources.h"
 #include "odbc/framework/cursors/positioned_search.h"
+#include "odbc/framework/sql/sql_tokens.h"
 #include "odbc/framework/statement/statement.h"
 
 namespace odbc {
@@ -41,6 +42,11 @@ bool readSearchValue(BaseStatement& target, SQLUSMALLINT column,
   list.last()->severity = Severity::kError;
   kvContinueError(message::kCurrentOfColumnUnreadable).addParam(column);
   return false;
+}
+
+std::u16string unquoted(std::u16string_view name) {
+  const bool isQuoted = !name.empty() && (name[0] == u'"' || name[0] == u'`' || name[0] == u'[');
+  return isQuoted ? kvStrUnquoteW(name, name[0]) : std::u16string(name);
 }
 
 // The columns by which the rows of `target` can be found; nothing on failure.
@@ -176,6 +182,20 @@ bool PositionedStatement::prepareForCurrentRow() {
   const bool findsOneAtMost = checkMatches();
   statement_.dropChildStatement();
   return findsOneAtMost;
+}
+
+void PositionedStatement::noteUpdate() {
+  const auto target = target_->lock();
+  if (!target) return;
+  const HandleLock held = target->lock();
+  const SqlTokens tokens(search_->before, statement_.sql.quotes);
+  for (size_t at = tokens.find(0, 0, {u"SET"}) + 2; at < tokens.size(); ++at) {
+    if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;
+    for (const PositionedSearch::Column& column : search_->columns) {
+      if (kvStrEqualNoCase(unquoted(column.source), unquoted(tokens[at - 1].text)))
+        target->rowOperations_.noteUnknownValue(column.number);
+    }
+  }
 }
 
 // Two equal rows cannot be told apart by their values, and the search would change both. So a child

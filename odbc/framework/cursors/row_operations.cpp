@@ -16,6 +16,7 @@ using Capability = CursorCapabilities::Operation;
 constexpr size_t kLongestTableText = 256;
 // Longer ones would fill the memory when many rows are changed.
 constexpr size_t kLongestStoredValue = 1 << 16;
+constexpr uint64_t kBeforeAnyFetch = UINT64_MAX;
 // A number behind the last row of any result, which every type of a bookmark can hold.
 constexpr uint64_t kBookmarkBehindResult = INT32_MAX;
 // By operation, from SQL_POSITION to SQL_ADD, and by lock type.
@@ -533,13 +534,17 @@ void RowOperations::noteStoredValues(const Work& work) {
 
 void RowOperations::beginFetch() {
   ++fetches_;
-  if (statement_.attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN) stored_.clear();
+  if (statement_.attributes.cursorType != SQL_CURSOR_STATIC) stored_.clear();
+}
+
+void RowOperations::noteUnknownValue(SQLUSMALLINT column) {
+  stored_[statement_.loadedRow_][column] = {.fetches = kBeforeAnyFetch};
 }
 
 void RowOperations::refreshStoredValues() {
   const auto row = stored_.find(statement_.currentRowNumber());
   if (row == stored_.end()) return;
-  for (auto& [column, value] : row->second) value.fetches = UINT64_MAX;
+  for (auto& [column, value] : row->second) value.fetches = kBeforeAnyFetch;
   if (statement_.attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN) stored_.erase(row);
 }
 

@@ -37,13 +37,15 @@ class RowOperations {
     BaseValueKind kind{};
     std::string bytes;
     bool isNull = false;
-    bool isKnown = false;  // one that came at execution or is very long isn't
+    bool isKnown = false;  // one that is very long, came at execution or was computed isn't
     uint64_t fetches = 0;  // before it was written
   };
   using StoredValues = std::map<SQLUSMALLINT, StoredValue>;
   // What updates have given to the row on which the cursor stands, by column. A copy of that row
   // still has the old values. Null for a row without any.
   const StoredValues* storedValues() const;
+  // Another statement has given a column of that row a new value.
+  void noteUnknownValue(SQLUSMALLINT column);
   // The next result begins.
   void forgetStoredValues() { stored_.clear(); }
   // The application's buffers get the values of other rows.
