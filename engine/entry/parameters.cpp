@@ -231,6 +231,12 @@ void Parameters::findLiteral(Marker& marker) {
     marker.written = copyText(platform::trim(written.text()), SQL_VARCHAR, values_).text().data();
     marker.type.scale = DecimalDigits(marker.written).places();
   }
+  // Beside a date, a text is the date that it says: day > ? - 7.
+  if (marker.number.isEmpty() && hasDate(marker.described.type) &&
+      convertForStoring(marker.given, SQL_TIMESTAMP, values_, marker.literal) == Conversion::Done) {
+    marker.type.code = SQL_TIMESTAMP;
+    return;
+  }
   // Exact numbers arrive as CHAR, and an application's texts in another type.
   const bool isNumber = !isText(type) || (type == SQL_CHAR && isWholeNumberText(marker.written));
   // A text where only a number will do is refused as its marker's description says.

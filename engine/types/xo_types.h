@@ -33,6 +33,7 @@ constexpr bool isFloating(XoType t) { return t >= SQL_FLOAT && t <= SQL_DOUBLE; 
 constexpr bool isDecimal(XoType t) { return t == SQL_NUMERIC || t == SQL_DECIMAL; }
 constexpr bool isNumber(XoType t) { return isInteger(t) || isFloating(t) || isDecimal(t); }
 constexpr bool isDateTime(XoType t) { return t >= SQL_DATE && t <= SQL_TIMESTAMP; }
+constexpr bool hasDate(XoType t) { return t == SQL_DATE || t == SQL_TIMESTAMP; }
 constexpr bool isScalar(XoType t) { return t >= SQL_WLONGVARCHAR && t <= SQL_VARCHAR && t != 0; }
 constexpr bool isArray(XoType t) { return t != XO_TYPE_NONE && ((t < 0 ? -t : t) & XO_TYPE_ARRAY); }
 

@@ -92,6 +92,11 @@ constexpr Rules kRules[] = {
 // What a marker is described with when nothing tells its type.
 constexpr SqlTypeInfo kUntypedMarker{
     .code = SQL_VARCHAR, .length = 255, .precision = 255, .nullable = 1};
+constexpr SqlTypeInfo kMarkerBesideDate{.code = SQL_TIMESTAMP,
+                                        .length = 16,
+                                        .precision = kTimestampSize,
+                                        .scale = kTimestampScale,
+                                        .nullable = 1};
 
 class ExpressionValidator {
  public:
@@ -131,7 +136,7 @@ class ExpressionValidator {
     const bool wasInSetFunction = std::exchange(inSetFunction_, inSetFunction_ || exp.setFunctions);
     switch (exp.type) {
       case SqlExpType::kVal: value(exp, within); break;
-      case SqlExpType::kScalar: call(exp); break;
+      case SqlExpType::kScalar: call(exp, within); break;
       case SqlExpType::kCase: caseExpression(exp); break;
       default: arithmetic(exp);
     }
@@ -186,12 +191,24 @@ class ExpressionValidator {
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
     takeAsNumbersIfOneIs(typingOperands(exp, nullptr));
+    describeAsDatesIfOneIs(typingOperands(exp, nullptr));
   }
 
   // For values of which one is given or compared with another.
   void takeAsNumbersIfOneIs(const std::vector<SqlValExp*>& values) const {
     if (std::ranges::any_of(values, [](auto* value) { return isNumber(value->resultType.code); }))
       for (SqlValExp* value : values) takeAsNumber(v_, *value);
+  }
+
+  // So that a text beside a date comes as the date that it says, with its time of day.
+  void describeAsDatesIfOneIs(const std::vector<SqlValExp*>& values) const {
+    if (std::ranges::none_of(values, [](auto* value) { return hasDate(value->resultType.code); }))
+      return;
+    for (SqlValExp* value : values) {
+      if (!value->holds(SqlValType::kParam) || value->value->param.typedByValue) continue;
+      describeMarker(value->value->param, kMarkerBesideDate);
+      value->value->param.compared = true;
+    }
   }
 
   void value(SqlValExp& exp, Within within) {
@@ -287,11 +304,11 @@ class ExpressionValidator {
     exp.type = SqlExpType::kScalar;
     exp.value = nullptr;
     exp.call = makeScalarCall(v_.tree, name, {})->call;
-    call(exp);
+    call(exp, Within::kClause);
     return true;
   }
 
-  void call(SqlValExp& exp) {
+  void call(SqlValExp& exp, Within within) {
     SqlScalarCall& node = *exp.call;
     validateScalarFunction(v_, node);
     // A provider may offer F(column) as a column of its own. The argument is then bound without a
@@ -312,17 +329,20 @@ class ExpressionValidator {
       expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
     keepsTexts_ = tookTexts;
     usage_ = usage;
-    takeArgumentsAsNumbers(node);
+    const std::vector<SqlValExp*> given = typingOperands(exp, nullptr);
+    takeArgumentsAsNumbers(node, given);
+    if (!keepsTexts_ || within == Within::kArithmetic) describeAsDatesIfOneIs(given);
     validateScalarFunctionResultType(node);
     if (mayMap) mapScalarFunctionAsColumn(exp);
   }
 
-  // For IFNULL and DECODE, whose texts may stand for numbers, too.
-  void takeArgumentsAsNumbers(const SqlScalarCall& node) const {
-    std::vector<SqlValExp*> given, compared;
-    for (int i = 0; i < node.arguments.size(); ++i)
-      (mayGive(node, i) ? given : compared).push_back(node.arguments[i]);
+  // For IFNULL and DECODE, which give one of the values `given` and may compare the others.
+  void takeArgumentsAsNumbers(const SqlScalarCall& node,
+                              const std::vector<SqlValExp*>& given) const {
     if (given.empty()) return;
+    std::vector<SqlValExp*> compared;
+    for (int i = 0; i < node.arguments.size(); ++i)
+      if (!mayGive(node, i)) compared.push_back(node.arguments[i]);
     // DECODE compares in the type of the first two.
     if (compared.size() > 1 &&
         (isNumber(compared[0]->resultType.code) || isNumber(compared[1]->resultType.code)))

@@ -137,10 +137,13 @@ TEST(PreparedValues, AnOperandCountsAsItsLiteralWould) {
   move.execute();
   EXPECT_THAT(db.rows("SELECT d FROM t"), testing::ElementsAre("2024-02-25"));
 
-  support::Statement moveByText(db, "UPDATE t SET d = ? + ?");
-  moveByText.bind(0, "2024-02-01", LFDS_TYPE_VARCHAR);
-  moveByText.bind(1, "3", LFDS_TYPE_VARCHAR);
-  EXPECT_THROW(moveByText.execute(), support::EngineError);
+  for (const std::string change : {"d = ? + ?", "d = IFNULL(?, d) + ?"}) {
+    support::Statement moveByText(db, "UPDATE t SET " + change);
+    moveByText.bind(0, "2024-02-01", LFDS_TYPE_VARCHAR);
+    moveByText.bind(1, "3", LFDS_TYPE_VARCHAR);
+    moveByText.execute();
+    EXPECT_THAT(db.rows("SELECT d FROM t"), testing::ElementsAre("2024-02-04")) << change;
+  }
 }
 
 TEST(PreparedValues, MarkersAmongThemselvesHaveTheTypesOfTheirValues) {
@@ -228,6 +231,9 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"DECODE('A12', ?, 1, 0, 2, 3) = 3", {{text}}},
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
+      {"d > ? - 2", {{{"2024-02-01", LFDS_TYPE_VARCHAR}}, {day}}},
+      {"CASE WHEN i = 5 THEN ? ELSE d END > {ts '2024-01-31 11:00:00'}",
+       {{{"2024-01-31 12:00:00", LFDS_TYPE_VARCHAR}}, {noon}}},
       {"? < (d + ?)", {{noon, two}, {day, two}, {noon, two}}},
       {"(? + 4) >= ?", {{day, noon}, {two, half}, {half, text}}},
       {"? NOT BETWEEN (? + 1) AND d", {{noon, null}, {day, null}}},
