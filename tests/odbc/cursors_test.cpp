@@ -573,6 +573,38 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
   }
 }
 
+TEST(Cursors, ARowIsFoundAgainAfterItsColumnHasCutAValue) {
+  const Site site;
+  Connected connection(site.store());
+  for (const auto& [type, value, stored] :
+       {std::tuple("NUMERIC(9, 2)", "1.239", "1.23"),
+        {"TIMESTAMP", "2020-01-02 03:04:05.123456", "2020-01-02 03:04:05.123"}}) {
+    connection.run(std::string("CREATE TABLE t (a INTEGER, b ") + type + ')');
+    connection.run("INSERT INTO t VALUES ((1, NULL), (7, NULL))");
+    Statement query(connection);
+    letRowsChange(query);
+    SQLINTEGER a;
+    char b[30];
+    SQLLEN length;
+    query.bindColumn(1, SQL_C_LONG, &a);
+    query.bindColumn(2, SQL_C_CHAR, b, sizeof b, &length);
+    query.run("SELECT * FROM t");
+    query.fetch();
+    std::strcpy(b, value);
+    length = SQL_NTS;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+    for (const int next : {1, 1, 2}) {
+      a = next;
+      EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+    }
+    query.fetch(SQL_FETCH_FIRST);
+    EXPECT_STREQ(b, stored);
+    EXPECT_EQ(connection.rows("SELECT * FROM t"), std::string("2,") + stored + ";7,NULL");
+    query.close();
+    connection.run("DROP TABLE t");
+  }
+}
+
 TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
   const Site site;
   Connected connection(site.store());

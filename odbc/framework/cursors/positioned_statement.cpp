@@ -188,6 +188,7 @@ void PositionedStatement::noteUpdate() {
   const auto target = target_->lock();
   if (!target) return;
   const HandleLock held = target->lock();
+  if (target->childStatement_.get() == &statement_) return;  // SQLSetPos knows what it has written
   const SqlTokens tokens(search_->before, statement_.sql.quotes);
   for (size_t at = tokens.find(0, 0, {u"SET"}) + 2; at < tokens.size(); ++at) {
     if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;
@@ -248,7 +249,7 @@ bool PositionedStatement::readCurrentRow() {
   const RowOperations::StoredValues* const stored = target->rowOperations_.storedValues();
   const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
     if (const auto own = stored->find(column.number); own != stored->end())
-      return !own->second.isKnown;
+      return !own->second.isKnown || !own->second.isExact;
     return column.isComputed ||
            std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
              return other.source == column.source && stored->contains(other.number);

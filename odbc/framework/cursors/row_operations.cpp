@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "odbc/framework/conversion/digits.h"
 #include "odbc/framework/conversion/parameters.h"
 #include "odbc/framework/cursors/column_sources.h"
 #include "odbc/framework/statement/statement.h"
@@ -30,6 +31,24 @@ bool changesRow(SQLUSMALLINT operation) { return operation >= SQL_UPDATE; }
 bool checkLength(SQLLEN length) {
   return length >= 0 || length == SQL_NULL_DATA || length == SQL_NTS || isDataAtExecution(length) ||
          postFailure(SqlState::kHY090);
+}
+
+// Drops the decimal places that a column of that scale doesn't hold; false if there are none.
+bool cutToColumn(std::string& bytes, BaseValueKind kind, int scale) {
+  if (kind == BaseValueKind::kDigitRecord) {
+    auto digits = loadValue<BaseDigitRecord>(bytes.data());
+    const bool isCut = cutToScale(digits, scale);
+    storeValue(bytes.data(), digits);
+    return isCut;
+  }
+  if (kind != BaseValueKind::kTimestamp) return false;
+  auto moment = loadValue<SQL_TIMESTAMP_STRUCT>(bytes.data());
+  SQLUINTEGER unit = 1;
+  for (int place = scale; place < 9; ++place) unit *= 10;
+  const SQLUINTEGER rest = moment.fraction % unit;
+  moment.fraction -= rest;
+  storeValue(bytes.data(), moment);
+  return rest > 0;
 }
 
 bool holdsTerminator(const char* text, SQLLEN length, int unit) {
@@ -526,6 +545,7 @@ void RowOperations::noteStoredValues(const Work& work) {
     if (bytes && bytes->size() <= kLongestStoredValue) {
       now.bytes = std::move(*bytes);
       now.isKnown = true;
+      now.isExact = !cutToColumn(now.bytes, now.kind, type.scale);
     }
   }
   statement_.diagnostics.truncate(watermark);
