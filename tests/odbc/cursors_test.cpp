@@ -447,6 +447,8 @@ TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
     a = 2;
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
     EXPECT_EQ(connection.rows("SELECT * FROM t"), "2," + text);
+    b[0] = 'y';
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01004");
     query.close();
     connection.run("DROP TABLE t");
   }
