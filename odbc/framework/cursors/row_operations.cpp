@@ -361,7 +361,7 @@ RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const Bo
                                     : bound.elementSize;
   // A buffer may be said to be of any size, but no more than the given value must fit.
   constexpr SQLLEN kTerminator = sizeof(char16_t), kLongestCharacter = 4;
-  SQLLEN room = std::max<SQLLEN>(given, 0) + 2 * kTerminator;
+  SQLLEN room = std::max<SQLLEN>(given, baseCTypeSize(bound.cType)) + 2 * kTerminator;
   // A text without a length that fills its buffer may have been cut, so it is cut here, too.
   const bool mayBeCut =
       saysCut || (length == SQL_NTS && terminator > 0 && bound.elementSize > given &&
