@@ -11,19 +11,22 @@
 namespace engine {
 namespace {
 
-// A host cuts a text to the size of its column, which a database need not keep to.
+// A host cuts texts and bytes to the size of their column, which a database need not keep to.
 void requireWithinSize(const Value& value, const SqlColNode& column) {
   const int size = column.type.precision;
-  if (!isText(value.type) || size <= 0) return;
-  const size_t units = isWideText(value.type) ? value.wideText().size() : value.text().size();
+  const bool binary = isBinary(value.type);
+  if (!(isText(value.type) || binary) || size <= 0) return;
+  const size_t units = isWideText(value.type) ? value.wideText().size() : value.length;
   // Units are cheap to count, and never fewer than the characters.
   if (units <= static_cast<size_t>(size)) return;
-  const std::string text = displayText(value);
-  if (std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size) return;
+  const std::string text = binary ? "" : displayText(value);
+  if (!binary && std::ranges::count_if(text, std::not_fn(platform::isUtf8Continuation)) <= size)
+    return;
   addErrorWithState("22001",
-                    formatted("A value of column %ls is longer than its %d characters. Select "
-                              "it as CAST(... AS WLONGVARCHAR).",
-                              column.name, size));
+                    formatted("A value of column %ls is longer than its %d %s. Select it as "
+                              "CAST(... AS %s).",
+                              column.name, size, binary ? "bytes" : "characters",
+                              binary ? "LONGVARBINARY" : "WLONGVARCHAR"));
   throw Failure{};
 }
 

@@ -189,6 +189,10 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
     EXPECT_THAT(errorOf("SELECT " + column + " FROM t"), HasSubstr("Database lite: its value <"))
         << column;
   EXPECT_THAT(rows("SELECT stamp, midnight FROM t"), ElementsAre("2024-02-29 13:05:09|2024-02-29"));
+  servers().execute("lite",
+                    {"CREATE TABLE b (y VARBINARY(2))", "INSERT INTO b VALUES (x'414243')"});
+  EXPECT_THAT(errorOf("SELECT y FROM b"), HasSubstr("longer than its 2 bytes"));
+  EXPECT_THAT(rows("SELECT CAST(y AS LONGVARBINARY) FROM b"), ElementsAre("0x414243"));
 }
 
 // The catalog is asked again after five seconds only, but no value is cut to the old type
