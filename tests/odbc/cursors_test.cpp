@@ -628,6 +628,27 @@ TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
   }
 }
 
+TEST(Cursors, ARowChangeDoesNotUndoAPositionedUpdate) {
+  const Site site;
+  Connected connection(site.store());
+  fill(connection);
+  Statement query(connection), update(connection);
+  letRowsChange(query);
+  query(SQLSetCursorNameW(query, Wide("c"), SQL_NTS));
+  SQLINTEGER id;
+  char text[9];
+  query.bindColumn(1, SQL_C_LONG, &id);
+  query.bindColumn(2, SQL_C_CHAR, text, sizeof text);
+  ASSERT_EQ(query.run("SELECT * FROM t FOR UPDATE"), "ok");
+  query.fetch();
+  std::strcpy(text, "x");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(update.run("UPDATE t SET s = 'y' WHERE CURRENT OF c"), "ok");
+  id = 7;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 7"), "y");
+}
+
 TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
   const Site site(kKeyset);
   Connected connection(site.store());

@@ -558,7 +558,10 @@ void RowOperations::beginFetch() {
 }
 
 void RowOperations::noteUnknownValue(SQLUSMALLINT column) {
-  stored_[statement_.loadedRow_][column] = {.fetches = kBeforeAnyFetch};
+  // The buffers, and what the cursor shows, stay as they are.
+  StoredValue& value = stored_[statement_.loadedRow_][column];
+  value.isExact = false;
+  value.fetches = kBeforeAnyFetch;
 }
 
 void RowOperations::refreshStoredValues() {

@@ -37,7 +37,7 @@ class RowOperations {
     BaseValueKind kind{};
     std::string bytes;
     bool isNull = false;
-    bool isExact = true;   // the column holds all its digits
+    bool isExact = true;   // the column holds just that
     bool isKnown = false;  // one that is very long, came at execution or was computed isn't
     uint64_t fetches = 0;  // before it was written
   };
