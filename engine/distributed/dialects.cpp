@@ -54,6 +54,8 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
+     .askUnicode = "SELECT @@character_set_client = 'utf8mb4'",
+     .unicodeWords = ";Charset=utf8mb4",
      // Two modes are taken away, of which the second would make '' a NULL, here as well.
      .sessionSetup =
          "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, sql_mode = "

@@ -68,6 +68,9 @@ struct Dialect {
   std::string_view beforeBoolean, afterBoolean;
 
   // ---- Its sessions and its catalog
+  // A query whose answer is 1 if texts travel as Unicode, and words of a connection string that see
+  // to it. Otherwise the driver would change characters in silence, and a DSN may ask for that.
+  std::string_view askUnicode, unicodeWords;
   std::string_view sessionSetup;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure

@@ -86,6 +86,11 @@ class OdbcDatabase final : public DamDbIpInterface {
       connect(std::string(dialect_->shortSleep) + information.connectString);
     }
     if (repeats) lockWait_.lockedError = dialect_->lockedError;
+    if (!dialect_->askUnicode.empty() &&
+        rowsOf(toUtf16(dialect_->askUnicode)).at(0).text(1) != u"1") {
+      odbc().Disconnect(connection);
+      connect(information.connectString + std::string(dialect_->unicodeWords));
+    }
     schema_ = information.schema;
     if (!dialect_->sessionSetup.empty()) rowsOf(toUtf16(dialect_->sessionSetup));
     if (schema_.empty() && !dialect_->askSchema.empty()) {

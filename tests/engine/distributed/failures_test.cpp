@@ -163,6 +163,9 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   EXPECT_EQ(connection->execute("INSERT INTO b VALUES ('')"), 1);
   EXPECT_THAT(rows("SELECT s FROM b WHERE s = ''"), testing::SizeIs(2));
   servers().execute("maria", {"SET GLOBAL sql_select_limit = DEFAULT, sql_mode = DEFAULT"});
+  connect("[Database maria]\nConnect=" + servers().connectString("maria") + ";Charset=latin1\n");
+  connection->execute("INSERT INTO a VALUES ('佐藤')");
+  EXPECT_THAT(rows("SELECT s FROM a"), ElementsAre("佐藤"));
 }
 
 // MariaDB's driver only warns of it.
