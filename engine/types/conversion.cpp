@@ -198,6 +198,18 @@ Conversion fromText(std::string_view text, XoType type, ZeroRule rule, Arena& ar
   return fromDateTime(time, SQL_TIMESTAMP, type, arena, result);
 }
 
+// A text shows 15 digits of a DOUBLE. But a number of more before the point, such as the account
+// 4539578763621486, must equal itself in a column of decimals.
+std::string_view textForDecimal(const Value& value, ShortText& buffer) {
+  const bool isReal = value.type == SQL_REAL;
+  const double x = isFloating(value.type) ? value.floating() : 0;
+  if (!std::isfinite(x) || std::abs(x) < (isReal ? 1e7 : 1e15)) return formatValue(value, buffer);
+  char *const start = buffer.bytes, *const end = std::end(buffer.bytes);
+  return {start,
+          (isReal ? std::to_chars(start, end, static_cast<float>(x)) : std::to_chars(start, end, x))
+              .ptr};
+}
+
 Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& result) {
   const XoType from = value.type;
   const bool toPlainNumber = isInteger(type) || isFloating(type);
@@ -227,7 +239,9 @@ Conversion fromLiteral(const Value& value, XoType type, Arena& arena, Value& res
     return fromDateTime(*value.dateTime, from, type, arena, result);
   if (isNumber(from) ? isText(type) || isDecimal(type) : isDateTime(from) && isText(type)) {
     ShortText buffer;
-    const Value text = copyText(formatValue(value, buffer), SQL_VARCHAR, arena);
+    const Value text =
+        copyText(isDecimal(type) ? textForDecimal(value, buffer) : formatValue(value, buffer),
+                 SQL_VARCHAR, arena);
     const Conversion outcome = fromText(text.text(), type, ZeroRule::ZeroText, arena, result);
     if (isDecimal(type) && outcome == Conversion::Done) result = withoutExponent(result, arena);
     return outcome;
