@@ -387,6 +387,16 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
     std::swap(left, right);
     if (op & (kOpLess | kOpGreater)) op ^= kOpLess | kOpGreater;
   }
+  const Dialect& dialect = target_.dialect();
+  if (target_.namesCollations() && !dialect.beforeUtf8.empty() && target_.isFixed(*right)) {
+    const Value value = forComparison(valueOf(*right, cond.compareType), cond);
+    if (target_.namesCollationOf(value)) {
+      put(dialect.beforeUtf8);
+      operand(*left, cond);
+      put(dialect.afterUtf8, signOf(op));
+      return utf8Of(value);
+    }
+  }
   operand(*left, cond);
   put(signOf(op));
   operand(*right, cond);
@@ -433,13 +443,16 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
   for (const std::span<const Value> list :
        {std::span(values.begin(), others.begin()), std::span(others)}) {
     if (list.empty()) continue;
+    const Dialect& dialect = target_.dialect();
+    const bool byBytes = !dialect.beforeUtf8.empty() && target_.namesCollationOf(list.front());
     put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
+    put(byBytes ? dialect.beforeUtf8 : "");
     operand(*cond.left, cond);
-    put(cond.op & kOpNot ? " NOT IN (" : " IN (");
+    put(byBytes ? dialect.afterUtf8 : "", cond.op & kOpNot ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
       put(i > 0 ? ", " : "");
-      formatLiteral(list[i]);
+      byBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
     }
     put(")");
   }

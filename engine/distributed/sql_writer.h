@@ -72,6 +72,7 @@ class SqlWriter {
   void formatColumn(const SqlColNode& column);
   void formatLiteral(const Value& value);
   void collation(const Value& value);
+  void utf8Of(const Value& text);
   void marker(const Value& value);
   Value valueOf(const SqlValExp& exp, XoType context);
 

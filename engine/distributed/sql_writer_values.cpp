@@ -159,6 +159,14 @@ void SqlWriter::collation(const Value& value) {
   if (target_.namesCollationOf(value)) put(target_.dialect().collation);
 }
 
+// As Dialect::beforeUtf8 makes them of a column.
+void SqlWriter::utf8Of(const Value& text) {
+  put("decode('");
+  for (const unsigned char byte : platform::toUtf8(convert(text, SQL_WVARCHAR, memory_).wideText()))
+    put(formatted("%02x", byte));
+  put("', 'hex')");
+}
+
 void SqlWriter::marker(const Value& value) {
   put(" ? ");
   collation(value);

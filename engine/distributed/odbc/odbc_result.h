@@ -26,7 +26,11 @@ void noticeCollations(const OdbcHandle& statement, const Dialect& dialect, Work 
     work();
   } catch (const Failure&) {
     const int error = statement.nativeError();
-    if (error && std::ranges::count(dialect.collationErrors, error)) throw CollationFailure{};
+    if ((error && std::ranges::count(dialect.collationErrors, error)) ||
+        (!dialect.untranslatable.empty() &&
+         statement.diagnostics().sqlState == dialect.untranslatable)) {
+      throw CollationFailure{};
+    }
     throw;
   }
 }

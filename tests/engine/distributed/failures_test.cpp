@@ -154,6 +154,23 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
               ElementsAre("Bob", "Łukasz"));
 }
 
+TEST_F(Distributed, ATextThatPostgresEncodingLacksEqualsNone) {
+  servers().execute("pg", {"DROP DATABASE IF EXISTS latin",
+                           "CREATE DATABASE latin ENCODING 'LATIN2' TEMPLATE template0",
+                           "CREATE TABLE t (s VARCHAR(20))",
+                           "INSERT INTO t VALUES ('Łukasz'), ('佐藤'), ('Ann')"});
+  std::string latin = servers().connectString("pg");
+  latin.replace(latin.find("=postgres"), 9, "=latin");
+  const auto database = sqltest::openOdbc(latin);
+  ASSERT_FALSE(database->run("CREATE TABLE old (s VARCHAR(20))").error);
+  ASSERT_FALSE(database->run("INSERT INTO old VALUES ('Łukasz'), ('Ann')").error);
+  connect(servers().sections() + "[Database latin]\nConnect=" + latin + "\n");
+  EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s ORDER BY t.s"),
+              ElementsAre("Ann", "Łukasz"));
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Łukasz"));
+  EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('Łukasz', '佐藤')"), 1);
+}
+
 TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   servers().execute("maria",
                     {"CREATE TABLE a (s VARCHAR(5))", "CREATE TABLE b (s VARCHAR(5))",
