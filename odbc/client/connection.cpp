@@ -80,8 +80,9 @@ CorvantisConnection::CorvantisConnection(BaseEnv& environment) : BaseConnection(
   refusesLossyParameters = true;
   forUpdateSupported = resultRowCountAvailable = countsSearchedRows = true;
   // No request waits for a network, so any limit on that is kept. pyodbc can't set a query time-out
-  // without setting this one too.
-  connectionTimeoutSupported = true;
+  // without setting the first, and LibreOffice takes a connection for read-only that warns of the
+  // second.
+  connectionTimeoutSupported = loginTimeoutSupported = true;
   caseBlindObjectNames = driverColumnsComplete = true;
   xaEnlistment = enlistmentLocking = true;
   infoTables = {kOwnInformation, ServerInformation::informationTypes()};
