@@ -223,6 +223,7 @@ typedef struct LfdsDataChain {
  * error          takes the oldest error of the most specific handle given; LFDS_NO_DATA: none left.
  * connect        `ipType` is "LFCSV" for the built-in store, "DAMIP" for the provider module.
  * get_paramspec  counts parameters from 1; init_param and all column numbers count from 0.
+ *                `kind` is 0 for a parameter whose type only its value will tell.
  * init_param     takes binary and wide values as they are (length in bytes), all others as text.
  *                Values are copied, and last for one execution.
  * execute_stmt   opens the cursor if the statement has a result.

@@ -40,6 +40,14 @@ bool isNaN(SQLSMALLINT cType, const void* value) {
                                : cType == SQL_C_FLOAT && std::isnan(loadValue<float>(value));
 }
 
+// Whether any text for a marker of the type `column` may as well be read as `declared`.
+bool keepsTextsOf(SQLSMALLINT declared, SQLSMALLINT column) {
+  if (baseDescribedType(declared) == baseDescribedType(column)) return true;
+  if (isDateTimeType(declared)) return declared == SQL_TYPE_TIMESTAMP && isDateTimeType(column);
+  return column == SQL_BIT ||
+         (isDecimalType(declared) && (isDecimalType(column) || isIntegerType(column)));
+}
+
 }  // namespace
 
 // ---- Bindings ----
@@ -84,22 +92,60 @@ int writtenPlaces(SQLSMALLINT cType, const void* value, SQLLEN length) {
                                     : std::u16string_view(text, length / sizeof(char16_t)));
 }
 
+// Nothing unless the service has described the markers of the application's own text.
+const CCDescription* CorvantisStatement::describedMarker(SQLUSMALLINT parameter) {
+  if (!owner_.server.describesParameters() || prepared_ != Prepared::kOwnText) return nullptr;
+  const std::lock_guard held(session_.requestLock);
+  const CCDescription* description = nullptr;
+  CQGetDescribe(cursor_, DescribeKind::Parameters, parameter, &description, nullptr);
+  return description;
+}
+
+// Some programs declare a text as another type than its marker has: Tcl's tclodbc takes that of the
+// marker before it. The text is then sent as what its marker is, so that 007 on its way to a column
+// of texts doesn't become 7. Nothing if the declaration will do, or no column describes the marker.
+std::optional<BaseIXDRecord> CorvantisStatement::markerOfText(SQLUSMALLINT parameter,
+                                                              const BaseIPDRecord& declared) {
+  const bool findsRowOfCursor = parameter + hasReturnValue > parameterCount;
+  if (findsRowOfCursor || declared.parameterType != SQL_PARAM_INPUT ||
+      terminatorSize(declared.valueCType()) == 0 || isCharacterType(declared.type) ||
+      isBinaryType(declared.type))
+    return std::nullopt;
+  const CCDescription* const described = describedMarker(parameter);
+  if (!described || described->integer(DescribeId::ColumnFlags) & svclayer::protocol::kFreeMarker)
+    return std::nullopt;
+  const SQLSMALLINT type = baseDescribedType(described->integer(DescribeId::Type));
+  if (isBinaryType(type) || keepsTextsOf(declared.type, type)) return std::nullopt;
+  BaseIXDRecord marker;
+  // Whoever declares a DOUBLE may have a fraction for an INTEGER, which the data source cuts off.
+  const bool goesAsText = isCharacterType(type) || (isApproximateType(declared.type) &&
+                                                    (isIntegerType(type) || isDecimalType(type)));
+  marker.setType(goesAsText ? SQL_VARCHAR : type);
+  marker.scale = described->integer(DescribeId::Scale);
+  marker.isUnsigned = owner_.isUnsignedType(type);
+  marker.encoding = kCodePageUtf8;
+  return marker;
+}
+
 // Without its arrays; nothing for a type that cannot travel.
 std::optional<CorvantisStatement::Binding> CorvantisStatement::bindingFor(SQLUSMALLINT parameter) {
   BaseIPDRecord& record = parameterRecord(parameter);
   record.encoding = kCodePageUtf8;
   record.isUnsigned =
       owner_.isUnsignedType(record.type) || (record.type == SQL_BIGINT && record.isUnsigned);
-  std::optional<Transfer> transfer = transferOf(record);
+  const std::optional<BaseIXDRecord> marker = markerOfText(parameter, record);
+  record.sentAs.reset();
+  if (marker) record.sentAs = marker->description();
+  const BaseIXDRecord& sent = marker ? *marker : record;
+  std::optional<Transfer> transfer = transferOf(sent);
   if (!transfer) return std::nullopt;
   // The digits are the value's own, whatever size was declared.
-  if (isDecimalType(record.type) && record.parameterType == SQL_PARAM_INPUT)
+  if (isDecimalType(sent.type) && record.parameterType == SQL_PARAM_INPUT)
     transfer = {ValueType::Decimal, BaseDigitRecord::kCapacity, BaseValueKind::kDigitRecord};
   const int64_t limit = owner_.switches.limitParameterBindSize;
-  if (limit > 0 && isLengthFieldType(record.type) && !isLongType(record.type))
+  if (limit > 0 && isLengthFieldType(sent.type) && !isLongType(sent.type))
     transfer->length = transfer->length ? std::min<int64_t>(transfer->length, limit) : limit;
-  return Binding{*transfer, record.type, kindOf(record.parameterType), record.precision,
-                 record.scale};
+  return Binding{*transfer, sent.type, kindOf(record.parameterType), sent.precision, sent.scale};
 }
 
 bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
@@ -125,18 +171,23 @@ bool CorvantisStatement::setUpBinding(SQLUSMALLINT parameter) {
   }
   binding.longestValue = std::min<size_t>(longest, INT32_MAX);
   if (!binding.isLongInput())
-    binding.reserve(1, isOutput || !isLengthFieldType(record.type) ? binding.longestValue : 1);
-  if (!isCharacterType(record.type)) return true;
+    binding.reserve(1, isOutput || !isLengthFieldType(binding.sqlType) ? binding.longestValue : 1);
+  if (!isCharacterType(binding.sqlType)) return true;
 
   binding.serverCodePage = owner_.server.text(kRSRVC_PID_DEFAULT_DESCRIBEPARAM_ENCODING);
-  if (!owner_.server.describesParameters() || prepared_ != Prepared::kOwnText ||
-      session_.serverVersion < kVersion54)
-    return true;
+  if (session_.serverVersion < kVersion54) return true;
   // A parameter that cannot be described may still be given a value.
-  const std::lock_guard held(session_.requestLock);
-  const CCDescription* description = nullptr;
-  CQGetDescribe(cursor_, DescribeKind::Parameters, parameter, &description, nullptr);
-  if (description) binding.serverCodePage = description->text(DescribeId::Encoding);
+  const CCDescription* const marker = describedMarker(parameter);
+  if (!marker) return true;
+  binding.serverCodePage = marker->text(DescribeId::Encoding);
+  // The declared size may be that of another column, too. This one's own is what counts, and
+  // numbers and dates have none.
+  if (isOutput || owner_.switches.limitParameterBindSize > 0) return true;
+  const bool isText = isCharacterType(marker->integer(DescribeId::Type));
+  const size_t columnSize = isText ? std::max(marker->integer(DescribeId::Length), 0) : 0;
+  binding.longestValue = columnSize == 0 ? INT32_MAX
+                                         : std::clamp<size_t>(columnSize * owner_.bytesPerChar,
+                                                              binding.longestValue, INT32_MAX);
   return true;
 }
 

@@ -62,8 +62,13 @@ constexpr DescribedField kColumnFields[] = {{UniqueValue},
                                             {LiteralSuffix, Form::kText, kVersion55},
                                             {MinimumScale, Form::kLong, kVersion55},
                                             {MaximumScale, Form::kLong, kVersion55}};
-constexpr DescribedField kParameterFields[] = {
-    {Type}, {Unsigned}, {Nullable}, {Length}, {Scale}, {Encoding, Form::kText, kVersion54}};
+constexpr DescribedField kParameterFields[] = {{Type},
+                                               {Unsigned},
+                                               {Nullable},
+                                               {Length},
+                                               {Scale},
+                                               {ColumnFlags},
+                                               {Encoding, Form::kText, kVersion54}};
 
 ValueType valueTypeOf(Form form) {
   return form == Form::kText ? ValueType::Text : ValueType::Int32;

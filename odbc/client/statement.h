@@ -117,6 +117,8 @@ class CorvantisStatement final : public BaseStatement {
   bool releaseParameterData(bool unbinding) override;
   bool describeParamHook(SQLUSMALLINT parameter, SQLSMALLINT* type, SQLULEN* size,
                          SQLSMALLINT* decimalDigits, SQLSMALLINT* nullable) override;
+  const CCDescription* describedMarker(SQLUSMALLINT parameter);
+  std::optional<BaseIXDRecord> markerOfText(SQLUSMALLINT parameter, const BaseIPDRecord& declared);
   std::optional<Binding> bindingFor(SQLUSMALLINT parameter);
   bool setUpBinding(SQLUSMALLINT parameter);
   bool storeValueOf(SQLUSMALLINT parameter, const void* value, SQLLEN length);

@@ -136,8 +136,8 @@ enum class DescribeId : int32_t {
   MaximumScale,
 };
 
-// The bits of DescribeId::ColumnFlags.
-enum : int32_t { kRowVersionColumn = 1, kSizeInBytes = 2 };
+// The bits of DescribeId::ColumnFlags. A parameter has the last, if no column tells its type.
+enum : int32_t { kRowVersionColumn = 1, kSizeInBytes = 2, kFreeMarker = 4 };
 
 // The sub-verbs of Admin. "Wanted" attributes are named by their values of attribute 1, or by
 // attributes that have their identifiers.

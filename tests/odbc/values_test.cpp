@@ -368,7 +368,7 @@ TEST(Parameters, ATypeMayChangeByTheWorkaroundOrAnotherPrepare) {
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "long,a;long,a;long,c");
 }
 
-TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
+TEST(Parameters, TheValueDecidesAndNotTheSizeOrTypeDeclaredForIt) {
   const Site site;
   Connected connection(site.store());
   connection.run("CREATE TABLE t (q NUMERIC(8, 2), s VARCHAR(5), d DOUBLE)");
@@ -392,7 +392,15 @@ TEST(Parameters, TheValueDecidesAndNotTheSizeDeclaredForIt) {
                {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "", "NULL"},
                {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "éabcd", "éabcd"},
                {"s", SQL_C_WCHAR, SQL_WVARCHAR, 0, 0, u"éabcd", "éabcd"},
-               {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "abcdef", "error 22001"}};
+               {"s", SQL_C_CHAR, SQL_VARCHAR, 0, 0, "abcdef", "error 22001"},
+               {"s", SQL_C_CHAR, SQL_VARCHAR, 1, 0, "éabcd", "éabcd"},
+               {"s", SQL_C_CHAR, SQL_INTEGER, 4, 0, "007", "007"},
+               {"s", SQL_C_WCHAR, SQL_DOUBLE, 8, 0, u"1.50", "1.50"},
+               {"s", SQL_C_CHAR, SQL_TYPE_DATE, 10, 0, "Søren", "Søren"},
+               {"d", SQL_C_CHAR, SQL_CHAR, 1, 0, "1234567.5", "1234567.5"},
+               {"d", SQL_C_CHAR, SQL_REAL, 7, 0, "1234567.125", "1234567.125"},
+               {"q", SQL_C_CHAR, SQL_INTEGER, 4, 0, "1.5", "1.50"},
+               {"q", SQL_C_CHAR, SQL_INTEGER, 4, 0, "x", "error 22018"}};
   for (const auto& c : cases) {
     for (const bool isInArray : {false, true}) {
       SCOPED_TRACE(testing::Message() << c.column << ' ' << c.stored << ' ' << isInArray);

@@ -174,6 +174,8 @@ struct BaseIPDRecord : BaseIXDRecord {
   SQLSMALLINT parameterPrecision = 0;
   SQLSMALLINT parameterScale = 0;
   bool validated = false;
+  // What the driver has a value converted to, where that is not what the application declares.
+  std::optional<SqlTypeDescription> sentAs;
 
   // What must stay the same from one execution of a prepared statement to the next.
   struct Signature {

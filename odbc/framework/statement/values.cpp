@@ -121,7 +121,8 @@ bool BaseStatement::convertInputParameter(SQLUSMALLINT parameter, const void* va
   } else if (record.parameterNumber <= apd->count()) {
     source.numericScale = apd->record(record.parameterNumber).scale;
   }
-  const auto written = baseConvertCToSql(context, source, record.description(), kind, target);
+  const SqlTypeDescription type = record.sentAs.value_or(record.description());
+  const auto written = baseConvertCToSql(context, source, type, kind, target);
   targetLength = written.value_or(0);
   return written.has_value();
 }
