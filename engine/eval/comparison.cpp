@@ -48,6 +48,16 @@ void narrowIfExact(Value& value, XoType type, Arena& arena) {
   if (converts(narrowed, type, arena) && compareValues(narrowed, value) == 0) value = narrowed;
 }
 
+// Beside a text, the 7.00 of a subquery is 7, and 4539578763621486 has all its digits.
+Value asPlainDigits(const Value& value, Arena& arena) {
+  Value number = value;
+  if (!isNumber(value.type) || isInteger(value.type) || !converts(number, SQL_DECIMAL, arena) ||
+      number.text().find_first_of("eE") != std::string_view::npos) {
+    return value;
+  }
+  return Decimal::parse(number.text()).toValue(SQL_DECIMAL, arena);
+}
+
 template <class Char>
 int matchLoosely(const Char* pattern, const Char* text) {
   if (!pattern || !text) return -1;
@@ -63,8 +73,10 @@ XoType comparisonType(const SqlValExp& left, const SqlValExp* right, const SqlVa
   XoType type = typeOf(left);
   if (!right) return type;
   // Against a constant the column's own type holds, so that a provider gets the value in that type.
-  const bool columnDecides =
-      plainColumn(&left) && type != XO_TYPE_ANY && right->evalClass == EvalClass::kConstant;
+  // But the REAL 0.1 of a subquery is another number as a DOUBLE.
+  const bool columnDecides = plainColumn(&left) && type != XO_TYPE_ANY &&
+                             right->evalClass == EvalClass::kConstant &&
+                             !(isFloating(type) && typeOf(*right) == SQL_REAL);
   if (!columnDecides) type = combined(type, typeOf(*right));
   return third ? combined(type, typeOf(*third)) : type;
 }
@@ -108,6 +120,7 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
     narrowIfExact(value, type, arena);
     return true;
   }
+  if (isText(type)) value = asPlainDigits(value, arena);
   if (!converts(value, type, arena))
     // A number that is out of the type's range stays as it is, and can still be compared.
     return (isNumber(type) && isNumber(value.type)) || incomparable(value, type);
