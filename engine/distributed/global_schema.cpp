@@ -17,6 +17,20 @@ using platform::equalsIgnoreCase;
 
 constexpr int64_t kMillisecondsBelieved = 5000;
 constexpr int kDecimalRadix = 10;
+// Data sources that list each other, or one that lists itself, would ask for ever.
+constexpr int kMostNestedSearches = 5;
+thread_local int nestedSearches = 0;
+
+struct NestedSearch {
+  NestedSearch() {
+    if (nestedSearches >= kMostNestedSearches)
+      failWithText(Message::General, "The data sources that databases.ini names list each other.");
+    ++nestedSearches;
+  }
+  NestedSearch(const NestedSearch&) = delete;
+  ~NestedSearch() { --nestedSearches; }
+};
+
 // A topic beside the kinds of object.
 constexpr int kReferringKeys = -1;
 
@@ -76,6 +90,7 @@ bool GlobalSchema::mayMean(const Sought& sought, const DatabaseList::Database& d
 }
 
 std::vector<Location> GlobalSchema::find(const Sought& sought, Listing listing) {
+  const NestedSearch nested;
   const int topic = listing == &DamDbIpInterface::tables ? DAMOBJ_TYPE_TABLE : DAMOBJ_TYPE_PROC;
   std::vector<Location> found;
   // One that can't be asked doesn't hide the tables of the others. Its errors count only if these

@@ -81,6 +81,11 @@ class Clients(unittest.TestCase):
         reader.execute("INSERT INTO notes.answers (id, at) VALUES (10, {ts '2024-02-29 13:05:09.25'})")
         self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE at = {ts '2024-02-29 13:05:09.25'}").rowcount, 1)
 
+    def test_a_data_source_that_lists_itself(self):
+        with pyodbc.connect("DSN=loop") as connection:
+            self.assertRaisesRegex(pyodbc.Error, "missing not found|list each other", connection.execute,
+                                   "SELECT * FROM missing")
+
     def test_catalog(self):
         cursor = self.cursor
         self.assertEqual({(t.table_schem, t.table_name, t.table_type) for t in cursor.tables(tableType="TABLE,VIEW")},

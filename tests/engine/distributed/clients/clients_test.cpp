@@ -1,6 +1,8 @@
 // Gives client.py a data source on the three databases, made of the two files that a user writes.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "tests/support/databases/database_servers.h"
 
 TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
@@ -37,15 +39,20 @@ TEST(DistributedClients, IsqlAndPyodbcJoinThreeDatabases) {
       servers.sections() +
           "[Database notes]\nConnect=DSN=notes\n[Codes pg.orders.region]\nN=North\nS=South\n"
           "[View large]\nQuery=SELECT id, customer, region FROM pg.orders WHERE total > 100\n");
+  std::filesystem::create_directory(folder.pathOf("loop"));
+  folder.write("loop/databases.ini", "[Database loop]\nConnect=DSN=loop\n");
   std::string sources;
-  for (const auto& [name, type] :
-       {std::pair<std::string, std::string>{"all", "LFDQP"}, {"notes", "LFCSV"}}) {
+  for (const auto& [name, type, tables] : {std::array<std::string, 3>{"all", "LFDQP", "."},
+                                           {"notes", "LFCSV", "."},
+                                           {"loop", "LFDQP", "loop"}}) {
     const std::string configuration = folder.write(
         name + ".ini",
         "[DataModel]\nVersion=1536\n"
         "[Service_0]\nServiceName=Local\nServiceType=10\nServiceEngineVerboseMode=80\n"
-        "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPSchemaPath=.\n"
-        "DataSourceLogonMethod=Anonymous\nDataSourceIPType=" +
+        "[DataSource_0]\nServiceName=Local\nDataSourceName=Default\nDataSourceIPSchemaPath=" +
+            tables +
+            "\n"
+            "DataSourceLogonMethod=Anonymous\nDataSourceIPType=" +
             type + "\n");
     sources += "[" + name +
                "]\nWorkArounds=536870912\nDriver=" LIBRARY_FOLDER
