@@ -95,7 +95,8 @@ int64_t change(Target& target, SqlStmtNode& node, InsertedRows rows) {
   }
   while (!rows.empty()) {
     const size_t count = rowsOfText(target, node, rows.size());
-    Change& change = changes.emplace_back(SqlWriter(target, memory).insert(node, count).text);
+    changes.push_back({SqlWriter(target, memory).insert(node, count).text, {}});
+    Change& change = changes.back();
     for (; rows.size() >= count; rows = rows.subspan(count))
       change.parameters.push_back(valuesOf(target, node, rows.first(count), memory));
   }

@@ -437,11 +437,13 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
   };
   std::ranges::sort(values, before);
   // The collation of one value would be that of the whole list, so those with one have their own.
-  const auto others = std::ranges::stable_partition(
-      values, [&](const Value& value) { return !target_.namesCollationOf(value); });
+  const auto others = std::stable_partition(values.begin(), values.end(), [&](const Value& value) {
+    return !target_.namesCollationOf(value);
+  });
+  const std::span<const Value> all = values;
+  const size_t plain = others - values.begin();
   const char* separator = "";
-  for (const std::span<const Value> list :
-       {std::span(values.begin(), others.begin()), std::span(others)}) {
+  for (const std::span<const Value> list : {all.first(plain), all.subspan(plain)}) {
     if (list.empty()) continue;
     const Dialect& dialect = target_.dialect();
     const bool byBytes = !dialect.beforeUtf8.empty() && target_.namesCollationOf(list.front());
