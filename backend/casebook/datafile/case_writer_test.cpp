@@ -297,11 +297,18 @@ TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
 
 TEST_F(Writing, ATextThatIsPlainlyInAnotherEncodingIsRefused) {
   const std::tuple<const char*, const char*, const char*, bool> table[] = {
-      {"windows-1252", "UTF-8", "Köln", true},      {"windows-1252", "UTF-8", "Москва", true},
-      {"windows-1252", "UTF-8", "K\xF6ln", false},  {"gb18030", "UTF-8", "女", true},
-      {"gb18030", "UTF-8", "\xC3\xA8", false},       // a cat, or an "è"
-      {"windows-1251", "UTF-8", "\xCD\xB3", false},  // "no" in Ukrainian
-      {"UTF-8", "windows-1252", "Köln", false},     {"UTF-8", "windows-1252", "K\xF6ln", true},
+      {"windows-1252", "UTF-8", "Köln", true},
+      {"windows-1252", "UTF-8", "Москва", true},
+      {"windows-1252", "UTF-8", "K\xF6ln", false},
+      {"gb18030", "UTF-8", "女", true},
+      {"gb18030", "UTF-8", "\xC3\xA8", false},                       // a cat, or an "è"
+      {"windows-1251", "UTF-8", "\xCD\xB3", false},                  // "no" in Ukrainian
+      {"windows-1251", "UTF-8", "\xCB\xB2\xCC\xB2\xD2\xB2", false},  // "limit", too
+      {"Shift_JIS", "UTF-8", "\xE4\xBB\x8E\x71", false},             // the name Riko
+      {"Shift_JIS", "UTF-8", "\xCC\xBC\xDE\xB2 \xD5\xB7", false},    // Fujii Yuki
+      {"UTF-8", "windows-1252", "Köln", false},
+      {"UTF-8", "windows-1252", "K\xF6ln", true},
+      {"UTF-8", "windows-1252", "Köln am Rhö", false},  // of which there is room for half an ö
   };
   for (const auto& [ofFile, ofProcess, text, isRefused] : table) {
     SCOPED_TRACE(text + " in "s + ofFile);

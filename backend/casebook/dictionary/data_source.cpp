@@ -41,21 +41,35 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
 }
 
 // The bytes of a text don't tell its encoding for certain. But hardly any text in a code page is
-// valid UTF-8. Of those that are, few would lose nothing and become shorter in that code page, and
-// where a character is a byte, few have more than a pair or two of such bytes.
+// valid UTF-8, and of those that are, few would lose nothing and become shorter in that code page.
+// Some words do: "莉子", a name, is the same bytes in Shift-JIS as "从q". So where a character is
+// no single byte, one doesn't decide, unless the code page reads something that is no letter. Where
+// it is one, a longer text counts if that happens more than once, as it doesn't in "ﾌｼﾞｲ ﾕｷ" and
+// "ЛІМІТІ".
 bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
   constexpr int kMany = 6;
   if (!platform::isValidUtf8(text)) return false;
   const auto isPart = [](char byte) { return (byte & 0x80) != 0; };
   const auto begins = [](char byte) { return (byte & 0xC0) == 0xC0; };
+  const auto isOdd = [](char16_t unit) { return unit >= 0x80 && !platform::isLetter(unit); };
   const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
       DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
   std::string converted;
   std::u16string misread;
-  DORVMBCodePageToU16(converter.get(), misread, text);
-  return (DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
-          converted.size() + std::ranges::count_if(text, begins) <= text.size()) ||
-         (misread.size() == text.size() && std::ranges::count_if(text, isPart) >= kMany);
+  const bool isSound = DORVMBCodePageToU16(converter.get(), misread, text) == 0;
+  const auto characters = std::ranges::count_if(text, begins);
+  const auto oddities = std::ranges::count_if(misread, isOdd);
+  const bool becomesShorter = DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
+                              converted.size() + characters <= text.size();
+  if (misread.size() != text.size())
+    return becomesShorter && (characters > 1 || oddities > 0 || !isSound);
+  return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
+}
+
+// As it is in a case, where a long text may have been cut within a character.
+bool mayBeUtf8(std::string_view text) {
+  const std::string_view whole = text.substr(0, platform::completeLength(text));
+  return platform::isValidUtf8(platform::asciiLength(whole) < whole.size() ? whole : text);
 }
 
 }  // namespace
@@ -310,8 +324,8 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells
   for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
     const std::string text(bytesOf(cells + source.ObsIndex(index)),
                            source.GetVariable(index).GetType());
-    if (std::ranges::all_of(text, [](char byte) { return (byte & 0x80) == 0; })) continue;
-    if (isUtf8 ? !platform::isValidUtf8(text) : isPlainlyUtf8(text, encoding))
+    if (platform::asciiLength(text) == text.size()) continue;
+    if (isUtf8 ? !mayBeUtf8(text) : isPlainlyUtf8(text, encoding))
       refuse(kNotAllowedNow, kCasesInOtherEncoding, {active, encoding});
   }
 }
