@@ -11,6 +11,7 @@
 #include "engine/eval/comparison.h"
 #include "engine/tree/walk.h"
 #include "engine/types/conversion.h"
+#include "engine/types/date_time.h"
 #include "engine/types/decimal.h"
 #include "engine/validate/validate.h"
 #include "platform/text.h"
@@ -236,13 +237,19 @@ void Parameters::findLiteral(Marker& marker) {
   // Beside a date, a text is the date that it says: day > ? - 7.
   if (marker.number.isEmpty() && hasDate(marker.described.type) &&
       convertForStoring(marker.given, SQL_TIMESTAMP, values_, marker.literal) == Conversion::Done) {
-    marker.type.code = SQL_TIMESTAMP;
+    // Without a time of day it mustn't bring one to DATEs beside it, which may become texts.
+    const SqlDateTime& said = *marker.literal.dateTime;
+    if (marker.described.type == SQL_DATE && secondOfDay(said) == 0 && said.fraction == 0)
+      marker.literal = copyDateTime(said, SQL_DATE, values_);
+    marker.type.code = marker.literal.type;
     return;
   }
   // Exact numbers arrive as CHAR, and an application's texts in another type.
   const bool isNumber = !isText(type) || (type == SQL_CHAR && isWholeNumberText(marker.written));
-  // A text where only a number will do is refused as its marker's description says.
-  if (!isNumber && marker.number.isEmpty() && !isText(marker.described.type)) return;
+  // A text where only a number will do is refused as its marker's description says. But what CASE
+  // chooses among dates may be none, if it isn't chosen.
+  const bool isChoice = hasDate(marker.described.type) && marker.described.compared;
+  if (!isNumber && marker.number.isEmpty() && !isText(marker.described.type) && !isChoice) return;
   marker.literal = isNumber ? marker.number : convert(marker.given, SQL_VARCHAR, values_);
   if (marker.literal.isEmpty()) return;
   marker.type.code = marker.literal.type;

@@ -200,13 +200,17 @@ class ExpressionValidator {
       for (SqlValExp* value : values) takeAsNumber(v_, *value);
   }
 
-  // So that a text beside a date comes as the date that it says, with its time of day.
+  // So that a text beside a date comes as the date that it says, with its time of day. If all the
+  // others are DATEs, it may be one, too.
   void describeAsDatesIfOneIs(const std::vector<SqlValExp*>& values) const {
-    if (std::ranges::none_of(values, [](auto* value) { return hasDate(value->resultType.code); }))
-      return;
+    SqlTypeInfo type = kMarkerBesideDate;
+    type.code = 0;
+    for (const SqlValExp* value : values)
+      if (hasDate(value->resultType.code)) type.code = std::max(type.code, value->resultType.code);
+    if (!type.code) return;
     for (SqlValExp* value : values) {
       if (!value->holds(SqlValType::kParam) || value->value->param.typedByValue) continue;
-      describeMarker(value->value->param, kMarkerBesideDate);
+      describeMarker(value->value->param, type);
       value->value->param.compared = true;
     }
   }

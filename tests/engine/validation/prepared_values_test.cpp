@@ -201,6 +201,9 @@ TEST(PreparedValues, AChoiceStoresWhatIsGiven) {
     EXPECT_EQ(stored(pay, LFDS_TYPE_CHAR, value, "pay"), value);
   support::Statement zip(db, "UPDATE t SET zip = IFNULL(?, 0)");
   EXPECT_EQ(stored(zip, LFDS_TYPE_VARCHAR, "00501", "zip"), "00501");
+  support::Statement date(db,
+                          "UPDATE t SET zip = CASE WHEN 1 = 1 THEN ? ELSE {d '2024-01-31'} END");
+  EXPECT_EQ(stored(date, LFDS_TYPE_VARCHAR, "2024-02-01", "zip"), "2024-02-01");
   support::Statement score(db, "UPDATE t SET score = CASE WHEN zip = '1' THEN ? ELSE score END");
   EXPECT_EQ(stored(score, LFDS_TYPE_CHAR, "1234567890.1234567", "score"), third);
   support::Statement quotient(db, "UPDATE t SET score = 1 / ?");
@@ -215,7 +218,8 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
   using Bound = std::pair<std::optional<std::string>, int16_t>;
   const Bound null{std::nullopt, LFDS_TYPE_VARCHAR}, half{"2.5", LFDS_TYPE_CHAR},
       text{"2.5", LFDS_TYPE_VARCHAR}, two{"2", LFDS_TYPE_INTEGER}, word{"ab", LFDS_TYPE_VARCHAR},
-      day{"2024-02-01", LFDS_TYPE_DATE}, noon{"2024-01-31 12:00:00", LFDS_TYPE_TIMESTAMP};
+      none{"", LFDS_TYPE_VARCHAR}, day{"2024-02-01", LFDS_TYPE_DATE},
+      noon{"2024-01-31 12:00:00", LFDS_TYPE_TIMESTAMP};
   const struct {
     const char* condition;
     std::vector<std::vector<Bound>> trueFor;
@@ -234,6 +238,8 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"d > ? - 2", {{{"2024-02-01", LFDS_TYPE_VARCHAR}}, {day}}},
       {"CASE WHEN i = 5 THEN ? ELSE d END > {ts '2024-01-31 11:00:00'}",
        {{{"2024-01-31 12:00:00", LFDS_TYPE_VARCHAR}}, {noon}}},
+      {"d >= CASE WHEN ? = '' THEN d ELSE ? END",
+       {{none, none}, {{"2024-01-31", LFDS_TYPE_VARCHAR}, {"2024-01-31", LFDS_TYPE_VARCHAR}}}},
       {"? < (d + ?)", {{noon, two}, {day, two}, {noon, two}}},
       {"(? + 4) >= ?", {{day, noon}, {two, half}, {half, text}}},
       {"? NOT BETWEEN (? + 1) AND d", {{noon, null}, {day, null}}},
