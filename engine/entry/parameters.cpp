@@ -51,9 +51,10 @@ bool nullsAllItTypes(const SqlValNode& marker) {
   return nodeCast<SqlCond>(above->parent) || nodeCast<SqlUpdateSet>(above->parent);
 }
 
-// The fewest digits that give the same number back, with an exponent only where zeros would abound.
+// The fewest digits that give the same number back. All whole numbers that a double is sure of,
+// such as the account 4539578763621486, have no exponent.
 Value approximateAsText(double x, Arena& arena) {
-  const bool plain = x == 0 || (std::abs(x) >= 1e-4 && std::abs(x) < 1e15);
+  const bool plain = x == 0 || (std::abs(x) >= 1e-4 && std::abs(x) <= 0x1p53);
   ShortText buffer;
   const char* end = std::to_chars(buffer.bytes, std::end(buffer.bytes), x,
                                   plain ? std::chars_format::fixed : std::chars_format::scientific)
