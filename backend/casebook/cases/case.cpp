@@ -52,8 +52,17 @@ void DORV_Case::SetColumnValue(int variable, const char* text) {
 void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   const int tgtlen = source_->GetVariable(variable).GetType();
   REQUIRE(tgtlen > 0);
-  casebook::storeText(cellsOf(variable, CellCount(tgtlen)), CellBytes(tgtlen),
-                      {text, static_cast<std::size_t>(std::clamp(length, 0, tgtlen))});
+  OBS* const cells = cellsOf(variable, CellCount(tgtlen));
+  const std::string_view whole =
+      casebook::upToNul({text, static_cast<std::size_t>(std::max(length, 0))});
+  const std::string_view taken = whole.substr(0, tgtlen);
+  casebook::storeText(cells, CellBytes(tgtlen), taken);
+  // In another encoding than the active one, the last character of a text that fits may look like
+  // the beginning of a longer one, as the "é" of windows-1252 does in UTF-8.
+  if (!taken.empty() && (taken.back() & 0x80) != 0 &&
+      casebook::withoutTrailingBlanks(whole).size() == taken.size() &&
+      casebook::WholeDictionary::isForeign(*source_))
+    taken.copy(casebook::bytesOf(cells), taken.size());
 }
 
 void DORV_Case::InitCase(int first, int last) {

@@ -295,11 +295,12 @@ TEST_F(Writing, ChangesToTheDictionaryThatComeTooLateAreRefused) {
   EXPECT_EQ(ERROR_OF(foreign->Close()), 1209);
 }
 
-TEST_F(Writing, ATextThatIsPlainlyInAnotherEncodingIsRefused) {
+TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
   const std::tuple<const char*, const char*, const char*, bool> table[] = {
       {"windows-1252", "UTF-8", "Köln", true},
       {"windows-1252", "UTF-8", "Москва", true},
       {"windows-1252", "UTF-8", "K\xF6ln", false},
+      {"windows-1252", "UTF-8", "caf\xE9", false},  // ends like a longer character's beginning
       {"gb18030", "UTF-8", "女", true},
       {"gb18030", "UTF-8", "\xC3\xA8", false},                       // a cat, or an "è"
       {"windows-1251", "UTF-8", "\xCD\xB3", false},                  // "no" in Ukrainian
@@ -321,8 +322,11 @@ TEST_F(Writing, ATextThatIsPlainlyInAnotherEncodingIsRefused) {
     const InEncoding process(ofProcess);
     const auto file = open();
     DORV_Case row(*file);
-    row.SetColumnValue(0, text);
-    EXPECT_EQ(ERROR_OF(file->AddCase(row)), isRefused ? 1209 : 0);
+    for (const std::string& given : {text + ""s, padded(text, 15)}) {
+      row.SetColumnValue(0, given.data(), std::ssize(given));
+      EXPECT_EQ(std::string(row.GetStringValue(0), 12), padded(text, 15).substr(0, 12));
+      EXPECT_EQ(ERROR_OF(file->AddCase(row)), isRefused ? 1209 : 0);
+    }
   }
 }
 

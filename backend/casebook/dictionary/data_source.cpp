@@ -313,6 +313,11 @@ void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& na
   source.pData->isEncodingChosen = isChosen;
 }
 
+bool WholeDictionary::isForeign(const DORV_DataSource& source) {
+  const std::string encoding = encodingInUse(source), active = activeEncodingName();
+  return encoding != active && !DORVMBqSameCodePage(encoding, active);
+}
+
 void WholeDictionary::beFile(DORV_DataSource& source) { source.pData->isFile = true; }
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {

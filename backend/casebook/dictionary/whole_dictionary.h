@@ -77,6 +77,8 @@ struct WholeDictionary {
   // survives CopyDictionary.
   static std::string encodingInUse(const DORV_DataSource& source);
   static void setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen = false);
+  // Whether that is another than the active one.
+  static bool isForeign(const DORV_DataSource& source);
   // Says that the source is a file, whose texts others will read.
   static void beFile(DORV_DataSource& source);
   // Raises error 1209 if such a file is in another encoding than the active one, and a text of the
