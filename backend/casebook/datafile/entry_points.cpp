@@ -24,18 +24,6 @@ DORV_DataSource* SystemFileDataSource::GetSystemFile(const ExtNameStr& name,
     return file.release();
   }
 
-  passwordIsMangled = file->GetPasswordMangled();
-  file.reset();
-  {
-    // Names are compared and changed in the active encoding while a dictionary is loaded.
-    const ThreadEncoding ofFile(encoding);
-    file = std::make_unique<SystemFileDataSource>(name, password, passwordIsMangled);
-  }
-  // Another file may have taken the place of the first.
-  if (file->CharacterEncoding() != encoding) {
-    file.reset();
-    return GetSystemFile(name, password, passwordIsMangled, monitor);
-  }
   file->warnOfRenames(monitor);
   std::unique_ptr<DORV_DataSource> view;
   if (qUTF8mode()) {

@@ -270,17 +270,27 @@ SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtName
   file.password = password;
   file.passwordIsMangled = passwordIsMangled;
   file.open("rb");
-  SetFileSpec(name);
-  my_->named([&] {
+  const auto load = [&] {
+    SetFileSpec(name);
     Cursor in(file.plain(), 0);
     my_->loading = &in;
     ReadDictionary(in, *this, my_->header);
     my_->loading = nullptr;
+  };
+  my_->named([&] {
+    load();
+    // Names were compared and judged in the active encoding. The file's is only known now.
+    if (!IsCompatibleEncoding()) {
+      const ThreadEncoding ofFile(CharacterEncoding());
+      CopyDictionary(DataFreeDataSource());
+      my_->header = {};
+      load();
+    }
     my_->announcedCases = my_->header.caseCount;
     my_->compression = my_->header.cases.compression;
     if (my_->compression != kZlibBlocks) return;
     expect(!IsEncrypted(), "an enciphered file has no zlib blocks");
-    zcmpsFilestr(file.plain()).readFilePosInfo(in.position(), my_->header.cases.reversed);
+    zcmpsFilestr(file.plain()).readFilePosInfo(my_->header.cases.start, my_->header.cases.reversed);
   });
   my_->isNew = false;
   WholeDictionary::setEncoding(*this,

@@ -322,6 +322,29 @@ TEST_F(SystemFile, GetSystemFileShowsAFileInTheActiveEncodingOrWarns) {
   }
 }
 
+TEST_F(SystemFile, InAnotherEncodingADictionaryIsReadAsItIs) {
+  const std::string copy = folder.pathOf("copy.sav");
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    for (const int width : {0, 20, 300})
+      addVariable(*file, active("größe") + std::to_string(width), width).SetLabel("label");
+    DORV_ValueLabelMap labels(20);
+    labels.AddPair(active("Orléans"), "city");
+    file->GetVariable(1).SetValueLabels(labels);
+    file->AddCase(DORV_Case(*file));
+  }
+  SaveSystemFile(copy.c_str(), *open(), 0);
+  const InEncoding western("windows-1252");
+  const SystemFileDataSource read(copy, "", false);
+  ASSERT_EQ(read.ColumnCount(), 3);
+  EXPECT_EQ(read.GetVariable(2).GetName(), active("größe300"));
+  EXPECT_TRUE(DORV_ValueLabelMap(read.GetVariable(1).GetValueLabels()).GetLabel(active("Orléans")));
+  const InEncoding process("UTF-8");
+  const auto raw = open();
+  EXPECT_EQ(raw->FindVarIndex(read.GetVariable(1).GetName()), 1);
+}
+
 TEST_F(SystemFile, ASortIndexFindsItsCasesInAnyEncodingOrIsNotThere) {
   const std::string names[] = {"Emil", "Émile", "Emily", "Zoé", "Zoe1"};  // in their order
   {

@@ -336,6 +336,11 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells
 }
 
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {
+  const int found = pData->fDictionary.find(UpperCaseName(name).text(), start);
+  const bool isAscii = name[platform::asciiLength(name)] == '\0';
+  if (found >= 0 || isAscii || !WholeDictionary::isForeign(*this)) return found;
+  // The names of a file in another encoding got their upper case there.
+  const ThreadEncoding own(pData->encoding);
   return pData->fDictionary.find(UpperCaseName(name).text(), start);
 }
 
