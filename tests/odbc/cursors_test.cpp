@@ -619,13 +619,36 @@ TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
     query.fetch();
     EXPECT_EQ(update.run("UPDATE t SET \"S\" = 'x' WHERE CURRENT OF c"), "ok");
     EXPECT_EQ(update.run("UPDATE t SET s = s || 'y', id = 9 WHERE CURRENT OF c"), "ok");
-    EXPECT_EQ(update.run("DELETE FROM t WHERE CURRENT OF c"), "no data");
+    EXPECT_EQ(update.run("DELETE FROM t WHERE CURRENT OF c"), "error HY000");
     query.fetch();
     EXPECT_EQ(update.run("DELETE FROM t WHERE CURRENT OF c"), "ok");
     EXPECT_EQ(connection.rows("SELECT * FROM t"), "9,xy;3,a;4,b");
     query.close();
     connection.run("DROP TABLE t");
   }
+}
+
+// A static cursor still shows it, and another row may have its values by now.
+TEST(Cursors, ARowThatWasDeletedStaysOutOfReach) {
+  const Site site;
+  Connected connection(site.store());
+  connection.run("CREATE TABLE t (s VARCHAR(9))");
+  connection.run("INSERT INTO t VALUES (('x'), ('y'))");
+  Statement query(connection), positioned(connection);
+  letRowsChange(query);
+  query(SQLSetCursorNameW(query, Wide("c"), SQL_NTS));
+  char text[9];
+  query.bindColumn(1, SQL_C_CHAR, text, sizeof text);
+  ASSERT_EQ(query.run("SELECT s FROM t FOR UPDATE"), "ok");
+  query.fetch();
+  EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
+  query.fetch();
+  std::strcpy(text, "x");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  query.fetch(SQL_FETCH_FIRST);
+  EXPECT_EQ(query.setPos(1, SQL_DELETE), "info 01001");
+  EXPECT_EQ(positioned.run("DELETE FROM t WHERE CURRENT OF c"), "no data");
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "x");
 }
 
 TEST(Cursors, ARowChangeDoesNotUndoAPositionedUpdate) {

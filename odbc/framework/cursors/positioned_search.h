@@ -18,7 +18,7 @@ struct PositionedSearch {
     bool likeOnly;  // the data source compares it with LIKE and nothing else
     bool operator==(const Column&) const = default;
   };
-  enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull, kIsEmpty, kNone };
+  enum class Comparison { kEquals, kLike, kLikeEscaped, kIsNull, kIsEmpty, kNever, kNone };
 
   // The whole statement, with one comparison for each column.
   std::u16string textFor(const std::vector<Comparison>& comparisons) const;

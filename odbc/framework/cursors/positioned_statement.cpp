@@ -76,7 +76,7 @@ std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStateme
 // The texts are in the order of `Comparison`.
 std::u16string PositionedSearch::textFor(const std::vector<Comparison>& comparisons) const {
   constexpr std::u16string_view kTexts[] = {u" =     ?)", u" LIKE  ?)", u" LIKE  ? ESCAPE '\\')",
-                                            u" IS NULL)", u" IS NULL)"};
+                                            u" IS NULL)", u" IS NULL)", u" = NULL)"};
   std::u16string text = before;
   for (size_t i = 0; i < columns.size(); ++i) {
     if (comparisons[i] == Comparison::kNone) continue;
@@ -184,11 +184,15 @@ bool PositionedStatement::prepareForCurrentRow() {
   return findsOneAtMost;
 }
 
-void PositionedStatement::noteUpdate() {
+void PositionedStatement::noteChange() {
   const auto target = target_->lock();
   if (!target) return;
   const HandleLock held = target->lock();
-  if (target->childStatement_.get() == &statement_) return;  // SQLSetPos knows what it has written
+  if (target->childStatement_.get() == &statement_) return;  // SQLSetPos knows what it has done
+  if (statement_.sql.statementType == StatementType::kDelete) {
+    target->rowOperations_.noteUnknownValue(RowOperations::kWholeRow);
+    return;
+  }
   const SqlTokens tokens(search_->before, statement_.sql.quotes);
   for (size_t at = tokens.find(0, 0, {u"SET"}) + 2; at < tokens.size(); ++at) {
     if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;
@@ -243,9 +247,9 @@ bool PositionedStatement::readCurrentRow() {
     search_->resultVersion = target->ird->version;
   }
 
-  // A row that was changed through the cursor is found by its new values. Left out, unless that
-  // would leave nothing, are those that came at execution, and what other columns of the cursor
-  // have of the old ones.
+  // A row that was changed through the cursor is found by its new values. Left out are those that
+  // aren't known, and what other columns of the cursor have of the old ones: these may be the
+  // values of another row by now.
   const RowOperations::StoredValues* const stored = target->rowOperations_.storedValues();
   const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
     if (const auto own = stored->find(column.number); own != stored->end())
@@ -255,11 +259,17 @@ bool PositionedStatement::readCurrentRow() {
              return other.source == column.source && stored->contains(other.number);
            });
   };
-  const bool leavesOut = stored && !std::ranges::all_of(search_->columns, isOutOfDate);
+  const bool isDeleted = stored && stored->contains(RowOperations::kWholeRow);
+  if (stored && !isDeleted && std::ranges::all_of(search_->columns, isOutOfDate))
+    return postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
   std::vector<Comparison> comparisons;
   std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
   for (const PositionedSearch::Column& column : search_->columns) {
-    if (leavesOut && isOutOfDate(column)) {
+    if (isDeleted) {
+      comparisons.push_back(Comparison::kNever);
+      continue;
+    }
+    if (stored && isOutOfDate(column)) {
       comparisons.push_back(Comparison::kNone);
       continue;
     }

@@ -36,8 +36,9 @@ class PositionedStatement {
   // Before each set of parameters of an emulated one: reads the row's values, and fails if other
   // rows have them too.
   [[nodiscard]] bool prepareForCurrentRow();
-  // After an UPDATE has changed the row: the next search does without the columns that it has set.
-  void noteUpdate();
+  // After the row was changed: the next search does without the columns that an UPDATE has set, and
+  // finds nothing after a DELETE.
+  void noteChange();
 
  private:
   std::shared_ptr<BaseStatement> lockTarget();

@@ -257,6 +257,7 @@ bool RowOperations::operateOnRow(Work& work) {
     return false;
   }
   if (changed && work.operation == SQL_UPDATE && emulated) noteStoredValues(work);
+  if (changed && work.operation == SQL_DELETE && emulated) noteUnknownValue(kWholeRow);
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
                          : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
                                                         : SQL_ROW_DELETED);

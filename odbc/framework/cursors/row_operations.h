@@ -42,6 +42,8 @@ class RowOperations {
     uint64_t fetches = 0;  // before it was written
   };
   using StoredValues = std::map<SQLUSMALLINT, StoredValue>;
+  // In place of a column, for a row that was deleted.
+  static constexpr SQLUSMALLINT kWholeRow = 0;
   // What updates have given to the row on which the cursor stands, by column. A copy of that row
   // still has the old values. Null for a row without any.
   const StoredValues* storedValues() const;

@@ -236,8 +236,7 @@ bool BaseStatement::executeOnce() {
   if (!driverRowCount(count)) return false;
   if (count < 0 || affectedRows < 0 || __builtin_add_overflow(affectedRows, count, &affectedRows))
     affectedRows = -1;
-  if (isPositioned() && count == 1 && sql.statementType == StatementType::kUpdate)
-    positioned_.noteUpdate();
+  if (isPositioned() && count == 1) positioned_.noteChange();
   // The search for the cursor's row should have found exactly that one.
   if (isPositioned() && (count == 0 || count > 1)) {
     const SqlState old = count == 0 ? SqlState::k01S03 : SqlState::k01S04;
