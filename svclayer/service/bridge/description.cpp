@@ -183,7 +183,7 @@ DescribeItem BRLF_CursorVar_DescribeCol(BREMDBSTMT& database, int32_t position) 
 
 DescribeItem describeParameter(BREMDBSTMT& database, int32_t position) {
   EngineFacts parameter;
-  int16_t direction;
+  int16_t direction = kInputParameter;
   CHECKED_CALL(database.engine(), LFDS_get_paramspec, position, &parameter.type,
                &parameter.nullable, &parameter.length, &parameter.precision, &parameter.scale,
                &direction);
