@@ -165,7 +165,11 @@ void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
   checkAll(*source, matches, names, out);
   requireEnd(out);
   for (const auto& [from, to, width] : matches) {
-    if (losesLabels(source->GetVariable(from), out.GetVariable(to))) warnOfOtherLabels(names[from]);
+    const bool isAnother = [&] {
+      const ThreadEncoding own(encoding);  // in which values are cut and padded
+      return losesLabels(source->GetVariable(from), out.GetVariable(to));
+    }();
+    if (isAnother) warnOfOtherLabels(names[from]);
     if (meaningOf(source->GetVariable(from)) != meaningOf(out.GetVariable(to)))
       warnOfOtherMeaning(names[from]);
   }

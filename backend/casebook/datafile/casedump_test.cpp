@@ -142,6 +142,17 @@ TEST_F(Casedump, SaysIfAppendedValuesWouldMeanSomethingElse) {
   for (const char* files : {"survey.sav other.sav", "other.sav survey.sav"})
     EXPECT_THAT(run("--append "s + files),
                 testing::HasSubstr("case 2 has a value that is missing"));
+
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    DORV_ValueLabelMap drinks(4);
+    drinks.AddPair(active("café"), "coffee");
+    addVariable(*file, "drink", 4).SetValueLabels(drinks);
+    file->Close();
+  }
+  std::filesystem::copy_file(path, folder.pathOf("twin.sav"));
+  EXPECT_EQ(run("--append twin.sav survey.sav"), "0");
 }
 
 TEST_F(Casedump, ACopyOfAFileInACodePageLosesNothingWithoutAWord) {
