@@ -345,6 +345,19 @@ TEST_F(SystemFile, InAnotherEncodingADictionaryIsReadAsItIs) {
   EXPECT_EQ(raw->FindVarIndex(read.GetVariable(1).GetName()), 1);
 }
 
+TEST_F(SystemFile, InAnotherEncodingAVariableIsNotTakenForAnother) {
+  {
+    const InEncoding central("windows-1250");
+    const auto file = newFile(path, {});
+    for (const char* name : {"Łan", "Ľan"}) addVariable(*file, active(name));
+    file->Close();
+  }
+  const InEncoding cyrillic("windows-1251");  // in which these are "Јan" and "јan"
+  const auto file = open();
+  for (const int index : {0, 1})
+    EXPECT_EQ(file->FindVarIndex(file->GetVariable(index).GetName()), index);
+}
+
 TEST_F(SystemFile, ASortIndexFindsItsCasesInAnyEncodingOrIsNotThere) {
   const std::string names[] = {"Emil", "Émile", "Emily", "Zoé", "Zoe1"};  // in their order
   {

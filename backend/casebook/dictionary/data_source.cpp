@@ -336,12 +336,16 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells
 }
 
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {
-  const int found = pData->fDictionary.find(UpperCaseName(name).text(), start);
+  const auto find = [&] { return pData->fDictionary.find(UpperCaseName(name).text(), start); };
   const bool isAscii = name[platform::asciiLength(name)] == '\0';
-  if (found >= 0 || isAscii || !WholeDictionary::isForeign(*this)) return found;
-  // The names of a file in another encoding got their upper case there.
-  const ThreadEncoding own(pData->encoding);
-  return pData->fDictionary.find(UpperCaseName(name).text(), start);
+  if (isAscii || !WholeDictionary::isForeign(*this)) return find();
+  // The names of a file in another encoding got their upper case there. The active one may give
+  // them another's: "Ľ" of windows-1250 is "ј" to windows-1251, whose upper case is the file's "Ł".
+  {
+    const ThreadEncoding own(pData->encoding);
+    if (const int found = find(); found >= 0) return found;
+  }
+  return find();  // Names that were set since have it in the active one.
 }
 
 int DORV_DataSource::FindVarIndex(LocallyUniqueID id) const { return pData->fDictionary.find(id); }
