@@ -301,6 +301,7 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
       {"windows-1252", "UTF-8", "Москва", true},
       {"windows-1252", "UTF-8", "K\xF6ln", false},
       {"windows-1252", "UTF-8", "caf\xE9", false},  // ends like a longer character's beginning
+      {"US-ASCII", "UTF-8", "Köln", true},
       {"gb18030", "UTF-8", "女", true},
       {"gb18030", "UTF-8", "\xC3\xA8", false},                       // a cat, or an "è"
       {"windows-1251", "UTF-8", "\xCD\xB3", false},                  // "no" in Ukrainian
@@ -328,6 +329,14 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
       EXPECT_EQ(ERROR_OF(file->AddCase(row)), isRefused ? 1209 : 0);
     }
   }
+
+  // A copied dictionary may name no encoding, and the default code page is not the active one.
+  const InEncoding western("windows-1252"), process("UTF-8");
+  SaveFile copy(path.c_str(), nullptr, false);
+  copy.CopyDictionary(casebook::testing::Dictionary({{"town", 12}}));
+  DORV_Case row(copy);
+  row.SetColumnValue(0, "Köln");
+  copy.AddCase(row);
 }
 
 TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {

@@ -56,13 +56,12 @@ bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
       DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
   std::string converted;
   std::u16string misread;
-  const bool isSound = DORVMBCodePageToU16(converter.get(), misread, text) == 0;
+  if (DORVMBCodePageToU16(converter.get(), misread, text) != 0) return true;
   const auto characters = std::ranges::count_if(text, begins);
   const auto oddities = std::ranges::count_if(misread, isOdd);
   const bool becomesShorter = DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
                               converted.size() + characters <= text.size();
-  if (misread.size() != text.size())
-    return becomesShorter && (characters > 1 || oddities > 0 || !isSound);
+  if (misread.size() != text.size()) return becomesShorter && (characters > 1 || oddities > 0);
   return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
 }
 
@@ -323,7 +322,7 @@ void WholeDictionary::beFile(DORV_DataSource& source) { source.pData->isFile = t
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {
   if (!source.pData->isFile) return;
   const std::string &encoding = source.pData->encoding, active = activeEncodingName();
-  if (encoding == active) return;
+  if (encoding.empty() || encoding == active) return;
   const bool isUtf8 = DORVMBqSameCodePage(encoding, "UTF-8");
   if (isUtf8 == DORVMBqSameCodePage(active, "UTF-8")) return;
   for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
