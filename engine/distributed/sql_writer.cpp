@@ -387,13 +387,11 @@ void SqlWriter::comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, Sq
     std::swap(left, right);
     if (op & (kOpLess | kOpGreater)) op ^= kOpLess | kOpGreater;
   }
-  const Dialect& dialect = target_.dialect();
-  if (target_.namesCollations() && !dialect.beforeUtf8.empty() && target_.isFixed(*right)) {
+  if (target_.namesCollations() && target_.isFixed(*right)) {
     const Value value = forComparison(valueOf(*right, cond.compareType), cond);
-    if (target_.namesCollationOf(value)) {
-      put(dialect.beforeUtf8);
-      operand(*left, cond);
-      put(dialect.afterUtf8, signOf(op));
+    if (isComparedByBytes(value)) {
+      byBytes(*left, cond);
+      put(signOf(op));
       return utf8Of(value);
     }
   }
@@ -421,9 +419,11 @@ void SqlWriter::range(const SqlCond& cond) {
   const char* separator = "";
   for (const Value& value : values) {
     put(std::exchange(separator, cond.op & kOpAll ? " AND " : " OR "), "( ");
-    operand(*cond.left, cond);
+    const Value compared = forComparison(value, cond);
+    const bool asBytes = isComparedByBytes(compared);
+    asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
     put(signOf(cond.op));
-    formatLiteral(forComparison(value, cond));
+    asBytes ? utf8Of(compared) : formatLiteral(compared);
     put(" )");
   }
 }
@@ -445,19 +445,27 @@ void SqlWriter::formatInValues(const SqlCond& cond, std::vector<Value> values) {
   const char* separator = "";
   for (const std::span<const Value> list : {all.first(plain), all.subspan(plain)}) {
     if (list.empty()) continue;
-    const Dialect& dialect = target_.dialect();
-    const bool byBytes = !dialect.beforeUtf8.empty() && target_.namesCollationOf(list.front());
+    const bool asBytes = isComparedByBytes(list.front());
     put(std::exchange(separator, cond.op & kOpNot ? " AND " : " OR "));
-    put(byBytes ? dialect.beforeUtf8 : "");
-    operand(*cond.left, cond);
-    put(byBytes ? dialect.afterUtf8 : "", cond.op & kOpNot ? " NOT IN (" : " IN (");
+    asBytes ? byBytes(*cond.left, cond) : operand(*cond.left, cond);
+    put(cond.op & kOpNot ? " NOT IN (" : " IN (");
     for (size_t i = 0; i < list.size(); ++i) {
       if (i > 0 && !before(list[i - 1], list[i])) continue;
       put(i > 0 ? ", " : "");
-      byBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
+      asBytes ? utf8Of(list[i]) : formatLiteral(list[i]);
     }
     put(")");
   }
+}
+
+bool SqlWriter::isComparedByBytes(const Value& text) const {
+  return !target_.dialect().beforeUtf8.empty() && target_.namesCollationOf(text);
+}
+
+void SqlWriter::byBytes(SqlValExp& exp, const SqlCond& cond) {
+  put(target_.dialect().beforeUtf8);
+  operand(exp, cond);
+  put(target_.dialect().afterUtf8);
 }
 
 void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {

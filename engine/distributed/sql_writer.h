@@ -62,6 +62,9 @@ class SqlWriter {
   void range(const SqlCond& cond);
   void formatInValues(const SqlCond& cond, std::vector<Value> values);
   void operand(SqlValExp& exp, const SqlCond& cond);
+  // As Dialect::beforeUtf8 says.
+  bool isComparedByBytes(const Value& text) const;
+  void byBytes(SqlValExp& exp, const SqlCond& cond);
   Value forComparison(Value value, const SqlCond& cond);
 
   // ---- Values and expressions
