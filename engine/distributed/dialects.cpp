@@ -31,9 +31,10 @@ constexpr Dialect kDialects[] = {
      .showsSmallUuids = true,
      .beforeBoolean = "CAST(",
      .afterBoolean = " AS INTEGER)",
-     // With the last setting on, as for some old clients, NULL = NULL would hold.
+     // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
+     // another style its driver makes wrong ones.
      .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3; "
-                     "SET transform_null_equals = off",
+                     "SET DateStyle = ISO; SET transform_null_equals = off",
      .askSchema = "SELECT current_schema()",
      .enterSchema = "SET search_path = ",
      .askSession = "SELECT pg_backend_pid()",
@@ -57,12 +58,14 @@ constexpr Dialect kDialects[] = {
      .fetchedAsText = {SQL_TIME},
      .unpadsItself = true,
      .warnsOfFailures = true,
-     .askUnicode = "SELECT @@character_set_client = 'utf8mb4'",
+     .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",
      .unicodeWords = ";Charset=utf8mb4",
-     // Two modes are taken away, of which the second would make '' a NULL, here as well.
+     // A server's init_connect may name other characters, and the driver takes no SET NAMES. Two
+     // modes are taken away, of which the second would make '' a NULL, here as well.
      .sessionSetup =
-         "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, sql_mode = "
-         "CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', 'ANSI_QUOTES'), "
+         "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, "
+         "NAMES utf8mb4, sql_mode = CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', "
+         "'ANSI_QUOTES'), "
          "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
          ")",

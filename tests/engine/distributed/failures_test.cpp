@@ -168,6 +168,8 @@ TEST_F(Distributed, ATextThatPostgresEncodingLacksEqualsNone) {
   EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s ORDER BY t.s"),
               ElementsAre("Ann", "Łukasz"));
   EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Łukasz"));
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s <> ALL (SELECT s FROM t WHERE s <> 'Ann')"),
+              ElementsAre("Ann"));
   EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('Łukasz', '佐藤')"), 1);
 }
 
@@ -180,9 +182,13 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   EXPECT_EQ(connection->execute("INSERT INTO b VALUES ('')"), 1);
   EXPECT_THAT(rows("SELECT s FROM b WHERE s = ''"), testing::SizeIs(2));
   servers().execute("maria", {"SET GLOBAL sql_select_limit = DEFAULT, sql_mode = DEFAULT"});
-  connect("[Database maria]\nConnect=" + servers().connectString("maria") + ";Charset=latin1\n");
+  connect("[Database maria]\nConnect=" + servers().connectString("maria") +
+          ";Charset=latin1;InitStmt=SET NAMES latin1\n[Database pg]\nConnect=" +
+          servers().connectString("pg") + ";ConnSettings=SET DateStyle TO Postgres\n");
   connection->execute("INSERT INTO a VALUES ('佐藤')");
   EXPECT_THAT(rows("SELECT s FROM a"), ElementsAre("佐藤"));
+  servers().execute("pg", {"CREATE TABLE days (d DATE)", "INSERT INTO days VALUES ('2024-02-01')"});
+  EXPECT_THAT(rows("SELECT d FROM days"), ElementsAre("2024-02-01"));
 }
 
 // MariaDB's driver only warns of it.
