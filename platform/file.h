@@ -80,6 +80,8 @@ class File {
 
   // As `settle`, which the destructor can't do.
   void close();
+  // Leaves the descriptor open, for whoever has it by now.
+  void release() { descriptor_ = -1; }
 
  private:
   bool changeLock(int operation);

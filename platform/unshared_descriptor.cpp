@@ -9,7 +9,8 @@ namespace platform {
 std::mutex UnsharedDescriptor::mutex_;
 UnsharedDescriptor* UnsharedDescriptor::first_ = nullptr;
 
-UnsharedDescriptor::UnsharedDescriptor(int descriptor) : descriptor_(descriptor) {
+UnsharedDescriptor::UnsharedDescriptor(int descriptor)
+    : descriptor_(descriptor), file_(FileStatus::of(descriptor)) {
   static const int watching =
       pthread_atfork([] { mutex_.lock(); }, [] { mutex_.unlock(); }, dropAll);
   static_cast<void>(watching);
@@ -27,9 +28,12 @@ UnsharedDescriptor::~UnsharedDescriptor() {
 
 void UnsharedDescriptor::dropAll() {
   const int nothing = open("/dev/null", O_RDWR | O_CLOEXEC);
-  for (const UnsharedDescriptor* shared = first_; shared; shared = shared->next_)
+  for (UnsharedDescriptor* shared = first_; shared; shared = shared->next_) {
+    if (shared->isReused()) continue;
     if (nothing < 0 || dup3(nothing, shared->descriptor_, O_CLOEXEC) < 0)
       close(shared->descriptor_);
+    shared->file_ = FileStatus::of(shared->descriptor_);
+  }
   if (nothing >= 0) close(nothing);
   mutex_.unlock();
 }

@@ -5,6 +5,8 @@
 
 #include <mutex>
 
+#include "platform/file_status.h"
+
 namespace platform {
 
 // In a child the descriptor's number stays taken, by /dev/null, so that whoever closes it there
@@ -15,6 +17,10 @@ class UnsharedDescriptor {
   UnsharedDescriptor(const UnsharedDescriptor&) = delete;
   ~UnsharedDescriptor();
 
+  // Whether the number belongs to another file by now. A program that becomes a daemon closes all
+  // that it finds open, and its own files get the numbers.
+  bool isReused() const { return !file_.isSameFile(FileStatus::of(descriptor_)); }
+
  private:
   static void dropAll();
 
@@ -22,6 +28,7 @@ class UnsharedDescriptor {
   static UnsharedDescriptor* first_;
 
   const int descriptor_;
+  FileStatus file_;
   UnsharedDescriptor *previous_ = nullptr, *next_;
 };
 

@@ -5,8 +5,10 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <map>
+#include <optional>
 #include <random>
 
 #include "platform/file.h"
@@ -277,6 +279,27 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
   output.write("what a script has said\n");
   EXPECT_THAT(exported(7, false, "/dev/fd/" + std::to_string(output.descriptor())),
               testing::StartsWith("what a script has said\nEvent Id,"));
+}
+
+// As when a program has used the driver, closes all files and becomes a daemon.
+TEST_F(EventLog, TheNumberOfItsFileMayBeAnotherFilesByNow) {
+  std::optional<Trace> trace(std::in_place, path, 20000);
+  trace->append(1, 1);
+  int number = -1;
+  for (const std::string& name : platform::listFolder("/proc/self/fd"))
+    if (platform::FileStatus::of(std::stoi(name)).isSameFile(platform::FileStatus::of(path)))
+      number = std::stoi(name);
+  const platform::File own = platform::File::open(folder.write("own", "mine"));
+  ASSERT_EQ(dup2(own.descriptor(), number), number);
+
+  const pid_t child = fork();
+  if (child == 0) _exit(platform::FileStatus::of(number).st_size);
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(WEXITSTATUS(status), 4);
+  trace.reset();
+  EXPECT_EQ(platform::FileStatus::of(number).st_size, 4);
+  close(number);
 }
 
 }  // namespace

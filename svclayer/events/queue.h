@@ -63,7 +63,7 @@ class SessionSeat {
   SessionRow read() const;
 
  private:
-  const platform::File queue_;
+  platform::File queue_;
   const platform::UnsharedDescriptor unshared_;
   const std::shared_ptr<const SharedFile> control_;
   const size_t index_;

@@ -27,6 +27,10 @@ SessionSeat::SessionSeat(platform::File queue, std::shared_ptr<const SharedFile>
       row_(row) {}
 
 SessionSeat::~SessionSeat() {
+  if (unshared_.isReused()) {
+    queue_.release();
+    return;
+  }
   // A forked child has only inherited the seat.
   const SessionRow free{};
   if (getpid() == row_.process)

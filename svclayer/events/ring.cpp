@@ -69,6 +69,13 @@ std::optional<uint32_t> plausibleSize(uint32_t size, uint64_t room) {
 
 }  // namespace
 
+// The application may have closed it, and given the number to a file of its own. The number of a
+// child's is kept by a device.
+SharedFile::~SharedFile() {
+  const auto now = platform::FileStatus::of(file_.descriptor());
+  if (!now.isSameFile(opened_) && !S_ISCHR(now.st_mode)) file_.release();
+}
+
 std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, std::string_view head,
                                                      size_t size, std::span<const uid_t> accounts,
                                                      const std::string& like) {

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 #include "platform/unshared_descriptor.h"
 #include "svclayer/events/event.h"
 
@@ -26,7 +27,12 @@ namespace svclayer {
 // What fails here is a std::system_error.
 class SharedFile {
  public:
-  explicit SharedFile(platform::File file) : file_(std::move(file)), size_(file_.size()) {}
+  explicit SharedFile(platform::File file)
+      : file_(std::move(file)),
+        opened_(platform::FileStatus::of(file_.descriptor())),
+        size_(file_.size()) {}
+  SharedFile(const SharedFile&) = delete;
+  ~SharedFile();
 
   // Opens the file for writing, if it belongs to this user, to root or to one of `accounts`. A
   // missing one is made with `head` and then zeros, all of it allocated, so that nobody meets a
@@ -80,6 +86,7 @@ class SharedFile {
 
  private:
   platform::File file_;
+  const platform::FileStatus opened_;
   size_t size_;
   bool hasGivenUp_ = false;
   std::optional<platform::UnsharedDescriptor> unshared_;
