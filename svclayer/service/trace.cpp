@@ -10,7 +10,6 @@
 #include <utility>
 
 #include "platform/digits.h"
-#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/system_log.h"
 #include "platform/text.h"
@@ -75,6 +74,8 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
     const auto open = [&] {
       return platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
     };
+    // A program that becomes a daemon closes it, and a file of its own may have the number by now.
+    if (!platform::FileStatus::of(file_.descriptor()).isSameFile(opened_)) file_.release();
     bool isBegun = static_cast<bool>(file_);
     // Somebody may have moved or deleted it, as logs are in time. While this thread can't make it
     // anew, as one that acts for a user, a moved one is still better than none.
@@ -89,7 +90,10 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
     try {
       if (!file_) file_ = open();
       if (!file_) throw std::system_error(errno, std::generic_category(), path_);
-      if (!isBegun) file_.write(banner_);
+      if (!isBegun) {
+        opened_ = platform::FileStatus::of(file_.descriptor());
+        file_.write(banner_);
+      }
       return file_.write(lineHead() + line + '\n');
     } catch (const std::system_error&) {
       file_ = {};

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "platform/file.h"
+#include "platform/file_status.h"
 
 namespace svclayer {
 
@@ -66,6 +67,7 @@ class BREMTRACE {
   std::atomic<const std::atomic<uint32_t>*> maskInUse_ = &mask_;
   std::mutex mutex_;
   platform::File file_;
+  platform::FileStatus opened_{};
   time_t checkedAt_ = 0;
 };
 
