@@ -10,6 +10,7 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/case_iterator.h"
 #include "hostlayer/contract.h"
+#include "platform/text.h"
 
 DORV_Case::DORV_Case(const DORV_DataSource& source, OBS* area)
     : source_(&source), borrowed_(area), size_(source.GetObsAreaSize()) {
@@ -55,14 +56,13 @@ void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   OBS* const cells = cellsOf(variable, CellCount(tgtlen));
   const std::string_view whole =
       casebook::upToNul({text, static_cast<std::size_t>(std::max(length, 0))});
-  const std::string_view taken = whole.substr(0, tgtlen);
-  casebook::storeText(cells, CellBytes(tgtlen), taken);
-  // In another encoding than the active one, the last character of a text that fits may look like
-  // the beginning of a longer one, as the "é" of windows-1252 does in UTF-8.
-  if (!taken.empty() && (taken.back() & 0x80) != 0 &&
-      casebook::withoutTrailingBlanks(whole).size() == taken.size() &&
+  casebook::storeText(cells, CellBytes(tgtlen), whole.substr(0, tgtlen));
+  // In another encoding than the active one, the end of a text that fits may look like half a
+  // character, as the "é" of windows-1252 does in UTF-8.
+  const std::string_view fitting = casebook::withoutTrailingBlanks(whole);
+  if (std::ssize(fitting) <= tgtlen && platform::asciiLength(fitting) < fitting.size() &&
       casebook::WholeDictionary::isForeign(*source_))
-    taken.copy(casebook::bytesOf(cells), taken.size());
+    fitting.copy(casebook::bytesOf(cells), fitting.size());
 }
 
 void DORV_Case::InitCase(int first, int last) {

@@ -302,6 +302,7 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
       {"windows-1252", "UTF-8", "K\xF6ln", false},
       {"windows-1252", "UTF-8", "caf\xE9", false},  // ends like a longer character's beginning
       {"US-ASCII", "UTF-8", "Köln", true},
+      {"windows-1252", "Shift_JIS", "Th\xE9 et caf\xE9", false},  // of which one blank remains
       {"gb18030", "UTF-8", "女", true},
       {"gb18030", "UTF-8", "\xC3\xA8", false},                       // a cat, or an "è"
       {"windows-1251", "UTF-8", "\xCD\xB3", false},                  // "no" in Ukrainian
