@@ -85,20 +85,33 @@ class GroupReader final : public RemoteReader, private RowSink {
     // A block whose text is too long is halved, and the other rows wait for the next. If even a
     // single row's text is too long, the engine tests some conditions itself.
     const bool areFew = waiting_.size() <= kFewRows && group_.sentKeys.empty();
-    for (size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();; rows /= 2) {
+    size_t rows = areFew && group_.pushdownForRow ? 1 : waiting_.size();
+    for (const size_t errors = currentErrors().size();;) {
       const OuterBlock block = makeBlock(rows);
       // Without a key in any row, as when all are NULL, the database isn't asked.
       const bool canMatch = std::ranges::none_of(block.keys, &std::vector<Value>::empty);
       if (canMatch) {
         write(block);
-        if (isTooLong() && rows > 1) continue;
-        while (isTooLong() && (group_.pushdownForRow || group_.pushdownExp)) {
+        if (isTooLong() && rows > 1) {
+          rows /= 2;
+          continue;
+        }
+        // The engine can't test finished rows.
+        while (isTooLong() && !group_.pushes(kStepSetFunctions) &&
+               (group_.pushdownForRow || group_.pushdownExp)) {
           if (!std::exchange(group_.pushdownForRow, nullptr)) group_.sendFewerConditions();
           write(block);
         }
       }
+      try {
+        if (canMatch) execute();
+      } catch (const CollationFailure&) {
+        // What is written then may be too long for as many rows.
+        if (!group_.target.nameMoreCollations()) throw;
+        currentErrors().resize(errors);
+        continue;
+      }
       waiting_.erase(waiting_.begin(), waiting_.begin() + rows);
-      if (canMatch) executeFor(block);
       return true;
     }
   }
@@ -182,17 +195,6 @@ class GroupReader final : public RemoteReader, private RowSink {
     call_.text = std::move(written.text);
     call_.parameters = std::move(written.parameters);
     selectsRefusedMarkers_ = written.selectsMarkers && !group_.target.dialect().selectsMarkers;
-  }
-
-  void executeFor(const OuterBlock& block) {
-    for (const size_t errors = currentErrors().size();;
-         currentErrors().resize(errors), write(block)) {
-      try {
-        return execute();
-      } catch (const CollationFailure&) {
-        if (!group_.target.nameMoreCollations()) throw;
-      }
-    }
   }
 
   void execute() {

@@ -299,17 +299,10 @@ void SqlWriter::formatLogicExpression(SqlLogicExp& exp) {
     formatDatabaseQueryCondition(*exp.cond);
   } else {
     const Operands operands = chainOperands(&exp, exp.type);
-    if (exp.type != SqlLogicType::kOr || !inList(operands)) {
+    if (exp.type != SqlLogicType::kOr || !isInList(operands)) {
       chain(operands, exp.type == SqlLogicType::kAnd ? " AND " : " OR ");
     } else {
-      const SqlCond& first = *operands.front()->cond;
-      operand(*first.left, first);
-      const char* opening = " IN (";
-      for (const SqlLogicExp* alternative : operands) {
-        put(std::exchange(opening, ", "));
-        operand(*alternative->cond->right, *alternative->cond);
-      }
-      put(")");
+      inList(operands);
     }
   }
   put(" )");
@@ -330,17 +323,35 @@ void SqlWriter::chain(std::span<SqlLogicExp* const> operands, const char* word) 
 }
 
 // Whether they are what planning makes of `column IN (values)`, and may be written so.
-bool SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
+bool SqlWriter::isInList(std::span<SqlLogicExp* const> alternatives) {
   const SqlCond* first = alternatives.front()->cond;
   // Some databases give the values of a list one type, in which a REAL is no longer itself.
-  return first && first->compareType != SQL_REAL && !target_.namesCollations() &&
-         !target_.isForeign(*first->left) && target_.isWritten(*first->left, *first) &&
+  return first && first->compareType != SQL_REAL && !target_.isForeign(*first->left) &&
+         target_.isWritten(*first->left, *first) &&
          std::ranges::all_of(alternatives, [&](const SqlLogicExp* each) {
            return each->cond && each->cond->op == kOpEqual &&
+                  (!target_.namesCollations() || each->cond->compareType == first->compareType) &&
                   isSameColumn(*each->cond->left, *first->left) &&
                   each->cond->right->evalClass == EvalClass::kConstant &&
                   !each->cond->right->query();
          });
+}
+
+void SqlWriter::inList(std::span<SqlLogicExp* const> alternatives) {
+  const SqlCond& first = *alternatives.front()->cond;
+  if (target_.namesCollations()) {
+    std::vector<Value> values;
+    for (const SqlLogicExp* each : alternatives)
+      values.push_back(valueOf(*each->cond->right, first.compareType));
+    return formatInValues(first, std::move(values));
+  }
+  operand(*first.left, first);
+  const char* opening = " IN (";
+  for (const SqlLogicExp* each : alternatives) {
+    put(std::exchange(opening, ", "));
+    operand(*each->cond->right, *each->cond);
+  }
+  put(")");
 }
 
 void SqlWriter::formatDatabaseQueryCondition(const SqlCond& cond) {

@@ -56,7 +56,8 @@ class SqlWriter {
   // ---- Conditions
   void formatLogicExpression(SqlLogicExp& exp);
   void chain(std::span<SqlLogicExp* const> operands, const char* word);
-  bool inList(std::span<SqlLogicExp* const> alternatives);
+  bool isInList(std::span<SqlLogicExp* const> alternatives);
+  void inList(std::span<SqlLogicExp* const> alternatives);
   void formatDatabaseQueryCondition(const SqlCond& cond);
   void comparison(const SqlCond& cond, SqlValExp* left, uint32_t op, SqlValExp* right);
   void range(const SqlCond& cond);

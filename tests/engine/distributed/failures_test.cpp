@@ -155,21 +155,28 @@ TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
 }
 
 TEST_F(Distributed, ATextThatPostgresEncodingLacksEqualsNone) {
-  servers().execute("pg", {"DROP DATABASE IF EXISTS latin",
-                           "CREATE DATABASE latin ENCODING 'LATIN2' TEMPLATE template0",
-                           "CREATE TABLE t (s VARCHAR(20))",
-                           "INSERT INTO t VALUES ('Łukasz'), ('佐藤'), ('Ann')"});
+  servers().execute(
+      "pg", {"DROP DATABASE IF EXISTS latin",
+             "CREATE DATABASE latin ENCODING 'LATIN2' TEMPLATE template0",
+             "CREATE TABLE t (s VARCHAR(20))", "INSERT INTO t VALUES ('Łukasz'), ('佐藤'), ('Ann')",
+             "INSERT INTO t SELECT '佐藤莉子' || n FROM generate_series(1, 900) n"});
   std::string latin = servers().connectString("pg");
   latin.replace(latin.find("=postgres"), 9, "=latin");
   const auto database = sqltest::openOdbc(latin);
   ASSERT_FALSE(database->run("CREATE TABLE old (s VARCHAR(20))").error);
   ASSERT_FALSE(database->run("INSERT INTO old VALUES ('Łukasz'), ('Ann')").error);
+  options.config.joinBlockSize = 1000;
   connect(servers().sections() + "[Database latin]\nConnect=" + latin + "\n");
   EXPECT_THAT(rows("SELECT t.s FROM t JOIN old ON t.s = old.s ORDER BY t.s"),
               ElementsAre("Ann", "Łukasz"));
   EXPECT_THAT(rows("SELECT s FROM old WHERE s <> '佐藤' AND s <> 'Ann'"), ElementsAre("Łukasz"));
-  EXPECT_THAT(rows("SELECT s FROM old WHERE s <> ALL (SELECT s FROM t WHERE s <> 'Ann')"),
-              ElementsAre("Ann"));
+  EXPECT_THAT(
+      rows("SELECT s FROM old WHERE s <> ALL (SELECT s FROM t WHERE s IN ('Łukasz', '佐藤'))"),
+      ElementsAre("Ann"));
+  // The text is written anew after the first failure, and gets longer by that.
+  std::string list = "'佐藤', 'Ann'";
+  for (int i = 0; i < 330; ++i) list += ", '" + std::string(40, 'x') + std::to_string(i) + "'";
+  EXPECT_THAT(rows("SELECT s FROM old WHERE s IN (" + list + ")"), ElementsAre("Ann"));
   EXPECT_EQ(connection->execute("UPDATE old SET s = 'Bob' WHERE s IN ('Łukasz', '佐藤')"), 1);
 }
 
