@@ -58,6 +58,20 @@ bool isInsertValueNull(const SqlStmtNode& source, int position) {
   });
 }
 
+// What CASE chooses for a column of texts is a text if one of the others is: else SET zip = CASE
+// WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows.
+void chooseAsText(SqlValExp& choice, const SqlTypeInfo& target) {
+  if (!choice.caseExp || choice.setFunctions || !isText(target.code)) return;
+  bool mayBeText = false;
+  for (SqlValExp* result : typingOperands(choice, nullptr)) {
+    chooseAsText(*result, target);
+    mayBeText |= isText(result->resultType.code);
+  }
+  if (!mayBeText || isText(choice.resultType.code)) return;
+  choice.resultType = target;
+  choice.operandType = target.code;
+}
+
 void validateInsertStatement(Validation& v, Scope& scope) {
   SqlStmtNode& source = *scope.stmt.source;
   SqlColList& targets = scope.stmt.insertColumns;
@@ -85,6 +99,10 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   }
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
+  if (source.isQuery()) {
+    for (int i = 0; i < source.selectList.size(); ++i)
+      chooseAsText(*source.selectList[i], targets[i]->type);
+  }
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
     for (int i = 0; i < targets.size(); ++i) {
@@ -124,6 +142,7 @@ void validateChange(Validation& v, Scope& scope) {
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
     setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
+    chooseAsText(*assignment->value, target.type);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }
