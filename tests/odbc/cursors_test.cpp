@@ -552,7 +552,7 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
     char text[20];
     SQLLEN length;
     query.bindColumn(2, SQL_C_CHAR, text, sizeof text, &length);
-    ASSERT_EQ(query.run("SELECT id, s, s || 'x' FROM t"), "ok") << query.message();
+    ASSERT_EQ(query.run("SELECT id, s, s || 'x', S FROM t"), "ok") << query.message();
     ASSERT_EQ(query.fetch(), "ok");
     for (const std::string value : {"b", "", "too long for it", "c", "d"}) {
       length = value.copy(text, sizeof text);

@@ -49,6 +49,11 @@ std::u16string unquoted(std::u16string_view name) {
   return isQuoted ? kvStrUnquoteW(name, name[0]) : std::u16string(name);
 }
 
+// Two names that differ only in their case may still mean two columns.
+bool mayBeSameColumn(std::u16string_view left, std::u16string_view right) {
+  return kvStrEqualNoCase(unquoted(left), unquoted(right));
+}
+
 // The columns by which the rows of `target` can be found; nothing on failure.
 std::optional<std::vector<PositionedSearch::Column>> searchColumnsOf(BaseStatement& target) {
   const auto quote = target.connection.infoCharacter(SQL_IDENTIFIER_QUOTE_CHAR);
@@ -197,7 +202,7 @@ void PositionedStatement::noteChange() {
   for (size_t at = tokens.find(0, 0, {u"SET"}) + 2; at < tokens.size(); ++at) {
     if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;
     for (const PositionedSearch::Column& column : search_->columns) {
-      if (kvStrEqualNoCase(unquoted(column.source), unquoted(tokens[at - 1].text)))
+      if (mayBeSameColumn(column.source, tokens[at - 1].text))
         target->rowOperations_.noteUnknownValue(column.number);
     }
   }
@@ -256,7 +261,7 @@ bool PositionedStatement::readCurrentRow() {
       return !own->second.isKnown || !own->second.isExact;
     return column.isComputed ||
            std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
-             return other.source == column.source && stored->contains(other.number);
+             return mayBeSameColumn(other.source, column.source) && stored->contains(other.number);
            });
   };
   const bool isDeleted = stored && stored->contains(RowOperations::kWholeRow);
