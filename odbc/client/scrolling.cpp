@@ -160,13 +160,7 @@ bool CorvantisStatement::readRowByKey(SQLLEN row, SQLUSMALLINT& status) {
 
 bool CorvantisStatement::beforeFetch(SQLSMALLINT, SQLLEN) {
   rowset_.clear();
-  isRefreshing_ = false;
   return true;
-}
-
-std::optional<bool> CorvantisStatement::setPosMode(SQLULEN, SQLUSMALLINT operation, SQLUSMALLINT) {
-  isRefreshing_ = operation == SQL_REFRESH;
-  return std::nullopt;
 }
 
 // Within a rowset, a row of a keyset keeps the values that the application saw: a change is made
@@ -179,7 +173,7 @@ bool CorvantisStatement::fetchRowAt(SQLLEN row, SQLUSMALLINT& status, bool) {
   bool found = false;
   if (rows_ == Rows::kStatic) return restoreRow(spool_, row - 1, found);
   const bool isInRowset = row >= rowsetStart;
-  if (!isRefreshing_ && isInRowset && !restoreRow(rowset_, row - rowsetStart, found)) return false;
+  if (!isRefreshing() && isInRowset && !restoreRow(rowset_, row - rowsetStart, found)) return false;
   if (found && !hasLongColumns_) return true;
   // Long values are only at the service, and of the row that it stands on.
   if (!readRowByKey(row, status)) return false;

@@ -132,8 +132,6 @@ class CorvantisStatement final : public BaseStatement {
   bool beforeFetch(SQLSMALLINT orientation, SQLLEN offset) override;
   bool fetchRowAt(SQLLEN row, SQLUSMALLINT& status, bool lock) override;
   bool countRows(SQLLEN& count) override;
-  std::optional<bool> setPosMode(SQLULEN row, SQLUSMALLINT operation,
-                                 SQLUSMALLINT lockType) override;
   bool spoolRows();
   bool openKeyset();
   bool spoolKeys(const std::string& keyQuery, bool& wasRefused);
@@ -174,7 +172,6 @@ class CorvantisStatement final : public BaseStatement {
   RowSpool spool_;                          // the rows, or their identifiers
   RowSpool rowset_;    // of a keyset: the rows as the application last saw them
   std::string image_;  // the current row, as it came from a spool
-  bool isRefreshing_ = false;
 };
 
 }  // namespace odbc::client

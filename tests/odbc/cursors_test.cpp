@@ -690,6 +690,15 @@ TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01001");
   EXPECT_EQ(query.text(3), "long");
   EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "new");
+
+  // The way back from the added row doesn't read this one anew.
+  EXPECT_EQ(query.setPos(1, SQL_REFRESH), "ok");
+  connection.run("UPDATE t SET s = 'newer'");
+  EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "ok");
+  connection.run("DELETE FROM t WHERE s = 'new'");
+  id = 2;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01001");
+  EXPECT_EQ(connection.rows("SELECT id, s FROM t"), "1,newer");
 }
 
 TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {

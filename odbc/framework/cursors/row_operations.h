@@ -23,6 +23,7 @@ class RowOperations {
   // Whether a walk has stopped, for data or for the driver, and at which row of the rowset.
   bool isRunning() const { return work_.has_value(); }
   SQLULEN rowIndex() const { return work_->index; }
+  bool isRefreshing() const { return work_ && work_->operation == SQL_REFRESH; }
   // Goes on with it, or drops it.
   ReturnCode perform();
   void abandon();

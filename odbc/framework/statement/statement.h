@@ -224,6 +224,8 @@ class BaseStatement {
   // Makes a row of a scrollable cursor current; `status` is SQL_ROW_SUCCESS on entry, and becomes
   // SQL_ROW_NOROW when there is no such row. The default fails.
   virtual bool fetchRowAt(SQLLEN /*row*/, SQLUSMALLINT& /*status*/, bool /*lock*/) { return false; }
+  // Whether it must read the row anew, and not give what the driver has kept of it.
+  bool isRefreshing() const { return rowOperations_.isRefreshing(); }
   virtual bool unlockRow(SQLLEN /*row*/) { return true; }
   // The number of rows of a scrollable cursor. The default finds it by probing.
   virtual bool countRows(SQLLEN& count);
