@@ -29,6 +29,7 @@ constexpr Dialect kDialects[] = {
      .afterUtf8 = ", 'UTF8')",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
+     .hasMoney = true,
      .beforeBoolean = "CAST(",
      .afterBoolean = " AS INTEGER)",
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in

@@ -67,6 +67,10 @@ struct Dialect {
   bool endsTransactions = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.
   std::string_view beforeFloating, afterFloating;
+  // MONEY is a type that is compared only with itself, and the server's locale decides what its
+  // texts mean: to a German one, 5.25 is 525. So it is written as the NUMERIC that it can be cast
+  // to.
+  bool hasMoney = false;
   // Make a number of a boolean column, to be compared with one.
   std::string_view beforeBoolean, afterBoolean;
 

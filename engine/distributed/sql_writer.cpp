@@ -243,8 +243,11 @@ DatabaseText SqlWriter::insert(const SqlStmtNode& node, size_t rows) {
     put(std::exchange(opening, ", "));
     formatColumn(*column);
   }
-  std::string row = "(?";
-  for (int i = 1; i < node.insertColumns.size(); ++i) row += ", ?";
+  std::string row;
+  for (const SqlColNode* column : node.insertColumns) {
+    row += row.empty() ? "(" : ", ";
+    row += target_.isMoney(*column) ? "CAST(? AS NUMERIC)" : "?";
+  }
   put(") VALUES ", rows > 1 ? "(" : "", row, ")");
   for (size_t i = 1; i < rows; ++i) put(", ", row, ")");
   put(rows > 1 ? ")" : "");
@@ -278,9 +281,11 @@ DatabaseText SqlWriter::updateOrDelete(const SqlStmtNode& node) {
     const Value value =
         valueForColumn(target_.statement().connection, *target_.statement().executionTree, column,
                        valueOf(exp, column.type.code));
+    put(target_.isMoney(column) ? "CAST(" : "");
     marker(isTranslated(&column)
                ? target_.connection().translate(Direction::kToDatabase, column, value, memory_)
                : value);
+    put(target_.isMoney(column) ? " AS NUMERIC)" : "");
   }
   names_[&table] = table.location->name;
   if (node.where) {
@@ -496,8 +501,8 @@ void SqlWriter::operand(SqlValExp& exp, const SqlCond& cond) {
   if (target_.isWritten(exp, cond)) return written(exp);
   const Value value = forComparison(valueOf(exp, cond.compareType), cond);
   // A database takes a marker for a value of the column's type, which 2.5 beside an integer isn't.
-  const bool besideColumn =
-      cond.left->evalClass == EvalClass::kColumn && !target_.isFixed(*cond.left);
+  const bool besideColumn = cond.left->evalClass == EvalClass::kColumn &&
+                            !target_.isFixed(*cond.left) && !target_.isMoney(*cond.left->column());
   const bool bound = exp.holds(SqlValType::kParam) && besideColumn && !value.isNull() &&
                      (isText(value.type) || value.type == cond.left->resultType.code) &&
                      !isDecimal(value.type) && value.type != SQL_BIT;

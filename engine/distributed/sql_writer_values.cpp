@@ -81,7 +81,10 @@ void SqlWriter::written(SqlValExp& exp) {
   } else if (exp.query()) {
     subquery(*exp.query(), true);
   } else if (exp.column()) {
+    const bool isMoney = target_.isMoney(*exp.column());
+    put(isMoney ? "CAST(" : "");
     formatColumn(*exp.column());
+    put(isMoney ? " AS NUMERIC)" : "");
   } else {
     formatLiteral(exp.value->value);
   }

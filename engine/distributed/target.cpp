@@ -266,6 +266,10 @@ bool Target::isForeign(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && !isComparable(*exp.column());
 }
 
+bool Target::isMoney(const SqlColNode& column) const {
+  return dialect().hasMoney && platform::equalsIgnoreCase(column.type.name, u"money");
+}
+
 bool Target::isBoolean(const SqlValExp& exp) const {
   return isPlainColumn(exp) && isOwn(*exp.column()) && exp.resultType.code == SQL_BIT;
 }

@@ -115,13 +115,14 @@ TEST_F(Distributed, RowsAreChangedByAKeyWhoseTypeTheEngineLacks) {
   }
 }
 
-TEST_F(Distributed, RowsAreChangedByABooleanOrAnAddress) {
+TEST_F(Distributed, RowsAreChangedByABooleanAnAddressOrMoney) {
   for (const auto& [name, type, yes] :
        {std::array{"pg", "BOOLEAN", "'t'"}, {"maria", "BIT(1)", "1"}, {"lite", "BOOLEAN", "1"}}) {
     servers().execute(name, {std::string("CREATE TABLE t (k INTEGER, yes ") + type + ")",
                              std::string("INSERT INTO t VALUES (1, NULL), (2, ") + yes + ")"});
   }
-  servers().execute("pg", {"CREATE TABLE hosts (a INET)", "INSERT INTO hosts VALUES ('10.0.0.1')"});
+  servers().execute("pg", {"CREATE TABLE hosts (a INET)", "INSERT INTO hosts VALUES ('10.0.0.1')",
+                           "CREATE TABLE prices (p MONEY)"});
   connect(servers().sections());
   for (const std::string name : kNames) {
     const std::string table = name + ".t";
@@ -130,6 +131,9 @@ TEST_F(Distributed, RowsAreChangedByABooleanOrAnAddress) {
   }
   EXPECT_THAT(rows("SELECT a FROM hosts WHERE a = '10.0.0.1'"), ElementsAre("10.0.0.1"));
   EXPECT_EQ(connection->execute("DELETE FROM hosts WHERE a IN ('10.0.0.1', '10.0.0.2')"), 1);
+  EXPECT_EQ(connection->execute("INSERT INTO prices VALUES (5.25)"), 1);
+  EXPECT_EQ(connection->execute("UPDATE prices SET p = p + 0.5 WHERE p = 5.25"), 1);
+  EXPECT_THAT(rows("SELECT p FROM prices WHERE p IN (5.25, 5.75)"), ElementsAre("5.75"));
 }
 
 TEST_F(Distributed, ATextThatAColumnsCharacterSetLacksEqualsNone) {
