@@ -1,5 +1,6 @@
 // The columns of a statement's result, and their values in the form that callers take.
 
+#include "engine/base/strings.h"
 #include "engine/base/trace.h"
 #include "engine/entry/refusals.h"
 #include "engine/entry/statement_driver.h"
@@ -28,6 +29,13 @@ void requireWithinSize(const Value& value, const SqlColNode& column) {
                               column.name, size, binary ? "bytes" : "characters",
                               binary ? "LONGVARBINARY" : "WLONGVARCHAR"));
   throw Failure{};
+}
+
+// Whoever casts to a size wants the value cut to it.
+bool isCast(const SqlStmtNode& query, int item) {
+  const SqlScalarCall* call =
+      item < query.selectList.size() ? query.selectList[item]->call : nullptr;
+  return call && sameName(call->name, "CAST");
 }
 
 // A NUMERIC is cut to its scale. A DECIMAL is only padded, unless it has a digit more than clients
@@ -128,7 +136,8 @@ ColumnValue StatementDriver::columnValue(int index, XmTree* tree) {
     return {value->type, chain, chain->bytes};
   }
   if (!value->isLiteral()) replace(flatten(*value, rowMemory_));
-  if (connection.distribution && !isOnSystemTable(*query)) requireWithinSize(*value, described);
+  if (connection.distribution && !isOnSystemTable(*query) && !isCast(*query, index))
+    requireWithinSize(*value, described);
   if (isDecimal(value->type) && isDecimal(type) && described.type.scale >= 0 &&
       connection.properties.convertNumericValues) {
     replace(convertNumericText(*value, placesShown(value->text(), described.type), rowMemory_));

@@ -229,6 +229,7 @@ TEST_F(Distributed, AValueThatIsNotOfItsColumnsTypeIsNeverBent) {
   servers().execute("lite",
                     {"CREATE TABLE b (y VARBINARY(2))", "INSERT INTO b VALUES (x'414243')"});
   EXPECT_THAT(errorOf("SELECT y FROM b"), HasSubstr("longer than its 2 bytes"));
+  EXPECT_EQ(errorOf("SELECT CAST(y AS VARBINARY(2)) FROM b"), "");  // which the host then cuts
   EXPECT_THAT(rows("SELECT CAST(y AS LONGVARBINARY) FROM b"), ElementsAre("0x414243"));
 }
 
