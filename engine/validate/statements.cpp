@@ -58,10 +58,10 @@ bool isInsertValueNull(const SqlStmtNode& source, int position) {
   });
 }
 
-// What CASE chooses for a column of texts is a text if one of the others is: else SET zip = CASE
-// WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows.
+// What CASE, DECODE or IFNULL chooses for a column of texts is a text if one of the others is: else
+// SET zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows.
 void chooseAsText(SqlValExp& choice, const SqlTypeInfo& target) {
-  if (!choice.caseExp || choice.setFunctions || !isText(target.code)) return;
+  if (choice.setFunctions || !isText(target.code)) return;
   bool mayBeText = false;
   for (SqlValExp* result : typingOperands(choice, nullptr)) {
     chooseAsText(*result, target);
@@ -70,6 +70,7 @@ void chooseAsText(SqlValExp& choice, const SqlTypeInfo& target) {
   if (!mayBeText || isText(choice.resultType.code)) return;
   choice.resultType = target;
   choice.operandType = target.code;
+  if (choice.call) choice.call->resultType = target.code;
 }
 
 void validateInsertStatement(Validation& v, Scope& scope) {
