@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -136,17 +137,6 @@ int meaningOf(const DORV_Variable& variable) {
 }
 
 }  // namespace
-
-std::unique_ptr<SystemFileDataSource> openToExtend(const std::string& name,
-                                                   const std::string& password) {
-  ExtNameStr path, secret;
-  path.SetU8(name);
-  secret.SetU8(password);
-  auto file = std::make_unique<SystemFileDataSource>(path, secret, false);
-  if (file->IsCompatibleEncoding()) return file;
-  const ThreadEncoding own(file->CharacterEncoding());
-  return std::make_unique<SystemFileDataSource>(path, secret, false);
-}
 
 void appendCases(const SystemFileDataSource& file, const DORV_DataSource& shown,
                  SystemFileDataSource& out) {

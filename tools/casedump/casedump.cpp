@@ -7,7 +7,9 @@
 #include <cstring>
 #include <limits>
 #include <map>
+#include <memory>
 #include <optional>
+#include <string>
 
 #include "errtexts/errtexts.h"
 #include "filestream/system_file_exception.h"
@@ -118,7 +120,8 @@ void copy(const Input& input, const std::string& name, int compression) {
 }
 
 void append(const Input& input, const std::string& name) {
-  appendCases(input.file, *input.shown, *openToExtend(name, environment("CASEDUMP_OUT_PASSWORD")));
+  SystemFileDataSource out(name, environment("CASEDUMP_OUT_PASSWORD"), false);
+  appendCases(input.file, *input.shown, out);
 }
 
 void run(Arguments arguments) {
