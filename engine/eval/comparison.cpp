@@ -51,10 +51,10 @@ void narrowIfExact(Value& value, XoType type, Arena& arena) {
 // Beside a text, the 7.00 of a subquery is 7, and 4539578763621486 has all its digits.
 Value asPlainDigits(const Value& value, Arena& arena) {
   Value number = value;
-  if (!isNumber(value.type) || isInteger(value.type) || !converts(number, SQL_DECIMAL, arena) ||
-      number.text().find_first_of("eE") != std::string_view::npos) {
+  if (!isNumber(value.type) || isInteger(value.type) || !converts(number, SQL_DECIMAL, arena))
     return value;
-  }
+  number = withoutExponent(number, arena);
+  if (number.text().find_first_of("eE") != std::string_view::npos) return value;
   return Decimal::parse(number.text()).toValue(SQL_DECIMAL, arena);
 }
 
@@ -126,6 +126,22 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
     return (isNumber(type) && isNumber(value.type)) || incomparable(value, type);
   value = flatten(value, arena);
   return true;
+}
+
+bool findsNumbersInTexts(const SqlCond& condition) {
+  const SqlValExp* const right = condition.right;
+  return right && right->evalClass == EvalClass::kConstant && right->query() &&
+         right->query()->isQuery() && isNumber(right->resultType.code) &&
+         plainColumn(condition.left) && isText(condition.left->resultType.code);
+}
+
+Value textOfNumberIn(const Value& text, XoType found, Arena& arena) {
+  // A program may have written 16 digits of a DOUBLE. But 7.5 is no INTEGER.
+  const XoType type = isFloating(found) ? found : SQL_DECIMAL;
+  Value number;
+  const bool isNumber = !text.isNull() && isText(text.type) &&
+                        convertForStoring(text, type, arena, number) == Conversion::Done;
+  return isNumber && makeComparable(number, text.type, arena) ? number : text;
 }
 
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {

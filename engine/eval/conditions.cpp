@@ -38,6 +38,7 @@ class BoundCondition {
                 : comparisonType(*condition.left, condition.right, condition.third);
     flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
     compare_ = compareByType(type_, flags_);
+    if (findsNumbersInTexts(condition)) found_ = condition.right->resultType.code;
   }
 
   Truth test(const SqlRow* row) {
@@ -104,7 +105,7 @@ class BoundCondition {
     const Arena::Scope scope(evaluator_.scratch());
     if (!(op_ & ~(kOpComparison | kOpNot))) {
       const bool isFirst = right_.constant && right_.known.isEmpty();
-      const Truth truth = compare(op_, fetch(left_, row), right_, row);
+      const Truth truth = compare(op_, fetchLeft(row), right_, row);
       // The constant is known only now that it has been fetched.
       if (isFirst && row) findShortCut(*row);
       return truth;
@@ -160,6 +161,11 @@ class BoundCondition {
     return value;
   }
 
+  Value fetchLeft(const SqlRow* row) {
+    const Value value = fetch(left_, row);
+    return found_ == XO_TYPE_NONE ? value : textOfNumberIn(value, found_, evaluator_.scratch());
+  }
+
   int orderOf(const Value& a, const Value& b) const {
     return a.type == type_ && b.type == type_ ? compare_(a, b) : compareValues(a, b, flags_);
   }
@@ -186,7 +192,7 @@ class BoundCondition {
   Truth compareWithMany(const SqlRow* row) {
     const uint32_t op = op_ & kOpIn ? kOpEqual | (op_ & kOpNot) : op_ & (kOpComparison | kOpNot);
     const bool all = op_ & kOpIn ? op_ & kOpNot : op_ & kOpAll;
-    const Value value = fetch(left_, row);
+    const Value value = fetchLeft(row);
     // One match decides ANY, and one mismatch ALL. Without such a value, a NULL among the
     // candidates leaves it unknown: 1 IN (2, NULL) and 1 NOT IN (2, NULL) both are.
     auto decides = [&](const Value& other) {
@@ -359,6 +365,7 @@ class BoundCondition {
   const uint32_t op_;
   const bool lasts_;
   XoType type_ = XO_TYPE_ANY;
+  XoType found_ = XO_TYPE_NONE;  // of the numbers that a text column is searched for
   unsigned flags_ = 0;
   Compare compare_ = nullptr;
   Operand left_, right_, third_;

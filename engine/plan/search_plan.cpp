@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "engine/base/trace.h"
+#include "engine/eval/comparison.h"
 #include "engine/plan/chains.h"
 #include "engine/plan/result_table.h"
 #include "engine/provider/capabilities.h"
@@ -262,7 +263,8 @@ bool isColumnRestriction(const SqlStmtNode& node, const SqlColNode* column, cons
   if (column && (column->columnNumber != left.columnNumber || !isColumnOf(node, *column))) {
     return false;
   }
-  return isFixedValue(left, cond.right) && isFixedValue(left, cond.third) &&
+  return !findsNumbersInTexts(cond) && isFixedValue(left, cond.right) &&
+         isFixedValue(left, cond.third) &&
          isProviderOperatorSupported(*node.hstmt, node, left, cond.op);
 }
 
