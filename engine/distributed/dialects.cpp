@@ -61,12 +61,13 @@ constexpr Dialect kDialects[] = {
      .warnsOfFailures = true,
      .askUnicode = "SELECT @@character_set_client = 'utf8mb4' AND HEX('\u00E4') = 'C3A4'",
      .unicodeWords = ";Charset=utf8mb4",
-     // A server's init_connect may name other characters, and the driver takes no SET NAMES. Two
-     // modes are taken away, of which the second would make '' a NULL, here as well.
+     // A server's init_connect may name other characters, and the driver takes no SET NAMES. Only
+     // warnings say that a ROLLBACK has kept rows. Two modes are taken away, of which the second
+     // would make '' a NULL, here as well.
      .sessionSetup =
          "SET div_precision_increment = 20, sql_select_limit = 18446744073709551615, "
-         "NAMES utf8mb4, sql_mode = CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', "
-         "'ANSI_QUOTES'), "
+         "max_error_count = 64, sql_notes = ON, NAMES utf8mb4, sql_mode = "
+         "CONCAT(REPLACE(REPLACE(@@sql_mode, 'PAD_CHAR_TO_FULL_LENGTH', 'ANSI_QUOTES'), "
          "'EMPTY_STRING_IS_NULL', 'ANSI_QUOTES'), ',ANSI_QUOTES,IGNORE_SPACE,NO_BACKSLASH_ESCAPES,"
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
          ")",

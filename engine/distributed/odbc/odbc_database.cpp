@@ -160,7 +160,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     if (!undone) {
       // In the first error, which is all that an ODBC client sees.
       currentErrors().at(knownErrors).text +=
-          formatted(" (%s before that and stay so, as the table has no transactions.)",
+          formatted(" (%s before that, which stays so, as the table has no transactions.)",
                     rows > 0 ? formatted("%d %s stored", rows, rows == 1 ? "row was" : "rows were")
                              : "Rows were changed");
     } else if (mixesCollations) {
