@@ -699,6 +699,20 @@ TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
   id = 2;
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01001");
   EXPECT_EQ(connection.rows("SELECT id, s FROM t"), "1,newer");
+
+  char longText[9];
+  SQLLEN length;
+  query.bindColumn(3, SQL_C_CHAR, longText, sizeof longText, &length);
+  ASSERT_EQ(query.fetch(SQL_FETCH_FIRST), "ok");
+  connection.run("UPDATE t SET l = 'longer'");
+  std::strcpy(text, "last");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(connection.rows("SELECT s, l FROM t"), "last,longer");
+  for (const std::string value : {"x", "long"}) {
+    length = value.copy(longText, sizeof longText);
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+    EXPECT_EQ(connection.rows("SELECT l FROM t"), value);
+  }
 }
 
 TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {

@@ -103,6 +103,7 @@ bool BaseStatement::transferBoundColumns(SQLULEN index) {
     progress.reset();
   }
   diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
+  if (allDelivered) rowOperations_.noteLongValues(index);
   return allDelivered;
 }
 

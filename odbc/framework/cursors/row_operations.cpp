@@ -346,6 +346,9 @@ bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) con
 RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const BoundValue& value) {
   const SQLLEN length = value.lengthOrIndicator();
   if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return {};
+  if (const auto shown = longValues_.find({work_->index, bound.column});
+      shown != longValues_.end() && shown->second == contentOf(bound, value))
+    return {.any = false};
   // Where the new value isn't known, the cursor's copy is what a later fetch has shown.
   if (const StoredValues* const stored = storedValues(); stored && stored->contains(bound.column)) {
     const StoredValue& written = stored->at(bound.column);
@@ -387,6 +390,17 @@ RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const Bo
           .hidesEnd = comesInPieces(bound.cType) &&
                       (whole == SQL_NO_TOTAL || whole + terminator > bound.elementSize ||
                        isCutInCursor(bound.column, whole))};
+}
+
+std::optional<std::string> RowOperations::contentOf(const BoundColumn& bound,
+                                                    const BoundValue& value) const {
+  const SQLLEN length = value.lengthOrIndicator();
+  if (length == SQL_NULL_DATA) return std::nullopt;
+  if (bound.elementSize == 0) return "";
+  const SQLLEN given = length >= 0 ? std::min(length, bound.elementSize)
+                       : statement_.terminatorSize(bound.cType) ? SQL_NTS
+                                                                : bound.elementSize;
+  return std::string(value.data, statement_.measure(bound.cType, value.data, given));
 }
 
 // Whether the cursor may have only the first part of a value, of which it gives `length` bytes.
@@ -539,6 +553,7 @@ void RowOperations::noteStoredValues(const Work& work) {
     const SQLLEN length = value.lengthOrIndicator();
     const SqlTypeDescription type = statement_.deliveredType(column);
     StoredValue& now = stored[column] = {baseTransferKind(type.sqlType, type.isUnsigned)};
+    longValues_.erase({work.index, column});
     now.fetches = fetches_;
     now.isKnown = now.isNull = length == SQL_NULL_DATA;
     if (now.isNull || isDataAtExecution(length)) continue;
@@ -556,6 +571,18 @@ void RowOperations::noteStoredValues(const Work& work) {
 void RowOperations::beginFetch() {
   ++fetches_;
   if (statement_.attributes.cursorType != SQL_CURSOR_STATIC) stored_.clear();
+  longValues_.clear();
+}
+
+void RowOperations::noteLongValues(SQLULEN index) {
+  if (statement_.attributes.cursorType != SQL_CURSOR_KEYSET_DRIVEN ||
+      statement_.attributes.concurrency == SQL_CONCUR_READ_ONLY)
+    return;
+  for (const BoundColumn& bound : statement_.boundColumns_) {
+    if (isLongType(statement_.ird->record(bound.column).type))
+      longValues_[{index, bound.column}] =
+          contentOf(bound, statement_.ard->locate(bound.binding, bound.elementSize, index));
+  }
 }
 
 void RowOperations::noteUnknownValue(SQLUSMALLINT column) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <map>
+#include <utility>
 
 #include "odbc/framework/cursors/rowset.h"
 
@@ -54,6 +55,8 @@ class RowOperations {
   void forgetStoredValues() { stored_.clear(); }
   // The application's buffers get the values of other rows.
   void beginFetch();
+  // They have got those of this row of the rowset.
+  void noteLongValues(SQLULEN index);
 
  private:
   struct Work : RowWalk {
@@ -85,6 +88,7 @@ class RowOperations {
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
   bool isCut(const BoundColumn& bound, const BoundValue& value) const;
   Change changeOf(const BoundColumn& bound, const BoundValue& value);
+  std::optional<std::string> contentOf(const BoundColumn& bound, const BoundValue& value) const;
   bool isCutInCursor(SQLUSMALLINT column, SQLLEN length) const;
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(Work& work);
@@ -96,6 +100,9 @@ class RowOperations {
   BaseStatement& statement_;
   std::optional<Work> work_;
   std::map<SQLLEN, StoredValues> stored_;  // by the number of the row
+  // What the application has got of a keyset's long values, by index and column; nothing for NULL.
+  // Only the data source has these values, and there they may have changed since.
+  std::map<std::pair<SQLULEN, SQLUSMALLINT>, std::optional<std::string>> longValues_;
   uint64_t fetches_ = 0;
 };
 
