@@ -217,8 +217,11 @@ class GroupReader final : public RemoteReader, private RowSink {
     const std::vector<CatalogColumn> described = result_->describe();
     for (size_t i = 0; i < std::min(described.size(), group_.outputs.size()); ++i) {
       const SqlColNode* column = sourceOf(group_.outputs[i]);
-      if (column && column->table->location &&
-          mayCut(call_.columns[i].fetchedAs, described[i].type))
+      if (!column || !column->table->location) continue;
+      const XoType known = call_.columns[i].fetchedAs, now = described[i].type;
+      const bool losesPlaces =
+          known == SQL_TIMESTAMP && now == known && described[i].scale > column->type.scale;
+      if (losesPlaces || mayCut(known, now))
         group_.target.connection().requireSameDefinition(statement_, *column->table);
     }
   }

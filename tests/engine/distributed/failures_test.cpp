@@ -264,6 +264,10 @@ TEST_F(Distributed, AColumnThatHasAnotherTypeByNowIsNoticedAtOnce) {
     }
     EXPECT_THAT(rows("SELECT a FROM " + table), testing::SizeIs(1));
   }
+  servers().execute("pg", {"CREATE TABLE times (ts TIMESTAMP(0))"});
+  EXPECT_EQ(errorOf("SELECT ts FROM times"), "");
+  servers().execute("pg", {"ALTER TABLE times ALTER ts TYPE TIMESTAMP(3)"});
+  EXPECT_THAT(errorOf("SELECT ts FROM times"), HasSubstr("The definition of <times> has changed"));
 }
 
 TEST_F(Distributed, ADateOrTimeThatTheEngineLacksFailsTheFetch) {
