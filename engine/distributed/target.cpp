@@ -329,7 +329,7 @@ bool Target::canSendValues(SqlStmtNode& list) {
 bool Target::isPushdownCondition(const SqlCond& cond) {
   if (isDecided(cond)) return true;
   if (cond.op & (kOpExists | kOpUnique)) return mergesSubquery(cond);
-  if (findsNumbersInTexts(cond)) return false;
+  if (readsTexts(cond)) return false;
   if (cond.op & kOpLike && !functionSupport("LIKE").valid) return false;
   const auto goes = [&](SqlValExp* operand) {
     return !operand || isFixed(*operand) || isWritten(*operand, cond);

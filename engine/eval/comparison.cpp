@@ -128,20 +128,23 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
   return true;
 }
 
-bool findsNumbersInTexts(const SqlCond& condition) {
+bool readsTexts(const SqlCond& condition) {
   const SqlValExp* const right = condition.right;
   return right && right->evalClass == EvalClass::kConstant && right->query() &&
-         right->query()->isQuery() && isNumber(right->resultType.code) &&
+         right->query()->isQuery() &&
+         (isNumber(right->resultType.code) || isDateTime(right->resultType.code)) &&
          plainColumn(condition.left) && isText(condition.left->resultType.code);
 }
 
-Value textOfNumberIn(const Value& text, XoType found, Arena& arena) {
-  // A program may have written 16 digits of a DOUBLE. But 7.5 is no INTEGER.
-  const XoType type = isFloating(found) ? found : SQL_DECIMAL;
-  Value number;
-  const bool isNumber = !text.isNull() && isText(text.type) &&
-                        convertForStoring(text, type, arena, number) == Conversion::Done;
-  return isNumber && makeComparable(number, text.type, arena) ? number : text;
+Value asUsualText(const Value& text, XoType type, Arena& arena) {
+  if (text.isNull() || !isText(text.type)) return text;
+  Value value = text;
+  // A program may have written 16 digits of a DOUBLE. But 7.5 is no INTEGER, nor noon a DATE.
+  const bool says = isDateTime(type)
+                        ? makeComparable(value, type, arena)
+                        : convertForStoring(text, isFloating(type) ? type : SQL_DECIMAL, arena,
+                                            value) == Conversion::Done;
+  return says && makeComparable(value, text.type, arena) ? value : text;
 }
 
 Value asWritten(const SqlValExp& expression, const Value& value, XoType wanted, Arena& arena) {

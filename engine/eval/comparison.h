@@ -31,14 +31,14 @@ unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
 // so results are to be compared with compareValues.
 bool makeComparable(Value& value, XoType type, Arena& arena);
 
-// Whether a text column is compared with the numbers of a subquery. Its texts then count by the
-// numbers that they say, as in a join: '007' and '7.00' are 7. Any other stays a text, so that NOT
-// IN finds it. A provider, which only sees texts, can't do this.
-bool findsNumbersInTexts(const SqlCond& condition);
+// Whether a text column is compared with the numbers or dates of a subquery. Its texts then count
+// by what they say, as in a join: '007' and '7.00' are 7, and '2024/2/29' is a date. Any other
+// stays a text, so that NOT IN finds it. A provider, which only sees texts, can't do this.
+bool readsTexts(const SqlCond& condition);
 
-// The text that the number in `text` has in such a comparison, with numbers of the type `found`;
-// any other text comes back as it is.
-Value textOfNumberIn(const Value& text, XoType found, Arena& arena);
+// What `text` says in such a comparison with values of the type `type`, in the text that those get
+// there. Any other text comes back as it is.
+Value asUsualText(const Value& text, XoType type, Arena& arena);
 
 // `value`, which is that of `expression`, on its way to the type `wanted`. A number that stands in
 // the statement becomes a decimal or a text from the digits that were written, of which its DOUBLE

@@ -38,7 +38,7 @@ class BoundCondition {
                 : comparisonType(*condition.left, condition.right, condition.third);
     flags_ = comparisonFlags(evaluator.statement().connection, condition.left);
     compare_ = compareByType(type_, flags_);
-    if (findsNumbersInTexts(condition)) found_ = condition.right->resultType.code;
+    if (readsTexts(condition)) found_ = condition.right->resultType.code;
   }
 
   Truth test(const SqlRow* row) {
@@ -163,7 +163,7 @@ class BoundCondition {
 
   Value fetchLeft(const SqlRow* row) {
     const Value value = fetch(left_, row);
-    return found_ == XO_TYPE_NONE ? value : textOfNumberIn(value, found_, evaluator_.scratch());
+    return found_ == XO_TYPE_NONE ? value : asUsualText(value, found_, evaluator_.scratch());
   }
 
   int orderOf(const Value& a, const Value& b) const {
@@ -365,7 +365,7 @@ class BoundCondition {
   const uint32_t op_;
   const bool lasts_;
   XoType type_ = XO_TYPE_ANY;
-  XoType found_ = XO_TYPE_NONE;  // of the numbers that a text column is searched for
+  XoType found_ = XO_TYPE_NONE;  // what the texts are read as
   unsigned flags_ = 0;
   Compare compare_ = nullptr;
   Operand left_, right_, third_;

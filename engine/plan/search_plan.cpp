@@ -263,8 +263,7 @@ bool isColumnRestriction(const SqlStmtNode& node, const SqlColNode* column, cons
   if (column && (column->columnNumber != left.columnNumber || !isColumnOf(node, *column))) {
     return false;
   }
-  return !findsNumbersInTexts(cond) && isFixedValue(left, cond.right) &&
-         isFixedValue(left, cond.third) &&
+  return !readsTexts(cond) && isFixedValue(left, cond.right) && isFixedValue(left, cond.third) &&
          isProviderOperatorSupported(*node.hstmt, node, left, cond.op);
 }
 
