@@ -570,6 +570,8 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
     query.fetch(SQL_FETCH_FIRST);
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
     EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "e");
+    length = std::string("too long for it").copy(text, sizeof text);
+    EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "error 22001");
     EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
     EXPECT_EQ(connection.rows("SELECT COUNT(*) FROM t"), "3");
   }

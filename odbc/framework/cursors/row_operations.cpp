@@ -251,7 +251,7 @@ bool RowOperations::operateOnRow(Work& work) {
   if (changed && rows == 0 && work.operation != SQL_ADD) return work.anySucceeded = true;
   // The statement has left the row as it was, so the application may correct its values and try
   // again.
-  if (!changed && emulated && work.operation != SQL_ADD) {
+  if (!changed && emulated) {
     if (statement_.applicationRowStatus() && work.index < statement_.rowsetSize())
       statement_.applicationRowStatus()[work.index] = SQL_ROW_ERROR;
     return false;
