@@ -55,9 +55,14 @@ void requireDistinctNames(const Location& table, const std::vector<CatalogColumn
   std::set<std::u16string> names;
   for (const CatalogColumn& column : columns) {
     if (names.insert(platform::toLower(column.name)).second) continue;
-    addErrorWithState("42000",
-                      formatted("Table %ls.%ls has two columns named %ls but for their case.",
-                                table.database, table.name, column.name));
+    const bool isOfTwoTables = std::ranges::count(columns, column.name, &CatalogColumn::name) > 1;
+    addErrorWithState(
+        "42000", isOfTwoTables
+                     ? formatted("Database %ls has several tables named %ls. Let its Schema say "
+                                 "which is meant.",
+                                 table.database, table.name)
+                     : formatted("Table %ls.%ls has two columns named %ls but for their case.",
+                                 table.database, table.name, column.name));
     throw Failure{};
   }
 }
