@@ -58,16 +58,23 @@ bool isInsertValueNull(const SqlStmtNode& source, int position) {
   });
 }
 
-// What CASE, DECODE or IFNULL chooses for a column of texts is a text if one of the others is: else
-// SET zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows.
-void chooseAsText(SqlValExp& choice, const SqlTypeInfo& target) {
-  if (choice.setFunctions || !isText(target.code)) return;
-  bool mayBeText = false;
+bool areAlike(XoType a, XoType b) {
+  return a == b || (isText(a) && isText(b)) || (isDecimal(a) && isDecimal(b));
+}
+
+// What CASE, DECODE or IFNULL chooses for a column has its type if one of the results has. Else SET
+// zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows, and SET
+// pay = DECODE(id, 1, 5, pay) would cut their cents.
+void chooseFor(const SqlTypeInfo& target, SqlValExp& choice) {
+  if (choice.setFunctions) return;
+  bool mayHaveType = false;
   for (SqlValExp* result : typingOperands(choice, nullptr)) {
-    chooseAsText(*result, target);
-    mayBeText |= isText(result->resultType.code);
+    chooseFor(target, *result);
+    mayHaveType |= areAlike(result->resultType.code, target.code);
   }
-  if (!mayBeText || isText(choice.resultType.code)) return;
+  // A text is held to the rules for storing one: 13:14:15 is no number.
+  const XoType type = choice.resultType.code;
+  if (!mayHaveType || isText(type) || areAlike(type, target.code)) return;
   choice.resultType = target;
   choice.operandType = target.code;
   if (choice.call) choice.call->resultType = target.code;
@@ -102,7 +109,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
     fail(Message::InsertListMismatch);
   if (source.isQuery()) {
     for (int i = 0; i < source.selectList.size(); ++i)
-      chooseAsText(*source.selectList[i], targets[i]->type);
+      chooseFor(targets[i]->type, *source.selectList[i]);
   }
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
@@ -143,7 +150,7 @@ void validateChange(Validation& v, Scope& scope) {
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
     setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
-    chooseAsText(*assignment->value, target.type);
+    chooseFor(target.type, *assignment->value);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }
