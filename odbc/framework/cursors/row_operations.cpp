@@ -559,7 +559,7 @@ void RowOperations::noteStoredValues(const Work& work) {
     if (now.isNull || isDataAtExecution(length)) continue;
     auto bytes = toTransferForm(column, value.data, length, type);
     if (bytes && bytes->size() <= kLongestStoredValue) {
-      now.bytes = std::move(*bytes);
+      now.bytes = *bytes;  // a copy takes no more memory than it needs
       now.isKnown = true;
       now.isExact = !cutToColumn(now.bytes, now.kind, type.scale);
     }
