@@ -1,9 +1,11 @@
 // The comparison rules, and the LIKE that providers may borrow.
 #include "engine/eval/comparison.h"
 
+#include "engine/base/errors.h"
 #include "engine/base/trace.h"
 #include "engine/tree/like.h"
 #include "engine/types/decimal.h"
+#include "platform/text.h"
 
 namespace engine {
 namespace {
@@ -126,6 +128,20 @@ bool makeComparable(Value& value, XoType type, Arena& arena) {
     return (isNumber(type) && isNumber(value.type)) || incomparable(value, type);
   value = flatten(value, arena);
   return true;
+}
+
+Value convertFound(const Value& value, XoType type, Arena& arena) {
+  constexpr size_t kLongestShown = 60;
+  Value result;
+  const Conversion outcome = convertValue(value, type, arena, result);
+  if (outcome == Conversion::Done) return result;
+  if (!isText(value.type) || outcome == Conversion::OutOfRange) return convert(value, type, arena);
+  addErrorWithState(
+      "22018",
+      formatted("The subquery's text '%s' can't be compared as %s. Leave such texts "
+                "out of it, or use EXISTS, which passes over them.",
+                platform::cutText(displayText(value), kLongestShown), getSqlTypeName(type)));
+  throw Failure{};
 }
 
 bool readsTexts(const SqlCond& condition) {

@@ -31,6 +31,10 @@ unsigned likeFlags(const DamConn& connection, const SqlValExp* left);
 // so results are to be compared with compareValues.
 bool makeComparable(Value& value, XoType type, Arena& arena);
 
+// The value of a subquery that makeComparable refused in `type`. One that is of no use there fails,
+// and is named.
+Value convertFound(const Value& value, XoType type, Arena& arena);
+
 // Whether a text column is compared with the numbers or dates of a subquery. Its texts then count
 // by what they say, as in a join: '007' and '7.00' are 7, and '2024/2/29' is a date. Any other
 // stays a text, so that NOT IN finds it. A provider, which only sees texts, can't do this.

@@ -258,9 +258,9 @@ class BoundCondition {
     for (size_t i = 0; i < given.size(); ++i) {
       Value value =
           isList ? asWritten(*query.rows[i]->front()->value, given[i], type, scratch) : given[i];
-      // One that doesn't convert counts as a NULL in a list; from a subquery, `convert` reports it.
+      // One that doesn't convert counts as a NULL in a list; from a subquery it is an error.
       if (!makeComparable(value, type, scratch))
-        value = isList ? Value::null(type) : convert(value, type, scratch);
+        value = isList ? Value::null(type) : convertFound(value, type, scratch);
       if (value.isNull()) {
         candidates.hasNull = true;
       } else {

@@ -28,7 +28,7 @@ IndexedValues::IndexedValues(DamStmt& statement, RowBuffer& rows, XoType type, u
     statement.checkAbort();
     scratch.reset();
     Value value = row->firstOutput();
-    if (!makeComparable(value, type, scratch)) value = convert(value, type, scratch);
+    if (!makeComparable(value, type, scratch)) value = convertFound(value, type, scratch);
     if (value.isNull()) {
       hasNull = true;
       continue;
