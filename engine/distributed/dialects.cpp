@@ -27,6 +27,7 @@ constexpr Dialect kDialects[] = {
      .untranslatable = "22P05",
      .beforeUtf8 = "convert_to(",
      .afterUtf8 = ", 'UTF8')",
+     .askEncoding = "SHOW server_encoding",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
      .hasMoney = true,

@@ -47,6 +47,7 @@ struct Dialect {
   // The SQLSTATE where no text may have a character that the database's encoding lacks. Columns are
   // then compared by the bytes of UTF-8, which these words make of them.
   std::string_view untranslatable, beforeUtf8, afterUtf8;
+  std::string_view askEncoding;  // a query that gives UTF8 where that doesn't happen
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
   // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.

@@ -81,6 +81,8 @@ class DamDbIpInterface {
   virtual ~DamDbIpInterface() = default;
   virtual void complete_connect(const ConnectionInformation& information) = 0;
   virtual const Dialect& dialect() const = 0;
+  // Whether a text that it is sent may have any character.
+  virtual bool takesAllTexts() const { return true; }
 
   // Start the SELECT, or the procedure call, that `call` holds.
   virtual std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) = 0;

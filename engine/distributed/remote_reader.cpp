@@ -30,7 +30,7 @@ class GroupReader final : public RemoteReader, private RowSink {
         joined_(layout_),
         call_(*group_.last, *this) {
     // Whether the text can say what follows the join must be known before it runs.
-    if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedMarkers_))
+    if (group_.takenOver && (write(makeBlock(0)), isTooLong() || selectsRefusedValues_))
       group_.takeOverNothing();
     for (const TableGroup::Output& output : group_.outputs) {
       const auto& [slot, exp, column] = output;
@@ -194,7 +194,9 @@ class GroupReader final : public RemoteReader, private RowSink {
         SqlWriter(group_.target, parameterMemory_).formatDatabaseQuery(group_, block);
     call_.text = std::move(written.text);
     call_.parameters = std::move(written.parameters);
-    selectsRefusedMarkers_ = written.selectsMarkers && !group_.target.dialect().selectsMarkers;
+    selectsRefusedValues_ =
+        (written.selectsMarkers && !group_.target.dialect().selectsMarkers) ||
+        (written.selectsRareTexts && !group_.target.database().provider->takesAllTexts());
   }
 
   void execute() {
@@ -305,7 +307,7 @@ class GroupReader final : public RemoteReader, private RowSink {
 
   Arena parameterMemory_;
   bool isIncomplete_ = false;  // the text lacks conditions, which the rows are yet to meet
-  bool selectsRefusedMarkers_ = false;
+  bool selectsRefusedValues_ = false;
   DatabaseCall call_;
   std::unique_ptr<DatabaseResult> result_;
 };

@@ -21,6 +21,12 @@ const char* signOf(uint32_t op) {
   return kSigns[op & kOpNot ? ~op & kOpComparison : op & kOpComparison];
 }
 
+// One that Latin-1 lacks.
+bool hasRareCharacter(std::string_view utf8) {
+  constexpr unsigned char kLastStartInLatin1 = 0xC3;
+  return std::ranges::any_of(utf8, [](unsigned char byte) { return byte > kLastStartInLatin1; });
+}
+
 const char* truth(bool holds) { return holds ? " 1=1 " : " 0=1 "; }
 
 bool isSameColumn(const SqlValExp& a, const SqlValExp& b) {
@@ -117,6 +123,11 @@ void SqlWriter::selectList(const TableGroup& group) {
     put(floating ? dialect.afterFloating : "");
   }
   out_.selectsMarkers = !out_.parameters.empty();
+  const auto isRare = [](const Value& value) {
+    return isText(value.type) && !value.isNull() && hasRareCharacter(displayText(value));
+  };
+  out_.selectsRareTexts =
+      hasRareCharacter(platform::toUtf8(out_.text)) || std::ranges::any_of(out_.parameters, isRare);
 }
 
 void SqlWriter::subquery(SqlStmtNode& query, bool readsValues) {

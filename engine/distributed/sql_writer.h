@@ -14,6 +14,7 @@ struct DatabaseText {
   std::u16string text;
   std::vector<Value> parameters;  // in the order of the markers
   bool selectsMarkers = false;    // some of them are in the select list
+  bool selectsRareTexts = false;  // which an old database's encoding may lack
 };
 
 // The rows of the earlier tables that a text is written for.

@@ -93,6 +93,8 @@ class OdbcDatabase final : public DamDbIpInterface {
     }
     schema_ = information.schema;
     if (!dialect_->sessionSetup.empty()) rowsOf(toUtf16(dialect_->sessionSetup));
+    takesAllTexts_ = dialect_->askEncoding.empty() ||
+                     rowsOf(toUtf16(dialect_->askEncoding)).at(0).text(1) == u"UTF8";
     if (schema_.empty() && !dialect_->askSchema.empty()) {
       schema_ = rowsOf(toUtf16(dialect_->askSchema)).at(0).text(1);
       if (schema_.empty())
@@ -118,6 +120,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   }
 
   const Dialect& dialect() const override { return *dialect_; }
+  bool takesAllTexts() const override { return takesAllTexts_; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
     return openOdbcResult({name_, idleConnection(), watch_, *dialect_, lockWait_}, call);
@@ -460,6 +463,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   CancelWatch watch_;
   LockWait lockWait_;
   const Dialect* dialect_ = &dialectOf({});
+  bool takesAllTexts_ = true;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
   std::u16string schema_;
 };

@@ -177,6 +177,7 @@ TEST_F(Distributed, ATextThatPostgresEncodingLacksEqualsNone) {
   EXPECT_THAT(
       rows("SELECT s FROM old WHERE s <> ALL (SELECT s FROM t WHERE s IN ('Łukasz', '佐藤'))"),
       ElementsAre("Ann"));
+  EXPECT_THAT(rows("SELECT s, '佐' FROM old WHERE s = 'Ann'"), ElementsAre("Ann|佐"));
   // The text is written anew after the first failure, and gets longer by that.
   std::string list = "'佐藤', 'Ann'";
   for (int i = 0; i < 330; ++i) list += ", '" + std::string(40, 'x') + std::to_string(i) + "'";
