@@ -210,7 +210,7 @@ bool CorvantisStatement::convertSpecialValue(SQLUSMALLINT number, SQLSMALLINT cT
       return false;
     value = translated;
   }
-  return (!column.isPadded || padWithBlanks(record, cType, value)) &&
+  return (!column.isPadded || readsToSearch || padWithBlanks(record, cType, value)) &&
          convertColumnValue(number, cType, output, value.data(), value.size(),
                             column.transfer.kind);
 }

@@ -630,6 +630,20 @@ TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
   }
 }
 
+TEST(Cursors, ARowIsFoundByATextThatTheApplicationSeesPadded) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.run("CREATE TABLE t (s CHAR(5))");
+  connection.run("INSERT INTO t VALUES ('ab')");
+  Statement query(connection);
+  letRowsChange(query);
+  ASSERT_EQ(query.run("SELECT s FROM t"), "ok");
+  query.fetch();
+  EXPECT_EQ(query.text(1), "ab   ");
+  EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
+  EXPECT_EQ(connection.rows("SELECT s FROM t"), "");
+}
+
 // A static cursor still shows it, and another row may have its values by now.
 TEST(Cursors, ARowThatWasDeletedStaysOutOfReach) {
   const Site site;

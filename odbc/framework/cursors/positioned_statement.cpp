@@ -34,6 +34,7 @@ bool readSearchValue(BaseStatement& target, SQLUSMALLINT column,
                      std::optional<std::string>& value) {
   BaseErrorList& list = currentDiagnostics();
   const size_t watermark = list.size();
+  const ScopedValue unpadded(target.readsToSearch, true);
   const bool read = target.readWholeValue(column, target.ird->record(column).exactCType(), value);
   const bool cut =
       list.size() > watermark && list.last()->messageId == message::kLongColumnCutInCache;

@@ -421,6 +421,7 @@ class BaseStatement {
   int hiddenColumnCount = 0;    // the last columns of the IRD, which the application doesn't see
   std::unique_ptr<FrameworkResult> resultObject;
   std::set<int> cutColumns;           // of which the static cursor holds only a part of some value
+  bool readsToSearch = false;         // a CHAR value is then wanted as the table has it, not padded
   SQLLEN rowsetStart = kBeforeFirst;  // else the number of the rowset's first row
   SQLULEN rowIndex = 0;               // of the current row within the rowset
   GetDataProgress progress;
