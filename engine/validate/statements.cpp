@@ -129,6 +129,20 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   }
 }
 
+// A text that SET chooses for a number or a date is held to the rules for storing one. Converted by
+// the choice, '1,5' would be 1.
+void storeTextsAsGiven(const SqlTypeInfo& target, SqlValExp& choice) {
+  bool givesText = false;
+  for (SqlValExp* result : typingOperands(choice, nullptr)) {
+    storeTextsAsGiven(target, *result);
+    const XoType type = result->resultType.code;
+    givesText |= type == XO_TYPE_ANY || (isText(type) && !result->holds(SqlValType::kNull));
+  }
+  if (!givesText || isText(target.code)) return;
+  choice.resultType.code = XO_TYPE_ANY;
+  if (choice.call) choice.call->resultType = XO_TYPE_ANY;
+}
+
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
 void setUpdateExpressionParameterInfo(SqlValExp& value, const SqlColNode& target) {
   std::vector<SqlValExp*> pending{&value};
@@ -151,6 +165,7 @@ void validateChange(Validation& v, Scope& scope) {
     setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
     chooseFor(target.type, *assignment->value);
+    storeTextsAsGiven(target.type, *assignment->value);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }
