@@ -1,5 +1,7 @@
 #include "engine/distributed/odbc/odbc_result.h"
 
+#include <clocale>
+
 #include "engine/distributed/database_call.h"
 #include "engine/distributed/odbc/odbc_values.h"
 #include "platform/text.h"
@@ -186,8 +188,11 @@ class OdbcResult final : public DatabaseResult {
     }
     if (column.cType.code != SQL_C_CHAR || isText(column.type))
       return fetchedValue(column.type, data, bytes, arena);
-    if (const std::optional<Value> value = valueOfText(column.type, {data, bytes}, arena))
-      return *value;
+    std::string text(data, bytes);
+    // PostgreSQL's driver writes decimals with the point of the application's locale.
+    if (isDecimal(column.type) && !session_.dialect.storesAnything)
+      std::ranges::replace(text, *std::localeconv()->decimal_point, '.');
+    if (const std::optional<Value> value = valueOfText(column.type, text, arena)) return *value;
     failWithValue(column, {data, bytes});
   }
 
