@@ -1,4 +1,5 @@
 // Changes, calls, and all that can go wrong between the engine and a database.
+#include <clocale>
 #include <thread>
 
 #include "tests/engine/distributed/fixture.h"
@@ -201,6 +202,20 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   EXPECT_THAT(rows("SELECT s FROM a"), ElementsAre("佐藤"));
   servers().execute("pg", {"CREATE TABLE days (d DATE)", "INSERT INTO days VALUES ('2024-02-01')"});
   EXPECT_THAT(rows("SELECT d FROM days"), ElementsAre("2024-02-01"));
+}
+
+// PostgreSQL's driver writes them with its comma.
+TEST_F(Distributed, TheApplicationsLocaleDoesNotChangeDecimals) {
+  const std::string locales = folder.path(), german = "de_DE.UTF-8";
+  const std::string make = "localedef -i de_DE -f UTF-8 '" + locales + "/" + german + "' 2>&1";
+  setenv("LOCPATH", locales.c_str(), 1);
+  const bool made = std::system(make.c_str()) == 0 && std::setlocale(LC_NUMERIC, german.c_str());
+  unsetenv("LOCPATH");
+  if (!made) GTEST_SKIP() << "this machine can't make a locale";
+  servers().execute("pg", {"CREATE TABLE t (m NUMERIC(8, 2))", "INSERT INTO t VALUES (1234.56)"});
+  connect(servers().sections());
+  EXPECT_THAT(rows("SELECT m FROM t"), ElementsAre("1234.56"));
+  std::setlocale(LC_NUMERIC, "C");
 }
 
 // MariaDB's driver only warns of it.
