@@ -107,7 +107,8 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   }
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
-  if (source.isQuery()) {
+  // A group has the type by which its rows were put together.
+  if (source.isQuery() && source.groupBy.empty()) {
     for (int i = 0; i < source.selectList.size(); ++i)
       chooseFor(targets[i]->type, *source.selectList[i]);
   }
