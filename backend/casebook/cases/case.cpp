@@ -10,7 +10,6 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/case_iterator.h"
 #include "hostlayer/contract.h"
-#include "platform/text.h"
 
 DORV_Case::DORV_Case(const DORV_DataSource& source, OBS* area)
     : source_(&source), borrowed_(area), size_(source.GetObsAreaSize()) {
@@ -60,7 +59,8 @@ void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   // In another encoding than the active one, the end of a text that fits may look like half a
   // character, as the "é" of windows-1252 does in UTF-8.
   const std::string_view fitting = casebook::withoutTrailingBlanks(whole);
-  if (std::ssize(fitting) <= tgtlen && platform::asciiLength(fitting) < fitting.size() &&
+  if (std::ssize(fitting) <= tgtlen &&
+      fitting != std::string_view(casebook::bytesOf(cells), fitting.size()) &&
       casebook::WholeDictionary::isForeign(*source_))
     fitting.copy(casebook::bytesOf(cells), fitting.size());
 }
