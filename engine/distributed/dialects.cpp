@@ -30,6 +30,7 @@ constexpr Dialect kDialects[] = {
      .askEncoding = "SHOW server_encoding",
      .fetchedAsText = {SQL_DATE, SQL_TIME, SQL_TIMESTAMP},
      .showsSmallUuids = true,
+     .failuresEndCursors = true,
      .hasMoney = true,
      .beforeBoolean = "CAST(",
      .afterBoolean = " AS INTEGER)",

@@ -64,6 +64,9 @@ struct Dialect {
   bool insertsLists = false;
   // Its driver gives some failures as warnings, such as a value that an ENUM lacks.
   bool warnsOfFailures = false;
+  // Its driver may read a result from a cursor, which the failure of any other text ends, as if the
+  // last row had come.
+  bool failuresEndCursors = false;
   // It ends a transaction by itself after some errors, and its driver doesn't notice.
   bool endsTransactions = false;
   // Stand around a floating-point result whose last digits the driver would otherwise drop.

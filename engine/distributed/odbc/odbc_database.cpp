@@ -123,7 +123,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   bool takesAllTexts() const override { return takesAllTexts_; }
 
   std::unique_ptr<DatabaseResult> execute(DatabaseCall& call) override {
-    return openOdbcResult({name_, idleConnection(), watch_, *dialect_, lockWait_}, call);
+    return openOdbcResult({name_, idleConnection(), watch_, *dialect_, lockWait_, failures_}, call);
   }
 
   int64_t change(DamStmt& owner, std::span<const Change> changes) override {
@@ -225,6 +225,7 @@ class OdbcDatabase final : public DamDbIpInterface {
     const auto check = [&] { owner.checkCancelAndTimeout(); };
     const SQLRETURN status = lockWait_.run(
         handle, [&] { return watch_.run(owner, handle, prepareQuery); }, check);
+    failures_ += !SQL_SUCCEEDED(status);
     check();
     return SQL_SUCCEEDED(status) ? engineColumns(handle) : std::vector<CatalogColumn>();
   }
@@ -464,6 +465,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   LockWait lockWait_;
   const Dialect* dialect_ = &dialectOf({});
   bool takesAllTexts_ = true;
+  int failures_ = 0;
   bool inTransaction_ = false;  // of a change, or of one that could not be ended
   std::u16string schema_;
 };

@@ -26,8 +26,14 @@ class OdbcResult final : public DatabaseResult {
                  ? odbc().ExecDirect(handle_, argument(platform::toUtf8(call.text)), SQL_NTS)
                  : odbc().ExecDirectW(handle_, argument(call.text), SQL_NTS);
     };
-    noticeCollations(handle_, session.dialect,
-                     [&] { runStatement([&] { return columnCount() > 0; }, execute); });
+    countFailure([&] {
+      noticeCollations(handle_, session.dialect,
+                       [&] { runStatement([&] { return columnCount() > 0; }, execute); });
+    });
+    SQLLEN rows = 0;
+    if (session.dialect.failuresEndCursors) odbc().RowCount(handle_, &rows);
+    isCursor_ = rows < 0;
+    knownFailures_ = session.failures;
   }
 
   ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }
@@ -37,7 +43,12 @@ class OdbcResult final : public DatabaseResult {
     const size_t wanted = std::max(owner_.fetchBlockSize, 1);
     for (size_t added = 0; added < wanted; added += fetched_) {
       fetched_ = 1;  // a driver needn't count a single row
-      if (!handle_.check(run([&] { return odbc().Fetch(handle_); }))) return false;
+      bool more = false;
+      countFailure([&] { more = handle_.check(run([&] { return odbc().Fetch(handle_); })); });
+      if (!more) {
+        requireLastRow();
+        return false;
+      }
       if (std::count(statuses_.begin(), statuses_.begin() + fetched_, SQL_ROW_ERROR))
         handle_.failWithDiagnostics();
       for (size_t row = 0; row < fetched_; ++row) {
@@ -73,6 +84,25 @@ class OdbcResult final : public DatabaseResult {
     std::vector<int64_t> data;  // bytes; the type is only for their alignment
     std::vector<SQLLEN> lengths;
   };
+
+  template <class Work>
+  void countFailure(Work work) {
+    try {
+      work();
+    } catch (...) {
+      ++session_.failures;
+      throw;
+    }
+  }
+
+  // As Dialect::failuresEndCursors says, the end of the rows may be none.
+  void requireLastRow() const {
+    if (!isCursor_ || session_.failures == knownFailures_) return;
+    addErrorWithState("24000", formatted("Database %ls: the failure of another statement has ended "
+                                         "this result before its last row.",
+                                         session_.database));
+    throw Failure{};
+  }
 
   template <class Call>
   SQLRETURN run(Call call) {
@@ -213,6 +243,8 @@ class OdbcResult final : public DatabaseResult {
   OdbcHandle handle_;
   BoundParameters parameters_;
   bool bound_ = false;
+  bool isCursor_ = false;
+  int knownFailures_ = 0;
   std::string longValue_;
 };
 

@@ -17,6 +17,7 @@ struct OdbcSession {
   CancelWatch& watch;
   const Dialect& dialect;
   LockWait lockWait;
+  int& failures;  // of texts on the connection
 };
 
 // Does `work` with a statement, and has a failure that Dialect::collation may prevent be one.

@@ -204,6 +204,22 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   EXPECT_THAT(rows("SELECT d FROM days"), ElementsAre("2024-02-01"));
 }
 
+// Its driver takes a cursor that the failure has closed for one that has given all its rows.
+TEST_F(Distributed, AFailureNeverEndsAnotherResultInSilence) {
+  servers().execute(
+      "pg", {"CREATE TABLE t (id INTEGER)", "INSERT INTO t SELECT generate_series(1, 5000)"});
+  connect(servers().sections());
+  support::Statement query(*connection, "SELECT id FROM t");
+  query.execute();
+  ASSERT_TRUE(query.fetch());
+  EXPECT_THAT(errorOf("SELECT id FROM t WHERE 1 / (id - 5) = 1"), HasSubstr("division by zero"));
+  const auto readAll = [&] {
+    while (query.fetch())
+      ;
+  };
+  EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")));
+}
+
 // PostgreSQL's driver writes them with its comma.
 TEST_F(Distributed, TheApplicationsLocaleDoesNotChangeDecimals) {
   const std::string locales = folder.path(), german = "de_DE.UTF-8";
