@@ -37,7 +37,11 @@ class OdbcHandle {
  public:
   OdbcHandle(SQLSMALLINT type, const std::u16string& database, const OdbcHandle* parent = nullptr);
   OdbcHandle(const OdbcHandle&) = delete;
-  ~OdbcHandle() { odbc().FreeHandle(type_, handle_); }
+  // PostgreSQL's driver would keep some memory of a statement that was only prepared.
+  ~OdbcHandle() {
+    if (type_ == SQL_HANDLE_STMT) odbc().FreeStmt(handle_, SQL_CLOSE);
+    odbc().FreeHandle(type_, handle_);
+  }
 
   operator SQLHANDLE() const { return handle_; }
   // False for SQL_NO_DATA.

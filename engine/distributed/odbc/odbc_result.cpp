@@ -36,8 +36,6 @@ class OdbcResult final : public DatabaseResult {
     knownFailures_ = session.failures;
   }
 
-  ~OdbcResult() override { odbc().FreeStmt(handle_, SQL_CLOSE); }
-
   bool fetch(DatabaseCall& call) override {
     if (!bound_) bind(call);
     const size_t wanted = std::max(owner_.fetchBlockSize, 1);
