@@ -97,6 +97,7 @@ constexpr Dialect kDialects[] = {
      .askTables = "SELECT name FROM sqlite_master WHERE type IN ('table', 'view') AND "
                   "substr(name, 1, 7) <> 'sqlite_' ORDER BY name",
      .shortSleep = "Timeout=100;",
+     .wholeResults = "StepAPI=0;",
      .lockedError = 5},
     // A data source of our own.
     {.name = "Lumenforge",

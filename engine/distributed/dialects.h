@@ -93,6 +93,9 @@ struct Dialect {
   // Its driver sleeps while another program has locked the database, and nothing ends that. With
   // these words in the connection string it soon gives up, with this native error.
   std::string_view shortSleep;
+  // Has the driver read whole results. With its other way, a change ends those that are open, as if
+  // the last row had come.
+  std::string_view wholeResults;
   int lockedError = 0;
   bool schemaIsCatalog = false;    // in the arguments of the catalog functions
   bool outputsAreColumns = false;  // a procedure's output parameters come as its result

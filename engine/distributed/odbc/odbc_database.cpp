@@ -74,16 +74,19 @@ class OdbcDatabase final : public DamDbIpInterface {
     // Whoever gives a Timeout wants the driver to wait as long as that. Otherwise SQLite's must be
     // told not to sleep before it connects, as it sleeps there, too. A DSN may hide whose it is.
     const bool repeats = !hasWord("timeout=");
-    const Dialect& guess = dialectOf(repeats && hasWord("sqlite") ? "SQLite" : "");
-    connect(std::string(guess.shortSleep) + information.connectString);
+    const auto wordsFor = [&](const Dialect& dialect) {
+      return std::string(dialect.wholeResults) + std::string(repeats ? dialect.shortSleep : "");
+    };
+    const std::string guess = wordsFor(dialectOf(hasWord("sqlite") ? "SQLite" : ""));
+    connect(guess + information.connectString);
     char product[kMaxNameLength] = {};
     SQLSMALLINT length;
     connection.check(
         odbc().GetInfo(connection, SQL_DBMS_NAME, product, sizeof product - 1, &length));
     dialect_ = &dialectOf(product);
-    if (repeats && dialect_->shortSleep != guess.shortSleep) {
+    if (wordsFor(*dialect_) != guess) {
       odbc().Disconnect(connection);
-      connect(std::string(dialect_->shortSleep) + information.connectString);
+      connect(wordsFor(*dialect_) + information.connectString);
     }
     if (repeats) lockWait_.lockedError = dialect_->lockedError;
     if (!dialect_->askUnicode.empty() &&

@@ -204,20 +204,29 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   EXPECT_THAT(rows("SELECT d FROM days"), ElementsAre("2024-02-01"));
 }
 
-// Its driver takes a cursor that the failure has closed for one that has given all its rows.
-TEST_F(Distributed, AFailureNeverEndsAnotherResultInSilence) {
-  servers().execute(
-      "pg", {"CREATE TABLE t (id INTEGER)", "INSERT INTO t SELECT generate_series(1, 5000)"});
-  connect(servers().sections());
-  support::Statement query(*connection, "SELECT id FROM t");
+// Their drivers take a result that another statement has ended for one that has given all its rows.
+TEST_F(Distributed, NoStatementEndsAnotherResultInSilence) {
+  const std::string count = "WITH RECURSIVE s(k) AS (SELECT 1 UNION SELECT k + 1 FROM s WHERE k < ";
+  for (const std::string name : {"pg", "lite"})
+    servers().execute(
+        name, {"CREATE TABLE t (id INTEGER)", "INSERT INTO t " + count + "5000) SELECT k FROM s"});
+  connect("[Database pg]\nConnect=" + servers().connectString("pg") +
+          "\n[Database lite]\nConnect=" + servers().connectString("lite") + ";StepAPI=1\n");
+  support::Statement query(*connection, "SELECT id FROM pg.t");
   query.execute();
   ASSERT_TRUE(query.fetch());
-  EXPECT_THAT(errorOf("SELECT id FROM t WHERE 1 / (id - 5) = 1"), HasSubstr("division by zero"));
+  EXPECT_THAT(errorOf("SELECT id FROM pg.t WHERE 1 / (id - 5) = 1"), HasSubstr("division by zero"));
   const auto readAll = [&] {
     while (query.fetch())
       ;
   };
   EXPECT_THAT(readAll, testing::ThrowsMessage<support::EngineError>(HasSubstr("its last row")));
+
+  support::Statement other(*connection, "SELECT id FROM lite.t");
+  other.execute();
+  ASSERT_TRUE(other.fetch());
+  EXPECT_EQ(connection->execute("INSERT INTO lite.t VALUES (0)"), 1);
+  EXPECT_THAT(other.rows(), testing::SizeIs(4999));
 }
 
 // PostgreSQL's driver writes them with its comma.
