@@ -729,6 +729,21 @@ TEST(Cursors, AKeysetWithALongColumnDoesNotUndoWhatSomebodyElseHasChanged) {
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
     EXPECT_EQ(connection.rows("SELECT l FROM t"), value);
   }
+
+  // Of a value that is longer than the buffer, the application may want to keep just what it sees.
+  connection.run("UPDATE t SET l = 'too long for it'");
+  EXPECT_EQ(query.fetch(SQL_FETCH_FIRST), "info 01004");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  EXPECT_EQ(connection.rows("SELECT l FROM t"), "too long for it");
+  length = sizeof longText - 1;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01004");
+  EXPECT_EQ(connection.rows("SELECT l FROM t"), "too long");
+
+  query.bindColumn(3, SQL_C_CHAR, longText, 0);
+  EXPECT_EQ(query.fetch(SQL_FETCH_FIRST), "info 01004");
+  std::strcpy(longText, "brief");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01004");
+  EXPECT_EQ(connection.rows("SELECT l FROM t"), "brief");
 }
 
 TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {

@@ -396,11 +396,13 @@ std::optional<std::string> RowOperations::contentOf(const BoundColumn& bound,
                                                     const BoundValue& value) const {
   const SQLLEN length = value.lengthOrIndicator();
   if (length == SQL_NULL_DATA) return std::nullopt;
-  if (bound.elementSize == 0) return "";
   const SQLLEN given = length >= 0 ? std::min(length, bound.elementSize)
                        : statement_.terminatorSize(bound.cType) ? SQL_NTS
                                                                 : bound.elementSize;
-  return std::string(value.data, statement_.measure(bound.cType, value.data, given));
+  std::string content(value.data, statement_.measure(bound.cType, value.data, given));
+  // Who then gives the length of what the buffer holds wants the rest to go.
+  if (length == SQL_NO_TOTAL || isCut(bound, value)) content += '\0' + std::to_string(length);
+  return content;
 }
 
 // Whether the cursor may have only the first part of a value, of which it gives `length` bytes.
@@ -579,7 +581,8 @@ void RowOperations::noteLongValues(SQLULEN index) {
       statement_.attributes.concurrency == SQL_CONCUR_READ_ONLY)
     return;
   for (const BoundColumn& bound : statement_.boundColumns_) {
-    if (isLongType(statement_.ird->record(bound.column).type))
+    // Nothing was put into a buffer without a size.
+    if (bound.elementSize > 0 && isLongType(statement_.ird->record(bound.column).type))
       longValues_[{index, bound.column}] =
           contentOf(bound, statement_.ard->locate(bound.binding, bound.elementSize, index));
   }
