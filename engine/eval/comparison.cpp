@@ -146,9 +146,12 @@ Value convertFound(const Value& value, XoType type, Arena& arena) {
 
 bool readsTexts(const SqlCond& condition) {
   const SqlValExp* const right = condition.right;
+  // Their order stays that of texts, in which '07' is less than 10, but '7' isn't.
+  const bool ordersNumbers = condition.op & (kOpLess | kOpGreater);
   return right && right->evalClass == EvalClass::kConstant && right->query() &&
          right->query()->isQuery() &&
-         (isNumber(right->resultType.code) || isDateTime(right->resultType.code)) &&
+         ((isNumber(right->resultType.code) && !ordersNumbers) ||
+          isDateTime(right->resultType.code)) &&
          plainColumn(condition.left) && isText(condition.left->resultType.code);
 }
 

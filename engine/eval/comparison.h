@@ -35,9 +35,10 @@ bool makeComparable(Value& value, XoType type, Arena& arena);
 // and is named.
 Value convertFound(const Value& value, XoType type, Arena& arena);
 
-// Whether a text column is compared with the numbers or dates of a subquery. Its texts then count
-// by what they say, as in a join: '007' and '7.00' are 7, and '2024/2/29' is a date. Any other
-// stays a text, so that NOT IN finds it. A provider, which only sees texts, can't do this.
+// Whether a text column is searched for the numbers of a subquery, or compared with its dates. Its
+// texts then count by what they say, as in a join: '007' and '7.00' are 7, and '2024/2/29' is a
+// date. Any other stays a text, so that NOT IN finds it. A provider, which only sees texts, can't
+// do this.
 bool readsTexts(const SqlCond& condition);
 
 // What `text` says in such a comparison with values of the type `type`, in the text that those get
