@@ -64,16 +64,19 @@ bool areAlike(XoType a, XoType b) {
 
 // What CASE, DECODE or IFNULL chooses for a column has its type if one of the results has. Else SET
 // zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows, and SET
-// pay = DECODE(id, 1, 5, pay) would cut their cents.
+// pay = DECODE(id, 1, 5, pay) would cut their cents. So would DECODE(id, 1, 5, 2.5), which has the
+// type of its first result.
 void chooseFor(const SqlTypeInfo& target, SqlValExp& choice) {
   if (choice.setFunctions) return;
+  const XoType type = choice.resultType.code;
   bool mayHaveType = false;
   for (SqlValExp* result : typingOperands(choice, nullptr)) {
+    const XoType own = result->resultType.code;
+    mayHaveType |= choice.call && own != type && (isNumber(own) || isDateTime(own));
     chooseFor(target, *result);
     mayHaveType |= areAlike(result->resultType.code, target.code);
   }
   // A text is held to the rules for storing one: 13:14:15 is no number.
-  const XoType type = choice.resultType.code;
   if (!mayHaveType || isText(type) || areAlike(type, target.code)) return;
   choice.resultType = target;
   choice.operandType = target.code;
