@@ -262,7 +262,7 @@ bool PositionedStatement::readCurrentRow() {
       return !own->second.isKnown || !own->second.isExact;
     return column.isComputed ||
            std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
-             return mayBeSameColumn(other.source, column.source) && stored->contains(other.number);
+             return stored->contains(other.number) && mayBeSameColumn(other.source, column.source);
            });
   };
   const bool isDeleted = stored && stored->contains(RowOperations::kWholeRow);
