@@ -65,15 +65,21 @@ bool areAlike(XoType a, XoType b) {
 // What CASE, DECODE or IFNULL chooses for a column has its type if one of the results has. Else SET
 // zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows, and SET
 // pay = DECODE(id, 1, 5, pay) would cut their cents. So would DECODE(id, 1, 5, 2.5), which has the
-// type of its first result.
-void chooseFor(const SqlTypeInfo& target, SqlValExp& choice) {
+// type of its first result: whatever has another type than the choice goes straight to the
+// column's.
+void chooseFor(const Validation& v, const SqlTypeInfo& target, SqlValExp& choice) {
   if (choice.setFunctions) return;
   const XoType type = choice.resultType.code;
   bool mayHaveType = false;
   for (SqlValExp* result : typingOperands(choice, nullptr)) {
+    // Beside a number, the text '00501' of a marker was taken as one.
+    if (isText(target.code) && result->holds(SqlValType::kParam)) {
+      freeMarker(v, result->value->param);
+      generateValueType(v.tree, *result);
+    }
     const XoType own = result->resultType.code;
-    mayHaveType |= choice.call && own != type && (isNumber(own) || isDateTime(own));
-    chooseFor(target, *result);
+    mayHaveType |= own != type && (isNumber(own) || isDateTime(own));
+    chooseFor(v, target, *result);
     mayHaveType |= areAlike(result->resultType.code, target.code);
   }
   // A text is held to the rules for storing one: 13:14:15 is no number.
@@ -113,7 +119,7 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   // A group has the type by which its rows were put together.
   if (source.isQuery() && source.groupBy.empty()) {
     for (int i = 0; i < source.selectList.size(); ++i)
-      chooseFor(targets[i]->type, *source.selectList[i]);
+      chooseFor(v, targets[i]->type, *source.selectList[i]);
   }
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
@@ -168,7 +174,7 @@ void validateChange(Validation& v, Scope& scope) {
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
     setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
-    chooseFor(target.type, *assignment->value);
+    chooseFor(v, target.type, *assignment->value);
     storeTextsAsGiven(target.type, *assignment->value);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);

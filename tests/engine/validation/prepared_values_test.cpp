@@ -204,6 +204,8 @@ TEST(PreparedValues, AChoiceStoresWhatIsGiven) {
   EXPECT_EQ(stored(zip, LFDS_TYPE_VARCHAR, "00501", "zip"), "00501");
   support::Statement other(db, "UPDATE t SET zip = CASE WHEN score > 9 THEN ? ELSE zip END");
   EXPECT_EQ(stored(other, LFDS_TYPE_INTEGER, "10115", "zip"), "00501");
+  support::Statement beside(db, "UPDATE t SET zip = CASE WHEN score > 9 THEN 10115 ELSE ? END");
+  EXPECT_EQ(stored(beside, LFDS_TYPE_VARCHAR, "00502", "zip"), "00502");
   support::Statement date(db,
                           "UPDATE t SET zip = CASE WHEN 1 = 1 THEN ? ELSE {d '2024-01-31'} END");
   EXPECT_EQ(stored(date, LFDS_TYPE_VARCHAR, "2024-02-01", "zip"), "2024-02-01");
