@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -285,21 +286,27 @@ TEST_F(EventLog, ExportsAreWellFormedWhateverTheValuesHold) {
 TEST_F(EventLog, TheNumberOfItsFileMayBeAnotherFilesByNow) {
   std::optional<Trace> trace(std::in_place, path, 20000);
   trace->append(1, 1);
-  int number = -1;
+  const platform::File own = platform::File::open(folder.write("own", "mine"));
+  std::vector<int> numbers;
   for (const std::string& name : platform::listFolder("/proc/self/fd"))
     if (platform::FileStatus::of(std::stoi(name)).isSameFile(platform::FileStatus::of(path)))
-      number = std::stoi(name);
-  const platform::File own = platform::File::open(folder.write("own", "mine"));
-  ASSERT_EQ(dup2(own.descriptor(), number), number);
+      numbers.push_back(dup2(own.descriptor(), std::stoi(name)));
+  ASSERT_THAT(numbers, testing::SizeIs(2));  // the writer's and the reader's
+  ASSERT_TRUE(platform::changeFileLock(own.descriptor(), LOCK_EX));  // as on the file of its number
 
   const pid_t child = fork();
-  if (child == 0) _exit(platform::FileStatus::of(number).st_size);
+  if (child == 0) _exit(platform::FileStatus::of(numbers[0]).st_size);
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(WEXITSTATUS(status), 4);
+  trace->append(2, 2);
+  EXPECT_FALSE(platform::File::open(own.path()).tryLock(platform::File::Lock::kExclusive));
   trace.reset();
-  EXPECT_EQ(platform::FileStatus::of(number).st_size, 4);
-  close(number);
+  for (const int number : numbers) {
+    EXPECT_EQ(platform::FileStatus::of(number).st_size, 4);
+    close(number);
+  }
+  EXPECT_THAT(Trace(path).serials(GetFirst, 9), ElementsAre(1, 2));
 }
 
 }  // namespace

@@ -116,6 +116,7 @@ bool SharedFile::isInUse() const {
 }
 
 bool SharedFile::lock() {
+  if (!isOpen()) return false;
   constexpr auto kExclusive = platform::File::Lock::kExclusive;
   if (!unshared_) unshared_.emplace(file_.descriptor());
   hasGivenUp_ = !(hasGivenUp_ ? file_.tryLock(kExclusive) : file_.tryLock(kExclusive, kPatience));

@@ -52,6 +52,9 @@ class SharedFile {
   bool isWhole() const { return file_.size() >= size_; }
   // The same, and it hasn't been deleted.
   bool isInUse() const;
+  // False once the application has closed it, as daemons do, even if a file of its own has got the
+  // number; and in a forked child.
+  bool isOpen() const { return platform::FileStatus::of(file_.descriptor()).isSameFile(opened_); }
 
   // What has been cut off reads as zeros.
   void read(uint64_t offset, void* target, size_t size) const;
@@ -79,8 +82,9 @@ class SharedFile {
   }
 
   // Keeps other processes out, but not other threads. False when the holder seems frozen; it is
-  // then not waited for again until it has let go. A forked child has only /dev/null here, or it
-  // would keep the lock when this process is killed.
+  // then not waited for again until it has let go. False, too, if the file isn't open: the lock
+  // would be another file's. A forked child has only /dev/null here, or it would keep the lock when
+  // this process is killed.
   bool lock();
   void unlock() { file_.unlock(); }
 

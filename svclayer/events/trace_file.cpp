@@ -83,7 +83,7 @@ void TraceWriter::append(RecordBatch& records) {
   // The file that we had may be gone, and the one in its place damaged.
   constexpr int kAttempts = 3;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    if (!file_) {
+    if (!file_ || !file_->isOpen()) {
       const TraceHeader header = headerFor(layout_);
       file_ = SharedFile::openOrCreate(path_, bytesOf(header), fileSizeOf(header), accounts_);
       knownEnd_ = nextSerial_ = 0;
