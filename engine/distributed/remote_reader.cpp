@@ -219,7 +219,8 @@ class GroupReader final : public RemoteReader, private RowSink {
     const std::vector<CatalogColumn> described = result_->describe();
     for (size_t i = 0; i < std::min(described.size(), group_.outputs.size()); ++i) {
       const SqlColNode* column = sourceOf(group_.outputs[i]);
-      if (!column || !column->table->location) continue;
+      // MONEY is selected as a NUMERIC.
+      if (!column || !column->table->location || group_.target.isMoney(*column)) continue;
       const XoType known = call_.columns[i].fetchedAs, now = described[i].type;
       const bool losesPlaces =
           known == SQL_TIMESTAMP && now == known && described[i].scale > column->type.scale;
