@@ -663,7 +663,8 @@ TEST(Cursors, ARowThatWasDeletedStaysOutOfReach) {
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
   query.fetch(SQL_FETCH_FIRST);
   EXPECT_EQ(query.setPos(1, SQL_DELETE), "info 01001");
-  EXPECT_EQ(positioned.run("DELETE FROM t WHERE CURRENT OF c"), "no data");
+  // Newer versions of unixODBC add the warning here, too.
+  EXPECT_TRUE(positioned.run("DELETE FROM t WHERE CURRENT OF c").starts_with("no data"));
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "x");
 }
 
