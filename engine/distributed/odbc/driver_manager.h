@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 
 namespace engine {
 
@@ -39,9 +40,12 @@ class OdbcHandle {
   OdbcHandle(const OdbcHandle&) = delete;
   // PostgreSQL's driver would keep some memory of a statement that was only prepared.
   ~OdbcHandle() {
+    if (!handle_) return;
     if (type_ == SQL_HANDLE_STMT) odbc().FreeStmt(handle_, SQL_CLOSE);
     odbc().FreeHandle(type_, handle_);
   }
+  // The caller frees it.
+  SQLHANDLE release() { return std::exchange(handle_, nullptr); }
 
   operator SQLHANDLE() const { return handle_; }
   // False for SQL_NO_DATA.

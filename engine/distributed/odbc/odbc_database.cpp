@@ -1,6 +1,7 @@
 #include "engine/distributed/odbc/odbc_database.h"
 
 #include "engine/base/preparation_budget.h"
+#include "engine/distributed/odbc/connection_end.h"
 #include "engine/distributed/odbc/odbc_result.h"
 #include "engine/distributed/odbc/odbc_values.h"
 #include "engine/distributed/sql_writer.h"
@@ -64,7 +65,7 @@ class OdbcDatabase final : public DamDbIpInterface {
   ~OdbcDatabase() override {
     // A driver may refuse to disconnect within a transaction.
     if (inTransaction_) succeeds([&] { rollBack(); });
-    odbc().Disconnect(*connection_);
+    endConnection(connection_->release(), environment_.release());
   }
 
   void complete_connect(const ConnectionInformation& information) override {

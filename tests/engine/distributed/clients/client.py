@@ -1,6 +1,7 @@
 """pyodbc and isql on the data source "all" that clients_test.cpp has made."""
 import subprocess
 import threading
+import time
 import unittest
 from decimal import Decimal
 from pathlib import Path
@@ -25,6 +26,14 @@ class Clients(unittest.TestCase):
         self.assertEqual(self.rows(JOIN.format("?"), "East"),
                          [("Søren", "North", None), ("佐藤", "South", "größer 佐")])
         self.assertEqual(self.rows(JOIN.format("?"), "North"), [("佐藤", "South", "größer 佐")])
+
+    def test_a_pooled_connection_ends(self):
+        """Newer versions of unixODBC end it within the next connect."""
+        for _ in range(2):
+            connection = pyodbc.connect("DSN=all")
+            self.assertTrue(connection.execute("SELECT id FROM orders").fetchall())
+            connection.close()
+            time.sleep(1.1)
 
     def test_isql(self):
         sql = " ".join(JOIN.format("'South'").split())
