@@ -130,6 +130,7 @@ Character decodeWith(UConverter* converter, const char* text, int room) {
 CodePage::CodePage(OwnedConverter converter)
     : model_(std::move(converter)),
       public_(newConverter()),
+      name_(reportedName(icuName())),
       isUtf8_(ucnv_getType(model_.get()) == UCNV_UTF8) {
   const OwnedConverter probe = newConverter();
   for (size_t byte = 0; byte < firstBytes_.size(); ++byte)

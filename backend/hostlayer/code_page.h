@@ -10,6 +10,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <string>
 
 #include "backend/hostlayer/character.h"
 
@@ -48,6 +49,8 @@ class CodePage {
   explicit CodePage(OwnedConverter converter);
 
   const char* icuName() const { return icuNameOf(model_.get()); }
+  // The name to report, which takes long to find.
+  const std::string& name() const { return name_; }
   bool isUtf8() const { return isUtf8_; }
   // Whether the bytes from the blank to the tilde are ASCII's characters.
   bool hasPrintableAscii() const { return hasPrintableAscii_; }
@@ -63,6 +66,7 @@ class CodePage {
  private:
   const OwnedConverter model_;  // only ever copied
   const OwnedConverter public_;
+  const std::string name_;
   const bool isUtf8_;
   bool hasPrintableAscii_ = true;
   std::array<char32_t, 256> firstBytes_;

@@ -93,7 +93,7 @@ bool DORVMBqSameCodePage(const std::string& first, const std::string& second) {
   return known[0] && known[1] && opensTheSame(known[0]->c_str(), known[1]->c_str());
 }
 
-std::string DORVMBDefaultCodePage() { return reportedName(defaultCodePage().icuName()); }
+std::string DORVMBDefaultCodePage() { return defaultCodePage().name(); }
 
 ThreadEncoding::ThreadEncoding(const std::string& name) {
   static std::atomic<int> number = -1;
