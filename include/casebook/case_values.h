@@ -31,6 +31,7 @@ class DORV_DataCell {
   [[nodiscard]] const DORV_Variable& Variable() const { return *variable_; }
 
  private:
+  const DORV_DataSource* source_;
   const DORV_Variable* variable_;
   OBS* cell_;
   int type_;
@@ -67,6 +68,7 @@ class CaseValue {
   const DORV_Variable* variable_ = nullptr;
   unsigned index_;
   short _type = 0;
+  const DORV_DataSource* source_ = nullptr;
 };
 
 // A value keeps its width through every assignment. Numbers and strings don't mix.

@@ -3,8 +3,8 @@
 // out.
 //
 // Names are judged in the view's encoding, and a file that is saved from the view has it. To look
-// for the label of a text, or to set one through CaseValue, make that encoding the thread's
-// (ThreadEncoding in hostlayer/converters.h).
+// for the label of a text, make that encoding the thread's (ThreadEncoding in
+// hostlayer/converters.h).
 //
 // If the dictionary loses anything on the way, the monitor, which may be null, gets one warning,
 // and another if variables had to be renamed. So does an iterator's own monitor, if it has been

@@ -78,12 +78,11 @@ class SystemFileDataSource : public IndependentDataStore {
   // where the folder allows that (docs/data-files.md). If an exception ends the source before, a
   // new file goes again.
   void CommitDictionary() override;
-  // Texts are in the file's encoding; of the file's own cases, AddCase refuses with 1209 those that
-  // are plainly in the active one instead. Commits first if need be. On a file that was opened or
-  // closed, it appends, in a copy that Close puts in the file's place (docs/data-files.md); if that
-  // fails, the old cases stay. Error 1209 refuses it while an iterator lives, for a file of the
-  // other byte order or with an unusual bias, and when the file or the size of a case has changed
-  // since.
+  // Texts are taken as they are, and belong in the file's encoding. Commits first if need be. On a
+  // file that was opened or closed, it appends, in a copy that Close puts in the file's place
+  // (docs/data-files.md); if that fails, the old cases stay. Error 1209 refuses it while an
+  // iterator lives, for a file of the other byte order or with an unusual bias, and when the file
+  // or the size of a case has changed since.
   void AddRow(const OBS* row) override;
   // Completes the file, with its true case count, and lets go of it. A new one that has a name and
   // variables is made even if no case was added. Labels and other properties that have changed

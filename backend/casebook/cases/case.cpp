@@ -52,17 +52,9 @@ void DORV_Case::SetColumnValue(int variable, const char* text) {
 void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   const int tgtlen = source_->GetVariable(variable).GetType();
   REQUIRE(tgtlen > 0);
-  OBS* const cells = cellsOf(variable, CellCount(tgtlen));
-  const std::string_view whole =
-      casebook::upToNul({text, static_cast<std::size_t>(std::max(length, 0))});
-  casebook::storeText(cells, CellBytes(tgtlen), whole.substr(0, tgtlen));
-  // In another encoding than the active one, the end of a text that fits may look like half a
-  // character, as the "é" of windows-1252 does in UTF-8.
-  const std::string_view fitting = casebook::withoutTrailingBlanks(whole);
-  if (std::ssize(fitting) <= tgtlen &&
-      fitting != std::string_view(casebook::bytesOf(cells), fitting.size()) &&
-      casebook::WholeDictionary::isForeign(*source_))
-    fitting.copy(casebook::bytesOf(cells), fitting.size());
+  casebook::WholeDictionary::storeText(
+      *source_, cellsOf(variable, CellCount(tgtlen)), CellBytes(tgtlen),
+      {text, static_cast<std::size_t>(std::clamp(length, 0, tgtlen))});
 }
 
 void DORV_Case::InitCase(int first, int last) {

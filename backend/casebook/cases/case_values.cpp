@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
 #include "hostlayer/collation.h"
 #include "hostlayer/contract.h"
 
@@ -29,12 +30,14 @@ OBS* cellsFor(const DORV_Variable& variable, const DORV_InputCaseIterator& cases
 
 DORV_DataCell::DORV_DataCell(const DORV_DataSource& source, int variable,
                              DORV_InputCaseIterator& iterator)
-    : variable_(&source.GetVariable(variable)),
+    : source_(&source),
+      variable_(&source.GetVariable(variable)),
       cell_(cellsFor(*variable_, iterator, variable)),
       type_(variable_->GetType()) {}
 
 DORV_DataCell::DORV_DataCell(const DORV_DataSource& source, int variable, OBS* area)
-    : variable_(&source.GetVariable(variable)),
+    : source_(&source),
+      variable_(&source.GetVariable(variable)),
       cell_(cellsFor(*variable_, area + source.ObsIndex(variable),
                      area + source.ObsIndex(variable + 1))),
       type_(variable_->GetType()) {}
@@ -49,7 +52,8 @@ OBS& DORV_DataCell::operator=(const OBS& cells) {
 char* DORV_DataCell::operator=(const char* text) { return SetTo(text, strnlen(text, Size())); }
 
 char* DORV_DataCell::SetTo(const char* data, unsigned length) {
-  casebook::storeText(cell_, CellBytes(type_), {data, std::min(length, Size())});
+  casebook::WholeDictionary::storeText(*source_, cell_, CellBytes(type_),
+                                       {data, std::min(length, Size())});
   return bytesOf(cell_);
 }
 
@@ -60,7 +64,8 @@ CaseValue::CaseValue(DORV_InputCaseIterator& iterator, unsigned variable) : inde
 }
 
 void CaseValue::SetIterator(DORV_InputCaseIterator& iterator) {
-  variable_ = &iterator.GetDataSource().GetVariable(static_cast<int>(index_));
+  source_ = &iterator.GetDataSource();
+  variable_ = &source_->GetVariable(static_cast<int>(index_));
   _pValue = cellsFor(*variable_, iterator, static_cast<int>(index_));
   _type = static_cast<short>(variable_->GetType());
 }
@@ -102,7 +107,7 @@ void CaseValue::SetValue(double value) {
 
 void CaseValue::SetValue(const char* text) {
   REQUIRE(_type != 0);
-  casebook::storeText(_pValue, _type, {text, strnlen(text, _type)});
+  casebook::WholeDictionary::storeText(*source_, _pValue, _type, {text, strnlen(text, _type)});
   padLastCell();
 }
 

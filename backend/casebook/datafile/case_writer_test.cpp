@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <functional>
 #include <numeric>
 
 #include "backend/casebook/datafile/extension_records.h"
@@ -311,7 +312,6 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
       {"Shift_JIS", "UTF-8", "\xCC\xBC\xDE\xB2 \xD5\xB7", false},    // Fujii Yuki
       {"UTF-8", "windows-1252", "Köln", false},
       {"UTF-8", "windows-1252", "K\xF6ln", true},
-      {"UTF-8", "windows-1252", "Köln am Rhö", false},  // of which there is room for half an ö
   };
   for (const auto& [ofFile, ofProcess, text, isRefused] : table) {
     SCOPED_TRACE(text + " in "s + ofFile);
@@ -323,11 +323,19 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
     }
     const InEncoding process(ofProcess);
     const auto file = open();
-    DORV_Case row(*file);
+    TempFileDataStore store(file.get());  // has its encoding
+    const std::unique_ptr<ProcedureDataStorage> pass(store.MakeIterator(0, nullptr));
     for (const std::string& given : {text + ""s, padded(text, 15)}) {
-      row.SetColumnValue(0, given.data(), std::ssize(given));
-      EXPECT_EQ(std::string(row.GetStringValue(0), 12), padded(text, 15).substr(0, 12));
-      EXPECT_EQ(ERROR_OF(file->AddCase(row)), isRefused ? 1209 : 0);
+      const std::function<void()> setters[] = {
+          [&] { pass->SetColumnValue(0, given.data(), std::ssize(given)); },
+          [&] { CaseValue(*pass, 0).SetValue(given.c_str()); },
+          [&] { DORV_DataCell(store, 0, *pass) = given.c_str(); },
+          [&] { DORV_Case(*file, pass->GetObsPointer(0)).SetColumnValue(0, given.c_str()); }};
+      for (const auto& set : setters) {
+        pass->InitCase();
+        EXPECT_EQ(ERROR_OF(set()), isRefused ? 1209 : 0);
+        EXPECT_EQ(std::string(pass->GetStringValue(0), 12), padded(isRefused ? "" : text, 12));
+      }
     }
   }
 
@@ -337,7 +345,7 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
   copy.CopyDictionary(casebook::testing::Dictionary({{"town", 12}}));
   DORV_Case row(copy);
   row.SetColumnValue(0, "Köln");
-  copy.AddCase(row);
+  EXPECT_EQ(std::string(row.GetStringValue(0), 5), "Köln");
 }
 
 TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {

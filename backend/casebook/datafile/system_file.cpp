@@ -105,9 +105,7 @@ struct SystemFileDataSource::SystemFileImpl {
     // In an opened file of another encoding, new texts would be wrong; and repaired names are not
     // its own.
     const bool takesTexts =
-        !listEntry ||
-        (!header.hadUnusableNames &&
-         DORVMBqSameCodePage(WholeDictionary::encodingInUse(source), activeEncodingName()));
+        !listEntry || (!header.hadUnusableNames && !WholeDictionary::isForeign(source));
     if (!takesTexts || header.cases.reversed || !WholeDictionary::hasSameTypes(source, saved))
       refuse(kNotAllowedNow, kDictionaryNotSaved, {file.name.GetGeneric()});
     NewDictionary changed{header, {}};
@@ -256,7 +254,6 @@ class SystemFileDataSource::SystemFileImpl::Iterator final : public DORV_InputCa
 // ---- Opening and reading
 
 SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileImpl>()) {
-  WholeDictionary::beFile(*this);
   my_->header.encoding = activeEncodingName();
   WholeDictionary::setEncoding(*this, my_->header.encoding);
 }
@@ -264,7 +261,6 @@ SystemFileDataSource::SystemFileDataSource() : my_(std::make_unique<SystemFileIm
 SystemFileDataSource::SystemFileDataSource(const ExtNameStr& name, const ExtNameStr& password,
                                            bool passwordIsMangled)
     : my_(std::make_unique<SystemFileImpl>()) {
-  WholeDictionary::beFile(*this);
   OpenFile& file = my_->file;
   file.name = name;
   file.password = password;

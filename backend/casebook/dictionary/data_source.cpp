@@ -12,7 +12,6 @@
 #include "backend/casebook/dictionary/whole_dictionary.h"
 #include "casebook/variable_names.h"
 #include "hostlayer/contract.h"
-#include "hostlayer/conversions.h"
 #include "hostlayer/converters.h"
 #include "platform/text.h"
 
@@ -40,37 +39,6 @@ void requireAll(const std::vector<CasePlace>& places, const VariableTable& table
   if (std::ssize(places) > table.size()) refuseCases(places[table.size()]);
 }
 
-// The bytes of a text don't tell its encoding for certain. But hardly any text in a code page is
-// valid UTF-8, and of those that are, few would lose nothing and become shorter in that code page.
-// Some words do: "莉子", a name, is the same bytes in Shift-JIS as "从q". So where a character is
-// no single byte, one doesn't decide, unless the code page reads something that is no letter. Where
-// it is one, a longer text counts if that happens more than once, as it doesn't in "ﾌｼﾞｲ ﾕｷ" and
-// "ЛІМІТІ".
-bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
-  constexpr int kMany = 6;
-  if (!platform::isValidUtf8(text)) return false;
-  const auto isPart = [](char byte) { return (byte & 0x80) != 0; };
-  const auto begins = [](char byte) { return (byte & 0xC0) == 0xC0; };
-  const auto isOdd = [](char16_t unit) { return unit >= 0x80 && !platform::isLetter(unit); };
-  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
-      DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
-  std::string converted;
-  std::u16string misread;
-  if (DORVMBCodePageToU16(converter.get(), misread, text) != 0) return true;
-  const auto characters = std::ranges::count_if(text, begins);
-  const auto oddities = std::ranges::count_if(misread, isOdd);
-  const bool becomesShorter = DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
-                              converted.size() + characters <= text.size();
-  if (misread.size() != text.size()) return becomesShorter && (characters > 1 || oddities > 0);
-  return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
-}
-
-// As it is in a case, where a long text may have been cut within a character.
-bool mayBeUtf8(std::string_view text) {
-  const std::string_view whole = text.substr(0, platform::completeLength(text));
-  return platform::isValidUtf8(platform::asciiLength(whole) < whole.size() ? whole : text);
-}
-
 }  // namespace
 
 DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
@@ -79,7 +47,7 @@ DORV_DataSource::DORV_DataSource(const DORV_DataSource* parent) {
                  : std::make_unique<DictionaryRecord>();
   if (!parent) SetTimestamp();
   pData->noteChange();
-  pData->isEncodingChosen = pData->keepsFileName = pData->isFile = false;
+  pData->isEncodingChosen = pData->keepsFileName = false;
   pData->casePlaces.clear();
   pData->parentPlaces.clear();
   pData->belongTo(*this);
@@ -104,7 +72,6 @@ void DORV_DataSource::CopyDictionary(const DORV_DataSource& other) {
   copy->parentPlaces = pData->parentPlaces;
   copy->isEncodingChosen = pData->isEncodingChosen;
   if (copy->isEncodingChosen) copy->encoding = pData->encoding;
-  copy->isFile = pData->isFile;
   copy->belongTo(*this, pData->self);
   pData = std::move(copy);
 }
@@ -297,41 +264,6 @@ void WholeDictionary::replaceVariables(DORV_DataSource& source,
   source.pData->fDictionary.assign(variables);
   source.pData->dropBrokenSplit();
   source.pData->noteChange();
-}
-
-std::string casebook::activeEncodingName() {
-  return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage();
-}
-
-std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
-  return source.pData->encoding.empty() ? activeEncodingName() : source.pData->encoding;
-}
-
-void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
-  source.pData->encoding = name;
-  source.pData->isEncodingChosen = isChosen;
-}
-
-bool WholeDictionary::isForeign(const DORV_DataSource& source) {
-  const std::string encoding = encodingInUse(source), active = activeEncodingName();
-  return encoding != active && !DORVMBqSameCodePage(encoding, active);
-}
-
-void WholeDictionary::beFile(DORV_DataSource& source) { source.pData->isFile = true; }
-
-void WholeDictionary::checkTexts(const DORV_DataSource& source, const OBS* cells) {
-  if (!source.pData->isFile) return;
-  const std::string &encoding = source.pData->encoding, active = activeEncodingName();
-  if (encoding.empty() || encoding == active) return;
-  const bool isUtf8 = DORVMBqSameCodePage(encoding, "UTF-8");
-  if (isUtf8 == DORVMBqSameCodePage(active, "UTF-8")) return;
-  for (int index = 0; index < static_cast<int>(source.ColumnCount()); ++index) {
-    const std::string text(bytesOf(cells + source.ObsIndex(index)),
-                           source.GetVariable(index).GetType());
-    if (platform::asciiLength(text) == text.size()) continue;
-    if (isUtf8 ? !mayBeUtf8(text) : isPlainlyUtf8(text, encoding))
-      refuse(kNotAllowedNow, kCasesInOtherEncoding, {active, encoding});
-  }
 }
 
 int DORV_DataSource::FindVarIndex(const char* name, int start) const {

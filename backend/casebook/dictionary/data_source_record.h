@@ -43,7 +43,6 @@ struct DORV_DataSource::DictionaryRecord {
   std::optional<std::string> label;
   std::string encoding;  // Of the texts. Empty for the active one.
   bool isEncodingChosen = false;
-  bool isFile = false;  // so that others will read the texts
   casebook::SharedFileName file;
   bool keepsFileName = false;  // when another dictionary takes this one's place
   DatasourceAttributes attributes;

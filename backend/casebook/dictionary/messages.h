@@ -17,6 +17,7 @@ enum DictionaryMessage : long {
   kCasesInOtherEncoding = 1294,
   kParentIsGone = 1295,
   kNumberForString = 1296,
+  kTextInOtherEncoding = 1297,
   kChangedIntoUtf8 = 1701,
   kCasesChanged = 1702,
   kChangedIntoCodePage = 1711,

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "casebook/data_source.h"
@@ -79,11 +80,11 @@ struct WholeDictionary {
   static void setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen = false);
   // Whether that is another than the active one.
   static bool isForeign(const DORV_DataSource& source);
-  // Says that the source is a file, whose texts others will read.
-  static void beFile(DORV_DataSource& source);
-  // Raises error 1209 if such a file is in another encoding than the active one, and a text of the
-  // case is plainly in that.
-  static void checkTexts(const DORV_DataSource& source, const OBS* cells);
+  // Fills `size` bytes of a case with the text up to a NUL, cut at a whole character and padded
+  // with blanks. The text is in the source's encoding: one that plainly isn't, but in the active
+  // one, raises error 1209.
+  static void storeText(const DORV_DataSource& source, OBS* cells, std::size_t size,
+                        std::string_view text);
 
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);

@@ -1,0 +1,84 @@
+// The encoding of a data set's texts. All texts of a source are in one, whichever is active.
+// Whoever stores a text in a case does so through storeText, which takes one in the source's
+// encoding.
+#include <algorithm>
+#include <memory>
+
+#include "backend/casebook/dictionary/cell_values.h"
+#include "backend/casebook/dictionary/data_source_record.h"
+#include "backend/casebook/dictionary/messages.h"
+#include "backend/casebook/dictionary/whole_dictionary.h"
+#include "hostlayer/conversions.h"
+#include "hostlayer/converters.h"
+#include "platform/text.h"
+
+using namespace casebook;
+
+namespace {
+
+// A long text may have been cut within its last character.
+bool mayBeUtf8(std::string_view text) {
+  const std::string_view whole = text.substr(0, platform::completeLength(text));
+  return platform::isValidUtf8(platform::asciiLength(whole) < whole.size() ? whole : text);
+}
+
+// The bytes of a text don't tell its encoding for certain. But hardly any text in a code page is
+// valid UTF-8, and of those that are, few would lose nothing and become shorter in that code page.
+// Some words do: "莉子", a name, is the same bytes in Shift-JIS as "从q". So where a character is
+// no single byte, one doesn't decide, unless the code page reads something that is no letter. Where
+// it is one, a longer text counts if that happens more than once, as it doesn't in "ﾌｼﾞｲ ﾕｷ" and
+// "ЛІМІТІ".
+bool isPlainlyUtf8(std::string_view given, const std::string& codePage) {
+  constexpr int kMany = 6;
+  if (!mayBeUtf8(given)) return false;
+  const std::string text(given.substr(0, platform::completeLength(given)));
+  const auto isPart = [](char byte) { return (byte & 0x80) != 0; };
+  const auto begins = [](char byte) { return (byte & 0xC0) == 0xC0; };
+  const auto isOdd = [](char16_t unit) { return unit >= 0x80 && !platform::isLetter(unit); };
+  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
+      DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
+  std::string converted;
+  std::u16string misread;
+  if (DORVMBCodePageToU16(converter.get(), misread, text) != 0) return true;
+  const auto characters = std::ranges::count_if(text, begins);
+  const auto oddities = std::ranges::count_if(misread, isOdd);
+  const bool becomesShorter = DORVMBU8ToCodePage(converter.get(), converted, text) == 0 &&
+                              converted.size() + characters <= text.size();
+  if (misread.size() != text.size()) return becomesShorter && (characters > 1 || oddities > 0);
+  return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
+}
+
+}  // namespace
+
+std::string casebook::activeEncodingName() {
+  return qUTF8mode() ? "UTF-8" : DORVMBDefaultCodePage();
+}
+
+std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
+  return source.pData->encoding.empty() ? activeEncodingName() : source.pData->encoding;
+}
+
+void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
+  source.pData->encoding = name;
+  source.pData->isEncodingChosen = isChosen;
+}
+
+bool WholeDictionary::isForeign(const DORV_DataSource& source) {
+  const std::string& encoding = source.pData->encoding;
+  if (encoding.empty()) return false;
+  const std::string active = activeEncodingName();
+  return encoding != active && !DORVMBqSameCodePage(encoding, active);
+}
+
+void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, std::size_t size,
+                                std::string_view text) {
+  text = upToNul(text);
+  if (platform::asciiLength(text) == text.size() || !isForeign(source))
+    return casebook::storeText(cells, size, text);
+  const std::string encoding = encodingInUse(source), active = activeEncodingName();
+  const auto isUtf8 = [](const std::string& name) { return DORVMBqSameCodePage(name, "UTF-8"); };
+  if (isUtf8(encoding) ? !mayBeUtf8(text) : isUtf8(active) && isPlainlyUtf8(text, encoding))
+    refuse(kNotAllowedNow, kTextInOtherEncoding, {active, encoding});
+  const ThreadEncoding own(encoding);  // in which it is cut
+  casebook::storeText(cells, size, text);
+}
