@@ -62,8 +62,6 @@ class CaseValue {
   void SetValue(const char* text);
 
  private:
-  void padLastCell();
-
   OBS* _pValue = nullptr;
   const DORV_Variable* variable_ = nullptr;
   unsigned index_;

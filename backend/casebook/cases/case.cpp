@@ -52,9 +52,8 @@ void DORV_Case::SetColumnValue(int variable, const char* text) {
 void DORV_Case::SetColumnValue(int variable, const char* text, int length) {
   const int tgtlen = source_->GetVariable(variable).GetType();
   REQUIRE(tgtlen > 0);
-  casebook::WholeDictionary::storeText(
-      *source_, cellsOf(variable, CellCount(tgtlen)), CellBytes(tgtlen),
-      {text, static_cast<std::size_t>(std::clamp(length, 0, tgtlen))});
+  casebook::WholeDictionary::storeText(*source_, cellsOf(variable, CellCount(tgtlen)), tgtlen,
+                                       {text, static_cast<std::size_t>(std::max(length, 0))});
 }
 
 void DORV_Case::InitCase(int first, int last) {

@@ -52,8 +52,7 @@ OBS& DORV_DataCell::operator=(const OBS& cells) {
 char* DORV_DataCell::operator=(const char* text) { return SetTo(text, strnlen(text, Size())); }
 
 char* DORV_DataCell::SetTo(const char* data, unsigned length) {
-  casebook::WholeDictionary::storeText(*source_, cell_, CellBytes(type_),
-                                       {data, std::min(length, Size())});
+  casebook::WholeDictionary::storeText(*source_, cell_, static_cast<int>(Size()), {data, length});
   return bytesOf(cell_);
 }
 
@@ -89,15 +88,10 @@ bool CaseValue::IsNull() const {
   return std::all_of(bytesOf(_pValue), bytesOf(_pValue) + _type, [](char c) { return c == ' '; });
 }
 
-// The bytes between a string's width and the end of its cells.
-void CaseValue::padLastCell() {
-  std::fill(bytesOf(_pValue) + _type, bytesOf(_pValue) + CellBytes(_type), ' ');
-}
-
 void CaseValue::SetValue(const OBS& cells) {
   if (_type == 0) return SetValue(cells.NUMBER);
   std::memmove(_pValue, &cells, _type);
-  padLastCell();
+  std::fill(bytesOf(_pValue) + _type, bytesOf(_pValue) + CellBytes(_type), ' ');
 }
 
 void CaseValue::SetValue(double value) {
@@ -108,7 +102,6 @@ void CaseValue::SetValue(double value) {
 void CaseValue::SetValue(const char* text) {
   REQUIRE(_type != 0);
   casebook::WholeDictionary::storeText(*source_, _pValue, _type, {text, strnlen(text, _type)});
-  padLastCell();
 }
 
 // ---- ObsValue

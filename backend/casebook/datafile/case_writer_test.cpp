@@ -306,6 +306,7 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
       {"windows-1252", "Shift_JIS", "Th\xE9 et caf\xE9", false},  // of which one blank remains
       {"gb18030", "UTF-8", "女", true},
       {"gb18030", "UTF-8", "\xC3\xA8", false},                       // a cat, or an "è"
+      {"gb18030", "UTF-8", "\xEC\xB3\xBC\xC3", false},               // Fiji, or a "쳼" and more
       {"windows-1251", "UTF-8", "\xCD\xB3", false},                  // "no" in Ukrainian
       {"windows-1251", "UTF-8", "\xCB\xB2\xCC\xB2\xD2\xB2", false},  // "limit", too
       {"Shift_JIS", "UTF-8", "\xE4\xBB\x8E\x71", false},             // the name Riko

@@ -28,10 +28,9 @@ bool mayBeUtf8(std::string_view text) {
 // no single byte, one doesn't decide, unless the code page reads something that is no letter. Where
 // it is one, a longer text counts if that happens more than once, as it doesn't in "ﾌｼﾞｲ ﾕｷ" and
 // "ЛІМІТІ".
-bool isPlainlyUtf8(std::string_view given, const std::string& codePage) {
+bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
   constexpr int kMany = 6;
-  if (!mayBeUtf8(given)) return false;
-  const std::string text(given.substr(0, platform::completeLength(given)));
+  if (!platform::isValidUtf8(text)) return false;
   const auto isPart = [](char byte) { return (byte & 0x80) != 0; };
   const auto begins = [](char byte) { return (byte & 0xC0) == 0xC0; };
   const auto isOdd = [](char16_t unit) { return unit >= 0x80 && !platform::isLetter(unit); };
@@ -70,15 +69,16 @@ bool WholeDictionary::isForeign(const DORV_DataSource& source) {
   return encoding != active && !DORVMBqSameCodePage(encoding, active);
 }
 
-void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, std::size_t size,
+void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int width,
                                 std::string_view text) {
   text = upToNul(text);
-  if (platform::asciiLength(text) == text.size() || !isForeign(source))
-    return casebook::storeText(cells, size, text);
+  const auto store = [&] { casebook::storeText(cells, CellBytes(width), text.substr(0, width)); };
+  if (platform::asciiLength(text) == text.size() || !isForeign(source)) return store();
   const std::string encoding = encodingInUse(source), active = activeEncodingName();
   const auto isUtf8 = [](const std::string& name) { return DORVMBqSameCodePage(name, "UTF-8"); };
-  if (isUtf8(encoding) ? !mayBeUtf8(text) : isUtf8(active) && isPlainlyUtf8(text, encoding))
+  if (isUtf8(encoding) ? !mayBeUtf8(text)
+                       : isUtf8(active) && isPlainlyUtf8(std::string(text), encoding))
     refuse(kNotAllowedNow, kTextInOtherEncoding, {active, encoding});
   const ThreadEncoding own(encoding);  // in which it is cut
-  casebook::storeText(cells, size, text);
+  store();
 }

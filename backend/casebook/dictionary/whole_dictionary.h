@@ -80,10 +80,10 @@ struct WholeDictionary {
   static void setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen = false);
   // Whether that is another than the active one.
   static bool isForeign(const DORV_DataSource& source);
-  // Fills `size` bytes of a case with the text up to a NUL, cut at a whole character and padded
-  // with blanks. The text is in the source's encoding: one that plainly isn't, but in the active
-  // one, raises error 1209.
-  static void storeText(const DORV_DataSource& source, OBS* cells, std::size_t size,
+  // Fills the cells of a string of this width with the text up to a NUL, cut at a whole character
+  // and padded with blanks. The text is in the source's encoding: one that plainly isn't, but in
+  // the active one, raises error 1209.
+  static void storeText(const DORV_DataSource& source, OBS* cells, int width,
                         std::string_view text);
 
   // The types that have an extension block, ascending. They may lie far apart.
