@@ -1,7 +1,6 @@
 #include "engine/base/context.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
@@ -22,22 +21,17 @@ void OutputFile::redirect(std::string newPath, bool appendToIt) {
   append_ = appendToIt;
 }
 
-void OutputFile::close() {
-  if (descriptor_ >= 0) ::close(std::exchange(descriptor_, -1));
-}
-
 int OutputFile::descriptor() {
-  if (descriptor_ < 0 && !path.empty()) {
+  if (!file_.isOpen() && !path.empty()) {
     // Always O_APPEND: several connections may share a file.
     const int flags = O_WRONLY | O_CREAT | O_APPEND | (append_ ? 0 : O_TRUNC);
     // The folder may be one that others write to. A device is named as a whole, as "/dev/stderr".
-    const platform::File file = platform::folderOf(path) == "/dev"
-                                    ? platform::File::tryOpen(path, flags)
-                                    : platform::tryOpenTrusted(path, flags, 0600);
-    descriptor_ = file ? fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0) : -1;
-    append_ |= descriptor_ >= 0;
+    file_ = platform::KeptFile(platform::folderOf(path) == "/dev"
+                                   ? platform::File::tryOpen(path, flags)
+                                   : platform::tryOpenTrusted(path, flags, 0600));
+    append_ |= file_.isOpen();
   }
-  return descriptor_;
+  return file_->descriptor();
 }
 
 }  // namespace engine

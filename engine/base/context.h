@@ -12,16 +12,15 @@
 #include "engine/base/errors.h"
 #include "engine/base/memory_tree.h"
 #include "engine/base/settings.h"
+#include "platform/kept_file.h"
 
 namespace engine {
 
 // Where lines go: a file that is opened at the first write, or the fallback descriptor.
 struct OutputFile {
   OutputFile() = default;
-  OutputFile(const OutputFile&) = delete;
-  ~OutputFile() { close(); }
   void redirect(std::string newPath, bool appendToIt);
-  void close();
+  void close() { file_ = {}; }
   // The open file, or -1 when there is no path or it can't be opened.
   int descriptor();
 
@@ -29,7 +28,7 @@ struct OutputFile {
 
  private:
   bool append_ = false;
-  int descriptor_ = -1;
+  platform::KeptFile file_;
 };
 
 struct TraceOutput {

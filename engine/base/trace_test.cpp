@@ -58,6 +58,18 @@ TEST_F(Trace, StopsAtTheSizeLimitWithOneNotice) {
   EXPECT_LT(written().size(), 9000u);
 }
 
+// As in a program that closes all files and becomes a daemon.
+TEST_F(Trace, TheNumberOfItsFileMayBeAnotherFilesByNow) {
+  lfds_trace_setup({.file = file, .verbosity = 2});
+  const int number = context.trace.file.descriptor();
+  const platform::File own = platform::File::open(folder.write("own", "mine"), O_RDWR | O_APPEND);
+  ASSERT_EQ(dup2(own.descriptor(), number), number);
+  TRACE(TM_INFORMATION, "line");
+  EXPECT_THAT(written(), EndsWith("line\n"));
+  EXPECT_EQ(platform::readFile(own.path()), "mine");
+  EXPECT_EQ(close(number), 0);
+}
+
 TEST_F(Trace, AProviderTracesWideLinesThroughAModuleOfItsOwn) {
   lfds_trace_setup({.file = file, .verbosity = 1});
   const int module = tm_openModule("IP:", "ip");

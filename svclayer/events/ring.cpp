@@ -69,11 +69,9 @@ std::optional<uint32_t> plausibleSize(uint32_t size, uint64_t room) {
 
 }  // namespace
 
-// The application may have closed it, and given the number to a file of its own. The number of a
-// child's is kept by a device.
 SharedFile::~SharedFile() {
-  const auto now = platform::FileStatus::of(file_.descriptor());
-  if (!now.isSameFile(opened_) && !S_ISCHR(now.st_mode)) file_.release();
+  // In a forked child, a device has kept the number for us.
+  if (unshared_ && !unshared_->isReused()) *file_ = {};
 }
 
 std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, std::string_view head,
@@ -95,8 +93,8 @@ std::unique_ptr<SharedFile> SharedFile::openOrCreate(const std::string& path, st
 }
 
 void SharedFile::replace(std::string_view head, size_t size, const std::string& oldOnesName) const {
-  const char* path = file_.path().c_str();
-  makeFile(file_.path(), head, size, file_, [&](const char* draft) {
+  const char* path = file_->path().c_str();
+  makeFile(file_->path(), head, size, *file_, [&](const char* draft) {
     if (oldOnesName.empty()) return rename(draft, path) == 0;
     // In one step, if the file system can.
     if (renameat2(AT_FDCWD, draft, AT_FDCWD, path, RENAME_EXCHANGE) == 0)
@@ -106,20 +104,20 @@ void SharedFile::replace(std::string_view head, size_t size, const std::string& 
 }
 
 void SharedFile::read(uint64_t offset, void* target, size_t size) const {
-  const size_t found = file_.readAt(offset, target, size);
+  const size_t found = file_->readAt(offset, target, size);
   std::memset(static_cast<char*>(target) + found, 0, size - found);
 }
 
 bool SharedFile::isInUse() const {
-  const auto status = platform::FileStatus::of(file_.descriptor());
+  const auto status = platform::FileStatus::of(file_->descriptor());
   return status.st_nlink > 0 && size_t(status.st_size) >= size_;
 }
 
 bool SharedFile::lock() {
   if (!isOpen()) return false;
   constexpr auto kExclusive = platform::File::Lock::kExclusive;
-  if (!unshared_) unshared_.emplace(file_.descriptor());
-  hasGivenUp_ = !(hasGivenUp_ ? file_.tryLock(kExclusive) : file_.tryLock(kExclusive, kPatience));
+  if (!unshared_) unshared_.emplace(file_->descriptor());
+  hasGivenUp_ = !(hasGivenUp_ ? file_->tryLock(kExclusive) : file_->tryLock(kExclusive, kPatience));
   return !hasGivenUp_;
 }
 

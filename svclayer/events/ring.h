@@ -17,8 +17,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/file.h"
-#include "platform/file_status.h"
+#include "platform/kept_file.h"
 #include "platform/unshared_descriptor.h"
 #include "svclayer/events/event.h"
 
@@ -27,10 +26,7 @@ namespace svclayer {
 // What fails here is a std::system_error.
 class SharedFile {
  public:
-  explicit SharedFile(platform::File file)
-      : file_(std::move(file)),
-        opened_(platform::FileStatus::of(file_.descriptor())),
-        size_(file_.size()) {}
+  explicit SharedFile(platform::File file) : file_(std::move(file)), size_(file_->size()) {}
   SharedFile(const SharedFile&) = delete;
   ~SharedFile();
 
@@ -46,20 +42,20 @@ class SharedFile {
   // rights it keeps. With `oldOnesName`, the old one stays under that name.
   void replace(std::string_view head, size_t size, const std::string& oldOnesName = {}) const;
 
-  const platform::File& file() const { return file_; }
+  const platform::File& file() const { return *file_; }
   // When it was opened.
   size_t size() const { return size_; }
-  bool isWhole() const { return file_.size() >= size_; }
+  bool isWhole() const { return file_->size() >= size_; }
   // The same, and it hasn't been deleted.
   bool isInUse() const;
   // False once the application has closed it, as daemons do, even if a file of its own has got the
   // number; and in a forked child.
-  bool isOpen() const { return platform::FileStatus::of(file_.descriptor()).isSameFile(opened_); }
+  bool isOpen() const { return file_.isOpen(); }
 
   // What has been cut off reads as zeros.
   void read(uint64_t offset, void* target, size_t size) const;
   void write(uint64_t offset, const void* bytes, size_t size) const {
-    file_.writeAt(offset, bytes, size);
+    file_->writeAt(offset, bytes, size);
   }
   template <typename Record>
   Record load(uint64_t offset) const {
@@ -86,11 +82,10 @@ class SharedFile {
   // would be another file's. A forked child has only /dev/null here, or it would keep the lock when
   // this process is killed.
   bool lock();
-  void unlock() { file_.unlock(); }
+  void unlock() { file_->unlock(); }
 
  private:
-  platform::File file_;
-  const platform::FileStatus opened_;
+  platform::KeptFile file_;
   size_t size_;
   bool hasGivenUp_ = false;
   std::optional<platform::UnsharedDescriptor> unshared_;

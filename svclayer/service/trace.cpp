@@ -74,27 +74,22 @@ void BREMTRACE::writeLine(TraceLevel level, const std::string& line) {
     const auto open = [&] {
       return platform::tryOpenTrusted(path_, O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
     };
-    // A program that becomes a daemon closes it, and a file of its own may have the number by now.
-    if (!platform::FileStatus::of(file_.descriptor()).isSameFile(opened_)) file_.release();
-    bool isBegun = static_cast<bool>(file_);
+    bool isBegun = file_.isOpen();
     // Somebody may have moved or deleted it, as logs are in time. While this thread can't make it
     // anew, as one that acts for a user, a moved one is still better than none.
-    if (const time_t now = time(nullptr); file_ && std::exchange(checkedAt_, now) != now) {
-      const auto opened = platform::FileStatus::of(file_.descriptor());
+    if (const time_t now = time(nullptr); isBegun && std::exchange(checkedAt_, now) != now) {
+      const auto opened = platform::FileStatus::of(file_->descriptor());
       if (!platform::FileStatus::ofEntry(path_).isSameFile(opened)) {
         platform::File next = open();
         isBegun = !next && opened.st_nlink > 0;
-        if (!isBegun) file_ = std::move(next);
+        if (!isBegun) file_ = platform::KeptFile(std::move(next));
       }
     }
     try {
-      if (!file_) file_ = open();
-      if (!file_) throw std::system_error(errno, std::generic_category(), path_);
-      if (!isBegun) {
-        opened_ = platform::FileStatus::of(file_.descriptor());
-        file_.write(banner_);
-      }
-      return file_.write(lineHead() + line + '\n');
+      if (!file_.isOpen()) file_ = platform::KeptFile(open());
+      if (!file_.isOpen()) throw std::system_error(errno, std::generic_category(), path_);
+      if (!isBegun) file_->write(banner_);
+      return file_->write(lineHead() + line + '\n');
     } catch (const std::system_error&) {
       file_ = {};
     }

@@ -10,8 +10,7 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/file.h"
-#include "platform/file_status.h"
+#include "platform/kept_file.h"
 
 namespace svclayer {
 
@@ -66,8 +65,7 @@ class BREMTRACE {
   std::atomic<uint32_t> mask_ = 0;
   std::atomic<const std::atomic<uint32_t>*> maskInUse_ = &mask_;
   std::mutex mutex_;
-  platform::File file_;
-  platform::FileStatus opened_{};
+  platform::KeptFile file_;
   time_t checkedAt_ = 0;
 };
 

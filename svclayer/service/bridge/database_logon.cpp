@@ -161,8 +161,8 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   // Beside data files, the engine keeps views where it finds a schema.
   if (dataSource.model().isForeign &&
       (isStore || platform::isFile(platform::joinPath(schemaPath, kSchemaFile)))) {
-    database.sharedFolder = openSharedFolder(dataSource, schemaPath);
-    schemaPath = platform::pathOfDescriptor(database.sharedFolder.descriptor());
+    database.sharedFolder = platform::KeptFile(openSharedFolder(dataSource, schemaPath));
+    schemaPath = platform::pathOfDescriptor(database.sharedFolder->descriptor());
   }
 
   SERVICE_TRACE(logon.trace, kTraceDebug, "BREMDB_Logon : LFDS_connect - psPwd: %s", kMasked);
@@ -250,10 +250,10 @@ BREMDBLOGON::~BREMDBLOGON() {
 
 // A user must not read "/proc/self/fd/7/t.csv".
 std::u16string BREMDBLOGON::withFolderName(std::u16string text) const {
-  if (!sharedFolder) return text;
-  const std::u16string shown = platform::toUtf16(sharedFolder.path()),
+  if (!*sharedFolder) return text;
+  const std::u16string shown = platform::toUtf16(sharedFolder->path()),
                        used = platform::toUtf16(
-                           platform::pathOfDescriptor(sharedFolder.descriptor()) + '/');
+                           platform::pathOfDescriptor(sharedFolder->descriptor()) + '/');
   for (size_t at = 0; (at = text.find(used, at)) != text.npos; at += shown.size())
     text.replace(at, used.size() - 1, shown);
   return text;

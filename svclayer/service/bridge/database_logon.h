@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-#include "platform/file.h"
+#include "platform/kept_file.h"
 #include "svclayer/service/bridge/environment.h"
 #include "svclayer/service/bridge/type_info.h"
 #include "svclayer/service/logon.h"
@@ -38,7 +38,7 @@ struct BREMDBLOGON {
   // The item that BREMDB_GetLogonInfo is working out, by which the trace names a failure.
   std::optional<int32_t> askedItem;
   // Of the tables, where the configuration is one that others can write.
-  platform::File sharedFolder;
+  platform::KeptFile sharedFolder;
   LfdsConn* connection = nullptr;
   bool isConnected = false;
 
