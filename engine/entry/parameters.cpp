@@ -226,8 +226,10 @@ void Parameters::findLiteral(Marker& marker) {
       marker.type.code = type;
     return;
   }
-  const bool keepsDigits = std::ranges::all_of(
-      marker.places, [](const SqlValNode* place) { return mayGoIntoDecimals(*place); });
+  const bool keepsDigits = std::ranges::all_of(marker.places, [](const SqlValNode* place) {
+    const SqlColNode* const column = columnStoring(*place, true);
+    return column && isDecimal(column->type.code);
+  });
   marker.number = asNumber(marker.given, type, keepsDigits, values_);
   if (!marker.number.isEmpty()) {
     const Value written = isFloating(type) ? approximateAsText(marker.number.floating(), values_)
@@ -261,6 +263,7 @@ bool Parameters::bind(int index) {
   Marker& marker = markers_[index];
   for (SqlValNode* place : marker.places) {
     if (place->param.isFree && !marker.literal.isEmpty()) {
+      if (storesAsGiven(marker, *place)) continue;
       const bool asNumber = !marker.number.isEmpty() && !isText(place->param.type);
       place->value = asNumber ? marker.number : marker.literal;
       place->text = asNumber ? marker.written : NarrowText();
@@ -270,7 +273,7 @@ bool Parameters::bind(int index) {
     const XoType described = place->param.typedByValue ? marker.described.type : place->param.type;
     const bool typed = described != XO_TYPE_NONE && described != XO_TYPE_ANY && described != 0;
     const XoType wanted = typed ? described : marker.givenType;
-    Conversion outcome = convertGiven(marker, wanted, *place);
+    Conversion outcome = convertGiven(marker, wanted, place->param, place->value);
     if (outcome == Conversion::Done) {
       if (isDecimal(place->value.type)) place->value = withoutExponent(place->value, values_);
       continue;
@@ -286,26 +289,41 @@ bool Parameters::bind(int index) {
   return true;
 }
 
+// SET pay = IFNULL(?, pay) takes what SET pay = ? would. What the column refuses is an error only
+// if it is chosen, and so stays the literal that it is.
+bool Parameters::storesAsGiven(const Marker& marker, SqlValNode& place) {
+  const SqlColNode* const column = columnStoring(place);
+  if (!column) return false;
+  SqlParam stored;
+  stored.scale = column->type.scale;
+  place.text = {};
+  if (convertGiven(marker, column->type.code, stored, place.value) != Conversion::Done)
+    return false;
+  if (isDecimal(place.value.type)) place.value = withoutExponent(place.value, values_);
+  return true;
+}
+
 // A value that is compared keeps its true size: id < ? with 2.5 is not id < 2. One that is stored
 // is held to the stricter rules of convertForStoring.
-Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, SqlValNode& place) {
+Conversion Parameters::convertGiven(const Marker& marker, XoType wanted, const SqlParam& param,
+                                    Value& result) {
   Value given = marker.given;
   if (!given.isNull()) {
     // A date comes as its text, which begins like a number: the year.
     if (isDateTime(marker.givenType) && isNumber(wanted)) return Conversion::NotANumber;
-    if (isFloating(marker.givenType)) given = approximateFor(given, wanted, place.param, values_);
+    if (isFloating(marker.givenType)) given = approximateFor(given, wanted, param, values_);
   }
-  const bool isCompared = place.param.compared;
+  const bool isCompared = param.compared;
   if (isCompared && (isInteger(wanted) || wanted == SQL_DATE)) {
-    place.value = given;
-    if (makeComparable(place.value, wanted, values_)) return Conversion::Done;
+    result = given;
+    if (makeComparable(result, wanted, values_)) return Conversion::Done;
   }
   const bool isInfiniteOrNaN = given.isLiteral() && isFloating(given.type) && isDecimal(wanted);
   if (isInfiniteOrNaN) return Conversion::OutOfRange;
-  if (!isCompared) return convertForStoring(given, wanted, values_, place.value);
+  if (!isCompared) return convertForStoring(given, wanted, values_, result);
   if (given.isLiteral() && isNarrowText(given.type))
-    return textToValue(given.text(), wanted, values_, place.value);
-  return convertValue(given, wanted, values_, place.value);
+    return textToValue(given.text(), wanted, values_, result);
+  return convertValue(given, wanted, values_, result);
 }
 
 // Whether what has been planned for values of the type `planned` also serves the marker's value.

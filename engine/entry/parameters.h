@@ -60,7 +60,9 @@ class Parameters {
   void findPlaces(SqlStmtNode& root);
   void findLiteral(Marker& marker);
   bool bind(int index);
-  Conversion convertGiven(const Marker& marker, XoType wanted, SqlValNode& place);
+  Conversion convertGiven(const Marker& marker, XoType wanted, const SqlParam& param,
+                          Value& result);
+  bool storesAsGiven(const Marker& marker, SqlValNode& place);
   static bool suits(const Marker& marker, const OperandType& planned);
 
   std::vector<Marker> markers_;

@@ -256,7 +256,7 @@ Value Evaluator::choose(const SqlValExp& expression, const SqlRow* row) {
            compareValues(a, b, comparisonFlags(statement_.connection, choice.operand)) == 0;
   });
 
-  const XoType type = ownType(expression);
+  const XoType type = choice.isStored ? XO_TYPE_ANY : ownType(expression);
   const SqlValExp* result = chosen ? chosen->result : choice.otherwise;
   if (!result) return Value::null(type);
   if (const Value* known = constantAs(*result, type)) return *known;

@@ -252,6 +252,9 @@ struct SqlCase : NodeOfKind<SqlNodeKind::kCase> {
   SqlValExp* operand = nullptr;
   SqlCaseWhenList whens;
   SqlValExp* otherwise = nullptr;
+
+  // From validation: a column stores its results, each as it is. A call then has XO_TYPE_ANY.
+  bool isStored = false;
 };
 
 // An assignment of UPDATE; without a column (until validation), a value of VALUES or an argument.

@@ -190,8 +190,8 @@ class ExpressionValidator {
       expression(*when->result, Within::kCallOrCase);
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
-    takeAsNumbersIfOneIs(typingOperands(exp, nullptr));
-    describeAsDatesIfOneIs(typingOperands(exp, nullptr));
+    takeAsNumbersIfOneIs(resultsOfChoice(exp));
+    describeAsDatesIfOneIs(resultsOfChoice(exp));
   }
 
   // For values of which one is given or compared with another.
@@ -333,7 +333,7 @@ class ExpressionValidator {
       expression(*argument, takesTexts ? Within::kTextArgument : Within::kCallOrCase);
     keepsTexts_ = tookTexts;
     usage_ = usage;
-    const std::vector<SqlValExp*> given = typingOperands(exp, nullptr);
+    const std::vector<SqlValExp*> given = resultsOfChoice(exp);
     takeArgumentsAsNumbers(node, given);
     if (!keepsTexts_ || within == Within::kArithmetic) describeAsDatesIfOneIs(given);
     validateScalarFunctionResultType(node);

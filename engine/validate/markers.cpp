@@ -178,19 +178,18 @@ void takeAsNumber(const Validation& v, SqlValExp& exp) {
   generateValueType(v.tree, exp);
 }
 
-bool mayGoIntoDecimals(const SqlValNode& marker) {
+const SqlColNode* columnStoring(const SqlValNode& marker, bool mayChange) {
   const SqlNode* value = marker.parent;
   for (SqlNode* node = marker.parent->parent; node; node = node->parent) {
-    if (const auto* const item = nodeCast<SqlUpdateSet>(node))
-      return item->column && isDecimal(item->column->type.code);
+    if (const auto* const item = nodeCast<SqlUpdateSet>(node)) return item->column;
     const auto* const above = nodeCast<SqlValExp>(node);
     if (!above) continue;
-    const SqlScalarCall* const call = above->call;
-    if (!std::ranges::count(typingOperands(*above, call ? call->function : nullptr), value))
-      return false;
+    const SqlScalarDesc* const function =
+        mayChange && above->call ? above->call->function : nullptr;
+    if (!std::ranges::count(typingOperands(*above, function), value)) return nullptr;
     value = above;
   }
-  return false;
+  return nullptr;
 }
 
 }  // namespace engine

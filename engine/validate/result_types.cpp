@@ -330,20 +330,24 @@ bool mayGive(const SqlScalarCall& call, int argument) {
          sameName(call.name, "ISNULL");
 }
 
-std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function) {
-  std::vector<SqlValExp*> operands;
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp) {
+  std::vector<SqlValExp*> results;
   if (const SqlCase* const choice = exp.caseExp) {
-    for (const SqlCaseWhen* when : choice->whens) operands.push_back(when->result);
-    if (choice->otherwise) operands.push_back(choice->otherwise);
+    for (const SqlCaseWhen* when : choice->whens) results.push_back(when->result);
+    if (choice->otherwise) results.push_back(choice->otherwise);
   }
-  if (!exp.call) return operands;
-  const SqlValExpList& arguments = exp.call->arguments;
-  for (int i = 0; i < arguments.size(); ++i)
-    if (mayGive(*exp.call, i)) operands.push_back(arguments[i]);
+  for (int i = 0; exp.call && i < exp.call->arguments.size(); ++i)
+    if (mayGive(*exp.call, i)) results.push_back(exp.call->arguments[i]);
+  return results;
+}
+
+std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function) {
+  std::vector<SqlValExp*> operands = resultsOfChoice(exp);
   if (!operands.empty() || !function || isTextFunction(*function) ||
       sameName(function->name, "CONVERT"))
     return operands;
   const int typing = function->typingArgument();
+  const SqlValExpList& arguments = exp.call->arguments;
   if (typing > 0 && typing <= arguments.size()) operands.push_back(arguments[typing - 1]);
   return operands;
 }

@@ -31,13 +31,29 @@ void bindTargetColumn(Validation& v, const Scope& scope, SqlColNode& column, int
   column.resultPosition = position;
 }
 
-// A number goes into a column of decimals or text with the digits that were written.
-void keepWrittenDigits(XmTree& tree, const SqlUpdateSet& item) {
-  if (!item.column || !item.value->holds(SqlValType::kLiteral)) return;
-  Arena arena;
-  Value& value = item.value->value->value;
-  if (isNumber(value.type))
-    value = copyValue(asWritten(*item.value, value, item.column->type.code, arena), tree);
+// SET pay = CASE WHEN id = 1 THEN 5 ELSE pay END stores in each row what SET pay = 5 or SET pay =
+// pay would: what CASE, DECODE or IFNULL chooses goes to the column as it is. In the type of the
+// choice, DECODE(id, 1, 5, pay) would lose its cents, and 00501 its zeros beside a number. And a
+// number goes into a column of decimals or text with the digits that were written.
+void storeAsGiven(XmTree& tree, const SqlTypeInfo& column, SqlValExp& exp) {
+  if (exp.setFunctions) return;
+  if (exp.holds(SqlValType::kLiteral)) {
+    Arena arena;
+    Value& value = exp.value->value;
+    if (isNumber(value.type)) value = copyValue(asWritten(exp, value, column.code, arena), tree);
+    return;
+  }
+  const std::vector<SqlValExp*> results = resultsOfChoice(exp);
+  if (results.empty()) return;
+  bool differ = false;
+  for (SqlValExp* result : results) {
+    storeAsGiven(tree, column, *result);
+    differ |= result->resultType.code != exp.resultType.code;
+  }
+  if (exp.caseExp) exp.caseExp->isStored = true;
+  if (exp.call) exp.call->resultType = XO_TYPE_ANY;
+  // DISTINCT compares all values in one type, and another database stores or gives them in one.
+  if (differ && !isText(exp.resultType.code)) exp.resultType = column;
 }
 
 void validateTableStatement(Validation& v, const Scope& scope) {
@@ -56,37 +72,6 @@ bool isInsertValueNull(const SqlStmtNode& source, int position) {
   return source.type == DAM_TABLE && !source.rows.find([&](SqlUpdateSetList* row) {
     return position >= row->size() || !(*row)[position]->value->holds(SqlValType::kNull);
   });
-}
-
-bool areAlike(XoType a, XoType b) {
-  return a == b || (isText(a) && isText(b)) || (isDecimal(a) && isDecimal(b));
-}
-
-// What CASE, DECODE or IFNULL chooses for a column has its type if one of the results has. Else SET
-// zip = CASE WHEN id = 1 THEN 10115 ELSE zip END would make 501 of 00501 in all other rows, and SET
-// pay = DECODE(id, 1, 5, pay) would cut their cents. So would DECODE(id, 1, 5, 2.5), which has the
-// type of its first result: whatever has another type than the choice goes straight to the
-// column's.
-void chooseFor(const Validation& v, const SqlTypeInfo& target, SqlValExp& choice) {
-  if (choice.setFunctions) return;
-  const XoType type = choice.resultType.code;
-  bool mayHaveType = false;
-  for (SqlValExp* result : typingOperands(choice, nullptr)) {
-    // Beside a number, the text '00501' of a marker was taken as one.
-    if (isText(target.code) && result->holds(SqlValType::kParam)) {
-      freeMarker(v, result->value->param);
-      generateValueType(v.tree, *result);
-    }
-    const XoType own = result->resultType.code;
-    mayHaveType |= own != type && (isNumber(own) || isDateTime(own));
-    chooseFor(v, target, *result);
-    mayHaveType |= areAlike(result->resultType.code, target.code);
-  }
-  // A text is held to the rules for storing one: 13:14:15 is no number.
-  if (!mayHaveType || isText(type) || areAlike(type, target.code)) return;
-  choice.resultType = target;
-  choice.operandType = target.code;
-  if (choice.call) choice.call->resultType = target.code;
 }
 
 void validateInsertStatement(Validation& v, Scope& scope) {
@@ -116,10 +101,10 @@ void validateInsertStatement(Validation& v, Scope& scope) {
   }
   if (source.isQuery() && source.resultColumnCount != targets.size())
     fail(Message::InsertListMismatch);
-  // A group has the type by which its rows were put together.
-  if (source.isQuery() && source.groupBy.empty()) {
+  // A group has the type by which its rows were put together, and a UNION that of all its members.
+  if (source.isQuery() && source.groupBy.empty() && !source.nextUnion) {
     for (int i = 0; i < source.selectList.size(); ++i)
-      chooseFor(v, targets[i]->type, *source.selectList[i]);
+      storeAsGiven(v.tree, targets[i]->type, *source.selectList[i]);
   }
   for (SqlUpdateSetList* row : source.rows) {
     if (row->size() != targets.size()) fail(Message::InsertListMismatch);
@@ -137,20 +122,6 @@ void validateInsertStatement(Validation& v, Scope& scope) {
       fail(Message::MissingValueForNotNull, column->name);
     }
   }
-}
-
-// A text that SET chooses for a number or a date is held to the rules for storing one. Converted by
-// the choice, '1,5' would be 1.
-void storeTextsAsGiven(const SqlTypeInfo& target, SqlValExp& choice) {
-  bool givesText = false;
-  for (SqlValExp* result : typingOperands(choice, nullptr)) {
-    storeTextsAsGiven(target, *result);
-    const XoType type = result->resultType.code;
-    givesText |= type == XO_TYPE_ANY || (isText(type) && !result->holds(SqlValType::kNull));
-  }
-  if (!givesText || isText(target.code)) return;
-  choice.resultType.code = XO_TYPE_ANY;
-  if (choice.call) choice.call->resultType = XO_TYPE_ANY;
 }
 
 // In SET c = ? + 1 the marker has the type of c; as a function's argument it hasn't.
@@ -174,8 +145,6 @@ void validateChange(Validation& v, Scope& scope) {
     if (target.isPseudo()) fail(Message::PseudoColumnAsTarget, target.name);
     setUpdateExpressionParameterInfo(*assignment->value, target);
     validateExpression(v, scope, *assignment->value, Place::kSetValue);
-    chooseFor(v, target.type, *assignment->value);
-    storeTextsAsGiven(target.type, *assignment->value);
   }
   validateCondition(v, scope, scope.stmt.where, Place::kWhere);
 }
@@ -319,7 +288,8 @@ void validateStatement(DamStmt& hstmt, XmTree& tree, SqlStmtNode& root) {
   Validation v(hstmt, tree, root);
   validateSingleStatement(v, root);
   setParent(&root, root.parent);
-  for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root)) keepWrittenDigits(tree, *item);
+  for (const SqlUpdateSet* item : nodesOf<SqlUpdateSet>(&root))
+    if (item->column) storeAsGiven(tree, item->column->type, *item->value);
   // WHERE, with its subqueries, is bound before the order of the tables is known.
   for (SqlColNode* column : nodesOf<SqlColNode>(&root)) {
     if (column->table) column->tableProcessOrder = column->table->processOrder;

@@ -39,8 +39,9 @@ std::string_view fittedText(std::string_view text, const SqlColNode& column,
 std::u16string_view fittedText(std::u16string_view text, const SqlColNode& column,
                                size_t mostBytes = SIZE_MAX);
 
-// Whether a column of decimals may get the marker's value as it is, as in SET pay = IFNULL(?, pay).
-bool mayGoIntoDecimals(const SqlValNode& marker);
+// The column that stores the marker's value if a choice gives it, as in SET pay = IFNULL(?, pay);
+// with `mayChange` also what a function such as ROUND makes of it. Null if there is none.
+const SqlColNode* columnStoring(const SqlValNode& marker, bool mayChange = false);
 
 // Asks the provider for the columns of a procedure's next result set, puts them in the place of the
 // last one's, numbers them and sets resultColumnCount. Fails when there are none.

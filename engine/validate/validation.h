@@ -136,8 +136,9 @@ SqlTypeInfo typeOfCall(XmTree& tree, const SqlScalarCall& call);
 // Whether the call is one that chooses between values, as IFNULL and DECODE do, and this argument,
 // counted from 0, is one of them.
 bool mayGive(const SqlScalarCall& call, int argument);
-// The expressions that an expression has its value and its type from, if it is a choice between
-// them or a call of a `function` of one; none for any other.
+// The values between which CASE, DECODE or IFNULL chooses; none for any other expression.
+std::vector<SqlValExp*> resultsOfChoice(const SqlValExp& exp);
+// Those, or the argument of which a call of `function` has its type.
 std::vector<SqlValExp*> typingOperands(const SqlValExp& exp, const SqlScalarDesc* function);
 // The type for values that are of `a` or of `b`, as in a CASE or a UNION; XO_TYPE_NONE if there is
 // none.

@@ -200,6 +200,11 @@ TEST(PreparedValues, AChoiceStoresWhatIsGiven) {
   for (const char* value :
        {"2.50000000", "55217264475258501.50000000", "5521726447525850.12345678"})
     EXPECT_EQ(stored(pay, LFDS_TYPE_CHAR, value, "pay"), value);
+  support::Statement first(db, "UPDATE t SET pay = IFNULL(?, 0)");
+  EXPECT_EQ(stored(first, LFDS_TYPE_CHAR, "5521726447525850.12345678", "pay"),
+            "5521726447525850.12345678");
+  support::Statement unused(db, "UPDATE t SET score = CASE WHEN 1 = 1 THEN score ELSE ? END");
+  EXPECT_EQ(stored(unused, LFDS_TYPE_VARCHAR, "", "score"), third);
   support::Statement zip(db, "UPDATE t SET zip = IFNULL(?, 0)");
   EXPECT_EQ(stored(zip, LFDS_TYPE_VARCHAR, "00501", "zip"), "00501");
   support::Statement other(db, "UPDATE t SET zip = CASE WHEN score > 9 THEN ? ELSE zip END");
