@@ -761,10 +761,38 @@ TEST(Cursors, AShorterTextMayKeepTheLengthOfTheOldOne) {
   query.bindColumn(2, SQL_C_WCHAR, b, sizeof b, &lengths[1]);
   query.run("SELECT * FROM t");
   query.fetch();
-  std::strcpy(a, "7");
-  std::memcpy(b, u"xy", sizeof u"xy");
+  for (const char* next : {"78", "6"}) {
+    std::strcpy(a, next);
+    std::copy_n(next, std::strlen(next) + 1, b);
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+    EXPECT_EQ(connection.rows("SELECT a, b, CHAR_LENGTH(b) FROM t"),
+              std::string(next) + ',' + next + ',' + std::to_string(std::strlen(next)));
+  }
+}
+
+// Even if the cursor can't show the new value, or the buffer has no length.
+TEST(Cursors, AChangeIsWrittenOnce) {
+  const Site site;
+  Connected connection(site.provider());
+  connection.run("CREATE TABLE t (a INTEGER, b LONGVARCHAR, c BINARY(4))");
+  connection.run("INSERT INTO t VALUES (1, 'short', CAST(0x01000203 AS BINARY(4)))");
+  Statement query(connection);
+  letRowsChange(query);
+  SQLINTEGER a;
+  std::string b(100'000, '\0');
+  char c[4];
+  query.bindColumn(1, SQL_C_LONG, &a);
+  query.bindColumn(2, SQL_C_CHAR, b.data(), b.size());
+  query.bindColumn(3, SQL_C_BINARY, c, sizeof c);
+  ASSERT_EQ(query.run("SELECT * FROM t"), "ok");
+  query.fetch();
+  std::fill_n(b.begin(), 70'000, 'x');
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
-  EXPECT_EQ(connection.rows("SELECT a, b, CHAR_LENGTH(b) FROM t"), "7,xy,2");
+  EXPECT_EQ(connection.rows("SELECT CHAR_LENGTH(b), c FROM t"), "70000,01000203");
+  connection.run("UPDATE t SET b = 'other'");
+  a = 2;
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+  EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,other,01000203");
 }
 
 TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {

@@ -94,16 +94,18 @@ bool BaseStatement::prepareBindings() {
 }
 
 bool BaseStatement::transferBoundColumns(SQLULEN index) {
+  const bool mayChange = scrollable() && attributes.concurrency != SQL_CONCUR_READ_ONLY;
   bool allDelivered = true;
   for (const BoundColumn& bound : boundColumns_) {
     const BoundValue target = ard->locate(bound.binding, bound.elementSize, index);
     BaseOutString output(target.data, bound.elementSize, target.octetLength, target.indicator);
     diagnostics.columnNumber = bound.column;
-    allDelivered &= getData(bound.column, bound.cType, output);
+    const bool isDelivered = getData(bound.column, bound.cType, output);
+    if (isDelivered && mayChange) rowMemory_.noteFetched(index, bound, target, output.length());
+    allDelivered &= isDelivered;
     progress.reset();
   }
   diagnostics.columnNumber = SQL_NO_COLUMN_NUMBER;
-  if (allDelivered) rowOperations_.noteLongValues(index);
   return allDelivered;
 }
 
@@ -303,7 +305,7 @@ bool BaseStatement::beginFetch(SQLSMALLINT orientation, SQLLEN offset) {
     return false;
   if (!moveRowset(orientation, std::clamp(offset, -kFarthestRow, kFarthestRow))) return false;
   rowStatus_.assign(rowsetSize(), SQL_ROW_NOROW);
-  rowOperations_.beginFetch();
+  rowMemory_.beginFetch();
   return true;
 }
 

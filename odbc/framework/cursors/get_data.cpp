@@ -116,12 +116,11 @@ bool BaseStatement::getDataBuffered(SQLUSMALLINT column, SQLSMALLINT cType, Base
 
 bool BaseStatement::readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) {
   if (resultObject) return resultObject->getColumnData(column, cType, output);
-  if (const auto* const stored = rowOperations_.storedValues();
-      stored && stored->contains(column)) {
-    const RowOperations::StoredValue& value = stored->at(column);
-    if (value.isKnown)
-      return convertColumnValue(column, cType, output, value.bytes.data(),
-                                value.isNull ? SQL_NULL_DATA : std::ssize(value.bytes), value.kind);
+  if (const auto* const changed = rowMemory_.newValues(); changed && changed->contains(column)) {
+    const RowMemory::NewValue& value = changed->at(column);
+    if (value.isShown)
+      return convertColumnValue(column, cType, output, value.bytes ? value.bytes->data() : nullptr,
+                                value.bytes ? std::ssize(*value.bytes) : SQL_NULL_DATA, value.kind);
   }
   return rowCache_ ? getCachedColumnData(column, cType, output)
                    : getColumnData(column, cType, output);

@@ -196,7 +196,7 @@ void PositionedStatement::noteChange() {
   const HandleLock held = target->lock();
   if (target->childStatement_.get() == &statement_) return;  // SQLSetPos knows what it has done
   if (statement_.sql.statementType == StatementType::kDelete) {
-    target->rowOperations_.noteUnknownValue(RowOperations::kWholeRow);
+    target->rowMemory_.noteUnknownValue(RowMemory::kWholeRow);
     return;
   }
   const SqlTokens tokens(search_->before, statement_.sql.quotes);
@@ -204,7 +204,7 @@ void PositionedStatement::noteChange() {
     if (tokens[at].depth > 0 || tokens[at].kind != '=') continue;
     for (const PositionedSearch::Column& column : search_->columns) {
       if (mayBeSameColumn(column.source, tokens[at - 1].text))
-        target->rowOperations_.noteUnknownValue(column.number);
+        target->rowMemory_.noteUnknownValue(column.number);
     }
   }
 }
@@ -256,17 +256,18 @@ bool PositionedStatement::readCurrentRow() {
   // A row that was changed through the cursor is found by its new values. Left out are those that
   // aren't known, and what other columns of the cursor have of the old ones: these may be the
   // values of another row by now.
-  const RowOperations::StoredValues* const stored = target->rowOperations_.storedValues();
+  const RowMemory::NewValues* const newValues = target->rowMemory_.newValues();
   const auto isOutOfDate = [&](const PositionedSearch::Column& column) {
-    if (const auto own = stored->find(column.number); own != stored->end())
-      return !own->second.isKnown || !own->second.isExact;
+    if (const auto own = newValues->find(column.number); own != newValues->end())
+      return !own->second.findsRow;
     return column.isComputed ||
            std::ranges::any_of(search_->columns, [&](const PositionedSearch::Column& other) {
-             return stored->contains(other.number) && mayBeSameColumn(other.source, column.source);
+             return newValues->contains(other.number) &&
+                    mayBeSameColumn(other.source, column.source);
            });
   };
-  const bool isDeleted = stored && stored->contains(RowOperations::kWholeRow);
-  if (stored && !isDeleted && std::ranges::all_of(search_->columns, isOutOfDate))
+  const bool isDeleted = newValues && newValues->contains(RowMemory::kWholeRow);
+  if (newValues && !isDeleted && std::ranges::all_of(search_->columns, isOutOfDate))
     return postFailure(SqlState::kHY000, message::kCurrentOfNoUsableColumns);
   std::vector<Comparison> comparisons;
   std::vector<std::pair<const BaseIRDRecord*, std::string>> values;
@@ -275,7 +276,7 @@ bool PositionedStatement::readCurrentRow() {
       comparisons.push_back(Comparison::kNever);
       continue;
     }
-    if (stored && isOutOfDate(column)) {
+    if (newValues && isOutOfDate(column)) {
       comparisons.push_back(Comparison::kNone);
       continue;
     }
@@ -283,7 +284,7 @@ bool PositionedStatement::readCurrentRow() {
     if (!readSearchValue(*target, column.number, value)) return false;
     const BaseIRDRecord& record = target->ird->record(column.number);
     // Some data sources keep an empty text as NULL.
-    if (stored && value && value->empty() && isCharacterType(record.type)) {
+    if (newValues && value && value->empty() && isCharacterType(record.type)) {
       comparisons.push_back(Comparison::kIsEmpty);
       continue;
     }

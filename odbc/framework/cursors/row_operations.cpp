@@ -16,8 +16,7 @@ using Capability = CursorCapabilities::Operation;
 
 constexpr size_t kLongestTableText = 256;
 // Longer ones would fill the memory when many rows are changed.
-constexpr size_t kLongestStoredValue = 1 << 16;
-constexpr uint64_t kBeforeAnyFetch = UINT64_MAX;
+constexpr size_t kLongestShownValue = 1 << 16;
 // A number behind the last row of any result, which every type of a bookmark can hold.
 constexpr uint64_t kBookmarkBehindResult = INT32_MAX;
 // By operation, from SQL_POSITION to SQL_ADD, and by lock type.
@@ -49,13 +48,6 @@ bool cutToColumn(std::string& bytes, BaseValueKind kind, int scale) {
   moment.fraction -= rest;
   storeValue(bytes.data(), moment);
   return rest > 0;
-}
-
-bool holdsTerminator(const char* text, SQLLEN length, int unit) {
-  for (SQLLEN at = 0; at + unit <= length; at += unit) {
-    if (text[at] == 0 && text[at + unit - 1] == 0) return true;
-  }
-  return false;
 }
 
 }  // namespace
@@ -233,7 +225,7 @@ bool RowOperations::operateOnRow(Work& work) {
     }
     if (work.operation == SQL_POSITION) return work.anySucceeded = true;
     if (work.operation == SQL_REFRESH) {
-      refreshStoredValues();
+      statement_.rowMemory_.noteRefresh();
       return settle(statement_.transferBoundColumns(work.index), SQL_ROW_SUCCESS);
     }
   }
@@ -256,8 +248,9 @@ bool RowOperations::operateOnRow(Work& work) {
       statement_.applicationRowStatus()[work.index] = SQL_ROW_ERROR;
     return false;
   }
-  if (changed && work.operation == SQL_UPDATE && emulated) noteStoredValues(work);
-  if (changed && work.operation == SQL_DELETE && emulated) noteUnknownValue(kWholeRow);
+  if (changed && work.operation == SQL_UPDATE && emulated) noteNewValues(work);
+  if (changed && work.operation == SQL_DELETE && emulated)
+    statement_.rowMemory_.noteUnknownValue(RowMemory::kWholeRow);
   return settle(changed, work.operation == SQL_ADD      ? SQL_ROW_ADDED
                          : work.operation == SQL_UPDATE ? SQL_ROW_UPDATED
                                                         : SQL_ROW_DELETED);
@@ -322,96 +315,10 @@ bool RowOperations::sendColumns(SQLULEN index, int lastSent) {
   return any || postFailure(SqlState::k21S02);
 }
 
-// A fetched value that was cut must not be written back. Its length is more than the buffer holds
-// or, for a text that just lacked room for the terminator, takes that terminator in. A buffer
-// without a size is taken at its word until a row has been fetched.
+// A fetched value that was cut must not be written back.
 bool RowOperations::checkValue(const BoundColumn& bound, const BoundValue& value) const {
-  return isCut(bound, value) ? postFailure(SqlState::kHY090)
-                             : checkLength(value.lengthOrIndicator());
-}
-
-bool RowOperations::isCut(const BoundColumn& bound, const BoundValue& value) const {
-  const SQLLEN length = value.lengthOrIndicator();
-  const int terminator = statement_.terminatorSize(bound.cType);
-  if (length <= 0 || !comesInPieces(bound.cType) ||
-      (bound.elementSize == 0 && !statement_.onRowset()))
-    return false;
-  return length > bound.elementSize || (length + terminator > bound.elementSize &&
-                                        holdsTerminator(value.data, length, terminator));
-}
-
-// Compares the buffers with what a fetch puts there. That may be less than the stored value: the
-// first kilobytes of a long text, 15 digits of a DOUBLE as text, or a "?" for what the
-// application's code page lacks.
-RowOperations::Change RowOperations::changeOf(const BoundColumn& bound, const BoundValue& value) {
-  const SQLLEN length = value.lengthOrIndicator();
-  if (isDataAtExecution(length) || (length != SQL_NULL_DATA && !value.data)) return {};
-  if (const auto shown = longValues_.find({work_->index, bound.column});
-      shown != longValues_.end() && shown->second == contentOf(bound, value))
-    return {.any = false};
-  // Where the new value isn't known, the cursor's copy is what a later fetch has shown.
-  if (const StoredValues* const stored = storedValues(); stored && stored->contains(bound.column)) {
-    const StoredValue& written = stored->at(bound.column);
-    if (!written.isKnown && written.fetches == fetches_) return {};
-  }
-  // A length beyond the buffer may still be that of a value which had no room.
-  const int terminator = statement_.terminatorSize(bound.cType);
-  const bool saysCut = isCut(bound, value);
-  if (saysCut && terminator && !holdsTerminator(value.data, bound.elementSize, terminator))
-    return {};
-  const SQLLEN given = length == SQL_NULL_DATA ? length
-                       : !saysCut              ? statement_.measure(bound.cType, value.data, length)
-                       : terminator ? statement_.measure(bound.cType, value.data, SQL_NTS)
-                                    : bound.elementSize;
-  // A buffer may be said to be of any size, but no more than the given value must fit.
-  constexpr SQLLEN kTerminator = sizeof(char16_t), kLongestCharacter = 4;
-  SQLLEN room = std::max<SQLLEN>(given, baseCTypeSize(bound.cType)) + 2 * kTerminator;
-  // A text without a length that fills its buffer may have been cut, so it is cut here, too.
-  const bool mayBeCut =
-      saysCut || (length == SQL_NTS && terminator > 0 && bound.elementSize > given &&
-                  bound.elementSize <= given + kLongestCharacter + kTerminator);
-  if (mayBeCut) room = bound.elementSize;
-  std::vector<char> fetched(room);
-  const ScopedValue ownProgress(statement_.progress, {});
-  const size_t watermark = statement_.diagnostics.size();
-  SQLLEN whole = 0;
-  BaseOutString output(fetched.data(), fetched.size(), &whole);
-  const bool isRead = statement_.getData(bound.column, bound.cType, output);
-  statement_.diagnostics.truncate(watermark);
-  if (!isRead) return {};
-
-  SQLLEN delivered = whole;
-  if (mayBeCut && (whole >= room || whole == SQL_NO_TOTAL))
-    delivered = terminator ? statement_.measure(bound.cType, fetched.data(), SQL_NTS) : room;
-  const bool isSame = delivered == given && (!saysCut || whole == length) &&
-                      (given <= 0 || std::memcmp(fetched.data(), value.data, given) == 0);
-  return {.any = !isSame,
-          .ofLength = whole != length,
-          .hidesEnd = comesInPieces(bound.cType) &&
-                      (whole == SQL_NO_TOTAL || whole + terminator > bound.elementSize ||
-                       isCutInCursor(bound.column, whole))};
-}
-
-std::optional<std::string> RowOperations::contentOf(const BoundColumn& bound,
-                                                    const BoundValue& value) const {
-  const SQLLEN length = value.lengthOrIndicator();
-  if (length == SQL_NULL_DATA) return std::nullopt;
-  const SQLLEN given = length >= 0 ? std::min(length, bound.elementSize)
-                       : statement_.terminatorSize(bound.cType) ? SQL_NTS
-                                                                : bound.elementSize;
-  std::string content(value.data, statement_.measure(bound.cType, value.data, given));
-  // Who then gives the length of what the buffer holds wants the rest to go.
-  if (length == SQL_NO_TOTAL || isCut(bound, value)) content += '\0' + std::to_string(length);
-  return content;
-}
-
-// Whether the cursor may have only the first part of a value, of which it gives `length` bytes.
-bool RowOperations::isCutInCursor(SQLUSMALLINT column, SQLLEN length) const {
-  constexpr SQLLEN kShortestPart = 256;
-  const SQLULEN maxLength = statement_.attributes.maxLength;
-  return (statement_.cutColumns.contains(column) && length >= kShortestPart) ||
-         (maxLength && isLongType(statement_.ird->record(column).type) &&
-          length >= static_cast<SQLLEN>(std::min<SQLULEN>(maxLength, INT32_MAX)));
+  return statement_.rowMemory_.isCut(bound, value) ? postFailure(SqlState::kHY090)
+                                                   : checkLength(value.lengthOrIndicator());
 }
 
 // The application's new value in the form in which `type`, that of the column, is transferred.
@@ -481,29 +388,33 @@ bool RowOperations::prepareRowChange(Work& work) {
   child.statementKind = StatementKind::kDirect;
 
   // Each column to be written becomes a parameter of the child, bound to this row's place in the
-  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Those that the application
-  // has left as they were fetched are not written: many bind all columns, and change one.
+  // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Many applications bind all
+  // columns, and change one.
   std::u16string columns, markers, unchanged;
+  const RowMemory& memory = statement_.rowMemory_;
   work.columns.clear();
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
     if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
     statement_.diagnostics.columnNumber = bound.column;
-    const Change change = work.operation == SQL_UPDATE ? changeOf(bound, value) : Change();
+    const RowMemory::BufferState* const before =
+        work.operation == SQL_UPDATE ? memory.stateOf(work.index, bound.column) : nullptr;
+    const bool isChanged = !before || !memory.isUnchanged(*before, bound, value);
     if (!sources[bound.column].isStored || column.updatable == SQL_ATTR_READONLY) {
-      if (work.operation == SQL_UPDATE && bound.column > 0 && change.any && !isCut(bound, value))
+      if (work.operation == SQL_UPDATE && bound.column > 0 && isChanged &&
+          !memory.isCut(bound, value))
         basePostWarning(SqlState::k01000, message::kColumnNotStored).addParam(bound.column);
       continue;
     }
-    if (!change.any) {
+    if (!isChanged) {
       unchanged = sources[bound.column].text;
       continue;
     }
     if (!checkValue(bound, value)) return false;
-    if (change.hidesEnd)
+    if (before && before->hidesEnd)
       basePostWarning(SqlState::k01004, message::kUnseenEndReplaced).addParam(bound.column);
-    work.columns.push_back(bound.column);
+    work.columns.push_back(bound);
     const int number = child.ipd->count() + 1;
     child.ipd->ensureRecords(number);
     child.apd->ensureRecords(number);
@@ -511,10 +422,7 @@ bool RowOperations::prepareRowChange(Work& work) {
     child.apd->record(number).copyFrom(statement_.ard->record(bound.column));
     BaseAXDRecord& source = child.apd->record(number);
     source.binding = value;
-    // Many programs put a shorter text into the buffer and leave the length of the old one.
-    const int terminator = statement_.terminatorSize(bound.cType);
-    if (!change.ofLength && terminator &&
-        holdsTerminator(value.data, value.lengthOrIndicator(), terminator))
+    if (before && memory.keepsOldLength(*before, bound, value))
       source.binding.octetLength = nullptr;
     if (bound.cType == SQL_C_NUMERIC && !source.ownPrecision) {
       source.scale = loadValue<SQL_NUMERIC_STRUCT>(value.data).scale;
@@ -546,65 +454,27 @@ bool RowOperations::prepareRowChange(Work& work) {
 
 // From now on the cursor shows the new values, and finds the row by them. Those of a keyset are
 // read anew by the next fetch.
-void RowOperations::noteStoredValues(const Work& work) {
+void RowOperations::noteNewValues(const Work& work) {
   const size_t watermark = statement_.diagnostics.size();
-  StoredValues& stored = stored_[statement_.currentRowNumber()];
   for (size_t i = 0; i < work.columns.size(); ++i) {
-    const SQLUSMALLINT column = work.columns[i];
-    const BoundValue value = statement_.childStatement_->apd->record(i + 1).binding;
-    const SQLLEN length = value.lengthOrIndicator();
-    const SqlTypeDescription type = statement_.deliveredType(column);
-    StoredValue& now = stored[column] = {baseTransferKind(type.sqlType, type.isUnsigned)};
-    longValues_.erase({work.index, column});
-    now.fetches = fetches_;
-    now.isKnown = now.isNull = length == SQL_NULL_DATA;
-    if (now.isNull || isDataAtExecution(length)) continue;
-    auto bytes = toTransferForm(column, value.data, length, type);
-    if (bytes && bytes->size() <= kLongestStoredValue) {
-      now.bytes = *bytes;  // a copy takes no more memory than it needs
-      now.isKnown = true;
-      now.isExact = !cutToColumn(now.bytes, now.kind, type.scale);
-    }
+    const BoundColumn& bound = work.columns[i];
+    statement_.rowMemory_.noteWritten(
+        work.index, bound, statement_.ard->locate(bound.binding, bound.elementSize, work.index));
+    const BoundValue written = statement_.childStatement_->apd->record(i + 1).binding;
+    const SQLLEN length = written.lengthOrIndicator();
+    const SqlTypeDescription type = statement_.deliveredType(bound.column);
+    RowMemory::NewValue& now = statement_.rowMemory_.newValue(bound.column);
+    now = {.kind = baseTransferKind(type.sqlType, type.isUnsigned)};
+    now.isShown = now.findsRow = length == SQL_NULL_DATA;
+    if (now.isShown || isDataAtExecution(length)) continue;
+    const auto bytes = toTransferForm(bound.column, written.data, length, type);
+    if (!bytes || bytes->size() > kLongestShownValue) continue;
+    now.bytes = *bytes;  // a copy takes no more memory than it needs
+    now.isShown = true;
+    now.findsRow = !cutToColumn(*now.bytes, now.kind, type.scale);
   }
   statement_.diagnostics.truncate(watermark);
   statement_.bufferedColumns_ = true;
-}
-
-void RowOperations::beginFetch() {
-  ++fetches_;
-  if (statement_.attributes.cursorType != SQL_CURSOR_STATIC) stored_.clear();
-  longValues_.clear();
-}
-
-void RowOperations::noteLongValues(SQLULEN index) {
-  if (statement_.attributes.cursorType != SQL_CURSOR_KEYSET_DRIVEN ||
-      statement_.attributes.concurrency == SQL_CONCUR_READ_ONLY)
-    return;
-  for (const BoundColumn& bound : statement_.boundColumns_) {
-    // Nothing was put into a buffer without a size.
-    if (bound.elementSize > 0 && isLongType(statement_.ird->record(bound.column).type))
-      longValues_[{index, bound.column}] =
-          contentOf(bound, statement_.ard->locate(bound.binding, bound.elementSize, index));
-  }
-}
-
-void RowOperations::noteUnknownValue(SQLUSMALLINT column) {
-  // The buffers, and what the cursor shows, stay as they are.
-  StoredValue& value = stored_[statement_.loadedRow_][column];
-  value.isExact = false;
-  value.fetches = kBeforeAnyFetch;
-}
-
-void RowOperations::refreshStoredValues() {
-  const auto row = stored_.find(statement_.currentRowNumber());
-  if (row == stored_.end()) return;
-  for (auto& [column, value] : row->second) value.fetches = kBeforeAnyFetch;
-  if (statement_.attributes.cursorType == SQL_CURSOR_KEYSET_DRIVEN) stored_.erase(row);
-}
-
-const RowOperations::StoredValues* RowOperations::storedValues() const {
-  const auto row = stored_.find(statement_.loadedRow_);
-  return row == stored_.end() ? nullptr : &row->second;
 }
 
 void RowOperations::abandon() {

@@ -4,8 +4,8 @@
 // execution and for an asynchronous driver, and goes on at the same row.
 #pragma once
 
-#include <map>
-#include <utility>
+#include <string>
+#include <vector>
 
 #include "odbc/framework/cursors/rowset.h"
 
@@ -34,46 +34,15 @@ class RowOperations {
   // Gives the driver's row hooks the new value of a column.
   [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
-  // A column's new value, in the form in which the driver delivers it.
-  struct StoredValue {
-    BaseValueKind kind{};
-    std::string bytes;
-    bool isNull = false;
-    bool isExact = true;   // the column holds just that
-    bool isKnown = false;  // one that is very long, came at execution or was computed isn't
-    uint64_t fetches = 0;  // before it was written
-  };
-  using StoredValues = std::map<SQLUSMALLINT, StoredValue>;
-  // In place of a column, for a row that was deleted.
-  static constexpr SQLUSMALLINT kWholeRow = 0;
-  // What updates have given to the row on which the cursor stands, by column. A copy of that row
-  // still has the old values. Null for a row without any.
-  const StoredValues* storedValues() const;
-  // Another statement has given a column of that row a new value.
-  void noteUnknownValue(SQLUSMALLINT column);
-  // The next result begins.
-  void forgetStoredValues() { stored_.clear(); }
-  // The application's buffers get the values of other rows.
-  void beginFetch();
-  // They have got those of this row of the rowset.
-  void noteLongValues(SQLULEN index);
-
  private:
   struct Work : RowWalk {
     SQLUSMALLINT operation = SQL_POSITION;
     bool allRows = false;
     SQLULEN index = 0;
     SQLULEN rememberedIndex = 0;
-    bool changing = false;              // the current row's change has begun
-    std::vector<SQLUSMALLINT> columns;  // of the child's parameters
-    std::optional<SQLLEN> failedRow;    // the first one before a pause for data
-  };
-
-  // What the application has changed of a fetched value.
-  struct Change {
-    bool any = true;
-    bool ofLength = true;
-    bool hidesEnd = false;  // it has only seen the beginning
+    bool changing = false;             // the current row's change has begun
+    std::vector<BoundColumn> columns;  // of the child's parameters
+    std::optional<SQLLEN> failedRow;   // the first one before a pause for data
   };
 
   bool checkOperation(SQLUSMALLINT operation);
@@ -86,24 +55,14 @@ class RowOperations {
   bool changeRowByHooks(Work& work, bool fresh);
   bool sendColumns(SQLULEN index, int lastSent);
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
-  bool isCut(const BoundColumn& bound, const BoundValue& value) const;
-  Change changeOf(const BoundColumn& bound, const BoundValue& value);
-  std::optional<std::string> contentOf(const BoundColumn& bound, const BoundValue& value) const;
-  bool isCutInCursor(SQLUSMALLINT column, SQLLEN length) const;
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(Work& work);
-  void noteStoredValues(const Work& work);
-  void refreshStoredValues();
+  void noteNewValues(const Work& work);
   std::optional<std::string> toTransferForm(SQLUSMALLINT column, const void* data, SQLLEN length,
                                             const SqlTypeDescription& type) const;
 
   BaseStatement& statement_;
   std::optional<Work> work_;
-  std::map<SQLLEN, StoredValues> stored_;  // by the number of the row
-  // What the application has got of a keyset's long values, by index and column; nothing for NULL.
-  // Only the data source has these values, and there they may have changed since.
-  std::map<std::pair<SQLULEN, SQLUSMALLINT>, std::optional<std::string>> longValues_;
-  uint64_t fetches_ = 0;
 };
 
 }  // namespace odbc

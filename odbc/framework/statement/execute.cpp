@@ -259,7 +259,7 @@ void BaseStatement::setExecutedState() {
   rowsetStart = kBeforeFirst;
   rowIndex = 0;
   rowCache_.reset();
-  rowOperations_.forgetStoredValues();
+  rowMemory_.reset();
   if (executionState == ExecutionState::kExecuted) return;
 
   rowStatus_.clear();

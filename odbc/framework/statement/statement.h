@@ -22,6 +22,7 @@
 #include "odbc/framework/connection/connection.h"
 #include "odbc/framework/conversion/results.h"
 #include "odbc/framework/cursors/positioned_statement.h"
+#include "odbc/framework/cursors/row_memory.h"
 #include "odbc/framework/cursors/row_operations.h"
 #include "odbc/framework/statement/data_at_execution.h"
 
@@ -429,6 +430,7 @@ class BaseStatement {
  private:
   friend class DataAtExecution;
   friend class PositionedStatement;
+  friend class RowMemory;
   friend class RowOperations;
 
   // statement.cpp
@@ -582,6 +584,7 @@ class BaseStatement {
   std::optional<SQLLEN> lastRow_;
   std::shared_ptr<RowCache> rowCache_;
   std::shared_ptr<CatalogCall> catalogCall_;  // while it is pending
+  RowMemory rowMemory_{*this};
   RowOperations rowOperations_{*this};
   // Runs the SQL of an emulated row change, or the count before it. A cancel reaches it under
   // `cancelLock_`.
