@@ -74,9 +74,19 @@ std::string_view textOf(const DORV_Case& row, int variable) {
 
 // A damaged input, too, must be found before the first of its cases is added.
 void checkAll(const DORV_DataSource& source, const std::vector<Match>& matches,
-              const NamesOf& names, const DORV_DataSource& out) {
+              const NamesOf& names, const SystemFileDataSource& out) {
+  struct : ErrorMonitor {
+    void Report(ErrorText) override { hasLost = true; }
+    bool hasLost = false;
+  } conversion;
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
+  cases->SetErrorMonitor(&conversion);
   while (cases->NextCase()) {
+    if (conversion.hasLost)
+      throw ErrorText("Case " + std::to_string(cases->Tell()) +
+                          " has a text that cannot be converted into " + out.CharacterEncoding() +
+                          ", the encoding of the file that is to be extended.",
+                      ErrorText::kError, kNotAllowed);
     for (const auto& [from, to, width] : matches) {
       if (width > 0 && std::ssize(textOf(cases->GetCase(), from)) > width)
         refuse(names[from], "is too narrow in the file that is to be extended: case " +

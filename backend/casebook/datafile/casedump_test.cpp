@@ -116,6 +116,8 @@ TEST_F(Casedump, AppendsByName) {
                 testing::AllOf(HasSubstr("casedump: 1209: "), HasSubstr(reason), EndsWith("\n1")));
   write("text.sav", "UTF-8", {{"age", 3}}, "40");
   write("wide.sav", "UTF-8", {{"stätte", 9}}, "Ulm");
+  write("polish.sav", "UTF-8", {{"stätte", 8}}, "Łódź");
+  EXPECT_THAT(run("--append one.sav polish.sav"), HasSubstr("1209: Case 1 has a text that cannot"));
   EXPECT_THAT(run("--append two.sav text.sav"), HasSubstr("\"age\" is a number in one"));
   EXPECT_THAT(run("--append two.sav wide.sav"), HasSubstr("\"stätte\" has 9 bytes, and only 8"));
   EXPECT_EQ(platform::readFile(folder.pathOf("two.sav")), before);
