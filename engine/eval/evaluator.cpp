@@ -29,6 +29,7 @@ Value operandAs(const Value& value, XoType type, Arena& arena) {
   Value converted;
   const Conversion outcome = convertValue(flatten(value, arena), type, arena, converted);
   if (outcome == Conversion::Done) return converted;
+  if (isText(value.type) && outcome != Conversion::OutOfRange) recordText(value, type);
   recordCause(outcome);
   fail(Message::ExpressionConversion);
 }

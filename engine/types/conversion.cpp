@@ -331,10 +331,19 @@ bool recordCause(Conversion outcome, std::string_view destination) {
   }
 }
 
+void recordText(const Value& text, XoType type, std::string_view place) {
+  constexpr size_t kLongestShown = 60;
+  addErrorWithState("22018", formatted("The text '%s'%s can't be converted to %s.",
+                                       platform::cutText(displayText(text), kLongestShown), place,
+                                       getSqlTypeName(type)));
+}
+
 Value convert(const Value& value, XoType type, Arena& arena) {
   Value result;
   const Conversion outcome = convertValue(value, type, arena, result);
   if (outcome == Conversion::Done) return result;
+  if (isText(value.type) && outcome != Conversion::OutOfRange && getSqlTypeName(type))
+    recordText(value, type);
   if (recordCause(outcome)) throw Failure{};
   fail(Message::ValueConversion, value.type, type);
 }

@@ -43,6 +43,9 @@ bool isWholeNumberText(std::string_view text);
 // `destination`, since ODBC clients see only the first error.
 bool recordCause(Conversion outcome, std::string_view destination = {});
 
+// Records which text is no value of `type`, and where it stands, as " in Column:code".
+void recordText(const Value& text, XoType type, std::string_view place = {});
+
 // Converts or fails, with the cause or else "Error converting value from type...".
 Value convert(const Value& value, XoType type, Arena& arena);
 

@@ -33,13 +33,8 @@ Value ifNull(Call& call) {
 
 // Names the text that is no value of the type, and its column.
 [[noreturn, gnu::cold]] void failForText(const Call& call, const Value& value, XoType type) {
-  constexpr size_t kLongestShown = 60;
   const SqlColNode* column = call.node().arguments.back()->column();
-  const std::string text = displayText(value);
-  addErrorWithState(
-      "22018",
-      formatted("The text '%s'%s can't be converted to %s.", platform::cutText(text, kLongestShown),
-                column ? formatted(" in Column:%ls", column->name) : "", getSqlTypeName(type)));
+  recordText(value, type, column ? formatted(" in Column:%ls", column->name) : "");
   throw Failure{};
 }
 
