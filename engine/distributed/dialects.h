@@ -50,8 +50,9 @@ struct Dialect {
   std::string_view askEncoding;  // a query that gives UTF8 where that doesn't happen
   // A column may hold a value of any type, which the driver would bend to the column's in silence.
   bool storesAnything = false;
-  // Texts are fetched as UTF-8, since the driver reads past its own buffer when it cuts a wide one.
-  bool fetchesUtf8 = false;
+  // Texts are exchanged as UTF-8. Of wide ones the driver takes some characters, such as U+00D8,
+  // for two, and so adds what follows the text. It also reads past its own buffer when it cuts one.
+  bool exchangesUtf8 = false;
   // Types of which the database has values that ODBC's records lack, such as a negative TIME, or
   // one with a fraction. The driver would bend them in silence, so they are fetched as text. That
   // fails to convert if the engine lacks them too.

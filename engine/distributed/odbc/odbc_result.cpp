@@ -145,7 +145,7 @@ class OdbcResult final : public DatabaseResult {
     size_t rowBytes = 1;
     for (const DatabaseCall::Column& column : call.columns) {
       const bool asText = isFetchedAsText(column.fetchedAs);
-      const bool narrowed = session_.dialect.fetchesUtf8 && isWideText(column.fetchedAs);
+      const bool narrowed = session_.dialect.exchangesUtf8 && isWideText(column.fetchedAs);
       const XoType type = narrowed ? SQL_VARCHAR : column.fetchedAs;
       const CType cType = cTypeOf(asText ? SQL_VARCHAR : type);
       const SQLLEN driversType = isText(column.fetchedAs) ? typeOfText(columns_.size() + 1) : 0;
@@ -206,7 +206,7 @@ class OdbcResult final : public DatabaseResult {
                      [](char c) { return c >= 'A' && c <= 'F' ? c | ' ' : c; });
       data = own;
     }
-    if (session_.dialect.fetchesUtf8 && isText(column.type) &&
+    if (session_.dialect.exchangesUtf8 && isText(column.type) &&
         !platform::isValidUtf8({data, bytes})) {
       failWithText(
           Message::General,

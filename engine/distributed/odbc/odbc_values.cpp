@@ -239,6 +239,15 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
     SQLULEN size = std::max(value.length, 1);
     SQLSMALLINT scale = 0;
     buffer.indicator = value.isNull() ? SQL_NULL_DATA : cType.bytes ? cType.bytes : value.length;
+    const auto asText = [&](std::string text) {
+      buffer.text = std::move(text);
+      cType = {SQL_C_CHAR, 0};
+      sqlType = SQL_VARCHAR;
+      data = buffer.text.c_str();
+      buffer.indicator = buffer.text.size();
+      size = std::max<SQLULEN>(buffer.text.size(), 1);
+      scale = 0;
+    };
     if (value.isNull() || isInteger(value.type)) {
       buffer.integer = value.integer;
     } else if (isFloating(value.type)) {
@@ -249,6 +258,8 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
                      "A text with the character NUL cannot be sent to a database.");
       data = value.bytes;
       if (isDecimal(value.type)) scale = DecimalDigits(value.text()).places();
+      if (isWideText(value.type) && dialect.exchangesUtf8)
+        asText(platform::toUtf8(value.wideText()));
     } else {
       const SqlDateTime& t = *value.dateTime;
       const auto part = [](int number) { return static_cast<SQLUSMALLINT>(number); };
@@ -259,14 +270,7 @@ BoundParameters::BoundParameters(const OdbcHandle& statement, std::span<const Va
       if (value.type == SQL_DATE) buffer.date = {year, part(t.month + 1), part(t.day)};
       if (value.type == SQL_TIME) buffer.time = {part(t.hour), part(t.minute), part(t.second)};
       if (value.type == SQL_TIMESTAMP) scale = kMicrosecondDigits;
-      if (losesPlaces(t, value.type, dialect)) {
-        buffer.text = textWithPlaces(t, value.type);
-        cType = {SQL_C_CHAR, 0};
-        sqlType = SQL_VARCHAR;
-        data = buffer.text.c_str();
-        buffer.indicator = size = buffer.text.size();
-        scale = 0;
-      }
+      if (losesPlaces(t, value.type, dialect)) asText(textWithPlaces(t, value.type));
     }
     statement.check(odbc().BindParameter(statement, i + 1, SQL_PARAM_INPUT, cType.code, sqlType,
                                          size, scale, const_cast<void*>(data),

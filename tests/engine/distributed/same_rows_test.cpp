@@ -198,12 +198,11 @@ TEST_F(Distributed, ValuesOfEveryTypeGoThereAndBack) {
 TEST_F(Distributed, LongTextsAndBytesArriveWholeInEveryRow) {
   const std::string columns = "(id INTEGER, s TEXT, few VARCHAR(100), data ";
   servers().execute(
-      "pg",
-      {"CREATE TABLE t " + columns + "BYTEA)",
-       "INSERT INTO t SELECT i, CASE i % 9 WHEN 0 THEN NULL ELSE repeat('佐', i * i) END, "
-       "repeat('東', i % 101), CASE i % 7 WHEN 0 THEN NULL ELSE decode(repeat('00ff', i * i), "
-       "'hex') END FROM generate_series(0, 200) i",
-       "CREATE TABLE back " + columns + "BYTEA)"});
+      "pg", {"CREATE TABLE t " + columns + "BYTEA)",
+             "INSERT INTO t SELECT i, CASE i % 9 WHEN 0 THEN NULL ELSE repeat('佐', i * i) END, "
+             "repeat('Ø', i % 101), CASE i % 7 WHEN 0 THEN NULL ELSE decode(repeat('00ff', i * i), "
+             "'hex') END FROM generate_series(0, 200) i",
+             "CREATE TABLE back " + columns + "BYTEA)"});
   servers().execute("maria", {"CREATE TABLE m (id INTEGER, s MEDIUMTEXT, few VARCHAR(100), data "
                               "MEDIUMBLOB)"});
   servers().execute("lite", {"CREATE TABLE l " + columns + "BLOB)"});
