@@ -64,11 +64,11 @@ void RowMemory::noteWritten(SQLULEN index, const BoundColumn& bound, const Bound
 bool RowMemory::isUnchanged(const BufferState& state, const BoundColumn& bound,
                             const BoundValue& value) const {
   const SQLLEN length = value.lengthOrIndicator();
+  // Who gives the length of a beginning wants the rest of the value to go.
+  const bool isSameLength =
+      length == state.length || length == SQL_NTS || (length >= 0 && !state.hidesEnd);
   // A fetch puts nothing into a buffer without a size.
-  if (isDataAtExecution(length) || bound.elementSize == 0) return false;
-  // Who gives the length of what the buffer holds wants the unseen rest to go.
-  if (state.hidesEnd && length != state.length && length != SQL_NTS) return false;
-  return state.content == contentOf(bound, value);
+  return isSameLength && bound.elementSize > 0 && state.content == contentOf(bound, value);
 }
 
 // What the buffer holds of its value; nothing for NULL.
