@@ -126,7 +126,22 @@ class ExpressionValidator {
       }
     }
     keepsTexts_ = keptTexts;
+    for (const SqlCond* cond : conditions) freeBesideMadeText(*cond);
     shareComparisonTypes(groups);
+  }
+
+  // LEFT(code, 2) > 5 compares numbers, and code > 5 texts. So only a column tells what a marker
+  // is.
+  void freeBesideMadeText(const SqlCond& cond) const {
+    const auto isMadeText = [](const SqlValExp* side) {
+      return side && !side->value && isText(side->resultType.code);
+    };
+    if (cond.op & kOpLike || !(isMadeText(cond.left) || isMadeText(cond.right))) return;
+    for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
+      if (!side || !side->holds(SqlValType::kParam)) continue;
+      freeMarker(v_, side->value->param);
+      generateValueType(v_.tree, *side);
+    }
   }
 
   void expression(SqlValExp& exp, Within within) {

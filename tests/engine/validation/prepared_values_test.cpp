@@ -243,6 +243,7 @@ TEST(PreparedValues, MarkersTakeTheTypesOfEachExecution) {
       {"IFNULL(CAST(NULL AS INTEGER), ?) = 2", {{half}, {text}}},
       {"CONCAT(IFNULL(?, 0), 'x') = '2.50x'", {{{"2.50", LFDS_TYPE_VARCHAR}}}},
       {"DECODE('A12', ?, 1, 0, 2, 3) = 3", {{text}}},
+      {"CONCAT('0', i - 3) = ?", {{two}, {{"02", LFDS_TYPE_VARCHAR}}, {two}}},
       {"CASE WHEN i = 5 THEN i ELSE ? END / 2 = ?", {{half, half}, {null, two}, {half, half}}},
       {"? IN (?, ?)", {{word, word, day}, {two, half, two}, {word, day, word}, {day, word, day}}},
       {"d > ? - 2", {{{"2024-02-01", LFDS_TYPE_VARCHAR}}, {day}}},
