@@ -35,11 +35,12 @@ constexpr Dialect kDialects[] = {
      .beforeBoolean = "CAST(",
      .afterBoolean = " AS INTEGER)",
      // With the last setting on, as for some old clients, NULL = NULL would hold. Of dates in
-     // another style its driver makes wrong ones.
-     .sessionSetup = "SET standard_conforming_strings = on; SET extra_float_digits = 3; "
-                     "SET DateStyle = ISO; SET transform_null_equals = off",
+     // another style its driver makes wrong ones. With ReadOnly=1 it lets no SET through.
+     .sessionSetup = "SELECT set_config(name, value, false) FROM (VALUES "
+                     "('standard_conforming_strings', 'on'), ('extra_float_digits', '3'), "
+                     "('DateStyle', 'ISO'), ('transform_null_equals', 'off')) AS s (name, value)",
      .askSchema = "SELECT current_schema()",
-     .enterSchema = "SET search_path = ",
+     .enterSchema = "SELECT set_config('search_path', $$%ls$$, false)",
      .askSession = "SELECT pg_backend_pid()",
      .cancelSession = "SELECT pg_cancel_backend(%ls)",
      .outputsAreColumns = true},
@@ -74,7 +75,7 @@ constexpr Dialect kDialects[] = {
          "NO_UNSIGNED_SUBTRACTION,NO_AUTO_VALUE_ON_ZERO,SIMULTANEOUS_ASSIGNMENT,STRICT_ALL_TABLES'"
          ")",
      .askSchema = "SELECT DATABASE()",
-     .enterSchema = "USE ",
+     .enterSchema = "USE %ls",
      .listsWarnings = true,
      .schemaIsCatalog = true},
     // Reached through MariaDB's driver. Nothing else of it has been tried.

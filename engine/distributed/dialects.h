@@ -86,7 +86,7 @@ struct Dialect {
   std::string_view sessionSetup;
   std::string_view askSchema;    // a query for the schema that bare names are sought in
   std::string_view askTables;    // where SQLTables passes over a failure
-  std::string_view enterSchema;  // makes it the one whose name follows
+  std::string_view enterSchema;  // makes the one of that name, in quotes, that schema
   // A query for the session's number, and one that ends what the session of that number is running.
   // For a driver that passes over SQLCancel while it fetches.
   std::string_view askSession, cancelSession;

@@ -105,7 +105,7 @@ class OdbcDatabase final : public DamDbIpInterface {
         failWithText(Message::General,
                      "Neither its Connect nor a Schema says where its tables are.");
     } else if (!schema_.empty() && !dialect_->enterSchema.empty()) {
-      rowsOf(toUtf16(dialect_->enterSchema) + quotedForDatabase(schema_));
+      rowsOf(toUtf16(formatted(dialect_->enterSchema, quotedForDatabase(schema_))));
     }
     if (dialect_->askSession.empty()) return;
     const std::u16string session = rowsOf(toUtf16(dialect_->askSession)).at(0).text(1);

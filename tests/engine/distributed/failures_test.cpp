@@ -197,7 +197,7 @@ TEST_F(Distributed, WhatAServersOwnerHasSetForOtherClientsCostsNoRow) {
   servers().execute("maria", {"SET GLOBAL sql_select_limit = DEFAULT, sql_mode = DEFAULT"});
   connect("[Database maria]\nConnect=" + servers().connectString("maria") +
           ";Charset=latin1;InitStmt=SET NAMES latin1\n[Database pg]\nConnect=" +
-          servers().connectString("pg") + ";ConnSettings=SET DateStyle TO Postgres\n");
+          servers().connectString("pg") + ";ReadOnly=1;ConnSettings=SET DateStyle TO Postgres\n");
   connection->execute("INSERT INTO a VALUES ('佐藤')");
   EXPECT_THAT(rows("SELECT s FROM a"), ElementsAre("佐藤"));
   servers().execute("pg", {"CREATE TABLE days (d DATE)", "INSERT INTO days VALUES ('2024-02-01')"});
