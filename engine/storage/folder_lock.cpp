@@ -138,10 +138,9 @@ FolderLock::FolderLock(const std::string& folder, Purpose purpose, DamStmt* stat
       purpose_(purpose),
       mark_(folder_, isOnNetwork_),
       detour_(folder_) {
-  const auto status =
-      folder_ ? platform::FileStatus::of(folder_.descriptor()) : platform::FileStatus();
+  const auto status = platform::FileStatus::of(folder_.descriptor());
   if (!status) {
-    if (purpose == kChange) failToOpen(folder, errno);
+    if (purpose == kChange) failToOpen(folder, folder_ ? errno : cause_);
     return;
   }
   device_ = status.st_dev;

@@ -10,6 +10,7 @@
 // of a stranger, who can write neither the folder nor a file in it, is passed by (folder_lock.cpp).
 #pragma once
 
+#include <cerrno>
 #include <string>
 
 #include "engine/storage/change_mark.h"
@@ -69,6 +70,7 @@ class FolderLock {
   std::vector<platform::LockHolder> holders() const;
 
   platform::File folder_;
+  const int cause_ = errno;  // if it could not be opened
   const platform::UnsharedDescriptor unshared_;
   const bool isOnNetwork_;
   Purpose purpose_;

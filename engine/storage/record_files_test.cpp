@@ -176,6 +176,12 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
   }
 }
 
+TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
+  EXPECT_THROW(FolderLock(folder_.pathOf("none"), FolderLock::kChange, nullptr), Failure);
+  EXPECT_NE(threadContext().ownErrors[0].text.find(platform::systemErrorText(ENOENT)),
+            std::string::npos);
+}
+
 TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
   constexpr int kRecords = 30000, kFirstChanged = 20000;
   std::string before, after;
