@@ -85,8 +85,14 @@ bool hasJoinSyntax(const SqlStmtNode& stmt) {
 
 // Whether the item can stand wherever its column does, and be computed any number of times.
 bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNode& parent) {
-  if (item.evalClass == EvalClass::kColumn && !item.negated)
-    return item.column()->arrayIndex == kNotSet;
+  if (item.evalClass == EvalClass::kColumn && !item.negated) {
+    // Its table may be merged, too, and then what it selects there takes the place.
+    const SqlColNode& own = *item.column();
+    const bool isReplaced = own.table && own.table->flags & kTableMerged;
+    return own.arrayIndex == kNotSet &&
+           (!isReplaced ||
+            isSubstitutable(*own.table->query->selectList[own.columnNumber], column, parent));
+  }
   if (column.usage & kUsedInCondition || !parent.groupBy.empty() || parent.having) return false;
   bool hasColumn = false;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(&item)) {
