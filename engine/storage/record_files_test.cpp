@@ -177,9 +177,11 @@ TEST_F(RecordFiles, ABlankOrOverlongLineIsAnError) {
 }
 
 TEST_F(RecordFiles, WhoeverCannotOpenTheFolderLearnsWhy) {
+  const Settings settings;
+  DamTls context(settings);
+  const ContextScope scope(context);
   EXPECT_THROW(FolderLock(folder_.pathOf("none"), FolderLock::kChange, nullptr), Failure);
-  EXPECT_NE(threadContext().ownErrors[0].text.find(platform::systemErrorText(ENOENT)),
-            std::string::npos);
+  EXPECT_NE(context.ownErrors[0].text.find(platform::systemErrorText(ENOENT)), std::string::npos);
 }
 
 TEST_F(RecordFiles, AnEditorKeepsEveryLineAcrossBufferBoundaries) {
