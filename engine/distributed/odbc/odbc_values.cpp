@@ -115,6 +115,9 @@ CatalogColumn engineColumn(int sqlType, std::u16string typeName, int64_t size, i
   if (name == u"bool") sqlType = SQL_BIT;
   // SQLite's driver knows NUMERIC as a double, but not its other name.
   if (name.starts_with(u"decimal") && isText(sqlType)) sqlType = SQL_DOUBLE;
+  // MariaDB's takes a FLOAT(7, 2) for a decimal, which its values aren't.
+  if (isDecimal(sqlType) && name.starts_with(u"float")) sqlType = SQL_REAL;
+  if (isDecimal(sqlType) && name.starts_with(u"double")) sqlType = SQL_DOUBLE;
   if (name.find(u"unsigned") != name.npos) sqlType = widenedForSign(sqlType);
   if (const auto* fixed = std::ranges::find(kFixedTypes, sqlType, &FixedType::sqlType);
       fixed != std::end(kFixedTypes)) {
