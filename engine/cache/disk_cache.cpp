@@ -24,8 +24,7 @@ constexpr uint16_t kLongRecord = 0xFFFF;
 constexpr int kNamesToTry = 100;
 
 [[noreturn]] void failTransfer(Message message, const std::system_error& cause) {
-  TRACE(TM_ERROR, "%s", cause.what());
-  fail(message);
+  failWithText(message, formatted("%s: %s", damdrv_getErrorString(message), cause.what()));
 }
 
 platform::File createUnnamed(const std::string& path) {
