@@ -287,7 +287,7 @@ TEST_F(CacheFailureTest, TheSizeLimit) {
 
 TEST_F(CacheFailureTest, AFullDisk) {
   const support::FullDisk disk(3 << 19);
-  expectFailure(cacheOf(0, 200), "No space left on device", "Error in external sort process");
+  expectFailure(cacheOf(0, 200), "write error: Cannot write", "Error in external sort process");
 }
 
 TEST_F(LargeResultsTest, ACancelIsNoticedInsideTheMerge) {
