@@ -46,7 +46,10 @@ void IndependentDataStore::AddCase(const DORV_Case& row) {
   const DORV_DataSource& source = row.GetDataSource();
   const OBS* const cells = row.GetObsPointer(0);
   const OBS* const end = row.GetObsPointer(static_cast<int>(source.ColumnCount()));
-  if (&source != this) WholeDictionary::checkEachCase(*this, source);
+  if (&source != this) {
+    WholeDictionary::checkEachCase(*this, source);
+    WholeDictionary::checkTexts(*this, source, cells);
+  }
   if (end - cells >= GetObsAreaSize()) return AddRow(cells);
   std::vector<OBS> whole(GetObsAreaSize());
   InitCells(whole.data(), 0, ColumnCount());

@@ -349,6 +349,38 @@ TEST_F(Writing, ATextIsStoredAsItIsOrRefusedIfItIsPlainlyInAnotherEncoding) {
   EXPECT_EQ(std::string(row.GetStringValue(0), 5), "Köln");
 }
 
+TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
+  const casebook::testing::Dictionary survey({{"town", 8}});
+  DORV_Case row(survey);
+  row.SetColumnValue(0, "Köln");
+  const auto save = [&](const char* encoding, const auto& step) {
+    SaveFile file(path.c_str(), nullptr, false);
+    file.CopyDictionary(survey);
+    file.CharacterEncoding(encoding);
+    step(file);
+    file.Close();
+  };
+  const std::function<void(SystemFileDataSource&)> steps[] = {
+      [](auto& file) { file.SetLabel("Köln"); },
+      [](auto& file) { file.GetVariable(0).SetName("größe"); },
+      [](auto& file) { file.GetVariable(0).SetLabel("größe"); },
+      [](auto& file) {
+        DORV_ValueLabelMap labels(8);
+        labels.AddPair("Koeln", "Köln");
+        file.GetVariable(0).SetValueLabels(labels);
+      },
+      [&](auto& file) { file.AddCase(row); },
+      [&](auto& file) {
+        file.AddCase(DORV_Case(survey));
+        file.GetVariable(0).SetLabel("größe");
+      },
+  };
+  for (const auto& step : steps) {
+    EXPECT_EQ(ERROR_OF(save("windows-1252", step)), 1209) << &step - steps;
+    save("UTF-8", step);
+  }
+}
+
 TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {
   writeNumbers({0}, halves(100'000));
   platform::writeFile(path, platform::readFile(path).substr(0, 500'003));

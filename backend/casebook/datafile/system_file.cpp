@@ -102,6 +102,7 @@ struct SystemFileDataSource::SystemFileImpl {
   std::optional<NewDictionary> changedDictionary(const DORV_DataSource& source,
                                                  std::int64_t cases) const {
     if (!WholeDictionary::hasChanged(source, saved)) return {};
+    WholeDictionary::checkTexts(source);
     // In an opened file of another encoding, new texts would be wrong; and repaired names are not
     // its own.
     const bool takesTexts =
@@ -139,9 +140,9 @@ struct SystemFileDataSource::SystemFileImpl {
     } catch (const ErrorText& error) {
       refusal = error;
       // Nobody should add them again.
-      const DorvServerErrorText areSaved(kCasebookCatalogue, kDictionaryNotSaved);
-      if (error._number != kNotAllowedNow)
-        refusal->_text += ' ' + areSaved.Format({file.name.GetGeneric()});
+      const std::string areSaved = DorvServerErrorText(kCasebookCatalogue, kDictionaryNotSaved)
+                                       .Format({file.name.GetGeneric()});
+      if (error._text != areSaved) refusal->_text += ' ' + areSaved;
     }
     writing([&] {
       writer->Finish();
@@ -358,6 +359,7 @@ void SystemFileDataSource::CommitDictionary() {
   refuseUnless(my_->isNew);
   // A reader would take it for part of a string, and the cases would shift.
   forEachVariable(*this, [](const DORV_Variable& each) { refuseUnless(each.GetType() >= 0); });
+  WholeDictionary::checkTexts(*this);
   SystemFileHeader& header = my_->header;
   header.encoding = WholeDictionary::encodingInUse(*this);
   if (int number = 0; DORVMBCpNameToNum_A(&number, header.encoding.c_str()))

@@ -47,6 +47,22 @@ bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
   return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
 }
 
+bool isPlainlyInOther(std::string_view text, const std::string& encoding,
+                      const std::string& other) {
+  if (platform::asciiLength(text) == text.size()) return false;
+  const bool isUtf8 = DORVMBqSameCodePage(encoding, "UTF-8");
+  if (isUtf8 == DORVMBqSameCodePage(other, "UTF-8")) return false;
+  return isUtf8 ? !mayBeUtf8(text) : isPlainlyUtf8(std::string(text), encoding);
+}
+
+// Raises error 1209 if the text is plainly in `other` and not, as it should be, in `encoding`.
+void requireIn(const std::string& encoding, const std::string& other, std::string_view text) {
+  constexpr std::size_t kShownBytes = 80;
+  if (!isPlainlyInOther(text, encoding, other)) return;
+  const std::string_view shown = platform::cutText(withoutTrailingBlanks(text), kShownBytes);
+  refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), other, encoding});
+}
+
 }  // namespace
 
 std::string casebook::activeEncodingName() {
@@ -74,11 +90,36 @@ void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int w
   text = upToNul(text);
   const auto store = [&] { casebook::storeText(cells, CellBytes(width), text.substr(0, width)); };
   if (platform::asciiLength(text) == text.size() || !isForeign(source)) return store();
-  const std::string encoding = encodingInUse(source), active = activeEncodingName();
-  const auto isUtf8 = [](const std::string& name) { return DORVMBqSameCodePage(name, "UTF-8"); };
-  if (isUtf8(encoding) ? !mayBeUtf8(text)
-                       : isUtf8(active) && isPlainlyUtf8(std::string(text), encoding))
-    refuse(kNotAllowedNow, kTextInOtherEncoding, {active, encoding});
+  const std::string encoding = encodingInUse(source);
+  requireIn(encoding, activeEncodingName(), text);
   const ThreadEncoding own(encoding);  // in which it is cut
   store();
+}
+
+void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
+                                 const OBS* cells) {
+  if (source.pData->encoding == other.pData->encoding) return;
+  const std::string encoding = encodingInUse(source), others = encodingInUse(other);
+  for (int index = 0; index < static_cast<int>(other.ColumnCount()); ++index)
+    if (const int width = other.GetVariable(index).GetType(); width > 0)
+      requireIn(encoding, others, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
+}
+
+void WholeDictionary::checkTexts(const DORV_DataSource& source) {
+  if (!isForeign(source)) return;
+  const auto check = [encoding = encodingInUse(source), active = activeEncodingName()](
+                         const std::string& text) { requireIn(encoding, active, text); };
+  if (source.GetLabel()) check(source.GetLabel());
+  for (const VariableSetImpl& set : source.GetMRSets()) check(set.Label());
+  for (const DORV_Variable& variable : variables(source)) {
+    check(variable.GetName());
+    if (variable.GetLabel()) check(variable.GetLabel());
+    DORV_ValueLabelMap labels(variable.GetValueLabels());
+    std::string value;
+    const char* label = nullptr;
+    for (labels.Reset(); labels.GetNextPair(value, label);) {
+      check(value);
+      check(label);
+    }
+  }
 }

@@ -85,6 +85,11 @@ struct WholeDictionary {
   // the active one, raises error 1209.
   static void storeText(const DORV_DataSource& source, OBS* cells, int width,
                         std::string_view text);
+  // The same error for a case of `other` whose texts are plainly in that one's encoding, and not in
+  // the source's, which a caller may have named wrongly; and for a dictionary's own texts.
+  static void checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
+                         const OBS* cells);
+  static void checkTexts(const DORV_DataSource& source);
 
   // The types that have an extension block, ascending. They may lie far apart.
   static std::vector<int> extensionTypes(const DORV_DataSource& source);
