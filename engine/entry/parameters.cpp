@@ -21,12 +21,23 @@ namespace {
 
 bool arrivesAsItIs(XoType type) { return isWideText(type) || isBinary(type); }
 
+// Drivers write nine places of a second. In a column of texts, 13:05:06 stands without them.
+std::string_view withoutSpareZeros(std::string_view time) {
+  constexpr size_t kUsualPlaces = 3;
+  const size_t point = time.rfind('.');
+  if (point == time.npos || time.find(':') > point) return time;
+  const size_t places = time.find_last_not_of('0') - point;
+  return places == 0 ? time.substr(0, point)
+                     : time.substr(0, point + 1 + std::max(places, kUsualPlaces));
+}
+
 Value copyOfGiven(const void* data, XoType type, int64_t bytes, Arena& arena) {
   if (isWideText(type)) {
     const int64_t units = bytes < 0 ? bytes : bytes / 2;
     return copyText(textOf(static_cast<const char16_t*>(data), units), SQL_WVARCHAR, arena);
   }
-  const std::string_view text = textOf(static_cast<const char*>(data), bytes);
+  std::string_view text = textOf(static_cast<const char*>(data), bytes);
+  if (type == SQL_TIMESTAMP) text = withoutSpareZeros(text);
   if (type != SQL_LONGVARBINARY) return copyText(text, isBinary(type) ? type : SQL_VARCHAR, arena);
   DataChain* chain = newChain(arena);
   appendPiece(*chain, text.data(), text.size(), arena);

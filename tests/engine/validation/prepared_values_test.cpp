@@ -62,20 +62,24 @@ TEST(PreparedValues, AStoredParameterIsTheNumberThatItSays) {
     std::string column;
     int16_t type;
     const char *text, *stored;
-  } kCases[] = {{"i", LFDS_TYPE_DOUBLE, "1e+05", "100000"},
-                {"i", LFDS_TYPE_DOUBLE, "3e+09", "22003"},
-                {"i", LFDS_TYPE_REAL, "nan", "22003"},
-                {"m", LFDS_TYPE_DOUBLE, "-inf", "22003"},
-                {"m", LFDS_TYPE_DOUBLE, "123456789012345.67", "123456789012345.67"},
-                {"m", LFDS_TYPE_DOUBLE, "1.7999999999999998", "1.80"},
-                {"s", LFDS_TYPE_DOUBLE, "1e+14", "100000000000000"},
-                {"s", LFDS_TYPE_DOUBLE, "4539578763621486", "4539578763621486"},
-                {"s", LFDS_TYPE_DOUBLE, "1e+16", "1e+16"},
-                {"s", LFDS_TYPE_REAL, "1e-04", "0.0001"},
-                {"i", LFDS_TYPE_VARCHAR, "12abc", "22018"},
-                {"m", LFDS_TYPE_VARCHAR, "1,234", "22018"},
-                {"i", LFDS_TYPE_VARCHAR, " 1e3", "1000"},
-                {"i", LFDS_TYPE_CHAR, "-0.5", "0"}};
+  } kCases[] = {
+      {"i", LFDS_TYPE_DOUBLE, "1e+05", "100000"},
+      {"i", LFDS_TYPE_DOUBLE, "3e+09", "22003"},
+      {"i", LFDS_TYPE_REAL, "nan", "22003"},
+      {"m", LFDS_TYPE_DOUBLE, "-inf", "22003"},
+      {"m", LFDS_TYPE_DOUBLE, "123456789012345.67", "123456789012345.67"},
+      {"m", LFDS_TYPE_DOUBLE, "1.7999999999999998", "1.80"},
+      {"s", LFDS_TYPE_DOUBLE, "1e+14", "100000000000000"},
+      {"s", LFDS_TYPE_DOUBLE, "4539578763621486", "4539578763621486"},
+      {"s", LFDS_TYPE_DOUBLE, "1e+16", "1e+16"},
+      {"s", LFDS_TYPE_REAL, "1e-04", "0.0001"},
+      {"s", LFDS_TYPE_TIMESTAMP, "2024-02-29 13:05:00.000000000", "2024-02-29 13:05:00"},
+      {"s", LFDS_TYPE_TIMESTAMP, "2024-02-29 13:05:00.250000000", "2024-02-29 13:05:00.250"},
+      {"s", LFDS_TYPE_TIMESTAMP, "2024-02-29 13:05:00.123456000", "2024-02-29 13:05:00.123456"},
+      {"i", LFDS_TYPE_VARCHAR, "12abc", "22018"},
+      {"m", LFDS_TYPE_VARCHAR, "1,234", "22018"},
+      {"i", LFDS_TYPE_VARCHAR, " 1e3", "1000"},
+      {"i", LFDS_TYPE_CHAR, "-0.5", "0"}};
   for (const auto& [column, type, text, stored] : kCases) {
     support::Statement update(db, "UPDATE t SET " + column + " = ?");
     EXPECT_EQ(outcome(db, update, type, text, column), stored) << text;
