@@ -560,16 +560,16 @@ TEST(Cursors, ARowCanBeChangedAgainAfterASuccessOrAFailure) {
       const std::string stored = value.empty() ? "NULL" : value.size() > 9 ? "NULL" : value;
       EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), stored);
     }
-    // One that came at execution isn't known to a static cursor, which then shows the old one. It
-    // isn't written back with another column.
     length = SQL_DATA_AT_EXEC;
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "need data");
     query.paramData();
     query.putData("e");
+    query.putData("f");
     EXPECT_EQ(query.paramData(), "ok");
     query.fetch(SQL_FETCH_FIRST);
+    EXPECT_STREQ(text, "ef");
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
-    EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "e");
+    EXPECT_EQ(connection.rows("SELECT s FROM t WHERE id = 1"), "ef");
     length = std::string("too long for it").copy(text, sizeof text);
     EXPECT_EQ(query(SQLBulkOperations(query, SQL_ADD)), "error 22001");
     EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");

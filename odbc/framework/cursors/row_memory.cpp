@@ -50,13 +50,8 @@ void RowMemory::noteFetched(SQLULEN index, const BoundColumn& bound, const Bound
 }
 
 void RowMemory::noteWritten(SQLULEN index, const BoundColumn& bound, const BoundValue& value) {
-  const SQLLEN length = value.lengthOrIndicator();
-  if (isDataAtExecution(length)) {
-    buffers_.erase({index, bound.column});
-    return;
-  }
   BufferState& state = buffers_[{index, bound.column}];
-  state.length = length;
+  state.length = value.lengthOrIndicator();
   state.hidesEnd = false;
   state.content = contentOf(bound, value);
 }
@@ -68,7 +63,8 @@ bool RowMemory::isUnchanged(const BufferState& state, const BoundColumn& bound,
   const bool isSameLength =
       length == state.length || length == SQL_NTS || (length >= 0 && !state.hidesEnd);
   // A fetch puts nothing into a buffer without a size.
-  return isSameLength && bound.elementSize > 0 && state.content == contentOf(bound, value);
+  return isSameLength && !isDataAtExecution(length) && bound.elementSize > 0 &&
+         state.content == contentOf(bound, value);
 }
 
 // What the buffer holds of its value; nothing for NULL.

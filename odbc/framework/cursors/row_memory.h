@@ -10,6 +10,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "odbc/framework/conversion/value_kinds.h"
@@ -37,6 +38,10 @@ class RowMemory {
   void noteFetched(SQLULEN index, const BoundColumn& bound, const BoundValue& value, SQLLEN length);
   // The row has got the value of one.
   void noteWritten(SQLULEN index, const BoundColumn& bound, const BoundValue& value);
+  // The row has got another value.
+  void forgetBuffer(SQLULEN index, const BoundColumn& bound) {
+    buffers_.erase({index, bound.column});
+  }
   // Null for a buffer that has got nothing from this row.
   const BufferState* stateOf(SQLULEN index, SQLUSMALLINT column) const;
   // Whether a buffer still holds what it did then.

@@ -393,6 +393,7 @@ bool RowOperations::prepareRowChange(Work& work) {
   std::u16string columns, markers, unchanged;
   const RowMemory& memory = statement_.rowMemory_;
   work.columns.clear();
+  work.sentValues.clear();
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
     const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
@@ -452,21 +453,40 @@ bool RowOperations::prepareRowChange(Work& work) {
   return child.runToEnd([&] { return child.prepareCore(text); });
 }
 
+void RowOperations::noteSentPiece(const void* data, SQLLEN length) {
+  // In the driver's form a text may take half the room.
+  constexpr size_t kEnough = 2 * kLongestShownValue;
+  if (work_->operation != SQL_UPDATE || !statement_.childStatement_) return;
+  const int number = statement_.childStatement_->dataAtExecution_.number();
+  SentValue& value = work_->sentValues[number];
+  value.isNull = length == SQL_NULL_DATA;
+  if (value.isNull || value.bytes.size() > kEnough) return;
+  const SQLSMALLINT cType = work_->columns[number - 1].cType;
+  if (length == SQL_NTS || !comesInPieces(cType)) length = statement_.measure(cType, data, length);
+  value.bytes.append(static_cast<const char*>(data), length);
+}
+
 // From now on the cursor shows the new values, and finds the row by them. Those of a keyset are
 // read anew by the next fetch.
-void RowOperations::noteNewValues(const Work& work) {
+void RowOperations::noteNewValues(Work& work) {
   const size_t watermark = statement_.diagnostics.size();
   for (size_t i = 0; i < work.columns.size(); ++i) {
     const BoundColumn& bound = work.columns[i];
-    statement_.rowMemory_.noteWritten(
-        work.index, bound, statement_.ard->locate(bound.binding, bound.elementSize, work.index));
-    const BoundValue written = statement_.childStatement_->apd->record(i + 1).binding;
-    const SQLLEN length = written.lengthOrIndicator();
+    BoundValue written = statement_.childStatement_->apd->record(i + 1).binding;
+    SQLLEN length = written.lengthOrIndicator();
+    if (const auto sent = work.sentValues.find(i + 1); sent != work.sentValues.end()) {
+      statement_.rowMemory_.forgetBuffer(work.index, bound);
+      written.data = sent->second.bytes.data();
+      length = sent->second.isNull ? SQL_NULL_DATA : std::ssize(sent->second.bytes);
+    } else {
+      statement_.rowMemory_.noteWritten(
+          work.index, bound, statement_.ard->locate(bound.binding, bound.elementSize, work.index));
+    }
     const SqlTypeDescription type = statement_.deliveredType(bound.column);
     RowMemory::NewValue& now = statement_.rowMemory_.newValue(bound.column);
     now = {.kind = baseTransferKind(type.sqlType, type.isUnsigned)};
     now.isShown = now.findsRow = length == SQL_NULL_DATA;
-    if (now.isShown || isDataAtExecution(length)) continue;
+    if (now.isShown) continue;
     const auto bytes = toTransferForm(bound.column, written.data, length, type);
     if (!bytes || bytes->size() > kLongestShownValue) continue;
     now.bytes = *bytes;  // a copy takes no more memory than it needs

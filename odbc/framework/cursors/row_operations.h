@@ -4,6 +4,7 @@
 // execution and for an asynchronous driver, and goes on at the same row.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -31,18 +32,27 @@ class RowOperations {
   // Ends it, since a value that the application sent was refused. The cursor stays open, and the
   // rows that were still to be added say that they weren't.
   ReturnCode refuseValue();
+  // The application has sent a piece of a value at execution.
+  void noteSentPiece(const void* data, SQLLEN length);
   // Gives the driver's row hooks the new value of a column.
   [[nodiscard]] bool sendColumn(SQLUSMALLINT column, const void* data, SQLLEN length);
 
  private:
+  // What came at execution, or more of it than the cursor would keep.
+  struct SentValue {
+    std::string bytes;
+    bool isNull = false;
+  };
+
   struct Work : RowWalk {
     SQLUSMALLINT operation = SQL_POSITION;
     bool allRows = false;
     SQLULEN index = 0;
     SQLULEN rememberedIndex = 0;
-    bool changing = false;             // the current row's change has begun
-    std::vector<BoundColumn> columns;  // of the child's parameters
-    std::optional<SQLLEN> failedRow;   // the first one before a pause for data
+    bool changing = false;                // the current row's change has begun
+    std::vector<BoundColumn> columns;     // of the child's parameters
+    std::map<int, SentValue> sentValues;  // by the number of the parameter
+    std::optional<SQLLEN> failedRow;      // the first one before a pause for data
   };
 
   bool checkOperation(SQLUSMALLINT operation);
@@ -57,7 +67,7 @@ class RowOperations {
   bool checkValue(const BoundColumn& bound, const BoundValue& value) const;
   bool changeRowBySql(Work& work, bool fresh);
   bool prepareRowChange(Work& work);
-  void noteNewValues(const Work& work);
+  void noteNewValues(Work& work);
   std::optional<std::string> toTransferForm(SQLUSMALLINT column, const void* data, SQLLEN length,
                                             const SqlTypeDescription& type) const;
 

@@ -201,6 +201,7 @@ ReturnCode BaseStatement::putData(SQLPOINTER data, SQLLEN length) {
     if (!workingStatement().dataAtExecution_.takePiece(data, length,
                                                        executionState == ExecutionState::kMustPut))
       return refuseAwaitedValue();
+    if (rowOperations_.isRunning()) rowOperations_.noteSentPiece(data, length);
     executionState = ExecutionState::kCanPut;
     return ReturnCode::kSuccess;
   }));
