@@ -99,10 +99,13 @@ bool isAllDigits(std::string_view text) {
   return std::all_of(text.begin(), text.end(), platform::isDigit);
 }
 
-// Fields stand at fixed places; the characters between them aren't looked at.
+// Fields stand at fixed places, and are 0 beyond the text's end. The characters between them aren't
+// looked at, except that a digit there is the mark of another form, such as 20241101120000.
 template <class Field>
 bool readField(std::string_view text, size_t start, size_t width, Field& field) {
-  text = text.substr(start, width);
+  text.remove_prefix(std::min(start, text.size()));
+  if (text.size() > width && platform::isDigit(text[width])) return false;
+  text = text.substr(0, width);
   text.remove_prefix(std::min(text.find_first_not_of(" +"), text.size()));
   while (text.ends_with(' ')) text.remove_suffix(1);
   field = 0;
@@ -116,13 +119,9 @@ bool readDate(std::string_view text, Fields& fields) {
          isValidDate(fields);
 }
 
-// A short text is completed from "00:00:00".
 bool readClock(std::string_view text, Fields& fields) {
-  char clock[] = "00:00:00";
-  text.copy(clock, kTimeTextLength);
-  const std::string_view whole(clock, kTimeTextLength);
-  return readField(whole, 0, 2, fields.hour) && readField(whole, 3, 2, fields.minute) &&
-         readField(whole, 6, 2, fields.second) && isValidTime(fields);
+  return readField(text, 0, 2, fields.hour) && readField(text, 3, 2, fields.minute) &&
+         readField(text, 6, 2, fields.second) && isValidTime(fields);
 }
 
 // What follows the seconds: nothing, or a separator and digits. Those beyond the ninth go to
