@@ -134,7 +134,8 @@ class ExpressionValidator {
   // is.
   void freeBesideMadeText(const SqlCond& cond) const {
     const auto isMadeText = [](const SqlValExp* side) {
-      return side && !side->value && isText(side->resultType.code);
+      return side && isText(side->resultType.code) && side->evalClass != EvalClass::kColumn &&
+             side->evalClass != EvalClass::kConstant;
     };
     if (cond.op & kOpLike || !(isMadeText(cond.left) || isMadeText(cond.right))) return;
     for (SqlValExp* side : {cond.left, cond.right, cond.third}) {
