@@ -98,8 +98,8 @@ void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int w
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
                                  const OBS* cells) {
-  if (source.pData->encoding == other.pData->encoding) return;
   const std::string encoding = encodingInUse(source), others = encodingInUse(other);
+  if (encoding == others) return;
   for (int index = 0; index < static_cast<int>(other.ColumnCount()); ++index)
     if (const int width = other.GetVariable(index).GetType(); width > 0)
       requireIn(encoding, others, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
