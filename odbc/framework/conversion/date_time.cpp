@@ -120,8 +120,10 @@ bool readDate(std::string_view text, Fields& fields) {
 }
 
 bool readClock(std::string_view text, Fields& fields) {
-  return readField(text, 0, 2, fields.hour) && readField(text, 3, 2, fields.minute) &&
-         readField(text, 6, 2, fields.second) && isValidTime(fields);
+  const bool endsInZone = text.size() > 5 && text[5] != text[2];  // as 13:05+02:00 and 13:05Z do
+  return !endsInZone && readField(text, 0, 2, fields.hour) &&
+         readField(text, 3, 2, fields.minute) && readField(text, 6, 2, fields.second) &&
+         isValidTime(fields);
 }
 
 // What follows the seconds: nothing, or a separator and digits. Those beyond the ninth go to
