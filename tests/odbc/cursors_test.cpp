@@ -630,16 +630,24 @@ TEST(Cursors, ARowMayTakeMoreThanOnePositionedUpdate) {
   }
 }
 
-TEST(Cursors, ARowIsFoundByATextThatTheApplicationSeesPadded) {
+// A table of a provider keeps blanks that the built-in store doesn't tell apart.
+TEST(Cursors, ARowIsFoundByItsTextWhateverBlanksTheApplicationSeesOrSends) {
   const Site site;
   Connected connection(site.provider());
-  connection.run("CREATE TABLE t (s CHAR(5))");
-  connection.run("INSERT INTO t VALUES ('ab')");
+  connection.run("CREATE TABLE t (v VARCHAR(3), w WVARCHAR(3), s CHAR(5))");
+  connection.run("INSERT INTO t VALUES ('x', N'x', 'ab')");
   Statement query(connection);
   letRowsChange(query);
-  ASSERT_EQ(query.run("SELECT s FROM t"), "ok");
+  char texts[2][9];
+  query.bindColumn(1, SQL_C_CHAR, texts[0], sizeof texts[0]);
+  query.bindColumn(2, SQL_C_CHAR, texts[1], sizeof texts[1]);
+  ASSERT_EQ(query.run("SELECT * FROM t"), "ok");
   query.fetch();
-  EXPECT_EQ(query.text(1), "ab   ");
+  EXPECT_EQ(query.text(3), "ab   ");
+  for (char* text : texts) std::strcpy(text, "yz      ");
+  EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
+  query.fetch(SQL_FETCH_FIRST);
+  for (char* text : texts) EXPECT_STREQ(text, "yz ");
   EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
   EXPECT_EQ(connection.rows("SELECT s FROM t"), "");
 }

@@ -32,18 +32,26 @@ bool checkLength(SQLLEN length) {
          postFailure(SqlState::kHY090);
 }
 
-// Drops the decimal places that a column of that scale doesn't hold; false if there are none.
-bool cutToColumn(std::string& bytes, BaseValueKind kind, int scale) {
+// Drops what a column of that type doesn't hold: decimal places, and blanks beyond its length;
+// false if there are none.
+bool cutToColumn(std::string& bytes, BaseValueKind kind, const SqlTypeDescription& type) {
+  if (isCharacterType(type.sqlType) && type.size > 0) {
+    const size_t unit = kvIsUtf16(type.encoding) ? 2 : 1, given = bytes.size();
+    while (bytes.size() / unit > type.size && bytes[bytes.size() - unit] == ' ' &&
+           (unit == 1 || bytes.back() == 0))
+      bytes.resize(bytes.size() - unit);
+    return bytes.size() < given;
+  }
   if (kind == BaseValueKind::kDigitRecord) {
     auto digits = loadValue<BaseDigitRecord>(bytes.data());
-    const bool isCut = cutToScale(digits, scale);
+    const bool isCut = cutToScale(digits, type.scale);
     storeValue(bytes.data(), digits);
     return isCut;
   }
   if (kind != BaseValueKind::kTimestamp) return false;
   auto moment = loadValue<SQL_TIMESTAMP_STRUCT>(bytes.data());
   SQLUINTEGER unit = 1;
-  for (int place = scale; place < 9; ++place) unit *= 10;
+  for (int place = type.scale; place < 9; ++place) unit *= 10;
   const SQLUINTEGER rest = moment.fraction % unit;
   moment.fraction -= rest;
   storeValue(bytes.data(), moment);
@@ -491,7 +499,7 @@ void RowOperations::noteNewValues(Work& work) {
     if (!bytes || bytes->size() > kLongestShownValue) continue;
     now.bytes = *bytes;  // a copy takes no more memory than it needs
     now.isShown = true;
-    now.findsRow = !cutToColumn(*now.bytes, now.kind, type.scale);
+    now.findsRow = !cutToColumn(*now.bytes, now.kind, type);
   }
   statement_.diagnostics.truncate(watermark);
   statement_.bufferedColumns_ = true;
