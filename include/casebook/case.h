@@ -31,8 +31,9 @@ class DORV_Case {
   // As many bytes as the variable is wide, without a terminator.
   [[nodiscard]] const char* GetStringValue(int variable) const;
 
-  // For numeric variables; a string gives error 1209. The other two are for strings. Their text is
-  // in the source's encoding: one that is plainly in the active one instead gives 1209, too.
+  // For numeric variables; a string gives error 1209. The other two are for strings, and end the
+  // process for a number. Their text is in the source's encoding: one that is plainly in the active
+  // one instead gives 1209, too.
   void SetColumnValue(int variable, double value);
   void SetColumnValue(int variable, std::integral auto value) {
     SetColumnValue(variable, static_cast<double>(value));
