@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <utility>
 
 namespace platform {
 
@@ -81,7 +82,7 @@ class File {
   // As `settle`, which the destructor can't do.
   void close();
   // Leaves the descriptor open, for whoever has it by now.
-  void release() { descriptor_ = -1; }
+  int release() { return std::exchange(descriptor_, -1); }
 
  private:
   bool changeLock(int operation);

@@ -194,6 +194,7 @@ void Successor::create() {
     if (file_ && hasRivals_ && !isClaimed(file_)) file_ = {};
     if (file_) name_ = std::move(name);
   }
+  file_ = File(file_.release(), firstPath_);  // by which whoever can't write it knows it
   if (like_ < 0 || !isBeside) return;
   // A killed writer may have left the second name that it had for a moment.
   if (const FileStatus old = FileStatus::of(old_); old.st_nlink > 1) {
