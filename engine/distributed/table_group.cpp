@@ -33,9 +33,12 @@ TableGroup::TableGroup(SqlStmtNode& query, int first)
   for (SqlLogicExp* condition : conditions) {
     for (SqlLogicExp* conjunct : conjunctsOf(condition)) conjuncts.push_back(conjunct);
   }
-  // The keys come first: with one to send, the rest of what reads the outer row is tested here.
+  // The keys come first: with one, the rest of what reads the outer row is tested here.
   const bool isOnlyOne = conjuncts.size() == 1;
   std::erase_if(conjuncts, [&](SqlLogicExp* conjunct) { return addKey(conjunct->cond); });
+  std::ranges::stable_partition(conjuncts, [](const SqlLogicExp* conjunct) {
+    return conjunct->cond && conjunct->cond->op == kOpEqual;
+  });
   for (SqlLogicExp* conjunct : conjuncts) generateSplitExpression(conjunct, isOnlyOne);
   chooseSteps();
   chooseOutputs();
@@ -55,7 +58,8 @@ bool TableGroup::tryAddTable(int place, Operands& conditions) {
   SqlLogicExp* on = planned.joinCondition;
   const bool outer = table.joinType == SqlJoinType::kLeft;
   target.addTable(table);
-  if (outer && (target.isLengthy(on) || !target.canJoinOuter(table))) {
+  if (outer ? target.isLengthy(on) || !target.canJoinOuter(table)
+            : isPairedHere(successor, {on, successor.where, successor.joinExp})) {
     target.removeLastTable();
     return false;
   }
@@ -66,6 +70,25 @@ bool TableGroup::tryAddTable(int place, Operands& conditions) {
   conditions.insert(conditions.end(), {staysOn ? nullptr : on, successor.where, successor.joinExp});
   last = &successor;
   return true;
+}
+
+// Whether the statement's table is joined to the group by an equality, but by none that the
+// database can test. It would give every pair of rows, while the engine has a hash table for them.
+bool TableGroup::isPairedHere(const SqlStmtNode& statement, const Operands& conditions) {
+  const SqlResultTable& layout = *statement.resultTable;
+  Operands conjuncts;
+  for (SqlLogicExp* condition : conditions)
+    std::ranges::copy(conjunctsOf(condition), std::back_inserter(conjuncts));
+  bool isPaired = false;
+  for (const SqlLogicExp* conjunct : conjuncts) {
+    const auto equality = equalityOf(conjunct->cond, layout);
+    if (!equality) continue;
+    auto* const other = const_cast<SqlValExp*>(equality->outer);
+    if (rowsReadBy(other, layout) != kOuterRow || target.readsEarlierTable(other)) continue;
+    if (target.isPushdownCondition(*equality->cond)) return false;
+    isPaired |= conjuncts.size() == 1 || !mayFail(*equality->cond);
+  }
+  return isPaired;
 }
 
 // Planning has put the column that is read last on the left.
@@ -122,7 +145,7 @@ void TableGroup::generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne) 
     return target.isPushdownCondition(cond) && (isAlone || !target.mayDivideByZero(cond));
   });
   if (addComputedKey(conjunct, part, isOnlyOne)) return;
-  if (!sentKeys.empty() && target.readsEarlierTable(part)) part = nullptr;
+  if (!keys.empty() && target.readsEarlierTable(part)) part = nullptr;
   pushdownExp = both(tree_, pushdownExp, part);
   readsOuterRow |= target.readsEarlierTable(part);
   if (part != conjunct) restOfMatch = both(tree_, restOfMatch, conjunct);

@@ -56,6 +56,7 @@ struct TableGroup {
  private:
   SqlStmtNode& statementAt(int place) const;
   bool tryAddTable(int place, std::vector<SqlLogicExp*>& conditions);
+  bool isPairedHere(const SqlStmtNode& statement, const std::vector<SqlLogicExp*>& conditions);
   void generateSplitExpression(SqlLogicExp* conjunct, bool isOnlyOne);
   bool addKey(const SqlCond* cond);
   bool addComputedKey(SqlLogicExp* conjunct, bool isSent, bool isOnlyOne);

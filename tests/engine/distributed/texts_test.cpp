@@ -105,6 +105,20 @@ TEST_F(Sent, AComputedKeyTakesNoTextForEachRow) {
   }
 }
 
+// As it compares no times there, SQLite would otherwise give each row with every other.
+TEST_F(Sent, TablesThatOnlyTheEngineCanPairAreReadOneByOne) {
+  servers().execute("lite",
+                    {"CREATE TABLE t (k INTEGER, s TEXT, at TIMESTAMP)",
+                     "INSERT INTO t VALUES (1, 'x', '2024-02-29'), (2, 'X', '2024-02-29')"});
+  connectWithDumps(servers().sections());
+  for (const std::string pair : {"p.at = q.at", "UPPER(p.s) = UPPER(q.s)"}) {
+    const std::string sql = "SELECT q.k FROM t p, t q WHERE p.k < q.k AND " + pair;
+    EXPECT_THAT(textsOf(sql),
+                ElementsAre(EndsWith(R"(FROM "t" "p")"), EndsWith(R"(FROM "t" "q")")));
+    textsDuring([&] { EXPECT_THAT(rows(sql), ElementsAre("2")); });
+  }
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
