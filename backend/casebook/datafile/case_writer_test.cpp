@@ -369,6 +369,16 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
         labels.AddPair("Koeln", "Köln");
         file.GetVariable(0).SetValueLabels(labels);
       },
+      [](SystemFileDataSource& file) {
+        VariableSet places("$größe", VariableSet::kCategorySet);
+        places.AddVariableName("town");
+        SaveVariableSets({places}, file, kMultipleResponseSets);
+      },
+      [](auto& file) {
+        DatasourceAttributes attributes;
+        attributes.Define("source", {"Köln"});
+        file.GetVariable(0).SetAttributes(attributes);
+      },
       [&](auto& file) { file.AddCase(row); },
       [&](auto& file) {
         file.AddCase(DORV_Case(survey));

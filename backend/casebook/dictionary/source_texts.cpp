@@ -110,10 +110,23 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   const auto check = [encoding = encodingInUse(source), active = activeEncodingName()](
                          const std::string& text) { requireIn(encoding, active, text); };
   if (source.GetLabel()) check(source.GetLabel());
-  for (const VariableSetImpl& set : source.GetMRSets()) check(set.Label());
+  for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
+    for (const VariableSetImpl& set : sets) {
+      check(set.Name());
+      check(set.Label());
+    }
+  }
+  const auto checkAttributes = [&](const DatasourceAttributes& attributes) {
+    for (std::size_t k = 0; k < attributes.Size(); ++k) {
+      check(attributes.Name(k));
+      std::ranges::for_each(attributes.Values(k), check);
+    }
+  };
+  checkAttributes(source.GetAttributes());
   for (const DORV_Variable& variable : variables(source)) {
     check(variable.GetName());
     if (variable.GetLabel()) check(variable.GetLabel());
+    checkAttributes(variable.GetAttributes());
     DORV_ValueLabelMap labels(variable.GetValueLabels());
     std::string value;
     const char* label = nullptr;
