@@ -356,6 +356,8 @@ Value valueForColumn(const DamConn& connection, XmTree& tree, const SqlColNode& 
       const Value own = copyValue(converted, tree);
       return checksLength ? shortened(own, column, tree) : own;
     }
+    if (isText(value.type) && !isText(type) && outcome != Conversion::OutOfRange)
+      recordText(value, type, formatted(" for Column:%ls", column.name));
     recordCause(outcome, formatted("Column:%ls", column.name));
   }
   fail(Message::InvalidValueForColumn, value.type, column.name, type);
