@@ -791,7 +791,8 @@ TEST(Cursors, AChangeIsWrittenOnce) {
   char c[4];
   query.bindColumn(1, SQL_C_LONG, &a);
   query.bindColumn(2, SQL_C_CHAR, b.data(), b.size());
-  query.bindColumn(3, SQL_C_BINARY, c, sizeof c);
+  // Some programs declare more room than they have.
+  query.bindColumn(3, SQL_C_BINARY, c, INT32_MAX);
   ASSERT_EQ(query.run("SELECT * FROM t"), "ok");
   query.fetch();
   std::fill_n(b.begin(), 70'000, 'x');
@@ -801,6 +802,11 @@ TEST(Cursors, AChangeIsWrittenOnce) {
   a = 2;
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
   EXPECT_EQ(connection.rows("SELECT * FROM t"), "2,other,01000203");
+  for (const char last : {4, 5}) {
+    c[3] = last;
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
+    EXPECT_EQ(connection.rows("SELECT c FROM t"), "0100020" + std::to_string(last));
+  }
 }
 
 TEST(Cursors, ANewValueForAComputedColumnIsNotForgottenInSilence) {

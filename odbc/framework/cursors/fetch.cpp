@@ -101,7 +101,7 @@ bool BaseStatement::transferBoundColumns(SQLULEN index) {
     BaseOutString output(target.data, bound.elementSize, target.octetLength, target.indicator);
     diagnostics.columnNumber = bound.column;
     const bool isDelivered = getData(bound.column, bound.cType, output);
-    if (isDelivered && mayChange) rowMemory_.noteFetched(index, bound, target, output.length());
+    if (isDelivered && mayChange) rowMemory_.noteFetched(index, bound, output.length());
     allDelivered &= isDelivered;
     progress.reset();
   }

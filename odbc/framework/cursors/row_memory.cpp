@@ -38,18 +38,27 @@ const RowMemory::BufferState* RowMemory::stateOf(SQLULEN index, SQLUSMALLINT col
   return state == buffers_.end() ? nullptr : &state->second;
 }
 
-void RowMemory::noteFetched(SQLULEN index, const BoundColumn& bound, const BoundValue& value,
-                            SQLLEN length) {
+BoundValue RowMemory::locate(SQLULEN index, const BoundColumn& bound) {
+  BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, index);
+  if (bound.cType != SQL_C_BINARY || value.octetLength) return value;
+  const auto state = buffers_.find({index, bound.column});
+  if (state != buffers_.end()) value.octetLength = &state->second.length;
+  return value;
+}
+
+void RowMemory::noteFetched(SQLULEN index, const BoundColumn& bound, SQLLEN length) {
   const int terminator = statement_.terminatorSize(bound.cType);
   BufferState& state = buffers_[{index, bound.column}];
   state.length = length;
   state.hidesEnd = comesInPieces(bound.cType) && length != SQL_NULL_DATA &&
                    (length == SQL_NO_TOTAL || length + terminator > bound.elementSize ||
                     isCutInCursor(bound.column, length));
-  if (bound.elementSize >= std::max(terminator, 1)) state.content = contentOf(bound, value);
+  if (bound.elementSize >= std::max(terminator, 1))
+    state.content = contentOf(bound, locate(index, bound));
 }
 
-void RowMemory::noteWritten(SQLULEN index, const BoundColumn& bound, const BoundValue& value) {
+void RowMemory::noteWritten(SQLULEN index, const BoundColumn& bound) {
+  const BoundValue value = locate(index, bound);
   BufferState& state = buffers_[{index, bound.column}];
   state.length = value.lengthOrIndicator();
   state.hidesEnd = false;

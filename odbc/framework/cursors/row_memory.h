@@ -35,13 +35,16 @@ class RowMemory {
   // They are about to get the values of other rows.
   void beginFetch();
   // One has got its value, which has that length as a whole.
-  void noteFetched(SQLULEN index, const BoundColumn& bound, const BoundValue& value, SQLLEN length);
+  void noteFetched(SQLULEN index, const BoundColumn& bound, SQLLEN length);
   // The row has got the value of one.
-  void noteWritten(SQLULEN index, const BoundColumn& bound, const BoundValue& value);
+  void noteWritten(SQLULEN index, const BoundColumn& bound);
   // The row has got another value.
   void forgetBuffer(SQLULEN index, const BoundColumn& bound) {
     buffers_.erase({index, bound.column});
   }
+  // Where the application has the column's value. A binary one without a length variable keeps the
+  // length that was fetched.
+  BoundValue locate(SQLULEN index, const BoundColumn& bound);
   // Null for a buffer that has got nothing from this row.
   const BufferState* stateOf(SQLULEN index, SQLUSMALLINT column) const;
   // Whether a buffer still holds what it did then.

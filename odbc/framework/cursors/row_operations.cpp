@@ -399,12 +399,14 @@ bool RowOperations::prepareRowChange(Work& work) {
   // application's buffers: "UPDATE t SET a=?,b=? WHERE CURRENT OF c". Many applications bind all
   // columns, and change one.
   std::u16string columns, markers, unchanged;
-  const RowMemory& memory = statement_.rowMemory_;
+  RowMemory& memory = statement_.rowMemory_;
   work.columns.clear();
   work.sentValues.clear();
   for (const BoundColumn& bound : statement_.boundColumns_) {
     const BaseIRDRecord& column = statement_.ird->record(bound.column);
-    const BoundValue value = statement_.ard->locate(bound.binding, bound.elementSize, work.index);
+    const BoundValue value =
+        adding ? statement_.ard->locate(bound.binding, bound.elementSize, work.index)
+               : memory.locate(work.index, bound);
     if (work.operation == SQL_DELETE || value.lengthOrIndicator() == SQL_COLUMN_IGNORE) continue;
     statement_.diagnostics.columnNumber = bound.column;
     const RowMemory::BufferState* const before =
@@ -487,8 +489,7 @@ void RowOperations::noteNewValues(Work& work) {
       written.data = sent->second.bytes.data();
       length = sent->second.isNull ? SQL_NULL_DATA : std::ssize(sent->second.bytes);
     } else {
-      statement_.rowMemory_.noteWritten(
-          work.index, bound, statement_.ard->locate(bound.binding, bound.elementSize, work.index));
+      statement_.rowMemory_.noteWritten(work.index, bound);
     }
     const SqlTypeDescription type = statement_.deliveredType(bound.column);
     RowMemory::NewValue& now = statement_.rowMemory_.newValue(bound.column);
