@@ -102,7 +102,9 @@ constexpr Dialect kDialects[] = {
      .lockedError = 5},
     // A data source of our own.
     {.name = "Lumenforge",
-     .comparesTimestamps = true,
+     .dividesIntegers = true,
+     .refusesZeroDivisor = true,
+     .hasStrictTypes = true,
      .comparesBooleans = true,
      .encoding = Dialect::Encoding::kUtf16,
      .backslashIsPlain = true,

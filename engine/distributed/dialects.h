@@ -23,7 +23,6 @@ struct Dialect {
   bool averagesIntegers = false;    // with all the places that decide the whole part
   // Decimals are exact, a floating-point column holds no integers, and times are not texts.
   bool hasStrictTypes = false;
-  bool comparesTimestamps = false;            // even without those
   bool comparesBooleans = false;              // with 0 and 1, as they are written below
   NullOrder nullOrder = NullOrder::kUnknown;  // kOnRequest: it knows NULLS FIRST
 

@@ -252,9 +252,7 @@ bool Target::comparesAs(XoType type, XoType comparison) const {
   // A BIGINT loses digits when the engine makes it a double.
   if (isDouble(comparison)) return isDouble(type) || (isWhole(type) && type != SQL_BIGINT);
   if (type != comparison) return false;
-  return type == SQL_REAL || type == SQL_DATE ||
-         (type == SQL_TIMESTAMP && dialect().comparesTimestamps) ||
-         (isDateTime(type) && dialect().hasStrictTypes);
+  return type == SQL_REAL || type == SQL_DATE || (isDateTime(type) && dialect().hasStrictTypes);
 }
 
 bool Target::canCompare(SqlValExp& exp) {

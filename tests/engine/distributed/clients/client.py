@@ -88,6 +88,7 @@ class Clients(unittest.TestCase):
         self.cursor.execute("UPDATE notes.answers SET answer = 'read' WHERE id = 1")
         self.assertEqual(len(reader.fetchall()), 799)
         reader.execute("INSERT INTO notes.answers (id, at) VALUES (10, {ts '2024-02-29 13:05:09.25'})")
+        self.assertEqual(reader.execute("UPDATE notes.answers SET id = id / 3 WHERE id = 10").rowcount, 1)
         self.assertEqual(reader.execute("DELETE FROM notes.answers WHERE at = {ts '2024-02-29 13:05:09.25'}").rowcount, 1)
 
     def test_a_data_source_that_lists_itself(self):
