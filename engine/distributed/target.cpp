@@ -316,6 +316,8 @@ bool Target::isDecided(const SqlCond& cond) {
 
 bool Target::canSendValues(SqlStmtNode& list) {
   if (list.isCorrelated()) return false;
+  // The engine can't test the rows of a change.
+  if (query_.type == DAM_UPDATE || query_.type == DAM_DELETE) return true;
   Evaluator& evaluator = *statement().evaluator;
   const Arena::Scope scope(evaluator.scratch());
   size_t characters = 0;

@@ -152,6 +152,7 @@ TEST_F(Sent, LongListsAndBlocksKeepWithinTheLimit) {
   EXPECT_THAT(rows("SELECT r FROM o WHERE k = 1 AND k IN (SELECT k FROM a WHERE k" + in + ")"),
               ElementsAre("North"));
   EXPECT_EQ(connection->execute("DELETE FROM a WHERE k" + in), 1);
+  EXPECT_EQ(connection->execute("DELETE FROM o WHERE k IN (SELECT k FROM b WHERE k < 8000)"), 8000);
 }
 
 TEST_F(Sent, NamesCannotChangeTheStatement) {
