@@ -290,8 +290,11 @@ bool Parameters::bind(int index) {
       continue;
     }
     const XoType type = marker.givenType;
+    const Value given = marker.given;
     marker.unset();
     if (outcome == Conversion::BadText && isNumber(wanted)) outcome = Conversion::NotANumber;
+    if (isText(given.type) && !isText(wanted) && outcome != Conversion::OutOfRange)
+      recordText(given, wanted, formatted(" for Parameter:%d", index + 1));
     recordCause(outcome, formatted("Parameter:%d", index + 1));
     if (!arrivesAsItIs(type)) fail(Message::InvalidParameterValue, index + 1);
     addError(Message::ParameterConversion, index + 1, type, wanted);

@@ -166,7 +166,7 @@ class Client(unittest.TestCase):
                 ("SELECT nmae FROM people", (), "42S22.*Column:nmae not found"),
                 ("SELECT name FORM people WHERE", (), "42000.*<people>"),
                 ("INSERT INTO people (id) VALUES (?)", (3000000000,), "22003.*Parameter:1"),
-                ("INSERT INTO people (id, born) VALUES (1, ?)", ("soon",), "Invalid date/time literal")):
+                ("INSERT INTO people (id, born) VALUES (1, ?)", ("soon",), "22018.*'soon' for Parameter:1")):
             self.assertRegex(self.failure(self.cursor.execute, sql, parameters), expected)
 
         driver = f"DRIVER={os.environ['LIBRARIES']}/libodbcdriver.so;Port=Local;Host="
