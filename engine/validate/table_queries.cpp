@@ -84,16 +84,19 @@ bool hasJoinSyntax(const SqlStmtNode& stmt) {
 }
 
 // Whether the item can stand wherever its column does, and be computed any number of times.
-bool isSubstitutable(SqlValExp& item, const SqlColNode& column, const SqlStmtNode& parent) {
+bool isSubstitutable(const Validation& v, SqlValExp& item, const SqlColNode& column,
+                     const SqlStmtNode& parent) {
   if (item.evalClass == EvalClass::kColumn && !item.negated) {
     // Its table may be merged, too, and then what it selects there takes the place.
     const SqlColNode& own = *item.column();
     const bool isReplaced = own.table && own.table->flags & kTableMerged;
     return own.arrayIndex == kNotSet &&
            (!isReplaced ||
-            isSubstitutable(*own.table->query->selectList[own.columnNumber], column, parent));
+            isSubstitutable(v, *own.table->query->selectList[own.columnNumber], column, parent));
   }
   if (column.usage & kUsedInCondition || !parent.groupBy.empty() || parent.having) return false;
+  // INSERT would store what IFNULL chooses as it is, and no longer as the column shows it.
+  if (v.root.type == DAM_INSERT && !resultsOfChoice(item).empty()) return false;
   bool hasColumn = false;
   for (const SqlValExp* exp : nodesOf<SqlValExp>(&item)) {
     if (exp->caseExp || exp->holds(SqlValType::kInterval) || (exp->call && !exp->call->constant))
@@ -154,7 +157,7 @@ const char* obstacleToMerging(const Validation& v, const SqlTableNode& table, Sq
     return "Subquery has Outer Joins and parent query is a join";
   for (const SqlColNode* column : table.columns) {
     if (column->usage &&
-        !isSubstitutable(*query.selectList[column->columnNumber], *column, parent)) {
+        !isSubstitutable(v, *query.selectList[column->columnNumber], *column, parent)) {
       return "Subquery has expressions that the parent query cannot take";
     }
   }
