@@ -26,12 +26,18 @@ class KeptFile {
     if (!isOpen()) file_.release();
   }
 
-  // To be asked before each use.
+  // To be asked before each use, unless that goes through `inUse`.
   bool isOpen() const {
     if (!file_) return false;
     const FileStatus now = FileStatus::of(file_.descriptor());
     return now ? now.isSameFile(opened_) : errno != EBADF;
   }
+  // Throws a std::system_error once it is closed.
+  const File& inUse() const {
+    if (!isOpen()) throw std::system_error(EBADF, std::generic_category(), file_.path());
+    return file_;
+  }
+  File& inUse() { return const_cast<File&>(std::as_const(*this).inUse()); }
   const File& operator*() const { return file_; }
   File& operator*() { return file_; }
   const File* operator->() const { return &file_; }

@@ -87,7 +87,7 @@ void BlockFile::grow(int64_t bytes) {
   if (blocks < 1) fail(Message::CacheFileSize);
   if (blocks > UINT32_MAX - blockCount_) fail(Message::CacheSizeLimit);
   try {
-    file_.resize((blockCount_ + blocks) * blockBytes_);
+    file_.inUse().resize((blockCount_ + blocks) * blockBytes_);
   } catch (const std::system_error& cause) {
     failTransfer(Message::CacheWrite, cause);
   }
@@ -123,7 +123,7 @@ void BlockFile::release(const std::vector<uint32_t>& blocks) noexcept {
 
 void BlockFile::write(uint32_t block, const char* bytes, size_t size) {
   try {
-    file_.writeAt((block - 1) * blockBytes_, bytes, size);
+    file_.inUse().writeAt((block - 1) * blockBytes_, bytes, size);
   } catch (const std::system_error& cause) {
     TRACE(TM_ERROR, "Returning error from dam_writeBlock() : Block no %ld", block);
     failTransfer(Message::CacheWrite, cause);
@@ -132,7 +132,7 @@ void BlockFile::write(uint32_t block, const char* bytes, size_t size) {
 
 void BlockFile::read(uint32_t block, char* bytes, size_t size) const {
   try {
-    file_.readExactlyAt((block - 1) * blockBytes_, bytes, size);
+    file_.inUse().readExactlyAt((block - 1) * blockBytes_, bytes, size);
   } catch (const std::system_error& cause) {
     TRACE(TM_ERROR, "Returning error from dam_readBlock(): Block No: %ld", block);
     failTransfer(Message::CacheRead, cause);

@@ -20,7 +20,7 @@
 #include <vector>
 
 #include "engine/base/connection.h"
-#include "platform/file.h"
+#include "platform/kept_file.h"
 
 namespace engine {
 
@@ -31,7 +31,7 @@ class BlockFile {
   BlockFile(const std::string& path, const DiskCacheOptions& options, int64_t maxBytes);
   ~BlockFile();
 
-  int descriptor() const { return file_.descriptor(); }
+  int descriptor() const { return file_->descriptor(); }
 
   size_t blockBytes() const { return blockBytes_; }
   int64_t fileBytes() const { return static_cast<int64_t>(blockCount_ * blockBytes_); }
@@ -45,7 +45,7 @@ class BlockFile {
  private:
   void grow(int64_t bytes);
 
-  platform::File file_;
+  platform::KeptFile file_;
   size_t blockBytes_;
   int64_t incrementBytes_, maxBytes_;
   uint32_t blockCount_ = 0;

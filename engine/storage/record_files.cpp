@@ -148,21 +148,21 @@ size_t NameSearch::find(std::string_view lines) const {
 OpenRecords::OpenRecords(const FolderLock& lock, RecordFile file, int openFlags)
     : file(std::move(file)),
       opened(openRecords(lock, this->file, openFlags)),
-      stamp(platform::FileStatus::of(opened.descriptor()).stamp()),
+      stamp(platform::FileStatus::of(opened->descriptor()).stamp()),
       length(reading(this->file, [&] {
-        if (stamp.isSettled) platform::awaitWrites(opened);  // of other programs
-        return soundLength(this->file, opened);
+        if (stamp.isSettled) platform::awaitWrites(*opened);  // of other programs
+        return soundLength(this->file, *opened);
       })) {
   lock.confirm();
 }
 
 void OpenRecords::read(uint64_t at, char* target, size_t size) const {
-  if (opened) return reading(file, [&] { opened.readExactlyAt(at, target, size); });
+  if (*opened) return reading(file, [&] { opened.inUse().readExactlyAt(at, target, size); });
   content_.copy(target, size, at);
 }
 
 bool OpenRecords::takeIn() {
-  if (!stamp.isSettled || platform::isOnNetwork(opened.descriptor())) return false;
+  if (!stamp.isSettled || platform::isOnNetwork(opened->descriptor())) return false;
   std::string content(length, '\0');
   read(0, content.data(), length);
   content_ = std::move(content);

@@ -27,6 +27,7 @@
 #include "engine/storage/number_columns.h"
 #include "engine/storage/record_format.h"
 #include "platform/file_status.h"
+#include "platform/kept_file.h"
 #include "platform/successor.h"
 
 namespace engine {
@@ -73,7 +74,7 @@ struct OpenRecords {
   bool isCurrent() const;
 
   const RecordFile file;
-  platform::File opened;  // until it is taken in
+  platform::KeptFile opened;  // until it is taken in
   const platform::FileStamp stamp;
   platform::FileStamp columns;  // of the definition by which the records have been read
   const uint64_t length;
@@ -138,7 +139,7 @@ class RecordReader {
   std::string place() const;
   const std::shared_ptr<const OpenRecords>& records() const { return records_; }
   const RecordFile& file() const { return records_->file; }
-  const platform::File& opened() const { return records_->opened; }
+  const platform::File& opened() const { return *records_->opened; }
 
  private:
   bool readMore();

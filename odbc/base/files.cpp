@@ -32,13 +32,14 @@ File openOnPath(const std::string& name, int mode) {
 bool KvFile::open(const std::string& path, unsigned flags) {
   int mode = flags & (kCreate | kReadWrite) ? O_RDWR : O_RDONLY;
   if (flags & kCreate) mode |= O_CREAT | (flags & kExclusive ? O_EXCL : O_TRUNC);
-  file_ = File::tryOpen(path, mode);
-  if (!file_ && (flags & kSearchPath) && !(flags & kCreate)) file_ = openOnPath(path, mode);
-  if (file_ && (flags & (kDenyWrite | kDenyAll))) {
+  File file = File::tryOpen(path, mode);
+  if (!file && (flags & kSearchPath) && !(flags & kCreate)) file = openOnPath(path, mode);
+  if (file && (flags & (kDenyWrite | kDenyAll))) {
     const bool shared = !(flags & (kDenyAll | kCreate | kReadWrite));
-    if (!file_.tryLock(shared ? File::Lock::kShared : File::Lock::kExclusive)) file_ = {};
+    if (!file.tryLock(shared ? File::Lock::kShared : File::Lock::kExclusive)) file = {};
   }
-  if (file_) return true;
+  file_ = platform::KeptFile(std::move(file));
+  if (*file_) return true;
   kvPostError(flags & kCreate ? message::kCannotCreateFile : message::kCannotOpenFile)
       .addParam(path);
   return false;
@@ -46,7 +47,7 @@ bool KvFile::open(const std::string& path, unsigned flags) {
 
 bool KvFile::openTemporary() {
   try {
-    file_ = File::temporary();
+    file_ = platform::KeptFile(File::temporary());
     return true;
   } catch (const std::system_error& error) {
     if (error.code().value() == ENOSPC) {
@@ -59,36 +60,37 @@ bool KvFile::openTemporary() {
 }
 
 bool KvFile::close() {
-  return !file_ || reportFailure(file_.path(), [&] { file_.close(); });
+  return !file_.isOpen() || reportFailure(file_->path(), [&] { file_->close(); });
 }
 
 std::optional<size_t> KvFile::read(uint64_t offset, void* bytes, size_t count) {
   std::optional<size_t> done;
-  reportFailure(file_.path(), [&] {
-    done =
-        offset == kCurrentPosition ? file_.read(bytes, count) : file_.readAt(offset, bytes, count);
+  reportFailure(file_->path(), [&] {
+    done = offset == kCurrentPosition ? file_.inUse().read(bytes, count)
+                                      : file_.inUse().readAt(offset, bytes, count);
   });
   return done;
 }
 
 bool KvFile::readExactly(uint64_t offset, void* bytes, size_t count) const {
-  return reportFailure(file_.path(), [&] { file_.readExactlyAt(offset, bytes, count); });
+  return reportFailure(file_->path(), [&] { file_.inUse().readExactlyAt(offset, bytes, count); });
 }
 
 bool KvFile::write(uint64_t offset, const void* bytes, size_t count) {
-  return reportFailure(file_.path(), [&] {
-    offset == kCurrentPosition ? file_.write(bytes, count) : file_.writeAt(offset, bytes, count);
+  return reportFailure(file_->path(), [&] {
+    offset == kCurrentPosition ? file_.inUse().write(bytes, count)
+                               : file_.inUse().writeAt(offset, bytes, count);
   });
 }
 
 std::optional<uint64_t> KvFile::seek(int64_t offset, int origin) {
   std::optional<uint64_t> position;
-  reportFailure(file_.path(), [&] { position = file_.seek(offset, origin); });
+  reportFailure(file_->path(), [&] { position = file_.inUse().seek(offset, origin); });
   return position;
 }
 
 bool KvFile::truncate(uint64_t length) {
-  return reportFailure(file_.path(), [&] { file_.resize(length); });
+  return reportFailure(file_->path(), [&] { file_.inUse().resize(length); });
 }
 
 void bosMapError(int number, std::string_view path) {

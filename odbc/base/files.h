@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/file.h"
+#include "platform/kept_file.h"
 #include "platform/library.h"
 
 namespace odbc {
@@ -32,7 +32,7 @@ class KvFile {
   [[nodiscard]] bool open(const std::string& path, unsigned flags = kReadOnly);
   // A private file in TMPDIR without a name: it vanishes when it is closed or the process dies.
   [[nodiscard]] bool openTemporary();
-  bool isOpen() const { return static_cast<bool>(file_); }
+  bool isOpen() const { return static_cast<bool>(*file_); }
   // Unlike the destructor, reports a write that failed late.
   bool close();
 
@@ -47,7 +47,7 @@ class KvFile {
   [[nodiscard]] bool truncate(uint64_t length);
 
  private:
-  platform::File file_;
+  platform::KeptFile file_;
 };
 
 // Posts the diagnostic of an errno value.
