@@ -14,6 +14,7 @@
 #include "platform/access_list.h"
 #include "platform/file_status.h"
 #include "platform/ini_file.h"
+#include "platform/kept_file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
@@ -83,6 +84,19 @@ TEST(File, ReplacingKeepsTheAccessListAndDropsTheRightToRunAsItsOwner) {
     EXPECT_EQ(memcmp(kept, &list, sizeof list), 0);
     EXPECT_EQ(FileStatus::of(each).st_mode & ALLPERMS, 0640u);
   }
+}
+
+TEST(File, OneThatIsKeptLeavesItsNumberToWhoeverHasItByNow) {
+  const TemporaryFolder folder;
+  const File own = File::open(folder.write("own", "mine"));
+  int number;
+  {
+    KeptFile kept(File::open(folder.write("kept", "ours")));
+    EXPECT_EQ(kept.inUse().readRest(), "ours");
+    number = dup2(own.descriptor(), kept->descriptor());
+    EXPECT_THROW(kept.inUse(), std::system_error);
+  }
+  EXPECT_EQ(close(number), 0);
 }
 
 TEST(File, WritersWhoReplaceAFileTogetherAllSucceed) {
