@@ -427,7 +427,12 @@ class OdbcDatabase final : public DamDbIpInterface {
       CatalogRow& row = rows.emplace_back();
       for (int column = 1; column <= count; ++column) {
         std::u16string& text = row.values.emplace_back();
-        if (!readWhole(handle, column, cTypeOf(SQL_WVARCHAR), bytes)) continue;
+        const bool wide = !dialect_->exchangesUtf8;
+        if (!readWhole(handle, column, cTypeOf(wide ? SQL_WVARCHAR : SQL_VARCHAR), bytes)) continue;
+        if (!wide) {
+          text = toUtf16(bytes);
+          continue;
+        }
         text.resize(bytes.size() / sizeof(char16_t));
         std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
       }

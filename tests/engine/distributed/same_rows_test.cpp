@@ -227,13 +227,15 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
              "CREATE TABLE twins (\"A\" INTEGER, a INTEGER)"});
   servers().execute("lite", {"CREATE TABLE loose (untyped, exact DECIMAL(9, 2))",
                              "INSERT INTO loose VALUES (5, 9.5), (6, 10.5)"});
-  servers().execute("maria", {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
-                              "m MEDIUMINT UNSIGNED, i INTEGER UNSIGNED, b BIGINT UNSIGNED)",
-                              "INSERT INTO tops VALUES (255, 65535, 16777215, 4294967295, "
-                              "18446744073709551615)",
-                              "CREATE TABLE floats (f FLOAT(7, 2))",
-                              "INSERT INTO floats VALUES (12345.67), (0.1)",
-                              "CREATE TABLE keyed (id INTEGER AUTO_INCREMENT PRIMARY KEY)"});
+  servers().execute(
+      "maria",
+      {"CREATE TABLE tops (t TINYINT UNSIGNED, s SMALLINT UNSIGNED, "
+       "m MEDIUMINT UNSIGNED, i INTEGER UNSIGNED, b BIGINT UNSIGNED)",
+       "INSERT INTO tops VALUES (255, 65535, 16777215, 4294967295, "
+       "18446744073709551615)",
+       "CREATE TABLE `MØDE` (`DØGN` INTEGER)", "INSERT INTO `MØDE` VALUES (7)",
+       "CREATE TABLE floats (f FLOAT(7, 2))", "INSERT INTO floats VALUES (12345.67), (0.1)",
+       "CREATE TABLE keyed (id INTEGER AUTO_INCREMENT PRIMARY KEY)"});
   connect(servers().sections());
   using testing::ElementsAre;
   for (const std::string name : kNames) {
@@ -261,6 +263,7 @@ TEST_F(Distributed, DriversChangeNoValueInSilence) {
   EXPECT_THAT(rows("SELECT MAX(exact) FROM loose"), ElementsAre("10.5"));
   EXPECT_THAT(rows("SELECT * FROM tops"),
               ElementsAre("255|65535|16777215|4294967295|18446744073709551615"));
+  EXPECT_THAT(rows("SELECT \"DØGN\" FROM \"MØDE\""), ElementsAre("7"));
   EXPECT_THAT(rows("SELECT COUNT(*) FROM floats WHERE f IN (12345.67, 0.1)"), ElementsAre("2"));
   EXPECT_THAT(rows("SELECT t - 256, s - 65536, m - i FROM tops"), ElementsAre("-1|-1|-4278190080"));
   for (const std::string beyond : {"b - 1", "t * -1"})
