@@ -108,8 +108,8 @@ class SystemFileDataSource : public IndependentDataStore {
   [[nodiscard]] bool IsEncrypted() const;
 
   // Only names the encoding; nothing is converted. A text that plainly is in the active one instead
-  // gives error 1209 when the dictionary is written, or its case is added. CodePageDataSource
-  // (encoding_views.h) converts.
+  // gives error 1209 when the dictionary is written, or its case is added, unless it was copied
+  // from a file that has it so. CodePageDataSource (encoding_views.h) converts.
   void CharacterEncoding(const std::string& name);
   [[nodiscard]] std::string CharacterEncoding() const;
   // Whether that is the active encoding.

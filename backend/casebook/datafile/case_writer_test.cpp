@@ -391,6 +391,47 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
   }
 }
 
+TEST_F(Writing, TextsThatAFileHasInAnotherEncodingThanItNamesAreKept) {
+  {
+    const InEncoding western("windows-1252");
+    const auto file = newFile(path, {});
+    addVariable(*file, "größe", 8).SetLabel("Länge");
+    DORV_Case row(*file);
+    row.SetColumnValue(0, "Köln");
+    file->AddCase(row);
+    file->Close();
+  }
+  const std::unique_ptr<DORV_DataSource, decltype(&DeleteLine)> shown(
+      SystemFileDataSource::GetSystemFile(path, "", false, nullptr), DeleteLine);
+  const DORV_DataSource& file = *shown->GetParentSource();
+  const std::string copy = folder.pathOf("copy.sav");
+  const auto copyWithLabel = [&](const char* label) {
+    SaveFile out(copy.c_str(), nullptr, false);
+    out.CopyDictionary(file);
+    out.CharacterEncoding("windows-1252");
+    out.SetLabel(label);
+    for (const Cases cases(file.MakeIterator(nullptr)); cases->NextCase();)
+      out.AddCase(cases->GetCase());
+    out.Close();
+  };
+  const std::function<void()> ways[] = {
+      [&] { SaveSystemFile(copy.c_str(), file, 1); },
+      [&] { SaveSystemFile(copy.c_str(), TempFileDataStore(&file), 1); },
+      [&] { SaveSystemFile(copy.c_str(), CodePageDataSource(*shown, "windows-1252", nullptr), 1); },
+      [&] { copyWithLabel("K\xF6ln"); },
+  };
+  for (const auto& save : ways) {
+    SCOPED_TRACE(&save - ways);
+    save();
+    const SystemFileDataSource saved(copy, "", false);
+    EXPECT_EQ(saved.CharacterEncoding(), "windows-1252");
+    EXPECT_STREQ(saved.GetVariable(0).GetName(), "größe");
+    EXPECT_STREQ(saved.GetVariable(0).GetLabel(), "Länge");
+    EXPECT_THAT(casesOf(saved), ElementsAre(testing::StartsWith("Köln   ")));
+  }
+  EXPECT_EQ(ERROR_OF(copyWithLabel("Köln")), 1209);
+}
+
 TEST_F(Writing, AnExceptionLeavesNoPartOfANewFile) {
   writeNumbers({0}, halves(100'000));
   platform::writeFile(path, platform::readFile(path).substr(0, 500'003));

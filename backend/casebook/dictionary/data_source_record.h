@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -43,6 +44,9 @@ struct DORV_DataSource::DictionaryRecord {
   std::optional<std::string> label;
   std::string encoding;  // Of the texts. Empty for the active one.
   bool isEncodingChosen = false;
+  // Texts that came with the file or view which named the encoding, and plainly are in another.
+  // They are kept as they are.
+  std::set<std::string> strangeTexts;
   casebook::SharedFileName file;
   bool keepsFileName = false;  // when another dictionary takes this one's place
   DatasourceAttributes attributes;

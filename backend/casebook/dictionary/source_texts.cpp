@@ -47,20 +47,50 @@ bool isPlainlyUtf8(const std::string& text, const std::string& codePage) {
   return becomesShorter || (oddities > 1 && std::ranges::count_if(text, isPart) >= kMany);
 }
 
-bool isPlainlyInOther(std::string_view text, const std::string& encoding,
-                      const std::string& other) {
+bool isUtf8(const std::string& encoding) { return DORVMBqSameCodePage(encoding, "UTF-8"); }
+
+bool isPlainlyNotIn(const std::string& encoding, std::string_view text) {
   if (platform::asciiLength(text) == text.size()) return false;
-  const bool isUtf8 = DORVMBqSameCodePage(encoding, "UTF-8");
-  if (isUtf8 == DORVMBqSameCodePage(other, "UTF-8")) return false;
-  return isUtf8 ? !mayBeUtf8(text) : isPlainlyUtf8(std::string(text), encoding);
+  return isUtf8(encoding) ? !mayBeUtf8(text) : isPlainlyUtf8(std::string(text), encoding);
 }
 
 // Raises error 1209 if the text is plainly in `other` and not, as it should be, in `encoding`.
 void requireIn(const std::string& encoding, const std::string& other, std::string_view text) {
   constexpr std::size_t kShownBytes = 80;
-  if (!isPlainlyInOther(text, encoding, other)) return;
+  if (!isPlainlyNotIn(encoding, text) || isUtf8(encoding) == isUtf8(other)) return;
   const std::string_view shown = platform::cutText(withoutTrailingBlanks(text), kShownBytes);
   refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), other, encoding});
+}
+
+// Calls `visit` with each name, label and attribute of a dictionary.
+template <typename Visit>
+void forEachText(const DORV_DataSource& source, Visit visit) {
+  if (source.GetLabel()) visit(source.GetLabel());
+  for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
+    for (const VariableSetImpl& set : sets) {
+      visit(set.Name());
+      visit(set.Label());
+    }
+  }
+  const auto visitAttributes = [&](const DatasourceAttributes& attributes) {
+    for (std::size_t k = 0; k < attributes.Size(); ++k) {
+      visit(attributes.Name(k));
+      std::ranges::for_each(attributes.Values(k), visit);
+    }
+  };
+  visitAttributes(source.GetAttributes());
+  for (const DORV_Variable& variable : WholeDictionary::variables(source)) {
+    visit(variable.GetName());
+    if (variable.GetLabel()) visit(variable.GetLabel());
+    visitAttributes(variable.GetAttributes());
+    DORV_ValueLabelMap labels(variable.GetValueLabels());
+    std::string value;
+    const char* label = nullptr;
+    for (labels.Reset(); labels.GetNextPair(value, label);) {
+      visit(value);
+      visit(label);
+    }
+  }
 }
 
 }  // namespace
@@ -76,6 +106,10 @@ std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
 void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
+  if (isChosen || !isForeign(source)) return;
+  forEachText(source, [&](const std::string& text) {
+    if (isPlainlyNotIn(name, text)) source.pData->strangeTexts.insert(text);
+  });
 }
 
 bool WholeDictionary::isForeign(const DORV_DataSource& source) {
@@ -107,32 +141,8 @@ void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataS
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
   if (!isForeign(source)) return;
-  const auto check = [encoding = encodingInUse(source), active = activeEncodingName()](
-                         const std::string& text) { requireIn(encoding, active, text); };
-  if (source.GetLabel()) check(source.GetLabel());
-  for (const auto& sets : {source.GetMRSets(), source.GetVariableSets()}) {
-    for (const VariableSetImpl& set : sets) {
-      check(set.Name());
-      check(set.Label());
-    }
-  }
-  const auto checkAttributes = [&](const DatasourceAttributes& attributes) {
-    for (std::size_t k = 0; k < attributes.Size(); ++k) {
-      check(attributes.Name(k));
-      std::ranges::for_each(attributes.Values(k), check);
-    }
-  };
-  checkAttributes(source.GetAttributes());
-  for (const DORV_Variable& variable : variables(source)) {
-    check(variable.GetName());
-    if (variable.GetLabel()) check(variable.GetLabel());
-    checkAttributes(variable.GetAttributes());
-    DORV_ValueLabelMap labels(variable.GetValueLabels());
-    std::string value;
-    const char* label = nullptr;
-    for (labels.Reset(); labels.GetNextPair(value, label);) {
-      check(value);
-      check(label);
-    }
-  }
+  forEachText(source, [&, encoding = encodingInUse(source),
+                       active = activeEncodingName()](const std::string& text) {
+    if (!source.pData->strangeTexts.contains(text)) requireIn(encoding, active, text);
+  });
 }

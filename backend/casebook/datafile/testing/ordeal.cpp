@@ -83,11 +83,9 @@ std::string ordeal(const std::string& path, const std::string& copy) {
     }
     return checkCopy(file, rows, copy);
   } catch (const ErrorText& error) {
-    // Two names of a code page's file may be one in UTF-8, in which the copy is written. And its
-    // texts may plainly be in UTF-8, whatever it says.
-    const bool isExcused =
-        (error._number == 1505 || error._number == 1209) && shown->GetParentSource();
-    return isExcused ? std::to_string(error._number) : "wrong: " + error._text;
+    // Two names of a code page's file may be one in UTF-8, in which the copy is written.
+    const bool isExcused = error._number == 1505 && shown->GetParentSource();
+    return isExcused ? "1505" : "wrong: " + error._text;
   }
 }
 
