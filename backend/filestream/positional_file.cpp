@@ -10,6 +10,7 @@
 #include "backend/filestream/failures.h"
 #include "backend/hostlayer/making_names.h"
 #include "platform/descriptor_path.h"
+#include "platform/kept_file.h"
 #include "platform/text.h"
 
 using namespace filestream;
@@ -30,7 +31,7 @@ int flagsOf(std::string_view mode) {
 void SetKeepEncrypt(bool keep) { keepEncrypt = keep; }
 
 struct DORV_File::State {
-  int64_t size() const { return enciphered ? enciphered->size() : file.size(); }
+  int64_t size() const { return enciphered ? enciphered->size() : file->size(); }
   bool allows(int access) const {
     return (flags & O_ACCMODE) == O_RDWR || (flags & O_ACCMODE) == access;
   }
@@ -38,14 +39,14 @@ struct DORV_File::State {
   std::mutex mutex;
   ExtNameStr name;
   int flags = O_RDONLY;  // as the mode has asked for them
-  platform::File file;
+  platform::KeptFile file;
   std::optional<EncipheredBytes> enciphered;
 };
 
 DORV_File::DORV_File() : DORV_File(false) {}
 
 DORV_File::DORV_File(bool encrypt) : state_(std::make_unique<State>()) {
-  if (encrypt && keepEncrypt) state_->enciphered.emplace(state_->file);
+  if (encrypt && keepEncrypt) state_->enciphered.emplace(*state_->file);
 }
 
 DORV_File::~DORV_File() = default;
@@ -83,7 +84,7 @@ bool DORV_File::OpenAs(const ExtNameStr& name, const ExtNameStr& path, const cha
   // A FIFO would keep us waiting for its other end, only to have no offsets then.
   const int descriptor = path.Sopen(flags | O_NONBLOCK, share, isTemporary ? 0600 : 0666);
   if (descriptor >= 0) {
-    state_->file = platform::File(descriptor, std::move(nameForErrors));
+    state_->file = platform::KeptFile(platform::File(descriptor, std::move(nameForErrors)));
     if (letters.find('D') != letters.npos) name.remove();
     if (state_->enciphered) state_->enciphered->attach(isSameFile);
   }
@@ -97,7 +98,7 @@ int DORV_File::Close() {
   const std::lock_guard lock(state_->mutex);
   if (!open_.exchange(false)) return 0;
   try {
-    state_->file.close();
+    state_->file.inUse().close();
   } catch (const std::system_error& failure) {
     NoteWriteError(failure.code().value());
     Raise(kCannotClose, writeError_);
@@ -113,7 +114,7 @@ size_t DORV_File::Read(void* target, size_t count, int64_t offset) {
   try {
     const size_t done = state_->enciphered
                             ? state_->enciphered->read(static_cast<char*>(target), count, offset)
-                            : state_->file.readAt(offset, target, count);
+                            : state_->file.inUse().readAt(offset, target, count);
     atEnd_ = done == 0;
     return done;
   } catch (const std::system_error& failure) {
@@ -134,7 +135,7 @@ int64_t DORV_File::Write(const void* source, size_t count, int64_t offset) {
       enciphered->write(static_cast<const char*>(source), count,
                         state_->flags & O_APPEND ? enciphered->size() : offset);
     } else {
-      state_->file.writeAt(offset, source, count);
+      state_->file.inUse().writeAt(offset, source, count);
     }
     return static_cast<int64_t>(count);
   } catch (const std::system_error& failure) {
@@ -157,7 +158,7 @@ bool DORV_File::Truncate(int64_t size) {
   if (!open_) return false;
   ++changes_;
   try {
-    state_->enciphered ? state_->enciphered->truncate(size) : state_->file.resize(size);
+    state_->enciphered ? state_->enciphered->truncate(size) : state_->file.inUse().resize(size);
     return true;
   } catch (const std::system_error& failure) {
     NoteWriteError(failure.code().value());
@@ -175,7 +176,7 @@ const ExtNameStr& DORV_File::GetNameStr() const { return state_->name; }
 
 int DORV_File::Descriptor() const {
   const std::lock_guard lock(state_->mutex);
-  return state_->file.descriptor();
+  return state_->file->descriptor();
 }
 
 void DORV_File::Clear() {
