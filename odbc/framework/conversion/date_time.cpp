@@ -127,11 +127,12 @@ bool readClock(std::string_view text, Fields& fields) {
 }
 
 // What follows the seconds: nothing, or a separator and digits. Those beyond the ninth go to
-// `excess`.
+// `excess`. A sign begins a time zone, such as +0200.
 bool readFraction(std::string_view text, Fields& fields, std::string_view& excess) {
   if (text.empty()) return true;
   const std::string_view digits = text.substr(1);
   if (kvIsAlnum(text[0] & 0x7F) || text[0] & 0x80 || !isAllDigits(digits)) return false;
+  if (text[0] == '+' || text[0] == '-') return false;
   fields.fraction = nanosecondsOf(digits);
   excess = digits.substr(std::min<size_t>(digits.size(), kMaxFractionDigits));
   return true;
