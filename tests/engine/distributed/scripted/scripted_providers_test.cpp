@@ -143,7 +143,7 @@ TEST_F(Scripted, MarkersAreMappedAndValuesTranslated) {
   query.execute();
   EXPECT_THAT(query.rows(), ElementsAre("global 7"));
   EXPECT_THAT(script.sent, testing::StartsWith(R"(SELECT "t"."code" FROM "far"."o"."t" WHERE)"));
-  EXPECT_THAT(script.parameters, ElementsAre("3", "local x", "3"));
+  EXPECT_THAT(script.parameters, ElementsAre("local x", "3", "3"));  // an equality is sent first
 }
 
 TEST_F(Scripted, AnUnknownDatabaseIsSentNothingDoubtful) {
