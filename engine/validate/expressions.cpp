@@ -368,7 +368,7 @@ class ExpressionValidator {
         (isNumber(compared[0]->resultType.code) || isNumber(compared[1]->resultType.code)))
       takeAsNumbersIfOneIs(compared);
     // The first result tells the type. An INTEGER takes 0.5 from a number, but from no text. And
-    // SET zip = IFNULL(?, 0) stores 00501 as it is.
+    // CONCAT(IFNULL(?, 0), 'x') keeps 00501 as it is.
     if (isInteger(given.front()->resultType.code) || (compared.empty() && !keepsTexts_))
       takeAsNumbersIfOneIs(given);
   }
@@ -412,7 +412,7 @@ class ExpressionValidator {
   const Rules& rules_;
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
-  bool keepsTexts_ = place_ == Place::kSetValue || place_ == Place::kValues;  // as they were given
+  bool keepsTexts_ = false;  // as they were given, for a text function around them
 };
 
 }  // namespace
