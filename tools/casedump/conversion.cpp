@@ -1,5 +1,3 @@
-// A view leaves documents alone because a converted line may not fit. A new file has to have them
-// in its own encoding, and so breaks such a line, after a blank if there is one.
 #include "tools/casedump/conversion.h"
 
 #include <algorithm>
@@ -13,8 +11,6 @@
 
 namespace {
 
-constexpr int kLineBytes = 80;
-
 void warn(const std::string& text) {
   std::fprintf(stderr, "casedump: warning: %s\n", text.c_str());
 }
@@ -22,19 +18,6 @@ void warn(const std::string& text) {
 int missingRuleOf(const DORV_Variable& variable) {
   OBS values[3];
   return variable.GetMissingValues(values[0], values[1], values[2]);
-}
-
-void appendLines(std::string& block, std::string text) {
-  text.erase(text.find_last_not_of(' ') + 1);
-  do {
-    std::size_t length = text.size();
-    if (length > kLineBytes) {
-      const std::size_t blank = text.rfind(' ', kLineBytes - 1);
-      length = blank != text.npos ? blank + 1 : DORVMBFindStart_8(text.c_str(), kLineBytes);
-    }
-    block.append(text, 0, length).append(kLineBytes - length, ' ');
-    text.erase(0, length);
-  } while (!text.empty());
 }
 
 }  // namespace
@@ -89,22 +72,4 @@ void warnOfOtherLabels(const std::string& name) {
 void warnOfOtherMeaning(const std::string& name) {
   warn("The variable \"" + name +
        "\" is a date or a time in only one of the files, or another kind of it. Its numbers stay.");
-}
-
-void convertDocuments(DORV_DataSource& source, const std::string& codePage) {
-  std::string lines =
-      DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
-  if (lines.empty()) return;
-  std::ranges::replace(lines, '\0', ' ');  // some programs pad with it
-  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
-      DORVMBConverterNew_A(codePage.c_str()), DORVMBConverterDelete_A);
-  std::string block, text;
-  bool hasLost = false;
-  for (std::size_t at = 0; at < lines.size(); at += kLineBytes) {
-    hasLost |= DORVMBCodePageToU8(converter.get(), text, lines.substr(at, kLineBytes)) != 0;
-    appendLines(block, text);
-  }
-  source.SetExtension(DORV_DataSource::kDocumentsExtension, 1, std::ssize(block), block.data());
-  if (hasLost)
-    warn("Some bytes of the documents are no characters of the code page " + codePage + '.');
 }

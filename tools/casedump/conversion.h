@@ -1,5 +1,5 @@
-// What a file in a code page needs on its way into UTF-8 beyond the library's view: its documents
-// converted, and every loss told.
+// Tells of losses that the library's own warnings leave out: on the way from a code page into
+// UTF-8, in a saved dictionary, and in appended cases.
 #pragma once
 
 #include <string>
@@ -22,6 +22,3 @@ void warnOfMissingVariable(const std::string& name);
 void warnOfOtherLabels(const std::string& name);
 // The same, by their formats.
 void warnOfOtherMeaning(const std::string& name);
-
-// A line that outgrows its 80 bytes goes on in the next.
-void convertDocuments(DORV_DataSource& source, const std::string& codePage);

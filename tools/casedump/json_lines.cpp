@@ -79,19 +79,13 @@ std::string attributes(const DatasourceAttributes& set) {
   return object(members);
 }
 
-// A view leaves these in the file's encoding.
-std::string documents(const SystemFileDataSource& file) {
+std::string documents(const DORV_DataSource& source) {
   constexpr std::size_t kLineBytes = 80;
   const std::string block =
-      DORV_DataSource::Extension(file, DORV_DataSource::kDocumentsExtension).Elements();
-  const std::unique_ptr<void, decltype(&DORVMBConverterDelete_A)> converter(
-      DORVMBConverterNew_A(file.CharacterEncoding().c_str()), DORVMBConverterDelete_A);
+      DORV_DataSource::Extension(source, DORV_DataSource::kDocumentsExtension).Elements();
   Texts lines;
-  for (std::size_t at = 0; at + kLineBytes <= block.size(); at += kLineBytes) {
-    std::string line = block.substr(at, kLineBytes);
-    if (!file.IsCompatibleEncoding()) DORVMBCodePageToU8(converter.get(), line, std::string(line));
-    lines.push_back(unpadded(line));
-  }
+  for (std::size_t at = 0; at + kLineBytes <= block.size(); at += kLineBytes)
+    lines.push_back(unpadded(std::string_view(block).substr(at, kLineBytes)));
   return list(lines);
 }
 
@@ -122,7 +116,7 @@ std::string fileLine(const DORV_DataSource& shown, const SystemFileDataSource& f
              {"encrypted", truth(file.IsEncrypted())},
              {"cases", std::to_string(shown.RowCount())},
              {"weight", textOrNull(weight < 0 ? nullptr : shown.GetVariable(weight).GetName())},
-             {"documents", documents(file)},
+             {"documents", documents(shown)},
              {"attributes", attributes(shown.GetAttributes())},
          }) +
          '\n';

@@ -13,6 +13,7 @@
 #include "casebook/projection.h"
 #include "hostlayer/contract.h"
 #include "hostlayer/converters.h"
+#include "hostlayer/strings.h"
 
 namespace casebook {
 
@@ -54,6 +55,22 @@ std::shared_ptr<const CaseConversion> planCases(const DORV_DataSource& parent,
                                           std::move(runs));
 }
 
+constexpr std::size_t kDocumentLineBytes = 80;
+
+// A line that outgrows its bytes goes on in the next, after a blank if there is one.
+void appendDocumentLine(std::string& block, std::string text) {
+  text.resize(withoutTrailingBlanks(text).size());
+  do {
+    std::size_t length = text.size();
+    if (length > kDocumentLineBytes) {
+      const std::size_t blank = text.rfind(' ', kDocumentLineBytes - 1);
+      length = blank != text.npos ? blank + 1 : DORVMBFindStart_8(text.c_str(), kDocumentLineBytes);
+    }
+    block.append(text, 0, length).append(kDocumentLineBytes - length, ' ');
+    text.erase(0, length);
+  } while (!text.empty());
+}
+
 class DictionaryConverter {
  public:
   explicit DictionaryConverter(const CaseConversion& plan)
@@ -71,6 +88,7 @@ class DictionaryConverter {
     view.SetDEFormattingInfo(formatting);
     view.SetMRSets(converted(view.GetMRSets()));
     view.SetVariableSets(converted(view.GetVariableSets()));
+    if (view.HasExtension(DORV_DataSource::kDocumentsExtension)) convertDocuments(view);
     return transcoder_.hasLost();
   }
 
@@ -102,6 +120,15 @@ class DictionaryConverter {
         transcoder_.noteLoss();
     }
     variable.SetMissingValues(kept, &values[0], &values[1], &values[2]);
+  }
+
+  void convertDocuments(DORV_DataSource& view) {
+    constexpr auto kType = DORV_DataSource::kDocumentsExtension;
+    std::string lines = DORV_DataSource::Extension(view, kType).Elements(), block;
+    std::ranges::replace(lines, '\0', ' ');  // some programs pad with it
+    for (std::size_t at = 0; at < lines.size(); at += kDocumentLineBytes)
+      appendDocumentLine(block, transcoder_.text(lines.substr(at, kDocumentLineBytes)));
+    view.SetExtension(kType, 1, std::ssize(block), block.data());
   }
 
   // Variables of one width that share a table share its conversion too.

@@ -197,7 +197,7 @@ TEST(EncodingViews, ConvertTheWholeDictionaryAndItsCasesAndBack) {
   EXPECT_TRUE(shown.IsMissing("ä") && shown.IsMissing(""));
   EXPECT_STREQ(DORV_ValueLabelMap(shown.GetValueLabels()).GetLabel("ä"), "Ä");
   EXPECT_EQ(VariableSets(view, kMultipleResponseSets)[0].ToExtension(), "$ä=D2 ö 2 ü größe\n");
-  EXPECT_EQ(DORV_DataSource::Extension(view, 0).Elements(), "\xE4");
+  EXPECT_EQ(DORV_DataSource::Extension(view, 0).Elements(), "ä" + std::string(78, ' '));
   EXPECT_EQ(rowsOf(view), (Rows{{"1", "2", "€€€€€€€€€€", "3"}, {"4", "5", "plain", "6"}}));
 
   encoding.emplace("1252");
