@@ -72,23 +72,27 @@ bool TableGroup::tryAddTable(int place, Operands& conditions) {
   return true;
 }
 
-// Whether the statement's table is joined to the group by an equality, but by none that the
-// database can test. It would give every pair of rows, while the engine has a hash table for them.
+// Whether the statement's table is read by itself and joined here, where rows are found by keys:
+// - It is joined by an equality to a table before the group. Of b.k = a.k AND c.k = a.k, which ask
+//   for b and c by two lists of keys, the database would give every pair of rows.
+// - It is joined to the group by equalities of which the database can test none.
 bool TableGroup::isPairedHere(const SqlStmtNode& statement, const Operands& conditions) {
   const SqlResultTable& layout = *statement.resultTable;
   Operands conjuncts;
   for (SqlLogicExp* condition : conditions)
     std::ranges::copy(conjunctsOf(condition), std::back_inserter(conjuncts));
-  bool isPaired = false;
+  bool isPaired = false, isPairedThere = false;
   for (const SqlLogicExp* conjunct : conjuncts) {
     const auto equality = equalityOf(conjunct->cond, layout);
     if (!equality) continue;
     auto* const other = const_cast<SqlValExp*>(equality->outer);
-    if (rowsReadBy(other, layout) != kOuterRow || target.readsEarlierTable(other)) continue;
-    if (target.isPushdownCondition(*equality->cond)) return false;
-    isPaired |= conjuncts.size() == 1 || !mayFail(*equality->cond);
+    if (rowsReadBy(other, layout) != kOuterRow) continue;
+    const bool isKey = conjuncts.size() == 1 || !mayFail(*equality->cond);
+    if (isKey && target.readsEarlierTable(other)) return true;
+    isPaired |= isKey;
+    isPairedThere |= target.isPushdownCondition(*equality->cond);
   }
-  return isPaired;
+  return isPaired && !isPairedThere;
 }
 
 // Planning has put the column that is read last on the left.

@@ -119,6 +119,19 @@ TEST_F(Sent, TablesThatOnlyTheEngineCanPairAreReadOneByOne) {
   }
 }
 
+// The two lists of keys would otherwise ask for every pair of their rows.
+TEST_F(Sent, TablesThatAnotherDatabasesRowsLinkAreReadOneByOne) {
+  connectWithDumps(servers().sections());
+  const std::string join = "SELECT a.r FROM o, a, b WHERE a.k = o.k AND ";
+  for (const std::string pair : {"b.k = o.k", "b.k = o.k AND b.k = a.k"}) {
+    EXPECT_THAT(textsOf(join + pair),
+                ElementsAre(HasSubstr("database:lite"), HasSubstr(R"(FROM "a" WHERE)"),
+                            HasSubstr(R"(FROM "b" WHERE)")));
+    textsDuring([&] { EXPECT_THAT(rows(join + pair), ElementsAre("N")); });
+  }
+  EXPECT_THAT(textsOf(join + "b.k = a.k"), testing::SizeIs(2));
+}
+
 TEST_F(Sent, OnlyListedFunctionsAreWritten) {
   const std::string sql = "SELECT k FROM a WHERE (k = 1 AND ABS(k) = 1) OR (k = 2 AND r LIKE 's')";
   connectWithDumps(servers().sections());
