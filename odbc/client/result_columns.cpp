@@ -210,14 +210,14 @@ bool CorvantisStatement::convertSpecialValue(SQLUSMALLINT number, SQLSMALLINT cT
       return false;
     value = translated;
   }
-  return (!column.isPadded || readsToSearch || padWithBlanks(record, cType, value)) &&
-         convertColumnValue(number, cType, output, value.data(), value.size(),
-                            column.transfer.kind);
+  return padValue(number, cType, value) && convertColumnValue(number, cType, output, value.data(),
+                                                              value.size(), column.transfer.kind);
 }
 
 // The column's size counts characters or, by a keyword, the bytes that the application gets.
-bool CorvantisStatement::padWithBlanks(const BaseIRDRecord& record, SQLSMALLINT cType,
-                                       std::string_view& value) {
+bool CorvantisStatement::padValue(SQLUSMALLINT number, SQLSMALLINT cType, std::string_view& value) {
+  if (!columns_[number - 1].isPadded || readsToSearch) return true;
+  const BaseIRDRecord& record = ird->record(number);
   const std::string_view blank = record.encoding == kCodePageUtf16Be ? std::string_view("\0 ", 2)
                                  : kvIsUtf16(record.encoding)        ? std::string_view(" \0", 2)
                                                                      : " ";

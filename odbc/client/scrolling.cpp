@@ -69,6 +69,13 @@ bool CorvantisStatement::spoolRows() {
   return true;
 }
 
+bool CorvantisStatement::mayHoldPart(SQLUSMALLINT number) const {
+  // What was there of a character that was cut went with the rest.
+  constexpr int64_t kMostLost = 3;
+  return cutColumns.contains(number) &&
+         columns_[number - 1].value.length + kMostLost >= owner_.switches.staticCursorLongColBytes;
+}
+
 // ---- Keyset-driven cursors ----
 
 // Leaves `rows_` as it is, and the cursor static, when the query cannot have a keyset.

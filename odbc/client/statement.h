@@ -106,7 +106,7 @@ class CorvantisStatement final : public BaseStatement {
   bool defineColumns();
   bool freeColumns();
   bool convertSpecialValue(SQLUSMALLINT number, SQLSMALLINT cType, BaseOutString& output);
-  bool padWithBlanks(const BaseIRDRecord& record, SQLSMALLINT cType, std::string_view& value);
+  bool padValue(SQLUSMALLINT number, SQLSMALLINT cType, std::string_view& value) override;
   bool streamLongValue(SQLUSMALLINT number, SQLSMALLINT cType, BaseOutString& output);
   bool loadLongValue(SQLUSMALLINT number, size_t limit, bool& wasCut);
 
@@ -133,6 +133,7 @@ class CorvantisStatement final : public BaseStatement {
   bool fetchRowAt(SQLLEN row, SQLUSMALLINT& status, bool lock) override;
   bool countRows(SQLLEN& count) override;
   bool spoolRows();
+  bool mayHoldPart(SQLUSMALLINT number) const override;
   bool openKeyset();
   bool spoolKeys(const std::string& keyQuery, bool& wasRefused);
   bool readRowByKey(SQLLEN row, SQLUSMALLINT& status);

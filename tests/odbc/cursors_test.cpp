@@ -433,6 +433,7 @@ TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
     Connected connection(site.store(maxLength ? "" : "SSCLCBL=1"));
     connection.run("CREATE TABLE t (a INTEGER, b LONGVARCHAR)");
     connection.run("INSERT INTO t VALUES (1, '" + text + "')");
+    connection.run("INSERT INTO t VALUES (3, '" + text.substr(0, 500) + "')");
     Statement query(connection);
     letRowsChange(query);
     query.set(SQL_ATTR_MAX_LENGTH, maxLength);
@@ -446,9 +447,12 @@ TEST(Cursors, AValueThatWasFetchedCutIsNotWrittenBack) {
     EXPECT_EQ(length, maxLength ? 5 : 1024);
     a = 2;
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok") << query.message();
-    EXPECT_EQ(connection.rows("SELECT * FROM t"), "2," + text);
+    EXPECT_EQ(connection.rows("SELECT * FROM t WHERE a = 2"), "2," + text);
     b[0] = 'y';
     EXPECT_EQ(query.setPos(1, SQL_UPDATE), "info 01004");
+    query.fetch();
+    b[0] = 'y';
+    EXPECT_EQ(query.setPos(1, SQL_UPDATE), maxLength ? "info 01004" : "ok");
     query.close();
     connection.run("DROP TABLE t");
   }
@@ -638,16 +642,17 @@ TEST(Cursors, ARowIsFoundByItsTextWhateverBlanksTheApplicationSeesOrSends) {
   connection.run("INSERT INTO t VALUES ('x', N'x', 'ab')");
   Statement query(connection);
   letRowsChange(query);
-  char texts[2][9];
-  query.bindColumn(1, SQL_C_CHAR, texts[0], sizeof texts[0]);
-  query.bindColumn(2, SQL_C_CHAR, texts[1], sizeof texts[1]);
+  char texts[3][9];
+  for (int i = 0; i < 3; ++i) query.bindColumn(i + 1, SQL_C_CHAR, texts[i], sizeof texts[i]);
   ASSERT_EQ(query.run("SELECT * FROM t"), "ok");
   query.fetch();
-  EXPECT_EQ(query.text(3), "ab   ");
-  for (char* text : texts) std::strcpy(text, "yz      ");
+  EXPECT_STREQ(texts[2], "ab   ");
+  for (char* text : {texts[0], texts[1]}) std::strcpy(text, "yz      ");
+  std::strcpy(texts[2], "yz");
   EXPECT_EQ(query.setPos(1, SQL_UPDATE), "ok");
   query.fetch(SQL_FETCH_FIRST);
-  for (char* text : texts) EXPECT_STREQ(text, "yz ");
+  EXPECT_THAT(texts,
+              ElementsAre(testing::StrEq("yz "), testing::StrEq("yz "), testing::StrEq("yz   ")));
   EXPECT_EQ(query.setPos(1, SQL_DELETE), "ok");
   EXPECT_EQ(connection.rows("SELECT s FROM t"), "");
 }

@@ -118,9 +118,13 @@ bool BaseStatement::readColumn(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutSt
   if (resultObject) return resultObject->getColumnData(column, cType, output);
   if (const auto* const changed = rowMemory_.newValues(); changed && changed->contains(column)) {
     const RowMemory::NewValue& value = changed->at(column);
+    if (value.isShown && value.bytes) {
+      std::string_view bytes = *value.bytes;
+      return padValue(column, cType, bytes) &&
+             convertColumnValue(column, cType, output, bytes.data(), bytes.size(), value.kind);
+    }
     if (value.isShown)
-      return convertColumnValue(column, cType, output, value.bytes ? value.bytes->data() : nullptr,
-                                value.bytes ? std::ssize(*value.bytes) : SQL_NULL_DATA, value.kind);
+      return convertColumnValue(column, cType, output, nullptr, SQL_NULL_DATA, value.kind);
   }
   return rowCache_ ? getCachedColumnData(column, cType, output)
                    : getColumnData(column, cType, output);

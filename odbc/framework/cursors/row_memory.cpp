@@ -106,9 +106,10 @@ bool RowMemory::isCut(const BoundColumn& bound, const BoundValue& value) const {
 
 // Whether the cursor may have only the first part of a value, of which it gives `length` bytes.
 bool RowMemory::isCutInCursor(SQLUSMALLINT column, SQLLEN length) const {
-  constexpr SQLLEN kShortestPart = 256;
+  const NewValues* const changed = newValues();
+  const bool isNew = changed && changed->contains(column) && changed->at(column).isShown;
   const SQLULEN maxLength = statement_.attributes.maxLength;
-  return (statement_.cutColumns.contains(column) && length >= kShortestPart) ||
+  return (!isNew && statement_.mayHoldPart(column)) ||
          (maxLength && isLongType(statement_.ird->record(column).type) &&
           length >= static_cast<SQLLEN>(std::min<SQLULEN>(maxLength, INT32_MAX)));
 }

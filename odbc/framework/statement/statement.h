@@ -234,6 +234,13 @@ class BaseStatement {
   // long value itself keeps `progress` as the conversions do, and warns with 01004 while more
   // remains.
   virtual bool getColumnData(SQLUSMALLINT column, SQLSMALLINT cType, BaseOutString& output) = 0;
+  // Pads a value of the column as `getColumnData` does.
+  virtual bool padValue(SQLUSMALLINT /*column*/, SQLSMALLINT /*cType*/,
+                        std::string_view& /*value*/) {
+    return true;
+  }
+  // Whether the static cursor may have only a part of the value in the row that was read.
+  virtual bool mayHoldPart(SQLUSMALLINT column) const { return cutColumns.contains(column); }
   // A binding has passed its check, with a rowset of one row; one or all columns were unbound.
   virtual bool columnBound(SQLUSMALLINT /*column*/) { return true; }
   virtual bool columnsUnbound() { return true; }
