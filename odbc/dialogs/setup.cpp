@@ -11,6 +11,7 @@
 
 #include "odbc/client/data_source_attributes.h"
 #include "odbc/dialogs/ini_backup.h"
+#include "odbc/framework/connection/workarounds.h"
 #include "platform/file.h"
 #include "platform/library.h"
 #include "platform/paths.h"
@@ -31,6 +32,9 @@ bool isMakersBrand() {
   const volatile char* prefix = std::end(kBrandingMarker) - sizeof "LF";
   return prefix[0] == 'L' && prefix[1] == 'F';
 }
+
+// Of a new data source. Without it pyodbc and Qt can't store NULL after a value.
+constexpr auto kWorkArounds = static_cast<uint64_t>(Workaround::kParameterTypesMayChange);
 
 std::string quoted(const std::string& name) { return '"' + name + '"'; }
 
@@ -213,6 +217,7 @@ void BaseSetup::write(const Message& values) {
     checkValue(keyword, values[keyword]);
     wanted.set(keyword, values[keyword]);
   }
+  if (!before) wanted.set("WorkArounds", std::to_string(kWorkArounds));
 
   const bool leavesOldName = before && !inPlace;
   const Refusal failure(ODBC_ERROR_REQUEST_FAILED,

@@ -76,7 +76,7 @@ TEST(Setup, AddsConfiguresAndRemovesSilentlyInEitherFile) {
   EXPECT_EQ(settings.content(),
             "[Café] Driver=Ours Description= Host=/é;x.ini Port=Local ServerDataSource= "
             "LoadBalancing=1 ConnectionRetryCount=0 ConnectionRetryDelay=3 AlternateServers= "
-            "DriverCompatibility=0 CustomProperties=");
+            "DriverCompatibility=0 CustomProperties= WorkArounds=536870912");
   const std::string ofUser = settings.content();
 
   EXPECT_EQ(config(ODBC_ADD_SYS_DSN, "DSN=Café|SDSN=s|CRC=4"), "ok");
@@ -85,7 +85,7 @@ TEST(Setup, AddsConfiguresAndRemovesSilentlyInEitherFile) {
   EXPECT_EQ(settings.content("odbc.ini"),
             "[Café] Driver=Ours Description= Host= Port= ServerDataSource=s LoadBalancing=0 "
             "ConnectionRetryCount=4 ConnectionRetryDelay=9 AlternateServers=(a) "
-            "DriverCompatibility=1 CustomProperties=a=b");
+            "DriverCompatibility=1 CustomProperties=a=b WorkArounds=536870912");
   EXPECT_EQ(config(ODBC_REMOVE_SYS_DSN, "DSN=Café"), "ok");
   EXPECT_EQ(settings.content("odbc.ini"), "");
   EXPECT_EQ(settings.content(), ofUser);
