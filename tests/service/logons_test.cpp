@@ -241,6 +241,30 @@ TEST(Configuration, OneThatOthersCanWriteLeadsNobodyToTheirOwnTables) {
   EXPECT_THAT(replaceBy(ofDataFiles, 0666), refused);
 }
 
+// As when a backup is restored while applications run.
+TEST(Configuration, OneThatOthersCanWriteFollowsItsFolderOfTables) {
+  namespace files = std::filesystem;
+  const SharedSite site("", "", "");
+  Session session(site);
+  session.execute("CREATE TABLE t (id INTEGER)");
+  const std::string data = site.folder.pathOf("data"), old = site.folder.pathOf("old");
+  files::copy(data, site.folder.pathOf("backup"));
+  Cursor insert(session);
+  insert.prepare("INSERT INTO t VALUES (1)");
+  files::rename(data, old);
+  EXPECT_THAT(REFUSAL_OF(insert.execute()), HasSubstr("is not a folder"));
+  files::rename(site.folder.pathOf("backup"), data);
+  chmod(data.c_str(), 0777);
+  insert.execute();
+  EXPECT_THAT(session.rows("SELECT * FROM t"), ElementsAre("1"));
+
+  // But nobody leads it to a folder that only its user can write.
+  files::rename(data, site.folder.pathOf("restored"));
+  files::create_symlink(old, data);
+  chmod(old.c_str(), 0755);
+  EXPECT_THAT(REFUSAL_OF(insert.execute()), HasSubstr("but not " + data));
+}
+
 TEST(Configuration, AMechanismStartsWithAFunctionOfItsOwnLibrary) {
   const Site site("ServiceAuthMethods=Shell", "",
                   "[Mechanism_0]\nMechanismName=Shell\nMechanismProviderName=exit 0\n"

@@ -410,7 +410,7 @@ auto rowsFromList(std::vector<CatalogRow> rows) {
 
 void BREMSTMT_ExecRSN(BREMSTMT& statement, int32_t requestId) {
   BREMDBSTMT& database = *statement.database;
-  database.closeResult();
+  database.beginResult();
   statement.outputAvailable = false;
   const ServedRequest& request = servedRequest(requestId);
   TraceScope scope(statement.logon.trace, request.name);

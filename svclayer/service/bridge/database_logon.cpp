@@ -124,12 +124,18 @@ std::u16string connectArgument(const char* name, std::string_view text, size_t l
   return wide;
 }
 
+[[noreturn]] void failForFolder(const Settings& dataSource, const std::string& folder) {
+  BREMERROR_Raise(message::kNoSchemaFolder, '"' + folder + "\" of the data source " +
+                                                dataSource.text(kBREM_ATTRIB_BREMDATASOURCE_NAME));
+}
+
 // Through a file that others can write, nobody's tables are changed but those that they could
 // change themselves: one who drops a table there must not find that it was their own. The folder
 // stays open, so that no other can take its place.
 platform::File openSharedFolder(const Settings& dataSource, const std::string& folder) {
   const std::string& path = dataSource.model().path;
-  platform::File opened = platform::File::open(folder, O_PATH | O_DIRECTORY);
+  platform::File opened = platform::File::tryOpen(folder, O_PATH | O_DIRECTORY);
+  if (!opened) failForFolder(dataSource, folder);
   const std::string place = platform::pathOfDescriptor(opened.descriptor());
   constexpr uid_t kNobody = -1;
   const platform::FileStatus& file = dataSource.model().status;
@@ -156,8 +162,7 @@ void connect(BREMLOGON& logon, BREMDBLOGON& database, const LogonArguments& argu
   if (service.text(kBREM_ATTRIB_BREMSERVICE_IDENTIFICATION) == kNetIdentification)
     ipClass = platform::joinPath(service.text(kBREM_ATTRIB_BREMLF_IPPATH), ipClass);
   const bool isStore = platform::equalsIgnoreCase(type, kBuiltInStore);
-  if (isStore && !platform::isFolder(schemaPath))
-    BREMERROR_Raise(message::kNoSchemaFolder, '"' + schemaPath + "\" of the data source " + name);
+  if (isStore && !platform::isFolder(schemaPath)) failForFolder(dataSource, schemaPath);
   // Beside data files, the engine keeps views where it finds a schema.
   if (dataSource.model().isForeign &&
       (isStore || platform::isFile(platform::joinPath(schemaPath, kSchemaFile)))) {
@@ -246,6 +251,21 @@ BREMDBLOGON::~BREMDBLOGON() {
   if (connection)
     note(ENGINE_CALL(environment, LFDS_free_connect, connection), "LFDS_free_connect",
          kTraceWarning);
+}
+
+void BREMDBLOGON::followSharedFolder(const Settings& dataSource) {
+  if (!*sharedFolder) return;
+  const std::string path = sharedFolder->path();
+  const int number = sharedFolder->descriptor();  // by which the engine knows it
+  if (platform::FileStatus::of(path).isSameFile(platform::FileStatus::of(number))) return;
+  const platform::File folder = openSharedFolder(dataSource, path);
+  // A program that becomes a daemon has closed it, and may have given the number away.
+  const int found = sharedFolder.isOpen() ? dup3(folder.descriptor(), number, O_CLOEXEC)
+                                          : fcntl(folder.descriptor(), F_DUPFD_CLOEXEC, number);
+  platform::KeptFile next(platform::File(found, path));
+  if (found != number)
+    BREMERROR_Raise(message::kStepFailed, "the program has closed " + path + ". Connect again");
+  sharedFolder = std::move(next);
 }
 
 // A user must not read "/proc/self/fd/7/t.csv".

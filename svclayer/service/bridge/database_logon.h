@@ -27,6 +27,9 @@ struct BREMDBLOGON {
   LFDS_STATUS nextRecord(protocol::DiagnosticType type, LfdsStmt* statement,
                          std::optional<Diagnostic>& record) const;
   std::u16string withFolderName(std::u16string text) const;
+  // To be called before tables are looked for: another folder may have taken the place of the
+  // shared one, as when a backup is restored.
+  void followSharedFolder(const Settings& dataSource);
   // Unless `status` is success: throws the engine's error, or adds it as a warning and is false.
   void check(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;
   bool warnUnless(LFDS_STATUS status, const char* call, LfdsStmt* statement = nullptr) const;

@@ -21,6 +21,8 @@ struct BREMDBSTMT {
   void closeCursor();
   // Also forgets what belonged to its result.
   void closeResult();
+  // Before the next one: the same, and the tables are where they are by now.
+  void beginResult();
 
   BREMLOGON& logon;
   std::optional<EngineStatement> handle;

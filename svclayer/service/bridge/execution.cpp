@@ -48,7 +48,7 @@ void BRLF_Stmt_CheckReadOnly(const BREMLOGON& logon, StatementKind kind) {
 // Makes the statement ready for a new text, and returns what the engine is to get of it.
 std::u16string takeText(BREMSTMT& statement, const std::u16string& sql) {
   BREMDBSTMT& database = *statement.database;
-  database.closeResult();
+  database.beginResult();
   statement.outputAvailable = false;
   // A long value that an earlier text has used is not one of this text.
   std::erase_if(statement.parameters.fields,
@@ -131,6 +131,11 @@ void BREMDBSTMT::closeResult() {
   nextCatalogRow = nullptr;
 }
 
+void BREMDBSTMT::beginResult() {
+  closeResult();
+  if (!isInSeries) logon.database->followSharedFolder(logon.dataSource);
+}
+
 std::unique_ptr<BREMDBSTMT> BREMDB_Open(BREMLOGON& logon) {
   TraceScope scope(logon.trace);
   auto database = std::make_unique<BREMDBSTMT>(logon);
@@ -154,7 +159,7 @@ void BREMDB_Associate(BREMSTMT& statement, const std::u16string& sql) {
 
 Outcome BREMDB_Exec(BREMSTMT& statement) {
   TraceScope scope(statement.logon.trace);
-  statement.database->closeResult();
+  statement.database->beginResult();
   statement.outputAvailable = false;
   EngineStatement& engine = statement.database->engine();
   BRLF_PutParams(statement);
@@ -188,6 +193,7 @@ int32_t BREMDB_ExecArray(BREMSTMT& statement) try {
 
 // An engine that knows no series refuses the key, and runs each set by itself.
 void BREMDB_BeginArray(BREMSTMT& statement) {
+  statement.database->beginResult();
   EngineStatement& engine = statement.database->engine();
   statement.database->isInSeries = STATEMENT_CALL(engine, LFDS_set_stmt_info, LFDS_STMT_INFO_SERIES,
                                                   nullptr, 0, 1) == LFDS_SUCCESS;
@@ -204,6 +210,7 @@ void BREMDB_NImmediate(BREMLOGON& logon, const std::vector<std::u16string>& stat
                        std::vector<int32_t>& rowCounts) {
   TraceScope scope(logon.trace);
   BREMDBSTMT database(logon);
+  database.beginResult();
   EngineStatement& engine = database.engine();
   for (const std::u16string& sql : statements) {
     const StatementKind kind = translate(logon, sql).kind;
