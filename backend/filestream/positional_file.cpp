@@ -112,9 +112,10 @@ size_t DORV_File::Read(void* target, size_t count, int64_t offset) {
   if (offset < 0) Raise(kCannotSeekToRead, EINVAL);
   if (!state_->allows(O_RDONLY)) Raise(kCannotRead, EBADF);
   try {
+    const platform::File& file = state_->file.inUse();
     const size_t done = state_->enciphered
                             ? state_->enciphered->read(static_cast<char*>(target), count, offset)
-                            : state_->file.inUse().readAt(offset, target, count);
+                            : file.readAt(offset, target, count);
     atEnd_ = done == 0;
     return done;
   } catch (const std::system_error& failure) {
@@ -131,11 +132,12 @@ int64_t DORV_File::Write(const void* source, size_t count, int64_t offset) {
   if (offset < 0) Raise(enciphered ? kCannotSeekEncrypted : kCannotSeekToWrite, EINVAL);
   ++changes_;
   try {
+    const platform::File& file = state_->file.inUse();
     if (enciphered) {
       enciphered->write(static_cast<const char*>(source), count,
                         state_->flags & O_APPEND ? enciphered->size() : offset);
     } else {
-      state_->file.inUse().writeAt(offset, source, count);
+      file.writeAt(offset, source, count);
     }
     return static_cast<int64_t>(count);
   } catch (const std::system_error& failure) {
@@ -158,7 +160,8 @@ bool DORV_File::Truncate(int64_t size) {
   if (!open_) return false;
   ++changes_;
   try {
-    state_->enciphered ? state_->enciphered->truncate(size) : state_->file.inUse().resize(size);
+    platform::File& file = state_->file.inUse();
+    state_->enciphered ? state_->enciphered->truncate(size) : file.resize(size);
     return true;
   } catch (const std::system_error& failure) {
     NoteWriteError(failure.code().value());
