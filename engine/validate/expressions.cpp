@@ -199,6 +199,7 @@ class ExpressionValidator {
   void caseExpression(SqlValExp& exp) {
     const SqlCase& node = *exp.caseExp;
     rules_.caseExpression.raise(SqlExpType::kCase);
+    const bool wasInCase = std::exchange(inCase_, true);
     if (node.operand) expression(*node.operand, Within::kCallOrCase);
     for (SqlCaseWhen* when : node.whens) {
       when->match ? expression(*when->match, Within::kCallOrCase)
@@ -206,6 +207,7 @@ class ExpressionValidator {
       expression(*when->result, Within::kCallOrCase);
     }
     if (node.otherwise) expression(*node.otherwise, Within::kCallOrCase);
+    inCase_ = wasInCase;
     takeAsNumbersIfOneIs(resultsOfChoice(exp));
     describeAsDatesIfOneIs(resultsOfChoice(exp));
   }
@@ -279,6 +281,9 @@ class ExpressionValidator {
     // column.
     if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
     if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
+      // CASE compares what a view computes as it does a column, so the view can't be merged.
+      SqlTableNode& table = *reference.table;
+      if (inCase_ && table.query) table.columns[reference.columnNumber]->usage |= kUsedInCondition;
       if (reference.arrayIndex != kNotSet && !isArray(reference.type.code)) {
         fail(ArrayReferenceOnColumn, reference.name);
       }
@@ -412,6 +417,7 @@ class ExpressionValidator {
   const Rules& rules_;
   uint16_t usage_ = rules_.usage;
   bool inSetFunction_ = false;
+  bool inCase_ = false;
   bool keepsTexts_ = false;  // as they were given, for a text function around them
 };
 
