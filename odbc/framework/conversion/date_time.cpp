@@ -127,12 +127,13 @@ bool readClock(std::string_view text, Fields& fields) {
 }
 
 // What follows the seconds: nothing, or a separator and digits. Those beyond the ninth go to
-// `excess`. A sign begins a time zone, such as +0200.
+// `excess`. A sign begins a time zone: +0000 may be left out, but +0200 would be another time.
 bool readFraction(std::string_view text, Fields& fields, std::string_view& excess) {
   if (text.empty()) return true;
   const std::string_view digits = text.substr(1);
   if (kvIsAlnum(text[0] & 0x7F) || text[0] & 0x80 || !isAllDigits(digits)) return false;
-  if (text[0] == '+' || text[0] == '-') return false;
+  const bool isZone = text[0] == '+' || text[0] == '-';
+  if (isZone && digits.find_first_not_of('0') != digits.npos) return false;
   fields.fraction = nanosecondsOf(digits);
   excess = digits.substr(std::min<size_t>(digits.size(), kMaxFractionDigits));
   return true;
