@@ -12,6 +12,9 @@
 // condition joins it. For FROM item, orders, customer WHERE item.ord = orders.id AND orders.cust =
 // customer.id AND customer.id = 7, with an index on customer.id, the second gives customer, orders,
 // item.
+//
+// There, and across databases, a product that the settled order would make is then avoided if
+// another order makes none.
 #include "engine/base/preparation_budget.h"
 #include "engine/base/strings.h"
 #include "engine/plan/join_plan.h"
@@ -84,6 +87,29 @@ JoinOrderTableInfo describe(Validation& v, SqlTableNode& table, SqlLogicExp* whe
   return info;
 }
 
+void settleOrder(const Validation& v, JoinStrategies& strategies, int best) {
+  if (!v.connection.hasOption(kNoStarJoin)) {
+    TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
+    if (strategies.orderTablesWithStarJoinInfo()) return;
+  }
+  if (!v.connection.hasOption(kNoJoinOrderBySearchCondition) && best != kNotSet) {
+    TRACE(TM_INFORMATION, "****** Join order will be checked using search conditions");
+    if (strategies.orderTablesWithSearchCondition(best)) return;
+  }
+  if (!v.connection.hasOption(kNoJoinOrderByForeignKeys)) {
+    TRACE(TM_INFORMATION, "****** Join order will be checked using FKEY information");
+    if (strategies.orderTablesWithForeignKeyInfo()) return;
+  }
+  TRACE(TM_INFORMATION, "****** Join order will be checked using Indexed Join Conditions in query");
+  if (strategies.orderTablesWithIndexedJoinCondition()) return;
+  TRACE(TM_INFORMATION,
+        "****** Join order will be checked using Join Conditions (No Index Check) in query");
+  if (strategies.orderTablesWithJoinCondition()) return;
+  TRACE(TM_INFORMATION,
+        "****** Join order for all undecided tables will be at the end in query order");
+  strategies.placeUndecidedLast();
+}
+
 void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   TRACE(TM_INFORMATION, "****** Join order - Checking for search conditions in query.");
   std::vector<JoinOrderTableInfo> tables;
@@ -106,26 +132,8 @@ void orderByStrategies(Validation& v, SqlStmtNode& stmt) {
   }
 
   JoinStrategies strategies(v, stmt, std::move(tables), joinConds);
-  if (!v.connection.hasOption(kNoStarJoin)) {
-    TRACE(TM_INFORMATION, "****** Join query will be checked for Star Join");
-    if (strategies.orderTablesWithStarJoinInfo()) return;
-  }
-  if (!v.connection.hasOption(kNoJoinOrderBySearchCondition) && best != kNotSet) {
-    TRACE(TM_INFORMATION, "****** Join order will be checked using search conditions");
-    if (strategies.orderTablesWithSearchCondition(best)) return;
-  }
-  if (!v.connection.hasOption(kNoJoinOrderByForeignKeys)) {
-    TRACE(TM_INFORMATION, "****** Join order will be checked using FKEY information");
-    if (strategies.orderTablesWithForeignKeyInfo()) return;
-  }
-  TRACE(TM_INFORMATION, "****** Join order will be checked using Indexed Join Conditions in query");
-  if (strategies.orderTablesWithIndexedJoinCondition()) return;
-  TRACE(TM_INFORMATION,
-        "****** Join order will be checked using Join Conditions (No Index Check) in query");
-  if (strategies.orderTablesWithJoinCondition()) return;
-  TRACE(TM_INFORMATION,
-        "****** Join order for all undecided tables will be at the end in query order");
-  strategies.placeUndecidedLast();
+  settleOrder(v, strategies, best);
+  strategies.avoidProducts();
 }
 
 void traceOptions(const Validation& v) {

@@ -2,6 +2,7 @@
 // relaxation, which may pass over all pairs once for each table, takes cubic time at most.
 #include "engine/validate/join_strategies.h"
 
+#include <numeric>
 #include <ranges>
 #include <set>
 
@@ -536,6 +537,26 @@ void JoinStrategies::placeUndecidedLast() {
   for (int i = 0; i < count_; ++i) last = std::max(last, order(i));
   for (int i = 0; i < count_; ++i) {
     if (!isSet(i)) place(i, last + 1);
+  }
+}
+
+// ---- Afterwards
+
+// Of tables that are all looked up by the key of another, as a.p = p.id and b.p = p.id, an index
+// wants each before p, which would combine every row of a with every one of b. So each place goes
+// to the first table that an equality joins to those before it, if there is one.
+void JoinStrategies::avoidProducts() {
+  // Another provider may have been written for the order that its indexes ask for.
+  if (!joinsByAnyCondition_ && !v_.connection.distribution) return;
+  std::vector<int> chain(count_);
+  std::iota(chain.begin(), chain.end(), 0);
+  std::ranges::stable_sort(chain, {}, [&](int table) { return order(table); });
+  std::vector<bool> isJoined(count_);
+  for (auto place = chain.begin(); place != chain.end(); ++place) {
+    const auto next = std::find_if(place, chain.end(), [&](int table) { return isJoined[table]; });
+    if (next != chain.end()) std::rotate(place, next, next + 1);
+    order(*place) = place - chain.begin();
+    for (int i = 0; i < count_; ++i) isJoined[i] = isJoined[i] || !links(i, *place).empty();
   }
 }
 

@@ -34,6 +34,8 @@ class JoinStrategies {
   bool orderTablesWithIndexedJoinCondition();
   bool orderTablesWithJoinCondition();
   void placeUndecidedLast();
+  // For the order that the strategies have settled.
+  void avoidProducts();
 
  private:
   using Verdict = JoinVerdict;

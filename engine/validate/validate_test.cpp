@@ -255,6 +255,9 @@ TEST_F(Validate, NoJoinBecomesAProductBecauseOfTheOrderInFrom) {
     EXPECT_EQ(order(from + " WHERE v.s = w.s AND u.i = v.i AND w.k = 1"), "w v u") << from;
   }
   EXPECT_EQ(order("t u, t v WHERE u.i = v.i AND v.s = 1"), "u v");  // here it makes no difference
+  // Indexes and foreign keys would have the tables with the keys last, or all of them first.
+  EXPECT_EQ(order("d1, t u, t v WHERE u.i = d1.id AND v.i = d1.id"), "u d1 v");
+  EXPECT_EQ(order("d1, fact, d2 WHERE a = d1.id AND b = d2.id"), "d1 fact d2");
 }
 
 TEST_F(Validate, IndexVerificationSkipsAStartThatLeadsToScans) {
