@@ -32,8 +32,8 @@ class DORV_Case {
   [[nodiscard]] const char* GetStringValue(int variable) const;
 
   // For numeric variables; a string gives error 1209. The other two are for strings, and end the
-  // process for a number. Their text is in the source's encoding: one that is plainly in the active
-  // one instead gives 1209, too.
+  // process for a number. Their text is in the source's encoding: if that isn't the active one, a
+  // text that plainly is in another gives 1209, too.
   void SetColumnValue(int variable, double value);
   void SetColumnValue(int variable, std::integral auto value) {
     SetColumnValue(variable, static_cast<double>(value));

@@ -107,9 +107,9 @@ class SystemFileDataSource : public IndependentDataStore {
   [[nodiscard]] bool GetPasswordMangled() const;
   [[nodiscard]] bool IsEncrypted() const;
 
-  // Only names the encoding; nothing is converted. A text that plainly is in the active one instead
-  // gives error 1209 when the dictionary is written, or its case is added, unless it was copied
-  // from a file that has it so. CodePageDataSource (encoding_views.h) converts.
+  // Only names the encoding; nothing is converted. A text that plainly isn't in it gives error 1209
+  // when the dictionary is written, or its case is added, unless it was copied from a file that has
+  // it so. The views in encoding_views.h convert.
   void CharacterEncoding(const std::string& name);
   [[nodiscard]] std::string CharacterEncoding() const;
   // Whether that is the active encoding.

@@ -389,6 +389,13 @@ TEST_F(Writing, AFileNamesNoEncodingThatItsTextsPlainlyAreNotIn) {
     EXPECT_EQ(ERROR_OF(save("windows-1252", step)), 1209) << &step - steps;
     save("UTF-8", step);
   }
+
+  const std::string western = folder.pathOf("western.sav");
+  SaveSystemFile(western.c_str(), CodePageDataSource(*open(), "windows-1252", nullptr), 1);
+  SystemFileDataSource file(western, "", false);
+  file.CharacterEncoding("UTF-8");
+  EXPECT_EQ(ERROR_OF(SaveSystemFile(path.c_str(), file, 1)), 1209);
+  EXPECT_EQ(ERROR_OF(save("UTF-8", [&](auto& other) { other.CopyDictionary(file); })), 1209);
 }
 
 TEST_F(Writing, TextsThatAFileHasInAnotherEncodingThanItNamesAreKept) {

@@ -69,6 +69,7 @@ void SaveSystemFile(const char* name, const DORV_DataSource& source, int compres
   const std::unique_ptr<DORV_InputCaseIterator> cases(source.MakeIterator(nullptr));
   REQUIRE(cases != nullptr);
   if (monitor) cases->SetErrorMonitor(monitor);
+  WholeDictionary::checkTexts(source);  // The copy doesn't know whether its encoding was chosen.
   SystemFileDataSource file;
   file.CopyDictionary(source);
   file.SetCompression(compress != 0);

@@ -54,12 +54,12 @@ bool isPlainlyNotIn(const std::string& encoding, std::string_view text) {
   return isUtf8(encoding) ? !mayBeUtf8(text) : isPlainlyUtf8(std::string(text), encoding);
 }
 
-// Raises error 1209 if the text is plainly in `other` and not, as it should be, in `encoding`.
-void requireIn(const std::string& encoding, const std::string& other, std::string_view text) {
+// Raises error 1209 if it plainly isn't.
+void requireIn(const std::string& encoding, std::string_view text) {
   constexpr std::size_t kShownBytes = 80;
-  if (!isPlainlyNotIn(encoding, text) || isUtf8(encoding) == isUtf8(other)) return;
+  if (!isPlainlyNotIn(encoding, text)) return;
   const std::string_view shown = platform::cutText(withoutTrailingBlanks(text), kShownBytes);
-  refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), other, encoding});
+  refuse(kNotAllowedNow, kTextInOtherEncoding, {std::string(shown), encoding});
 }
 
 // Calls `visit` with each name, label and attribute of a dictionary.
@@ -106,7 +106,7 @@ std::string WholeDictionary::encodingInUse(const DORV_DataSource& source) {
 void WholeDictionary::setEncoding(DORV_DataSource& source, const std::string& name, bool isChosen) {
   source.pData->encoding = name;
   source.pData->isEncodingChosen = isChosen;
-  if (isChosen || !isForeign(source)) return;
+  if (isChosen) return;
   forEachText(source, [&](const std::string& text) {
     if (isPlainlyNotIn(name, text)) source.pData->strangeTexts.insert(text);
   });
@@ -125,7 +125,7 @@ void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int w
   const auto store = [&] { casebook::storeText(cells, CellBytes(width), text.substr(0, width)); };
   if (platform::asciiLength(text) == text.size() || !isForeign(source)) return store();
   const std::string encoding = encodingInUse(source);
-  requireIn(encoding, activeEncodingName(), text);
+  requireIn(encoding, text);
   const ThreadEncoding own(encoding);  // in which it is cut
   store();
 }
@@ -133,16 +133,16 @@ void WholeDictionary::storeText(const DORV_DataSource& source, OBS* cells, int w
 void WholeDictionary::checkTexts(const DORV_DataSource& source, const DORV_DataSource& other,
                                  const OBS* cells) {
   const std::string encoding = encodingInUse(source), others = encodingInUse(other);
-  if (encoding == others) return;
+  if (encoding == others || isUtf8(encoding) == isUtf8(others)) return;
   for (int index = 0; index < static_cast<int>(other.ColumnCount()); ++index)
     if (const int width = other.GetVariable(index).GetType(); width > 0)
-      requireIn(encoding, others, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
+      requireIn(encoding, {bytesOf(cells + other.ObsIndex(index)), std::size_t(width)});
 }
 
 void WholeDictionary::checkTexts(const DORV_DataSource& source) {
-  if (!isForeign(source)) return;
-  forEachText(source, [&, encoding = encodingInUse(source),
-                       active = activeEncodingName()](const std::string& text) {
-    if (!source.pData->strangeTexts.contains(text)) requireIn(encoding, active, text);
+  const DORV_DataSource::DictionaryRecord& data = *source.pData;
+  if (!data.isEncodingChosen && !isForeign(source)) return;
+  forEachText(source, [&](const std::string& text) {
+    if (!data.strangeTexts.contains(text)) requireIn(data.encoding, text);
   });
 }

@@ -81,8 +81,8 @@ struct WholeDictionary {
   // Whether that is another than the active one.
   static bool isForeign(const DORV_DataSource& source);
   // Fills the cells of a string of this width with the text up to a NUL, cut at a whole character
-  // and padded with blanks. The text is in the source's encoding: one that plainly isn't, but in
-  // the active one, raises error 1209.
+  // and padded with blanks. The text is in the source's encoding: if that isn't the active one, a
+  // text that plainly is in another raises error 1209.
   static void storeText(const DORV_DataSource& source, OBS* cells, int width,
                         std::string_view text);
   // The same error for a case of `other` whose texts are plainly in that one's encoding, and not in
