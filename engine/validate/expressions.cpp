@@ -281,9 +281,10 @@ class ExpressionValidator {
     // column.
     if (!inSetFunction_ && replaceBySelectItem(exp, within)) return;
     if (validateColumn(v_, scope_, reference, usage_, rules_.seesOuterColumns)) {
-      // CASE compares what a view computes as it does a column, so the view can't be merged.
+      // CASE compares a text that a view computes as it does a column, so the view can't be merged.
       SqlTableNode& table = *reference.table;
-      if (inCase_ && table.query) table.columns[reference.columnNumber]->usage |= kUsedInCondition;
+      if (inCase_ && table.query && isText(reference.type.code))
+        table.columns[reference.columnNumber]->usage |= kUsedInCondition;
       if (reference.arrayIndex != kNotSet && !isArray(reference.type.code)) {
         fail(ArrayReferenceOnColumn, reference.name);
       }
