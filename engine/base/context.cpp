@@ -2,10 +2,16 @@
 
 #include <fcntl.h>
 
+#include <ctime>
+#include <utility>
+
+#include "platform/file_status.h"
 #include "platform/paths.h"
 #include "platform/trusted_file.h"
 
 namespace engine {
+
+using platform::FileStatus;
 
 constinit thread_local DamTls* currentContext = nullptr;
 
@@ -22,14 +28,20 @@ void OutputFile::redirect(std::string newPath, bool appendToIt) {
 }
 
 int OutputFile::descriptor() {
-  if (!file_.isOpen() && !path.empty()) {
+  const bool isOpen = file_.isOpen();
+  // Somebody may have moved or deleted it, as logs are in time.
+  const time_t now = time(nullptr);
+  const bool isGone = isOpen && std::exchange(checkedAt_, now) != now &&
+                      !FileStatus::of(path).isSameFile(FileStatus::of(file_->descriptor()));
+  if ((!isOpen || isGone) && !path.empty()) {
     // Always O_APPEND: several connections may share a file.
     const int flags = O_WRONLY | O_CREAT | O_APPEND | (append_ ? 0 : O_TRUNC);
     // The folder may be one that others write to. A device is named as a whole, as "/dev/stderr".
-    file_ = platform::KeptFile(platform::folderOf(path) == "/dev"
-                                   ? platform::File::tryOpen(path, flags)
-                                   : platform::tryOpenTrusted(path, flags, 0600));
-    append_ |= file_.isOpen();
+    platform::File next = platform::folderOf(path) == "/dev"
+                              ? platform::File::tryOpen(path, flags)
+                              : platform::tryOpenTrusted(path, flags, 0600);
+    append_ |= static_cast<bool>(next);
+    if (next || !isOpen) file_ = platform::KeptFile(std::move(next));
   }
   return file_->descriptor();
 }

@@ -28,6 +28,7 @@ struct OutputFile {
 
  private:
   bool append_ = false;
+  time_t checkedAt_ = 0;
   platform::KeptFile file_;
 };
 

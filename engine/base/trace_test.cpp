@@ -58,6 +58,14 @@ TEST_F(Trace, StopsAtTheSizeLimitWithOneNotice) {
   EXPECT_LT(written().size(), 9000u);
 }
 
+TEST_F(Trace, GoesOnInANewFileSoonAfterItWasMoved) {
+  lfds_trace_setup({.file = file, .verbosity = 1});
+  TRACE(TM_ERROR, "line");
+  ASSERT_EQ(rename(file.c_str(), folder.pathOf("trace.log.1").c_str()), 0);
+  while (!platform::pathExists(file)) TRACE(TM_ERROR, "next");
+  EXPECT_THAT(written(), EndsWith("next\n"));
+}
+
 // As in a program that closes all files and becomes a daemon.
 TEST_F(Trace, TheNumberOfItsFileMayBeAnotherFilesByNow) {
   lfds_trace_setup({.file = file, .verbosity = 2});
