@@ -63,6 +63,7 @@ int Lexer::sql_yylex(const char16_t*& value) {
   const int token = scan(), expected = successorOf(std::exchange(lastToken_, token));
   misused_ = expected && token != expected ? before : u"";
   value = lastText_.data();
+  hasBlankInQuotes_ = hasBlankInQuotes_ || token == TOKEN_DQUOTE_BLANK;
   watchForPassword(token);
   return token;
 }
@@ -74,6 +75,7 @@ void Lexer::sql_yyerror(std::string_view message) const {
   const std::u16string_view misused = successorOf(lastToken_) ? lastText_ : misused_;
   if (!misused.empty() && !inPassword_)
     text += formatted(" The word %ls is reserved: as a name, write it in double quotes.", misused);
+  if (hasBlankInQuotes_) text += " A name in quotes can't begin with a blank.";
   TRACE(TM_INFORMATION, "%s", text);
   damdrv_addError(nullptr, nullptr, Message::SyntaxErrorAtToken, 0, text);
   throw Failure{};

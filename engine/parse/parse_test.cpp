@@ -122,6 +122,7 @@ TEST_F(Parse, SaysWhatIsWrong) {
       {"CREATE USER u IDENTIFIED BY 'secret'", "token <********>"},
       {"SELECT " + std::string(600, '(') + "1", "parser internal stack overflow"},
       {"SELECT TOP 101 PERCENT a", "Percent values"},
+      {"INSERT INTO t (id, \" name\") VALUES (1, 2)", "can't begin with a blank"},
       {"SELECT a + 1 = b", "Column alias can be"},
       {"SELECT c[0]", "Array element reference"},
       {"SELECT " + name, "Identifier exceeds"},
