@@ -120,20 +120,25 @@ bool readDate(std::string_view text, Fields& fields) {
 }
 
 bool readClock(std::string_view text, Fields& fields) {
-  const bool endsInZone = text.size() > 5 && text[5] != text[2];  // as 13:05+02:00 and 13:05Z do
-  return !endsInZone && readField(text, 0, 2, fields.hour) &&
-         readField(text, 3, 2, fields.minute) && readField(text, 6, 2, fields.second) &&
-         isValidTime(fields);
+  return readField(text, 0, 2, fields.hour) && readField(text, 3, 2, fields.minute) &&
+         readField(text, 6, 2, fields.second) && isValidTime(fields);
+}
+
+// Whether a date or a time ends in a zone, as 2024-11-29+02:00, 13:05+02:00 and 13:05:09-0800 do.
+// Only that of UTC may be left out. In 2024-11-29-13.05.09 the last sign stands before a time.
+bool endsInOtherZone(std::string_view text) {
+  const size_t sign = text.find_last_of("+-");
+  if (sign == text.npos || sign < kDateTextLength) return false;
+  const std::string_view zone = text.substr(sign + 1);
+  return zone.find('.') == zone.npos && zone.find_first_not_of("0:") != zone.npos;
 }
 
 // What follows the seconds: nothing, or a separator and digits. Those beyond the ninth go to
-// `excess`. A sign begins a time zone: +0000 may be left out, but +0200 would be another time.
+// `excess`.
 bool readFraction(std::string_view text, Fields& fields, std::string_view& excess) {
   if (text.empty()) return true;
   const std::string_view digits = text.substr(1);
   if (kvIsAlnum(text[0] & 0x7F) || text[0] & 0x80 || !isAllDigits(digits)) return false;
-  const bool isZone = text[0] == '+' || text[0] == '-';
-  if (isZone && digits.find_first_not_of('0') != digits.npos) return false;
   fields.fraction = nanosecondsOf(digits);
   excess = digits.substr(std::min<size_t>(digits.size(), kMaxFractionDigits));
   return true;
@@ -199,7 +204,8 @@ std::optional<Written> parseDateTimeText(std::string_view text, const TargetValu
   if (rules.sendsOdbc3() && text.size() > kTimestampTextLength + 1 + kMaxFractionDigits) {
     return refuse(SqlState::k22008);
   }
-  if (!readDate(text, fields) || !readClock(from(kTimeInTimestamp), fields) ||
+  if (endsInOtherZone(text) || !readDate(text, fields) ||
+      !readClock(from(kTimeInTimestamp), fields) ||
       !readFraction(from(kTimestampTextLength), fields, excess)) {
     return refuse(unreadable);
   }
